@@ -1,0 +1,20 @@
+import { spawnSync } from 'node:child_process';
+import { findChromium } from './chromium';
+
+// Colour emoji and a plain sans font belong to it: without them the screens are measured wrongly.
+const PACKAGES = ['chromium', 'fonts-noto-color-emoji', 'fonts-dejavu-core'];
+
+function install(): boolean {
+  if (process.getuid?.() !== 0) return false;
+  const apt = (args: string[]) =>
+    spawnSync('apt-get', args, {
+      stdio: ['ignore', 'inherit', 'inherit'],
+      env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive' },
+    }).status === 0;
+  return apt(['update']) && apt(['install', '-y', '--no-install-recommends', ...PACKAGES]);
+}
+
+if (!findChromium() && !(install() && findChromium())) {
+  console.error('The tests need Chromium: install it, or set CHROMIUM_PATH to where it is.');
+  process.exit(1);
+}
