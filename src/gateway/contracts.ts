@@ -1,0 +1,112 @@
+import type { Frame, OutboxEntry } from '../vocabulary/outbox';
+import type { SelfUser } from '../vocabulary/people';
+
+export type { Frame, OutboxEntry };
+
+/** True when the frame was written to the socket at once; false when it was queued, dropped or refused. */
+export type SendFrame = (frame: Frame) => boolean;
+
+export interface Holder<T> {
+  current: T;
+}
+
+/** The client-side state of one feature area, fed by the server's frames. */
+export interface Synchroniser<Api> {
+  /** State and actions for the screens: a new object exactly when something shown has changed. */
+  readonly api: Api;
+  handle(frame: Frame): void;
+  /** Puts the state of the account back to its beginnings. */
+  reset(): void;
+  subscribe(listener: () => void): () => void;
+  /** Ends timers and registrations for good. */
+  dispose?(): void;
+}
+
+/** A synchroniser whose sends outlive a restart in the saved outbox. */
+export interface SendingSynchroniser<Api> extends Synchroniser<Api> {
+  restoreOutbox(entries: readonly OutboxEntry[]): void;
+  outboxDropped(entries: readonly OutboxEntry[]): void;
+}
+
+/** What the synchronisers need to know of the gateway client. */
+export interface LiveClient {
+  readonly isLive: boolean;
+  send(frame: Frame): boolean;
+  awaitLive(ms: number): Promise<boolean>;
+}
+
+export interface GatewayChannel {
+  readonly send: SendFrame;
+  /** The signed-in user's id. */
+  readonly selfIdRef: Holder<string | null>;
+  readonly gwRef: Holder<LiveClient | null>;
+}
+
+export interface IceServer {
+  readonly urls: string | readonly string[];
+  readonly username?: string;
+  readonly credential?: string;
+}
+
+/** The server's feature map. A flag is on only when it is exactly true. */
+export interface ServerFeatures {
+  readonly aiDms?: boolean;
+  readonly aiReach?: boolean;
+  readonly aiSettings?: boolean;
+  readonly avatars?: boolean;
+  readonly callbackRequests?: boolean;
+  readonly chatSendNonce?: boolean;
+  readonly deviceKeys?: boolean;
+  readonly fileRelay?: boolean;
+  readonly forwardMedia?: boolean;
+  readonly forwarding?: boolean;
+  readonly jumpToMessage?: boolean;
+  readonly longMessages?: boolean;
+  readonly mediaAttachments?: boolean;
+  readonly mediaDirect?: boolean;
+  readonly mediaEpochs?: boolean;
+  readonly mediaRerequest?: boolean;
+  readonly mediaTiers?: boolean;
+  readonly relayMaxBytes?: number;
+  readonly search?: boolean;
+  readonly secretChats?: boolean;
+  readonly secretText?: boolean;
+  readonly secretV2?: boolean;
+  readonly unifiedFiles?: boolean;
+  readonly videoAttachments?: boolean;
+  readonly workPatterns?: boolean;
+}
+
+/** What the phone supplies to the gateway connection. */
+export interface GatewayAdapter {
+  readonly joinToken?: string;
+  getSessionToken(): Promise<string | null>;
+  onSessionToken?(token: string): Promise<boolean>;
+  getAppVersion?(): Promise<string | null>;
+  getAppBuild?(): string | null;
+  getDeviceLabel?(): Promise<string | null>;
+  getPresence?(): string;
+  readonly platform: string;
+  readonly mediaKinds?: readonly string[];
+  readonly drawsLongText?: boolean;
+  readonly stunServers: readonly IceServer[];
+  onUpdateAvailable?(version: string): void;
+  readonly outbox?: {
+    load(): Promise<readonly OutboxEntry[]>;
+    save(entries: readonly OutboxEntry[]): void;
+  };
+  onOutboxDrop?(entries: readonly OutboxEntry[]): void;
+}
+
+export type SignOutReason = 'auth-failed' | 'expired' | 'revoked';
+export type OnGatewayAuth = (self: SelfUser | null, reason?: SignOutReason) => void;
+
+/** What the connection reads of the synchronisers, always at the moment of use. */
+export interface ConnectionSyncs {
+  readonly handlers: readonly { readonly name: string; readonly handle: (frame: Frame) => void }[];
+  readonly resets: readonly { readonly name: string; readonly reset: () => void }[];
+  restoreOutbox(entries: readonly OutboxEntry[]): void;
+  outboxDropped(entries: readonly OutboxEntry[]): void;
+  readonly secret: { readonly controller: { readonly v2Capable: boolean } | null };
+  readonly secretDms: { readonly controller: object | null };
+}
