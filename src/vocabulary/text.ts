@@ -1,0 +1,92 @@
+import { plural } from './plural';
+
+/** The counter shows once a draft is this close to its limit. */
+export const TEXT_COUNTER_WITHIN = 200;
+
+export interface TextBudget {
+  /** Of the trimmed text, which is what gets sent. */
+  readonly length: number;
+  readonly over: number;
+  readonly showCounter: boolean;
+  /** Where the untrimmed text may be cut so that the rest fits. */
+  readonly fitsAt: number;
+}
+
+export function textBudget(text: string, limit: number): TextBudget {
+  const leading = text.length - text.trimStart().length;
+  const length = text.trim().length;
+  const over = Math.max(0, length - limit);
+  return {
+    length,
+    over,
+    showCounter: length >= limit - TEXT_COUNTER_WITHIN,
+    fitsAt: over === 0 ? text.length : surrogateSafeEnd(text, leading + limit),
+  };
+}
+
+export function textCounterLabel(budget: TextBudget, limit: number): string {
+  return `${budget.length} / ${limit}`;
+}
+
+export function textOverReason(budget: TextBudget): string | undefined {
+  return budget.over === 0
+    ? undefined
+    : `Too long by ${plural(budget.over, 'character')} — shorten it to send`;
+}
+
+const isHighSurrogate = (unit: number) => unit >= 0xd800 && unit <= 0xdbff;
+const isLowSurrogate = (unit: number) => unit >= 0xdc00 && unit <= 0xdfff;
+
+/** The nearest place at or before `wantedEnd` where a cut leaves no half character at the end. */
+export function surrogateSafeEnd(text: string, wantedEnd: number): number {
+  const end = Math.min(Math.max(wantedEnd, 0), text.length);
+  return end > 0 && isHighSurrogate(text.charCodeAt(end - 1)) ? end - 1 : end;
+}
+
+export function utf8ByteLength(text: string): number {
+  let bytes = 0;
+  for (let i = 0; i < text.length; i++) {
+    const unit = text.charCodeAt(i);
+    if (unit < 0x80) bytes += 1;
+    else if (unit < 0x800) bytes += 2;
+    else if (isHighSurrogate(unit) && isLowSurrogate(text.charCodeAt(i + 1))) {
+      bytes += 4;
+      i++;
+    } else bytes += 3; // a lone surrogate is encoded as the replacement character
+  }
+  return bytes;
+}
+
+type EditNotice = Record<'full' | 'short', (verb: string) => string>;
+
+const OTHER_EDIT_NOTICE: EditNotice = {
+  full: (verb) => `This edit wasn’t saved — ${verb} again.`,
+  short: (verb) => `Not saved — ${verb} again`,
+};
+
+const EDIT_NOTICES: ReadonlyMap<string, EditNotice> = new Map([
+  [
+    'stale',
+    {
+      full: (verb) =>
+        `This message was edited somewhere else since you opened it — ${verb} to replace that edit.`,
+      short: (verb) => `Edited elsewhere — ${verb} to replace that edit`,
+    },
+  ],
+  [
+    'too-long',
+    { full: () => 'Too long to save — shorten it.', short: () => 'Too long to save — shorten it' },
+  ],
+  [
+    'throttled',
+    {
+      full: (verb) => `Too much long text sent just now — wait a moment, then ${verb} again.`,
+      short: (verb) => `Too much long text — wait, then ${verb} again`,
+    },
+  ],
+]);
+
+/** Why an edit was refused; `verb` is what the screen calls trying again ("send", "save"). */
+export function editRejectedNotice(reason: string, verb: string, form: 'full' | 'short' = 'full'): string {
+  return (EDIT_NOTICES.get(reason) ?? OTHER_EDIT_NOTICE)[form](verb);
+}
