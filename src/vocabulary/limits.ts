@@ -217,6 +217,23 @@ export const MAX_HOLIDAY_NAME_LEN = 60;
 
 // Work locations.
 
+/** Days before today that the work-location window reaches back. */
+export const WORK_LOCATION_PAST_DAYS = 7;
+/** Most days one work-location write covers (longer ranges are sent in pieces of 92 days). */
+export const MAX_WORK_LOCATION_SET_DAYS = 92;
+/** Longest range of one work-location query. */
+export const MAX_WORK_LOCATION_RANGE_DAYS = 42;
+/** Longest free-text work place. */
+export const MAX_WORK_PLACE_LEN = 60;
+/** Longest office name. */
+export const MAX_WORK_OFFICE_NAME_LEN = 40;
+/** Most offices in one community. */
+export const MAX_WORK_OFFICES_PER_COMMUNITY = 20;
+/** Most marks in a usual week of work locations. */
+export const MAX_WORK_PATTERN_ENTRIES = 14;
+/** Highest number of remote days a work-location limit may allow (0 to 6). */
+export const WORK_LIMIT_MAX_REMOTE_DAYS = 6;
+
 /** Keeps the newest entries: the oldest ones are the least likely to matter still. */
 export function capPersistedOutbox<T>(entries: readonly T[]): readonly T[] {
   return entries.length > MAX_PERSISTED_OUTBOX ? entries.slice(-MAX_PERSISTED_OUTBOX) : entries;
