@@ -1,0 +1,54 @@
+export type SocketState = 'connecting' | 'open' | 'closing' | 'closed';
+
+/** A connection that carries text messages. Set a handler to null to stop hearing of its event. */
+export interface Socket {
+  readonly readyState: SocketState;
+  /** Throws while connecting; after the end it does nothing. */
+  send(text: string): void;
+  close(): void;
+  onOpen: (() => void) | null;
+  onMessage: ((text: string) => void) | null;
+  /** Comes once, also after a connection that never opened. */
+  onClose: (() => void) | null;
+  onError: (() => void) | null;
+}
+
+/** Opens a connection at once; throws for an address that can't be one. */
+export type SocketOpener = (url: string) => Socket;
+
+const STATES: readonly SocketState[] = ['connecting', 'open', 'closing', 'closed'];
+
+/** What the browser's socket and Node's have in common. */
+interface StandardSocket {
+  readonly readyState: number;
+  send(text: string): void;
+  close(): void;
+  onopen: unknown;
+  onmessage: unknown;
+  onclose: unknown;
+  onerror: unknown;
+}
+
+export function wrapSocket(raw: StandardSocket): Socket {
+  const socket: Socket = {
+    get readyState() {
+      return STATES[raw.readyState] ?? 'closed';
+    },
+    send: (text) => raw.send(text),
+    close: () => raw.close(),
+    onOpen: null,
+    onMessage: null,
+    onClose: null,
+    onError: null,
+  };
+  raw.onopen = () => socket.onOpen?.();
+  raw.onmessage = ({ data }: { data: unknown }) => {
+    if (typeof data === 'string') socket.onMessage?.(data);
+  };
+  raw.onclose = () => socket.onClose?.();
+  raw.onerror = () => socket.onError?.();
+  return socket;
+}
+
+/** A page served over https may open only `wss:` addresses, and those of its own machine. */
+export const openSocket: SocketOpener = (url) => wrapSocket(new WebSocket(url));
