@@ -1,0 +1,32 @@
+import type { Clock } from '../platform/clock';
+
+/** One running timer for each key; starting a key again replaces its timer. */
+export class KeyedTimers<K = string> {
+  private readonly running = new Map<K, () => void>();
+
+  constructor(private readonly clock: Pick<Clock, 'setTimer'>) {}
+
+  start(key: K, ms: number, onEnd: () => void): void {
+    this.stop(key);
+    const cancel = this.clock.setTimer(ms, () => {
+      this.running.delete(key);
+      onEnd();
+    });
+    this.running.set(key, cancel);
+  }
+
+  has(key: K): boolean {
+    return this.running.has(key);
+  }
+
+  /** True when a timer was running. */
+  stop(key: K): boolean {
+    this.running.get(key)?.();
+    return this.running.delete(key);
+  }
+
+  stopAll(): void {
+    for (const cancel of this.running.values()) cancel();
+    this.running.clear();
+  }
+}

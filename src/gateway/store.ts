@@ -1,0 +1,97 @@
+// The small observable under every synchroniser. A burst of frames costs only the fields it changes: the
+// object for the screens is built when somebody reads it, and nobody is told more than once a frame.
+
+type Listener = () => void;
+
+export interface Store<S extends object> {
+  /** The fields as they are now: a live view, to be changed through `set` alone. */
+  readonly state: Readonly<S>;
+  /** Takes new values; fields that already hold the very same value change nothing. */
+  set(patch: Partial<S>): void;
+  /** Puts every field back to its first value. */
+  reset(): void;
+  subscribe(listener: Listener): () => void;
+  /** Rises with every real change. */
+  readonly version: number;
+}
+
+let openBatches = 0;
+const changed = new Set<ReadonlySet<Listener>>();
+
+function announce(): void {
+  const told = new Set<Listener>();
+  for (const listeners of changed) for (const listener of listeners) told.add(listener);
+  changed.clear();
+  const failures: unknown[] = [];
+  for (const listener of told) {
+    try {
+      listener();
+    } catch (error) {
+      failures.push(error);
+    }
+  }
+  if (failures.length > 0) throw failures[0];
+}
+
+/** Runs `work` and tells each listener once afterwards, however many stores and fields it changed. */
+export function batch<T>(work: () => T): T {
+  openBatches++;
+  try {
+    return work();
+  } finally {
+    openBatches--;
+    if (openBatches === 0 && changed.size > 0) announce();
+  }
+}
+
+export function createStore<S extends object>(initial: S): Store<S> {
+  const state = { ...initial };
+  const listeners = new Set<Listener>();
+  let version = 0;
+
+  function set(patch: Partial<S>): void {
+    let differs = false;
+    for (const key in patch) {
+      if (Object.is(state[key], patch[key])) continue;
+      state[key] = patch[key] as S[typeof key];
+      differs = true;
+    }
+    if (!differs) return;
+    version++;
+    if (listeners.size === 0) return;
+    changed.add(listeners);
+    if (openBatches === 0) announce();
+  }
+
+  return {
+    state,
+    set,
+    reset: () => set(initial),
+    subscribe(listener) {
+      listeners.add(listener);
+      return () => listeners.delete(listener);
+    },
+    get version() {
+      return version;
+    },
+  };
+}
+
+/**
+ * Reads the store's fields and the actions as one object for the screens, the same object until a field
+ * changes. A synchroniser gives it out as `get api() { return api(); }`.
+ */
+export function apiOf<S extends object, A extends object>(
+  store: Store<S>,
+  actions: A,
+): () => Readonly<S> & A {
+  let built = { ...actions, ...store.state };
+  let builtAt = store.version;
+  return () => {
+    if (builtAt !== store.version) {
+      built = { ...actions, ...store.state };
+      builtAt = store.version;
+    }
+    return built;
+  };
+}
