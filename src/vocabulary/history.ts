@@ -1,0 +1,115 @@
+// How pages of history join the loaded window of a conversation without hiding a gap.
+
+interface Dated {
+  readonly id: string;
+  readonly ts: number;
+}
+
+export interface HistoryPage<M extends Dated> {
+  readonly messages: readonly M[];
+  readonly hasMore?: boolean;
+  readonly hasMoreNewer?: boolean;
+  /** On a page of older messages: the time that the request named. */
+  readonly before?: number;
+  /** On a page centred on one message: its id. */
+  readonly aroundId?: string;
+}
+
+export interface HistoryWindow<M extends Dated> {
+  /** In ascending `ts`. */
+  readonly messages: readonly M[];
+  readonly hasMore: boolean;
+  /** True while the window is parked away from the present. */
+  readonly hasMoreNewer: boolean;
+}
+
+/** Per conversation the newest loaded `ts` at each resync: a later page that starts after one may hide a gap. */
+export type ResyncCuts = ReadonlyMap<string, readonly number[]>;
+
+export const MAX_RESYNC_CUTS = 32;
+
+const byTs = (a: Dated, b: Dated) => a.ts - b.ts;
+
+function merge<M extends Dated>(first: readonly M[], second: readonly M[]): M[] {
+  const byId = new Map<string, M>();
+  for (const message of first) byId.set(message.id, message);
+  for (const message of second) byId.set(message.id, message);
+  return [...byId.values()].sort(byTs);
+}
+
+const oldestTs = (messages: readonly Dated[]): number =>
+  messages.reduce((oldest, m) => Math.min(oldest, m.ts), Number.POSITIVE_INFINITY);
+
+function gapCut<M extends Dated>(
+  loaded: readonly M[],
+  page: HistoryPage<M>,
+  cuts: readonly number[],
+): number | undefined {
+  if (page.before !== undefined || loaded.length === 0 || page.messages.length === 0) return undefined;
+  const pageStart = oldestTs(page.messages);
+  const cut = cuts.reduce((best, c) => (c < pageStart && c > best ? c : best), Number.NEGATIVE_INFINITY);
+  return loaded.some((m) => m.ts <= cut) ? cut : undefined;
+}
+
+export function nextHasMore<M extends Dated>(
+  loaded: readonly M[] | undefined,
+  page: HistoryPage<M>,
+  previous: boolean | undefined,
+): boolean {
+  const flag = page.hasMore ?? false;
+  if (page.before !== undefined || !loaded || loaded.length === 0) return flag;
+  // A page that ends inside the window says nothing about what lies before the window.
+  const reachesStart = page.messages.length > 0 && oldestTs(page.messages) <= oldestTs(loaded);
+  return reachesStart ? flag : (previous ?? flag);
+}
+
+export function mergeHistoryPage<M extends Dated>(
+  loaded: readonly M[] | undefined,
+  page: HistoryPage<M>,
+  previousHasMore?: boolean,
+  cuts: readonly number[] = [],
+  previousHasMoreNewer = false,
+): HistoryWindow<M> {
+  const window = loaded ?? [];
+  const hasMore = page.hasMore ?? false;
+  if (page.aroundId !== undefined) {
+    return { messages: merge(page.messages, []), hasMore, hasMoreNewer: page.hasMoreNewer ?? false };
+  }
+  const cut = gapCut(window, page, cuts);
+  if (cut !== undefined) {
+    const newer = window.filter((m) => m.ts > cut);
+    return { messages: merge(page.messages, newer), hasMore, hasMoreNewer: false };
+  }
+  const older = page.before !== undefined;
+  if (older || !previousHasMoreNewer) {
+    return {
+      messages: merge(window, page.messages),
+      hasMore: nextHasMore(window, page, previousHasMore),
+      hasMoreNewer: older && previousHasMoreNewer,
+    };
+  }
+  return { messages: merge(page.messages, []), hasMore, hasMoreNewer: false };
+}
+
+/** Notes where each loaded window ends now. The first cut always stays, so that the oldest gap is still found. */
+export function pushResyncCut(
+  cuts: ResyncCuts,
+  loaded: ReadonlyMap<string, readonly Dated[]>,
+): Map<string, readonly number[]> {
+  const next = new Map<string, readonly number[]>();
+  for (const [conversation, messages] of loaded) {
+    const newest = messages.at(-1);
+    if (!newest) continue;
+    const list = cuts.get(conversation) ?? [];
+    if (list.at(-1) === newest.ts) {
+      next.set(conversation, list);
+      continue;
+    }
+    const grown = [...list, newest.ts];
+    next.set(
+      conversation,
+      grown.length > MAX_RESYNC_CUTS ? [grown[0]!, ...grown.slice(1 - MAX_RESYNC_CUTS)] : grown,
+    );
+  }
+  return next;
+}

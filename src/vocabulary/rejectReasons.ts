@@ -1,0 +1,27 @@
+/** Why the server refuses a direct message. */
+export const DM_REJECT_REASONS = [
+  'not-friends',
+  'throttled',
+  'empty',
+  'forward-unavailable',
+  'too-long',
+  'secret-unavailable',
+  'secret-no-identity',
+] as const;
+
+/** Why the server refuses a message to a group or a channel. */
+export const CHAT_REJECT_REASONS = [
+  'not-member',
+  'no-permission',
+  'throttled',
+  'empty',
+  'forward-unavailable',
+  'too-long',
+] as const;
+
+/** Why the whole text of a long message doesn't come; after "retry" the client asks again. */
+export const MESSAGE_FULL_UNAVAILABLE_REASONS = ['unavailable', 'retry'] as const;
+
+export type DmRejectReason = (typeof DM_REJECT_REASONS)[number];
+export type ChatRejectReason = (typeof CHAT_REJECT_REASONS)[number];
+export type MessageFullUnavailableReason = (typeof MESSAGE_FULL_UNAVAILABLE_REASONS)[number];
