@@ -1,0 +1,23 @@
+import { expect, test } from 'vitest';
+import { render } from 'vitest-browser-react';
+import { emojiChildren, Text } from './Text';
+
+test('leaves children without emoji as they are', () => {
+  const list = ['It’s ', 7, <Text key="b">bold</Text>, ' o’clock'];
+  expect(emojiChildren(list)).toBe(list);
+  expect(emojiChildren('plain')).toBe('plain');
+});
+
+test('draws emoji in the colour font and the rest in the font around', async () => {
+  const { container } = await render(
+    <Text style={{ fontFamily: 'monospace', fontSize: 30 }}>
+      Hi {'\u{1F44B}\u{1F3FD} there'} {3}
+    </Text>,
+  );
+  const text = container.firstElementChild as HTMLElement;
+  expect(text.textContent).toBe('Hi \u{1F44B}\u{1F3FD} there 3');
+  const emoji = [...text.children].map((child) => [child.textContent, getComputedStyle(child).fontFamily]);
+  expect(emoji).toEqual([['\u{1F44B}\u{1F3FD}', 'NotoColorEmoji']]);
+  expect(getComputedStyle(text.children[0]!).fontSize).toBe('30px');
+  expect([...document.fonts].some((font) => font.family.includes('NotoColorEmoji'))).toBe(true);
+});

@@ -1,0 +1,45 @@
+import type { ReactNode, Ref } from 'react';
+import { Text as PlatformText, type TextProps as PlatformTextProps } from 'react-native';
+import { splitEmojiRuns } from './emoji/runs';
+import './emojiFont';
+
+export type TextProps = PlatformTextProps & { ref?: Ref<PlatformText> };
+
+/** Names the font and nothing else: size, colour and line height come from the text around. */
+export const EMOJI_TEXT_STYLE = { fontFamily: 'NotoColorEmoji' } as const;
+
+function withRuns(text: string, place: string): ReactNode {
+  const runs = splitEmojiRuns(text);
+  if (runs.length === 1 && !runs[0]!.emoji) return text;
+  return runs.map((run, i) =>
+    run.emoji ? (
+      // biome-ignore lint/suspicious/noArrayIndexKey: a run is known by its place alone
+      <PlatformText key={`${place}e${i}`} style={EMOJI_TEXT_STYLE}>
+        {run.text}
+      </PlatformText>
+    ) : (
+      run.text
+    ),
+  );
+}
+
+/** The children with their emoji in the colour font; the very same value when they hold none. */
+export function emojiChildren(children: ReactNode): ReactNode {
+  if (typeof children === 'string') return withRuns(children, 'r');
+  if (!Array.isArray(children)) return children;
+  let changed: ReactNode[] | null = null;
+  for (let i = 0; i < children.length; i++) {
+    const child: ReactNode = children[i];
+    if (typeof child !== 'string') continue;
+    const next = withRuns(child, `s${i}`);
+    if (next === child) continue;
+    changed ??= [...children];
+    changed[i] = next;
+  }
+  return changed ?? children;
+}
+
+/** Every text of the app but inputs. */
+export function Text({ children, ...rest }: TextProps) {
+  return <PlatformText {...rest}>{emojiChildren(children)}</PlatformText>;
+}
