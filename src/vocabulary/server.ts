@@ -1,0 +1,48 @@
+import { parseUrl } from '../platform/url';
+import { DEFAULT_SERVER_URL } from './config';
+
+/** The server's address for HTTP calls and links, from its gateway address. */
+export const httpBase = (serverUrl: string): string => serverUrl.replace(/^ws/i, 'http').replace(/\/+$/, '');
+
+const PRIVATE_HOST = /^(?:10(?:\.\d{1,3}){3}|(?:192\.168|172\.(?:1[6-9]|2\d|3[01]))(?:\.\d{1,3}){2})$/;
+const LOOPBACK_HOSTS = ['localhost', '127.0.0.1', '::1', '[::1]'];
+
+export const isLocalOrPrivateHost = (host: string): boolean =>
+  LOOPBACK_HOSTS.includes(host) || PRIVATE_HOST.test(host);
+
+/** What is wrong with a server address that somebody typed; none when it can be used. */
+export function validateServerUrl(text: string): string | undefined {
+  const trimmed = text.trim();
+  if (trimmed === '') return 'Enter a server URL.';
+  const url = parseUrl(trimmed);
+  if (!url) return 'Enter a valid ws:// or wss:// URL.';
+  if (url.protocol !== 'ws:' && url.protocol !== 'wss:')
+    return 'The server URL must start with ws:// or wss://.';
+  if (url.protocol === 'ws:' && !isLocalOrPrivateHost(url.hostname)) {
+    return 'Plaintext ws:// is only allowed on a local network — use wss:// for a public server.';
+  }
+  return undefined;
+}
+
+const originOf = (serverUrl: string): string => {
+  const url = parseUrl(httpBase(serverUrl));
+  return url && url.origin !== 'null' ? url.origin : '';
+};
+
+let chosenOrigin: string | undefined;
+
+/** Points `isAllowedMediaUrl` at the server in use. */
+export function setMediaOrigin(serverUrl: string): void {
+  chosenOrigin = originOf(serverUrl);
+}
+
+export const mediaOrigin = (): string => chosenOrigin ?? originOf(DEFAULT_SERVER_URL);
+
+/** Media load from the current server only, so that no message can make the app call elsewhere. */
+export function isAllowedMediaUrl(address: string): boolean {
+  if (address.startsWith('data:')) return true;
+  const url = parseUrl(address);
+  if (!url) return false;
+  const safe = url.protocol === 'https:' || (url.protocol === 'http:' && isLocalOrPrivateHost(url.hostname));
+  return safe && url.origin === mediaOrigin();
+}
