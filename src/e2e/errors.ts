@@ -1,0 +1,28 @@
+export type SecretErrorKind =
+  'bad-input' | 'bad-roster' | 'bad-sig' | 'bad-chain' | 'bad-envelope' | 'bad-seal' | 'bad-provision';
+
+/** What the codecs of the secret chats throw. Messages are short fixed texts that name the field or rule. */
+export class SecretError extends Error {
+  override readonly name = 'SecretError';
+
+  constructor(
+    readonly kind: SecretErrorKind,
+    message: string,
+  ) {
+    super(message);
+  }
+}
+
+export type WrapErrorKind = 'bad-input' | 'bad-wrap' | 'bad-pub';
+
+/** What the media-key wraps and length-prefixed texts throw. */
+export class WrapError extends Error {
+  override readonly name = 'WrapError';
+
+  constructor(
+    readonly kind: WrapErrorKind,
+    message: string,
+  ) {
+    super(message);
+  }
+}

@@ -1,0 +1,24 @@
+import { expect, test } from 'vitest';
+import { x25519Public } from '../platform/crypto';
+import { utf8 } from './bytes';
+import { openBound, sealBound } from './sealedBoxLp';
+
+const format = { version: 9, infoLabel: 'pq-test-info', aadLabel: 'pq-test-aad' };
+const secretKey = new Uint8Array(32).fill(3);
+const plain = utf8('a secret');
+
+test('a bound box opens under its own bind, format and key alone, and not once a bit has changed', () => {
+  const bind = utf8('message 1');
+  const box = sealBound(format, bind, x25519Public(secretKey), plain);
+  expect(openBound(format, bind, box, secretKey)).toEqual(plain);
+  expect(openBound(format, utf8('message 2'), box, secretKey)).toBeNull();
+  expect(openBound({ ...format, aadLabel: 'pq-other' }, bind, box, secretKey)).toBeNull();
+  expect(openBound(format, bind, box, new Uint8Array(32).fill(4))).toBeNull();
+  expect(openBound(format, bind, box, secretKey.subarray(1))).toBeNull();
+  // The top bit of the one-time key is no part of it, yet the box must have one spelling.
+  for (let i = 0; i < box.length; i++) {
+    expect(openBound(format, bind, box.with(i, box[i]! ^ 0x80), secretKey), `byte ${i}`).toBeNull();
+    expect(openBound(format, bind, box.subarray(0, i), secretKey)).toBeNull();
+  }
+  expect(() => sealBound(format, bind, new Uint8Array(32), plain)).toThrow('seal recipient key');
+});

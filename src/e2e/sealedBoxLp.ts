@@ -1,0 +1,50 @@
+// Sealed boxes of the secret chats. The bind names what the secret belongs to, and enters the key and the
+// associated data: a box moved to another message, device or account does not open.
+import { type Bytes, concat, lp, wipe } from './bytes';
+import { SecretError } from './errors';
+import { isCanonicalX25519Pub, SECRET_KEY_BYTES } from './keys';
+import { SEALED_BOX_OVERHEAD } from './limits';
+import { openBytesFromDevice, type SealOptions, sealBytesToDevice, wrapEphemeralFor } from './sealedBox';
+
+export interface SealFormat {
+  /** First byte of the box. */
+  readonly version: number;
+  readonly infoLabel: string;
+  readonly aadLabel: string;
+}
+
+export function sealBound(
+  format: SealFormat,
+  bind: Uint8Array,
+  recipientPub: Uint8Array,
+  plain: Uint8Array,
+  { ephSecretKey, nonce }: SealOptions = {},
+): Bytes {
+  if (!isCanonicalX25519Pub(recipientPub)) throw new SecretError('bad-input', 'seal recipient key');
+  const ephemeral = wrapEphemeralFor(recipientPub, ephSecretKey);
+  try {
+    const info = concat(lp(format.infoLabel), bind);
+    const aad = concat(lp(format.aadLabel), bind);
+    return sealBytesToDevice(plain, info, aad, ephemeral, format.version, nonce);
+  } finally {
+    wipe(ephemeral.shared);
+  }
+}
+
+/** Null when the box is not of this format or does not open under this bind and key. */
+export function openBound(
+  format: SealFormat,
+  bind: Uint8Array,
+  box: Uint8Array,
+  secretKey: Uint8Array,
+): Bytes | null {
+  const plainLength = box.length - SEALED_BOX_OVERHEAD;
+  if (plainLength <= 0 || box[0] !== format.version || secretKey.length !== SECRET_KEY_BYTES) return null;
+  try {
+    const info = concat(lp(format.infoLabel), bind);
+    const aad = concat(lp(format.aadLabel), bind);
+    return openBytesFromDevice(box, info, aad, secretKey, format.version, plainLength);
+  } catch {
+    return null;
+  }
+}
