@@ -1,0 +1,22 @@
+import { useEffect } from 'react';
+import { createStore } from '../../vocabulary/store';
+import { useStore } from '../hooks/useStore';
+
+export type EmojiCatalogue = typeof import('./catalogue');
+
+const loaded = createStore<EmojiCatalogue | null>(null);
+
+export async function loadEmojiCatalogue(): Promise<EmojiCatalogue> {
+  const catalogue = loaded.get() ?? (await import('./catalogue'));
+  loaded.set(catalogue);
+  return catalogue;
+}
+
+/** Null until the table is there; asks for it when first drawn. */
+export function useEmojiCatalogue(): EmojiCatalogue | null {
+  useEffect(() => {
+    // Offline on the first opening: the next opening asks again.
+    loadEmojiCatalogue().catch(() => undefined);
+  }, []);
+  return useStore(loaded);
+}

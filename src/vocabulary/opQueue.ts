@@ -1,0 +1,22 @@
+/** Runs operations one after another. */
+export type OpQueue = {
+  /** Settles with the operation; a failure is logged, answers undefined and lets the chain go on. */
+  run<T>(operation: () => T | Promise<T>): Promise<T | undefined>;
+  /** Resolves when everything queued so far is done. */
+  idle(): Promise<void>;
+};
+
+export function createOpQueue(logFailure: (error: unknown) => void): OpQueue {
+  let last: Promise<unknown> = Promise.resolve();
+  return {
+    run(operation) {
+      const done = last.then(operation).catch((error: unknown) => {
+        logFailure(error);
+        return undefined;
+      });
+      last = done;
+      return done;
+    },
+    idle: () => last.then(() => undefined),
+  };
+}
