@@ -1,0 +1,115 @@
+import type { Group } from '../src/vocabulary/people';
+import type { Client, Concern, Hub } from './hub';
+import { memberCard } from './people';
+import { type Place, registerKind, type ThreadKind, threadFrames } from './threadFrames';
+import { newId, text, texts, threadOf } from './world';
+
+export const groupsOf = (userId: string, hub: Hub): Group[] =>
+  [...hub.world.groups.values()].filter((g) => g.members.some((m) => m.userId === userId));
+
+/** The stored group with its members as they are now. */
+export function groupView(group: Group, hub: Hub): Group {
+  return {
+    ...group,
+    members: group.members.flatMap(({ userId }) => {
+      const account = hub.world.accounts.get(userId);
+      return account ? [memberCard(account)] : [];
+    }),
+  };
+}
+
+const idsOf = (group: Group): string[] => group.members.map((m) => m.userId);
+
+const kind: ThreadKind = registerKind('group', {
+  prefix: 'group',
+  messageType: 'group-message',
+  deleteType: 'group-delete',
+  locate(from, frame, hub): Place | undefined {
+    const group = hub.world.groups.get(text(frame, 'groupId'));
+    if (!group || !idsOf(group).includes(from.account.id)) return undefined;
+    const owner = group.ownerId === from.account.id;
+    return {
+      thread: threadOf(hub.world, `group:${group.id}`),
+      ref: `group:${group.id}`,
+      audience: idsOf(group),
+      names: () => ({ groupId: group.id }),
+      messageFields: { groupId: group.id },
+      may: { post: true, react: true, pin: true, moderate: owner },
+    };
+  },
+  readKey: (place) => ({ kind: 'group', id: place.messageFields.groupId ?? '' }),
+  onRead(place, from, upToTs, hub) {
+    const others = place.audience.filter((id) => id !== from.account.id);
+    hub.push(others, { type: 'group-receipt', ...place.messageFields, userId: from.account.id, upToTs });
+  },
+  historyExtras: (place) => ({
+    reads: [...place.thread.reads].map(([userId, { upTo }]) => ({ userId, upToTs: upTo })),
+  }),
+});
+
+function announce(group: Group, hub: Hub): void {
+  hub.push(idsOf(group), { type: 'group-upsert', group: groupView(group, hub) });
+}
+
+/** A group of the sender's own; only friends can be brought in. */
+function ownGroup(from: Client, groupId: string, hub: Hub): Group | undefined {
+  const group = hub.world.groups.get(groupId);
+  return group && idsOf(group).includes(from.account.id) ? group : undefined;
+}
+
+export const groups: Concern = {
+  frames: {
+    ...threadFrames(kind),
+    'group-create'(from, frame, hub) {
+      const invited = texts(frame, 'memberIds').filter((id) => from.account.friends.has(id));
+      if (!invited.length) return from.send({ type: 'group-error', error: 'no-members' });
+      const members = [from.account.id, ...new Set(invited)].map((id) =>
+        memberCard(hub.world.accounts.get(id)!),
+      );
+      const group: Group = {
+        id: newId(),
+        name: text(frame, 'name').trim().slice(0, 64),
+        ownerId: from.account.id,
+        members,
+      };
+      hub.world.groups.set(group.id, group);
+      announce(group, hub);
+    },
+    'group-add-member'(from, frame, hub) {
+      const group = ownGroup(from, text(frame, 'groupId'), hub);
+      const added = hub.world.accounts.get(text(frame, 'userId'));
+      if (!group || !added || !from.account.friends.has(added.id) || idsOf(group).includes(added.id)) {
+        return from.send({ type: 'group-error', error: 'not-allowed' });
+      }
+      const next = { ...group, members: [...group.members, memberCard(added)] };
+      hub.world.groups.set(group.id, next);
+      announce(next, hub);
+    },
+    'group-leave'(from, frame, hub) {
+      const group = ownGroup(from, text(frame, 'groupId'), hub);
+      if (!group) return;
+      const me = from.account.id;
+      const members = group.members.filter((m) => m.userId !== me);
+      hub.push([me], { type: 'group-removed', groupId: group.id });
+      if (!members.length) {
+        hub.world.groups.delete(group.id);
+        hub.world.threads.delete(`group:${group.id}`);
+        return;
+      }
+      const next = { ...group, members, ownerId: group.ownerId === me ? members[0]!.userId : group.ownerId };
+      hub.world.groups.set(group.id, next);
+      announce(next, hub);
+    },
+    'group-ai-set'(from, frame, hub) {
+      const group = ownGroup(from, text(frame, 'groupId'), hub);
+      if (group?.ownerId !== from.account.id) return;
+      const next = { ...group, aiPosts: frame.allow === true };
+      hub.world.groups.set(group.id, next);
+      announce(next, hub);
+    },
+  },
+  welcome(client, hub) {
+    const own = groupsOf(client.account.id, hub).map((g) => groupView(g, hub));
+    client.send({ type: 'group-list', groups: own });
+  },
+};

@@ -1,0 +1,51 @@
+import type { Frame } from '../src/vocabulary/outbox';
+import type { Account, Session, World } from './world';
+
+/** One signed-in socket. */
+export interface Client {
+  readonly account: Account;
+  readonly session: Session;
+  presence: string;
+  mobile: boolean;
+  send(frame: Frame): void;
+  close(): void;
+}
+
+export type FrameHandler = (from: Client, frame: Frame, hub: Hub) => void;
+/** The frames one concern answers, by type. */
+export type FrameHandlers = Readonly<Record<string, FrameHandler>>;
+
+/** A concern: what it answers, and what it tells a device that has just signed in. */
+export interface Concern {
+  readonly frames: FrameHandlers;
+  welcome?(client: Client, hub: Hub): void;
+}
+
+/** Who is connected, and the ways to reach them. */
+export class Hub {
+  readonly clients = new Set<Client>();
+
+  constructor(readonly world: World) {}
+
+  clientsOf(userId: string): Client[] {
+    return [...this.clients].filter((c) => c.account.id === userId);
+  }
+
+  isOnline(userId: string): boolean {
+    return this.clientsOf(userId).length > 0;
+  }
+
+  /** To every device of these people; the frame may differ by reader. */
+  push(userIds: Iterable<string>, frame: Frame | ((userId: string) => Frame)): void {
+    for (const id of new Set(userIds)) {
+      const clients = this.clientsOf(id);
+      if (!clients.length) continue;
+      const own = typeof frame === 'function' ? frame(id) : frame;
+      for (const client of clients) client.send(own);
+    }
+  }
+
+  pushOthers(from: Client, frame: Frame): void {
+    for (const client of this.clientsOf(from.account.id)) if (client !== from) client.send(frame);
+  }
+}

@@ -1,0 +1,20 @@
+import { resolve } from 'node:path';
+import { seed } from './seed';
+import { startPracticeServer } from './server';
+import { createWorld } from './world';
+
+const port = Number(process.env.PORT ?? 8080);
+const world = createWorld();
+const accounts = seed(world);
+const server = await startPracticeServer({
+  port,
+  host: process.env.HOST ?? '127.0.0.1',
+  world,
+  pagesDir: resolve(import.meta.dirname, '../dist'),
+  onMail: ({ to, purpose, path }) =>
+    console.log(`Mail to ${to} (${purpose}): http://localhost:${port}${path}`),
+});
+
+console.log(`Rozerivu runs at http://localhost:${server.port}\n\nSign in as one of:`);
+for (const { email, password } of accounts) console.log(`  ${email}  ${password}`);
+console.log(`\nOr sign up with the invite code ${[...world.inviteCodes][0]}`);

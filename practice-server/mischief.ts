@@ -1,0 +1,47 @@
+import type { ServerFeatures } from '../src/gateway/contracts';
+import type { Frame } from '../src/vocabulary/outbox';
+
+/** How a test makes the server misbehave. Everything is off until asked for. */
+export class Mischief {
+  /** Frame types that get no treatment at all, with how often still. */
+  private readonly ignored = new Map<string, number>();
+  /** Frame types whose sending to devices is left out, with how often still. */
+  private readonly swallowed = new Map<string, number>();
+  private readonly delays = new Map<string, number>();
+  /** A version below which a hello is refused. */
+  minVersion: string | null = null;
+  /** Features to switch off or on against the server's own list. */
+  features: ServerFeatures = {};
+  /** True: sockets stay open, but nothing is read or written. */
+  silent = false;
+
+  ignore(type: string, times = 1): void {
+    this.ignored.set(type, times);
+  }
+
+  swallow(type: string, times = 1): void {
+    this.swallowed.set(type, times);
+  }
+
+  delay(type: string, ms: number): void {
+    this.delays.set(type, ms);
+  }
+
+  ignores(frame: Frame): boolean {
+    return this.silent || take(this.ignored, frame.type);
+  }
+
+  swallows(frame: Frame): boolean {
+    return this.silent || take(this.swallowed, frame.type);
+  }
+
+  delayOf(frame: Frame): number {
+    return this.delays.get(frame.type) ?? 0;
+  }
+}
+
+function take(counts: Map<string, number>, type: string): boolean {
+  const left = counts.get(type) ?? 0;
+  if (left > 0) counts.set(type, left - 1);
+  return left > 0;
+}

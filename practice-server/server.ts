@@ -1,0 +1,68 @@
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { WebSocketServer } from 'ws';
+import { accountRoutes } from './accounts';
+import { concerns } from './concerns';
+import { serveSocket } from './gateway';
+import { createHttpHandler } from './http';
+import { Hub } from './hub';
+import { type Mail, Mailbox } from './mailbox';
+import { Mischief } from './mischief';
+import { createWorld, type World } from './world';
+
+export interface PracticeServer {
+  readonly port: number;
+  /** The address a client is given. */
+  readonly url: string;
+  readonly world: World;
+  readonly hub: Hub;
+  readonly mischief: Mischief;
+  readonly mailbox: Mailbox;
+  /** Cuts every connection; clients may come back at once. */
+  dropSockets(): void;
+  close(): Promise<void>;
+}
+
+export interface PracticeServerOptions {
+  readonly port?: number;
+  readonly host?: string;
+  /** An earlier server's world, to come back with after a stop. */
+  readonly world?: World;
+  /** The folder of the built app. */
+  readonly pagesDir?: string;
+  readonly onMail?: (mail: Mail) => void;
+}
+
+export async function startPracticeServer(options: PracticeServerOptions = {}): Promise<PracticeServer> {
+  const { port = 0, host = '127.0.0.1', world = createWorld(), pagesDir, onMail } = options;
+  const hub = new Hub(world);
+  const mischief = new Mischief();
+  const mailbox = new Mailbox(onMail);
+  const http = createServer(createHttpHandler(accountRoutes(hub, mailbox), pagesDir));
+  const sockets = new WebSocketServer({ server: http, maxPayload: 1 << 20 });
+  sockets.on('connection', (socket) => serveSocket(socket, hub, concerns, mischief));
+  await new Promise<void>((done, fail) => {
+    http.once('error', fail);
+    http.listen(port, host, done);
+  });
+  const bound = (http.address() as AddressInfo).port;
+  const dropSockets = () => {
+    for (const socket of sockets.clients) socket.terminate();
+  };
+  return {
+    port: bound,
+    url: `ws://127.0.0.1:${bound}`,
+    world,
+    hub,
+    mischief,
+    mailbox,
+    dropSockets,
+    close: () =>
+      new Promise((done) => {
+        dropSockets();
+        sockets.close();
+        http.close(() => done());
+        http.closeAllConnections();
+      }),
+  };
+}

@@ -1,0 +1,58 @@
+import type { Client, Concern, Hub } from './hub';
+import { type Session, text } from './world';
+
+const sessionsOf = (accountId: string, hub: Hub): Session[] =>
+  [...hub.world.sessions.values()].filter((s) => s.accountId === accountId);
+
+function sessionList(client: Client, hub: Hub) {
+  const online = new Set([...hub.clients].map((c) => c.session.id));
+  return {
+    type: 'sessions',
+    sessions: sessionsOf(client.account.id, hub).map(({ id, label, platform, lastUsed, createdAt }) => ({
+      id,
+      label,
+      platform,
+      current: id === client.session.id,
+      online: online.has(id),
+      lastUsed,
+      createdAt,
+    })),
+  };
+}
+
+/** Ends a session for good: its device is told, and its token opens nothing any more. */
+export function revoke(sessionId: string, hub: Hub): void {
+  hub.world.sessions.delete(sessionId);
+  for (const client of hub.clients) {
+    if (client.session.id !== sessionId) continue;
+    client.send({ type: 'rejected', reason: 'session-revoked' });
+    client.close();
+  }
+}
+
+export const sessions: Concern = {
+  frames: {
+    'sessions-req': (from, _frame, hub) => from.send(sessionList(from, hub)),
+    'session-revoke'(from, frame, hub) {
+      const session = hub.world.sessions.get(text(frame, 'sessionId'));
+      if (session?.accountId !== from.account.id) return;
+      revoke(session.id, hub);
+      from.send(sessionList(from, hub));
+    },
+    'session-revoke-others'(from, _frame, hub) {
+      for (const { id } of sessionsOf(from.account.id, hub)) if (id !== from.session.id) revoke(id, hub);
+      from.send(sessionList(from, hub));
+    },
+    'session-token-ack'(from) {
+      if (!from.session.nextToken) return;
+      from.session.token = from.session.nextToken;
+      delete from.session.nextToken;
+    },
+    'push-register'(from, frame) {
+      from.session.pushToken = text(frame, 'token');
+    },
+    'push-unregister'(from) {
+      delete from.session.pushToken;
+    },
+  },
+};
