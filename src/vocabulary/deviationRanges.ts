@@ -1,0 +1,90 @@
+// Windows of days whose hours differ from the schedule, as fetched and kept for one member.
+import { type CalendarDay, dayNumberFromCalendarDay } from './calendar';
+
+interface OfDay {
+  readonly dayKey: CalendarDay;
+}
+
+export interface CorrectionKey extends OfDay {
+  readonly correctedAt: number;
+  readonly correctedBy: string;
+}
+
+export interface DeviationRange<D extends OfDay = OfDay, C extends CorrectionKey = CorrectionKey> {
+  readonly fromDay: CalendarDay;
+  /** Inclusive. */
+  readonly toDay: CalendarDay;
+  readonly deviations: readonly D[];
+  readonly corrections: readonly C[];
+}
+
+export const MAX_DEVIATION_RANGES = 8;
+
+type Days = Pick<DeviationRange, 'fromDay' | 'toDay'>;
+
+const first = (range: Days) => dayNumberFromCalendarDay(range.fromDay);
+const last = (range: Days) => dayNumberFromCalendarDay(range.toDay);
+const span = (range: Days) => last(range) - first(range);
+/** Overlapping, or meeting end to end. */
+const touch = (a: Days, b: Days) => first(b) <= last(a) + 1 && last(b) >= first(a) - 1;
+const holds = (range: Days, day: CalendarDay) => range.fromDay <= day && day <= range.toDay;
+
+/** Inside the newer window only its own records count: what it lacks is gone. */
+export function mergeDeviationRange<D extends OfDay, C extends CorrectionKey>(
+  older: DeviationRange<D, C>,
+  newer: DeviationRange<D, C>,
+): DeviationRange<D, C> {
+  const merged = <T extends OfDay>(old: readonly T[], fresh: readonly T[]) =>
+    [...old.filter((record) => !holds(newer, record.dayKey)), ...fresh].sort((a, b) =>
+      a.dayKey < b.dayKey ? -1 : a.dayKey > b.dayKey ? 1 : 0,
+    );
+  return {
+    fromDay: first(older) < first(newer) ? older.fromDay : newer.fromDay,
+    toDay: last(older) > last(newer) ? older.toDay : newer.toDay,
+    deviations: merged(older.deviations, newer.deviations),
+    corrections: merged(older.corrections, newer.corrections),
+  };
+}
+
+/** The windows with a new answer worked in, which comes last. The shortest go when there are too many. */
+export function mergeDeviationRanges<D extends OfDay, C extends CorrectionKey>(
+  ranges: readonly DeviationRange<D, C>[] | null | undefined,
+  incoming: DeviationRange<D, C>,
+): DeviationRange<D, C>[] {
+  // Held windows never touch one another, so those that touch the answer are all there is to merge.
+  const kept = (ranges ?? []).filter((range) => !touch(range, incoming));
+  const grown = (ranges ?? [])
+    .filter((range) => touch(range, incoming))
+    .reduce((newer, older) => mergeDeviationRange(older, newer), incoming);
+  while (kept.length >= MAX_DEVIATION_RANGES) {
+    const shortest = Math.min(...kept.map(span));
+    kept.splice(
+      kept.findIndex((range) => span(range) === shortest),
+      1,
+    );
+  }
+  return [...kept, grown];
+}
+
+export function rangeContaining<R extends Days>(
+  ranges: readonly R[] | null | undefined,
+  day: CalendarDay,
+): R | undefined {
+  return ranges?.find((range) => holds(range, day));
+}
+
+const correctionKey = (c: CorrectionKey) => `${c.dayKey}|${c.correctedAt}|${c.correctedBy}`;
+
+/** Newest first. Corrections of a member whose list was never loaded are not collected. */
+export function foldRecentCorrections<C extends CorrectionKey>(
+  list: readonly C[] | undefined,
+  incoming: readonly C[],
+  max: number,
+  since: number,
+): readonly C[] | undefined {
+  if (!list) return undefined;
+  const known = new Set(list.map(correctionKey));
+  const fresh = incoming.filter((c) => c.correctedAt >= since && !known.has(correctionKey(c)));
+  if (fresh.length === 0) return list;
+  return [...fresh, ...list].sort((a, b) => b.correctedAt - a.correctedAt).slice(0, max);
+}
