@@ -1,5 +1,6 @@
 // How messages, edits, pins and read marks change what is held of a conversation. Every function
 // gives the very object back that it got when nothing changed.
+import type { Community } from './communities';
 import { pruneWhere, withKey, withoutKey } from './maps';
 import type { ChatMessage, Mention } from './messages';
 
@@ -143,3 +144,16 @@ export const withoutMemberPreviews = <P extends PeekAnswer>(
 
 export const lockoutAnswerExpired = ({ reason, lockedUntil }: PeekAnswer, now: number): boolean =>
   reason === 'locked-out' && lockedUntil !== undefined && lockedUntil <= now;
+
+/** Changes whenever the rights that decide which events I may see change. */
+export function eventAudienceKey({
+  channels,
+  myPerms,
+}: {
+  readonly channels: readonly { readonly id: string }[];
+  readonly myPerms: Community['myPerms'];
+}): string {
+  const ids = [...new Set([...channels.map((c) => c.id), ...myPerms.channels.keys()])].sort();
+  const masks = ids.map((id) => `${id}:${myPerms.channels.get(id) ?? '-'}`);
+  return [myPerms.community, myPerms.authority ?? '', ...masks].join('|');
+}

@@ -1,3 +1,5 @@
+import { PEEK_TIMEOUT_MS } from './invites';
+
 /** A typing mark goes out by itself after this long without a new one. */
 export const TYPING_AUTOCLEAR_MS = 6000;
 /** The composer reports the end of typing after this long without a change. */
@@ -25,3 +27,6 @@ export const pageRequestBlocks = (request: { readonly at: number } | undefined, 
 
 export const rosterRequestBlocks = (sentAt: number | undefined, now: number): boolean =>
   requestStillPending(sentAt, now, ROSTER_REQUEST_WINDOW_MS);
+
+export const peekRequestBlocks = (sentAt: number | undefined, now: number): boolean =>
+  requestStillPending(sentAt, now, PEEK_TIMEOUT_MS);

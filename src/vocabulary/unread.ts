@@ -1,0 +1,38 @@
+export interface UnreadTotals {
+  readonly count: number;
+  readonly mentions: number;
+}
+
+type Counts = ReadonlyMap<string, number> | undefined;
+
+const sum = (values: Iterable<number>): number => {
+  let total = 0;
+  for (const value of values) total += value;
+  return total;
+};
+const all = (counts: Counts) => sum(counts?.values() ?? []);
+
+export const conversationUnreadTotals = (
+  dmUnread: Counts,
+  dmMentions: Counts,
+  groupUnread: Counts,
+  groupMentions: Counts,
+): UnreadTotals => ({
+  count: all(dmUnread) + all(groupUnread),
+  mentions: all(dmMentions) + all(groupMentions),
+});
+
+export function communityUnreadTotals(
+  channelIds: readonly string[],
+  unread: Counts,
+  mentions: Counts,
+): UnreadTotals {
+  const of = (counts: Counts) => sum(channelIds.map((id) => counts?.get(id) ?? 0));
+  return { count: of(unread), mentions: of(mentions) };
+}
+
+export const unreadSpoken = ({ count, mentions }: UnreadTotals): string =>
+  mentions > 0 ? `${count} unread, ${mentions} mention you` : `${count} unread`;
+
+export const unreadBadgeText = ({ count, mentions }: UnreadTotals, cap: number): string =>
+  `${mentions > 0 ? '@' : ''}${count > cap ? `${cap}+` : count}`;
