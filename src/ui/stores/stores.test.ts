@@ -1,0 +1,75 @@
+import { expect, test, vi } from 'vitest';
+import { createFakeClock } from '../../platform/doubles/clock';
+import { getCallCameraState, setCallCameraState, subscribeCallCameraState } from './callCamera';
+import { clearFriendsTap, friendsTapPending, requestFriendsPending, subscribeFriendsTap } from './friendsTap';
+import { openInviteUrl, setInviteBase, setInviteHandler } from './inviteLinks';
+import { createNoticeBoard } from './transientNotice';
+
+test('a newer ordinary notice has its full time', async () => {
+  const clock = createFakeClock(7);
+  const board = createNoticeBoard(clock);
+  board.showNotice('one');
+  await clock.advance(4000);
+  board.showNotice('two');
+  await clock.advance(4999);
+  expect(board.get()).toEqual({ notice: 'two', raisedAt: 4007 });
+  await clock.advance(1);
+  expect(board.get()).toEqual({ notice: null, raisedAt: 4007 });
+});
+
+test('priority notices gather and keep ordinary ones away', async () => {
+  const clock = createFakeClock();
+  const board = createNoticeBoard(clock);
+  board.showNotice('one', { priority: true });
+  await clock.advance(15_000);
+  board.showNotice('two', { priority: true });
+  board.showNotice('ordinary');
+  await clock.advance(19_999);
+  expect(board.get().notice).toBe('one\ntwo');
+  board.showNotice('two', { priority: true });
+  expect(board.get().notice).toBe('two');
+  await clock.advance(20_000);
+  expect(board.get().notice).toBe(null);
+  board.showNotice('ordinary');
+  expect(board.get().notice).toBe('ordinary');
+  board.dispose();
+  expect(clock.pending).toBe(0);
+});
+
+test('a repeated friends tap is told again, an idle clearing is not', () => {
+  const heard = vi.fn();
+  const off = subscribeFriendsTap(heard);
+  clearFriendsTap();
+  requestFriendsPending();
+  requestFriendsPending();
+  expect([friendsTapPending(), heard.mock.calls.length]).toEqual([true, 2]);
+  clearFriendsTap();
+  expect([friendsTapPending(), heard.mock.calls.length]).toEqual([false, 3]);
+  off();
+});
+
+test('the call camera keeps its record while nothing changes', () => {
+  const heard = vi.fn();
+  const off = subscribeCallCameraState(heard);
+  const before = getCallCameraState();
+  setCallCameraState({ inCall: false, cameraOn: false });
+  expect(getCallCameraState()).toBe(before);
+  setCallCameraState({ inCall: true, cameraOn: false });
+  expect(heard).toHaveBeenCalledTimes(1);
+  off();
+});
+
+test('only invites to this server stay in the app', () => {
+  const codes: string[] = [];
+  const link = 'https://chat.example/invite/ab12';
+  setInviteBase('wss://chat.example/');
+  expect(openInviteUrl(link)).toBe(false);
+  setInviteHandler((code) => codes.push(code));
+  const taken = [link, 'https://chatxexample/invite/ab12', 'rozerivu://invite/cd', undefined].map(
+    openInviteUrl,
+  );
+  expect([taken, codes]).toEqual([
+    [true, false, true, false],
+    ['AB12', 'CD'],
+  ]);
+});
