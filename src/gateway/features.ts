@@ -1,0 +1,46 @@
+import type { ServerFeatures } from './contracts';
+
+export const NO_FEATURES: ServerFeatures = {};
+
+const FLAGS = [
+  'aiDms',
+  'aiReach',
+  'aiSettings',
+  'avatars',
+  'callbackRequests',
+  'chatSendNonce',
+  'deviceKeys',
+  'fileRelay',
+  'forwardMedia',
+  'forwarding',
+  'jumpToMessage',
+  'longMessages',
+  'mediaAttachments',
+  'mediaDirect',
+  'mediaEpochs',
+  'mediaRerequest',
+  'mediaTiers',
+  'search',
+  'secretChats',
+  'secretText',
+  'secretV2',
+  'unifiedFiles',
+  'videoAttachments',
+  'workPatterns',
+] as const satisfies readonly (keyof ServerFeatures)[];
+
+/** Reads a frame's feature map: flags that are exactly true, and nothing the app does not know. */
+export function readFeatures(value: unknown): ServerFeatures {
+  if (typeof value !== 'object' || value === null) return NO_FEATURES;
+  const given = value as Readonly<Record<string, unknown>>;
+  const features: { -readonly [K in keyof ServerFeatures]: ServerFeatures[K] } = {};
+  for (const flag of FLAGS) if (given[flag] === true) features[flag] = true;
+  if (Number.isFinite(given.relayMaxBytes)) features.relayMaxBytes = given.relayMaxBytes as number;
+  return features;
+}
+
+/** The old map when the new one says the same, so that a reconnect draws no screen again. */
+export function keepFeatures(old: ServerFeatures, next: ServerFeatures): ServerFeatures {
+  const same = old.relayMaxBytes === next.relayMaxBytes && FLAGS.every((flag) => old[flag] === next[flag]);
+  return same ? old : next;
+}
