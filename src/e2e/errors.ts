@@ -26,3 +26,7 @@ export class WrapError extends Error {
     super(message);
   }
 }
+
+export function demand(holds: boolean, kind: SecretErrorKind, message: string): asserts holds {
+  if (!holds) throw new SecretError(kind, message);
+}
