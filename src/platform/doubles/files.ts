@@ -1,0 +1,40 @@
+import { createFolder, type FileStat, type Folder } from '../files';
+
+export interface MemoryFolder extends Folder {
+  /** While set, no write comes to its end, as on a full disk. */
+  full: boolean;
+}
+
+/** A folder in memory, for Node and for faults that a real disk seldom shows. */
+export function createMemoryFolder(): MemoryFolder {
+  const contents = new Map<string, { blob: Blob; stat: FileStat }>();
+  const folder = createFolder(async () => ({
+    list: async () => [],
+    read: async (name) => contents.get(name)?.blob ?? null,
+    async open(name, append) {
+      const parts: (Blob | Uint8Array<ArrayBuffer>)[] = append
+        ? [contents.get(name)?.blob ?? new Blob()]
+        : [];
+      return {
+        async write(data) {
+          parts.push(data instanceof Blob ? data : data.slice());
+        },
+        async close() {
+          if (memory.full) throw new Error('The disk is full');
+          const blob = new Blob(parts);
+          contents.set(name, { blob, stat: { size: blob.size, modifiedAt: Date.now() } });
+        },
+        async abort() {},
+      };
+    },
+    async delete(name) {
+      contents.delete(name);
+    },
+    async move(from, to) {
+      contents.set(to, contents.get(from)!);
+      contents.delete(from);
+    },
+  }));
+  const memory: MemoryFolder = Object.assign(folder, { full: false });
+  return memory;
+}

@@ -1,0 +1,76 @@
+import { describe, expect, test } from 'vitest';
+import { createFolder, databaseFiles, type FileBackend, privateFiles } from './files';
+
+const bytes = (text: string) => new TextEncoder().encode(text);
+const text = (data: Uint8Array | null) => data && new TextDecoder().decode(data);
+
+const backends: [string, (folder: string) => Promise<FileBackend>][] = [
+  ['the private file system', privateFiles],
+  ['the database', databaseFiles],
+];
+
+describe.each(backends)('files in %s', (_, backend) => {
+  const place = () => `test-${crypto.randomUUID()}`;
+
+  test('are found again, with their sizes, after a restart', async () => {
+    const where = place();
+    const folder = createFolder(() => backend(where));
+    await folder.write('media/own/é 1%.webp', bytes('picture'));
+    await folder.write('notes', bytes('older and longer'));
+    await folder.write('notes', new Blob(['newer']));
+    await folder.write('gone', bytes('x'));
+    await folder.delete('gone');
+    await folder.move('notes', 'media/notes');
+
+    const again = createFolder(() => backend(where));
+    await again.ready;
+    expect(again.names().sort()).toEqual(['media/notes', 'media/own/é 1%.webp']);
+    expect(again.names('media/own/')).toEqual(['media/own/é 1%.webp']);
+    expect(again.stat('media/notes')?.size).toBe(5);
+    expect(text(await again.read('media/notes'))).toBe('newer');
+    expect(text(await again.readAt('media/notes', 3, 100))).toBe('er');
+    expect(await again.read('notes')).toBeNull();
+  });
+
+  test('appear whole or not at all', async () => {
+    const where = place();
+    const folder = createFolder(() => backend(where));
+    await folder.write('kept', bytes('before'));
+    for (const name of ['kept', 'fresh']) {
+      const writer = await folder.openWriter(name);
+      await writer.write(bytes('half of'));
+    }
+    // The page is gone before the writers closed.
+    const again = createFolder(() => backend(where));
+    await again.ready;
+    expect(again.names()).toEqual(['kept']);
+    expect(text(await again.read('kept'))).toBe('before');
+  });
+
+  test('grow by appending, and a deletion ends a write in progress', async () => {
+    const folder = createFolder(() => backend(place()));
+    await folder.write('part', bytes('one '));
+    const writer = await folder.openWriter('part', { append: true });
+    await writer.write(bytes('two '));
+    await writer.write(bytes('three'));
+    await writer.close();
+    expect(text(await folder.read('part'))).toBe('one two three');
+    expect(folder.stat('part')?.size).toBe(13);
+
+    const late = await folder.openWriter('part', { append: true });
+    await folder.delete('part');
+    await expect(late.close()).rejects.toThrow();
+    expect(folder.stat('part')).toBeNull();
+    expect(await folder.read('part')).toBeNull();
+  });
+
+  test('replace one another when moved', async () => {
+    const folder = createFolder(() => backend(place()));
+    await folder.write('a', bytes('a'));
+    await folder.write('b', bytes('b'));
+    await folder.move('a', 'b');
+    expect(folder.names()).toEqual(['b']);
+    expect(text(await folder.read('b'))).toBe('a');
+    await expect(folder.move('a', 'b')).rejects.toThrow();
+  });
+});

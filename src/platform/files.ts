@@ -1,0 +1,306 @@
+import { openDB } from 'idb';
+import { randomUuid } from './random';
+
+export interface FileStat {
+  size: number;
+  /** Milliseconds since the Unix epoch. */
+  modifiedAt: number;
+}
+
+/** A file being written piece by piece; it appears under its name at `close`. */
+export interface FileWriter {
+  write(data: Blob | Uint8Array<ArrayBuffer>): Promise<void>;
+  close(): Promise<void>;
+  /** Gives up; an earlier file of that name stays as it was. */
+  abort(): Promise<void>;
+}
+
+/** Where a folder's contents lie. */
+export interface FileBackend {
+  list(): Promise<Iterable<readonly [string, FileStat]>>;
+  read(name: string): Promise<Blob | null>;
+  open(name: string, append: boolean): Promise<FileWriter>;
+  delete(name: string): Promise<void>;
+  /** Replaces `to`. */
+  move(from: string, to: string): Promise<void>;
+}
+
+/**
+ * Files by name; a name may hold slashes ("media/own/x.webp"), and folders need no making.
+ * `stat` and `names` answer at once from an index in memory, which is complete when `ready` resolves.
+ */
+export interface Folder {
+  readonly ready: Promise<void>;
+  stat(name: string): FileStat | null;
+  names(prefix?: string): string[];
+  read(name: string): Promise<Uint8Array<ArrayBuffer> | null>;
+  /** At most `length` bytes from `offset`, fewer at the end; rejects when there is no such file. */
+  readAt(name: string, offset: number, length: number): Promise<Uint8Array<ArrayBuffer>>;
+  /** The contents without reading them, good until the file changes. */
+  blob(name: string): Promise<Blob | null>;
+  /** Whole or not at all, in place of an earlier file. */
+  write(name: string, data: Blob | Uint8Array<ArrayBuffer>): Promise<void>;
+  /** For files too large for memory. With `append` it goes on where the file ends. */
+  openWriter(name: string, options?: { append?: boolean }): Promise<FileWriter>;
+  /** Also gives up what is being written under that name. */
+  delete(name: string): Promise<void>;
+  deleteAll(prefix: string): Promise<void>;
+  move(from: string, to: string): Promise<void>;
+}
+
+export function createFolder(openBackend: () => Promise<FileBackend>): Folder {
+  const index = new Map<string, FileStat>();
+  const writers = new Map<string, FileWriter>();
+  const opened = openBackend();
+  const ready = opened.then(async (backend) => {
+    for (const [name, stat] of await backend.list()) index.set(name, stat);
+  });
+  // Whoever needs a file hears of the failure from its own call.
+  ready.catch(() => {});
+
+  // Changes happen one after another, so that a late older one never wins.
+  let last: Promise<unknown> = ready;
+  const inTurn = <T>(work: (backend: FileBackend) => Promise<T>): Promise<T> => {
+    const result = last.then(async () => {
+      await ready;
+      return work(await opened);
+    });
+    last = result.catch(() => {});
+    return result;
+  };
+
+  const blob = async (name: string) => {
+    await ready;
+    return index.has(name) ? (await opened).read(name) : null;
+  };
+
+  const remove = async (backend: FileBackend, name: string) => {
+    await writers.get(name)?.abort();
+    if (!index.has(name)) return;
+    await backend.delete(name);
+    index.delete(name);
+  };
+
+  const names = (prefix = '') => [...index.keys()].filter((name) => name.startsWith(prefix));
+
+  const startWriter = async (backend: FileBackend, name: string, append: boolean): Promise<FileWriter> => {
+    await writers.get(name)?.abort();
+    const inner = await backend.open(name, append);
+    let size = append ? (index.get(name)?.size ?? 0) : 0;
+    let ended = false;
+    const end = () => {
+      ended = true;
+      if (writers.get(name) === writer) writers.delete(name);
+    };
+    const check = () => {
+      if (ended) throw new Error('The write has ended');
+    };
+    const writer: FileWriter = {
+      async write(data) {
+        check();
+        await inner.write(data);
+        size += data instanceof Blob ? data.size : data.byteLength;
+      },
+      async close() {
+        check();
+        await inner.close();
+        end();
+        index.set(name, { size, modifiedAt: Date.now() });
+      },
+      async abort() {
+        if (ended) return;
+        end();
+        await inner.abort();
+      },
+    };
+    writers.set(name, writer);
+    return writer;
+  };
+
+  return {
+    ready,
+    names,
+    blob,
+    stat: (name) => index.get(name) ?? null,
+    async read(name) {
+      const found = await blob(name);
+      return found && new Uint8Array(await found.arrayBuffer());
+    },
+    async readAt(name, offset, length) {
+      const found = await blob(name);
+      if (!found) throw new Error('There is no such file');
+      return new Uint8Array(await found.slice(offset, offset + length).arrayBuffer());
+    },
+    write: (name, data) =>
+      inTurn(async (backend) => {
+        const writer = await startWriter(backend, name, false);
+        try {
+          await writer.write(data);
+          await writer.close();
+        } catch (error) {
+          await writer.abort().catch(() => {});
+          throw error;
+        }
+      }),
+    openWriter: (name, { append = false } = {}) =>
+      inTurn(async (backend) => {
+        const writer = await startWriter(backend, name, append);
+        // In turn as well, so that a deletion falls before or after it, never within.
+        return { ...writer, close: () => inTurn(() => writer.close()) };
+      }),
+    delete: (name) => inTurn((backend) => remove(backend, name)),
+    deleteAll: (prefix) =>
+      inTurn(async (backend) => {
+        const open = [...writers.keys()].filter((name) => name.startsWith(prefix));
+        for (const name of new Set([...names(prefix), ...open])) await remove(backend, name);
+      }),
+    move: (from, to) =>
+      inTurn(async (backend) => {
+        const stat = index.get(from);
+        if (!stat) throw new Error('There is no such file');
+        if (from === to) return;
+        await writers.get(to)?.abort();
+        await backend.move(from, to);
+        index.delete(from);
+        index.set(to, stat);
+      }),
+  };
+}
+
+/** Not in the types yet. */
+interface MovableHandle extends FileSystemFileHandle {
+  /** Replaces a file that has the name. */
+  move(name: string): Promise<void>;
+}
+
+// Ends every finished file's name on disk; encoded names hold none themselves. What lacks it is a write that
+// never came to its end, ours or the browser's own hidden copy.
+const FINISHED = '=';
+
+/** The origin-private file system; its writes go to a hidden copy that takes the file's place at the end. */
+export async function privateFiles(folder: string): Promise<FileBackend> {
+  const root = await navigator.storage.getDirectory();
+  const directory = await root.getDirectoryHandle(folder, { create: true });
+  const onDisk = (name: string) => encodeURIComponent(name) + FINISHED;
+  const existing = (name: string) => directory.getFileHandle(onDisk(name)).catch(() => null);
+  return {
+    async list() {
+      const found: Promise<readonly [string, FileStat]>[] = [];
+      const handles = (directory as unknown as { values(): AsyncIterable<FileSystemHandle> }).values();
+      for await (const handle of handles) {
+        if (!handle.name.endsWith(FINISHED)) {
+          // Refused while another tab is still writing it.
+          await directory.removeEntry(handle.name).catch(() => {});
+          continue;
+        }
+        found.push(
+          (handle as FileSystemFileHandle)
+            .getFile()
+            .then((file) => [
+              decodeURIComponent(file.name.slice(0, -FINISHED.length)),
+              { size: file.size, modifiedAt: file.lastModified },
+            ]),
+        );
+      }
+      return Promise.all(found);
+    },
+    read: async (name) => (await directory.getFileHandle(onDisk(name))).getFile(),
+    async open(name, append) {
+      const old = await existing(name);
+      // A file must be there, if empty, before it can be written, so a new one gets its name at the end.
+      const handle = old ?? (await directory.getFileHandle(randomUuid(), { create: true }));
+      const stream = await handle.createWritable({ keepExistingData: append });
+      if (append) await stream.seek((await handle.getFile()).size);
+      return {
+        write: (data) => stream.write(data),
+        async close() {
+          await stream.close();
+          if (!old) await (handle as MovableHandle).move(onDisk(name));
+        },
+        async abort() {
+          await stream.abort().catch(() => {});
+          if (!old) await directory.removeEntry(handle.name).catch(() => {});
+        },
+      };
+    },
+    delete: (name) => directory.removeEntry(onDisk(name)),
+    async move(from, to) {
+      const handle = await directory.getFileHandle(onDisk(from));
+      await (handle as MovableHandle).move(onDisk(to));
+    },
+  };
+}
+
+/** For browsers without a writable private file system, and for pages on plain http. */
+export async function databaseFiles(folder: string): Promise<FileBackend> {
+  const db = await openDB<{ files: { key: string; value: { blob: Blob; modifiedAt: number } } }>(
+    `rozerivu-files-${folder}`,
+    1,
+    { upgrade: (fresh) => void fresh.createObjectStore('files') },
+  );
+  return {
+    async list() {
+      const found: [string, FileStat][] = [];
+      for await (const { key, value } of db.transaction('files').store) {
+        found.push([key, { size: value.blob.size, modifiedAt: value.modifiedAt }]);
+      }
+      return found;
+    },
+    read: async (name) => (await db.get('files', name))?.blob ?? null,
+    async open(name, append) {
+      let parts: (Blob | Uint8Array<ArrayBuffer>)[] = [];
+      const before = append ? await db.get('files', name) : undefined;
+      if (before) parts.push(before.blob);
+      return {
+        async write(data) {
+          parts.push(data instanceof Blob ? data : data.slice());
+        },
+        async close() {
+          await db.put('files', { blob: new Blob(parts), modifiedAt: Date.now() }, name);
+        },
+        async abort() {
+          parts = [];
+        },
+      };
+    },
+    delete: (name) => db.delete('files', name),
+    async move(from, to) {
+      const change = db.transaction('files', 'readwrite');
+      const value = await change.store.get(from);
+      if (value) await change.store.put(value, to);
+      await change.store.delete(from);
+      await change.done;
+    },
+  };
+}
+
+async function openHere(folder: string): Promise<FileBackend> {
+  const hasPrivateFiles =
+    typeof navigator.storage?.getDirectory === 'function' &&
+    typeof FileSystemFileHandle !== 'undefined' &&
+    'createWritable' in FileSystemFileHandle.prototype &&
+    'move' in FileSystemFileHandle.prototype;
+  if (!hasPrivateFiles) return databaseFiles(folder);
+  // Private windows may offer the interface and then refuse to use it.
+  return privateFiles(folder).catch(() => databaseFiles(folder));
+}
+
+let documents: Folder | null = null;
+let cache: Folder | null = null;
+
+export const files = {
+  /** What the person would miss. */
+  get documents(): Folder {
+    if (!documents) {
+      documents = createFolder(() => openHere('documents'));
+      // Asks the browser not to clear it when the disk runs full.
+      navigator.storage?.persist?.().catch(() => {});
+    }
+    return documents;
+  },
+  /** What can be fetched or made again. */
+  get cache(): Folder {
+    cache ??= createFolder(() => openHere('cache'));
+    return cache;
+  },
+};

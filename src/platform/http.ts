@@ -1,0 +1,98 @@
+export interface HttpRequest {
+  url: string;
+  /** GET when left out. */
+  method?: string;
+  headers?: Readonly<Record<string, string>>;
+  body?: string | Blob | Uint8Array<ArrayBuffer>;
+  /** Ends the request, body included. */
+  signal?: AbortSignal;
+  /** The longest the whole exchange may take, body included. */
+  timeoutMs?: number;
+  /** "no-store" asks the server itself, whatever was kept. */
+  cache?: 'default' | 'no-store';
+}
+
+export interface HttpResponse {
+  status: number;
+  /** Null when absent, or when another origin's server does not expose it. */
+  header(name: string): string | null;
+  text(): string;
+  bytes(): Uint8Array<ArrayBuffer>;
+}
+
+/** A whole exchange: any status is an answer; rejects when none came, or not in time, or when aborted. */
+export async function request(options: HttpRequest): Promise<HttpResponse> {
+  const { url, method = 'GET', headers, body, signal, timeoutMs, cache = 'default' } = options;
+  const ending = new AbortController();
+  const abort = () => ending.abort(signal?.reason);
+  if (signal?.aborted) abort();
+  signal?.addEventListener('abort', abort);
+  const timer =
+    timeoutMs === undefined
+      ? undefined
+      : setTimeout(() => ending.abort(new Error('The server took too long to answer')), timeoutMs);
+  try {
+    const response = await fetch(url, {
+      method,
+      headers,
+      body,
+      cache,
+      signal: ending.signal,
+      credentials: 'omit',
+    });
+    // The body is read here, so that neither the timer nor the connection outlives the call.
+    const content = new Uint8Array(await response.arrayBuffer());
+    return {
+      status: response.status,
+      header: (name) => response.headers.get(name),
+      text: () => new TextDecoder().decode(content),
+      bytes: () => content,
+    };
+  } finally {
+    clearTimeout(timer);
+    signal?.removeEventListener('abort', abort);
+  }
+}
+
+export interface TransferOptions {
+  headers?: Readonly<Record<string, string>>;
+  signal?: AbortSignal;
+  /** `total` is 0 while the size is unknown. */
+  onProgress?: (done: number, total: number) => void;
+}
+
+function transfer(method: string, url: string, body: Blob | null, options: TransferOptions) {
+  const { headers = {}, signal, onProgress } = options;
+  return new Promise<{ status: number; body: Blob }>((resolve, reject) => {
+    if (signal?.aborted) {
+      reject(signal.reason);
+      return;
+    }
+    // The newer interface does not report how much was sent.
+    const xhr = new XMLHttpRequest();
+    const abort = () => xhr.abort();
+    xhr.open(method, url);
+    xhr.responseType = 'blob';
+    for (const [name, value] of Object.entries(headers)) xhr.setRequestHeader(name, value);
+    if (onProgress) {
+      const watched = body ? xhr.upload : xhr;
+      watched.onprogress = (event) => onProgress(event.loaded, event.lengthComputable ? event.total : 0);
+    }
+    xhr.onload = () => resolve({ status: xhr.status, body: xhr.response });
+    xhr.onerror = () => reject(new Error('The server can’t be reached'));
+    xhr.onabort = () => reject(signal?.reason ?? new Error('The request was aborted'));
+    xhr.onloadend = () => signal?.removeEventListener('abort', abort);
+    signal?.addEventListener('abort', abort);
+    xhr.send(body);
+  });
+}
+
+/** Sends a file as the whole body of a PUT and gives the status. */
+export const uploadBlob = async (url: string, body: Blob, options: TransferOptions = {}): Promise<number> =>
+  (await transfer('PUT', url, body, options)).status;
+
+/** Fetches a file without holding it in the script's memory. */
+export const downloadBlob = (
+  url: string,
+  options: TransferOptions = {},
+): Promise<{ status: number; body: Blob }> => transfer('GET', url, null, options);
