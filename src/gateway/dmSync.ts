@@ -1,0 +1,218 @@
+import { type Clock, systemClock } from '../platform/clock';
+import { findDmConv } from '../vocabulary/conversationState';
+import { withKey } from '../vocabulary/maps';
+import type { ChatMessage, Mention } from '../vocabulary/messages';
+import type { ConversationSummary, Friend } from '../vocabulary/people';
+import { advanceReadCursor, type ReadCursor, readCursorFromHistory } from '../vocabulary/receipts';
+import type { Frame, Holder, OutboxEntry, SendFrame, SendingSynchroniser, ServerFeatures } from './contracts';
+import { dispatch, type Handlers } from './dispatch';
+import { derived, liveApi } from './live';
+import {
+  type EditedFrame,
+  type HistoryFrame,
+  type PinnedFrame,
+  type ReactionFrame,
+  type ReadElsewhereFrame,
+  Threads,
+} from './threads';
+
+export interface DmSyncOptions {
+  readonly send: SendFrame;
+  readonly selfIdRef: Holder<string | null>;
+  readonly friendsRef: Holder<readonly Friend[]>;
+  readonly isLive: () => boolean;
+  readonly isFocused?: (() => boolean) | undefined;
+  readonly onDirectMessage?:
+    | ((message: ChatMessage, senderLabel: string, isMention: boolean) => void)
+    | undefined;
+  readonly onReadElsewhere?: ((userId: string, upToTs: number) => void) | undefined;
+  readonly clock?: Clock;
+}
+
+/** Frames of secret threads share these types, but their content is not for this synchroniser. */
+export function isSecretDmFrame(frame: Frame): boolean {
+  switch (frame.type) {
+    case 'dm':
+      return !!(frame.message as ChatMessage | undefined)?.envelope;
+    case 'dm-edited':
+      return !!frame.envelope;
+    case 'dm-history':
+    case 'dm-pins':
+    case 'dm-typing':
+    case 'dm-receipt':
+      return frame.secret === true;
+    case 'read-elsewhere':
+      return frame.kind === 'dm' && frame.secret === true;
+    default:
+      return false;
+  }
+}
+
+/** The plain direct messages with each friend: what is loaded, what is unread, what is on its way. */
+export function createDmSync(options: DmSyncOptions) {
+  const { send, selfIdRef, friendsRef, clock = systemClock } = options;
+  let cursors: ReadonlyMap<string, ReadCursor> = new Map();
+
+  const nameOf = (userId: string): string =>
+    friendsRef.current.find((f) => f.userId === userId)?.displayName ?? 'Friend';
+
+  const threads = new Threads({
+    family: { prefix: 'dm', alertsInView: true, readMarks: false },
+    clock,
+    send,
+    selfId: () => selfIdRef.current,
+    isLive: options.isLive,
+    isFocused: options.isFocused,
+    onAlert: (message, _key, isMention) =>
+      options.onDirectMessage?.(
+        message,
+        nameOf(message.fromUserId) + (message.ai && !message.editedAt ? ' (AI)' : ''),
+        isMention,
+      ),
+  });
+  const { live } = threads;
+
+  const setCursors = (next: ReadonlyMap<string, ReadCursor>) => {
+    if (next === cursors) return;
+    cursors = next;
+    live.changed();
+  };
+
+  const names = (withUserId: string) => ({ withUserId });
+
+  const actions = {
+    sendDm: (userId: string, body: string, extra?: Readonly<Record<string, unknown>>) =>
+      threads.sendMessage(userId, { toUserId: userId }, body, extra),
+    retryPendingDm(userId: string, nonce: string) {
+      const row = threads.pending.takeFailed(userId, nonce);
+      if (row) actions.sendDm(userId, row.body, row.extra);
+    },
+    discardPendingDm: (userId: string, nonce: string) => void threads.pending.takeFailed(userId, nonce),
+    requestHistory: (userId: string) => threads.requestHistory(names(userId)),
+    loadOlderHistory: (userId: string) => threads.loadOlder(userId, names(userId)),
+    jumpToMessage: (userId: string, messageId: string) => threads.jump(userId, names(userId), messageId),
+    landOnMessage: (userId: string, messageId: string) => threads.jumpTarget.set(userId, messageId),
+    clearJumpTarget: (userId: string) => threads.jumpTarget.delete(userId),
+    returnToPresent: (userId: string) => threads.returnToPresent(userId, names(userId)),
+    cancelJump: (userId: string) => threads.cancelJump(userId),
+    markRead: (userId: string) => threads.markRead(userId),
+    setActiveConversation: (userId: string | null) => threads.setActive(userId, userId ? names(userId) : {}),
+    sendRead: (userId: string, upToTs: number) => threads.sendRead(userId, names(userId), upToTs),
+    setReadReceipts: (enabled: boolean) => void send({ type: 'set-read-receipts', enabled }),
+    sendDmTyping: (toUserId: string, isTyping: boolean) =>
+      void send({ type: 'dm-typing', toUserId, isTyping }),
+    editDm: (messageId: string, newBody: string, mentions: readonly Mention[], baseEditedAt?: number) =>
+      void send({
+        type: 'dm-edit',
+        messageId,
+        newBody,
+        mentions,
+        ...(baseEditedAt === undefined ? {} : { baseEditedAt }),
+      }),
+    deleteDm: (messageId: string) => void send({ type: 'dm-delete', messageId }),
+    reactDm: (messageId: string, emoji: string, add: boolean) =>
+      void send({ type: 'dm-react', messageId, emoji, add }),
+    pinDm: (messageId: string, pinned: boolean) => void send({ type: 'dm-pin', messageId, pinned }),
+    requestDmPins: (userId: string) => void send({ type: 'dm-pins-req', ...names(userId) }),
+  };
+
+  const receiptsOf = derived((all: typeof cursors) => new Map([...all].map(([id, c]) => [id, c.upTo])));
+  const receiptTimesOf = derived(
+    (all: typeof cursors) => new Map([...all].flatMap(([id, c]) => (c.at === undefined ? [] : [[id, c.at]]))),
+  );
+  const typingOf = derived(
+    (all: typeof threads.typing.snapshot) => new Map([...all].map(([id, who]) => [id, who.get(id) ?? false])),
+  );
+
+  const api = liveApi(
+    [live],
+    () => ({
+      dms: threads.messages.snapshot,
+      unread: threads.unread.snapshot,
+      mentionUnread: threads.mentionUnread.snapshot,
+      pins: threads.pins.snapshot,
+      hasMoreHistory: threads.hasMore.snapshot,
+      hasMoreNewerHistory: threads.hasMoreNewer.snapshot,
+      pendingDms: threads.pending.rows,
+      jumpTarget: threads.jumpTarget.snapshot,
+      receipts: receiptsOf(cursors),
+      receiptTimes: receiptTimesOf(cursors),
+      typing: typingOf(threads.typing.snapshot),
+    }),
+    actions,
+  );
+
+  /** Frames about a message don't say in which thread it stands. */
+  const holderOf = (messageId: string) => findDmConv(threads.messages.snapshot, messageId);
+
+  const handlers: Handlers = {
+    'auth-ok': (frame: { features?: ServerFeatures }) => threads.onAuthOk(frame.features ?? {}),
+    'friend-list'(frame: { friends: readonly Friend[] }) {
+      const ids = new Set(frame.friends.map((f) => f.userId));
+      threads.keep((key) => ids.has(key), { rows: false, reads: false });
+    },
+    'conversation-list'(frame: { conversations: readonly ConversationSummary[] }) {
+      threads.markResync();
+      const own = frame.conversations.filter((c) => c.kind === 'dm').map((c) => ({ ...c, key: c.id }));
+      threads.recount(own);
+      threads.forgetSentReads(own.filter((c) => c.unread > 0).map((c) => c.key));
+    },
+    dm({ message }: { message: ChatMessage }) {
+      const to = message.toUserId ?? '';
+      const other = message.fromUserId === selfIdRef.current ? to : message.fromUserId;
+      threads.onMessage(other, names(other), message);
+    },
+    'dm-rejected': (frame: { toUserId: string; clientNonce: string; reason: string }) =>
+      threads.pending.onRejected(frame.clientNonce, frame.reason, frame.toUserId),
+    'dm-typing': (frame: { fromUserId: string; isTyping: boolean }) =>
+      threads.onTyping(frame.fromUserId, frame.fromUserId, frame.isTyping),
+    'dm-history'(frame: HistoryFrame & { withUserId: string; readUpTo?: number; readAt?: number }) {
+      const taken = threads.onHistory(frame.withUserId, frame);
+      if (!taken || frame.before !== undefined || frame.aroundId !== undefined) return;
+      setCursors(withKey(cursors, frame.withUserId, readCursorFromHistory(frame.readUpTo, frame.readAt)));
+    },
+    'read-elsewhere'(frame: ReadElsewhereFrame) {
+      if (frame.kind !== 'dm') return;
+      threads.onReadElsewhere(frame.id, frame);
+      options.onReadElsewhere?.(frame.id, frame.upToTs);
+    },
+    'dm-receipt'(frame: { byUserId: string; state: string; upToTs: number; readAt?: number }) {
+      if (frame.state === 'read') {
+        setCursors(advanceReadCursor(cursors, frame.byUserId, frame.upToTs, frame.readAt));
+      } else threads.onDelivered(frame.byUserId, frame.upToTs);
+    },
+    'dm-edited'(frame: EditedFrame) {
+      const key = holderOf(frame.messageId);
+      const author =
+        frame.fromUserId ??
+        threads.messages.get(key ?? '')?.find((m) => m.id === frame.messageId)?.fromUserId;
+      threads.onEdited(key, frame, author);
+    },
+    'dm-deleted': (frame: { messageId: string }) =>
+      threads.onDeleted(holderOf(frame.messageId), frame.messageId),
+    'dm-reaction': (frame: ReactionFrame) => threads.onReaction(holderOf(frame.messageId), frame),
+    'dm-pinned': (frame: PinnedFrame & { withUserId: string }) => threads.onPinned(frame.withUserId, frame),
+    'dm-pins': (frame: { withUserId: string; messages: readonly ChatMessage[] }) =>
+      threads.pins.set(frame.withUserId, frame.messages),
+  };
+
+  return {
+    get api() {
+      return api();
+    },
+    handle(frame: Frame) {
+      if (!isSecretDmFrame(frame)) dispatch(handlers, frame);
+    },
+    reset() {
+      threads.reset();
+      setCursors(new Map());
+    },
+    restoreOutbox: (entries: readonly OutboxEntry[]) => threads.pending.restore(entries),
+    outboxDropped: (entries: readonly OutboxEntry[]) => threads.pending.dropped(entries),
+    subscribe: (listener: () => void) => live.subscribe(listener),
+    dispose: () => threads.dispose(),
+  } satisfies SendingSynchroniser<unknown>;
+}
+
+export type DmSync = ReturnType<typeof createDmSync>;
+export type DmApi = DmSync['api'];

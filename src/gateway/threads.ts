@@ -1,0 +1,465 @@
+// The one engine under direct messages, groups and channels: loaded windows, paging, jumps into the
+// past, counters, pins, typing and sends. What differs between the three comes in as a family.
+import type { Clock } from '../platform/clock';
+import {
+  applyEditedFrame,
+  applyPinnedDelta,
+  applyPinsListDelta,
+  badgesAfterRead,
+  clampMentionUnread,
+  type EditFrame,
+  editPingsMe,
+  isMentionOf,
+  lowerCount,
+} from '../vocabulary/conversationState';
+import { type HistoryPage, mergeHistoryPage, pushResyncCut, type ResyncCuts } from '../vocabulary/history';
+import { pruneWhere, withKey, withoutKey } from '../vocabulary/maps';
+import { applyReaction, type ChatMessage } from '../vocabulary/messages';
+import type { SendFrameType } from '../vocabulary/pendingRows';
+import {
+  pageRequestBlocks,
+  requestStillPending,
+  TYPING_AUTOCLEAR_MS,
+  WAITER_TIMEOUT_MS,
+} from '../vocabulary/timing';
+import type { Frame, SendFrame } from './contracts';
+import { KeyedTimers } from './keyedTimers';
+import { Live, LiveLists, LiveMap } from './live';
+import { frameText } from './outbox';
+import { PendingSends } from './pendingSends';
+
+/** The fields by which frames name a conversation. */
+export type Names = Readonly<Record<string, string>>;
+
+export interface ThreadFamily {
+  readonly prefix: 'dm' | 'group' | 'channel';
+  /** Direct messages alert even while they are looked at; whoever is told decides. */
+  readonly alertsInView: boolean;
+  /** A read mark for each member, where direct messages keep one cursor of the other side. */
+  readonly readMarks: boolean;
+}
+
+export interface ThreadsOptions {
+  readonly family: ThreadFamily;
+  readonly clock: Clock;
+  readonly send: SendFrame;
+  readonly selfId: () => string | null;
+  readonly isLive: () => boolean;
+  /** Absent: whatever is open counts as looked at. */
+  readonly isFocused?: (() => boolean) | undefined;
+  readonly isBlocked?: (userId: string) => boolean;
+  readonly onAlert: (message: ChatMessage, conversation: string, isMention: boolean) => void;
+}
+
+export interface HistoryFrame extends HistoryPage<ChatMessage> {
+  readonly reads?: readonly { readonly userId: string; readonly upToTs: number }[];
+}
+
+export interface EditedFrame extends EditFrame {
+  readonly fromUserId?: string;
+  readonly mentionUnread?: number;
+}
+
+export interface ReactionFrame {
+  readonly messageId: string;
+  readonly userId: string;
+  readonly emoji: string;
+  readonly add: boolean;
+}
+
+export interface PinnedFrame {
+  readonly messageId: string;
+  readonly userId?: string;
+  readonly pinned: boolean;
+  readonly pinnedAt?: number;
+}
+
+export interface ReadElsewhereFrame {
+  readonly kind: string;
+  readonly id: string;
+  readonly communityId?: string;
+  readonly upToTs: number;
+  readonly unread?: number;
+  readonly mentionUnread?: number;
+}
+
+interface Asked<T> {
+  readonly value: T;
+  readonly at: number;
+}
+
+export class Threads {
+  readonly live = new Live();
+  readonly messages = new LiveLists<string, ChatMessage>(this.live);
+  readonly unread = new LiveMap<string, number>(this.live);
+  readonly mentionUnread = new LiveMap<string, number>(this.live);
+  readonly pins = new LiveMap<string, readonly ChatMessage[]>(this.live);
+  readonly hasMore = new LiveMap<string, boolean>(this.live);
+  /** Set while the window is parked on older history. */
+  readonly hasMoreNewer = new LiveMap<string, boolean>(this.live);
+  readonly jumpTarget = new LiveMap<string, string>(this.live);
+  /** Conversation to who types there. */
+  readonly typing = new LiveMap<string, ReadonlyMap<string, boolean>>(this.live);
+  /** Conversation to how far each member has read. */
+  readonly reads = new LiveMap<string, ReadonlyMap<string, number>>(this.live);
+  readonly pending: PendingSends;
+
+  /** The conversation on screen, and the last that was. */
+  active: string | null = null;
+  private lastActive: { key: string; names: Names } | null = null;
+
+  private readonly olderAsks = new Map<string, Asked<number>>();
+  private readonly jumpAsks = new Map<string, Asked<string>>();
+  private readonly sentReads = new Map<string, number>();
+  private readonly typingTimers: KeyedTimers;
+  /** The newest time that ever stood in a window. */
+  private readonly newest = new Map<string, number>();
+  private cuts: ResyncCuts = new Map();
+
+  constructor(private readonly options: ThreadsOptions) {
+    const { clock, family, isLive } = options;
+    this.typingTimers = new KeyedTimers(clock);
+    const type: SendFrameType = `${family.prefix}-send`;
+    this.pending = new PendingSends({ type, clock, isLive, live: this.live });
+  }
+
+  // --- What the screens ask for
+
+  sendMessage(
+    key: string,
+    names: Names,
+    body: string,
+    extra?: Readonly<Record<string, unknown>>,
+    communityId?: string,
+  ): void {
+    this.pending.enqueue(
+      key,
+      body,
+      extra,
+      (clientNonce) => {
+        const type = `${this.options.family.prefix}-send`;
+        const frame = { type, ...names, body, ...extra, ...(clientNonce ? { clientNonce } : {}) };
+        // The client answers an oversize direct message itself; for the others nobody would.
+        if (clientNonce && type !== 'dm-send' && frameText(frame) === null) {
+          this.pending.onRejected(clientNonce, 'too-long');
+        } else this.options.send(frame);
+      },
+      communityId,
+    );
+  }
+
+  requestHistory(names: Names): void {
+    this.ask(names, {});
+  }
+
+  loadOlder(key: string, names: Names): void {
+    const now = this.options.clock.now();
+    const oldest = this.messages.get(key)?.[0];
+    if (!oldest || !this.hasMore.get(key) || pageRequestBlocks(this.olderAsks.get(key), now)) return;
+    this.olderAsks.set(key, { value: oldest.ts, at: now });
+    this.ask(names, { before: oldest.ts, beforeId: oldest.id });
+  }
+
+  jump(key: string, names: Names, messageId: string): void {
+    this.jumpAsks.set(key, { value: messageId, at: this.options.clock.now() });
+    this.ask(names, { aroundId: messageId });
+  }
+
+  returnToPresent(key: string, names: Names): void {
+    this.cancelJump(key);
+    this.ask(names, {});
+  }
+
+  cancelJump(key: string): void {
+    this.jumpAsks.delete(key);
+  }
+
+  /** Clears the badges; the server hears of it by `sendRead`. */
+  markRead(key: string): void {
+    if (this.unread.get(key)) this.unread.set(key, 0);
+    if (this.mentionUnread.get(key)) this.mentionUnread.set(key, 0);
+  }
+
+  sendRead(key: string, names: Names, upToTs: number): void {
+    if (upToTs <= (this.sentReads.get(key) ?? 0)) return;
+    this.sentReads.set(key, upToTs);
+    this.options.send({ type: `${this.options.family.prefix}-read`, ...names, upToTs });
+  }
+
+  setActive(key: string | null, names: Names = {}): void {
+    this.active = key;
+    if (key !== null) this.lastActive = { key, names };
+  }
+
+  // --- What the server says
+
+  onAuthOk(features: { readonly chatSendNonce?: unknown; readonly jumpToMessage?: unknown }): void {
+    this.pending.onAuthOk(features.chatSendNonce === true);
+    this.markResync();
+    if (features.jumpToMessage !== true) {
+      this.hasMoreNewer.clear();
+      this.jumpAsks.clear();
+    }
+    this.olderAsks.clear();
+    if (this.lastActive) this.ask(this.lastActive.names, {});
+  }
+
+  /** Notes where the windows end, so that the next page can tell a hole in the history. */
+  markResync(): void {
+    this.cuts = pushResyncCut(this.cuts, this.messages.snapshot);
+  }
+
+  /** Forgets the conversations that are gone; `rows` says whether their unsent messages go too. */
+  keep(isKept: (key: string) => boolean, { rows, reads }: { rows: boolean; reads: boolean }): void {
+    for (const map of [
+      this.messages,
+      this.unread,
+      this.mentionUnread,
+      this.pins,
+      this.hasMore,
+      this.hasMoreNewer,
+      this.jumpTarget,
+    ]) {
+      map.keep(isKept);
+    }
+    if (this.options.family.readMarks) {
+      for (const [key, typists] of this.typing.entries()) {
+        if (!isKept(key)) for (const typist of typists.keys()) this.typingTimers.stop(`${key}:${typist}`);
+      }
+      this.typing.keep(isKept);
+      this.reads.keep(isKept);
+    }
+    for (const asks of [this.olderAsks, this.jumpAsks, this.newest, ...(reads ? [this.sentReads] : [])]) {
+      for (const key of asks.keys()) if (!isKept(key)) asks.delete(key);
+    }
+    this.cuts = pruneWhere(this.cuts, (_cut, key) => !isKept(key));
+    if (rows) this.pending.prune(isKept);
+  }
+
+  /** Takes the server's counts in place of ours; the conversation being looked at has none. */
+  recount(
+    counts: Iterable<{
+      readonly key: string;
+      readonly unread?: number | undefined;
+      readonly mentionUnread?: number | undefined;
+    }>,
+  ): void {
+    const unread = new Map<string, number>();
+    const mentions = new Map<string, number>();
+    for (const { key, unread: n = 0, mentionUnread: m = 0 } of counts) {
+      if (key === this.active && this.focused()) continue;
+      if (n > 0) unread.set(key, n);
+      if (m > 0) mentions.set(key, m);
+    }
+    this.unread.replace(unread);
+    this.mentionUnread.replace(clampMentionUnread(unread, mentions));
+  }
+
+  /** The next read mark for these is sent again, even for the same time. */
+  forgetSentReads(keys: Iterable<string> = [...this.sentReads.keys()]): void {
+    for (const key of keys) this.sentReads.delete(key);
+  }
+
+  onMessage(key: string, names: Names, message: ChatMessage): void {
+    const parked = this.isParked(key);
+    this.pending.onEcho(key, message, parked);
+    if (this.holds(key, message)) return;
+    const own = message.fromUserId === this.options.selfId();
+    if (parked) {
+      // What I just wrote must be seen: back to the present.
+      if (own) this.returnToPresent(key, names);
+    } else {
+      this.messages.append(key, message);
+      this.sawTs(key, message.ts);
+    }
+    if (own) return;
+    const inView = this.isInView(key);
+    const blocked = this.options.isBlocked?.(message.fromUserId) ?? false;
+    const mention = !blocked && isMentionOf(message, this.options.selfId() ?? undefined);
+    if (!inView) {
+      this.unread.set(key, (this.unread.get(key) ?? 0) + 1);
+      if (mention) this.mentionUnread.set(key, (this.mentionUnread.get(key) ?? 0) + 1);
+    }
+    if (!blocked && (!inView || this.options.family.alertsInView))
+      this.options.onAlert(message, key, mention);
+  }
+
+  /** Gives back whether the page was taken. */
+  onHistory(key: string, page: HistoryFrame): boolean {
+    const { before, aroundId, messages } = page;
+    if (before !== undefined && this.olderAsks.get(key)?.value !== before) return false;
+    const now = this.options.clock.now();
+    const jump = this.jumpAsks.get(key);
+    const answersJump =
+      aroundId !== undefined &&
+      jump?.value === aroundId &&
+      requestStillPending(jump.at, now, WAITER_TIMEOUT_MS);
+    if (answersJump) this.jumpAsks.delete(key);
+    this.pending.beforeHistory(key, messages, this.options.selfId() ?? undefined);
+    const merged = mergeHistoryPage(
+      this.messages.get(key),
+      answersJump ? page : { ...page, aroundId: undefined },
+      this.hasMore.get(key),
+      this.cuts.get(key),
+      this.hasMoreNewer.get(key),
+    );
+    if (before === undefined) this.cuts = withoutKey(this.cuts, key);
+    else this.olderAsks.delete(key);
+    this.messages.set(key, merged.messages);
+    const newest = messages.length ? Math.max(...messages.map((m) => m.ts)) : undefined;
+    if (newest !== undefined) this.sawTs(key, newest);
+    const isPresent = before === undefined && aroundId === undefined;
+    this.pending.onHistory(key, merged.messages, isPresent ? newest : undefined);
+    this.hasMore.set(key, merged.hasMore);
+    this.hasMoreNewer.set(key, merged.hasMoreNewer);
+    if (before === undefined && page.reads) {
+      this.reads.set(key, new Map(page.reads.map((r) => [r.userId, r.upToTs])));
+    }
+    return true;
+  }
+
+  onTyping(key: string, typist: string, isTyping: boolean): void {
+    const timer = `${key}:${typist}`;
+    this.typingTimers.stop(timer);
+    this.setTyping(key, typist, isTyping);
+    if (isTyping) {
+      this.typingTimers.start(timer, TYPING_AUTOCLEAR_MS, () => this.setTyping(key, typist, false));
+    }
+  }
+
+  /** `countKey`: the conversation whose mention count the frame corrects. */
+  onEdited(key: string | undefined, edit: EditedFrame, countKey = key): void {
+    if (edit.mentionUnread !== undefined && countKey !== undefined) {
+      const most = this.unread.get(countKey) ?? 0;
+      this.setCount(this.mentionUnread, countKey, Math.min(edit.mentionUnread, most));
+    }
+    if (key === undefined) return;
+    const edited = this.change(key, edit.messageId, (m) => applyEditedFrame(m, edit));
+    if (!edited || this.options.isBlocked?.(edited.fromUserId)) return;
+    if (!editPingsMe(edit, edited.fromUserId, this.options.selfId() ?? undefined)) return;
+    if (!this.isInView(key)) this.options.onAlert(edited, key, true);
+  }
+
+  onDeleted(key: string | undefined, messageId: string): void {
+    this.pending.onDeleted(messageId);
+    for (const [pinsKey, pins] of this.pins.entries()) {
+      if (!pins.some((m) => m.id === messageId)) continue;
+      this.pins.set(pinsKey, without(pins, messageId));
+      break;
+    }
+    const window = key === undefined ? undefined : this.messages.get(key);
+    if (key !== undefined && window?.some((m) => m.id === messageId)) {
+      this.messages.set(key, without(window, messageId));
+    }
+  }
+
+  onReaction(key: string | undefined, reaction: ReactionFrame): void {
+    if (key !== undefined) this.change(key, reaction.messageId, (m) => applyReaction(m, reaction));
+  }
+
+  /** The other side's devices have what I sent up to this time. */
+  onDelivered(key: string, upToTs: number): void {
+    const me = this.options.selfId();
+    const window = this.messages.get(key);
+    const isNews = (m: ChatMessage) => m.fromUserId === me && m.deliveredAt === undefined && m.ts <= upToTs;
+    if (!me || !window?.some(isNews)) return;
+    this.messages.set(
+      key,
+      window.map((m) => (isNews(m) ? { ...m, deliveredAt: upToTs } : m)),
+    );
+  }
+
+  onPinned(key: string, pin: PinnedFrame): void {
+    const { messageId, pinned } = pin;
+    const window = applyPinnedDelta(this.messages.get(key), messageId, pinned, pin.pinnedAt, pin.userId);
+    if (window) this.messages.set(key, window);
+    const pins = this.pins.get(key);
+    const loaded = window?.find((m) => m.id === messageId);
+    if (pins) this.pins.set(key, applyPinsListDelta(pins, messageId, pinned, loaded));
+  }
+
+  onReadElsewhere(key: string, frame: { readonly unread?: number; readonly mentionUnread?: number }): void {
+    const left = badgesAfterRead(frame);
+    this.lower(key, left.unread, left.mention);
+  }
+
+  /** Lowers the counts to these, never raises them; an absent one changes nothing. */
+  lower(key: string, unread: number | undefined, mentions: number | undefined): void {
+    this.unread.replace(lowerCount(this.unread.snapshot, key, unread));
+    this.mentionUnread.replace(lowerCount(this.mentionUnread.snapshot, key, mentions));
+    const most = this.unread.get(key) ?? 0;
+    if ((this.mentionUnread.get(key) ?? 0) > most) this.setCount(this.mentionUnread, key, most);
+  }
+
+  onReceipt(key: string, userId: string, upToTs: number): void {
+    const marks = this.reads.get(key) ?? new Map<string, number>();
+    if (upToTs > (marks.get(userId) ?? 0)) this.reads.set(key, withKey(marks, userId, upToTs));
+  }
+
+  reset(): void {
+    this.typingTimers.stopAll();
+    this.typing.clear();
+    this.reads.clear();
+    this.keep(() => false, { rows: true, reads: true });
+    this.active = null;
+    this.lastActive = null;
+  }
+
+  dispose(): void {
+    this.typingTimers.stopAll();
+    this.pending.dispose();
+  }
+
+  focused(): boolean {
+    return this.options.isFocused?.() ?? true;
+  }
+
+  isParked(key: string): boolean {
+    return this.hasMoreNewer.get(key) === true;
+  }
+
+  private isInView(key: string): boolean {
+    return key === this.active && this.focused() && !this.isParked(key);
+  }
+
+  private ask(names: Names, page: object): void {
+    this.options.send({ type: `${this.options.family.prefix}-history-req`, ...names, ...page } as Frame);
+  }
+
+  /** A message newer than all that ever stood in the window is new; only the others are searched for. */
+  private holds(key: string, message: ChatMessage): boolean {
+    if (message.ts > (this.newest.get(key) ?? Number.NEGATIVE_INFINITY)) return false;
+    return this.messages.get(key)?.some((m) => m.id === message.id) ?? false;
+  }
+
+  private sawTs(key: string, ts: number): void {
+    if (ts > (this.newest.get(key) ?? Number.NEGATIVE_INFINITY)) this.newest.set(key, ts);
+  }
+
+  /** Puts a changed message in its place; gives it back when it is loaded. */
+  private change(
+    key: string,
+    messageId: string,
+    change: (message: ChatMessage) => ChatMessage,
+  ): ChatMessage | undefined {
+    const window = this.messages.get(key);
+    const at = window?.findLastIndex((m) => m.id === messageId) ?? -1;
+    const before = window?.[at];
+    if (!window || !before) return undefined;
+    const after = change(before);
+    if (after !== before) this.messages.set(key, window.with(at, after));
+    return after;
+  }
+
+  private setTyping(key: string, typist: string, isTyping: boolean): void {
+    const typists = this.typing.get(key) ?? new Map<string, boolean>();
+    if ((typists.get(typist) ?? false) !== isTyping) this.typing.set(key, withKey(typists, typist, isTyping));
+  }
+
+  private setCount(counts: LiveMap<string, number>, key: string, count: number): void {
+    if (count > 0) counts.set(key, count);
+    else counts.delete(key);
+  }
+}
+
+const without = (messages: readonly ChatMessage[], id: string) => messages.filter((m) => m.id !== id);
