@@ -16,21 +16,24 @@ export interface Store<S extends object> {
 }
 
 let openBatches = 0;
-const changed = new Set<ReadonlySet<Listener>>();
+// The listeners of the stores that changed in the open batch.
+let changed: ReadonlySet<Listener>[] = [];
 
 function announce(): void {
-  const told = new Set<Listener>();
-  for (const listeners of changed) for (const listener of listeners) told.add(listener);
-  changed.clear();
-  const failures: unknown[] = [];
+  const [first, ...others] = changed;
+  changed = [];
+  if (!first) return;
+  // One listener may watch several stores.
+  const told = others.length > 0 ? new Set([first, ...others].flatMap((set) => [...set])) : [...first];
+  let failure: { readonly error: unknown } | null = null;
   for (const listener of told) {
     try {
       listener();
     } catch (error) {
-      failures.push(error);
+      failure ??= { error };
     }
   }
-  if (failures.length > 0) throw failures[0];
+  if (failure) throw failure.error;
 }
 
 /** Runs `work` and tells each listener once afterwards, however many stores and fields it changed. */
@@ -40,7 +43,7 @@ export function batch<T>(work: () => T): T {
     return work();
   } finally {
     openBatches--;
-    if (openBatches === 0 && changed.size > 0) announce();
+    if (openBatches === 0 && changed.length > 0) announce();
   }
 }
 
@@ -59,7 +62,7 @@ export function createStore<S extends object>(initial: S): Store<S> {
     if (!differs) return;
     version++;
     if (listeners.size === 0) return;
-    changed.add(listeners);
+    if (!changed.includes(listeners)) changed.push(listeners);
     if (openBatches === 0) announce();
   }
 
