@@ -208,19 +208,31 @@ export const isRosterV2B64Shape = (value: unknown): value is string =>
 /** 0 for a text that holds no roster. */
 export const rosterVersionOf = (text: string): number => decodeB64(text)?.[0] ?? 0;
 
+// Opening costs milliseconds, and a page holds up to 16. Whoever must not block for that long opens the entries
+// one by one with a pause between, before the page is applied; the same objects then open at once.
+const openedBefore = new WeakMap<SignedRoster, OpenedRoster>();
+
 export function openAnyRoster(signed: SignedRoster, userId?: string): OpenedRoster {
-  const bytes = rosterTextBytes(signed?.roster, SECRET_ROSTER_V2_B64_MAX);
-  const sig = fromB64(signed.sig, SECRET_SIG_BYTES, 'sig');
-  const hash = rosterHash(bytes);
-  const opened: OpenedRoster =
-    bytes[0] === ROSTER_VERSION
-      ? { version: ROSTER_VERSION, roster: decodeRoster(bytes), bytes, hash }
-      : { version: ROSTER_V2_VERSION, roster: decodeRosterV2(bytes), bytes, hash };
-  const { roster, version } = opened;
+  const known = signed && openedBefore.get(signed);
+  const opened = known ?? readAnyRoster(signed);
+  const { roster, version, bytes } = opened;
   demand(userId === undefined || roster.userId === userId, 'bad-roster', 'roster names another account');
+  if (known) return known;
+  const sig = fromB64(signed.sig, SECRET_SIG_BYTES, 'sig');
   const label = version === ROSTER_VERSION ? CTX_ROSTER : CTX_ROSTER_V2;
   demand(verifyCtx(fromB64(roster.aikPub, 32, 'aikPub'), sig, label, bytes), 'bad-sig', 'roster signature');
+  openedBefore.set(signed, opened);
   return opened;
+}
+
+/** Everything but the signature itself. */
+function readAnyRoster(signed: SignedRoster): OpenedRoster {
+  const bytes = rosterTextBytes(signed?.roster, SECRET_ROSTER_V2_B64_MAX);
+  fromB64(signed.sig, SECRET_SIG_BYTES, 'sig');
+  const hash = rosterHash(bytes);
+  return bytes[0] === ROSTER_VERSION
+    ? { version: ROSTER_VERSION, roster: decodeRoster(bytes), bytes, hash }
+    : { version: ROSTER_V2_VERSION, roster: decodeRosterV2(bytes), bytes, hash };
 }
 
 // Chain rules. `everListed` holds every hidden key that the account ever listed, as key or id.
