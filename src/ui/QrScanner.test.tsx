@@ -1,0 +1,65 @@
+import { encode } from 'uqr';
+import { afterEach, expect, test, vi } from 'vitest';
+import { render } from 'vitest-browser-react';
+import { QrScanner } from './QrScanner';
+
+/** A camera that sees a code on a desk. */
+function cameraThatSees(text: string): MediaStream {
+  const { data, size } = encode(text, { border: 4 });
+  const canvas = document.createElement('canvas');
+  canvas.width = 640;
+  canvas.height = 480;
+  const context = canvas.getContext('2d')!;
+  const draw = () => {
+    context.fillStyle = '#777';
+    context.fillRect(0, 0, 640, 480);
+    for (const [y, row] of data.entries()) {
+      for (const [x, dark] of row.entries()) {
+        context.fillStyle = dark ? '#000' : '#fff';
+        context.fillRect(200 + (x * 240) / size, 120 + (y * 240) / size, 240 / size + 1, 240 / size + 1);
+      }
+    }
+  };
+  draw();
+  const timer = setInterval(draw, 50);
+  const stream = canvas.captureStream(20);
+  stream.getVideoTracks()[0]!.stop = new Proxy(stream.getVideoTracks()[0]!.stop, {
+    apply: (stop, track) => {
+      clearInterval(timer);
+      stop.call(track);
+    },
+  });
+  return stream;
+}
+
+afterEach(() => vi.restoreAllMocks());
+
+test('hands over the first code once, when it is not busy, and frees the camera', async () => {
+  const stream = cameraThatSees('rozerivu-login:42');
+  vi.spyOn(navigator.mediaDevices, 'getUserMedia').mockResolvedValue(stream);
+  const onScanned = vi.fn();
+  const scanner = (busy: boolean) => <QrScanner onScanned={onScanned} onCancel={() => {}} busy={busy} />;
+  const screen = await render(scanner(true));
+  await expect.element(screen.getByText('Cancel')).toBeVisible();
+  await new Promise((done) => setTimeout(done, 1000));
+  expect(onScanned).not.toHaveBeenCalled();
+  await screen.rerender(scanner(false));
+  await expect.poll(() => onScanned.mock.calls, { timeout: 5000 }).toEqual([['rozerivu-login:42']]);
+  await new Promise((done) => setTimeout(done, 500));
+  expect(onScanned).toHaveBeenCalledTimes(1);
+  await screen.unmount();
+  expect(stream.getVideoTracks()[0]!.readyState).toBe('ended');
+});
+
+test.each([
+  ['prompt', 'Allow camera'],
+  ['denied', /Camera access is off/],
+] as const)('a camera permission of "%s" is explained', async (state, shown) => {
+  const status = Object.assign(new EventTarget(), { state }) as unknown as PermissionStatus;
+  vi.spyOn(navigator.permissions, 'query').mockResolvedValue(status);
+  const onCancel = vi.fn();
+  const screen = await render(<QrScanner onScanned={() => {}} onCancel={onCancel} busy={false} />);
+  await expect.element(screen.getByText(shown)).toBeVisible();
+  await screen.getByText('Back to sign in').click();
+  expect(onCancel).toHaveBeenCalledTimes(1);
+});

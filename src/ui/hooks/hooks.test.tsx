@@ -1,0 +1,45 @@
+import { afterEach, expect, test, vi } from 'vitest';
+import { renderHook } from 'vitest-browser-react';
+import { useMidnightRefresh } from './useMidnightRefresh';
+import { useWaitingForConnection } from './useWaitingForConnection';
+
+afterEach(() => {
+  vi.useRealTimers();
+  vi.restoreAllMocks();
+});
+
+const fakeTime = () => vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] });
+
+function turn(state: DocumentVisibilityState) {
+  vi.spyOn(document, 'visibilityState', 'get').mockReturnValue(state);
+  document.dispatchEvent(new Event('visibilitychange'));
+}
+
+test('a lost connection is told after five seconds in the foreground', async () => {
+  fakeTime();
+  const hook = await renderHook((connected?: boolean) => useWaitingForConnection(connected ?? false));
+  const after = async (ms: number) => {
+    await hook.act(() => vi.advanceTimersByTime(ms));
+    return hook.result.current;
+  };
+  expect([await after(4999), await after(1)]).toEqual([false, true]);
+  await hook.act(() => turn('hidden'));
+  expect([hook.result.current, await after(9000)]).toEqual([false, false]);
+  await hook.act(() => turn('visible'));
+  expect([hook.result.current, await after(5000)]).toEqual([false, true]);
+  await hook.rerender(true);
+  expect(hook.result.current).toBe(false);
+});
+
+test('a new day shows at midnight, and at once after sleeping through it', async () => {
+  fakeTime();
+  const midnight = (day: number) => new Date(2026, 2, day).getTime();
+  vi.setSystemTime(midnight(2) - 60_000);
+  const hook = await renderHook(() => useMidnightRefresh());
+  expect(hook.result.current).toBe(midnight(1));
+  await hook.act(() => vi.advanceTimersByTime(61_000));
+  expect(hook.result.current).toBe(midnight(2));
+  vi.setSystemTime(midnight(5) + 1);
+  await hook.act(() => turn('visible'));
+  expect(hook.result.current).toBe(midnight(5));
+});

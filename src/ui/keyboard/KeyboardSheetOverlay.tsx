@@ -1,0 +1,47 @@
+import type { ReactNode } from 'react';
+import { Animated, ScrollView, StyleSheet, View } from 'react-native';
+import { useSafeInsets } from '../safeArea';
+import { colors, space } from '../theme';
+import { useKeyboardLift } from './lift';
+
+type KeyboardSheetOverlayProps = { readonly onClose: () => void; readonly children?: ReactNode };
+
+/** A small sheet at the bottom that rides above the keyboard; a tap above it closes it. */
+export function KeyboardSheetOverlay({ onClose, children }: KeyboardSheetOverlayProps) {
+  const { bottom } = useSafeInsets();
+  // The larger of the safe inset and the keyboard, and the same gap on top of either.
+  const paddingBottom = useKeyboardLift().interpolate({
+    inputRange: [0, bottom, bottom + 1],
+    outputRange: [bottom + space.lg, bottom + space.lg, bottom + space.lg + 1],
+  });
+  return (
+    <View style={styles.overlay} accessibilityViewIsModal aria-modal role="dialog">
+      <View aria-hidden testID="keyboard-sheet-backdrop" style={styles.above} {...{ onClick: onClose }} />
+      <Animated.View style={[styles.sheet, { paddingBottom }]}>
+        <ScrollView
+          style={styles.scroll}
+          contentContainerStyle={styles.content}
+          keyboardShouldPersistTaps="handled"
+        >
+          {children}
+        </ScrollView>
+      </Animated.View>
+    </View>
+  );
+}
+
+const styles = StyleSheet.create({
+  overlay: {
+    position: 'absolute',
+    top: 0,
+    right: 0,
+    bottom: 0,
+    left: 0,
+    justifyContent: 'flex-end',
+    backgroundColor: colors.scrimHeavy,
+  },
+  above: { flex: 1 },
+  sheet: { flexShrink: 1 },
+  scroll: { flexGrow: 0, flexShrink: 1 },
+  content: { paddingHorizontal: space.md },
+});

@@ -1,0 +1,56 @@
+import { type RefObject, useEffect, useLayoutEffect } from 'react';
+import { appState } from '../../platform/appState';
+import { systemClock } from '../../platform/clock';
+import { log } from '../../platform/log';
+import { BACK_LAYER, topBackLayer } from '../backLayers';
+import { isForeground } from '../hooks/useIsForeground';
+import { useLatest } from '../hooks/useLatest';
+import * as keyguard from '../keyguard';
+import { startKeyboardDriver } from './driver';
+import type { InputHandle } from './host';
+import { KeyboardRestore } from './restore';
+import { systemKeyboard } from './systemKeyboard';
+
+const restore = new KeyboardRestore({
+  host: systemKeyboard,
+  log,
+  isActive: isForeground,
+  isLocked: keyguard.isKeyguardLocked,
+  topBackLayer,
+  composerLayer: BACK_LAYER.composerPanel,
+});
+
+export function useKeyboardResumeReset(): void {
+  useEffect(() => {
+    if (!systemKeyboard.needsRestore) return;
+    return startKeyboardDriver({
+      host: systemKeyboard,
+      restore,
+      clock: systemClock,
+      log,
+      appState,
+      keyguard,
+    });
+  }, []);
+}
+
+/** Draw it once, for the life of the app. */
+export function KeyboardResumeReset(): null {
+  useKeyboardResumeReset();
+  return null;
+}
+
+/** Has the field focused again when the app returns and its keyboard was open. */
+export function useRestoreKeyboardOnResume(
+  input: RefObject<InputHandle | null>,
+  restoreKey: string,
+  blocked: boolean,
+): void {
+  const key = useLatest(restoreKey);
+  const covered = useLatest(blocked);
+  // A layout effect ends while the input is still there.
+  useLayoutEffect(() => {
+    if (!systemKeyboard.needsRestore) return;
+    return restore.register({ ref: input, key, blocked: covered });
+  }, [input, key, covered]);
+}

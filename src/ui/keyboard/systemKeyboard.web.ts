@@ -1,0 +1,48 @@
+import type { InputHandle, KeyboardHost } from './host';
+
+// Where the page shrinks with the keyboard nothing is covered and the height stays 0. Other browsers lay the
+// keyboard over the page and only make the visible part smaller.
+const viewport = window.visualViewport;
+/** A browser's address bar also comes and goes, and is no keyboard. */
+const LEAST_KEYBOARD = 100;
+
+function covered(): number {
+  if (!viewport) return 0;
+  const height = window.innerHeight - viewport.height * viewport.scale;
+  return height >= LEAST_KEYBOARD ? height : 0;
+}
+
+const isTextInput = (element: Element | null): element is HTMLElement =>
+  element instanceof HTMLTextAreaElement ||
+  element instanceof HTMLInputElement ||
+  (element instanceof HTMLElement && element.isContentEditable);
+
+const focusedInput = () => (isTextInput(document.activeElement) ? document.activeElement : null);
+
+function onHeight(listener: () => void) {
+  viewport?.addEventListener('resize', listener);
+  return () => viewport?.removeEventListener('resize', listener);
+}
+
+/** Calls on each change between open and closed. */
+function onVisible(listener: (height: number) => void) {
+  let last = covered();
+  return onHeight(() => {
+    const height = covered();
+    if (height > 0 !== last > 0) listener(height);
+    last = height;
+  });
+}
+
+export const systemKeyboard: KeyboardHost = {
+  needsRestore: false,
+  height: () => -covered(),
+  onHeight,
+  isVisible: () => covered() > 0,
+  dismiss: () => focusedInput()?.blur(),
+  onShown: (listener) => onVisible((height) => height > 0 && listener(height)),
+  onHidden: (listener) => onVisible((height) => height === 0 && listener()),
+  focusedInput,
+  focus: (input: InputHandle) => (input as HTMLElement).focus(),
+  blur: (input: InputHandle) => (input as HTMLElement).blur(),
+};
