@@ -1,0 +1,127 @@
+import { useState } from 'react';
+import { Pressable, Text, View } from 'react-native';
+import { expect, test, vi } from 'vitest';
+import { page, userEvent } from 'vitest/browser';
+import { render } from 'vitest-browser-react';
+import { AlertHost } from './AlertHost';
+import { showAlert } from './alert';
+import { BottomSheet, sheetRoom } from './BottomSheet';
+import { useBackLayer } from './backLayers';
+
+const button = (name: string) => page.getByRole('button', { name });
+
+/** A conversation that back closes, with a sheet over it. */
+function Conversation({ log, inner }: { log: (what: string) => void; inner?: () => void }) {
+  const [sheet, setSheet] = useState(false);
+  useBackLayer(true, 'thread', () => log('thread'));
+  useBackLayer(true, 'tab', () => log('tab'));
+  return (
+    <View>
+      <Pressable role="button" onPress={() => setSheet(true)}>
+        <Text>Open</Text>
+      </Pressable>
+      {sheet && (
+        <BottomSheet
+          accessibilityLabel="Choices"
+          onRequestClose={inner}
+          onClose={() => {
+            log('sheet');
+            setSheet(false);
+          }}
+        >
+          <Text>Between controls</Text>
+          <Pressable
+            role="button"
+            onPress={() => showAlert('Sure?', '', [{ text: 'Cancel', style: 'cancel' }])}
+          >
+            <Text>Ask</Text>
+          </Pressable>
+        </BottomSheet>
+      )}
+      <AlertHost />
+    </View>
+  );
+}
+
+test('each press of back closes the topmost thing alone', async () => {
+  const log = vi.fn();
+  await render(<Conversation log={log} />);
+  await button('Open').click();
+  await button('Ask').click();
+  await expect.element(page.getByRole('dialog', { name: 'Sure?' })).toBeVisible();
+
+  await userEvent.keyboard('{Escape}');
+  await expect.element(page.getByText('Sure?')).not.toBeInTheDocument();
+  expect(log).not.toHaveBeenCalled();
+  await expect.element(page.getByRole('dialog', { name: 'Choices' })).toBeVisible();
+
+  history.back();
+  await expect.element(page.getByText('Between controls')).not.toBeInTheDocument();
+  expect(log.mock.calls).toEqual([['sheet']]);
+
+  await userEvent.keyboard('{Escape}');
+  expect(log.mock.calls).toEqual([['sheet'], ['thread']]);
+});
+
+test('a sheet closes by a tap on the dimmed app, not on itself', async () => {
+  const log = vi.fn();
+  const inner = vi.fn();
+  await render(<Conversation log={log} inner={inner} />);
+  await button('Open').click();
+  await page.getByText('Between controls').click();
+  await userEvent.keyboard('{Escape}');
+  expect(inner).toHaveBeenCalledOnce();
+  expect(log).not.toHaveBeenCalled();
+
+  await page.getByTestId('sheet-backdrop').click({ position: { x: 10, y: 10 } });
+  expect(log.mock.calls).toEqual([['sheet']]);
+});
+
+test('a sheet leaves room for the system bars and the keyboard', () => {
+  const insets = { top: 24, bottom: 16 };
+  expect(sheetRoom({ windowHeight: 800, insets, statusBar: 30, extraBottomPad: 300 })).toEqual({
+    maxHeight: 754,
+    paddingBottom: 324,
+  });
+});
+
+test('alerts wait for one another and may ask again', async () => {
+  const done = vi.fn();
+  await render(<AlertHost />);
+  showAlert('First', 'Really?', [
+    { text: 'No', style: 'cancel', onPress: () => done('no') },
+    {
+      text: 'Yes',
+      onPress: () => showAlert('Third', undefined, [{ text: 'Fine', onPress: () => done('fine') }]),
+    },
+  ]);
+  showAlert('Second', '', [
+    { text: 'Keep', style: 'cancel', onPress: () => done('keep') },
+    { text: 'Delete', style: 'destructive', onPress: () => done('delete') },
+  ]);
+  await expect.element(page.getByText('First')).toBeVisible();
+  await expect.element(page.getByText('Second')).not.toBeInTheDocument();
+  await button('Yes').click();
+  await expect.element(page.getByText('Second')).toBeVisible();
+  await page.getByTestId('alert-backdrop').click({ position: { x: 5, y: 5 } });
+  await button('Fine').click();
+  await expect.element(page.getByRole('dialog')).not.toBeInTheDocument();
+  expect(done.mock.calls).toEqual([['keep'], ['fine']]);
+});
+
+test('an alert stays above a sheet that opens later', async () => {
+  const screen = await render(<AlertHost />);
+  showAlert('Call ended');
+  await expect.element(page.getByText('Call ended')).toBeVisible();
+  await screen.rerender(
+    <>
+      <AlertHost />
+      <BottomSheet onClose={() => {}}>
+        <Text>Sheet</Text>
+      </BottomSheet>
+    </>,
+  );
+  // A covered button could not be clicked.
+  await button('OK').click();
+  await expect.element(page.getByText('Call ended')).not.toBeInTheDocument();
+});
