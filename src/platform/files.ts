@@ -294,7 +294,7 @@ export const files = {
     if (!documents) {
       documents = createFolder(() => openHere('documents'));
       // Asks the browser not to clear it when the disk runs full.
-      navigator.storage?.persist?.().catch(() => {});
+      globalThis.navigator?.storage?.persist?.().catch(() => {});
     }
     return documents;
   },

@@ -1,0 +1,37 @@
+import { useState } from 'react';
+import { Modal, Text } from 'react-native';
+import { expect, test, vi } from 'vitest';
+import { userEvent } from 'vitest/browser';
+import { render } from 'vitest-browser-react';
+import { backButton } from './backButton';
+
+function Sheet() {
+  const [open, setOpen] = useState(true);
+  return (
+    <Modal visible={open} onRequestClose={() => setOpen(false)}>
+      <Text>the sheet</Text>
+    </Modal>
+  );
+}
+
+test.each([
+  ['Escape', () => userEvent.keyboard('{Escape}')],
+  ['the browser’s back', async () => history.back()],
+])('%s closes an open modal first and then asks the newest layer', async (_, press) => {
+  const older = vi.fn(() => true);
+  const newer = vi.fn(() => true);
+  const stops = [backButton.onPress(older), backButton.onPress(newer)];
+  const screen = await render(<Sheet />);
+  await expect.element(screen.getByText('the sheet')).toBeVisible();
+
+  await press();
+  await expect.element(screen.getByText('the sheet')).not.toBeInTheDocument();
+  expect(newer).not.toHaveBeenCalled();
+
+  await press();
+  await expect.poll(() => newer.mock.calls.length).toBe(1);
+  newer.mockReturnValue(false);
+  await press();
+  await expect.poll(() => older.mock.calls.length).toBe(1);
+  for (const stop of stops) stop();
+});

@@ -1,0 +1,42 @@
+import { expect, test, vi } from 'vitest';
+import { createDialogs } from './dialogs';
+
+test('alerts wait for one another, and each ends once', () => {
+  const dialogs = createDialogs();
+  const heard = vi.fn();
+  dialogs.subscribe(heard);
+  const remove = vi.fn(() => dialogs.alert('Removed'));
+  const onDismiss = vi.fn();
+  dialogs.alert(
+    'Remove?',
+    '',
+    [
+      { text: 'Cancel', style: 'cancel' },
+      { text: 'Remove', onPress: remove },
+    ],
+    {
+      cancelable: true,
+      onDismiss,
+    },
+  );
+  dialogs.alert('Second', 'text', [], { cancelable: true, onDismiss });
+
+  const first = dialogs.current()!;
+  dialogs.press(first.id, 1);
+  dialogs.press(first.id, 1);
+  dialogs.dismiss(first.id);
+  expect(remove).toHaveBeenCalledTimes(1);
+  expect(onDismiss).not.toHaveBeenCalled();
+
+  expect(dialogs.current()).toMatchObject({ title: 'Second', buttons: [{ text: 'OK' }] });
+  dialogs.dismiss(dialogs.current()!.id);
+  expect(onDismiss).toHaveBeenCalledTimes(1);
+
+  const last = dialogs.current()!;
+  expect(last.title).toBe('Removed');
+  dialogs.dismiss(last.id);
+  expect(dialogs.current(), 'not cancelable').toBe(last);
+  dialogs.press(last.id, 0);
+  expect(dialogs.current()).toBeNull();
+  expect(heard).toHaveBeenCalledTimes(6);
+});

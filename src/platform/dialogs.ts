@@ -1,0 +1,73 @@
+import { createListeners } from './listeners';
+
+export interface AlertButton {
+  text: string;
+  style?: 'default' | 'cancel' | 'destructive';
+  onPress?: () => void;
+}
+
+export interface AlertOptions {
+  /** Whether back, Escape or a tap outside ends it. */
+  cancelable?: boolean;
+  /** Runs when it was ended that way, not after a button. */
+  onDismiss?: () => void;
+}
+
+export interface AlertRequest {
+  readonly id: number;
+  readonly title: string;
+  readonly message: string;
+  /** Never empty. */
+  readonly buttons: readonly AlertButton[];
+  readonly cancelable: boolean;
+}
+
+export interface Dialogs {
+  alert(title: string, message?: string, buttons?: readonly AlertButton[], options?: AlertOptions): void;
+  /** The alert to draw, the oldest that waits; null when there is none. */
+  current(): AlertRequest | null;
+  subscribe(listener: () => void): () => void;
+  /** Ends the alert and runs the button's action. Does nothing for an alert that has ended. */
+  press(id: number, button: number): void;
+  /** Ends the alert without a button, if it may be. */
+  dismiss(id: number): void;
+}
+
+export function createDialogs(): Dialogs {
+  const listeners = createListeners<void>();
+  let queue: readonly (AlertRequest & { onDismiss?: () => void })[] = [];
+  let lastId = 0;
+
+  const end = (id: number) => {
+    if (queue[0]?.id !== id) return;
+    queue = queue.slice(1);
+    listeners.call();
+  };
+
+  return {
+    alert(title, message = '', buttons = [], { cancelable = false, onDismiss } = {}) {
+      lastId += 1;
+      const shown = buttons.length > 0 ? buttons : [{ text: 'OK' }];
+      queue = [...queue, { id: lastId, title, message, buttons: shown, cancelable, onDismiss }];
+      listeners.call();
+    },
+    current: () => queue[0] ?? null,
+    subscribe: (listener) => listeners.add(listener),
+    press(id, button) {
+      const request = queue[0];
+      const pressed = request?.id === id ? request.buttons[button] : undefined;
+      if (!pressed) return;
+      end(id);
+      pressed.onPress?.();
+    },
+    dismiss(id) {
+      const request = queue[0];
+      if (request?.id !== id || !request.cancelable) return;
+      end(id);
+      request.onDismiss?.();
+    },
+  };
+}
+
+/** The one queue that the dialog host draws. */
+export const dialogs: Dialogs = createDialogs();

@@ -1,0 +1,44 @@
+import { NotAvailable } from './notAvailable';
+
+// A page or a drawing opened from here would run in the app's own name, beside its keys.
+const SAFE_TO_SHOW =
+  /^(image\/(png|jpeg|gif|webp|avif|bmp)|video\/[\w.+-]+|audio\/[\w.+-]+|application\/pdf)$/;
+
+// The new tab or the download reads the address a while after the click.
+const ADDRESS_LIVES_MS = 60_000;
+
+function click(file: Blob, prepare: (anchor: HTMLAnchorElement) => void) {
+  const anchor = document.createElement('a');
+  anchor.href = URL.createObjectURL(file);
+  prepare(anchor);
+  anchor.click();
+  setTimeout(() => URL.revokeObjectURL(anchor.href), ADDRESS_LIVES_MS);
+}
+
+/** Puts a file where the person keeps downloads. */
+export function saveFile(file: Blob, name: string): void {
+  // Without a type of its own, the name alone decides what it is.
+  click(new Blob([file], { type: 'application/octet-stream' }), (anchor) => {
+    anchor.download = name;
+  });
+}
+
+/** Shows a file outside the app, or saves it when showing it would be unsafe; the type is the sender's claim. */
+export function openFile(file: Blob, name: string, mime: string): 'opened' | 'saved' {
+  const type = mime.trim().toLowerCase();
+  if (!SAFE_TO_SHOW.test(type)) {
+    saveFile(file, name);
+    return 'saved';
+  }
+  click(new Blob([file], { type }), (anchor) => {
+    anchor.target = '_blank';
+    anchor.rel = 'noopener';
+  });
+  return 'opened';
+}
+
+/** Hands a text to the system's share sheet; rejects when there is none or the person closes it. */
+export async function shareText(text: string): Promise<void> {
+  if (!navigator.share) throw new NotAvailable('Sharing');
+  await navigator.share({ text });
+}

@@ -1,0 +1,12 @@
+/** What the phone's lock screen and window system know. */
+export interface Keyguard {
+  isLocked(): boolean;
+  onChange(listener: (locked: boolean) => void): () => void;
+  moveToBack(clearShowWhenLocked: boolean): void;
+  setShowWhenLocked?(show: boolean): void;
+  /** The keyboard's height in layout units; negative when it can't be measured. */
+  imeHeight?(): Promise<number>;
+}
+
+/** A page never shows over a lock screen, and never learns of one. */
+export const keyguard: Keyguard | null = null as Keyguard | null;

@@ -1,0 +1,33 @@
+import { notAvailable } from './notAvailable';
+import { parseUrl } from './url';
+
+export interface Links {
+  /** The address that opened the app; null when there is none. */
+  initialUrl(): string | null;
+  /** Addresses that reach the running app. */
+  onUrl(listener: (url: string) => void): () => void;
+  /** Opens an address outside the app; rejects when it is of a kind that may not be opened. */
+  openUrl(url: string): Promise<void>;
+  readonly canOpenAppSettings: boolean;
+  openAppSettings(): Promise<void>;
+}
+
+// Addresses come from messages: a "javascript:" or "data:" one would run as if it were ours.
+const OPENABLE: ReadonlySet<string> = new Set(['http:', 'https:', 'mailto:']);
+
+export const links: Links = {
+  initialUrl: () => (typeof location === 'undefined' ? null : location.href),
+  // A link opens a page of its own, never this one.
+  onUrl: () => () => {},
+  async openUrl(url) {
+    const parsed = parseUrl(url);
+    if (!parsed || !OPENABLE.has(parsed.protocol)) throw new Error('This address can’t be opened');
+    const anchor = document.createElement('a');
+    anchor.href = parsed.href;
+    anchor.rel = 'noopener noreferrer';
+    if (parsed.protocol !== 'mailto:') anchor.target = '_blank';
+    anchor.click();
+  },
+  canOpenAppSettings: false,
+  openAppSettings: notAvailable('The page of app settings'),
+};

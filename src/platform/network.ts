@@ -1,0 +1,35 @@
+export interface NetworkState {
+  /** Whether data costs nothing extra. */
+  unmetered: boolean;
+}
+
+export interface Network {
+  /** Null when unknown. */
+  current(): NetworkState | null;
+  onChange(listener: (state: NetworkState | null) => void): () => void;
+}
+
+/** Only some browsers have it, most of them on phones. */
+interface Connection extends EventTarget {
+  type?: string;
+  saveData?: boolean;
+}
+
+const connection = () =>
+  typeof navigator === 'undefined'
+    ? undefined
+    : (navigator as Navigator & { connection?: Connection }).connection;
+
+export const network: Network = {
+  current() {
+    const { type, saveData } = connection() ?? {};
+    if (saveData || type === 'cellular') return { unmetered: false };
+    return type === 'wifi' || type === 'ethernet' ? { unmetered: true } : null;
+  },
+  onChange(listener) {
+    const source = connection();
+    const tell = () => listener(network.current());
+    source?.addEventListener('change', tell);
+    return () => source?.removeEventListener('change', tell);
+  },
+};

@@ -1,0 +1,182 @@
+import { createListeners } from './listeners';
+import { log } from './log';
+import { NotAvailable } from './notAvailable';
+import workerUrl from './notificationWorker.js?url&no-inline';
+
+export type NotificationPermissionState = 'granted' | 'denied' | 'unasked' | 'unavailable';
+
+export interface NotificationPress {
+  id: string;
+  /** "default" for the notification itself, else the button's id. */
+  pressActionId: string;
+}
+
+export interface ShownNotification {
+  id: string;
+  channelId: string;
+}
+
+export interface NotificationContent extends ShownNotification {
+  /** Escaped as HTML, like the body: the phone's system reads mark-up there. */
+  title: string;
+  body: string;
+  actions?: readonly { title: string; pressActionId: string }[];
+  /** Stays until it is cancelled. */
+  ongoing?: boolean;
+}
+
+export interface Notifications {
+  permission(): NotificationPermissionState;
+  /** Asks the person, if that is still open. */
+  requestPermission(): Promise<NotificationPermissionState>;
+  createChannel(channel: { id: string; name: string }): Promise<void>;
+  deleteChannel(id: string): Promise<void>;
+  /** Takes the place of one with the same id. Rejects without permission. */
+  display(content: NotificationContent): Promise<void>;
+  displayed(): Promise<ShownNotification[]>;
+  cancel(id: string): Promise<void>;
+  onForegroundEvent(listener: (press: NotificationPress) => void): () => void;
+  /** Hears what no foreground listener does. */
+  onBackgroundEvent(handler: (press: NotificationPress) => void): void;
+  /** The press that opened the app, told once. */
+  initial(): NotificationPress | null;
+}
+
+/** The browser draws the text as it stands. The ampersand comes last, or "&amp;lt;" would end as "<". */
+export const unescapeHtml = (text: string): string =>
+  text.replaceAll('&lt;', '<').replaceAll('&gt;', '>').replaceAll('&amp;', '&');
+
+const HASH = '#notification=';
+
+const foreground = createListeners<NotificationPress>();
+let background: ((press: NotificationPress) => void) | null = null;
+
+function report(press: NotificationPress) {
+  if (foreground.size > 0) foreground.call(press);
+  else background?.(press);
+}
+
+let listening = false;
+function listenToWorker() {
+  if (listening || typeof navigator === 'undefined' || !navigator.serviceWorker) return;
+  listening = true;
+  navigator.serviceWorker.addEventListener('message', ({ data }) => {
+    if (data?.notificationPress) report(data.notificationPress);
+  });
+  navigator.serviceWorker.startMessages();
+}
+
+async function startWorker(): Promise<ServiceWorkerRegistration | null> {
+  if (!navigator.serviceWorker) return null;
+  listenToWorker();
+  const registration = await navigator.serviceWorker.register(workerUrl);
+  const worker = registration.active ?? registration.waiting ?? registration.installing;
+  if (!worker) return null;
+  if (worker.state !== 'activated') {
+    await new Promise<void>((resolve, reject) => {
+      worker.addEventListener('statechange', () => {
+        if (worker.state === 'activated') resolve();
+        else if (worker.state === 'redundant') reject(new Error('The notification worker did not start'));
+      });
+    });
+  }
+  return registration;
+}
+
+let started: Promise<ServiceWorkerRegistration | null> | null = null;
+function worker() {
+  started ??= startWorker().catch((error) => {
+    log.warn('[notifications] no worker, showing them from the page', error);
+    return null;
+  });
+  return started;
+}
+
+// Without a worker they live as long as the page does.
+const ofPage = new Map<string, { notification: Notification; channelId: string }>();
+
+function displayFromPage({ id, channelId, title }: NotificationContent, options: NotificationOptions) {
+  const notification = new Notification(unescapeHtml(title), options);
+  const forget = () => {
+    if (ofPage.get(id)?.notification === notification) ofPage.delete(id);
+  };
+  notification.onclose = forget;
+  notification.onclick = () => {
+    notification.close();
+    forget();
+    window.focus();
+    report({ id, pressActionId: 'default' });
+  };
+  ofPage.set(id, { notification, channelId });
+}
+
+const readPermission = (): NotificationPermissionState => {
+  if (typeof Notification === 'undefined') return 'unavailable';
+  return Notification.permission === 'default' ? 'unasked' : Notification.permission;
+};
+
+export const notifications: Notifications = {
+  permission: readPermission,
+  async requestPermission() {
+    if (readPermission() === 'unasked') await Notification.requestPermission();
+    return readPermission();
+  },
+  // The browser has one channel for each site.
+  createChannel: async () => {},
+  deleteChannel: async () => {},
+  async display(content) {
+    if (readPermission() !== 'granted') throw new NotAvailable('Showing notifications');
+    const { id, channelId, title, body, actions = [], ongoing = false } = content;
+    const options = {
+      body: unescapeHtml(body),
+      tag: id,
+      renotify: true,
+      requireInteraction: ongoing,
+      data: { id, channelId, page: location.origin + location.pathname },
+    };
+    const registration = await worker();
+    if (!registration) {
+      const { renotify: _, ...plain } = options;
+      displayFromPage(content, plain);
+      return;
+    }
+    await registration.showNotification(unescapeHtml(title), {
+      ...options,
+      actions: actions.map((action) => ({ action: action.pressActionId, title: action.title })),
+    } as NotificationOptions);
+  },
+  async displayed() {
+    if (readPermission() !== 'granted') return [];
+    const shown = (await (await worker())?.getNotifications()) ?? [];
+    return [
+      ...shown.map(({ data }) => ({ id: data.id, channelId: data.channelId })),
+      ...Array.from(ofPage, ([id, { channelId }]) => ({ id, channelId })),
+    ];
+  },
+  async cancel(id) {
+    if (readPermission() !== 'granted') return;
+    ofPage.get(id)?.notification.close();
+    ofPage.delete(id);
+    for (const shown of (await (await worker())?.getNotifications({ tag: id })) ?? []) shown.close();
+  },
+  onForegroundEvent(listener) {
+    listenToWorker();
+    return foreground.add(listener);
+  },
+  onBackgroundEvent(handler) {
+    listenToWorker();
+    background = handler;
+  },
+  initial() {
+    if (typeof location === 'undefined' || !location.hash.startsWith(HASH)) return null;
+    const text = location.hash.slice(HASH.length);
+    history.replaceState(history.state, '', location.pathname + location.search);
+    try {
+      // Anyone can write such an address, so it is read as what it is: a text.
+      const { id, pressActionId } = JSON.parse(decodeURIComponent(text));
+      return typeof id === 'string' && typeof pressActionId === 'string' ? { id, pressActionId } : null;
+    } catch {
+      return null;
+    }
+  },
+};

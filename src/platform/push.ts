@@ -1,0 +1,21 @@
+import { notAvailable } from './notAvailable';
+
+export interface PushMessage {
+  data: Readonly<Record<string, string>>;
+}
+
+export interface Push {
+  /** Rejects where no push service reaches the app; then there is nothing to register. */
+  getToken(): Promise<string>;
+  onTokenRefresh(listener: (token: string) => void): () => void;
+  /** May run without any screen; the system waits for its promise. */
+  setBackgroundHandler(handler: (message: PushMessage) => Promise<void>): void;
+  onForegroundMessage(listener: (message: PushMessage) => void): () => void;
+}
+
+export const push: Push = {
+  getToken: notAvailable('Push'),
+  onTokenRefresh: () => () => {},
+  setBackgroundHandler: () => {},
+  onForegroundMessage: () => () => {},
+};
