@@ -36,36 +36,32 @@ export const EMOJI_BY_CHAR: ReadonlyMap<string, EmojiEntry> = new Map(
   EMOJIS.map((entry) => [entry.char, entry]),
 );
 
-type Found = { entry: EmojiEntry; score: number; length: number };
+const NO_MATCH = 4;
 
-/** Names before keywords, beginnings before the rest, short terms before long ones. */
-function scoreEntry(entry: EmojiEntry, query: string): Found | null {
-  let score = 4;
-  let length = 0;
+/** Score and length of the best term as one number: names before keywords, beginnings before the rest. */
+function scoreEntry({ names, keywords }: EmojiEntry, query: string): number {
+  let best = NO_MATCH * 256;
   const weigh = (terms: readonly string[], prefixScore: number) => {
     for (const term of terms) {
       const at = term.indexOf(query);
-      if (at < 0) continue;
-      const own = at === 0 ? prefixScore : prefixScore + 1;
-      if (own < score || (own === score && term.length < length)) {
-        score = own;
-        length = term.length;
-      }
+      if (at >= 0) best = Math.min(best, (at === 0 ? prefixScore : prefixScore + 1) * 256 + term.length);
     }
   };
-  weigh(entry.names, 0);
-  if (score > 1) weigh(entry.keywords, 2);
-  return score < 4 ? { entry, score, length } : null;
+  weigh(names, 0);
+  if (best >= 2 * 256) weigh(keywords, 2);
+  return best;
 }
 
 export function searchEmoji(query: string, limit = 8): readonly EmojiEntry[] {
   const wanted = query.trim().toLowerCase();
   if (!wanted) return [];
-  return EMOJIS.flatMap((entry) => scoreEntry(entry, wanted) ?? [])
-    .sort(
-      (a, b) =>
-        a.score - b.score || a.length - b.length || a.entry.names[0]!.length - b.entry.names[0]!.length,
-    )
-    .slice(0, limit)
-    .map((found) => found.entry);
+  // Plain numbers sort many times faster than records, and a single letter matches nearly everything. Their
+  // digits are the score, the term's length, that of the first name, and the place that settles a tie.
+  const found = new Float64Array(EMOJIS.length);
+  let count = 0;
+  EMOJIS.forEach((entry, place) => {
+    const score = scoreEntry(entry, wanted);
+    if (score < NO_MATCH * 256) found[count++] = (score * 256 + entry.names[0]!.length) * 4096 + place;
+  });
+  return Array.from(found.subarray(0, count).sort().subarray(0, limit), (key) => EMOJIS[key % 4096]!);
 }
