@@ -78,6 +78,7 @@ const styles = StyleSheet.create({
     borderWidth: StyleSheet.hairlineWidth,
     borderColor: colors.border,
     backgroundColor: colors.bgElevated,
+    outlineStyle: 'solid',
     outlineWidth: 0,
   },
   title: { color: colors.text, fontSize: 17, fontWeight: '700', paddingHorizontal: 20 },

@@ -113,6 +113,7 @@ const styles = StyleSheet.create({
     width: '100%',
     maxWidth: 640,
     alignSelf: 'center',
+    outlineStyle: 'solid',
     outlineWidth: 0,
     backgroundColor: colors.bg,
     borderTopLeftRadius: 18,
