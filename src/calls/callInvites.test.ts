@@ -1,0 +1,148 @@
+import { beforeEach, describe, expect, test, vi } from 'vitest';
+import type { Frame } from '../vocabulary/outbox';
+import { type CallInvites, createCallInvites } from './callInvites';
+import {
+  callLogRosterUpdate,
+  concludedCallLog,
+  type LiveCallLog,
+  remoteDeclinedCallLog,
+  ringToAutoDecline,
+  ringToTimeOut,
+} from './callLog';
+
+const ME = 'me';
+let sent: Frame[];
+let calls: CallInvites;
+const onCallCancelled = vi.fn();
+const onCallbackRequested = vi.fn();
+
+beforeEach(() => {
+  vi.clearAllMocks();
+  sent = [];
+  calls = createCallInvites({
+    send: (frame) => sent.push(frame) > 0,
+    selfIdRef: { current: ME },
+    onCallCancelled,
+    onCallbackRequested,
+  });
+});
+
+const ring = (userId: string, roomId: string, more: object = {}) =>
+  calls.handle({ type: 'call-invite-in', from: { userId }, roomId, ...more });
+const ringing = () => calls.api.incomingCall;
+
+describe('a ring', () => {
+  test('is a voice call unless the frame says more, and gives way to the same caller only', () => {
+    ring('ann', 'r1', { callTag: '' });
+    expect(ringing()).toEqual({ from: { userId: 'ann' }, roomId: 'r1', kind: 'voice' });
+    ring('ben', 'r2', { kind: 'video' });
+    const log = { direction: 'incoming', kind: 'video', outcome: 'missed', durationSec: 0 };
+    expect(sent).toEqual([
+      { type: 'call-decline', toUserId: 'ben', roomId: 'r2' },
+      { type: 'call-log', withUserId: 'ben', roomId: 'r2', ...log },
+    ]);
+    ring('ann', 'r3');
+    expect([ringing()?.roomId, sent.length]).toEqual(['r3', 2]);
+  });
+
+  test('for the call that already runs here is none', () => {
+    ring('ann', 'r1');
+    calls.api.sendDmCallJoin('ann', 'r1');
+    ring('ann', 'r1');
+    expect([ringing(), sent.length]).toEqual([null, 1]);
+  });
+
+  test('ends when its caller gives up or another device answers', () => {
+    ring('ann', 'r1');
+    calls.handle({ type: 'call-cancelled', roomId: 'r1', fromUserId: 'ben' });
+    calls.handle({ type: 'call-taken', roomId: 'r2' });
+    expect(ringing()).not.toBeNull();
+    calls.handle({ type: 'call-cancelled', roomId: 'r1', fromUserId: 'ann' });
+    expect([ringing(), onCallCancelled.mock.calls]).toEqual([null, [['ann', 'r1', 'voice']]]);
+  });
+});
+
+test('the call one is in is joined again on each connection, until one leaves it', () => {
+  const joins = () => sent.filter((f) => f.type === 'dm-call-join').length;
+  calls.api.sendDmCallJoin('ann', 'r1');
+  calls.api.sendDmCallLeave('ben');
+  calls.handle({ type: 'auth-ok' });
+  calls.api.sendDmCallLeave('ann');
+  calls.handle({ type: 'auth-ok' });
+  expect(joins()).toBe(2);
+});
+
+test('the history of calls stands in order, each call once', () => {
+  const event = (id: string, ts: number, outcome = 'missed') => ({
+    id,
+    ts,
+    callerId: ME,
+    calleeId: 'ann',
+    outcome,
+  });
+  calls.handle({ type: 'call-event', event: event('b', 2) });
+  calls.handle({ type: 'call-event', event: event('b', 9) });
+  calls.handle({ type: 'call-event', event: event('a', 1) });
+  const before = calls.api;
+  calls.handle({ type: 'dm-history', withUserId: 'ann', callEvents: [] });
+  expect(calls.api).toBe(before);
+  calls.handle({ type: 'dm-history', withUserId: 'ann', callEvents: [event('b', 2, 'answered')] });
+  expect(calls.api.callEvents.get('ann')).toEqual([event('a', 1), event('b', 2, 'answered')]);
+});
+
+test('what belongs to a person goes with the friendship', () => {
+  const state = (withUserId: string, participantIds: string[]) =>
+    calls.handle({ type: 'dm-call-state', withUserId, roomId: 'r', participantIds });
+  state('ann', ['ann']);
+  state('ben', ['ben']);
+  calls.handle({ type: 'callback-requests', requests: [{ fromUserId: 'ben', at: 1 }], fresh: ['ben', 'x'] });
+  expect(onCallbackRequested.mock.calls).toEqual([['ben']]);
+  calls.handle({ type: 'friend-list', friends: [{ userId: 'ann' }] });
+  const { dmCalls, callbackRequests } = calls.api;
+  expect([[...dmCalls.keys()], callbackRequests]).toEqual([['ann'], []]);
+  state('ben', []);
+  expect(calls.api.dmCalls).toBe(dmCalls);
+});
+
+describe('the record of a call', () => {
+  const log: LiveCallLog = {
+    withUserId: 'ann',
+    roomId: 'r',
+    direction: 'outgoing',
+    kind: 'voice',
+    connectedAt: null,
+    group: false,
+  };
+  test.each([
+    ['an answered call, rounded up', { connectedAt: 500 }, ['answered', 60]],
+    ['a clock that was set back', { connectedAt: 90_000 }, ['answered', 0]],
+    ['nobody came', {}, ['missed', 0]],
+    ['joined a call that others had left', { joined: true }, null],
+    ['an invitation that never connected', { direction: 'incoming' }, null],
+    ['a call that became a group’s', { connectedAt: 1, group: true }, null],
+  ] as const)('%s', (_, change, expected) => {
+    const record = concludedCallLog({ ...log, ...change }, 60_000);
+    expect(record && [record.outcome, record.durationSec]).toEqual(expected);
+  });
+
+  test('follows who is in the room', () => {
+    expect(callLogRosterUpdate(log, 0, 7)).toBeNull();
+    expect(callLogRosterUpdate(log, 1, 7)).toEqual({ connectedAt: 7, group: false });
+    expect(callLogRosterUpdate({ connectedAt: 7, group: false }, 2, 9)).toEqual({
+      connectedAt: 7,
+      group: true,
+    });
+  });
+
+  test('says declined only for the call that rang', () => {
+    expect(remoteDeclinedCallLog(log, 'r')?.outcome).toBe('declined');
+    expect(remoteDeclinedCallLog(log, 'other')).toBeNull();
+    expect(remoteDeclinedCallLog({ ...log, connectedAt: 1 }, 'r')).toBeNull();
+  });
+});
+
+test('a ring during a call is declined, and only one without a call runs out', () => {
+  const call = { from: { userId: 'ann' }, roomId: 'r', kind: 'voice' } as const;
+  expect([ringToAutoDecline(call, true), ringToAutoDecline(call, false)]).toEqual([call, null]);
+  expect([ringToTimeOut(call, true), ringToTimeOut(call, false)]).toEqual([null, call]);
+});

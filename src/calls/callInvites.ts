@@ -1,0 +1,195 @@
+import type { Frame, Holder, SendFrame, Synchroniser } from '../gateway/contracts';
+import { dispatch, type Handlers } from '../gateway/dispatch';
+import { apiOf, createStore } from '../gateway/store';
+import type { CallEvent } from '../vocabulary/callRows';
+import { pruneKeys, withKey, withoutKey } from '../vocabulary/maps';
+import type { RequestEntry } from '../vocabulary/people';
+import { type CallKind, type CallLogRecord, ringCallLog, secondRingToRefuse } from './callLog';
+
+/** The call that rings on this phone. */
+export interface IncomingCall {
+  readonly from: RequestEntry;
+  readonly roomId: string;
+  readonly kind: CallKind;
+  readonly callTag?: string;
+}
+
+/** A call that runs in a direct conversation, whoever is in it. */
+export interface DmCallState {
+  readonly roomId: string;
+  readonly participantIds: readonly string[];
+}
+
+/** A friend asks to be called back. */
+export interface CallbackRequest {
+  readonly fromUserId: string;
+  readonly at: number;
+}
+
+export interface CallInvitesOptions {
+  readonly send: SendFrame;
+  readonly selfIdRef: Holder<string | null>;
+  readonly onCallDeclined?: ((byUserId: string, roomId: string) => void) | undefined;
+  readonly onCallReach?: ((toUserId: string, roomId: string, reach: string) => void) | undefined;
+  readonly onCallNoAnswer?: ((toUserId: string, roomId: string) => void) | undefined;
+  readonly onCallCancelled?: ((fromUserId: string, roomId: string, kind: CallKind) => void) | undefined;
+  readonly onCallPromoted?: ((roomId: string, groupId: string) => void) | undefined;
+  readonly onCallbackRequested?: ((fromUserId: string) => void) | undefined;
+  readonly onCallbackSent?: ((toUserId: string) => void) | undefined;
+}
+
+interface CallInvitesState {
+  readonly incomingCall: IncomingCall | null;
+  /** By the other person's id, oldest first. */
+  readonly callEvents: ReadonlyMap<string, readonly CallEvent[]>;
+  readonly dmCalls: ReadonlyMap<string, DmCallState>;
+  readonly callbackRequests: readonly CallbackRequest[];
+}
+
+interface InviteFrame {
+  readonly from: RequestEntry;
+  readonly roomId: string;
+  readonly kind?: CallKind;
+  readonly callTag?: string;
+}
+
+const byTime = (events: Iterable<CallEvent>) => [...events].sort((a, b) => a.ts - b.ts);
+
+/** Who rings, which direct calls run, and what calls there have been. */
+export function createCallInvites(options: CallInvitesOptions) {
+  const { send, selfIdRef } = options;
+  const store = createStore<CallInvitesState>({
+    incomingCall: null,
+    callEvents: new Map(),
+    dmCalls: new Map(),
+    callbackRequests: [],
+  });
+  const { state } = store;
+  /** The direct call this phone is in. */
+  let joined: { readonly withUserId: string; readonly roomId: string } | null = null;
+
+  const endRing = () => store.set({ incomingCall: null });
+  const declineCall = (toUserId: string, roomId: string) => send({ type: 'call-decline', toUserId, roomId });
+  const sendCallLog = (log: CallLogRecord) => {
+    const { withUserId, roomId, direction, kind, outcome, durationSec } = log;
+    return send({ type: 'call-log', withUserId, roomId, direction, kind, outcome, durationSec });
+  };
+  const withoutRequestsOf = (gone: (userId: string) => boolean) => {
+    const kept = state.callbackRequests.filter((r) => !gone(r.fromUserId));
+    return kept.length === state.callbackRequests.length ? state.callbackRequests : kept;
+  };
+
+  const actions = {
+    clearIncomingCall: endRing,
+    inviteToCall: (toUserId: string, roomId: string, kind: CallKind = 'voice') =>
+      send({ type: 'call-invite', toUserId, roomId, kind }),
+    cancelCall: (toUserId: string, roomId: string) => send({ type: 'call-cancel', toUserId, roomId }),
+    declineCall,
+    promoteCall: (roomId: string) => send({ type: 'call-promote', roomId }),
+    sendCallLog,
+    sendDmCallJoin(withUserId: string, roomId: string) {
+      joined = { withUserId, roomId };
+      send({ type: 'dm-call-join', ...joined });
+    },
+    sendDmCallLeave(withUserId: string) {
+      if (joined?.withUserId === withUserId) joined = null;
+      send({ type: 'dm-call-leave', withUserId });
+    },
+    requestCallback: (toUserId: string) => send({ type: 'callback-request', toUserId }),
+    dismissCallback(fromUserId: string) {
+      store.set({ callbackRequests: withoutRequestsOf((id) => id === fromUserId) });
+      send({ type: 'callback-dismiss', fromUserId });
+    },
+  };
+
+  const handlers: Handlers = {
+    'auth-ok'() {
+      // The server tells anew which calls run.
+      if (state.dmCalls.size) store.set({ dmCalls: new Map() });
+      if (joined) send({ type: 'dm-call-join', ...joined });
+    },
+    'call-invite-in'({ from, roomId, kind = 'voice', callTag }: InviteFrame) {
+      // After a reconnect the server may repeat the invitation to the call that already runs here.
+      if (roomId === joined?.roomId) {
+        if (state.incomingCall?.roomId === roomId) endRing();
+        return;
+      }
+      const ring: IncomingCall = { from, roomId, kind, ...(callTag ? { callTag } : {}) };
+      if (!secondRingToRefuse(state.incomingCall, ring)) {
+        store.set({ incomingCall: ring });
+        return;
+      }
+      declineCall(from.userId, roomId);
+      sendCallLog(ringCallLog(ring, 'busy'));
+    },
+    'dm-call-state'({ withUserId, roomId, participantIds }: DmCallState & { withUserId: string }) {
+      store.set({
+        dmCalls: participantIds.length
+          ? withKey(state.dmCalls, withUserId, { roomId, participantIds })
+          : withoutKey(state.dmCalls, withUserId),
+      });
+    },
+    'call-cancelled'({ roomId, fromUserId }: { roomId: string; fromUserId: string }) {
+      const ring = state.incomingCall;
+      if (ring?.roomId !== roomId || ring.from.userId !== fromUserId) return;
+      endRing();
+      options.onCallCancelled?.(fromUserId, roomId, ring.kind);
+    },
+    'call-taken'({ roomId }: { roomId: string }) {
+      if (state.incomingCall?.roomId === roomId) endRing();
+    },
+    'call-declined': (frame: { byUserId: string; roomId: string }) =>
+      options.onCallDeclined?.(frame.byUserId, frame.roomId),
+    'call-invite-reach': (frame: { toUserId: string; roomId: string; reach: string }) =>
+      options.onCallReach?.(frame.toUserId, frame.roomId, frame.reach),
+    'call-no-answer': (frame: { toUserId: string; roomId: string }) =>
+      options.onCallNoAnswer?.(frame.toUserId, frame.roomId),
+    'call-promoted': (frame: { roomId: string; groupId: string }) =>
+      options.onCallPromoted?.(frame.roomId, frame.groupId),
+    'callback-requests'(frame: { requests: readonly CallbackRequest[]; fresh?: readonly string[] }) {
+      const { requests, fresh = [] } = frame;
+      store.set({ callbackRequests: requests });
+      for (const id of fresh) {
+        if (requests.some((r) => r.fromUserId === id)) options.onCallbackRequested?.(id);
+      }
+    },
+    'callback-request-sent': ({ toUserId }: { toUserId: string }) => options.onCallbackSent?.(toUserId),
+    'call-event'({ event }: { event: CallEvent }) {
+      const other = event.callerId === selfIdRef.current ? event.calleeId : event.callerId;
+      const events = state.callEvents.get(other) ?? [];
+      if (events.some((e) => e.id === event.id)) return;
+      store.set({ callEvents: withKey(state.callEvents, other, byTime([...events, event])) });
+    },
+    'dm-history'({ withUserId, callEvents }: { withUserId: string; callEvents?: readonly CallEvent[] }) {
+      if (!callEvents?.length) return;
+      const byId = new Map((state.callEvents.get(withUserId) ?? []).map((e) => [e.id, e]));
+      for (const event of callEvents) byId.set(event.id, event);
+      store.set({ callEvents: withKey(state.callEvents, withUserId, byTime(byId.values())) });
+    },
+    'friend-list'({ friends }: { friends: readonly { readonly userId: string }[] }) {
+      const ids = new Set(friends.map((f) => f.userId));
+      store.set({
+        callEvents: pruneKeys(state.callEvents, ids),
+        dmCalls: pruneKeys(state.dmCalls, ids),
+        callbackRequests: withoutRequestsOf((id) => !ids.has(id)),
+      });
+    },
+  };
+
+  const api = apiOf(store, actions);
+
+  return {
+    get api() {
+      return api();
+    },
+    handle: (frame: Frame) => dispatch(handlers, frame),
+    reset() {
+      joined = null;
+      store.reset();
+    },
+    subscribe: store.subscribe,
+  } satisfies Synchroniser<unknown>;
+}
+
+export type CallInvites = ReturnType<typeof createCallInvites>;
+export type CallInvitesApi = CallInvites['api'];

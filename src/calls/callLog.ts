@@ -1,0 +1,91 @@
+// What a call leaves in the history of a conversation, and what becomes of a ring.
+
+export type CallKind = 'voice' | 'video';
+export type CallDirection = 'incoming' | 'outgoing';
+
+export interface CallLogRecord {
+  readonly withUserId: string;
+  readonly roomId: string;
+  readonly direction: CallDirection;
+  readonly kind: CallKind;
+  readonly outcome: 'answered' | 'missed' | 'declined';
+  /** 0 for every call that was not answered. */
+  readonly durationSec: number;
+}
+
+/** The log of the running one-to-one call. */
+export interface LiveCallLog {
+  readonly withUserId: string;
+  readonly roomId: string;
+  readonly direction: CallDirection;
+  readonly kind: CallKind;
+  readonly connectedAt: number | null;
+  /** Once more than one other person was in the room at the same time; such a call leaves no record. */
+  readonly group: boolean;
+  /** This phone joined a call that was running, and so invited nobody who could miss it. */
+  readonly joined?: boolean;
+}
+
+export interface Ring {
+  readonly from: { readonly userId: string };
+  readonly roomId: string;
+  readonly kind: CallKind;
+}
+
+export type RingEnd = 'declined' | 'busy' | 'timeout' | 'cancelled';
+
+/** What changes in the log when people come or go; null when nothing does. */
+export function callLogRosterUpdate(
+  log: Pick<LiveCallLog, 'connectedAt' | 'group'>,
+  others: number,
+  now: number,
+): Pick<LiveCallLog, 'connectedAt' | 'group'> | null {
+  const group = log.group || others > 1;
+  const connectedAt = log.connectedAt ?? (others > 0 ? now : null);
+  return group === log.group && connectedAt === log.connectedAt ? null : { connectedAt, group };
+}
+
+const unanswered = (
+  log: Pick<LiveCallLog, 'withUserId' | 'roomId' | 'kind'>,
+  direction: CallDirection,
+  outcome: 'missed' | 'declined',
+): CallLogRecord => ({
+  withUserId: log.withUserId,
+  roomId: log.roomId,
+  direction,
+  kind: log.kind,
+  outcome,
+  durationSec: 0,
+});
+
+/** The record of a call that ends here; null when there is nothing to record. */
+export function concludedCallLog(log: LiveCallLog | null, now: number): CallLogRecord | null {
+  if (!log || log.group) return null;
+  const { withUserId, roomId, direction, kind, connectedAt } = log;
+  if (connectedAt !== null) {
+    const durationSec = Math.max(0, Math.round((now - connectedAt) / 1000));
+    return { withUserId, roomId, direction, kind, outcome: 'answered', durationSec };
+  }
+  return direction === 'outgoing' && !log.joined ? unanswered(log, 'outgoing', 'missed') : null;
+}
+
+/** The record of a call that the other side declined before it connected. */
+export const remoteDeclinedCallLog = (log: LiveCallLog | null, roomId: string): CallLogRecord | null =>
+  log && log.roomId === roomId && log.connectedAt === null ? unanswered(log, 'outgoing', 'declined') : null;
+
+export const ringCallLog = ({ from, roomId, kind }: Ring, end: RingEnd): CallLogRecord =>
+  unanswered(
+    { withUserId: from.userId, roomId, kind },
+    'incoming',
+    end === 'declined' ? 'declined' : 'missed',
+  );
+
+/** The new ring when the phone already rings for somebody else's call. */
+export const secondRingToRefuse = <R extends Ring>(current: Ring | null, next: R): R | null =>
+  current && current.from.userId !== next.from.userId && current.roomId !== next.roomId ? next : null;
+
+export const ringToAutoDecline = <R extends Ring>(ring: R | null, busy: boolean): R | null =>
+  busy ? ring : null;
+
+export const ringToTimeOut = <R extends Ring>(ring: R | null, inCall: boolean): R | null =>
+  inCall ? null : ring;
