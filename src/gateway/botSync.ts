@@ -1,0 +1,69 @@
+import { type Clock, systemClock } from '../platform/clock';
+import type { Frame, SendFrame, Synchroniser } from './contracts';
+import { dispatch, type Handlers } from './dispatch';
+import { apiOf, createStore } from './store';
+
+/** A bot as the server describes it; everything but the id is handed on as it came. */
+export interface BotRecord {
+  readonly id: string;
+  readonly [field: string]: unknown;
+}
+
+type BotList = readonly BotRecord[] | null;
+
+export function applyBotUpsert(bots: BotList, bot: BotRecord): BotList {
+  if (!bots) return bots;
+  const at = bots.findIndex(({ id }) => id === bot.id);
+  return at < 0 ? [...bots, bot] : bots.with(at, bot);
+}
+
+export const applyBotRemoval = (bots: BotList, botId: string): BotList =>
+  bots?.some(({ id }) => id === botId) ? bots.filter(({ id }) => id !== botId) : bots;
+
+export interface BotSyncOptions {
+  readonly send: SendFrame;
+  readonly clock?: Pick<Clock, 'now'>;
+}
+
+/** The bots of the account, kept current while a screen shows them. */
+export function createBotSync({ send, clock = systemClock }: BotSyncOptions) {
+  const store = createStore({ bots: null as BotList, botsFetchedAt: null as number | null });
+  let wanted = false;
+
+  const ask = () => void send({ type: 'bot-list-req' });
+
+  const api = apiOf(store, {
+    requestBots() {
+      wanted = true;
+      ask();
+    },
+    releaseBots() {
+      wanted = false;
+    },
+  });
+
+  const handlers: Handlers = {
+    'auth-ok'() {
+      if (wanted) ask();
+    },
+    'bot-list': ({ bots }: { bots: readonly BotRecord[] }) => store.set({ bots, botsFetchedAt: clock.now() }),
+    'bot-upsert': ({ bot }: { bot: BotRecord }) => store.set({ bots: applyBotUpsert(store.state.bots, bot) }),
+    'bot-removed': ({ botId }: { botId: string }) =>
+      store.set({ bots: applyBotRemoval(store.state.bots, botId) }),
+  };
+
+  return {
+    get api() {
+      return api();
+    },
+    handle: (frame: Frame) => dispatch(handlers, frame),
+    reset() {
+      wanted = false;
+      store.reset();
+    },
+    subscribe: store.subscribe,
+  } satisfies Synchroniser<unknown>;
+}
+
+export type BotSync = ReturnType<typeof createBotSync>;
+export type BotApi = BotSync['api'];
