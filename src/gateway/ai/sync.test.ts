@@ -1,0 +1,155 @@
+import { beforeEach, describe, expect, test, vi } from 'vitest';
+import { createFakeClock, type FakeClock } from '../../platform/doubles/clock';
+import type { Frame } from '../../vocabulary/outbox';
+import type { Friend } from '../../vocabulary/people';
+import type { AiDraft, AiToken } from './records';
+import { AI_ASK_TIMEOUT_TEXT, type AiSync, createAiSync } from './sync';
+
+let clock: FakeClock;
+let sent: Frame[];
+let sync: AiSync;
+const quietRef = { current: new Set<string>() as ReadonlySet<string> };
+const onAiRequest = vi.fn();
+
+beforeEach(() => {
+  clock = createFakeClock();
+  sent = [];
+  onAiRequest.mockClear();
+  sync = createAiSync({
+    clock,
+    quietRef,
+    onAiRequest,
+    send: (frame) => sent.push(frame) > 0,
+    friendsRef: { current: [{ userId: 'ann', displayName: 'Ann' } as Friend] },
+  });
+});
+
+const token: AiToken = { id: 't', name: 'Claude', createdAt: 1 };
+
+describe('a new token', () => {
+  test('reveals its secret to the open screen only', () => {
+    const created = () => sync.handle({ type: 'ai-token-created', token, secret: 's' });
+    sync.api.requestAiTokens();
+    sync.api.createAiToken('Claude');
+    expect(sent.at(-1)).toEqual({ type: 'ai-token-create', name: 'Claude' });
+    expect(sync.api.aiTokenCreating).toBe(true);
+    created();
+    expect(sync.api).toMatchObject({ aiTokenCreating: false, aiTokenReveal: { token, secret: 's' } });
+    sync.api.createAiTokenWithExpiry('Claude', 'week', 3);
+    expect(sent.at(-1)).toMatchObject({ expiry: 'week', caps: 3 });
+    sync.api.releaseAiTokens();
+    created();
+    expect(sent.at(-1)).toEqual({ type: 'ai-token-revoke', tokenId: 't' });
+    expect([sync.api.aiTokenReveal, clock.pending]).toEqual([null, 0]);
+  });
+
+  test('that the server is silent about has failed after eight seconds', async () => {
+    sync.api.createAiToken('Claude');
+    await clock.advance(8000);
+    expect(sync.api).toMatchObject({ aiTokenCreating: false, aiTokenProblem: 'timeout' });
+  });
+});
+
+describe('a change of settings', () => {
+  const settings = (caps: number) => ({ caps, askFirst: false, recipients: null, places: [] });
+  const caps = () => sync.api.aiSettingsBase(token).caps;
+  const acknowledge = (seq: number) => sync.handle({ type: 'ai-token-updated', tokenId: 't', seq });
+
+  test('builds on the one before it until the server took it or three seconds are over', async () => {
+    sync.api.updateAiToken('t', settings(3));
+    await clock.advance(1000);
+    sync.api.updateAiToken('t', settings(7));
+    expect(sent.at(-1)).toEqual({ type: 'ai-token-update', tokenId: 't', ...settings(7), seq: 2 });
+    expect(caps()).toBe(7);
+    await clock.advance(1999);
+    expect(caps()).toBe(7);
+    await clock.advance(1);
+    expect(caps()).toBe(1);
+  });
+
+  test('counts from when it was made once the server took an older one', async () => {
+    sync.api.updateAiToken('t', settings(3));
+    await clock.advance(2000);
+    sync.api.updateAiToken('t', settings(7));
+    acknowledge(1);
+    await clock.advance(2999);
+    expect(caps()).toBe(7);
+    acknowledge(2);
+    expect(caps()).toBe(1);
+  });
+
+  test('ends with its token, and its number is never given again', () => {
+    sync.api.updateAiToken('t', settings(7));
+    sync.handle({ type: 'ai-token-list', tokens: [{ ...token, caps: 5 }] });
+    expect(caps()).toBe(7);
+    sync.handle({ type: 'ai-token-list', tokens: [] });
+    expect(caps()).toBe(1);
+    sync.reset();
+    sync.api.updateAiToken('t', settings(7));
+    expect(sent.at(-1)).toMatchObject({ seq: 2 });
+  });
+});
+
+test('each request of a friend’s AI is announced once, and quiet AIs are known', () => {
+  const ask = { fromUserId: 'ann', state: 'pending', requestedAt: 5, quiet: false, held: 2 };
+  const list = (...permissions: object[]) => sync.handle({ type: 'ai-permissions', permissions });
+  sync.handle({ type: 'auth-ok' });
+  list(ask);
+  list(ask, { ...ask, fromUserId: 'bob' });
+  expect(onAiRequest.mock.calls).toEqual([
+    ['ann', 'Ann', 5, true, 2],
+    ['bob', 'Friend', 5, false, 2],
+  ]);
+  list({ ...ask, state: 'allowed', quiet: true }, { ...ask, fromUserId: 'bob', state: 'off', quiet: true });
+  expect([...quietRef.current]).toEqual(['ann']);
+  sync.reset();
+  expect(quietRef.current.size).toBe(0);
+});
+
+test('a draft that went out is reported where it went, a refused one keeps its reason', () => {
+  const target = { kind: 'dm', userId: 'ann' } as const;
+  const drafts = Array.from(
+    { length: 60 },
+    (_, i): AiDraft => ({
+      id: `d${i}`,
+      target,
+      tokenName: 'Claude',
+      body: 'Hi',
+    }),
+  );
+  const result = (draftId: string, outcome: string, message?: string) =>
+    sync.handle({ type: 'ai-draft-result', draftId, outcome, message });
+  sync.handle({ type: 'ai-drafts', drafts: drafts.slice(0, 10) });
+  sync.handle({ type: 'ai-drafts', drafts: drafts.slice(1) });
+  result('d1', 'refused', 'Too long');
+  expect(sync.api.aiDraftResults.get('d1')).toMatchObject({ message: 'Too long' });
+  result('unknown', 'sent');
+  expect(sync.api.aiDraftNotice).toBeNull();
+  result('d0', 'sent');
+  expect(sync.api.aiDraftNotice).toEqual({ draftId: 'd0', outcome: 'sent', target, at: clock.now() });
+  sync.handle({ type: 'ai-drafts', drafts: drafts.slice(2) });
+  expect(sync.api.aiDraftResults.size).toBe(0);
+});
+
+test('a friend is asked once, and what they answer counts while the list is shown', async () => {
+  const reach = (status: string) => sync.handle({ type: 'ai-reach', friends: [{ userId: 'ann', status }] });
+  const answer = (outcome: string) =>
+    sync.handle({ type: 'ai-ask-result', toUserId: 'ann', outcome, message: 'm', final: true });
+  sync.api.requestAiReach();
+  reach('ask');
+  sync.api.askAiFriend('ann');
+  expect([...sync.api.aiAsking]).toEqual(['ann']);
+  await clock.advance(8000);
+  expect([...sync.api.aiAsking]).toEqual([]);
+  expect(sync.api.aiAskResults.get('ann')).toEqual({ outcome: 'refused', message: AI_ASK_TIMEOUT_TEXT });
+  answer('asked');
+  expect(sync.api.aiAskResults.get('ann')).toEqual({ outcome: 'asked', message: 'm', final: true });
+  expect(sync.api.aiReach).toEqual([{ userId: 'ann', status: 'asked' }]);
+  reach('asked');
+  expect(sync.api.aiAskResults.size).toBe(0);
+  sync.api.askAiFriend('ann');
+  sync.api.releaseAiReach();
+  answer('asked');
+  expect(sent.at(-1)).toEqual({ type: 'ai-reach-req', stop: true });
+  expect([sync.api.aiAskResults.size, sync.api.aiAsking.size, clock.pending]).toEqual([0, 0, 0]);
+});
