@@ -128,7 +128,7 @@ export function createLongTextSync(options: LongTextSyncOptions) {
       reason: MessageFullUnavailableReason;
       retryAfterMs?: number;
     }) {
-      const { messageId, reason, retryAfterMs = Number.NaN } = frame;
+      const { messageId, reason, retryAfterMs } = frame;
       const fetch = fetches.get(messageId);
       if (!fetch) return;
       if (reason !== 'retry' || fetch.retries >= LONG_TEXT_MAX_RETRIES) {
@@ -136,7 +136,7 @@ export function createLongTextSync(options: LongTextSyncOptions) {
         return;
       }
       fetch.retries++;
-      const pause = Number.isFinite(retryAfterMs) ? retryAfterMs : LONG_TEXT_RETRY_DEFAULT_MS;
+      const pause = Number.isFinite(retryAfterMs) ? retryAfterMs! : LONG_TEXT_RETRY_DEFAULT_MS;
       timers.start(messageId, pause, () => ask(messageId, fetch));
     },
     'message-edit-rejected': (frame: { messageId: string; reason: string }) =>

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { Community } from '../../vocabulary/communities';
-import type { Group, GroupMember } from '../../vocabulary/people';
+import type { GroupMember } from '../../vocabulary/people';
 import { PERM } from '../../vocabulary/permissions';
 import type { AiDraft, ConversationTarget } from './records';
 import { aiDraftsFor, aiDraftWhere, aiPlaceChoices, aiReachCompare, aiReachRowView } from './views';
