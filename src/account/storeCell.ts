@@ -1,0 +1,46 @@
+import type { SecureStore } from '../platform/secureStore';
+
+/** The secure store gave no answer; what it holds may still be there. */
+export const UNREADABLE = Symbol('unreadable');
+
+/** Null when nothing is stored. */
+export type Stored = string | null | typeof UNREADABLE;
+
+export interface CellSteps {
+  read(): Promise<Stored>;
+  /** False when the store failed. */
+  write(text: string): Promise<boolean>;
+  delete(): Promise<boolean>;
+}
+
+/** One key of the secure store. Whatever is asked of it happens in the order of asking. */
+export interface StoreCell extends CellSteps {
+  /** Runs several steps as one; use only the steps given, since the cell's own wait for the end of this. */
+  inTurn<T>(work: (steps: CellSteps) => Promise<T>): Promise<T>;
+}
+
+const succeeds = (work: Promise<void>): Promise<boolean> =>
+  work.then(
+    () => true,
+    () => false,
+  );
+
+export function createStoreCell(store: SecureStore, key: string): StoreCell {
+  const steps: CellSteps = {
+    read: () => store.get(key).catch(() => UNREADABLE),
+    write: (text) => succeeds(store.set(key, text)),
+    delete: () => succeeds(store.delete(key)),
+  };
+  let last: Promise<unknown> = Promise.resolve();
+  const inTurn = <T>(work: (steps: CellSteps) => Promise<T>): Promise<T> => {
+    const done = last.then(() => work(steps));
+    last = done.catch(() => {});
+    return done;
+  };
+  return {
+    inTurn,
+    read: () => inTurn(steps.read),
+    write: (text) => inTurn(() => steps.write(text)),
+    delete: () => inTurn(steps.delete),
+  };
+}
