@@ -106,7 +106,7 @@ export class Threads {
 
   /** The conversation on screen, and the last that was. */
   active: string | null = null;
-  private lastActive: { key: string; names: Names } | null = null;
+  private last: { readonly key: string; readonly names: Names } | null = null;
 
   private readonly olderAsks = new Map<string, Asked<number>>();
   private readonly jumpAsks = new Map<string, Asked<string>>();
@@ -188,7 +188,11 @@ export class Threads {
 
   setActive(key: string | null, names: Names = {}): void {
     this.active = key;
-    if (key !== null) this.lastActive = { key, names };
+    if (key !== null) this.last = { key, names };
+  }
+
+  get lastActive(): Names | null {
+    return this.last?.names ?? null;
   }
 
   // --- What the server says
@@ -201,7 +205,7 @@ export class Threads {
       this.jumpAsks.clear();
     }
     this.olderAsks.clear();
-    if (this.lastActive) this.ask(this.lastActive.names, {});
+    if (this.last) this.ask(this.last.names, {});
   }
 
   /** Notes where the windows end, so that the next page can tell a hole in the history. */
@@ -234,6 +238,17 @@ export class Threads {
     }
     this.cuts = pruneWhere(this.cuts, (_cut, key) => !isKept(key));
     if (rows) this.pending.prune(isKept);
+    if (this.last && !isKept(this.last.key)) this.last = null;
+  }
+
+  /** Drops the messages that have outlived the time the conversation keeps them. */
+  expire(key: string, before: number): void {
+    const pins = pruneBefore(this.pins.get(key) ?? [], before);
+    if (pins) this.pins.set(key, pins);
+    const window = pruneBefore(this.messages.get(key) ?? [], before);
+    if (!window) return;
+    this.messages.set(key, window);
+    if (this.hasMore.get(key)) this.hasMore.set(key, false);
   }
 
   /** Takes the server's counts in place of ours; the conversation being looked at has none. */
@@ -402,7 +417,7 @@ export class Threads {
     this.reads.clear();
     this.keep(() => false, { rows: true, reads: true });
     this.active = null;
-    this.lastActive = null;
+    this.last = null;
   }
 
   dispose(): void {
@@ -460,6 +475,19 @@ export class Threads {
     if (count > 0) counts.set(key, count);
     else counts.delete(key);
   }
+}
+
+/** Null when no message is older. A reply to one that goes keeps only the mark that it is gone. */
+export function pruneBefore(messages: readonly ChatMessage[], cutoffTs: number): ChatMessage[] | null {
+  const gone = new Set(messages.filter((m) => m.ts < cutoffTs).map((m) => m.id));
+  if (gone.size === 0) return null;
+  return messages
+    .filter((m) => !gone.has(m.id))
+    .map((m) =>
+      m.replyTo && !m.replyTo.deleted && gone.has(m.replyTo.id)
+        ? { ...m, replyTo: { id: m.replyTo.id, deleted: true } }
+        : m,
+    );
 }
 
 const without = (messages: readonly ChatMessage[], id: string) => messages.filter((m) => m.id !== id);
