@@ -53,6 +53,12 @@ export interface DayChange {
   readonly revert?: boolean;
 }
 
+/** New hours for a day; null puts it back to the schedule. */
+export interface DayEdit {
+  readonly dayKey: CalendarDay;
+  readonly blocks: readonly DayBlock[] | null;
+}
+
 /** What the requests for hours and for leave have in common. */
 export interface TimeRequest {
   readonly id: string;

@@ -1,0 +1,287 @@
+// What a member may ask of a community, each as the one frame that asks it. Answers and refusals come
+// as frames of their own.
+import type { DayEdit, LeavePot, LeaveSpan } from '../../time/records';
+import type { CalendarDay } from '../../vocabulary/calendar';
+import type { Channel, CommunityMember } from '../../vocabulary/communities';
+import type { Mention } from '../../vocabulary/messages';
+import type { PermMask } from '../../vocabulary/permissions';
+import type { Frame, SendFrame } from '../contracts';
+import { given } from './records';
+
+export interface AuditCursor {
+  readonly ts: number;
+  readonly id: string;
+}
+
+export interface RoleOptions {
+  readonly permissions?: PermMask;
+  readonly color?: string;
+  readonly rank?: number;
+}
+
+export interface InviteOptions {
+  readonly maxUses?: number;
+  readonly expiresIn?: number;
+}
+
+/** Each action answers whether its frame went out at once. Fields without a value are left out. */
+export function createCommunityActions(send: SendFrame) {
+  const ask = (type: string, fields: object): boolean => send({ type, ...given(fields) });
+
+  const members = {
+    removeCommunityMember: (communityId: string, userId: string, lockoutMs?: number) =>
+      ask('community-remove-member', { communityId, userId, lockoutMs }),
+    banCommunityMember: (communityId: string, userId: string) =>
+      ask('community-ban', { communityId, userId }),
+    unbanCommunityMember: (communityId: string, userId: string) =>
+      ask('community-unban', { communityId, userId }),
+    requestCommunityBans: (communityId: string) => ask('community-bans-req', { communityId }),
+    setMemberPosition: (
+      communityId: string,
+      userId: string,
+      position: NonNullable<CommunityMember['position']>,
+    ) => ask('community-member-position-set', { communityId, userId, ...position }),
+    leaveCommunity: (communityId: string) => ask('community-leave', { communityId }),
+    updateCommunity: (communityId: string, changes: object) =>
+      ask('community-update', { communityId, ...changes }),
+    deleteCommunity: (communityId: string) => ask('community-delete', { communityId }),
+    transferCommunityOwner: (communityId: string, userId: string) =>
+      ask('community-transfer-owner', { communityId, userId }),
+    requestCommunityAudit: (communityId: string, cursor?: AuditCursor | null, action?: string) =>
+      ask('community-audit-req', {
+        communityId,
+        beforeTs: cursor?.ts,
+        beforeId: cursor?.id,
+        action: action || undefined,
+      }),
+  };
+
+  const channels = {
+    createChannel: (communityId: string, kind: Channel['kind'], name: string, topic: string) =>
+      ask('channel-create', { communityId, kind, name, topic }),
+    updateChannel: (communityId: string, channelId: string, changes: object) =>
+      ask('channel-update', { communityId, channelId, ...changes }),
+    setChannelAiPosts: (communityId: string, channelId: string, allow: boolean) =>
+      ask('channel-ai-set', { communityId, channelId, allow }),
+    deleteChannel: (communityId: string, channelId: string) =>
+      ask('channel-delete', { communityId, channelId }),
+    reorderChannels: (communityId: string, orderedChannelIds: readonly string[]) =>
+      ask('channel-reorder', { communityId, orderedChannelIds }),
+    editChannelMessage: (
+      communityId: string,
+      channelId: string,
+      messageId: string,
+      newBody: string,
+      mentions: readonly Mention[],
+      baseEditedAt?: number,
+    ) => ask('channel-edit', { communityId, channelId, messageId, newBody, mentions, baseEditedAt }),
+    deleteChannelMessage: (communityId: string, channelId: string, messageId: string) =>
+      ask('channel-delete-msg', { communityId, channelId, messageId }),
+    reactChannelMessage: (
+      communityId: string,
+      channelId: string,
+      messageId: string,
+      emoji: string,
+      add: boolean,
+    ) => ask('channel-react', { communityId, channelId, messageId, emoji, add }),
+    pinChannelMessage: (communityId: string, channelId: string, messageId: string, pinned: boolean) =>
+      ask('channel-pin', { communityId, channelId, messageId, pinned }),
+    requestChannelPins: (communityId: string, channelId: string) =>
+      ask('channel-pins-req', { communityId, channelId }),
+    requestChannelHistory: (communityId: string, channelId: string) =>
+      ask('channel-history-req', { communityId, channelId }),
+    sendChannelTyping: (communityId: string, channelId: string, isTyping: boolean) =>
+      ask('channel-typing', { communityId, channelId, isTyping }),
+  };
+
+  const rights = {
+    createRole: (communityId: string, name: string, { permissions, color, rank }: RoleOptions = {}) =>
+      ask('community-role-create', { communityId, name, permissions, color, rank }),
+    updateRole: (communityId: string, roleId: string, changes: object) =>
+      ask('community-role-update', { communityId, roleId, ...changes }),
+    deleteRole: (communityId: string, roleId: string) =>
+      ask('community-role-delete', { communityId, roleId }),
+    setMemberRoles: (
+      communityId: string,
+      userId: string,
+      add: readonly string[],
+      remove: readonly string[],
+    ) => ask('community-member-roles', { communityId, userId, add, remove }),
+    reorderRoles: (communityId: string, orderedRoleIds: readonly string[]) =>
+      ask('community-roles-reorder', { communityId, orderedRoleIds }),
+    setChannelOverride: (
+      communityId: string,
+      channelId: string,
+      roleId: string,
+      allow: PermMask,
+      deny: PermMask,
+    ) => ask('channel-set-override', { communityId, channelId, roleId, allow, deny }),
+    requestChannelOverrides: (communityId: string, channelId: string) =>
+      ask('channel-overrides-req', { communityId, channelId }),
+    createCommunityInvite: (communityId: string, { maxUses, expiresIn }: InviteOptions = {}) =>
+      ask('community-invite-create', { communityId, maxUses, expiresIn }),
+    requestCommunityInvites: (communityId: string) => ask('community-invite-list', { communityId }),
+    revokeCommunityInvite: (communityId: string, code: string) =>
+      ask('community-invite-revoke', { communityId, code }),
+    installCommunityBot: (
+      communityId: string,
+      botId: string,
+      permissions: PermMask,
+      channelIds?: readonly string[],
+    ) => ask('community-bot-install', { communityId, botId, permissions, channelIds }),
+    uninstallCommunityBot: (communityId: string, botId: string) =>
+      ask('community-bot-uninstall', { communityId, botId }),
+  };
+
+  const hours = {
+    setMemberSchedule: (communityId: string, userId: string, schedule: object, impactFingerprint?: string) =>
+      ask('member-schedule-set', {
+        communityId,
+        userId,
+        ...schedule,
+        impactFingerprint: impactFingerprint || undefined,
+      }),
+    deleteMemberSchedule: (
+      communityId: string,
+      userId: string,
+      scheduleId: string,
+      impactFingerprint?: string,
+    ) =>
+      ask('member-schedule-delete', {
+        communityId,
+        userId,
+        scheduleId,
+        impactFingerprint: impactFingerprint || undefined,
+      }),
+    requestScheduleImpact: (communityId: string, userId: string, change: object, nonce: string) =>
+      ask('member-schedule-impact-req', { communityId, userId, change, nonce }),
+    requestMemberSchedules: (communityId: string, userId: string) =>
+      ask('member-schedule-list-req', { communityId, userId }),
+    setScheduleDeviations: (
+      communityId: string,
+      userId: string,
+      changes: readonly DayEdit[],
+      nonce?: string,
+    ) => ask('schedule-deviation-set', { communityId, userId, changes, nonce: nonce || undefined }),
+    requestScheduleDeviations: (
+      communityId: string,
+      userId: string,
+      fromDay: CalendarDay,
+      toDay: CalendarDay,
+    ) => ask('schedule-deviation-list-req', { communityId, userId, fromDay, toDay }),
+    requestScheduleCorrections: (communityId: string, userId: string) =>
+      ask('schedule-corrections-req', { communityId, userId }),
+    requestScheduleChange: (communityId: string, changes: readonly DayEdit[], note?: string) =>
+      ask('schedule-change-request', { communityId, changes, note: note || undefined }),
+    decideScheduleRequest: (communityId: string, requestId: string, approve: boolean, note?: string) =>
+      ask('schedule-change-decide', { communityId, requestId, approve, note: note || undefined }),
+    cancelScheduleRequest: (communityId: string, requestId: string) =>
+      ask('schedule-request-cancel', { communityId, requestId }),
+    requestScheduleRequests: (communityId: string, scope: 'mine' | 'pending') =>
+      ask('schedule-request-list-req', { communityId, scope }),
+    setSchedulePolicy: (communityId: string, horizonDays: number) =>
+      ask('community-schedule-policy-set', { communityId, horizonDays }),
+    requestWorkingRules: (communityId: string) => ask('working-rules-req', { communityId }),
+    sendWorkingRulesWrite: (frame: Frame) => send(frame),
+  };
+
+  const leave = {
+    setLeaveType: (communityId: string, name: string, deductsFromBalance: boolean, typeId?: string) =>
+      ask('leave-type-set', { communityId, name, deductsFromBalance, typeId: typeId || undefined }),
+    archiveLeaveType: (communityId: string, typeId: string) =>
+      ask('leave-type-archive', { communityId, typeId }),
+    requestLeaveTypes: (communityId: string) => ask('leave-types-req', { communityId }),
+    setLeaveEntitlement: (
+      communityId: string,
+      userId: string,
+      leaveYear: string,
+      minutes: number,
+      statutoryMinutes?: number,
+    ) => ask('leave-entitlement-set', { communityId, userId, leaveYear, minutes, statutoryMinutes }),
+    requestLeaveBalance: (communityId: string, userId: string, leaveYear: string) =>
+      ask('leave-balance-req', { communityId, userId, leaveYear }),
+    requestLeaveSetupList: (communityId: string, leaveYear: string) =>
+      ask('leave-setup-list-req', { communityId, leaveYear }),
+    requestLeavePayroll: (communityId: string, leaveYear: string) =>
+      ask('leave-payroll-req', { communityId, leaveYear }),
+    requestLeaveMemberApproved: (communityId: string, userId: string) =>
+      ask('leave-member-approved-req', { communityId, userId }),
+    requestLeave: (
+      communityId: string,
+      typeId: string,
+      fromDay: CalendarDay,
+      toDay: CalendarDay,
+      note?: string,
+      pot?: LeavePot,
+      span?: LeaveSpan,
+    ) =>
+      ask('leave-request', {
+        communityId,
+        typeId,
+        fromDay,
+        toDay,
+        note: note || undefined,
+        pot: pot || undefined,
+        span: span || undefined,
+      }),
+    decideLeaveRequest: (communityId: string, requestId: string, approve: boolean, note?: string) =>
+      ask('leave-request-decide', { communityId, requestId, approve, note: note || undefined }),
+    /** `approved`: the leave had been granted already, so this is no mere withdrawal. */
+    cancelLeaveRequest: (communityId: string, requestId: string, approved?: boolean) =>
+      ask('leave-request-cancel', { communityId, requestId, approved: approved || undefined }),
+    reverseLeaveRequest: (communityId: string, requestId: string, note?: string) =>
+      ask('leave-request-reverse', { communityId, requestId, note: note || undefined }),
+    requestLeaveRequests: (communityId: string, scope: 'mine' | 'pending') =>
+      ask('leave-request-list-req', { communityId, scope }),
+    setLeaveCarryPolicy: (communityId: string, policy: object) =>
+      ask('leave-carry-policy-set', { communityId, ...policy }),
+    addLeavePayout: (
+      communityId: string,
+      userId: string,
+      leaveYear: string,
+      minutes: number,
+      payoutId: string,
+    ) => ask('leave-payout-add', { communityId, userId, leaveYear, minutes, payoutId }),
+    deleteLeavePayout: (communityId: string, payoutId: string) =>
+      ask('leave-payout-delete', { communityId, payoutId }),
+    requestTeamAbsences: (communityId: string, fromDay: CalendarDay, toDay: CalendarDay) =>
+      ask('team-absences-req', { communityId, fromDay, toDay }),
+  };
+
+  const sicknessAndHolidays = {
+    /** `userId`: reporting for somebody else. */
+    reportSick: (communityId: string, fromDay: CalendarDay, expectedBackDay?: CalendarDay, userId?: string) =>
+      ask('sick-report', {
+        communityId,
+        fromDay,
+        expectedBackDay: expectedBackDay || undefined,
+        userId: userId || undefined,
+      }),
+    endSickReport: (communityId: string, reportId: string, recoveredDay: CalendarDay) =>
+      ask('sick-recovered', { communityId, reportId, recoveredDay }),
+    ackSickReport: (communityId: string, reportId: string) => ask('sick-ack', { communityId, reportId }),
+    requestSickReports: (communityId: string, scope: 'mine' | 'open') =>
+      ask('sick-reports-req', { communityId, scope }),
+    requestSickHistory: (communityId: string, userId: string) =>
+      ask('sick-member-reports-req', { communityId, userId }),
+    setSickAllowance: (communityId: string, userId: string, leaveYear: string, minutes: number) =>
+      ask('sick-allowance-set', { communityId, userId, leaveYear, minutes }),
+    setSickAllowanceDefault: (communityId: string, leaveYear: string, minutes: number) =>
+      ask('sick-allowance-default-set', { communityId, leaveYear, minutes }),
+    setSickStep: (communityId: string, reportId: string, week: number, done: boolean) =>
+      ask('sick-step-set', { communityId, reportId, week, done }),
+    setSickRetention: (communityId: string, years: number) =>
+      ask('sick-retention-set', { communityId, years }),
+    requestHolidayCalendars: (communityId: string) => ask('holiday-calendars-req', { communityId }),
+    requestHolidayTemplate: (communityId: string, nonce: string, country?: string, region?: string) =>
+      ask('holiday-template-preview-req', {
+        communityId,
+        nonce,
+        country: country || undefined,
+        region: region || undefined,
+      }),
+    sendHolidayWrite: (frame: Frame) => send(frame),
+  };
+
+  return { ...members, ...channels, ...rights, ...hours, ...leave, ...sicknessAndHolidays };
+}

@@ -1,0 +1,131 @@
+// The text channels on the conversation engine: their messages, counts and sends.
+import { DAY_MS } from '../../vocabulary/calendar';
+import type { ChannelRef, Community } from '../../vocabulary/communities';
+import type { ChatMessage } from '../../vocabulary/messages';
+import { typingKeyFor } from '../../vocabulary/presence';
+import type { Handlers } from '../dispatch';
+import {
+  type EditedFrame,
+  type HistoryFrame,
+  type PinnedFrame,
+  type ReactionFrame,
+  type ReadElsewhereFrame,
+  Threads,
+  type ThreadsOptions,
+} from '../threads';
+
+export interface ChannelsOptions extends Omit<ThreadsOptions, 'family'> {
+  readonly onReadElsewhere: (communityId: string, channelId: string, upToTs: number) => void;
+}
+
+/** Messages are dropped a little late, so that a clock that is ahead hides none that still counts. */
+const RETENTION_GRACE_MS = 3_600_000;
+
+type OfChannel<F = object> = F & { readonly channelId: string };
+
+export function createChannels(options: ChannelsOptions) {
+  const threads = new Threads({
+    ...options,
+    family: { prefix: 'channel', alertsInView: false, readMarks: true },
+  });
+  const names = (communityId: string, channelId: string) => ({ communityId, channelId });
+
+  const actions = {
+    sendChannelMessage: (
+      communityId: string,
+      channelId: string,
+      body: string,
+      extra?: Readonly<Record<string, unknown>>,
+    ) => threads.sendMessage(channelId, names(communityId, channelId), body, extra, communityId),
+    retryPendingChannelSend(channelId: string, nonce: string) {
+      const row = threads.pending.takeFailed(channelId, nonce);
+      if (row?.communityId) actions.sendChannelMessage(row.communityId, channelId, row.body, row.extra);
+    },
+    discardPendingChannelSend: (channelId: string, nonce: string) =>
+      void threads.pending.takeFailed(channelId, nonce),
+    loadOlderChannelHistory: (communityId: string, channelId: string) =>
+      threads.loadOlder(channelId, names(communityId, channelId)),
+    jumpToChannelMessage: (communityId: string, channelId: string, messageId: string) =>
+      threads.jump(channelId, names(communityId, channelId), messageId),
+    returnChannelToPresent: (communityId: string, channelId: string) =>
+      threads.returnToPresent(channelId, names(communityId, channelId)),
+    cancelChannelJump: (channelId: string) => threads.cancelJump(channelId),
+    landOnChannelMessage: (channelId: string, messageId: string) =>
+      threads.jumpTarget.set(channelId, messageId),
+    clearChannelJumpTarget: (channelId: string) => threads.jumpTarget.delete(channelId),
+    markChannelRead: (channelId: string) => threads.markRead(channelId),
+    sendChannelRead: (communityId: string, channelId: string, upToTs: number) =>
+      threads.sendRead(channelId, names(communityId, channelId), upToTs),
+  };
+
+  const handlers: Handlers = {
+    'channel-message'({ message }: { message: ChatMessage }) {
+      const { communityId = '', channelId = '' } = message;
+      threads.onMessage(channelId, names(communityId, channelId), message);
+    },
+    'channel-history': (frame: OfChannel<HistoryFrame>) => void threads.onHistory(frame.channelId, frame),
+    'channel-typing': (frame: OfChannel<{ fromUserId: string; fromKind?: string; isTyping: boolean }>) =>
+      threads.onTyping(frame.channelId, typingKeyFor(frame.fromUserId, frame.fromKind), frame.isTyping),
+    'channel-edited': (frame: OfChannel<EditedFrame>) => threads.onEdited(frame.channelId, frame),
+    'channel-rejected': (frame: { clientNonce: string; reason: string }) =>
+      threads.pending.onRejected(frame.clientNonce, frame.reason),
+    'channel-deleted': (frame: OfChannel<{ messageId: string }>) =>
+      threads.onDeleted(frame.channelId, frame.messageId),
+    'channel-pruned'(frame: OfChannel<{ before: number; unread?: number; mentionUnread?: number }>) {
+      const { channelId, before, unread, mentionUnread } = frame;
+      threads.expire(channelId, before);
+      threads.lower(
+        channelId,
+        unread,
+        unread === undefined ? mentionUnread : Math.min(unread, mentionUnread ?? unread),
+      );
+    },
+    'channel-reaction': (frame: OfChannel<ReactionFrame>) => threads.onReaction(frame.channelId, frame),
+    'channel-pinned': (frame: OfChannel<PinnedFrame>) => threads.onPinned(frame.channelId, frame),
+    'channel-pins': (frame: OfChannel<{ messages: readonly ChatMessage[] }>) =>
+      threads.pins.set(frame.channelId, frame.messages),
+    'channel-receipt': (frame: OfChannel<{ userId: string; upToTs: number }>) =>
+      threads.onReceipt(frame.channelId, frame.userId, frame.upToTs),
+    'read-elsewhere'(frame: ReadElsewhereFrame) {
+      if (frame.kind !== 'channel') return;
+      threads.onReadElsewhere(frame.id, frame);
+      options.onReadElsewhere(frame.communityId ?? '', frame.id, frame.upToTs);
+    },
+  };
+
+  return {
+    threads,
+    actions,
+    handlers,
+
+    fields: () => ({
+      channelMessages: threads.messages.snapshot,
+      channelHasMore: threads.hasMore.snapshot,
+      channelHasMoreNewer: threads.hasMoreNewer.snapshot,
+      channelJumpTarget: threads.jumpTarget.snapshot,
+      channelUnread: threads.unread.snapshot,
+      channelMentionUnread: threads.mentionUnread.snapshot,
+      channelPins: threads.pins.snapshot,
+      channelTyping: threads.typing.snapshot,
+      channelReads: threads.reads.snapshot,
+      pendingChannelSends: threads.pending.rows,
+    }),
+
+    /** The channel that was last on screen, to be brought up to date after a break. */
+    lastActive: () => threads.lastActive as ChannelRef | null,
+
+    /** Drops what the community no longer keeps. */
+    expire({ channels, channelRetentionDays }: Community) {
+      if (channelRetentionDays === undefined) return;
+      const before = options.clock.now() - channelRetentionDays * DAY_MS - RETENTION_GRACE_MS;
+      for (const { id } of channels) threads.expire(id, before);
+    },
+
+    /** Takes the counts of the server's full list in place of ours. */
+    recount(communities: readonly Community[]) {
+      const channels = communities.flatMap((c) => c.channels).map((c) => ({ ...c, key: c.id }));
+      threads.recount(channels);
+      threads.forgetSentReads(channels.filter((c) => (c.unread ?? 0) > 0).map((c) => c.key));
+    },
+  };
+}

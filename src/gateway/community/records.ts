@@ -1,0 +1,156 @@
+// How frames change what is held of communities. Every function gives the very object back that it
+// got when nothing changed.
+import type {
+  Channel,
+  Community,
+  CommunityBot,
+  CommunityMember,
+  CommunityRole,
+  InvitePreview,
+} from '../../vocabulary/communities';
+import { withKey } from '../../vocabulary/maps';
+import type { ChatMessage } from '../../vocabulary/messages';
+import { botDisplayLabel, DELETED_BOT_LABEL } from '../../vocabulary/names';
+import type { MyPerms, PermMask } from '../../vocabulary/permissions';
+import { type PresenceFrame, withPresence } from '../groupSync';
+import { withNewer } from './layeredMap';
+
+export type Roster = ReadonlyMap<string, CommunityMember>;
+
+/** A community as frames carry it: the rights of its channels stand in a plain object. */
+export type FramedCommunity = Omit<Community, 'myPerms'> & {
+  readonly myPerms: Omit<MyPerms, 'channels'> & { readonly channels?: Readonly<Record<string, PermMask>> };
+};
+
+export const communityFromFrame = (framed: FramedCommunity): Community => ({
+  ...framed,
+  myPerms: { ...framed.myPerms, channels: new Map(Object.entries(framed.myPerms.channels ?? {})) },
+});
+
+/** The channels that a community had and no longer has. */
+export function channelsGone(before: Community, after: Community): ReadonlySet<string> {
+  const left = new Set(after.channels.map((c: Channel) => c.id));
+  return new Set(before.channels.map((c) => c.id).filter((id) => !left.has(id)));
+}
+
+export function applyBotStatus<B extends readonly CommunityBot[] | undefined>(
+  bots: B,
+  botId: string,
+  online: boolean,
+): B {
+  const isNews = (bot: CommunityBot) => bot.botId === botId && bot.online !== online;
+  if (!bots?.some(isNews)) return bots;
+  return bots.map((bot) => (isNews(bot) ? { ...bot, online } : bot)) as readonly CommunityBot[] as B;
+}
+
+export function withRole(roles: readonly CommunityRole[], role: CommunityRole): readonly CommunityRole[] {
+  const at = roles.findIndex((r) => r.id === role.id);
+  return at < 0 ? [...roles, role] : roles.with(at, role);
+}
+
+export const rosterOf = (members: readonly CommunityMember[]): Roster =>
+  new Map(members.map((m) => [m.userId, m]));
+
+export function withRosterDelta(
+  roster: Roster,
+  added: readonly CommunityMember[],
+  removedIds: readonly string[],
+): Roster {
+  const grown = withNewer(
+    roster,
+    added.map((m) => [m.userId, m]),
+  );
+  if (!removedIds.some((id) => grown.has(id))) return grown;
+  const next = new Map(grown);
+  for (const id of removedIds) next.delete(id);
+  return next;
+}
+
+export function withMemberPresence(roster: Roster, frame: PresenceFrame): Roster {
+  const member = roster.get(frame.userId);
+  const next = member && withPresence(member, frame);
+  return next && next !== member ? withNewer(roster, [[frame.userId, next]]) : roster;
+}
+
+export function withoutMemberRole(roster: Roster, roleId: string): Roster {
+  const holders = [...roster.values()].filter((m) => m.roleIds.includes(roleId));
+  return withNewer(
+    roster,
+    holders.map((m) => [m.userId, { ...m, roleIds: m.roleIds.filter((id) => id !== roleId) }]),
+  );
+}
+
+export function previewFromFrame(frame: InvitePreview): InvitePreview {
+  const { code, valid, communityId, name, iconAccent, iconUrl, memberCount, reason, lockedUntil } = frame;
+  return given({ code, valid, communityId, name, iconAccent, iconUrl, memberCount, reason, lockedUntil });
+}
+
+export interface AuditEntry {
+  readonly id: string;
+  readonly ts: number;
+  readonly [field: string]: unknown;
+}
+
+export interface AuditPage {
+  /** Newest first. */
+  readonly entries: readonly AuditEntry[];
+  readonly more: boolean;
+}
+
+/** Community to the action that was filtered by, "" for all, to what is loaded of its log. */
+export type CommunityAudit = ReadonlyMap<string, ReadonlyMap<string, AuditPage>>;
+
+export interface AuditFrame extends AuditPage {
+  readonly communityId: string;
+  readonly action?: string;
+  /** On a page of older entries: the last entry of the page before it. */
+  readonly beforeId?: string;
+}
+
+export function applyCommunityAudit(audit: CommunityAudit, frame: AuditFrame): CommunityAudit {
+  const { communityId, action = '', beforeId, more } = frame;
+  const pages = audit.get(communityId) ?? new Map<string, AuditPage>();
+  const held = pages.get(action)?.entries ?? [];
+  if (beforeId && held.at(-1)?.id !== beforeId) return audit;
+  const entries = beforeId ? [...held, ...frame.entries] : frame.entries;
+  return withKey(audit, communityId, withKey(pages, action, { entries, more }));
+}
+
+export type ErrorHandler = (error: string) => void;
+
+export interface CommunityErrorFrame {
+  readonly error: string;
+  /** The type of the frame that was refused. */
+  readonly for?: string;
+  /** The nonce or record that the refused frame named. */
+  readonly ref?: string;
+}
+
+export const errorClaimKey = (kind: string, ref?: string | null): string => `${kind}|${ref ?? ''}`;
+
+/** The handler that waits for this very refusal; it hears of one only. */
+export function takeErrorClaimant(
+  claims: Map<string, ErrorHandler>,
+  frame: Pick<CommunityErrorFrame, 'for' | 'ref'>,
+): ErrorHandler | null {
+  if (!frame.for) return null;
+  const key = errorClaimKey(frame.for, frame.ref);
+  const handler = claims.get(key) ?? null;
+  claims.delete(key);
+  return handler;
+}
+
+export function channelAuthorName(
+  message: Pick<ChatMessage, 'fromUserId' | 'fromKind'>,
+  community: Pick<Community, 'bots'>,
+  roster: Roster | undefined,
+): string {
+  if (message.fromKind !== 'bot') return roster?.get(message.fromUserId)?.displayName ?? 'Someone';
+  const bot = community.bots?.find((b) => b.botId === message.fromUserId);
+  return bot ? botDisplayLabel(bot.name) : DELETED_BOT_LABEL;
+}
+
+/** The fields without those that hold nothing, as frames and records leave them out. */
+export function given<T extends object>(fields: T): T {
+  return Object.fromEntries(Object.entries(fields).filter(([, value]) => value !== undefined)) as T;
+}

@@ -1,0 +1,343 @@
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { createFakeClock, type FakeClock } from '../../platform/doubles/clock';
+import type { ChatMessage } from '../../vocabulary/messages';
+import type { Frame } from '../contracts';
+import {
+  type CommunitySync,
+  type CommunitySyncOptions,
+  createCommunitySync,
+  KIND_NOT_SUPPORTED,
+} from './sync';
+
+const ME = 'me';
+const FEATURES = { chatSendNonce: true, jumpToMessage: true };
+
+let clock: FakeClock;
+let sent: Frame[];
+let focused: boolean;
+let sync: CommunitySync;
+const told = {
+  onChannelMessage: vi.fn(),
+  onCommunityCreated: vi.fn(),
+  onCommunityError: vi.fn(),
+  onTimeNotice: vi.fn(),
+} satisfies Partial<CommunitySyncOptions>;
+
+beforeEach(() => {
+  clock = createFakeClock();
+  sent = [];
+  focused = true;
+  vi.clearAllMocks();
+  sync = createCommunitySync({
+    ...told,
+    clock,
+    send: (frame) => sent.push(frame) > 0,
+    selfIdRef: { current: ME },
+    blockedIdsRef: { current: new Set(['bad']) },
+    isLive: () => true,
+    isFocused: () => focused,
+  });
+  sync.handle({ type: 'auth-ok', features: FEATURES });
+  list(community('c'));
+  sent = [];
+});
+afterEach(() => sync.dispose());
+
+const channel = (id: string, more: object = {}) => ({ id, name: id, kind: 'text', position: 0, ...more });
+const community = (id: string, more: object = {}) => ({
+  id,
+  name: id,
+  kind: 'social',
+  ownerId: 'ann',
+  channels: [channel(`${id}1`), channel(`${id}2`)],
+  roles: [],
+  myPerms: { community: 3, channels: { [`${id}1`]: 1 } },
+  ...more,
+});
+const member = (userId: string, more: object = {}) => ({
+  userId,
+  displayName: `Name of ${userId}`,
+  roleIds: ['r1', 'r2'],
+  status: 'offline',
+  lastSeen: null,
+  customStatus: null,
+  ...more,
+});
+const list = (...communities: object[]) => sync.handle({ type: 'community-list', communities });
+const roster = (...members: object[]) => sync.handle({ type: 'community-roster', communityId: 'c', members });
+const asked = (type: string) => sent.filter((f) => f.type === type).length;
+
+let ids = 0;
+const message = (ts: number, more: Partial<ChatMessage> = {}): ChatMessage => ({
+  id: `m${++ids}`,
+  ts,
+  fromUserId: 'ann',
+  body: 'Hello',
+  communityId: 'c',
+  channelId: 'c1',
+  ...more,
+});
+const say = (ts: number, more?: Partial<ChatMessage>) => {
+  const said = message(ts, more);
+  sync.handle({ type: 'channel-message', message: said });
+  return said;
+};
+const history = (messages: ChatMessage[], more: object = {}) =>
+  sync.handle({ type: 'channel-history', channelId: 'c1', messages, hasMore: true, ...more });
+
+describe('communities', () => {
+  test('a new one completes what this device asked for, and nothing else does', () => {
+    const upsert = (id: string, more = {}) =>
+      sync.handle({ type: 'community-upsert', community: community(id, more) });
+    upsert('added');
+    sync.api.createCommunity('Mine', 'company');
+    upsert('c');
+    sync.handle({ type: 'community-error', error: 'No' });
+    upsert('theirs');
+    expect(told.onCommunityCreated).not.toHaveBeenCalled();
+
+    sync.api.createCommunity('Mine', 'company');
+    upsert('mine');
+    sync.api.acceptCommunityInvite('code');
+    upsert('joined', { kind: 'company' });
+    expect(told.onCommunityCreated.mock.calls.map(([c, created]) => [c.id, created])).toEqual([
+      ['mine', true],
+      ['joined', false],
+    ]);
+    expect(told.onCommunityError.mock.calls).toEqual([['No'], [KIND_NOT_SUPPORTED]]);
+  });
+
+  test('one that is gone takes along all that was kept of it', () => {
+    sync.api.setActiveChannel({ communityId: 'c', channelId: 'c1' });
+    sync.api.sendVoiceJoin('c', 'c2');
+    roster(member('ann'));
+    say(1, { channelId: 'c2' });
+    sync.api.sendChannelMessage('c', 'c1', 'Hi');
+    sync.handle({ type: 'voice-state', channelId: 'c2', participantIds: [ME] });
+    sync.handle({ type: 'channel-overrides', channelId: 'c1', overrides: [] });
+    sync.handle({ type: 'community-bans', communityId: 'c', bans: [] });
+    sync.handle({ type: 'leave-types', communityId: 'c', types: [] });
+    for (const reason of ['already-member', 'locked-out']) {
+      sync.handle({ type: 'community-invite-info', code: reason, valid: false, communityId: 'c', reason });
+    }
+    sync.handle({ type: 'community-removed', communityId: 'c' });
+    const left = Object.entries(sync.api).filter(([, v]) => v instanceof Map && v.size > 0);
+    expect(left.map(([name]) => name)).toEqual(['inviteInfoByCode']);
+    expect([...sync.api.inviteInfoByCode.keys()]).toEqual(['locked-out']);
+    sent = [];
+    sync.handle({ type: 'auth-ok', features: FEATURES });
+    expect(sent).toEqual([]);
+  });
+
+  test('a refusal is told to who waits for it, else to everybody', () => {
+    const [first, second] = [vi.fn(), vi.fn()];
+    const refuse = (ref?: string) =>
+      sync.handle({ type: 'community-error', for: 'leave-request', error: 'No', ...(ref ? { ref } : {}) });
+    const release = sync.api.claimCommunityError('leave-request', 'r', first);
+    sync.api.claimCommunityError('leave-request', 'r', second);
+    release();
+    sync.reset();
+    refuse();
+    refuse('r');
+    refuse('r');
+    expect([first, second, told.onCommunityError].map((f) => f.mock.calls.length)).toEqual([0, 1, 2]);
+  });
+
+  test('an invite is looked at again only when its answer is missing, slow or outlived', async () => {
+    const look = () => sync.api.ensureInvitePreview('x');
+    const answer = (more: object) => sync.handle({ type: 'community-invite-info', code: 'x', ...more });
+    look();
+    look();
+    expect(asked('community-invite-peek')).toBe(1);
+    await clock.advance(8000);
+    look();
+    expect(asked('community-invite-peek')).toBe(2);
+    answer({ valid: false, reason: 'locked-out', lockedUntil: clock.now() + 1000 });
+    look();
+    expect(asked('community-invite-peek')).toBe(2);
+    await clock.advance(1000);
+    look();
+    expect(asked('community-invite-peek')).toBe(3);
+  });
+
+  test('an older page of the log joins only the page it follows', () => {
+    const page = (ids: string[], more: object = {}) =>
+      sync.handle({
+        type: 'community-audit',
+        communityId: 'c',
+        entries: ids.map((id) => ({ id, ts: 1 })),
+        more: true,
+        ...more,
+      });
+    page(['a', 'b']);
+    page(['c'], { beforeId: 'b', more: false });
+    page(['x'], { beforeId: 'b' });
+    page(['y'], { beforeId: 'c', action: 'ban' });
+    const pages = sync.api.communityAudit.get('c');
+    expect([...pages!.keys()]).toEqual(['']);
+    expect(pages!.get('')).toMatchObject({ entries: [{ id: 'a' }, { id: 'b' }, { id: 'c' }], more: false });
+  });
+});
+
+describe('members', () => {
+  const held = (userId: string) => sync.api.communityRosters.get('c')?.get(userId);
+
+  test('follow presence, roles and comings and goings, once their roster is loaded', () => {
+    const delta = (more: object) =>
+      sync.handle({ type: 'community-member-delta', communityId: 'c', ...more });
+    delta({ added: [member('ann')] });
+    expect(sync.api.communityRosters.size).toBe(0);
+
+    roster(member('ann'), member('ben', { roleIds: ['r2'] }));
+    const ben = held('ben');
+    const before = sync.api;
+    const presence = { type: 'presence', userId: 'ann', status: 'busy', lastSeen: 5, customStatus: null };
+    sync.handle({ ...presence, userId: 'stranger' });
+    expect(sync.api).toBe(before);
+    sync.handle(presence);
+    sync.handle({ type: 'community-role-removed', communityId: 'c', roleId: 'r1' });
+    expect(held('ann')).toMatchObject({ status: 'busy', lastSeen: 5, roleIds: ['r2'] });
+    expect(held('ben')).toBe(ben);
+    expect(before.communityRosters.get('c')?.get('ann')?.status).toBe('offline');
+
+    delta({ added: [member('cat')], removedIds: ['ann'] });
+    expect([...sync.api.communityRosters.get('c')!.keys()]).toEqual(['ben', 'cat']);
+  });
+
+  test('are asked for again after a break, at each opening until they arrive', () => {
+    const open = () => sync.api.setActiveChannel({ communityId: 'c', channelId: 'c1' });
+    sync.api.requestRoster('c');
+    sync.api.requestRoster('c');
+    expect(asked('community-roster-req')).toBe(1);
+    roster(member('ann'));
+    open();
+    expect(asked('community-roster-req')).toBe(1);
+    sync.handle({ type: 'auth-ok', features: FEATURES });
+    open();
+    open();
+    expect(asked('community-roster-req')).toBe(4);
+    roster(member('ann'));
+    open();
+    expect(asked('community-roster-req')).toBe(4);
+  });
+});
+
+describe('channels', () => {
+  const counts = (id = 'c1') => [
+    sync.api.channelUnread.get(id) ?? 0,
+    sync.api.channelMentionUnread.get(id) ?? 0,
+  ];
+  const toMe = { mentions: [{ userId: ME, name: 'Me' }] };
+
+  test('alert by the name of who wrote, and keep silent of the blocked and of what is in view', () => {
+    list(community('c', { bots: [{ botId: 'b1', name: 'Helper', permissions: 0 }] }));
+    roster(member('ann'));
+    say(1, toMe);
+    say(2, { fromUserId: 'b1', fromKind: 'bot' });
+    say(3, { fromUserId: 'b2', fromKind: 'bot' });
+    say(4, { fromUserId: 'bad', ...toMe });
+    expect(counts()).toEqual([4, 1]);
+    sync.api.setActiveChannel({ communityId: 'c', channelId: 'c1' });
+    say(5);
+    focused = false;
+    say(6, { fromUserId: 'gone' });
+    expect(counts()).toEqual([5, 1]);
+    expect(told.onChannelMessage.mock.calls.map(([, , name, mention]) => [name, mention])).toEqual([
+      ['Name of ann', true],
+      ['Helper (bot)', false],
+      ['Deleted bot', false],
+      ['Someone', false],
+    ]);
+  });
+
+  test('take their counts from the list, which lets the next read mark out again', () => {
+    const listed = () =>
+      list(
+        community('c', {
+          channels: [
+            channel('c1', { unread: 2, mentionUnread: 5 }),
+            channel('c2', { unread: 1, mentionUnread: 1 }),
+          ],
+        }),
+      );
+    sync.api.setActiveChannel({ communityId: 'c', channelId: 'c2' });
+    listed();
+    expect([counts('c1'), counts('c2')]).toEqual([
+      [2, 2],
+      [0, 0],
+    ]);
+    sync.api.sendChannelRead('c', 'c1', 9);
+    sync.api.sendChannelRead('c', 'c1', 9);
+    listed();
+    sync.api.sendChannelRead('c', 'c1', 9);
+    expect(sent.filter((f) => f.type === 'channel-read')).toEqual(
+      Array(2).fill({ type: 'channel-read', communityId: 'c', channelId: 'c1', upToTs: 9 }),
+    );
+    sync.handle({ type: 'channel-pruned', channelId: 'c1', before: 0, unread: 1 });
+    expect(counts()).toEqual([1, 1]);
+  });
+
+  test('send with a row that fails and is sent anew, and without one to a server that echoes nothing', () => {
+    const rows = () => sync.api.pendingChannelSends.get('c1') ?? [];
+    sync.api.sendChannelMessage('c', 'c1', 'Hi', { replyToId: 'r' });
+    const { nonce } = rows()[0]!;
+    const frame = { type: 'channel-send', communityId: 'c', channelId: 'c1', body: 'Hi', replyToId: 'r' };
+    expect(sent).toEqual([{ ...frame, clientNonce: nonce }]);
+    sync.handle({ type: 'channel-rejected', clientNonce: nonce, reason: 'rate-limited' });
+    expect(rows()[0]?.failed).toBe('rate-limited');
+    sync.api.retryPendingChannelSend('c1', nonce);
+    const again = rows()[0]!.nonce;
+    expect(sent.at(-1)).toEqual({ ...frame, clientNonce: again });
+    say(9, { fromUserId: ME, clientNonce: again });
+    expect([rows().length, ...counts()]).toEqual([0, 0, 0]);
+    sync.handle({ type: 'auth-ok', features: {} });
+    sync.api.sendChannelMessage('c', 'c1', 'Hi');
+    expect(rows()).toEqual([]);
+    expect(sent.at(-1)).not.toHaveProperty('clientNonce');
+  });
+
+  test('forget what they no longer keep, and the quotes of it', () => {
+    const day = 86_400_000;
+    const now = clock.now();
+    const old = message(now - 2 * day);
+    const young = message(now - day, { replyTo: { id: old.id, fromUserId: 'ann', body: 'Hello' } });
+    history([old, young]);
+    sync.handle({ type: 'channel-pins', channelId: 'c1', messages: [old] });
+    sync.handle({ type: 'community-upsert', community: community('c', { channelRetentionDays: 1 }) });
+    expect(sync.api.channelMessages.get('c1')).toEqual([
+      { ...young, replyTo: { id: old.id, deleted: true } },
+    ]);
+    expect([sync.api.channelPins.get('c1'), sync.api.channelHasMore.get('c1')]).toEqual([[], false]);
+  });
+});
+
+test('a time notice names the people it is about', () => {
+  const notice = { type: 'time-notice', communityId: 'c', kind: 'decided', item: { userId: 'ann' } };
+  sync.handle(notice);
+  roster(member('ann'));
+  sync.handle({ ...notice, byUserId: 'ben' });
+  expect(told.onTimeNotice.mock.calls.map(([, names]) => names)).toEqual([
+    { subjectName: 'Someone' },
+    { subjectName: 'Name of ann', byName: 'Someone' },
+  ]);
+});
+
+test('fields without a value are left out of a frame, unless the value is nought or an empty list', () => {
+  const { api } = sync;
+  api.removeCommunityMember('c', 'u');
+  api.removeCommunityMember('c', 'u', 0);
+  api.installCommunityBot('c', 'b', 1, []);
+  api.requestCommunityAudit('c', { ts: 5, id: 'e' }, '');
+  api.setLeaveType('c', 'Holiday', true, '');
+  api.cancelLeaveRequest('c', 'r', false);
+  api.createRole('c', 'Crew');
+  expect(sent.map((f) => JSON.stringify(f))).toEqual([
+    '{"type":"community-remove-member","communityId":"c","userId":"u"}',
+    '{"type":"community-remove-member","communityId":"c","userId":"u","lockoutMs":0}',
+    '{"type":"community-bot-install","communityId":"c","botId":"b","permissions":1,"channelIds":[]}',
+    '{"type":"community-audit-req","communityId":"c","beforeTs":5,"beforeId":"e"}',
+    '{"type":"leave-type-set","communityId":"c","name":"Holiday","deductsFromBalance":true}',
+    '{"type":"leave-request-cancel","communityId":"c","requestId":"r"}',
+    '{"type":"community-role-create","communityId":"c","name":"Crew"}',
+  ]);
+});

@@ -1,0 +1,416 @@
+import { type Clock, systemClock } from '../../platform/clock';
+import type { TimeNotice, TimeNoticeNames } from '../../time/records';
+import type {
+  ChannelRef,
+  Community,
+  CommunityMember,
+  CommunityRole,
+  InvitePreview,
+} from '../../vocabulary/communities';
+import { type CommunityKind, parseCommunityKind } from '../../vocabulary/communityKinds';
+import { lockoutAnswerExpired, withoutMemberPreviews } from '../../vocabulary/conversationState';
+import type { ChatMessage } from '../../vocabulary/messages';
+import type { ChannelOverride, MyPerms } from '../../vocabulary/permissions';
+import { peekRequestBlocks, rosterRequestBlocks } from '../../vocabulary/timing';
+import type {
+  Frame,
+  Holder,
+  OutboxEntry,
+  SendFrame,
+  SendingSynchroniser,
+  ServerFeatures,
+} from '../contracts';
+import { dispatch, type Handlers } from '../dispatch';
+import type { PresenceFrame } from '../groupSync';
+import { derived, LiveMap, liveApi } from '../live';
+import { createCommunityActions } from './actions';
+import { createChannels } from './channels';
+import {
+  type AuditFrame,
+  type AuditPage,
+  applyBotStatus,
+  applyCommunityAudit,
+  type CommunityErrorFrame,
+  channelAuthorName,
+  channelsGone,
+  communityFromFrame,
+  type ErrorHandler,
+  errorClaimKey,
+  type FramedCommunity,
+  previewFromFrame,
+  type Roster,
+  rosterOf,
+  takeErrorClaimant,
+  withMemberPresence,
+  withoutMemberRole,
+  withRole,
+  withRosterDelta,
+} from './records';
+import { createTimeState, timeNoticeNamesOf } from './timeState';
+
+export interface CommunitySyncOptions {
+  readonly send: SendFrame;
+  readonly selfIdRef: Holder<string | null>;
+  readonly blockedIdsRef: Holder<ReadonlySet<string>>;
+  readonly isLive: () => boolean;
+  readonly isFocused?: (() => boolean) | undefined;
+  readonly onChannelMessage?:
+    | ((message: ChatMessage, community: Community, authorName: string, isMention: boolean) => void)
+    | undefined;
+  readonly onChannelReadElsewhere?:
+    | ((communityId: string, channelId: string, upToTs: number) => void)
+    | undefined;
+  /** `created`: by this device; otherwise it was joined by an invite. */
+  readonly onCommunityCreated?: ((community: Community, created: boolean) => void) | undefined;
+  readonly onCommunityError?: ((error: string) => void) | undefined;
+  readonly onTimeNotice?: ((notice: TimeNotice, names: TimeNoticeNames) => void) | undefined;
+  readonly clock?: Clock;
+}
+
+export const KIND_NOT_SUPPORTED =
+  "This server doesn't support company communities yet, so this was created as a regular community. A community’s kind cannot be changed — delete it and try again once the server is updated.";
+
+/** Records whose content is the server's own; the screens show them as they came. */
+export type ServerRecord = Readonly<Record<string, unknown>>;
+
+interface OfCommunity {
+  readonly communityId: string;
+}
+
+/** Everything about the account's communities: who is in them, what they may do, and what is said there. */
+export function createCommunitySync(options: CommunitySyncOptions) {
+  const { send, clock = systemClock } = options;
+
+  const channels = createChannels({
+    clock,
+    send,
+    selfId: () => options.selfIdRef.current,
+    isLive: () => options.isLive(),
+    isFocused: () => options.isFocused?.() ?? true,
+    isBlocked: (id) => options.blockedIdsRef.current.has(id),
+    onAlert(message, _channelId, isMention) {
+      const community = communities.get(message.communityId ?? '');
+      if (!community) return;
+      const author = channelAuthorName(message, community, rosters.get(community.id));
+      options.onChannelMessage?.(message, community, author, isMention);
+    },
+    onReadElsewhere: (...read) => options.onChannelReadElsewhere?.(...read),
+  });
+  const { threads } = channels;
+  const { live } = threads;
+  const time = createTimeState(clock);
+
+  const communities = new LiveMap<string, Community>(live);
+  const perms = new LiveMap<string, MyPerms>(live);
+  const rosters = new LiveMap<string, Roster>(live);
+  const overridesAt = new LiveMap<string, number>(live);
+  const overridesAskedAt = new LiveMap<string, number>(live);
+  const invites = new LiveMap<string, readonly ServerRecord[]>(live);
+  const bans = new LiveMap<string, readonly ServerRecord[]>(live);
+  const audit = new LiveMap<string, ReadonlyMap<string, AuditPage>>(live);
+  const ofCommunities = [perms, rosters, overridesAt, overridesAskedAt, invites, bans, audit];
+  /** Who is in each voice room; an empty room has no entry. */
+  const voice = new LiveMap<string, readonly string[]>(live);
+  const overrides = new LiveMap<string, readonly ChannelOverride[]>(live);
+  const previews = new LiveMap<string, InvitePreview>(live);
+  const bots = new LiveMap<string, ServerRecord>(live);
+  let loaded = false;
+
+  /** Rosters from before a break of the connection; they are asked for again when next needed. */
+  const staleRosters = new Set<string>();
+  const rosterAsks = new Map<string, number>();
+  const overridesAsks = new Map<string, number>();
+  const peeks = new Map<string, number>();
+  const claims = new Map<string, ErrorHandler>();
+  /** What the next new community answers: a create, with the kind it asked for, or an accepted invite. */
+  let awaited: { created: boolean; kind?: CommunityKind | undefined } | null = null;
+  let joinedVoice: ChannelRef | null = null;
+
+  const setLoaded = (next: boolean) => {
+    if (loaded === next) return;
+    loaded = next;
+    live.changed();
+  };
+
+  const askRoster = (communityId: string) => send({ type: 'community-roster-req', communityId });
+
+  const peek = (code: string) => {
+    peeks.set(code, clock.now());
+    send({ type: 'community-invite-peek', code });
+  };
+
+  const actions = {
+    ...createCommunityActions(send),
+    ...channels.actions,
+    createCommunity(name: string, kind?: CommunityKind) {
+      awaited = { created: true, kind };
+      send({ type: 'community-create', name, ...(kind ? { kind } : {}) });
+    },
+    acceptCommunityInvite(code: string) {
+      awaited ??= { created: false };
+      send({ type: 'community-invite-accept', code });
+    },
+    peekInvite(code: string) {
+      previews.delete(code);
+      peek(code);
+    },
+    ensureInvitePreview(code: string) {
+      const now = clock.now();
+      const preview = previews.get(code);
+      if (preview && !lockoutAnswerExpired(preview, now)) return;
+      if (!peekRequestBlocks(peeks.get(code), now)) peek(code);
+    },
+    requestRoster(communityId: string) {
+      const now = clock.now();
+      if (rosterRequestBlocks(rosterAsks.get(communityId), now)) return;
+      rosterAsks.set(communityId, now);
+      askRoster(communityId);
+    },
+    requestCommunityOverrides(communityId: string) {
+      const now = clock.now();
+      if (rosterRequestBlocks(overridesAsks.get(communityId), now)) return;
+      overridesAsks.set(communityId, now);
+      overridesAskedAt.set(communityId, now);
+      send({ type: 'community-overrides-req', communityId });
+    },
+    peekBot(botId: string) {
+      bots.delete(botId);
+      send({ type: 'bot-peek-req', botId });
+    },
+    setActiveChannel(target: ChannelRef | null) {
+      if (!target) {
+        threads.setActive(null);
+        return;
+      }
+      const { communityId, channelId } = target;
+      threads.setActive(channelId, { communityId, channelId });
+      if (staleRosters.has(communityId)) askRoster(communityId);
+    },
+    sendVoiceJoin(communityId: string, channelId: string) {
+      joinedVoice = { communityId, channelId };
+      send({ type: 'voice-join', communityId, channelId });
+    },
+    sendVoiceLeave(communityId: string, channelId: string) {
+      if (joinedVoice?.channelId === channelId) joinedVoice = null;
+      send({ type: 'voice-leave', communityId, channelId });
+    },
+    /** Has the next refusal of such a frame told to `handler` alone. Gives back how to let go of the claim. */
+    claimCommunityError(kind: string, ref: string | null | undefined, handler: ErrorHandler): () => void {
+      const key = errorClaimKey(kind, ref);
+      claims.set(key, handler);
+      return () => {
+        if (claims.get(key) === handler) claims.delete(key);
+      };
+    },
+  };
+
+  const fields = liveApi(
+    [live, time.store],
+    () => ({
+      ...channels.fields(),
+      ...time.store.state,
+      communities: communities.snapshot,
+      communitiesLoaded: loaded,
+      communityPerms: perms.snapshot,
+      communityRosters: rosters.snapshot,
+      voiceStates: voice.snapshot,
+      channelOverrides: overrides.snapshot,
+      communityOverridesAt: overridesAt.snapshot,
+      communityOverridesAskedAt: overridesAskedAt.snapshot,
+      communityInvites: invites.snapshot,
+      communityBans: bans.snapshot,
+      inviteInfoByCode: previews.snapshot,
+      botInfoById: bots.snapshot,
+      communityAudit: audit.snapshot,
+    }),
+    {},
+  );
+  // Joining so many actions and fields anew costs the engine several hundred times what it takes to
+  // copy an object that already has them all and to write the fields over it.
+  const first = { ...actions, ...fields() };
+  const apiOf = derived((now: ReturnType<typeof fields>) => Object.assign({ ...first }, now));
+
+  function keepChannels(isKept: (channelId: string) => boolean): void {
+    threads.keep(isKept, { rows: true, reads: true });
+    voice.keep(isKept);
+    overrides.keep(isKept);
+    if (joinedVoice && !isKept(joinedVoice.channelId)) joinedVoice = null;
+  }
+
+  function dropChannels(gone: ReadonlySet<string>): void {
+    if (gone.size > 0) keepChannels((id) => !gone.has(id));
+  }
+
+  function keepCommunities(isKept: (communityId: string) => boolean): void {
+    for (const map of ofCommunities) map.keep(isKept);
+    for (const ids of [staleRosters, rosterAsks, overridesAsks]) {
+      for (const id of ids.keys()) if (!isKept(id)) ids.delete(id);
+    }
+    previews.replace(withoutMemberPreviews(previews.snapshot, (id) => !isKept(id)));
+    time.keep(isKept);
+  }
+
+  function welcome(community: Community): void {
+    if (!awaited) return;
+    const { created, kind } = awaited;
+    awaited = null;
+    if (created && kind && parseCommunityKind(community.kind) !== kind) {
+      options.onCommunityError?.(KIND_NOT_SUPPORTED);
+    }
+    options.onCommunityCreated?.(community, created);
+  }
+
+  /** Changes a roster that is loaded; no other comes into being by it. */
+  function reviseRoster(communityId: string, change: (roster: Roster) => Roster): void {
+    const roster = rosters.get(communityId);
+    if (roster) rosters.set(communityId, change(roster));
+  }
+
+  function reviseCommunity(communityId: string, changes: (community: Community) => Partial<Community>): void {
+    const community = communities.get(communityId);
+    if (community) communities.set(communityId, { ...community, ...changes(community) });
+  }
+
+  const handlers: Handlers = {
+    ...channels.handlers,
+    ...time.handlers,
+
+    'auth-ok'({ features = {} }: { features?: ServerFeatures }) {
+      voice.clear();
+      if (joinedVoice) send({ type: 'voice-join', ...joinedVoice });
+      threads.onAuthOk(features);
+      peeks.clear();
+      for (const id of rosters.keys()) staleRosters.add(id);
+      time.markStale();
+      rosterAsks.clear();
+      overridesAsks.clear();
+      const last = channels.lastActive();
+      if (last && rosters.has(last.communityId)) askRoster(last.communityId);
+    },
+    presence(frame: PresenceFrame) {
+      for (const [id, roster] of rosters.entries()) {
+        const next = withMemberPresence(roster, frame);
+        if (next !== roster) rosters.set(id, next);
+      }
+    },
+
+    'community-list'(frame: { communities: readonly FramedCommunity[] }) {
+      const all = frame.communities.map(communityFromFrame);
+      communities.replace(new Map(all.map((c) => [c.id, c])));
+      perms.replace(new Map(all.map((c) => [c.id, c.myPerms])));
+      setLoaded(true);
+      for (const community of all) channels.expire(community);
+      keepCommunities((id) => communities.has(id));
+      const ids = new Set(all.flatMap((c) => c.channels.map((channel) => channel.id)));
+      keepChannels((id) => ids.has(id));
+      channels.recount(all);
+    },
+    'community-upsert'(frame: { community: FramedCommunity }) {
+      const community = communityFromFrame(frame.community);
+      const before = communities.get(community.id);
+      communities.set(community.id, community);
+      perms.set(community.id, community.myPerms);
+      if (before) dropChannels(channelsGone(before, community));
+      channels.expire(community);
+      if (!before) welcome(community);
+    },
+    'community-removed'({ communityId }: OfCommunity) {
+      dropChannels(new Set(communities.get(communityId)?.channels.map((c) => c.id)));
+      communities.delete(communityId);
+      keepCommunities((id) => id !== communityId);
+    },
+    'community-role-upsert': ({ communityId, role }: OfCommunity & { role: CommunityRole }) =>
+      reviseCommunity(communityId, ({ roles }) => ({ roles: withRole(roles, role) })),
+    'community-role-removed'({ communityId, roleId }: OfCommunity & { roleId: string }) {
+      reviseCommunity(communityId, ({ roles }) => ({ roles: roles.filter((r) => r.id !== roleId) }));
+      reviseRoster(communityId, (roster) => withoutMemberRole(roster, roleId));
+    },
+    'community-bot-status'(frame: OfCommunity & { botId: string; online: boolean }) {
+      const held = communities.get(frame.communityId)?.bots;
+      const next = applyBotStatus(held, frame.botId, frame.online);
+      if (next && next !== held) reviseCommunity(frame.communityId, () => ({ bots: next }));
+    },
+
+    'community-roster'({ communityId, members }: OfCommunity & { members: readonly CommunityMember[] }) {
+      rosters.set(communityId, rosterOf(members));
+      staleRosters.delete(communityId);
+      rosterAsks.delete(communityId);
+    },
+    'community-member-delta'(
+      frame: OfCommunity & { added?: readonly CommunityMember[]; removedIds?: readonly string[] },
+    ) {
+      const { communityId, added = [], removedIds = [] } = frame;
+      time.removeMembers(communityId, removedIds);
+      reviseRoster(communityId, (roster) => withRosterDelta(roster, added, removedIds));
+    },
+
+    'voice-state'({ channelId, participantIds }: { channelId: string; participantIds: readonly string[] }) {
+      if (participantIds.length > 0) voice.set(channelId, participantIds);
+      else voice.delete(channelId);
+    },
+    'channel-overrides': (frame: { channelId: string; overrides: readonly ChannelOverride[] }) =>
+      overrides.set(frame.channelId, frame.overrides),
+    'community-overrides'(
+      frame: OfCommunity & {
+        channels: readonly { channelId: string; overrides: readonly ChannelOverride[] }[];
+      },
+    ) {
+      for (const channel of frame.channels) overrides.set(channel.channelId, channel.overrides);
+      overridesAt.set(frame.communityId, clock.now());
+      overridesAsks.delete(frame.communityId);
+    },
+    'bot-peek': ({ botId, bot }: { botId: string; bot: ServerRecord }) => bots.set(botId, bot),
+    'community-invites': (frame: OfCommunity & { invites: readonly ServerRecord[] }) =>
+      invites.set(frame.communityId, frame.invites),
+    'community-bans': (frame: OfCommunity & { bans: readonly ServerRecord[] }) =>
+      bans.set(frame.communityId, frame.bans),
+    'community-invite-info'(frame: InvitePreview) {
+      previews.set(frame.code, previewFromFrame(frame));
+      peeks.delete(frame.code);
+    },
+    'community-audit': (frame: AuditFrame) => audit.replace(applyCommunityAudit(audit.snapshot, frame)),
+
+    'community-error'(frame: CommunityErrorFrame) {
+      awaited = null;
+      const claimant = takeErrorClaimant(claims, frame);
+      if (claimant) claimant(frame.error);
+      else options.onCommunityError?.(frame.error);
+    },
+    'time-notice': (notice: TimeNotice) =>
+      options.onTimeNotice?.(notice, timeNoticeNamesOf(rosters.get(notice.communityId), notice)),
+  };
+
+  return {
+    get api() {
+      return apiOf(fields());
+    },
+    handle: (frame: Frame) => dispatch(handlers, frame),
+    /** The claims stay: each belongs to the screen that made it. */
+    reset() {
+      const none = () => false;
+      threads.reset();
+      keepChannels(none);
+      keepCommunities(none);
+      communities.clear();
+      previews.clear();
+      bots.clear();
+      setLoaded(false);
+      time.reset();
+      peeks.clear();
+      awaited = null;
+      joinedVoice = null;
+    },
+    restoreOutbox: (entries: readonly OutboxEntry[]) => threads.pending.restore(entries),
+    outboxDropped: (entries: readonly OutboxEntry[]) => threads.pending.dropped(entries),
+    subscribe(listener: () => void) {
+      const stops = [live.subscribe(listener), time.store.subscribe(listener)];
+      return () => {
+        for (const stop of stops) stop();
+      };
+    },
+    dispose: () => threads.dispose(),
+  } satisfies SendingSynchroniser<unknown>;
+}
+
+export type CommunitySync = ReturnType<typeof createCommunitySync>;
+export type CommunityApi = CommunitySync['api'];
