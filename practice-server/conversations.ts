@@ -1,48 +1,39 @@
 import type { ConversationSummary } from '../src/vocabulary/people';
-import { groupsOf } from './groups';
+import { previewKindOfMessage } from '../src/vocabulary/previews';
 import type { Client, Concern, Hub } from './hub';
-import { type Thread, unreadOf } from './threads';
-import { dmKey, number, text } from './world';
+import { type Place, placesOf } from './threadFrames';
+import { unreadOf } from './threads';
+import { number, text } from './world';
 
-function summary(
-  kind: 'dm' | 'group',
-  id: string,
-  thread: Thread | undefined,
-  me: string,
-): ConversationSummary[] {
-  const last = thread?.messages.at(-1);
-  if (!thread || !last) return [];
+const PREVIEW_LEN = 200;
+
+function summary({ kind, thread, names }: Place, me: string): ConversationSummary[] {
+  const last = thread.messages.at(-1);
+  if (!last || kind.prefix === 'channel') return [];
+  const previewKind = previewKindOfMessage(last);
   return [
     {
-      kind,
-      id,
+      kind: kind.prefix,
+      id: names(me)[kind.refField] ?? '',
       ...unreadOf(thread, me),
       lastActivityTs: last.ts,
       lastMessage: {
-        body: last.body.slice(0, 200),
-        ...(last.kind ? { kind: last.kind } : {}),
+        body: last.body.slice(0, PREVIEW_LEN),
+        ...(previewKind === 'text' ? {} : { kind: previewKind }),
         fromUserId: last.fromUserId,
       },
     },
   ];
 }
 
-function conversationList(client: Client, hub: Hub) {
-  const { account } = client;
-  const all = [
-    ...[...account.friends].flatMap((id) =>
-      summary('dm', id, hub.world.threads.get(dmKey(account.id, id)), account.id),
-    ),
-    ...groupsOf(account.id, hub).flatMap((g) =>
-      summary('group', g.id, hub.world.threads.get(`group:${g.id}`), account.id),
-    ),
-  ];
+function conversationList({ account: me }: Client, hub: Hub) {
   return {
     type: 'conversation-list',
-    conversations: all
-      .filter((c) => !account.hidden.has(c.id))
+    conversations: placesOf(me, hub)
+      .flatMap((place) => summary(place, me.id))
+      .filter((c) => !me.hidden.has(c.id))
       .sort((a, b) => b.lastActivityTs - a.lastActivityTs),
-    mutes: [...account.mutes].map(([convoId, mutedUntil]) => ({ convoId, mutedUntil })),
+    mutes: [...me.mutes].map(([convoId, mutedUntil]) => ({ convoId, mutedUntil })),
   };
 }
 

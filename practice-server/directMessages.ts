@@ -1,76 +1,78 @@
 import type { Frame } from '../src/vocabulary/outbox';
-import type { Client, Concern, Hub } from './hub';
-import { type Place, registerKind, type ThreadKind, threadFrames } from './threadFrames';
-import { find, unreadOf } from './threads';
-import { dmKey, text, threadOf } from './world';
+import { callEvents } from './calls';
+import type { Concern, Hub } from './hub';
+import { type Place, readOf, registerKind, type ThreadKind, threadFrames } from './threadFrames';
+import { find, markDelivered } from './threads';
+import { type Account, dmKey, text, threadOf } from './world';
 
-/** Edits, deletions and reactions name only the message: it is looked for among the sender's own threads. */
-function otherIdOf(from: Client, frame: Frame, hub: Hub): string {
+/** Edits, deletions and reactions name only the message: it is looked for among the person's own threads. */
+function otherIdOf(me: Account, frame: Frame, hub: Hub): string {
   const named = text(frame, 'toUserId') || text(frame, 'withUserId');
   if (named) return named;
   const messageId = text(frame, 'messageId');
-  const me = from.account.id;
   for (const other of hub.world.accounts.keys()) {
-    const thread = hub.world.threads.get(dmKey(me, other));
+    const thread = hub.world.threads.get(dmKey(me.id, other));
     if (thread && find(thread, messageId)) return other;
   }
   return '';
 }
 
-const kind: ThreadKind = registerKind('dm', {
+const otherOf = (place: Place, id: string): string => place.names(id).withUserId ?? '';
+
+function deliver(place: Place, fromUserId: string, upToTs: number, hub: Hub): void {
+  markDelivered(place.thread, fromUserId, upToTs);
+  const byUserId = otherOf(place, fromUserId);
+  hub.push([fromUserId], { type: 'dm-receipt', byUserId, state: 'delivered', upToTs });
+}
+
+const kind: ThreadKind = registerKind({
   prefix: 'dm',
   messageType: 'dm',
   deleteType: 'dm-delete',
-  locate(from, frame, hub): Place | undefined {
-    const me = from.account;
-    const other = hub.world.accounts.get(otherIdOf(from, frame, hub));
+  refPrefix: 'dm',
+  refField: 'withUserId',
+  locate(me, frame, hub) {
+    const other = hub.world.accounts.get(otherIdOf(me, frame, hub));
     if (!other || other.id === me.id) return undefined;
     const friends = me.friends.has(other.id);
     return {
+      kind,
       thread: threadOf(hub.world, dmKey(me.id, other.id)),
       ref: `dm:${other.id}`,
       audience: [me.id, other.id],
       names: (reader) => ({ withUserId: reader === me.id ? other.id : me.id }),
       messageFields: { toUserId: other.id },
       may: { post: friends, react: friends, pin: friends, moderate: false },
-      refusal: 'not-friends',
     };
   },
-  readKey: (place, reader) => ({ kind: 'dm', id: place.names(reader).withUserId ?? '' }),
-  onRead(place, from, upToTs, hub) {
-    if (from.account.profile.readReceipts === false) return;
-    const others = place.audience.filter((id) => id !== from.account.id);
+  idsOf: (me) => me.friends,
+  onRead(place, me, upToTs, hub) {
     const readAt = hub.world.now();
-    hub.push(others, { type: 'dm-receipt', byUserId: from.account.id, state: 'read', upToTs, readAt });
+    const others = [otherOf(place, me.id)];
+    hub.push(others, { type: 'dm-receipt', byUserId: me.id, state: 'read', upToTs, readAt });
   },
-  onPosted(place, message, from, hub) {
-    const other = place.names(from.account.id).withUserId ?? '';
-    if (!hub.isOnline(other)) return;
-    hub.push([from.account.id], {
-      type: 'dm-receipt',
-      byUserId: other,
-      state: 'delivered',
-      upToTs: message.ts,
-    });
+  onPosted(place, message, hub) {
+    if (hub.isOnline(otherOf(place, message.fromUserId))) deliver(place, message.fromUserId, message.ts, hub);
   },
-  historyExtras(place, reader) {
-    const other = place.names(reader).withUserId ?? '';
-    const read = place.thread.reads.get(other);
-    return read ? { readUpTo: read.upTo, readAt: read.at } : {};
+  historyExtras(place, readerId, hub, span) {
+    const other = otherOf(place, readerId);
+    const read = readOf(place, other, hub);
+    const calls = callEvents(hub.world, [readerId, other], span);
+    return {
+      ...(read ? { readUpTo: read.upTo, readAt: read.at } : {}),
+      ...(calls.length ? { callEvents: calls } : {}),
+    };
   },
 });
 
 export const directMessages: Concern = {
   frames: threadFrames(kind),
-  welcome(client, hub) {
+  welcome({ account: me }, hub) {
     // What waited for this person has now arrived.
-    const me = client.account.id;
-    for (const other of client.account.friends) {
-      const thread = hub.world.threads.get(dmKey(me, other));
-      const last = thread?.messages.filter((m) => m.fromUserId === other).at(-1);
-      if (thread && last && unreadOf(thread, me).unread) {
-        hub.push([other], { type: 'dm-receipt', byUserId: me, state: 'delivered', upToTs: last.ts });
-      }
+    for (const other of me.friends) {
+      const place = kind.locate(me, { type: '', withUserId: other }, hub);
+      const last = place?.thread.messages.findLast((m) => m.fromUserId === other);
+      if (place && last && !last.deliveredAt) deliver(place, other, last.ts, hub);
     }
   },
 };

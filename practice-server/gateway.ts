@@ -3,7 +3,6 @@ import type { ServerFeatures } from '../src/gateway/contracts';
 import type { Frame } from '../src/vocabulary/outbox';
 import type { Client, Concern, Hub } from './hub';
 import type { Mischief } from './mischief';
-import { settlePresence } from './people';
 import { findSession, selfOf, text } from './world';
 
 const FEATURES: ServerFeatures = {
@@ -27,6 +26,13 @@ export function serveSocket(
 ): void {
   let client: Client | null = null;
 
+  const leave = () => {
+    const left = client;
+    client = null;
+    if (!left || !hub.clients.delete(left)) return;
+    for (const concern of concerns) concern.farewell?.(left, hub);
+  };
+
   const send = (frame: Frame) => {
     if (mischief.swallows(frame)) return;
     const write = () => socket.readyState === socket.OPEN && socket.send(JSON.stringify(frame));
@@ -47,7 +53,7 @@ export function serveSocket(
     const session = findSession(hub.world, frame.sessionToken);
     const account = session && hub.world.accounts.get(session.accountId);
     if (!session || !account) return send({ type: 'auth-failed', reason: 'unknown-session' });
-    if (client) hub.clients.delete(client);
+    leave();
     session.platform = text(frame, 'platform') || session.platform;
     session.label = text(frame, 'deviceLabel') || session.label;
     session.lastUsed = hub.world.now();
@@ -56,6 +62,7 @@ export function serveSocket(
       session,
       presence: text(frame, 'presence') || 'online',
       mobile: session.platform === 'android',
+      call: null,
       send,
       close: () => socket.close(),
     };
@@ -68,7 +75,6 @@ export function serveSocket(
     });
     // The order of the concerns counts: the conversation list prunes by the lists before it.
     for (const concern of concerns) concern.welcome?.(client, hub);
-    settlePresence(account, hub);
   };
 
   const handle = (frame: Frame) => {
@@ -83,13 +89,16 @@ export function serveSocket(
 
   socket.on('message', (data) => {
     const frame = readFrame(String(data));
-    if (frame && !mischief.ignores(frame)) handle(frame);
+    if (!frame || mischief.ignores(frame)) return;
+    try {
+      handle(frame);
+    } catch (error) {
+      console.error(`A frame of type ${frame.type} failed:`, error);
+    }
   });
-  socket.on('close', () => {
-    if (!client) return;
-    hub.clients.delete(client);
-    settlePresence(client.account, hub);
-  });
+  // A frame that breaks the protocol closes its socket, and nothing else.
+  socket.on('error', () => socket.terminate());
+  socket.on('close', leave);
 }
 
 function readFrame(data: string): Frame | null {

@@ -1,16 +1,19 @@
+import { groupLabel } from '../src/vocabulary/names';
 import type { Group } from '../src/vocabulary/people';
-import type { Client, Concern, Hub } from './hub';
+import { enterCall, leaveCall, runningCall } from './callRooms';
+import type { Call, Client, Concern, Hub } from './hub';
 import { memberCard } from './people';
-import { type Place, registerKind, type ThreadKind, threadFrames } from './threadFrames';
+import { memberReads, post, registerKind, type ThreadKind, threadFrames } from './threadFrames';
 import { newId, text, texts, threadOf } from './world';
 
 export const groupsOf = (userId: string, hub: Hub): Group[] =>
   [...hub.world.groups.values()].filter((g) => g.members.some((m) => m.userId === userId));
 
 /** The stored group with its members as they are now. */
-export function groupView(group: Group, hub: Hub): Group {
+export function groupView(group: Group, hub: Hub): Group & { roomId: string } {
   return {
     ...group,
+    roomId: group.id,
     members: group.members.flatMap(({ userId }) => {
       const account = hub.world.accounts.get(userId);
       return account ? [memberCard(account)] : [];
@@ -20,31 +23,39 @@ export function groupView(group: Group, hub: Hub): Group {
 
 const idsOf = (group: Group): string[] => group.members.map((m) => m.userId);
 
-const kind: ThreadKind = registerKind('group', {
+const kind: ThreadKind = registerKind({
   prefix: 'group',
   messageType: 'group-message',
   deleteType: 'group-delete',
-  locate(from, frame, hub): Place | undefined {
+  refPrefix: 'group',
+  refField: 'groupId',
+  locate(me, frame, hub) {
     const group = hub.world.groups.get(text(frame, 'groupId'));
-    if (!group || !idsOf(group).includes(from.account.id)) return undefined;
-    const owner = group.ownerId === from.account.id;
+    if (!group || !idsOf(group).includes(me.id)) return undefined;
+    const names = { groupId: group.id };
     return {
+      kind,
       thread: threadOf(hub.world, `group:${group.id}`),
       ref: `group:${group.id}`,
+      title: groupLabel(group, me.id),
       audience: idsOf(group),
-      names: () => ({ groupId: group.id }),
-      messageFields: { groupId: group.id },
-      may: { post: true, react: true, pin: true, moderate: owner },
+      names: () => names,
+      messageFields: names,
+      may: { post: true, react: true, pin: true, moderate: false },
     };
   },
-  readKey: (place) => ({ kind: 'group', id: place.messageFields.groupId ?? '' }),
-  onRead(place, from, upToTs, hub) {
-    const others = place.audience.filter((id) => id !== from.account.id);
-    hub.push(others, { type: 'group-receipt', ...place.messageFields, userId: from.account.id, upToTs });
+  idsOf: (me, hub) => groupsOf(me.id, hub).map((g) => g.id),
+  ...memberReads,
+});
+
+const groupCall = (groupId: string): Call => ({
+  key: `group:${groupId}`,
+  roomId: groupId,
+  audience(hub) {
+    const group = hub.world.groups.get(groupId);
+    return group ? idsOf(group) : [];
   },
-  historyExtras: (place) => ({
-    reads: [...place.thread.reads].map(([userId, { upTo }]) => ({ userId, upToTs: upTo })),
-  }),
+  state: (_reader, participantIds) => ({ type: 'group-call-state', groupId, participantIds }),
 });
 
 function announce(group: Group, hub: Hub): void {
@@ -60,6 +71,15 @@ function ownGroup(from: Client, groupId: string, hub: Hub): Group | undefined {
 export const groups: Concern = {
   frames: {
     ...threadFrames(kind),
+    'group-call-join'(from, frame, hub) {
+      const place = kind.locate(from.account, frame, hub);
+      if (!place) return;
+      const call = groupCall(text(frame, 'groupId'));
+      const first = !runningCall(call.key, hub);
+      enterCall(from, call, hub);
+      if (first) post(place, { fromUserId: from.account.id, body: '', kind: 'call' }, hub);
+    },
+    'group-call-leave': (from, frame, hub) => leaveCall(from, hub, `group:${text(frame, 'groupId')}`),
     'group-create'(from, frame, hub) {
       const invited = texts(frame, 'memberIds').filter((id) => from.account.friends.has(id));
       if (!invited.length) return from.send({ type: 'group-error', error: 'no-members' });
@@ -90,6 +110,7 @@ export const groups: Concern = {
       if (!group) return;
       const me = from.account.id;
       const members = group.members.filter((m) => m.userId !== me);
+      for (const client of hub.clientsOf(me)) leaveCall(client, hub, `group:${group.id}`);
       hub.push([me], { type: 'group-removed', groupId: group.id });
       if (!members.length) {
         hub.world.groups.delete(group.id);

@@ -10,8 +10,8 @@ export interface Answer {
   readonly html?: string;
 }
 
-/** Answers one path; it gets the fields of the query or the body, texts only. */
-export type Route = (fields: Record<string, string | undefined>) => Answer | Promise<Answer>;
+/** Answers one path; it gets the fields of the query or the body, texts only, and the address it was asked at. */
+export type Route = (fields: Record<string, string | undefined>, host: string) => Answer | Promise<Answer>;
 
 const MAX_BODY_BYTES = 1 << 20;
 
@@ -33,7 +33,7 @@ const CORS = {
   'Access-Control-Expose-Headers': 'Last-Modified',
 };
 
-export function createHttpHandler(routes: Record<string, Route>, pagesDir: string | undefined) {
+export function createHttpHandler(routes: Readonly<Record<string, Route>>, pagesDir: string | undefined) {
   return async (request: IncomingMessage, response: ServerResponse): Promise<void> => {
     const url = new URL(request.url ?? '/', 'http://practice');
     const reply = (status: number, type: string, content: string | Buffer) => {
@@ -45,7 +45,10 @@ export function createHttpHandler(routes: Record<string, Route>, pagesDir: strin
       const key = `${request.method} ${url.pathname}`;
       const route = Object.hasOwn(routes, key) ? routes[key] : undefined;
       if (route) {
-        const { status, body, page, html } = await route(await fieldsOf(request, url));
+        const { status, body, page, html } = await route(
+          await fieldsOf(request, url),
+          request.headers.host ?? '',
+        );
         if (body !== undefined) return reply(status, 'application/json', JSON.stringify(body));
         return reply(status, 'text/html; charset=utf-8', html ?? `<p>${page ?? ''}</p>`);
       }

@@ -12,9 +12,10 @@ const server = await startPracticeServer({
   world,
   pagesDir: resolve(import.meta.dirname, '../dist'),
   onMail: ({ to, purpose, path }) =>
-    console.log(`Mail to ${to} (${purpose}): http://localhost:${port}${path}`),
+    console.log(`Mail to ${to} (${purpose}): http://localhost:${server.port}${path}`),
 });
 
 console.log(`Rozerivu runs at http://localhost:${server.port}\n\nSign in as one of:`);
 for (const { email, password } of accounts) console.log(`  ${email}  ${password}`);
-console.log(`\nOr sign up with the invite code ${[...world.inviteCodes][0]}`);
+console.log(`\nOr sign up with the invite code ${[...world.inviteCodes][0]}.`);
+console.log(`Accounts, mails and sign-in codes: http://localhost:${server.port}/practice`);

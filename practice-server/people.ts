@@ -1,4 +1,5 @@
 import {
+  IDENTITY_CHANGE_COOLDOWN_MS,
   MAX_BIO_LEN,
   MAX_CUSTOM_STATUS_LEN,
   MAX_DISPLAY_NAME_LEN,
@@ -50,7 +51,7 @@ function friendList(me: Account, hub: Hub) {
   };
 }
 
-export function tellFriendLists(ids: Iterable<string>, hub: Hub): void {
+function tellFriendLists(ids: Iterable<string>, hub: Hub): void {
   for (const id of ids) {
     const account = hub.world.accounts.get(id);
     if (account) hub.push([id], friendList(account, hub));
@@ -69,7 +70,7 @@ export function acquaintances(account: Account, hub: Hub): Set<string> {
   return ids;
 }
 
-export function announcePresence(account: Account, hub: Hub): void {
+function announcePresence(account: Account, hub: Hub): void {
   hub.push(acquaintances(account, hub), {
     type: 'presence',
     userId: account.id,
@@ -81,7 +82,7 @@ export function announcePresence(account: Account, hub: Hub): void {
 }
 
 /** The best presence among the account's devices: an open app in a pocket still counts as away. */
-export function settlePresence(account: Account, hub: Hub): void {
+function settlePresence(account: Account, hub: Hub): void {
   const told = hub.clientsOf(account.id).map((c) => c.presence);
   const status: PresenceStatus = told.includes('busy')
     ? 'busy'
@@ -239,6 +240,9 @@ export const people: Concern = {
       if (!/^\d{4}$/.test(number)) return 'bad-number';
       const holder = findByHandle(hub.world, `${displayName}#${number}`);
       if (holder && holder !== account) return 'number-taken';
+      if (holder && holder.displayName === displayName) return undefined;
+      const changedAt = account.profile.lastIdentityChangeAt ?? Number.NEGATIVE_INFINITY;
+      if (hub.world.now() - changedAt < IDENTITY_CHANGE_COOLDOWN_MS) return 'identity-too-soon';
       account.displayName = displayName;
       account.discriminator = number;
       account.profile = { ...account.profile, lastIdentityChangeAt: hub.world.now() };
@@ -256,5 +260,9 @@ export const people: Concern = {
     'set-share-last-seen': flag('shareLastSeen', 'enabled'),
     'set-ai-allow-all': flag('aiAllowAll', 'on'),
   },
-  welcome: (client, hub) => client.send(friendList(client.account, hub)),
+  welcome(client, hub) {
+    settlePresence(client.account, hub);
+    client.send(friendList(client.account, hub));
+  },
+  farewell: (client, hub) => settlePresence(client.account, hub),
 };

@@ -1,92 +1,113 @@
-import { afterEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, test } from 'vitest';
 import { WebSocket } from 'ws';
-import type { Frame } from '../src/vocabulary/outbox';
-import { PRACTICE_PASSWORD, seed } from './seed';
-import { type PracticeServer, startPracticeServer } from './server';
+import { parseLinkQrPayload } from '../src/e2e/linkQr';
+import { type Practice, post, startPractice } from './practiceDevice';
+import { PRACTICE_PASSWORD } from './seed';
+import { rotateToken } from './sessions';
 
-const ends: (() => unknown)[] = [];
-afterEach(async () => {
-  for (const end of ends.splice(0).reverse()) await end();
+let practice: Practice;
+beforeEach(async () => {
+  practice = await startPractice();
 });
+afterEach(() => practice.end());
 
-async function start(): Promise<PracticeServer> {
-  const server = await startPracticeServer();
-  seed(server.world);
-  ends.push(() => server.close());
-  return server;
-}
-
-const post = async (server: PracticeServer, path: string, body: object) => {
-  const answer = await fetch(`http://127.0.0.1:${server.port}${path}`, {
-    method: 'POST',
-    headers: { 'Content-Type': 'application/json' },
-    body: JSON.stringify(body),
-  });
-  return {
-    status: answer.status,
-    ...((await answer.json()) as { token: string; self: { id: string }; error?: string }),
-  };
-};
-
-async function join(server: PracticeServer, name: string) {
-  const { token, self } = await post(server, '/auth/login', {
-    email: `${name}@example.org`,
-    password: PRACTICE_PASSWORD,
-  });
-  const socket = new WebSocket(server.url);
-  ends.push(() => socket.close());
-  const frames: Frame[] = [];
-  socket.on('message', (data) => frames.push(JSON.parse(String(data))));
-  await new Promise((open) => socket.once('open', open));
-  const send = (frame: Frame) => socket.send(JSON.stringify(frame));
-  const next = (type: string) =>
-    vi.waitFor(() => {
-      const at = frames.findIndex((f) => f.type === type);
-      if (at < 0) throw new Error(`no ${type} yet`);
-      return frames.splice(0, at + 1).at(-1) as Frame & { readonly messages?: Frame[] };
-    });
-  send({ type: 'hello', sessionToken: token, platform: 'android' });
-  await next('auth-ok');
-  return { id: self.id, send, next, frames };
-}
+const bodies = (page: { messages: { body: string }[] }) => page.messages.map((m) => m.body);
 
 test('a message reaches both people, and its nonce only the sender', async () => {
-  const server = await start();
-  const [ada, ben] = [await join(server, 'ada'), await join(server, 'ben')];
-  ada.send({ type: 'dm-send', toUserId: ben.id, body: 'Hello', clientNonce: 'n1' });
+  const [ada, ben] = [await practice.join('ada'), await practice.join('ben')];
+  const hello = { toUserId: ben.id, body: 'Hello', clientNonce: 'n1' };
+  ada.send('dm-send', hello);
   expect((await ada.next('dm')).message).toMatchObject({ body: 'Hello', clientNonce: 'n1' });
   expect((await ben.next('dm')).message).not.toHaveProperty('clientNonce');
   expect(await ada.next('dm-receipt')).toMatchObject({ byUserId: ben.id, state: 'delivered' });
   // The same send again, as after a lost echo, stores nothing new.
-  ada.send({ type: 'dm-send', toUserId: ben.id, body: 'Hello', clientNonce: 'n1' });
+  ada.send('dm-send', hello);
   await ada.next('dm');
-  ben.send({ type: 'dm-history-req', withUserId: ada.id });
-  const page = await ben.next('dm-history');
-  expect(page.messages?.map((m) => m.body)).toEqual(['Morning! Are we still on for lunch?', 'Hello']);
+  ben.send('dm-history-req', { withUserId: ada.id });
+  expect(bodies(await ben.next('dm-history'))).toEqual(['Morning! Are we still on for lunch?', 'Hello']);
 });
 
 test('strangers can neither write to one another nor read a foreign group', async () => {
-  const server = await start();
-  const [ben, cleo] = [await join(server, 'ben'), await join(server, 'cleo')];
-  ben.send({ type: 'dm-send', toUserId: cleo.id, body: 'Hi', clientNonce: 'x' });
+  const [ben, cleo] = [await practice.join('ben'), await practice.join('cleo')];
+  ben.send('dm-send', { toUserId: cleo.id, body: 'Hi', clientNonce: 'x' });
   expect(await ben.next('dm-rejected')).toMatchObject({ clientNonce: 'x', reason: 'not-friends' });
-  const [group] = [...server.world.groups.values()];
-  cleo.send({ type: 'group-leave', groupId: group!.id });
+  const groupId = [...practice.world.groups.keys()][0];
+  cleo.send('group-leave', { groupId });
   await cleo.next('group-removed');
-  cleo.send({ type: 'group-history-req', groupId: group!.id });
-  cleo.send({ type: 'sessions-req' });
-  await cleo.next('sessions');
-  expect(cleo.frames.some((f) => f.type === 'group-history')).toBe(false);
+  cleo.send('group-history-req', { groupId });
+  cleo.send('group-send', { groupId, body: 'Still here?', clientNonce: 'y' });
+  const heard = await cleo.settle();
+  expect(heard).toContainEqual({ type: 'group-rejected', clientNonce: 'y', reason: 'not-member' });
+  expect(heard.some((f) => f.type === 'group-history')).toBe(false);
+});
+
+test('whoever keeps read marks private shows them neither at once nor in the history', async () => {
+  const [ada, ben] = [await practice.join('ada'), await practice.join('ben')];
+  ada.send('dm-history-req', { withUserId: ben.id });
+  const [message] = (await ada.next('dm-history')).messages;
+  ada.send('set-read-receipts', { enabled: false });
+  ada.send('dm-read', { withUserId: ben.id, upToTs: message.ts });
+  await ada.settle();
+  expect((await ben.settle()).some((f) => f.type === 'dm-receipt' && f.state === 'read')).toBe(false);
+  ben.send('dm-history-req', { withUserId: ada.id });
+  expect(await ben.next('dm-history')).not.toHaveProperty('readUpTo');
 });
 
 test('an account opens only after its mail was answered, and a revoked session closes', async () => {
-  const server = await start();
+  const { server } = practice;
   const fields = { displayName: 'Dora', email: 'dora@example.org', password: PRACTICE_PASSWORD };
   expect(await post(server, '/auth/signup', fields)).toMatchObject({ status: 400, error: 'invite-required' });
   expect((await post(server, '/auth/signup', { ...fields, inviteCode: 'WELCOME' })).status).toBe(200);
   expect((await post(server, '/auth/login', fields)).error).toBe('email-unverified');
   await fetch(`http://127.0.0.1:${server.port}${server.mailbox.mails[0]?.path}`);
-  const [phone, tablet] = [await join(server, 'dora'), await join(server, 'dora')];
-  tablet.send({ type: 'session-revoke-others' });
+  const [phone, tablet] = [await practice.join('dora'), await practice.join('dora')];
+  tablet.send('session-revoke-others');
   expect(await phone.next('rejected')).toMatchObject({ reason: 'session-revoked' });
+});
+
+test('a new token opens the session at once, and the old one until the device has confirmed', async () => {
+  const ada = await practice.join('ada');
+  const [client] = practice.server.hub.clients;
+  const old = client!.session.token;
+  const opens = async (sessionToken: string) => {
+    const socket = new WebSocket(practice.server.url);
+    await new Promise((open) => socket.once('open', open));
+    socket.send(JSON.stringify({ type: 'hello', sessionToken }));
+    const first = await new Promise((heard) => socket.once('message', (data) => heard(String(data))));
+    socket.close();
+    return JSON.parse(first as string).type === 'auth-ok';
+  };
+  rotateToken(client!);
+  const { token } = await ada.next('session-token');
+  expect([await opens(token), await opens(old)]).toEqual([true, true]);
+  ada.send('session-token-ack');
+  await ada.settle();
+  expect([await opens(token), await opens(old)]).toEqual([true, false]);
+});
+
+test('a broken or hostile frame harms neither the server nor the connection', async () => {
+  const ada = await practice.join('ada');
+  ada.send('toString');
+  ada.send('dm-send', { toUserId: { a: 1 }, body: 5 });
+  ada.send('ai-token-update', { tokenId: null, places: [null] });
+  ada.send('community-event-create', { repeat: 7 });
+  expect((await ada.settle()).at(-1)).toEqual({ type: 'pong' });
+  const socket = new WebSocket(practice.server.url);
+  await new Promise((open) => socket.once('open', open));
+  socket.send('x'.repeat(2 << 20));
+  await new Promise((closed) => socket.once('close', closed));
+  expect((await ada.settle()).at(-1)).toEqual({ type: 'pong' });
+});
+
+test('the practice page signs a second device in, once', async () => {
+  const { server, userId } = practice;
+  const answer = await fetch(`http://127.0.0.1:${server.port}/practice/link`, {
+    method: 'POST',
+    body: new URLSearchParams({ account: userId('ben') }),
+  });
+  const shown = /<code>(.*)<\/code>/.exec(await answer.text())?.[1]?.replaceAll('&#34;', '"') ?? '';
+  const { url, code } = parseLinkQrPayload(shown)!;
+  expect(url).toBe(server.url);
+  expect(await post(server, '/auth/link/redeem', { code })).toMatchObject({ self: { id: userId('ben') } });
+  expect((await post(server, '/auth/link/redeem', { code })).error).toBe('invalid-code');
 });

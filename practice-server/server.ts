@@ -3,12 +3,16 @@ import type { AddressInfo } from 'node:net';
 import { WebSocketServer } from 'ws';
 import { accountRoutes } from './accounts';
 import { concerns } from './concerns';
+import { emojiAnimations } from './emojiAnimations';
 import { serveSocket } from './gateway';
 import { createHttpHandler } from './http';
 import { Hub } from './hub';
 import { type Mail, Mailbox } from './mailbox';
 import { Mischief } from './mischief';
+import { practicePage } from './practicePage';
 import { createWorld, type World } from './world';
+
+const TICK_MS = 1000;
 
 export interface PracticeServer {
   readonly port: number;
@@ -38,13 +42,20 @@ export async function startPracticeServer(options: PracticeServerOptions = {}): 
   const hub = new Hub(world);
   const mischief = new Mischief();
   const mailbox = new Mailbox(onMail);
-  const http = createServer(createHttpHandler(accountRoutes(hub, mailbox), pagesDir));
+  const routes = { ...accountRoutes(hub, mailbox), ...practicePage(hub, mailbox), ...emojiAnimations };
+  const http = createServer(createHttpHandler(routes, pagesDir));
   const sockets = new WebSocketServer({ server: http, maxPayload: 1 << 20 });
   sockets.on('connection', (socket) => serveSocket(socket, hub, concerns, mischief));
   await new Promise<void>((done, fail) => {
     http.once('error', fail);
     http.listen(port, host, done);
   });
+  let ticked = world.now();
+  const ticker = setInterval(() => {
+    const since = ticked;
+    ticked = world.now();
+    for (const concern of concerns) concern.tick?.(hub, since, ticked);
+  }, TICK_MS);
   const bound = (http.address() as AddressInfo).port;
   const dropSockets = () => {
     for (const socket of sockets.clients) socket.terminate();
@@ -59,6 +70,7 @@ export async function startPracticeServer(options: PracticeServerOptions = {}): 
     dropSockets,
     close: () =>
       new Promise((done) => {
+        clearInterval(ticker);
         dropSockets();
         sockets.close();
         http.close(() => done());

@@ -1,5 +1,5 @@
 import type { Client, Concern, Hub } from './hub';
-import { type Session, text } from './world';
+import { newToken, type Session, text } from './world';
 
 const sessionsOf = (accountId: string, hub: Hub): Session[] =>
   [...hub.world.sessions.values()].filter((s) => s.accountId === accountId);
@@ -30,6 +30,12 @@ export function revoke(sessionId: string, hub: Hub): void {
   }
 }
 
+/** Offers a device a fresh token; the old one opens the session until the device confirms. */
+export function rotateToken(client: Client): void {
+  client.session.nextToken = newToken();
+  client.send({ type: 'session-token', token: client.session.nextToken });
+}
+
 export const sessions: Concern = {
   frames: {
     'sessions-req': (from, _frame, hub) => from.send(sessionList(from, hub)),
@@ -49,10 +55,11 @@ export const sessions: Concern = {
       delete from.session.nextToken;
     },
     'push-register'(from, frame) {
-      from.session.pushToken = text(frame, 'token');
+      const [token, notifKey] = [text(frame, 'token'), text(frame, 'notifKey')];
+      if (token) from.session.push = { token, ...(notifKey ? { notifKey } : {}) };
     },
     'push-unregister'(from) {
-      delete from.session.pushToken;
+      delete from.session.push;
     },
   },
 };

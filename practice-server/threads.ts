@@ -39,18 +39,48 @@ export function remove(thread: Thread, id: string): boolean {
   return true;
 }
 
-export function react(thread: Thread, id: string, userId: string, emoji: string, add: boolean): boolean {
-  const message = find(thread, id);
+export interface ReactionChange {
+  readonly messageId: string;
+  readonly userId: string;
+  readonly emoji: string;
+  readonly add: boolean;
+}
+
+export function react(thread: Thread, change: ReactionChange): boolean {
+  const message = find(thread, change.messageId);
   if (!message) return false;
-  const next = applyReaction(message, { userId, emoji, add }) as StoredMessage;
+  const next = applyReaction(message, change) as StoredMessage;
   replace(thread, next);
   return next !== message;
+}
+
+/** Forgets what is older; true when there was anything. */
+export function dropBefore(thread: Thread, cutoff: number): boolean {
+  const expired = thread.messages.filter((m) => m.ts < cutoff);
+  for (const { id } of expired) remove(thread, id);
+  return expired.length > 0;
+}
+
+/** Notes that everything this person wrote up to then has arrived. */
+export function markDelivered(thread: Thread, fromUserId: string, upToTs: number): void {
+  for (let i = thread.messages.length - 1; i >= 0; i--) {
+    const message = thread.messages[i]!;
+    if (message.fromUserId !== fromUserId || message.ts > upToTs) continue;
+    if (message.deliveredAt) return;
+    thread.messages[i] = { ...message, deliveredAt: upToTs };
+  }
 }
 
 export interface PageRequest {
   readonly before?: number;
   readonly beforeId?: string;
   readonly aroundId?: string;
+}
+
+/** The stretch of time that a page stands for; the pages of a thread leave no gap. */
+export interface TimeSpan {
+  readonly from: number;
+  readonly until: number;
 }
 
 /** The newest page, the one before a message, or one with a message in its middle. */
@@ -65,7 +95,11 @@ export function page(thread: Thread, { before, beforeId, aroundId }: PageRequest
     if (at >= 0) end = at;
   }
   const start = Math.max(0, end - PAGE_SIZE);
-  return { messages: all.slice(start, end), hasMore: start > 0, hasMoreNewer: end < all.length };
+  const span: TimeSpan = {
+    from: start ? all[start]!.ts : 0,
+    until: all[end]?.ts ?? Number.POSITIVE_INFINITY,
+  };
+  return { messages: all.slice(start, end), hasMore: start > 0, hasMoreNewer: end < all.length, span };
 }
 
 export function mentions(message: ChatMessage, userId: string, thread: Thread): boolean {
@@ -76,7 +110,8 @@ export function mentions(message: ChatMessage, userId: string, thread: Thread): 
 
 export function unreadOf(thread: Thread, userId: string): { unread: number; mentionUnread: number } {
   const upTo = thread.reads.get(userId)?.upTo ?? 0;
-  const waiting = thread.messages.filter((m) => m.ts > upTo && m.fromUserId !== userId);
+  const read = thread.messages.findLastIndex((m) => m.ts <= upTo);
+  const waiting = thread.messages.slice(read + 1).filter((m) => m.fromUserId !== userId);
   return {
     unread: waiting.length,
     mentionUnread: waiting.filter((m) => mentions(m, userId, thread)).length,

@@ -1,6 +1,8 @@
 import { createHash, randomBytes, randomUUID, scryptSync, timingSafeEqual } from 'node:crypto';
 import type { Frame } from '../src/vocabulary/outbox';
 import type { CustomStatus, Group, PresenceStatus, SelfUser } from '../src/vocabulary/people';
+import type { AiState } from './aiRecords';
+import type { CallRecord } from './calls';
 import type { CommunityRecord } from './communityRecords';
 import { newThread, type Thread } from './threads';
 
@@ -16,6 +18,15 @@ export interface World {
   readonly communities: Map<string, CommunityRecord>;
   /** By conversation key: "dm:" and both ids, "group:" and "chan:" with theirs. */
   readonly threads: Map<string, Thread>;
+  /** Invitations between friends, by room. */
+  readonly calls: Map<string, CallRecord>;
+  readonly callbacks: { fromUserId: string; toUserId: string; at: number }[];
+  /** What AI tools hold and may do, by account. */
+  readonly ai: Map<string, AiState>;
+  /** Bots that take no commands at the moment. */
+  readonly sleepingBots: Set<string>;
+  /** By person and channel, the latest first. */
+  readonly commandRecents: Map<string, readonly { botId: string; command: string; lastUsedAt: number }[]>;
   readonly reports: { by: string; userId: string; reason: string }[];
   now(): number;
 }
@@ -50,7 +61,8 @@ export interface Session {
   platform: string;
   readonly createdAt: number;
   lastUsed: number;
-  pushToken?: string;
+  /** Where the device can be woken, and the key that seals what it is told. */
+  push?: { readonly token: string; readonly notifKey?: string };
 }
 
 export function createWorld(now: () => number = Date.now): World {
@@ -62,6 +74,11 @@ export function createWorld(now: () => number = Date.now): World {
     groups: new Map(),
     communities: new Map(),
     threads: new Map(),
+    calls: new Map(),
+    callbacks: [],
+    ai: new Map(),
+    sleepingBots: new Set(),
+    commandRecents: new Map(),
     reports: [],
     now,
   };

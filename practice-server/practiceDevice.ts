@@ -1,0 +1,76 @@
+import { vi } from 'vitest';
+import { WebSocket } from 'ws';
+import type { Frame } from '../src/vocabulary/outbox';
+import { PRACTICE_PASSWORD, seed } from './seed';
+import { type PracticeServer, startPracticeServer } from './server';
+import { createWorld, findByEmail } from './world';
+
+const PATIENCE = { timeout: 5000, interval: 5 };
+type Fields = Readonly<Record<string, unknown>>;
+
+/** A server with the seeded world, a clock that a test can move, and devices that wait for frames. */
+export async function startPractice() {
+  let ahead = 0;
+  const world = createWorld(() => Date.now() + ahead);
+  seed(world);
+  const server = await startPracticeServer({ world });
+  const sockets: WebSocket[] = [];
+  const userId = (name: string): string => findByEmail(world, `${name}@example.org`)!.id;
+
+  async function join(name: string) {
+    const { token = '' } = await post(server, '/auth/login', {
+      email: `${name}@example.org`,
+      password: PRACTICE_PASSWORD,
+    });
+    const socket = new WebSocket(server.url);
+    sockets.push(socket);
+    const frames: Frame[] = [];
+    socket.on('message', (data) => frames.push(JSON.parse(String(data))));
+    await new Promise((open) => socket.once('open', open));
+    const send = (type: string, fields: Fields = {}) => socket.send(JSON.stringify({ type, ...fields }));
+    /** The next frame of a type that fits; what came before it is forgotten. */
+    // biome-ignore lint/suspicious/noExplicitAny: a test says by its expectation what a frame holds
+    const next = (type: string, fits: (frame: any) => boolean = () => true): Promise<any> =>
+      vi.waitFor(() => {
+        const at = frames.findIndex((f) => f.type === type && fits(f));
+        if (at < 0) throw new Error(`no ${type} yet`);
+        return frames.splice(0, at + 1).at(-1);
+      }, PATIENCE);
+    /** Everything the server had to say up to now. */
+    const settle = async () => {
+      send('ping');
+      await vi.waitFor(() => {
+        if (frames.at(-1)?.type !== 'pong') throw new Error('no pong yet');
+      }, PATIENCE);
+      return frames.splice(0);
+    };
+    send('hello', { sessionToken: token, platform: 'android' });
+    await next('auth-ok');
+    return { id: userId(name), send, next, settle, close: () => socket.close() };
+  }
+
+  return {
+    server,
+    world,
+    join,
+    userId,
+    pass: (ms: number) => {
+      ahead += ms;
+    },
+    end: async () => {
+      for (const socket of sockets) socket.close();
+      await server.close();
+    },
+  };
+}
+
+export type Practice = Awaited<ReturnType<typeof startPractice>>;
+
+export async function post(server: PracticeServer, path: string, body: object) {
+  const answer = await fetch(`http://127.0.0.1:${server.port}${path}`, {
+    method: 'POST',
+    headers: { 'Content-Type': 'application/json' },
+    body: JSON.stringify(body),
+  });
+  return { status: answer.status, ...((await answer.json()) as { token?: string; error?: string }) };
+}
