@@ -130,13 +130,14 @@ export function liveApi<F extends object, A extends object>(
   fields: () => F,
   actions: A,
 ): () => Readonly<F> & A {
-  let built: (Readonly<F> & A) | undefined;
+  let built: (F & A) | undefined;
   let builtAt = -1;
   return () => {
     // Versions only rise, so their sum tells every change.
     const version = sources.reduce((sum, source) => sum + source.version, 0);
     if (!built || version !== builtAt) {
-      built = { ...actions, ...fields() };
+      // Copying an object that has all the keys is many times faster than joining two of them.
+      built = built ? Object.assign({ ...built }, fields()) : { ...actions, ...fields() };
       builtAt = version;
     }
     return built;

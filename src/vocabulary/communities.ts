@@ -65,6 +65,8 @@ export interface Community {
   readonly scheduleHorizonDays?: number;
   readonly workLimit?: unknown;
   readonly workLocationsOff?: boolean;
+  readonly createdAt?: number;
+  readonly leaveCarry?: unknown;
 }
 
 export interface ChannelRef {
