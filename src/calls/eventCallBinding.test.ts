@@ -1,0 +1,94 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import { createEventSync, type EventSync } from '../gateway/eventSync';
+import { createFakeClock, type FakeClock } from '../platform/doubles/clock';
+import type { CommunityEvent } from '../vocabulary/communities';
+import { createEventCallBinding, type EventCallBindingEngine } from './eventCallBinding';
+
+const HOUR = 3_600_000;
+
+let clock: FakeClock;
+let events: EventSync;
+let binding: EventCallBindingEngine;
+let communities: { communities: Set<string>; communitiesLoaded: boolean };
+const toast = vi.fn();
+const leave = vi.fn();
+
+beforeEach(() => {
+  clock = createFakeClock();
+  toast.mockClear();
+  leave.mockReset();
+  communities = { communities: new Set(['k']), communitiesLoaded: true };
+  events = createEventSync({ clock, send: () => true, awaitLive: async () => false });
+  binding = createEventCallBinding({
+    clock,
+    toast,
+    leave,
+    gateway: {
+      get events() {
+        return events.api;
+      },
+      get communities() {
+        return communities;
+      },
+      subscribe: events.subscribe,
+    },
+  });
+  binding.follow({ inCall: true, room: 'r', authEpoch: 1 });
+  binding.api.bindEventCall('k', 'e', 'r');
+});
+
+function report(live: boolean, startsIn = 0) {
+  const startsAt = clock.now() + startsIn;
+  const event = { id: 'e', startsAt, endsAt: startsAt + HOUR, live } as CommunityEvent;
+  events.handle({ type: 'community-events', communityId: 'k', events: [event] });
+  return binding.api.boundEventCall?.phase;
+}
+
+test('a call that went on in another room can be rejoined, and a failure to do so is told', async () => {
+  expect([report(false), report(true), report(false), report(true), report(true)]).toEqual([
+    'pending',
+    'live',
+    'released',
+    'moved',
+    'moved',
+  ]);
+  expect(binding.api.activeEventCall).toEqual({ eventId: 'e', moved: true });
+  expect(toast).toHaveBeenCalledExactlyOnceWith(expect.stringContaining('has moved'), 'warn', {
+    duration: 0,
+    action: { label: 'Rejoin', onClick: expect.any(Function) },
+  });
+  toast.mock.calls[0]![2].action.onClick();
+  await clock.advance(0);
+  expect(toast).toHaveBeenLastCalledWith(expect.stringContaining('offline'), 'warn');
+});
+
+test('a meeting that cannot be joined any more offers no way back', () => {
+  for (const live of [true, false, true]) report(live, -5 * HOUR);
+  expect(binding.api.activeEventCall?.moved).toBe(true);
+  expect(toast).not.toHaveBeenCalled();
+});
+
+test('the call ends with the membership, but not because a sign-out emptied the list', () => {
+  communities = { communities: new Set(), communitiesLoaded: false };
+  report(true);
+  expect(leave).not.toHaveBeenCalled();
+  communities = { ...communities, communitiesLoaded: true };
+  report(false);
+  report(true);
+  expect(leave).toHaveBeenCalledTimes(1);
+  expect(toast).toHaveBeenCalledExactlyOnceWith(
+    expect.stringContaining('no longer in that community'),
+    'warn',
+  );
+});
+
+test('a binding counts only in its own room and account', () => {
+  const pinned = vi.spyOn(events.api, 'pinCommunityEvents');
+  binding.follow({ inCall: true, room: 'other', authEpoch: 1 });
+  expect([binding.api.boundEventCall, binding.api.activeEventCall]).toEqual([null, null]);
+  binding.follow({ inCall: true, room: 'r', authEpoch: 1 });
+  expect(binding.api.boundEventCall).toMatchObject({ eventId: 'e' });
+  binding.follow({ inCall: true, room: 'r', authEpoch: 2 });
+  expect(binding.api.boundEventCall).toBeNull();
+  expect(pinned.mock.calls).toEqual([[null], ['k'], [null]]);
+});

@@ -1,0 +1,144 @@
+import type { EventApi } from '../gateway/eventSync';
+import { apiOf, createStore } from '../gateway/store';
+import { type Clock, systemClock } from '../platform/clock';
+import {
+  canJoinEvent,
+  type EventCallPhase,
+  eventJoinFailureMessage,
+  nextEventCallPhase,
+  REJOIN_WHY,
+} from '../vocabulary/eventCalls';
+
+export interface EventCallBinding {
+  readonly communityId: string;
+  readonly eventId: string;
+  readonly roomId: string;
+  readonly phase: EventCallPhase;
+}
+
+export interface ActiveEventCall {
+  readonly eventId: string;
+  /** The event's call goes on in another room. */
+  readonly moved: boolean;
+}
+
+export type EventCallToast = (
+  message: string,
+  tone: 'warn',
+  options?: {
+    /** 0 for a notice that stays. */
+    readonly duration: number;
+    readonly action: { readonly label: string; readonly onClick: () => void };
+  },
+) => void;
+
+export interface EventCallGateway {
+  readonly events: Pick<EventApi, 'communityEvents' | 'joinCommunityEvent' | 'pinCommunityEvents'>;
+  readonly communities: {
+    readonly communities: { has(communityId: string): boolean };
+    readonly communitiesLoaded: boolean;
+  };
+  subscribe(listener: () => void): () => void;
+}
+
+export interface EventCallBindingOptions {
+  readonly gateway: EventCallGateway;
+  readonly toast: EventCallToast;
+  /** Ends the running call. */
+  readonly leave: () => void;
+  readonly clock?: Pick<Clock, 'now'>;
+}
+
+export interface FollowedCall {
+  readonly inCall: boolean;
+  /** Empty without a call. */
+  readonly room: string;
+  readonly authEpoch: number;
+}
+
+const LEFT_COMMUNITY = "That meeting's call ended — you're no longer in that community.";
+
+/** Ties the running call to the community event that it belongs to. */
+export function createEventCallBinding(options: EventCallBindingOptions) {
+  const { gateway, clock = systemClock } = options;
+  const store = createStore({
+    boundEventCall: null as EventCallBinding | null,
+    activeEventCall: null as ActiveEventCall | null,
+  });
+  let call: FollowedCall | null = null;
+  /** Outlives its call, but counts only in its own room. */
+  let binding: EventCallBinding | null = null;
+
+  function publish(): EventCallBinding | null {
+    const bound = call?.inCall && call.room === binding?.roomId ? binding : null;
+    if (bound !== store.state.boundEventCall) {
+      const activeEventCall = bound && { eventId: bound.eventId, moved: bound.phase === 'moved' };
+      store.set({ boundEventCall: bound, activeEventCall });
+      // So its events are asked for again after each reconnect.
+      gateway.events.pinCommunityEvents(bound?.communityId ?? null);
+    }
+    return bound;
+  }
+
+  function bind(next: EventCallBinding | null): void {
+    binding = next;
+    check();
+  }
+
+  async function rejoin({ communityId, eventId }: EventCallBinding): Promise<void> {
+    const result = await gateway.events.joinCommunityEvent(communityId, eventId);
+    const problem = result.ok ? null : eventJoinFailureMessage(result.reason);
+    if (problem) options.toast(problem, 'warn');
+  }
+
+  function check(): void {
+    const bound = publish();
+    if (!bound) return;
+    const { communities, communitiesLoaded } = gateway.communities;
+    // Signing out empties the list too, and says nothing about the community.
+    if (communitiesLoaded && !communities.has(bound.communityId)) {
+      bind(null);
+      options.leave();
+      options.toast(LEFT_COMMUNITY, 'warn');
+      return;
+    }
+    const event = gateway.events.communityEvents
+      .get(bound.communityId)
+      ?.find(({ id }) => id === bound.eventId);
+    const phase = nextEventCallPhase(bound.phase, event?.live);
+    if (phase === bound.phase) return;
+    bind({ ...bound, phase });
+    if (phase !== 'moved' || !event || !canJoinEvent(event, clock.now())) return;
+    options.toast(`${REJOIN_WHY}.`, 'warn', {
+      duration: 0,
+      action: { label: 'Rejoin', onClick: () => void rejoin(bound) },
+    });
+  }
+
+  const stopListening = gateway.subscribe(check);
+
+  const api = apiOf(store, {
+    bindEventCall: (communityId: string, eventId: string, roomId: string) =>
+      bind({ communityId, eventId, roomId, phase: 'pending' }),
+  });
+
+  return {
+    get api() {
+      return api();
+    },
+    /** To be told of every change of the call and of the account. */
+    follow(next: FollowedCall) {
+      if (call && call.authEpoch !== next.authEpoch) binding = null;
+      call = next;
+      check();
+    },
+    subscribe: store.subscribe,
+    dispose() {
+      stopListening();
+      binding = null;
+      publish();
+    },
+  };
+}
+
+export type EventCallBindingEngine = ReturnType<typeof createEventCallBinding>;
