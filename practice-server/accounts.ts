@@ -1,9 +1,4 @@
-import {
-  MAX_DISPLAY_NAME_LEN,
-  MAX_PASSWORD_LEN,
-  MIN_DISPLAY_NAME_LEN,
-  MIN_PASSWORD_LEN,
-} from '../src/vocabulary/limits';
+import { MAX_PASSWORD_LEN, MIN_PASSWORD_LEN } from '../src/vocabulary/limits';
 import type { Route } from './http';
 import type { Hub } from './hub';
 import type { Mailbox } from './mailbox';
@@ -15,6 +10,7 @@ import {
   hashPassword,
   openSession,
   passwordMatches,
+  readDisplayName,
   selfOf,
 } from './world';
 
@@ -43,11 +39,10 @@ export function accountRoutes(hub: Hub, mailbox: Mailbox): Record<string, Route>
       return { status: 200, body: {} };
     },
     'POST /auth/signup'({ displayName = '', email = '', password = '', inviteCode = '' }) {
-      const name = displayName.trim();
+      const name = readDisplayName(displayName);
       const refuse = (error: string) => ({ status: 400, body: { error } });
-      if (!name || !email || !password) return refuse('invalid');
-      if (name.length < MIN_DISPLAY_NAME_LEN || name.length > MAX_DISPLAY_NAME_LEN || name.includes('#'))
-        return refuse('bad-name');
+      if (!displayName || !email || !password) return refuse('invalid');
+      if (!name) return refuse('bad-name');
       if (!/^[^@\s]+@[^@\s]+\.[^@\s]+$/.test(email.trim())) return refuse('bad-email');
       if (password.length < MIN_PASSWORD_LEN || password.length > MAX_PASSWORD_LEN)
         return refuse('bad-password');

@@ -82,6 +82,8 @@ export function serveSocket(
     if (frame.type === 'hello') return hello(frame);
     if (!client || !hub.world.sessions.has(client.session.id)) return;
     if (frame.type === 'turn-request') return send({ type: 'turn-credentials', iceServers: [], ttlSec: 0 });
+    const answer = mischief.answerTo(frame);
+    if (answer) return send(answer);
     for (const { frames } of concerns) {
       if (Object.hasOwn(frames, frame.type)) frames[frame.type]?.(client, frame, hub);
     }

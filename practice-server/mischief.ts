@@ -7,6 +7,8 @@ export class Mischief {
   private readonly ignored = new Map<string, number>();
   /** Frame types whose sending to devices is left out, with how often still. */
   private readonly swallowed = new Map<string, number>();
+  /** Frame types that get an answer of the test's own, once. */
+  private readonly answers = new Map<string, (frame: Frame) => Frame>();
   private readonly delays = new Map<string, number>();
   /** A version below which a hello is refused. */
   minVersion: string | null = null;
@@ -23,6 +25,10 @@ export class Mischief {
     this.swallowed.set(type, times);
   }
 
+  answer(type: string, answer: (frame: Frame) => Frame): void {
+    this.answers.set(type, answer);
+  }
+
   delay(type: string, ms: number): void {
     this.delays.set(type, ms);
   }
@@ -33,6 +39,12 @@ export class Mischief {
 
   swallows(frame: Frame): boolean {
     return this.silent || take(this.swallowed, frame.type);
+  }
+
+  answerTo(frame: Frame): Frame | undefined {
+    const answer = this.answers.get(frame.type);
+    this.answers.delete(frame.type);
+    return answer?.(frame);
   }
 
   delayOf(frame: Frame): number {

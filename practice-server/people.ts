@@ -1,13 +1,16 @@
-import {
-  IDENTITY_CHANGE_COOLDOWN_MS,
-  MAX_BIO_LEN,
-  MAX_CUSTOM_STATUS_LEN,
-  MAX_DISPLAY_NAME_LEN,
-  MIN_DISPLAY_NAME_LEN,
-} from '../src/vocabulary/limits';
+import { IDENTITY_CHANGE_COOLDOWN_MS, MAX_BIO_LEN, MAX_CUSTOM_STATUS_LEN } from '../src/vocabulary/limits';
 import type { CustomStatus, Friend, GroupMember, PresenceStatus } from '../src/vocabulary/people';
 import type { Client, Concern, FrameHandler, Hub } from './hub';
-import { type Account, cardOf, findByHandle, number, selfOf, text } from './world';
+import {
+  type Account,
+  cardOf,
+  findByHandle,
+  number,
+  readDisplayName,
+  selfOf,
+  text,
+  type World,
+} from './world';
 
 export function memberCard(account: Account): GroupMember {
   const { username: _handle, ...card } = cardOf(account);
@@ -97,11 +100,39 @@ function settlePresence(account: Account, hub: Hub): void {
   announcePresence(account, hub);
 }
 
+const tellSelf = (account: Account, hub: Hub): void =>
+  hub.push([account.id], { type: 'self-updated', self: selfOf(account) });
+
+/** Busy pauses the account's notifications, for a while or until the person says otherwise. */
+function setBusyUntil(account: Account, busyUntil: number | undefined, hub: Hub): void {
+  const { busyUntil: _old, ...profile } = account.profile;
+  account.profile = busyUntil ? { ...profile, busyUntil } : profile;
+  settlePresence(account, hub);
+  tellSelf(account, hub);
+}
+
+function endBusy(account: Account, hub: Hub): void {
+  for (const client of hub.clientsOf(account.id)) if (client.presence === 'busy') client.presence = 'online';
+  setBusyUntil(account, undefined, hub);
+}
+
 export function befriend(a: Account, b: Account): void {
   a.asked.delete(b.id);
   b.asked.delete(a.id);
   a.friends.add(b.id);
   b.friends.add(a.id);
+}
+
+/** Ends whatever was between two people, and what their AI tools were allowed. */
+function part(a: Account, b: Account, world: World): void {
+  for (const [one, two] of [
+    [a, b],
+    [b, a],
+  ] as const) {
+    one.friends.delete(two.id);
+    one.asked.delete(two.id);
+    world.ai.get(one.id)?.permissions.delete(two.id);
+  }
 }
 
 /** Changes the sender's own record and tells all of the sender's devices. */
@@ -112,7 +143,7 @@ const selfChange =
   (from, frame, hub) => {
     const error = change(from.account, frame, hub);
     if (error) return from.send({ type: 'friend-error', error });
-    hub.push([from.account.id], { type: 'self-updated', self: selfOf(from.account) });
+    tellSelf(from.account, hub);
     announcePresence(from.account, hub);
   };
 
@@ -156,9 +187,7 @@ export const people: Concern = {
     'friend-remove'(from, frame, hub) {
       const them = other(from, frame, hub);
       if (!them) return;
-      from.account.friends.delete(them.id);
-      from.account.asked.delete(them.id);
-      them.friends.delete(from.account.id);
+      part(from.account, them, hub.world);
       tellFriendLists([from.account.id, them.id], hub);
     },
     'block-user'(from, frame, hub) {
@@ -166,13 +195,7 @@ export const people: Concern = {
       const them = other(from, frame, hub);
       if (!them) return;
       me.blocked.add(them.id);
-      for (const [a, b] of [
-        [me, them],
-        [them, me],
-      ] as const) {
-        a.friends.delete(b.id);
-        a.asked.delete(b.id);
-      }
+      part(me, them, hub.world);
       tellFriendLists([me.id, them.id], hub);
     },
     'unblock-user'(from, frame, hub) {
@@ -214,11 +237,11 @@ export const people: Concern = {
       });
     },
     'set-presence'(from, frame, hub) {
+      const was = from.presence;
       from.presence = text(frame, 'status') || 'online';
-      const busyUntil = number(frame, 'busyUntil');
-      const { busyUntil: _old, ...profile } = from.account.profile;
-      from.account.profile = busyUntil ? { ...profile, busyUntil } : profile;
-      settlePresence(from.account, hub);
+      if (was === 'busy' || from.presence === 'busy')
+        setBusyUntil(from.account, number(frame, 'busyUntil'), hub);
+      else settlePresence(from.account, hub);
     },
     'set-custom-status': selfChange((account, frame) => {
       const status = frame.status as Partial<CustomStatus> | null;
@@ -233,10 +256,9 @@ export const people: Concern = {
       return undefined;
     }),
     'profile-update': selfChange((account, frame, hub) => {
-      const displayName = text(frame, 'displayName').trim();
+      const displayName = readDisplayName(text(frame, 'displayName'));
       const number = text(frame, 'discriminator') || account.discriminator;
-      if (displayName.length < MIN_DISPLAY_NAME_LEN || displayName.length > MAX_DISPLAY_NAME_LEN)
-        return 'bad-name';
+      if (!displayName) return 'bad-name';
       if (!/^\d{4}$/.test(number)) return 'bad-number';
       const holder = findByHandle(hub.world, `${displayName}#${number}`);
       if (holder && holder !== account) return 'number-taken';
@@ -265,4 +287,9 @@ export const people: Concern = {
     client.send(friendList(client.account, hub));
   },
   farewell: (client, hub) => settlePresence(client.account, hub),
+  tick(hub, _since, now) {
+    for (const account of hub.world.accounts.values()) {
+      if ((account.profile.busyUntil ?? now) < now) endBusy(account, hub);
+    }
+  },
 };

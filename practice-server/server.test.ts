@@ -53,6 +53,30 @@ test('whoever keeps read marks private shows them neither at once nor in the his
   expect(await ben.next('dm-history')).not.toHaveProperty('readUpTo');
 });
 
+test('busy ends by itself, and friends and the own devices hear of both', async () => {
+  const [ada, ben] = [await practice.join('ada'), await practice.join('ben')];
+  ada.send('set-presence', { status: 'busy', busyUntil: practice.world.now() + 60_000 });
+  expect((await ada.next('self-updated')).self).toMatchObject({ notificationsPaused: true });
+  await ben.next('presence', (f) => f.userId === ada.id && f.status === 'busy');
+  practice.pass(60_001);
+  expect((await ada.next('self-updated')).self).not.toHaveProperty('busyUntil');
+  await ben.next('presence', (f) => f.userId === ada.id && f.status === 'online');
+});
+
+test('a test can make the server refuse, once', async () => {
+  const ada = await practice.join('ada');
+  practice.server.mischief.answer('dm-send', ({ clientNonce }) => ({
+    type: 'dm-rejected',
+    clientNonce,
+    reason: 'throttled',
+  }));
+  const hello = { toUserId: practice.userId('ben'), body: 'Hello', clientNonce: 'n' };
+  ada.send('dm-send', hello);
+  expect(await ada.next('dm-rejected')).toMatchObject({ clientNonce: 'n', reason: 'throttled' });
+  ada.send('dm-send', hello);
+  await ada.next('dm');
+});
+
 test('an account opens only after its mail was answered, and a revoked session closes', async () => {
   const { server } = practice;
   const fields = { displayName: 'Dora', email: 'dora@example.org', password: PRACTICE_PASSWORD };

@@ -1,4 +1,6 @@
 import { createHash, randomBytes, randomUUID, scryptSync, timingSafeEqual } from 'node:crypto';
+import { MAX_DISPLAY_NAME_LEN, MIN_DISPLAY_NAME_LEN } from '../src/vocabulary/limits';
+import { fakesSenderTag, sanitizeSingleLineName } from '../src/vocabulary/names';
 import type { Frame } from '../src/vocabulary/outbox';
 import type { CustomStatus, Group, PresenceStatus, SelfUser } from '../src/vocabulary/people';
 import type { AiState } from './aiRecords';
@@ -96,6 +98,13 @@ export function passwordMatches(account: Account, password: string): boolean {
   return timingSafeEqual(hashPassword(password, account.password.salt).hash, account.password.hash);
 }
 
+/** A name that somebody may take, without what can't be seen; nothing when it is no such name. */
+export function readDisplayName(typed: string): string | undefined {
+  const name = sanitizeSingleLineName(typed, typed.length);
+  const fits = name.length >= MIN_DISPLAY_NAME_LEN && name.length <= MAX_DISPLAY_NAME_LEN;
+  return fits && !name.includes('#') && !fakesSenderTag(name) ? name : undefined;
+}
+
 export interface NewAccount {
   readonly email: string;
   readonly password: string;
@@ -180,6 +189,7 @@ export function selfOf(account: Account): SelfUser {
     username: handleOf(account),
     displayName: account.displayName,
     customStatus: account.customStatus,
+    ...(account.status === 'busy' ? { notificationsPaused: true } : {}),
   };
 }
 
