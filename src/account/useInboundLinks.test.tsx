@@ -1,0 +1,48 @@
+import { afterEach, expect, test, vi } from 'vitest';
+import { renderHook } from 'vitest-browser-react';
+import { links } from '../platform/links';
+import { openInviteUrl, setInviteBase } from '../ui/stores/inviteLinks';
+import type { SessionPhase } from './session';
+import { useInboundLinks } from './useInboundLinks';
+
+afterEach(() => vi.restoreAllMocks());
+
+async function setUp(initialUrl: string | null) {
+  let open = (_: string) => {};
+  vi.spyOn(links, 'initialUrl').mockReturnValue(initialUrl);
+  vi.spyOn(links, 'onUrl').mockImplementation((listener) => {
+    open = listener;
+    return () => {};
+  });
+  setInviteBase('wss://default.example');
+  const hook = await renderHook((phase: SessionPhase = 'checking') => useInboundLinks(phase));
+  const pending = () => {
+    const { pendingInviteCode, pendingFriendHandle } = hook.result.current;
+    return [pendingInviteCode, pendingFriendHandle];
+  };
+  return { hook, pending, open: (url: string) => hook.act(() => open(url)) };
+}
+
+test('links wait through the sign-in, each kind for itself, and end with the session', async () => {
+  const { hook, pending, open } = await setUp('rozerivu://invite/ab12');
+  expect(pending()).toEqual(['AB12', null]);
+  await hook.rerender('signed-out');
+  await open('ROZERIVU://FRIEND/Ann%231234');
+  await open('https://elsewhere.example/invite/zz99');
+  await hook.rerender('signed-in');
+  expect(pending()).toEqual(['AB12', 'Ann#1234']);
+  await hook.act(() => hook.result.current.clearPendingInvite());
+  expect([...pending(), hook.result.current.linkPending]).toEqual([null, 'Ann#1234', true]);
+  await hook.act(() => openInviteUrl('https://default.example/invite/cd34'));
+  expect(pending()).toEqual(['CD34', 'Ann#1234']);
+  await hook.rerender('signed-out');
+  expect([...pending(), hook.result.current.linkPending]).toEqual([null, null, false]);
+});
+
+test('an invite to the person’s own server is known once that server is', async () => {
+  const { hook, pending } = await setUp('https://own.example/invite/ef56');
+  expect(pending()).toEqual([null, null]);
+  setInviteBase('wss://own.example');
+  await hook.rerender('signed-out');
+  expect(pending()).toEqual(['EF56', null]);
+});
