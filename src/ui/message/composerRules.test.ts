@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import type { MentionCandidate } from '../conversation/threadTypes';
 import * as catalogue from '../emoji/catalogue';
 import {
   type AttachMeans,
@@ -8,7 +9,6 @@ import {
   emojiDrawerBack,
   emojiSearchRow,
   insertAtCaret,
-  type MentionCandidate,
   paperclipBehaviour,
   paperclipLabel,
   type SendSituation,

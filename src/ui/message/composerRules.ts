@@ -1,18 +1,10 @@
 // What the composer decides on a keystroke, a tap or a send. Plain values in, plain values out.
 import { compareText } from '../../platform/locale';
 import type { Mention } from '../../vocabulary/messages';
+import type { EmojiDrawerState, MentionCandidate, SendFlight } from '../conversation/threadTypes';
 import type { EmojiEntry } from '../emoji/catalogue';
 import { SEARCH_LIMIT } from '../emoji/pickerIcons';
 import type { EmojiCatalogue } from '../emoji/useEmojiCatalogue';
-
-/** Someone who can be mentioned in a conversation. */
-export interface MentionCandidate {
-  readonly userId: string;
-  readonly name: string;
-  readonly avatarAccent?: string;
-  readonly avatarUrl?: string;
-  readonly kind?: 'bot';
-}
 
 /** Someone picked from the mention bar; stays with the draft, also when the name leaves the text again. */
 export type MentionPick = Mention;
@@ -139,14 +131,6 @@ export function stripSentEcho(
   return isEcho ? { text: echo.base + text.slice(echo.text.length), echo } : { text, echo: null };
 }
 
-/** The part of a running media send that decides what may go out beside it. */
-export interface FlightState<Item> {
-  readonly items: readonly Item[];
-  readonly caption: string;
-  /** The composer no longer holds the caption. */
-  readonly emptied: boolean;
-}
-
 export type SendPlan<Item> =
   { readonly kind: 'none' | 'text' } | { readonly kind: 'media'; readonly items: readonly Item[] };
 
@@ -157,7 +141,7 @@ export interface SendSituation<Item> {
   /** Media is being picked for this conversation. */
   readonly picking: boolean;
   readonly uploading: boolean;
-  readonly flight: FlightState<Item> | null;
+  readonly flight: Pick<SendFlight<Item>, 'items' | 'caption' | 'emptied'> | null;
 }
 
 /** What the send button does now. */
@@ -226,9 +210,6 @@ export const trailingTool = (field: {
   readonly attachable: boolean;
   readonly draft: string;
 }): TrailingTool => (!field.fmtOpen && field.attachable && field.draft === '' ? 'camera' : 'format');
-
-/** The emoji panel in place of the keyboard ("browse"), or the one-line search above the keyboard. */
-export type EmojiDrawerState = 'off' | 'browse' | 'search';
 
 export const emojiDrawerBack = (state: EmojiDrawerState): EmojiDrawerState =>
   state === 'search' ? 'browse' : 'off';

@@ -1,11 +1,11 @@
 import { describe, expect, test } from 'vitest';
 import type { BotCommand, BotCommandOption } from '../../vocabulary/botCommands';
 import type { CommunityBot } from '../../vocabulary/communities';
+import type { SlashEntry } from '../conversation/threadTypes';
 import {
   detectSlashToken,
   parseSlashArgs,
   rankSlashCommands,
-  type SlashEntry,
   slashApplyChoice,
   slashEntriesForChannel,
   slashPicksOnSubmit,

@@ -12,20 +12,10 @@ import {
 } from '../../vocabulary/botCommands';
 import type { CommunityBot } from '../../vocabulary/communities';
 import { MAX_BOT_COMMAND_NAME_LEN } from '../../vocabulary/limits';
+import type { SlashEntry } from '../conversation/threadTypes';
 import type { CaretText, TextSpan } from './composerRules';
 
 export const SLASH_PICK_LIMIT = 25;
-
-/** A command that a bot offers in a channel. */
-export interface SlashEntry {
-  readonly botId: string;
-  readonly botName: string;
-  readonly botAvatarAccent?: string;
-  readonly botAvatarUrl?: string;
-  /** Absent when the server doesn't say. */
-  readonly online?: boolean;
-  readonly command: BotCommand;
-}
 
 /** The "/name" at the start of the composer's text. */
 export interface SlashToken {
