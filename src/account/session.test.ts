@@ -1,7 +1,12 @@
-import { afterEach, expect, test } from 'vitest';
+import { afterEach, expect, test, vi } from 'vitest';
 import { type PracticeServer, startPracticeServer } from '../../practice-server/server';
+import { revoke } from '../../practice-server/sessions';
 import { addAccount } from '../../practice-server/world';
+import { createGatewayChannel } from '../gateway/channel';
+import { createGatewayConnection } from '../gateway/connection';
+import { systemClock } from '../platform/clock';
 import { createFakeClock } from '../platform/doubles/clock';
+import { openNodeSocket } from '../platform/doubles/nodeSocket';
 import { createFakeSecureStore } from '../platform/doubles/secureStore';
 import type { SecureStore } from '../platform/secureStore';
 import { createTokenStore } from '../ui/secureTokenStore';
@@ -96,6 +101,44 @@ test('a person signs up, verifies, signs in, comes back and signs out', async ()
   await later.session.logout();
   expect(later.session.state).toMatchObject({ phase: 'signed-out', authEpoch: 1 });
   expect([world.sessions.size, await secureStore.get(TOKEN)]).toEqual([0, null]);
+});
+
+test('a session that is ended elsewhere ends here, and its connection can’t bring it back', async () => {
+  server = await startPracticeServer();
+  const { url, world, hub } = server;
+  addAccount(world, { displayName: 'Ann', email: 'a@b.c', password: 'x', verified: true });
+  const { session, secureStore } = setUp({ [ADDRESS]: url });
+  await settle();
+  await session.login('a@b.c', 'x');
+  const inputs = {
+    adapter: {
+      getSessionToken: () => session.getSessionToken(url),
+      onSessionToken: (token: string) => session.storeRotatedToken(token, url),
+      platform: 'android',
+      stunServers: [],
+    },
+    syncs: {
+      handlers: [],
+      resets: [],
+      restoreOutbox() {},
+      outboxDropped() {},
+      secret: { controller: null },
+      secretDms: { controller: null },
+    },
+    onAuth: vi.fn(session.onGatewayAuth),
+  };
+  const connection = createGatewayConnection(createGatewayChannel(), inputs, {
+    clock: systemClock,
+    openSocket: openNodeSocket,
+  });
+  connection.connect(url, session.state.authEpoch);
+  await vi.waitFor(() => expect(inputs.onAuth).toHaveBeenCalledOnce());
+  for (const { id } of [...world.sessions.values()]) revoke(id, hub);
+  await vi.waitFor(() => expect(session.state.phase).toBe('signed-out'));
+  expect(session.state).toMatchObject({ self: null, signOutNotice: 'This device was signed out.' });
+  await settle();
+  expect([await session.getSessionToken(url), await secureStore.get(TOKEN)]).toEqual([null, null]);
+  connection.dispose();
 });
 
 test('a scanned code moves the device to another server only after asking', async () => {

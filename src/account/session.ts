@@ -84,7 +84,7 @@ export class Session {
   private signingOut: object | null = null;
   /** The stored token and address change together, one change after another. */
   private readonly storing = createOpQueue(() =>
-    log.warn('[session] the stored session could not be changed'),
+    log.warn('[session] the stored session could not be read or changed'),
   );
 
   constructor(private readonly host: SessionHost) {}
