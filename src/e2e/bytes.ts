@@ -211,10 +211,14 @@ export class Reader {
   }
 
   take(count: number): Bytes {
+    return new Uint8Array(this.view(count));
+  }
+
+  /** The next bytes in place: secrets that are gone once the source is wiped. */
+  view(count: number): Uint8Array {
     if (count > this.remaining) throw new SecretError(this.kind, 'truncated');
-    const taken = new Uint8Array(this.bytes.subarray(this.#at, this.#at + count));
     this.#at += count;
-    return taken;
+    return this.bytes.subarray(this.#at - count, this.#at);
   }
 
   u8(): number {

@@ -30,3 +30,12 @@ export class WrapError extends Error {
 export function demand(holds: boolean, kind: SecretErrorKind, message: string): asserts holds {
   if (!holds) throw new SecretError(kind, message);
 }
+
+/** What the step gives, or null when it refuses. For readers that answer null whatever is wrong. */
+export function orNull<T>(step: () => T): T | null {
+  try {
+    return step();
+  } catch {
+    return null;
+  }
+}

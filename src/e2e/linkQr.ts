@@ -1,5 +1,6 @@
 // The QR code that signs a device in: the server, a one-time code and, optionally, what the new device needs
 // to join the account's secret chats.
+import { isObject, jsonObject } from './jsonObject';
 import { SECRET_KEY_B64_LEN, SECRET_SDID_B64_LEN } from './limits';
 
 export const LINK_QR_TYPE = 'rozerivu-link';
@@ -33,10 +34,6 @@ export const buildLinkQrPayload = ({ url, code, secret }: LinkQrPayload): string
     }),
   });
 
-type Fields = Readonly<Record<string, unknown>>;
-
-const isObject = (value: unknown): value is Fields => typeof value === 'object' && value !== null;
-
 const isB64Of = (value: unknown, length: number): value is string =>
   typeof value === 'string' && value.length === length && /^[\w-]+$/.test(value);
 
@@ -56,13 +53,8 @@ function readSecret(sx: unknown): SecretDeviceLink | null {
 
 /** Null for any other text. A bad part for the secret chats is dropped: the code still signs the device in. */
 export function parseLinkQrPayload(text: string): LinkQrPayload | null {
-  let value: unknown;
-  try {
-    value = JSON.parse(text);
-  } catch {
-    return null;
-  }
-  if (!isObject(value) || value.t !== LINK_QR_TYPE || value.v !== LINK_QR_VERSION) return null;
+  const value = jsonObject(text);
+  if (value?.t !== LINK_QR_TYPE || value.v !== LINK_QR_VERSION) return null;
   const { url, code } = value;
   if (typeof url !== 'string' || url === '' || typeof code !== 'string' || code === '') return null;
   const secret = readSecret(value.sx);

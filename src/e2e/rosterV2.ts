@@ -250,7 +250,7 @@ export const sameDeviceV2 = (a: RosterDevice, b: RosterDevice): boolean =>
 const sameRecoveryKeys = (a: RecoveryEntry, b: RecoveryEntry): boolean =>
   a.recPub === b.recPub && a.recAuthPub === b.recAuthPub && a.recAddedAt === b.recAddedAt;
 
-const sameRecovery = (a: RecoveryEntry | null, b: RecoveryEntry | null): boolean =>
+export const sameRecovery = (a: RecoveryEntry | null, b: RecoveryEntry | null): boolean =>
   a && b ? sameRecoveryKeys(a, b) && a.recAddedEpoch === b.recAddedEpoch : a === b;
 
 /** A recovery entry carried into a new identity counts from its first epoch. */

@@ -1,0 +1,95 @@
+// Pins a contact anew once the person has compared numbers: from its current chain, with what the old pin knew.
+import { addHeld, isIdentity, PIN_REMOVED_MAX, remember, trustedHead, without } from './pin';
+import { applyRosterPage } from './rosterPage';
+import type { CarriedPin, HeldAik, RosterPage, RosterPin } from './rosterTypes';
+
+export interface RepinStep {
+  readonly pin: RosterPin | null;
+  /** The pin is only part of the way: pass it back with the next page. */
+  readonly needMore: boolean;
+}
+
+const REFUSED: RepinStep = { pin: null, needMore: false };
+
+/** The identities that the account had left before. */
+const leftBefore = ({ heldAiks, pendingChange }: RosterPin): string[] => [
+  ...heldAiks.map((held) => held.aikPub),
+  ...(pendingChange ? [pendingChange.fromAikPub] : []),
+];
+
+/** Makes the new walk pass through the head that the old pin trusted, when the identity is still the same. */
+function headToPass(old: RosterPin): CarriedPin | undefined {
+  const head = trustedHead(old);
+  if (!isIdentity(old.aikPub) || head.epoch === 0) return undefined;
+  return {
+    userId: old.userId,
+    aikPub: old.aikPub,
+    ...head,
+    verified: false,
+    tampered: false,
+    heldAiks: leftBefore(old).filter(isIdentity),
+    ...(old.heldRosters && { heldRosters: old.heldRosters }),
+  };
+}
+
+/** `aikPub` is the identity that the person means to trust. */
+export function repinWalk(
+  old: RosterPin,
+  page: RosterPage,
+  now: number,
+  aikPub: string,
+  partial?: RosterPin,
+): RepinStep {
+  if (page.current?.aikPub !== aikPub || leftBefore(old).includes(aikPub)) return REFUSED;
+  if (partial && (partial.aikPub !== aikPub || partial.userId !== old.userId)) return REFUSED;
+  const { pin, needMore } = partial
+    ? applyRosterPage(partial, page, now, old.userId)
+    : applyRosterPage(null, page, now, old.userId, headToPass(old));
+  if (!pin || pin.tampered) return REFUSED;
+  return needMore ? { pin, needMore } : { pin: repinChecks(old, pin), needMore: false };
+}
+
+/** Null when the new chain lists a device that the old pin saw removed. */
+export function repinChecks(old: RosterPin, walked: RosterPin): RosterPin | null {
+  const { aikPub } = walked;
+  const same = aikPub === old.aikPub;
+  const listed = new Set(walked.devices.map((device) => device.sdId));
+  if (same && old.removed.some((device) => listed.has(device.sdId))) return null;
+  const removedSince = new Set(walked.removed.map((device) => device.sdId));
+  const removedBefore = same ? old.removed.filter((device) => !removedSince.has(device.sdId)) : [];
+  const pending = old.pendingChange?.fromAikPub;
+  const left: HeldAik[] = [
+    { aikPub: old.aikPub, epoch: old.epoch, rosterHash: old.rosterHash },
+    ...old.heldAiks,
+    ...(pending ? [{ aikPub: pending, epoch: 0, rosterHash: '' }] : []),
+  ];
+  const heldAiks = left
+    .filter((held) => held.aikPub !== aikPub)
+    .reduce<readonly HeldAik[]>(
+      (known, held) => remember(known, held),
+      walked.heldAiks.filter((held) => held.aikPub !== aikPub),
+    );
+  const heldRosters = addHeld(old.heldRosters, walked.heldRosters ?? []).filter(
+    (held) => held.aikPub !== aikPub,
+  );
+  return {
+    ...without(walked, 'pendingChange', 'partial', 'side', 'vouched', 'heldRosters'),
+    removed: [...removedBefore, ...walked.removed].slice(-PIN_REMOVED_MAX),
+    heldAiks,
+    ...(heldRosters.length > 0 && { heldRosters }),
+    verified: true,
+    ...(same && old.forked && { forked: true }),
+    ...(same && old.splitView && { splitView: true }),
+  };
+}
+
+/** For a chain of one page; null also when more would follow. */
+export function repinAfterVerification(
+  old: RosterPin,
+  page: RosterPage,
+  now: number,
+  aikPub: string,
+): RosterPin | null {
+  const { pin, needMore } = repinWalk(old, page, now, aikPub);
+  return needMore ? null : pin;
+}
