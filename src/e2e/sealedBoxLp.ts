@@ -1,7 +1,7 @@
 // Sealed boxes of the secret chats. The bind names what the secret belongs to, and enters the key and the
 // associated data: a box moved to another message, device or account does not open.
-import { type Bytes, concat, lp, wipe } from './bytes';
-import { SecretError } from './errors';
+import { type Bytes, b64u, canonicalB64, concat, lp, wipe } from './bytes';
+import { demand, SecretError } from './errors';
 import { isCanonicalX25519Pub, SECRET_KEY_BYTES } from './keys';
 import { SEALED_BOX_OVERHEAD } from './limits';
 import { openBytesFromDevice, type SealOptions, sealBytesToDevice, wrapEphemeralFor } from './sealedBox';
@@ -47,4 +47,38 @@ export function openBound(
   } catch {
     return null;
   }
+}
+
+/** The box that a text holds, or null when it holds none of this format or a longer one. */
+export function boxOf(format: SealFormat, text: unknown, maxBytes: number): Bytes | null {
+  const box = canonicalB64(text, maxBytes);
+  return box?.[0] === format.version ? box : null;
+}
+
+// Wraps: boxes that carry one key of 32 bytes.
+
+const WRAP_BYTES = SEALED_BOX_OVERHEAD + SECRET_KEY_BYTES;
+
+export const isKeyWrap = (format: SealFormat, text: unknown): text is string =>
+  boxOf(format, text, WRAP_BYTES)?.length === WRAP_BYTES;
+
+export function wrapKey(
+  format: SealFormat,
+  bind: Uint8Array,
+  recipientPub: Uint8Array,
+  key: Uint8Array,
+  options?: SealOptions,
+): string {
+  demand(key.length === SECRET_KEY_BYTES, 'bad-input', 'CK length');
+  return b64u(sealBound(format, bind, recipientPub, key, options));
+}
+
+export function unwrapKey(
+  format: SealFormat,
+  bind: Uint8Array,
+  wrap: unknown,
+  secretKey: Uint8Array,
+): Bytes | null {
+  const box = boxOf(format, wrap, WRAP_BYTES);
+  return box?.length === WRAP_BYTES ? openBound(format, bind, box, secretKey) : null;
 }
