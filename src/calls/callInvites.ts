@@ -1,5 +1,5 @@
-import type { Frame, Holder, SendFrame, Synchroniser } from '../gateway/contracts';
-import { dispatch, type Handlers } from '../gateway/dispatch';
+import type { Holder, SendFrame, Synchroniser } from '../gateway/contracts';
+import { dispatcher, type Handlers } from '../gateway/dispatch';
 import { apiOf, createStore } from '../gateway/store';
 import type { CallEvent } from '../vocabulary/callRows';
 import { pruneKeys, withKey, withoutKey } from '../vocabulary/maps';
@@ -182,7 +182,7 @@ export function createCallInvites(options: CallInvitesOptions) {
     get api() {
       return api();
     },
-    handle: (frame: Frame) => dispatch(handlers, frame),
+    handle: dispatcher(handlers),
     reset() {
       joined = null;
       store.reset();

@@ -1,6 +1,6 @@
 import { type Clock, systemClock } from '../platform/clock';
-import type { Frame, SendFrame, Synchroniser } from './contracts';
-import { dispatch, type Handlers } from './dispatch';
+import type { SendFrame, Synchroniser } from './contracts';
+import { dispatcher, type Handlers } from './dispatch';
 import { apiOf, createStore } from './store';
 
 /** A bot as the server describes it; everything but the id is handed on as it came. */
@@ -56,7 +56,7 @@ export function createBotSync({ send, clock = systemClock }: BotSyncOptions) {
     get api() {
       return api();
     },
-    handle: (frame: Frame) => dispatch(handlers, frame),
+    handle: dispatcher(handlers),
     reset() {
       wanted = false;
       store.reset();

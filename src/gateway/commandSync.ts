@@ -8,8 +8,8 @@ import {
   commandTimeoutLabel,
 } from '../vocabulary/botCommands';
 import { withKey, withoutKey } from '../vocabulary/maps';
-import type { Frame, SendFrame, Synchroniser } from './contracts';
-import { dispatch, type Handlers } from './dispatch';
+import type { SendFrame, Synchroniser } from './contracts';
+import { dispatcher, type Handlers } from './dispatch';
 import { KeyedTimers } from './keyedTimers';
 import {
   addPrivateReply,
@@ -178,7 +178,7 @@ export function createCommandSync({ send, awaitLive, clock = systemClock }: Comm
     get api() {
       return api();
     },
-    handle: (frame: Frame) => dispatch(handlers, frame),
+    handle: dispatcher(handlers),
     reset,
     subscribe: store.subscribe,
     dispose: reset,

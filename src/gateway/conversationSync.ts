@@ -1,6 +1,6 @@
 import type { ConversationSummary, MuteEntry } from '../vocabulary/people';
-import type { Frame, SendFrame, Synchroniser } from './contracts';
-import { dispatch, type Handlers } from './dispatch';
+import type { SendFrame, Synchroniser } from './contracts';
+import { dispatcher, type Handlers } from './dispatch';
 import { apiOf, createStore } from './store';
 
 type SendMute = (convoId: string, mutedUntil: number) => void;
@@ -52,7 +52,7 @@ export function createConversationSync(options: ConversationSyncOptions) {
     get api() {
       return api();
     },
-    handle: (frame: Frame) => dispatch(handlers, frame),
+    handle: dispatcher(handlers),
     reset: () => store.reset(),
     subscribe: store.subscribe,
     dispose: () => unregister?.(),

@@ -6,6 +6,8 @@ import type { Frame } from './contracts';
  */
 export type Handlers = Readonly<Record<string, (frame: never) => void>>;
 
-export function dispatch(handlers: Handlers, frame: Frame): void {
-  if (Object.hasOwn(handlers, frame.type)) handlers[frame.type]?.(frame as never);
+/** Hands each frame to its handler, if it has one. Every frame meets all synchronisers, so this must be quick. */
+export function dispatcher(handlers: Handlers): (frame: Frame) => void {
+  const byType = new Map(Object.entries(handlers));
+  return (frame) => byType.get(frame.type)?.(frame as never);
 }

@@ -5,7 +5,7 @@ import type { ChatMessage, Mention } from '../vocabulary/messages';
 import type { ConversationSummary, Friend } from '../vocabulary/people';
 import { advanceReadCursor, type ReadCursor, readCursorFromHistory } from '../vocabulary/receipts';
 import type { Frame, Holder, OutboxEntry, SendFrame, SendingSynchroniser, ServerFeatures } from './contracts';
-import { dispatch, type Handlers } from './dispatch';
+import { dispatcher, type Handlers } from './dispatch';
 import { derived, liveApi } from './live';
 import {
   type EditedFrame,
@@ -143,7 +143,10 @@ export function createDmSync(options: DmSyncOptions) {
   );
 
   /** Frames about a message don't say in which thread it stands. */
-  const holderOf = (messageId: string) => findDmConv(threads.messages.snapshot, messageId);
+  const holderOf = (messageId: string, likely = '') =>
+    threads.messages.now(likely)?.some((m) => m.id === messageId)
+      ? likely
+      : findDmConv(threads.messages.lists(), messageId);
 
   const handlers: Handlers = {
     'auth-ok': (frame: { features?: ServerFeatures }) => threads.onAuthOk(frame.features ?? {}),
@@ -182,26 +185,29 @@ export function createDmSync(options: DmSyncOptions) {
       } else threads.onDelivered(frame.byUserId, frame.upToTs);
     },
     'dm-edited'(frame: EditedFrame) {
-      const key = holderOf(frame.messageId);
+      const key = holderOf(frame.messageId, frame.fromUserId);
       const author =
         frame.fromUserId ??
-        threads.messages.get(key ?? '')?.find((m) => m.id === frame.messageId)?.fromUserId;
+        threads.messages.now(key ?? '')?.find((m) => m.id === frame.messageId)?.fromUserId;
       threads.onEdited(key, frame, author);
     },
     'dm-deleted': (frame: { messageId: string }) =>
       threads.onDeleted(holderOf(frame.messageId), frame.messageId),
-    'dm-reaction': (frame: ReactionFrame) => threads.onReaction(holderOf(frame.messageId), frame),
+    'dm-reaction': (frame: ReactionFrame) =>
+      threads.onReaction(holderOf(frame.messageId, frame.userId), frame),
     'dm-pinned': (frame: PinnedFrame & { withUserId: string }) => threads.onPinned(frame.withUserId, frame),
     'dm-pins': (frame: { withUserId: string; messages: readonly ChatMessage[] }) =>
       threads.pins.set(frame.withUserId, frame.messages),
   };
+
+  const dispatch = dispatcher(handlers);
 
   return {
     get api() {
       return api();
     },
     handle(frame: Frame) {
-      if (!isSecretDmFrame(frame)) dispatch(handlers, frame);
+      if (!isSecretDmFrame(frame)) dispatch(frame);
     },
     reset() {
       threads.reset();

@@ -6,8 +6,8 @@ import { MY_EVENTS_RETRY_MAX } from '../vocabulary/limits';
 import { pruneKeys, pruneWhere, withKey, withoutKey } from '../vocabulary/maps';
 import { LIVE_WAIT_MS, WAITER_TIMEOUT_MS } from '../vocabulary/timing';
 import { communityFromFrame, type FramedCommunity } from './community/records';
-import type { Frame, SendFrame, Synchroniser } from './contracts';
-import { dispatch, type Handlers } from './dispatch';
+import type { SendFrame, Synchroniser } from './contracts';
+import { dispatcher, type Handlers } from './dispatch';
 import { KeyedTimers } from './keyedTimers';
 import { apiOf, createStore } from './store';
 import { Waiters } from './waiters';
@@ -237,7 +237,7 @@ export function createEventSync(options: EventSyncOptions) {
     get api() {
       return api();
     },
-    handle: (frame: Frame) => dispatch(handlers, frame),
+    handle: dispatcher(handlers),
     reset,
     subscribe: store.subscribe,
     dispose: reset,

@@ -2,7 +2,7 @@ import { type Clock, systemClock } from '../platform/clock';
 import { withKey } from '../vocabulary/maps';
 import type { CustomStatus, Friend, PresenceStatus, RequestEntry, UserProfile } from '../vocabulary/people';
 import type { Frame, Holder, SendFrame, Synchroniser } from './contracts';
-import { dispatch, type Handlers } from './dispatch';
+import { dispatcher, type Handlers } from './dispatch';
 import { type PresenceFrame, withPresence } from './groupSync';
 import { apiOf, createStore } from './store';
 
@@ -176,7 +176,7 @@ export function createFriendSync(options: FriendSyncOptions) {
     get api() {
       return api();
     },
-    handle: (frame: Frame) => dispatch(handlers, frame),
+    handle: dispatcher(handlers),
     reset() {
       store.reset();
       blockedIds = new Set();

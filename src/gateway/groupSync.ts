@@ -2,8 +2,8 @@ import { type Clock, systemClock } from '../platform/clock';
 import type { ChatMessage, Mention } from '../vocabulary/messages';
 import type { ConversationSummary, CustomStatus, Group, PresenceStatus } from '../vocabulary/people';
 import { sameCustomStatus } from '../vocabulary/presence';
-import type { Frame, Holder, OutboxEntry, SendFrame, SendingSynchroniser, ServerFeatures } from './contracts';
-import { dispatch, type Handlers } from './dispatch';
+import type { Holder, OutboxEntry, SendFrame, SendingSynchroniser, ServerFeatures } from './contracts';
+import { dispatcher, type Handlers } from './dispatch';
 import { LiveMap, liveApi } from './live';
 import {
   type EditedFrame,
@@ -231,7 +231,7 @@ export function createGroupSync(options: GroupSyncOptions) {
     get api() {
       return api();
     },
-    handle: (frame: Frame) => dispatch(handlers, frame),
+    handle: dispatcher(handlers),
     reset() {
       threads.reset();
       groups.clear();

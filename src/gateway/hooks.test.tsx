@@ -1,8 +1,8 @@
 import { StrictMode } from 'react';
 import { afterEach, expect, test, vi } from 'vitest';
 import { render } from 'vitest-browser-react';
-import type { ConnectionSyncs, GatewayAdapter } from './contracts';
-import { useGatewayChannel, useGatewayConnection } from './hooks';
+import type { GatewayAdapter } from './contracts';
+import { useGatewayChannel, useGatewayConnection, useGatewaySyncs, useSynced } from './hooks';
 
 afterEach(() => vi.unstubAllGlobals());
 
@@ -20,18 +20,12 @@ class ServerSocket {
 }
 
 const adapter: GatewayAdapter = { getSessionToken: async () => null, platform: 'web', stunServers: [] };
-const syncs: ConnectionSyncs = {
-  handlers: [],
-  resets: [],
-  restoreOutbox() {},
-  outboxDropped() {},
-  secret: { controller: null },
-  secretDms: { controller: null },
-};
 const onAuth = () => {};
 
 function Status({ authEpoch }: { authEpoch: number }) {
   const channel = useGatewayChannel();
+  const syncs = useGatewaySyncs(channel, {});
+  const friends = useSynced(syncs, ({ friends }) => friends.friends);
   const { authed } = useGatewayConnection({
     channel,
     serverUrl: 'ws://s',
@@ -40,7 +34,7 @@ function Status({ authEpoch }: { authEpoch: number }) {
     syncs,
     onAuth,
   });
-  return <p>{authed ? 'signed in' : 'waiting'}</p>;
+  return <p>{authed ? `signed in with ${friends.length} friends` : 'waiting'}</p>;
 }
 
 test('a screen follows the one living connection through remounts and new accounts', async () => {
@@ -54,7 +48,10 @@ test('a screen follows the one living connection through remounts and new accoun
   const screen = await render(page(1));
   expect(living().length).toBe(1);
   living()[0]?.onmessage({ data: '{"type":"auth-ok","self":{"id":"me"}}' });
-  await expect.element(screen.getByText('signed in')).toBeVisible();
+  living()[0]?.onmessage({
+    data: '{"type":"friend-list","friends":[{"userId":"ann"}],"incoming":[],"outgoing":[]}',
+  });
+  await expect.element(screen.getByText('signed in with 1 friends')).toBeVisible();
   await screen.rerender(page(2));
   await expect.element(screen.getByText('waiting')).toBeVisible();
   expect(living().length).toBe(1);

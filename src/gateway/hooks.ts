@@ -1,12 +1,41 @@
-import { useEffect, useState, useSyncExternalStore } from 'react';
+import { useEffect, useRef, useState, useSyncExternalStore } from 'react';
 import { systemClock } from '../platform/clock';
 import { openSocket } from '../platform/socket';
 import { createGatewayChannel } from './channel';
 import { type ConnectionInputs, createGatewayConnection, type GatewayConnection } from './connection';
 import type { GatewayChannel } from './contracts';
+import { createGatewaySyncs, type GatewaySyncOptions, type GatewaySyncs } from './hub';
 
 export function useGatewayChannel(): GatewayChannel {
   return useState(createGatewayChannel)[0];
+}
+
+/** The one set of synchronisers of the root screen. It stays the same object: screens read it by `useSynced`. */
+export function useGatewaySyncs(channel: GatewayChannel, options: GatewaySyncOptions): GatewaySyncs {
+  const [{ held, syncs }] = useState(() => {
+    const held = { ...options };
+    return { held, syncs: createGatewaySyncs(channel, held) };
+  });
+  useEffect(() => {
+    Object.assign(held, options);
+  });
+  const mounted = useRef(false);
+  useEffect(() => {
+    mounted.current = true;
+    return () => {
+      mounted.current = false;
+      // React may take an effect back only to run it again at once.
+      systemClock.post(() => {
+        if (!mounted.current) syncs.dispose();
+      });
+    };
+  }, [syncs]);
+  return syncs;
+}
+
+/** What a screen shows of the account; it draws again only when that very value changes. */
+export function useSynced<T>(syncs: GatewaySyncs, select: (syncs: GatewaySyncs) => T): T {
+  return useSyncExternalStore(syncs.subscribe, () => select(syncs));
 }
 
 export interface GatewayConnectionOptions extends Readonly<ConnectionInputs> {

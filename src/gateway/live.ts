@@ -1,29 +1,16 @@
-// Maps that many frames change and few screens read. They change in place, and what a reader was
-// given stays as it was: the first change after a reading copies, the ones after it cost nothing more.
-import { createStore } from './store';
+// Maps that many frames change and many screens read: changing one entry costs the same however large
+// the map is, and what a reader was given stays as it was.
+import { GrowingList } from '../vocabulary/growingList';
+import { VersionedMap } from '../vocabulary/versionedMap';
+import { Signal } from './store';
 
 /** What the live maps of one synchroniser share: who listens, and whether anything is new. */
-export class Live {
-  private readonly store = createStore({ revision: 0 });
-
-  get version(): number {
-    return this.store.version;
-  }
-
-  changed(): void {
-    this.store.set({ revision: this.store.state.revision + 1 });
-  }
-
-  subscribe(listener: () => void): () => void {
-    return this.store.subscribe(listener);
-  }
-}
+export class Live extends Signal {}
 
 export class LiveMap<K, V> {
-  private map = new Map<K, V>();
-  private shared = false;
+  private map = VersionedMap.of<K, V>();
 
-  constructor(protected readonly live: Live) {}
+  constructor(private readonly live: Live) {}
 
   get size(): number {
     return this.map.size;
@@ -47,71 +34,55 @@ export class LiveMap<K, V> {
 
   /** The map for readers: the very same object until something changes. */
   get snapshot(): ReadonlyMap<K, V> {
-    this.shared = true;
     return this.map;
   }
 
   set(key: K, value: V): void {
-    if (Object.is(this.map.get(key), value) && this.map.has(key)) return;
-    this.writable().set(key, value);
-    this.live.changed();
+    this.take(this.map.with(key, value));
   }
 
   delete(key: K): void {
-    if (!this.map.has(key)) return;
-    this.writable().delete(key);
-    this.live.changed();
+    this.take(this.map.without(key));
   }
 
   clear(): void {
-    if (this.map.size) this.replace(new Map());
+    if (this.map.size) this.take(VersionedMap.of());
   }
 
   /** Takes over a whole new content; the same object that was read changes nothing. */
   replace(next: ReadonlyMap<K, V>): void {
-    if (next === this.map) return;
-    this.map = next as Map<K, V>;
-    this.shared = true;
-    this.live.changed();
+    if (next !== this.map) this.take(VersionedMap.of(next));
   }
 
   keep(isKept: (key: K) => boolean): void {
     for (const key of [...this.map.keys()]) if (!isKept(key)) this.delete(key);
   }
 
-  private writable(): Map<K, V> {
-    if (this.shared) {
-      this.map = new Map(this.map);
-      this.shared = false;
-    }
-    return this.map;
+  private take(next: VersionedMap<K, V>): void {
+    if (next === this.map) return;
+    this.map = next;
+    this.live.changed();
   }
 }
 
-/** Lists that mostly grow at their end: however long one is, adding to it costs the same. */
-export class LiveLists<K, T> extends LiveMap<K, readonly T[]> {
-  /** The lists that no reader holds, and so may grow in place. */
-  private readonly own = new Set<K>();
-
-  override get snapshot(): ReadonlyMap<K, readonly T[]> {
-    this.own.clear();
-    return super.snapshot;
+/** Lists that mostly grow at their end. */
+export class LiveLists<K, T> extends LiveMap<K, GrowingList<T>> {
+  /** The list as it is at this moment, for a look that ends before the next change. */
+  now(key: K): readonly T[] | undefined {
+    return this.get(key)?.shared;
   }
 
-  override set(key: K, value: readonly T[]): void {
-    this.own.delete(key);
-    super.set(key, value);
+  /** Takes the array over; the one that `now` gave changes nothing. */
+  setAll(key: K, items: readonly T[]): void {
+    if (items !== this.now(key)) this.set(key, new GrowingList(items));
+  }
+
+  *lists(): Generator<readonly [K, readonly T[]]> {
+    for (const [key, list] of this.entries()) yield [key, list.shared];
   }
 
   append(key: K, item: T): void {
-    const list = this.get(key);
-    if (list && this.own.has(key)) {
-      (list as T[]).push(item);
-      this.live.changed();
-      return;
-    }
-    this.set(key, list ? list.concat([item]) : [item]);
-    this.own.add(key);
+    this.set(key, this.get(key)?.with(item) ?? new GrowingList([item]));
   }
 }
 

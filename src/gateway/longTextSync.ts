@@ -1,8 +1,8 @@
 import { type Clock, systemClock } from '../platform/clock';
 import { withKey, withoutKey } from '../vocabulary/maps';
 import type { ConversationRef } from '../vocabulary/previews';
-import type { Frame, SendFrame, Synchroniser } from './contracts';
-import { dispatch, type Handlers } from './dispatch';
+import type { SendFrame, Synchroniser } from './contracts';
+import { dispatcher, type Handlers } from './dispatch';
 import { KeyedTimers } from './keyedTimers';
 import { liveApi } from './live';
 import {
@@ -153,7 +153,7 @@ export function createLongTextSync(options: LongTextSyncOptions) {
     get api() {
       return api();
     },
-    handle: (frame: Frame) => dispatch(handlers, frame),
+    handle: dispatcher(handlers),
     reset,
     subscribe: store.subscribe,
     dispose: reset,

@@ -1,8 +1,8 @@
 import { type Cancel, type Clock, systemClock } from '../platform/clock';
 import { MIN_SEARCH_QUERY_LEN } from '../vocabulary/limits';
 import type { ConversationRef } from '../vocabulary/previews';
-import type { Frame, SendFrame, Synchroniser } from './contracts';
-import { dispatch, type Handlers } from './dispatch';
+import type { SendFrame, Synchroniser } from './contracts';
+import { dispatcher, type Handlers } from './dispatch';
 import { apiOf, createStore } from './store';
 
 export const SEARCH_LIVE_WAIT_MS = 3000;
@@ -87,7 +87,7 @@ export function createSearchSync({ send, awaitLive, clock = systemClock }: Searc
     get api() {
       return api();
     },
-    handle: (frame: Frame) => dispatch(handlers, frame),
+    handle: dispatcher(handlers),
     reset: actions.clearSearch,
     subscribe: store.subscribe,
     dispose: actions.clearSearch,

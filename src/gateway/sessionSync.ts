@@ -1,6 +1,6 @@
 import type { DeviceSession } from '../vocabulary/people';
-import type { Frame, SendFrame, Synchroniser } from './contracts';
-import { dispatch, type Handlers } from './dispatch';
+import type { SendFrame, Synchroniser } from './contracts';
+import { dispatcher, type Handlers } from './dispatch';
 import { apiOf, createStore } from './store';
 
 /** The devices that are signed in to the account, kept fresh while a screen shows them. */
@@ -32,7 +32,7 @@ export function createSessionSync({ send }: { readonly send: SendFrame }) {
     get api() {
       return api();
     },
-    handle: (frame: Frame) => dispatch(handlers, frame),
+    handle: dispatcher(handlers),
     reset() {
       watched = false;
       store.reset();

@@ -47,10 +47,28 @@ export function batch<T>(work: () => T): T {
   }
 }
 
+/** Tells who listens that something has changed. */
+export class Signal {
+  private readonly listeners = new Set<Listener>();
+  /** Rises with every change. */
+  version = 0;
+
+  changed(): void {
+    this.version++;
+    if (this.listeners.size === 0) return;
+    if (!changed.includes(this.listeners)) changed.push(this.listeners);
+    if (openBatches === 0) announce();
+  }
+
+  subscribe(listener: Listener): () => void {
+    this.listeners.add(listener);
+    return () => this.listeners.delete(listener);
+  }
+}
+
 export function createStore<S extends object>(initial: S): Store<S> {
   const state = { ...initial };
-  const listeners = new Set<Listener>();
-  let version = 0;
+  const signal = new Signal();
 
   function set(patch: Partial<S>): void {
     let differs = false;
@@ -59,23 +77,16 @@ export function createStore<S extends object>(initial: S): Store<S> {
       state[key] = patch[key] as S[typeof key];
       differs = true;
     }
-    if (!differs) return;
-    version++;
-    if (listeners.size === 0) return;
-    if (!changed.includes(listeners)) changed.push(listeners);
-    if (openBatches === 0) announce();
+    if (differs) signal.changed();
   }
 
   return {
     state,
     set,
     reset: () => set(initial),
-    subscribe(listener) {
-      listeners.add(listener);
-      return () => listeners.delete(listener);
-    },
+    subscribe: (listener) => signal.subscribe(listener),
     get version() {
-      return version;
+      return signal.version;
     },
   };
 }

@@ -90,11 +90,11 @@ describe('a send', () => {
     const mine = from(ME, 90, { clientNonce: rows()[0]!.nonce });
     dm(mine);
     expect(rows()).toMatchObject([{ sentId: mine.id }]);
-    expect(dms.api.dms.get('ann')).toEqual([old]);
+    expect(dms.api.dms.get('ann')?.all).toEqual([old]);
     expect(last()).toEqual({ type: 'dm-history-req', withUserId: 'ann' });
     history([mine]);
     expect(rows()).toEqual([]);
-    expect(dms.api.dms.get('ann')).toEqual([mine]);
+    expect(dms.api.dms.get('ann')?.all).toEqual([mine]);
   });
 });
 
@@ -102,7 +102,7 @@ test('a message counts once, alerts with the name of its sender, and mentions st
   const message = from('ann', 10, { mentions: [{ userId: ME, name: 'Me' }] });
   dm(message);
   dm(message);
-  expect(dms.api.dms.get('ann')).toEqual([message]);
+  expect(dms.api.dms.get('ann')?.all).toEqual([message]);
   expect([dms.api.unread.get('ann'), dms.api.mentionUnread.get('ann')]).toEqual([1, 1]);
   expect(onDirectMessage.mock.calls).toEqual([[message, 'Name of ann', true]]);
   dms.api.setActiveConversation('ann');
@@ -135,7 +135,7 @@ test('older pages are asked for one at a time, and only the awaited one is taken
   history([from('ann', 50)], { before: 77 });
   expect(dms.api.dms.get('ann')).toHaveLength(1);
   history([from('ann', 50)], { before: 100, hasMore: false });
-  expect(dms.api.dms.get('ann')?.map((m) => m.ts)).toEqual([50, 100]);
+  expect(dms.api.dms.get('ann')?.all.map((m) => m.ts)).toEqual([50, 100]);
   dms.api.loadOlderHistory('ann');
   expect(sent.filter((f) => f.before !== undefined)).toHaveLength(1);
 });
@@ -143,7 +143,7 @@ test('older pages are asked for one at a time, and only the awaited one is taken
 test('edits, reactions, pins, deletions and receipts reach the loaded message', () => {
   const mine = from(ME, 10);
   history([mine], { readUpTo: 0 });
-  const now = () => dms.api.dms.get('ann')?.[0];
+  const now = () => dms.api.dms.get('ann')?.at(0);
   dms.handle({ type: 'dm-edited', messageId: mine.id, fromUserId: ME, body: 'Better', editedAt: 20 });
   dms.handle({ type: 'dm-reaction', messageId: mine.id, userId: 'ann', emoji: '👍', add: true });
   dms.handle({ type: 'dm-pins', withUserId: 'ann', messages: [] });

@@ -154,7 +154,7 @@ export class Threads {
 
   loadOlder(key: string, names: Names): void {
     const now = this.options.clock.now();
-    const oldest = this.messages.get(key)?.[0];
+    const oldest = this.messages.now(key)?.[0];
     if (!oldest || !this.hasMore.get(key) || pageRequestBlocks(this.olderAsks.get(key), now)) return;
     this.olderAsks.set(key, { value: oldest.ts, at: now });
     this.ask(names, { before: oldest.ts, beforeId: oldest.id });
@@ -245,9 +245,9 @@ export class Threads {
   expire(key: string, before: number): void {
     const pins = pruneBefore(this.pins.get(key) ?? [], before);
     if (pins) this.pins.set(key, pins);
-    const window = pruneBefore(this.messages.get(key) ?? [], before);
+    const window = pruneBefore(this.messages.now(key) ?? [], before);
     if (!window) return;
-    this.messages.set(key, window);
+    this.messages.setAll(key, window);
     if (this.hasMore.get(key)) this.hasMore.set(key, false);
   }
 
@@ -312,7 +312,7 @@ export class Threads {
     if (answersJump) this.jumpAsks.delete(key);
     this.pending.beforeHistory(key, messages, this.options.selfId() ?? undefined);
     const merged = mergeHistoryPage(
-      this.messages.get(key),
+      this.messages.now(key),
       answersJump ? page : { ...page, aroundId: undefined },
       this.hasMore.get(key),
       this.cuts.get(key),
@@ -320,7 +320,7 @@ export class Threads {
     );
     if (before === undefined) this.cuts = withoutKey(this.cuts, key);
     else this.olderAsks.delete(key);
-    this.messages.set(key, merged.messages);
+    this.messages.setAll(key, merged.messages);
     const newest = messages.length ? Math.max(...messages.map((m) => m.ts)) : undefined;
     if (newest !== undefined) this.sawTs(key, newest);
     const isPresent = before === undefined && aroundId === undefined;
@@ -362,9 +362,9 @@ export class Threads {
       this.pins.set(pinsKey, without(pins, messageId));
       break;
     }
-    const window = key === undefined ? undefined : this.messages.get(key);
+    const window = key === undefined ? undefined : this.messages.now(key);
     if (key !== undefined && window?.some((m) => m.id === messageId)) {
-      this.messages.set(key, without(window, messageId));
+      this.messages.setAll(key, without(window, messageId));
     }
   }
 
@@ -375,10 +375,10 @@ export class Threads {
   /** The other side's devices have what I sent up to this time. */
   onDelivered(key: string, upToTs: number): void {
     const me = this.options.selfId();
-    const window = this.messages.get(key);
+    const window = this.messages.now(key);
     const isNews = (m: ChatMessage) => m.fromUserId === me && m.deliveredAt === undefined && m.ts <= upToTs;
     if (!me || !window?.some(isNews)) return;
-    this.messages.set(
+    this.messages.setAll(
       key,
       window.map((m) => (isNews(m) ? { ...m, deliveredAt: upToTs } : m)),
     );
@@ -386,8 +386,8 @@ export class Threads {
 
   onPinned(key: string, pin: PinnedFrame): void {
     const { messageId, pinned } = pin;
-    const window = applyPinnedDelta(this.messages.get(key), messageId, pinned, pin.pinnedAt, pin.userId);
-    if (window) this.messages.set(key, window);
+    const window = applyPinnedDelta(this.messages.now(key), messageId, pinned, pin.pinnedAt, pin.userId);
+    if (window) this.messages.setAll(key, window);
     const pins = this.pins.get(key);
     const loaded = window?.find((m) => m.id === messageId);
     if (pins) this.pins.set(key, applyPinsListDelta(pins, messageId, pinned, loaded));
@@ -444,7 +444,7 @@ export class Threads {
   /** A message newer than all that ever stood in the window is new; only the others are searched for. */
   private holds(key: string, message: ChatMessage): boolean {
     if (message.ts > (this.newest.get(key) ?? Number.NEGATIVE_INFINITY)) return false;
-    return this.messages.get(key)?.some((m) => m.id === message.id) ?? false;
+    return this.messages.now(key)?.some((m) => m.id === message.id) ?? false;
   }
 
   private sawTs(key: string, ts: number): void {
@@ -457,12 +457,12 @@ export class Threads {
     messageId: string,
     change: (message: ChatMessage) => ChatMessage,
   ): ChatMessage | undefined {
-    const window = this.messages.get(key);
+    const window = this.messages.now(key);
     const at = window?.findLastIndex((m) => m.id === messageId) ?? -1;
     const before = window?.[at];
     if (!window || !before) return undefined;
     const after = change(before);
-    if (after !== before) this.messages.set(key, window.with(at, after));
+    if (after !== before) this.messages.setAll(key, window.with(at, after));
     return after;
   }
 

@@ -66,7 +66,7 @@ export function badgesAfterRead(answer: { readonly unread?: number; readonly men
 }
 
 export function findDmConv(
-  conversations: ReadonlyMap<string, readonly Pick<ChatMessage, 'id'>[]>,
+  conversations: Iterable<readonly [string, readonly Pick<ChatMessage, 'id'>[]]>,
   messageId: string,
 ): string | undefined {
   for (const [conversation, messages] of conversations) {

@@ -94,7 +94,7 @@ export function mergeHistoryPage<M extends Dated>(
 /** Notes where each loaded window ends now. The first cut always stays, so that the oldest gap is still found. */
 export function pushResyncCut(
   cuts: ResyncCuts,
-  loaded: ReadonlyMap<string, readonly Dated[]>,
+  loaded: Iterable<readonly [string, { at(index: number): Dated | undefined }]>,
 ): Map<string, readonly number[]> {
   const next = new Map<string, readonly number[]>();
   for (const [conversation, messages] of loaded) {

@@ -2,8 +2,8 @@ import { type Cancel, type Clock, systemClock } from '../../platform/clock';
 import type { AiTokenExpiry } from '../../vocabulary/aiTexts';
 import { pruneWhere, withKey, withoutKey } from '../../vocabulary/maps';
 import type { Friend } from '../../vocabulary/people';
-import type { Frame, Holder, SendFrame, Synchroniser } from '../contracts';
-import { dispatch, type Handlers } from '../dispatch';
+import type { Holder, SendFrame, Synchroniser } from '../contracts';
+import { dispatcher, type Handlers } from '../dispatch';
 import { KeyedTimers } from '../keyedTimers';
 import { apiOf, createStore } from '../store';
 import type {
@@ -320,7 +320,7 @@ export function createAiSync(options: AiSyncOptions) {
     get api() {
       return api();
     },
-    handle: (frame: Frame) => dispatch(handlers, frame),
+    handle: dispatcher(handlers),
     reset,
     subscribe: store.subscribe,
     dispose: reset,

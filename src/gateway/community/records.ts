@@ -8,12 +8,11 @@ import type {
   CommunityRole,
   InvitePreview,
 } from '../../vocabulary/communities';
-import { withKey } from '../../vocabulary/maps';
+import { pruneWhere, withKey } from '../../vocabulary/maps';
 import type { ChatMessage } from '../../vocabulary/messages';
 import { botDisplayLabel, DELETED_BOT_LABEL } from '../../vocabulary/names';
 import type { MyPerms, PermMask } from '../../vocabulary/permissions';
 import { type PresenceFrame, withPresence } from '../groupSync';
-import { withNewer } from './layeredMap';
 
 export type Roster = ReadonlyMap<string, CommunityMember>;
 
@@ -51,32 +50,29 @@ export function withRole(roles: readonly CommunityRole[], role: CommunityRole): 
 export const rosterOf = (members: readonly CommunityMember[]): Roster =>
   new Map(members.map((m) => [m.userId, m]));
 
+const withMembers = (roster: Roster, members: readonly CommunityMember[]): Roster =>
+  members.reduce((next, member) => withKey(next, member.userId, member), roster);
+
 export function withRosterDelta(
   roster: Roster,
   added: readonly CommunityMember[],
   removedIds: readonly string[],
 ): Roster {
-  const grown = withNewer(
-    roster,
-    added.map((m) => [m.userId, m]),
-  );
-  if (!removedIds.some((id) => grown.has(id))) return grown;
-  const next = new Map(grown);
-  for (const id of removedIds) next.delete(id);
-  return next;
+  const gone = new Set(removedIds);
+  const grown = withMembers(roster, added);
+  return gone.size === 0 ? grown : pruneWhere(grown, (_member, id) => gone.has(id));
 }
 
 export function withMemberPresence(roster: Roster, frame: PresenceFrame): Roster {
   const member = roster.get(frame.userId);
-  const next = member && withPresence(member, frame);
-  return next && next !== member ? withNewer(roster, [[frame.userId, next]]) : roster;
+  return member ? withKey(roster, frame.userId, withPresence(member, frame)) : roster;
 }
 
 export function withoutMemberRole(roster: Roster, roleId: string): Roster {
   const holders = [...roster.values()].filter((m) => m.roleIds.includes(roleId));
-  return withNewer(
+  return withMembers(
     roster,
-    holders.map((m) => [m.userId, { ...m, roleIds: m.roleIds.filter((id) => id !== roleId) }]),
+    holders.map((m) => ({ ...m, roleIds: m.roleIds.filter((id) => id !== roleId) })),
   );
 }
 

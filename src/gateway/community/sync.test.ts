@@ -121,7 +121,9 @@ describe('communities', () => {
       sync.handle({ type: 'community-invite-info', code: reason, valid: false, communityId: 'c', reason });
     }
     sync.handle({ type: 'community-removed', communityId: 'c' });
-    const left = Object.entries(sync.api).filter(([, v]) => v instanceof Map && v.size > 0);
+    const left = Object.entries(sync.api).filter(
+      ([, v]) => typeof v === 'object' && 'size' in v && v.size !== 0,
+    );
     expect(left.map(([name]) => name)).toEqual(['inviteInfoByCode']);
     expect([...sync.api.inviteInfoByCode.keys()]).toEqual(['locked-out']);
     sent = [];
@@ -304,7 +306,7 @@ describe('channels', () => {
     history([old, young]);
     sync.handle({ type: 'channel-pins', channelId: 'c1', messages: [old] });
     sync.handle({ type: 'community-upsert', community: community('c', { channelRetentionDays: 1 }) });
-    expect(sync.api.channelMessages.get('c1')).toEqual([
+    expect(sync.api.channelMessages.get('c1')?.all).toEqual([
       { ...young, replyTo: { id: old.id, deleted: true } },
     ]);
     expect([sync.api.channelPins.get('c1'), sync.api.channelHasMore.get('c1')]).toEqual([[], false]);

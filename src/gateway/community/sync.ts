@@ -12,15 +12,8 @@ import { lockoutAnswerExpired, withoutMemberPreviews } from '../../vocabulary/co
 import type { ChatMessage } from '../../vocabulary/messages';
 import type { ChannelOverride, MyPerms } from '../../vocabulary/permissions';
 import { peekRequestBlocks, rosterRequestBlocks } from '../../vocabulary/timing';
-import type {
-  Frame,
-  Holder,
-  OutboxEntry,
-  SendFrame,
-  SendingSynchroniser,
-  ServerFeatures,
-} from '../contracts';
-import { dispatch, type Handlers } from '../dispatch';
+import type { Holder, OutboxEntry, SendFrame, SendingSynchroniser, ServerFeatures } from '../contracts';
+import { dispatcher, type Handlers } from '../dispatch';
 import type { PresenceFrame } from '../groupSync';
 import { derived, LiveMap, liveApi } from '../live';
 import { createCommunityActions } from './actions';
@@ -384,7 +377,7 @@ export function createCommunitySync(options: CommunitySyncOptions) {
     get api() {
       return apiOf(fields());
     },
-    handle: (frame: Frame) => dispatch(handlers, frame),
+    handle: dispatcher(handlers),
     /** The claims stay: each belongs to the screen that made it. */
     reset() {
       const none = () => false;

@@ -1,6 +1,6 @@
 import { beforeEach, expect, test } from 'vitest';
 import { createFakeClock } from '../../platform/doubles/clock';
-import { dispatch } from '../dispatch';
+import { dispatcher } from '../dispatch';
 import { createTimeState, LEAVE_READS } from './timeState';
 
 const clock = createFakeClock(Date.UTC(2026, 5, 1));
@@ -9,7 +9,8 @@ beforeEach(() => {
   time = createTimeState(clock);
 });
 
-const take = (type: string, fields: object) => dispatch(time.handlers, { type, communityId: 'c', ...fields });
+const take = (type: string, fields: object) =>
+  dispatcher(time.handlers)({ type, communityId: 'c', ...fields });
 const stale = () => Object.keys(time.store.state.leaveStale.get('c') ?? {});
 
 test('a break marks every read of a company stale, and each answer takes its own mark away', () => {
