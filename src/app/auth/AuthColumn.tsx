@@ -1,0 +1,31 @@
+import type { ReactNode } from 'react';
+import { Animated, ScrollView, StyleSheet, View } from 'react-native';
+import { useKeyboardLift } from '../../ui/keyboard/lift';
+import { useSafeInsets } from '../../ui/safeArea';
+import { colors, space } from '../../ui/theme';
+
+/** The one scrolling column of a signed-out screen: centred while it fits, and clear of the keyboard. */
+export function AuthColumn({ children }: { children: ReactNode }) {
+  const { top, bottom } = useSafeInsets();
+  return (
+    <Animated.View style={[styles.screen, { paddingBottom: useKeyboardLift() }]}>
+      <ScrollView
+        style={styles.scroll}
+        contentContainerStyle={[
+          styles.content,
+          { paddingTop: top + space.xl, paddingBottom: bottom + space.xl },
+        ]}
+        keyboardShouldPersistTaps="handled"
+      >
+        <View style={styles.column}>{children}</View>
+      </ScrollView>
+    </Animated.View>
+  );
+}
+
+const styles = StyleSheet.create({
+  screen: { flex: 1, backgroundColor: colors.bg },
+  scroll: { flex: 1 },
+  content: { flexGrow: 1, justifyContent: 'center', paddingHorizontal: space.xl },
+  column: { width: '100%', maxWidth: 400, alignSelf: 'center', gap: space.md },
+});

@@ -1,0 +1,192 @@
+import { useRef, useState } from 'react';
+import { StyleSheet, type TextInput } from 'react-native';
+import type { SignupError } from '../../account/authApi';
+import { signupFailureText } from '../../account/authTexts';
+import { isDefaultServer, serverHostLabel } from '../../account/serverLabels';
+import {
+  normalizeInviteCode,
+  signupEmailProblem,
+  signupNameProblem,
+  signupPasswordProblem,
+  signupSubmitBlocker,
+} from '../../account/signupRules';
+import type { AuthSession } from '../../account/useAuthSession';
+import { announce } from '../../platform/announce';
+import { links } from '../../platform/links';
+import { showAlert } from '../../ui/alert';
+import { useBackLayer } from '../../ui/backLayers';
+import { Text } from '../../ui/Text';
+import { colors, typeScale } from '../../ui/theme';
+import {
+  MAX_ACCOUNT_INVITE_CODE_LEN,
+  MAX_DISPLAY_NAME_LEN,
+  MAX_EMAIL_LEN,
+  MAX_PASSWORD_LEN,
+  MIN_PASSWORD_LEN,
+} from '../../vocabulary/limits';
+import { httpBase } from '../../vocabulary/server';
+import { AuthColumn } from './AuthColumn';
+import { CheckEmailStep } from './CheckEmailStep';
+import { AuthField, AuthMessage, AuthPrimaryButton, AuthTextButton, authText } from './widgets';
+
+export const webSignupUrl = (serverUrl: string): string => `${httpBase(serverUrl)}/signup`;
+
+async function openWebSignup(serverUrl: string): Promise<void> {
+  const address = webSignupUrl(serverUrl);
+  try {
+    await links.openUrl(address);
+  } catch {
+    showAlert("Couldn't open your browser", `Go to ${address} to sign up.`);
+  }
+}
+
+function passwordHelp(password: string): string {
+  const short = password.length > 0 && password.length < MIN_PASSWORD_LEN;
+  return short
+    ? `${password.length}/${MIN_PASSWORD_LEN} — at least ${MIN_PASSWORD_LEN} characters`
+    : `At least ${MIN_PASSWORD_LEN} characters.`;
+}
+
+type JudgedField = 'displayName' | 'email' | 'password';
+
+interface SignUpScreenProps extends Pick<AuthSession, 'serverUrl' | 'signup' | 'requestVerify' | 'login'> {
+  initialEmail: string;
+  /** Gets the address to sign in with. */
+  onDone: (email: string) => void;
+}
+
+export function SignUpScreen({
+  serverUrl,
+  initialEmail,
+  signup,
+  requestVerify,
+  login,
+  onDone,
+}: SignUpScreenProps) {
+  const [form, setForm] = useState({ displayName: '', email: initialEmail, password: '', inviteCode: '' });
+  const [busy, setBusy] = useState(false);
+  const [message, setMessage] = useState<{ text: string; seq: number; code?: SignupError } | null>(null);
+  const [touched, setTouched] = useState<ReadonlySet<JudgedField>>(new Set());
+  const [tried, setTried] = useState(false);
+  const [sentTo, setSentTo] = useState<string | null>(null);
+  const messages = useRef(0);
+  const emailInput = useRef<TextInput>(null);
+  const passwordInput = useRef<TextInput>(null);
+  const inviteInput = useRef<TextInput>(null);
+
+  const leave = () => {
+    if (!busy) onDone(sentTo ?? form.email);
+  };
+  useBackLayer(true, 'authForm', leave);
+
+  const showMessage = (text: string, code?: SignupError) => {
+    messages.current++;
+    setMessage({ text, seq: messages.current, code });
+  };
+
+  const create = async () => {
+    if (busy) return;
+    const blocker = signupSubmitBlocker(form);
+    if (blocker) {
+      setTried(true);
+      showMessage(blocker);
+      return;
+    }
+    setBusy(true);
+    setMessage(null);
+    const result = await signup({ ...form, inviteCode: normalizeInviteCode(form.inviteCode) });
+    setBusy(false);
+    if (!result.ok) {
+      showMessage(signupFailureText(result.error), result.error);
+      return;
+    }
+    const address = form.email.trim();
+    setSentTo(address);
+    announce(`Account created. Check your email at ${address}.`);
+  };
+
+  if (sentTo !== null) {
+    return (
+      <CheckEmailStep {...{ requestVerify, login }} email={sentTo} password={form.password} onDone={leave} />
+    );
+  }
+
+  /** What the three fields that the rules judge have in common. */
+  const judged = (field: JudgedField, problem: (value: string) => string | undefined) => ({
+    value: form[field],
+    problem: tried || touched.has(field) ? problem(form[field]) : undefined,
+    onChangeText: (text: string) => setForm({ ...form, [field]: text }),
+    onBlur: () => setTouched(new Set(touched).add(field)),
+    editable: !busy,
+    returnKeyType: 'next' as const,
+    submitBehavior: 'submit' as const,
+  });
+
+  return (
+    <AuthColumn>
+      <Text role="heading" style={authText.heading}>
+        Create your account
+      </Text>
+      {!isDefaultServer(serverUrl) && <Text style={styles.server}>On {serverHostLabel(serverUrl)}</Text>}
+      <AuthField
+        {...judged('displayName', signupNameProblem)}
+        label="Your name"
+        help="How friends see you. You get a #number too, like Tibo#1234, so it doesn't have to be unique."
+        autoCapitalize="words"
+        autoComplete="name"
+        maxLength={MAX_DISPLAY_NAME_LEN}
+        onSubmitEditing={() => emailInput.current?.focus()}
+      />
+      <AuthField
+        {...judged('email', signupEmailProblem)}
+        ref={emailInput}
+        label="Email"
+        help="We send a link to check it's yours. Also used to reset your password."
+        autoCapitalize="none"
+        autoComplete="email"
+        keyboardType="email-address"
+        maxLength={MAX_EMAIL_LEN}
+        onSubmitEditing={() => passwordInput.current?.focus()}
+      />
+      <AuthField
+        {...judged('password', signupPasswordProblem)}
+        ref={passwordInput}
+        label="Password"
+        help={passwordHelp(form.password)}
+        secret
+        autoCapitalize="none"
+        autoComplete="new-password"
+        maxLength={MAX_PASSWORD_LEN}
+        onSubmitEditing={() => inviteInput.current?.focus()}
+      />
+      <AuthField
+        ref={inviteInput}
+        label="Invite code"
+        help="From the person who invited you."
+        value={form.inviteCode}
+        onChangeText={(code) => setForm({ ...form, inviteCode: code.toUpperCase() })}
+        autoCapitalize="characters"
+        autoComplete="off"
+        maxLength={MAX_ACCOUNT_INVITE_CODE_LEN}
+        editable={!busy}
+        returnKeyType="go"
+        onSubmitEditing={create}
+      />
+      {message && <AuthMessage tone="error" text={message.text} seq={message.seq} />}
+      {message?.code === 'unauthorized' && (
+        <AuthTextButton
+          role="link"
+          label="Sign up on the web instead"
+          hint="Opens the sign-up page in your browser"
+          onPress={() => openWebSignup(serverUrl)}
+        />
+      )}
+      <AuthPrimaryButton label="Create account" busy={busy} onPress={create} />
+      <AuthTextButton label="Already have an account? Sign in" busy={busy} onPress={leave} />
+    </AuthColumn>
+  );
+}
+
+const styles = StyleSheet.create({
+  server: { color: colors.warning, fontSize: typeScale.bodyLg, textAlign: 'center' },
+});

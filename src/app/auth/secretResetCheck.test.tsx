@@ -1,0 +1,43 @@
+import { expect, test, vi } from 'vitest';
+import { page } from 'vitest/browser';
+import { render, renderHook } from 'vitest-browser-react';
+import { SecretResetBanner, useSignedOutResetCheck } from './secretResetCheck';
+import type { SecretResetAnswer, SecretResets } from './secretResets';
+
+test('every account is asked, whatever the others answered', async () => {
+  const landsAt = Date.now() + 3_600_000;
+  const answers: Record<string, () => SecretResetAnswer> = {
+    damaged: () => {
+      throw new Error('vault');
+    },
+    calm: () => ({ kind: 'none' }),
+    threatened: () => ({ kind: 'pending', resetId: 'r', landsAt }),
+  };
+  const resets: SecretResets = {
+    accounts: async () => Object.keys(answers),
+    check: async (userId) => answers[userId]!(),
+    veto: async () => true,
+  };
+  const open = () => resets;
+  const hook = await renderHook(() => useSignedOutResetCheck('wss://chat.example', open));
+  const found = { pending: [{ userId: 'threatened', resetId: 'r', landsAt }], unchecked: true };
+  await expect.poll(() => hook.result.current).toMatchObject(found);
+
+  // Back in the foreground, the list is made anew.
+  delete answers.threatened;
+  delete answers.damaged;
+  document.dispatchEvent(new Event('visibilitychange'));
+  await expect.poll(() => hook.result.current).toMatchObject({ pending: [], unchecked: false });
+});
+
+test('a veto that failed can be sent again, one that was accepted not', async () => {
+  const onCancel = vi.fn(async () => true).mockRejectedValueOnce(new Error('vault'));
+  await render(<SecretResetBanner landsAt={Date.now() + 47.5 * 3_600_000} onCancel={onCancel} />);
+  await expect.element(page.getByText('Takes effect in 47 hours')).toBeVisible();
+  const stop = page.getByRole('button', { name: 'Stop this reset' });
+  await stop.click();
+  await expect.element(page.getByText('Couldn’t stop it from here.')).toBeVisible();
+  await stop.click();
+  await expect.element(page.getByText('Cancelled.')).toBeVisible();
+  await expect.element(stop).not.toBeInTheDocument();
+});

@@ -1,0 +1,115 @@
+import { useEffect, useState } from 'react';
+import { Pressable, StyleSheet, View } from 'react-native';
+import { appState } from '../../platform/appState';
+import { systemClock } from '../../platform/clock';
+import { log } from '../../platform/log';
+import { HitArea } from '../../ui/HitArea';
+import { Text } from '../../ui/Text';
+import { colors, radius, space, typeScale } from '../../ui/theme';
+import {
+  type PendingSecretReset,
+  type SecretResets,
+  secretPendingResetBanner,
+  secretResetsAt,
+} from './secretResets';
+
+export interface SignedOutResetCheck {
+  readonly pending: readonly PendingSecretReset[];
+  /** The last check got no answer for at least one account. */
+  readonly unchecked: boolean;
+  veto(reset: PendingSecretReset): Promise<boolean>;
+}
+
+type Found = Pick<SignedOutResetCheck, 'pending' | 'unchecked'>;
+
+const NOTHING: Found = { pending: [], unchecked: false };
+
+/** Asks for one account after another. One that fails counts as unanswered and holds up no other. */
+export async function findPendingResets(resets: SecretResets): Promise<Found> {
+  const pending: PendingSecretReset[] = [];
+  let unchecked = false;
+  for (const userId of await resets.accounts()) {
+    const answer = await resets.check(userId).catch(() => ({ kind: 'unknown' }) as const);
+    if (answer.kind === 'pending') {
+      pending.push({ userId, resetId: answer.resetId, landsAt: answer.landsAt });
+    } else if (answer.kind === 'unknown') unchecked = true;
+  }
+  return { pending, unchecked };
+}
+
+/** Looks for resets when the screen is shown, and each time the app comes back to the foreground. */
+export function useSignedOutResetCheck(
+  serverUrl: string,
+  open: (serverUrl: string) => SecretResets = secretResetsAt,
+): SignedOutResetCheck {
+  const [found, setFound] = useState(NOTHING);
+  useEffect(() => {
+    const resets = open(serverUrl);
+    let running = false;
+    let ended = false;
+    const run = async () => {
+      if (running) return;
+      running = true;
+      try {
+        const next = await findPendingResets(resets);
+        if (!ended) setFound(next);
+      } catch (error) {
+        log.warn('[secret] could not look for resets', error);
+      } finally {
+        running = false;
+      }
+    };
+    void run();
+    const off = appState.onChange((phase) => {
+      if (phase === 'active') void run();
+    });
+    return () => {
+      ended = true;
+      off();
+      setFound(NOTHING);
+    };
+  }, [serverUrl, open]);
+  return { ...found, veto: (reset) => open(serverUrl).veto(reset) };
+}
+
+interface SecretResetBannerProps {
+  landsAt: number;
+  /** True when the reset was stopped. */
+  onCancel: () => Promise<boolean>;
+}
+
+export function SecretResetBanner({ landsAt, onCancel }: SecretResetBannerProps) {
+  const [state, setState] = useState<'idle' | 'cancelling' | 'cancelled' | 'failed'>('idle');
+  const texts = secretPendingResetBanner(landsAt, systemClock.now());
+  const cancelling = state === 'cancelling';
+  const cancel = async () => {
+    setState('cancelling');
+    const stopped = await onCancel().catch(() => false);
+    setState(stopped ? 'cancelled' : 'failed');
+  };
+  return (
+    <View role="alert" style={styles.banner}>
+      <Text style={styles.text}>
+        {state === 'cancelled' || state === 'failed' ? texts[state] : texts.message}
+      </Text>
+      {state !== 'cancelled' && (
+        <Pressable role="button" disabled={cancelling} onPress={cancel}>
+          <HitArea y={space.md} />
+          <Text style={styles.button}>{cancelling ? texts.cancelling : texts.cancel}</Text>
+        </Pressable>
+      )}
+    </View>
+  );
+}
+
+const styles = StyleSheet.create({
+  banner: {
+    gap: space.sm,
+    padding: space.md,
+    borderWidth: 1,
+    borderColor: colors.warning,
+    borderRadius: radius.sm,
+  },
+  text: { color: colors.warning, fontSize: typeScale.body, lineHeight: 19 },
+  button: { color: colors.accentText, fontSize: typeScale.bodyLg, fontWeight: '700' },
+});

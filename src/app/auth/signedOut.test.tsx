@@ -1,0 +1,113 @@
+import { expect, test, vi } from 'vitest';
+import { page, userEvent } from 'vitest/browser';
+import { type RenderResult, render } from 'vitest-browser-react';
+import type { AuthSession } from '../../account/useAuthSession';
+import { DEFAULT_SERVER_URL } from '../../vocabulary/config';
+import { LoginScreen } from './LoginScreen';
+
+const button = (name: string) => page.getByRole('button', { name, exact: true });
+const field = (name: string) => page.getByLabelText(name, { exact: true });
+let screen: RenderResult;
+/** On the screen itself: what a screen reader is told stands beside it. */
+const text = (words: string) => screen.locator.getByText(words);
+
+/** The screen of somebody signed out; each call to the session answers as told here. */
+async function open(answers: Partial<AuthSession>) {
+  const session: AuthSession = {
+    phase: 'signed-out',
+    self: null,
+    serverUrl: DEFAULT_SERVER_URL,
+    authEpoch: 0,
+    signOutNotice: null,
+    login: vi.fn(async () => null),
+    signup: vi.fn(async () => ({ ok: true }) as const),
+    requestVerify: vi.fn(async () => 'ok' as const),
+    requestReset: vi.fn(async () => 'ok' as const),
+    redeemLink: vi.fn(async () => null),
+    logout: vi.fn(async () => {}),
+    setServerUrl: vi.fn(async () => true),
+    onGatewayAuth: vi.fn(),
+    getSessionToken: vi.fn(async () => null),
+    storeRotatedToken: vi.fn(async () => false),
+    ...answers,
+  };
+  screen = await render(<LoginScreen {...session} />);
+  return session;
+}
+
+test('the verification mail is offered after a sign-in that lacked it, until it was sent', async () => {
+  const outcomes = ['rate-limited', 'ok'] as const;
+  let asked = 0;
+  const { login } = await open({
+    login: vi.fn(async () => 'email-unverified' as const),
+    requestVerify: async () => outcomes[asked++]!,
+  });
+  await field('Email').fill('   ');
+  await field('Password').fill('secret');
+  await button('Sign in').click();
+  expect(login).not.toHaveBeenCalled();
+
+  await field('Email').fill('ada@example.org');
+  await field('Password').fill(' secret ');
+  await userEvent.keyboard('{Enter}');
+  expect(login).toHaveBeenCalledExactlyOnceWith('ada@example.org', ' secret ');
+  const resend = button('Send the verification email again');
+  await resend.click();
+  await expect.element(text('Too many attempts')).toBeVisible();
+  await resend.click();
+  await expect.element(text('a new link is on its way')).toBeVisible();
+  await expect.element(resend).not.toBeInTheDocument();
+});
+
+test('a server address is checked, trimmed and stored', async () => {
+  const { setServerUrl } = await open({ setServerUrl: vi.fn(async () => false) });
+  await button('Advanced').click();
+  await field('Server address').fill('ws://chat.example');
+  await button('Save server').click();
+  await expect.element(text('Plaintext ws:// is only allowed')).toBeVisible();
+  await field('Server address').fill(' wss://chat.example ');
+  await button('Save server').click();
+  await expect.element(text('Server set to wss://chat.example')).toBeVisible();
+  await field('Server address').fill(DEFAULT_SERVER_URL);
+  await button('Save server').click();
+  expect(vi.mocked(setServerUrl).mock.calls).toEqual([['wss://chat.example'], [null]]);
+});
+
+test('sign-up shows a problem once its field was left, and offers the web where the app may not', async () => {
+  const { signup } = await open({
+    signup: vi.fn(async () => ({ ok: false, error: 'unauthorized' }) as const),
+  });
+  await field('Email').fill('ada@example.org');
+  await button('Create an account').click();
+  await field('Password').fill('short');
+  await expect.element(text('5/8 — at least 8 characters')).toBeVisible();
+  await field('Your name').fill('Ada');
+  await expect.element(text('Use at least 8 characters.')).toBeVisible();
+  await field('Password').fill('long enough');
+  await field('Invite code').fill('wel come');
+  await userEvent.keyboard('{Enter}');
+  expect(signup).toHaveBeenCalledExactlyOnceWith({
+    displayName: 'Ada',
+    email: 'ada@example.org',
+    password: 'long enough',
+    inviteCode: 'WELCOME',
+  });
+  await expect.element(page.getByRole('link', { name: 'Sign up on the web instead' })).toBeVisible();
+  await userEvent.keyboard('{Escape}');
+  await expect.element(field('Email')).toHaveValue('ada@example.org');
+  await expect.element(button('Sign in')).toBeVisible();
+});
+
+test('back waits for the answer to a reset', async () => {
+  let answer = (_: 'network') => {};
+  await open({ requestReset: () => new Promise((done) => (answer = done)) });
+  await button('Forgot password?').click();
+  await expect.element(button('Send reset link')).toBeDisabled();
+  await field('Email').fill('ada@example.org');
+  await userEvent.keyboard('{Enter}');
+  await userEvent.keyboard('{Escape}');
+  answer('network');
+  await expect.element(text("Can't reach the server.")).toBeVisible();
+  await userEvent.keyboard('{Escape}');
+  await expect.element(button('Sign in')).toBeVisible();
+});

@@ -1,0 +1,142 @@
+import { useRef, useState } from 'react';
+import type { LoginError } from '../../account/authApi';
+import { EMAIL_REQUEST_TEXT, LINK_ERROR_TEXT, LOGIN_ERROR_TEXT } from '../../account/authTexts';
+import type { ServerChange } from '../../account/serverLabels';
+import type { AuthSession } from '../../account/useAuthSession';
+import { announce } from '../../platform/announce';
+import { showAlert } from '../../ui/alert';
+import { DEFAULT_SERVER_URL } from '../../vocabulary/config';
+import { validateServerUrl } from '../../vocabulary/server';
+
+interface LoginForm {
+  readonly mode: 'login' | 'signup' | 'reset';
+  readonly email: string;
+  readonly password: string;
+  readonly signingIn: boolean;
+  readonly error: string | null;
+  /** Rises with each error, so that a repeated one is announced again. */
+  readonly errorSeq: number;
+  readonly failure: LoginError | null;
+  readonly notice: string | null;
+  readonly resending: boolean;
+  readonly advanced: boolean;
+  readonly serverField: string;
+  readonly serverNote: string | null;
+  readonly scanning: boolean;
+  readonly redeeming: boolean;
+}
+
+/** Asks before a scanned code moves the sign-in to another server; leaving the question is a no. */
+export function confirmScannedServer({ fromHost, toHost, fromDefault }: ServerChange): Promise<boolean> {
+  const title = fromDefault ? 'Sign in to a different server?' : 'Change servers?';
+  const where = fromDefault
+    ? `This code points at ${toHost}, not the usual Rozerivu server.`
+    : `This code moves you from ${fromHost} to ${toHost}.`;
+  const what =
+    'Your email and password go there too — now, and every time you sign in, until you change it back.';
+  return new Promise((answer) =>
+    showAlert(title, `${where} ${what}`, [
+      { text: 'Cancel', style: 'cancel', onPress: () => answer(false) },
+      { text: 'Continue', onPress: () => answer(true) },
+    ]),
+  );
+}
+
+type Session = Pick<AuthSession, 'serverUrl' | 'login' | 'requestVerify' | 'redeemLink' | 'setServerUrl'>;
+
+export function useLoginForm({ serverUrl, login, requestVerify, redeemLink, setServerUrl }: Session) {
+  const [form, setForm] = useState<LoginForm>(() => ({
+    mode: 'login',
+    email: '',
+    password: '',
+    signingIn: false,
+    error: null,
+    errorSeq: 0,
+    failure: null,
+    notice: null,
+    resending: false,
+    advanced: false,
+    serverField: serverUrl,
+    serverNote: null,
+    scanning: false,
+    redeeming: false,
+  }));
+  const change = (patch: Partial<LoginForm>) => setForm((now) => ({ ...now, ...patch }));
+  const showError = (error: string, patch: Partial<LoginForm> = {}) =>
+    setForm((now) => ({ ...now, ...patch, error, errorSeq: now.errorSeq + 1 }));
+  const scan = useRef(0);
+
+  return {
+    form,
+    change,
+
+    async signIn() {
+      if (form.signingIn) return;
+      change({ notice: null, failure: null });
+      if (!form.email.trim() || !form.password) {
+        showError(LOGIN_ERROR_TEXT.invalid);
+        return;
+      }
+      change({ signingIn: true, error: null });
+      const failure = await login(form.email, form.password);
+      if (failure) showError(LOGIN_ERROR_TEXT[failure], { signingIn: false, failure });
+      else change({ signingIn: false });
+    },
+
+    async resend() {
+      if (form.resending || !form.email.trim()) return;
+      change({ resending: true });
+      const outcome = await requestVerify(form.email);
+      const text = EMAIL_REQUEST_TEXT.verify[outcome];
+      if (outcome === 'ok') change({ resending: false, error: null, failure: null, notice: text });
+      else showError(text, { resending: false });
+    },
+
+    startScan: () => change({ error: null, scanning: true }),
+
+    cancelScan() {
+      scan.current++;
+      change({ scanning: false, redeeming: false });
+    },
+
+    async redeem(code: string) {
+      if (form.redeeming) return;
+      change({ redeeming: true });
+      const mine = scan.current;
+      const failure = await redeemLink(code, confirmScannedServer);
+      // The person may have left this scanner, and even have opened the next one.
+      const closed = mine === scan.current ? { scanning: false, redeeming: false } : {};
+      if (failure && failure !== 'cancelled') showError(LINK_ERROR_TEXT[failure], closed);
+      else change(closed);
+    },
+
+    async useDefaultServer() {
+      const stored = await setServerUrl(null);
+      change({
+        serverField: DEFAULT_SERVER_URL,
+        serverNote: stored ? null : 'Switched for now, but this phone could not save it — check again later.',
+      });
+      announce(
+        stored
+          ? 'Using the default Rozerivu server.'
+          : 'Using the default Rozerivu server for now, but it could not be saved.',
+      );
+    },
+
+    saveServer() {
+      const address = form.serverField.trim();
+      const problem = validateServerUrl(address);
+      if (problem) {
+        change({ serverNote: problem });
+        return;
+      }
+      const isDefault = address === DEFAULT_SERVER_URL;
+      void setServerUrl(isDefault ? null : address);
+      change({ serverNote: isDefault ? 'Using the default server.' : `Server set to ${address}` });
+    },
+
+    /** Back from the sign-up or reset screen. */
+    returnWith: (email: string) =>
+      change({ mode: 'login', email: email.trim(), password: '', error: null, failure: null, notice: null }),
+  };
+}
