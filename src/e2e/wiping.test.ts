@@ -1,0 +1,182 @@
+// Watches every secret that passes through the cryptography: once a step is done, by success or failure, only
+// what it was given and what it gives back may still hold one.
+import { expect, test, vi } from 'vitest';
+import { aik, aikPub, deviceKeys, deviceV2, recoveryOf, seedOf, startV2, xPubOf } from './doubles/accounts';
+import { identities } from './doubles/chains';
+import { hkFromSecret, openHkBundleEntries, openKeySeal, sealHkBundle, sealKeySeal } from './hiddenKeys';
+import { openMessageKey, signMessage } from './messageKeys';
+import { openMessage } from './openMessage';
+import { pinOf } from './pin';
+import { type NewcomerRun, newLinkSecret, newProvisionEphemeral } from './provisionRun';
+import { approverKeyFrameV2, newcomerHelloV2, newcomerOpenKeyV2 } from './provisionV2';
+import { deriveRecoveryKeys, openRecoveryBlob, recoveryAnchor, sealRecoveryBlob } from './recovery';
+import { addCached, emptyRing, makeOwnBundle, openBundles, setCurrent } from './ring';
+import { openAnyRoster, signRosterV2 } from './rosterV2';
+import { sealMessage } from './sealMessage';
+
+const touched = vi.hoisted(() => new Set<Uint8Array>());
+
+vi.mock('../platform/crypto', async (original) => {
+  const real = await original<typeof import('../platform/crypto')>();
+  const note = <T extends Uint8Array>(secret: T): T => {
+    touched.add(secret);
+    return secret;
+  };
+  return {
+    ...real,
+    x25519Shared: (sk, pub) => note(real.x25519Shared(note(sk), pub)),
+    hkdfSha256: (ikm, salt, info, length) => note(real.hkdfSha256(note(ikm), salt, info, length)),
+    hmacSha256: (key, data) => real.hmacSha256(note(key), data),
+    aesGcmSeal: (key, nonce, aad, plain) => real.aesGcmSeal(note(key), nonce, aad, note(plain)),
+    aesGcmOpen: (key, nonce, aad, sealed) => note(real.aesGcmOpen(note(key), nonce, aad, sealed)),
+  } satisfies typeof real;
+});
+
+function* arraysIn(value: unknown): Generator<Uint8Array> {
+  if (value instanceof Uint8Array) yield value;
+  else if (value instanceof Map) yield* arraysIn([...value]);
+  else if (typeof value === 'object' && value !== null) {
+    for (const part of Object.values(value)) yield* arraysIn(part);
+  }
+}
+
+const { xSk } = deviceKeys(1);
+const { sdId, xPub } = deviceV2(1);
+const hkSk = seedOf(101);
+const rk = seedOf(5).slice(0, 16);
+const uuid = 'A'.repeat(22);
+const pin = pinOf(openAnyRoster(signRosterV2(startV2, aik)), 'ana', 1);
+
+const message = {
+  kind: 'send',
+  uuid,
+  editSeq: 0,
+  sentAt: 1,
+  from: { userId: 'ana', sdId, aikPub, epoch: 1 },
+  to: { userId: 'bob', aikPub: identities[1]!, epoch: 1 },
+  audience: [deviceV2(1)],
+  hkWrapsTo: [{ userId: 'ana', hkPub: xPubOf(101) }],
+  payload: { text: 'hello', allowForwardOut: false },
+} as const;
+const sealed = sealMessage(message);
+const envelope = {
+  header: sealed.headerB64,
+  ct: sealed.ct,
+  sig: signMessage(deviceKeys(1).edSk, sealed.headerBytes, sealed.ctHash),
+  wrap: sealed.wraps[0]!.wrap,
+};
+const opening = (unwrap: () => Uint8Array | null) =>
+  openMessage(envelope, {
+    myUserId: 'ana',
+    peerId: 'bob',
+    mySdId: sdId,
+    pins: { own: pin, peer: null },
+    rowAt: 1,
+    fetched: false,
+    ownFetched: false,
+    rowIsNew: false,
+    unwrap: async () => unwrap(),
+  });
+
+const sealBind = { userId: 'ana', aikPub, epoch: 1, hkId: hkFromSecret(hkSk).hkId, sdId };
+const keySeal = sealKeySeal(sealBind, xPub, { hkSk });
+const bundle = sealHkBundle(
+  [{ hkId: hkFromSecret(seedOf(102)).hkId, sk: seedOf(102) }],
+  'ana',
+  xPubOf(101),
+  sdId,
+);
+const ring = setCurrent(emptyRing(), hkSk);
+const listing = { order: [102, 101].map((n) => hkFromSecret(seedOf(n)).hkId), complete: true };
+const recovery = deriveRecoveryKeys(rk, 'ana');
+const blob = {
+  userId: 'ana',
+  recPub: recovery.recPub,
+  anchorAikPub: aikPub,
+  anchor: recoveryAnchor(recovery.anchorKey, 'ana', aikPub, recovery.recPub),
+  links: [],
+  aikSk: aik,
+  hkSk,
+  epoch: 1,
+  rosterHash: pin.rosterHash,
+};
+const stranger = { ...recovery, anchorKey: seedOf(6) };
+const recoveryBlob = sealRecoveryBlob(blob);
+const eph = newProvisionEphemeral();
+const run: NewcomerRun & { ticket: string } = {
+  flow: 'link',
+  userId: 'ana',
+  aSdId: sdId,
+  eph,
+  aPub: eph.pub,
+  secret: newLinkSecret(),
+  nXPub: deviceKeys(2).xPub,
+  nEdPub: deviceKeys(2).edPub,
+  nEdSk: deviceKeys(2).edSk,
+  label: 'New',
+  platform: 'android',
+  ticket: '',
+};
+const { transcript } = newcomerHelloV2(run);
+const keys = { aikSk: aik, own: { epoch: 1, rosterHash: pin.rosterHash }, pins: [], burned: [], hkSk };
+const keyFrame = approverKeyFrameV2(run, eph.pub, transcript, keys, 'ana').data;
+
+test.each<[string, unknown, () => unknown]>([
+  ['sealing a message', null, () => sealMessage(message)],
+  [
+    'a message that cannot be sealed',
+    null,
+    () => sealMessage({ ...message, payload: { ...message.payload, text: '' } }),
+  ],
+  ['opening a message', xSk, () => opening(() => openMessageKey(envelope.wrap, 'ana', uuid, 0, sdId, xSk))],
+  ['a message with another key', null, () => opening(() => seedOf(66))],
+  ['sealing a key', hkSk, () => sealKeySeal(sealBind, xPub, { hkSk })],
+  ['opening a key seal', xSk, () => openKeySeal(keySeal, startV2, sdId, xSk)],
+  [
+    'a key seal that lacks its anchor',
+    xSk,
+    () => openKeySeal(keySeal, { ...startV2, recovery: recoveryOf(120) }, sdId, xSk),
+  ],
+  ['opening a bundle', hkSk, () => openHkBundleEntries(bundle, 'ana', hkSk, sdId)],
+  [
+    'gathering keys',
+    null,
+    () => openBundles(ring, 'ana', listing.order[1]!, [{ bundle, madeBySdId: sdId }], listing),
+  ],
+  [
+    'making a bundle',
+    null,
+    () =>
+      makeOwnBundle(
+        addCached(ring, { hkId: listing.order[0]!, sk: seedOf(102) }),
+        'ana',
+        sdId,
+        xPubOf(101),
+        listing,
+      ),
+  ],
+  ['sealing for recovery', blob, () => sealRecoveryBlob(blob)],
+  ['recovering', recovery, () => openRecoveryBlob(recoveryBlob, 'ana', recovery)],
+  ['a blob that does not fit', stranger, () => openRecoveryBlob(recoveryBlob, 'ana', stranger)],
+  ['handing the keys over', run, () => approverKeyFrameV2(run, eph.pub, transcript, keys, 'ana')],
+  [
+    'keys that cannot be handed over',
+    run,
+    () =>
+      approverKeyFrameV2(run, eph.pub, transcript, { ...keys, own: { epoch: -1, rosterHash: '' } }, 'ana'),
+  ],
+  ['receiving the keys', run, () => newcomerOpenKeyV2(run, transcript, keyFrame, 'ana')],
+  ['keys for another account', run, () => newcomerOpenKeyV2(run, transcript.with(0, 1), keyFrame, 'ana')],
+])('no secret stays behind after %s', async (_what, given, step) => {
+  touched.clear();
+  let result: unknown;
+  try {
+    result = await step();
+  } catch (error) {
+    expect(error).toMatchObject({ name: 'SecretError' });
+  }
+  const known = new Set(arraysIn([given, result]));
+  const left = [...touched].filter((secret) => !known.has(secret) && secret.some((byte) => byte !== 0));
+  expect(touched.size).toBeGreaterThan(0);
+  expect(left).toEqual([]);
+});
