@@ -1,0 +1,287 @@
+// Puts the gateway together: the connection, the synchronisers, and what this device gives them.
+import { type RefObject, useEffect, useMemo, useState, useSyncExternalStore } from 'react';
+import type { GatewayConnection } from '../gateway/connection';
+import type { GatewayAdapter, GatewayChannel, IceServer, OnGatewayAuth } from '../gateway/contracts';
+import { useGatewayChannel, useGatewayConnection, useGatewaySyncs } from '../gateway/hooks';
+import type { GatewaySyncOptions, GatewaySyncs } from '../gateway/hub';
+import { appState } from '../platform/appState';
+import { systemClock } from '../platform/clock';
+import { ota } from '../platform/ota';
+import { useLatest } from '../ui/hooks/useLatest';
+import type { Community } from '../vocabulary/communities';
+import { JOIN_TOKEN, STUN_SERVERS, version } from '../vocabulary/config';
+import { MEDIA_DIRECT_CLAIM, MOBILE_DRAWN_KINDS } from '../vocabulary/media';
+import { mobileDeviceKeyHost } from './deviceKeyHost';
+import type { MobileGateway } from './mobileGateway.types';
+import { muteSink } from './mutes';
+import { dmTag, groupTag, type NotificationTag, sdmTag } from './notificationTags';
+import {
+  loadPersistedOutbox,
+  loadPersistedSecretOutbox,
+  savePersistedOutbox,
+  savePersistedSecretOutbox,
+} from './outboxFiles';
+import { mobileSecretHttpPost } from './secretHttp';
+
+/** The call controller's part in the gateway. It is built later, so it is looked up at each event. */
+export type CallCallbacks = Pick<
+  GatewaySyncOptions,
+  | 'onCallDeclined'
+  | 'onCallReach'
+  | 'onCallNoAnswer'
+  | 'onCallCancelled'
+  | 'onCallbackRequested'
+  | 'onCallbackSent'
+  | 'onEventRoom'
+>;
+
+export interface DirectHostInputs {
+  readonly serverUrl: string;
+  readonly joinToken: string | undefined;
+  selfId(): string | null;
+  getIceServers(): readonly IceServer[];
+  getSessionId(): string | null;
+}
+
+/** What the media and secret-chat subsystems give the gateway; what is missing is simply not there. */
+export interface GatewayHosts
+  extends Pick<
+    GatewaySyncOptions,
+    'mediaHolder' | 'reportEvidenceHost' | 'onMediaUnsent' | 'secretHost' | 'secretDevice'
+  > {
+  /** Makes what carries files straight between two devices. */
+  createDirectHost?(inputs: DirectHostInputs): object;
+  /** Keeps the app alive while files are under way. */
+  readonly transfers?: {
+    start(): void;
+    keepsAlive(): boolean;
+    subscribe(listener: () => void): () => void;
+  };
+}
+
+export interface MobileGatewayOptions
+  extends Pick<
+    GatewaySyncOptions,
+    | 'onDirectMessage'
+    | 'onGroupMessage'
+    | 'onChannelMessage'
+    | 'onEventFire'
+    | 'onTimeNotice'
+    | 'onMediaKeyNotice'
+    | 'onFriendRequest'
+    | 'onFriendAccepted'
+    | 'onCommunityError'
+  > {
+  /** Null until the stored session has been read. */
+  readonly serverUrl: string | null;
+  readonly authEpoch: number;
+  getSessionToken(serverUrl: string): Promise<string | null>;
+  storeRotatedToken(token: string, serverUrl: string): Promise<boolean>;
+  readonly onAuth: OnGatewayAuth;
+  readonly callCallbacksRef?: Readonly<RefObject<CallCallbacks>>;
+  onUpdateAvailable?(): void;
+  onSecretMessage?(userId: string, displayName: string): void;
+  /** A friend's AI asks to write; `held` counts the messages that wait for the answer. */
+  onAiRequest?(userId: string, displayName: string, held: number | undefined): void;
+  onConversationReadElsewhere?(tag: NotificationTag): void;
+  onCommunityJoined?(community: Community): void;
+  readonly hosts?: GatewayHosts;
+}
+
+const NO_HOSTS: GatewayHosts = {};
+
+/** Lets other work run between the steps of a long job. */
+const yieldMacrotask = () => new Promise<void>((resolve) => void systemClock.setTimer(0, resolve));
+
+const presenceNow = () => (appState.current() === 'active' ? 'online' : 'background');
+
+/** Bound to one server, so that a connection on its way out never gets the token of the next one. */
+function createAdapter(
+  serverUrl: string | null,
+  session: Pick<MobileGatewayOptions, 'getSessionToken' | 'storeRotatedToken'>,
+  onUpdateAvailable: () => void,
+): GatewayAdapter {
+  return {
+    getSessionToken: async () => (serverUrl ? session.getSessionToken(serverUrl) : null),
+    onSessionToken: async (token) => (serverUrl ? session.storeRotatedToken(token, serverUrl) : false),
+    getAppVersion: async () => `${version}-android`,
+    getAppBuild: () => (ota.embedded ? null : ota.updateId),
+    mediaKinds: [...MOBILE_DRAWN_KINDS, MEDIA_DIRECT_CLAIM],
+    drawsLongText: true,
+    onUpdateAvailable,
+    joinToken: JOIN_TOKEN || undefined,
+    stunServers: STUN_SERVERS,
+    getPresence: presenceNow,
+    platform: 'android',
+    outbox: { load: loadPersistedOutbox, save: savePersistedOutbox },
+  };
+}
+
+const SPREAD = ['friends', 'calls', 'dms', 'groups', 'communities', 'conversations'] as const;
+const NAMED = [
+  'direct',
+  'files',
+  'sessions',
+  'ai',
+  'search',
+  'commands',
+  'longText',
+  'events',
+  'secret',
+  'secretDms',
+  'workLocations',
+] as const;
+
+/** Members that read the synchronisers at the moment of use. */
+function liveMembers(syncs: GatewaySyncs): PropertyDescriptorMap {
+  const members: PropertyDescriptorMap = {};
+  const add = (name: string, get: () => unknown) => {
+    members[name] = { enumerable: true, get };
+  };
+  for (const area of SPREAD) {
+    for (const name of Object.keys(syncs[area])) add(name, () => syncs[area][name as never]);
+  }
+  for (const area of NAMED) add(area, () => syncs[area]);
+  let media = { from: syncs.media, direct: syncs.direct, both: { ...syncs.media, ...syncs.direct } };
+  add('media', () => {
+    const { media: from, direct } = syncs;
+    if (media.from !== from || media.direct !== direct)
+      media = { from, direct, both: { ...from, ...direct } };
+    return media.both;
+  });
+  return members;
+}
+
+function usePresence(syncs: GatewaySyncs, connection: GatewayConnection, hosts: GatewayHosts): void {
+  const latest = useLatest(connection);
+  const { transfers } = hosts;
+  useEffect(() => {
+    transfers?.start();
+    const sayBackground = () =>
+      syncs.friends.setPresence('background', undefined, transfers?.keepsAlive() ?? false);
+    const stopPhases = appState.onChange((phase) => {
+      if (phase === 'background') sayBackground();
+      if (phase !== 'active') return;
+      syncs.friends.setPresence('online');
+      latest.current.verifyLiveness();
+    });
+    const stopTransfers = transfers?.subscribe(() => {
+      if (appState.current() === 'background') sayBackground();
+    });
+    return () => {
+      stopPhases();
+      stopTransfers?.();
+    };
+  }, [syncs, latest, transfers]);
+}
+
+function useDirectHost(
+  serverUrl: string | null,
+  { selfIdRef }: GatewayChannel,
+  syncs: GatewaySyncs,
+  connection: GatewayConnection,
+  { createDirectHost }: GatewayHosts,
+): void {
+  const latest = useLatest(connection);
+  useEffect(() => {
+    const direct: { setDirectHost?(host: object | null): void } = syncs.direct;
+    if (!serverUrl || !createDirectHost) return;
+    direct.setDirectHost?.(
+      createDirectHost({
+        serverUrl,
+        joinToken: JOIN_TOKEN || undefined,
+        selfId: () => selfIdRef.current,
+        getIceServers: () => latest.current.getIceServers(),
+        getSessionId: () => latest.current.getSessionId(),
+      }),
+    );
+    return () => direct.setDirectHost?.(null);
+  }, [serverUrl, selfIdRef, syncs, latest, createDirectHost]);
+}
+
+/** Called once, by the root screen. */
+export function useMobileGateway(options: MobileGatewayOptions): MobileGateway {
+  const { serverUrl, authEpoch, getSessionToken, storeRotatedToken, onAuth, hosts = NO_HOSTS } = options;
+  const latest = useLatest(options);
+  const channel = useGatewayChannel();
+
+  const [ownOptions] = useState((): GatewaySyncOptions => {
+    const calls = () => latest.current.callCallbacksRef?.current;
+    const readElsewhere = (tag: NotificationTag) => latest.current.onConversationReadElsewhere?.(tag);
+    return {
+      onCallDeclined: (...event) => calls()?.onCallDeclined?.(...event),
+      onCallReach: (...event) => calls()?.onCallReach?.(...event),
+      onCallNoAnswer: (...event) => calls()?.onCallNoAnswer?.(...event),
+      onCallCancelled: (...event) => calls()?.onCallCancelled?.(...event),
+      onCallbackRequested: (...event) => calls()?.onCallbackRequested?.(...event),
+      onCallbackSent: (...event) => calls()?.onCallbackSent?.(...event),
+      onEventRoom: (...event) => calls()?.onEventRoom?.(...event),
+      onDmReadElsewhere: (userId) => readElsewhere(dmTag(userId)),
+      onSecretReadElsewhere: (userId) => readElsewhere(sdmTag(userId)),
+      onGroupReadElsewhere: (groupId) => readElsewhere(groupTag(groupId)),
+      onCommunityCreated: (community) => latest.current.onCommunityJoined?.(community),
+      // What waited already when the connection came up is no news.
+      onAiRequest: (userId, name, _requestedAt, first, held) =>
+        first ? undefined : latest.current.onAiRequest?.(userId, name, held),
+      onSecretMessage(userId) {
+        const friend = syncs.friends.friends.find((known) => known.userId === userId);
+        if (friend) latest.current.onSecretMessage?.(userId, friend.displayName);
+      },
+      deviceKeys: mobileDeviceKeyHost,
+      muteSink,
+      secretHttpPost: (path, fields) => mobileSecretHttpPost(latest.current.serverUrl)(path, fields),
+      secretYield: yieldMacrotask,
+      secretOutbox: { load: loadPersistedSecretOutbox, save: savePersistedSecretOutbox },
+    };
+  });
+
+  const syncs = useGatewaySyncs(channel, {
+    ...ownOptions,
+    onDirectMessage: options.onDirectMessage,
+    onGroupMessage: options.onGroupMessage,
+    onChannelMessage: options.onChannelMessage,
+    onEventFire: options.onEventFire,
+    onTimeNotice: options.onTimeNotice,
+    onMediaKeyNotice: options.onMediaKeyNotice,
+    onFriendRequest: options.onFriendRequest,
+    onFriendAccepted: options.onFriendAccepted,
+    onCommunityError: options.onCommunityError,
+    mediaHolder: hosts.mediaHolder,
+    reportEvidenceHost: hosts.reportEvidenceHost,
+    onMediaUnsent: hosts.onMediaUnsent,
+    secretHost: hosts.secretHost,
+    secretDevice: hosts.secretDevice,
+  });
+
+  const adapter = useMemo(
+    () =>
+      createAdapter(serverUrl, { getSessionToken, storeRotatedToken }, () =>
+        latest.current.onUpdateAvailable?.(),
+      ),
+    [serverUrl, getSessionToken, storeRotatedToken, latest],
+  );
+  const connection = useGatewayConnection({ channel, serverUrl, authEpoch, adapter, syncs, onAuth });
+  usePresence(syncs, connection, hosts);
+  useDirectHost(serverUrl, channel, syncs, connection, hosts);
+
+  const live = useMemo(() => liveMembers(syncs), [syncs]);
+  return useMemo(() => {
+    const { verifyLiveness: _, ...shown } = connection;
+    const { send } = channel;
+    const fixed: Partial<MobileGateway> = {
+      ...shown,
+      authEpoch,
+      awaitLive: syncs.awaitLive,
+      subscribe: syncs.subscribe,
+      registerPushToken: (token, deviceId, notifKey) =>
+        send({ type: 'push-register', token, platform: 'android', deviceId, notifKey }),
+      unregisterPushToken: (token) => send({ type: 'push-unregister', token }),
+    };
+    return Object.defineProperties(fixed, live) as MobileGateway;
+  }, [connection, channel, authEpoch, syncs, live]);
+}
+
+/** What a screen shows of the account; it draws again only when that very value changes. */
+export function useGatewayValue<T>(gateway: MobileGateway, select: (gateway: MobileGateway) => T): T {
+  return useSyncExternalStore(gateway.subscribe, () => select(gateway));
+}
