@@ -25,3 +25,37 @@ export function* damaged(sound: Uint8Array, count: number, seed = 1): Generator<
     yield copy;
   }
 }
+
+/** Pieces of other formats, and values that code likes to trip over. */
+const ODD = [null, true, 0, -1, 1.5, 2 ** 60, '', 'A', '=', '\ud800', '__proto__', [], {}, [null], [[]]];
+
+/** Copies of a JSON value in each of which one part, at any depth, is missing or something else. */
+export function* bent<T>(sound: T, count: number, seed = 1): Generator<T> {
+  const next = chance(seed);
+  const pick = <V>(list: readonly V[]): V => list[Math.floor(next() * list.length)]!;
+  for (let i = 0; i < count; i++) {
+    const copy = JSON.parse(JSON.stringify({ sound }));
+    let parent = copy;
+    let key = 'sound';
+    while (typeof parent[key] === 'object' && parent[key] && Object.keys(parent[key]).length > 0) {
+      if (parent !== copy && next() < 0.2) break;
+      parent = parent[key];
+      key = pick(Object.keys(parent));
+    }
+    if (next() < 0.1) delete parent[key];
+    else parent[key] = pick(ODD);
+    yield copy.sound;
+  }
+}
+
+/** Copies of a text with characters of other texts in it, cut short or doubled. */
+export function* garbled(sound: string, count: number, seed = 1): Generator<string> {
+  const next = chance(seed);
+  const strange = [...'AB9-_=+/ "{}[]:,\0é\ud800😀'];
+  yield* ['', `${sound}=`, `${sound}A`, ` ${sound}`, sound + sound, 'A'.repeat(300_000)];
+  for (let i = 0; i < count; i++) {
+    const at = Math.floor(next() * sound.length);
+    const char = strange[Math.floor(next() * strange.length)]!;
+    yield next() < 0.2 ? sound.slice(0, at) : sound.slice(0, at) + char + sound.slice(at + 1);
+  }
+}
