@@ -1,8 +1,8 @@
 import { ATTACHMENT_PREVIEW } from '../../vocabulary/previews';
 import { surrogateSafeEnd } from '../../vocabulary/text';
+import { SPOILER_COPY } from '../message/copyText';
 
 export const SNIPPET_MAX = 120;
-const SPOILER = '[spoiler]';
 const MARK = '||';
 
 /**
@@ -14,7 +14,7 @@ function coverSpoilers(text: string): string {
   const [start = '', end = ''] = [pieces[0], pieces.at(-1)];
   const marks = pieces.length - 1;
   if (marks === 0 || (marks === 1 && !/^\S/.test(end))) return text;
-  return marks % 2 === 0 ? start + SPOILER + end : start + SPOILER;
+  return marks % 2 === 0 ? start + SPOILER_COPY + end : start + SPOILER_COPY;
 }
 
 /** A message in one short line, for quotes, banners and spoken labels. */

@@ -3,13 +3,8 @@ import { createContext, type RefObject, useContext } from 'react';
 import { useStore } from 'zustand';
 import { createStore, type StoreApi } from 'zustand/vanilla';
 import type { DraftKey } from '../drafts';
-import type {
-  EditState,
-  EmojiDrawerState,
-  LongReaderTarget,
-  ThreadMessage,
-  ThreadScreenProps,
-} from './threadTypes';
+import type { LongReaderTarget } from '../message/LongMessageSheet';
+import type { EditState, EmojiDrawerState, ThreadMessage, ThreadScreenProps } from './threadTypes';
 
 /** What more than one piece shows. Each watches only its own part, so that a change draws little again. */
 export interface ThreadState {
@@ -23,7 +18,8 @@ export interface ThreadState {
   readonly selection: ReadonlySet<string> | null;
   /** Messages of blocked people that are shown all the same. */
   readonly revealed: ReadonlySet<string>;
-  readonly longTarget: LongReaderTarget | null;
+  /** The message open in the reader of long ones. */
+  readonly longTarget: (LongReaderTarget & { readonly ts: number }) | null;
   /** The message that was jumped to a moment ago. */
   readonly flashId: string | null;
   readonly menuOpen: boolean;

@@ -248,15 +248,4 @@ export interface SendFlight<Item = unknown> {
   readonly emptied: boolean;
 }
 
-/** A long message open in its reader. */
-export interface LongReaderTarget {
-  readonly id: string;
-  readonly editedAt?: number;
-  readonly mentions?: readonly Mention[];
-  readonly authorName: string;
-  readonly ts: number;
-  /** The whole text, where it is already here. */
-  readonly localFull?: string;
-}
-
 export type EmojiDrawerState = 'off' | 'browse' | 'search';

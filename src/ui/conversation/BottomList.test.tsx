@@ -1,0 +1,137 @@
+import { expect, test, vi } from 'vitest';
+import { render } from 'vitest-browser-react';
+import { BottomList, type BottomListHandle } from './BottomList';
+
+interface Line {
+  readonly id: string;
+  readonly height: number;
+}
+
+const line = (id: number, height = 20 + ((id * 37) % 130)): Line => ({ id: `r${id}`, height });
+/** Newest first, as the list takes them. */
+const lines = (from: number, to: number): Line[] =>
+  Array.from({ length: to - from }, (_, i) => line(to - 1 - i));
+
+const painted = () => new Promise((done) => requestAnimationFrame(() => setTimeout(done)));
+
+async function open(rows: readonly Line[]) {
+  const handle: { current: BottomListHandle | null } = { current: null };
+  const onNearStart = vi.fn();
+  const screen = (shown: readonly Line[], height = 600) => (
+    <div style={{ display: 'flex', flexDirection: 'column', height, width: 300 }}>
+      <BottomList
+        ref={handle}
+        rows={shown}
+        keyOf={(row) => row.id}
+        padding={12}
+        footer={<div style={{ height: 15 }} />}
+        onNearStart={onNearStart}
+      >
+        {(row) => (
+          <div key={row.id} data-testid={row.id} style={{ height: row.height }}>
+            {row.id}
+          </div>
+        )}
+      </BottomList>
+    </div>
+  );
+  const view = await render(screen(rows));
+  const scroller = view.container.firstElementChild!.firstElementChild as HTMLElement;
+  const settle = async () => {
+    for (let i = 0; i < 4; i++) await painted();
+  };
+  await painted();
+  return {
+    handle,
+    onNearStart,
+    scroller,
+    settle,
+    drawn: () => scroller.querySelectorAll('[data-testid]').length,
+    show: async (next: readonly Line[], height?: number) => {
+      await view.rerender(screen(next, height));
+      await settle();
+    },
+    /** Scrolls as a finger does, a step each frame. */
+    scrollBy: async (distance: number) => {
+      for (let step = 0; step < 10; step++) {
+        scroller.scrollTop += distance / 10;
+        await painted();
+      }
+      await new Promise((done) => setTimeout(done, 200));
+    },
+    fromEnd: () => scroller.scrollHeight - scroller.scrollTop - scroller.clientHeight,
+    topOf: (id: string) => scroller.querySelector(`[data-testid=${id}]`)?.getBoundingClientRect().top,
+    inView: () => {
+      const { top, height } = scroller.getBoundingClientRect();
+      const middle = document.elementFromPoint(100, top + height / 2) as HTMLElement;
+      return middle.dataset.testid!;
+    },
+  };
+}
+
+test('shows the end of ten thousand rows in its first frame, and draws only what is in view', async () => {
+  const list = await open(lines(0, 10_000));
+  expect(list.topOf('r9999')).toBeGreaterThan(0);
+  await list.settle();
+  expect(list.fromEnd()).toBeLessThan(1);
+  expect(list.drawn()).toBeLessThan(40);
+});
+
+test.each([
+  ['older rows arrive', (rows: Line[]) => [...rows, ...lines(-60, 0)]],
+  ['newer rows arrive', (rows: Line[]) => [...lines(200, 205), ...rows]],
+  ['both arrive at once', (rows: Line[]) => [...lines(200, 205), ...rows, ...lines(-60, 0)]],
+  ['a row above goes', (rows: Line[]) => rows.toSpliced(-20, 1)],
+  ['a row comes in far above', (rows: Line[]) => rows.toSpliced(-20, 0, line(777))],
+])('what is in view stays still while %s', async (_, change) => {
+  const rows = lines(0, 200);
+  const list = await open(rows);
+  await list.scrollBy(-4000);
+  const seen = list.inView();
+  const before = list.topOf(seen)!;
+  await list.show(change(rows));
+  expect(list.topOf(seen)).toBeCloseTo(before, -0.5);
+});
+
+test('the end follows new rows, a growing row and a smaller view', async () => {
+  const rows = lines(0, 200);
+  const list = await open(rows);
+  await list.show([line(200), ...rows]);
+  expect(list.fromEnd()).toBeLessThan(1);
+  await list.show([line(200, 400), ...rows]);
+  expect(list.fromEnd()).toBeLessThan(1);
+  await list.show([line(200, 400), ...rows], 350);
+  expect(list.fromEnd()).toBeLessThan(1);
+});
+
+test('asks for older rows near the start, once for each page', async () => {
+  const list = await open(lines(0, 60));
+  expect(list.onNearStart).not.toHaveBeenCalled();
+  await list.scrollBy(-9000);
+  expect(list.onNearStart).toHaveBeenCalledTimes(1);
+  const before = list.topOf('r0')!;
+  await list.show([...lines(0, 60), ...lines(-60, 0)]);
+  expect(list.topOf('r0')).toBeCloseTo(before, -0.5);
+  await list.scrollBy(-9000);
+  expect(list.onNearStart).toHaveBeenCalledTimes(2);
+});
+
+test('a few rows stand at the bottom, and the list asks for more by itself', async () => {
+  const list = await open(lines(0, 3));
+  expect(list.onNearStart).toHaveBeenCalled();
+  const bottom = list.scroller.getBoundingClientRect().bottom;
+  expect(bottom - list.scroller.querySelector('[data-testid=r2]')!.getBoundingClientRect().bottom).toBe(27);
+});
+
+test('goes to a row far away, and back to the end', async () => {
+  const list = await open(lines(0, 10_000));
+  expect(list.handle.current!.scrollToKey('none')).toBe(false);
+  expect(list.handle.current!.scrollToKey('r4000')).toBe(true);
+  await new Promise((done) => setTimeout(done, 300));
+  const { top, bottom } = list.scroller.querySelector('[data-testid=r4000]')!.getBoundingClientRect();
+  expect((top + bottom) / 2).toBeCloseTo(list.scroller.getBoundingClientRect().top + 300, -1.5);
+  list.handle.current!.scrollToEnd();
+  await list.settle();
+  expect(list.fromEnd()).toBeLessThan(1);
+  expect(list.topOf('r9999')).toBeGreaterThan(0);
+});
