@@ -46,7 +46,21 @@ export function detectMentionQuery(
   return excluded.some((span) => span.start <= start && start < span.end) ? null : { query, start };
 }
 
-const byName = (a: MentionCandidate, b: MentionCandidate) => compareText(a.name, b.name);
+type Order<T> = (a: T, b: T) => number;
+
+/** The first ones in that order, without sorting the thousands that a large community has. */
+function firstOf<T>(items: readonly T[], order: Order<T>, limit: number): readonly T[] {
+  const kept: T[] = [];
+  for (const item of items) {
+    let place = kept.length;
+    while (place > 0 && order(item, kept[place - 1]!) < 0) place--;
+    kept.splice(place, 0, item);
+    if (kept.length > limit) kept.pop();
+  }
+  return kept;
+}
+
+const byName: Order<MentionCandidate> = (a, b) => compareText(a.name, b.name);
 
 /** The best matches first: names that begin with the query, then those that hold it. */
 export function searchMentions(
@@ -54,15 +68,16 @@ export function searchMentions(
   query: string,
   limit = 8,
 ): readonly MentionCandidate[] {
-  if (query === '') return [...candidates].sort(byName).slice(0, limit);
+  if (query === '') return firstOf(candidates, byName, limit);
   if (query.trim() === '') return [];
   const wanted = query.toLowerCase();
   const placeIn = (name: string) => name.toLowerCase().indexOf(wanted);
   const rank = ({ name }: MentionCandidate) => (placeIn(name) === 0 ? 0 : 1);
-  return candidates
-    .filter(({ name }) => placeIn(name) >= 0)
-    .sort((a, b) => rank(a) - rank(b) || a.name.length - b.name.length || byName(a, b))
-    .slice(0, limit);
+  return firstOf(
+    candidates.filter(({ name }) => placeIn(name) >= 0),
+    (a, b) => rank(a) - rank(b) || a.name.length - b.name.length || byName(a, b),
+    limit,
+  );
 }
 
 /** Tells a person from a bot with the same id. */

@@ -1,0 +1,67 @@
+import { Pressable, StyleSheet } from 'react-native';
+import { Icon, type IconName } from '../Icon';
+import { Text } from '../Text';
+import { colors, iconSize, radius, space, touch, typeScale } from '../theme';
+
+interface SheetRowProps {
+  readonly icon: IconName;
+  readonly label: string;
+  readonly danger?: boolean;
+  readonly disabled?: boolean;
+  readonly menuItem?: boolean;
+  readonly minHeight?: number;
+  readonly testID?: string;
+  /** Closes the sheet first, so that whatever the row opens does not lie over it. */
+  readonly onClose: () => void;
+  readonly onPress: () => void;
+}
+
+/** A choice in a bottom sheet. */
+export function SheetRow({
+  icon,
+  label,
+  danger = false,
+  disabled = false,
+  menuItem = false,
+  minHeight = touch.min,
+  testID,
+  onClose,
+  onPress,
+}: SheetRowProps) {
+  return (
+    <Pressable
+      role={menuItem ? 'menuitem' : 'button'}
+      aria-disabled={disabled}
+      disabled={disabled}
+      testID={testID}
+      onPress={() => {
+        onClose();
+        onPress();
+      }}
+      style={({ pressed }) => [
+        styles.row,
+        { minHeight },
+        disabled ? styles.disabled : pressed && styles.pressed,
+      ]}
+    >
+      <Icon name={icon} size={iconSize.md} color={danger ? colors.dangerText : colors.textDim} />
+      <Text numberOfLines={1} style={[styles.label, danger && styles.dangerLabel]}>
+        {label}
+      </Text>
+    </Pressable>
+  );
+}
+
+const styles = StyleSheet.create({
+  row: {
+    flexDirection: 'row',
+    alignItems: 'center',
+    gap: space.md,
+    paddingHorizontal: space.md,
+    borderRadius: radius.sm,
+  },
+  disabled: { opacity: 0.35 },
+  pressed: { backgroundColor: colors.bgElevated },
+  label: { flexShrink: 1, color: colors.text, fontSize: typeScale.title },
+  dangerLabel: { color: colors.dangerText },
+});
