@@ -1,0 +1,140 @@
+import { expect, test } from 'vitest';
+import { type BodyBlock, type BodyInline, heldMessageBody, parseMessageBody } from './messageBody';
+
+const ann = { userId: 'u1', name: 'Ann' };
+const annLee = { userId: 'u2', name: 'Ann Lee' };
+const quizzy = { userId: 'u1', name: 'Quizzy', kind: 'bot' as const };
+
+/** Blocks and runs in short: `strong(text)`, neighbours side by side, blocks parted by " / ". */
+function brief(item: BodyBlock | BodyInline): string {
+  if (item.k === 'text') return item.text;
+  if (item.k === 'pre') return `pre[${item.lang ?? ''}](${item.text})`;
+  if (item.k === 'list') {
+    return `list[${item.ordered ? item.start : '-'}](${item.items.map((i) => i.map(brief).join(' / ')).join(' | ')})`;
+  }
+  if (item.k === 'mention') return `<${item.name}${item.me ? ' me' : ''}${item.bot ? ' bot' : ''}>`;
+  if (item.k === 'link') {
+    return `link[${item.href}${item.warnHost ? ` ⚠${item.warnHost}` : ''}](${item.kids.map(brief).join('')})`;
+  }
+  if (item.k === 'h') return `h${item.level}(${item.kids.map(brief).join('')})`;
+  if ('kids' in item) {
+    const kids = item.kids.map(brief).join(item.k === 'quote' ? ' / ' : '');
+    return item.k === 'p' ? kids : `${item.k}(${kids})`;
+  }
+  return item.k === 'code' ? `code(${item.text})` : item.k;
+}
+
+function read(text: string, mentions = [ann, annLee, quizzy]): string {
+  const parsed = parseMessageBody(text, { mentions, selfId: 'u1' });
+  return parsed.kind === 'plain' ? 'plain' : parsed.blocks.map(brief).join(' / ');
+}
+
+test.each([
+  ['**a** *b* _c_ __d__ ~~e~~ `f`', 'strong(a) em(b) em(c) u(d) strike(e) code(f)'],
+  ['# a\n### b\n#### c', 'h1(a) / h3(b) / c'],
+  ['```js title\nx\n```\n\n    y', 'pre[js](x) / pre[](y)'],
+  ['3. a\n4. b\n\n- [x] c', 'list[3](a | b) / list[-](c)'],
+  ['> a\n>\n> ![x](http://y.z)\n\n---', 'quote(a / ) / hr'],
+  ['| a | b |\n|---|---|\n| c | d |\n| | |', 'a b / c d'],
+  ['a  \nb\nc', 'plain'],
+  ['*a*  \nb\nc', 'em(a)brb\nc'],
+  ['a <b>c</b> [d]\n\n[d]: http://x.yz', 'a c d'],
+  ['![only](http://a.bc)', 'plain'],
+  ['```js', 'plain'],
+  ['a_b 3 - 1 = 2', 'a_b 3 - 1 = 2'],
+])('%j is read as %s', (text, expected) => expect(read(text)).toBe(expected));
+
+test.each([
+  ['a ||b|| c', 'a spoiler(b) c'],
+  ['||a **b** `||` c||', 'spoiler(a strong(b) code(||) c)'],
+  ['**||a||** and ||b', 'strong(spoiler(a)) and ||b'],
+  ['\\||a||', '||a||'],
+  ['|||| x || y', '||spoiler( x ) y'],
+  // Addresses run on to the next blank, which must not uncover what stands around them.
+  ['||https://a.bc/d||', 'spoiler(link[https://a.bc/d](https://a.bc/d))'],
+  ['||see www.a.bc.|| x', 'spoiler(see link[http://www.a.bc/](www.a.bc).) x'],
+  ['||<https://a.bc/||>||', 'spoiler(link[https://a.bc/||](https://a.bc/||))'],
+])('the spoilers of %j are %s', (text, expected) => expect(read(text)).toBe(expected));
+
+test.each([
+  ['@Ann Lee hi, @Ann’s @Annabel mail@Ann @ann', '<Ann Lee> hi, <Ann me>’s @Annabel mail@Ann @ann'],
+  ['@Quizzy `@Ann` [to @Ann](http://a.bc)', '<Quizzy bot> code(@Ann) link[http://a.bc/](to <Ann me>)'],
+  ['||@Ann||', 'spoiler(<Ann me>)'],
+])('the mentions of %j are %s', (text, expected) => expect(read(text)).toBe(expected));
+
+test('without entries no mention is made', () => {
+  expect(read('@Ann', [])).toBe('plain');
+  expect(read('*a* @Ann', [])).toBe('em(a) @Ann');
+});
+
+test.each([
+  'javascript:alert(1)',
+  'java&#x0A;script:alert(1)',
+  '\u0001javascript:alert(1)',
+  'data:text/html,x',
+  'file:///etc/passwd',
+  'intent://x#Intent;end',
+  'content://x',
+  'rozerivu://session/x',
+  '/relative',
+])('a link to %j is only its text', (url) => expect(read(`[a *b*](<${url}>)`)).toBe('a em(b)'));
+
+test.each([
+  ['[site](https://evil.example/x)', ''],
+  ['[paypal.com](https://evil.example/x)', 'evil.example'],
+  ['[log in at **PayPal**.com/login now](https://evil.example/x)', 'evil.example'],
+  ['[pay\u200bpal。com](https://evil.example)', 'evil.example'],
+  ['[https://a.bc](https://www.a.bc/d)', ''],
+  ['[http://10.0.0.1](https://evil.example)', 'evil.example'],
+  ['https://paypal.com@evil.example/x', 'evil.example'],
+  ['https://web.example/save/https://other.example/', ''],
+  ['[bücher.example](https://xn--bcher-kva.example)', ''],
+  ['[README.md](https://a.bc/README.md)', ''],
+  ['first.last@a.bc', ''],
+  ['[me@a.bc](mailto:you@evil.example)', 'evil.example'],
+  ['[https://a.bc](rozerivu://invite/CODE)', 'invite'],
+])('%j warns of %j', (text, host) => {
+  const parsed = parseMessageBody(text);
+  const [block] = parsed.kind === 'md' ? parsed.blocks : [];
+  const link = block?.k === 'p' ? block.kids.find((kid) => kid.k === 'link') : undefined;
+  expect(link).toBeDefined();
+  expect(link?.warnHost ?? '').toBe(host);
+});
+
+test('markup made to keep the parser busy is left as typed', () => {
+  const long = (piece: string) => piece.repeat(50_000 / piece.length);
+  const bombs = [
+    '>',
+    '> ',
+    '1. ',
+    'a\n=\n',
+    '- a\n',
+    'a*',
+    '[a](b) ',
+    '*_~',
+    '&a;',
+    '|',
+    '- ```\n',
+    'x\n*',
+    '[',
+    '\\*',
+  ];
+  const started = performance.now();
+  for (const bomb of bombs) parseMessageBody(long(bomb));
+  parseMessageBody(`a|b\n-|-\n${long('|')}`);
+  parseMessageBody(`[a${long('a.a-')}](http://b.c)`);
+  // Any one of these took the parser from seconds to minutes.
+  expect(performance.now() - started).toBeLessThan(10_000);
+});
+
+test('code may hold any number of delimiters', () => {
+  const code = 'a[i] = *b & c;\n'.repeat(100);
+  expect(read(`\`\`\`c\n${code}\`\`\``)).toBe(`pre[c](${code.trimEnd()})`);
+});
+
+test('a view gets the parsed body of an unchanged message back', () => {
+  const mentions = [ann];
+  const body = heldMessageBody('*a* @Ann', { mentions, selfId: 'u1' });
+  expect(heldMessageBody('*a* @Ann', { mentions: [{ ...ann }], selfId: 'u1' })).toBe(body);
+  expect(heldMessageBody('*a* @Ann', { mentions, selfId: 'u2' })).not.toEqual(body);
+});
