@@ -1,0 +1,306 @@
+// A conversation as the flat list of rows that its screen draws.
+//
+// Rows are built anew for each change of the thread, so a message that did not change must get its very row
+// back: of ten thousand rows, one new message then draws one.
+import type { PrivateReply } from '../../gateway/privateReplies';
+import { aiClusterKey } from '../../vocabulary/aiTexts';
+import { type CalendarDay, dayKey, startOfDay, startOfDayAfter } from '../../vocabulary/calendar';
+import type { CallEvent } from '../../vocabulary/callRows';
+import type { Attachment } from '../../vocabulary/media';
+import type { ChatMessage, Mention } from '../../vocabulary/messages';
+import {
+  type PendingSend,
+  type PendingStatus,
+  pendingIdFor,
+  pendingRowLabel,
+  pendingRowStatus,
+  pendingRowTs,
+} from '../../vocabulary/pendingRows';
+import { dmFailureRetryable, type SendFailureReason } from '../../vocabulary/sendFailures';
+import { dayLabel } from '../../vocabulary/timeLabels';
+import type { TransferView } from '../../vocabulary/transfers';
+
+/** Longest time between two rows of one run. */
+export const GROUP_GAP_MS = 300_000;
+export const LIST_PAD_H = 12;
+/** Widest a message column may be, as a part of the list's inner width. */
+export const COLUMN_MAX_FRACTION = 0.82;
+export const BUBBLE_PAD_H = 12;
+
+export interface UploadItem {
+  readonly id: string;
+  readonly kind: 'image' | 'video' | 'file';
+  readonly uri: string;
+  readonly name: string;
+  readonly bytes: number;
+}
+
+/** What a row needs to know of a media send under way. */
+export interface MediaSendInFlight {
+  readonly stopping: boolean;
+  readonly preview?: {
+    readonly items: readonly UploadItem[];
+    readonly caption: string;
+    readonly startedAt: number;
+  };
+}
+
+/** A send that the server has not confirmed, or the media send in progress. */
+export interface PendingThreadRow {
+  readonly id: string;
+  readonly fromUserId: string;
+  readonly body: string;
+  readonly ts: number;
+  readonly mentions?: readonly Mention[];
+  readonly nonce: string;
+  readonly failure?: SendFailureReason;
+  readonly status: PendingStatus;
+  readonly label: string;
+  readonly retryable: boolean;
+  readonly attachments?: readonly Attachment[];
+  readonly upload?: { readonly items: readonly UploadItem[]; readonly stopping: boolean };
+}
+
+interface ItemOfKind {
+  readonly msg: ChatMessage;
+  readonly file: TransferView;
+  readonly call: CallEvent;
+  readonly private: PrivateReply;
+  readonly pending: PendingThreadRow;
+}
+
+/** A row before its place among the others is known. */
+export type ThreadItem = {
+  readonly [K in keyof ItemOfKind]: { readonly kind: K; readonly item: ItemOfKind[K] };
+}[keyof ItemOfKind];
+
+export type ThreadItemRow = ThreadItem & {
+  /** The first of a run of one sender, where name and picture stand. */
+  readonly startsRun: boolean;
+  /** Starts a run within its day, and so stands off from the row above. */
+  readonly gapAbove: boolean;
+};
+
+export interface ThreadDayRow {
+  readonly kind: 'day';
+  readonly key: CalendarDay;
+  readonly label: string;
+}
+
+export type ThreadRow = ThreadItemRow | ThreadDayRow;
+
+// Unconfirmed sends
+
+const listOf = <T>(value: unknown): readonly T[] | undefined =>
+  Array.isArray(value) && value.length > 0 ? value : undefined;
+
+function pendingThreadRow(send: PendingSend, selfId: string, lastTs: number | null): PendingThreadRow {
+  const attachments = listOf<Attachment>(send.extra?.attachments);
+  const mentions = listOf<Mention>(send.extra?.mentions);
+  const status = pendingRowStatus(send);
+  const { failed } = send;
+  return {
+    id: pendingIdFor(send.nonce),
+    fromUserId: selfId,
+    body: send.body.trim() || (attachments ? '' : send.body),
+    ts: pendingRowTs(send.queuedAt, lastTs ?? undefined),
+    nonce: send.nonce,
+    status,
+    label: pendingRowLabel(send),
+    retryable:
+      failed !== undefined && status === 'failed' && dmFailureRetryable(failed, attachments !== undefined),
+    ...(mentions && { mentions }),
+    ...(attachments && { attachments }),
+    ...(failed !== undefined && { failure: failed }),
+  };
+}
+
+const pendingRowsHeld = new WeakMap<PendingSend, PendingThreadRow>();
+
+/** `lastTs` is the latest time among the thread's other rows. */
+export const pendingThreadRows = (
+  sends: readonly PendingSend[],
+  selfId: string,
+  lastTs: number | null,
+): PendingThreadRow[] =>
+  sends.map((send) => {
+    const held = pendingRowsHeld.get(send);
+    const ts = pendingRowTs(send.queuedAt, lastTs ?? undefined);
+    if (held?.fromUserId === selfId && held.ts === ts) return held;
+    const row = pendingThreadRow(send, selfId, lastTs);
+    pendingRowsHeld.set(send, row);
+    return row;
+  });
+
+export function uploadingThreadRow(
+  state: MediaSendInFlight | null,
+  sendKey: string,
+  selfId: string,
+  lastTs: number | null,
+): PendingThreadRow | null {
+  if (!state?.preview) return null;
+  const { items, caption, startedAt } = state.preview;
+  const nonce = `upload:${sendKey}`;
+  return {
+    id: pendingIdFor(nonce),
+    fromUserId: selfId,
+    body: caption.trim(),
+    ts: pendingRowTs(startedAt, lastTs ?? undefined),
+    nonce,
+    status: 'sending',
+    label: uploadLabel(null, state.stopping),
+    retryable: false,
+    upload: { items, stopping: state.stopping },
+  };
+}
+
+export const hasUnsentAfter = (sends: readonly PendingSend[]): boolean =>
+  sends.some((send) => pendingRowStatus(send) === 'sending');
+
+/** Never 100 while the send is still running. */
+export const uploadPercent = (fraction: number): number =>
+  Math.min(99, Math.max(0, Math.floor(fraction * 100)));
+
+export function uploadLabel(fraction: number | null, stopping: boolean): string {
+  if (stopping) return 'Stopping…';
+  return fraction === null ? 'Uploading…' : `Uploading ${uploadPercent(fraction)}%`;
+}
+
+// Runs and days
+
+export interface ClusterItem {
+  readonly ts: number;
+  readonly senderId: string;
+  readonly breaksCluster: boolean;
+}
+
+export interface ClusterMark {
+  /** Null unless the item is the first of its day. */
+  readonly dividerLabel: string | null;
+  readonly startsGroup: boolean;
+}
+
+export const messageClusterItem = (message: ChatMessage): ClusterItem => ({
+  ts: message.ts,
+  senderId: aiClusterKey(message.fromUserId, message.ai),
+  breaksCluster: message.kind === 'call',
+});
+
+function clusterItemOf({ kind, item }: ThreadItem): ClusterItem {
+  switch (kind) {
+    case 'msg':
+      return messageClusterItem(item);
+    case 'pending':
+      return { ts: item.ts, senderId: item.fromUserId, breaksCluster: item.status === 'failed' };
+    case 'private':
+      return { ts: item.ts, senderId: item.fromUserId, breaksCluster: true };
+    default:
+      return { ts: item.ts, senderId: '', breaksCluster: true };
+  }
+}
+
+/** Tells for one time after the other whether it lies on another day than the one before. */
+function dayChanges(): (ts: number) => boolean {
+  let [from, to] = [Number.NaN, Number.NaN];
+  return (ts) => {
+    if (ts >= from && ts < to) return false;
+    from = startOfDay(ts);
+    to = startOfDayAfter(ts, 1);
+    return true;
+  };
+}
+
+export function computeClusters(
+  items: readonly ClusterItem[],
+  now: number,
+  gap: number = GROUP_GAP_MS,
+): ClusterMark[] {
+  const isNewDay = dayChanges();
+  let before: ClusterItem | undefined;
+  return items.map((item) => {
+    const firstOfDay = isNewDay(item.ts);
+    const startsGroup =
+      firstOfDay ||
+      !before ||
+      item.breaksCluster ||
+      before.breaksCluster ||
+      before.senderId !== item.senderId ||
+      item.ts - before.ts > gap;
+    before = item;
+    return { dividerLabel: firstOfDay ? dayLabel(item.ts, now) : null, startsGroup };
+  });
+}
+
+const itemRows = new WeakMap<ThreadItem['item'], ThreadItemRow>();
+
+function itemRow({ kind, item }: ThreadItem, startsRun: boolean, gapAbove: boolean): ThreadItemRow {
+  const held = itemRows.get(item);
+  if (held?.kind === kind && held.startsRun === startsRun && held.gapAbove === gapAbove) return held;
+  const row = { kind, item, startsRun, gapAbove } as ThreadItemRow;
+  itemRows.set(item, row);
+  return row;
+}
+
+interface SenderRuns {
+  readonly items: readonly ThreadItem[];
+  readonly rows: readonly ThreadItemRow[];
+}
+
+/** The last answer for each thread, known by its oldest item. */
+const lastRuns = new WeakMap<ThreadItem['item'], SenderRuns>();
+
+/** Takes the items oldest first. Costs only what stands behind the first change since the last call. */
+export function withSenderRuns(items: readonly ThreadItem[], now: number): readonly ThreadItemRow[] {
+  const [oldest] = items;
+  if (!oldest) return [];
+  const last = lastRuns.get(oldest.item);
+  let same = 0;
+  while (same < items.length && items[same]?.item === last?.items[same]?.item) same++;
+  // A row depends on the item before it.
+  const start = Math.max(0, same - 1);
+  const rest = items.slice(start);
+  const marks = computeClusters(rest.map(clusterItemOf), now);
+  const rows = last ? last.rows.slice(0, same) : [];
+  for (let i = same - start; i < rest.length; i++) {
+    const [item, mark] = [rest[i], marks[i]];
+    if (item && mark)
+      rows.push(itemRow(item, mark.startsGroup, mark.startsGroup && mark.dividerLabel === null));
+  }
+  lastRuns.set(oldest.item, { items, rows });
+  return rows;
+}
+
+const dayRows = new WeakMap<ThreadItem['item'], ThreadDayRow>();
+
+function dayRow({ item }: ThreadItemRow, now: number): ThreadDayRow {
+  const label = dayLabel(item.ts, now);
+  const held = dayRows.get(item);
+  if (held?.label === label) return held;
+  const row: ThreadDayRow = { kind: 'day', key: dayKey(item.ts), label };
+  dayRows.set(item, row);
+  return row;
+}
+
+/** Takes the rows oldest first and gives them newest first, each day's row above its rows. */
+export function withDayDividers(rows: readonly ThreadItemRow[], now: number): ThreadRow[] {
+  const isNewDay = dayChanges();
+  const all: ThreadRow[] = [];
+  for (const row of rows) {
+    if (isNewDay(row.item.ts)) all.push(dayRow(row, now));
+    all.push(row);
+  }
+  return all.reverse();
+}
+
+/** Whether the message was deleted, or scrolled away with its page, rather than being not loaded yet. */
+export function isGoneFromWindow(
+  message: Pick<ChatMessage, 'id' | 'ts'>,
+  window: readonly Pick<ChatMessage, 'id' | 'ts'>[],
+  { hasMore, hasMoreNewer }: { readonly hasMore: boolean; readonly hasMoreNewer: boolean },
+): boolean {
+  const [oldest, newest] = [window[0], window.at(-1)];
+  if (!oldest || !newest) return false;
+  if (hasMore && message.ts <= oldest.ts) return false;
+  if (hasMoreNewer && message.ts >= newest.ts) return false;
+  return !window.some(({ id }) => id === message.id);
+}
