@@ -11,7 +11,21 @@ export default defineConfig({
   resolve: { alias: { 'react-native': 'react-native-web' }, extensions },
   define: { 'process.env.NODE_ENV': JSON.stringify(process.env.NODE_ENV ?? 'production') },
   build: { target: 'es2022', chunkSizeWarningLimit: 1200 },
-  optimizeDeps: { esbuildOptions: { resolveExtensions: extensions } },
+  optimizeDeps: {
+    esbuildOptions: { resolveExtensions: extensions },
+    // Found late, these would make the browser tests reload halfway.
+    include: [
+      'highlight.js/lib/core',
+      ...['bash', 'css', 'javascript', 'json', 'python', 'typescript', 'xml'].map(
+        (name) => `highlight.js/lib/languages/${name}`,
+      ),
+      'idb',
+      'jsqr',
+      'lottie-web/build/player/lottie_light',
+      'uqr',
+      'virtua',
+    ],
+  },
   test: {
     projects: [
       {
