@@ -24,7 +24,7 @@ const MSG_WRAP: SealFormat = {
   aadLabel: CTX_MSG_WRAP_AAD,
 };
 
-/** An empty payload's ciphertext would be longer. */
+/** The tag alone takes 22. */
 const CT_B64_MIN = 23;
 
 export interface MessageKeys {

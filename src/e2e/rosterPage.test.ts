@@ -3,7 +3,7 @@ import { aikPub, deviceV2, otherAikPub, recoveryOf, startV2, successorOf, xPubOf
 import { chainOf, currentOf, linkedAfter, linkTo, pageOf, signed } from './doubles/chains';
 import { carryPin, parseStoredPin } from './pin';
 import { repinAfterVerification, repinWalk } from './repin';
-import { applyRosterPage } from './rosterPage';
+import { applyRosterPage, openPageAhead } from './rosterPage';
 import type { CarriedPin, PageResult, RosterPage, RosterPin, SecretRosterV2 } from './rosterTypes';
 import { VIA } from './rosterV2';
 
@@ -46,6 +46,23 @@ describe('a first page', () => {
     expect(apply(null, none)).toEqual({ pin: null, events: [{ kind: 'no-identity' }], needMore: false });
     expect(reasonFor(apply(pinAt(1), none))).toBe('no-identity');
   });
+});
+
+test('a page opened ahead leaves time for other things, and is not opened again', async () => {
+  const page = pageOf(chain);
+  let [now, pauses] = [0, 0];
+  const setTimer = (_ms: number, resume: () => void) => {
+    pauses++;
+    resume();
+    return () => {};
+  };
+  await openPageAhead(
+    { ...page, entries: [...page.entries, null as never] },
+    { monotonic: () => (now += 3), setTimer },
+  );
+  expect(pauses).toBeGreaterThan(3);
+  const broken = page.entries.map((entry) => Object.assign(entry, { sig: '' }));
+  expect(apply(null, { ...page, entries: broken }).pin).toMatchObject({ epoch: 4 });
 });
 
 test('only a bad user id throws', () => {

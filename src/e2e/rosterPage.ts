@@ -1,12 +1,13 @@
 // Takes a page of rosters from the server, which is not trusted, into the pin of that account: the pin moves on, a
 // change of identity waits for the person's word, and a server whose answers do not add up is found out.
+import type { Clock } from '../platform/clock';
 import { isWholeNumber } from './bytes';
 import { demand } from './errors';
 import { isSecretUserId } from './labels';
 import { SECRET_CHAIN_PAGE } from './limits';
 import { addHeld, askAfter, everHkIds, heldRosterOf, isIdentity, isLinkList, remember } from './pin';
 import type { CarriedPin, PageResult, RosterEvent, RosterPage, RosterPin, SignedRoster } from './rosterTypes';
-import { checkLinkedStart, hkIdOf, openAnyRoster } from './rosterV2';
+import { checkLinkedStart, hkIdOf, openAnyRoster, openingSteps } from './rosterV2';
 import {
   carriedOnto,
   finish,
@@ -33,6 +34,30 @@ interface Knowledge {
 export interface PageOptions {
   /** Lets the pin follow signed reset links without asking. The account's own pin never does. */
   readonly quiet?: boolean;
+}
+
+// Opening ahead.
+
+/** The screen still feels smooth when the thread is busy this long. */
+const STRETCH_MS = 8;
+
+/**
+ * Does the costly part of a page in short stretches, with time for everything else between them. Apply the very
+ * same page after that.
+ */
+export async function openPageAhead(
+  { entries }: RosterPage,
+  clock: Pick<Clock, 'monotonic' | 'setTimer'>,
+): Promise<void> {
+  if (!Array.isArray(entries)) return;
+  let start = clock.monotonic();
+  for (const entry of entries.slice(0, SECRET_CHAIN_PAGE)) {
+    for (const _step of openingSteps(entry)) {
+      if (clock.monotonic() - start < STRETCH_MS) continue;
+      await new Promise<void>((resolve) => clock.setTimer(0, resolve));
+      start = clock.monotonic();
+    }
+  }
 }
 
 // What a page proves.

@@ -53,7 +53,8 @@ export function encodeRoster(roster: SecretRoster): Bytes {
   return bytes;
 }
 
-export function decodeRoster(bytes: Uint8Array): SecretRoster {
+/** What the bytes say, with nothing in it checked. */
+export function readRoster(bytes: Uint8Array): SecretRoster {
   demand(bytes.length <= SECRET_ROSTER_MAX_BYTES, 'bad-roster', 'too long');
   const reader = new Reader(bytes);
   demand(reader.u8() === ROSTER_VERSION, 'bad-roster', 'version');
@@ -65,6 +66,11 @@ export function decodeRoster(bytes: Uint8Array): SecretRoster {
     devices: Array.from({ length: reader.u8() }, () => readDevice(reader)),
   };
   reader.end();
+  return roster;
+}
+
+export function decodeRoster(bytes: Uint8Array): SecretRoster {
+  const roster = readRoster(bytes);
   demand(bytesEqual(encodeRoster(roster), bytes), 'bad-roster', 'not canonical');
   return roster;
 }

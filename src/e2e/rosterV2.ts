@@ -15,7 +15,7 @@ import {
   u32be,
   u64be,
 } from './bytes';
-import { demand } from './errors';
+import { demand, orNull } from './errors';
 import {
   aikPubOf,
   isAcceptableSigningPub,
@@ -49,6 +49,7 @@ import {
   decodeRoster,
   devicesMissing,
   ROSTER_VERSION,
+  readRoster,
   rosterHash,
   rosterTextBytes,
   ZERO_HASH_B64,
@@ -163,7 +164,8 @@ function readFlag(reader: Reader, message: string): boolean {
   return flag === 1;
 }
 
-export function decodeRosterV2(bytes: Uint8Array): SecretRosterV2 {
+/** What the bytes say, with nothing in it checked. */
+function readRosterV2(bytes: Uint8Array): SecretRosterV2 {
   demand(bytes.length <= SECRET_ROSTER_V2_MAX_BYTES, 'bad-roster', 'too long');
   const reader = new Reader(bytes);
   demand(reader.u8() === ROSTER_V2_VERSION, 'bad-roster', 'version');
@@ -192,6 +194,11 @@ export function decodeRosterV2(bytes: Uint8Array): SecretRosterV2 {
       : null,
   };
   reader.end();
+  return roster;
+}
+
+export function decodeRosterV2(bytes: Uint8Array): SecretRosterV2 {
+  const roster = readRosterV2(bytes);
   demand(bytesEqual(encodeRosterV2(roster), bytes), 'bad-roster', 'not canonical');
   return roster;
 }
@@ -208,8 +215,7 @@ export const isRosterV2B64Shape = (value: unknown): value is string =>
 /** 0 for a text that holds no roster. */
 export const rosterVersionOf = (text: string): number => decodeB64(text)?.[0] ?? 0;
 
-// Opening costs milliseconds, and a page holds up to 16. Whoever must not block for that long opens the entries
-// one by one with a pause between, before the page is applied; the same objects then open at once.
+// Opening costs milliseconds, and a page holds up to 16. What was opened ahead, in the steps below, opens at once.
 const openedBefore = new WeakMap<SignedRoster, OpenedRoster>();
 
 export function openAnyRoster(signed: SignedRoster, userId?: string): OpenedRoster {
@@ -234,6 +240,19 @@ function readAnyRoster(signed: SignedRoster): OpenedRoster {
     ? { version: ROSTER_VERSION, roster: decodeRoster(bytes), bytes, hash }
     : { version: ROSTER_V2_VERSION, roster: decodeRosterV2(bytes), bytes, hash };
 }
+
+/** Opens a roster in steps of one costly operation each. A bad one is left for `openAnyRoster` to refuse. */
+export function* openingSteps(signed: SignedRoster): Generator<void> {
+  for (const key of signingKeysIn(signed)) yield void isAcceptableSigningPub(key);
+  yield void orNull(() => openAnyRoster(signed));
+}
+
+const signingKeysIn = (signed: SignedRoster): Bytes[] =>
+  orNull(() => {
+    const bytes = rosterTextBytes(signed?.roster, SECRET_ROSTER_V2_B64_MAX);
+    const { aikPub, devices } = bytes[0] === ROSTER_VERSION ? readRoster(bytes) : readRosterV2(bytes);
+    return [aikPub, ...devices.map((device) => device.edPub)].map((key) => fromB64(key, 32, 'key'));
+  }) ?? [];
 
 // Chain rules. `everListed` holds every hidden key that the account ever listed, as key or id.
 
