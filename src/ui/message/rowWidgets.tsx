@@ -54,20 +54,33 @@ export function AvatarButton({
   );
 }
 
-/** `onBubble`: it stands on the coloured bubble of an own message. */
-export function BotChip({ onBubble = false }: { readonly onBubble?: boolean }) {
-  return (
-    <View role="img" aria-label={BOT_SPOKEN} style={[styles.botChip, onBubble && styles.botChipOnBubble]}>
-      <Text
-        aria-hidden
-        maxFontSizeMultiplier={1.3}
-        style={[styles.botChipText, onBubble && styles.botChipTextOnBubble]}
-      >
-        BOT
-      </Text>
-    </View>
-  );
+interface SmallChipProps {
+  /** What a screen reader says in place of what is drawn. */
+  readonly spoken: string;
+  /** It stands on the coloured bubble of an own message. */
+  readonly onBubble?: boolean;
+  readonly style?: StyleProp<ViewStyle>;
+  readonly children: ReactNode;
 }
+
+export const SmallChip = ({ spoken, onBubble = false, style, children }: SmallChipProps) => (
+  <View role="img" aria-label={spoken} style={[styles.chip, onBubble && styles.chipOnBubble, style]}>
+    {children}
+  </View>
+);
+
+/** Marks a program among people. */
+export const BotChip = ({ onBubble = false }: { readonly onBubble?: boolean }) => (
+  <SmallChip spoken={BOT_SPOKEN} onBubble={onBubble}>
+    <Text
+      aria-hidden
+      maxFontSizeMultiplier={1.3}
+      style={[styles.botChipText, onBubble && styles.botChipTextOnBubble]}
+    >
+      BOT
+    </Text>
+  </SmallChip>
+);
 
 export function DayDivider({ label }: { readonly label: string }) {
   return (
@@ -184,9 +197,10 @@ const SEEN_BY_RING = 1.5;
 
 const styles = StyleSheet.create({
   pressed: { opacity: 0.6 },
-  botChip: {
+  chip: {
+    flexDirection: 'row',
     flexShrink: 0,
-    justifyContent: 'center',
+    alignItems: 'center',
     paddingHorizontal: space.xs,
     paddingVertical: 1,
     borderRadius: 4,
@@ -194,8 +208,14 @@ const styles = StyleSheet.create({
     borderColor: colors.border,
     backgroundColor: colors.bgSunken,
   },
-  botChipOnBubble: { borderColor: 'rgba(255,255,255,0.35)', backgroundColor: 'rgba(0,0,0,0.18)' },
-  botChipText: { color: colors.textFaint, fontSize: 9, fontWeight: '700', letterSpacing: 0.4 },
+  chipOnBubble: { borderColor: 'rgba(255,255,255,0.35)', backgroundColor: 'rgba(0,0,0,0.18)' },
+  botChipText: {
+    color: colors.textFaint,
+    fontSize: 9,
+    lineHeight: 12,
+    fontWeight: '700',
+    letterSpacing: 0.4,
+  },
   botChipTextOnBubble: { color: 'rgba(255,255,255,0.92)' },
   day: {
     flexDirection: 'row',
