@@ -1,0 +1,85 @@
+// The way to the phone's own ringer for incoming calls. Without one the app rings on its own screen alone.
+import { type Ringer, type RingerEvent, ringer } from '../platform/ringer';
+import { type SecureTokenStore, secureTokenStore } from '../ui/secureTokenStore';
+import { DEFAULT_SERVER_URL, JOIN_TOKEN } from '../vocabulary/config';
+import { httpBase, validateServerUrl } from '../vocabulary/server';
+
+/** Lets the ringer decline a call by itself, while the app does not run. */
+export interface DeclineGrant {
+  readonly nonce: string;
+  readonly url: string;
+  readonly joinToken: string;
+}
+
+export interface CallActions {
+  onAnswer(): void;
+  onDecline(): void;
+  onRingStart?(): void;
+  onRingStop?(): void;
+}
+
+const EVENTS: readonly RingerEvent[] = ['onAnswer', 'onDecline', 'onRingStart', 'onRingStop'];
+
+export function createCallNotify(native: Ringer | null, tokenStore: Pick<SecureTokenStore, 'getServerUrl'>) {
+  const showIncomingCall = (name?: string | null, tag?: string | null, grant?: DeclineGrant | null): void =>
+    native?.showIncomingCall(
+      name ?? null,
+      tag ?? null,
+      grant?.nonce ?? null,
+      grant?.url ?? null,
+      grant?.joinToken ?? null,
+    );
+
+  /** Rings that still wait for their grant. */
+  const waiting = new Set<{ readonly tag: string | undefined }>();
+  const cancelIncomingCall = (tag?: string | null): void => {
+    for (const ring of waiting) if (!tag || ring.tag === tag) waiting.delete(ring);
+    native?.cancel(tag ?? null);
+  };
+
+  async function declineGrant(nonce: string): Promise<DeclineGrant> {
+    const stored = await tokenStore.getServerUrl().catch(() => null);
+    const serverUrl = stored && !validateServerUrl(stored) ? stored : DEFAULT_SERVER_URL;
+    return { nonce, url: `${httpBase(serverUrl)}/call/decline`, joinToken: JOIN_TOKEN };
+  }
+
+  return {
+    showIncomingCall,
+    /** Without a tag, whatever rings. */
+    cancelIncomingCall,
+    isRinging: (): boolean => native?.isRinging() ?? false,
+    /** Gives the function that ends all of it. */
+    addCallActionListener(actions: CallActions): () => void {
+      const ends = EVENTS.map((event) => {
+        const act = actions[event];
+        return act && native?.addListener(event, () => act());
+      });
+      return () => {
+        for (const end of ends) end?.();
+      };
+    },
+    canUseFullScreenIntent: (): boolean => native?.canUseFullScreenIntent() ?? true,
+    openFullScreenIntentSettings: (): void => native?.openFullScreenIntentSettings(),
+
+    /** Rings for a call that a push message tells of. */
+    async displayIncomingCallNotification(tag?: string, nonce?: string): Promise<void> {
+      const ring = { tag };
+      waiting.add(ring);
+      const grant = nonce ? await declineGrant(nonce) : null;
+      // A phone that wakes late may get the call and its end in one breath.
+      if (waiting.delete(ring)) showIncomingCall(null, tag, grant);
+    },
+    cancelIncomingCallNotification: cancelIncomingCall,
+  };
+}
+
+export const {
+  showIncomingCall,
+  cancelIncomingCall,
+  isRinging,
+  addCallActionListener,
+  canUseFullScreenIntent,
+  openFullScreenIntentSettings,
+  displayIncomingCallNotification,
+  cancelIncomingCallNotification,
+} = createCallNotify(ringer, secureTokenStore);
