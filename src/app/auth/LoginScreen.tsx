@@ -55,7 +55,7 @@ export function LoginScreen(session: AuthSession) {
         <SecretResetBanner key={reset.resetId} landsAt={reset.landsAt} onCancel={() => resets.veto(reset)} />
       ))}
       {!isDefaultServer(serverUrl) && (
-        <ServerBanner host={serverHostLabel(serverUrl)} onUseDefault={act.useDefaultServer} />
+        <ServerBanner host={serverHostLabel(serverUrl)} onUseDefault={act.followDefaultServer} />
       )}
 
       <AuthPrimaryButton icon="scan" label="Scan QR to sign in" onPress={act.startScan} />

@@ -110,7 +110,7 @@ export function useLoginForm({ serverUrl, login, requestVerify, redeemLink, setS
       else change(closed);
     },
 
-    async useDefaultServer() {
+    async followDefaultServer() {
       const stored = await setServerUrl(null);
       change({
         serverField: DEFAULT_SERVER_URL,

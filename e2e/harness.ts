@@ -1,0 +1,138 @@
+// Whole flows in a real browser: one practice server, and a phone of their own for each person.
+import { type Browser, chromium, type Page } from 'playwright-core';
+import { test as base, expect } from 'vitest';
+import { PRACTICE_PASSWORD, seed } from '../practice-server/seed';
+import { type PracticeServer, startPracticeServer } from '../practice-server/server';
+import { findChromium } from '../scripts/chromium';
+import { builtApp } from './builtApp';
+
+export { expect };
+
+// Here rather than in a test, whose time it would eat.
+const pagesDir = await builtApp();
+
+export interface PhoneOptions {
+  /** Errors in the browser's log that belong to the flow, such as a refused sign-in. */
+  readonly expected?: readonly RegExp[];
+  /** What the person has allowed; everything else is refused without a question. */
+  readonly permissions?: readonly ('notifications' | 'microphone' | 'camera')[];
+}
+
+export interface Flow {
+  readonly server: PracticeServer;
+  /** Where the app is. */
+  readonly address: string;
+  /** Opens the app on a phone that nobody has used yet. */
+  phone(options?: PhoneOptions): Promise<Page>;
+  /** Opens it as one of the people who live on the server: "ada", "ben" or "cleo". */
+  signedIn(name: string, options?: PhoneOptions): Promise<Page>;
+  /** Errors of any phone since the start. A flow with one fails. */
+  readonly problems: readonly string[];
+  /** Saves what each phone shows as `shots/NAME-1.png` and so on. */
+  picture(name: string): Promise<void>;
+  close(): Promise<void>;
+}
+
+export const launchBrowser = (): Promise<Browser> =>
+  chromium.launch({
+    executablePath: findChromium(),
+    args: ['--use-fake-device-for-media-stream', '--use-fake-ui-for-media-stream'],
+  });
+
+export async function startFlow(browser: Browser): Promise<Flow> {
+  const server = await startPracticeServer({ pagesDir });
+  seed(server.world);
+  const address = `http://127.0.0.1:${server.port}`;
+  const problems: string[] = [];
+  const pages: Page[] = [];
+  const ends = [() => server.close()];
+
+  const phone = async ({ expected = [], permissions = [] }: PhoneOptions = {}) => {
+    const context = await browser.newContext({
+      viewport: { width: 412, height: 915 },
+      isMobile: true,
+      hasTouch: true,
+      locale: 'en-GB',
+      permissions: [...permissions],
+    });
+    context.setDefaultTimeout(15_000);
+    ends.push(() => context.close());
+    const note = (text: string) => {
+      if (!expected.some((pattern) => pattern.test(text))) problems.push(text);
+    };
+    const page = await context.newPage();
+    pages.push(page);
+    page.on('pageerror', (error) => note(error.stack ?? String(error)));
+    page.on('console', (message) => {
+      if (message.type() === 'error') note(`${message.text()} (${message.location().url})`);
+    });
+    await page.goto(address);
+    return page;
+  };
+
+  return {
+    server,
+    address,
+    problems,
+    phone,
+    async signedIn(name, options) {
+      const page = await phone(options);
+      await signIn(page, `${name}@example.org`);
+      await page.getByRole('button', { name: 'Continue' }).click();
+      await page.getByRole('tablist').waitFor();
+      return page;
+    },
+    async picture(name) {
+      for (const [i, page] of pages.entries()) await page.screenshot({ path: `shots/${name}-${i + 1}.png` });
+    },
+    async close() {
+      for (const end of ends.splice(0).reverse()) await end();
+    },
+  };
+}
+
+export async function signIn(page: Page, email: string, password = PRACTICE_PASSWORD): Promise<void> {
+  await page.getByLabel('Email', { exact: true }).fill(email);
+  await page.getByLabel('Password', { exact: true }).fill(password);
+  await page.getByRole('button', { name: 'Sign in', exact: true }).click();
+}
+
+/** Waits until the phone's secure store holds this key, or no longer, so that a reload finds it so. */
+export async function stored(page: Page, key: string, held = true): Promise<void> {
+  await page.waitForFunction(
+    ({ key, held }) =>
+      new Promise<boolean>((done, fail) => {
+        const opening = indexedDB.open('rozerivu-secure');
+        opening.onerror = () => fail(opening.error);
+        opening.onsuccess = () => {
+          const count = opening.result.transaction('values').objectStore('values').count(key);
+          count.onsuccess = () => {
+            opening.result.close();
+            done(count.result > 0 === held);
+          };
+        };
+      }),
+    { key, held },
+  );
+}
+
+/** A text in view. What a screen reader is told stands in the page a second time, after the screens. */
+export const shown = (page: Page, text: string) => page.getByText(text, { exact: true }).first();
+
+/** A test with a `flow` of its own. */
+export const test = base
+  // biome-ignore lint/correctness/noEmptyPattern: the runner reads from it what this needs
+  .extend('browser', { scope: 'file' }, async ({}, { onCleanup }) => {
+    const browser = await launchBrowser();
+    onCleanup(() => browser.close());
+    return browser;
+  })
+  .extend('flow', async ({ browser, task }, { onCleanup }) => {
+    const flow = await startFlow(browser);
+    onCleanup(async () => {
+      if (task.result?.state === 'fail') await flow.picture(task.name.replace(/\W+/g, '-')).catch(() => {});
+      await flow.close();
+      expect(flow.problems).toEqual([]);
+    });
+    return flow;
+  });

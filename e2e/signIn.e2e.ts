@@ -1,0 +1,106 @@
+import type { Page } from 'playwright-core';
+import { startPracticeServer } from '../practice-server/server';
+import { addAccount } from '../practice-server/world';
+import { buildLinkQrPayload } from '../src/e2e/linkQr';
+import { holdUpCode } from './camera';
+import { expect, type Flow, shown, signIn, stored, test } from './harness';
+
+const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true });
+const tab = (page: Page, name: string) => page.getByRole('tab', { name, exact: true });
+const refused = { expected: [/the server responded with a status of 40[013]/] };
+
+async function signOut(page: Page) {
+  await tab(page, 'You').click();
+  await button(page, 'Sign out').click();
+  await button(page, 'Sign in').waitFor();
+}
+
+/** Opens the link of the newest mail as a page beside the app, which hardly moves until it is closed. */
+async function openMail(flow: Flow, page: Page, to: string): Promise<Page> {
+  const mail = flow.server.mailbox.mails.findLast((sent) => sent.to === to);
+  const tabBeside = await page.context().newPage();
+  await tabBeside.goto(flow.address + mail?.path);
+  return tabBeside;
+}
+
+test('a new person signs up, verifies, is asked for permissions once and stays signed in', async ({
+  flow,
+}) => {
+  const page = await flow.phone(refused);
+  await button(page, 'Create an account').click();
+  await page.getByLabel('Your name').fill('Dora');
+  await page.getByLabel('Email', { exact: true }).fill(' dora@example.org');
+  await page.getByLabel('Password', { exact: true }).fill('short');
+  await page.getByLabel('Invite code').fill('wel come');
+  await button(page, 'Create account').click();
+  await shown(page, 'Check the fields marked in red.').waitFor();
+  await page.getByLabel('Password', { exact: true }).fill('correct horse');
+  await button(page, 'Create account').click();
+
+  await button(page, "I've verified — sign in").click();
+  await page.getByText('Not verified yet').first().waitFor();
+  await (await openMail(flow, page, 'dora@example.org')).close();
+  await button(page, "I've verified — sign in").click();
+  await button(page, 'Continue').click();
+  await tab(page, 'Messages').waitFor();
+
+  for (const key of ['rozerivu.sessionToken', 'rozerivu.onboardingDone.v1']) await stored(page, key);
+  await page.reload();
+  await tab(page, 'You').click();
+  await shown(page, 'Dora').waitFor();
+
+  // The next account on this phone.
+  await signOut(page);
+  await stored(page, 'rozerivu.sessionToken', false);
+  await page.reload();
+  await signIn(page, 'ben@example.org');
+  await tab(page, 'You').click();
+  await shown(page, 'Ben').waitFor();
+  expect(await page.getByText('Dora').count()).toBe(0);
+});
+
+test('a new password comes by mail, and signs the other devices out', async ({ flow }) => {
+  const other = await flow.signedIn('ada');
+  const page = await flow.phone(refused);
+  await signIn(page, 'ada@example.org', 'forgotten');
+  await shown(page, 'Wrong email or password.').waitFor();
+  await button(page, 'Forgot password?').click();
+  await button(page, 'Send reset link').click();
+  await page.getByText('a reset link is on its way').first().waitFor();
+  const form = await openMail(flow, page, 'ada@example.org');
+  await form.getByLabel('New password').fill('a new password');
+  await form.getByRole('button', { name: 'Save' }).click();
+  await form.getByText('Your password is changed.').waitFor();
+  await form.close();
+  await shown(other, 'This device was signed out.').waitFor();
+
+  await button(page, 'Back to sign in').click();
+  await signIn(page, 'ada@example.org', 'a new password');
+  await shown(page, 'Set up Rozerivu').waitFor();
+});
+
+test('a scanned code signs in, and moves to another server only after a yes', async ({ flow }) => {
+  const page = await flow.phone();
+  const elsewhere = await startPracticeServer();
+  try {
+    const eve = addAccount(elsewhere.world, { displayName: 'Eve', email: 'eve@example.org', password: 'x' });
+    elsewhere.world.linkCodes.set('one-time', eve.id);
+    await holdUpCode(page, buildLinkQrPayload({ url: elsewhere.url, code: 'one-time' }));
+    await button(page, 'Scan QR to sign in').click();
+    await shown(page, 'Sign in to a different server?').waitFor();
+    await button(page, 'Cancel').last().click();
+    await button(page, 'Scan QR to sign in').click();
+    await button(page, 'Continue').click();
+    await shown(page, 'Set up Rozerivu').waitFor();
+    await button(page, 'Continue').click();
+
+    await signOut(page);
+    await page.getByText(elsewhere.url).waitFor();
+    await button(page, 'Use the default Rozerivu server').click();
+    await signIn(page, 'ada@example.org');
+    await tab(page, 'You').click();
+    await shown(page, 'Ada').waitFor();
+  } finally {
+    await elsewhere.close();
+  }
+});
