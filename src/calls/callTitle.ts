@@ -1,0 +1,40 @@
+import { useSyncExternalStore } from 'react';
+import type { CommunityApi } from '../gateway/community/sync';
+import type { EventApi } from '../gateway/eventSync';
+import type { GroupApi } from '../gateway/groupSync';
+import type { ChannelRef } from '../vocabulary/communities';
+
+/** What a call is about; at most one of the members is set. */
+export interface TitledCall {
+  readonly voiceChannel: ChannelRef | null;
+  readonly groupCall: { readonly groupId: string } | null;
+  readonly eventCall: { readonly communityId: string; readonly eventId: string } | null;
+  readonly withFriend: { readonly displayName: string } | null;
+}
+
+/** The part of the gateway that knows the names. */
+export interface CallTitleSource extends Pick<GroupApi, 'groups'>, Pick<CommunityApi, 'communities'> {
+  readonly events: Pick<EventApi, 'communityEvents'>;
+}
+
+const byId = <T extends { readonly id: string }>(list: readonly T[] | undefined, id: string) =>
+  list?.find((one) => one.id === id);
+
+export function callTitle(call: TitledCall, { communities, groups, events }: CallTitleSource): string | null {
+  const { voiceChannel, groupCall, eventCall, withFriend } = call;
+  if (voiceChannel) {
+    const channels = communities.get(voiceChannel.communityId)?.channels;
+    return byId(channels, voiceChannel.channelId)?.name ?? 'Voice channel';
+  }
+  if (groupCall) return groups.get(groupCall.groupId)?.name.trim() || 'Group call';
+  if (eventCall) {
+    const listed = events.communityEvents.get(eventCall.communityId);
+    return byId(listed, eventCall.eventId)?.title ?? 'Event call';
+  }
+  return withFriend?.displayName ?? null;
+}
+
+export const useCallTitle = (
+  call: TitledCall,
+  gateway: CallTitleSource & { subscribe(listener: () => void): () => void },
+): string | null => useSyncExternalStore(gateway.subscribe, () => callTitle(call, gateway));

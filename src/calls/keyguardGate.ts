@@ -1,0 +1,147 @@
+// How the app stands to the phone's lock screen: over it while a call rings or runs, behind it afterwards.
+import { useEffect, useState } from 'react';
+import { type AppState, appState } from '../platform/appState';
+import { type Cancel, type Clock, systemClock } from '../platform/clock';
+import { log } from '../platform/log';
+import { useStore } from '../ui/hooks/useStore';
+import * as phoneKeyguard from '../ui/keyguard';
+import { createStore } from '../vocabulary/store';
+import { isRinging } from './callNotify';
+
+export const RETURN_SETTLE_MS = 600;
+/** After the start of a schedule: the phone may tell late that it was unlocked. */
+export const FOREGROUND_RECHECK_MS: readonly number[] = [250, 500, 750, 1000, 1500, 2000, 3000, 5000];
+
+/** "keep" leaves the app over the locked phone until it is handed back. */
+export function lockScreenFloat(locked: boolean, busy: boolean): 'float' | 'keep' | 'sink' {
+  if (busy) return 'float';
+  return locked ? 'keep' : 'sink';
+}
+
+export const shouldReturnToLockScreen = (locked: boolean, busy: boolean, active: boolean): boolean =>
+  locked && !busy && active;
+
+export interface KeyguardRecheckOptions {
+  readLocked(): boolean;
+  isActive(): boolean;
+  write(locked: boolean): void;
+  after?(ms: number, action: () => void): Cancel;
+  readonly delays?: readonly number[];
+}
+
+/** Reads the lock state now and a few times more, until the phone is unlocked or the app leaves the screen. */
+export function keyguardRecheck({
+  readLocked,
+  isActive,
+  write,
+  after = systemClock.setTimer,
+  delays = FOREGROUND_RECHECK_MS,
+}: KeyguardRecheckOptions) {
+  let pending: readonly Cancel[] = [];
+  const cancel = () => {
+    for (const stop of pending) stop();
+    pending = [];
+  };
+  const check = () => {
+    if (!isActive()) return cancel();
+    const locked = readLocked();
+    if (!locked) cancel();
+    write(locked);
+  };
+  return {
+    cancel,
+    start(): void {
+      cancel();
+      write(readLocked());
+      pending = delays.map((ms) => after(ms, check));
+    },
+  };
+}
+
+export interface KeyguardGateHost {
+  readonly keyguard: Pick<
+    typeof phoneKeyguard,
+    | 'isKeyguardLocked'
+    | 'addKeyguardListener'
+    | 'moveAppToBack'
+    | 'setShowOverLockScreen'
+    | 'canSetShowOverLockScreen'
+  >;
+  readonly appState: AppState;
+  readonly clock: Pick<Clock, 'setTimer'>;
+  /** Whether the phone's own ringer rings. */
+  isRinging(): boolean;
+}
+
+export function createKeyguardGate({ keyguard, appState, clock, isRinging }: KeyguardGateHost) {
+  const locked = createStore(keyguard.isKeyguardLocked());
+  const isActive = () => appState.current() === 'active';
+  const recheck = keyguardRecheck({
+    readLocked: keyguard.isKeyguardLocked,
+    isActive,
+    write: locked.set,
+    after: clock.setTimer,
+  });
+  let busy = false;
+  let cancelReturn: Cancel = () => {};
+
+  const returnToLockScreen = () => {
+    locked.set(keyguard.isKeyguardLocked());
+    const now = [locked.get(), busy || isRinging(), isActive()] as const;
+    const applies = shouldReturnToLockScreen(...now);
+    log.info(
+      `[lifecycle] keyguard hand-back ${applies ? 'applied' : 'skipped'}: locked=${now[0]} busy=${now[1]} active=${now[2]}`,
+    );
+    if (!applies) return;
+    if (keyguard.canSetShowOverLockScreen()) keyguard.setShowOverLockScreen(false);
+    else keyguard.moveAppToBack({ clearShowWhenLocked: true });
+  };
+
+  const decide = () => {
+    const float = lockScreenFloat(locked.get(), busy);
+    if (float !== 'keep') keyguard.setShowOverLockScreen(float === 'float');
+    cancelReturn();
+    cancelReturn = shouldReturnToLockScreen(locked.get(), busy, isActive())
+      ? clock.setTimer(RETURN_SETTLE_MS, returnToLockScreen)
+      : () => {};
+  };
+
+  return {
+    locked,
+    /** A call rings or runs in the app. */
+    setBusy(next: boolean): void {
+      if (next === busy) return;
+      busy = next;
+      decide();
+    },
+    /** Gives the function that ends it. */
+    start(): () => void {
+      const leaveLocked = locked.subscribe(decide);
+      const listener = keyguard.addKeyguardListener(recheck.start);
+      const leaveAppState = appState.onChange((phase) => {
+        if (phase === 'active') recheck.start();
+        else recheck.cancel();
+        decide();
+      });
+      recheck.start();
+      decide();
+      return () => {
+        leaveLocked();
+        listener.remove();
+        leaveAppState();
+        recheck.cancel();
+        cancelReturn();
+      };
+    },
+  };
+}
+
+/** Whether the phone is locked; `busy` while a call rings or runs. */
+export function useKeyguardGate(busy: boolean): boolean {
+  const [gate] = useState(() =>
+    createKeyguardGate({ keyguard: phoneKeyguard, appState, clock: systemClock, isRinging }),
+  );
+  useEffect(() => gate.setBusy(busy), [gate, busy]);
+  useEffect(() => gate.start(), [gate]);
+  return useStore(gate.locked);
+}
