@@ -1,0 +1,147 @@
+import { memo } from 'react';
+import { StyleSheet, View } from 'react-native';
+import { railTimeLabel } from '../../vocabulary/timeLabels';
+import { Avatar } from '../Avatar';
+import type { ThreadProfile } from '../conversation/threadTypes';
+import { Icon, type IconName } from '../Icon';
+import { AvatarButton } from '../message/rowWidgets';
+import { Text } from '../Text';
+import { colors, iconSize, typeScale } from '../theme';
+import type { ConversationRow as Row } from './conversationList';
+import { ListRow } from './ListRow';
+import { JoinChip, UnreadPill } from './listWidgets';
+
+const PICTURE = 44;
+
+/** What a row can do; the same object for the life of the list. */
+export interface ConversationRowActions {
+  readonly open: (row: Row) => void;
+  readonly openProfile: (profile: ThreadProfile) => void;
+  readonly join: (row: Row) => void;
+}
+
+interface ConversationRowProps {
+  readonly row: Row;
+  /** The midnight that began today. */
+  readonly today: number;
+  readonly presenceLive: boolean;
+  readonly muted: boolean;
+  readonly callBusy: boolean;
+  readonly actions: ConversationRowActions;
+}
+
+export const ConversationRow = memo(function ConversationRow({
+  row,
+  today,
+  presenceLive,
+  muted,
+  callBusy,
+  actions,
+}: ConversationRowProps) {
+  const { title, preview, lastTs, live } = row;
+  const isNew = row.unread > 0;
+  const pill = <UnreadPill count={row.unread} mentions={row.mentionUnread} />;
+  return (
+    <ListRow
+      picture={<Picture row={row} presenceLive={presenceLive} onOpenProfile={actions.openProfile} />}
+      action={
+        live && (
+          <JoinChip
+            accessibilityLabel={`Join the call in ${title}`}
+            disabled={callBusy}
+            onPress={() => actions.join(row)}
+          />
+        )
+      }
+      onPress={() => actions.open(row)}
+    >
+      <View style={styles.texts}>
+        <View style={styles.titleLine}>
+          <Text numberOfLines={1} style={[styles.title, isNew && styles.titleNew]}>
+            {title}
+          </Text>
+          {row.kind === 'secret' && <Mark icon="lock" spoken="Secret chat" bright={isNew} />}
+          {muted && <Mark icon="bellOff" spoken="Muted" />}
+        </View>
+        {preview !== '' && (
+          <Text
+            numberOfLines={1}
+            style={[styles.preview, live ? styles.previewLive : isNew && styles.previewNew]}
+          >
+            {preview}
+          </Text>
+        )}
+      </View>
+      {live ? (
+        pill
+      ) : (
+        <View style={styles.tail}>
+          {lastTs > 0 && <Text style={styles.time}>{railTimeLabel(lastTs, today)}</Text>}
+          {pill}
+        </View>
+      )}
+    </ListRow>
+  );
+});
+
+interface PictureProps {
+  readonly row: Row;
+  readonly presenceLive: boolean;
+  readonly onOpenProfile: (profile: ThreadProfile) => void;
+}
+
+function Picture({ row, presenceLive, onOpenProfile }: PictureProps) {
+  if (row.kind === 'group') {
+    return (
+      <View style={styles.group}>
+        <Icon name="friends" size={iconSize.md} color={colors.textDim} />
+      </View>
+    );
+  }
+  const { friend } = row;
+  return (
+    <AvatarButton label={friend.displayName} size={PICTURE} onPress={() => onOpenProfile(friend)}>
+      <Avatar
+        size={PICTURE}
+        userId={friend.userId}
+        name={friend.displayName}
+        accent={friend.avatarAccent}
+        avatarUrl={friend.avatarUrl}
+        status={presenceLive ? friend.status : undefined}
+      />
+    </AvatarButton>
+  );
+}
+
+interface MarkProps {
+  readonly icon: IconName;
+  readonly spoken: string;
+  readonly bright?: boolean;
+}
+
+const Mark = ({ icon, spoken, bright = false }: MarkProps) => (
+  <View role="img" aria-label={spoken}>
+    <Icon name={icon} size={iconSize.marker} color={bright ? colors.textDim : colors.textFaint} />
+  </View>
+);
+
+const styles = StyleSheet.create({
+  group: {
+    width: PICTURE,
+    height: PICTURE,
+    alignItems: 'center',
+    justifyContent: 'center',
+    borderRadius: PICTURE / 2,
+    backgroundColor: colors.bgElevated,
+    pointerEvents: 'none',
+  },
+  texts: { flex: 1, minWidth: 0, gap: 2 },
+  titleLine: { flexDirection: 'row', alignItems: 'center', gap: 6 },
+  title: { flexShrink: 1, color: colors.textDim, fontSize: typeScale.titleLg, fontWeight: '500' },
+  titleNew: { color: colors.text, fontWeight: '700' },
+  preview: { color: colors.textFaint, fontSize: typeScale.bodyLg },
+  previewNew: { color: colors.textDim },
+  previewLive: { color: colors.successText, fontWeight: '600' },
+  tail: { alignItems: 'flex-end', gap: 6, minHeight: 38 },
+  time: { color: colors.textFaint, fontSize: typeScale.meta },
+});
