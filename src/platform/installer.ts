@@ -1,13 +1,14 @@
 import { notAvailable } from './notAvailable';
 
+/** The system's own installer of packages, and its pages. */
 export interface Installer {
-  /** The installed package's number; null where there is no package. */
-  installedVersionCode(): number | null;
+  /** An address under which another app may read a file of the cache folder. */
+  contentUri(fileName: string): Promise<string>;
   /** Opens a page of the system, such as the one that installs a package. */
   startActivity(action: string, options?: { data?: string; type?: string; flags?: number }): Promise<void>;
 }
 
 export const installer: Installer = {
-  installedVersionCode: () => null,
+  contentUri: notAvailable('Sharing files with other apps'),
   startActivity: notAvailable('Installing packages'),
 };
