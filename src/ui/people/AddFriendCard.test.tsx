@@ -1,0 +1,125 @@
+import decode from 'jsqr';
+import { expect, test, vi } from 'vitest';
+import { page, userEvent } from 'vitest/browser';
+import { render } from 'vitest-browser-react';
+import { buildLinkQrPayload } from '../../e2e/linkQr';
+import { friendLinkOf } from '../../vocabulary/friendLinks';
+import { AddFriendCard, type AddFriendCardProps } from './AddFriendCard';
+import { FriendQr } from './FriendQr';
+
+/** What the scanner will see; a test of its own covers the camera. */
+const camera = vi.hoisted(() => ({ code: '' }));
+vi.mock('../qrCamera', () => ({
+  useCameraPermission: () => ({ permission: 'granted', request: () => {} }),
+  QrCamera: ({ onCode }: { onCode: (text: string) => void }) => (
+    <button type="button" aria-label="shutter" style={{ padding: 20 }} onClick={() => onCode(camera.code)} />
+  ),
+}));
+
+const field = page.getByRole('textbox', { name: 'Add a friend by their handle' });
+const add = page.getByRole('button', { name: 'Send friend request' });
+
+async function open(more: Partial<AddFriendCardProps> = {}) {
+  const onSubmit = vi.fn();
+  const onClearError = vi.fn();
+  const card = (props: Partial<AddFriendCardProps> = {}) => (
+    <AddFriendCard
+      selfHandle="Robin#2048"
+      error={null}
+      sentTo={null}
+      onSubmit={onSubmit}
+      onClearError={onClearError}
+      onClose={() => {}}
+      {...more}
+      {...props}
+    />
+  );
+  const screen = await render(card());
+  return {
+    onSubmit,
+    onClearError,
+    update: (props: Partial<AddFriendCardProps>) => screen.rerender(card(props)),
+  };
+}
+
+async function scan(code: string) {
+  camera.code = code;
+  await page.getByRole('button', { name: 'Scan a friend code' }).click();
+  await page.getByRole('button', { name: 'shutter' }).click();
+}
+
+test('a typed handle goes out trimmed, one’s own and half a handle do not', async () => {
+  const { onSubmit, onClearError, update } = await open({ error: 'not-found' });
+  await expect.element(field).toHaveFocus();
+  await expect.element(add).toBeDisabled();
+  for (const [typed, problem] of [
+    ['Kim#441', 'Include the #number too — handles look like Name#1234.'],
+    ['robin # 2048', 'That’s your own handle.'],
+  ] as const) {
+    await userEvent.fill(field, typed);
+    await userEvent.keyboard('{Enter}');
+    await expect.element(page.getByText(problem)).toBeVisible();
+  }
+  expect(onClearError).toHaveBeenCalled();
+  expect(onSubmit).not.toHaveBeenCalled();
+  await userEvent.fill(field, '  Kim#4410 ');
+  await add.click();
+  expect(onSubmit.mock.calls).toEqual([['Kim#4410']]);
+  await expect.element(field).toHaveValue('');
+  await update({ error: null, sentTo: 'Kim' });
+  await expect
+    .element(page.getByText('Request sent to Kim. You can message them once they accept.'))
+    .toBeVisible();
+});
+
+test('a scanned friend code fills the field and sends nothing by itself', async () => {
+  const { onSubmit } = await open();
+  await userEvent.fill(field, 'Ann');
+  for (const [code, problem] of [
+    ['https://example.org', 'That isn’t a Rozerivu friend code.'],
+    [
+      buildLinkQrPayload({ url: 'wss://chat.example', code: 'x' }),
+      'That’s a sign-in code. A friend code is on their profile card.',
+    ],
+    [friendLinkOf('ROBIN#2048')!, 'That’s your own code.'],
+  ] as const) {
+    await scan(code);
+    await expect.element(page.getByText(problem)).toBeVisible();
+    await expect.element(field).toHaveValue('Ann');
+  }
+  await scan(friendLinkOf('Kim Larsen#4410')!);
+  await expect.element(field).toHaveValue('Kim Larsen#4410');
+  const hint = page.getByText('From a friend code. Tap Add to send the request.');
+  await expect.element(hint).toBeVisible();
+  expect(onSubmit).not.toHaveBeenCalled();
+  await userEvent.type(field, '0');
+  await expect.element(hint).not.toBeInTheDocument();
+});
+
+test('a link with one’s own handle says so', async () => {
+  await open({ initialDraft: 'robin#2048', showOwnHandle: false, autoFocus: false });
+  await expect.element(page.getByText('That’s your own code.')).toBeVisible();
+});
+
+test.each(['Kim Larsen#4410', `${'Zoë 🌊 Ærø '.repeat(3).trim()}#0001`])(
+  'another phone can read the drawn code of %s',
+  async (handle) => {
+    await render(<FriendQr handle={handle} who="Kim" />);
+    const drawing = page
+      .getByRole('img', { name: `QR code to add ${handle}` })
+      .element()
+      .querySelector('svg')!;
+    const svg = new XMLSerializer().serializeToString(drawing);
+    const picture = new Image();
+    picture.src = `data:image/svg+xml,${encodeURIComponent(svg)}`;
+    await picture.decode();
+    const { width, height } = picture;
+    const context = new OffscreenCanvas(width, height).getContext('2d')!;
+    context.fillStyle = '#ffffff';
+    context.fillRect(0, 0, width, height);
+    context.drawImage(picture, 0, 0);
+    expect(decode(context.getImageData(0, 0, width, height).data, width, height)?.data).toBe(
+      friendLinkOf(handle),
+    );
+  },
+);

@@ -1,0 +1,254 @@
+import { useState } from 'react';
+import { Keyboard, StyleSheet, TextInput, View } from 'react-native';
+import { parseLinkQrPayload } from '../../e2e/linkQr';
+import { shareText } from '../../platform/handOver';
+import { handleFromFriendLink } from '../../vocabulary/friendLinks';
+import { parseHandle } from '../../vocabulary/names';
+import { IconButton } from '../IconButton';
+import type { QrScannerCopy } from '../QrScanner';
+import { Text } from '../Text';
+import { colors, radius, space, touch, typeScale } from '../theme';
+import { FriendQr } from './FriendQr';
+import { FRIEND_REQUEST_SENT_NEXT, friendErrorText, looksLikeHandle, shareHandleText } from './friendTexts';
+import { Pill } from './Pill';
+import { ScannerWindow } from './ScannerWindow';
+
+const SCANNER_COPY: QrScannerCopy = {
+  title: 'Scan a friend’s code',
+  hint: 'On their profile card, or their Add a friend card',
+  why: 'Rozerivu uses the camera only to scan the friend code on someone else’s screen.',
+  back: 'Back',
+};
+
+const OWN_CODE = 'That’s your own code.';
+
+export interface AddFriendCardProps {
+  /** The person's own handle. */
+  readonly selfHandle: string | null;
+  readonly showOwnHandle?: boolean;
+  /** A handle to start with, from a link. */
+  readonly initialDraft?: string;
+  readonly autoFocus?: boolean;
+  /** The server's refusal code. */
+  readonly error: string | null;
+  /** Whom the last request went to, once it has landed. */
+  readonly sentTo: string | null;
+  readonly onSubmit: (handle: string) => void;
+  readonly onClearError: () => void;
+  readonly onClose: () => void;
+}
+
+export function isOwnHandle(text: string, selfHandle: string | null): boolean {
+  const own = selfHandle === null ? undefined : parseHandle(selfHandle);
+  const other = parseHandle(text);
+  return (
+    own !== undefined &&
+    other !== undefined &&
+    own.discriminator === other.discriminator &&
+    own.name.toLowerCase() === other.name.toLowerCase()
+  );
+}
+
+interface Entry {
+  readonly text: string;
+  /** Came from a code or a link, and was not edited since. */
+  readonly fromCode: boolean;
+  /** What the card itself has found wrong. */
+  readonly problem: string | null;
+}
+
+const NO_ENTRY: Entry = { text: '', fromCode: false, problem: null };
+
+function entryFromLink(handle: string | undefined, selfHandle: string | null): Entry {
+  if (handle === undefined) return NO_ENTRY;
+  const own = isOwnHandle(handle, selfHandle);
+  return { text: handle, fromCode: !own, problem: own ? OWN_CODE : null };
+}
+
+/** The entry after a scan: what was typed stays when the code is none of a friend. */
+function entryAfterScan(code: string, before: Entry, selfHandle: string | null): Entry {
+  const handle = handleFromFriendLink(code);
+  if (handle === undefined) {
+    const problem = parseLinkQrPayload(code)
+      ? 'That’s a sign-in code. A friend code is on their profile card.'
+      : 'That isn’t a Rozerivu friend code.';
+    return { ...before, problem };
+  }
+  if (isOwnHandle(handle, selfHandle)) return { ...before, problem: OWN_CODE };
+  return { text: handle, fromCode: true, problem: null };
+}
+
+function problemOf(handle: string, selfHandle: string | null): string | null {
+  if (!looksLikeHandle(handle)) return 'Include the #number too — handles look like Name#1234.';
+  return isOwnHandle(handle, selfHandle) ? 'That’s your own handle.' : null;
+}
+
+/** Where a friend's handle is typed or scanned. Nothing is sent before the person asks for it. */
+export function AddFriendCard(props: AddFriendCardProps) {
+  const { selfHandle, showOwnHandle = true, initialDraft, autoFocus = true, error, sentTo } = props;
+  const { onSubmit, onClearError, onClose } = props;
+  const [entry, setEntry] = useState(() => entryFromLink(initialDraft, selfHandle));
+  const [scanning, setScanning] = useState(false);
+  const handle = entry.text.trim();
+
+  const clearError = () => {
+    if (error) onClearError();
+  };
+  const edit = (text: string) => {
+    setEntry({ text, fromCode: false, problem: null });
+    clearError();
+  };
+  const submit = () => {
+    if (!handle) return;
+    const problem = problemOf(handle, selfHandle);
+    if (problem !== null) {
+      setEntry({ ...entry, problem });
+      return;
+    }
+    setEntry(NO_ENTRY);
+    Keyboard.dismiss();
+    onSubmit(handle);
+  };
+  const scanned = (code: string) => {
+    setScanning(false);
+    const next = entryAfterScan(code, entry, selfHandle);
+    setEntry(next);
+    if (next.problem === null) clearError();
+  };
+
+  return (
+    <View style={styles.card}>
+      <View style={styles.head}>
+        <Text role="heading" style={styles.title}>
+          Add a friend
+        </Text>
+        <IconButton name="close" variant="plain" accessibilityLabel="Close add friend" onPress={onClose} />
+      </View>
+      {showOwnHandle && selfHandle !== null && <OwnHandle handle={selfHandle} />}
+      <View style={styles.entry}>
+        <TextInput
+          value={entry.text}
+          onChangeText={edit}
+          onSubmitEditing={submit}
+          // After a mistake the person goes on typing.
+          blurOnSubmit={false}
+          placeholder="Name#1234"
+          placeholderTextColor={colors.placeholder}
+          aria-label="Add a friend by their handle"
+          autoFocus={autoFocus}
+          autoCapitalize="none"
+          autoComplete="off"
+          autoCorrect={false}
+          spellCheck={false}
+          enterKeyHint="send"
+          disableFullscreenUI
+          style={styles.input}
+        />
+        <Pill icon="scan" label="Scan" spoken="Scan a friend code" onPress={() => setScanning(true)} />
+        <Pill
+          icon="personAdd"
+          label="Add"
+          spoken="Send friend request"
+          accent
+          disabled={!handle}
+          onPress={submit}
+        />
+      </View>
+      <MessageLine error={entry.problem ?? friendErrorText(error)} entry={entry} sentTo={sentTo} />
+      {scanning && (
+        <ScannerWindow copy={SCANNER_COPY} onScanned={scanned} onClose={() => setScanning(false)} />
+      )}
+    </View>
+  );
+}
+
+function OwnHandle({ handle }: { readonly handle: string }) {
+  const [codeShown, setCodeShown] = useState(false);
+  return (
+    <>
+      <View style={styles.own}>
+        <View>
+          <Text style={styles.label}>Your handle</Text>
+          <Text selectable style={styles.handle}>
+            {handle}
+          </Text>
+        </View>
+        <View style={styles.pills}>
+          <Pill
+            icon="share"
+            label="Share"
+            spoken="Share your handle"
+            // Without a share sheet the handle can still be selected and copied.
+            onPress={() => void shareText(shareHandleText(handle)).catch(() => {})}
+          />
+          <Pill
+            icon="qr"
+            label={codeShown ? 'Hide code' : 'My code'}
+            spoken="My friend code"
+            expanded={codeShown}
+            onPress={() => setCodeShown(!codeShown)}
+          />
+        </View>
+        <Text style={styles.hint}>Tap Share to send it to a friend.</Text>
+      </View>
+      {codeShown && <FriendQr handle={handle} who="you" />}
+    </>
+  );
+}
+
+interface MessageLineProps {
+  readonly error: string | null;
+  readonly entry: Entry;
+  readonly sentTo: string | null;
+}
+
+function messageOf({ error, entry, sentTo }: MessageLineProps): { text: string; color: string } | null {
+  if (error) return { text: error, color: colors.dangerText };
+  if (entry.fromCode && entry.text !== '') {
+    return { text: 'From a friend code. Tap Add to send the request.', color: colors.textDim };
+  }
+  if (sentTo === null) return null;
+  return { text: `Request sent to ${sentTo}. ${FRIEND_REQUEST_SENT_NEXT}`, color: colors.successText };
+}
+
+function MessageLine(props: MessageLineProps) {
+  const message = messageOf(props);
+  return (
+    // Always there, since a screen reader only follows a region that it has met before.
+    <View aria-live={props.error ? 'assertive' : 'polite'} style={!message && styles.noMessage}>
+      {message && <Text style={[styles.message, { color: message.color }]}>{message.text}</Text>}
+    </View>
+  );
+}
+
+const styles = StyleSheet.create({
+  card: {
+    gap: space.md,
+    padding: space.lg,
+    paddingTop: space.sm,
+    borderRadius: radius.md,
+    backgroundColor: colors.bgElevated,
+  },
+  head: { flexDirection: 'row', alignItems: 'center', marginRight: -space.sm },
+  title: { flex: 1, color: colors.text, fontSize: 17, fontWeight: '700' },
+  own: { gap: space.sm },
+  label: { color: colors.textDim, fontSize: typeScale.meta },
+  handle: { color: colors.text, fontSize: 18, lineHeight: 26, fontWeight: '600' },
+  pills: { flexDirection: 'row', gap: space.sm },
+  hint: { color: colors.textFaint, fontSize: typeScale.meta },
+  entry: { flexDirection: 'row', alignItems: 'center', gap: space.sm },
+  input: {
+    flex: 1,
+    minWidth: 0,
+    height: touch.min,
+    paddingHorizontal: space.md,
+    borderRadius: radius.sm,
+    backgroundColor: colors.bgInput,
+    outlineColor: colors.accentText,
+    color: colors.text,
+    fontSize: typeScale.titleLg,
+  },
+  // Takes back the card's gap.
+  noMessage: { marginTop: -space.md },
+  message: { fontSize: typeScale.body, lineHeight: 18 },
+});

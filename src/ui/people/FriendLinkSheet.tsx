@@ -1,0 +1,41 @@
+import { useEffect } from 'react';
+import type { MobileGateway } from '../../account/mobileGateway.types';
+import { useGatewayValue } from '../../account/useMobileGateway';
+import { AddFriendCard } from './AddFriendCard';
+import { useAddFriendFeedback } from './addFriendFeedback';
+import { isIdentityError } from './friendTexts';
+
+interface FriendLinkSheetProps {
+  readonly gateway: MobileGateway;
+  /** The link's handle. */
+  readonly handle: string;
+  readonly selfHandle: string | null;
+  readonly onClose: () => void;
+}
+
+/** The card for a friend link that was opened on this phone, filled in. Mount it anew for each link. */
+export function FriendLinkSheet({ gateway, handle, selfHandle, onClose }: FriendLinkSheetProps) {
+  const error = useGatewayValue(gateway, (g) => g.friendError);
+  const { sentTo, submit } = useAddFriendFeedback(gateway);
+  useEffect(() => {
+    // What is wrong with the person's own name is told elsewhere.
+    const forget = () => {
+      if (gateway.friendError && !isIdentityError(gateway.friendError)) gateway.clearFriendError();
+    };
+    forget();
+    return forget;
+  }, [gateway]);
+  return (
+    <AddFriendCard
+      selfHandle={selfHandle}
+      showOwnHandle={false}
+      initialDraft={handle}
+      autoFocus={false}
+      error={error}
+      sentTo={sentTo}
+      onSubmit={submit}
+      onClearError={gateway.clearFriendError}
+      onClose={onClose}
+    />
+  );
+}

@@ -1,0 +1,142 @@
+import { memo } from 'react';
+import { StyleSheet, View } from 'react-native';
+import type { Friend } from '../../vocabulary/people';
+import { unreadSpoken } from '../../vocabulary/unread';
+import { IconButton } from '../IconButton';
+import { JoinChip, UnreadPill } from '../lists/listWidgets';
+import { Text } from '../Text';
+import { colors, space, typeScale } from '../theme';
+import type { FriendRow } from './friendRows';
+import { FRIEND_REQUEST_WAITING } from './friendTexts';
+import { PersonRow } from './PersonRow';
+import { Pill } from './Pill';
+import type { ProfileTarget } from './profileCard';
+
+/** What the rows can do; the same object for the life of the list. */
+export interface FriendListActions {
+  readonly openDm: (friend: Friend) => void;
+  readonly openProfile: (person: ProfileTarget) => void;
+  readonly call: (friend: Friend) => void;
+  readonly join: (friend: Friend, roomId: string) => void;
+  readonly offerMore: (friend: Friend) => void;
+  readonly respond: (userId: string, accept: boolean) => void;
+  readonly withdraw: (userId: string, name: string) => void;
+  readonly unblock: (userId: string) => void;
+}
+
+interface FriendItemProps {
+  readonly friend: Friend;
+  /** False while the connection is gone. */
+  readonly presenceLive: boolean;
+  readonly sub?: string;
+  readonly unread: number;
+  readonly mentions: number;
+  /** The call that runs with this friend. */
+  readonly roomId?: string;
+  readonly callBusy: boolean;
+  readonly hintId: string;
+  readonly actions: FriendListActions;
+}
+
+export const FriendItem = memo(function FriendItem(props: FriendItemProps) {
+  const { friend, presenceLive, sub, unread, mentions, roomId, callBusy, hintId, actions } = props;
+  const name = friend.displayName;
+  const chat = `Chat with ${name}`;
+  return (
+    <PersonRow
+      person={friend}
+      status={presenceLive ? friend.status : undefined}
+      sub={sub}
+      press={{
+        spoken: unread > 0 ? `${chat}, ${unreadSpoken({ count: unread, mentions })}` : chat,
+        hintId,
+        onPress: () => actions.openDm(friend),
+        onLongPress: () => actions.offerMore(friend),
+      }}
+      onOpenProfile={() => actions.openProfile(friend)}
+    >
+      <View aria-hidden style={styles.untouchable}>
+        <UnreadPill count={unread} mentions={mentions} />
+      </View>
+      {roomId !== undefined ? (
+        <JoinChip
+          accessibilityLabel={`Join ${name}'s call`}
+          disabled={callBusy}
+          onPress={() => actions.join(friend, roomId)}
+        />
+      ) : (
+        <IconButton
+          name="phone"
+          variant="plain"
+          accessibilityLabel={`Call ${name}`}
+          disabled={callBusy}
+          onPress={() => actions.call(friend)}
+        />
+      )}
+    </PersonRow>
+  );
+});
+
+interface OtherItemProps {
+  readonly row: Exclude<FriendRow, { kind: 'friend' }>;
+  readonly actions: FriendListActions;
+}
+
+/** A request, somebody blocked, or the heading above. */
+export const OtherItem = memo(function OtherItem({ row, actions }: OtherItemProps) {
+  if (row.kind === 'heading') {
+    return (
+      <Text role="heading" style={styles.heading}>
+        {row.text}
+      </Text>
+    );
+  }
+  const { kind, person } = row;
+  const { userId, displayName: name } = person;
+  const openProfile = () => actions.openProfile(person);
+  if (kind === 'incoming') {
+    return (
+      <PersonRow person={person} sub={person.username} onOpenProfile={openProfile}>
+        <IconButton
+          name="check"
+          variant="success"
+          accessibilityLabel={`Accept friend request from ${name}`}
+          onPress={() => actions.respond(userId, true)}
+        />
+        <IconButton
+          name="close"
+          accessibilityLabel={`Decline friend request from ${name}`}
+          onPress={() => actions.respond(userId, false)}
+        />
+      </PersonRow>
+    );
+  }
+  if (kind === 'outgoing') {
+    return (
+      <PersonRow person={person} sub={FRIEND_REQUEST_WAITING} onOpenProfile={openProfile}>
+        <IconButton
+          name="close"
+          accessibilityLabel={`Cancel friend request to ${name}`}
+          onPress={() => actions.withdraw(userId, name)}
+        />
+      </PersonRow>
+    );
+  }
+  return (
+    <PersonRow person={person} sub="Blocked" onOpenProfile={openProfile}>
+      <Pill label="Unblock" spoken={`Unblock ${name}`} onPress={() => actions.unblock(userId)} />
+    </PersonRow>
+  );
+});
+
+const styles = StyleSheet.create({
+  heading: {
+    paddingHorizontal: space.lg,
+    paddingTop: space.md,
+    paddingBottom: space.xs,
+    color: colors.textFaint,
+    fontSize: typeScale.meta,
+    fontWeight: '700',
+  },
+  untouchable: { pointerEvents: 'none' },
+});

@@ -1,0 +1,58 @@
+import { memo, useMemo } from 'react';
+import { StyleSheet, View } from 'react-native';
+import { friendLinkOf } from '../../vocabulary/friendLinks';
+import { Path, Svg } from '../svg';
+import { Text } from '../Text';
+import { colors, radius, space, typeScale } from '../theme';
+import { encodeQr, QR_MODULE_FILL, sharpQrSize } from './qrCode';
+
+const ROOM = 168;
+
+interface FriendQrProps {
+  /** In written form. */
+  readonly handle: string;
+  /** Whose it is. */
+  readonly who: string;
+}
+
+/** A handle as a code for another phone's camera. */
+export const FriendQr = memo(function FriendQr({ handle, who }: FriendQrProps) {
+  const code = useMemo(() => {
+    const link = friendLinkOf(handle);
+    return link === undefined ? null : encodeQr(link);
+  }, [handle]);
+  const size = code ? sharpQrSize(code, ROOM) : ROOM;
+  return (
+    <View style={styles.row}>
+      <View style={styles.card}>
+        {code ? (
+          <View role="img" aria-label={`QR code to add ${handle}`}>
+            <Svg width={size} height={size} viewBox={code.viewBox}>
+              <Path d={code.path} fill={QR_MODULE_FILL} stroke="none" />
+            </Svg>
+          </View>
+        ) : (
+          <View style={styles.fallback}>
+            <Text style={styles.fallbackText}>Couldn't draw the code. Share the handle instead.</Text>
+          </View>
+        )}
+      </View>
+      <View style={styles.texts}>
+        <Text style={styles.caption}>Scan to add {who} as a friend</Text>
+        <Text style={styles.hint}>
+          With a phone's camera, or in the Rozerivu app under Friends › Add a friend › Scan.
+        </Text>
+      </View>
+    </View>
+  );
+});
+
+const styles = StyleSheet.create({
+  row: { flexDirection: 'row', alignItems: 'center', gap: space.lg },
+  card: { flexShrink: 0, borderRadius: radius.md, overflow: 'hidden', backgroundColor: '#ffffff' },
+  fallback: { width: ROOM, height: ROOM, padding: space.lg, alignItems: 'center', justifyContent: 'center' },
+  fallbackText: { color: QR_MODULE_FILL, fontSize: typeScale.bodyLg, textAlign: 'center' },
+  texts: { flex: 1, minWidth: 0, gap: space.sm },
+  caption: { color: colors.text, fontSize: typeScale.bodyLg, lineHeight: 20, fontWeight: '700' },
+  hint: { color: colors.textDim, fontSize: typeScale.body, lineHeight: 18 },
+});

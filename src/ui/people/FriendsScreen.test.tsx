@@ -1,0 +1,127 @@
+import { expect, test, vi } from 'vitest';
+import { page, userEvent } from 'vitest/browser';
+import { render } from 'vitest-browser-react';
+import { AlertHost } from '../AlertHost';
+import { createPeopleGateway, entry, friend } from './doubles/gateway';
+import { FriendsScreen, type FriendsScreenProps } from './FriendsScreen';
+
+const ann = friend('a', 'Ann', { status: 'online' });
+const ben = friend('b', 'Ben', { status: 'away' });
+
+async function open(server: ReturnType<typeof createPeopleGateway>, more: Partial<FriendsScreenProps> = {}) {
+  const heard = vi.fn();
+  const screen = (props: Partial<FriendsScreenProps> = {}) => (
+    <div style={{ position: 'fixed', inset: 0, display: 'flex' }}>
+      <FriendsScreen
+        gateway={server.gateway}
+        self={{ username: 'Robin#2048' }}
+        callBusy={false}
+        onOpenDm={({ userId }) => heard('dm', userId)}
+        onOpenProfile={({ userId }) => heard('profile', userId)}
+        onCall={({ userId }) => heard('call', userId)}
+        onJoin={({ userId }, roomId) => heard('join', userId, roomId)}
+        {...more}
+        {...props}
+      />
+      <AlertHost />
+    </div>
+  );
+  const { rerender } = await render(screen());
+  return { heard, update: (props: Partial<FriendsScreenProps>) => rerender(screen(props)) };
+}
+
+const button = (name: string | RegExp) => page.getByRole('button', { name, exact: true });
+
+test('a row leads to the chat, the profile and the call', async () => {
+  const server = createPeopleGateway({
+    unread: new Map([['a', 3]]),
+    mentionUnread: new Map([['a', 1]]),
+    dmCalls: new Map([['b', { roomId: 'room', participantIds: ['b'] }]]),
+  });
+  server.deliverLists({ friends: [ben, ann] });
+  const { heard, update } = await open(server);
+  const chat = button('Chat with Ann, 3 unread, 1 mention you');
+  await expect.element(chat).toHaveAccessibleDescription('Long-press for more actions.');
+  await chat.click();
+  await button("View Ben's profile").click();
+  await button('Call Ann').click();
+  await button("Join Ben's call").click();
+  expect(heard.mock.calls).toEqual([
+    ['dm', 'a'],
+    ['profile', 'b'],
+    ['call', 'a'],
+    ['join', 'b', 'room'],
+  ]);
+  await update({ callBusy: true });
+  await expect.element(button('Call Ann')).toBeDisabled();
+  await expect.element(button("Join Ben's call")).toBeDisabled();
+});
+
+test('a long press offers to block, and blocks only after a question', async () => {
+  const server = createPeopleGateway();
+  server.deliverLists({ friends: [ann] });
+  const { heard } = await open(server);
+  await button('Chat with Ann').click({ delay: 700 });
+  await button('Block').click();
+  expect(server.sent).toEqual([]);
+  await expect.element(page.getByRole('heading', { name: 'Block Ann?' })).toBeVisible();
+  await button('Block').click();
+  expect(server.sent).toEqual([{ type: 'block-user', userId: 'a' }]);
+  expect(heard).not.toHaveBeenCalled();
+});
+
+test('a request that was accepted in the meantime is not withdrawn', async () => {
+  const server = createPeopleGateway();
+  const requests = { outgoing: [entry('x', 'Xim'), entry('y', 'Yan')], incoming: [entry('i', 'Ida')] };
+  server.deliverLists(requests);
+  await open(server, { initialSegment: 'pending' });
+  await button('Cancel friend request to Xim').click();
+  server.deliverLists({ ...requests, outgoing: [entry('y', 'Yan')], friends: [friend('x', 'Xim')] });
+  await button('Cancel request').click();
+  expect(server.sent).toEqual([]);
+  await button('Cancel friend request to Yan').click();
+  await button('Cancel request').click();
+  await button('Accept friend request from Ida').click();
+  expect(server.sent).toEqual([
+    { type: 'friend-remove', userId: 'y' },
+    { type: 'friend-respond', userId: 'i', accept: true },
+  ]);
+});
+
+test('the card tells how the request went, and forgets it when it closes', async () => {
+  const server = createPeopleGateway();
+  await open(server);
+  await page.getByText('Add a friend', { exact: true }).click();
+  const field = page.getByRole('textbox');
+  await userEvent.fill(field, 'ann#0001');
+  await userEvent.keyboard('{Enter}');
+  server.deliver({ type: 'friend-error', error: 'not-found' });
+  const refusal = page.getByText(/No one with that handle/);
+  await expect.element(refusal).toBeVisible();
+  await userEvent.fill(field, 'ann#0001');
+  await expect.element(refusal).not.toBeInTheDocument();
+  await userEvent.keyboard('{Enter}');
+  server.deliverLists({ outgoing: [entry('a', 'Ann')] });
+  await expect.element(page.getByText(/Request sent to Ann/)).toBeVisible();
+  // Back closes the card alone.
+  await userEvent.keyboard('{Escape}');
+  await expect.element(field).not.toBeInTheDocument();
+  await button('Add a friend').first().click();
+  await expect.element(field).toBeVisible();
+  await expect.element(page.getByText(/Request sent/)).not.toBeInTheDocument();
+});
+
+test('with the last person unblocked the list of friends is back', async () => {
+  const server = createPeopleGateway({ presenceLive: false });
+  const blocked = [entry('s', 'Sly')];
+  server.deliverLists({ friends: [ann], blocked });
+  await open(server);
+  // Without a connection nobody is shown as online.
+  await expect.element(page.getByText('Online')).not.toBeInTheDocument();
+  await page.getByRole('tab', { name: 'Blocked, 1' }).click();
+  await button('Unblock Sly').click();
+  expect(server.sent).toEqual([{ type: 'unblock-user', userId: 's' }]);
+  server.deliverLists({ friends: [ann] });
+  await expect.element(button('Chat with Ann')).toBeVisible();
+  await expect.element(page.getByRole('tab', { name: /Blocked/ })).not.toBeInTheDocument();
+});

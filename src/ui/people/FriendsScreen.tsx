@@ -1,0 +1,221 @@
+import { useCallback, useId, useMemo, useState } from 'react';
+import { FlatList, StyleSheet, View } from 'react-native';
+import type { MobileGateway } from '../../account/mobileGateway.types';
+import { useGatewayValue } from '../../account/useMobileGateway';
+import type { Friend, SelfUser } from '../../vocabulary/people';
+import { rosterSubLabel } from '../../vocabulary/presence';
+import { useBackLayer } from '../backLayers';
+import { useLatest } from '../hooks/useLatest';
+import { Icon } from '../Icon';
+import { IconButton } from '../IconButton';
+import { ActionButton } from '../lists/ActionButton';
+import { Segments } from '../lists/listWidgets';
+import { useSafeInsets } from '../safeArea';
+import { Text } from '../Text';
+import { colors, space, typeScale } from '../theme';
+import { AddFriendCard } from './AddFriendCard';
+import { useAddFriendFeedback } from './addFriendFeedback';
+import { FriendItem, type FriendListActions, OtherItem } from './FriendListRow';
+import {
+  confirmBlockUser,
+  confirmCancelRequest,
+  confirmRemoveFriend,
+  openFriendActions,
+} from './friendDialogs';
+import { type FriendRow, type FriendSegment, friendRowKey, friendRows, friendSegments } from './friendRows';
+import { type ProfileTarget, profileTargetOf } from './profileCard';
+import { useMinute } from './useMinute';
+
+export interface FriendsScreenProps {
+  readonly gateway: MobileGateway;
+  readonly self: Pick<SelfUser, 'username'> | null;
+  readonly initialSegment?: FriendSegment;
+  readonly onOpenDm: (friend: Friend) => void;
+  readonly onOpenProfile: (target: ProfileTarget) => void;
+  readonly onCall: (friend: Friend) => void;
+  readonly onJoin: (friend: Friend, roomId: string) => void;
+  /** A call runs, so that no other can begin. */
+  readonly callBusy: boolean;
+}
+
+const EMPTY: Readonly<Record<FriendSegment, string>> = {
+  friends: 'No friends yet. Add someone by their full handle — it looks like Name#1234.',
+  pending: 'No pending requests.',
+  blocked: '',
+};
+
+/** Friends, requests both ways, who is blocked, and the way to add somebody. */
+export function FriendsScreen(props: FriendsScreenProps) {
+  const { gateway, self, initialSegment = 'friends' } = props;
+  const lists = useFriendLists(gateway);
+  const [chosen, setChosen] = useState(initialSegment);
+  const segment = chosen === 'blocked' && lists.blocked.length === 0 ? 'friends' : chosen;
+  const rows = useMemo(() => friendRows(segment, lists), [segment, lists]);
+  const friendError = useGatewayValue(gateway, (g) => g.friendError);
+  const { sentTo, submit, reset } = useAddFriendFeedback(gateway);
+  const [adding, setAdding] = useState(false);
+  const showCard = (open: boolean) => {
+    reset();
+    setAdding(open);
+  };
+  useBackLayer(adding, 'addFriend', () => showCard(false));
+  const hintId = useId();
+  const drawRow = useRowDrawing(props, hintId);
+  const { top } = useSafeInsets();
+
+  return (
+    <View style={styles.screen}>
+      <View style={[styles.header, { paddingTop: top + space.md }]}>
+        <Text role="heading" style={styles.title}>
+          Friends
+        </Text>
+        <IconButton
+          name="personAdd"
+          variant={adding ? 'accent' : 'ghost'}
+          expanded={adding}
+          accessibilityLabel="Add a friend"
+          onPress={() => showCard(!adding)}
+        />
+      </View>
+      <View style={styles.segments}>
+        <Segments
+          label="Friend lists"
+          segments={friendSegments(lists)}
+          active={segment}
+          onSelect={setChosen}
+        />
+      </View>
+      <FlatList
+        data={rows}
+        keyExtractor={friendRowKey}
+        renderItem={drawRow}
+        initialNumToRender={14}
+        windowSize={7}
+        keyboardShouldPersistTaps="handled"
+        contentContainerStyle={styles.list}
+        ListHeaderComponent={
+          adding ? (
+            <View style={styles.card}>
+              <AddFriendCard
+                selfHandle={self?.username ?? null}
+                error={friendError}
+                sentTo={sentTo}
+                onSubmit={submit}
+                onClearError={gateway.clearFriendError}
+                onClose={() => showCard(false)}
+              />
+            </View>
+          ) : null
+        }
+        ListEmptyComponent={
+          <Empty
+            text={EMPTY[segment]}
+            onAdd={segment === 'friends' && !adding ? () => showCard(true) : null}
+          />
+        }
+      />
+      <Text nativeID={hintId} style={styles.spokenOnly}>
+        Long-press for more actions.
+      </Text>
+    </View>
+  );
+}
+
+function useFriendLists(gateway: MobileGateway) {
+  const friends = useGatewayValue(gateway, (g) => g.friends);
+  const incoming = useGatewayValue(gateway, (g) => g.incoming);
+  const outgoing = useGatewayValue(gateway, (g) => g.outgoing);
+  const blocked = useGatewayValue(gateway, (g) => g.blocked);
+  return useMemo(() => ({ friends, incoming, outgoing, blocked }), [friends, incoming, outgoing, blocked]);
+}
+
+/** Each row gets values that only change with what it shows, so that one person's news draws one row. */
+function useRowDrawing(props: FriendsScreenProps, hintId: string) {
+  const { gateway, callBusy } = props;
+  const actions = useListActions(props);
+  const presenceLive = useGatewayValue(gateway, (g) => g.presenceLive);
+  const unread = useGatewayValue(gateway, (g) => g.unread);
+  const mentionUnread = useGatewayValue(gateway, (g) => g.mentionUnread);
+  const dmCalls = useGatewayValue(gateway, (g) => g.dmCalls);
+  const now = useMinute();
+  return useCallback(
+    ({ item }: { item: FriendRow }) => {
+      if (item.kind !== 'friend') return <OtherItem row={item} actions={actions} />;
+      const { userId, status, lastSeen, customStatus, mobile } = item.person;
+      return (
+        <FriendItem
+          friend={item.person}
+          presenceLive={presenceLive}
+          sub={presenceLive ? rosterSubLabel(status, lastSeen, customStatus, mobile, now) : undefined}
+          unread={unread.get(userId) ?? 0}
+          mentions={mentionUnread.get(userId) ?? 0}
+          roomId={dmCalls.get(userId)?.roomId}
+          callBusy={callBusy}
+          hintId={hintId}
+          actions={actions}
+        />
+      );
+    },
+    [actions, presenceLive, unread, mentionUnread, dmCalls, now, callBusy, hintId],
+  );
+}
+
+function useListActions(props: FriendsScreenProps): FriendListActions {
+  const latest = useLatest(props);
+  return useMemo(() => {
+    const gateway = () => latest.current.gateway;
+    return {
+      openDm: (friend) => latest.current.onOpenDm(friend),
+      openProfile: (person) => latest.current.onOpenProfile(profileTargetOf(person)),
+      call: (friend) => latest.current.onCall(friend),
+      join: (friend, roomId) => latest.current.onJoin(friend, roomId),
+      offerMore: ({ userId, username, displayName }) =>
+        openFriendActions({
+          displayName,
+          username,
+          onRemove: () => confirmRemoveFriend(displayName, () => gateway().removeFriend(userId)),
+          onBlock: () => confirmBlockUser(displayName, () => gateway().blockUser(userId)),
+        }),
+      respond: (userId, accept) => gateway().respondFriend(userId, accept),
+      withdraw: (userId, name) =>
+        confirmCancelRequest(name, () => {
+          // Accepted in the meantime, this would end the new friendship.
+          const waits = gateway().outgoing.some((person) => person.userId === userId);
+          if (waits) gateway().removeFriend(userId);
+        }),
+      unblock: (userId) => gateway().unblockUser(userId),
+    };
+  }, [latest]);
+}
+
+const Empty = ({ text, onAdd }: { readonly text: string; readonly onAdd: (() => void) | null }) => (
+  <View style={styles.empty}>
+    <Icon name="friends" size={40} strokeWidth={1.4} color={colors.textFaint} />
+    <Text style={styles.emptyText}>{text}</Text>
+    {onAdd && <ActionButton label="Add a friend" onPress={onAdd} />}
+  </View>
+);
+
+const styles = StyleSheet.create({
+  screen: { flex: 1, backgroundColor: colors.bg },
+  header: {
+    flexDirection: 'row',
+    alignItems: 'center',
+    gap: space.md,
+    paddingHorizontal: space.lg,
+    paddingBottom: space.sm,
+  },
+  title: { flex: 1, color: colors.text, fontSize: 24, fontWeight: '700' },
+  segments: { paddingHorizontal: space.lg, paddingBottom: space.sm },
+  list: { flexGrow: 1, paddingBottom: space.lg },
+  card: { paddingHorizontal: space.md, paddingVertical: space.sm },
+  empty: { flexGrow: 1, alignItems: 'center', justifyContent: 'center', gap: space.lg, padding: space.xl },
+  emptyText: {
+    maxWidth: 300,
+    color: colors.textDim,
+    fontSize: typeScale.title,
+    lineHeight: 21,
+    textAlign: 'center',
+  },
+  spokenOnly: { display: 'none' },
+});

@@ -1,0 +1,16 @@
+import { ModalWindow } from '../ModalWindow';
+import { QrScanner, type QrScannerCopy } from '../QrScanner';
+
+interface ScannerWindowProps {
+  readonly copy: QrScannerCopy;
+  /** Called once, with the first code seen. */
+  readonly onScanned: (text: string) => void;
+  readonly onClose: () => void;
+}
+
+/** The scanner over the whole app. */
+export const ScannerWindow = ({ copy, onScanned, onClose }: ScannerWindowProps) => (
+  <ModalWindow label={copy.title} onRequestClose={onClose}>
+    <QrScanner copy={copy} busy={false} onScanned={onScanned} onCancel={onClose} />
+  </ModalWindow>
+);

@@ -1,0 +1,81 @@
+// In which groups the person has said that they stay beside somebody they blocked. One record for the phone,
+// whoever is signed in.
+import { type SecureStore, secureStore } from '../../platform/secureStore';
+
+export const BLOCKED_GROUP_NOTICE = {
+  title: "You've blocked someone in this group",
+  body: 'Their messages are hidden for you. You can leave, or stay and show a message when you want to.',
+  leave: 'Leave group',
+  stay: 'Stay',
+} as const;
+
+/** The blocked people acknowledged, by group. */
+export type BlockNoticeAcks = ReadonlyMap<string, readonly string[]>;
+
+export const BLOCK_NOTICE_KEY = 'rozerivu.blockNoticeAcks.v1';
+
+export function unacknowledgedBlocked(
+  memberIds: readonly string[],
+  blockedIds: ReadonlySet<string>,
+  acknowledged: readonly string[] = [],
+): string[] {
+  return memberIds.filter((id) => blockedIds.has(id) && !acknowledged.includes(id));
+}
+
+const withAcks = (acks: BlockNoticeAcks, groupId: string, userIds: readonly string[]): BlockNoticeAcks =>
+  new Map(acks).set(groupId, [...new Set([...(acks.get(groupId) ?? []), ...userIds])]);
+
+/** Throws for a text that holds no such record. */
+function readAcks(text: string): BlockNoticeAcks {
+  const record: unknown = JSON.parse(text);
+  if (typeof record !== 'object' || record === null || Array.isArray(record)) throw new Error('No record');
+  return new Map(
+    Object.entries(record)
+      .filter((entry): entry is [string, unknown[]] => Array.isArray(entry[1]))
+      .map(([groupId, ids]) => [groupId, ids.filter((id): id is string => typeof id === 'string')]),
+  );
+}
+
+export function createBlockNoticeAcks(store: SecureStore) {
+  let acks: BlockNoticeAcks = new Map();
+  let loading: Promise<BlockNoticeAcks> | null = null;
+
+  async function read(): Promise<BlockNoticeAcks> {
+    try {
+      const stored = readAcks((await store.get(BLOCK_NOTICE_KEY)) ?? '{}');
+      // What was acknowledged meanwhile comes after what was stored.
+      acks = [...acks].reduce((merged, [groupId, ids]) => withAcks(merged, groupId, ids), stored);
+    } catch {
+      // The notice then works from memory until the app ends.
+    }
+    return acks;
+  }
+
+  const load = () => {
+    loading ??= read();
+    return loading;
+  };
+
+  async function save(): Promise<void> {
+    await load();
+    await store.set(BLOCK_NOTICE_KEY, JSON.stringify(Object.fromEntries(acks))).catch(() => {});
+  }
+
+  return {
+    /** Reads the stored record once in the app's life. */
+    load,
+    current: () => acks,
+    /** Answers at once; the writing follows. */
+    ack(groupId: string, userIds: readonly string[]): BlockNoticeAcks {
+      acks = withAcks(acks, groupId, userIds);
+      void save();
+      return acks;
+    },
+  };
+}
+
+export const {
+  load: loadBlockNoticeAcks,
+  current: blockNoticeAcks,
+  ack: ackBlockNotice,
+} = createBlockNoticeAcks(secureStore);

@@ -1,0 +1,49 @@
+import type { MobileGateway } from '../../../account/mobileGateway.types';
+import type { Frame } from '../../../gateway/contracts';
+import { createFriendSync } from '../../../gateway/friendSync';
+import type { Friend, RequestEntry } from '../../../vocabulary/people';
+
+type Lists = Partial<Record<'incoming' | 'outgoing' | 'blocked', readonly RequestEntry[]>> & {
+  readonly friends?: readonly Friend[];
+};
+
+export const entry = (userId: string, displayName: string, number = '0001'): RequestEntry => ({
+  userId,
+  displayName,
+  username: `${displayName}#${number}`,
+});
+
+export const friend = (userId: string, displayName: string, more: Partial<Friend> = {}): Friend => ({
+  ...entry(userId, displayName),
+  status: 'offline',
+  lastSeen: null,
+  mobile: false,
+  customStatus: null,
+  ...more,
+});
+
+/** The real friend lists over a server that the test plays; everything else of the gateway as given. */
+export function createPeopleGateway(others: Partial<MobileGateway> = {}) {
+  const sent: Frame[] = [];
+  const sync = createFriendSync({ send: (frame) => sent.push(frame) > 0 });
+  const fixed = {
+    authed: true,
+    presenceLive: true,
+    unread: new Map(),
+    mentionUnread: new Map(),
+    dmCalls: new Map(),
+    subscribe: sync.subscribe,
+    ...others,
+  };
+  const live = Object.keys(sync.api).map((name) => [
+    name,
+    { enumerable: true, get: () => sync.api[name as keyof typeof sync.api] },
+  ]);
+  return {
+    gateway: Object.defineProperties(fixed, Object.fromEntries(live)) as unknown as MobileGateway,
+    sent,
+    deliver: (frame: Frame) => sync.handle(frame),
+    deliverLists: ({ friends = [], incoming = [], outgoing = [], blocked = [] }: Lists) =>
+      sync.handle({ type: 'friend-list', friends, incoming, outgoing, blocked }),
+  };
+}

@@ -1,0 +1,45 @@
+// Questions before a friendship ends, and what a long press on a friend offers.
+import { showAlert } from '../alert';
+import { cancelFriendRequestConfirm } from './friendTexts';
+
+const CANCEL = { text: 'Cancel', style: 'cancel' } as const;
+
+export function confirmRemoveFriend(name: string, onConfirm: () => void): void {
+  showAlert(
+    'Remove friend?',
+    `${name} will be removed from your friends. Either of you can add the other again.`,
+    [CANCEL, { text: 'Remove', style: 'destructive', onPress: onConfirm }],
+  );
+}
+
+export function confirmCancelRequest(name: string, onConfirm: () => void): void {
+  const { title, body, confirm, keep } = cancelFriendRequestConfirm(name);
+  showAlert(title, body, [
+    { text: keep, style: 'cancel' },
+    { text: confirm, style: 'destructive', onPress: onConfirm },
+  ]);
+}
+
+export function confirmBlockUser(name: string, onConfirm: () => void): void {
+  showAlert(
+    `Block ${name}?`,
+    "You'll be hidden from each other and they can't message or call you. This also removes the friendship.",
+    [CANCEL, { text: 'Block', style: 'destructive', onPress: onConfirm }],
+  );
+}
+
+export interface FriendActions {
+  readonly displayName: string;
+  /** The handle in written form. */
+  readonly username: string;
+  readonly onRemove: () => void;
+  readonly onBlock: () => void;
+}
+
+export function openFriendActions({ displayName, username, onRemove, onBlock }: FriendActions): void {
+  showAlert(displayName, username, [
+    { text: 'Remove friend', onPress: onRemove },
+    { text: 'Block', style: 'destructive', onPress: onBlock },
+    CANCEL,
+  ]);
+}

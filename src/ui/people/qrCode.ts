@@ -1,0 +1,34 @@
+import { encode } from 'uqr';
+
+/** The light border around a code, in modules. */
+export const QR_QUIET_ZONE = 4;
+/** The dark modules. The card below gives the light ones. */
+export const QR_MODULE_FILL = '#141414';
+
+export interface EncodedQr {
+  /** Draws all dark modules, one unit each. */
+  readonly path: string;
+  /** Modules on each side, without the quiet zone. */
+  readonly moduleCount: number;
+  /** With the quiet zone. */
+  readonly viewBox: string;
+}
+
+/** Null for a text that no code can hold. */
+export function encodeQr(text: string): EncodedQr | null {
+  let rows: readonly (readonly boolean[])[];
+  try {
+    rows = encode(text, { ecc: 'M', boostEcc: false, border: 0 }).data;
+  } catch {
+    return null;
+  }
+  const path = rows.flatMap((row, r) => row.map((dark, c) => (dark ? `M${c} ${r}h1v1h-1z` : ''))).join('');
+  const side = rows.length + 2 * QR_QUIET_ZONE;
+  return { path, moduleCount: rows.length, viewBox: `${-QR_QUIET_ZONE} ${-QR_QUIET_ZONE} ${side} ${side}` };
+}
+
+/** The largest side within `room` at which each module covers whole points. */
+export function sharpQrSize({ moduleCount }: EncodedQr, room: number): number {
+  const side = moduleCount + 2 * QR_QUIET_ZONE;
+  return Math.max(1, Math.floor(room / side)) * side;
+}
