@@ -3,6 +3,8 @@ import { notAvailable } from './notAvailable';
 /** Updates that replace the app's scripts without a new package. */
 export interface OverTheAir {
   readonly enabled: boolean;
+  /** Whether the package holds a certificate that every update is checked against before it may run. */
+  readonly signed: boolean;
   /** Whether the running scripts are those of the package. */
   readonly embedded: boolean;
   readonly updateId: string | null;
@@ -19,6 +21,7 @@ export interface OverTheAir {
 /** A page is new whenever it is loaded, and needs none of this. */
 export const ota: OverTheAir = {
   enabled: false,
+  signed: false,
   embedded: true,
   updateId: null,
   createdAt: null,
