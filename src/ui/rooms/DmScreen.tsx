@@ -6,7 +6,6 @@ import { aiPermissionVersion, pendingAiRequestFrom } from '../../gateway/ai/view
 import { systemClock } from '../../platform/clock';
 import { aiDenyConfirm } from '../../vocabulary/aiTexts';
 import type { CallEvent } from '../../vocabulary/callRows';
-import { MAX_LONG_TEXT_LEN, MAX_TEXT_LEN } from '../../vocabulary/limits';
 import type { PendingSend } from '../../vocabulary/pendingRows';
 import type { Friend } from '../../vocabulary/people';
 import { dmReceiptLabel, dmSeenMarkerId } from '../../vocabulary/receipts';
@@ -28,6 +27,7 @@ import { AiDraftBanner, AiRequestCard, hasAiDraftBanner } from './AiCards';
 import { CallbackRequestBanner } from './CallbackRequestBanner';
 import { useMuteControl } from './muteControls';
 import { PresenceSubtitle } from './PresenceSubtitle';
+import { useThreadFeatures } from './threadFeatures';
 import { type ThreadWindowSource, useThreadWindow } from './threadWindow';
 
 /** The files under way between this device and the friend, and what can be done with them. */
@@ -70,13 +70,13 @@ export function DmScreen(props: DmScreenProps) {
   const { friend, selfUserId, dm, files, onForward, onBack, onCall, onOpenProfile, callBusy } = props;
   const { userId, displayName: name, avatarAccent, avatarUrl } = friend;
   const latest = useLatest(props);
-  const features = useGatewayValue(dm, (g) => g.features);
-  const thread = useDmThread(dm, userId);
+  const { canJump, ...features } = useThreadFeatures(dm);
+  const thread = useDmThread(dm, userId, canJump);
+  const canAskBack = useGatewayValue(dm, (g) => g.features.callbackRequests === true);
   const pendingSends = useGatewayValue(dm, (g) => g.pendingDms.get(userId)) ?? NO_SENDS;
   const isTyping = useGatewayValue(dm, (g) => g.typing.get(userId)) ?? false;
   const pinned = useGatewayValue(dm, (g) => g.pins.get(userId));
   const callEvents = useGatewayValue(dm, (g) => g.callEvents.get(userId)) ?? NO_CALLS;
-  const longText = useGatewayValue(dm, (g) => g.longText);
   const mute = useMuteControl({ convoId: userId, title: name });
   const waiting = useConnectionWait();
 
@@ -104,14 +104,13 @@ export function DmScreen(props: DmScreenProps) {
       <ThreadScreen
         {...thread}
         {...readMarks}
+        {...features}
         title={name}
         onBack={onBack}
         selfUserId={selfUserId}
         conversationRef={conversationRefFor('dm', userId)}
         placeholder={`Message ${name}`}
         emptyText={`No messages yet — say hi to ${name}.`}
-        textCap={features.longMessages === true ? MAX_LONG_TEXT_LEN : MAX_TEXT_LEN}
-        longText={longText}
         resolveAuthor={resolveAuthor}
         mentionCandidates={mentionCandidates}
         typingNames={typingNames}
@@ -129,7 +128,7 @@ export function DmScreen(props: DmScreenProps) {
         callEvents={callEvents}
         onCallBack={call}
         callBackDisabled={callBusy}
-        onAskCallBack={features.callbackRequests === true ? askCallBack : undefined}
+        onAskCallBack={canAskBack ? askCallBack : undefined}
         fileTransfers={files?.transfers}
         fileActions={files}
         onAttachFile={files?.onSend}
@@ -165,8 +164,7 @@ export function DmScreen(props: DmScreenProps) {
   );
 }
 
-function useDmThread(dm: MobileGateway, userId: string): ThreadLifecycle {
-  const canJump = useGatewayValue(dm, (g) => g.features.jumpToMessage === true);
+function useDmThread(dm: MobileGateway, userId: string, canJump: boolean): ThreadLifecycle {
   return useThreadLifecycle(userId, {
     ...useThreadWindow(dm, userId, WINDOW),
     setActive: dm.setActiveConversation,
