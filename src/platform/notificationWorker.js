@@ -1,16 +1,19 @@
 // Runs apart from the page, so that a notification outlives it and may carry buttons.
 self.addEventListener('notificationclick', (event) => {
-  const { id, page } = event.notification.data;
+  const { id, page, start } = event.notification.data;
   const press = { id, pressActionId: event.action || 'default' };
   event.notification.close();
-  event.waitUntil(open(page, press));
+  event.waitUntil(openApp([page, start], press));
 });
 
-async function open(page, press) {
-  // The most recently used comes first.
-  const [running] = await self.clients.matchAll({ type: 'window', includeUncontrolled: true });
+async function openApp(pages, press) {
+  // The most recently used comes first. Pages of the server's own may be open beside the app.
+  const windows = await self.clients.matchAll({ type: 'window', includeUncontrolled: true });
+  const running = windows.find(({ url }) => pages.includes(url.split(/[?#]/, 1)[0]));
   if (!running) {
-    await self.clients.openWindow(`${page}#notification=${encodeURIComponent(JSON.stringify(press))}`);
+    await self.clients.openWindow(
+      `${pages.at(-1)}#notification=${encodeURIComponent(JSON.stringify(press))}`,
+    );
     return;
   }
   running.postMessage({ notificationPress: press });

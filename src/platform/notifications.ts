@@ -1,7 +1,6 @@
+import { appWorker } from './appWorker';
 import { createListeners } from './listeners';
-import { log } from './log';
 import { NotAvailable } from './notAvailable';
-import workerUrl from './notificationWorker.js?url&no-inline';
 
 export type NotificationPermissionState = 'granted' | 'denied' | 'unasked' | 'unavailable';
 
@@ -46,6 +45,7 @@ export interface Notifications {
 export const unescapeHtml = (text: string): string =>
   text.replaceAll('&lt;', '<').replaceAll('&gt;', '>').replaceAll('&amp;', '&');
 
+const BASE = import.meta.env.BASE_URL;
 const HASH = '#notification=';
 
 const foreground = createListeners<NotificationPress>();
@@ -64,32 +64,6 @@ function listenToWorker() {
     if (data?.notificationPress) report(data.notificationPress);
   });
   navigator.serviceWorker.startMessages();
-}
-
-async function startWorker(): Promise<ServiceWorkerRegistration | null> {
-  if (!navigator.serviceWorker) return null;
-  listenToWorker();
-  const registration = await navigator.serviceWorker.register(workerUrl);
-  const worker = registration.active ?? registration.waiting ?? registration.installing;
-  if (!worker) return null;
-  if (worker.state !== 'activated') {
-    await new Promise<void>((resolve, reject) => {
-      worker.addEventListener('statechange', () => {
-        if (worker.state === 'activated') resolve();
-        else if (worker.state === 'redundant') reject(new Error('The notification worker did not start'));
-      });
-    });
-  }
-  return registration;
-}
-
-let started: Promise<ServiceWorkerRegistration | null> | null = null;
-function worker() {
-  started ??= startWorker().catch((error) => {
-    log.warn('[notifications] no worker, showing them from the page', error);
-    return null;
-  });
-  return started;
 }
 
 // Without a worker they live as long as the page does.
@@ -129,12 +103,14 @@ export const notifications: Notifications = {
     const { id, channelId, title, body, actions = [], ongoing = false } = content;
     const options = {
       body: unescapeHtml(body),
+      icon: `${BASE}icons/icon-192.png`,
+      badge: `${BASE}icons/badge-96.png`,
       tag: id,
       renotify: true,
       requireInteraction: ongoing,
-      data: { id, channelId, page: location.origin + location.pathname },
+      data: { id, channelId, page: location.origin + location.pathname, start: location.origin + BASE },
     };
-    const registration = await worker();
+    const registration = await appWorker();
     if (!registration) {
       const { renotify: _, ...plain } = options;
       displayFromPage(content, plain);
@@ -147,7 +123,7 @@ export const notifications: Notifications = {
   },
   async displayed() {
     if (readPermission() !== 'granted') return [];
-    const shown = (await (await worker())?.getNotifications()) ?? [];
+    const shown = (await (await appWorker())?.getNotifications()) ?? [];
     return [
       ...shown.map(({ data }) => ({ id: data.id, channelId: data.channelId })),
       ...Array.from(ofPage, ([id, { channelId }]) => ({ id, channelId })),
@@ -157,7 +133,7 @@ export const notifications: Notifications = {
     if (readPermission() !== 'granted') return;
     ofPage.get(id)?.notification.close();
     ofPage.delete(id);
-    for (const shown of (await (await worker())?.getNotifications({ tag: id })) ?? []) shown.close();
+    for (const shown of (await (await appWorker())?.getNotifications({ tag: id })) ?? []) shown.close();
   },
   onForegroundEvent(listener) {
     listenToWorker();
