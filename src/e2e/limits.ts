@@ -1,10 +1,10 @@
 // Sizes, counts and times of the secret chats. They bound bytes that travel between devices: each is part
 // of the protocol. _B64_LEN and _B64_MAX count base64url characters without padding.
+import { DAY_MS } from '../vocabulary/calendar';
 import { MAX_LONG_TEXT_LEN, MAX_TEXT_LEN } from '../vocabulary/limits';
 
 const b64Length = (bytes: number) => Math.ceil((bytes * 4) / 3);
 
-const DAY_MS = 86_400_000;
 const TAG_BYTES = 16;
 /** What a sealed box adds to its plaintext: version, one-time key, nonce and tag. */
 export const SEALED_BOX_OVERHEAD = 1 + 32 + 12 + TAG_BYTES;

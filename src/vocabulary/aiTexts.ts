@@ -1,5 +1,5 @@
 // The words and tables of AI access: what a token may do, and what people read about it.
-import { DAY_MS } from './calendar';
+import { DAY_MS, HOUR_MS } from './calendar';
 import { MAX_AI_SCOPE_TARGETS } from './limits';
 import { plural } from './plural';
 import { fullDate } from './timeLabels';
@@ -115,8 +115,6 @@ export const AI_MCP_SCOPES: readonly AiOption<AiMcpScope>[] = [
   { value: 'user', label: 'Everywhere' },
   { value: 'local', label: 'This folder only' },
 ];
-
-const HOUR_MS = 3_600_000;
 
 export const AI_TOKEN_EXPIRY_MS: Readonly<Record<Exclude<AiTokenExpiry, 'never'>, number>> = {
   day: DAY_MS,

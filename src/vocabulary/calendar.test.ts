@@ -103,6 +103,12 @@ describe('zones', () => {
     ['the first of two', [2024, 10, 27, 150], ZONE, '2024-10-27T00:30:00Z'],
     ['the first of two, west of Greenwich', [2024, 11, 3, 90], 'America/New_York', '2024-11-03T05:30:00Z'],
     ['the later of two half an hour apart', [2024, 4, 7, 105], 'Australia/Lord_Howe', '2024-04-06T15:15:00Z'],
+    [
+      'the end of a gap that is no whole minutes long',
+      [1972, 1, 7, 1],
+      'Africa/Monrovia',
+      '1972-01-07T00:45:30Z',
+    ],
     ['a day that was skipped', [2011, 12, 30, 600], 'Pacific/Apia', '2011-12-30T10:00:00Z'],
   ] as const)('a wall clock gives %s', (_, [y, m, d, minute], zone, iso) => {
     expect(new Date(zonedWallClockToTs(y, m, d, minute, zone)).toISOString()).toBe(iso.replace('Z', '.000Z'));

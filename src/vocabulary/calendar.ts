@@ -1,4 +1,5 @@
 // Days without a time, and the device's own days. Days of a named zone are in `zones`.
+import type { ZoneClock } from '../platform/locale';
 
 /** A date as YYYY-MM-DD. Fixed in width, so comparing the texts orders the dates. */
 export type CalendarDay = string;
@@ -11,6 +12,8 @@ export type WeekdayMask = number;
 /** A wall clock as YYYY-MM-DDTHH:MM. */
 export type DateTimeValue = string;
 
+export const MINUTE_MS = 60_000;
+export const HOUR_MS = 3_600_000;
 export const DAY_MS = 86_400_000;
 /** Weeks begin on Monday. */
 export const DEFAULT_FIRST_WEEKDAY = 1;
@@ -131,15 +134,9 @@ export const maskHasWeekday = (mask: WeekdayMask, weekday: number): boolean =>
 
 const DATE_TIME = /^(\d{4})-(\d{2})-(\d{2})T(\d{2}):(\d{2})(?::(\d{2}))?$/;
 
-export interface DateTimeFields {
+export interface DateTimeFields extends Readonly<ZoneClock> {
   /** The text up to the minutes: what the moment must read as, or it doesn't exist. */
   readonly value: DateTimeValue;
-  readonly year: number;
-  readonly month: number;
-  readonly day: number;
-  readonly hour: number;
-  readonly minute: number;
-  readonly second: number;
 }
 
 export function readDateTimeFields(text: string): DateTimeFields | undefined {

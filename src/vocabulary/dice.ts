@@ -49,6 +49,6 @@ export function isValidDiceValue(kind: string, value: number): boolean {
 
 /** The three reels of a slot value, as indexes into `SLOT_GLYPHS`. */
 export function decodeSlot(value: number): [number, number, number] {
-  const v = value - 1;
-  return [v % SLOT_SYMBOLS, Math.floor(v / 4) % SLOT_SYMBOLS, Math.floor(v / 16) % SLOT_SYMBOLS];
+  const reel = (place: number) => Math.floor((value - 1) / SLOT_SYMBOLS ** place) % SLOT_SYMBOLS;
+  return [reel(0), reel(1), reel(2)];
 }

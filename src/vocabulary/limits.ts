@@ -47,7 +47,7 @@ export const IDENTITY_CHANGE_COOLDOWN_MS = 2_592_000_000;
 /** The same wait in days, for texts. */
 export const IDENTITY_CHANGE_COOLDOWN_DAYS = 30;
 /** Refusal shown when the name or #number changed too recently. */
-export const IDENTITY_TOO_SOON_MESSAGE = 'You can only change your name or #number once every 30 days.';
+export const IDENTITY_TOO_SOON_MESSAGE = `You can only change your name or #number once every ${IDENTITY_CHANGE_COOLDOWN_DAYS} days.`;
 
 // Accounts.
 

@@ -92,7 +92,6 @@ export const MEDIA_DIRECT_STATES = [
 export type MediaDirectState = (typeof MEDIA_DIRECT_STATES)[number];
 
 export const MEDIA_DIRECT_OUTCOMES = ['delivered', 'failed', 'gone', 'declined'] as const;
-export type MediaDirectOutcome = (typeof MEDIA_DIRECT_OUTCOMES)[number];
 
 export const MEDIA_UPLOAD_REFUSED_REASONS = [
   'quota',

@@ -1,9 +1,9 @@
 // Which media the client takes, and how it names and keeps them on the device.
+import { DAY_MS } from './calendar';
 import { stripNameInvisible } from './invisible';
 import { MAX_DIRECT_FILE_BYTES, MAX_FILE_NAME_LEN, MAX_MEDIA_FILE_BYTES } from './limits';
 import type { Attachment } from './media';
 
-const DAY_MS = 86_400_000;
 const MIB = 1_048_576;
 
 export const VIDEO_MIMES: readonly string[] = ['video/mp4', 'video/webm'];

@@ -1,3 +1,4 @@
+import { pad2 } from './calendar';
 import { MAX_MEDIA_FILE_BYTES } from './limits';
 import type { MediaOutcome, MediaUploadRefusedReason, RetentionPick, UploadRefusal } from './media';
 
@@ -150,16 +151,14 @@ export const UNKNOWN_ATTACHMENT_COPY = {
   short: 'Update to view',
 } as const;
 
-const twoDigits = (n: number): string => String(n).padStart(2, '0');
-
 /** "4:05" or "1:00:00"; none without a length that can be shown. */
 export function formatVideoDuration(ms: number | undefined): string | undefined {
   if (ms === undefined || !Number.isFinite(ms) || ms <= 0) return undefined;
   const total = Math.round(ms / 1000);
   const hours = Math.floor(total / 3600);
   const minutes = Math.floor(total / 60) % 60;
-  const seconds = twoDigits(total % 60);
-  return hours > 0 ? `${hours}:${twoDigits(minutes)}:${seconds}` : `${minutes}:${seconds}`;
+  const seconds = pad2(total % 60);
+  return hours > 0 ? `${hours}:${pad2(minutes)}:${seconds}` : `${minutes}:${seconds}`;
 }
 
 /** " (3 MB of 5 MB used)", or nothing when the server did not send both numbers. */

@@ -26,7 +26,6 @@ export const PERM = {
   REMOTE_CONTROL: 1 << 22,
   BAN: 1 << 23,
 } as const;
-export type PermName = keyof typeof PERM;
 /** Bits of `PERM`. */
 export type PermMask = number;
 

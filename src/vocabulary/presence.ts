@@ -1,3 +1,4 @@
+import { DAY_MS, HOUR_MS, MINUTE_MS } from './calendar';
 import { INVISIBLE } from './invisible';
 import { MAX_CUSTOM_STATUS_EXPIRY_MS, MAX_CUSTOM_STATUS_LEN } from './limits';
 import { botDisplayLabel } from './names';
@@ -5,8 +6,6 @@ import type { CustomStatus, PresenceStatus } from './people';
 import { plural } from './plural';
 import { surrogateSafeEnd } from './text';
 import { relativeSince, untilTimeLabel } from './timeLabels';
-
-const MINUTE_MS = 60_000;
 
 interface StatusDuration {
   readonly id: string;
@@ -99,9 +98,9 @@ export function clearsInHint(expiresAt: number | null, now: number): string {
   if (left < MINUTE_MS) return 'Clears in under a minute';
   const minutes = Math.round(left / MINUTE_MS);
   if (minutes < 60) return `Clears in ${plural(minutes, 'minute')}`;
-  const hours = Math.round(left / (60 * MINUTE_MS));
+  const hours = Math.round(left / HOUR_MS);
   if (hours < 24) return `Clears in about ${plural(hours, 'hour')}`;
-  return `Clears in about ${plural(Math.round(left / (24 * 60 * MINUTE_MS)), 'day')}`;
+  return `Clears in about ${plural(Math.round(left / DAY_MS), 'day')}`;
 }
 
 export const customStatusExpiryHint = (status: MaybeStatus, now: number): string =>

@@ -22,6 +22,4 @@ export const CHAT_REJECT_REASONS = [
 /** Why the whole text of a long message doesn't come; after "retry" the client asks again. */
 export const MESSAGE_FULL_UNAVAILABLE_REASONS = ['unavailable', 'retry'] as const;
 
-export type DmRejectReason = (typeof DM_REJECT_REASONS)[number];
-export type ChatRejectReason = (typeof CHAT_REJECT_REASONS)[number];
 export type MessageFullUnavailableReason = (typeof MESSAGE_FULL_UNAVAILABLE_REASONS)[number];

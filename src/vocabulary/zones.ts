@@ -1,5 +1,12 @@
 // Named time zones: what their clocks show, and when they show it.
-import { compareText, deviceZone, supportedZones, type ZoneConverter, zoneParts } from '../platform/locale';
+import {
+  compareText,
+  deviceZone,
+  supportedZones,
+  type ZoneClock,
+  type ZoneConverter,
+  zoneParts,
+} from '../platform/locale';
 import {
   type CalendarDay,
   type CompactDayKey,
@@ -9,6 +16,8 @@ import {
   DEFAULT_FIRST_WEEKDAY,
   dayNumber,
   dayNumberFromKey,
+  HOUR_MS,
+  MINUTE_MS,
   maskHasWeekday,
   pad2,
   readDateTimeFields,
@@ -17,14 +26,7 @@ import {
   weekStartDayNumber,
 } from './calendar';
 
-export interface ZonedDateParts {
-  readonly year: number;
-  /** 1 to 12. */
-  readonly month: number;
-  readonly day: number;
-  readonly hour: number;
-  readonly minute: number;
-  readonly second: number;
+export interface ZonedDateParts extends Readonly<ZoneClock> {
   /** 0 is Sunday. */
   readonly weekday: number;
 }
@@ -41,8 +43,6 @@ export interface WeeklyRule {
   readonly firstWeekday?: number;
 }
 
-const MINUTE_MS = 60_000;
-const HOUR_MS = 3_600_000;
 const MAX_CONVERTERS = 600;
 const MAX_WALKED_DAYS = 800;
 
@@ -121,6 +121,8 @@ function wallClockToTs(wall: number, zone: string): number {
   const offsetBefore = offset(before);
   while (after - before > MINUTE_MS) {
     const middle = before + Math.floor((after - before) / 2 / MINUTE_MS) * MINUTE_MS;
+    // Less than two minutes are left of a gap that isn't whole minutes long.
+    if (middle === before) break;
     if (offset(middle) === offsetBefore) before = middle;
     else after = middle;
   }
