@@ -99,9 +99,12 @@ function ListState({ body, screen, isStrip }: ListStateProps) {
 }
 
 const Receipt = ({ text }: { text: string }) => (
-  <Text aria-live="polite" numberOfLines={1} testID="thread-receipt" style={styles.receipt}>
-    {text}
-  </Text>
+  // The line takes the width of the list, so that its text can stand at the end.
+  <View>
+    <Text aria-live="polite" numberOfLines={1} testID="thread-receipt" style={styles.receipt}>
+      {text}
+    </Text>
+  </View>
 );
 
 const Note = ({ text, children }: { text: string; children?: ReactNode }) => (

@@ -1,7 +1,11 @@
 // The pieces of a thread that stand in files of their own and meet the rest through the thread's context.
 import type { ComponentType } from 'react';
-import { announce } from '../../platform/announce';
 import type { CallEvent } from '../../vocabulary/callRows';
+import { CallLogRow } from '../message/CallLogRow';
+import { ActionsSheet } from './ActionsSheet';
+import { Composer } from './Composer';
+import { copyNotice } from './messageCopy';
+import { SelectionBar } from './SelectionBar';
 import type { ThreadPieceProps } from './threadContext';
 
 export interface CallRowProps {
@@ -24,4 +28,4 @@ export interface ThreadPieces {
   readonly copyNotice: (text: string, important?: boolean) => void;
 }
 
-export const threadPieces: ThreadPieces = { copyNotice: announce };
+export const threadPieces: ThreadPieces = { CallLogRow, Composer, SelectionBar, ActionsSheet, copyNotice };

@@ -13,11 +13,12 @@ import { JoinChip, UnreadPill } from './listWidgets';
 
 const PICTURE = 44;
 
-/** What a row can do; the same object for the life of the list. */
+/** What a row can do; the same object from one drawing to the next. */
 export interface ConversationRowActions {
   readonly open: (row: Row) => void;
   readonly openProfile: (profile: ThreadProfile) => void;
-  readonly join: (row: Row) => void;
+  /** Joins the call that runs there. */
+  readonly join?: (row: Row) => void;
 }
 
 interface ConversationRowProps {
@@ -45,11 +46,12 @@ export const ConversationRow = memo(function ConversationRow({
     <ListRow
       picture={<Picture row={row} presenceLive={presenceLive} onOpenProfile={actions.openProfile} />}
       action={
-        live && (
+        live &&
+        actions.join && (
           <JoinChip
             accessibilityLabel={`Join the call in ${title}`}
             disabled={callBusy}
-            onPress={() => actions.join(row)}
+            onPress={() => actions.join?.(row)}
           />
         )
       }

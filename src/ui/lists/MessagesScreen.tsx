@@ -40,8 +40,9 @@ export interface MessagesScreenProps {
   readonly onOpenDm: (friend: Friend) => void;
   readonly onOpenGroup: (group: Group) => void;
   readonly onOpenProfile: (profile: ThreadProfile) => void;
-  readonly onJoin: (friend: Friend, roomId: string) => void;
-  readonly onJoinGroup: (group: Group) => void;
+  /** Absent where the app can make no calls, as is `onJoinGroup`. */
+  readonly onJoin?: (friend: Friend, roomId: string) => void;
+  readonly onJoinGroup?: (group: Group) => void;
   /** Leads to the Friends tab. */
   readonly onFindFriends: () => void;
 }
@@ -107,6 +108,7 @@ export function MessagesScreen(props: MessagesScreenProps) {
 /** The shell may hand over new functions with each drawing; the rows must not be drawn again for that. */
 function useRowActions(props: MessagesScreenProps): ConversationRowActions {
   const latest = useLatest(props);
+  const canJoin = props.onJoin !== undefined;
   return useMemo(
     () => ({
       open(row) {
@@ -115,12 +117,14 @@ function useRowActions(props: MessagesScreenProps): ConversationRowActions {
         else openSecretThread(row.id);
       },
       openProfile: (profile) => latest.current.onOpenProfile(profile),
-      join(row) {
-        if (row.kind === 'group') latest.current.onJoinGroup(row.group);
-        else if (row.live) latest.current.onJoin(row.friend, row.live.roomId);
-      },
+      join: canJoin
+        ? (row) => {
+            if (row.kind === 'group') latest.current.onJoinGroup?.(row.group);
+            else if (row.live) latest.current.onJoin?.(row.friend, row.live.roomId);
+          }
+        : undefined,
     }),
-    [latest],
+    [latest, canJoin],
   );
 }
 

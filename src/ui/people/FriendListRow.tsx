@@ -12,12 +12,12 @@ import { PersonRow } from './PersonRow';
 import { Pill } from './Pill';
 import type { ProfileTarget } from './profileCard';
 
-/** What the rows can do; the same object for the life of the list. */
+/** What the rows can do; the same object from one drawing to the next. */
 export interface FriendListActions {
   readonly openDm: (friend: Friend) => void;
   readonly openProfile: (person: ProfileTarget) => void;
-  readonly call: (friend: Friend) => void;
-  readonly join: (friend: Friend, roomId: string) => void;
+  readonly call?: (friend: Friend) => void;
+  readonly join?: (friend: Friend, roomId: string) => void;
   readonly offerMore: (friend: Friend) => void;
   readonly respond: (userId: string, accept: boolean) => void;
   readonly withdraw: (userId: string, name: string) => void;
@@ -40,6 +40,7 @@ interface FriendItemProps {
 
 export const FriendItem = memo(function FriendItem(props: FriendItemProps) {
   const { friend, presenceLive, sub, unread, mentions, roomId, callBusy, hintId, actions } = props;
+  const { call, join } = actions;
   const name = friend.displayName;
   const chat = `Chat with ${name}`;
   return (
@@ -58,19 +59,20 @@ export const FriendItem = memo(function FriendItem(props: FriendItemProps) {
       <View aria-hidden style={styles.untouchable}>
         <UnreadPill count={unread} mentions={mentions} />
       </View>
-      {roomId !== undefined ? (
-        <JoinChip
-          accessibilityLabel={`Join ${name}'s call`}
-          disabled={callBusy}
-          onPress={() => actions.join(friend, roomId)}
-        />
-      ) : (
+      {call && roomId === undefined && (
         <IconButton
           name="phone"
           variant="plain"
           accessibilityLabel={`Call ${name}`}
           disabled={callBusy}
-          onPress={() => actions.call(friend)}
+          onPress={() => call(friend)}
+        />
+      )}
+      {join && roomId !== undefined && (
+        <JoinChip
+          accessibilityLabel={`Join ${name}'s call`}
+          disabled={callBusy}
+          onPress={() => join(friend, roomId)}
         />
       )}
     </PersonRow>

@@ -32,8 +32,9 @@ export interface FriendsScreenProps {
   readonly initialSegment?: FriendSegment;
   readonly onOpenDm: (friend: Friend) => void;
   readonly onOpenProfile: (target: ProfileTarget) => void;
-  readonly onCall: (friend: Friend) => void;
-  readonly onJoin: (friend: Friend, roomId: string) => void;
+  /** Absent where the app can make no calls, as is `onJoin`. */
+  readonly onCall?: (friend: Friend) => void;
+  readonly onJoin?: (friend: Friend, roomId: string) => void;
   /** A call runs, so that no other can begin. */
   readonly callBusy: boolean;
 }
@@ -162,13 +163,16 @@ function useRowDrawing(props: FriendsScreenProps, hintId: string) {
 
 function useListActions(props: FriendsScreenProps): FriendListActions {
   const latest = useLatest(props);
+  const canCall = props.onCall !== undefined;
   return useMemo(() => {
     const gateway = () => latest.current.gateway;
     return {
       openDm: (friend) => latest.current.onOpenDm(friend),
       openProfile: (person) => latest.current.onOpenProfile(profileTargetOf(person)),
-      call: (friend) => latest.current.onCall(friend),
-      join: (friend, roomId) => latest.current.onJoin(friend, roomId),
+      ...(canCall && {
+        call: (friend) => latest.current.onCall?.(friend),
+        join: (friend, roomId) => latest.current.onJoin?.(friend, roomId),
+      }),
       offerMore: ({ userId, username, displayName }) =>
         openFriendActions({
           displayName,
@@ -185,7 +189,7 @@ function useListActions(props: FriendsScreenProps): FriendListActions {
         }),
       unblock: (userId) => gateway().unblockUser(userId),
     };
-  }, [latest]);
+  }, [latest, canCall]);
 }
 
 const Empty = ({ text, onAdd }: { readonly text: string; readonly onAdd: (() => void) | null }) => (

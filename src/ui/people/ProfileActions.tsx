@@ -51,7 +51,7 @@ export interface ProfileActionsProps {
   readonly canAdd: boolean;
   readonly callBusy: boolean;
   readonly onMessage: () => void;
-  readonly onCall: () => void;
+  readonly onCall?: () => void;
   readonly onAdd: () => void;
   readonly onRespond: (accept: boolean) => void;
 }
@@ -66,14 +66,16 @@ export function ProfileActions(props: ProfileActionsProps) {
       return (
         <View style={styles.row}>
           <ProfileAction icon="chat" label="Message" spoken={`Message ${name}`} onPress={onMessage} />
-          <IconButton
-            name="phone"
-            variant="accent"
-            size={ACTION_HEIGHT}
-            disabled={callBusy}
-            accessibilityLabel={`Call ${name}`}
-            onPress={onCall}
-          />
+          {onCall && (
+            <IconButton
+              name="phone"
+              variant="accent"
+              size={ACTION_HEIGHT}
+              disabled={callBusy}
+              accessibilityLabel={`Call ${name}`}
+              onPress={onCall}
+            />
+          )}
         </View>
       );
     case 'incoming':

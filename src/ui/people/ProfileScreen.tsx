@@ -28,7 +28,8 @@ export interface ProfileScreenProps {
   readonly onBack: () => void;
   /** Called after `onBack`, as is `onCall`. */
   readonly onMessage: (friend: Friend) => void;
-  readonly onCall: (friend: Friend) => void;
+  /** Absent where the app can make no calls. */
+  readonly onCall?: (friend: Friend) => void;
   /** A call runs, so that no other can begin. */
   readonly callBusy: boolean;
   /** Told whether the report sheet lies over the screen. */
@@ -86,7 +87,7 @@ export function ProfileScreen(props: ProfileScreenProps) {
               canAdd={username !== undefined}
               callBusy={callBusy}
               onMessage={leaveFor(onMessage)}
-              onCall={leaveFor(onCall)}
+              onCall={onCall && leaveFor(onCall)}
               onAdd={() => username !== undefined && add(username)}
               onRespond={(accept) => gateway.respondFriend(userId, accept)}
             />

@@ -12,7 +12,8 @@ interface CallbackRequestBannerProps {
   readonly at: number;
   /** A call is running already. */
   readonly callBusy: boolean;
-  readonly onCallBack: () => void;
+  /** Absent where the app can make no calls. */
+  readonly onCallBack?: () => void;
   readonly onDismiss: () => void;
 }
 
@@ -29,16 +30,18 @@ export function CallbackRequestBanner(props: CallbackRequestBannerProps) {
         </Text>
         <Text style={styles.asked}>{relativeSince('Asked', at, systemClock.now())}</Text>
       </View>
-      <Pressable
-        role="button"
-        aria-label={`Call back ${name}`}
-        aria-disabled={callBusy}
-        disabled={callBusy}
-        onPress={onCallBack}
-        style={({ pressed }) => [styles.call, callBusy ? styles.busy : pressed && styles.pressed]}
-      >
-        <Text style={styles.callText}>Call back</Text>
-      </Pressable>
+      {onCallBack && (
+        <Pressable
+          role="button"
+          aria-label={`Call back ${name}`}
+          aria-disabled={callBusy}
+          disabled={callBusy}
+          onPress={onCallBack}
+          style={({ pressed }) => [styles.call, callBusy ? styles.busy : pressed && styles.pressed]}
+        >
+          <Text style={styles.callText}>Call back</Text>
+        </Pressable>
+      )}
       <Pressable
         role="button"
         aria-label="Dismiss the call-back request"

@@ -45,7 +45,8 @@ export interface DmScreenProps {
   readonly files?: DmFiles;
   readonly onForward?: ThreadScreenProps['onForward'];
   readonly onBack: () => void;
-  readonly onCall: (friend: Friend) => void;
+  /** Absent where the app can make no calls. */
+  readonly onCall?: (friend: Friend) => void;
   readonly onOpenProfile: (profile: ProfileTarget) => void;
   /** A call rings out or runs. */
   readonly callBusy: boolean;
@@ -80,7 +81,8 @@ export function DmScreen(props: DmScreenProps) {
   const mute = useMuteControl({ convoId: userId, title: name });
   const waiting = useConnectionWait();
 
-  const call = useCallback(() => latest.current.onCall(latest.current.friend), [latest]);
+  const callFriend = useCallback(() => latest.current.onCall?.(latest.current.friend), [latest]);
+  const call = onCall && callFriend;
   const askCallBack = useCallback(() => dm.requestCallback(userId), [dm, userId]);
   const resolveAuthor = useCallback(
     (id: string) => ({ name: id === selfUserId ? 'You' : name, isBot: false }),
@@ -128,7 +130,7 @@ export function DmScreen(props: DmScreenProps) {
         callEvents={callEvents}
         onCallBack={call}
         callBackDisabled={callBusy}
-        onAskCallBack={canAskBack ? askCallBack : undefined}
+        onAskCallBack={call && canAskBack ? askCallBack : undefined}
         fileTransfers={files?.transfers}
         fileActions={files}
         onAttachFile={files?.onSend}
@@ -149,13 +151,15 @@ export function DmScreen(props: DmScreenProps) {
         muted={mute.muted}
         menuRows={[mute.menuRow, ...secretRows(userId, props.secret)]}
         headerAction={
-          <IconButton
-            name="phone"
-            variant="plain"
-            disabled={callBusy}
-            accessibilityLabel={`Call ${name}`}
-            onPress={() => onCall(friend)}
-          />
+          call && (
+            <IconButton
+              name="phone"
+              variant="plain"
+              disabled={callBusy}
+              accessibilityLabel={`Call ${name}`}
+              onPress={call}
+            />
+          )
         }
         banner={banner}
       />
@@ -209,7 +213,12 @@ function useStopAi(dm: MobileGateway, userId: string): ThreadScreenProps['onStop
   return allowed && ((id) => dm.ai.setAiPermission(id, false, 'allowed', aiPermissionVersion(allowed)));
 }
 
-function useDmBanner(dm: MobileGateway, friend: Friend, callBusy: boolean, call: () => void): ReactNode {
+function useDmBanner(
+  dm: MobileGateway,
+  friend: Friend,
+  callBusy: boolean,
+  call: (() => void) | undefined,
+): ReactNode {
   const { userId, displayName: name } = friend;
   const features = useGatewayValue(dm, (g) => g.features);
   const callback = useGatewayValue(dm, (g) => g.callbackRequests.find((r) => r.fromUserId === userId));

@@ -37,8 +37,8 @@ export interface GroupScreenProps {
   readonly onForward?: ThreadScreenProps['onForward'];
   readonly onBack: () => void;
   readonly onOpenProfile: (profile: ThreadProfile) => void;
-  /** Starts the group's call, or joins the one that runs. */
-  readonly onJoinCall: (group: Group) => void;
+  /** Starts the group's call, or joins the one that runs; absent where the app can make no calls. */
+  readonly onJoinCall?: (group: Group) => void;
   /** A call runs already. */
   readonly callBusy: boolean;
 }
@@ -114,13 +114,15 @@ export function GroupScreen(props: GroupScreenProps) {
         muted={mute.muted}
         menuRows={[mute.menuRow, ...aiPostsRows]}
         headerAction={
-          <IconButton
-            name="phone"
-            variant="plain"
-            disabled={callBusy}
-            accessibilityLabel={groupCallButtonLabel(title, callRuns)}
-            onPress={() => onJoinCall(group)}
-          />
+          onJoinCall && (
+            <IconButton
+              name="phone"
+              variant="plain"
+              disabled={callBusy}
+              accessibilityLabel={groupCallButtonLabel(title, callRuns)}
+              onPress={() => onJoinCall(group)}
+            />
+          )
         }
         banner={banner}
       />
