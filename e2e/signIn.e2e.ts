@@ -12,6 +12,7 @@ const refused = { expected: [/the server responded with a status of 40[013]/] };
 async function signOut(page: Page) {
   await tab(page, 'You').click();
   await button(page, 'Sign out').click();
+  await button(page, 'Sign out').last().click();
   await button(page, 'Sign in').waitFor();
 }
 

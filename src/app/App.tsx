@@ -1,46 +1,113 @@
+import { type ReactNode, useState } from 'react';
 import { StyleSheet } from 'react-native';
-import { useAuthSession } from '../account/useAuthSession';
-import { useMobileGateway } from '../account/useMobileGateway';
+import { useOtaUpdate } from '../account/otaUpdate';
+import { UpdateRequiredScreen } from '../account/UpdateRequiredScreen';
+import { useGatewayValue } from '../account/useMobileGateway';
+import { useKeyguardGate } from '../calls/keyguardGate';
 import { AlertHost } from '../ui/AlertHost';
 import { KeyboardResumeReset } from '../ui/keyboard/resume';
 import { colors } from '../ui/theme';
 import { LoginScreen } from './auth/LoginScreen';
 import { LateScreen, lateCode, Waiting } from './LateScreen';
+import { CallHost, IncomingCallScreen, LockedScreen, ProbeScreen } from './neighbours/calls';
 import { PermissionOnboardingScreen, useOnboarding } from './Onboarding';
+import { decideOtaApply, otaSafe } from './otaSafe';
 import { SideSafeArea } from './SideSafeArea';
+import { type TopScreen, topScreen } from './topScreen';
+import { useFullScreenPrompt, useIncomingRing } from './useIncomingRing';
+import { useRootServices } from './useRootServices';
 
 const shell = lateCode(() => import('./MainShell'));
 // Beside the first screen, so that it is there when somebody has signed in.
 void shell.load();
 
 export function App() {
-  const session = useAuthSession();
-  const { phase, serverUrl, authEpoch, getSessionToken, storeRotatedToken } = session;
-  const gateway = useMobileGateway({
-    // Nobody is connected before it is known to whom.
-    serverUrl: phase === 'checking' ? null : serverUrl,
-    authEpoch,
-    getSessionToken,
-    storeRotatedToken,
-    onAuth: session.onGatewayAuth,
-  });
-  const onboarding = useOnboarding();
+  const services = useRootServices();
+  const { session, prefs, gateway, call } = services;
+  const { phase, self } = session;
+  const { done: onboarded, complete } = useOnboarding();
+  const [probeOpen, setProbeOpen] = useState(false);
 
-  const topScreen = () => {
-    if (phase === 'signed-out') return <LoginScreen {...session} />;
-    if (phase === 'checking' || onboarding.done === null) return <Waiting />;
-    if (!onboarding.done) return <PermissionOnboardingScreen onDone={onboarding.complete} />;
-    return (
-      <LateScreen from={shell}>
-        {({ MainShell }) => <MainShell self={session.self} gateway={gateway} onLogout={session.logout} />}
-      </LateScreen>
-    );
+  const updateRequired = gateway.updateRequired !== null;
+  const incoming = useGatewayValue(gateway, (g) => g.incomingCall);
+  const { ringing, ringer } = useIncomingRing({ phase, updateRequired, incoming, call });
+  const inCall = call !== null && call.phase !== 'idle';
+  const locked = useKeyguardGate(ringing !== null || ringer.rings || inCall);
+  useFullScreenPrompt(phase === 'signed-in' && onboarded === true);
+
+  const surroundings = {
+    phase,
+    updateRequired,
+    onboarded,
+    inCall,
+    ringing: ringing !== null,
+    probeOpen,
+    locked,
   };
+  useOtaUpdate({
+    safeToApply: otaSafe({
+      ...surroundings,
+      ringerRings: ringer.rings,
+      ringerPressed: ringer.pressed !== null,
+      placeOpen: Object.values(services.places).some((place) => place !== null),
+      linkPending: services.links.linkPending,
+    }),
+    applyWhileOpen: prefs.otaApplyWhileOpen,
+    decide: decideOtaApply,
+  });
 
+  const screens: Readonly<Record<TopScreen, () => ReactNode>> = {
+    'update-required': () => (
+      <UpdateRequiredScreen
+        minVersion={gateway.updateRequired?.minVersion}
+        update={services.update}
+        serverUrl={session.serverUrl}
+      />
+    ),
+    waiting: () => <Waiting />,
+    login: () => <LoginScreen {...session} />,
+    probe: () => ProbeScreen && <ProbeScreen inCall={inCall} onClose={() => setProbeOpen(false)} />,
+    'incoming-call': () =>
+      IncomingCallScreen &&
+      call &&
+      ringing && (
+        <IncomingCallScreen
+          from={ringing.from}
+          kind={ringing.kind}
+          onAccept={call.acceptIncoming}
+          onDecline={call.declineIncoming}
+        />
+      ),
+    'call-host': () => (
+      <CallHost
+        call={call}
+        gateway={gateway}
+        self={self}
+        speakerByDefault={prefs.speakerByDefault}
+        shell={
+          onboarded && !locked
+            ? (host) => (
+                <LateScreen from={shell}>
+                  {({ MainShell }) => (
+                    <MainShell
+                      services={services}
+                      host={host}
+                      onOpenProbe={ProbeScreen ? () => setProbeOpen(true) : undefined}
+                    />
+                  )}
+                </LateScreen>
+              )
+            : null
+        }
+      />
+    ),
+    onboarding: () => <PermissionOnboardingScreen onDone={complete} />,
+    locked: () => <LockedScreen />,
+  };
   return (
     <SideSafeArea style={styles.app}>
       <KeyboardResumeReset />
-      {topScreen()}
+      {screens[topScreen(surroundings)]()}
       <AlertHost />
     </SideSafeArea>
   );

@@ -1,90 +1,92 @@
-import { useState } from 'react';
-import { Pressable, StyleSheet, View } from 'react-native';
-import type { MobileGateway } from '../account/mobileGateway.types';
+import { useEffect, useReducer } from 'react';
 import { useGatewayValue } from '../account/useMobileGateway';
-import { Icon } from '../ui/Icon';
-import { useSafeInsets } from '../ui/safeArea';
-import { settingsButtonStyles } from '../ui/settingsRows';
-import { Text } from '../ui/Text';
-import { colors, iconSize, space, typeScale } from '../ui/theme';
-import type { SelfUser } from '../vocabulary/people';
-import { conversationUnreadTotals } from '../vocabulary/unread';
-import { type ShellTab, TabBar } from './TabBar';
+import { useWaitingForConnection } from '../ui/hooks/useWaitingForConnection';
+import { ConnectionWaitContext } from '../ui/message/connectionWait';
+import { InviteLinks } from './InviteLinks';
+import type { CallShellProps } from './neighbours/calls';
+import { useSecretChats } from './neighbours/secretChats';
+import { ShellOverlays, useShellOverlays } from './ShellOverlays';
+import type { Shell, ShellViewProps } from './shell';
+import { type ShellState, type ShellStep, startShell } from './shellView';
+import { type OpenThread, useOpenThread } from './useOpenThread';
+import type { RootServices } from './useRootServices';
+import { useShellRouting } from './useShellRouting';
+import { ChannelView } from './views/ChannelView';
+import { DmView } from './views/DmView';
+import { GroupView } from './views/GroupView';
+import { SearchView } from './views/SearchView';
+import { SecretView } from './views/SecretView';
+import { TabsView } from './views/TabsView';
+import { TimeView } from './views/TimeView';
 
 export interface MainShellProps {
-  /** Null until the server has described the account. */
-  self: SelfUser | null;
-  gateway: MobileGateway;
-  onLogout: () => void;
+  readonly services: RootServices;
+  readonly host: CallShellProps;
+  readonly onOpenProbe?: () => void;
 }
 
-const PLACES: Record<ShellTab, { title: string; empty: string }> = {
-  home: { title: 'Home', empty: 'Communities you join show up here.' },
-  messages: { title: 'Messages', empty: 'Your conversations show up here.' },
-  friends: { title: 'Friends', empty: 'People you add show up here.' },
-  you: { title: 'You', empty: '' },
-};
-
-export function MainShell({ self, gateway, onLogout }: MainShellProps) {
-  const [tab, setTab] = useState<ShellTab>('messages');
-  const { top } = useSafeInsets();
-  const messagesBadge = conversationUnreadTotals(
-    useGatewayValue(gateway, (g) => g.unread),
-    useGatewayValue(gateway, (g) => g.mentionUnread),
-    useGatewayValue(gateway, (g) => g.groupUnread),
-    useGatewayValue(gateway, (g) => g.groupMentionUnread),
-  );
-  const friendsBadge = useGatewayValue(gateway, (g) => g.incoming.length);
-  const { title, empty } = PLACES[tab];
+/** The signed-in app: one view at a time, and what lies over it. */
+export function MainShell(props: MainShellProps) {
+  const waiting = useWaitingForConnection(props.services.gateway.authed);
   return (
-    <View style={styles.shell}>
-      <View style={[styles.place, { paddingTop: top + space.lg }]}>
-        <Text role="heading" style={styles.title}>
-          {title}
-        </Text>
-        {tab === 'you' ? (
-          <You self={self} onLogout={onLogout} />
-        ) : (
-          <View style={styles.centred}>
-            <Text style={styles.dim}>{empty}</Text>
-          </View>
-        )}
-      </View>
-      <TabBar
-        active={tab}
-        onSelect={setTab}
-        homeBadge={{ count: 0, mentions: 0 }}
-        messagesBadge={messagesBadge}
-        friendsBadge={friendsBadge}
-        youDot={false}
-      />
-    </View>
+    <ConnectionWaitContext value={waiting}>
+      <SignedInShell {...props} />
+    </ConnectionWaitContext>
   );
 }
 
-const You = ({ self, onLogout }: Omit<MainShellProps, 'gateway'>) => (
-  <View style={styles.you}>
-    {self && (
-      <View>
-        <Text style={styles.name}>{self.displayName}</Text>
-        <Text selectable style={styles.dim}>
-          {self.username}
-        </Text>
-      </View>
-    )}
-    <Pressable role="button" onPress={onLogout} style={settingsButtonStyles.signOut}>
-      <Icon name="logout" size={iconSize.sm} color={colors.dangerText} />
-      <Text style={settingsButtonStyles.signOutText}>Sign out</Text>
-    </Pressable>
-  </View>
-);
+const take = (state: ShellState, step: ShellStep): ShellState => step(state);
 
-const styles = StyleSheet.create({
-  shell: { flex: 1, backgroundColor: colors.bg },
-  place: { flex: 1, paddingHorizontal: space.lg },
-  title: { color: colors.text, fontSize: 24, fontWeight: '700' },
-  centred: { flex: 1, alignItems: 'center', justifyContent: 'center' },
-  dim: { color: colors.textDim, fontSize: typeScale.bodyLg },
-  you: { gap: space.xl, paddingTop: space.xl },
-  name: { color: colors.text, fontSize: 18, fontWeight: '600' },
-});
+function SignedInShell({ services, host, onOpenProbe }: MainShellProps) {
+  const { session, gateway, call, places } = services;
+  const { self } = session;
+  const userId = self?.id ?? null;
+  const [state, change] = useReducer(take, null, () => startShell(host.place, userId));
+  const { tab, homeCommunityId } = state;
+  const { onPlace } = host;
+  useEffect(() => onPlace({ userId, tab, homeCommunityId }), [onPlace, userId, tab, homeCommunityId]);
+
+  const secret = useSecretChats(gateway);
+  const open = useOpenThread(gateway, places, secret !== null);
+  useShellRouting({ services, state, open, change });
+  const overlays = useShellOverlays(services);
+  const shell: Shell = {
+    ...services,
+    self,
+    host,
+    secret,
+    state,
+    change,
+    callBusy: call !== null && call.phase !== 'idle',
+    openJoinSheet: overlays.openJoinSheet,
+    onForward: overlays.onForward,
+    onOpenProbe,
+  };
+  return (
+    <InviteLinks services={services}>
+      <ShellOverlays shell={shell} overlays={overlays}>
+        <CurrentView shell={shell} open={open} />
+      </ShellOverlays>
+    </InviteLinks>
+  );
+}
+
+interface CurrentViewProps extends ShellViewProps {
+  readonly open: OpenThread;
+}
+
+/** The most pressing of what is open; without anything, or before it is known who is signed in, the tabs. */
+function CurrentView({ shell, open }: CurrentViewProps) {
+  const { self, gateway, state } = shell;
+  const timeCommunity = useGatewayValue(gateway, (g) => g.communities.get(state.time?.communityId ?? ''));
+  if (!self) return <TabsView shell={shell} />;
+  const props = { shell, selfUserId: self.id };
+  if (open.secret) return <SecretView {...props} friend={open.secret} />;
+  if (open.dm) return <DmView {...props} friend={open.dm} />;
+  if (open.group) return <GroupView {...props} group={open.group} />;
+  if (open.channel) return <ChannelView {...props} {...open.channel} />;
+  if (timeCommunity && state.time) {
+    return <TimeView {...props} community={timeCommunity} place={state.time} />;
+  }
+  return state.searchOpen ? <SearchView {...props} /> : <TabsView shell={shell} />;
+}

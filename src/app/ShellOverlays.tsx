@@ -1,0 +1,180 @@
+// What lies over the shell's one view: the profile, the sheets and the notices.
+import { type ReactNode, useCallback, useEffect, useState } from 'react';
+import { StyleSheet, View } from 'react-native';
+import { useGatewayValue } from '../account/useMobileGateway';
+import { systemClock } from '../platform/clock';
+import { useBackLayer } from '../ui/backLayers';
+import { KeyboardSheetOverlay } from '../ui/keyboard/KeyboardSheetOverlay';
+import { JoinCommunitySheet } from '../ui/lists/JoinCommunitySheet';
+import { ForwardSheet } from '../ui/message/ForwardSheet';
+import { buildForwardDestinations } from '../ui/message/forwarding';
+import { FriendLinkSheet } from '../ui/people/FriendLinkSheet';
+import { ProfileScreen } from '../ui/people/ProfileScreen';
+import { useSafeInsets } from '../ui/safeArea';
+import { openSecretThread } from '../ui/stores/openSecretThread';
+import { createNoticeBoard } from '../ui/stores/transientNotice';
+import { colors } from '../ui/theme';
+import { NoticeLine } from './NoticeLine';
+import type { Shell, ShellViewProps } from './shell';
+import { showCommunity } from './shellView';
+import { hasTopStrip, TopStrip } from './TopStrip';
+import { type Forwarding, useForwarding } from './useForwarding';
+import type { RootServices } from './useRootServices';
+
+export function useShellOverlays({ gateway, links }: RootServices) {
+  const [notices] = useState(() => createNoticeBoard(systemClock));
+  useEffect(() => notices.dispose, [notices]);
+  const canForward = gateway.features.forwarding === true;
+  const forwarding = useForwarding(gateway, canForward, notices.showNotice);
+  const [joinAsked, setJoinAsked] = useState(false);
+
+  const { pendingInviteCode, pendingFriendHandle, clearPendingInvite } = links;
+  const joinOpen = joinAsked || pendingInviteCode !== null;
+  const sheetOpen = joinOpen || pendingFriendHandle !== null || forwarding.subject !== null;
+  return {
+    notices,
+    forwarding,
+    joinOpen,
+    sheetOpen,
+    openJoinSheet: useCallback(() => setJoinAsked(true), []),
+    closeJoinSheet() {
+      setJoinAsked(false);
+      clearPendingInvite();
+    },
+    onForward: canForward ? forwarding.setSubject : undefined,
+  };
+}
+
+interface ShellOverlaysProps extends ShellViewProps {
+  readonly overlays: ReturnType<typeof useShellOverlays>;
+  /** The shell's one view. */
+  readonly children: ReactNode;
+}
+
+export function ShellOverlays({ shell, overlays, children }: ShellOverlaysProps) {
+  const { places, links, notices, self, gateway } = shell;
+  const { pendingFriendHandle, clearPendingFriend } = links;
+  const { joinOpen, sheetOpen, closeJoinSheet, forwarding } = overlays;
+  const [reportOpen, setReportOpen] = useState(false);
+  const stripShown = hasTopStrip(shell);
+  const { top } = useSafeInsets();
+  useBackLayer(forwarding.subject !== null, 'forward', forwarding.close);
+  useBackLayer(joinOpen, 'join', closeJoinSheet);
+  useBackLayer(pendingFriendHandle !== null, 'friendLink', clearPendingFriend);
+  return (
+    <View style={styles.shell}>
+      {stripShown && <TopStrip shell={shell} covered={sheetOpen} dimmed={reportOpen} />}
+      <View style={[styles.body, stripShown && { marginTop: -top }]}>
+        {/* What is covered is hidden from screen readers, too. */}
+        <View aria-hidden={sheetOpen || places.profile !== null} style={styles.body}>
+          {children}
+        </View>
+        {places.profile && (
+          <View aria-hidden={sheetOpen} style={styles.over}>
+            <Profile shell={shell} target={places.profile} onReportOpenChange={setReportOpen} />
+          </View>
+        )}
+        <NoticeLine shell={overlays.notices} root={notices} top={top} />
+      </View>
+      <Forward shell={shell} forwarding={forwarding} />
+      {joinOpen && <JoinSheet shell={shell} onClose={closeJoinSheet} />}
+      {pendingFriendHandle !== null && (
+        <KeyboardSheetOverlay onClose={clearPendingFriend}>
+          <FriendLinkSheet
+            key={pendingFriendHandle}
+            handle={pendingFriendHandle}
+            selfHandle={self?.username ?? null}
+            gateway={gateway}
+            onClose={clearPendingFriend}
+          />
+        </KeyboardSheetOverlay>
+      )}
+    </View>
+  );
+}
+
+interface ProfileProps extends ShellViewProps {
+  readonly target: NonNullable<Shell['places']['profile']>;
+  readonly onReportOpenChange: (open: boolean) => void;
+}
+
+function Profile({ shell, target, onReportOpenChange }: ProfileProps) {
+  const { self, gateway, go, call, callBusy } = shell;
+  return (
+    <ProfileScreen
+      key={target.userId}
+      target={target}
+      selfUserId={self?.id ?? null}
+      gateway={gateway}
+      onBack={go.closeProfile}
+      onMessage={({ userId }) => {
+        openSecretThread(null);
+        go.openDm(userId);
+      }}
+      onCall={call?.startCall}
+      callBusy={callBusy}
+      onReportOpenChange={onReportOpenChange}
+    />
+  );
+}
+
+interface ForwardProps extends ShellViewProps {
+  readonly forwarding: Forwarding;
+}
+
+function Forward({ shell, forwarding }: ForwardProps) {
+  const { subject, sending, send, retry, sendWithout, close } = forwarding;
+  return (
+    subject && (
+      <ForwardSheet
+        subject={subject}
+        destinations={destinationsOf(shell)}
+        carriesMedia={false}
+        sending={sending}
+        onConfirm={send}
+        onRetry={retry}
+        onSendWithout={sendWithout}
+        onClose={close}
+      />
+    )
+  );
+}
+
+const destinationsOf = ({ self, gateway }: Shell) =>
+  self
+    ? buildForwardDestinations({
+        friends: gateway.friends,
+        groups: gateway.groups.values(),
+        communities: gateway.communities.values(),
+        selfId: self.id,
+      })
+    : [];
+
+interface JoinSheetProps extends ShellViewProps {
+  readonly onClose: () => void;
+}
+
+function JoinSheet({ shell, onClose }: JoinSheetProps) {
+  const { gateway, links, change } = shell;
+  const { pendingInviteCode } = links;
+  const inviteInfoByCode = useGatewayValue(gateway, (g) => g.inviteInfoByCode);
+  return (
+    <KeyboardSheetOverlay onClose={onClose}>
+      <JoinCommunitySheet
+        key={pendingInviteCode}
+        initialCode={pendingInviteCode ?? undefined}
+        inviteInfoByCode={inviteInfoByCode}
+        onPeek={gateway.peekInvite}
+        onJoin={gateway.acceptCommunityInvite}
+        onOpenCommunity={(communityId) => change(showCommunity(communityId))}
+        onClose={onClose}
+      />
+    </KeyboardSheetOverlay>
+  );
+}
+
+const styles = StyleSheet.create({
+  shell: { flex: 1, backgroundColor: colors.bg },
+  body: { flex: 1, minHeight: 0 },
+  over: { position: 'absolute', top: 0, right: 0, bottom: 0, left: 0 },
+});

@@ -1,0 +1,26 @@
+// What the app takes from the companies' time module. It has no screens yet, and nothing leads there.
+import type { ComponentType } from 'react';
+import type { MobileGateway } from '../../account/mobileGateway.types';
+import type { Community } from '../../vocabulary/communities';
+import type { TimePlace } from '../shellView';
+
+interface TimeScreenProps {
+  readonly community: Community;
+  readonly selfUserId: string;
+  readonly gateway: MobileGateway;
+  readonly onBack: () => void;
+}
+
+export interface TimeScreens {
+  readonly MyTimeScreen: ComponentType<TimeScreenProps>;
+  readonly ApprovalsScreen: ComponentType<
+    TimeScreenProps & {
+      readonly focusRequestId: string | null;
+      readonly focusIntent?: TimePlace['focusIntent'];
+      readonly focusTapSeq?: number;
+      readonly onOpenMyTime: () => void;
+    }
+  >;
+}
+
+export const timeScreens = null as TimeScreens | null;

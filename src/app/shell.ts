@@ -1,0 +1,31 @@
+import type { ForwardSubject } from '../ui/conversation/threadTypes';
+import type { SecretConversations } from '../ui/lists/conversationList';
+import type { SelfUser } from '../vocabulary/people';
+import type { CallShellProps } from './neighbours/calls';
+import type { ShellState, ShellStep } from './shellView';
+import type { RootServices } from './useRootServices';
+
+/** What the shell offers its views and overlays. */
+export interface Shell extends RootServices {
+  /** Null until the server has described the account. */
+  readonly self: SelfUser | null;
+  readonly host: CallShellProps;
+  readonly callBusy: boolean;
+  readonly secret: SecretConversations | null;
+  readonly state: ShellState;
+  change(step: ShellStep): void;
+  openJoinSheet(): void;
+  /** Absent while the server takes no forwarded messages. */
+  readonly onForward?: (subject: ForwardSubject) => void;
+  /** Absent where the app has no diagnostics screen. */
+  readonly onOpenProbe?: () => void;
+}
+
+export interface ShellViewProps {
+  readonly shell: Shell;
+}
+
+/** A view that is shown only while it is known who is signed in. */
+export interface SelfViewProps extends ShellViewProps {
+  readonly selfUserId: string;
+}

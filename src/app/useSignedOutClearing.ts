@@ -1,0 +1,26 @@
+import { useEffect } from 'react';
+import { clearAllMutes } from '../account/mutes';
+import { clearTimeNotifications } from '../account/notifications';
+import type { SessionPhase } from '../account/session';
+import type { MobileCall } from './neighbours/calls';
+import type { OpenPlaceActions } from './useOpenPlaces';
+
+/** What one account leaves on the screen and on the device is gone before the next one comes. */
+export function useSignedOutClearing(
+  phase: SessionPhase,
+  call: MobileCall | null,
+  { closeThread, closeProfile }: OpenPlaceActions,
+): void {
+  const signedOut = phase === 'signed-out';
+  const leave = call && call.phase !== 'idle' ? call.leave : null;
+  useEffect(() => {
+    if (signedOut) leave?.();
+  }, [signedOut, leave]);
+  useEffect(() => {
+    if (!signedOut) return;
+    closeThread();
+    closeProfile();
+    clearAllMutes();
+    void clearTimeNotifications();
+  }, [signedOut, closeThread, closeProfile]);
+}

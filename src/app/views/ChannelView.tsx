@@ -1,0 +1,20 @@
+import { ChannelScreen } from '../../ui/rooms/ChannelScreen';
+import type { Channel, Community } from '../../vocabulary/communities';
+import type { SelfViewProps } from '../shell';
+
+interface ChannelViewProps extends SelfViewProps {
+  readonly community: Community;
+  readonly channel: Channel;
+}
+
+export const ChannelView = ({ shell, selfUserId, community, channel }: ChannelViewProps) => (
+  <ChannelScreen
+    community={community}
+    channel={channel}
+    selfUserId={selfUserId}
+    sync={shell.gateway}
+    onForward={shell.onForward}
+    onBack={shell.go.closeThread}
+    onOpenProfile={shell.go.openProfile}
+  />
+);
