@@ -1,8 +1,8 @@
 import { expect, test, vi } from 'vitest';
-import { BACK_LAYER, BackStack } from './backLayers';
+import { BACK_LAYER, createBackStack } from './backLayers';
 
 test('a press goes to the highest layer, the newest among equals', () => {
-  const stack = new BackStack();
+  const stack = createBackStack();
   const pressed: string[] = [];
   const add = (name: keyof typeof BACK_LAYER, as: string = name) =>
     stack.add(BACK_LAYER[name], () => pressed.push(as));
@@ -22,7 +22,7 @@ test('a press goes to the highest layer, the newest among equals', () => {
 });
 
 test('a blocked layer swallows the press', () => {
-  const stack = new BackStack();
+  const stack = createBackStack();
   const below = vi.fn();
   stack.add(BACK_LAYER.thread, below);
   stack.add(BACK_LAYER.authForm, null, () => 'signing up');

@@ -35,45 +35,47 @@ interface Entry {
   readonly label?: () => string;
 }
 
-export class BackStack {
-  private readonly entries = new Set<Entry>();
-  private nextSeq = 0;
-
+export type BackStack = {
   /** A null handler blocks: the press ends there. Returns the removal. */
-  add(layer: number, onBack: (() => void) | null, label?: () => string): () => void {
-    const entry: Entry = { layer, seq: this.nextSeq++, onBack, label };
-    this.entries.add(entry);
-    return () => {
-      this.entries.delete(entry);
-    };
-  }
-
+  add(layer: number, onBack: (() => void) | null, label?: () => string): () => void;
   /** Whether a layer took the press. */
-  dispatch(): boolean {
-    const top = this.topEntry();
-    top?.onBack?.();
-    return top !== undefined;
-  }
+  dispatch(): boolean;
+  top(): { layer: number; blocked: boolean; label?: string } | undefined;
+  size(): number;
+};
 
-  top(): { layer: number; blocked: boolean; label?: string } | undefined {
-    const top = this.topEntry();
-    return top && { layer: top.layer, blocked: top.onBack === null, label: top.label?.() };
-  }
+export function createBackStack(): BackStack {
+  const entries = new Set<Entry>();
+  let nextSeq = 0;
 
-  size(): number {
-    return this.entries.size;
-  }
-
-  private topEntry(): Entry | undefined {
+  function topEntry(): Entry | undefined {
     let top: Entry | undefined;
-    for (const entry of this.entries) {
+    for (const entry of entries) {
       if (!top || entry.layer > top.layer || (entry.layer === top.layer && entry.seq > top.seq)) top = entry;
     }
     return top;
   }
+
+  return {
+    add(layer, onBack, label) {
+      const entry: Entry = { layer, seq: nextSeq++, onBack, label };
+      entries.add(entry);
+      return () => void entries.delete(entry);
+    },
+    dispatch() {
+      const top = topEntry();
+      top?.onBack?.();
+      return top !== undefined;
+    },
+    top() {
+      const top = topEntry();
+      return top && { layer: top.layer, blocked: top.onBack === null, label: top.label?.() };
+    },
+    size: () => entries.size,
+  };
 }
 
-const layers = new BackStack();
+const layers = createBackStack();
 
 let listening = false;
 
