@@ -1,0 +1,74 @@
+import { Pressable, StyleSheet, View } from 'react-native';
+import { BottomSheet } from '../BottomSheet';
+import { SheetActions } from '../SheetActions';
+import { Text } from '../Text';
+import { colors, radius, space, touch, typeScale } from '../theme';
+import { voiceBusyLine, voiceTalkingLine } from './voiceLines';
+
+interface JoinVoiceSheetProps {
+  readonly channelName: string;
+  /** Who is in the call, as far as their names are known, and how many more there are. */
+  readonly names: readonly string[];
+  readonly unnamed: number;
+  /** Another call runs. */
+  readonly busy: boolean;
+  readonly onJoin: () => void;
+  readonly onClose: () => void;
+}
+
+/** Asks before a microphone goes live among people. */
+export function JoinVoiceSheet({ channelName, names, unnamed, busy, onJoin, onClose }: JoinVoiceSheetProps) {
+  const title = busy ? 'You’re already in a call' : `Join the voice call in ${channelName}?`;
+  const line = busy
+    ? voiceBusyLine(channelName)
+    : `${voiceTalkingLine(names, unnamed)} They’ll hear you as soon as you join.`;
+  return (
+    <BottomSheet accessibilityLabel={title} onClose={onClose}>
+      <View style={styles.texts}>
+        <Text role="heading" numberOfLines={2} style={styles.title}>
+          {title}
+        </Text>
+        <Text style={styles.line}>{line}</Text>
+      </View>
+      {busy ? (
+        <Pressable
+          role="button"
+          testID="join-voice-ok"
+          onPress={onClose}
+          style={({ pressed }) => [styles.ok, pressed && styles.pressed]}
+        >
+          <Text style={styles.okText}>OK</Text>
+        </Pressable>
+      ) : (
+        <SheetActions
+          cancel={{ label: 'Cancel', onPress: onClose, testID: 'join-voice-cancel' }}
+          primary={{
+            label: 'Join',
+            testID: 'join-voice-join',
+            onPress() {
+              onClose();
+              onJoin();
+            },
+          }}
+        />
+      )}
+    </BottomSheet>
+  );
+}
+
+const styles = StyleSheet.create({
+  texts: { gap: space.sm, paddingHorizontal: space.sm },
+  title: { color: colors.text, fontSize: typeScale.titleLg, fontWeight: '700' },
+  line: { color: colors.textDim, fontSize: typeScale.bodyLg, lineHeight: 20 },
+  ok: {
+    height: touch.min,
+    marginTop: space.md,
+    marginHorizontal: space.xs,
+    alignItems: 'center',
+    justifyContent: 'center',
+    borderRadius: radius.sm,
+    backgroundColor: colors.accent,
+  },
+  pressed: { backgroundColor: colors.accentDeep },
+  okText: { color: colors.onAccent, fontSize: typeScale.title, fontWeight: '700' },
+});
