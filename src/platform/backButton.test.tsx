@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import { Modal, Text } from 'react-native';
+import { Modal, Text, TextInput } from 'react-native';
 import { expect, test, vi } from 'vitest';
 import { userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
@@ -34,4 +34,23 @@ test.each([
   await press();
   await expect.poll(() => older.mock.calls.length).toBe(1);
   for (const stop of stops) stop();
+});
+
+test('Escape in a field goes back, unless the field has used it', async () => {
+  const back = vi.fn(() => true);
+  const stop = backButton.onPress(back);
+  const keep = (event: { preventDefault(): void }) => event.preventDefault();
+  const screen = await render(
+    <>
+      <TextInput aria-label="plain" />
+      <TextInput aria-label="greedy" onKeyPress={keep} />
+    </>,
+  );
+  await screen.getByLabelText('greedy').click();
+  await userEvent.keyboard('{Escape}');
+  expect(back).not.toHaveBeenCalled();
+  await screen.getByLabelText('plain').click();
+  await userEvent.keyboard('{Escape}');
+  expect(back).toHaveBeenCalledOnce();
+  stop();
 });

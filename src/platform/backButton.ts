@@ -18,19 +18,24 @@ function install() {
   if (installed || typeof window === 'undefined') return;
   installed = true;
 
-  let pressedHere = false;
+  let pressed: KeyboardEvent | null = null;
   let passedModals = false;
   let handled = false;
-  window.addEventListener('keydown', (event) => {
-    // A field that used Escape for itself, or an input method that closed its list, has said so.
-    if (event.key === 'Escape') pressedHere = !event.defaultPrevented && !event.isComposing;
-  });
+  // On its way down, since the toolkit's fields keep the keys that are pressed in them.
+  window.addEventListener(
+    'keydown',
+    (event) => {
+      if (event.key === 'Escape') pressed = event;
+    },
+    true,
+  );
   window.addEventListener('keyup', (event) => {
     if (event.key !== 'Escape') return;
     passedModals = true;
-    const ours = pressedHere || !event.isTrusted;
-    pressedHere = false;
-    handled = ours && dispatch();
+    // A field that used Escape for itself, or an input method that closed its list, has said so by now.
+    const ours = !event.isTrusted || (pressed && !pressed.defaultPrevented && !pressed.isComposing);
+    pressed = null;
+    handled = ours ? dispatch() : false;
   });
 
   // Going back leaves this entry for the one before it, which is the same page.
