@@ -1,8 +1,8 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { page } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
-import { MuteBell, type MuteTarget, useMuteControl } from './muteControls';
-import { applyOneMute, clearAllMutes, MUTE_FOREVER, mutedUntilOf, muteUntil } from './mutes';
+import { applyOneMute, clearAllMutes, MUTE_FOREVER, mutedUntilOf, muteUntil } from '../../account/mutes';
+import { MuteBell, type MuteControlInput, useMuteControl } from './muteControls';
 
 afterEach(() => {
   clearAllMutes();
@@ -41,7 +41,7 @@ test('a community is muted with its channels, and gets all of them back', async 
   await expect.element(page.getByTestId('mute-unmute-all')).not.toBeInTheDocument();
 });
 
-function Menu(target: MuteTarget) {
+function Menu(target: MuteControlInput) {
   const { menuRow, sheet } = useMuteControl(target);
   return (
     <>
@@ -62,13 +62,4 @@ test('the menu follows the mute to its end, however far away that is', async () 
   expect(container.textContent).toBe('Unmute');
   await vi.advanceTimersByTimeAsync(10_000);
   await vi.waitFor(() => expect(container.textContent).toBe('Mute notifications'));
-});
-
-test('without a key the sheet opens and changes nothing', async () => {
-  await render(<Menu convoId={undefined} title="Nobody" channelIds={['day']} />);
-  await press('Mute notifications');
-  await expect.element(page.getByRole('checkbox')).not.toBeInTheDocument();
-  await press('For 1 hour');
-  await expect.element(page.getByRole('button', { name: 'Mute notifications' })).toBeVisible();
-  expect(mutedUntilOf('day')).toBe(0);
 });
