@@ -1,7 +1,6 @@
 // Pins, and the rosters they hold of earlier identities, in the bytes in which an approving device hands them on.
 import { utf8ByteLength } from '../vocabulary/text';
 import { type Bytes, b64u, compareBytes, concat, fromB64, lp, Reader, u32be } from './bytes';
-import { demand } from './errors';
 import { isAcceptableSigningPub, sdIdOf } from './keys';
 import { isSecretUserId } from './labels';
 import {
@@ -12,11 +11,8 @@ import {
   SECRET_HK_ID_BYTES,
   SECRET_SDID_BYTES,
 } from './limits';
+import { provision } from './provisionRun';
 import type { CarriedPin, HeldRoster, HeldRosterDevice } from './rosterTypes';
-
-function provision(holds: boolean, message: string): asserts holds {
-  demand(holds, 'bad-provision', message);
-}
 
 function readIdentity(reader: Reader, message: string): string {
   const aikPub = reader.take(32);

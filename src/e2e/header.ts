@@ -67,7 +67,7 @@ export const newMessageUuid = (): string => b64u(randomBytes(SECRET_UUID_BYTES))
 
 export const isV2Header = (bytes: Uint8Array): boolean => bytes[0] === ENVELOPE_V2_VERSION;
 
-function envelope(holds: boolean, message: string): asserts holds {
+export function envelope(holds: boolean, message: string): asserts holds {
   demand(holds, 'bad-envelope', message);
 }
 

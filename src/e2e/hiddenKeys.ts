@@ -21,26 +21,41 @@ import {
 import type { SecretRosterV2 } from './rosterTypes';
 import { hkIdOf } from './rosterV2';
 import type { SealOptions } from './sealedBox';
-import { boxOf, isKeyWrap, openBound, type SealFormat, sealBound, unwrapKey, wrapKey } from './sealedBoxLp';
+import {
+  boxOf,
+  demandCk,
+  isKeyWrap,
+  openBound,
+  type SealFormat,
+  sealBound,
+  unwrapKey,
+  wrapKey,
+} from './sealedBoxLp';
 
 export const HK_WRAP_VERSION = 5;
 export const KEY_SEAL_VERSION = 6;
 export const HK_BUNDLE_VERSION = 7;
+export const CTX_HKWRAP_INFO = 'rozerivu-secret-hkwrap-v1';
+export const CTX_HKWRAP_AAD = 'pq-shkwrap-v1';
+export const CTX_KEYSEAL_INFO = 'rozerivu-secret-keyseal-v1';
+export const CTX_KEYSEAL_AAD = 'pq-skeyseal-v1';
+export const CTX_HKBUNDLE_INFO = 'rozerivu-secret-hkbundle-v1';
+export const CTX_HKBUNDLE_AAD = 'pq-shkbundle-v1';
 
 const HK_WRAP: SealFormat = {
   version: HK_WRAP_VERSION,
-  infoLabel: 'rozerivu-secret-hkwrap-v1',
-  aadLabel: 'pq-shkwrap-v1',
+  infoLabel: CTX_HKWRAP_INFO,
+  aadLabel: CTX_HKWRAP_AAD,
 };
 const KEY_SEAL: SealFormat = {
   version: KEY_SEAL_VERSION,
-  infoLabel: 'rozerivu-secret-keyseal-v1',
-  aadLabel: 'pq-skeyseal-v1',
+  infoLabel: CTX_KEYSEAL_INFO,
+  aadLabel: CTX_KEYSEAL_AAD,
 };
 const HK_BUNDLE: SealFormat = {
   version: HK_BUNDLE_VERSION,
-  infoLabel: 'rozerivu-secret-hkbundle-v1',
-  aadLabel: 'pq-shkbundle-v1',
+  infoLabel: CTX_HKBUNDLE_INFO,
+  aadLabel: CTX_HKBUNDLE_AAD,
 };
 
 export const generateHk = (): Bytes => randomBytes(SECRET_KEY_BYTES);
@@ -78,6 +93,7 @@ export function sealHkWrap(
   hkPub: string,
   options?: SealOptions,
 ): string {
+  demandCk(ck);
   const recipient = fromB64(hkPub, 32, 'hkPub');
   demand(isSecretUserId(fromUserId) && isSecretUserId(ownerUserId), 'bad-input', 'HK wrap ids');
   const bind = hkWrapBind(fromUserId, uuid, editSeq, ownerUserId, hkIdOf(recipient));
@@ -254,14 +270,14 @@ export function sealHkBundle(
   const recipient = fromB64(hkPub, 32, 'hkPub');
   const currentId = hkIdOf(recipient);
   const seen = new Set([currentId]);
-  for (const { hkId, sk } of entries) {
+  const parts = entries.flatMap(({ hkId, sk }) => {
     demand(!seen.has(hkId) && sk.length === SECRET_KEY_BYTES, 'bad-input', 'bundle entry');
     seen.add(hkId);
-  }
+    return [fromB64(hkId, SECRET_HK_ID_BYTES, 'hkId'), sk];
+  });
   demand(isSecretUserId(userId), 'bad-input', 'userId');
   const bind = bundleBind(userId, currentId, makerSdId);
-  const ids = entries.map(({ hkId }) => fromB64(hkId, SECRET_HK_ID_BYTES, 'hkId'));
-  const plain = concat(Uint8Array.of(count >> 8, count), ...entries.flatMap(({ sk }, i) => [ids[i]!, sk]));
+  const plain = concat(Uint8Array.of(count >> 8, count), ...parts);
   try {
     return b64u(sealBound(HK_BUNDLE, bind, recipient, plain, options));
   } finally {

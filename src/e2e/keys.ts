@@ -8,9 +8,9 @@ import {
   sha256,
   x25519Public,
 } from '../platform/crypto';
-import { type Bytes, b64u, concat, fromB64, lp } from './bytes';
+import { type Bytes, b64u, canonicalB64, concat, lp } from './bytes';
 import { SecretError } from './errors';
-import { SECRET_KEY_B64_LEN, SECRET_SDID_B64_LEN, SECRET_SDID_BYTES, SECRET_SIG_B64_LEN } from './limits';
+import { SECRET_KEY_B64_LEN, SECRET_SDID_BYTES, SECRET_SIG_B64_LEN } from './limits';
 
 export const SECRET_KEY_BYTES = 32;
 export const SECRET_SIG_BYTES = 64;
@@ -65,15 +65,8 @@ export function isAcceptableSigningPub(pub: Uint8Array): boolean {
 
 export const sdIdOf = (edPub: Uint8Array): string => b64u(sha256(edPub).subarray(0, SECRET_SDID_BYTES));
 
-export function isSdIdShape(value: unknown): value is string {
-  if (typeof value !== 'string' || value.length !== SECRET_SDID_B64_LEN) return false;
-  try {
-    fromB64(value, SECRET_SDID_BYTES, 'sdId');
-    return true;
-  } catch {
-    return false;
-  }
-}
+export const isSdIdShape = (value: unknown): value is string =>
+  canonicalB64(value, SECRET_SDID_BYTES)?.length === SECRET_SDID_BYTES;
 
 /** Looks at the length only. */
 export const isKeyB64Shape = (value: unknown): value is string =>

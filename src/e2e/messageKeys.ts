@@ -4,10 +4,10 @@ import { hkdfSha256, sha256 } from '../platform/crypto';
 import { type Bytes, b64u, canonicalB64, concat, decodeB64, fromB64, lp, u32be, utf8, wipe } from './bytes';
 import { demand, orNull } from './errors';
 import { ENVELOPE_V2_VERSION, ENVELOPE_VERSION, isV2Header, type SecretHeader } from './header';
-import { isCanonicalX25519Pub, SECRET_KEY_BYTES, SECRET_SIG_BYTES, signCtx, verifyCtx } from './keys';
+import { isCanonicalX25519Pub, SECRET_SIG_BYTES, signCtx, verifyCtx } from './keys';
 import { SECRET_CT_B64_MAX, SECRET_CT_V2_B64_MAX, SECRET_SDID_BYTES, SECRET_UUID_BYTES } from './limits';
 import type { SealOptions } from './sealedBox';
-import { isKeyWrap, type SealFormat, unwrapKey, wrapKey } from './sealedBoxLp';
+import { demandCk, isKeyWrap, type SealFormat, unwrapKey, wrapKey } from './sealedBoxLp';
 
 export const CTX_CK = 'pq-secret-ck-v1';
 export const CTX_MSG_AAD = 'pq-secret-msg-v1';
@@ -34,7 +34,7 @@ export interface MessageKeys {
 }
 
 export function messageKeys(ck: Uint8Array, fromUserId: string, uuid: string, editSeq: number): MessageKeys {
-  demand(ck.length === SECRET_KEY_BYTES, 'bad-input', 'CK length');
+  demandCk(ck);
   const id = fromB64(uuid, SECRET_UUID_BYTES, 'uuid');
   const info = concat(lp(CTX_CK), lp(fromUserId), id, u32be(editSeq));
   const both = hkdfSha256(ck, new Uint8Array(), info, 64);
@@ -106,6 +106,7 @@ export function wrapMessageKey(
   xPub: Uint8Array,
   options?: SealOptions,
 ): string {
+  demandCk(ck);
   demand(isCanonicalX25519Pub(xPub), 'bad-input', 'xPub');
   return wrapKey(MSG_WRAP, wrapBind(fromUserId, uuid, editSeq, sdId), xPub, ck, options);
 }

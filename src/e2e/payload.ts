@@ -12,8 +12,13 @@ import {
   utf8Strict,
   wipe,
 } from './bytes';
-import { demand } from './errors';
-import { ENVELOPE_V2_VERSION, ENVELOPE_VERSION, type MessageKind, type MessageVersion } from './header';
+import {
+  ENVELOPE_V2_VERSION,
+  ENVELOPE_VERSION,
+  envelope,
+  type MessageKind,
+  type MessageVersion,
+} from './header';
 import { isSecretUserId, wellFormed } from './labels';
 import {
   SECRET_FORWARD_NAME_MAX,
@@ -36,10 +41,6 @@ export interface SecretPayload {
 const REPLY_FLAG = 1;
 const FORWARDED_FLAG = 2;
 const ALLOW_OUT_FLAG = 4;
-
-function envelope(holds: boolean, message: string): asserts holds {
-  demand(holds, 'bad-envelope', message);
-}
 
 const maxBytes = (version: MessageVersion): number =>
   version === ENVELOPE_V2_VERSION ? SECRET_PAYLOAD_V2_MAX_BYTES : SECRET_PAYLOAD_MAX_BYTES;

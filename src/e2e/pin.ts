@@ -52,19 +52,23 @@ const newest = <T>(list: readonly T[], max: number): readonly T[] =>
 
 // Making and moving a pin.
 
+export const blankPin = (userId: string, aikPub: string, pinnedAt: number): RosterPin => ({
+  v: 1,
+  userId,
+  aikPub,
+  epoch: 0,
+  rosterHash: '',
+  devices: [],
+  removed: [],
+  heldAiks: [],
+  verified: false,
+  pinnedAt,
+});
+
 export function pinOf(start: OpenedRoster, userId: string, pinnedAt: number): RosterPin {
   const { aikPub, epoch } = start.roster;
   const blank: RosterPin = {
-    v: 1,
-    userId,
-    aikPub,
-    epoch: 0,
-    rosterHash: '',
-    devices: [],
-    removed: [],
-    heldAiks: [],
-    verified: false,
-    pinnedAt,
+    ...blankPin(userId, aikPub, pinnedAt),
     ...(start.version === ROSTER_VERSION && epoch === 1 && { v1Start: true }),
   };
   if (start.version === ROSTER_VERSION) return advance(blank, start, []);
@@ -204,19 +208,7 @@ const isStoredPin = (pin: Fields, userId: string): boolean =>
 export function parseStoredPin(text: string, userId: string, now: number): RosterPin {
   const stored = jsonObject(text);
   if (stored && isStoredPin(stored, userId)) return stored as unknown as RosterPin;
-  return {
-    v: 1,
-    userId,
-    aikPub: '',
-    epoch: 0,
-    rosterHash: '',
-    devices: [],
-    removed: [],
-    heldAiks: [],
-    verified: false,
-    tampered: { reason: 'unreadable', at: now },
-    pinnedAt: now,
-  };
+  return { ...blankPin(userId, '', now), tampered: { reason: 'unreadable', at: now } };
 }
 
 // What a pin knows.

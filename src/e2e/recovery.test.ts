@@ -104,6 +104,6 @@ describe('the blob', () => {
   ])('is refused with "%s" for %o', (reason, changes, userId = 'ana') => {
     const sealed = sealRecoveryBlob({ ...blob, ...changes });
     expect(openRecoveryBlob(sealed, userId, deriveRecoveryKeys(rk, userId))).toEqual({ ok: false, reason });
-    expect(openRecoveryBlob(sealed.slice(4), userId, keys)).toEqual({ ok: false, reason: 'shape' });
+    expect(openRecoveryBlob(`A${sealed.slice(1)}`, userId, keys)).toEqual({ ok: false, reason: 'shape' });
   });
 });

@@ -7,7 +7,7 @@ import { foldBase32, fromBase32, inGroups, toBase32 } from './base32';
 import { type Bytes, b64u, bytesEqual, concat, fromB64, lp, Reader, u32be, wipe } from './bytes';
 import { demand, orNull, SecretError } from './errors';
 import { jsonObject } from './jsonObject';
-import { aikPubOf, SECRET_KEY_BYTES, SECRET_SIG_BYTES, signCtx, verifyCtx } from './keys';
+import { aikPubOf, SECRET_KEY_BYTES, signCtx } from './keys';
 import { isSecretUserId } from './labels';
 import {
   SECRET_LINKS_MAX,
@@ -17,6 +17,7 @@ import {
 } from './limits';
 import type { SealOptions } from './sealedBox';
 import { boxOf, openBound, type SealFormat, sealBound } from './sealedBoxLp';
+import { verifyStatement } from './statements';
 
 export const CTX_RECOVERY_CHECK = 'pq-recovery-check-v1';
 export const CTX_RECOVERY_X = 'pq-recovery-x-v1';
@@ -24,13 +25,15 @@ export const CTX_RECOVERY_ANCHOR_KEY = 'pq-recovery-anchor-key-v1';
 export const CTX_RECOVERY_AUTH = 'pq-recovery-auth-v1';
 export const CTX_RECOVERY_ANCHOR = 'pq-recovery-anchor-v1';
 export const CTX_RECOVERY_RESTORE = 'pq-recovery-restore-v1';
+export const CTX_RECOVERY_BLOB_INFO = 'rozerivu-secret-recovery-v1';
+export const CTX_RECOVERY_BLOB_AAD = 'pq-srecovery-v1';
 export const RECOVERY_BLOB_VERSION = 8;
 export const RECOVERY_QR_TYPE = 'rozerivu-secret-recovery';
 
 const BLOB: SealFormat = {
   version: RECOVERY_BLOB_VERSION,
-  infoLabel: 'rozerivu-secret-recovery-v1',
-  aadLabel: 'pq-srecovery-v1',
+  infoLabel: CTX_RECOVERY_BLOB_INFO,
+  aadLabel: CTX_RECOVERY_BLOB_AAD,
 };
 const BLOB_INNER_VERSION = 1;
 const BLOB_MIN_BYTES = 162;
@@ -172,14 +175,9 @@ export const verifyRestoreAuth = (
   nonce: string,
   newRosterHash: string,
 ): boolean =>
-  orNull(() =>
-    verifyCtx(
-      fromB64(recAuthPub, 32, 'recAuthPub'),
-      fromB64(sig, SECRET_SIG_BYTES, 'sig'),
-      CTX_RECOVERY_RESTORE,
-      restoreAuthBytes(userId, sessionId, nonce, newRosterHash),
-    ),
-  ) ?? false;
+  verifyStatement(recAuthPub, sig, CTX_RECOVERY_RESTORE, () =>
+    restoreAuthBytes(userId, sessionId, nonce, newRosterHash),
+  );
 
 // The blob.
 

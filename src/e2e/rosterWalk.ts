@@ -1,7 +1,7 @@
 // Moving a pin along one chain, and giving it up as tampered with. The page rules and the side walks build on this.
 import { demand, SecretError } from './errors';
 import { SECRET_HELD_ROSTERS_CARRIED_MAX } from './limits';
-import { advance, everHkIds, PIN_REMOVED_MAX, pinOf, without } from './pin';
+import { advance, blankPin, everHkIds, PIN_REMOVED_MAX, pinOf, without } from './pin';
 import type {
   CarriedPin,
   OpenedRoster,
@@ -96,16 +96,9 @@ export function pinFromCarried(carried: CarriedPin, now: number): RosterPin {
   const { userId, aikPub, epoch, rosterHash, verified, tampered, forked, pendingChange, heldRosters } =
     carried;
   return {
-    v: 1,
-    userId,
-    aikPub,
-    epoch: 0,
-    rosterHash: '',
-    devices: [],
-    removed: [],
+    ...blankPin(userId, aikPub, now),
     heldAiks: carried.heldAiks.map((held) => ({ aikPub: held, epoch: 0, rosterHash: '' })),
     verified,
-    pinnedAt: now,
     floor: { epoch, rosterHash },
     ...(heldRosters?.length && { heldRosters: heldRosters.slice(-SECRET_HELD_ROSTERS_CARRIED_MAX) }),
     ...(pendingChange && { pendingChange: { ...pendingChange, at: now } }),

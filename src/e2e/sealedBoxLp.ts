@@ -62,15 +62,19 @@ const WRAP_BYTES = SEALED_BOX_OVERHEAD + SECRET_KEY_BYTES;
 export const isKeyWrap = (format: SealFormat, text: unknown): text is string =>
   boxOf(format, text, WRAP_BYTES)?.length === WRAP_BYTES;
 
+export function demandCk(ck: Uint8Array): void {
+  demand(ck.length === SECRET_KEY_BYTES, 'bad-input', 'CK length');
+}
+
+/** Call `demandCk` before anything else is looked at. */
 export function wrapKey(
   format: SealFormat,
   bind: Uint8Array,
   recipientPub: Uint8Array,
-  key: Uint8Array,
+  ck: Uint8Array,
   options?: SealOptions,
 ): string {
-  demand(key.length === SECRET_KEY_BYTES, 'bad-input', 'CK length');
-  return b64u(sealBound(format, bind, recipientPub, key, options));
+  return b64u(sealBound(format, bind, recipientPub, ck, options));
 }
 
 export function unwrapKey(

@@ -3,6 +3,7 @@
 import { wipe } from './bytes';
 import { CMK_BYTES, cmkWrapForDevice, sealContentKey } from './channelKeys';
 import type { ContentKey } from './contentKey';
+import { orNull } from './errors';
 import { envelopeToKey, parseDevicePub, sealWrap } from './mediaWrap';
 import { type WrapEphemeral, wrapEphemeralFor } from './sealedBox';
 
@@ -112,14 +113,6 @@ export function mintEpochWraps(
     const devicePub = parseDevicePub(pub);
     return devicePub ? [{ keyId, wrap: cmkWrapForDevice(cmk, channelId, epoch, keyId, devicePub) }] : [];
   });
-}
-
-function orNull<T>(make: () => T): T | null {
-  try {
-    return make();
-  } catch {
-    return null;
-  }
 }
 
 /** Null when the keys cannot travel as the target demands: the message must not be sent then. */

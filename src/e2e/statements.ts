@@ -1,7 +1,7 @@
 // Small signed statements: a device claims its id on a connection, an old identity vouches for a new one, and
 // an identity vetoes a reset or asks after one. Signing throws on bad input; verifying answers false.
 import { type Bytes, b64u, concat, fromB64, lp, u64be } from './bytes';
-import { demand } from './errors';
+import { demand, orNull } from './errors';
 import { aikPubOf, SECRET_SIG_BYTES, signCtx, verifyCtx } from './keys';
 import { isSecretUserId } from './labels';
 import { SECRET_RESET_ID_MAX, SECRET_SDID_BYTES } from './limits';
@@ -11,13 +11,10 @@ export const CTX_RESET = 'pq-reset-v1';
 export const CTX_VETO = 'pq-reset-veto-v1';
 export const CTX_RESET_CHECK = 'pq-reset-check-v1';
 
-function verifies(pub: string, sig: string, label: string, statement: () => Bytes): boolean {
-  try {
-    return verifyCtx(fromB64(pub, 32, 'pub'), fromB64(sig, SECRET_SIG_BYTES, 'sig'), label, statement());
-  } catch {
-    return false;
-  }
-}
+export const verifyStatement = (pub: string, sig: string, label: string, statement: () => Bytes): boolean =>
+  orNull(() =>
+    verifyCtx(fromB64(pub, 32, 'pub'), fromB64(sig, SECRET_SIG_BYTES, 'sig'), label, statement()),
+  ) ?? false;
 
 /** `nonce` is the server's, for this connection. */
 export function claimBytes(userId: string, sessionId: string, sdId: string, nonce: string): Bytes {
@@ -45,7 +42,7 @@ export const verifyClaim = (
   sessionId: string,
   sdId: string,
   nonce: string,
-): boolean => verifies(edPub, sig, CTX_CLAIM, () => claimBytes(userId, sessionId, sdId, nonce));
+): boolean => verifyStatement(edPub, sig, CTX_CLAIM, () => claimBytes(userId, sessionId, sdId, nonce));
 
 export function resetLinkBytes(
   userId: string,
@@ -80,7 +77,9 @@ export const verifyResetLink = (
   newAikPub: string,
   newRosterHash: string,
 ): boolean =>
-  verifies(oldAikPub, sig, CTX_RESET, () => resetLinkBytes(userId, oldAikPub, newAikPub, newRosterHash));
+  verifyStatement(oldAikPub, sig, CTX_RESET, () =>
+    resetLinkBytes(userId, oldAikPub, newAikPub, newRosterHash),
+  );
 
 const RESET_ID = new RegExp(`^[A-Za-z0-9_-]{1,${SECRET_RESET_ID_MAX}}$`);
 
@@ -96,7 +95,7 @@ export const signVeto = (aik: Uint8Array, userId: string, resetId: string): stri
   b64u(signCtx(aik, CTX_VETO, vetoBytes(userId, resetId)));
 
 export const verifyVeto = (aikPub: string, sig: string, userId: string, resetId: string): boolean =>
-  verifies(aikPub, sig, CTX_VETO, () => vetoBytes(userId, resetId));
+  verifyStatement(aikPub, sig, CTX_VETO, () => vetoBytes(userId, resetId));
 
 export function resetCheckBytes(userId: string, at: number): Bytes {
   demand(isSecretUserId(userId), 'bad-input', 'userId');
@@ -107,4 +106,4 @@ export const signResetCheck = (aik: Uint8Array, userId: string, at: number): str
   b64u(signCtx(aik, CTX_RESET_CHECK, resetCheckBytes(userId, at)));
 
 export const verifyResetCheck = (aikPub: string, sig: string, userId: string, at: number): boolean =>
-  verifies(aikPub, sig, CTX_RESET_CHECK, () => resetCheckBytes(userId, at));
+  verifyStatement(aikPub, sig, CTX_RESET_CHECK, () => resetCheckBytes(userId, at));
