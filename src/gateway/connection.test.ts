@@ -23,7 +23,7 @@ function setUp(adapter: Partial<GatewayAdapter> = {}) {
   /** What reached the synchronisers and the account, in order. */
   const events: string[] = [];
   const syncs: ConnectionSyncs = {
-    handlers: [
+    handlersOf: () => [
       {
         name: 'broken',
         handle: () => {

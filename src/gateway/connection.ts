@@ -178,7 +178,7 @@ export function createGatewayConnection(
   }
 
   function offer(frame: Frame): void {
-    for (const sync of inputs.syncs.handlers) {
+    for (const sync of inputs.syncs.handlersOf(frame.type)) {
       try {
         sync.handle(frame);
       } catch {

@@ -101,9 +101,16 @@ export interface GatewayAdapter {
 export type SignOutReason = 'auth-failed' | 'expired' | 'revoked';
 export type OnGatewayAuth = (self: SelfUser | null, reason?: SignOutReason) => void;
 
+export interface FrameHandler {
+  readonly name: string;
+  /** `types`: all it will ever act on; absent when it wants to see everything. */
+  readonly handle: ((frame: Frame) => void) & { readonly types?: readonly string[] };
+}
+
 /** What the connection reads of the synchronisers, always at the moment of use. */
 export interface ConnectionSyncs {
-  readonly handlers: readonly { readonly name: string; readonly handle: (frame: Frame) => void }[];
+  /** Those who act on such frames, in the order in which they are asked. */
+  handlersOf(type: string): readonly FrameHandler[];
   readonly resets: readonly { readonly name: string; readonly reset: () => void }[];
   restoreOutbox(entries: readonly OutboxEntry[]): void;
   outboxDropped(entries: readonly OutboxEntry[]): void;

@@ -156,9 +156,9 @@ export function createDmSync(options: DmSyncOptions) {
     },
     'conversation-list'(frame: { conversations: readonly ConversationSummary[] }) {
       threads.markResync();
-      const own = frame.conversations.filter((c) => c.kind === 'dm').map((c) => ({ ...c, key: c.id }));
+      const own = frame.conversations.filter((c) => c.kind === 'dm');
       threads.recount(own);
-      threads.forgetSentReads(own.filter((c) => c.unread > 0).map((c) => c.key));
+      threads.forgetSentReads(own.filter((c) => c.unread > 0).map((c) => c.id));
     },
     dm({ message }: { message: ChatMessage }) {
       const to = message.toUserId ?? '';
@@ -200,15 +200,11 @@ export function createDmSync(options: DmSyncOptions) {
       threads.pins.set(frame.withUserId, frame.messages),
   };
 
-  const dispatch = dispatcher(handlers);
-
   return {
     get api() {
       return api();
     },
-    handle(frame: Frame) {
-      if (!isSecretDmFrame(frame)) dispatch(frame);
-    },
+    handle: dispatcher(handlers, (frame) => !isSecretDmFrame(frame)),
     reset() {
       threads.reset();
       setCursors(new Map());

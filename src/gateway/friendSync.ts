@@ -83,6 +83,8 @@ export function createFriendSync(options: FriendSyncOptions) {
   const { state } = store;
   let blockedIds: ReadonlySet<string> = new Set();
   let askedIds: ReadonlySet<string> = new Set();
+  /** Where each friend stands in the list: with each presence it would be searched again. */
+  let places: ReadonlyMap<string, number> = new Map();
   let lastStatus = new Map<string, PresenceStatus>();
   /** What the app has set: a fact of the device, whoever is signed in. */
   let ofDevice = ONLINE;
@@ -137,6 +139,7 @@ export function createFriendSync(options: FriendSyncOptions) {
       const accepted = friends.filter((f) => askedIds.has(f.userId));
       askedIds = idsOf(outgoing);
       blockedIds = idsOf(blocked);
+      places = new Map(friends.map((f, at) => [f.userId, at]));
       lastStatus = new Map(friends.map((f) => [f.userId, f.status]));
       store.set({ friends, incoming, outgoing, blocked, friendError: null });
       for (const friend of accepted) options.onFriendAccepted?.(friend);
@@ -148,9 +151,9 @@ export function createFriendSync(options: FriendSyncOptions) {
       const { userId, status, mobile = false } = frame;
       const cameOnline = lastStatus.get(userId) === 'offline' && status === 'online';
       lastStatus.set(userId, status);
-      const at = state.friends.findIndex((f) => f.userId === userId);
-      const friend = state.friends[at];
-      if (!friend) return;
+      const at = places.get(userId);
+      const friend = at === undefined ? undefined : state.friends[at];
+      if (at === undefined || !friend) return;
       const seen = withPresence(friend, frame);
       const next = seen.mobile === mobile ? seen : { ...seen, mobile };
       if (next !== friend) store.set({ friends: state.friends.with(at, next) });
@@ -181,6 +184,7 @@ export function createFriendSync(options: FriendSyncOptions) {
       store.reset();
       blockedIds = new Set();
       askedIds = new Set();
+      places = new Map();
       lastStatus = new Map();
       ofAccount = null;
     },

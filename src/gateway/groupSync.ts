@@ -44,7 +44,19 @@ export function withPresence<M extends Omit<PresenceFrame, 'mobile'>>(member: M,
     member.status === status &&
     member.lastSeen === lastSeen &&
     sameCustomStatus(member.customStatus, customStatus);
-  return same ? member : { ...member, status, lastSeen, customStatus };
+  return same ? member : Object.assign({ ...member }, { status, lastSeen, customStatus });
+}
+
+function membershipsOf(groups: ReadonlyMap<string, Group>): ReadonlyMap<string, readonly string[]> {
+  const ids = new Map<string, string[]>();
+  for (const [id, { members }] of groups) {
+    for (const { userId } of members) {
+      const own = ids.get(userId);
+      if (own) own.push(id);
+      else ids.set(userId, [id]);
+    }
+  }
+  return ids;
 }
 
 /** The account's groups: who is in them, what is said there, and who is in a call. */
@@ -52,6 +64,8 @@ export function createGroupSync(options: GroupSyncOptions) {
   const { send, clock = systemClock } = options;
   /** Set from a "create" until its group, or a refusal, arrives. */
   let creating = false;
+  /** The groups of each person, worked out when a presence first asks after the groups have changed. */
+  let groupsOf: ReadonlyMap<string, readonly string[]> | null = null;
   /** The group whose call this device is in. */
   let callGroup: string | null = null;
 
@@ -161,7 +175,10 @@ export function createGroupSync(options: GroupSyncOptions) {
       if (callGroup !== null) send({ type: 'group-call-join', groupId: callGroup });
     },
     presence(frame: PresenceFrame) {
-      for (const [id, group] of groups.snapshot) {
+      groupsOf ??= membershipsOf(groups.snapshot);
+      for (const id of groupsOf.get(frame.userId) ?? []) {
+        const group = groups.get(id);
+        if (!group) continue;
         const at = group.members.findIndex((m) => m.userId === frame.userId);
         const member = group.members[at];
         const next = member && withPresence(member, frame);
@@ -169,6 +186,7 @@ export function createGroupSync(options: GroupSyncOptions) {
       }
     },
     'group-list'(frame: { groups: readonly Group[] }) {
+      groupsOf = null;
       groups.replace(new Map(frame.groups.map((g) => [g.id, g])));
       const isListed = (id: string) => groups.has(id);
       threads.keep(isListed, { rows: false, reads: true });
@@ -176,11 +194,10 @@ export function createGroupSync(options: GroupSyncOptions) {
       threads.forgetSentReads();
     },
     'conversation-list': (frame: { conversations: readonly ConversationSummary[] }) =>
-      threads.recount(
-        frame.conversations.filter((c) => c.kind === 'group').map((c) => ({ ...c, key: c.id })),
-      ),
+      threads.recount(frame.conversations.filter((c) => c.kind === 'group')),
     'group-upsert'({ group }: { group: Group }) {
       const created = creating && !groups.has(group.id);
+      groupsOf = null;
       groups.set(group.id, group);
       if (!created) return;
       creating = false;

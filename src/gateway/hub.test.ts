@@ -14,7 +14,7 @@ function setUp(options: GatewaySyncOptions = {}) {
   syncs = createGatewaySyncs(channel, options, createFakeClock());
   return (frame: Frame) =>
     batch(() => {
-      for (const { handle } of syncs.handlers) handle(frame);
+      for (const { handle } of syncs.handlersOf(frame.type)) handle(frame);
     });
 }
 const dm = (fromUserId: string, ai = false) => ({

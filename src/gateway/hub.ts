@@ -5,8 +5,16 @@ import { type AiSyncOptions, createAiSync } from './ai/sync';
 import { createBotSync } from './botSync';
 import { createCommandSync } from './commandSync';
 import { type CommunitySyncOptions, createCommunitySync } from './community/sync';
-import type { ConnectionSyncs, GatewayChannel, Holder, OutboxEntry, Synchroniser } from './contracts';
+import type {
+  ConnectionSyncs,
+  FrameHandler,
+  GatewayChannel,
+  Holder,
+  OutboxEntry,
+  Synchroniser,
+} from './contracts';
 import { type ConversationSyncOptions, createConversationSync } from './conversationSync';
+import { audiences } from './dispatch';
 import { createDmSync, type DmSyncOptions } from './dmSync';
 import { createEventSync, type EventSyncOptions } from './eventSync';
 import { createFriendSync, type FriendSyncOptions } from './friendSync';
@@ -58,6 +66,8 @@ type Apis = { readonly [Name in keyof Sources]: Sources[Name]['api'] };
 export interface GatewaySyncs extends Apis, ConnectionSyncs {
   readonly secret: Sources['secret']['api'];
   readonly secretDms: Sources['secretDms']['api'];
+  /** All of them, in their fixed order. */
+  readonly handlers: readonly FrameHandler[];
   /** True once the connection is live, false when the time has passed first. */
   awaitLive(ms: number): Promise<boolean>;
   /** Tells of changes in any area, once a frame. */
@@ -141,9 +151,11 @@ export function createGatewaySyncs(
     {} as Apis,
     Object.fromEntries(named.map(([name, sync]) => [name, { enumerable: true, get: () => sync.api }])),
   );
+  const handlers = named.map(([name, sync]) => ({ name, handle: sync.handle }));
   return Object.assign(apis, {
     awaitLive,
-    handlers: named.map(([name, sync]) => ({ name, handle: sync.handle })),
+    handlers,
+    handlersOf: audiences(handlers),
     resets: named.map(([name, sync]) => ({ name, reset: sync.reset })),
     restoreOutbox(entries: readonly OutboxEntry[]) {
       for (const sync of sending) sync.restoreOutbox(entries);

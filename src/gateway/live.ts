@@ -9,6 +9,8 @@ export class Live extends Signal {}
 
 export class LiveMap<K, V> {
   private map = VersionedMap.of<K, V>();
+  /** A reader may hold the map as it is now. */
+  private shown = false;
 
   constructor(private readonly live: Live) {}
 
@@ -34,11 +36,13 @@ export class LiveMap<K, V> {
 
   /** The map for readers: the very same object until something changes. */
   get snapshot(): ReadonlyMap<K, V> {
+    this.shown = true;
     return this.map;
   }
 
   set(key: K, value: V): void {
-    this.take(this.map.with(key, value));
+    if (this.shown || !this.map.isAlone) this.take(this.map.with(key, value));
+    else if (this.map.put(key, value)) this.live.changed();
   }
 
   delete(key: K): void {
@@ -61,6 +65,7 @@ export class LiveMap<K, V> {
   private take(next: VersionedMap<K, V>): void {
     if (next === this.map) return;
     this.map = next;
+    this.shown = false;
     this.live.changed();
   }
 }

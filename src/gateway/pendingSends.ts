@@ -81,8 +81,9 @@ export class PendingSends {
 
   /** `keep`: the thread shows older history, so the row stays until the message itself can be seen. */
   onEcho(conversation: string, message: ChatMessage, keep: boolean): void {
+    if (!message.clientNonce) return;
     const rows = this.rowsOf(conversation);
-    if (!message.clientNonce || !rows.some((r) => r.nonce === message.clientNonce)) return;
+    if (!rows.some((r) => r.nonce === message.clientNonce)) return;
     const isIt = (row: PendingSend) => row.nonce === message.clientNonce;
     this.setRows(
       conversation,

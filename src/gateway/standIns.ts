@@ -1,10 +1,11 @@
 // Subsystems that are not built yet. Each keeps its place among the synchronisers and names what it will
 // be given; the real one replaces it by its import in the hub.
 import type { Holder, SendFrame, Synchroniser } from './contracts';
+import { dispatcher } from './dispatch';
 
 const idle = <Api extends object>(api: Api): Synchroniser<Api> => ({
   api,
-  handle() {},
+  handle: dispatcher({}),
   reset() {},
   subscribe: () => () => {},
 });

@@ -112,8 +112,6 @@ export class Threads {
   private readonly jumpAsks = new Map<string, Asked<string>>();
   private readonly sentReads = new Map<string, number>();
   private readonly typingTimers: KeyedTimers;
-  /** The newest time that ever stood in a window. */
-  private readonly newest = new Map<string, number>();
   private cuts: ResyncCuts = new Map();
 
   constructor(private readonly options: ThreadsOptions) {
@@ -233,7 +231,7 @@ export class Threads {
       this.typing.keep(isKept);
       this.reads.keep(isKept);
     }
-    for (const asks of [this.olderAsks, this.jumpAsks, this.newest, ...(reads ? [this.sentReads] : [])]) {
+    for (const asks of [this.olderAsks, this.jumpAsks, ...(reads ? [this.sentReads] : [])]) {
       for (const key of asks.keys()) if (!isKept(key)) asks.delete(key);
     }
     this.cuts = pruneWhere(this.cuts, (_cut, key) => !isKept(key));
@@ -254,17 +252,17 @@ export class Threads {
   /** Takes the server's counts in place of ours; the conversation being looked at has none. */
   recount(
     counts: Iterable<{
-      readonly key: string;
+      readonly id: string;
       readonly unread?: number | undefined;
       readonly mentionUnread?: number | undefined;
     }>,
   ): void {
     const unread = new Map<string, number>();
     const mentions = new Map<string, number>();
-    for (const { key, unread: n = 0, mentionUnread: m = 0 } of counts) {
-      if (key === this.active && this.focused()) continue;
-      if (n > 0) unread.set(key, n);
-      if (m > 0) mentions.set(key, m);
+    for (const { id, unread: n = 0, mentionUnread: m = 0 } of counts) {
+      if (id === this.active && this.focused()) continue;
+      if (n > 0) unread.set(id, n);
+      if (m > 0) mentions.set(id, m);
     }
     this.unread.replace(unread);
     this.mentionUnread.replace(clampMentionUnread(unread, mentions));
@@ -278,15 +276,15 @@ export class Threads {
   onMessage(key: string, names: Names, message: ChatMessage): void {
     const parked = this.isParked(key);
     this.pending.onEcho(key, message, parked);
-    if (this.holds(key, message)) return;
+    const window = this.messages.now(key) ?? [];
+    const place = placeIn(window, message);
+    if (place === null) return;
     const own = message.fromUserId === this.options.selfId();
     if (parked) {
       // What I just wrote must be seen: back to the present.
       if (own) this.returnToPresent(key, names);
-    } else {
-      this.messages.append(key, message);
-      this.sawTs(key, message.ts);
-    }
+    } else if (place === window.length) this.messages.append(key, message);
+    else this.messages.setAll(key, window.toSpliced(place, 0, message));
     if (own) return;
     const inView = this.isInView(key);
     const blocked = this.options.isBlocked?.(message.fromUserId) ?? false;
@@ -322,7 +320,6 @@ export class Threads {
     else this.olderAsks.delete(key);
     this.messages.setAll(key, merged.messages);
     const newest = messages.length ? Math.max(...messages.map((m) => m.ts)) : undefined;
-    if (newest !== undefined) this.sawTs(key, newest);
     const isPresent = before === undefined && aroundId === undefined;
     this.pending.onHistory(key, merged.messages, isPresent ? newest : undefined);
     this.hasMore.set(key, merged.hasMore);
@@ -335,11 +332,10 @@ export class Threads {
 
   onTyping(key: string, typist: string, isTyping: boolean): void {
     const timer = `${key}:${typist}`;
-    this.typingTimers.stop(timer);
     this.setTyping(key, typist, isTyping);
     if (isTyping) {
       this.typingTimers.start(timer, TYPING_AUTOCLEAR_MS, () => this.setTyping(key, typist, false));
-    }
+    } else this.typingTimers.stop(timer);
   }
 
   /** `countKey`: the conversation whose mention count the frame corrects. */
@@ -441,16 +437,6 @@ export class Threads {
     this.options.send({ type: `${this.options.family.prefix}-history-req`, ...names, ...page } as Frame);
   }
 
-  /** A message newer than all that ever stood in the window is new; only the others are searched for. */
-  private holds(key: string, message: ChatMessage): boolean {
-    if (message.ts > (this.newest.get(key) ?? Number.NEGATIVE_INFINITY)) return false;
-    return this.messages.now(key)?.some((m) => m.id === message.id) ?? false;
-  }
-
-  private sawTs(key: string, ts: number): void {
-    if (ts > (this.newest.get(key) ?? Number.NEGATIVE_INFINITY)) this.newest.set(key, ts);
-  }
-
   /** Puts a changed message in its place; gives it back when it is loaded. */
   private change(
     key: string,
@@ -488,6 +474,18 @@ export function pruneBefore(messages: readonly ChatMessage[], cutoffTs: number):
         ? { ...m, replyTo: { id: m.replyTo.id, deleted: true } }
         : m,
     );
+}
+
+/** Where a message belongs in its window by time; null when it stands there already. */
+function placeIn(window: readonly ChatMessage[], { id, ts }: ChatMessage): number | null {
+  let place = window.length;
+  for (let at = place - 1; at >= 0; at--) {
+    const held = window[at]!;
+    if (held.ts < ts) break;
+    if (held.id === id) return null;
+    if (held.ts > ts) place = at;
+  }
+  return place;
 }
 
 const without = (messages: readonly ChatMessage[], id: string) => messages.filter((m) => m.id !== id);

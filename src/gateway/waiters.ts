@@ -21,7 +21,7 @@ interface Waiter<T> {
 export interface WaitersOptions {
   readonly send: SendFrame;
   readonly awaitLive: (ms: number) => Promise<boolean>;
-  readonly clock: Pick<Clock, 'setTimer'>;
+  readonly clock: Pick<Clock, 'setTimer' | 'monotonic'>;
   /** Told of each key the moment it stops waiting, before its askers are. */
   readonly onEnd?: (key: string) => void;
 }

@@ -30,15 +30,19 @@ export const MAX_RESYNC_CUTS = 32;
 
 const byTs = (a: Dated, b: Dated) => a.ts - b.ts;
 
-function merge<M extends Dated>(first: readonly M[], second: readonly M[]): M[] {
-  const byId = new Map<string, M>();
-  for (const message of first) byId.set(message.id, message);
-  for (const message of second) byId.set(message.id, message);
-  return [...byId.values()].sort(byTs);
-}
-
 const oldestTs = (messages: readonly Dated[]): number =>
   messages.reduce((oldest, m) => Math.min(oldest, m.ts), Number.POSITIVE_INFINITY);
+
+/** Joins a page to a window in ascending `ts`; only what is as new as the page is looked through. */
+function merge<M extends Dated>(window: readonly M[], page: readonly M[]): M[] {
+  const start = oldestTs(page);
+  const kept = window.findLastIndex((m) => m.ts < start) + 1;
+  if (kept === window.length) return window.concat([...page].sort(byTs));
+  const byId = new Map<string, M>();
+  for (const message of window.slice(kept)) byId.set(message.id, message);
+  for (const message of page) byId.set(message.id, message);
+  return window.slice(0, kept).concat([...byId.values()].sort(byTs));
+}
 
 function gapCut<M extends Dated>(
   loaded: readonly M[],
@@ -48,7 +52,7 @@ function gapCut<M extends Dated>(
   if (page.before !== undefined || loaded.length === 0 || page.messages.length === 0) return undefined;
   const pageStart = oldestTs(page.messages);
   const cut = cuts.reduce((best, c) => (c < pageStart && c > best ? c : best), Number.NEGATIVE_INFINITY);
-  return loaded.some((m) => m.ts <= cut) ? cut : undefined;
+  return loaded[0]!.ts <= cut ? cut : undefined;
 }
 
 export function nextHasMore<M extends Dated>(
@@ -59,7 +63,7 @@ export function nextHasMore<M extends Dated>(
   const flag = page.hasMore ?? false;
   if (page.before !== undefined || !loaded || loaded.length === 0) return flag;
   // A page that ends inside the window says nothing about what lies before the window.
-  const reachesStart = page.messages.length > 0 && oldestTs(page.messages) <= oldestTs(loaded);
+  const reachesStart = page.messages.length > 0 && oldestTs(page.messages) <= loaded[0]!.ts;
   return reachesStart ? flag : (previous ?? flag);
 }
 
@@ -73,12 +77,12 @@ export function mergeHistoryPage<M extends Dated>(
   const window = loaded ?? [];
   const hasMore = page.hasMore ?? false;
   if (page.aroundId !== undefined) {
-    return { messages: merge(page.messages, []), hasMore, hasMoreNewer: page.hasMoreNewer ?? false };
+    return { messages: merge([], page.messages), hasMore, hasMoreNewer: page.hasMoreNewer ?? false };
   }
   const cut = gapCut(window, page, cuts);
   if (cut !== undefined) {
     const newer = window.filter((m) => m.ts > cut);
-    return { messages: merge(page.messages, newer), hasMore, hasMoreNewer: false };
+    return { messages: merge(merge([], page.messages), newer), hasMore, hasMoreNewer: false };
   }
   const older = page.before !== undefined;
   if (older || !previousHasMoreNewer) {
@@ -88,7 +92,7 @@ export function mergeHistoryPage<M extends Dated>(
       hasMoreNewer: older && previousHasMoreNewer,
     };
   }
-  return { messages: merge(page.messages, []), hasMore, hasMoreNewer: false };
+  return { messages: merge([], page.messages), hasMore, hasMoreNewer: false };
 }
 
 /** Notes where each loaded window ends now. The first cut always stays, so that the oldest gap is still found. */

@@ -3,7 +3,7 @@
 import { VersionedMap } from './versionedMap';
 
 /** Beyond this many entries a copy for each change would be felt. */
-const LARGE = 64;
+const LARGE = 8;
 
 export function withKey<K, V>(map: ReadonlyMap<K, V>, key: K, value: V): ReadonlyMap<K, V> {
   if (map instanceof VersionedMap) return map.with(key, value);

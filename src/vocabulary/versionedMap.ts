@@ -36,6 +36,19 @@ export class VersionedMap<K, V> implements ReadonlyMap<K, V> {
     return newer;
   }
 
+  /** True when no older version would be changed along with this one. */
+  get isAlone(): boolean {
+    return this.age === 0;
+  }
+
+  /** Changes this very version, for the one who has shown neither it nor any older one. True when it is news. */
+  put(key: K, value: V): boolean {
+    const { map } = this;
+    if (Object.is(map.get(key), value) && map.has(key)) return false;
+    map.set(key, value);
+    return true;
+  }
+
   without(key: K): VersionedMap<K, V> {
     if (!this.has(key)) return this;
     // Copied whole, since taking a removal back would put the entry at the end.

@@ -123,9 +123,9 @@ export function createChannels(options: ChannelsOptions) {
 
     /** Takes the counts of the server's full list in place of ours. */
     recount(communities: readonly Community[]) {
-      const channels = communities.flatMap((c) => c.channels).map((c) => ({ ...c, key: c.id }));
+      const channels = communities.flatMap((c) => c.channels);
       threads.recount(channels);
-      threads.forgetSentReads(channels.filter((c) => (c.unread ?? 0) > 0).map((c) => c.key));
+      threads.forgetSentReads(channels.filter((c) => (c.unread ?? 0) > 0).map((c) => c.id));
     },
   };
 }
