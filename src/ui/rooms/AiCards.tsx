@@ -19,8 +19,8 @@ import { Text } from '../Text';
 import { colors, radius, space, touch, typeScale } from '../theme';
 
 const OUTCOME_SHOWN_MS = 6000;
-/** Of the window's height, so that the conversation stays in view beneath many drafts. */
-const DRAFTS_MAX_FRACTION = 0.4;
+/** Of the window's height. */
+const MAX_FRACTION = 0.4;
 
 function isSameConversation(a: ConversationTarget, b: ConversationTarget): boolean {
   if (a.kind === 'dm') return b.kind === 'dm' && a.userId === b.userId;
@@ -77,14 +77,9 @@ interface AiDraftCardsProps {
 
 /** A draft stays until the server's next list lacks it. */
 export function AiDraftCards({ drafts, results, onSend, onDiscard }: AiDraftCardsProps) {
-  const { height } = useWindowDimensions();
   if (drafts.length === 0) return null;
   return (
-    <ScrollView
-      testID="ai-draft-stack"
-      keyboardShouldPersistTaps="handled"
-      style={[styles.drafts, { maxHeight: Math.round(height * DRAFTS_MAX_FRACTION) }]}
-    >
+    <Stack testID="ai-draft-stack">
       {drafts.map(({ id, tokenName, body }) => {
         const { outcome, message } = results.get(id) ?? {};
         const refusal = outcome === 'refused' && message;
@@ -119,7 +114,7 @@ export function AiDraftCards({ drafts, results, onSend, onDiscard }: AiDraftCard
           </Card>
         );
       })}
-    </ScrollView>
+    </Stack>
   );
 }
 
@@ -139,47 +134,62 @@ export function AiRequestCard(props: AiRequestCardProps) {
   const [seePresence, setSeePresence] = useState(true);
   const heldLine = aiHeldLine(name, held, dropsAt);
   return (
-    <Card testID="ai-request-card" style={styles.request}>
-      <Text style={styles.title}>{aiRequestText(name)}</Text>
-      {heldLine && <Text style={styles.body}>{heldLine}</Text>}
-      <Text style={styles.dim}>{AI_REQUEST_DETAIL}</Text>
-      {presenceChoice && (
-        <View style={styles.toggle}>
-          <SettingsToggle
-            label={AI_CARD_PRESENCE_LABEL}
-            value={seePresence}
-            onChange={setSeePresence}
-            testID="ai-request-presence"
+    <Stack>
+      <Card testID="ai-request-card">
+        <Text style={styles.title}>{aiRequestText(name)}</Text>
+        {heldLine && <Text style={styles.body}>{heldLine}</Text>}
+        <Text style={styles.dim}>{AI_REQUEST_DETAIL}</Text>
+        {presenceChoice && (
+          <View style={styles.toggle}>
+            <SettingsToggle
+              label={AI_CARD_PRESENCE_LABEL}
+              value={seePresence}
+              onChange={setSeePresence}
+              testID="ai-request-presence"
+            />
+          </View>
+        )}
+        <View style={styles.buttons}>
+          <CardButton
+            label="Don’t allow"
+            spoken={`Don’t allow AI messages from ${name}`}
+            testID="ai-request-deny"
+            onPress={onDeny}
+          />
+          <CardButton
+            primary
+            label="Allow"
+            spoken={`Allow AI messages from ${name}`}
+            testID="ai-request-allow"
+            onPress={() => onAllow(presenceChoice ? seePresence : undefined)}
           />
         </View>
-      )}
-      <View style={styles.buttons}>
-        <CardButton
-          label="Don’t allow"
-          spoken={`Don’t allow AI messages from ${name}`}
-          testID="ai-request-deny"
-          onPress={onDeny}
-        />
-        <CardButton
-          primary
-          label="Allow"
-          spoken={`Allow AI messages from ${name}`}
-          testID="ai-request-allow"
-          onPress={() => onAllow(presenceChoice ? seePresence : undefined)}
-        />
-      </View>
-    </Card>
+      </Card>
+    </Stack>
   );
 }
 
-interface CardProps {
-  readonly testID: string;
-  readonly style?: object;
+interface PartProps {
+  readonly testID?: string;
   readonly children: ReactNode;
 }
 
-const Card = ({ testID, style, children }: CardProps) => (
-  <View testID={testID} style={[styles.card, style]}>
+/** Scrolls rather than take the room of the conversation beneath. */
+function Stack({ testID, children }: PartProps) {
+  const { height } = useWindowDimensions();
+  return (
+    <ScrollView
+      testID={testID}
+      keyboardShouldPersistTaps="handled"
+      style={[styles.stack, { maxHeight: Math.round(height * MAX_FRACTION) }]}
+    >
+      {children}
+    </ScrollView>
+  );
+}
+
+const Card = ({ testID, children }: PartProps) => (
+  <View testID={testID} style={styles.card}>
     {children}
   </View>
 );
@@ -213,7 +223,7 @@ const styles = StyleSheet.create({
     color: colors.text,
     fontSize: typeScale.bodyLg,
   },
-  drafts: { flexGrow: 0, flexShrink: 0 },
+  stack: { flexGrow: 0, flexShrink: 0 },
   card: {
     gap: space.sm,
     margin: space.sm,
@@ -224,7 +234,6 @@ const styles = StyleSheet.create({
     borderLeftColor: colors.accent,
     backgroundColor: colors.bgElevated,
   },
-  request: { flexShrink: 0 },
   title: { color: colors.text, fontSize: typeScale.title, fontWeight: '600', lineHeight: 21 },
   body: { color: colors.text, fontSize: typeScale.bodyLg, lineHeight: 20 },
   dim: { color: colors.textDim, fontSize: typeScale.meta, lineHeight: 17 },

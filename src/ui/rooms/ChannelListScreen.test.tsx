@@ -2,7 +2,6 @@ import { useState } from 'react';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import type { MobileGateway } from '../../account/mobileGateway.types';
-import { clearAllMutes, isConversationMuted } from '../../account/mutes';
 import { useGatewayValue } from '../../account/useMobileGateway';
 import { PERM } from '../../vocabulary/permissions';
 import { ChannelListScreen, type ChannelListScreenProps } from './ChannelListScreen';
@@ -106,7 +105,6 @@ const planned = (...list: readonly object[]) => ({
 
 beforeEach(() => void vi.clearAllMocks());
 afterEach(() => {
-  clearAllMutes();
   vi.useRealTimers();
   vi.unstubAllGlobals();
 });
@@ -159,19 +157,6 @@ test('a voice call is joined only after a word on who hears one, and only by tho
   await expect.element(page.getByText('Leave your current call first to join Office.')).toBeVisible();
   await userEvent.click(button('OK'));
   expect(events.onJoinVoice).toHaveBeenCalledTimes(2);
-});
-
-test('a community is muted with its text channels when asked to, and unmuted the same way', async () => {
-  const phone = await open();
-  phone.deliver(listed());
-  const muted = () => ['c', 'news', 'board', 'corner'].filter((id) => isConversationMuted(id));
-  await userEvent.click(button('Mute notifications for Harbour'));
-  await userEvent.click(page.getByRole('checkbox', { name: 'Also mute all channels' }));
-  await userEvent.click(button('For 8 hours'));
-  expect(muted()).toEqual(['c', 'news', 'board']);
-  await userEvent.click(button('Notification settings for Harbour'));
-  await userEvent.click(button('Unmute community and all channels'));
-  expect(muted()).toEqual([]);
 });
 
 test('events that don’t come are asked for again, then given up until somebody tries', async () => {

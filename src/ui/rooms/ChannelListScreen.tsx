@@ -32,8 +32,8 @@ export interface ChannelListScreenProps {
   readonly requestRoster: (communityId: string) => void;
   readonly rosters: ReadonlyMap<string, ReadonlyMap<string, CommunityMember>>;
   readonly onOpenChannel: (channel: Channel) => void;
-  /** Joins the channel's call, or returns to it. */
-  readonly onJoinVoice: (channel: Channel) => void;
+  /** Joins the channel's call, or returns to it; absent where the app can make no calls. */
+  readonly onJoinVoice?: (channel: Channel) => void;
   /** Absent until the server has sent them. */
   readonly events?: readonly CommunityEvent[];
   readonly requestEvents: (communityId: string) => void;
@@ -66,7 +66,7 @@ export function ChannelListScreen(props: ChannelListScreenProps) {
   }, [channels]);
 
   const joinVoice = (channel: Channel) => {
-    if (channel.id === props.connectedVoiceChannelId) props.onJoinVoice(channel);
+    if (channel.id === props.connectedVoiceChannelId) props.onJoinVoice?.(channel);
     else setAsking(channel);
   };
   return (
@@ -97,7 +97,7 @@ export function ChannelListScreen(props: ChannelListScreenProps) {
           channelName={asking.name}
           {...voiceNames(voiceStates.get(asking.id) ?? NOBODY, rosters.get(id))}
           busy={props.callBusy}
-          onJoin={() => props.onJoinVoice(asking)}
+          onJoin={() => props.onJoinVoice?.(asking)}
           onClose={() => setAsking(null)}
         />
       )}
@@ -212,7 +212,7 @@ function TextChannelRow({
 }
 
 interface VoiceChannelRowProps
-  extends Pick<ChannelListScreenProps, 'voiceStates' | 'perms' | 'connectedVoiceChannelId'> {
+  extends Pick<ChannelListScreenProps, 'voiceStates' | 'perms' | 'connectedVoiceChannelId' | 'onJoinVoice'> {
   readonly channel: Channel;
   readonly onPress: (channel: Channel) => void;
 }
@@ -222,8 +222,10 @@ function VoiceChannelRow({
   voiceStates,
   perms,
   connectedVoiceChannelId,
+  onJoinVoice,
   onPress,
 }: VoiceChannelRowProps) {
+  const canJoin = onJoinVoice !== undefined && hasPerm(resolveMask(perms, channel.id), PERM.JOIN_CALL);
   const inCall = voiceStates.get(channel.id)?.length ?? 0;
   const connected = channel.id === connectedVoiceChannelId;
   const note = connected ? 'Connected' : inCall > 0 && `${inCall} in call`;
@@ -232,7 +234,7 @@ function VoiceChannelRow({
       icon="volume"
       label={channel.name}
       highlighted={connected}
-      disabled={!hasPerm(resolveMask(perms, channel.id), PERM.JOIN_CALL)}
+      disabled={!canJoin}
       onPress={() => onPress(channel)}
     >
       {note && <Text style={[styles.note, connected && styles.connected]}>{note}</Text>}

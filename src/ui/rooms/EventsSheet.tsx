@@ -36,7 +36,8 @@ export interface EventsSheetProps extends CallState {
   readonly requestEvents: (communityId: string) => void;
   readonly onRsvp: (communityId: string, eventId: string, answer: Rsvp) => void;
   readonly perms: MyPerms | null;
-  readonly onJoin: (communityId: string, eventId: string) => void;
+  /** Absent where the app can make no calls. */
+  readonly onJoin?: (communityId: string, eventId: string) => void;
   readonly onClose: () => void;
 }
 
@@ -58,13 +59,13 @@ export function EventsSheet(props: EventsSheetProps) {
       events={events}
       failed={load === 'failed'}
       now={now}
-      canJoinCalls={hasPerm(resolveMask(perms), PERM.JOIN_CALL)}
+      canJoinCalls={onJoin !== undefined && hasPerm(resolveMask(perms), PERM.JOIN_CALL)}
       onRetry={() => {
         requestEvents(id);
         retry();
       }}
       onRsvp={(eventId, answer) => onRsvp(id, eventId, answer)}
-      onJoin={(eventId) => onJoin(id, eventId)}
+      onJoin={(eventId) => onJoin?.(id, eventId)}
     />
   );
 }

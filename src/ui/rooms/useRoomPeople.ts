@@ -59,8 +59,9 @@ export function useRoomPeople(gateway: MobileGateway, input: RoomPeopleInput): R
     () => seenByMembers(newest, members, reads, selfUserId, parked),
     [newest, members, reads, selfUserId, parked],
   );
-  const blocked = useGatewayValue(gateway, (g) => g.blocked);
-  const blockedIds = useMemo(() => new Set(blocked.map(({ userId }) => userId)), [blocked]);
+  // As one text, since the list comes anew with each change among the friends.
+  const blocked = useGatewayValue(gateway, (g) => g.blocked.map(({ userId }) => userId).join('\n'));
+  const blockedIds = useMemo(() => new Set(blocked.split('\n')), [blocked]);
 
   // The profile opens with what is known of the person by then.
   const latest = useLatest(input);

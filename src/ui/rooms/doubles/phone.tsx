@@ -7,13 +7,6 @@ import type { MobileGateway } from '../../../account/mobileGateway.types';
 import { useMobileGateway } from '../../../account/useMobileGateway';
 import type { ServerFeatures } from '../../../gateway/contracts';
 import { AlertHost } from '../../AlertHost';
-import { ActionsSheet } from '../../conversation/ActionsSheet';
-import { Composer } from '../../conversation/Composer';
-import { SelectionBar } from '../../conversation/SelectionBar';
-import { threadPieces } from '../../conversation/threadPieces';
-
-// The pieces that the app puts into its threads at the start.
-Object.assign(threadPieces, { Composer, SelectionBar, ActionsSheet });
 
 type Frame = { readonly type: string } & Readonly<Record<string, unknown>>;
 

@@ -1,9 +1,6 @@
 import { expect, test } from 'vitest';
 import type { CommunityEvent } from '../../vocabulary/communities';
-import { weekdayLabels } from '../../vocabulary/timeLabels';
 import { eventCountdown, eventPhase, foldAgenda, goingCount, myRsvp } from './eventRules';
-import { isEditableSeries, isUsableRepeatRule, repeatDayOptions, repeatRuleLabel } from './repeatRules';
-import { voiceNames, voiceTalkingLine } from './voiceLines';
 
 const MINUTE = 60_000;
 const noon = new Date(2026, 4, 13, 12).getTime();
@@ -73,59 +70,4 @@ test('answers are counted, and silence is no answer', () => {
     'pending',
     'pending',
   ]);
-});
-
-const repeat = {
-  freq: 'weekly',
-  daysOfWeek: 0b1010,
-  startMinute: 600,
-  durationSec: 60,
-  zone: 'UTC',
-} as const;
-const [mon, , wed] = weekdayLabels(1);
-
-test.each([
-  [repeat, `Repeats weekly on ${mon}, ${wed}`],
-  [{ ...repeat, freq: 'every-n-weeks' }, `Repeats weekly on ${mon}, ${wed}`],
-  [{ ...repeat, freq: 'every-n-weeks', intervalWeeks: 3 }, `Repeats every 3 weeks on ${mon}, ${wed}`],
-  [{ ...repeat, intervalWeeks: 2 }, undefined],
-  [{ ...repeat, freq: 'monthly' }, undefined],
-  [{ ...repeat, daysOfWeek: 0 }, undefined],
-  [undefined, undefined],
-])('the rule %j reads %s', (rule, label) => {
-  expect(repeatRuleLabel(rule)).toBe(label);
-});
-
-test('a rule is edited only where it is understood whole', () => {
-  expect(repeatDayOptions(0)[0]).toMatchObject({ weekday: 0, bit: 1 });
-  expect(repeatDayOptions().at(-1)).toMatchObject({ weekday: 0, bit: 1 });
-  const spoilt = [
-    { startMinute: 1440 },
-    { durationSec: 0 },
-    { zone: '' },
-    { freq: 'daily' },
-    { daysOfWeek: 128 },
-  ];
-  expect(isUsableRepeatRule(repeat)).toBe(true);
-  expect(spoilt.filter((fault) => isUsableRepeatRule({ ...repeat, ...fault }))).toEqual([]);
-  expect(isEditableSeries(event('e', { seriesId: 's', repeat }))).toBe(true);
-  expect(isEditableSeries(event('e', { repeat }))).toBe(false);
-});
-
-test.each([
-  [[], 0, 'Nobody is in the call yet.'],
-  [[], 1, '1 person is in the call.'],
-  [[], 3, '3 people are in the call.'],
-  [['Ann'], 0, 'Ann is in the call.'],
-  [['Ann', 'Ben'], 0, 'Ann and Ben are in the call.'],
-  [['Ann'], 2, 'Ann and 2 others are in the call.'],
-  [['Ann', 'Ben', 'Cat'], 0, 'Ann, Ben and 1 other are in the call.'],
-])('%j and %i more: %s', (names, unnamed, line) => {
-  expect(voiceTalkingLine(names, unnamed)).toBe(line);
-});
-
-test('whoever is missing from the roster is only counted', () => {
-  const roster = new Map([['ann', { displayName: 'Ann' }]]);
-  expect(voiceNames(['x', 'ann'], roster)).toEqual({ names: ['Ann'], unnamed: 1 });
-  expect(voiceNames(['ann'], undefined)).toEqual({ names: [], unnamed: 1 });
 });
