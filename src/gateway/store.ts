@@ -6,7 +6,7 @@ type Listener = () => void;
 export interface Store<S extends object> {
   /** The fields as they are now: a live view, to be changed through `set` alone. */
   readonly state: Readonly<S>;
-  /** Takes new values; fields that already hold the very same value change nothing. */
+  /** Takes new values. What is the very same as before changes nothing, nor does what a frame left out. */
   set(patch: Partial<S>): void;
   /** Puts every field back to its first value. */
   reset(): void;
@@ -73,7 +73,7 @@ export function createStore<S extends object>(initial: S): Store<S> {
   function set(patch: Partial<S>): void {
     let differs = false;
     for (const key in patch) {
-      if (Object.is(state[key], patch[key])) continue;
+      if (patch[key] === undefined || Object.is(state[key], patch[key])) continue;
       state[key] = patch[key] as S[typeof key];
       differs = true;
     }
