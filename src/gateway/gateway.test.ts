@@ -147,6 +147,31 @@ test('what is longer than a message can be is sent cut and opens in full', async
   expect(await ben.syncs.longText.fetchFull(`dm:${idOf('ada')}`, id)).toBe(text);
 });
 
+test('events, commands, calls and AI access reach whom they concern', async () => {
+  const [ada, ben] = [await join('ada'), await join('ben')];
+  const communityId = club().id;
+  const { events, commands, calls, ai } = ada.syncs;
+  events.requestCommunityEvents(communityId);
+  const evening = () =>
+    ada.syncs.events.communityEvents.get(communityId)?.find((e) => e.title === 'Open evening');
+  await until(evening);
+  expect(await events.joinCommunityEvent(communityId, evening()!.id)).toMatchObject({ ok: true });
+  await until(() => evening()?.live);
+
+  const menu = { channelId: channelOf('general'), botId: 'bot-barista', botName: 'Barista', command: 'menu' };
+  expect(await commands.invokeCommand({ communityId, ...menu, options: [] })).toBe(true);
+  await until(() => ada.syncs.commands.privateReplies.get(menu.channelId)?.length);
+
+  calls.inviteToCall(idOf('ben'), 'room', 'video');
+  await until(() => ben.syncs.calls.incomingCall?.from.userId === idOf('ada'));
+  calls.cancelCall(idOf('ben'), 'room');
+  await until(() => !ben.syncs.calls.incomingCall);
+
+  ai.requestAiTokens();
+  ai.createAiToken('Helper');
+  await until(() => ada.syncs.ai.aiTokenReveal?.secret);
+});
+
 describe('when the line fails', () => {
   /** The same world again, at the same address. */
   const restart = async () => {
