@@ -1,0 +1,79 @@
+import type { Page } from 'playwright-core';
+import { expect, shown, test } from './harness';
+
+const PATIENT = { timeout: 10_000 };
+
+/** The person looks at another app, or comes back to this one. */
+const setHidden = (page: Page, hidden: boolean) =>
+  page.evaluate(
+    (visibility) => {
+      Object.defineProperty(document, 'visibilityState', { configurable: true, value: visibility });
+      document.dispatchEvent(new Event('visibilitychange'));
+    },
+    hidden ? 'hidden' : 'visible',
+  );
+
+/**
+ * Gives what the person was notified of so far. The browser's own list is no help for that: asked while a
+ * notification is being put up, it loses it.
+ */
+async function noteNotifications(page: Page): Promise<readonly string[]> {
+  const told: string[] = [];
+  await page.exposeFunction('noteNotification', (text: string) => told.push(text));
+  await page.evaluate(() => {
+    const { prototype } = ServiceWorkerRegistration;
+    const show = prototype.showNotification;
+    prototype.showNotification = async function (title, options) {
+      await show.call(this, title, options);
+      await (globalThis as unknown as { noteNotification(text: string): Promise<void> }).noteNotification(
+        `${title}: ${options?.body}`,
+      );
+    };
+  });
+  return told;
+}
+
+/** Taps a notification, as far as a program may: the browser lets only a person bring a page to the front. */
+const tap = async (page: Page) => {
+  const worker = page.context().serviceWorkers()[0];
+  await worker?.evaluate(async () => {
+    const scope = globalThis as unknown as {
+      registration: ServiceWorkerRegistration;
+      NotificationEvent: new (type: string, options: { notification?: Notification }) => Event;
+    };
+    const [notification] = await scope.registration.getNotifications();
+    dispatchEvent(new scope.NotificationEvent('notificationclick', { notification }));
+  });
+};
+
+test('a message notifies who looks elsewhere, a tap leads to it, and a muted friend is quiet', async ({
+  flow,
+}) => {
+  const ada = await flow.signedIn('ada', { permissions: ['notifications'] });
+  const told = await noteNotifications(ada);
+  const ben = await flow.signedIn('ben');
+  await ben.getByRole('tab', { name: 'Messages' }).click();
+  const say = async (conversation: RegExp, text: string) => {
+    await ben.getByRole('button', { name: conversation }).click();
+    await ben.getByRole('textbox').fill(text);
+    await ben.getByRole('button', { name: 'Send' }).click();
+    await ben.getByRole('button', { name: 'Back' }).click();
+  };
+
+  await setHidden(ada, true);
+  await say(/^Ada /, 'Lunch at 1 & cake?');
+  await expect.poll(() => told, PATIENT).toEqual(['Ben: Lunch at 1 & cake?']);
+  await tap(ada);
+  await setHidden(ada, false);
+  await shown(ada, 'Lunch at 1 & cake?').waitFor();
+
+  await ada.getByRole('button', { name: 'More for Ben' }).click();
+  await ada.getByTestId('thread-mute').click();
+  await ada.getByRole('button', { name: 'For 1 hour' }).click();
+  await setHidden(ada, true);
+  await say(/^Ada /, 'Never heard');
+  await say(/^Weekend hike /, 'I bring it');
+  await expect
+    .poll(() => told, PATIENT)
+    .toEqual(['Ben: Lunch at 1 & cake?', 'Weekend hike: Ben: I bring it']);
+});
