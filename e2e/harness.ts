@@ -26,6 +26,8 @@ export interface Flow {
   phone(options?: PhoneOptions): Promise<Page>;
   /** Opens it as one of the people who live on the server: "ada", "ben" or "cleo". */
   signedIn(name: string, options?: PhoneOptions): Promise<Page>;
+  /** The server is gone while this runs, and then comes back with all it knew. */
+  outage(meanwhile: () => Promise<void>): Promise<void>;
   /** Errors of any phone since the start. A flow with one fails. */
   readonly problems: readonly string[];
   /** Saves what each phone shows as `shots/NAME-1.png` and so on. */
@@ -40,9 +42,10 @@ export const launchBrowser = (): Promise<Browser> =>
   });
 
 export async function startFlow(browser: Browser): Promise<Flow> {
-  const server = await startPracticeServer({ pagesDir });
-  seed(server.world);
-  const address = `http://127.0.0.1:${server.port}`;
+  let server = await startPracticeServer({ pagesDir });
+  const { world, port } = server;
+  seed(world);
+  const address = `http://127.0.0.1:${port}`;
   const problems: string[] = [];
   const pages: Page[] = [];
   const ends = [() => server.close()];
@@ -71,7 +74,9 @@ export async function startFlow(browser: Browser): Promise<Flow> {
   };
 
   return {
-    server,
+    get server() {
+      return server;
+    },
     address,
     problems,
     phone,
@@ -81,6 +86,11 @@ export async function startFlow(browser: Browser): Promise<Flow> {
       await page.getByRole('button', { name: 'Continue' }).click();
       await page.getByRole('tablist').waitFor();
       return page;
+    },
+    async outage(meanwhile) {
+      await server.close();
+      await meanwhile();
+      server = await startPracticeServer({ pagesDir, world, port });
     },
     async picture(name) {
       for (const [i, page] of pages.entries()) await page.screenshot({ path: `shots/${name}-${i + 1}.png` });

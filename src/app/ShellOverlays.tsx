@@ -10,13 +10,15 @@ import { ForwardSheet } from '../ui/message/ForwardSheet';
 import { buildForwardDestinations } from '../ui/message/forwarding';
 import { FriendLinkSheet } from '../ui/people/FriendLinkSheet';
 import { ProfileScreen } from '../ui/people/ProfileScreen';
+import { EventsSheet } from '../ui/rooms/EventsSheet';
+import { useEventJoin } from '../ui/rooms/useEventJoin';
 import { useSafeInsets } from '../ui/safeArea';
 import { openSecretThread } from '../ui/stores/openSecretThread';
 import { createNoticeBoard } from '../ui/stores/transientNotice';
 import { colors } from '../ui/theme';
 import { NoticeLine } from './NoticeLine';
 import type { Shell, ShellViewProps } from './shell';
-import { showCommunity } from './shellView';
+import { openEvents, showCommunity } from './shellView';
 import { hasTopStrip, TopStrip } from './TopStrip';
 import { type Forwarding, useForwarding } from './useForwarding';
 import type { RootServices } from './useRootServices';
@@ -77,6 +79,7 @@ export function ShellOverlays({ shell, overlays, children }: ShellOverlaysProps)
         <NoticeLine shell={overlays.notices} root={notices} top={top} />
       </View>
       <Forward shell={shell} forwarding={forwarding} />
+      <Events shell={shell} showNotice={overlays.notices.showNotice} />
       {joinOpen && <JoinSheet shell={shell} onClose={closeJoinSheet} />}
       {pendingFriendHandle !== null && (
         <KeyboardSheetOverlay onClose={clearPendingFriend}>
@@ -149,6 +152,38 @@ const destinationsOf = ({ self, gateway }: Shell) =>
         selfId: self.id,
       })
     : [];
+
+interface EventsProps extends ShellViewProps {
+  readonly showNotice: (text: string) => void;
+}
+
+function Events({ shell, showNotice }: EventsProps) {
+  const { self, gateway, call, callBusy, state, change } = shell;
+  const { communityId = '', focusEventId = null } = state.events ?? {};
+  const community = useGatewayValue(gateway, (g) => g.communities.get(communityId));
+  const events = useGatewayValue(gateway, (g) => g.events.communityEvents.get(communityId));
+  const perms = useGatewayValue(gateway, (g) => g.communityPerms.get(communityId)) ?? null;
+  const eventApi = useGatewayValue(gateway, (g) => g.events);
+  const { join, joiningEvents } = useEventJoin(eventApi, call?.notify ?? showNotice);
+  if (!community) return null;
+  return (
+    <EventsSheet
+      key={`${communityId} ${focusEventId}`}
+      community={community}
+      events={events}
+      selfId={self?.id ?? null}
+      focusEventId={focusEventId}
+      requestEvents={eventApi.requestCommunityEvents}
+      onRsvp={eventApi.rsvpCommunityEvent}
+      perms={perms}
+      activeEventCall={call?.activeEventCall ?? null}
+      callBusy={callBusy}
+      joiningEvents={joiningEvents}
+      onJoin={call ? join : undefined}
+      onClose={() => change(openEvents(null))}
+    />
+  );
+}
 
 interface JoinSheetProps extends ShellViewProps {
   readonly onClose: () => void;

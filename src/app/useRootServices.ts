@@ -12,6 +12,7 @@ import { useMobilePush } from '../account/useMobilePush';
 import { type NotificationDeepLink, useNotificationDeepLink } from '../account/useNotificationDeepLink';
 import { selfUpdateControls, useSelfUpdate } from '../account/useSelfUpdate';
 import { useUnmeteredNetwork } from '../account/useUnmeteredNetwork';
+import { keepAppOffline } from '../platform/appWorker';
 import { systemClock } from '../platform/clock';
 import { isForeground, useOnForeground } from '../ui/hooks/useIsForeground';
 import { useLatest } from '../ui/hooks/useLatest';
@@ -122,12 +123,16 @@ export function useRootServices(): RootServices {
   const files = useMobileFiles(gateway);
   const avatar = useMobileAvatar(gateway);
 
+  const signedIn = phase === 'signed-in';
   const { unregisterNow } = useMobilePush({
-    authed: phase === 'signed-in',
+    authed: signedIn,
     register: gateway.registerPushToken,
     unregister: gateway.unregisterPushToken,
   });
   useClearedTray();
+  useEffect(() => {
+    if (signedIn) void keepAppOffline();
+  }, [signedIn]);
   const deepLink = useNotificationDeepLink({ phase, ...go });
   useSignedOutClearing(phase, call, go);
 

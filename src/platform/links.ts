@@ -1,3 +1,4 @@
+import { createListeners } from './listeners';
 import { notAvailable } from './notAvailable';
 import { parseUrl } from './url';
 
@@ -6,7 +7,7 @@ export interface Links {
   initialUrl(): string | null;
   /** Addresses that reach the running app. */
   onUrl(listener: (url: string) => void): () => void;
-  /** Opens an address outside the app; rejects when it is of a kind that may not be opened. */
+  /** Opens an address outside; one of the app's own comes back through `onUrl`. Rejects kinds that may not be opened. */
   openUrl(url: string): Promise<void>;
   readonly canOpenAppSettings: boolean;
   openAppSettings(): Promise<void>;
@@ -15,12 +16,16 @@ export interface Links {
 // Addresses come from messages: a "javascript:" or "data:" one would run as if it were ours.
 const OPENABLE: ReadonlySet<string> = new Set(['http:', 'https:', 'mailto:']);
 
+const OWN = 'rozerivu:';
+const inbound = createListeners<string>();
+
 export const links: Links = {
   initialUrl: () => (typeof location === 'undefined' ? null : location.href),
-  // A link opens a page of its own, never this one.
-  onUrl: () => () => {},
+  // From outside, a link opens a page of its own and never reaches this one.
+  onUrl: inbound.add,
   async openUrl(url) {
     const parsed = parseUrl(url);
+    if (parsed?.protocol === OWN) return inbound.call(url);
     if (!parsed || !OPENABLE.has(parsed.protocol)) throw new Error('This address can’t be opened');
     const anchor = document.createElement('a');
     anchor.href = parsed.href;

@@ -12,6 +12,8 @@ interface TimeScreenProps {
 }
 
 export interface TimeScreens {
+  /** What waits for this person's decision in a company. */
+  useTimeInbox(gateway: MobileGateway, communityId: string): { readonly items: readonly unknown[] };
   readonly MyTimeScreen: ComponentType<TimeScreenProps>;
   readonly ApprovalsScreen: ComponentType<
     TimeScreenProps & {

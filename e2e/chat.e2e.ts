@@ -1,0 +1,47 @@
+import { shown, test } from './harness';
+import { act, button, field, open, say, settle, tab } from './steps';
+
+test('two people find one another by handle, become friends and talk', async ({ flow }) => {
+  settle(flow, 'Dora');
+  const dora = await flow.signedIn('dora');
+  const ben = await flow.signedIn('ben');
+  await tab(ben, 'You').click();
+  const handle = await ben.getByText(/^Ben#\d+$/).innerText();
+
+  await tab(dora, 'Friends').click();
+  await button(dora, 'Add a friend').last().click();
+  await dora.getByRole('textbox').fill(handle);
+  await dora.keyboard.press('Enter');
+  await shown(ben, 'Dora sent you a friend request — see Friends').waitFor();
+  await tab(ben, 'Friends').click();
+  await tab(ben, 'Pending').click();
+  await button(ben, 'Accept friend request from Dora').click();
+
+  await button(dora, 'Chat with Ben').click();
+  await say(dora, 'Hello Ben, it is **me**');
+  await shown(dora, 'Delivered').waitFor();
+  await tab(ben, 'Messages').click();
+  await open(ben, 'Dora');
+  await dora
+    .getByText(/^Seen /)
+    .first()
+    .waitFor();
+
+  await field(ben).pressSequentially('Good to');
+  await shown(dora, 'Ben is typing…').waitFor();
+  await field(ben).pressSequentially(' see you');
+  await button(ben, 'Send').click();
+  await act(dora, 'Good to see you', '❤️');
+  await button(ben, /❤️/).waitFor();
+
+  await act(ben, 'Good to see you', 'Edit');
+  await field(ben).fill('Good to hear you');
+  await button(ben, 'Save changes').click();
+  await act(dora, 'Good to hear you', 'Reply');
+  await say(dora, 'And you!');
+  // The message itself, and its quote.
+  await ben.getByText('Good to hear you').nth(1).waitFor();
+  await act(dora, 'And you!', 'Delete');
+  await button(dora, 'Delete').last().click();
+  await shown(ben, 'And you!').waitFor({ state: 'detached' });
+});

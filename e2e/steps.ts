@@ -1,0 +1,42 @@
+// What people do again and again, by the names that they see or hear.
+import type { Page } from 'playwright-core';
+import { PRACTICE_PASSWORD } from '../practice-server/seed';
+import { type Account, addAccount } from '../practice-server/world';
+import { type Flow, shown } from './harness';
+
+export const button = (page: Page, name: string | RegExp) => page.getByRole('button', { name, exact: true });
+
+/** A tab by its name, however many things wait there. */
+export const tab = (page: Page, name: string) => page.getByRole('tab', { name: new RegExp(`^${name}(,|$)`) });
+
+export const field = (page: Page) => page.getByTestId('composer-input');
+
+export const open = (page: Page, conversation: string) =>
+  button(page, new RegExp(`^${conversation}\\b`))
+    .first()
+    .click();
+
+export const back = (page: Page) => button(page, 'Back').click();
+
+export async function say(page: Page, text: string): Promise<void> {
+  await field(page).fill(text);
+  await button(page, 'Send').click();
+}
+
+/** Holds a message until it shows what can be done with it, and does one of these. */
+export async function act(page: Page, message: string, action: string): Promise<void> {
+  await shown(page, message).click({ delay: 700 });
+  await button(page, action).click();
+}
+
+/** Somebody new on the server, without friends or communities. */
+export const settle = ({ server }: Flow, displayName: string): Account =>
+  addAccount(server.world, {
+    displayName,
+    email: `${displayName.toLowerCase()}@example.org`,
+    password: PRACTICE_PASSWORD,
+    verified: true,
+  });
+
+export const accountOf = ({ server }: Flow, displayName: string): Account =>
+  [...server.world.accounts.values()].find((account) => account.displayName === displayName)!;
