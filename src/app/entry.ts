@@ -2,6 +2,7 @@
 import { loadMutes } from '../account/mutes';
 import { registerPushBackgroundHandler } from '../account/push';
 import { registerNotificationTapHandlers } from '../account/tapStore';
+import { keepAppOffline } from '../platform/appWorker';
 import { links } from '../platform/links';
 import { setPageAddress } from '../vocabulary/config';
 import { App } from './App';
@@ -11,4 +12,5 @@ setPageAddress(links.initialUrl() ?? '');
 registerPushBackgroundHandler();
 registerNotificationTapHandlers();
 void loadMutes();
+void keepAppOffline();
 mount(App);
