@@ -265,20 +265,26 @@ export function useMobileGateway(options: MobileGatewayOptions): MobileGateway {
   useDirectHost(serverUrl, channel, syncs, connection, hosts);
 
   const live = useMemo(() => liveMembers(syncs), [syncs]);
-  return useMemo(() => {
-    const { verifyLiveness: _, ...shown } = connection;
+  // They stay the same through reconnections, after which nothing has to be registered again.
+  const push = useMemo((): Pick<MobileGateway, 'registerPushToken' | 'unregisterPushToken'> => {
     const { send } = channel;
-    const fixed: Partial<MobileGateway> = {
-      ...shown,
-      authEpoch,
-      awaitLive: syncs.awaitLive,
-      subscribe: syncs.subscribe,
+    return {
       registerPushToken: (token, deviceId, notifKey) =>
         send({ type: 'push-register', token, platform: 'android', deviceId, notifKey }),
       unregisterPushToken: (token) => send({ type: 'push-unregister', token }),
     };
+  }, [channel]);
+  return useMemo(() => {
+    const { verifyLiveness: _, ...shown } = connection;
+    const fixed: Partial<MobileGateway> = {
+      ...shown,
+      ...push,
+      authEpoch,
+      awaitLive: syncs.awaitLive,
+      subscribe: syncs.subscribe,
+    };
     return Object.defineProperties(fixed, live) as MobileGateway;
-  }, [connection, channel, authEpoch, syncs, live]);
+  }, [connection, push, authEpoch, syncs, live]);
 }
 
 /** What a screen shows of the account; it draws again only when that very value changes. */

@@ -36,7 +36,7 @@ export type ShellStep = (state: ShellState) => ShellState;
 
 /** Where the person was before the shell was taken down, as long as it is the same person. */
 export const startShell = (place: CallPlace | null, userId: string | null): ShellState => {
-  const kept = place !== null && place.userId === userId ? place : null;
+  const kept = userId !== null && place?.userId === userId ? place : null;
   return {
     tab: kept?.tab ?? 'messages',
     homeCommunityId: kept?.homeCommunityId ?? null,
@@ -59,7 +59,7 @@ export const selectCommunity =
 export const showCommunity =
   (communityId: string): ShellStep =>
   (state) =>
-    selectTab('home')(selectCommunity(communityId)(state));
+    selectTab('home')({ ...state, homeCommunityId: communityId, searchOpen: false, time: null });
 
 export const setSearch =
   (searchOpen: boolean): ShellStep =>

@@ -24,18 +24,24 @@ import { useSecretSignOut } from '../neighbours/secretChats';
 import type { ShellViewProps } from '../shell';
 
 /** Kept current while the person is away in the system's settings. */
-function useNotificationsBlocked() {
+function useNotificationsBlocked(onRefused: () => void) {
   const [blocked, setBlocked] = useState(false);
   const check = () => void notificationsBlocked().then(setBlocked);
   useEffect(check, []);
   useOnForeground(check);
-  return { blocked, ask: () => void requestNotifications().then(check) };
+  const ask = async () => {
+    if ((await requestNotifications()) === 'denied') onRefused();
+    check();
+  };
+  return { blocked, ask };
 }
 
 export function YouView({ shell }: ShellViewProps) {
   const { self, gateway, prefs, setPref, go } = shell;
   const { top } = useSafeInsets();
-  const { blocked, ask } = useNotificationsBlocked();
+  const { blocked, ask } = useNotificationsBlocked(() =>
+    shell.notices.showNotice('Allow notifications for Rozerivu in your browser’s settings.'),
+  );
   const signOut = useSecretSignOut(gateway, shell.signOut);
   const status = activeCustomStatus(self?.customStatus, systemClock.now());
   const setReadReceipts = useGatewayValue(gateway, (g) => g.setReadReceipts);
