@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import type { ForwardSubject } from '../ui/conversation/threadTypes';
-import type { ForwardDestination } from '../ui/message/forwarding';
+import type { ForwardDestination } from '../ui/message/forward/forwarding';
 import { postForward } from './useForwarding';
 
 test('a message goes on with its origin, out of a secret chat without, and not to a channel that is gone', () => {

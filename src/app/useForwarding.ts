@@ -1,8 +1,8 @@
 import { useState } from 'react';
 import type { MobileGateway } from '../account/mobileGateway.types';
 import type { ForwardSubject } from '../ui/conversation/threadTypes';
-import { droppedAttachmentsLabel, type ForwardDestination } from '../ui/message/forwarding';
-import { usePhoneForwardSend } from '../ui/message/usePhoneForwardSend';
+import { droppedAttachmentsLabel, type ForwardDestination } from '../ui/message/forward/forwarding';
+import { usePhoneForwardSend } from '../ui/message/forward/usePhoneForwardSend';
 import type { SendExtras } from '../vocabulary/messages';
 import { forwardOutAllowed } from './neighbours/secretChats';
 

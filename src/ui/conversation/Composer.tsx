@@ -6,8 +6,8 @@ import { MAX_TEXT_LEN } from '../../vocabulary/limits';
 import { type TextBudget, textBudget, textCounterLabel, textOverReason } from '../../vocabulary/text';
 import { HitArea } from '../HitArea';
 import { IconButton } from '../IconButton';
-import { AttachSheet } from '../message/AttachSheet';
-import { keepsFieldFocus } from '../message/BarScroller';
+import { AttachSheet } from '../message/composer/AttachSheet';
+import { keepsFieldFocus } from '../message/composer/BarScroller';
 import {
   type AttachAction,
   attachActions,
@@ -17,12 +17,12 @@ import {
   searchMentions,
   sendPlan,
   trailingTool,
-} from '../message/composerRules';
-import { EmojiSearchStrip } from '../message/EmojiSearchStrip';
-import { FormatBar } from '../message/FormatBar';
-import { MentionBar } from '../message/MentionBar';
-import { SlashBar } from '../message/SlashBar';
-import { NO_SLASH_VIEW, type SlashViewState } from '../message/slashCommands';
+} from '../message/composer/composerRules';
+import { FormatBar } from '../message/composer/FormatBar';
+import { MentionBar } from '../message/composer/MentionBar';
+import { SlashBar } from '../message/composer/SlashBar';
+import { NO_SLASH_VIEW, type SlashViewState } from '../message/composer/slashCommands';
+import { EmojiSearchStrip } from '../message/emojiPicker/EmojiSearchStrip';
 import { Text } from '../Text';
 import { colors, space, typeScale } from '../theme';
 import { EditBanner, ReplyBanner } from './ComposerBanner';

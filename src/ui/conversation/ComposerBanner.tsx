@@ -3,7 +3,7 @@ import { Pressable, StyleSheet, View } from 'react-native';
 import { marksBot } from '../../vocabulary/names';
 import { HitArea } from '../HitArea';
 import { Icon, type IconName } from '../Icon';
-import { keepsFieldFocus } from '../message/BarScroller';
+import { keepsFieldFocus } from '../message/composer/BarScroller';
 import { BotChip } from '../message/rowWidgets';
 import { Text } from '../Text';
 import { colors, iconSize, space, typeScale } from '../theme';

@@ -1,7 +1,7 @@
 import type { ReactNode } from 'react';
 import { StyleSheet, View } from 'react-native';
 import { ATTACHMENT_PREVIEW } from '../../vocabulary/previews';
-import { MessageMarkdown } from '../message/MessageMarkdown';
+import { MessageMarkdown } from '../message/body/MessageMarkdown';
 import type { PendingThreadRow } from '../message/threadRows';
 import { Text } from '../Text';
 import { colors, markdown, space, typeScale } from '../theme';

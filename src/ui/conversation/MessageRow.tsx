@@ -3,9 +3,9 @@ import { Pressable, type StyleProp, StyleSheet, View, type ViewStyle } from 'rea
 import { PRIVATE_REPLY_DISMISS, PRIVATE_REPLY_NOTE } from '../../vocabulary/botCommands';
 import { extractInviteCodes } from '../../vocabulary/invites';
 import { authorLabel } from '../../vocabulary/names';
-import { ForwardedFromCard } from '../message/ForwardedFromCard';
+import { groupDigits, longShowMoreLabel } from '../message/body/longMessage';
+import { ForwardedFromCard } from '../message/forward/ForwardedFromCard';
 import { InviteEmbed } from '../message/InviteEmbed';
-import { groupDigits, longShowMoreLabel } from '../message/longMessage';
 import { MessageReactions, spokenAuthor } from '../message/rowWidgets';
 import { SwipeToReply } from '../message/SwipeToReply';
 import { BUBBLE_PAD_H, COLUMN_MAX_FRACTION, type ThreadItemRow } from '../message/threadRows';

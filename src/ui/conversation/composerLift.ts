@@ -1,7 +1,7 @@
 import { useLayoutEffect, useState } from 'react';
 import { Animated } from 'react-native';
 import { useKeyboardLift } from '../keyboard/lift';
-import { composerSitsFlush } from '../message/composerRules';
+import { composerSitsFlush } from '../message/composer/composerRules';
 import { useSafeInsets } from '../safeArea';
 import type { EmojiDrawerState } from './threadTypes';
 

@@ -8,6 +8,7 @@ import type { Mention } from '../../vocabulary/messages';
 import { TYPING_IDLE_MS } from '../../vocabulary/timing';
 import { type ComposerDraft, draftOnClose } from '../drafts';
 import { systemKeyboard } from '../keyboard/systemKeyboard';
+import { type FormatId, MARKUP_ACTIONS } from '../message/body/markupActions';
 import {
   applyMentionPick,
   detectMentionQuery,
@@ -17,9 +18,7 @@ import {
   stripSentEcho,
   survivingMentions,
   type TextSpan,
-} from '../message/composerRules';
-import { bumpEmojiRecent } from '../message/emojiStore';
-import { type FormatId, MARKUP_ACTIONS } from '../message/markupActions';
+} from '../message/composer/composerRules';
 import {
   type SlashArgsView,
   type SlashChoiceRow,
@@ -27,7 +26,8 @@ import {
   type SlashPickView,
   slashApplyChoice,
   slashPickText,
-} from '../message/slashCommands';
+} from '../message/composer/slashCommands';
+import { bumpEmojiRecent } from '../message/emojiPicker/emojiStore';
 import {
   beginEdit,
   type Composing,

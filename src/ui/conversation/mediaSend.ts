@@ -3,7 +3,7 @@ import type { ComponentType } from 'react';
 import type { Mention, SendExtras } from '../../vocabulary/messages';
 import type { ConversationRef } from '../../vocabulary/previews';
 import type { DraftKey } from '../drafts';
-import type { AttachAction, AttachMeans, SendSituation } from '../message/composerRules';
+import type { AttachAction, AttachMeans, SendSituation } from '../message/composer/composerRules';
 import type { MessageAction } from '../message/MessageActionsSheet';
 import type { ThreadMessage, ThreadScreenProps } from './threadTypes';
 

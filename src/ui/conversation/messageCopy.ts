@@ -8,8 +8,8 @@ import {
   type CopyMessage,
   formatMessagesForCopy,
   truncatedCopyText,
-} from '../message/copyText';
-import { LONG_LOADING_LABEL } from '../message/longMessage';
+} from '../message/body/copyText';
+import { LONG_LOADING_LABEL } from '../message/body/longMessage';
 import { isCall } from './messageRowRules';
 import { type ThreadMessage, type ThreadScreenProps, UNKNOWN_SENDER } from './threadTypes';
 

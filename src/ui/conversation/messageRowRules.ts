@@ -3,7 +3,7 @@ import { DICE_KIND_LABEL } from '../../vocabulary/dice';
 import type { ConversationRef } from '../../vocabulary/previews';
 import { timeLabel } from '../../vocabulary/timeLabels';
 import { emojiOnlyCount, JUMBO_MAX, type JumboTier, jumboTier } from '../emoji/runs';
-import { isLongBody, splitLongBody } from '../message/longMessage';
+import { isLongBody, splitLongBody } from '../message/body/longMessage';
 import type { PendingThreadRow } from '../message/threadRows';
 import type { AuthorOf, ThreadMessage, ThreadProfile, ThreadScreenProps } from './threadTypes';
 

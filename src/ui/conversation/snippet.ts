@@ -1,6 +1,6 @@
 import { ATTACHMENT_PREVIEW } from '../../vocabulary/previews';
 import { surrogateSafeEnd } from '../../vocabulary/text';
-import { SPOILER_COPY } from '../message/copyText';
+import { SPOILER_COPY } from '../message/body/copyText';
 
 export const SNIPPET_MAX = 120;
 const MARK = '||';

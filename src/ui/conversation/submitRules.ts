@@ -3,7 +3,12 @@ import type { CommandArg } from '../../vocabulary/botCommands';
 import { MAX_TEXT_LEN } from '../../vocabulary/limits';
 import type { Mention, SendExtras } from '../../vocabulary/messages';
 import { textBudget } from '../../vocabulary/text';
-import { type SendSituation, sendPlan, survivingMentions, type TextSpan } from '../message/composerRules';
+import {
+  type SendSituation,
+  sendPlan,
+  survivingMentions,
+  type TextSpan,
+} from '../message/composer/composerRules';
 import {
   type ChosenCommand,
   NO_SLASH_VIEW,
@@ -12,7 +17,7 @@ import {
   type SlashViewState,
   slashPicksOnSubmit,
   slashView,
-} from '../message/slashCommands';
+} from '../message/composer/slashCommands';
 import { canSaveEdit } from './editRules';
 import type { EditState, SlashEntry, ThreadMessage, ThreadScreenProps } from './threadTypes';
 

@@ -9,9 +9,9 @@ import { IconButton } from '../IconButton';
 import { useSheetKeyboardHeight } from '../keyboard/lift';
 import { Text } from '../Text';
 import { colors, space, touch, typeScale } from '../theme';
-import { EmojiButton } from './EmojiButton';
-import { EmojiPicker } from './EmojiPicker';
-import { bumpEmojiRecent, skinToneStore } from './emojiStore';
+import { EmojiButton } from './emojiPicker/EmojiButton';
+import { EmojiPicker } from './emojiPicker/EmojiPicker';
+import { bumpEmojiRecent, skinToneStore } from './emojiPicker/emojiStore';
 import { SheetRow } from './SheetRow';
 
 export const QUICK_REACTIONS = ['👍', '❤️', '😂', '😮', '😢', '🙏', '🔥', '🎉'] as const;

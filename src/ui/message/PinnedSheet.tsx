@@ -8,7 +8,7 @@ import { BottomSheet } from '../BottomSheet';
 import { Icon, type IconName } from '../Icon';
 import { Text } from '../Text';
 import { colors, iconSize, radius, space, touch, typeScale } from '../theme';
-import { MessageMarkdown } from './MessageMarkdown';
+import { MessageMarkdown } from './body/MessageMarkdown';
 import { BotChip } from './rowWidgets';
 
 const SHEET_SHARE = 0.75;

@@ -19,7 +19,7 @@ import { useLatest } from '../hooks/useLatest';
 import { useMidnightRefresh } from '../hooks/useMidnightRefresh';
 import { IconButton } from '../IconButton';
 import { ConnectionWaitLine, useConnectionWait } from '../message/connectionWait';
-import { conversationRefFor } from '../message/forwarding';
+import { conversationRefFor } from '../message/forward/forwarding';
 import { hasUnsentAfter } from '../message/threadRows';
 import { type ProfileTarget, profileTargetOf } from '../people/profileCard';
 import { openSecretThread } from '../stores/openSecretThread';

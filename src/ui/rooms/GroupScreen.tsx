@@ -14,7 +14,7 @@ import type { ThreadMenuRow, ThreadProfile, ThreadScreenProps } from '../convers
 import { useThreadLifecycle } from '../conversation/useThreadLifecycle';
 import { IconButton } from '../IconButton';
 import { ConnectionWaitLine } from '../message/connectionWait';
-import { conversationRefFor } from '../message/forwarding';
+import { conversationRefFor } from '../message/forward/forwarding';
 import { BlockedGroupNotice } from '../people/BlockedGroupNotice';
 import {
   ackBlockNotice,

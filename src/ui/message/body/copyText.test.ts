@@ -1,0 +1,48 @@
+import { expect, test } from 'vitest';
+import { fullDate } from '../../../vocabulary/timeLabels';
+import { bodyCopyText, type CopyMessage, formatMessagesForCopy } from './copyText';
+
+const copied = (body: string) => bodyCopyText(body, { mentions: [{ userId: 'u', name: 'Ann' }] }).plain;
+
+test.each([
+  ['as _typed', 'as _typed'],
+  ['a **b** ||secret *x*|| @Ann', 'a b [spoiler] @Ann'],
+  ['[site](https://a.bc) [a.bc](https://x.example)', 'site a.bc (⚠ goes to x.example)'],
+  ['# a\n\n3. a\n4. b\n\n   c', 'a\n\n3. a\n4. b\n   \n   c'],
+  ['> a\n>\n> b\n\n---', '> a\n> \n> b\n\n---'],
+  ['```js\n*a*\n\n```', '*a*'],
+])('%j copies as %j', (body, plain) => expect(copied(body)).toBe(plain));
+
+test('a text too rich in markup to be read at once keeps its spoilers to itself', () => {
+  const text = `${'*a* b `c` \n\n'.repeat(1000)}and ||secret||`;
+  expect(copied(text)).toMatch(/and \[spoiler\]$/);
+  expect(copied(text)).not.toContain('secret');
+});
+
+test('several messages stand under their authors and times', () => {
+  const noon = new Date(2024, 4, 1, 12, 5).getTime();
+  const nextDay = new Date(2024, 4, 2, 9, 0).getTime();
+  const message = (fields: Partial<CopyMessage>): CopyMessage => ({
+    authorName: 'Ann',
+    ts: noon,
+    body: '',
+    mentions: [],
+    ...fields,
+  });
+  const attachments = ['image', 'videonote'].map((kind, i) => ({ id: `${i}`, kind, name: `n${i}` })) as never;
+  const all = [
+    message({ body: ' ', attachments }),
+    message({ body: 'secret', hiddenAs: 'Blocked message', forwardedFrom: 'Bob', attachments }),
+    message({ body: ' 🎲 ', diceValue: 4 }),
+    message({ body: '*long*', truncated: true, forwardedFrom: 'Bob' }),
+  ];
+  expect(formatMessagesForCopy(all).plain.split('\n\n')).toEqual([
+    'Ann — 12:05\n[Image: n0]\n[Video message: n1]',
+    'Ann — 12:05\nBlocked message',
+    'Ann — 12:05\n🎲 4',
+    'Ann — 12:05\nForwarded from Bob\nlong\n[…message continues — open it to copy all of it]',
+  ]);
+  expect(formatMessagesForCopy([message({ body: 'a' }), message({ ts: nextDay, body: 'b' })]).plain).toBe(
+    `Ann — ${fullDate(noon)} 12:05\na\n\nAnn — ${fullDate(nextDay)} 09:00\nb`,
+  );
+});

@@ -1,0 +1,277 @@
+// Where a long message is cut for its thread, and into which pieces its reader draws it.
+import { MAX_TEXT_LEN } from '../../../vocabulary/limits';
+import type { Mention } from '../../../vocabulary/messages';
+import { surrogateSafeEnd } from '../../../vocabulary/text';
+import { findMentionSpans } from './mentionSpans';
+import {
+  type BodyBlock,
+  type BodyInline,
+  closesFence,
+  type Fence,
+  isPlainText,
+  openedFence,
+  parseMessageBody,
+} from './messageBody';
+
+/** How far back before a cut white space is looked for. */
+export const PREFER_BREAK_WITHIN = 200;
+/** Moves of a cut to the "||" before it, until it jumps to the first one. */
+export const SPOILER_CUT_TRIES = 16;
+export const CHUNK_TARGET = 1500;
+/** Least room for the lines of one slice of a long code block. */
+export const FENCE_SLICE_MIN = 750;
+
+const EDGE = '||';
+
+export const isLongBody = (text: string): boolean => text.length > MAX_TEXT_LEN;
+
+export const groupDigits = (n: number): string => String(Math.trunc(n)).replace(/\B(?=(\d{3})+$)/g, ',');
+
+export const longShowMoreLabel = (n: number): string => `Show more · ${groupDigits(n)} characters`;
+export const LONG_LOADING_LABEL = 'Loading the rest…';
+export const LONG_FAILED_LABEL = "Couldn't load the rest — try again";
+
+const showsEdge = (inline: BodyInline): boolean =>
+  inline.k === 'text' ? inline.text.includes(EDGE) : 'kids' in inline && inline.kids.some(showsEdge);
+
+function blockShowsEdge(block: BodyBlock): boolean {
+  switch (block.k) {
+    case 'p':
+    case 'h':
+      return block.kids.some(showsEdge);
+    case 'quote':
+      return block.kids.some(blockShowsEdge);
+    case 'list':
+      return block.items.some((item) => item.some(blockShowsEdge));
+    default:
+      return false;
+  }
+}
+
+/** Whether the end of the text, drawn on its own, shows a "||" as typed: a cut there would open a spoiler. */
+export function rendersLoneSpoilerOpener(text: string): boolean {
+  if (!text.includes(EDGE)) return false;
+  const parsed = parseMessageBody(text);
+  if (parsed.kind === 'plain') return true;
+  const last = parsed.blocks.at(-1);
+  return last !== undefined && blockShowsEdge(last);
+}
+
+/** The last white space shortly before the wanted cut, so that no word is torn. */
+function wordSafeCut(text: string, cut: number): number {
+  if (/\s/.test(text.charAt(cut))) return cut;
+  for (let at = cut - 1; at > cut - PREFER_BREAK_WITHIN; at--) {
+    if (/\s/.test(text.charAt(at))) return at;
+  }
+  return cut;
+}
+
+function spoilerSafeCut(text: string, wanted: number): number {
+  let cut = wanted;
+  for (let tries = 1; cut > 0; tries++) {
+    const before = text.slice(0, cut);
+    if (!rendersLoneSpoilerOpener(before)) break;
+    cut = tries < SPOILER_CUT_TRIES ? before.lastIndexOf(EDGE) : before.indexOf(EDGE);
+  }
+  return cut;
+}
+
+export function longPreviewEnd(text: string, mentions: readonly Mention[] = []): number {
+  if (!isLongBody(text)) return text.length;
+  let end = wordSafeCut(text, MAX_TEXT_LEN);
+  // The longest name decides how far a mention can reach over the cut.
+  const reach = Math.max(0, ...mentions.map(({ name }) => name.length)) + 2;
+  const torn = findMentionSpans(text.slice(0, end + reach), mentions).find(
+    (span) => span.start < end && span.end > end,
+  );
+  if (torn) end = torn.start;
+  return surrogateSafeEnd(text, spoilerSafeCut(text, end));
+}
+
+export function splitLongBody(
+  text: string,
+  mentions: readonly Mention[] = [],
+): { readonly preview: string; readonly longLen: number | null } {
+  if (!isLongBody(text)) return { preview: text, longLen: null };
+  return { preview: text.slice(0, longPreviewEnd(text, mentions)).trimEnd(), longLen: text.length };
+}
+
+export interface LongChunk {
+  readonly text: string;
+  /** Goes on within the paragraph of the chunk before, and so stands close to it. */
+  readonly tight: boolean;
+}
+
+/** The texts between blank lines; those inside of fenced code don't count. */
+function paragraphsOf(text: string): string[] {
+  const paragraphs: string[] = [];
+  let lines: string[] = [];
+  let fence: Fence | undefined;
+  for (const line of text.split(/\r\n|\r|\n/)) {
+    const inside = fence !== undefined;
+    if (!fence) fence = openedFence(line);
+    else if (closesFence(line, fence)) fence = undefined;
+    if (!inside && lines.length > 0 && line.trim() === '') {
+      paragraphs.push(lines.join('\n'));
+      lines = [];
+    } else {
+      lines.push(line);
+    }
+  }
+  if (lines.length > 0) paragraphs.push(lines.join('\n'));
+  return paragraphs;
+}
+
+/** The whole text in pieces that the reader's list can draw one by one. */
+export function longChunks(text: string): readonly LongChunk[] {
+  const chunks: LongChunk[] = [];
+  let mayMerge = false;
+  for (const paragraph of paragraphsOf(text)) {
+    const last = chunks.at(-1);
+    if (paragraph.length > CHUNK_TARGET) {
+      chunks.push(...splitOversized(paragraph).map((piece, i) => ({ text: piece, tight: i > 0 })));
+      mayMerge = false;
+    } else if (mayMerge && last && last.text.length + paragraph.length + 2 <= CHUNK_TARGET) {
+      chunks[chunks.length - 1] = { ...last, text: `${last.text}\n\n${paragraph}` };
+    } else {
+      chunks.push({ text: paragraph, tight: false });
+      mayMerge = true;
+    }
+  }
+  return chunks.length > 0 ? chunks : [{ text: '', tight: false }];
+}
+
+/** Lines on their way into a piece, kept together while a cut after them would open a spoiler. */
+class HeldLines {
+  private lines: string[] = [];
+  private length = 0;
+  private refusals = 0;
+  private testAgainAt = 0;
+  private mayHaveClosed = true;
+
+  constructor(private readonly pieces: string[]) {}
+
+  add(text: string, room = text.length + 1): void {
+    this.lines.push(text);
+    this.length += room;
+    // An ordinary line neither closes the spoiler nor begins another block.
+    this.mayHaveClosed ||= text.trim() === '' || !isPlainText(text, false);
+  }
+
+  get isEmpty(): boolean {
+    return this.lines.length === 0;
+  }
+
+  /** Begins with a lone "||" that no cut of the first piece avoids; more text does not change that. */
+  get isUncuttable(): boolean {
+    return (this.lines[0]?.length ?? 0) > CHUNK_TARGET;
+  }
+
+  makeRoomFor(length: number): void {
+    if (this.length > 0 && this.length + length + 1 > CHUNK_TARGET) this.emitUnlessInSpoiler();
+  }
+
+  emit(): void {
+    if (!this.isEmpty) this.pieces.push(this.take());
+  }
+
+  /**
+   * Each test parses all that is held, and one lone "||" before thousands of lines must not ask for thousands
+   * of ever longer tests. So after some refusals only a text grown to twice the size is tested again.
+   */
+  emitUnlessInSpoiler(): void {
+    if (this.isEmpty || !this.mayHaveClosed || this.length < this.testAgainAt) return;
+    if (!rendersLoneSpoilerOpener(this.lines.join('\n'))) {
+      this.emit();
+      return;
+    }
+    this.mayHaveClosed = false;
+    this.refusals++;
+    if (this.refusals >= SPOILER_CUT_TRIES) this.testAgainAt = 2 * this.length;
+  }
+
+  take(): string {
+    const text = this.lines.join('\n');
+    this.lines = [];
+    this.length = 0;
+    this.refusals = 0;
+    this.testAgainAt = 0;
+    this.mayHaveClosed = true;
+    return text;
+  }
+}
+
+function splitOversized(paragraph: string): string[] {
+  const pieces: string[] = [];
+  const held = new HeldLines(pieces);
+  const lines = paragraph.split('\n');
+  for (let i = 0; i < lines.length; i++) {
+    const line = lines[i] ?? '';
+    const fence = openedFence(line);
+    if (fence) {
+      let close = i + 1;
+      while (close < lines.length && !closesFence(lines[close] ?? '', fence)) close++;
+      const block = lines.slice(i, close + 1).join('\n');
+      if (block.length <= CHUNK_TARGET) {
+        held.makeRoomFor(block.length);
+        held.add(block);
+      } else {
+        held.emit();
+        pieces.push(...fenceSlices(fence, lines.slice(i + 1, close)));
+      }
+      i = close;
+    } else if (line.length > CHUNK_TARGET) {
+      held.emitUnlessInSpoiler();
+      if (held.isUncuttable) {
+        held.add(line);
+      } else {
+        const rest = cutLongLine(held.isEmpty ? line : `${held.take()}\n${line}`, pieces);
+        held.add(rest, rest.length);
+      }
+    } else {
+      held.makeRoomFor(line.length);
+      held.add(line);
+    }
+  }
+  held.emit();
+  return pieces;
+}
+
+/** Answers what is left after the last cut. */
+function cutLongLine(text: string, pieces: string[]): string {
+  let rest = text;
+  while (rest.length > CHUNK_TARGET) {
+    const end = surrogateSafeEnd(rest, spoilerSafeCut(rest, wordSafeCut(rest, CHUNK_TARGET)));
+    if (end === 0) break;
+    pieces.push(rest.slice(0, end).trimEnd());
+    rest = rest.slice(end).trimStart();
+  }
+  return rest;
+}
+
+/** Every slice is a fenced block of its own, in the same language. */
+function fenceSlices({ run, openingLine }: Fence, lines: readonly string[]): string[] {
+  const budget = Math.max(FENCE_SLICE_MIN, CHUNK_TARGET - openingLine.length - run.length - 2);
+  const slices: string[] = [];
+  let slice: string[] = [];
+  let length = 0;
+  const close = () => {
+    if (slice.length > 0) slices.push([openingLine, ...slice, run].join('\n'));
+    slice = [];
+    length = 0;
+  };
+  for (let line of lines) {
+    while (line.length > budget) {
+      close();
+      const end = surrogateSafeEnd(line, budget);
+      slice.push(line.slice(0, end));
+      close();
+      line = line.slice(end);
+    }
+    if (length > 0 && length + line.length + 1 > budget) close();
+    slice.push(line);
+    length += line.length + 1;
+  }
+  close();
+  return slices;
+}

@@ -1,0 +1,234 @@
+// Turns the text of a message into the few kinds of blocks and runs that the screens draw and copy.
+import type { Nodes } from 'mdast';
+import type { Mention } from '../../../vocabulary/messages';
+import {
+  classesOf,
+  deceptiveLinkHost,
+  isEmptyCodeFence,
+  isPlainText,
+  MENTION_CLASS,
+  markOf,
+  parseMarkdown,
+  remarkChatFlavour,
+  SPOILER_CLASS,
+  tooDeeplyNested,
+  tooManyDelimiters,
+  urlTransform,
+} from './chatMarkup';
+import { remarkMention } from './mentionSpans';
+
+export * from './chatMarkup';
+export { findMentionSpans, type MentionSpan, remarkMention, splitMentions } from './mentionSpans';
+
+export type BodyInline =
+  | { readonly k: 'text' | 'code'; readonly text: string }
+  | { readonly k: 'br' }
+  | { readonly k: 'strong' | 'u' | 'em' | 'strike' | 'spoiler'; readonly kids: readonly BodyInline[] }
+  | {
+      readonly k: 'link';
+      readonly href: string;
+      readonly kids: readonly BodyInline[];
+      /** Where the link leads, when its text names another host. */
+      readonly warnHost?: string;
+    }
+  | {
+      readonly k: 'mention';
+      readonly userId?: string;
+      readonly name: string;
+      readonly me: boolean;
+      readonly bot: boolean;
+    };
+
+export type BodyBlock =
+  | { readonly k: 'p'; readonly kids: readonly BodyInline[] }
+  | { readonly k: 'h'; readonly level: 1 | 2 | 3; readonly kids: readonly BodyInline[] }
+  | { readonly k: 'pre'; readonly text: string; readonly lang?: string }
+  | { readonly k: 'quote'; readonly kids: readonly BodyBlock[] }
+  | {
+      readonly k: 'list';
+      readonly ordered: boolean;
+      readonly start: number;
+      readonly items: readonly (readonly BodyBlock[])[];
+    }
+  | { readonly k: 'hr' };
+
+export type ParsedMessageBody =
+  | { readonly kind: 'plain'; readonly text: string }
+  | { readonly kind: 'md'; readonly blocks: readonly BodyBlock[] };
+
+export interface BodyOptions {
+  readonly mentions?: readonly Mention[] | undefined;
+  readonly selfId?: string | undefined;
+}
+
+/** What the person sees of the runs, as far as it can pass for an address. */
+const inlineText = (inlines: readonly BodyInline[]): string =>
+  inlines
+    .map((inline) => {
+      if ('text' in inline) return inline.text;
+      if (inline.k === 'mention') return `@${inline.name}`;
+      return 'kids' in inline && inline.k !== 'spoiler' ? inlineText(inline.kids) : '';
+    })
+    .join('');
+
+/** Neighbouring texts become one. */
+function joined(inlines: readonly BodyInline[]): BodyInline[] {
+  const out: BodyInline[] = [];
+  for (const inline of inlines) {
+    const last = out.at(-1);
+    if (inline.k === 'text' && last?.k === 'text') {
+      out[out.length - 1] = { k: 'text', text: last.text + inline.text };
+    } else {
+      out.push(inline);
+    }
+  }
+  return out;
+}
+
+const inlinesOf = (children: readonly Nodes[]): BodyInline[] => joined(children.flatMap(normalizeInline));
+
+function normalizeInline(element: Nodes): BodyInline[] {
+  const classes = classesOf(element);
+  if (classes.includes(MENTION_CLASS)) {
+    const { userId, name = '' } = markOf(element) ?? {};
+    const bot = classes.includes('bot');
+    return [
+      { k: 'mention', ...(userId === undefined ? {} : { userId }), name, me: classes.includes('me'), bot },
+    ];
+  }
+  const kids = 'children' in element ? inlinesOf(element.children) : [];
+  if (classes.includes(SPOILER_CLASS)) return [{ k: 'spoiler', kids }];
+  switch (element.type) {
+    case 'text':
+      return [{ k: 'text', text: element.value }];
+    case 'inlineCode':
+      return [{ k: 'code', text: element.value }];
+    case 'break':
+      return [{ k: 'br' }];
+    case 'strong':
+      return [{ k: markOf(element)?.underline ? 'u' : 'strong', kids }];
+    case 'emphasis':
+      return [{ k: 'em', kids }];
+    case 'delete':
+      return [{ k: 'strike', kids }];
+    case 'link': {
+      const href = urlTransform(element.url);
+      if (href === '') return kids;
+      const warnHost = deceptiveLinkHost(inlineText(kids), href);
+      return [{ k: 'link', href, kids, ...(warnHost === undefined ? {} : { warnHost }) }];
+    }
+    case 'image':
+    case 'imageReference':
+    case 'html':
+    case 'footnoteReference':
+      return [];
+    default:
+      if ('children' in element) return kids;
+      return 'value' in element ? [{ k: 'text', text: element.value }] : [];
+  }
+}
+
+const blocksOf = (children: readonly Nodes[]): BodyBlock[] => children.flatMap(normalizeBlock);
+
+function normalizeBlock(element: Nodes): BodyBlock[] {
+  switch (element.type) {
+    case 'paragraph':
+      return [{ k: 'p', kids: inlinesOf(element.children) }];
+    case 'heading': {
+      const kids = inlinesOf(element.children);
+      const { depth } = element;
+      return [depth <= 3 ? { k: 'h', level: depth as 1 | 2 | 3, kids } : { k: 'p', kids }];
+    }
+    case 'code':
+      return [{ k: 'pre', text: element.value, ...(element.lang ? { lang: element.lang } : {}) }];
+    case 'blockquote':
+      return [{ k: 'quote', kids: blocksOf(element.children) }];
+    case 'list': {
+      const items = element.children.map((item) => blocksOf(item.children));
+      return [{ k: 'list', ordered: element.ordered === true, start: element.start ?? 1, items }];
+    }
+    case 'thematicBreak':
+      return [{ k: 'hr' }];
+    case 'table':
+      return element.children.flatMap((row) => {
+        const kids: BodyInline[] = [];
+        for (const cell of row.children) {
+          const inlines = inlinesOf(cell.children);
+          if (kids.length > 0 && inlines.length > 0) kids.push({ k: 'text', text: ' ' });
+          kids.push(...inlines);
+        }
+        return kids.length > 0 ? [{ k: 'p' as const, kids: joined(kids) }] : [];
+      });
+    case 'html':
+    case 'definition':
+    case 'footnoteDefinition':
+      return [];
+    default:
+      return 'children' in element ? blocksOf(element.children) : [];
+  }
+}
+
+function holdsAnything(block: BodyBlock): boolean {
+  if (block.k === 'list') return block.items.length > 0;
+  return 'kids' in block ? block.kids.length > 0 : true;
+}
+
+/** Never throws: what can't be read as markup is drawn as typed. */
+export function parseMessageBody(
+  text: string,
+  { mentions = [], selfId }: BodyOptions = {},
+): ParsedMessageBody {
+  const plain: ParsedMessageBody = { kind: 'plain', text };
+  if (
+    isPlainText(text, mentions.length > 0) ||
+    tooDeeplyNested(text) ||
+    isEmptyCodeFence(text) ||
+    tooManyDelimiters(text)
+  ) {
+    return plain;
+  }
+  try {
+    const tree = parseMarkdown(text);
+    remarkChatFlavour()(tree, text);
+    remarkMention({ mentions, selfId })(tree);
+    const blocks = blocksOf(tree.children).filter(holdsAnything);
+    return blocks.length > 0 ? { kind: 'md', blocks } : plain;
+  } catch {
+    return plain;
+  }
+}
+
+interface Held {
+  readonly mentions: readonly Mention[];
+  readonly selfId: string | undefined;
+  readonly parsed: ParsedMessageBody;
+}
+
+const MAX_HELD = 400;
+const held = new Map<string, Held>();
+
+const sameMentions = (a: readonly Mention[], b: readonly Mention[]) =>
+  a === b ||
+  (a.length === b.length &&
+    a.every(({ userId, name, kind }, i) => {
+      const other = b[i];
+      return userId === other?.userId && name === other.name && kind === other.kind;
+    }));
+
+/**
+ * `parseMessageBody` for views: a body is parsed once, not each time its row is drawn or scrolled back into
+ * view, and gives the same object back.
+ */
+export function heldMessageBody(
+  text: string,
+  { mentions = [], selfId }: BodyOptions = {},
+): ParsedMessageBody {
+  if (isPlainText(text, mentions.length > 0)) return { kind: 'plain', text };
+  const known = held.get(text);
+  if (known && known.selfId === selfId && sameMentions(known.mentions, mentions)) return known.parsed;
+  const parsed = parseMessageBody(text, { mentions, selfId });
+  held.delete(text);
+  held.set(text, { mentions, selfId, parsed });
+  if (held.size > MAX_HELD) held.delete(held.keys().next().value ?? '');
+  return parsed;
+}

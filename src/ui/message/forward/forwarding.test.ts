@@ -1,0 +1,45 @@
+import { expect, test } from 'vitest';
+import type { Community } from '../../../vocabulary/communities';
+import type { Friend, Group } from '../../../vocabulary/people';
+import { PERM } from '../../../vocabulary/permissions';
+import { buildForwardDestinations, filterForwardDestinations } from './forwarding';
+
+const channel = (id: string, kind = 'text') => ({ id, name: id, kind });
+const destinations = buildForwardDestinations({
+  selfId: 'me',
+  friends: [{ userId: 'ann', displayName: 'Ann' } as Friend],
+  groups: [
+    {
+      id: 'g',
+      name: '',
+      members: [{ userId: 'me' }, { userId: 'bob', displayName: 'Bob' }],
+    } as unknown as Group,
+  ],
+  communities: [
+    {
+      id: 'c',
+      name: 'My Team',
+      channels: [channel('news'), channel('general'), channel('talk', 'voice'), channel('secret')],
+      myPerms: {
+        community: PERM.VIEW | PERM.POST,
+        channels: new Map([
+          ['news', PERM.VIEW],
+          ['secret', PERM.POST],
+        ]),
+      },
+    } as unknown as Community,
+  ],
+});
+
+test('a message can go to friends, groups and the channels one may write in', () => {
+  expect(destinations.map(({ ref, name, subtitle }) => [ref, name, subtitle])).toEqual([
+    ['dm:ann', 'Ann', undefined],
+    ['group:g', 'Bob', '2 members'],
+    ['chan:general', 'general', 'My Team'],
+  ]);
+});
+
+test('a search looks at names and places', () => {
+  const found = (query: string) => filterForwardDestinations(destinations, query).map(({ id }) => id);
+  expect([' TEAM ', 'b', '  ', 'x'].map(found)).toEqual([['general'], ['g'], ['ann', 'g', 'general'], []]);
+});

@@ -1,0 +1,102 @@
+// Where a message can be forwarded to, and what is said about one that was.
+import type { Community } from '../../../vocabulary/communities';
+import type { ForwardRecord } from '../../../vocabulary/messages';
+import { groupLabel, memberCountLabel } from '../../../vocabulary/names';
+import type { Friend, Group } from '../../../vocabulary/people';
+import { hasPerm, PERM, resolveMask } from '../../../vocabulary/permissions';
+import type { ConversationRef } from '../../../vocabulary/previews';
+
+export type ConversationKind = 'dm' | 'group' | 'channel';
+
+export const conversationRefFor = (kind: ConversationKind, id: string): ConversationRef =>
+  `${kind === 'channel' ? 'chan' : kind}:${id}`;
+
+export interface ForwardDestination {
+  readonly ref: ConversationRef;
+  readonly kind: ConversationKind;
+  /** Of the friend, the group or the channel. */
+  readonly id: string;
+  readonly name: string;
+  /** A group's size, or a channel's community. */
+  readonly subtitle?: string;
+  readonly communityId?: string;
+  readonly avatarUrl?: string;
+  readonly avatarAccent?: string;
+}
+
+interface ForwardPlaces {
+  readonly friends: readonly Friend[];
+  readonly groups: Iterable<Group>;
+  readonly communities: Iterable<Community>;
+  readonly selfId: string | null | undefined;
+}
+
+/** Friends, then groups, then the channels in which the person may post. */
+export function buildForwardDestinations({
+  friends,
+  groups,
+  communities,
+  selfId,
+}: ForwardPlaces): ForwardDestination[] {
+  const place = (
+    kind: ConversationKind,
+    id: string,
+    rest: Omit<ForwardDestination, 'ref' | 'kind' | 'id'>,
+  ) => ({
+    ref: conversationRefFor(kind, id),
+    kind,
+    id,
+    ...rest,
+  });
+  return [
+    ...friends.map(({ userId, displayName: name, avatarUrl, avatarAccent }) =>
+      place('dm', userId, { name, avatarUrl, avatarAccent }),
+    ),
+    ...Array.from(groups, (group) =>
+      place('group', group.id, {
+        name: groupLabel(group, selfId),
+        subtitle: memberCountLabel(group.members.length),
+      }),
+    ),
+    ...Array.from(communities, ({ id: communityId, name: subtitle, channels, myPerms }) =>
+      channels
+        .filter(({ id, kind }) => kind === 'text' && hasPerm(resolveMask(myPerms, id), PERM.VIEW | PERM.POST))
+        .map(({ id, name }) => place('channel', id, { name, subtitle, communityId })),
+    ).flat(),
+  ];
+}
+
+export function filterForwardDestinations(
+  destinations: readonly ForwardDestination[],
+  query: string,
+): readonly ForwardDestination[] {
+  const wanted = query.trim().toLowerCase();
+  if (!wanted) return destinations;
+  return destinations.filter(({ name, subtitle = '' }) =>
+    [name, subtitle].some((text) => text.toLowerCase().includes(wanted)),
+  );
+}
+
+export const FORWARD_LABEL = 'Forwarded from';
+
+export function forwardSourceWord(kind: string): string {
+  switch (kind) {
+    case 'dm':
+      return 'a direct message';
+    case 'group':
+      return 'the group';
+    case 'channel':
+      return 'the channel';
+    default:
+      return 'a conversation';
+  }
+}
+
+export const forwardSourceChipText = ({
+  sourceKind,
+  sourceName,
+}: Pick<ForwardRecord, 'sourceKind' | 'sourceName'>): string =>
+  sourceName ?? (sourceKind === 'group' ? 'unnamed' : 'unknown');
+
+export const droppedAttachmentsLabel = (n: number): string =>
+  n === 1 ? '1 image not forwarded' : `${n} images not forwarded`;

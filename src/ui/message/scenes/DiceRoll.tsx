@@ -1,0 +1,258 @@
+import { memo, useEffect, useState } from 'react';
+import { Animated, Easing, type EasingFunction, StyleSheet, View } from 'react-native';
+import { systemClock } from '../../../platform/clock';
+import { reduceMotion } from '../../../platform/motion';
+import {
+  DICE_FRESH_MS,
+  DICE_KIND_EMOJI,
+  DICE_KIND_LABEL,
+  type DiceKind,
+  decodeSlot,
+  isValidDiceValue,
+  SLOT_GLYPHS,
+} from '../../../vocabulary/dice';
+import { NATIVE_DRIVER } from '../../ModalWindow';
+import { Text } from '../../Text';
+import { colors, space, typeScale } from '../../theme';
+
+interface Throw {
+  readonly kind: string;
+  readonly value: number;
+}
+
+/** Whether this version knows the game. */
+export const isRenderableDice = (dice: Throw): dice is Throw & { readonly kind: DiceKind } =>
+  Object.hasOwn(DICE_KIND_LABEL, dice.kind);
+
+/** The throws that have been played since the app was started; none is played twice. */
+const played = new Set<string>();
+
+interface DiceRollProps {
+  readonly dice: Throw;
+  readonly messageId: string;
+  readonly ts: number;
+}
+
+/** A game throw as a small scene, which moves while the throw is new. */
+export const DiceRoll = memo(function DiceRoll({ dice, messageId, ts }: DiceRollProps) {
+  const [fresh] = useState(() => systemClock.now() - ts < DICE_FRESH_MS && !played.has(messageId));
+  useEffect(() => {
+    if (fresh) played.add(messageId);
+  }, [fresh, messageId]);
+  const [moves] = useState(() => fresh && !reduceMotion());
+  if (!isRenderableDice(dice)) return null;
+  const { kind, value } = dice;
+  const result = throwResult(kind, value);
+  return (
+    <View role="img" aria-label={`${DICE_KIND_LABEL[kind]}, result ${value}`} style={styles.scene}>
+      {kind === 'die' && <Die value={value} moves={moves} />}
+      {kind === 'slot' && <Slot value={value} won={result?.won === true} moves={moves} />}
+      {kind !== 'die' && kind !== 'slot' && <Thrown emoji={DICE_KIND_EMOJI[kind]} moves={moves} />}
+      {result && (
+        <View style={[styles.badge, result.won && styles.badgeWon]}>
+          <Text style={styles.badgeText}>{result.text}</Text>
+        </View>
+      )}
+    </View>
+  );
+});
+
+interface ThrowResult {
+  readonly text: string;
+  readonly won: boolean;
+}
+
+const BOWLED: ReadonlyMap<number, string> = new Map([
+  [1, 'Gutter'],
+  [2, '3 pins'],
+  [3, '5 pins'],
+  [4, '7 pins'],
+  [5, '9 pins'],
+  [6, 'Strike!'],
+]);
+
+/** What the badge under a throw says; a die, and reels that differ, have none. */
+export function throwResult(kind: DiceKind, value: number): ThrowResult | null {
+  switch (kind) {
+    case 'die':
+      return null;
+    case 'slot': {
+      const won = isValidDiceValue(kind, value) && new Set(decodeSlot(value)).size === 1;
+      return won ? { text: value === 1 || value === 64 ? 'JACKPOT!' : 'Winner!', won } : null;
+    }
+    case 'dart':
+      return value === 6 ? { text: 'Bullseye!', won: true } : { text: `Score ${value}`, won: false };
+    case 'bowl':
+      return { text: BOWLED.get(value) ?? `Score ${value}`, won: value === 6 };
+    case 'basketball':
+      return value >= 4 ? { text: 'Score!', won: true } : { text: 'Miss', won: false };
+    case 'soccer':
+      return value >= 3 ? { text: 'GOAL!', won: true } : { text: 'Saved!', won: false };
+  }
+}
+
+interface Step {
+  readonly to: number;
+  readonly ms: number;
+  readonly easing?: EasingFunction;
+}
+
+/** A value that goes through the steps once, or stands at the end of the last one. */
+function useSteps(moves: boolean, from: number, steps: readonly Step[]): Animated.Value {
+  const [value] = useState(() => new Animated.Value(moves ? from : steps.at(-1)!.to));
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the steps of a scene never change
+  useEffect(() => {
+    if (!moves) return;
+    const motion = Animated.sequence(
+      steps.map(({ to, ms, easing }) =>
+        Animated.timing(value, { toValue: to, duration: ms, easing, useNativeDriver: NATIVE_DRIVER }),
+      ),
+    );
+    motion.start();
+    return () => motion.stop();
+  }, [moves, value]);
+  return value;
+}
+
+const turns = (value: Animated.Value) =>
+  value.interpolate({ inputRange: [-1, 1], outputRange: ['-360deg', '360deg'] });
+
+const DIE_TURN: readonly Step[] = [
+  { to: 2.25, ms: 650, easing: Easing.out(Easing.cubic) },
+  { to: 2, ms: 150 },
+];
+const DIE_GROWTH: readonly Step[] = [
+  { to: 1.15, ms: 500, easing: Easing.out(Easing.back(2)) },
+  { to: 1, ms: 200 },
+];
+
+/** The cells of three rows of three that hold a pip. */
+const PIPS: ReadonlyMap<number, readonly number[]> = new Map([
+  [2, [0, 8]],
+  [3, [0, 4, 8]],
+  [4, [0, 2, 6, 8]],
+  [5, [0, 2, 4, 6, 8]],
+  [6, [0, 2, 3, 5, 6, 8]],
+]);
+const ONE_PIP = [4];
+const CELLS = [0, 1, 2, 3, 4, 5, 6, 7, 8];
+
+function Die({ value, moves }: { readonly value: number; readonly moves: boolean }) {
+  const turn = useSteps(moves, -0.5, DIE_TURN);
+  const scale = useSteps(moves, 0.5, DIE_GROWTH);
+  const pips = PIPS.get(value) ?? ONE_PIP;
+  return (
+    <Animated.View style={[styles.die, { transform: [{ rotate: turns(turn) }, { scale }] }]}>
+      {CELLS.map((cell) => (
+        <View key={cell} style={styles.cell}>
+          {pips.includes(cell) && <View style={styles.pip} />}
+        </View>
+      ))}
+    </Animated.View>
+  );
+}
+
+interface SlotProps {
+  readonly value: number;
+  readonly won: boolean;
+  readonly moves: boolean;
+}
+
+const Slot = ({ value, won, moves }: SlotProps) => (
+  <View style={[styles.slot, won && styles.slotWon]}>
+    {decodeSlot(value).map((symbol, reel) => (
+      // biome-ignore lint/suspicious/noArrayIndexKey: a reel is known by its place alone
+      <Reel key={reel} glyph={SLOT_GLYPHS[symbol] ?? '❔'} reel={reel} moves={moves} />
+    ))}
+  </View>
+);
+
+function Reel({
+  glyph,
+  reel,
+  moves,
+}: {
+  readonly glyph: string;
+  readonly reel: number;
+  readonly moves: boolean;
+}) {
+  const translateY = useSteps(moves, 0, [
+    { to: -6, ms: 60 },
+    // Each a little longer, so that they stop one after another.
+    { to: 8, ms: 300 + 120 * reel, easing: Easing.out(Easing.quad) },
+    { to: 0, ms: 150 },
+  ]);
+  return (
+    <View style={styles.reel}>
+      <Animated.View style={{ transform: [{ translateY }] }}>
+        <Text style={styles.reelGlyph}>{glyph}</Text>
+      </Animated.View>
+    </View>
+  );
+}
+
+const FALL: readonly Step[] = [
+  { to: 6, ms: 450, easing: Easing.in(Easing.quad) },
+  { to: 0, ms: 250, easing: Easing.out(Easing.quad) },
+];
+const UPRIGHT: readonly Step[] = [{ to: 0, ms: 600 }];
+const GROWTH: readonly Step[] = [{ to: 1, ms: 500, easing: Easing.out(Easing.back(1.6)) }];
+
+function Thrown({ emoji, moves }: { readonly emoji: string; readonly moves: boolean }) {
+  const translateY = useSteps(moves, -60, FALL);
+  const turn = useSteps(moves, -0.4, UPRIGHT);
+  const scale = useSteps(moves, 0.6, GROWTH);
+  return (
+    <Animated.View style={{ transform: [{ translateY }, { rotate: turns(turn) }, { scale }] }}>
+      <Text style={styles.thrown}>{emoji}</Text>
+    </Animated.View>
+  );
+}
+
+const DIE_SIZE = 52;
+const DIE_PAD = 6;
+
+const styles = StyleSheet.create({
+  scene: { minHeight: 64, marginVertical: 6, alignItems: 'center', justifyContent: 'center', gap: 6 },
+  badge: { paddingHorizontal: 10, paddingVertical: 3, borderRadius: 10, backgroundColor: colors.bgElevated },
+  badgeWon: { backgroundColor: colors.success },
+  badgeText: { color: colors.onAccent, fontSize: typeScale.meta, fontWeight: '700' },
+  die: {
+    width: DIE_SIZE,
+    height: DIE_SIZE,
+    padding: DIE_PAD,
+    flexDirection: 'row',
+    flexWrap: 'wrap',
+    borderRadius: 12,
+    backgroundColor: '#f5f5f7',
+    boxShadow: '0 2px 6px rgba(0,0,0,0.35)',
+  },
+  cell: {
+    width: (DIE_SIZE - 2 * DIE_PAD) / 3,
+    height: (DIE_SIZE - 2 * DIE_PAD) / 3,
+    alignItems: 'center',
+    justifyContent: 'center',
+  },
+  pip: { width: 8, height: 8, borderRadius: 4, backgroundColor: '#1e1f22' },
+  slot: {
+    flexDirection: 'row',
+    gap: space.xs,
+    padding: 6,
+    borderRadius: 10,
+    borderWidth: 2,
+    borderColor: colors.border,
+    backgroundColor: colors.bgElevated,
+  },
+  slotWon: { borderColor: colors.warning },
+  reel: {
+    width: 34,
+    height: 40,
+    alignItems: 'center',
+    justifyContent: 'center',
+    overflow: 'hidden',
+    borderRadius: 6,
+    backgroundColor: colors.bgSunken,
+  },
+  reelGlyph: { color: colors.text, fontSize: 24, lineHeight: 30 },
+  thrown: { color: colors.text, fontSize: 52, lineHeight: 60 },
+});
