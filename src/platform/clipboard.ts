@@ -5,18 +5,19 @@ export interface Clipboard {
   getText(): Promise<string>;
 }
 
-/** The old way, the only one on plain http. */
-function copySelection(text: string) {
-  const field = document.createElement('textarea');
-  field.value = text;
-  field.readOnly = true;
-  field.style.cssText = 'position:fixed;top:0;opacity:0';
-  const before = document.activeElement;
-  document.body.append(field);
-  field.select();
+/**
+ * The old way, the only one on plain http. The text goes into the browser's own copying, since selecting it in a
+ * field would need the focus, which an open sheet does not let go.
+ */
+function copyByCommand(text: string) {
+  const hand = (event: ClipboardEvent) => {
+    event.clipboardData?.setData('text/plain', text);
+    event.preventDefault();
+    event.stopImmediatePropagation();
+  };
+  window.addEventListener('copy', hand, true);
   const copied = document.execCommand('copy');
-  field.remove();
-  if (before instanceof HTMLElement) before.focus();
+  window.removeEventListener('copy', hand, true);
   if (!copied) throw new Error('The text could not be copied');
 }
 
@@ -24,7 +25,7 @@ export const clipboard: Clipboard = {
   // Browsers have no way to mark a text as sensitive.
   async setText(text) {
     if (navigator.clipboard) await navigator.clipboard.writeText(text);
-    else copySelection(text);
+    else copyByCommand(text);
   },
   async getText() {
     if (!navigator.clipboard) throw new Error('The clipboard can’t be read here');

@@ -1,8 +1,7 @@
 import { NotAvailable } from './notAvailable';
 
 // A page or a drawing opened from here would run in the app's own name, beside its keys.
-const SAFE_TO_SHOW =
-  /^(image\/(png|jpeg|gif|webp|avif|bmp)|video\/[\w.+-]+|audio\/[\w.+-]+|application\/pdf)$/;
+const SAFE_TO_SHOW = /^(image\/(png|jpeg|gif|webp|avif|bmp)|(video|audio)\/[\w.-]+|application\/pdf)$/;
 
 // The new tab or the download reads the address a while after the click.
 const ADDRESS_LIVES_MS = 60_000;

@@ -1,0 +1,21 @@
+import { afterEach, expect, test, vi } from 'vitest';
+import { openFile } from './handOver';
+
+afterEach(() => vi.restoreAllMocks());
+
+test.each([
+  ['image/PNG ', 'opened', 'image/png'],
+  ['application/pdf', 'opened', 'application/pdf'],
+  // All of these can hold script.
+  ...['text/html', 'image/svg+xml', 'video/x+xml', 'image/png,text/html', ''].map(
+    (mime) => [mime, 'saved', 'application/octet-stream'] as const,
+  ),
+])('a file said to be %j is %s', async (mime, outcome, type) => {
+  let clicked: HTMLAnchorElement | undefined;
+  vi.spyOn(HTMLAnchorElement.prototype, 'click').mockImplementation(function (this: HTMLAnchorElement) {
+    clicked = this;
+  });
+  expect(openFile(new Blob(['<script>'], { type: 'text/html' }), 'a.html', mime)).toBe(outcome);
+  expect(clicked?.download).toBe(outcome === 'saved' ? 'a.html' : '');
+  expect((await (await fetch(clicked!.href)).blob()).type).toBe(type);
+});
