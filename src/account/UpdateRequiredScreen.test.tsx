@@ -12,7 +12,14 @@ import { UpdateRequiredScreen } from './UpdateRequiredScreen';
 
 afterEach(() => vi.restoreAllMocks());
 
-const manifest: UpdateManifest = { versionName: '2.0', versionCode: 2, apkUrl: '', sha256: '', size: 1 };
+const manifest: UpdateManifest = {
+  versionName: '2.0',
+  versionCode: 2,
+  apkUrl: '',
+  sha256: '',
+  md5: '',
+  size: 1,
+};
 const offline: UpdateCheckResult = { kind: 'failed', cause: 'network', reason: '' };
 
 const controls = (patch: Partial<SelfUpdateControls> = {}) => ({

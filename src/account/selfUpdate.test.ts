@@ -20,7 +20,14 @@ beforeEach(() => {
 const MARKER = 'rozerivu.selfInstall.v1';
 const found = (versionCode = 42): UpdateCheckResult => ({
   kind: 'available',
-  manifest: { versionName: '1', versionCode, apkUrl: '', sha256: '', size: 1 } satisfies UpdateManifest,
+  manifest: {
+    versionName: '1',
+    versionCode,
+    apkUrl: '',
+    sha256: '',
+    md5: '',
+    size: 1,
+  } satisfies UpdateManifest,
 });
 const mobileData: SelfUpdateSettings = {
   serverUrl: 'wss://home.example',

@@ -89,6 +89,12 @@ export const FOREGROUND_CHECK_MS = 1_800_000;
 
 const NO_SERVER: CheckFailure = { kind: 'failed', cause: 'network', reason: 'no server is known yet' };
 
+/** Why the person is not told of an update that was found. */
+const KEPT_QUIET: Readonly<Partial<Record<UpdateCheckResult['kind'], string>>> = {
+  busy: 'check landed during a download/install — leaving it alone',
+  dismissed: 'that version was dismissed — not re-shown automatically',
+};
+
 const percentOf = (fraction: number) => Math.round(fraction * 100);
 
 const mayDownloadAlone = ({ autoDownload, wifiOnly, unmetered }: SelfUpdateSettings) =>
@@ -187,6 +193,8 @@ export class SelfUpdate {
       dismissedVersionCode: this.dismissedVersionCode,
       readyVersionCode: this.ready?.versionCode ?? null,
     });
+    const quiet = KEPT_QUIET[settled.result.kind];
+    if (quiet) log.info(`[selfUpdate] ${quiet}`);
     // The person may have moved to another server meanwhile.
     if (settled.show && serverUrl === this.settings.serverUrl) {
       if (settled.clearDismissal) this.dismissedVersionCode = null;
@@ -222,6 +230,8 @@ export class SelfUpdate {
   private async download(): Promise<string | null> {
     const { available } = this.get();
     if (!available) return null;
+    // The new file takes the place of an earlier one.
+    this.ready = null;
     this.show({ phase: 'downloading', progress: 0 });
     let percent = 0;
     const file = await this.host.downloadApk(available, (progress) => {

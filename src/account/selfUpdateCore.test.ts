@@ -22,6 +22,7 @@ const manifest: UpdateManifest = {
   versionCode: 42,
   apkUrl: 'https://home.example/updates/android/r.apk',
   sha256: createHash('sha256').update(apk).digest('hex').toUpperCase(),
+  md5: createHash('md5').update(apk).digest('hex'),
   size: apk.length,
 };
 
@@ -66,6 +67,7 @@ test.each([
   ...[0, -3, 2.5, '12'].map((versionCode) => ({ versionCode })),
   { size: 0 },
   { sha256: '' },
+  { md5: undefined },
   ...[
     '/updates/android/r.apk',
     'http://home.example/r.apk',
@@ -127,6 +129,9 @@ test('only the very package of the manifest stays on the disk', async () => {
   await expect(downloadApk(manifest).then((short) => verifyApk(short, manifest))).rejects.toThrow('size');
   serve(apk.slice().reverse());
   await expect(downloadApk(manifest).then((other) => verifyApk(other, manifest))).rejects.toThrow('checksum');
+  serve(apk);
+  const damaged = { ...manifest, md5: '00' };
+  await expect(downloadApk(manifest).then((same) => verifyApk(same, damaged))).rejects.toThrow('checksum');
   serve(new Uint8Array(), 404);
   await expect(downloadApk(manifest)).rejects.toThrow('404');
   expect(cache.names()).toEqual([]);

@@ -1,6 +1,6 @@
 // The steps by which the app replaces its own package, and what the person reads of them.
 import { systemClock } from '../platform/clock';
-import { startSha256 } from '../platform/crypto';
+import { startHash } from '../platform/crypto';
 import { device } from '../platform/device';
 import { files } from '../platform/files';
 import { downloadBlob, type HttpResponse, request } from '../platform/http';
@@ -14,8 +14,9 @@ export interface UpdateManifest {
   readonly versionName: string;
   readonly versionCode: number;
   readonly apkUrl: string;
-  /** In hexadecimal. */
+  /** In hexadecimal, like the other digest. */
   readonly sha256: string;
+  readonly md5: string;
   /** In bytes. */
   readonly size: number;
 }
@@ -66,16 +67,16 @@ const isCount = (value: unknown): value is number => Number.isSafeInteger(value)
 
 /** None for a manifest that breaks a rule: above all, a package may only come from the manifest's own server. */
 export function parseUpdateManifest(value: unknown, manifestUrl: string): UpdateManifest | undefined {
-  const { versionName, versionCode, apkUrl, sha256, size } = (value ?? {}) as Record<string, unknown>;
+  const { versionName, versionCode, apkUrl, sha256, md5, size } = (value ?? {}) as Record<string, unknown>;
   if (!isText(versionName) || !isCount(versionCode) || !isText(apkUrl)) return undefined;
-  if (!isText(sha256) || !isCount(size)) return undefined;
+  if (!isText(sha256) || !isText(md5) || !isCount(size)) return undefined;
   const [packageOrigin, origin] = [parseUrl(apkUrl)?.origin, parseUrl(manifestUrl)?.origin];
   if (!packageOrigin || !origin) return undefined;
   if (packageOrigin !== origin) {
     log.warn(`[selfUpdate] refusing cross-origin apkUrl (${packageOrigin} != ${origin})`);
     return undefined;
   }
-  return { versionName, versionCode, apkUrl, sha256, size };
+  return { versionName, versionCode, apkUrl, sha256, md5, size };
 }
 
 /** Never rejects. */
@@ -214,23 +215,29 @@ export async function downloadApk(
   return PACKAGE;
 }
 
-async function sha256Of(blob: Blob): Promise<string> {
-  const hash = startSha256();
+const hex = (bytes: Uint8Array) => Array.from(bytes, (byte) => byte.toString(16).padStart(2, '0')).join('');
+
+async function hasDigests(blob: Blob, expected: Pick<UpdateManifest, 'sha256' | 'md5'>): Promise<boolean> {
+  const [sha256, md5] = [startHash('sha256'), startHash('md5')];
   for (let at = 0; at < blob.size; at += HASHED_AT_ONCE) {
-    hash.update(new Uint8Array(await blob.slice(at, at + HASHED_AT_ONCE).arrayBuffer()));
+    const piece = new Uint8Array(await blob.slice(at, at + HASHED_AT_ONCE).arrayBuffer());
+    sha256.update(piece);
+    md5.update(piece);
   }
-  return Array.from(hash.digest(), (byte) => byte.toString(16).padStart(2, '0')).join('');
+  return (
+    hex(sha256.digest()) === expected.sha256.toLowerCase() && hex(md5.digest()) === expected.md5.toLowerCase()
+  );
 }
 
 /** Rejects, and deletes the file, unless it is the very package of the manifest. */
-export async function verifyApk(file: string, { size, sha256 }: UpdateManifest): Promise<void> {
+export async function verifyApk(file: string, manifest: UpdateManifest): Promise<void> {
   const blob = await files.cache.blob(file);
   const problem =
-    blob?.size !== size
+    blob?.size !== manifest.size
       ? 'Downloaded file size does not match the update manifest.'
-      : (await sha256Of(blob)) !== sha256.toLowerCase()
-        ? 'Downloaded file checksum does not match the update manifest.'
-        : null;
+      : (await hasDigests(blob, manifest))
+        ? null
+        : 'Downloaded file checksum does not match the update manifest.';
   if (!problem) return;
   await files.cache.delete(file).catch(() => {});
   throw new Error(problem);

@@ -25,8 +25,8 @@ async function setUp(initialUrl: string | null) {
 
 test('links wait through the sign-in, each kind for itself, and end with the session', async () => {
   const { hook, pending, open } = await setUp('rozerivu://invite/ab12');
-  expect(pending()).toEqual(['AB12', null]);
   await hook.rerender('signed-out');
+  expect(pending()).toEqual(['AB12', null]);
   await open('ROZERIVU://FRIEND/Ann%231234');
   await open('https://elsewhere.example/invite/zz99');
   await hook.rerender('signed-in');
@@ -39,10 +39,12 @@ test('links wait through the sign-in, each kind for itself, and end with the ses
   expect([...pending(), hook.result.current.linkPending]).toEqual([null, null, false]);
 });
 
-test('an invite to the person’s own server is known once that server is', async () => {
-  const { hook, pending } = await setUp('https://own.example/invite/ef56');
-  expect(pending()).toEqual([null, null]);
+test.each([
+  ['own', 'EF56'],
+  ['default', null],
+])('an invite to the %s server is judged once it is known which one is the person’s', async (host, code) => {
+  const { hook, pending } = await setUp(`https://${host}.example/invite/ef56`);
   setInviteBase('wss://own.example');
   await hook.rerender('signed-out');
-  expect(pending()).toEqual(['EF56', null]);
+  expect(pending()).toEqual([code, null]);
 });

@@ -25,17 +25,20 @@ export function useInboundLinks(phase: SessionPhase): InboundLinks {
   const clearPendingFriend = useCallback(() => setFriend(null), []);
 
   const latestPhase = useLatest(phase);
-  /** Web links, which can't be judged before the person's server is known. */
+  /** A web link can't be judged before the person's server is known. */
   const early = useRef<string[]>([]);
   const readInitial = useRef(false);
 
   const open = useCallback(
     (url: string) => {
+      if (latestPhase.current === 'checking') {
+        early.current.push(url);
+        return;
+      }
       const code = inviteCodeOf(url);
       const handle = code ? undefined : handleFromFriendLink(url);
       if (code) setInvite(code);
       else if (handle) setFriend(handle);
-      else if (latestPhase.current === 'checking') early.current.push(url);
     },
     [latestPhase],
   );

@@ -80,7 +80,7 @@ test('ChaCha20-Poly1305 opens what it sealed and nothing else', () => {
 });
 
 test('a hash taken in pieces equals the whole', () => {
-  const running = c.startSha256();
+  const running = c.startHash('sha256');
   running.update(utf8('a'));
   running.update(utf8('bc'));
   expect(text(running.digest())).toBe('ba7816bf8f01cfea414140de5dae2223b00361a396177a9cb410ff61f20015ad');

@@ -5,6 +5,7 @@ import { chacha20poly1305 } from '@noble/ciphers/chacha.js';
 import { ed25519, x25519 } from '@noble/curves/ed25519.js';
 import { hkdf } from '@noble/hashes/hkdf.js';
 import { hmac } from '@noble/hashes/hmac.js';
+import { md5 } from '@noble/hashes/legacy.js';
 import { sha256 as sha256Hash, sha512 as sha512Hash } from '@noble/hashes/sha2.js';
 
 export { randomBytes, randomUuid } from './random';
@@ -20,9 +21,9 @@ export interface RunningHash {
   digest(): Bytes;
 }
 
-/** A SHA-256 over data that arrives in pieces. */
-export function startSha256(): RunningHash {
-  const hash = sha256Hash.create();
+/** A hash over data that arrives in pieces. MD5 only finds damage, never forgery. */
+export function startHash(kind: 'sha256' | 'md5'): RunningHash {
+  const hash = kind === 'md5' ? md5.create() : sha256Hash.create();
   return {
     update: (data) => {
       hash.update(data);

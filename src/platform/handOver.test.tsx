@@ -3,12 +3,12 @@ import { openFile } from './handOver';
 
 afterEach(() => vi.restoreAllMocks());
 
-test.each([
+test.each<[mime: string, outcome: string, type: string]>([
   ['image/PNG ', 'opened', 'image/png'],
   ['application/pdf', 'opened', 'application/pdf'],
   // All of these can hold script.
   ...['text/html', 'image/svg+xml', 'video/x+xml', 'image/png,text/html', ''].map(
-    (mime) => [mime, 'saved', 'application/octet-stream'] as const,
+    (mime): [string, string, string] => [mime, 'saved', 'application/octet-stream'],
   ),
 ])('a file said to be %j is %s', async (mime, outcome, type) => {
   let clicked: HTMLAnchorElement | undefined;
