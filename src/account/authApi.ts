@@ -1,5 +1,6 @@
 // The account's HTTP side. Every failure is a result, and no request leaves for an address that
 // `validateServerUrl` refuses.
+import { isObject } from '../e2e/jsonObject';
 import { JOIN_TOKEN } from '../vocabulary/config';
 import type { SelfUser } from '../vocabulary/people';
 import { httpBase, validateServerUrl } from '../vocabulary/server';
@@ -37,11 +38,6 @@ export interface Refused<E> {
 export type SignInResult<E> = SignedIn | Refused<E>;
 export type SignupResult = { readonly ok: true } | Refused<SignupError>;
 
-type Fields = Readonly<Record<string, unknown>>;
-
-const fieldsOf = (value: unknown): Fields =>
-  typeof value === 'object' && value !== null ? (value as Fields) : {};
-
 async function post(serverUrl: string, path: string, fields: object): Promise<JsonAnswer | ReachError> {
   if (validateServerUrl(serverUrl)) return 'insecure-server';
   const answer = await postJson(httpBase(serverUrl.trim()) + path, fields);
@@ -57,10 +53,10 @@ async function signIn<E extends string>(
 ): Promise<SignInResult<E | ReachError>> {
   const answer = await asked;
   if (typeof answer === 'string') return refused(answer);
-  const { token, self, error } = fieldsOf(answer.body);
+  const { token, self, error } = answer.body ?? {};
   const accepted = answer.status >= 200 && answer.status < 300;
-  if (accepted && typeof token === 'string' && token && typeof fieldsOf(self).id === 'string') {
-    return { ok: true, token, self: self as SelfUser };
+  if (accepted && typeof token === 'string' && token && isObject(self) && typeof self.id === 'string') {
+    return { ok: true, token, self: self as unknown as SelfUser };
   }
   return refused(codes.find((code) => code === error) ?? fallback);
 }
@@ -92,7 +88,7 @@ export const authApi = {
     });
     if (typeof answer === 'string') return refused(answer);
     if (answer.status === 200) return { ok: true };
-    const { error } = fieldsOf(answer.body);
+    const error = answer.body?.error;
     return refused(typeof error === 'string' ? error : 'failed');
   },
 

@@ -3,6 +3,7 @@
 import { type Bytes, b64u, decodeB64, wipe } from '../e2e/bytes';
 import { openCmkWrap } from '../e2e/channelKeys';
 import { WrapError } from '../e2e/errors';
+import { jsonObject } from '../e2e/jsonObject';
 import {
   DEVICE_KEY_BYTES,
   devicePublicKey,
@@ -32,15 +33,11 @@ interface DeviceKey {
 }
 
 function parseDeviceKey(text: string): DeviceKey | null {
-  try {
-    const { sessionId, sk } = JSON.parse(text);
-    const secretKey = typeof sk === 'string' ? decodeB64(sk) : null;
-    return typeof sessionId === 'string' && secretKey?.length === DEVICE_KEY_BYTES
-      ? { sessionId, secretKey }
-      : null;
-  } catch {
-    return null;
-  }
+  const { sessionId, sk } = jsonObject(text) ?? {};
+  const secretKey = typeof sk === 'string' ? decodeB64(sk) : null;
+  return typeof sessionId === 'string' && secretKey?.length === DEVICE_KEY_BYTES
+    ? { sessionId, secretKey }
+    : null;
 }
 
 const serializeDeviceKey = ({ sessionId, secretKey }: DeviceKey) =>

@@ -1,21 +1,14 @@
+import { type Fields, jsonObject } from '../e2e/jsonObject';
 import { request } from '../platform/http';
 
 export interface JsonAnswer {
   /** 0 when no answer came. */
   readonly status: number;
-  /** Null when there was no answer, or none in JSON. */
-  readonly body: unknown;
+  /** Null when there was no answer, or none that holds an object. */
+  readonly body: Fields | null;
 }
 
 export const NO_ANSWER: JsonAnswer = { status: 0, body: null };
-
-function parseJson(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return null;
-  }
-}
 
 /** Never rejects. Fields without a value are left out. */
 export async function postJson(url: string, fields: object, timeoutMs?: number): Promise<JsonAnswer> {
@@ -27,7 +20,7 @@ export async function postJson(url: string, fields: object, timeoutMs?: number):
       body: JSON.stringify(fields),
       timeoutMs,
     });
-    return { status: answer.status, body: parseJson(answer.text()) };
+    return { status: answer.status, body: jsonObject(answer.text()) };
   } catch {
     return NO_ANSWER;
   }

@@ -1,4 +1,5 @@
 // Which conversations are silenced on this device and until when, in step with the account's other devices.
+import { jsonObject } from '../e2e/jsonObject';
 import type { MuteSink } from '../gateway/conversationSync';
 import { systemClock } from '../platform/clock';
 import { secureStore } from '../platform/secureStore';
@@ -69,15 +70,13 @@ export const channelsToUnmute = (ids: readonly string[], mutedUntil: MuteReader,
 const NO_MUTES: MuteMap = new Map();
 
 export function parseMutes(text: string | null, at = now()): MuteMap {
-  let value: unknown;
-  try {
-    value = JSON.parse(text || '{}');
-  } catch {
-    return NO_MUTES;
-  }
-  if (typeof value !== 'object' || value === null || Array.isArray(value)) return NO_MUTES;
+  const value = jsonObject(text);
+  if (!value || Array.isArray(value)) return NO_MUTES;
   return new Map(
-    Object.entries(value).filter(([key, until]) => key && Number.isFinite(until) && isMuteActive(until, at)),
+    Object.entries(value).filter(
+      (entry): entry is [string, number] =>
+        entry[0] !== '' && Number.isFinite(entry[1]) && Number(entry[1]) > at,
+    ),
   );
 }
 

@@ -1,5 +1,6 @@
 // The server's notifications arrive sealed under a key that this device made, so that the push service which
 // carries them can't read them.
+import { jsonObject } from '../e2e/jsonObject';
 import { randomBytes } from '../platform/crypto';
 import { secureStore } from '../platform/secureStore';
 import { base64ToBytes, bytesToBase64 } from '../vocabulary/base64';
@@ -41,7 +42,7 @@ export async function clearNotifKey(): Promise<void> {
 }
 
 function parsePayload(plain: Uint8Array): NotifBlob | null {
-  const { v, c, t, b, k } = JSON.parse(new TextDecoder().decode(plain)) ?? {};
+  const { v, c, t, b, k } = jsonObject(new TextDecoder().decode(plain)) ?? {};
   if (v !== FORMAT_VERSION || typeof c !== 'string' || typeof t !== 'string' || typeof b !== 'string') {
     return null;
   }
@@ -53,10 +54,5 @@ export async function decryptNotifBlob(text: string): Promise<NotifBlob | null> 
   const key = keyBytes(await keyCell.read());
   const sealed = base64ToBytes(text);
   const plain = key && sealed && openSealed(key, sealed);
-  if (!plain) return null;
-  try {
-    return parsePayload(plain);
-  } catch {
-    return null;
-  }
+  return plain ? parsePayload(plain) : null;
 }

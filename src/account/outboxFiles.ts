@@ -1,6 +1,7 @@
 // What waits to be sent outlives the app in two sealed files. Their key lives and dies with the session, so
 // that nobody who signs in later can read them.
 import type { Bytes } from '../e2e/bytes';
+import { isObject, jsonObject } from '../e2e/jsonObject';
 import { randomBytes } from '../platform/crypto';
 import { type Folder, files } from '../platform/files';
 import { log } from '../platform/log';
@@ -17,25 +18,14 @@ export const MAX_PERSISTED_JSON_BYTES = 3_145_728;
 const MAX_FILE_BYTES = 4_194_304;
 const MAX_SECRET_TEXT_LENGTH = 4_194_304;
 
-const isObject = (value: unknown): value is Readonly<Record<string, unknown>> =>
-  typeof value === 'object' && value !== null;
-
 const isOutboxEntry = (value: unknown): value is OutboxEntry =>
   isObject(value) &&
   Number.isFinite(value.queuedAt) &&
   isObject(value.msg) &&
   typeof value.msg.type === 'string';
 
-function parseJson(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return null;
-  }
-}
-
 export function parsePersistedOutbox(text: string): readonly OutboxEntry[] {
-  const value = parseJson(text);
+  const value = jsonObject(text);
   return Array.isArray(value) ? capPersistedOutbox(value.filter(isOutboxEntry)) : [];
 }
 
@@ -170,9 +160,7 @@ export function createOutboxFiles(keyCell: StoreCell, documents: () => Folder): 
     savePersistedOutbox: (entries) =>
       save(outbox, armed && entries.length > 0 ? serializePersistedOutbox(entries) : null),
     async loadPersistedSecretOutbox() {
-      const text = await loadInTurn(secretOutbox);
-      const value = text === null ? null : parseJson(text);
-      return isObject(value) ? value : null;
+      return jsonObject(await loadInTurn(secretOutbox));
     },
     savePersistedSecretOutbox(value) {
       const text = armed && value ? JSON.stringify(value) : null;

@@ -118,7 +118,7 @@ test('a session that is ended elsewhere ends here, and its connection can’t br
       stunServers: [],
     },
     syncs: {
-      handlers: [],
+      handlersOf: () => [],
       resets: [],
       restoreOutbox() {},
       outboxDropped() {},

@@ -1,6 +1,6 @@
 import { useCallback, useEffect, useState } from 'react';
 import { ActivityIndicator, Pressable, ScrollView, StyleSheet, View } from 'react-native';
-import { ringer } from '../platform/ringer';
+import { canUseFullScreenIntent, openFullScreenIntentSettings } from '../calls/callNotify';
 import { useOnForeground } from '../ui/hooks/useIsForeground';
 import { Icon, type IconName } from '../ui/Icon';
 import {
@@ -37,8 +37,6 @@ export function useOnboarding(): { done: boolean | null; complete: () => void } 
   return { done, complete };
 }
 
-const canRingFullScreen = () => ringer?.canUseFullScreenIntent() ?? true;
-
 /** Asks once for what calls need; "Continue" ends it whatever was allowed. */
 export function PermissionOnboardingScreen({ onDone }: { onDone: () => void }) {
   const [notifications, setNotifications] = useState<PermissionResult>('unknown');
@@ -52,7 +50,7 @@ export function PermissionOnboardingScreen({ onDone }: { onDone: () => void }) {
     setNotifications(await checkNotifications());
     setMicrophone(await checkAndroidPermission(ANDROID_MIC));
     setCamera(await checkAndroidPermission(ANDROID_CAMERA));
-    setFullScreen(canRingFullScreen());
+    setFullScreen(canUseFullScreenIntent());
   }, []);
   useEffect(() => {
     void refresh();
@@ -65,7 +63,7 @@ export function PermissionOnboardingScreen({ onDone }: { onDone: () => void }) {
     setNotifications(await requestNotifications());
     setMicrophone(await requestMicrophone());
     setCamera(await requestCamera());
-    setFullScreen(canRingFullScreen());
+    setFullScreen(canUseFullScreenIntent());
     setRequesting(false);
   };
 
@@ -131,7 +129,7 @@ export function PermissionOnboardingScreen({ onDone }: { onDone: () => void }) {
           {!fullScreen && (
             <Pressable
               role="button"
-              onPress={() => ringer?.openFullScreenIntentSettings()}
+              onPress={openFullScreenIntentSettings}
               style={[styles.button, styles.framed, styles.inGroup]}
             >
               <Text style={styles.buttonText}>Open settings</Text>
