@@ -40,6 +40,7 @@ test.each([
   ['*a*  \nb\nc', 'em(a)brb\nc'],
   ['a <b>c</b> [d]\n\n[d]: http://x.yz', 'a c d'],
   ['![only](http://a.bc)', 'plain'],
+  ['> ![only](http://a.bc)', 'plain'],
   ['```js', 'plain'],
   ['a_b 3 - 1 = 2', 'a_b 3 - 1 = 2'],
 ])('%j is read as %s', (text, expected) => expect(read(text)).toBe(expected));

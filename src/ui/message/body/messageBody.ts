@@ -170,6 +170,7 @@ function normalizeBlock(element: Nodes): BodyBlock[] {
 
 function holdsAnything(block: BodyBlock): boolean {
   if (block.k === 'list') return block.items.length > 0;
+  if (block.k === 'quote') return block.kids.some(holdsAnything);
   return 'kids' in block ? block.kids.length > 0 : true;
 }
 
