@@ -16,3 +16,20 @@ export function pressOnSpace(press: (() => void) | undefined): object {
     },
   };
 }
+
+/** For what is pressed beside a text field: the field keeps the focus, and with it the keyboard. */
+export const keepsFieldFocus: object = {
+  onMouseDown: (event: { preventDefault(): void }) => event.preventDefault(),
+};
+
+/** The right mouse button and the menu key do what a long press does. */
+export function pressOnMenuKey(press: (() => void) | undefined): object {
+  if (!press) return {};
+  return {
+    onContextMenu: (event: { readonly defaultPrevented: boolean; preventDefault(): void }) => {
+      if (event.defaultPrevented) return;
+      event.preventDefault();
+      press();
+    },
+  };
+}

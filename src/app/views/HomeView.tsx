@@ -1,7 +1,7 @@
 import { useMemo } from 'react';
 import { StyleSheet, View } from 'react-native';
 import { useGatewayValue } from '../../account/useMobileGateway';
-import { ActionButton } from '../../ui/lists/ActionButton';
+import { ActionButton } from '../../ui/ActionButton';
 import { CommunityRail } from '../../ui/lists/CommunityRail';
 import { ChannelListScreen, type ChannelListScreenProps } from '../../ui/rooms/ChannelListScreen';
 import { useSafeInsets } from '../../ui/safeArea';

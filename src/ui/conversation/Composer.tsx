@@ -4,10 +4,10 @@ import { useStore } from 'zustand';
 import { announce } from '../../platform/announce';
 import { MAX_TEXT_LEN } from '../../vocabulary/limits';
 import { type TextBudget, textBudget, textCounterLabel, textOverReason } from '../../vocabulary/text';
+import { keepsFieldFocus } from '../browserProps';
 import { HitArea } from '../HitArea';
 import { IconButton } from '../IconButton';
 import { AttachSheet } from '../message/composer/AttachSheet';
-import { keepsFieldFocus } from '../message/composer/BarScroller';
 import {
   type AttachAction,
   attachActions,

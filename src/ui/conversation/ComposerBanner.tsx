@@ -1,9 +1,9 @@
 import type { ReactNode } from 'react';
 import { Pressable, StyleSheet, View } from 'react-native';
 import { marksBot } from '../../vocabulary/names';
+import { keepsFieldFocus } from '../browserProps';
 import { HitArea } from '../HitArea';
 import { Icon, type IconName } from '../Icon';
-import { keepsFieldFocus } from '../message/composer/BarScroller';
 import { BotChip } from '../message/rowWidgets';
 import { Text } from '../Text';
 import { colors, iconSize, space, typeScale } from '../theme';

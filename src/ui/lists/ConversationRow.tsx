@@ -1,10 +1,9 @@
 import { memo } from 'react';
 import { StyleSheet, View } from 'react-native';
 import { railTimeLabel } from '../../vocabulary/timeLabels';
-import { Avatar } from '../Avatar';
 import type { ThreadProfile } from '../conversation/threadTypes';
 import { Icon, type IconName } from '../Icon';
-import { AvatarButton } from '../message/rowWidgets';
+import { PersonPicture } from '../people/PersonRow';
 import { Text } from '../Text';
 import { colors, iconSize, typeScale } from '../theme';
 import type { ConversationRow as Row } from './conversationList';
@@ -55,7 +54,7 @@ export const ConversationRow = memo(function ConversationRow({
           />
         )
       }
-      onPress={() => actions.open(row)}
+      press={{ onPress: () => actions.open(row) }}
     >
       <View style={styles.texts}>
         <View style={styles.titleLine}>
@@ -102,16 +101,11 @@ function Picture({ row, presenceLive, onOpenProfile }: PictureProps) {
   }
   const { friend } = row;
   return (
-    <AvatarButton label={friend.displayName} size={PICTURE} onPress={() => onOpenProfile(friend)}>
-      <Avatar
-        size={PICTURE}
-        userId={friend.userId}
-        name={friend.displayName}
-        accent={friend.avatarAccent}
-        avatarUrl={friend.avatarUrl}
-        status={presenceLive ? friend.status : undefined}
-      />
-    </AvatarButton>
+    <PersonPicture
+      person={friend}
+      status={presenceLive ? friend.status : undefined}
+      onPress={() => onOpenProfile(friend)}
+    />
   );
 }
 

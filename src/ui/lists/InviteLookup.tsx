@@ -3,12 +3,12 @@ import { StyleSheet, View } from 'react-native';
 import type { InvitePreview } from '../../vocabulary/communities';
 import { inviteRejectSentence, PEEK_TIMEOUT_MS } from '../../vocabulary/invites';
 import { memberCountLabel } from '../../vocabulary/names';
+import { ActionButton } from '../ActionButton';
 import { useLatest } from '../hooks/useLatest';
 import { useLockoutClock } from '../lockoutClock';
 import { CommunityIcon } from '../message/CommunityIcon';
 import { Text } from '../Text';
 import { colors, space, typeScale } from '../theme';
-import { ActionButton } from './ActionButton';
 import { useOverdue } from './useOverdue';
 
 interface InviteLookupProps {
@@ -37,7 +37,7 @@ export function InviteLookup({
   const peek = useLatest(onPeek);
   useEffect(() => peek.current(code), [code, peek]);
 
-  const back = onBack && <ActionButton quiet label="Back" onPress={onBack} />;
+  const back = onBack && <ActionButton tone="quiet" label="Back" onPress={onBack} />;
   if (!info) {
     const retry = () => {
       setTries(tries + 1);
@@ -89,7 +89,12 @@ function Waiting({ back, onRetry }: { readonly back: ReactNode; readonly onRetry
       <Buttons>
         {back}
         {late && (
-          <ActionButton quiet label="Try again" spoken="Try the invite lookup again" onPress={onRetry} />
+          <ActionButton
+            tone="quiet"
+            label="Try again"
+            spoken="Try the invite lookup again"
+            onPress={onRetry}
+          />
         )}
         <ActionButton label="Join" spoken="Join community" disabled />
       </Buttons>

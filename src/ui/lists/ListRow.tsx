@@ -1,6 +1,18 @@
 import { type ReactNode, useId } from 'react';
 import { Pressable, StyleSheet, View } from 'react-native';
+import { describedBy, pressOnMenuKey } from '../browserProps';
+import { heldByFinger } from '../conversation/bubbleTouch';
 import { colors, space } from '../theme';
+
+/** What a press on the row itself does. */
+export interface RowPress {
+  /** What a screen reader calls the row's button, where that is not what the row says. */
+  readonly spoken?: string;
+  readonly onPress: () => void;
+  readonly onLongPress?: () => void;
+  /** The element that tells a screen reader of the long press. */
+  readonly hintId?: string;
+}
 
 interface ListRowProps {
   /** Stands at the left, and may take presses of its own. */
@@ -9,25 +21,35 @@ interface ListRowProps {
   readonly children: ReactNode;
   /** Stands at the right and takes presses of its own. */
   readonly action?: ReactNode;
-  readonly onPress: () => void;
+  /** Absent where only the buttons on the row do something. */
+  readonly press?: RowPress;
 }
 
 /**
- * A row that opens something, with other buttons on it. The row's own button lies beneath them all, since a
- * button within a button does not exist for a screen reader; it is called what the row says.
+ * A row with buttons on it. The row's own button lies beneath them all, since a button within a button does
+ * not exist for a screen reader.
  */
-export function ListRow({ picture, children, action, onPress }: ListRowProps) {
+export function ListRow({ picture, children, action, press }: ListRowProps) {
   const textId = useId();
   return (
     <View style={styles.row}>
-      <Pressable
-        role="button"
-        aria-labelledby={textId}
-        onPress={onPress}
-        style={({ pressed }) => [styles.whole, pressed && styles.held]}
-      />
+      {press && (
+        <Pressable
+          role="button"
+          {...(press.spoken === undefined ? { 'aria-labelledby': textId } : { 'aria-label': press.spoken })}
+          {...describedBy(press.hintId)}
+          {...pressOnMenuKey(press.onLongPress)}
+          onPress={press.onPress}
+          onLongPress={press.onLongPress}
+          style={({ pressed }) => [styles.whole, pressed && styles.held]}
+        />
+      )}
       {picture}
-      <View nativeID={textId} aria-hidden style={styles.content}>
+      <View
+        nativeID={textId}
+        aria-hidden={press !== undefined}
+        style={[styles.content, press && styles.untouchable, heldByFinger]}
+      >
         {children}
       </View>
       {action}
@@ -46,12 +68,6 @@ const styles = StyleSheet.create({
   },
   whole: { position: 'absolute', top: 0, right: space.sm, bottom: 0, left: space.sm, borderRadius: 12 },
   held: { backgroundColor: colors.bgElevated },
-  content: {
-    flex: 1,
-    minWidth: 0,
-    flexDirection: 'row',
-    alignItems: 'center',
-    gap: space.md,
-    pointerEvents: 'none',
-  },
+  content: { flex: 1, minWidth: 0, flexDirection: 'row', alignItems: 'center', gap: space.md },
+  untouchable: { pointerEvents: 'none' },
 });

@@ -4,18 +4,16 @@ import type { MobileGateway } from '../../account/mobileGateway.types';
 import { isMutedIn, mutesStore } from '../../account/mutes';
 import { useGatewayValue } from '../../account/useMobileGateway';
 import type { Friend, Group } from '../../vocabulary/people';
+import { ActionButton } from '../ActionButton';
 import type { ThreadProfile } from '../conversation/threadTypes';
 import { useLatest } from '../hooks/useLatest';
 import { useMidnightRefresh } from '../hooks/useMidnightRefresh';
 import { useStore } from '../hooks/useStore';
 import { Icon } from '../Icon';
 import { IconButton } from '../IconButton';
-import { ConnectionWaitLine } from '../message/connectionWait';
-import { useSafeInsets } from '../safeArea';
 import { openSecretThread } from '../stores/openSecretThread';
 import { Text } from '../Text';
 import { colors, iconSize, radius, space, typeScale } from '../theme';
-import { ActionButton } from './ActionButton';
 import { ConversationRow, type ConversationRowActions } from './ConversationRow';
 import {
   conversationRowKey,
@@ -23,6 +21,7 @@ import {
   type SecretConversations,
 } from './conversationList';
 import { NewMessageSheet } from './NewMessageSheet';
+import { TabHeader } from './TabHeader';
 import { useConversationRows } from './useConversationRows';
 import { useOverdue } from './useOverdue';
 
@@ -76,7 +75,11 @@ export function MessagesScreen(props: MessagesScreenProps) {
 
   return (
     <View style={styles.screen}>
-      <Header onOpenSearch={onOpenSearch} />
+      <TabHeader title="Messages">
+        {onOpenSearch && (
+          <IconButton name="search" accessibilityLabel="Search all messages" onPress={onOpenSearch} />
+        )}
+      </TabHeader>
       {rows.length === 0 ? (
         <Empty loading={pending && !overdue} onStartMessage={startMessage} />
       ) : (
@@ -125,23 +128,6 @@ function useRowActions(props: MessagesScreenProps): ConversationRowActions {
         : undefined,
     }),
     [latest, canJoin],
-  );
-}
-
-function Header({ onOpenSearch }: Pick<MessagesScreenProps, 'onOpenSearch'>) {
-  const { top } = useSafeInsets();
-  return (
-    <View style={[styles.header, { paddingTop: top + space.md }]}>
-      <View style={styles.headerTexts}>
-        <Text role="heading" style={styles.title}>
-          Messages
-        </Text>
-        <ConnectionWaitLine />
-      </View>
-      {onOpenSearch && (
-        <IconButton name="search" accessibilityLabel="Search all messages" onPress={onOpenSearch} />
-      )}
-    </View>
   );
 }
 
@@ -195,15 +181,6 @@ function ChooseFriend({ gateway, ...sheet }: ChooseFriendProps) {
 
 const styles = StyleSheet.create({
   screen: { flex: 1, backgroundColor: colors.bg },
-  header: {
-    flexDirection: 'row',
-    alignItems: 'center',
-    gap: space.md,
-    paddingHorizontal: space.lg,
-    paddingBottom: space.sm,
-  },
-  headerTexts: { flex: 1, minWidth: 0 },
-  title: { color: colors.text, fontSize: 24, fontWeight: '700' },
   // The last row can be scrolled clear of the button.
   list: { paddingBottom: 84 },
   empty: {

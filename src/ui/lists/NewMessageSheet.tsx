@@ -3,12 +3,13 @@ import { FlatList, Pressable, StyleSheet, useWindowDimensions, View } from 'reac
 import { systemClock } from '../../platform/clock';
 import { compareText } from '../../platform/locale';
 import type { Friend } from '../../vocabulary/people';
-import { presenceRank, rosterSubLabel } from '../../vocabulary/presence';
+import { rosterSubLabel } from '../../vocabulary/presence';
+import { ActionButton } from '../ActionButton';
 import { Avatar } from '../Avatar';
 import { BottomSheet } from '../BottomSheet';
+import { sortFriends } from '../people/friendRows';
 import { Text } from '../Text';
 import { colors, radius, space, typeScale } from '../theme';
-import { ActionButton } from './ActionButton';
 
 interface NewMessageSheetProps {
   readonly friends: readonly Friend[];
@@ -31,11 +32,9 @@ export function NewMessageSheet({
   const { height } = useWindowDimensions();
   const sorted = useMemo(
     () =>
-      friends.toSorted(
-        (a, b) =>
-          (presenceLive ? presenceRank(a.status) - presenceRank(b.status) : 0) ||
-          compareText(a.displayName, b.displayName),
-      ),
+      presenceLive
+        ? sortFriends(friends)
+        : friends.toSorted((a, b) => compareText(a.displayName, b.displayName)),
     [friends, presenceLive],
   );
   const closeAnd = (next: () => void) => () => {

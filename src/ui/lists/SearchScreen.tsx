@@ -1,5 +1,5 @@
 import { useCallback, useEffect, useMemo, useState } from 'react';
-import { FlatList, Pressable, StyleSheet, TextInput, View } from 'react-native';
+import { FlatList, Pressable, StyleSheet, View } from 'react-native';
 import type { MobileGateway } from '../../account/mobileGateway.types';
 import type { NotificationTag } from '../../account/notificationTags';
 import { useGatewayValue } from '../../account/useMobileGateway';
@@ -8,11 +8,11 @@ import { systemClock } from '../../platform/clock';
 import { MAX_SEARCH_QUERY_LEN, MIN_SEARCH_QUERY_LEN } from '../../vocabulary/limits';
 import { useLatest } from '../hooks/useLatest';
 import { useMidnightRefresh } from '../hooks/useMidnightRefresh';
-import { Icon } from '../Icon';
 import { IconButton } from '../IconButton';
+import { SearchField } from '../SearchField';
 import { useSafeInsets } from '../safeArea';
 import { Text } from '../Text';
-import { colors, iconSize, radius, space, touch, typeScale } from '../theme';
+import { colors, iconSize, space, touch, typeScale } from '../theme';
 import { SearchHeadRow, SearchHitRow } from './SearchHitRow';
 import {
   groupSearchHits,
@@ -148,20 +148,14 @@ function SearchBar({ text, onChange, onSubmit, onBack }: SearchBarProps) {
         onPress={onBack}
       />
       <View style={styles.field}>
-        <Icon name="search" size={iconSize.sm} color={colors.textFaint} />
-        <TextInput
-          value={text}
-          onChangeText={onChange}
+        <SearchField
           placeholder="Search all your messages"
-          placeholderTextColor={colors.placeholder}
-          aria-label="Search all messages"
+          spoken="Search all messages"
+          value={text}
+          onChange={onChange}
+          onSubmit={onSubmit}
           maxLength={MAX_SEARCH_QUERY_LEN}
           autoFocus
-          autoCorrect={false}
-          enterKeyHint="search"
-          onSubmitEditing={onSubmit}
-          disableFullscreenUI
-          style={styles.input}
         />
       </View>
     </View>
@@ -178,27 +172,7 @@ const styles = StyleSheet.create({
     paddingRight: space.lg,
     paddingBottom: space.sm,
   },
-  field: {
-    flex: 1,
-    minWidth: 0,
-    height: 44,
-    flexDirection: 'row',
-    alignItems: 'center',
-    gap: space.sm,
-    paddingHorizontal: space.md,
-    borderRadius: radius.pill,
-    backgroundColor: colors.bgInput,
-  },
-  input: {
-    flex: 1,
-    minWidth: 0,
-    height: 44,
-    color: colors.text,
-    // Smaller text has some browsers zoom into the field.
-    fontSize: typeScale.titleLg,
-    outlineStyle: 'solid',
-    outlineWidth: 0,
-  },
+  field: { flex: 1, minWidth: 0 },
   note: {
     color: colors.textDim,
     fontSize: typeScale.body,

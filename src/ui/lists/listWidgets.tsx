@@ -4,22 +4,24 @@ import { unreadBadgeText, unreadSpoken } from '../../vocabulary/unread';
 import { pressOnSpace } from '../browserProps';
 import { HitArea } from '../HitArea';
 import { Text } from '../Text';
-import {
-  badgeFill,
-  badge as badgeSize,
-  badgeTone,
-  chipTones,
-  colors,
-  radius,
-  space,
-  touch,
-  typeScale,
-} from '../theme';
+import { badge as badgeSize, badgeTone, chipTones, colors, radius, space, touch, typeScale } from '../theme';
 
 const BADGE_CAP = 99;
 
 /** A count as a badge shows it. */
 export const cappedCount = (count: number): string => unreadBadgeText({ count, mentions: 0 }, BADGE_CAP);
+
+interface CountBadgeProps {
+  readonly text: string;
+  /** Counts mentions of the person, rather than anything new. */
+  readonly mentions?: boolean;
+}
+
+export const CountBadge = ({ text, mentions = false }: CountBadgeProps) => (
+  <View style={[styles.badge, { backgroundColor: mentions ? badgeTone.mention : badgeTone.plain }]}>
+    <Text style={styles.badgeText}>{text}</Text>
+  </View>
+);
 
 interface JoinChipProps {
   readonly onPress: () => void;
@@ -89,11 +91,7 @@ export function Segments<Key extends string>({ label, segments, active, onSelect
             <Text numberOfLines={1} style={[styles.segmentText, selected && styles.segmentTextActive]}>
               {count ? `${name} · ${count}` : name}
             </Text>
-            {badge > 0 && (
-              <View style={[styles.badge, { backgroundColor: badgeTone.plain }]}>
-                <Text style={styles.badgeText}>{cappedCount(badge)}</Text>
-              </View>
-            )}
+            {badge > 0 && <CountBadge text={cappedCount(badge)} />}
           </Pressable>
         );
       })}
@@ -110,12 +108,8 @@ export function UnreadPill({ count, mentions }: UnreadPillProps) {
   if (count <= 0) return null;
   const totals = { count, mentions };
   return (
-    <View
-      role="img"
-      aria-label={unreadSpoken(totals)}
-      style={[styles.badge, { backgroundColor: badgeFill(mentions) }]}
-    >
-      <Text style={styles.badgeText}>{unreadBadgeText(totals, BADGE_CAP)}</Text>
+    <View role="img" aria-label={unreadSpoken(totals)}>
+      <CountBadge text={unreadBadgeText(totals, BADGE_CAP)} mentions={mentions > 0} />
     </View>
   );
 }

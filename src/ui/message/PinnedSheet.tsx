@@ -91,7 +91,7 @@ function PinRow({
           <Pinned record={record} author={author} selfUserId={selfUserId} />
         )}
       </View>
-      <RowButton
+      <PinButton
         icon="chevronRight"
         label={`Jump to ${spoken}`}
         testID={`pin-jump-${id}`}
@@ -101,7 +101,7 @@ function PinRow({
         }}
       />
       {canUnpin && (
-        <RowButton
+        <PinButton
           icon="pinOff"
           label={`Unpin ${spoken}`}
           testID={`pin-unpin-${id}`}
@@ -139,14 +139,14 @@ function Pinned({ record, author, selfUserId }: PinnedProps): ReactNode {
   );
 }
 
-interface RowButtonProps {
+interface PinButtonProps {
   readonly icon: IconName;
   readonly label: string;
   readonly testID: string;
   readonly onPress: () => void;
 }
 
-function RowButton({ icon, label, testID, onPress }: RowButtonProps) {
+function PinButton({ icon, label, testID, onPress }: PinButtonProps) {
   return (
     <Pressable
       role="button"

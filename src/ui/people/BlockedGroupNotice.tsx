@@ -1,7 +1,8 @@
-import { Pressable, StyleSheet, View } from 'react-native';
+import { StyleSheet, View } from 'react-native';
+import { ActionButton } from '../ActionButton';
 import { Icon } from '../Icon';
 import { Text } from '../Text';
-import { colors, iconSize, radius, space, touch, typeScale } from '../theme';
+import { colors, iconSize, radius, space, typeScale } from '../theme';
 import { BLOCKED_GROUP_NOTICE } from './blockedNotice';
 
 interface BlockedGroupNoticeProps {
@@ -20,20 +21,8 @@ export const BlockedGroupNotice = ({ onLeave, onStay }: BlockedGroupNoticeProps)
     </View>
     <Text style={styles.body}>{body}</Text>
     <View style={styles.buttons}>
-      <Pressable
-        role="button"
-        onPress={onLeave}
-        style={({ pressed }) => [styles.button, styles.leave, pressed && styles.pressed]}
-      >
-        <Text style={[styles.label, styles.leaveLabel]}>{leave}</Text>
-      </Pressable>
-      <Pressable
-        role="button"
-        onPress={onStay}
-        style={({ pressed }) => [styles.button, styles.stay, pressed && styles.pressed]}
-      >
-        <Text style={styles.label}>{stay}</Text>
-      </Pressable>
+      <ActionButton wide tone="danger" label={leave} onPress={onLeave} />
+      <ActionButton wide tone="plain" label={stay} onPress={onStay} />
     </View>
   </View>
 );
@@ -52,17 +41,4 @@ const styles = StyleSheet.create({
   title: { flex: 1, color: colors.text, fontSize: typeScale.bodyLg, fontWeight: '600' },
   body: { color: colors.textDim, fontSize: typeScale.meta, lineHeight: 17 },
   buttons: { flexDirection: 'row', gap: space.sm, marginTop: space.xs },
-  button: {
-    flex: 1,
-    minHeight: touch.min,
-    paddingHorizontal: space.md,
-    borderRadius: radius.sm,
-    alignItems: 'center',
-    justifyContent: 'center',
-  },
-  pressed: { opacity: 0.65 },
-  leave: { backgroundColor: colors.danger },
-  stay: { backgroundColor: colors.bgInput },
-  label: { color: colors.text, fontSize: typeScale.bodyLg, fontWeight: '600' },
-  leaveLabel: { color: colors.onAccent, fontWeight: '700' },
 });

@@ -1,5 +1,5 @@
 import { memo } from 'react';
-import { StyleSheet, View } from 'react-native';
+import { StyleSheet } from 'react-native';
 import type { Friend } from '../../vocabulary/people';
 import { unreadSpoken } from '../../vocabulary/unread';
 import { IconButton } from '../IconButton';
@@ -55,10 +55,8 @@ export const FriendItem = memo(function FriendItem(props: FriendItemProps) {
         onLongPress: () => actions.offerMore(friend),
       }}
       onOpenProfile={() => actions.openProfile(friend)}
+      mark={<UnreadPill count={unread} mentions={mentions} />}
     >
-      <View aria-hidden style={styles.untouchable}>
-        <UnreadPill count={unread} mentions={mentions} />
-      </View>
       {call && roomId === undefined && (
         <IconButton
           name="phone"
@@ -140,5 +138,4 @@ const styles = StyleSheet.create({
     fontSize: typeScale.meta,
     fontWeight: '700',
   },
-  untouchable: { pointerEvents: 'none' },
 });

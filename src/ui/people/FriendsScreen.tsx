@@ -4,13 +4,13 @@ import type { MobileGateway } from '../../account/mobileGateway.types';
 import { useGatewayValue } from '../../account/useMobileGateway';
 import type { Friend, SelfUser } from '../../vocabulary/people';
 import { rosterSubLabel } from '../../vocabulary/presence';
+import { ActionButton } from '../ActionButton';
 import { useBackLayer } from '../backLayers';
 import { useLatest } from '../hooks/useLatest';
 import { Icon } from '../Icon';
 import { IconButton } from '../IconButton';
-import { ActionButton } from '../lists/ActionButton';
 import { Segments } from '../lists/listWidgets';
-import { useSafeInsets } from '../safeArea';
+import { TabHeader } from '../lists/TabHeader';
 import { Text } from '../Text';
 import { colors, space, typeScale } from '../theme';
 import { AddFriendCard } from './AddFriendCard';
@@ -62,14 +62,10 @@ export function FriendsScreen(props: FriendsScreenProps) {
   useBackLayer(adding, 'addFriend', () => showCard(false));
   const hintId = useId();
   const drawRow = useRowDrawing(props, hintId);
-  const { top } = useSafeInsets();
 
   return (
     <View style={styles.screen}>
-      <View style={[styles.header, { paddingTop: top + space.md }]}>
-        <Text role="heading" style={styles.title}>
-          Friends
-        </Text>
+      <TabHeader title="Friends">
         <IconButton
           name="personAdd"
           variant={adding ? 'accent' : 'ghost'}
@@ -77,7 +73,7 @@ export function FriendsScreen(props: FriendsScreenProps) {
           accessibilityLabel="Add a friend"
           onPress={() => showCard(!adding)}
         />
-      </View>
+      </TabHeader>
       <View style={styles.segments}>
         <Segments
           label="Friend lists"
@@ -202,14 +198,6 @@ const Empty = ({ text, onAdd }: { readonly text: string; readonly onAdd: (() => 
 
 const styles = StyleSheet.create({
   screen: { flex: 1, backgroundColor: colors.bg },
-  header: {
-    flexDirection: 'row',
-    alignItems: 'center',
-    gap: space.md,
-    paddingHorizontal: space.lg,
-    paddingBottom: space.sm,
-  },
-  title: { flex: 1, color: colors.text, fontSize: 24, fontWeight: '700' },
   segments: { paddingHorizontal: space.lg, paddingBottom: space.sm },
   list: { flexGrow: 1, paddingBottom: space.lg },
   card: { paddingHorizontal: space.md, paddingVertical: space.sm },

@@ -6,23 +6,26 @@ import { colors, iconSize, radius, touch, typeScale } from '../theme';
 
 interface PillProps {
   readonly label: string;
-  /** What a screen reader says. */
-  readonly spoken: string;
+  /** What a screen reader says, where the label alone says too little. */
+  readonly spoken?: string;
   readonly icon?: IconName;
   readonly accent?: boolean;
+  /** Takes the room that is left in its row, rather than that of its label. */
+  readonly wide?: boolean;
   readonly disabled?: boolean;
   readonly expanded?: boolean;
-  readonly onPress: () => void;
+  readonly onPress?: () => void;
 }
 
-const HEIGHT = 40;
+export const PILL_HEIGHT = 40;
 
-/** A small button of a card or a row. */
+/** A button with an icon, in a card or a row. */
 export function Pill({
   label,
   spoken,
   icon,
   accent = false,
+  wide = false,
   disabled = false,
   expanded,
   onPress,
@@ -39,10 +42,11 @@ export function Pill({
       style={({ pressed }) => [
         styles.pill,
         accent && styles.accent,
+        wide && styles.wide,
         disabled ? styles.disabled : pressed && styles.pressed,
       ]}
     >
-      <HitArea y={(touch.min - HEIGHT) / 2} />
+      <HitArea y={(touch.min - PILL_HEIGHT) / 2} />
       {icon && <Icon name={icon} size={iconSize.sm} color={color} />}
       <Text numberOfLines={1} style={[styles.label, { color }]}>
         {label}
@@ -53,7 +57,7 @@ export function Pill({
 
 const styles = StyleSheet.create({
   pill: {
-    height: HEIGHT,
+    height: PILL_HEIGHT,
     flexShrink: 0,
     flexDirection: 'row',
     alignItems: 'center',
@@ -63,6 +67,7 @@ const styles = StyleSheet.create({
     borderRadius: radius.pill,
     backgroundColor: colors.bgInput,
   },
+  wide: { flexGrow: 1, flexShrink: 1, flexBasis: 0, minWidth: 0 },
   accent: { backgroundColor: colors.accent },
   disabled: { opacity: 0.4 },
   pressed: { opacity: 0.65 },

@@ -1,48 +1,11 @@
 // What a person can do about somebody, on their profile.
 import { Pressable, StyleSheet, View } from 'react-native';
-import { HitArea } from '../HitArea';
 import { Icon, type IconName } from '../Icon';
 import { IconButton } from '../IconButton';
 import { Text } from '../Text';
 import { colors, iconSize, radius, space, touch, typeScale } from '../theme';
+import { PILL_HEIGHT, Pill } from './Pill';
 import type { ProfileRelationship } from './profileCard';
-
-interface ActionProps {
-  readonly label: string;
-  readonly icon?: IconName;
-  readonly spoken?: string;
-  readonly plain?: boolean;
-  readonly disabled?: boolean;
-  readonly onPress?: () => void;
-}
-
-export const ProfileAction = ({
-  label,
-  icon,
-  spoken,
-  plain = false,
-  disabled = false,
-  onPress,
-}: ActionProps) => (
-  <Pressable
-    role="button"
-    aria-label={spoken}
-    aria-disabled={disabled}
-    disabled={disabled}
-    onPress={onPress}
-    style={({ pressed }) => [
-      styles.action,
-      plain ? styles.plain : styles.primary,
-      disabled ? styles.disabled : pressed && styles.pressed,
-    ]}
-  >
-    <HitArea y={(touch.min - ACTION_HEIGHT) / 2} />
-    {icon && <Icon name={icon} size={iconSize.sm} color={plain ? colors.text : colors.onAccent} />}
-    <Text numberOfLines={1} style={[styles.actionText, plain && styles.plainText]}>
-      {label}
-    </Text>
-  </Pressable>
-);
 
 export interface ProfileActionsProps {
   readonly relationship: ProfileRelationship;
@@ -65,12 +28,12 @@ export function ProfileActions(props: ProfileActionsProps) {
     case 'friend':
       return (
         <View style={styles.row}>
-          <ProfileAction icon="chat" label="Message" spoken={`Message ${name}`} onPress={onMessage} />
+          <Pill wide accent icon="chat" label="Message" spoken={`Message ${name}`} onPress={onMessage} />
           {onCall && (
             <IconButton
               name="phone"
               variant="accent"
-              size={ACTION_HEIGHT}
+              size={PILL_HEIGHT}
               disabled={callBusy}
               accessibilityLabel={`Call ${name}`}
               onPress={onCall}
@@ -81,14 +44,16 @@ export function ProfileActions(props: ProfileActionsProps) {
     case 'incoming':
       return (
         <View style={styles.row}>
-          <ProfileAction
+          <Pill
+            wide
+            accent
             icon="check"
             label="Accept"
             spoken={`Accept friend request from ${name}`}
             onPress={() => onRespond(true)}
           />
-          <ProfileAction
-            plain
+          <Pill
+            wide
             label="Decline"
             spoken={`Decline friend request from ${name}`}
             onPress={() => onRespond(false)}
@@ -98,13 +63,15 @@ export function ProfileActions(props: ProfileActionsProps) {
     case 'outgoing':
       return (
         <View style={styles.row}>
-          <ProfileAction plain disabled label="Friend request sent" />
+          <Pill wide disabled label="Friend request sent" />
         </View>
       );
     case 'none':
       return (
         <View style={styles.row}>
-          <ProfileAction
+          <Pill
+            wide
+            accent
             icon="personAdd"
             label={canAdd ? 'Add friend' : 'Loading…'}
             spoken={`Add ${name} as a friend`}
@@ -135,27 +102,8 @@ export const DangerRow = ({ icon, label, onPress }: DangerRowProps) => (
   </Pressable>
 );
 
-const ACTION_HEIGHT = 44;
-
 const styles = StyleSheet.create({
   row: { flexDirection: 'row', gap: space.md },
-  action: {
-    flex: 1,
-    minWidth: 0,
-    height: ACTION_HEIGHT,
-    flexDirection: 'row',
-    alignItems: 'center',
-    justifyContent: 'center',
-    gap: space.sm,
-    paddingHorizontal: space.md,
-    borderRadius: radius.pill,
-  },
-  primary: { backgroundColor: colors.accent },
-  plain: { backgroundColor: colors.bgInput },
-  disabled: { opacity: 0.5 },
-  pressed: { opacity: 0.65 },
-  actionText: { flexShrink: 1, color: colors.onAccent, fontSize: typeScale.title, fontWeight: '700' },
-  plainText: { color: colors.text },
   danger: {
     minHeight: touch.min,
     flexDirection: 'row',

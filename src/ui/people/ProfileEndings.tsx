@@ -4,7 +4,8 @@ import type { MobileGateway } from '../../account/mobileGateway.types';
 import { Text } from '../Text';
 import { colors, space, typeScale } from '../theme';
 import { confirmBlockUser, confirmRemoveFriend } from './friendDialogs';
-import { DangerRow, ProfileAction } from './ProfileActions';
+import { Pill } from './Pill';
+import { DangerRow } from './ProfileActions';
 import type { ProfileRelationship } from './profileCard';
 
 interface ProfileEndingsProps {
@@ -46,7 +47,7 @@ export function ProfileEndings(props: ProfileEndingsProps) {
 const Unblock = ({ name, onPress }: { readonly name: string; readonly onPress: () => void }) => (
   <View style={styles.unblock}>
     <View style={styles.unblockRow}>
-      <ProfileAction plain label="Unblock" spoken={`Unblock ${name}`} onPress={onPress} />
+      <Pill wide label="Unblock" spoken={`Unblock ${name}`} onPress={onPress} />
     </View>
     <Text style={styles.note}>
       Unblocking doesn't add them back as a friend — either of you can send a new request.

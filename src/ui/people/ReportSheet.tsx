@@ -1,10 +1,11 @@
 import { useState } from 'react';
-import { Keyboard, Pressable, StyleSheet, TextInput, View } from 'react-native';
+import { Keyboard, StyleSheet, TextInput, View } from 'react-native';
 import { MAX_REPORT_LEN } from '../../vocabulary/limits';
 import { reportEvidenceNote } from '../../vocabulary/mediaTexts';
+import { ActionButton } from '../ActionButton';
 import { growsWithText } from '../conversation/composerField';
 import { Text } from '../Text';
-import { colors, radius, space, touch, typeScale } from '../theme';
+import { colors, radius, space, typeScale } from '../theme';
 
 export { MAX_REPORT_LEN } from '../../vocabulary/limits';
 
@@ -36,7 +37,7 @@ export function ReportSheet({ displayName: name, onSubmit, onClose }: ReportShee
             Thanks — your report has been sent to the server admin.
           </Text>
           <View style={styles.buttons}>
-            <Button label="Done" tone="accent" onPress={onClose} />
+            <ActionButton label="Done" onPress={onClose} />
           </View>
         </>
       ) : (
@@ -62,11 +63,11 @@ export function ReportSheet({ displayName: name, onSubmit, onClose }: ReportShee
             </Text>
           </View>
           <View style={styles.buttons}>
-            <Button label="Cancel" onPress={onClose} />
-            <Button
+            <ActionButton tone="quiet" label="Cancel" onPress={onClose} />
+            <ActionButton
+              tone="danger"
               label="Submit report"
               spoken={`Submit report about ${name}`}
-              tone="danger"
               onPress={submit}
             />
           </View>
@@ -75,28 +76,6 @@ export function ReportSheet({ displayName: name, onSubmit, onClose }: ReportShee
     </View>
   );
 }
-
-interface ButtonProps {
-  readonly label: string;
-  readonly spoken?: string;
-  readonly tone?: 'accent' | 'danger';
-  readonly onPress: () => void;
-}
-
-const Button = ({ label, spoken = label, tone, onPress }: ButtonProps) => (
-  <Pressable
-    role="button"
-    aria-label={spoken}
-    onPress={onPress}
-    style={({ pressed }) => [
-      styles.button,
-      tone && { backgroundColor: colors[tone] },
-      pressed && styles.pressed,
-    ]}
-  >
-    <Text style={[styles.buttonText, tone && styles.buttonTextOnTone]}>{label}</Text>
-  </Pressable>
-);
 
 const styles = StyleSheet.create({
   card: { gap: space.md, padding: space.lg, borderRadius: radius.md, backgroundColor: colors.bgElevated },
@@ -116,14 +95,4 @@ const styles = StyleSheet.create({
   },
   counter: { marginTop: space.xs, color: colors.textFaint, fontSize: typeScale.micro, textAlign: 'right' },
   buttons: { flexDirection: 'row', justifyContent: 'flex-end', gap: space.sm },
-  button: {
-    minHeight: touch.min,
-    paddingHorizontal: space.lg,
-    borderRadius: radius.sm,
-    alignItems: 'center',
-    justifyContent: 'center',
-  },
-  pressed: { opacity: 0.65 },
-  buttonText: { color: colors.text, fontSize: typeScale.title, fontWeight: '600' },
-  buttonTextOnTone: { color: colors.onAccent, fontWeight: '700' },
 });

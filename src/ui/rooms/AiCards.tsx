@@ -1,6 +1,6 @@
 // What AI tools bring into a conversation: drafts of the person's own one, and the request of a friend's.
 import { type ReactNode, useEffect, useState } from 'react';
-import { Pressable, ScrollView, StyleSheet, useWindowDimensions, View } from 'react-native';
+import { ScrollView, StyleSheet, useWindowDimensions, View } from 'react-native';
 import type { AiDraft, AiDraftNotice, AiDraftResult, ConversationTarget } from '../../gateway/ai/records';
 import type { AiApi } from '../../gateway/ai/sync';
 import { aiDraftNoticeFresh, aiDraftsFor } from '../../gateway/ai/views';
@@ -14,9 +14,10 @@ import {
   aiHeldLine,
   aiRequestText,
 } from '../../vocabulary/aiTexts';
+import { ActionButton } from '../ActionButton';
 import { SettingsToggle } from '../settingsRows';
 import { Text } from '../Text';
-import { colors, radius, space, touch, typeScale } from '../theme';
+import { colors, radius, space, typeScale } from '../theme';
 
 const OUTCOME_SHOWN_MS = 6000;
 /** Of the window's height. */
@@ -97,14 +98,14 @@ export function AiDraftCards({ drafts, results, onSend, onDiscard }: AiDraftCard
               <Text style={styles.dim}>{AI_DRAFT_DETAIL}</Text>
             )}
             <View style={styles.buttons}>
-              <CardButton
+              <ActionButton
+                tone="quiet"
                 label="Discard"
                 spoken={`Discard the draft from ${tokenName}`}
                 testID="ai-draft-discard"
                 onPress={() => onDiscard(id)}
               />
-              <CardButton
-                primary
+              <ActionButton
                 label="Send"
                 spoken={`Send the draft from ${tokenName}`}
                 testID="ai-draft-send"
@@ -150,14 +151,14 @@ export function AiRequestCard(props: AiRequestCardProps) {
           </View>
         )}
         <View style={styles.buttons}>
-          <CardButton
+          <ActionButton
+            tone="quiet"
             label="Don’t allow"
             spoken={`Don’t allow AI messages from ${name}`}
             testID="ai-request-deny"
             onPress={onDeny}
           />
-          <CardButton
-            primary
+          <ActionButton
             label="Allow"
             spoken={`Allow AI messages from ${name}`}
             testID="ai-request-allow"
@@ -194,26 +195,6 @@ const Card = ({ testID, children }: PartProps) => (
   </View>
 );
 
-interface CardButtonProps {
-  readonly label: string;
-  readonly spoken: string;
-  readonly primary?: boolean;
-  readonly testID: string;
-  readonly onPress: () => void;
-}
-
-const CardButton = ({ label, spoken, primary = false, testID, onPress }: CardButtonProps) => (
-  <Pressable
-    role="button"
-    aria-label={spoken}
-    testID={testID}
-    onPress={onPress}
-    style={({ pressed }) => [styles.button, primary && styles.primary, pressed && styles.pressed]}
-  >
-    <Text style={[styles.buttonText, primary && styles.primaryText]}>{label}</Text>
-  </Pressable>
-);
-
 const styles = StyleSheet.create({
   outcome: {
     margin: space.sm,
@@ -241,14 +222,4 @@ const styles = StyleSheet.create({
   // The row brings its own margins, which the card has already.
   toggle: { marginHorizontal: -space.md },
   buttons: { flexDirection: 'row', justifyContent: 'flex-end', gap: space.sm },
-  button: {
-    minHeight: touch.min,
-    justifyContent: 'center',
-    paddingHorizontal: space.lg,
-    borderRadius: radius.sm,
-  },
-  primary: { paddingHorizontal: space.xl, backgroundColor: colors.accent },
-  pressed: { opacity: 0.7 },
-  buttonText: { color: colors.text, fontSize: typeScale.bodyLg, fontWeight: '600' },
-  primaryText: { color: colors.onAccent, fontWeight: '700' },
 });

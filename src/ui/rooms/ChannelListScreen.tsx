@@ -6,10 +6,10 @@ import type { Channel, Community, CommunityEvent, CommunityMember } from '../../
 import { isCompanyCommunity } from '../../vocabulary/communityKinds';
 import { hasPerm, type MyPerms, PERM, resolveMask } from '../../vocabulary/permissions';
 import { Icon, type IconName } from '../Icon';
-import { cappedCount } from '../lists/listWidgets';
+import { CountBadge, cappedCount } from '../lists/listWidgets';
 import { useSafeInsets } from '../safeArea';
 import { Text } from '../Text';
-import { badge, badgeTone, colors, iconSize, radius, space, touch, typeScale } from '../theme';
+import { colors, iconSize, radius, space, touch, typeScale } from '../theme';
 import { foldAgenda, upcomingEvents } from './eventRules';
 import { JoinVoiceSheet } from './JoinVoiceSheet';
 import { MuteBell } from './muteControls';
@@ -124,7 +124,7 @@ function CompanyRows({ community, perms, approvals, onOpenMyTime, onOpenApproval
           testID="channel-list-approvals"
           onPress={onOpenApprovals}
         >
-          {waiting > 0 && <Badge text={`${waiting}`} />}
+          {waiting > 0 && <CountBadge text={`${waiting}`} />}
         </HomeRow>
       )}
     </>
@@ -203,9 +203,9 @@ function TextChannelRow({
       onPress={() => onOpenChannel(channel)}
     >
       {mentions > 0 ? (
-        <Badge text={cappedCount(mentions)} tone="mention" />
+        <CountBadge mentions text={cappedCount(mentions)} />
       ) : (
-        unread > 0 && <Badge text={cappedCount(unread)} />
+        unread > 0 && <CountBadge text={cappedCount(unread)} />
       )}
     </HomeRow>
   );
@@ -285,12 +285,6 @@ function HomeRow(props: HomeRowProps) {
   );
 }
 
-const Badge = ({ text, tone = 'plain' }: { text: string; tone?: keyof typeof badgeTone }) => (
-  <View style={[styles.badge, { backgroundColor: badgeTone[tone] }]}>
-    <Text style={styles.badgeText}>{text}</Text>
-  </View>
-);
-
 const styles = StyleSheet.create({
   screen: { flex: 1, minWidth: 0, backgroundColor: colors.bg },
   header: {
@@ -330,13 +324,4 @@ const styles = StyleSheet.create({
   note: { color: colors.textFaint, fontSize: typeScale.meta },
   live: { color: colors.successText, fontWeight: '600' },
   connected: { color: colors.accentText, fontWeight: '600' },
-  badge: {
-    minWidth: badge.fill,
-    height: badge.fill,
-    alignItems: 'center',
-    justifyContent: 'center',
-    paddingHorizontal: badge.padH,
-    borderRadius: radius.pill,
-  },
-  badgeText: { color: colors.onAccent, fontSize: typeScale.badge, fontWeight: '700' },
 });

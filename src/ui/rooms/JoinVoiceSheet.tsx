@@ -1,8 +1,9 @@
-import { Pressable, StyleSheet, View } from 'react-native';
+import { StyleSheet, View } from 'react-native';
+import { ActionButton } from '../ActionButton';
 import { BottomSheet } from '../BottomSheet';
 import { SheetActions } from '../SheetActions';
 import { Text } from '../Text';
-import { colors, radius, space, touch, typeScale } from '../theme';
+import { colors, space, typeScale } from '../theme';
 import { voiceBusyLine, voiceTalkingLine } from './voiceLines';
 
 interface JoinVoiceSheetProps {
@@ -31,14 +32,9 @@ export function JoinVoiceSheet({ channelName, names, unnamed, busy, onJoin, onCl
         <Text style={styles.line}>{line}</Text>
       </View>
       {busy ? (
-        <Pressable
-          role="button"
-          testID="join-voice-ok"
-          onPress={onClose}
-          style={({ pressed }) => [styles.ok, pressed && styles.pressed]}
-        >
-          <Text style={styles.okText}>OK</Text>
-        </Pressable>
+        <View style={styles.ok}>
+          <ActionButton wide testID="join-voice-ok" label="OK" onPress={onClose} />
+        </View>
       ) : (
         <SheetActions
           cancel={{ label: 'Cancel', onPress: onClose, testID: 'join-voice-cancel' }}
@@ -60,15 +56,5 @@ const styles = StyleSheet.create({
   texts: { gap: space.sm, paddingHorizontal: space.sm },
   title: { color: colors.text, fontSize: typeScale.titleLg, fontWeight: '700' },
   line: { color: colors.textDim, fontSize: typeScale.bodyLg, lineHeight: 20 },
-  ok: {
-    height: touch.min,
-    marginTop: space.md,
-    marginHorizontal: space.xs,
-    alignItems: 'center',
-    justifyContent: 'center',
-    borderRadius: radius.sm,
-    backgroundColor: colors.accent,
-  },
-  pressed: { backgroundColor: colors.accentDeep },
-  okText: { color: colors.onAccent, fontSize: typeScale.title, fontWeight: '700' },
+  ok: { flexDirection: 'row', marginTop: space.md, marginHorizontal: space.xs },
 });

@@ -1,10 +1,7 @@
 import type { ReactNode } from 'react';
-import { ScrollView, type StyleProp, type ViewStyle } from 'react-native';
-
-/** For what is pressed beside a text field: the field keeps the focus, and with it the keyboard. */
-export const keepsFieldFocus: object = {
-  onMouseDown: (event: { preventDefault(): void }) => event.preventDefault(),
-};
+import { ScrollView, type StyleProp, StyleSheet, type ViewStyle } from 'react-native';
+import { keepsFieldFocus } from '../../browserProps';
+import { colors } from '../../theme';
 
 /** A mouse has one wheel. */
 const turnsWheelSideways: object = {
@@ -19,6 +16,14 @@ const turnsWheelSideways: object = {
   }) => {
     if (deltaX === 0) currentTarget.scrollLeft += deltaY;
   },
+};
+
+/** A bar above the composer, set off from what lies above it. */
+export const composerBar: ViewStyle = {
+  flexGrow: 0,
+  borderTopWidth: StyleSheet.hairlineWidth,
+  borderColor: colors.border,
+  backgroundColor: colors.bg,
 };
 
 interface BarScrollerProps {

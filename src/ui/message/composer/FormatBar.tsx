@@ -4,7 +4,7 @@ import { HitArea } from '../../HitArea';
 import { Text } from '../../Text';
 import { colors, radius, space, typeScale } from '../../theme';
 import type { FormatId } from '../body/markupActions';
-import { BarScroller } from './BarScroller';
+import { BarScroller, composerBar } from './BarScroller';
 
 interface FormatButton {
   readonly id: FormatId;
@@ -30,7 +30,7 @@ export const FORMAT_BUTTONS: readonly FormatButton[] = [
 /** Marks up the selected text of the composer. */
 export const FormatBar = memo(function FormatBar({ onApply }: { readonly onApply: (id: FormatId) => void }) {
   return (
-    <BarScroller style={styles.bar} contentStyle={styles.buttons}>
+    <BarScroller style={composerBar} contentStyle={styles.buttons}>
       {FORMAT_BUTTONS.map(({ id, label, spoken, style }) => (
         <Pressable
           key={id}
@@ -48,12 +48,6 @@ export const FormatBar = memo(function FormatBar({ onApply }: { readonly onApply
 });
 
 const styles = StyleSheet.create({
-  bar: {
-    flexGrow: 0,
-    borderTopWidth: StyleSheet.hairlineWidth,
-    borderColor: colors.border,
-    backgroundColor: colors.bg,
-  },
   // Tall enough for the touch areas, which a scroller cuts off at its edge.
   buttons: { gap: space.sm, paddingHorizontal: space.md, paddingVertical: 7 },
   button: {

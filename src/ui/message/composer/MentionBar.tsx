@@ -4,7 +4,7 @@ import type { MentionCandidate } from '../../conversation/threadTypes';
 import { Text } from '../../Text';
 import { colors, radius, space, typeScale } from '../../theme';
 import { BOT_SPOKEN, BotChip } from '../rowWidgets';
-import { BarScroller } from './BarScroller';
+import { BarScroller, composerBar } from './BarScroller';
 import { mentionKey } from './composerRules';
 
 interface MentionBarProps {
@@ -16,7 +16,7 @@ interface MentionBarProps {
 export function MentionBar({ matches, onPick }: MentionBarProps) {
   if (matches.length === 0) return null;
   return (
-    <BarScroller style={styles.bar} contentStyle={styles.chips}>
+    <BarScroller style={composerBar} contentStyle={styles.chips}>
       {matches.map((candidate) => {
         const { userId, name, kind, avatarAccent, avatarUrl } = candidate;
         const isBot = kind === 'bot';
@@ -42,12 +42,6 @@ export function MentionBar({ matches, onPick }: MentionBarProps) {
 }
 
 const styles = StyleSheet.create({
-  bar: {
-    flexGrow: 0,
-    borderTopWidth: StyleSheet.hairlineWidth,
-    borderColor: colors.border,
-    backgroundColor: colors.bg,
-  },
   chips: { gap: space.sm, paddingHorizontal: space.md, paddingVertical: 6 },
   chip: {
     flexDirection: 'row',

@@ -3,13 +3,14 @@ import { Pressable, ScrollView, StyleSheet, View } from 'react-native';
 import type { CommandStatus } from '../../../gateway/commandSync';
 import { commandUsage, optionTypeLabel } from '../../../vocabulary/botCommands';
 import { Avatar } from '../../Avatar';
+import { keepsFieldFocus } from '../../browserProps';
 import { HitArea } from '../../HitArea';
 import { useLatest } from '../../hooks/useLatest';
 import { Icon } from '../../Icon';
 import { Text } from '../../Text';
 import { colors, iconSize, radius, space, touch, typeScale } from '../../theme';
 import { BOT_SPOKEN, BotChip } from '../rowWidgets';
-import { BarScroller, keepsFieldFocus } from './BarScroller';
+import { BarScroller, composerBar } from './BarScroller';
 import type { SlashArgsView, SlashChoiceRow, SlashPickRow, SlashSlot, SlashViewState } from './slashCommands';
 
 interface SlashBarProps {
@@ -69,7 +70,7 @@ function PickList({ rows, onPick, onDismiss }: PickListProps) {
   const latestPick = useLatest(onPick);
   const pick = useCallback((row: SlashPickRow) => latestPick.current(row), [latestPick]);
   return (
-    <View style={styles.bar}>
+    <View style={composerBar}>
       <View style={styles.head}>
         <Text role="heading" style={styles.title}>
           Commands
@@ -168,7 +169,7 @@ function ArgsCard({ view, tried, onChoice }: ArgsCardProps) {
   const { entry, parse, choices } = view;
   const help = slashHelp(view, tried);
   return (
-    <View style={styles.bar}>
+    <View style={composerBar}>
       <View style={styles.card}>
         <View style={styles.cardHead}>
           <Avatar
@@ -231,7 +232,7 @@ function StatusLine({
   readonly onDismiss: () => void;
 }) {
   return (
-    <View style={[styles.bar, styles.status, status.tone === 'error' && styles.badStatus]}>
+    <View style={[composerBar, styles.status, status.tone === 'error' && styles.badStatus]}>
       <Icon name="slash" size={iconSize.marker} color={colors.textFaint} />
       <Text style={styles.statusText}>{status.text}</Text>
       <CloseButton label="Dismiss" onPress={onDismiss} />
@@ -240,11 +241,6 @@ function StatusLine({
 }
 
 const styles = StyleSheet.create({
-  bar: {
-    borderTopWidth: StyleSheet.hairlineWidth,
-    borderColor: colors.border,
-    backgroundColor: colors.bg,
-  },
   head: {
     flexDirection: 'row',
     alignItems: 'center',

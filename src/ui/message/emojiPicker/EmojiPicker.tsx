@@ -6,12 +6,12 @@ import { type EmojiCatalogue, useEmojiCatalogue } from '../../emoji/useEmojiCata
 import { useLatest } from '../../hooks/useLatest';
 import { useStore } from '../../hooks/useStore';
 import { IconButton } from '../../IconButton';
+import { SearchField } from '../../SearchField';
 import { Text } from '../../Text';
 import { colors, iconSize, space, typeScale } from '../../theme';
 import { resolveEmojiChars } from '../composer/composerRules';
 import { EmojiButton } from './EmojiButton';
 import { EMOJI_PICKER_COLUMNS, EmojiGrid, type EmojiGridHandle, type EmojiSection } from './EmojiGrid';
-import { EmojiSearchField } from './EmojiSearchField';
 import { emojiRecents, setEmojiSkinTone, skinToneStore } from './emojiStore';
 
 const SIDE_SPACE = 16;
@@ -76,7 +76,14 @@ export function EmojiPicker({
 
   return (
     <View style={styles.picker}>
-      {showSearch && <EmojiSearchField value={search} onChange={setSearch} autoFocus={autoFocusSearch} />}
+      {showSearch && (
+        <SearchField
+          placeholder="Search emoji"
+          value={search}
+          onChange={setSearch}
+          autoFocus={autoFocusSearch}
+        />
+      )}
       {query === '' && (
         <Tabs
           width={cellSize * EMOJI_PICKER_COLUMNS}

@@ -4,12 +4,12 @@ import { useEmojiCatalogue } from '../../emoji/useEmojiCatalogue';
 import { useLatest } from '../../hooks/useLatest';
 import { useStore } from '../../hooks/useStore';
 import { IconButton } from '../../IconButton';
+import { SearchField } from '../../SearchField';
 import { Text } from '../../Text';
 import { colors, space, typeScale } from '../../theme';
 import { BarScroller } from '../composer/BarScroller';
 import { type EmojiSearchRow, emojiSearchRow } from '../composer/composerRules';
 import { EmojiCell } from './EmojiCell';
-import { EmojiSearchField } from './EmojiSearchField';
 import { emojiRecents, skinToneStore } from './emojiStore';
 
 const CELL_SIZE = 44;
@@ -60,7 +60,8 @@ export function EmojiSearchStrip({ onPick, onBack }: EmojiSearchStripProps) {
           onPress={onBack}
         />
         <View style={styles.field}>
-          <EmojiSearchField
+          <SearchField
+            placeholder="Search emoji"
             value={search}
             onChange={setSearch}
             autoFocus

@@ -4,20 +4,21 @@ import {
   Pressable,
   ScrollView,
   StyleSheet,
-  TextInput,
   useWindowDimensions,
   View,
 } from 'react-native';
 import { focusView } from '../../../platform/announce';
 import { forwardImagesNote } from '../../../vocabulary/forwarding';
 import { plural } from '../../../vocabulary/plural';
+import { ActionButton } from '../../ActionButton';
 import { Avatar } from '../../Avatar';
 import type { ForwardSubject } from '../../conversation/threadTypes';
 import { HitArea } from '../../HitArea';
 import { Icon } from '../../Icon';
 import { KeyboardSheetOverlay } from '../../keyboard/KeyboardSheetOverlay';
+import { SearchField } from '../../SearchField';
 import { Text } from '../../Text';
-import { colors, iconSize, radius, space, touch, typeScale } from '../../theme';
+import { colors, iconSize, radius, space, typeScale } from '../../theme';
 import { FORWARD_LABEL, type ForwardDestination, filterForwardDestinations } from './forwarding';
 import type { ForwardSendState } from './usePhoneForwardSend';
 
@@ -120,9 +121,10 @@ function Problem({ problem: { text, retryable, without }, onRetry, onSendWithout
       </Text>
       {(retryable || without) && (
         <View style={styles.problemButtons}>
-          {retryable && <ProblemButton primary label="Try again" testID="forward-retry" onPress={onRetry} />}
+          {retryable && <ActionButton label="Try again" testID="forward-retry" onPress={onRetry} />}
           {without && (
-            <ProblemButton
+            <ActionButton
+              tone="plain"
               label={`Forward without ${without.count === 1 ? 'it' : 'them'}`}
               testID="forward-without"
               onPress={onSendWithout}
@@ -133,25 +135,6 @@ function Problem({ problem: { text, retryable, without }, onRetry, onSendWithout
     </View>
   );
 }
-
-interface ProblemButtonProps {
-  readonly label: string;
-  readonly primary?: boolean;
-  readonly testID: string;
-  readonly onPress: () => void;
-}
-
-const ProblemButton = ({ label, primary = false, testID, onPress }: ProblemButtonProps) => (
-  <Pressable
-    role="button"
-    testID={testID}
-    onPress={onPress}
-    style={({ pressed }) => [styles.button, primary && styles.buttonPrimary, pressed && styles.pressed]}
-  >
-    <HitArea y={(touch.min - BUTTON_HEIGHT) / 2} />
-    <Text style={styles.buttonText}>{label}</Text>
-  </Pressable>
-);
 
 interface DestinationsProps extends Pick<ForwardSheetProps, 'destinations' | 'onConfirm'> {
   readonly busyRef: string | null;
@@ -175,22 +158,12 @@ function Destinations({ destinations, busyRef, hadProblem, onConfirm }: Destinat
   }
   return (
     <>
-      <View style={styles.search}>
-        <Icon name="search" size={iconSize.sm} color={colors.textFaint} />
-        <TextInput
-          value={query}
-          onChangeText={setQuery}
-          placeholder="Search conversations"
-          aria-label="Search conversations"
-          placeholderTextColor={colors.placeholder}
-          autoCapitalize="none"
-          autoCorrect={false}
-          enterKeyHint="search"
-          disableFullscreenUI
-          testID="forward-search"
-          style={styles.input}
-        />
-      </View>
+      <SearchField
+        placeholder="Search conversations"
+        value={query}
+        onChange={setQuery}
+        testID="forward-search"
+      />
       <ScrollView
         testID="forward-destinations"
         nestedScrollEnabled
@@ -276,7 +249,6 @@ function Destination({ ref, destination, busy, blocked, onPress }: DestinationPr
 }
 
 const FACE = 32;
-const BUTTON_HEIGHT = 36;
 
 const styles = StyleSheet.create({
   sheet: {
@@ -301,34 +273,7 @@ const styles = StyleSheet.create({
   problem: { gap: 10, padding: space.md, borderRadius: radius.md, backgroundColor: colors.bgElevated },
   problemText: { color: colors.text, fontSize: typeScale.body, lineHeight: 18 },
   problemButtons: { flexDirection: 'row', flexWrap: 'wrap', gap: space.sm },
-  button: {
-    minHeight: BUTTON_HEIGHT,
-    justifyContent: 'center',
-    paddingHorizontal: 14,
-    borderRadius: radius.sm,
-    backgroundColor: colors.bgInput,
-  },
-  buttonPrimary: { backgroundColor: colors.accent },
-  buttonText: { color: colors.text, fontSize: typeScale.body, fontWeight: '600' },
   nothing: { paddingVertical: space.md, color: colors.textDim, fontSize: typeScale.bodyLg },
-  search: {
-    flexDirection: 'row',
-    alignItems: 'center',
-    gap: space.sm,
-    height: 44,
-    paddingHorizontal: space.md,
-    borderRadius: radius.pill,
-    backgroundColor: colors.bgInput,
-  },
-  input: {
-    flex: 1,
-    minWidth: 0,
-    height: 44,
-    color: colors.text,
-    fontSize: typeScale.title,
-    outlineStyle: 'solid',
-    outlineWidth: 0,
-  },
   list: { flexGrow: 0 },
   row: {
     minHeight: 52,
