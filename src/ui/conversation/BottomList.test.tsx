@@ -2,12 +2,16 @@ import { expect, test, vi } from 'vitest';
 import { render } from 'vitest-browser-react';
 import { BottomList, type BottomListHandle } from './BottomList';
 
+const PADDING = 12;
+const FOOTER = 15;
+const AT_END = PADDING + FOOTER;
+
 interface Line {
   readonly id: string;
   readonly height: number;
 }
 
-const line = (id: number, height = 20 + ((id * 37) % 130)): Line => ({ id: `r${id}`, height });
+const line = (id: number, height = 20 + ((Math.abs(id) * 37) % 130)): Line => ({ id: `r${id}`, height });
 /** Newest first, as the list takes them. */
 const lines = (from: number, to: number): Line[] =>
   Array.from({ length: to - from }, (_, i) => line(to - 1 - i));
@@ -23,8 +27,8 @@ async function open(rows: readonly Line[]) {
         ref={handle}
         rows={shown}
         keyOf={(row) => row.id}
-        padding={12}
-        footer={<div style={{ height: 15 }} />}
+        padding={PADDING}
+        footer={<div style={{ height: FOOTER }} />}
         onNearStart={onNearStart}
       >
         {(row) => (
@@ -59,7 +63,11 @@ async function open(rows: readonly Line[]) {
       }
       await new Promise((done) => setTimeout(done, 200));
     },
-    fromEnd: () => scroller.scrollHeight - scroller.scrollTop - scroller.clientHeight,
+    /** How far above the end of the view the row ends; the padding and the footer stand between. */
+    aboveEnd: (id: string) => {
+      const row = scroller.querySelector(`[data-testid=${id}]`)?.getBoundingClientRect();
+      return row && scroller.getBoundingClientRect().bottom - row.bottom;
+    },
     topOf: (id: string) => scroller.querySelector(`[data-testid=${id}]`)?.getBoundingClientRect().top,
     inView: () => {
       const { top, height } = scroller.getBoundingClientRect();
@@ -71,9 +79,9 @@ async function open(rows: readonly Line[]) {
 
 test('shows the end of ten thousand rows in its first frame, and draws only what is in view', async () => {
   const list = await open(lines(0, 10_000));
-  expect(list.topOf('r9999')).toBeGreaterThan(0);
+  expect(list.aboveEnd('r9999')).toBe(AT_END);
   await list.settle();
-  expect(list.fromEnd()).toBeLessThan(1);
+  expect(list.aboveEnd('r9999')).toBe(AT_END);
   expect(list.drawn()).toBeLessThan(40);
 });
 
@@ -97,11 +105,11 @@ test('the end follows new rows, a growing row and a smaller view', async () => {
   const rows = lines(0, 200);
   const list = await open(rows);
   await list.show([line(200), ...rows]);
-  expect(list.fromEnd()).toBeLessThan(1);
+  expect(list.aboveEnd('r200')).toBe(AT_END);
   await list.show([line(200, 400), ...rows]);
-  expect(list.fromEnd()).toBeLessThan(1);
+  expect(list.aboveEnd('r200')).toBe(AT_END);
   await list.show([line(200, 400), ...rows], 350);
-  expect(list.fromEnd()).toBeLessThan(1);
+  expect(list.aboveEnd('r200')).toBe(AT_END);
 });
 
 test('asks for older rows near the start, once for each page', async () => {
@@ -119,8 +127,7 @@ test('asks for older rows near the start, once for each page', async () => {
 test('a few rows stand at the bottom, and the list asks for more by itself', async () => {
   const list = await open(lines(0, 3));
   expect(list.onNearStart).toHaveBeenCalled();
-  const bottom = list.scroller.getBoundingClientRect().bottom;
-  expect(bottom - list.scroller.querySelector('[data-testid=r2]')!.getBoundingClientRect().bottom).toBe(27);
+  expect(list.aboveEnd('r2')).toBe(AT_END);
 });
 
 test('goes to a row far away, and back to the end', async () => {
@@ -132,6 +139,18 @@ test('goes to a row far away, and back to the end', async () => {
   expect((top + bottom) / 2).toBeCloseTo(list.scroller.getBoundingClientRect().top + 300, -1.5);
   list.handle.current!.scrollToEnd();
   await list.settle();
-  expect(list.fromEnd()).toBeLessThan(1);
-  expect(list.topOf('r9999')).toBeGreaterThan(0);
+  expect(list.aboveEnd('r9999')).toBe(AT_END);
+});
+
+test.each([-70, 70])('rows that nobody has seen yet come in without a jolt (%i)', async (step) => {
+  const list = await open(lines(0, 2000));
+  list.handle.current!.scrollToKey('r900');
+  await list.settle();
+  for (let i = 0; i < 30; i++) {
+    const seen = list.inView();
+    const before = list.topOf(seen)!;
+    list.scroller.scrollTop += step;
+    await list.settle();
+    expect(Math.abs(list.topOf(seen)! - before + step)).toBeLessThan(1.5);
+  }
 });

@@ -2,6 +2,8 @@ import type { ReactNode } from 'react';
 import { StyleSheet, View } from 'react-native';
 import { ATTACHMENT_PREVIEW } from '../../vocabulary/previews';
 import { MessageMarkdown } from '../message/body/MessageMarkdown';
+import { AnimatedEmoji } from '../message/scenes/animatedEmoji';
+import { DiceRoll } from '../message/scenes/DiceRoll';
 import type { PendingThreadRow } from '../message/threadRows';
 import { Text } from '../Text';
 import { colors, markdown, space, typeScale } from '../theme';
@@ -57,7 +59,7 @@ export function MessageContent(props: MessageContentProps) {
     case 'dice':
       return (
         <>
-          <Text style={styles.jumbo}>{`${body.trim()} ${message.dice?.value}`}</Text>
+          <DiceRoll dice={content.dice} messageId={message.id} ts={message.ts} />
           <Album {...props} />
         </>
       );
@@ -76,7 +78,7 @@ export function MessageContent(props: MessageContentProps) {
         </View>
       );
     case 'emoji':
-      return <Text style={styles.jumbo}>{body.trim()}</Text>;
+      return <AnimatedEmoji char={body.trim()} size={JUMBO_EMOJI_SIZES.lg} />;
     case 'emojis':
       return <Text style={{ fontSize: content.size, lineHeight: content.size * 1.15 }}>{body.trim()}</Text>;
     case 'text':
@@ -125,7 +127,6 @@ const styles = StyleSheet.create({
   onBubble: { color: markdown.mine.text },
   red: { fontStyle: 'normal', fontWeight: '600' },
   redText: { color: colors.dangerText },
-  jumbo: { fontSize: JUMBO_EMOJI_SIZES.lg, lineHeight: JUMBO_EMOJI_SIZES.lg * 1.15 },
   stack: { gap: space.xs },
   unseen: { color: colors.text, fontSize: typeScale.title, lineHeight: 20 },
   withTime: { flexDirection: 'row', flexWrap: 'wrap', alignItems: 'flex-end', columnGap: space.sm },

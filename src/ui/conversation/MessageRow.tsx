@@ -236,7 +236,8 @@ interface BubbleTouchProps {
 }
 
 function BubbleTouch({ onToggle, onAct, isSelected, isDeaf, style, children }: BubbleTouchProps) {
-  const inner = isDeaf ? <View style={styles.deaf}>{children}</View> : children;
+  // Always there, so that nothing inside starts anew as the picking begins.
+  const inner = <View style={isDeaf && styles.deaf}>{children}</View>;
   if (onToggle) {
     return (
       <Pressable

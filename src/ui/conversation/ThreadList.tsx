@@ -1,6 +1,8 @@
 import { memo, type ReactNode, useCallback, useMemo, useRef } from 'react';
 import { ActivityIndicator, Pressable, StyleSheet, View } from 'react-native';
 import { newestCallEventId } from '../../vocabulary/callRows';
+import { CallLogRow } from '../message/CallLogRow';
+import { FileBubble } from '../message/FileBubble';
 import { DayDivider, SeenByStack } from '../message/rowWidgets';
 import { LIST_PAD_H, type ThreadRow } from '../message/threadRows';
 import { useInvite } from '../stores/inviteContext';
@@ -14,7 +16,6 @@ import { RowButton } from './RowButton';
 import { serverRowCount, threadBody } from './threadBody';
 import { useThread } from './threadContext';
 import { threadRowKey } from './threadListRows';
-import { threadPieces } from './threadPieces';
 import type { SeenByMember, ThreadScreenProps } from './threadTypes';
 import { useThreadJump } from './useThreadJump';
 import { useThreadRows } from './useThreadRows';
@@ -226,14 +227,12 @@ function drawRow({ row, around, seenBy, calls, fileActions }: ListRowProps): Rea
     case 'day':
       return <DayDivider label={row.label} />;
     case 'file': {
-      const { FileBubble } = mediaSlots;
-      if (!fileActions || !FileBubble) return null;
+      if (!fileActions) return null;
       const { running, ...actions } = fileActions;
       return <FileBubble {...actions} transfer={row.item} isRunning={running.has(row.item.transferId)} />;
     }
     case 'call': {
-      const { CallLogRow } = threadPieces;
-      if (!calls || !CallLogRow) return null;
+      if (!calls) return null;
       const { newestId, onAskCallBack, ...rest } = calls;
       const ask = row.item.id === newestId ? onAskCallBack : undefined;
       return <CallLogRow {...rest} event={row.item} gapAbove={row.gapAbove} onAskCallBack={ask} />;

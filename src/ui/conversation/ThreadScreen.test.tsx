@@ -10,8 +10,8 @@ afterEach(() => void vi.useRealTimers());
 const pause = (ms: number) => new Promise((done) => setTimeout(done, ms));
 
 function isInView(text: string): boolean {
-  const { top } = page.getByText(text, { exact: true }).element().getBoundingClientRect();
-  return top > 60;
+  const element = page.getByText(text, { exact: true }).query();
+  return element !== null && element.getBoundingClientRect().top > 60;
 }
 
 async function open(props: Partial<ThreadScreenProps>) {
@@ -43,6 +43,7 @@ test('of ten thousand messages a new one draws one row, and what happens around 
 
   drawn.mockClear();
   await thread.set({ typingNames: ['Ivo'], onReact: () => {}, subtitle: null, receipt: 'Delivered' });
+  await userEvent.type(page.getByTestId('composer-input'), 'See you');
   expect(drawn).not.toHaveBeenCalled();
 
   await thread.set({ messages: [...messages, sampleMessage(10_000, { fromUserId: 'new' })] });

@@ -11,8 +11,12 @@ import { ThreadMenuSheet } from '../message/ThreadMenuSheet';
 import { useSafeInsets } from '../safeArea';
 import { Text } from '../Text';
 import { colors, space, typeScale } from '../theme';
+import { ActionsSheet } from './ActionsSheet';
+import { Composer } from './Composer';
 import { EMOJI_PANEL_HEIGHT, useComposerLift } from './composerLift';
 import { mediaSlots } from './mediaSlots';
+import { copyNotice } from './messageCopy';
+import { SelectionBar } from './SelectionBar';
 import { ThreadHeader } from './ThreadHeader';
 import { ThreadList } from './ThreadList';
 import {
@@ -23,7 +27,6 @@ import {
   useThread,
   useThreadState,
 } from './threadContext';
-import { threadPieces } from './threadPieces';
 import type { ThreadMenuRow, ThreadScreenProps } from './threadTypes';
 import { useThreadResets } from './useThreadResets';
 
@@ -47,18 +50,17 @@ function OpenThread({ screen, draftKey }: { screen: ThreadScreenProps; draftKey:
   }));
   useThreadResets(thread, screen);
   const menu = menuRowsOf(thread, screen);
-  const { SelectionBar, ActionsSheet } = threadPieces;
   return (
     <ThreadProvider value={thread}>
       <View style={styles.screen}>
-        {SelectionBar && <SelectionBar screen={screen} />}
+        <SelectionBar screen={screen} />
         <ThreadHeader screen={screen} hasMenu={menu.length > 0} />
         {screen.banner}
         <ThreadList screen={screen} />
         <LiftedComposer screen={screen} />
         <EmojiPanel />
         <Sheets screen={screen} menu={menu} />
-        {ActionsSheet && <ActionsSheet screen={screen} />}
+        <ActionsSheet screen={screen} />
       </View>
     </ThreadProvider>
   );
@@ -88,7 +90,6 @@ function menuRowsOf(thread: Thread, screen: ThreadScreenProps): readonly ThreadM
 function LiftedComposer({ screen }: { screen: ThreadScreenProps }) {
   const { typingNames = [], canPost = true, secret } = screen;
   const room = useComposerLift(useThreadState(({ drawer }) => drawer));
-  const { Composer } = threadPieces;
   return (
     <Animated.View style={{ paddingBottom: room }}>
       <Text
@@ -99,7 +100,7 @@ function LiftedComposer({ screen }: { screen: ThreadScreenProps }) {
       >
         {typingLabel(typingNames) || ' '}
       </Text>
-      {Composer && <Composer screen={screen} />}
+      <Composer screen={screen} />
       {!canPost && (
         <View style={styles.readOnly}>
           {secret?.composerBlock ?? (
@@ -148,7 +149,7 @@ function Sheets({ screen, menu }: { screen: ThreadScreenProps; menu: readonly Th
           }
           selfId={selfUserId}
           onClose={() => state.setState({ longTarget: null })}
-          onCopied={threadPieces.copyNotice}
+          onCopied={copyNotice}
         />
       )}
       {pinsOpen && pins && (

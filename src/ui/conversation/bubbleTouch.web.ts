@@ -5,11 +5,16 @@ export const heldByFinger = (
   matchMedia('(pointer: coarse)').matches ? { userSelect: 'none' } : null
 ) as ViewStyle | null;
 
-/** The right mouse button and the menu key open the actions as well, but on selected text they are the browser's. */
+interface MenuEvent {
+  readonly defaultPrevented: boolean;
+  preventDefault(): void;
+}
+
+/** The right mouse button and the menu key open the actions as well; on selected text the menu is the browser's. */
 export const onMenuKey = (open: (() => void) | undefined): object =>
   open
     ? {
-        onContextMenu: (event: { readonly defaultPrevented: boolean; preventDefault(): void }) => {
+        onContextMenu: (event: MenuEvent) => {
           if (event.defaultPrevented || getSelection()?.isCollapsed === false) return;
           event.preventDefault();
           open();

@@ -1,4 +1,4 @@
-// The places in a thread where media, files and their uploads are drawn. A place that holds nothing yet is told
+// The places in a thread where media and their uploads are drawn. A place that holds nothing yet is told
 // in words by the rows.
 import type { ComponentType } from 'react';
 import type { Attachment } from '../../vocabulary/media';
@@ -34,7 +34,6 @@ export interface FileBubbleProps extends Omit<FileActions, 'running'> {
 export interface MediaSlots {
   MediaAlbum?: ComponentType<MediaAlbumProps>;
   MediaGallery?: ComponentType<MediaGalleryProps>;
-  FileBubble?: ComponentType<FileBubbleProps>;
   UploadingAlbum?: ComponentType<{ readonly items: readonly UploadItem[]; readonly sendKey: string }>;
   UploadPercent?: ComponentType<{ readonly sendKey: string; readonly stopping: boolean }>;
   /** A hook: the media send under way from that composer. */

@@ -1,9 +1,9 @@
 // What a message's row shows, and what may be done with it.
-import { DICE_KIND_LABEL } from '../../vocabulary/dice';
 import type { ConversationRef } from '../../vocabulary/previews';
 import { timeLabel } from '../../vocabulary/timeLabels';
 import { emojiOnlyCount, JUMBO_MAX, type JumboTier, jumboTier } from '../emoji/runs';
 import { isLongBody, splitLongBody } from '../message/body/longMessage';
+import { isRenderableDice } from '../message/scenes/DiceRoll';
 import type { PendingThreadRow } from '../message/threadRows';
 import type { AuthorOf, ThreadMessage, ThreadProfile, ThreadScreenProps } from './threadTypes';
 
@@ -35,7 +35,8 @@ export type MessageRowKind = 'msg' | 'pending' | 'private';
 
 export type MessageContent =
   | { readonly kind: 'unopened'; readonly tone: 'red' | 'muted' }
-  | { readonly kind: 'dice' | 'upload' | 'media' | 'emoji' | 'text' }
+  | { readonly kind: 'dice'; readonly dice: NonNullable<ThreadMessage['dice']> }
+  | { readonly kind: 'upload' | 'media' | 'emoji' | 'text' }
   | { readonly kind: 'emojis'; readonly size: number };
 
 export const isCall = (message: ThreadMessage): boolean => message.kind === 'call';
@@ -45,7 +46,7 @@ const hasAttachments = (message: ThreadMessage): boolean => (message.attachments
 export function contentOf(message: ThreadMessage, upload?: PendingThreadRow['upload']): MessageContent {
   const { sealed, dice, body, replyTo } = message;
   if (sealed?.unopened) return { kind: 'unopened', tone: sealed.unopened };
-  if (dice && Object.hasOwn(DICE_KIND_LABEL, dice.kind)) return { kind: 'dice' };
+  if (dice && isRenderableDice(dice)) return { kind: 'dice', dice };
   if (upload) return { kind: 'upload' };
   if (hasAttachments(message)) return { kind: 'media' };
   const emojis = replyTo ? 0 : emojiOnlyCount(body, JUMBO_MAX);

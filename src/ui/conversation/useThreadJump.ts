@@ -1,4 +1,11 @@
-import { type RefObject, useCallback, useEffect, useImperativeHandle, useState } from 'react';
+import {
+  type RefObject,
+  useCallback,
+  useEffect,
+  useImperativeHandle,
+  useLayoutEffect,
+  useState,
+} from 'react';
 import { type Cancel, systemClock } from '../../platform/clock';
 import type { ThreadRow } from '../message/threadRows';
 import type { BottomListHandle } from './BottomList';
@@ -85,12 +92,13 @@ export function useThreadJump(
     [scrollToMessage, awaitMessage, list, props],
   );
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the awaited message comes with new rows
-  useEffect(() => {
+  // Before anything of the new rows shows.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the awaited message comes with them
+  useLayoutEffect(() => {
     if (jump.awaited !== null) scrollToMessage(jump.awaited);
   }, [jump, scrollToMessage, rows]);
 
-  useEffect(() => {
+  useLayoutEffect(() => {
     if (landOnId === undefined) return;
     // Where the server can't jump, the newest page may still hold it.
     if (!scrollToMessage(landOnId)) awaitMessage(landOnId);

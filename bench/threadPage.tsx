@@ -1,0 +1,58 @@
+// The page in which `thread.ts` measures: a conversation of any length, and what happens to it.
+import { createRoot, type Root } from 'react-dom/client';
+import { sampleMessage, sampleMessages, sampleScreen } from '../src/ui/conversation/doubles/sampleThread';
+import { ThreadScreen } from '../src/ui/conversation/ThreadScreen';
+import type { ThreadMessage } from '../src/ui/conversation/threadTypes';
+
+const painted = () => new Promise<void>((done) => requestAnimationFrame(() => setTimeout(done)));
+
+const place = document.getElementById('root')!;
+let root: Root | null = null;
+let messages: readonly ThreadMessage[] = [];
+
+const draw = () => root?.render(<ThreadScreen {...sampleScreen} messages={messages} />);
+
+const scroller = (): HTMLElement => {
+  const found = [...place.querySelectorAll('div')].find(
+    (element) => getComputedStyle(element).overflowY === 'auto',
+  );
+  if (!found) throw new Error('No list is open');
+  return found;
+};
+
+const threadBench = {
+  /** How long it takes until the conversation shows, in ms. */
+  async open(count: number): Promise<number> {
+    root?.unmount();
+    const newest = `The newest of ${count}`;
+    messages = [...sampleMessages(0, count - 1), sampleMessage(count - 1, { body: newest })];
+    await painted();
+    const start = performance.now();
+    root = createRoot(place);
+    draw();
+    do await painted();
+    while (!place.textContent?.includes(newest));
+    return performance.now() - start;
+  },
+  /** A long flick back into the past. */
+  async scroll(frames: number): Promise<void> {
+    const list = scroller();
+    const start = list.scrollTop;
+    for (let i = 0; i < frames; i++) {
+      list.scrollTop -= 150;
+      await new Promise(requestAnimationFrame);
+    }
+    if (start - list.scrollTop < frames * 100) throw new Error('The list did not scroll');
+  },
+  async receive(count: number): Promise<void> {
+    for (let i = 0; i < count; i++) {
+      messages = [...messages, sampleMessage(messages.length)];
+      draw();
+      await painted();
+    }
+  },
+};
+
+export type ThreadBench = typeof threadBench;
+
+Object.assign(globalThis, { threadBench });
