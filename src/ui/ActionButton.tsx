@@ -10,11 +10,19 @@ const tones = {
   quiet: { backgroundColor: 'transparent', color: colors.text },
 } as const;
 
+/** On the coloured bubble of an own message. */
+const tonesOnBubble = {
+  ...tones,
+  accent: { backgroundColor: colors.text, color: colors.accentDeep },
+  plain: { backgroundColor: 'rgba(255,255,255,0.18)', color: colors.onAccent },
+} as const;
+
 interface ActionButtonProps {
   readonly label: string;
   /** What a screen reader says, where the label alone says too little. */
   readonly spoken?: string;
   readonly tone?: keyof typeof tones;
+  readonly onBubble?: boolean;
   /** Takes the room that is left in its row, rather than that of its label. */
   readonly wide?: boolean;
   readonly disabled?: boolean;
@@ -27,12 +35,13 @@ export function ActionButton({
   label,
   spoken,
   tone = 'accent',
+  onBubble = false,
   wide = false,
   disabled = false,
   testID,
   onPress,
 }: ActionButtonProps) {
-  const { backgroundColor, color } = tones[tone];
+  const { backgroundColor, color } = (onBubble ? tonesOnBubble : tones)[tone];
   const weighty = tone === 'accent' || tone === 'danger';
   return (
     <Pressable

@@ -1,9 +1,10 @@
 import { type ReactNode, useEffect, useState } from 'react';
-import { Pressable, StyleSheet, View } from 'react-native';
+import { StyleSheet, View } from 'react-native';
 import { systemClock } from '../../platform/clock';
 import type { InvitePreview } from '../../vocabulary/communities';
 import { inviteRejectText, PEEK_TIMEOUT_MS } from '../../vocabulary/invites';
 import { memberCountLabel } from '../../vocabulary/names';
+import { ActionButton } from '../ActionButton';
 import { useLatest } from '../hooks/useLatest';
 import { Icon } from '../Icon';
 import { useLockoutClock } from '../lockoutClock';
@@ -71,11 +72,12 @@ function Unanswered({ code, mine }: Required<InviteEmbedProps>) {
     <Card
       mine={mine}
       button={
-        <CardButton
+        <ActionButton
           label="Try again"
           spoken="Try loading the invite again"
           testID="invite-embed-retry"
-          look={mine ? 'quietMine' : 'quiet'}
+          tone="plain"
+          onBubble={mine}
           onPress={retry}
         />
       }
@@ -122,20 +124,21 @@ function Invited({ info, member, mine }: InvitedProps) {
       mine={mine}
       button={
         member ? (
-          <CardButton
+          <ActionButton
             label="Joined"
             spoken={`Joined, open ${name || 'community'}`}
             testID="invite-embed-joined"
-            look={mine ? 'quietMine' : 'quiet'}
+            tone="plain"
+            onBubble={mine}
             disabled={communityId === undefined}
             onPress={() => communityId !== undefined && invite?.openCommunity(communityId)}
           />
         ) : (
-          <CardButton
+          <ActionButton
             label={joining ? 'Joining…' : 'Join'}
             spoken={`Join ${name || 'community'}`}
             testID="invite-embed-join"
-            look={mine ? 'joinMine' : 'join'}
+            onBubble={mine}
             disabled={joining}
             onPress={join}
           />
@@ -198,39 +201,6 @@ const Lines = ({ mine, eyebrow, title, detail, plain = false }: LinesProps) => (
   </View>
 );
 
-interface CardButtonProps {
-  readonly label: string;
-  readonly spoken: string;
-  readonly testID: string;
-  readonly look: keyof typeof looks;
-  readonly disabled?: boolean;
-  readonly onPress: () => void;
-}
-
-function CardButton({ label, spoken, testID, look, disabled = false, onPress }: CardButtonProps) {
-  const { backgroundColor, color } = looks[look];
-  return (
-    <Pressable
-      role="button"
-      aria-label={spoken}
-      aria-disabled={disabled}
-      testID={testID}
-      disabled={disabled}
-      onPress={onPress}
-      style={({ pressed }) => [styles.button, { backgroundColor }, (disabled || pressed) && styles.buttonOff]}
-    >
-      <Text style={[styles.buttonText, { color }]}>{label}</Text>
-    </Pressable>
-  );
-}
-
-const looks = {
-  join: { backgroundColor: colors.accent, color: colors.onAccent },
-  joinMine: { backgroundColor: colors.text, color: colors.accentDeep },
-  quiet: { backgroundColor: colors.bgInput, color: colors.text },
-  quietMine: { backgroundColor: 'rgba(255,255,255,0.18)', color: colors.onAccent },
-} as const;
-
 const styles = StyleSheet.create({
   card: {
     minWidth: 240,
@@ -258,13 +228,4 @@ const styles = StyleSheet.create({
   title: { color: colors.text, fontSize: typeScale.title, fontWeight: '700' },
   sentence: { fontSize: typeScale.bodyLg, fontWeight: '500' },
   detail: { color: colors.textDim, fontSize: typeScale.meta },
-  button: {
-    minHeight: 44,
-    alignItems: 'center',
-    justifyContent: 'center',
-    paddingHorizontal: space.lg,
-    borderRadius: radius.sm,
-  },
-  buttonOff: { opacity: 0.6 },
-  buttonText: { fontSize: typeScale.bodyLg, fontWeight: '700' },
 });
