@@ -1,4 +1,6 @@
 // Whole flows in a real browser: one practice server, and a phone of their own for each person.
+import { readdirSync } from 'node:fs';
+import { join } from 'node:path';
 import { type Browser, chromium, type Page } from 'playwright-core';
 import { test as base, expect } from 'vitest';
 import { PRACTICE_PASSWORD, seed } from '../practice-server/seed';
@@ -123,6 +125,17 @@ export async function stored(page: Page, key: string, held = true): Promise<void
         };
       }),
     { key, held },
+  );
+}
+
+/** Waits until the phone has all files of the app, so that it opens without a connection. */
+export async function keptOffline(page: Page): Promise<void> {
+  await page.waitForFunction(
+    async (count) => {
+      const cache = await caches.open('rozerivu-app');
+      return (await cache.keys()).length >= count;
+    },
+    readdirSync(join(pagesDir, 'assets')).length,
   );
 }
 

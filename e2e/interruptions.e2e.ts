@@ -1,21 +1,27 @@
-import { expect, shown, test } from './harness';
+import { expect, keptOffline, shown, test } from './harness';
 import { back, button, field, open, say, tab } from './steps';
 
 const outage = { expected: [/WebSocket connection to .* failed/, /ERR_CONNECTION_REFUSED/] };
 
-test('what both write without a connection arrives once it is back', async ({ flow }) => {
+test('what is written without a connection arrives once it is back, and the app may start anew meanwhile', async ({
+  flow,
+}) => {
   const ada = await flow.signedIn('ada', outage);
   const ben = await flow.signedIn('ben', outage);
   await open(ada, 'Ben');
   await open(ben, 'Ada');
   await say(ada, 'Before');
   await shown(ben, 'Before').waitFor();
+  await keptOffline(ada);
   await flow.outage(async () => {
     await say(ada, 'During, one');
     await say(ada, 'During, two');
     await shown(ada, 'Waiting for connection…').waitFor();
     await say(ben, 'From the other side');
+    await ada.reload();
+    await shown(ada, 'Connecting…').waitFor();
   });
+  await open(ada, 'Ben');
   for (const text of ['During, one', 'During, two']) await shown(ben, text).waitFor();
   await shown(ada, 'From the other side').waitFor();
   expect(await ben.getByText('During, one', { exact: true }).count()).toBe(1);

@@ -6,7 +6,7 @@ import { useLatest } from '../ui/hooks/useLatest';
 import { hasPerm, type MyPerms, PERM } from '../vocabulary/permissions';
 import { followTimeTap, openEvents, type ShellStep } from './shellView';
 
-export const mayDecideTime = (perms: MyPerms | undefined): boolean =>
+const mayDecideTime = (perms: MyPerms | undefined): boolean =>
   hasPerm(perms?.community, PERM.APPROVE_LEAVE) || hasPerm(perms?.community, PERM.APPROVE_SCHEDULE);
 
 interface CommunityTapOptions {

@@ -10,15 +10,17 @@ import { colors, space, typeScale } from '../../ui/theme';
 import { timeScreens } from '../neighbours/time';
 import type { ShellViewProps } from '../shell';
 import { homeCommunity, openEvents, openTime, orderCommunities, selectCommunity } from '../shellView';
+import { ConnectingView } from './ConnectingView';
 
 export function HomeView({ shell }: ShellViewProps) {
   const { gateway, state, change, openJoinSheet } = shell;
   const communities = useGatewayValue(gateway, (g) => g.communities);
+  const loaded = useGatewayValue(gateway, (g) => g.communitiesLoaded);
   const ordered = useMemo(() => orderCommunities(communities.values()), [communities]);
   const channelUnread = useGatewayValue(gateway, (g) => g.channelUnread);
   const channelMentionUnread = useGatewayValue(gateway, (g) => g.channelMentionUnread);
   const community = homeCommunity(ordered, state.homeCommunityId);
-  if (!community) return <NoCommunities onJoin={openJoinSheet} />;
+  if (!community) return loaded ? <NoCommunities onJoin={openJoinSheet} /> : <ConnectingView />;
   return (
     <View style={styles.home}>
       <CommunityRail

@@ -5,6 +5,7 @@ import { communityUnreadTotals, conversationUnreadTotals, type UnreadTotals } fr
 import type { Shell, ShellViewProps } from '../shell';
 import { selectTab } from '../shellView';
 import { TabBar } from '../TabBar';
+import { ConnectingView } from './ConnectingView';
 import { FriendsView } from './FriendsView';
 import { HomeView } from './HomeView';
 import { MessagesView } from './MessagesView';
@@ -13,7 +14,8 @@ import { YouView } from './YouView';
 const TABS = { home: HomeView, messages: MessagesView, friends: FriendsView, you: YouView } as const;
 
 export function TabsView({ shell }: ShellViewProps) {
-  const Tab = TABS[shell.state.tab];
+  const { self, state } = shell;
+  const Tab = self || state.tab === 'you' ? TABS[state.tab] : ConnectingView;
   const friendsBadge = useGatewayValue(shell.gateway, (g) => g.incoming.length);
   return (
     <>
@@ -21,7 +23,7 @@ export function TabsView({ shell }: ShellViewProps) {
         <Tab shell={shell} />
       </View>
       <TabBar
-        active={shell.state.tab}
+        active={state.tab}
         onSelect={(tab) => shell.change(selectTab(tab))}
         homeBadge={useHomeBadge(shell)}
         messagesBadge={useMessagesBadge(shell)}
