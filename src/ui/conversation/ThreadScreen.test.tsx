@@ -155,3 +155,18 @@ test('who may not post reads why, and an empty conversation says so', async () =
   await page.getByTestId('thread-load-retry').click();
   expect(onRetry).toHaveBeenCalledTimes(1);
 });
+
+test('the composer keeps its height while the emoji search waits for its keyboard', async () => {
+  await open({});
+  const below = () => {
+    const view = page.getByTestId('composer-input').element().getBoundingClientRect();
+    return Math.round(800 - view.bottom);
+  };
+  const atRest = below();
+  await page.getByRole('button', { name: 'Pick an emoji' }).click();
+  await expect.poll(below).toBeGreaterThan(atRest + 280);
+  await page.getByRole('button', { name: 'Search emoji' }).click();
+  await pause(300);
+  expect(below()).toBeGreaterThan(atRest + 280);
+  await expect.poll(below, { timeout: 2000 }).toBeLessThan(atRest + 150);
+});

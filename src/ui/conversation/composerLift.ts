@@ -1,5 +1,6 @@
 import { useLayoutEffect, useState } from 'react';
 import { Animated } from 'react-native';
+import { systemClock } from '../../platform/clock';
 import { useKeyboardLift } from '../keyboard/lift';
 import { composerSitsFlush } from '../message/composer/composerRules';
 import { useSafeInsets } from '../safeArea';
@@ -47,12 +48,14 @@ export function useComposerLift(drawer: EmojiDrawerState): Animated.Value {
   useLayoutEffect(() => {
     if (drawer !== 'search') return;
     reserve.setValue(EMOJI_PANEL_HEIGHT + bottom);
-    const ease = Animated.sequence([
-      Animated.delay(RESERVE_HOLD_MS),
-      Animated.timing(reserve, { toValue: 0, duration: RESERVE_EASE_MS, useNativeDriver: false }),
-    ]);
-    ease.start();
+    const ease = Animated.timing(reserve, {
+      toValue: 0,
+      duration: RESERVE_EASE_MS,
+      useNativeDriver: false,
+    });
+    const cancel = systemClock.setTimer(RESERVE_HOLD_MS, () => ease.start());
     return () => {
+      cancel();
       ease.stop();
       reserve.setValue(0);
     };
