@@ -24,7 +24,8 @@ export default defineConfig({
       'jsqr',
       'lottie-web/build/player/lottie_light',
       'uqr',
-      'virtua',
+      'zustand',
+      'zustand/vanilla',
     ],
   },
   test: {
