@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { createAddFriendFeedback } from './addFriendFeedback';
-import { createPeopleGateway, entry } from './doubles/gateway';
+import { createPeopleGateway, entry, friend } from './doubles/gateway';
 
 test('a request counts as sent only when the list of those sent grows for it', () => {
   const { gateway, deliver, deliverLists, sent } = createPeopleGateway();
@@ -16,6 +16,9 @@ test('a request counts as sent only when the list of those sent grows for it', (
   // One cancelled elsewhere: the line stays.
   deliverLists({ outgoing: [ann] });
   expect(feedback.get()).toBe('Ann');
+  // Accepted.
+  deliverLists({ friends: [friend('a', 'Ann')] });
+  expect(feedback.get()).toBe(null);
 
   // Refused, and then the list grows for another reason.
   feedback.submit('nobody#0000');

@@ -29,16 +29,25 @@ export function createAddFriendFeedback(gateway: AddFriendGateway): FeedbackEngi
   const { get, set, subscribe } = createStore<string | null>(null);
   let waitingFor: string | null = null;
   let lastCount = gateway.outgoing.length;
+  /** Whom the line shown is about. */
+  let landedFor: string | null = null;
   return {
     get,
     subscribe,
     look() {
       const { outgoing, friendError } = gateway;
       if (friendError) waitingFor = null;
+      // Answered, so there is nothing left to wait for.
+      if (landedFor !== null && !outgoing.some(({ userId }) => userId === landedFor)) {
+        landedFor = null;
+        set(null);
+      }
       if (outgoing.length === lastCount) return;
       const handle = waitingFor;
       if (handle !== null && outgoing.length > lastCount) {
-        set(outgoing.find(({ username }) => sameHandle(username, handle))?.displayName ?? handle);
+        const landed = outgoing.find(({ username }) => sameHandle(username, handle));
+        landedFor = landed?.userId ?? null;
+        set(landed?.displayName ?? handle);
       }
       waitingFor = null;
       lastCount = outgoing.length;

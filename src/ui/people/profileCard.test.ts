@@ -35,6 +35,13 @@ test('somebody in several lists is what weighs most', () => {
   expect(profileRelationship('b', 'a', all)).toBe('none');
 });
 
+test('nobody has friends in common with themselves', () => {
+  const known = { ...profile, mutualCount: 1, mutuals: [entry('b', 'Ben')] };
+  const countFor = (relationship: 'self' | 'friend') =>
+    resolveProfileCard({ profile: known, fallback: profile, relationship, now: 0 }).mutualCount;
+  expect([countFor('self'), countFor('friend')]).toEqual([0, 1]);
+});
+
 test('mutual friends in words', () => {
   const mutuals = ['Ivo', 'Tom', 'Zoe'].map((displayName) => ({ userId: displayName, displayName }));
   expect([

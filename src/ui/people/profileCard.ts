@@ -78,6 +78,8 @@ export interface ProfileCardInput {
 export function resolveProfileCard(input: ProfileCardInput): ProfileCard {
   const { profile, fallback, relationship, presenceKnown = true, now } = input;
   const known = profile ?? fallback;
+  // All of one's own friends would count as friends in common.
+  const inCommon = relationship === 'self' ? undefined : profile;
   const maySeePresence = relationship === 'self' || relationship === 'friend' || profile !== undefined;
   const status = profile?.status ?? fallback.status;
   const shown = presenceKnown && maySeePresence ? status : undefined;
@@ -97,8 +99,8 @@ export function resolveProfileCard(input: ProfileCardInput): ProfileCard {
     presenceShown: shown !== undefined,
     bio: profile?.bio || undefined,
     memberSince: profile?.createdAt,
-    mutualCount: profile?.mutualCount ?? 0,
-    mutuals: profile?.mutuals ?? [],
+    mutualCount: inCommon?.mutualCount ?? 0,
+    mutuals: inCommon?.mutuals ?? [],
     formerHandles: profile?.formerHandles ?? [],
   };
 }
