@@ -37,7 +37,7 @@ export function useMuted(convoId: string): boolean {
   const [, drawAgain] = useReducer((n: number) => n + 1, 0);
   useEffect(() => {
     if (!isMuteActive(until) || until >= MUTE_FOREVER) return;
-    let cancel: Cancel;
+    let cancel: Cancel = () => {};
     // A timer can't be as long as a mute, so it may have to run several times.
     const arm = () => {
       const left = until - systemClock.now();
