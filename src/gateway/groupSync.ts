@@ -44,10 +44,16 @@ export function withPresence<M extends Omit<PresenceFrame, 'mobile'>>(member: M,
     member.status === status &&
     member.lastSeen === lastSeen &&
     sameCustomStatus(member.customStatus, customStatus);
-  return same ? member : Object.assign({ ...member }, { status, lastSeen, customStatus });
+  if (same) return member;
+  // Set one by one: a copy with three new fields in the literal takes three times as long here.
+  const next: { -readonly [Field in keyof M]: M[Field] } = { ...member };
+  next.status = status;
+  next.lastSeen = lastSeen;
+  next.customStatus = customStatus;
+  return next;
 }
 
-function membershipsOf(groups: ReadonlyMap<string, Group>): ReadonlyMap<string, readonly string[]> {
+function membershipsOf(groups: Iterable<readonly [string, Group]>): ReadonlyMap<string, readonly string[]> {
   const ids = new Map<string, string[]>();
   for (const [id, { members }] of groups) {
     for (const { userId } of members) {
@@ -175,7 +181,7 @@ export function createGroupSync(options: GroupSyncOptions) {
       if (callGroup !== null) send({ type: 'group-call-join', groupId: callGroup });
     },
     presence(frame: PresenceFrame) {
-      groupsOf ??= membershipsOf(groups.snapshot);
+      groupsOf ??= membershipsOf(groups.entries());
       for (const id of groupsOf.get(frame.userId) ?? []) {
         const group = groups.get(id);
         if (!group) continue;

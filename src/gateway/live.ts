@@ -9,10 +9,10 @@ export class Live extends Signal {}
 
 export class LiveMap<K, V> {
   private map = VersionedMap.of<K, V>();
-  /** A reader may hold the map as it is now. */
-  private shown = false;
+  /** Renewed with each reading: what belongs to it has been shown to nobody, and may change in place. */
+  protected unread: object = {};
 
-  constructor(private readonly live: Live) {}
+  constructor(protected readonly live: Live) {}
 
   get size(): number {
     return this.map.size;
@@ -36,17 +36,16 @@ export class LiveMap<K, V> {
 
   /** The map for readers: the very same object until something changes. */
   get snapshot(): ReadonlyMap<K, V> {
-    this.shown = true;
+    this.unread = {};
     return this.map;
   }
 
   set(key: K, value: V): void {
-    if (this.shown || !this.map.isAlone) this.take(this.map.with(key, value));
-    else if (this.map.put(key, value)) this.live.changed();
+    this.take(this.map.changed(key, value, this.unread));
   }
 
   delete(key: K): void {
-    this.take(this.map.without(key));
+    if (this.map.has(key)) this.take(this.map.without(key));
   }
 
   clear(): void {
@@ -62,11 +61,20 @@ export class LiveMap<K, V> {
     for (const key of [...this.map.keys()]) if (!isKept(key)) this.delete(key);
   }
 
-  private take(next: VersionedMap<K, V>): void {
-    if (next === this.map) return;
+  private take(next: VersionedMap<K, V> | null): void {
+    if (!next) return;
     this.map = next;
-    this.shown = false;
     this.live.changed();
+  }
+}
+
+/** Maps within a map, such as who has read how far in each conversation. */
+export class LiveMaps<K, I, V> extends LiveMap<K, ReadonlyMap<I, V>> {
+  setIn(key: K, inner: I, value: V): void {
+    const held = this.get(key);
+    const next = VersionedMap.of(held).changed(inner, value, this.unread);
+    if (next === held) this.live.changed();
+    else if (next) this.set(key, next);
   }
 }
 
@@ -79,15 +87,18 @@ export class LiveLists<K, T> extends LiveMap<K, GrowingList<T>> {
 
   /** Takes the array over; the one that `now` gave changes nothing. */
   setAll(key: K, items: readonly T[]): void {
-    if (items !== this.now(key)) this.set(key, new GrowingList(items));
+    if (items !== this.now(key)) this.set(key, new GrowingList(items, this.unread));
+  }
+
+  append(key: K, item: T): void {
+    const held = this.get(key);
+    const next = held?.with(item, this.unread) ?? new GrowingList([item], this.unread);
+    if (next === held) this.live.changed();
+    else this.set(key, next);
   }
 
   *lists(): Generator<readonly [K, readonly T[]]> {
     for (const [key, list] of this.entries()) yield [key, list.shared];
-  }
-
-  append(key: K, item: T): void {
-    this.set(key, this.get(key)?.with(item) ?? new GrowingList([item]));
   }
 }
 

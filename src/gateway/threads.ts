@@ -12,8 +12,7 @@ import {
   isMentionOf,
   lowerCount,
 } from '../vocabulary/conversationState';
-import { type HistoryPage, mergeHistoryPage, pushResyncCut, type ResyncCuts } from '../vocabulary/history';
-import { pruneWhere, withKey, withoutKey } from '../vocabulary/maps';
+import { type HistoryPage, mergeHistoryPage, pushResyncCut } from '../vocabulary/history';
 import { applyReaction, type ChatMessage } from '../vocabulary/messages';
 import type { SendFrameType } from '../vocabulary/pendingRows';
 import {
@@ -24,7 +23,7 @@ import {
 } from '../vocabulary/timing';
 import type { Frame, SendFrame } from './contracts';
 import { KeyedTimers } from './keyedTimers';
-import { Live, LiveLists, LiveMap } from './live';
+import { Live, LiveLists, LiveMap, LiveMaps } from './live';
 import { frameText } from './outbox';
 import { PendingSends } from './pendingSends';
 
@@ -99,9 +98,9 @@ export class Threads {
   readonly hasMoreNewer = new LiveMap<string, boolean>(this.live);
   readonly jumpTarget = new LiveMap<string, string>(this.live);
   /** Conversation to who types there. */
-  readonly typing = new LiveMap<string, ReadonlyMap<string, boolean>>(this.live);
+  readonly typing = new LiveMaps<string, string, boolean>(this.live);
   /** Conversation to how far each member has read. */
-  readonly reads = new LiveMap<string, ReadonlyMap<string, number>>(this.live);
+  readonly reads = new LiveMaps<string, string, number>(this.live);
   readonly pending: PendingSends;
 
   /** The conversation on screen, and the last that was. */
@@ -111,12 +110,12 @@ export class Threads {
   private readonly olderAsks = new Map<string, Asked<number>>();
   private readonly jumpAsks = new Map<string, Asked<string>>();
   private readonly sentReads = new Map<string, number>();
-  private readonly typingTimers: KeyedTimers;
-  private cuts: ResyncCuts = new Map();
+  /** For each conversation those of the people who type there. */
+  private readonly typingTimers = new Map<string, KeyedTimers>();
+  private cuts = new Map<string, readonly number[]>();
 
   constructor(private readonly options: ThreadsOptions) {
     const { clock, family, isLive } = options;
-    this.typingTimers = new KeyedTimers(clock);
     const type: SendFrameType = `${family.prefix}-send`;
     this.pending = new PendingSends({ type, clock, isLive, live: this.live });
   }
@@ -208,7 +207,7 @@ export class Threads {
 
   /** Notes where the windows end, so that the next page can tell a hole in the history. */
   markResync(): void {
-    this.cuts = pushResyncCut(this.cuts, this.messages.snapshot);
+    this.cuts = pushResyncCut(this.cuts, this.messages.entries());
   }
 
   /** Forgets the conversations that are gone; `rows` says whether their unsent messages go too. */
@@ -225,16 +224,13 @@ export class Threads {
       map.keep(isKept);
     }
     if (this.options.family.readMarks) {
-      for (const [key, typists] of this.typing.entries()) {
-        if (!isKept(key)) for (const typist of typists.keys()) this.typingTimers.stop(`${key}:${typist}`);
-      }
+      for (const [key, timers] of this.typingTimers) if (!isKept(key)) timers.stopAll();
       this.typing.keep(isKept);
       this.reads.keep(isKept);
     }
-    for (const asks of [this.olderAsks, this.jumpAsks, ...(reads ? [this.sentReads] : [])]) {
+    for (const asks of [this.olderAsks, this.jumpAsks, this.cuts, ...(reads ? [this.sentReads] : [])]) {
       for (const key of asks.keys()) if (!isKept(key)) asks.delete(key);
     }
-    this.cuts = pruneWhere(this.cuts, (_cut, key) => !isKept(key));
     if (rows) this.pending.prune(isKept);
     if (this.last && !isKept(this.last.key)) this.last = null;
   }
@@ -316,7 +312,7 @@ export class Threads {
       this.cuts.get(key),
       this.hasMoreNewer.get(key),
     );
-    if (before === undefined) this.cuts = withoutKey(this.cuts, key);
+    if (before === undefined) this.cuts.delete(key);
     else this.olderAsks.delete(key);
     this.messages.setAll(key, merged.messages);
     const newest = messages.length ? Math.max(...messages.map((m) => m.ts)) : undefined;
@@ -331,11 +327,17 @@ export class Threads {
   }
 
   onTyping(key: string, typist: string, isTyping: boolean): void {
-    const timer = `${key}:${typist}`;
     this.setTyping(key, typist, isTyping);
-    if (isTyping) {
-      this.typingTimers.start(timer, TYPING_AUTOCLEAR_MS, () => this.setTyping(key, typist, false));
-    } else this.typingTimers.stop(timer);
+    let timers = this.typingTimers.get(key);
+    if (!isTyping) {
+      timers?.stop(typist);
+      return;
+    }
+    if (!timers) {
+      timers = new KeyedTimers(this.options.clock);
+      this.typingTimers.set(key, timers);
+    }
+    timers.start(typist, TYPING_AUTOCLEAR_MS, () => this.setTyping(key, typist, false));
   }
 
   /** `countKey`: the conversation whose mention count the frame corrects. */
@@ -403,12 +405,11 @@ export class Threads {
   }
 
   onReceipt(key: string, userId: string, upToTs: number): void {
-    const marks = this.reads.get(key) ?? new Map<string, number>();
-    if (upToTs > (marks.get(userId) ?? 0)) this.reads.set(key, withKey(marks, userId, upToTs));
+    if (upToTs > (this.reads.get(key)?.get(userId) ?? 0)) this.reads.setIn(key, userId, upToTs);
   }
 
   reset(): void {
-    this.typingTimers.stopAll();
+    this.stopTypingTimers();
     this.typing.clear();
     this.reads.clear();
     this.keep(() => false, { rows: true, reads: true });
@@ -417,7 +418,7 @@ export class Threads {
   }
 
   dispose(): void {
-    this.typingTimers.stopAll();
+    this.stopTypingTimers();
     this.pending.dispose();
   }
 
@@ -452,9 +453,13 @@ export class Threads {
     return after;
   }
 
+  private stopTypingTimers(): void {
+    for (const timers of this.typingTimers.values()) timers.stopAll();
+    this.typingTimers.clear();
+  }
+
   private setTyping(key: string, typist: string, isTyping: boolean): void {
-    const typists = this.typing.get(key) ?? new Map<string, boolean>();
-    if ((typists.get(typist) ?? false) !== isTyping) this.typing.set(key, withKey(typists, typist, isTyping));
+    if ((this.typing.get(key)?.get(typist) ?? false) !== isTyping) this.typing.setIn(key, typist, isTyping);
   }
 
   private setCount(counts: LiveMap<string, number>, key: string, count: number): void {

@@ -33,14 +33,20 @@ const byTs = (a: Dated, b: Dated) => a.ts - b.ts;
 const oldestTs = (messages: readonly Dated[]): number =>
   messages.reduce((oldest, m) => Math.min(oldest, m.ts), Number.POSITIVE_INFINITY);
 
-/** Joins a page to a window in ascending `ts`; only what is as new as the page is looked through. */
+const sorted = <M extends Dated>(messages: readonly M[]): readonly M[] =>
+  messages.every((m, at) => at === 0 || messages[at - 1]!.ts <= m.ts) ? messages : [...messages].sort(byTs);
+
+/** Joins a page to a window in ascending `ts`; only where their times overlap is anything looked for. */
 function merge<M extends Dated>(window: readonly M[], page: readonly M[]): M[] {
-  const start = oldestTs(page);
-  const kept = window.findLastIndex((m) => m.ts < start) + 1;
-  if (kept === window.length) return window.concat([...page].sort(byTs));
+  const added = sorted(page);
+  const [first, last] = [added[0], added.at(-1)];
+  if (!first || !last || !window[0]) return window.concat(added);
+  if (last.ts < window[0].ts) return added.concat(window);
+  const kept = window.findLastIndex((m) => m.ts < first.ts) + 1;
+  if (kept === window.length) return window.concat(added);
   const byId = new Map<string, M>();
   for (const message of window.slice(kept)) byId.set(message.id, message);
-  for (const message of page) byId.set(message.id, message);
+  for (const message of added) byId.set(message.id, message);
   return window.slice(0, kept).concat([...byId.values()].sort(byTs));
 }
 

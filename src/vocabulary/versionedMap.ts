@@ -12,6 +12,7 @@ interface Undo<K, V> {
  */
 export class VersionedMap<K, V> implements ReadonlyMap<K, V> {
   private undo: Undo<K, V> | null = null;
+  private owner: object | null = null;
 
   private constructor(
     private entriesHeld: Map<K, V> | null,
@@ -36,17 +37,21 @@ export class VersionedMap<K, V> implements ReadonlyMap<K, V> {
     return newer;
   }
 
-  /** True when no older version would be changed along with this one. */
-  get isAlone(): boolean {
-    return this.age === 0;
-  }
-
-  /** Changes this very version, for the one who has shown neither it nor any older one. True when it is news. */
-  put(key: K, value: V): boolean {
+  /**
+   * As `with`, but changes this very version when it belongs to `owner`, who then has shown it to nobody.
+   * Null when it is no news.
+   */
+  changed(key: K, value: V, owner: object): VersionedMap<K, V> | null {
+    if (this.owner !== owner) {
+      const next = this.with(key, value);
+      // No older version hangs on a whole copy.
+      if (next.age === 0 && next !== this) next.owner = owner;
+      return next === this ? null : next;
+    }
     const { map } = this;
-    if (Object.is(map.get(key), value) && map.has(key)) return false;
+    if (Object.is(map.get(key), value) && map.has(key)) return null;
     map.set(key, value);
-    return true;
+    return this;
   }
 
   without(key: K): VersionedMap<K, V> {

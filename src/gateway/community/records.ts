@@ -12,7 +12,6 @@ import { pruneWhere, withKey } from '../../vocabulary/maps';
 import type { ChatMessage } from '../../vocabulary/messages';
 import { botDisplayLabel, DELETED_BOT_LABEL } from '../../vocabulary/names';
 import type { MyPerms, PermMask } from '../../vocabulary/permissions';
-import { type PresenceFrame, withPresence } from '../groupSync';
 
 export type Roster = ReadonlyMap<string, CommunityMember>;
 
@@ -61,11 +60,6 @@ export function withRosterDelta(
   const gone = new Set(removedIds);
   const grown = withMembers(roster, added);
   return gone.size === 0 ? grown : pruneWhere(grown, (_member, id) => gone.has(id));
-}
-
-export function withMemberPresence(roster: Roster, frame: PresenceFrame): Roster {
-  const member = roster.get(frame.userId);
-  return member ? withKey(roster, frame.userId, withPresence(member, frame)) : roster;
 }
 
 export function withoutMemberRole(roster: Roster, roleId: string): Roster {

@@ -14,8 +14,8 @@ import type { ChannelOverride, MyPerms } from '../../vocabulary/permissions';
 import { peekRequestBlocks, rosterRequestBlocks } from '../../vocabulary/timing';
 import type { Holder, OutboxEntry, SendFrame, SendingSynchroniser, ServerFeatures } from '../contracts';
 import { dispatcher, type Handlers } from '../dispatch';
-import type { PresenceFrame } from '../groupSync';
-import { derived, LiveMap, liveApi } from '../live';
+import { type PresenceFrame, withPresence } from '../groupSync';
+import { derived, LiveMap, LiveMaps, liveApi } from '../live';
 import { createCommunityActions } from './actions';
 import { createChannels } from './channels';
 import {
@@ -34,7 +34,6 @@ import {
   type Roster,
   rosterOf,
   takeErrorClaimant,
-  withMemberPresence,
   withoutMemberRole,
   withRole,
   withRosterDelta,
@@ -95,7 +94,7 @@ export function createCommunitySync(options: CommunitySyncOptions) {
 
   const communities = new LiveMap<string, Community>(live);
   const perms = new LiveMap<string, MyPerms>(live);
-  const rosters = new LiveMap<string, Roster>(live);
+  const rosters = new LiveMaps<string, string, CommunityMember>(live);
   const overridesAt = new LiveMap<string, number>(live);
   const overridesAskedAt = new LiveMap<string, number>(live);
   const invites = new LiveMap<string, readonly ServerRecord[]>(live);
@@ -282,8 +281,8 @@ export function createCommunitySync(options: CommunitySyncOptions) {
     },
     presence(frame: PresenceFrame) {
       for (const [id, roster] of rosters.entries()) {
-        const next = withMemberPresence(roster, frame);
-        if (next !== roster) rosters.set(id, next);
+        const member = roster.get(frame.userId);
+        if (member) rosters.setIn(id, frame.userId, withPresence(member, frame));
       }
     },
 

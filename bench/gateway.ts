@@ -1,0 +1,96 @@
+import { createGatewayChannel } from '../src/gateway/channel';
+import type { Frame } from '../src/gateway/contracts';
+import { createGatewaySyncs } from '../src/gateway/hub';
+import { batch } from '../src/gateway/store';
+import { collectGarbage, type Figure, quickest } from './measure';
+import { createTraffic, friendIds, ME, messageFrom, openCommunities, welcome } from './traffic';
+
+/** A signed-in account that takes frames as the connection hands them on. */
+function createAccount() {
+  const channel = createGatewayChannel();
+  channel.selfIdRef.current = ME;
+  const syncs = createGatewaySyncs(channel);
+  const take = (frame: Frame) =>
+    batch(() => {
+      for (const sync of syncs.handlersOf(frame.type)) sync.handle(frame);
+    });
+  for (const frame of [...welcome(), ...openCommunities()]) take(frame);
+  return { syncs, take };
+}
+
+function mixedFrames(): Figure {
+  const texts = createTraffic(100_000);
+  let frames: Frame[] = [];
+  const { parsed, handled } = quickest(12, {
+    parsed: () => () => {
+      frames = texts.map((text) => JSON.parse(text));
+    },
+    handled: () => {
+      const { syncs, take } = createAccount();
+      return () => {
+        for (const frame of frames) take(frame);
+        syncs.dispose();
+      };
+    },
+  });
+  return {
+    name: 'handling 100,000 mixed frames / parsing them',
+    ratio: handled / parsed,
+    limit: 2,
+    measured: `${handled.toFixed(0)} ms / ${parsed.toFixed(0)} ms`,
+  };
+}
+
+const [friend = ''] = friendIds;
+const messagesFrom = (userId: string, count: number) =>
+  Array.from({ length: count }, () => messageFrom(userId, { toUserId: ME }));
+
+function longThread(): Figure {
+  const loaded = messagesFrom(friend, 10_000);
+  const texts = messagesFrom(friend, 500).map((message) => JSON.stringify({ type: 'dm', message }));
+  /** New messages come into a thread of this length, while a screen shows it. */
+  const intoThreadOf = (length: number) => () => {
+    const { syncs, take } = createAccount();
+    take({ type: 'dm-history', withUserId: friend, messages: loaded.slice(-length) });
+    let shown = 0;
+    syncs.subscribe(() => {
+      const { dms, unread } = syncs.dms;
+      if (dms.get(friend)?.length === length + shown + 1 && unread.get(friend)) shown++;
+    });
+    return () => {
+      for (const text of texts) take(JSON.parse(text));
+      if (shown !== texts.length) throw new Error(`${shown} of ${texts.length} messages were shown`);
+      syncs.dispose();
+    };
+  };
+  const { long, short } = quickest(40, { long: intoThreadOf(10_000), short: intoThreadOf(100) });
+  const each = (ms: number) => `${((ms / texts.length) * 1000).toFixed(1)} µs`;
+  return {
+    name: 'a new message in a thread of 10,000 / of 100',
+    ratio: long / short,
+    limit: 2,
+    measured: `${each(long)} / ${each(short)}`,
+  };
+}
+
+function memory(): Figure {
+  const used = () => {
+    collectGarbage();
+    return process.memoryUsage().heapUsed;
+  };
+  const { syncs, take } = createAccount();
+  const before = used();
+  for (const withUserId of friendIds) {
+    const page = { type: 'dm-history', withUserId, messages: messagesFrom(withUserId, 500) };
+    take(JSON.parse(JSON.stringify(page)));
+  }
+  const megabytes = (used() - before) / 1e6;
+  const count = [...syncs.dms.dms.values()].reduce((sum, list) => sum + list.length, 0);
+  syncs.dispose();
+  return {
+    name: `memory for ${count.toLocaleString('en')} loaded messages`,
+    measured: `${megabytes.toFixed(0)} MB, ${((megabytes / count) * 1e6).toFixed(0)} bytes each`,
+  };
+}
+
+export const gateway = (): Figure[] => [mixedFrames(), longThread(), memory()];

@@ -1,0 +1,32 @@
+import { e2e } from './e2e';
+import { gateway } from './gateway';
+import type { Bench, Figure } from './measure';
+import { thread } from './thread';
+
+// The figures the project stands by: each is a ratio against a yardstick of the same run, so that it
+// holds on any machine. Name benches to run only those.
+const benches: Readonly<Record<string, Bench>> = { e2e, gateway, thread };
+
+const named = process.argv.slice(2);
+const unknown = named.filter((name) => !Object.hasOwn(benches, name));
+if (unknown.length > 0) {
+  console.error(`No such bench: ${unknown.join(', ')}. There are: ${Object.keys(benches).join(', ')}`);
+  process.exit(2);
+}
+
+const figures: Figure[] = [];
+for (const [name, run] of Object.entries(benches)) {
+  if (named.length === 0 || named.includes(name)) figures.push(...(await run()));
+}
+
+const isOver = ({ ratio, limit }: Figure) => ratio !== undefined && limit !== undefined && !(ratio <= limit);
+console.table(
+  figures.map((figure) => ({
+    figure: figure.name,
+    ratio: figure.ratio?.toFixed(2) ?? '',
+    allowed: figure.limit ?? '',
+    verdict: figure.limit === undefined ? 'stated' : isOver(figure) ? 'OVER' : 'ok',
+    measured: figure.measured,
+  })),
+);
+if (figures.some(isOver)) process.exitCode = 1;

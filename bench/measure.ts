@@ -1,0 +1,41 @@
+import { setFlagsFromString } from 'node:v8';
+import { runInNewContext } from 'node:vm';
+
+export interface Figure {
+  readonly name: string;
+  readonly ratio?: number;
+  /** A higher ratio fails the run; absent for figures that are only stated. */
+  readonly limit?: number;
+  /** The plain numbers behind the ratio. */
+  readonly measured: string;
+}
+
+export type Bench = () => Figure[] | Promise<Figure[]>;
+
+/** Sets a round up, which is not counted, and gives back what is. */
+export type Round = () => () => void;
+
+setFlagsFromString('--expose-gc');
+export const collectGarbage: () => void = runInNewContext('gc');
+
+function timeOf(work: () => void): number {
+  const start = performance.now();
+  work();
+  return performance.now() - start;
+}
+
+/**
+ * How long each takes, in ms. They run in turns, and the quickest round of each counts: whatever else the
+ * machine does can only make a round slower.
+ */
+export function quickest<Name extends string>(
+  rounds: number,
+  works: Readonly<Record<Name, Round>>,
+): Record<Name, number> {
+  const names = Object.keys(works) as Name[];
+  const best = Object.fromEntries(names.map((name) => [name, Number.POSITIVE_INFINITY]));
+  for (let round = 0; round < rounds; round++) {
+    for (const name of names) best[name] = Math.min(best[name]!, timeOf(works[name]()));
+  }
+  return best as Record<Name, number>;
+}
