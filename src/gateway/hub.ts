@@ -90,12 +90,13 @@ function createSources(channel: GatewayChannel, options: GatewaySyncOptions, clo
   const base = { send, selfIdRef, clock, isLive, awaitLive };
   const friends = createFriendSync(over(base));
   const { friendsRef, blockedIdsRef } = friends;
-  const chat = { ...base, friendsRef, blockedIdsRef };
+  const isFocused = () => options.isFocused?.() ?? true;
+  const chat = { ...base, friendsRef, blockedIdsRef, isFocused };
   const secret = createSecretSync({
     send,
     host: options.secretHost,
     device: options.secretDevice,
-    httpPost: options.secretHttpPost,
+    httpPost: (path, fields) => options.secretHttpPost?.(path, fields) ?? Promise.resolve({ status: 0 }),
   });
 
   const sources = {

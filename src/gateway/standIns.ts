@@ -40,7 +40,7 @@ export interface SecretSyncOptions {
   readonly send: SendFrame;
   readonly host?: object | undefined;
   readonly device?: object | undefined;
-  readonly httpPost?: ((path: string, fields: object) => Promise<{ readonly status: number }>) | undefined;
+  readonly httpPost: (path: string, fields: object) => Promise<{ readonly status: number }>;
 }
 export const createSecretSync = (_options: SecretSyncOptions) =>
   idle<{ readonly controller: SecretSyncController | null }>({ controller: null });
