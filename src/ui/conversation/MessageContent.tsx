@@ -4,7 +4,7 @@ import { ATTACHMENT_PREVIEW } from '../../vocabulary/previews';
 import { MessageMarkdown } from '../message/body/MessageMarkdown';
 import { AnimatedEmoji } from '../message/scenes/animatedEmoji';
 import { DiceRoll } from '../message/scenes/DiceRoll';
-import type { PendingThreadRow } from '../message/threadRows';
+import type { PendingThreadRow } from '../message/unsentRows';
 import { Text } from '../Text';
 import { colors, markdown, space, typeScale } from '../theme';
 import { mediaSlots } from './mediaSlots';

@@ -1,5 +1,5 @@
 import { StyleSheet, View } from 'react-native';
-import type { PendingThreadRow } from '../message/threadRows';
+import type { PendingThreadRow } from '../message/unsentRows';
 import { Text } from '../Text';
 import { colors, space, typeScale } from '../theme';
 import { mediaSlots } from './mediaSlots';

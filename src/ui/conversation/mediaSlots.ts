@@ -4,7 +4,7 @@ import type { ComponentType } from 'react';
 import type { Attachment } from '../../vocabulary/media';
 import type { ConversationRef } from '../../vocabulary/previews';
 import type { TransferView } from '../../vocabulary/transfers';
-import type { MediaSendInFlight, UploadItem } from '../message/threadRows';
+import type { MediaSendInFlight, UploadItem } from '../message/unsentRows';
 import type { FileActions } from './threadTypes';
 
 export interface MediaAlbumProps {

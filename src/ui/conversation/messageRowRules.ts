@@ -4,7 +4,7 @@ import { timeLabel } from '../../vocabulary/timeLabels';
 import { emojiOnlyCount, JUMBO_MAX, type JumboTier, jumboTier } from '../emoji/runs';
 import { isLongBody, splitLongBody } from '../message/body/longMessage';
 import { isRenderableDice } from '../message/scenes/DiceRoll';
-import type { PendingThreadRow } from '../message/threadRows';
+import type { PendingThreadRow } from '../message/unsentRows';
 import type { AuthorOf, ThreadMessage, ThreadProfile, ThreadScreenProps } from './threadTypes';
 
 export const SENDER_AVATAR_SIZE = 32;

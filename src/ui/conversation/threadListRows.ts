@@ -2,16 +2,13 @@
 import { pendingLabelWhileWaiting } from '../../vocabulary/pendingRows';
 import { inLoadedWindow, latchedExemptions } from '../../vocabulary/seenBy';
 import { isTerminalPhase, type TransferView } from '../../vocabulary/transfers';
+import { type ThreadItem, type ThreadRow, withDayDividers, withSenderRuns } from '../message/threadRows';
 import {
   type MediaSendInFlight,
   type PendingThreadRow,
   pendingThreadRows,
-  type ThreadItem,
-  type ThreadRow,
   uploadingThreadRow,
-  withDayDividers,
-  withSenderRuns,
-} from '../message/threadRows';
+} from '../message/unsentRows';
 import type { ThreadScreenProps, ThreadSecretProps } from './threadTypes';
 
 export interface ThreadListInput

@@ -1,7 +1,8 @@
 import { useMemo, useState } from 'react';
 import { useMidnightRefresh } from '../hooks/useMidnightRefresh';
 import { useConnectionWait } from '../message/connectionWait';
-import type { MediaSendInFlight, ThreadRow } from '../message/threadRows';
+import type { ThreadRow } from '../message/threadRows';
+import type { MediaSendInFlight } from '../message/unsentRows';
 import { latchTransfers, type ThreadList, threadList } from './threadListRows';
 import type { ThreadScreenProps } from './threadTypes';
 

@@ -4,14 +4,12 @@ import type { PendingSend } from '../../vocabulary/pendingRows';
 import {
   GROUP_GAP_MS,
   isGoneFromWindow,
-  pendingThreadRows,
   type ThreadItem,
   type ThreadRow,
-  uploadingThreadRow,
-  uploadPercent,
   withDayDividers,
   withSenderRuns,
 } from './threadRows';
+import { pendingThreadRows, uploadingThreadRow, uploadPercent } from './unsentRows';
 
 const today = new Date(2024, 4, 2).getTime();
 const noon = today + 43_200_000;

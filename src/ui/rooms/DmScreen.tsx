@@ -20,7 +20,7 @@ import { useMidnightRefresh } from '../hooks/useMidnightRefresh';
 import { IconButton } from '../IconButton';
 import { ConnectionWaitLine, useConnectionWait } from '../message/connectionWait';
 import { conversationRefFor } from '../message/forward/forwarding';
-import { hasUnsentAfter } from '../message/threadRows';
+import { hasUnsentAfter } from '../message/unsentRows';
 import { type ProfileTarget, profileTargetOf } from '../people/profileCard';
 import { openSecretThread } from '../stores/openSecretThread';
 import { AiDraftBanner, AiRequestCard, hasAiDraftBanner } from './AiCards';

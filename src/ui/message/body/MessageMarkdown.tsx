@@ -9,7 +9,8 @@ import { type MarkdownPalette, markdown, space, typeScale } from '../../theme';
 import { BOT_SPOKEN } from '../rowWidgets';
 import { CodeBlock, MONOSPACE } from './CodeBlock';
 import { linkWarning } from './copyText';
-import { type BodyBlock, type BodyInline, heldMessageBody, urlTransform } from './messageBody';
+import { urlTransform } from './linkSafety';
+import { type BodyBlock, type BodyInline, heldMessageBody } from './messageBody';
 
 const coloursOf = (palette: MarkdownPalette) =>
   StyleSheet.create({

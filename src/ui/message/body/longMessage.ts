@@ -2,16 +2,9 @@
 import { MAX_TEXT_LEN } from '../../../vocabulary/limits';
 import type { Mention } from '../../../vocabulary/messages';
 import { surrogateSafeEnd } from '../../../vocabulary/text';
+import { closesFence, type Fence, isPlainText, openedFence } from './markupGuards';
 import { findMentionSpans } from './mentionSpans';
-import {
-  type BodyBlock,
-  type BodyInline,
-  closesFence,
-  type Fence,
-  isPlainText,
-  openedFence,
-  parseMessageBody,
-} from './messageBody';
+import { type BodyBlock, type BodyInline, parseMessageBody } from './messageBody';
 
 /** How far back before a cut white space is looked for. */
 export const PREFER_BREAK_WITHIN = 200;

@@ -3,22 +3,15 @@ import type { Nodes } from 'mdast';
 import type { Mention } from '../../../vocabulary/messages';
 import {
   classesOf,
-  deceptiveLinkHost,
-  isEmptyCodeFence,
-  isPlainText,
   MENTION_CLASS,
   markOf,
   parseMarkdown,
   remarkChatFlavour,
   SPOILER_CLASS,
-  tooDeeplyNested,
-  tooManyDelimiters,
-  urlTransform,
 } from './chatMarkup';
+import { deceptiveLinkHost, urlTransform } from './linkSafety';
+import { isEmptyCodeFence, isPlainText, tooDeeplyNested, tooManyDelimiters } from './markupGuards';
 import { remarkMention } from './mentionSpans';
-
-export * from './chatMarkup';
-export { findMentionSpans, type MentionSpan, remarkMention, splitMentions } from './mentionSpans';
 
 export type BodyInline =
   | { readonly k: 'text' | 'code'; readonly text: string }

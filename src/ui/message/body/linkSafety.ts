@@ -1,0 +1,48 @@
+// Which links a message may open, and which of them pretend to lead elsewhere.
+import { type ParsedUrl, parseUrl } from '../../../platform/url';
+import { stripInvisible } from '../../../vocabulary/invisible';
+
+const APP_LINK = /^rozerivu:\/\/(?:invite|friend)\//;
+
+/** The address to open, or an empty text for one that must not be opened from a message. */
+export function urlTransform(url: string): string {
+  const parsed = parseUrl(stripInvisible(url).trim());
+  if (!parsed) return '';
+  const { protocol, href } = parsed;
+  const web = protocol === 'https:' || protocol === 'http:' || protocol === 'mailto:';
+  return web || APP_LINK.test(href) ? href : '';
+}
+
+const bareHost = (host: string) => host.replace(/^www\./, '').replace(/\.$/, '');
+const hostOfUrl = ({ protocol, pathname, hostname }: ParsedUrl) =>
+  protocol === 'mailto:' ? pathname.slice(pathname.lastIndexOf('@') + 1).toLowerCase() : hostname;
+
+// Repetitions are bounded: a long text without a host in it must not be searched again from each letter.
+const NAMED_HOST =
+  /https?:[/\\]+([^\s/?#\\()<>"',;]+)\S*|(?:[\p{L}\p{M}\p{N}-]{1,63}\.){1,8}(\p{L}{2,24}|xn--[a-z\d-]{1,59})(?![\p{L}\p{N}])(?:[/?#\\]\S*)?/giu;
+
+/** "README.md" and "Node.js" look like hosts, but name a file or a thing. */
+const FILE_ENDING =
+  /^(?:c|cc|cpp|cs|css|csv|docx?|gif|go|h|html?|ini|java|jpe?g|js|json|jsx|kt|log|md|mjs|mp3|mp4|pdf|php|png|py|rb|rs|sh|sql|svg|toml|ts|tsx|txt|wasm|webp|xlsx?|xml|ya?ml|zip)$/i;
+
+/** The host that a link leads to, when its text names another one. */
+export function deceptiveLinkHost(visibleText: string, href: string): string | undefined {
+  const target = parseUrl(href);
+  if (!target) return undefined;
+  const host = hostOfUrl(target);
+  let text = stripInvisible(visibleText).normalize('NFKC').replaceAll('。', '.');
+  if (target.protocol === 'mailto:') text = text.replace(/^\S*@/, '');
+  const differs = (name: string) => {
+    const named = parseUrl(`http://${name}`)?.hostname;
+    return named !== undefined && bareHost(named) !== bareHost(host);
+  };
+  for (const [written, authority, ending] of text.matchAll(NAMED_HOST)) {
+    if (authority !== undefined) {
+      // What stands before an "@" is no host, but is read as one.
+      if (authority.split('@').some(differs)) return host;
+    } else if (!FILE_ENDING.test(ending ?? '') && differs(written.replace(/[/?#\\].*$/s, ''))) {
+      return host;
+    }
+  }
+  return undefined;
+}

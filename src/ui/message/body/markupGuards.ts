@@ -1,0 +1,76 @@
+// What keeps the parser from texts that need none, or that would keep it busy for too long.
+
+const MARKUP =
+  /[*_~`[<|\\]|&[#a-z\d]+;|^[ \t]*(?:[#>+=-]|:-|\d{1,9}[.)])|^(?: {4}|\t)|https?:\/\/|www\.|[\w.+-]@[\w-]/im;
+
+/** Spares the parser the ordinary message. May call a text marked-up that is not, never the reverse. */
+export const isPlainText = (text: string, hasMentions: boolean): boolean =>
+  !(hasMentions && text.includes('@')) && !MARKUP.test(text);
+
+export interface Fence {
+  /** One character, three times or more. */
+  readonly run: string;
+  readonly openingLine: string;
+}
+
+const FENCE_OPENER = /^ {0,3}(?:(`{3,})[^`]*|(~{3,}).*)$/s;
+const FENCE_CLOSER = /^ {0,3}(`{3,}|~{3,})[ \t]*$/;
+
+export function openedFence(line: string): Fence | undefined {
+  const match = FENCE_OPENER.exec(line);
+  const run = match?.[1] ?? match?.[2];
+  return run === undefined ? undefined : { run, openingLine: line };
+}
+
+export const closesFence = (line: string, { run }: Fence): boolean =>
+  FENCE_CLOSER.exec(line)?.[1]?.startsWith(run) === true;
+
+/** Leaves out only what is surely code; a fence inside of a list may end before its closing line. */
+function withoutFencedCode(text: string): string {
+  let fence: Fence | undefined;
+  return text
+    .split('\n')
+    .filter((line) => {
+      if (fence) {
+        if (closesFence(line, fence)) fence = undefined;
+        return false;
+      }
+      const opened = openedFence(line);
+      if (opened && line.startsWith(opened.run)) fence = opened;
+      return true;
+    })
+    .join('\n');
+}
+
+// Six quotes or lists begun on one line cost the parser far more than six lines; twelve lists inside of one
+// another leave no room to draw in.
+const DEEP_LINE = /^(?:[ \t]*(?:>|(?:[-+*]|\d{1,9}[.)])(?=[ \t]))){6}/m;
+const DEEP_INDENT = /^[ \t]{24,}(?:[-+*]|\d{1,9}[.)])[ \t]/m;
+
+export const tooDeeplyNested = (text: string): boolean =>
+  DEEP_LINE.test(text) || (DEEP_INDENT.test(text) && DEEP_INDENT.test(withoutFencedCode(text)));
+
+const DELIMITER = /^[ \t]*(?:[#>+=-]|\d{1,9}[.)])|([*_~`])\1*|[|[\]<>&]/gm;
+const countDelimiters = (text: string) => text.match(DELIMITER)?.length ?? 0;
+
+// The parser's time grows with the square of these. A dense message holds some fifty delimiters.
+const MAX_DELIMITERS = 300;
+const MAX_DELIMITERS_WITH_CODE = 1000;
+const MAX_LINES = 4000;
+
+export function tooManyDelimiters(text: string): boolean {
+  const count = countDelimiters(text);
+  if (count > MAX_DELIMITERS_WITH_CODE || text.split('\n', MAX_LINES + 1).length > MAX_LINES) return true;
+  // A longer text has more room for them.
+  const most = Math.max(MAX_DELIMITERS, text.length / 8);
+  return count > most && countDelimiters(withoutFencedCode(text)) > most;
+}
+
+/** A fence with nothing in it would be drawn as an empty box: better what was typed. */
+export function isEmptyCodeFence(text: string): boolean {
+  const [opener = '', ...rest] = text.trim().split('\n');
+  const fence = openedFence(opener);
+  if (!fence) return false;
+  const inside = rest.join('\n').trim();
+  return inside === '' || closesFence(inside, fence);
+}
