@@ -27,6 +27,35 @@ test('what is written without a connection arrives once it is back, and the app 
   expect(await ben.getByText('During, one', { exact: true }).count()).toBe(1);
 });
 
+test('a second window takes over with what waits to be sent, and the first one may take it back', async ({
+  flow,
+}) => {
+  const first = await flow.signedIn('ada', outage);
+  const ben = await flow.signedIn('ben', outage);
+  await open(ben, 'Ada');
+  await open(first, 'Ben');
+  await keptOffline(first);
+  const second = await first.context().newPage();
+  await flow.outage(async () => {
+    await say(first, 'Written offline');
+    await field(first).fill('Half a sentence');
+    await second.goto(flow.address);
+    await shown(first, 'Rozerivu is open in another window').waitFor();
+    await shown(second, 'Connecting…').waitFor();
+  });
+  await shown(ben, 'Written offline').waitFor();
+  await open(second, 'Ben');
+  await expect.poll(() => field(second).inputValue()).toBe('Half a sentence');
+
+  await button(first, 'Use it here').click();
+  await shown(second, 'Rozerivu is open in another window').waitFor();
+  await open(first, 'Ben');
+  await expect.poll(() => field(first).inputValue()).toBe('Half a sentence');
+  await say(first, 'Sent once');
+  await shown(ben, 'Sent once').waitFor();
+  expect(await ben.getByText('Written offline', { exact: true }).count()).toBe(1);
+});
+
 test('drafts wait in their conversations, and unread messages are counted right after a reload', async ({
   flow,
 }) => {

@@ -48,8 +48,8 @@ function setUp(
       ...stores,
     },
   });
-  session.start();
-  return { session, secureStore, clock, done };
+  const stop = session.start();
+  return { session, stop, secureStore, clock, done };
 }
 
 const loginAnswering = (answer: () => Promise<SignInResult<'invalid'>>): Partial<AuthApi> => ({
@@ -250,6 +250,16 @@ test('a token renewed while the session ends is not kept', async () => {
   expect([await session.getSessionToken(OTHER), await store.get(TOKEN)]).toEqual([null, null]);
 });
 
+test('a refused token does not take along what another window has stored since', async () => {
+  const { session, secureStore, done } = setUp({ [TOKEN]: 'old', [ADDRESS]: OTHER });
+  await settle();
+  await secureStore.set(TOKEN, 'newer');
+  session.onGatewayAuth(null, 'expired');
+  expect(session.state.phase).toBe('signed-out');
+  await settle();
+  expect([await secureStore.get(TOKEN), done]).toEqual(['newer', ['arm']]);
+});
+
 test('a renewed token replaces the old one in memory and in the store', async () => {
   const { session, secureStore } = setUp({ [TOKEN]: 'old', [ADDRESS]: OTHER });
   await settle();
@@ -257,9 +267,10 @@ test('a renewed token replaces the old one in memory and in the store', async ()
   expect([await session.getSessionToken(OTHER), await secureStore.get(TOKEN)]).toEqual(['newer', 'newer']);
 });
 
-test.each<[string, (session: Session) => Promise<unknown>]>([
+test.each<[string, (session: Session, stop: () => void) => Promise<unknown>]>([
   ['the person chose another server', (session) => session.setServerUrl(OTHER)],
   ['the person signed out', (session) => session.logout()],
+  ['the app was closed', async (_, stop) => stop()],
 ])('a sign-in answered after %s is given up', async (_, meanwhile) => {
   let answer = (_: SignInResult<'invalid'>) => {};
   const auth = loginAnswering(
@@ -268,10 +279,10 @@ test.each<[string, (session: Session) => Promise<unknown>]>([
         answer = resolve;
       }),
   );
-  const { session, secureStore, done } = setUp({}, auth);
+  const { session, secureStore, done, stop } = setUp({}, auth);
   await settle();
   const signingIn = session.login('a@b.c', 'x');
-  await meanwhile(session);
+  await meanwhile(session, stop);
   answer(signedInAs('late'));
   expect(await signingIn).toBe('network');
   expect(session.state).toMatchObject({ phase: 'signed-out', self: null });

@@ -95,14 +95,13 @@ export class Session {
 
   subscribe = (listener: () => void): (() => void) => this.store.subscribe(listener);
 
-  /** Reads the stored session; the function it gives back drops an answer that is still to come. */
+  /** Reads the stored session; the function it gives back drops every answer that is still to come. */
   start = (): (() => void) => {
-    const life = this.life;
-    let stopped = false;
+    const { life } = this;
     void this.storing.run(async () => {
       const { tokenStore } = this.host;
       const [token, address] = await Promise.allSettled([tokenStore.getToken(), tokenStore.getServerUrl()]);
-      if (stopped || life !== this.life || this.state.phase !== 'checking') return;
+      if (life !== this.life || this.state.phase !== 'checking') return;
       // Without its address nobody knows whose token it is, so it stays where it is and unused.
       const addressKnown =
         address.status === 'fulfilled' && (!address.value || !validateServerUrl(address.value));
@@ -114,7 +113,7 @@ export class Session {
       this.set({ serverUrl, phase: this.held ? 'signed-in' : 'signed-out' });
     });
     return () => {
-      stopped = true;
+      this.life++;
     };
   };
 
@@ -170,7 +169,8 @@ export class Session {
     const { held } = this;
     const signingOut = {};
     this.signingOut = signingOut;
-    await this.endAccount({ signOutNotice: null, authEpoch: this.state.authEpoch + 1 });
+    this.showSignedOut({ signOutNotice: null, authEpoch: this.state.authEpoch + 1 });
+    await this.forgetAccount();
     // Last, so that the device has forgotten the session whatever the server answers.
     if (held) await this.host.auth.logout(held.serverUrl, held.token);
     if (this.signingOut === signingOut) this.signingOut = null;
@@ -194,7 +194,8 @@ export class Session {
       if (this.held) this.set({ self, phase: 'signed-in', signOutNotice: null });
       return;
     }
-    void this.endAccount({ signOutNotice: this.noticeFor(reason) });
+    // What the old connection still says during a sign-out.
+    if (!this.signingOut) void this.endRefused(this.noticeFor(reason));
   };
 
   /** The token for this server; none for any other. */
@@ -209,10 +210,13 @@ export class Session {
       const before = this.held;
       if (!before?.stored || before.serverUrl !== serverUrl) return false;
       await this.host.tokenStore.setToken(token);
-      // Whoever signed out or in during the write has already queued its own change of the store.
-      if (this.held !== before) return false;
-      this.held = { ...before, token };
-      return true;
+      if (this.held === before) {
+        this.held = { ...before, token };
+        return true;
+      }
+      // Its session ended during the write.
+      await this.eraseToken();
+      return false;
     });
     return stored ?? false;
   };
@@ -253,11 +257,25 @@ export class Session {
     return 'network';
   }
 
-  /** Everything starts at once, so that nothing is left to run into the next account. */
-  private async endAccount(patch: Partial<SessionState>): Promise<void> {
-    const { clearPersistedOutbox, clearDeviceKey, signUpNotes, stores } = this.host;
+  private showSignedOut(patch: Partial<SessionState>): void {
     this.dropToken();
     this.set({ ...patch, self: null, phase: 'signed-out' });
+  }
+
+  /** A stored token other than the refused one is that of another window, like all that is stored beside it. */
+  private async endRefused(signOutNotice: string | null): Promise<void> {
+    const refused = this.held?.token;
+    this.showSignedOut({ signOutNotice });
+    const overtaken = await this.storing.run(async () => {
+      const stored = await this.host.tokenStore.getToken();
+      return Boolean(stored) && stored !== refused;
+    });
+    if (!overtaken) await this.forgetAccount();
+  }
+
+  /** Everything starts at once, so that nothing is left to run into the next account. */
+  private async forgetAccount(): Promise<void> {
+    const { clearPersistedOutbox, clearDeviceKey, signUpNotes, stores } = this.host;
     signUpNotes.clear();
     await Promise.all([
       this.storing.run(() => this.eraseToken()),
@@ -271,7 +289,6 @@ export class Session {
 
   private noticeFor(reason: SignOutReason | undefined): string | null {
     const { signOutNotice } = this.state;
-    if (this.signingOut) return null;
     if (!reason || (reason === 'auth-failed' && signOutNotice)) return signOutNotice;
     return SIGN_OUT_NOTICE[reason];
   }

@@ -3,6 +3,7 @@ import { resetDraftsForAccount } from '../ui/drafts';
 import { useLatest } from '../ui/hooks/useLatest';
 import { secureTokenStore } from '../ui/secureTokenStore';
 import { authApi } from './authApi';
+import { takeCarriedDrafts } from './carriedDrafts';
 import { clearDeviceKey } from './deviceKeyHost';
 import { armPersistedOutbox, clearPersistedOutbox } from './outboxFiles';
 import { type AccountStores, Session, type SessionState } from './session';
@@ -58,6 +59,7 @@ export function useAuthSession(neighbours: SessionNeighbours = NO_NEIGHBOURS): A
   useEffect(() => {
     latest.current.abortSendsForAccount?.(userId);
     resetDraftsForAccount(userId);
+    if (userId) void takeCarriedDrafts();
   }, [latest, userId]);
 
   return useMemo(

@@ -4,13 +4,14 @@ import { registerPushBackgroundHandler } from '../account/push';
 import { registerNotificationTapHandlers } from '../account/tapStore';
 import { keepAppOffline } from '../platform/appWorker';
 import { links } from '../platform/links';
+import { soleWindow } from '../platform/soleWindow';
 import { setPageAddress } from '../vocabulary/config';
-import { App } from './App';
 import { mount } from './mount';
+import { Root } from './Root';
 
 setPageAddress(links.initialUrl() ?? '');
 registerPushBackgroundHandler();
 registerNotificationTapHandlers();
-void loadMutes();
+void soleWindow.enter().then(loadMutes);
 void keepAppOffline();
-mount(App);
+mount(Root);

@@ -1,4 +1,5 @@
 import { openDB } from 'idb';
+import { notePending } from './pendingWork';
 import { randomUuid } from './random';
 
 export interface FileStat {
@@ -66,7 +67,7 @@ export function createFolder(openBackend: () => Promise<FileBackend>): Folder {
       return work(await opened);
     });
     last = result.catch(() => {});
-    return result;
+    return notePending(result);
   };
 
   const blob = async (name: string) => {

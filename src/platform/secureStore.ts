@@ -1,4 +1,5 @@
 import { type DBSchema, type IDBPDatabase, openDB } from 'idb';
+import { notePending } from './pendingWork';
 
 export interface SecureStore {
   get(key: string): Promise<string | null>;
@@ -52,7 +53,7 @@ export function createSecureStore(name = 'rozerivu-secure'): SecureStore {
       throw new Error(`SecureStore could not ${what}`, { cause });
     });
     last = result.catch(() => {});
-    return result;
+    return notePending(result);
   };
 
   // A value is bound to its name: moved to another one, it does not open.

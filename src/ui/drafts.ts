@@ -18,6 +18,8 @@ export type ComposerDraft<Item = unknown> = {
 /** Names the account and the conversation. */
 export type DraftKey = `${string}|${ConversationRef}`;
 
+export type WrittenDraft = Pick<ComposerDraft, 'text' | 'picked'> & { readonly key: DraftKey };
+
 /** At most this many stored drafts hold attachments. */
 export const MAX_DRAFT_TRAYS = 5;
 
@@ -122,6 +124,12 @@ export class DraftStore {
     if (!isEmptyDraft(merged)) this.write(key, merged, release);
   };
 
+  /** What was written, without the files, which can't leave this window. */
+  writtenDrafts = (): readonly WrittenDraft[] =>
+    Array.from(this.entries, ([key, { draft }]) => ({ key, text: draft.text, picked: draft.picked })).filter(
+      ({ text }) => !isBlank(text),
+    );
+
   /** Whether somebody has written a draft since then that an update would lose. */
   anyDraftWithContent = (since: number): boolean =>
     [...this.entries.values()].some((entry) => entry.at >= since && !isEmptyDraft(entry.draft));
@@ -168,6 +176,7 @@ export const {
   takeDraft,
   registerLiveComposer,
   handBack,
+  writtenDrafts,
   anyDraftWithContent,
   clearAllDrafts,
   resetDraftsForAccount,

@@ -1,0 +1,53 @@
+import { useEffect } from 'react';
+import { StyleSheet, View } from 'react-native';
+import { carryDrafts } from '../account/carriedDrafts';
+import { soleWindow } from '../platform/soleWindow';
+import { ActionButton } from '../ui/ActionButton';
+import { useStore } from '../ui/hooks/useStore';
+import { Text } from '../ui/Text';
+import { colors, space, typeScale } from '../ui/theme';
+import { App } from './App';
+import { Waiting } from './LateScreen';
+
+/** The app, in the one window that may be connected. */
+export function Root() {
+  const standing = useStore(soleWindow);
+  if (standing === 'live') return <App />;
+  return standing === 'elsewhere' ? <OpenElsewhere /> : <Waiting />;
+}
+
+function OpenElsewhere() {
+  // By now the app's screens are gone, and their connection with them.
+  useEffect(() => {
+    void carryDrafts();
+    void soleWindow.leave();
+  }, []);
+  return (
+    <View style={styles.screen}>
+      <Text role="heading" style={styles.title}>
+        Rozerivu is open in another window
+      </Text>
+      <Text style={styles.text}>It can be used in one window at a time. Nothing you wrote is lost.</Text>
+      <ActionButton label="Use it here" onPress={soleWindow.startAnew} />
+    </View>
+  );
+}
+
+const styles = StyleSheet.create({
+  screen: {
+    flex: 1,
+    alignItems: 'center',
+    justifyContent: 'center',
+    gap: space.lg,
+    padding: space.xl,
+    backgroundColor: colors.bg,
+  },
+  title: { color: colors.text, fontSize: 20, fontWeight: '700', textAlign: 'center' },
+  text: {
+    maxWidth: 320,
+    color: colors.textDim,
+    fontSize: typeScale.bodyLg,
+    lineHeight: 20,
+    textAlign: 'center',
+  },
+});
