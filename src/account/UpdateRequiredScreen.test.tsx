@@ -103,6 +103,16 @@ test('a person whose version is refused reads why, checks, and finds the way to 
   await expect.element(failure).not.toBeInTheDocument();
 });
 
+test('where the newest version comes with a new start, that is all there is to do', async () => {
+  const onReload = vi.fn();
+  const update = controls();
+  await render(<UpdateRequiredScreen serverUrl="wss://home.example" update={update} onReload={onReload} />);
+  expect(buttons()).toEqual(['Reload']);
+  await button('Reload').click();
+  expect(onReload).toHaveBeenCalledOnce();
+  expect(update.onCheck).not.toHaveBeenCalled();
+});
+
 test('coming back to the app tries a failed check again, and no other', async () => {
   const fake = createFakeAppState();
   vi.spyOn(appState, 'onChange').mockImplementation(fake.onChange);

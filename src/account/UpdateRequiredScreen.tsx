@@ -64,16 +64,13 @@ interface UpdateRequiredScreenProps {
   minVersion?: string | null;
   update: SelfUpdateControls;
   serverUrl: string;
+  /** Present where a new start is all that an update takes. */
+  onReload?: () => void;
 }
 
 /** Stands in place of the whole app while the server refuses this version of it. */
-export function UpdateRequiredScreen({ minVersion, update, serverUrl }: UpdateRequiredScreenProps) {
-  const { onCheck, ...banner } = update;
-  const bannerVisible = updateBannerVisible(update.state, update.available);
-  const { checking, line, check } = useUpdateChecks(onCheck, bannerVisible);
+export function UpdateRequiredScreen({ minVersion, update, serverUrl, onReload }: UpdateRequiredScreenProps) {
   const { top, bottom } = useSafeInsets();
-  const openWebsite = () =>
-    links.openUrl(httpBase(serverUrl)).catch((error) => log.warn('[selfUpdate] no browser opened', error));
   return (
     <ScrollView
       style={styles.screen}
@@ -90,6 +87,23 @@ export function UpdateRequiredScreen({ minVersion, update, serverUrl }: UpdateRe
         {`This version (${version}) is no longer supported.`}
         {minVersion ? ` Rozerivu ${minVersion} or newer is needed.` : ''}
       </Text>
+      {onReload ? (
+        <UpdateButton label="Reload" onPress={onReload} />
+      ) : (
+        <PackageUpdate update={update} serverUrl={serverUrl} />
+      )}
+    </ScrollView>
+  );
+}
+
+function PackageUpdate({ update, serverUrl }: Pick<UpdateRequiredScreenProps, 'update' | 'serverUrl'>) {
+  const { onCheck, ...banner } = update;
+  const bannerVisible = updateBannerVisible(update.state, update.available);
+  const { checking, line, check } = useUpdateChecks(onCheck, bannerVisible);
+  const openWebsite = () =>
+    links.openUrl(httpBase(serverUrl)).catch((error) => log.warn('[selfUpdate] no browser opened', error));
+  return (
+    <>
       <View style={styles.banner}>
         <UpdateBanner {...banner} />
       </View>
@@ -100,7 +114,7 @@ export function UpdateRequiredScreen({ minVersion, update, serverUrl }: UpdateRe
           <UpdateLink label="Or download it from the website" onPress={openWebsite} />
         </>
       )}
-    </ScrollView>
+    </>
   );
 }
 

@@ -1,9 +1,11 @@
 import { type ReactNode, useState } from 'react';
 import { StyleSheet } from 'react-native';
+import { carryDrafts } from '../account/carriedDrafts';
 import { useOtaUpdate } from '../account/otaUpdate';
 import { UpdateRequiredScreen } from '../account/UpdateRequiredScreen';
 import { useGatewayValue } from '../account/useMobileGateway';
 import { useKeyguardGate } from '../calls/keyguardGate';
+import { restart } from '../platform/restart';
 import { AlertHost } from '../ui/AlertHost';
 import { KeyboardResumeReset } from '../ui/keyboard/resume';
 import { colors } from '../ui/theme';
@@ -20,6 +22,8 @@ import { useRootServices } from './useRootServices';
 const shell = lateCode(() => import('./MainShell'));
 // Beside the first screen, so that it is there when somebody has signed in.
 void shell.load();
+
+const reloadWithDrafts = () => void carryDrafts().then(restart.now);
 
 export function App() {
   const services = useRootServices();
@@ -62,6 +66,7 @@ export function App() {
         minVersion={gateway.updateRequired?.minVersion}
         update={services.update}
         serverUrl={session.serverUrl}
+        onReload={restart.bringsUpdate ? reloadWithDrafts : undefined}
       />
     ),
     waiting: () => <Waiting />,

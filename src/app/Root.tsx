@@ -1,6 +1,7 @@
 import { useEffect } from 'react';
 import { StyleSheet, View } from 'react-native';
 import { carryDrafts } from '../account/carriedDrafts';
+import { restart } from '../platform/restart';
 import { soleWindow } from '../platform/soleWindow';
 import { ActionButton } from '../ui/ActionButton';
 import { useStore } from '../ui/hooks/useStore';
@@ -28,7 +29,7 @@ function OpenElsewhere() {
         Rozerivu is open in another window
       </Text>
       <Text style={styles.text}>It can be used in one window at a time. Nothing you wrote is lost.</Text>
-      <ActionButton label="Use it here" onPress={soleWindow.startAnew} />
+      <ActionButton label="Use it here" onPress={restart.now} />
     </View>
   );
 }

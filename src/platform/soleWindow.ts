@@ -2,7 +2,7 @@
 import { createListeners } from './listeners';
 import { pendingDone } from './pendingWork';
 
-/** "elsewhere" is final: a window that has lost its place starts anew to get it back. */
+/** "elsewhere" is final: what a window remembers is old by then, so that only a new start brings it back. */
 export type WindowStanding = 'waiting' | 'live' | 'elsewhere';
 
 export interface SoleWindow {
@@ -12,8 +12,6 @@ export interface SoleWindow {
   enter(): Promise<void>;
   /** Lets the next window in, to be called when nothing here works with what they share any more. */
   leave(): Promise<void>;
-  /** Starts this window anew, since what it remembers may have changed elsewhere. */
-  startAnew(): void;
 }
 
 /** A system that runs the app once. */
@@ -22,7 +20,6 @@ export const onlyWindow: SoleWindow = {
   subscribe: () => () => {},
   enter: async () => {},
   leave: async () => {},
-  startAnew: () => {},
 };
 
 /** How long a window may take to finish what it writes. One that hangs or sleeps must not keep the person out. */
@@ -83,7 +80,6 @@ export function createSoleWindow(name: string, locks: LockManager, patienceMs = 
       await pendingDone();
       release();
     },
-    startAnew: () => location.reload(),
   };
 }
 
