@@ -1,4 +1,6 @@
+import { Pressable } from 'react-native';
 import { afterEach, expect, test, vi } from 'vitest';
+import { userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
 import { Text } from '../Text';
 import { KeyboardSheetOverlay } from './KeyboardSheetOverlay';
@@ -27,4 +29,32 @@ test('the sheet rides above a keyboard that covers the page, and a tap above it 
   expect(onClose).not.toHaveBeenCalled();
   await screen.getByTestId('keyboard-sheet-backdrop').click({ position: { x: 50, y: 50 } });
   expect(onClose).toHaveBeenCalledTimes(1);
+});
+
+test('the keyboard stays within the sheet, and is back where it was afterwards', async () => {
+  const page = (open: boolean) => (
+    <>
+      <Pressable aria-label="Beneath" />
+      {open && (
+        <KeyboardSheetOverlay onClose={() => {}}>
+          <Pressable aria-label="First" />
+          <Pressable aria-label="Last" />
+        </KeyboardSheetOverlay>
+      )}
+    </>
+  );
+  const screen = await render(page(false));
+  const focused = () => document.activeElement?.ariaLabel;
+  await userEvent.tab();
+  expect(focused()).toBe('Beneath');
+  await screen.rerender(page(true));
+  const visited: unknown[] = [];
+  for (let i = 0; i < 3; i++) {
+    await userEvent.tab();
+    visited.push(focused());
+  }
+  await userEvent.tab({ shift: true });
+  expect([...visited, focused()]).toEqual(['First', 'Last', 'First', 'Last']);
+  await screen.rerender(page(false));
+  expect(focused()).toBe('Beneath');
 });

@@ -1,5 +1,6 @@
 import type { ReactNode } from 'react';
 import { Animated, ScrollView, StyleSheet, View } from 'react-native';
+import { useHeldFocus } from '../hooks/useHeldFocus';
 import { useSafeInsets } from '../safeArea';
 import { colors, space } from '../theme';
 import { useKeyboardLift } from './lift';
@@ -9,13 +10,14 @@ type KeyboardSheetOverlayProps = { readonly onClose: () => void; readonly childr
 /** A small sheet at the bottom that rides above the keyboard; a tap above it closes it. */
 export function KeyboardSheetOverlay({ onClose, children }: KeyboardSheetOverlayProps) {
   const { bottom } = useSafeInsets();
+  const root = useHeldFocus({ closed: true });
   // The larger of the safe inset and the keyboard, and the same gap on top of either.
   const paddingBottom = useKeyboardLift().interpolate({
     inputRange: [0, bottom, bottom + 1],
     outputRange: [bottom + space.lg, bottom + space.lg, bottom + space.lg + 1],
   });
   return (
-    <View style={styles.overlay} accessibilityViewIsModal aria-modal role="dialog">
+    <View ref={root} style={styles.overlay} accessibilityViewIsModal aria-modal role="dialog">
       <View aria-hidden testID="keyboard-sheet-backdrop" style={styles.above} {...{ onClick: onClose }} />
       <Animated.View style={[styles.sheet, { paddingBottom }]}>
         <ScrollView

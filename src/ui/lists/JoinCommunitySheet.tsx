@@ -1,11 +1,13 @@
 import { useState } from 'react';
-import { StyleSheet, TextInput, View } from 'react-native';
+import { StyleSheet, View } from 'react-native';
 import type { InvitePreview } from '../../vocabulary/communities';
 import { extractInviteCode } from '../../vocabulary/invites';
 import { useBackLayer } from '../backLayers';
 import { IconButton } from '../IconButton';
+import { SheetCard } from '../SheetCard';
 import { Text } from '../Text';
-import { colors, radius, space, touch, typeScale } from '../theme';
+import { TextEntry } from '../TextEntry';
+import { space, touch } from '../theme';
 import { InviteLookup, lookupText } from './InviteLookup';
 
 export interface JoinCommunitySheetProps {
@@ -35,18 +37,10 @@ export function JoinCommunitySheet({
   const back = () => setCode('');
   useBackLayer(canGoBack, 'joinPreview', back);
   return (
-    <View style={styles.sheet}>
-      <View style={styles.header}>
-        <Text role="heading" style={styles.title}>
-          Join a community
-        </Text>
-        <IconButton
-          name="close"
-          variant="plain"
-          accessibilityLabel="Close join a community"
-          onPress={actions.onClose}
-        />
-      </View>
+    <SheetCard
+      title="Join a community"
+      close={{ spoken: 'Close join a community', onPress: actions.onClose }}
+    >
       {code === '' ? (
         <CodeEntry text={typed} onChange={setTyped} autoFocus={autoFocus} onLookUp={setCode} />
       ) : (
@@ -57,7 +51,7 @@ export function JoinCommunitySheet({
           {...actions}
         />
       )}
-    </View>
+    </SheetCard>
   );
 }
 
@@ -71,16 +65,14 @@ interface CodeEntryProps {
 function CodeEntry({ text, onChange, autoFocus, onLookUp }: CodeEntryProps) {
   const code = extractInviteCode(text);
   const lookUp = () => onLookUp(code);
-  const [focused, setFocused] = useState(false);
   return (
     <>
       <Text style={lookupText.note}>Enter an invite code, or paste an invite link.</Text>
       <View style={styles.entry}>
-        <TextInput
+        <TextEntry
           value={text}
           onChangeText={onChange}
           placeholder="AB7K2QF9 or an invite link"
-          placeholderTextColor={colors.placeholder}
           aria-label="Invite code or link"
           autoCapitalize="characters"
           autoCorrect={false}
@@ -88,10 +80,7 @@ function CodeEntry({ text, onChange, autoFocus, onLookUp }: CodeEntryProps) {
           enterKeyHint="go"
           onSubmitEditing={lookUp}
           blurOnSubmit={false}
-          onFocus={() => setFocused(true)}
-          onBlur={() => setFocused(false)}
-          disableFullscreenUI
-          style={[styles.input, focused && styles.inputFocused]}
+          style={styles.input}
         />
         <IconButton
           name="check"
@@ -107,35 +96,6 @@ function CodeEntry({ text, onChange, autoFocus, onLookUp }: CodeEntryProps) {
 }
 
 const styles = StyleSheet.create({
-  sheet: {
-    width: '100%',
-    maxWidth: 480,
-    alignSelf: 'center',
-    gap: space.md,
-    padding: space.lg,
-    borderRadius: 18,
-    borderWidth: StyleSheet.hairlineWidth,
-    borderColor: colors.border,
-    backgroundColor: colors.bg,
-  },
-  header: { flexDirection: 'row', alignItems: 'center', gap: space.md, marginRight: -space.sm },
-  title: { flex: 1, color: colors.text, fontSize: 17, fontWeight: '700' },
   entry: { flexDirection: 'row', alignItems: 'center', gap: space.sm },
-  input: {
-    flex: 1,
-    minWidth: 0,
-    height: touch.min,
-    paddingHorizontal: space.md,
-    borderRadius: radius.sm,
-    borderWidth: 1,
-    borderColor: colors.border,
-    backgroundColor: colors.bgInput,
-    color: colors.text,
-    // Smaller text has some browsers zoom into the field.
-    fontSize: typeScale.titleLg,
-    // The frame shows the focus.
-    outlineStyle: 'solid',
-    outlineWidth: 0,
-  },
-  inputFocused: { borderColor: colors.accentText },
+  input: { flex: 1 },
 });

@@ -1,13 +1,14 @@
 import { useState } from 'react';
-import { Keyboard, StyleSheet, TextInput, View } from 'react-native';
+import { Keyboard, StyleSheet, View } from 'react-native';
 import { parseLinkQrPayload } from '../../e2e/linkQr';
 import { shareText } from '../../platform/handOver';
 import { handleFromFriendLink } from '../../vocabulary/friendLinks';
 import { parseHandle } from '../../vocabulary/names';
-import { IconButton } from '../IconButton';
 import type { QrScannerCopy } from '../QrScanner';
+import { SheetCard } from '../SheetCard';
 import { Text } from '../Text';
-import { colors, radius, space, touch, typeScale } from '../theme';
+import { TextEntry } from '../TextEntry';
+import { colors, space, typeScale } from '../theme';
 import { FriendQr } from './FriendQr';
 import { FRIEND_REQUEST_SENT_NEXT, friendErrorText, looksLikeHandle, shareHandleText } from './friendTexts';
 import { Pill } from './Pill';
@@ -117,23 +118,16 @@ export function AddFriendCard(props: AddFriendCardProps) {
   };
 
   return (
-    <View style={styles.card}>
-      <View style={styles.head}>
-        <Text role="heading" style={styles.title}>
-          Add a friend
-        </Text>
-        <IconButton name="close" variant="plain" accessibilityLabel="Close add friend" onPress={onClose} />
-      </View>
+    <SheetCard title="Add a friend" close={{ spoken: 'Close add friend', onPress: onClose }}>
       {showOwnHandle && selfHandle !== null && <OwnHandle handle={selfHandle} />}
       <View style={styles.entry}>
-        <TextInput
+        <TextEntry
           value={entry.text}
           onChangeText={edit}
           onSubmitEditing={submit}
           // After a mistake the person goes on typing.
           blurOnSubmit={false}
           placeholder="Name#1234"
-          placeholderTextColor={colors.placeholder}
           aria-label="Add a friend by their handle"
           autoFocus={autoFocus}
           autoCapitalize="none"
@@ -141,7 +135,6 @@ export function AddFriendCard(props: AddFriendCardProps) {
           autoCorrect={false}
           spellCheck={false}
           enterKeyHint="send"
-          disableFullscreenUI
           style={styles.input}
         />
         <Pill icon="scan" label="Scan" spoken="Scan a friend code" onPress={() => setScanning(true)} />
@@ -158,7 +151,7 @@ export function AddFriendCard(props: AddFriendCardProps) {
       {scanning && (
         <ScannerWindow copy={SCANNER_COPY} onScanned={scanned} onClose={() => setScanning(false)} />
       )}
-    </View>
+    </SheetCard>
   );
 }
 
@@ -222,32 +215,13 @@ function MessageLine(props: MessageLineProps) {
 }
 
 const styles = StyleSheet.create({
-  card: {
-    gap: space.md,
-    padding: space.lg,
-    paddingTop: space.sm,
-    borderRadius: radius.md,
-    backgroundColor: colors.bgElevated,
-  },
-  head: { flexDirection: 'row', alignItems: 'center', marginRight: -space.sm },
-  title: { flex: 1, color: colors.text, fontSize: 17, fontWeight: '700' },
   own: { gap: space.sm },
   label: { color: colors.textDim, fontSize: typeScale.meta },
   handle: { color: colors.text, fontSize: 18, lineHeight: 26, fontWeight: '600' },
   pills: { flexDirection: 'row', gap: space.sm },
   hint: { color: colors.textFaint, fontSize: typeScale.meta },
   entry: { flexDirection: 'row', alignItems: 'center', gap: space.sm },
-  input: {
-    flex: 1,
-    minWidth: 0,
-    height: touch.min,
-    paddingHorizontal: space.md,
-    borderRadius: radius.sm,
-    backgroundColor: colors.bgInput,
-    outlineColor: colors.accentText,
-    color: colors.text,
-    fontSize: typeScale.titleLg,
-  },
+  input: { flex: 1 },
   // Takes back the card's gap.
   noMessage: { marginTop: -space.md },
   message: { fontSize: typeScale.body, lineHeight: 18 },

@@ -5,6 +5,7 @@ import { useGatewayValue } from '../../account/useMobileGateway';
 import type { Friend } from '../../vocabulary/people';
 import { accentColor } from '../Avatar';
 import { useBackLayer } from '../backLayers';
+import { useHeldFocus } from '../hooks/useHeldFocus';
 import { useLatest } from '../hooks/useLatest';
 import { KeyboardSheetOverlay } from '../keyboard/KeyboardSheetOverlay';
 import { useSafeInsets } from '../safeArea';
@@ -53,6 +54,7 @@ export function ProfileScreen(props: ProfileScreenProps) {
   const [reporting, setReporting] = useReportSheet(props);
   const { add, refusal } = useAdding(gateway);
   const { bottom } = useSafeInsets();
+  const root = useHeldFocus({ closed: false });
 
   const relationship = profileRelationship(userId, selfUserId, { friends, incoming, outgoing, blocked });
   const card = resolveProfileCard({
@@ -70,7 +72,7 @@ export function ProfileScreen(props: ProfileScreenProps) {
   };
 
   return (
-    <View style={styles.screen}>
+    <View ref={root} style={styles.screen}>
       <View aria-hidden={reporting} style={styles.page}>
         <BackButton onPress={onBack} />
         <ScrollView

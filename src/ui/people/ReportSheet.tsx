@@ -1,11 +1,13 @@
 import { useState } from 'react';
-import { Keyboard, StyleSheet, TextInput, View } from 'react-native';
+import { Keyboard, StyleSheet, View } from 'react-native';
 import { MAX_REPORT_LEN } from '../../vocabulary/limits';
 import { reportEvidenceNote } from '../../vocabulary/mediaTexts';
 import { ActionButton } from '../ActionButton';
 import { growsWithText } from '../conversation/composerField';
+import { SheetCard } from '../SheetCard';
 import { Text } from '../Text';
-import { colors, radius, space, typeScale } from '../theme';
+import { TextEntry } from '../TextEntry';
+import { colors, space, typeScale } from '../theme';
 
 export { MAX_REPORT_LEN } from '../../vocabulary/limits';
 
@@ -27,10 +29,7 @@ export function ReportSheet({ displayName: name, onSubmit, onClose }: ReportShee
     setSent(true);
   };
   return (
-    <View style={styles.card}>
-      <Text role="heading" style={styles.title}>
-        Report {name}
-      </Text>
+    <SheetCard title={`Report ${name}`}>
       {sent ? (
         <>
           <Text role="status" style={styles.note}>
@@ -47,15 +46,13 @@ export function ReportSheet({ displayName: name, onSubmit, onClose }: ReportShee
           </Text>
           <Text style={styles.note}>{reportEvidenceNote(name)}</Text>
           <View>
-            <TextInput
+            <TextEntry
               multiline
               value={reason}
               onChangeText={setReason}
               maxLength={MAX_REPORT_LEN}
               placeholder="What happened?"
-              placeholderTextColor={colors.placeholder}
               aria-label="Report reason"
-              disableFullscreenUI
               style={[styles.input, growsWithText]}
             />
             <Text style={styles.counter}>
@@ -73,23 +70,16 @@ export function ReportSheet({ displayName: name, onSubmit, onClose }: ReportShee
           </View>
         </>
       )}
-    </View>
+    </SheetCard>
   );
 }
 
 const styles = StyleSheet.create({
-  card: { gap: space.md, padding: space.lg, borderRadius: radius.md, backgroundColor: colors.bgElevated },
-  title: { color: colors.text, fontSize: 17, fontWeight: '700' },
   note: { color: colors.textDim, fontSize: typeScale.bodyLg, lineHeight: 20 },
   input: {
     minHeight: 88,
     maxHeight: 140,
-    padding: space.md,
-    borderRadius: radius.sm,
-    backgroundColor: colors.bgInput,
-    outlineColor: colors.accentText,
-    color: colors.text,
-    fontSize: typeScale.title,
+    paddingVertical: space.md,
     lineHeight: 20,
     textAlignVertical: 'top',
   },

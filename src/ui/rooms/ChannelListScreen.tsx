@@ -1,16 +1,16 @@
 import { type ReactNode, useEffect, useMemo, useState } from 'react';
-import { Pressable, ScrollView, StyleSheet, View } from 'react-native';
+import { ScrollView, StyleSheet, View } from 'react-native';
 import { communityMuteChannelIds } from '../../account/mutes';
 import { systemClock } from '../../platform/clock';
 import type { Channel, Community, CommunityEvent, CommunityMember } from '../../vocabulary/communities';
 import { isCompanyCommunity } from '../../vocabulary/communityKinds';
 import { hasPerm, type MyPerms, PERM, resolveMask } from '../../vocabulary/permissions';
-import { Icon, type IconName } from '../Icon';
-import { CountBadge, cappedCount } from '../lists/listWidgets';
+import { CountBadge } from '../lists/listWidgets';
 import { useSafeInsets } from '../safeArea';
 import { Text } from '../Text';
-import { colors, iconSize, radius, space, touch, typeScale } from '../theme';
+import { colors, space, typeScale } from '../theme';
 import { foldAgenda, upcomingEvents } from './eventRules';
+import { HomeRow, TextChannelRow, VoiceChannelRow } from './homeRows';
 import { JoinVoiceSheet } from './JoinVoiceSheet';
 import { MuteBell } from './muteControls';
 import { useRosterRequest } from './useRosterRequest';
@@ -65,6 +65,7 @@ export function ChannelListScreen(props: ChannelListScreenProps) {
     return (['text', 'voice'] as const).map((kind) => sorted.filter((channel) => channel.kind === kind));
   }, [channels]);
 
+  const canCall = props.onJoinVoice !== undefined;
   const joinVoice = (channel: Channel) => {
     if (channel.id === props.connectedVoiceChannelId) props.onJoinVoice?.(channel);
     else setAsking(channel);
@@ -86,10 +87,27 @@ export function ChannelListScreen(props: ChannelListScreenProps) {
         <CompanyRows {...props} />
         <EventsRow events={events} onPress={props.onOpenEvents} />
         <Section title="Text channels" channels={texts}>
-          {(channel) => <TextChannelRow key={channel.id} channel={channel} {...props} />}
+          {(channel) => (
+            <TextChannelRow
+              key={channel.id}
+              channel={channel}
+              unread={props.channelUnread.get(channel.id) ?? 0}
+              mentions={props.channelMentionUnread.get(channel.id) ?? 0}
+              onPress={() => props.onOpenChannel(channel)}
+            />
+          )}
         </Section>
         <Section title="Voice channels" channels={voices}>
-          {(channel) => <VoiceChannelRow key={channel.id} channel={channel} onPress={joinVoice} {...props} />}
+          {(channel) => (
+            <VoiceChannelRow
+              key={channel.id}
+              channel={channel}
+              inCall={voiceStates.get(channel.id)?.length ?? 0}
+              connected={channel.id === props.connectedVoiceChannelId}
+              canJoin={canCall && hasPerm(resolveMask(props.perms, channel.id), PERM.JOIN_CALL)}
+              onPress={() => joinVoice(channel)}
+            />
+          )}
         </Section>
       </ScrollView>
       {asking && (
@@ -176,115 +194,6 @@ const Section = ({ title, channels = [], children }: SectionProps) =>
     </>
   );
 
-interface TextChannelRowProps
-  extends Pick<ChannelListScreenProps, 'channelUnread' | 'channelMentionUnread' | 'onOpenChannel'> {
-  readonly channel: Channel;
-}
-
-function TextChannelRow({
-  channel,
-  channelUnread,
-  channelMentionUnread,
-  onOpenChannel,
-}: TextChannelRowProps) {
-  const unread = channelUnread.get(channel.id) ?? 0;
-  const mentions = channelMentionUnread.get(channel.id) ?? 0;
-  const spoken = [
-    channel.name,
-    channel.private && 'private channel',
-    mentions > 0 ? `${mentions} mentions` : unread > 0 && `${unread} unread`,
-  ];
-  return (
-    <HomeRow
-      icon={channel.private ? 'lock' : 'hash'}
-      label={channel.name}
-      spoken={spoken.filter(Boolean).join(', ')}
-      bright={unread > 0}
-      onPress={() => onOpenChannel(channel)}
-    >
-      {mentions > 0 ? (
-        <CountBadge mentions text={cappedCount(mentions)} />
-      ) : (
-        unread > 0 && <CountBadge text={cappedCount(unread)} />
-      )}
-    </HomeRow>
-  );
-}
-
-interface VoiceChannelRowProps
-  extends Pick<ChannelListScreenProps, 'voiceStates' | 'perms' | 'connectedVoiceChannelId' | 'onJoinVoice'> {
-  readonly channel: Channel;
-  readonly onPress: (channel: Channel) => void;
-}
-
-function VoiceChannelRow({
-  channel,
-  voiceStates,
-  perms,
-  connectedVoiceChannelId,
-  onJoinVoice,
-  onPress,
-}: VoiceChannelRowProps) {
-  const canJoin = onJoinVoice !== undefined && hasPerm(resolveMask(perms, channel.id), PERM.JOIN_CALL);
-  const inCall = voiceStates.get(channel.id)?.length ?? 0;
-  const connected = channel.id === connectedVoiceChannelId;
-  const note = connected ? 'Connected' : inCall > 0 && `${inCall} in call`;
-  return (
-    <HomeRow
-      icon="volume"
-      label={channel.name}
-      highlighted={connected}
-      disabled={!canJoin}
-      onPress={() => onPress(channel)}
-    >
-      {note && <Text style={[styles.note, connected && styles.connected]}>{note}</Text>}
-    </HomeRow>
-  );
-}
-
-interface HomeRowProps {
-  readonly icon: IconName;
-  readonly label: string;
-  /** What a screen reader says, where that is more than what is drawn. */
-  readonly spoken?: string;
-  /** Something new is there. */
-  readonly bright?: boolean;
-  readonly highlighted?: boolean;
-  readonly disabled?: boolean;
-  readonly testID?: string;
-  readonly onPress: () => void;
-  /** Stands at the end. */
-  readonly children?: ReactNode;
-}
-
-function HomeRow(props: HomeRowProps) {
-  const { icon, label, spoken, bright = false, highlighted = false, disabled = false, children } = props;
-  const tint = highlighted ? colors.accentText : bright ? colors.text : colors.textFaint;
-  return (
-    <Pressable
-      role="button"
-      aria-label={spoken}
-      aria-disabled={disabled}
-      disabled={disabled}
-      testID={props.testID}
-      onPress={props.onPress}
-      style={({ pressed }) => [
-        styles.row,
-        highlighted && styles.highlighted,
-        disabled ? styles.disabled : pressed && styles.pressed,
-      ]}
-    >
-      <View style={styles.gutter}>
-        <Icon name={icon} size={iconSize.sm} color={tint} />
-      </View>
-      <Text numberOfLines={1} style={[styles.label, bright && styles.labelBright]}>
-        {label}
-      </Text>
-      {children}
-    </Pressable>
-  );
-}
-
 const styles = StyleSheet.create({
   screen: { flex: 1, minWidth: 0, backgroundColor: colors.bg },
   header: {
@@ -307,21 +216,6 @@ const styles = StyleSheet.create({
     fontSize: typeScale.meta,
     fontWeight: '700',
   },
-  row: {
-    minHeight: touch.min,
-    flexDirection: 'row',
-    alignItems: 'center',
-    gap: space.sm,
-    paddingHorizontal: space.sm,
-    borderRadius: radius.sm,
-  },
-  highlighted: { backgroundColor: colors.bgElevated },
-  pressed: { backgroundColor: colors.bgElevated },
-  disabled: { opacity: 0.4 },
-  gutter: { width: 22, alignItems: 'center' },
-  label: { flex: 1, color: colors.textDim, fontSize: typeScale.title },
-  labelBright: { color: colors.text, fontWeight: '600' },
   note: { color: colors.textFaint, fontSize: typeScale.meta },
   live: { color: colors.successText, fontWeight: '600' },
-  connected: { color: colors.accentText, fontWeight: '600' },
 });

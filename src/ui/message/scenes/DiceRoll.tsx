@@ -213,7 +213,14 @@ const DIE_SIZE = 52;
 const DIE_PAD = 6;
 
 const styles = StyleSheet.create({
-  scene: { minHeight: 64, marginVertical: 6, alignItems: 'center', justifyContent: 'center', gap: 6 },
+  scene: {
+    alignSelf: 'flex-start',
+    minHeight: 64,
+    marginVertical: 6,
+    alignItems: 'center',
+    justifyContent: 'center',
+    gap: 6,
+  },
   badge: { paddingHorizontal: 10, paddingVertical: 3, borderRadius: 10, backgroundColor: colors.bgElevated },
   badgeWon: { backgroundColor: colors.success },
   badgeText: { color: colors.onAccent, fontSize: typeScale.meta, fontWeight: '700' },

@@ -1,0 +1,42 @@
+const REACHED_BY_TAB =
+  'a[href], button:not(:disabled), input:not(:disabled), textarea:not(:disabled), [tabindex]:not([tabindex="-1"])';
+
+const opensKeyboard = (element: Element | null) => element?.matches('input, textarea') === true;
+
+/** Tab goes round within the element. */
+function goRound(event: KeyboardEvent): void {
+  if (event.key !== 'Tab' || event.defaultPrevented) return;
+  const root = event.currentTarget as HTMLElement;
+  const stops = [...root.querySelectorAll<HTMLElement>(REACHED_BY_TAB)].filter((stop) =>
+    stop.checkVisibility({ visibilityProperty: true }),
+  );
+  const [first, last] = [stops[0], stops.at(-1)];
+  const at = document.activeElement;
+  if (event.shiftKey ? at !== first && at !== root : at !== last) return;
+  event.preventDefault();
+  (event.shiftKey ? last : first)?.focus();
+}
+
+/**
+ * Moves the keyboard and the screen reader into a view, given by its ref, that has come to lie over others;
+ * the answer gives them back. A `closed` view is not left by Tab either.
+ */
+export function holdFocus(view: unknown, { closed }: { readonly closed: boolean }): () => void {
+  if (!(view instanceof HTMLElement)) return () => {};
+  const before = document.activeElement;
+  if (!view.contains(before)) {
+    view.tabIndex = -1;
+    view.style.outline = 'none';
+    view.focus({ preventScroll: true });
+  }
+  if (closed) view.addEventListener('keydown', goRound);
+  return () => {
+    view.removeEventListener('keydown', goRound);
+    const at = document.activeElement;
+    // Elsewhere by now, the focus was moved on purpose; and a text field would bring up the keyboard.
+    const isLost = at === null || at === document.body || view.contains(at);
+    if (isLost && before instanceof HTMLElement && before.isConnected && !opensKeyboard(before)) {
+      before.focus({ preventScroll: true });
+    }
+  };
+}

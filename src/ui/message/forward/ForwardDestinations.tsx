@@ -1,0 +1,165 @@
+import { type Ref, useEffect, useMemo, useRef, useState } from 'react';
+import {
+  ActivityIndicator,
+  Pressable,
+  ScrollView,
+  StyleSheet,
+  useWindowDimensions,
+  View,
+} from 'react-native';
+import { focusView } from '../../../platform/announce';
+import { Avatar } from '../../Avatar';
+import { Icon } from '../../Icon';
+import { SearchField } from '../../SearchField';
+import { Text } from '../../Text';
+import { colors, iconSize, radius, space, typeScale } from '../../theme';
+import { type ForwardDestination, filterForwardDestinations } from './forwarding';
+
+/** Of the window's height. */
+const LIST_SHARE = 0.34;
+const FACE = 32;
+
+interface ForwardDestinationsProps {
+  readonly destinations: readonly ForwardDestination[];
+  readonly onConfirm: (destination: ForwardDestination) => void;
+  readonly busyRef: string | null;
+  readonly hadProblem: boolean;
+}
+
+export function ForwardDestinations({
+  destinations,
+  busyRef,
+  hadProblem,
+  onConfirm,
+}: ForwardDestinationsProps) {
+  const [query, setQuery] = useState('');
+  const { height } = useWindowDimensions();
+  const found = useMemo(() => filterForwardDestinations(destinations, query), [destinations, query]);
+  const busyRow = useRef<View>(null);
+  const problemBefore = useRef(false);
+  useEffect(() => {
+    // The button that was pressed is gone, and with it the screen reader's place.
+    if (busyRef !== null && problemBefore.current) focusView(busyRow.current);
+    problemBefore.current = hadProblem;
+  }, [busyRef, hadProblem]);
+
+  if (destinations.length === 0) {
+    return <Text style={styles.nothing}>Nowhere to forward this — add a friend first.</Text>;
+  }
+  return (
+    <>
+      <SearchField
+        placeholder="Search conversations"
+        value={query}
+        onChange={setQuery}
+        testID="forward-search"
+      />
+      <ScrollView
+        testID="forward-destinations"
+        nestedScrollEnabled
+        keyboardShouldPersistTaps="handled"
+        style={[styles.list, { maxHeight: Math.round(LIST_SHARE * height) }]}
+      >
+        {found.length === 0 && <Text style={styles.nothing}>No conversation matches “{query.trim()}”.</Text>}
+        {found.map((destination) => {
+          const busy = destination.ref === busyRef;
+          return (
+            <Destination
+              key={destination.ref}
+              ref={busy ? busyRow : undefined}
+              destination={destination}
+              busy={busy}
+              blocked={busyRef !== null}
+              onPress={() => onConfirm(destination)}
+            />
+          );
+        })}
+      </ScrollView>
+    </>
+  );
+}
+
+const KIND_WORD = { dm: 'Direct message', group: 'Group', channel: 'Channel' } as const;
+
+function spokenDestination({ kind, name, subtitle }: ForwardDestination, busy: boolean): string {
+  const word = KIND_WORD[kind];
+  let label = `${word}, ${name}`;
+  if (subtitle)
+    label = kind === 'channel' ? `${word} ${name} in ${subtitle}` : `${word} ${name}, ${subtitle}`;
+  return busy ? `${label}, forwarding the attachments` : label;
+}
+
+interface DestinationProps {
+  readonly ref?: Ref<View>;
+  readonly destination: ForwardDestination;
+  readonly busy: boolean;
+  /** A forward is on its way, here or to another. */
+  readonly blocked: boolean;
+  readonly onPress: () => void;
+}
+
+function Destination({ ref, destination, busy, blocked, onPress }: DestinationProps) {
+  const { kind, id, name, avatarUrl, avatarAccent } = destination;
+  const subtitle = busy ? 'Forwarding the attachments…' : destination.subtitle;
+  return (
+    <Pressable
+      ref={ref}
+      role="button"
+      aria-label={spokenDestination(destination, busy)}
+      aria-disabled={blocked}
+      aria-busy={busy}
+      testID={`forward-dest-${destination.ref}`}
+      onPress={() => blocked || onPress()}
+      style={({ pressed }) => [
+        styles.row,
+        pressed && !blocked && styles.rowPressed,
+        blocked && !busy && styles.rowOff,
+      ]}
+    >
+      {kind === 'dm' ? (
+        <Avatar size={FACE} name={name} userId={id} avatarUrl={avatarUrl} accent={avatarAccent} />
+      ) : (
+        <View style={styles.plate}>
+          <Icon name={kind === 'channel' ? 'hash' : 'friends'} size={iconSize.sm} color={colors.textDim} />
+        </View>
+      )}
+      <View style={styles.rowLines}>
+        <Text numberOfLines={1} style={styles.name}>
+          {name}
+        </Text>
+        {subtitle ? (
+          <Text numberOfLines={1} style={styles.subtitle}>
+            {subtitle}
+          </Text>
+        ) : null}
+      </View>
+      {busy && <ActivityIndicator size="small" color={colors.accentText} />}
+    </Pressable>
+  );
+}
+
+const styles = StyleSheet.create({
+  nothing: { paddingVertical: space.md, color: colors.textDim, fontSize: typeScale.bodyLg },
+  list: { flexGrow: 0 },
+  row: {
+    minHeight: 52,
+    flexDirection: 'row',
+    alignItems: 'center',
+    gap: space.md,
+    paddingHorizontal: space.xs,
+    borderRadius: radius.sm,
+  },
+  rowPressed: { backgroundColor: colors.bgElevated },
+  rowOff: { opacity: 0.4 },
+  plate: {
+    width: FACE,
+    height: FACE,
+    alignItems: 'center',
+    justifyContent: 'center',
+    borderRadius: FACE / 2,
+    backgroundColor: colors.bgElevated,
+  },
+  rowLines: { flex: 1, gap: 1 },
+  name: { color: colors.text, fontSize: typeScale.title },
+  subtitle: { color: colors.textFaint, fontSize: typeScale.meta },
+});
