@@ -124,6 +124,8 @@ const styles = StyleSheet.create({
     paddingHorizontal: space.sm,
     paddingVertical: space.sm,
     borderRadius: radius.sm,
+    // The scroller would cut the frame of the focus.
+    outlineOffset: -2,
   },
   rowHeld: { backgroundColor: colors.bgElevated },
   texts: { flex: 1, minWidth: 0, gap: 2 },

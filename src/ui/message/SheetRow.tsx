@@ -59,6 +59,8 @@ const styles = StyleSheet.create({
     gap: space.md,
     paddingHorizontal: space.md,
     borderRadius: radius.sm,
+    // The scroller would cut the frame of the focus.
+    outlineOffset: -2,
   },
   disabled: { opacity: 0.35 },
   pressed: { backgroundColor: colors.bgElevated },

@@ -46,7 +46,7 @@ export function AvatarButton({
       aria-label={`View ${label}'s profile${tag ? `, ${tag}` : ''}`}
       onPress={onPress}
       onLongPress={onLongPress}
-      style={({ pressed }) => pressed && styles.pressed}
+      style={({ pressed }) => [styles.picture, pressed && styles.pressed]}
     >
       <HitArea x={slop} y={slop} />
       {children}
@@ -196,6 +196,8 @@ const SEEN_BY_FACE = 18;
 const SEEN_BY_RING = 1.5;
 
 const styles = StyleSheet.create({
+  // Gives the frame of the focus its shape.
+  picture: { borderRadius: radius.pill },
   pressed: { opacity: 0.6 },
   chip: {
     flexDirection: 'row',

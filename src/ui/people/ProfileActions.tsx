@@ -103,7 +103,7 @@ export const DangerRow = ({ icon, label, onPress }: DangerRowProps) => (
 );
 
 const styles = StyleSheet.create({
-  row: { flexDirection: 'row', gap: space.md },
+  row: { maxWidth: 480, flexDirection: 'row', gap: space.md },
   danger: {
     minHeight: touch.min,
     flexDirection: 'row',

@@ -3,6 +3,7 @@ import { Pressable, StyleSheet, type TextStyle } from 'react-native';
 import { HitArea } from '../../HitArea';
 import { Text } from '../../Text';
 import { colors, radius, space, typeScale } from '../../theme';
+import { MONOSPACE } from '../body/CodeBlock';
 import type { FormatId } from '../body/markupActions';
 import { BarScroller, composerBar } from './BarScroller';
 
@@ -13,7 +14,7 @@ interface FormatButton {
   readonly style?: TextStyle;
 }
 
-const mono: TextStyle = { fontFamily: 'monospace' };
+const mono: TextStyle = { fontFamily: MONOSPACE };
 
 export const FORMAT_BUTTONS: readonly FormatButton[] = [
   { id: 'bold', label: 'B', spoken: 'Bold', style: { fontWeight: '700' } },

@@ -256,6 +256,8 @@ const styles = StyleSheet.create({
     gap: space.sm,
     minHeight: touch.min,
     paddingHorizontal: space.md,
+    // The scroller would cut the frame of the focus.
+    outlineOffset: -2,
   },
   pressed: { backgroundColor: colors.bgElevated },
   command: { flex: 1, minWidth: 0 },

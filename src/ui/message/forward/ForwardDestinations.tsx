@@ -148,6 +148,8 @@ const styles = StyleSheet.create({
     gap: space.md,
     paddingHorizontal: space.xs,
     borderRadius: radius.sm,
+    // The scroller would cut the frame of the focus.
+    outlineOffset: -2,
   },
   rowPressed: { backgroundColor: colors.bgElevated },
   rowOff: { opacity: 0.4 },
