@@ -6,17 +6,10 @@ import type { LongTextApi } from '../../gateway/longTextSync';
 import { clipboard } from '../../platform/clipboard';
 import { AlertHost } from '../AlertHost';
 import { clearAllDrafts, handBack } from '../drafts';
-import { ActionsSheet } from './ActionsSheet';
-import { Composer } from './Composer';
 import { sampleScreen } from './doubles/sampleThread';
 import { mediaSendSlots, NO_MEDIA } from './mediaSend';
-import { copyNotice } from './messageCopy';
-import { SelectionBar } from './SelectionBar';
 import { ThreadScreen } from './ThreadScreen';
-import { threadPieces } from './threadPieces';
 import type { ThreadMessage, ThreadScreenProps } from './threadTypes';
-
-Object.assign(threadPieces, { Composer, SelectionBar, ActionsSheet, copyNotice });
 
 const ann = { userId: 'ann', name: 'Ann' };
 const nameOf = (userId: string) => ({ name: userId === 'ann' ? 'Ann' : 'Me', isBot: false });
