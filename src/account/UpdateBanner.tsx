@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react';
 import { Pressable, StyleSheet, View } from 'react-native';
-import { HitArea } from '../ui/HitArea';
+import { HitArea } from '../ui/controls/HitArea';
 import { Icon } from '../ui/Icon';
 import { Text } from '../ui/Text';
 import { colors, iconSize, radius, space, touch, typeScale } from '../ui/theme';

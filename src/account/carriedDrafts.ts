@@ -1,7 +1,7 @@
 // Drafts live in the memory of one window. These go with the person when another window takes its place.
 import { isObject, jsonObject } from '../e2e/jsonObject';
 import { secureStore } from '../platform/secureStore';
-import { type DraftKey, handBack, type WrittenDraft, writtenDrafts } from '../ui/drafts';
+import { type DraftKey, handBack, type WrittenDraft, writtenDrafts } from '../ui/stores/drafts';
 import { createStoreCell, UNREADABLE } from './storeCell';
 
 const cell = createStoreCell(secureStore, 'rozerivu.drafts.v1');

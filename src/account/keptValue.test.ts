@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { createFakeSecureStore } from '../platform/doubles/secureStore';
-import { DEFAULT_PREFS, parsePrefs } from '../ui/prefsCache';
+import { DEFAULT_PREFS, parsePrefs } from '../ui/stores/prefsCache';
 import { createStore } from '../vocabulary/store';
 import { KeptValue } from './keptValue';
 import { isMutedIn, MUTE_FOREVER, parseMutes, serializeMutes, withMute } from './mutes';

@@ -2,7 +2,7 @@
 import { useEffect } from 'react';
 import { secureStore } from '../platform/secureStore';
 import { useStore } from '../ui/hooks/useStore';
-import { type AppPrefs, parsePrefs, prefsStore } from '../ui/prefsCache';
+import { type AppPrefs, parsePrefs, prefsStore } from '../ui/stores/prefsCache';
 import { KeptValue } from './keptValue';
 import { createStoreCell } from './storeCell';
 

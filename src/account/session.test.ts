@@ -9,7 +9,7 @@ import { createFakeClock } from '../platform/doubles/clock';
 import { openNodeSocket } from '../platform/doubles/nodeSocket';
 import { createFakeSecureStore } from '../platform/doubles/secureStore';
 import type { SecureStore } from '../platform/secureStore';
-import { createTokenStore } from '../ui/secureTokenStore';
+import { createTokenStore } from '../ui/stores/secureTokenStore';
 import { DEFAULT_SERVER_URL } from '../vocabulary/config';
 import type { SelfUser } from '../vocabulary/people';
 import { type AuthApi, authApi, type SignInResult } from './authApi';

@@ -2,7 +2,7 @@
 import { parseLinkQrPayload, type SecretDeviceLink } from '../e2e/linkQr';
 import type { SignOutReason } from '../gateway/contracts';
 import { log } from '../platform/log';
-import type { SecureTokenStore } from '../ui/secureTokenStore';
+import type { SecureTokenStore } from '../ui/stores/secureTokenStore';
 import { DEFAULT_SERVER_URL } from '../vocabulary/config';
 import { createOpQueue } from '../vocabulary/opQueue';
 import type { SelfUser } from '../vocabulary/people';

@@ -1,7 +1,7 @@
 import { useEffect, useMemo, useState, useSyncExternalStore } from 'react';
-import { resetDraftsForAccount } from '../ui/drafts';
 import { useLatest } from '../ui/hooks/useLatest';
-import { secureTokenStore } from '../ui/secureTokenStore';
+import { resetDraftsForAccount } from '../ui/stores/drafts';
+import { secureTokenStore } from '../ui/stores/secureTokenStore';
 import { authApi } from './authApi';
 import { takeCarriedDrafts } from './carriedDrafts';
 import { clearDeviceKey } from './deviceKeyHost';

@@ -1,8 +1,6 @@
 import { useCallback, useEffect, useState } from 'react';
 import { ActivityIndicator, Pressable, ScrollView, StyleSheet, View } from 'react-native';
 import { canUseFullScreenIntent, openFullScreenIntentSettings } from '../calls/callNotify';
-import { useOnForeground } from '../ui/hooks/useIsForeground';
-import { Icon, type IconName } from '../ui/Icon';
 import {
   ANDROID_CAMERA,
   ANDROID_MIC,
@@ -12,7 +10,9 @@ import {
   requestCamera,
   requestMicrophone,
   requestNotifications,
-} from '../ui/permissions';
+} from '../ui/device/permissions';
+import { useOnForeground } from '../ui/hooks/useIsForeground';
+import { Icon, type IconName } from '../ui/Icon';
 import { useSafeInsets } from '../ui/safeArea';
 import { Text } from '../ui/Text';
 import { colors, iconSize, radius, space, touch, typeScale } from '../ui/theme';

@@ -3,7 +3,7 @@ import { StyleSheet, View } from 'react-native';
 import { carryDrafts } from '../account/carriedDrafts';
 import { restart } from '../platform/restart';
 import { soleWindow } from '../platform/soleWindow';
-import { ActionButton } from '../ui/ActionButton';
+import { ActionButton } from '../ui/controls/ActionButton';
 import { useStore } from '../ui/hooks/useStore';
 import { Text } from '../ui/Text';
 import { colors, space, typeScale } from '../ui/theme';

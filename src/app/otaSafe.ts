@@ -1,7 +1,7 @@
 import type { OtaUpdateOptions } from '../account/otaUpdate';
 import { systemClock } from '../platform/clock';
-import { anyDraftWithContent } from '../ui/drafts';
 import { isForeground } from '../ui/hooks/useIsForeground';
+import { anyDraftWithContent } from '../ui/stores/drafts';
 import { isMediaAtWork } from './neighbours/media';
 import type { TopScreenInputs } from './topScreen';
 

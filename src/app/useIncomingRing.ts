@@ -4,8 +4,8 @@ import type { SessionPhase } from '../account/session';
 import type { IncomingCall } from '../calls/callInvites';
 import * as phoneRinger from '../calls/callNotify';
 import { type Cancel, type Clock, systemClock } from '../platform/clock';
-import { showAlert } from '../ui/alert';
 import { useStore } from '../ui/hooks/useStore';
+import { showAlert } from '../ui/overlays/alert';
 import { createStore } from '../vocabulary/store';
 import type { MobileCall } from './neighbours/calls';
 

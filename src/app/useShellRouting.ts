@@ -1,8 +1,8 @@
 // What leads the person from one place in the shell to another, other than their own taps there.
 import { useEffect } from 'react';
 import { useGatewayValue } from '../account/useMobileGateway';
-import { useBackLayer } from '../ui/backLayers';
 import { useStore } from '../ui/hooks/useStore';
+import { useBackLayer } from '../ui/overlays/backLayers';
 import { clearFriendsTap, friendsTapStore } from '../ui/stores/friendsTap';
 import { openSecretThread } from '../ui/stores/openSecretThread';
 import { timeScreens } from './neighbours/time';

@@ -3,8 +3,8 @@ import { useEffect, useState } from 'react';
 import { type AppState, appState } from '../platform/appState';
 import { type Cancel, type Clock, systemClock } from '../platform/clock';
 import { log } from '../platform/log';
+import * as phoneKeyguard from '../ui/device/keyguard';
 import { useStore } from '../ui/hooks/useStore';
-import * as phoneKeyguard from '../ui/keyguard';
 import { createStore } from '../vocabulary/store';
 import { isRinging } from './callNotify';
 

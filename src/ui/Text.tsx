@@ -1,7 +1,7 @@
 import type { ReactNode, Ref } from 'react';
 import { Text as PlatformText, type TextProps as PlatformTextProps } from 'react-native';
 import { splitEmojiRuns } from './emoji/runs';
-import './emojiFont';
+import './emoji/emojiFont';
 
 export type TextProps = PlatformTextProps & { ref?: Ref<PlatformText> };
 

@@ -1,9 +1,9 @@
 import { Pressable, StyleSheet, View } from 'react-native';
 import { isDefaultServer, serverHostLabel } from '../../account/serverLabels';
 import type { AuthSession } from '../../account/useAuthSession';
-import { HitArea } from '../../ui/HitArea';
+import { HitArea } from '../../ui/controls/HitArea';
+import { QrScanner } from '../../ui/device/QrScanner';
 import { Icon } from '../../ui/Icon';
-import { QrScanner } from '../../ui/QrScanner';
 import { Text } from '../../ui/Text';
 import { colors, iconSize, radius, space, touch, typeScale } from '../../ui/theme';
 import { DEFAULT_SERVER_URL } from '../../vocabulary/config';

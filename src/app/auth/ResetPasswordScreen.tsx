@@ -2,7 +2,7 @@ import { useState } from 'react';
 import type { EmailRequestOutcome } from '../../account/authApi';
 import { EMAIL_REQUEST_TEXT } from '../../account/authTexts';
 import type { AuthSession } from '../../account/useAuthSession';
-import { useBackLayer } from '../../ui/backLayers';
+import { useBackLayer } from '../../ui/overlays/backLayers';
 import { Text } from '../../ui/Text';
 import { MAX_EMAIL_LEN } from '../../vocabulary/limits';
 import { AuthColumn } from './AuthColumn';

@@ -13,8 +13,8 @@ import {
 import type { AuthSession } from '../../account/useAuthSession';
 import { announce } from '../../platform/announce';
 import { links } from '../../platform/links';
-import { showAlert } from '../../ui/alert';
-import { useBackLayer } from '../../ui/backLayers';
+import { showAlert } from '../../ui/overlays/alert';
+import { useBackLayer } from '../../ui/overlays/backLayers';
 import { Text } from '../../ui/Text';
 import { colors, typeScale } from '../../ui/theme';
 import {

@@ -3,7 +3,7 @@ import { Pressable, StyleSheet, View } from 'react-native';
 import { appState } from '../../platform/appState';
 import { systemClock } from '../../platform/clock';
 import { log } from '../../platform/log';
-import { HitArea } from '../../ui/HitArea';
+import { HitArea } from '../../ui/controls/HitArea';
 import { Text } from '../../ui/Text';
 import { colors, radius, space, typeScale } from '../../ui/theme';
 import {

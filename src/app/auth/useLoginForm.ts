@@ -4,7 +4,7 @@ import { EMAIL_REQUEST_TEXT, LINK_ERROR_TEXT, LOGIN_ERROR_TEXT } from '../../acc
 import type { ServerChange } from '../../account/serverLabels';
 import type { AuthSession } from '../../account/useAuthSession';
 import { announce } from '../../platform/announce';
-import { showAlert } from '../../ui/alert';
+import { showAlert } from '../../ui/overlays/alert';
 import { DEFAULT_SERVER_URL } from '../../vocabulary/config';
 import { validateServerUrl } from '../../vocabulary/server';
 

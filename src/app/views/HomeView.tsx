@@ -1,9 +1,9 @@
 import { useMemo } from 'react';
 import { StyleSheet, View } from 'react-native';
 import { useGatewayValue } from '../../account/useMobileGateway';
-import { ActionButton } from '../../ui/ActionButton';
+import { ActionButton } from '../../ui/controls/ActionButton';
 import { CommunityRail } from '../../ui/lists/CommunityRail';
-import { ChannelListScreen, type ChannelListScreenProps } from '../../ui/rooms/ChannelListScreen';
+import { ChannelListScreen, type ChannelListScreenProps } from '../../ui/rooms/home/ChannelListScreen';
 import { useSafeInsets } from '../../ui/safeArea';
 import { Text } from '../../ui/Text';
 import { colors, space, typeScale } from '../../ui/theme';

@@ -2,20 +2,20 @@ import { useEffect, useState } from 'react';
 import { Pressable, ScrollView, StyleSheet, View } from 'react-native';
 import { useGatewayValue } from '../../account/useMobileGateway';
 import { systemClock } from '../../platform/clock';
-import { Avatar } from '../../ui/Avatar';
-import { showAlert } from '../../ui/alert';
-import { useOnForeground } from '../../ui/hooks/useIsForeground';
-import { Icon } from '../../ui/Icon';
-import { profileTargetOf } from '../../ui/people/profileCard';
-import { notificationsBlocked, requestNotifications } from '../../ui/permissions';
-import { useSafeInsets } from '../../ui/safeArea';
+import { Avatar } from '../../ui/controls/Avatar';
 import {
   SettingsAction,
   SettingsSection,
   SettingsToggle,
   SettingsValue,
   settingsButtonStyles,
-} from '../../ui/settingsRows';
+} from '../../ui/controls/settingsRows';
+import { notificationsBlocked, requestNotifications } from '../../ui/device/permissions';
+import { useOnForeground } from '../../ui/hooks/useIsForeground';
+import { Icon } from '../../ui/Icon';
+import { showAlert } from '../../ui/overlays/alert';
+import { profileTargetOf } from '../../ui/people/profile/profileCard';
+import { useSafeInsets } from '../../ui/safeArea';
 import { Text } from '../../ui/Text';
 import { colors, iconSize, radius, space, typeScale } from '../../ui/theme';
 import type { SelfUser } from '../../vocabulary/people';

@@ -1,6 +1,6 @@
 import { Pressable, StyleSheet, View } from 'react-native';
+import { IconButton } from '../controls/IconButton';
 import { Icon } from '../Icon';
-import { IconButton } from '../IconButton';
 import { useSafeInsets } from '../safeArea';
 import { Text } from '../Text';
 import { colors, iconSize, space } from '../theme';

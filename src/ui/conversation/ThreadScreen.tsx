@@ -2,23 +2,23 @@ import { useState } from 'react';
 import { Animated, StyleSheet, View } from 'react-native';
 import { randomUuid } from '../../platform/random';
 import { typingLabel } from '../../vocabulary/presence';
-import { type DraftKey, draftKeyFor } from '../drafts';
 import { useLatest } from '../hooks/useLatest';
 import { LongMessageSheet } from '../message/body/LongMessageSheet';
 import { EmojiPicker } from '../message/emojiPicker/EmojiPicker';
 import { PinnedSheet } from '../message/PinnedSheet';
 import { ThreadMenuSheet } from '../message/ThreadMenuSheet';
 import { useSafeInsets } from '../safeArea';
+import { type DraftKey, draftKeyFor } from '../stores/drafts';
 import { Text } from '../Text';
 import { colors, space, typeScale } from '../theme';
-import { ActionsSheet } from './ActionsSheet';
-import { Composer } from './Composer';
-import { EMOJI_PANEL_HEIGHT, useComposerLift } from './composerLift';
+import { ActionsSheet } from './actions/ActionsSheet';
+import { copyNotice } from './actions/messageCopy';
+import { SelectionBar } from './actions/SelectionBar';
+import { Composer } from './composer/Composer';
+import { EMOJI_PANEL_HEIGHT, useComposerLift } from './composer/composerLift';
+import { ThreadList } from './list/ThreadList';
 import { mediaSlots } from './mediaSlots';
-import { copyNotice } from './messageCopy';
-import { SelectionBar } from './SelectionBar';
 import { ThreadHeader } from './ThreadHeader';
-import { ThreadList } from './ThreadList';
 import {
   closeComposerPanels,
   createThreadState,

@@ -2,8 +2,8 @@
 import { createContext, type RefObject, useContext } from 'react';
 import { useStore } from 'zustand';
 import { createStore, type StoreApi } from 'zustand/vanilla';
-import type { DraftKey } from '../drafts';
 import type { LongReaderTarget } from '../message/body/LongMessageSheet';
+import type { DraftKey } from '../stores/drafts';
 import type { EditState, EmojiDrawerState, ThreadMessage, ThreadScreenProps } from './threadTypes';
 
 /** What more than one piece shows. Each watches only its own part, so that a change draws little again. */

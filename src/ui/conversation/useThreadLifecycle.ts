@@ -2,7 +2,7 @@ import { useEffect, useMemo } from 'react';
 import type { SendExtras } from '../../vocabulary/messages';
 import { useIsForeground } from '../hooks/useIsForeground';
 import { useLatest } from '../hooks/useLatest';
-import { historyReplied } from './threadBody';
+import { historyReplied } from './list/threadBody';
 import type { ThreadMessage, ThreadScreenProps } from './threadTypes';
 import { useAskAgain } from './useAskAgain';
 

@@ -2,11 +2,11 @@ import { useState } from 'react';
 import { StyleSheet, View } from 'react-native';
 import type { InvitePreview } from '../../vocabulary/communities';
 import { extractInviteCode } from '../../vocabulary/invites';
-import { useBackLayer } from '../backLayers';
-import { IconButton } from '../IconButton';
-import { SheetCard } from '../SheetCard';
+import { IconButton } from '../controls/IconButton';
+import { TextEntry } from '../controls/TextEntry';
+import { useBackLayer } from '../overlays/backLayers';
+import { SheetCard } from '../overlays/SheetCard';
 import { Text } from '../Text';
-import { TextEntry } from '../TextEntry';
 import { space, touch } from '../theme';
 import { InviteLookup, lookupText } from './InviteLookup';
 

@@ -2,7 +2,7 @@
 import { Pressable, StyleSheet, View } from 'react-native';
 import { unreadBadgeText, unreadSpoken } from '../../vocabulary/unread';
 import { pressOnSpace } from '../browserProps';
-import { HitArea } from '../HitArea';
+import { HitArea } from '../controls/HitArea';
 import { Text } from '../Text';
 import { badge as badgeSize, badgeTone, chipTones, colors, radius, space, touch, typeScale } from '../theme';
 

@@ -9,8 +9,8 @@ import {
   callRowView,
 } from '../../vocabulary/callRows';
 import { timeLabel } from '../../vocabulary/timeLabels';
-import { HitArea } from '../HitArea';
-import { hitSlopFor } from '../hitSlop';
+import { HitArea } from '../controls/HitArea';
+import { hitSlopFor } from '../controls/hitSlop';
 import { Icon, type IconName } from '../Icon';
 import { Text } from '../Text';
 import { colors, iconSize, space, touch, typeScale } from '../theme';

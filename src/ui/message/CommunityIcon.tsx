@@ -1,6 +1,6 @@
 import { StyleSheet, View } from 'react-native';
 import { avatarInitial, communityInitials } from '../../vocabulary/names';
-import { AvatarImage, accentColor } from '../Avatar';
+import { AvatarImage, accentColor } from '../controls/Avatar';
 import { Text } from '../Text';
 import { colors } from '../theme';
 

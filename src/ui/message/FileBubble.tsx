@@ -10,8 +10,8 @@ import {
   transferStatusLabel,
   transferTone,
 } from '../../vocabulary/transfers';
+import { HitArea } from '../controls/HitArea';
 import type { FileBubbleProps } from '../conversation/mediaSlots';
-import { HitArea } from '../HitArea';
 import { Icon } from '../Icon';
 import { Text } from '../Text';
 import { colors, iconSize, radius, space, typeScale } from '../theme';

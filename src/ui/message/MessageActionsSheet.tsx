@@ -1,12 +1,12 @@
 import { useState } from 'react';
 import { ScrollView, StyleSheet, useWindowDimensions, View } from 'react-native';
-import { BottomSheet } from '../BottomSheet';
+import { IconButton } from '../controls/IconButton';
 import { applySkinTone } from '../emoji/skinTone';
 import { useEmojiCatalogue } from '../emoji/useEmojiCatalogue';
 import { useStore } from '../hooks/useStore';
 import type { IconName } from '../Icon';
-import { IconButton } from '../IconButton';
 import { useSheetKeyboardHeight } from '../keyboard/lift';
+import { BottomSheet } from '../overlays/BottomSheet';
 import { Text } from '../Text';
 import { colors, space, touch, typeScale } from '../theme';
 import { EmojiButton } from './emojiPicker/EmojiButton';

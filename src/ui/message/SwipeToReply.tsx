@@ -10,7 +10,7 @@ import {
 import { pulse } from '../../platform/vibration';
 import { useLatest } from '../hooks/useLatest';
 import { Icon } from '../Icon';
-import { NATIVE_DRIVER } from '../ModalWindow';
+import { NATIVE_DRIVER } from '../overlays/ModalWindow';
 import { colors } from '../theme';
 
 export const SWIPE_REPLY_CLAIM = 14;

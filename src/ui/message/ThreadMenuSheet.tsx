@@ -1,6 +1,6 @@
 import { StyleSheet } from 'react-native';
-import { BottomSheet } from '../BottomSheet';
 import type { ThreadMenuRow } from '../conversation/threadTypes';
+import { BottomSheet } from '../overlays/BottomSheet';
 import { Text } from '../Text';
 import { colors, space, typeScale } from '../theme';
 import { SheetRow } from './SheetRow';

@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
 import type { ChatMessage } from '../../vocabulary/messages';
-import { AttachSheet } from './composer/AttachSheet';
+import { AttachSheet } from '../conversation/composer/AttachSheet';
 import { emojiRecents, setEmojiSkinTone } from './emojiPicker/emojiStore';
 import { MessageActionsSheet } from './MessageActionsSheet';
 import { PinnedSheet } from './PinnedSheet';

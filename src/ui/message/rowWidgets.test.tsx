@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest';
 import { page } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
 import type { Reaction } from '../../vocabulary/messages';
-import { Avatar } from '../Avatar';
+import { Avatar } from '../controls/Avatar';
 import { ConnectionWaitContext, ConnectionWaitLine } from './connectionWait';
 import { AvatarButton, MessageReactions, SeenByStack } from './rowWidgets';
 

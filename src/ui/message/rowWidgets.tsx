@@ -4,9 +4,9 @@ import { Pressable, type StyleProp, StyleSheet, View, type ViewStyle } from 'rea
 import type { Reaction } from '../../vocabulary/messages';
 import { marksBot, type ResolvedAuthor, senderTag } from '../../vocabulary/names';
 import { SEEN_BY_MAX_AVATARS, seenByLabel } from '../../vocabulary/seenBy';
-import { Avatar } from '../Avatar';
+import { Avatar } from '../controls/Avatar';
+import { HitArea } from '../controls/HitArea';
 import type { SeenByMember } from '../conversation/threadTypes';
-import { HitArea } from '../HitArea';
 import { Text } from '../Text';
 import { colors, radius, space, touch, typeScale } from '../theme';
 

@@ -9,7 +9,7 @@ import { FriendQr } from './FriendQr';
 
 /** What the scanner will see; a test of its own covers the camera. */
 const camera = vi.hoisted(() => ({ code: '' }));
-vi.mock('../qrCamera', () => ({
+vi.mock('../device/qrCamera', () => ({
   useCameraPermission: () => ({ permission: 'granted', request: () => {} }),
   QrCamera: ({ onCode }: { onCode: (text: string) => void }) => (
     <button type="button" aria-label="shutter" style={{ padding: 20 }} onClick={() => onCode(camera.code)} />

@@ -1,5 +1,5 @@
 import { StyleSheet, View } from 'react-native';
-import { ActionButton } from '../ActionButton';
+import { ActionButton } from '../controls/ActionButton';
 import { Icon } from '../Icon';
 import { Text } from '../Text';
 import { colors, iconSize, radius, space, typeScale } from '../theme';

@@ -2,7 +2,7 @@ import { memo } from 'react';
 import { StyleSheet } from 'react-native';
 import type { Friend } from '../../vocabulary/people';
 import { unreadSpoken } from '../../vocabulary/unread';
-import { IconButton } from '../IconButton';
+import { IconButton } from '../controls/IconButton';
 import { JoinChip, UnreadPill } from '../lists/listWidgets';
 import { Text } from '../Text';
 import { colors, space, typeScale } from '../theme';
@@ -10,7 +10,7 @@ import type { FriendRow } from './friendRows';
 import { FRIEND_REQUEST_WAITING } from './friendTexts';
 import { PersonRow } from './PersonRow';
 import { Pill } from './Pill';
-import type { ProfileTarget } from './profileCard';
+import type { ProfileTarget } from './profile/profileCard';
 
 /** What the rows can do; the same object from one drawing to the next. */
 export interface FriendListActions {

@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
-import { AlertHost } from '../AlertHost';
+import { AlertHost } from '../overlays/AlertHost';
 import { createPeopleGateway, entry, friend } from './doubles/gateway';
 import { FriendsScreen, type FriendsScreenProps } from './FriendsScreen';
 

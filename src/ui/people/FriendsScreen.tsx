@@ -4,13 +4,13 @@ import type { MobileGateway } from '../../account/mobileGateway.types';
 import { useGatewayValue } from '../../account/useMobileGateway';
 import type { Friend, SelfUser } from '../../vocabulary/people';
 import { rosterSubLabel } from '../../vocabulary/presence';
-import { ActionButton } from '../ActionButton';
-import { useBackLayer } from '../backLayers';
+import { ActionButton } from '../controls/ActionButton';
+import { IconButton } from '../controls/IconButton';
 import { useLatest } from '../hooks/useLatest';
 import { Icon } from '../Icon';
-import { IconButton } from '../IconButton';
 import { Segments } from '../lists/listWidgets';
 import { TabHeader } from '../lists/TabHeader';
+import { useBackLayer } from '../overlays/backLayers';
 import { Text } from '../Text';
 import { colors, space, typeScale } from '../theme';
 import { AddFriendCard } from './AddFriendCard';
@@ -23,7 +23,7 @@ import {
   openFriendActions,
 } from './friendDialogs';
 import { type FriendRow, type FriendSegment, friendRowKey, friendRows, friendSegments } from './friendRows';
-import { type ProfileTarget, profileTargetOf } from './profileCard';
+import { type ProfileTarget, profileTargetOf } from './profile/profileCard';
 import { useMinute } from './useMinute';
 
 export interface FriendsScreenProps {

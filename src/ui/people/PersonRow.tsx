@@ -1,7 +1,7 @@
 import type { ReactNode } from 'react';
 import { StyleSheet, View } from 'react-native';
 import type { PresenceStatus, RequestEntry } from '../../vocabulary/people';
-import { Avatar } from '../Avatar';
+import { Avatar } from '../controls/Avatar';
 import { ListRow, type RowPress } from '../lists/ListRow';
 import { AvatarButton } from '../message/rowWidgets';
 import { Text } from '../Text';

@@ -1,5 +1,5 @@
 import { Pressable, StyleSheet } from 'react-native';
-import { HitArea } from '../HitArea';
+import { HitArea } from '../controls/HitArea';
 import { Icon, type IconName } from '../Icon';
 import { Text } from '../Text';
 import { colors, iconSize, radius, touch, typeScale } from '../theme';

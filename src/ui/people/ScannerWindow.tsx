@@ -1,5 +1,5 @@
-import { ModalWindow } from '../ModalWindow';
-import { QrScanner, type QrScannerCopy } from '../QrScanner';
+import { QrScanner, type QrScannerCopy } from '../device/QrScanner';
+import { ModalWindow } from '../overlays/ModalWindow';
 
 interface ScannerWindowProps {
   readonly copy: QrScannerCopy;

@@ -1,5 +1,5 @@
 // Questions before a friendship ends, and what a long press on a friend offers.
-import { showAlert } from '../alert';
+import { showAlert } from '../overlays/alert';
 import { cancelFriendRequestConfirm } from './friendTexts';
 
 const CANCEL = { text: 'Cancel', style: 'cancel' } as const;

@@ -14,8 +14,8 @@ import {
   aiHeldLine,
   aiRequestText,
 } from '../../vocabulary/aiTexts';
-import { ActionButton } from '../ActionButton';
-import { SettingsToggle } from '../settingsRows';
+import { ActionButton } from '../controls/ActionButton';
+import { SettingsToggle } from '../controls/settingsRows';
 import { Text } from '../Text';
 import { colors, radius, space, typeScale } from '../theme';
 

@@ -1,7 +1,7 @@
 import { Pressable, StyleSheet, View } from 'react-native';
 import { systemClock } from '../../platform/clock';
 import { relativeSince } from '../../vocabulary/timeLabels';
-import { HitArea } from '../HitArea';
+import { HitArea } from '../controls/HitArea';
 import { Icon } from '../Icon';
 import { Text } from '../Text';
 import { colors, iconSize, radius, space, touch, typeScale } from '../theme';

@@ -5,7 +5,7 @@ import { clearAllMutes } from '../../account/mutes';
 import { useGatewayValue } from '../../account/useMobileGateway';
 import type { ServerFeatures } from '../../gateway/contracts';
 import type { Friend } from '../../vocabulary/people';
-import { clearAllDrafts } from '../drafts';
+import { clearAllDrafts } from '../stores/drafts';
 import { DmScreen, type DmScreenProps } from './DmScreen';
 import { openPhone } from './doubles/phone';
 

@@ -8,13 +8,13 @@ import { groupLabel } from '../../vocabulary/names';
 import { groupCallButtonLabel } from '../../vocabulary/noticeTexts';
 import type { PendingSend } from '../../vocabulary/pendingRows';
 import type { Group } from '../../vocabulary/people';
-import { showAlert } from '../alert';
+import { IconButton } from '../controls/IconButton';
 import { ThreadScreen } from '../conversation/ThreadScreen';
 import type { ThreadMenuRow, ThreadProfile, ThreadScreenProps } from '../conversation/threadTypes';
 import { useThreadLifecycle } from '../conversation/useThreadLifecycle';
-import { IconButton } from '../IconButton';
 import { ConnectionWaitLine } from '../message/connectionWait';
 import { conversationRefFor } from '../message/forward/forwarding';
+import { showAlert } from '../overlays/alert';
 import { BlockedGroupNotice } from '../people/BlockedGroupNotice';
 import {
   ackBlockNotice,

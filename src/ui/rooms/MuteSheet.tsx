@@ -10,10 +10,10 @@ import {
   UNMUTE_WITH_CHANNELS_LABEL,
   unmuteActionLabel,
 } from '../../account/mutes';
-import { BottomSheet } from '../BottomSheet';
 import { pressOnSpace } from '../browserProps';
 import { Icon } from '../Icon';
 import { SheetRow } from '../message/SheetRow';
+import { BottomSheet } from '../overlays/BottomSheet';
 import { Text } from '../Text';
 import { colors, iconSize, radius, space, touch, typeScale } from '../theme';
 

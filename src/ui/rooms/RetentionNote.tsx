@@ -1,8 +1,8 @@
 import { StyleSheet, View } from 'react-native';
-import { describeChannelRetention } from '../conversation/communityPolicy';
 import { Icon } from '../Icon';
 import { Text } from '../Text';
 import { colors, space, typeScale } from '../theme';
+import { describeChannelRetention } from './communityPolicy';
 
 /** Says how long a channel keeps its messages; nothing for one that keeps them for ever. */
 export function RetentionNote({ days }: { readonly days: number | null }) {

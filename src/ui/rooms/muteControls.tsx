@@ -13,9 +13,9 @@ import {
   setConversationMute,
 } from '../../account/mutes';
 import { type Cancel, systemClock } from '../../platform/clock';
+import { IconButton } from '../controls/IconButton';
 import type { ThreadMenuRow } from '../conversation/threadTypes';
 import { useStore } from '../hooks/useStore';
-import { IconButton } from '../IconButton';
 import { MuteSheet } from './MuteSheet';
 
 /** Whether the conversation is muted; draws again the moment that its mute ends. */

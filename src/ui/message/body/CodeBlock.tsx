@@ -1,6 +1,6 @@
 import { type ReactNode, useEffect, useMemo, useState } from 'react';
 import { Pressable, ScrollView, StyleSheet, View } from 'react-native';
-import { HitArea } from '../../HitArea';
+import { HitArea } from '../../controls/HitArea';
 import { Text } from '../../Text';
 import { type MarkdownPalette, markdown, radius, space, touch, typeScale } from '../../theme';
 import type { HighlightRun, SyntaxToken } from './codeHighlight';

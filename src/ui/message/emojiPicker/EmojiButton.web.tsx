@@ -1,4 +1,4 @@
-import '../../emojiFont';
+import '../../emoji/emojiFont';
 import './emojiButton.css';
 
 // The browser's own button: a grid brings dozens into view with each flick, and the toolkit's pressable takes

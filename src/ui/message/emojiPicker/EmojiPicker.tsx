@@ -1,17 +1,17 @@
 import { useCallback, useMemo, useRef, useState } from 'react';
 import { ActivityIndicator, StyleSheet, useWindowDimensions, View } from 'react-native';
+import { IconButton } from '../../controls/IconButton';
+import { SearchField } from '../../controls/SearchField';
 import { EMOJI_GROUP_ICONS, RECENT_ICON, SEARCH_LIMIT } from '../../emoji/pickerIcons';
 import { applySkinTone, SKIN_TONE_SWATCH, SKIN_TONES, type SkinTone } from '../../emoji/skinTone';
 import { type EmojiCatalogue, useEmojiCatalogue } from '../../emoji/useEmojiCatalogue';
 import { useLatest } from '../../hooks/useLatest';
 import { useStore } from '../../hooks/useStore';
-import { IconButton } from '../../IconButton';
-import { SearchField } from '../../SearchField';
 import { Text } from '../../Text';
 import { colors, iconSize, space, typeScale } from '../../theme';
-import { resolveEmojiChars } from '../composer/composerRules';
 import { EmojiButton } from './EmojiButton';
 import { EMOJI_PICKER_COLUMNS, EmojiGrid, type EmojiGridHandle, type EmojiSection } from './EmojiGrid';
+import { resolveEmojiChars } from './emojiSearch';
 import { emojiRecents, setEmojiSkinTone, skinToneStore } from './emojiStore';
 
 const SIDE_SPACE = 16;

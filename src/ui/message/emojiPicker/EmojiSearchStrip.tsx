@@ -1,15 +1,15 @@
 import { useCallback, useMemo, useState } from 'react';
 import { StyleSheet, View } from 'react-native';
+import { BarScroller } from '../../controls/BarScroller';
+import { IconButton } from '../../controls/IconButton';
+import { SearchField } from '../../controls/SearchField';
 import { useEmojiCatalogue } from '../../emoji/useEmojiCatalogue';
 import { useLatest } from '../../hooks/useLatest';
 import { useStore } from '../../hooks/useStore';
-import { IconButton } from '../../IconButton';
-import { SearchField } from '../../SearchField';
 import { Text } from '../../Text';
 import { colors, space, typeScale } from '../../theme';
-import { BarScroller } from '../composer/BarScroller';
-import { type EmojiSearchRow, emojiSearchRow } from '../composer/composerRules';
 import { EmojiCell } from './EmojiCell';
+import { type EmojiSearchRow, emojiSearchRow } from './emojiSearch';
 import { emojiRecents, skinToneStore } from './emojiStore';
 
 const CELL_SIZE = 44;

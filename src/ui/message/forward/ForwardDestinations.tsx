@@ -8,9 +8,9 @@ import {
   View,
 } from 'react-native';
 import { focusView } from '../../../platform/announce';
-import { Avatar } from '../../Avatar';
+import { Avatar } from '../../controls/Avatar';
+import { SearchField } from '../../controls/SearchField';
 import { Icon } from '../../Icon';
-import { SearchField } from '../../SearchField';
 import { Text } from '../../Text';
 import { colors, iconSize, radius, space, typeScale } from '../../theme';
 import { type ForwardDestination, filterForwardDestinations } from './forwarding';

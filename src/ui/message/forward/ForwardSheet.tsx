@@ -1,11 +1,11 @@
 import { StyleSheet, View } from 'react-native';
 import { forwardImagesNote } from '../../../vocabulary/forwarding';
 import { plural } from '../../../vocabulary/plural';
-import { ActionButton } from '../../ActionButton';
+import { ActionButton } from '../../controls/ActionButton';
 import type { ForwardSubject } from '../../conversation/threadTypes';
 import { Icon } from '../../Icon';
 import { KeyboardSheetOverlay } from '../../keyboard/KeyboardSheetOverlay';
-import { SheetCard } from '../../SheetCard';
+import { SheetCard } from '../../overlays/SheetCard';
 import { Text } from '../../Text';
 import { colors, radius, space, typeScale } from '../../theme';
 import { ForwardDestinations } from './ForwardDestinations';

@@ -11,7 +11,7 @@ import {
   isValidDiceValue,
   SLOT_GLYPHS,
 } from '../../../vocabulary/dice';
-import { NATIVE_DRIVER } from '../../ModalWindow';
+import { NATIVE_DRIVER } from '../../overlays/ModalWindow';
 import { Text } from '../../Text';
 import { colors, space, typeScale } from '../../theme';
 

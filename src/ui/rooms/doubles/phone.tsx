@@ -6,7 +6,7 @@ import { render } from 'vitest-browser-react';
 import type { MobileGateway } from '../../../account/mobileGateway.types';
 import { useMobileGateway } from '../../../account/useMobileGateway';
 import type { ServerFeatures } from '../../../gateway/contracts';
-import { AlertHost } from '../../AlertHost';
+import { AlertHost } from '../../overlays/AlertHost';
 
 type Frame = { readonly type: string } & Readonly<Record<string, unknown>>;
 

@@ -1,0 +1,94 @@
+import { useState } from 'react';
+import { Image, StyleSheet, View } from 'react-native';
+import { avatarInitial } from '../../vocabulary/names';
+import type { PresenceStatus } from '../../vocabulary/people';
+import { isAllowedMediaUrl } from '../../vocabulary/server';
+import { Text } from '../Text';
+import { colors, STATUS_COLOR } from '../theme';
+import { resolveAvatarColor } from './avatarColors';
+
+export { resolveAvatarColor as accentColor } from './avatarColors';
+
+interface AvatarImageProps {
+  url: string;
+  size: number;
+  borderRadius: number;
+  onError?: () => void;
+}
+
+/** A picture that takes itself away when it may not or cannot be loaded. */
+export function AvatarImage(props: AvatarImageProps) {
+  // A new address is a new try, also when it had failed before.
+  return isAllowedMediaUrl(props.url) ? <Picture key={props.url} {...props} /> : null;
+}
+
+function Picture({ url, size, borderRadius, onError }: AvatarImageProps) {
+  const [failed, setFailed] = useState(false);
+  if (failed) return null;
+  return (
+    <Image
+      source={{ uri: url }}
+      resizeMode="cover"
+      style={[styles.picture, { width: size, height: size, borderRadius }]}
+      onError={() => {
+        setFailed(true);
+        onError?.();
+      }}
+    />
+  );
+}
+
+export interface AvatarProps {
+  size?: number;
+  accent?: string;
+  /** What the colour is hashed from: the user id, or a `PeerAvatar`'s seed. */
+  userId?: string;
+  name?: string;
+  avatarUrl?: string;
+  status?: PresenceStatus;
+  onImgError?: () => void;
+}
+
+export function Avatar({ size = 40, accent, userId, name, avatarUrl, status, onImgError }: AvatarProps) {
+  const borderRadius = size / 2;
+  const circle = (
+    <View
+      aria-hidden
+      style={[
+        styles.circle,
+        { width: size, height: size, borderRadius, backgroundColor: resolveAvatarColor(accent, userId) },
+      ]}
+    >
+      <Text style={[styles.initial, { fontSize: size * 0.42 }]}>{avatarInitial(name ?? '')}</Text>
+      {avatarUrl ? (
+        <AvatarImage url={avatarUrl} size={size} borderRadius={borderRadius} onError={onImgError} />
+      ) : null}
+    </View>
+  );
+  if (!status) return circle;
+  const dot = Math.round(size * 0.3);
+  return (
+    <View style={{ width: size, height: size }}>
+      {circle}
+      <View
+        style={[
+          styles.dot,
+          {
+            width: dot,
+            height: dot,
+            borderRadius: dot / 2,
+            borderWidth: size >= 40 ? 2.5 : 2,
+            backgroundColor: STATUS_COLOR[status],
+          },
+        ]}
+      />
+    </View>
+  );
+}
+
+const styles = StyleSheet.create({
+  circle: { alignItems: 'center', justifyContent: 'center', flexShrink: 0, overflow: 'hidden' },
+  initial: { color: colors.text, fontWeight: '700' },
+  picture: { position: 'absolute', top: 0, left: 0, backgroundColor: colors.bgInput },
+  dot: { position: 'absolute', right: -1, bottom: -1, borderColor: colors.bg },
+});

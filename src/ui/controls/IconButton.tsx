@@ -1,0 +1,112 @@
+import { useId } from 'react';
+import { Pressable, StyleSheet, View } from 'react-native';
+import { unreadBadgeText, unreadSpoken } from '../../vocabulary/unread';
+import { describedBy } from '../browserProps';
+import { Icon, type IconName } from '../Icon';
+import { Text } from '../Text';
+import { badgeFill, badge as badgeSize, colors, iconSize, radius, typeScale } from '../theme';
+import { HitArea } from './HitArea';
+import { hitSlopFor } from './hitSlop';
+
+const BADGE_CAP = 99;
+const BADGE_RING = 2;
+
+const variants = {
+  ghost: { backgroundColor: colors.bgElevated, glyph: colors.textDim },
+  plain: { backgroundColor: 'transparent', glyph: colors.textDim },
+  accent: { backgroundColor: colors.accent, glyph: colors.onAccent },
+  success: { backgroundColor: colors.success, glyph: colors.onAccent },
+  danger: { backgroundColor: colors.danger, glyph: colors.onAccent },
+} as const;
+
+export interface IconButtonProps {
+  name: IconName;
+  variant?: keyof typeof variants;
+  size?: number;
+  glyphSize?: number;
+  selected?: boolean;
+  disabled?: boolean;
+  expanded?: boolean;
+  /** A count drawn at the corner and spoken after the label. */
+  badge?: number;
+  badgeMentions?: number;
+  accessibilityLabel: string;
+  accessibilityHint?: string;
+  testID?: string;
+  onPress?: () => void;
+}
+
+export function IconButton({
+  name,
+  variant = 'ghost',
+  size = 36,
+  glyphSize = iconSize.md,
+  selected,
+  disabled = false,
+  expanded,
+  badge = 0,
+  badgeMentions = 0,
+  accessibilityLabel,
+  accessibilityHint,
+  testID,
+  onPress,
+}: IconButtonProps) {
+  const hintId = useId();
+  const { backgroundColor, glyph } = variants[variant];
+  const totals = { count: badge, mentions: badgeMentions };
+  const slop = hitSlopFor(size);
+  return (
+    <Pressable
+      role="button"
+      aria-label={badge ? `${accessibilityLabel}, ${unreadSpoken(totals)}` : accessibilityLabel}
+      aria-disabled={disabled}
+      aria-selected={selected}
+      aria-expanded={expanded}
+      accessibilityHint={accessibilityHint}
+      {...describedBy(accessibilityHint && hintId)}
+      testID={testID}
+      disabled={disabled}
+      onPress={onPress}
+      style={({ pressed }) => [
+        styles.button,
+        { width: size, height: size, borderRadius: size / 2, backgroundColor },
+        disabled ? styles.disabled : pressed && styles.pressed,
+      ]}
+    >
+      <HitArea x={slop} y={slop} />
+      <Icon name={name} size={glyphSize} color={glyph} />
+      {badge > 0 && (
+        <View style={[styles.badge, { backgroundColor: badgeFill(badgeMentions) }]}>
+          <Text style={styles.badgeText}>{unreadBadgeText(totals, BADGE_CAP)}</Text>
+        </View>
+      )}
+      {accessibilityHint !== undefined && (
+        <Text nativeID={hintId} style={styles.spokenOnly}>
+          {accessibilityHint}
+        </Text>
+      )}
+    </Pressable>
+  );
+}
+
+const styles = StyleSheet.create({
+  button: { alignItems: 'center', justifyContent: 'center', flexShrink: 0 },
+  disabled: { opacity: 0.35 },
+  pressed: { opacity: 0.65 },
+  badge: {
+    position: 'absolute',
+    top: -3,
+    right: -3,
+    minWidth: badgeSize.fill + 2 * BADGE_RING,
+    height: badgeSize.fill + 2 * BADGE_RING,
+    paddingHorizontal: badgeSize.padH,
+    borderRadius: radius.pill,
+    borderWidth: BADGE_RING,
+    borderColor: colors.bg,
+    alignItems: 'center',
+    justifyContent: 'center',
+    pointerEvents: 'none',
+  },
+  badgeText: { color: colors.onAccent, fontSize: typeScale.badge, fontWeight: '700' },
+  spokenOnly: { display: 'none' },
+});

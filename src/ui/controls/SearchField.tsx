@@ -1,0 +1,83 @@
+import { Pressable, StyleSheet, TextInput, View } from 'react-native';
+import { keepsFieldFocus } from '../browserProps';
+import { Icon } from '../Icon';
+import { colors, iconSize, radius, space, typeScale } from '../theme';
+import { HitArea } from './HitArea';
+
+interface SearchFieldProps {
+  readonly value: string;
+  readonly onChange: (text: string) => void;
+  readonly placeholder: string;
+  /** What a screen reader calls the field, where that is not the placeholder. */
+  readonly spoken?: string;
+  /** The keyboard's search key. */
+  readonly onSubmit?: () => void;
+  readonly maxLength?: number;
+  readonly autoFocus?: boolean;
+  /** The search key leaves the field focused, and the keyboard open. */
+  readonly staysFocused?: boolean;
+  readonly testID?: string;
+}
+
+const HEIGHT = 44;
+
+export const SearchField = ({
+  value,
+  onChange,
+  placeholder,
+  spoken = placeholder,
+  onSubmit,
+  maxLength,
+  autoFocus = false,
+  staysFocused = false,
+  testID,
+}: SearchFieldProps) => (
+  <View style={styles.field}>
+    <Icon name="search" size={iconSize.sm} color={colors.textFaint} />
+    <TextInput
+      value={value}
+      onChangeText={onChange}
+      placeholder={placeholder}
+      placeholderTextColor={colors.placeholder}
+      aria-label={spoken}
+      maxLength={maxLength}
+      autoFocus={autoFocus}
+      autoCorrect={false}
+      autoCapitalize="none"
+      enterKeyHint="search"
+      onSubmitEditing={onSubmit}
+      blurOnSubmit={!staysFocused}
+      disableFullscreenUI
+      testID={testID}
+      style={styles.input}
+    />
+    {value !== '' && (
+      <Pressable role="button" aria-label="Clear search" onPress={() => onChange('')} {...keepsFieldFocus}>
+        <HitArea x={10} y={10} />
+        <Icon name="close" size={iconSize.sm} color={colors.textFaint} />
+      </Pressable>
+    )}
+  </View>
+);
+
+const styles = StyleSheet.create({
+  field: {
+    height: HEIGHT,
+    flexDirection: 'row',
+    alignItems: 'center',
+    gap: space.sm,
+    paddingHorizontal: space.md,
+    borderRadius: radius.pill,
+    backgroundColor: colors.bgInput,
+  },
+  input: {
+    flex: 1,
+    minWidth: 0,
+    height: HEIGHT,
+    color: colors.text,
+    // Smaller text has some browsers zoom into the field.
+    fontSize: typeScale.titleLg,
+    outlineStyle: 'solid',
+    outlineWidth: 0,
+  },
+});

@@ -1,0 +1,39 @@
+import { type Ref, useState } from 'react';
+import { StyleSheet, TextInput, type TextInputProps } from 'react-native';
+import { colors, radius, space, touch, typeScale } from '../theme';
+
+type TextEntryProps = Omit<TextInputProps, 'onFocus' | 'onBlur'> & { readonly ref?: Ref<TextInput> };
+
+/** A framed field to write in, for a card or a sheet. */
+export function TextEntry({ style, ...input }: TextEntryProps) {
+  const [focused, setFocused] = useState(false);
+  return (
+    <TextInput
+      placeholderTextColor={colors.placeholder}
+      disableFullscreenUI
+      {...input}
+      onFocus={() => setFocused(true)}
+      onBlur={() => setFocused(false)}
+      style={[styles.entry, focused && styles.focused, style]}
+    />
+  );
+}
+
+const styles = StyleSheet.create({
+  entry: {
+    minWidth: 0,
+    minHeight: touch.min,
+    paddingHorizontal: space.md,
+    borderRadius: radius.sm,
+    borderWidth: 1,
+    borderColor: colors.border,
+    backgroundColor: colors.bgInput,
+    color: colors.text,
+    // Smaller text has some browsers zoom into the field.
+    fontSize: typeScale.titleLg,
+    // The frame shows the focus.
+    outlineStyle: 'solid',
+    outlineWidth: 0,
+  },
+  focused: { borderColor: colors.accentText },
+});

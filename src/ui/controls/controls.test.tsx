@@ -1,0 +1,133 @@
+import { expect, test, vi } from 'vitest';
+import { page, userEvent } from 'vitest/browser';
+import { render } from 'vitest-browser-react';
+import { Icon } from '../Icon';
+import { Avatar } from './Avatar';
+import { IconButton } from './IconButton';
+import {
+  SettingsAction,
+  SettingsDeviceRow,
+  SettingsSegmented,
+  SettingsToggle,
+  SettingsValue,
+} from './settingsRows';
+
+test('an icon takes its solid form where it has one', async () => {
+  const drawn = async (icon: React.ReactElement) => (await render(icon)).container.innerHTML;
+  expect(await drawn(<Icon name="home" filled />)).not.toBe(await drawn(<Icon name="home" />));
+  expect(await drawn(<Icon name="bell" filled />)).toBe(await drawn(<Icon name="bell" />));
+});
+
+test('an icon button says its count and hint, and reaches beyond its circle', async () => {
+  const onPress = vi.fn();
+  await render(
+    <div style={{ padding: 50 }}>
+      <IconButton
+        name="chat"
+        accessibilityLabel="Messages"
+        accessibilityHint="Opens the list"
+        badge={120}
+        badgeMentions={1}
+        onPress={onPress}
+      />
+    </div>,
+  );
+  const button = page.getByRole('button', { name: 'Messages, 120 unread, 1 mention you' });
+  await expect.element(button).toHaveAccessibleDescription('Opens the list');
+  await expect.element(page.getByText('@99+')).toBeVisible();
+  const { left, top } = button.element().getBoundingClientRect();
+  for (const beyond of [5, 8]) {
+    const hit = document.elementFromPoint(left - beyond, top + 18);
+    if (hit instanceof HTMLElement) hit.click();
+  }
+  expect(onPress).toHaveBeenCalledOnce();
+});
+
+test('a switch row answers the keyboard with the other value', async () => {
+  const onChange = vi.fn();
+  const row = (disabled: boolean) => (
+    <SettingsToggle label="Sounds" hint="For calls" value onChange={onChange} disabled={disabled} />
+  );
+  const screen = await render(row(false));
+  const toggle = page.getByRole('switch', { name: 'Sounds' });
+  await expect.element(toggle).toBeChecked();
+  await expect.element(toggle).toHaveAccessibleDescription('For calls');
+  await userEvent.keyboard('{Tab} ');
+  await userEvent.keyboard('{Enter}');
+  await toggle.click();
+  expect(onChange.mock.calls).toEqual([[false], [false], [false]]);
+  // The drawn switch inside is no second stop.
+  await userEvent.keyboard('{Tab}');
+  expect(document.activeElement).toBe(document.body);
+
+  await screen.rerender(row(true));
+  await toggle.click({ force: true });
+  expect(onChange).toHaveBeenCalledTimes(3);
+});
+
+test('a busy action is not disabled, yet does nothing', async () => {
+  const onPress = vi.fn();
+  const screen = await render(<SettingsAction label="Check" busy chevron onPress={onPress} />);
+  const row = page.getByRole('button', { name: 'Check' });
+  await expect.element(row).toBeEnabled();
+  await expect.element(row).toHaveAttribute('aria-busy', 'true');
+  await expect.element(page.getByRole('progressbar')).toBeInTheDocument();
+  await row.click();
+  expect(onPress).not.toHaveBeenCalled();
+  await screen.rerender(<SettingsAction label="Check" onPress={onPress} />);
+  await row.click();
+  expect(onPress).toHaveBeenCalledOnce();
+});
+
+test('a value row answers a long press alone', async () => {
+  const onLongPress = vi.fn();
+  await render(<SettingsValue label="Version" value="1.2.3" onLongPress={onLongPress} />);
+  const value = page.getByText('1.2.3');
+  await value.click();
+  await value.click({ delay: 500 });
+  expect(onLongPress).not.toHaveBeenCalled();
+  await value.click({ delay: 1000 });
+  expect(onLongPress).toHaveBeenCalledOnce();
+});
+
+test('a segment can be chosen again', async () => {
+  const onChange = vi.fn();
+  const options = [
+    { value: 'low', label: 'Low' },
+    { value: 'high', label: 'High' },
+  ] as const;
+  await render(<SettingsSegmented label="Quality" options={options} value="high" onChange={onChange} />);
+  await expect.element(page.getByRole('radio', { name: 'High' })).toBeChecked();
+  for (const name of ['High', 'Low']) await page.getByRole('radio', { name }).click();
+  expect(onChange.mock.calls).toEqual([['high'], ['low']]);
+});
+
+test('only other devices can be signed out', async () => {
+  const onRevoke = vi.fn();
+  const device = { platform: 'android', online: true, onRevoke };
+  await render(
+    <>
+      <SettingsDeviceRow {...device} label="Phone" current />
+      <SettingsDeviceRow {...device} label="Tablet" current={false} />
+    </>,
+  );
+  await expect.element(page.getByText('This device')).toBeVisible();
+  expect(page.getByRole('button').elements()).toHaveLength(1);
+  await page.getByRole('button', { name: 'Sign out Tablet' }).click();
+  expect(onRevoke).toHaveBeenCalledOnce();
+});
+
+test('a picture that fails gives way to the initial, and a new address is tried', async () => {
+  const failed = vi.fn();
+  const picture = `data:image/svg+xml,${encodeURIComponent('<svg xmlns="http://www.w3.org/2000/svg"/>')}`;
+  const avatar = (avatarUrl: string) => <Avatar name="émile" avatarUrl={avatarUrl} onImgError={failed} />;
+  const screen = await render(avatar('data:image/png,broken'));
+  await expect.poll(() => failed.mock.calls.length).toBe(1);
+  expect(screen.container.querySelector('img')).toBeNull();
+  await expect.element(page.getByText('É')).toBeVisible();
+
+  await screen.rerender(avatar(picture));
+  expect(screen.container.querySelector('img')?.src).toBe(picture);
+  await screen.rerender(avatar('https://elsewhere.example/face.png'));
+  expect(screen.container.querySelector('img')).toBeNull();
+});

@@ -1,0 +1,78 @@
+import { Pressable, StyleSheet, View } from 'react-native';
+import { plural } from '../../../vocabulary/plural';
+import { HitArea } from '../../controls/HitArea';
+import { IconButton } from '../../controls/IconButton';
+import { useBackLayer } from '../../overlays/backLayers';
+import { useSafeInsets } from '../../safeArea';
+import { Text } from '../../Text';
+import { colors, iconSize, radius, space, typeScale } from '../../theme';
+import { type ThreadPieceProps, useThread, useThreadState } from '../threadContext';
+import { copyMessages } from './messageCopy';
+
+/** Copies the messages that are being picked, or lets go of them. */
+export function SelectionBar({ screen }: ThreadPieceProps) {
+  const { state } = useThread();
+  const { top } = useSafeInsets();
+  const selection = useThreadState((all) => all.selection);
+  const end = () => state.setState({ selection: null });
+  useBackLayer(selection !== null, 'selection', end);
+  if (!selection) return null;
+
+  const copy = () => {
+    end();
+    void copyMessages(selection, state.getState().revealed, screen);
+  };
+  return (
+    <View style={[styles.bar, { paddingTop: top + space.sm }]}>
+      <IconButton
+        name="close"
+        variant="plain"
+        size={32}
+        glyphSize={iconSize.lg}
+        accessibilityLabel="Stop selecting"
+        testID="thread-select-close"
+        onPress={end}
+      />
+      <Text aria-live="polite" style={styles.count}>
+        {`${selection.size} selected`}
+      </Text>
+      <Pressable
+        role="button"
+        aria-label={`Copy ${plural(selection.size, 'message')}`}
+        testID="thread-select-copy"
+        onPress={copy}
+        style={({ pressed }) => [styles.copy, pressed && styles.pressed]}
+      >
+        <HitArea x={8} y={8} />
+        <Text style={styles.copyText}>Copy</Text>
+      </Pressable>
+    </View>
+  );
+}
+
+const styles = StyleSheet.create({
+  bar: {
+    position: 'absolute',
+    top: 0,
+    left: 0,
+    right: 0,
+    zIndex: 1,
+    flexDirection: 'row',
+    alignItems: 'center',
+    gap: space.md,
+    paddingHorizontal: space.sm,
+    paddingBottom: space.sm,
+    backgroundColor: colors.bgElevated,
+  },
+  // As high as the header beneath.
+  count: { flex: 1, color: colors.text, fontSize: typeScale.titleLg, lineHeight: 40, fontWeight: '600' },
+  copy: {
+    minHeight: 32,
+    justifyContent: 'center',
+    paddingHorizontal: space.lg,
+    borderRadius: radius.pill,
+    backgroundColor: colors.accent,
+  },
+  pressed: { opacity: 0.8 },
+  copyText: { color: colors.onAccent, fontSize: typeScale.bodyLg, fontWeight: '600' },
+});

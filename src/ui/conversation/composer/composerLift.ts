@@ -1,0 +1,65 @@
+import { useLayoutEffect, useState } from 'react';
+import { Animated } from 'react-native';
+import { systemClock } from '../../../platform/clock';
+import { useKeyboardLift } from '../../keyboard/lift';
+import { useSafeInsets } from '../../safeArea';
+import type { EmojiDrawerState } from '../threadTypes';
+import { composerSitsFlush } from './composerRules';
+
+export const EMOJI_PANEL_HEIGHT = 300;
+const RESERVE_HOLD_MS = 700;
+const RESERVE_EASE_MS = 200;
+
+/**
+ * The room below the composer, as an animated value that moves without a new draw: the keyboard's, or the edge
+ * of the screen. While the emoji search waits for its keyboard, the room of the panel that has just closed, so
+ * that the composer doesn't drop and jump back.
+ */
+export function useComposerLift(drawer: EmojiDrawerState): Animated.Value {
+  const { bottom } = useSafeInsets();
+  const keyboard = useKeyboardLift();
+  const [room] = useState(() => new Animated.Value(bottom));
+  const [reserve] = useState(() => new Animated.Value(0));
+  const flush = composerSitsFlush(drawer);
+
+  useLayoutEffect(() => {
+    const now = { keyboard: 0, reserve: 0 };
+    const place = () => room.setValue(flush ? 0 : Math.max(bottom, now.keyboard, now.reserve));
+    const follow = (value: Animated.Value, name: keyof typeof now) => {
+      // The only way to ask a value where it stands.
+      value.stopAnimation((at) => {
+        now[name] = at;
+      });
+      const id = value.addListener(({ value: at }) => {
+        now[name] = at;
+        if (now.reserve > 0 && now.keyboard >= now.reserve) reserve.setValue(0);
+        else place();
+      });
+      return () => value.removeListener(id);
+    };
+    const ends = [follow(keyboard, 'keyboard'), follow(reserve, 'reserve')];
+    place();
+    return () => {
+      for (const end of ends) end();
+    };
+  }, [flush, bottom, keyboard, reserve, room]);
+
+  // After the one that follows it, which ends any animation as it begins.
+  useLayoutEffect(() => {
+    if (drawer !== 'search') return;
+    reserve.setValue(EMOJI_PANEL_HEIGHT + bottom);
+    const ease = Animated.timing(reserve, {
+      toValue: 0,
+      duration: RESERVE_EASE_MS,
+      useNativeDriver: false,
+    });
+    const cancel = systemClock.setTimer(RESERVE_HOLD_MS, () => ease.start());
+    return () => {
+      cancel();
+      ease.stop();
+      reserve.setValue(0);
+    };
+  }, [drawer, reserve, bottom]);
+
+  return room;
+}

@@ -1,0 +1,83 @@
+// What the composer's text is at this moment, and so what sending it does.
+import type { CommandArg } from '../../../vocabulary/botCommands';
+import { MAX_TEXT_LEN } from '../../../vocabulary/limits';
+import type { Mention, SendExtras } from '../../../vocabulary/messages';
+import { textBudget } from '../../../vocabulary/text';
+import type { EditState, SlashEntry, ThreadMessage, ThreadScreenProps } from '../threadTypes';
+import { type SendSituation, sendPlan, survivingMentions, type TextSpan } from './composerRules';
+import { canSaveEdit } from './editRules';
+import {
+  type ChosenCommand,
+  NO_SLASH_VIEW,
+  type SlashPickRow,
+  type SlashPickView,
+  type SlashViewState,
+  slashPicksOnSubmit,
+  slashView,
+} from './slashCommands';
+
+export interface ComposerText {
+  readonly text: string;
+  readonly selection: TextSpan;
+  readonly chosen: ChosenCommand | null;
+  /** The text at which the person closed the list of commands. */
+  readonly dismissedAt: string | null;
+}
+
+/**
+ * Where the caret is after the field's text has changed. The field reports it a moment later, and until then
+ * the bars would go by the old place.
+ */
+export function caretAfter(before: Pick<ComposerText, 'text' | 'selection'>, text: string): number {
+  const rest = before.text.slice(before.selection.end);
+  return text.endsWith(rest) ? text.length - rest.length : text.length;
+}
+
+/** The command in the text, with what there is to pick from. */
+export function commandView(
+  { text, selection, chosen, dismissedAt }: ComposerText,
+  edit: EditState | null,
+  { slash }: Pick<ThreadScreenProps, 'slash'>,
+): SlashViewState {
+  if (edit || !slash) return NO_SLASH_VIEW;
+  const view = slashView(text, selection.end, slash.entries, slash.recents, chosen);
+  return view.mode === 'pick' && text === dismissedAt ? NO_SLASH_VIEW : view;
+}
+
+export type Submit =
+  | { readonly kind: 'none' | 'save' | 'text' }
+  /** The command's options don't allow it yet. */
+  | { readonly kind: 'refused' }
+  | { readonly kind: 'invoke'; readonly entry: SlashEntry; readonly args: readonly CommandArg[] }
+  | { readonly kind: 'pick'; readonly row: SlashPickRow; readonly view: SlashPickView }
+  | { readonly kind: 'media'; readonly items: readonly unknown[] };
+
+export function submitOf(
+  composer: ComposerText,
+  edit: EditState | null,
+  screen: Pick<ThreadScreenProps, 'slash' | 'textCap'>,
+  media: Omit<SendSituation<unknown>, 'raw'>,
+): Submit {
+  const { text } = composer;
+  const view = commandView(composer, edit, screen);
+  if (view.mode === 'args') {
+    const { entry, parse } = view;
+    return parse.args ? { kind: 'invoke', entry, args: parse.args } : { kind: 'refused' };
+  }
+  const row = view.mode === 'pick' ? view.rows[0] : undefined;
+  if (view.mode === 'pick' && row && slashPicksOnSubmit(row, view.token)) return { kind: 'pick', row, view };
+  if (textBudget(text, screen.textCap ?? MAX_TEXT_LEN).over > 0) return { kind: 'none' };
+  if (edit) return { kind: canSaveEdit(edit, text) ? 'save' : 'none' };
+  return sendPlan({ ...media, raw: text });
+}
+
+/** What goes along with a text; undefined when nothing does. */
+export function sendOptions(
+  text: string,
+  picked: readonly Mention[],
+  replyTarget: Pick<ThreadMessage, 'id'> | null,
+): SendExtras | undefined {
+  const mentions = survivingMentions(text.trim(), picked);
+  if (!mentions && !replyTarget) return undefined;
+  return { ...(replyTarget && { replyToId: replyTarget.id }), ...(mentions && { mentions }) };
+}

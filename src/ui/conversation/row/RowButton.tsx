@@ -1,0 +1,33 @@
+import { Pressable, StyleSheet } from 'react-native';
+import { HitArea } from '../../controls/HitArea';
+import { Text } from '../../Text';
+import { colors, typeScale } from '../../theme';
+
+interface RowButtonProps {
+  readonly label: string;
+  readonly spoken: string;
+  readonly testID?: string;
+  readonly slop?: { readonly x?: number; readonly y?: number };
+  readonly onPress: () => void;
+}
+
+/** A few words under a message that do something. */
+export function RowButton({ label, spoken, testID, slop = { y: 8 }, onPress }: RowButtonProps) {
+  return (
+    <Pressable
+      role="button"
+      aria-label={spoken}
+      testID={testID}
+      onPress={onPress}
+      style={({ pressed }) => pressed && styles.pressed}
+    >
+      <HitArea {...slop} />
+      <Text style={styles.label}>{label}</Text>
+    </Pressable>
+  );
+}
+
+const styles = StyleSheet.create({
+  pressed: { opacity: 0.6 },
+  label: { color: colors.link, fontSize: typeScale.meta, fontWeight: '600' },
+});

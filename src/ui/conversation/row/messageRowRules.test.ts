@@ -1,0 +1,47 @@
+import { expect, test } from 'vitest';
+import { sampleMessage, sampleScreen } from '../doubles/sampleThread';
+import type { ThreadMessage, ThreadScreenProps } from '../threadTypes';
+import { contentOf, isBare, offersActions, shownBody } from './messageRowRules';
+
+const photo = { mediaId: 'p', kind: 'image', mime: 'image/webp', name: 'p.webp', bytes: 1, sha256: '' };
+const quote = { id: 'm0', fromUserId: 'ivo', body: 'hi' };
+const dice = { kind: 'die', value: 4 } as ThreadMessage['dice'];
+
+test.each<[string, Partial<ThreadMessage>, string, boolean]>([
+  ['words', { body: 'hi' }, 'text', false],
+  ['one emoji', { body: ' 🎉 ' }, 'emoji', true],
+  ['eight emoji', { body: '🎉🎉🎉🎉 🎉🎉🎉🎉' }, 'emojis 26', true],
+  ['nine emoji', { body: '🎉'.repeat(9) }, 'text', false],
+  ['an emoji that answers', { body: '🎉', replyTo: quote }, 'text', false],
+  ['an emoji with a picture', { body: '🎉', attachments: [photo] }, 'media', false],
+  ['a throw', { body: '🎲', dice }, 'dice', true],
+  ['a throw that answers', { body: '🎲', dice, replyTo: quote }, 'dice', false],
+  ['a game of a newer app', { body: 'x', dice: { kind: 'constructor', value: 1 } as never }, 'text', false],
+  ['a sealed throw', { body: 'Key is missing', dice, sealed: { unopened: 'red' } }, 'unopened', false],
+])('%s', (_, more, kind, bare) => {
+  const message: ThreadMessage = { id: 'a', ts: 1, fromUserId: 'ivo', body: '', ...more };
+  const content = contentOf(message);
+  expect(content.kind === 'emojis' ? `emojis ${content.size}` : content.kind).toBe(kind);
+  expect(isBare('msg', message, content)).toBe(bare);
+  expect(isBare('pending', message, content)).toBe(false);
+});
+
+test('a long text shows its start, whether the server or this device holds the rest', () => {
+  const body = 'word '.repeat(600);
+  const local = shownBody(sampleMessage(0, { body }));
+  expect([local.fullLen, local.body.length < 2001]).toEqual([3000, true]);
+  expect(shownBody(sampleMessage(0, { body: 'start', fullLen: 9000 }))).toEqual({
+    body: 'start',
+    fullLen: 9000,
+  });
+});
+
+test('a long press needs something to offer', () => {
+  const { onReact, ...plain } = sampleScreen;
+  const offers = (more: Partial<ThreadScreenProps>) => offersActions({ ...plain, ...more });
+  expect(offers({})).toBe(false);
+  expect(offers({ onReact, canReact: false })).toBe(false);
+  expect(offers({ onReact })).toBe(true);
+  expect(offers({ onPin: () => {}, canPin: false })).toBe(false);
+  expect(offers({ onDeleteMessage: () => {} })).toBe(true);
+});

@@ -1,0 +1,138 @@
+import { useRef } from 'react';
+import { ActivityIndicator, Pressable, StyleSheet, View } from 'react-native';
+import { useBackLayer } from '../overlays/backLayers';
+import { useSafeInsets } from '../safeArea';
+import { Text } from '../Text';
+import { colors, radius, space, touch, typeScale } from '../theme';
+import { QrCamera, useCameraPermission } from './qrCamera';
+
+export type QrScannerCopy = {
+  readonly title: string;
+  readonly hint: string;
+  /** Why the camera is needed. */
+  readonly why: string;
+  /** The link that leaves the permission screen. */
+  readonly back: string;
+};
+
+const SIGN_IN_COPY: QrScannerCopy = {
+  title: 'Scan the code on your desktop',
+  hint: 'Desktop app → Settings → Devices',
+  why: 'Rozerivu uses the camera only to scan the sign-in code shown on your desktop.',
+  back: 'Back to sign in',
+};
+
+export type QrScannerProps = {
+  /** Called once, until the scanner is shown anew. */
+  readonly onScanned: (text: string) => void;
+  readonly onCancel: () => void;
+  /** Codes seen meanwhile are dropped. */
+  readonly busy: boolean;
+  readonly copy?: QrScannerCopy;
+};
+
+/** Fills its parent with the back camera and hands over the first QR code in view. */
+export function QrScanner({ onScanned, onCancel, busy, copy = SIGN_IN_COPY }: QrScannerProps) {
+  const { permission, request } = useCameraPermission();
+  const { bottom } = useSafeInsets();
+  const delivered = useRef(false);
+  useBackLayer(true, 'scanner', onCancel);
+
+  if (permission === 'unknown') {
+    return (
+      <View style={[styles.screen, styles.centred]}>
+        <ActivityIndicator color={colors.accent} />
+      </View>
+    );
+  }
+
+  if (permission !== 'granted') {
+    return (
+      <View style={[styles.screen, styles.centred, styles.explained]}>
+        <Text role="heading" style={styles.needed}>
+          Camera access needed
+        </Text>
+        <Text style={styles.why}>{copy.why}</Text>
+        {permission === 'askable' ? (
+          <Pressable
+            role="button"
+            onPress={request}
+            style={({ pressed }) => [styles.allow, pressed && styles.allowPressed]}
+          >
+            <Text style={styles.allowText}>Allow camera</Text>
+          </Pressable>
+        ) : (
+          <Text style={styles.why}>
+            Camera access is off. Enable it for Rozerivu in your phone's Settings, then try again.
+          </Text>
+        )}
+        <Pressable role="button" onPress={onCancel} style={styles.link}>
+          <Text style={styles.linkText}>{copy.back}</Text>
+        </Pressable>
+      </View>
+    );
+  }
+
+  const onCode = (text: string) => {
+    if (busy || delivered.current) return;
+    delivered.current = true;
+    onScanned(text);
+  };
+  return (
+    <View style={[styles.screen, styles.centred, styles.camera]}>
+      <QrCamera onCode={onCode} />
+      <Text role="heading" style={styles.title}>
+        {copy.title}
+      </Text>
+      <Text style={styles.hint}>{copy.hint}</Text>
+      <View style={[styles.frame, styles.centred]}>
+        {busy && <ActivityIndicator size="large" color="#ffffff" />}
+      </View>
+      <Pressable
+        role="button"
+        onPress={onCancel}
+        style={[styles.cancel, { bottom: Math.max(48, bottom + 24) }]}
+      >
+        <Text style={styles.cancelText}>Cancel</Text>
+      </Pressable>
+    </View>
+  );
+}
+
+const styles = StyleSheet.create({
+  screen: { position: 'absolute', top: 0, right: 0, bottom: 0, left: 0, backgroundColor: colors.bg },
+  centred: { alignItems: 'center', justifyContent: 'center' },
+  explained: { padding: space.xl, gap: space.lg },
+  needed: { color: colors.text, fontSize: 18, fontWeight: '700', textAlign: 'center' },
+  why: {
+    color: colors.textDim,
+    fontSize: typeScale.bodyLg,
+    lineHeight: 20,
+    textAlign: 'center',
+    maxWidth: 360,
+  },
+  allow: {
+    minHeight: touch.min,
+    justifyContent: 'center',
+    paddingHorizontal: space.xl,
+    borderRadius: radius.md,
+    backgroundColor: colors.accent,
+  },
+  allowPressed: { backgroundColor: colors.accentDeep },
+  allowText: { color: colors.onAccent, fontSize: typeScale.title, fontWeight: '600' },
+  link: { minHeight: touch.min, justifyContent: 'center', paddingHorizontal: space.lg },
+  linkText: { color: colors.link, fontSize: typeScale.bodyLg },
+  camera: { backgroundColor: '#000000' },
+  title: { color: '#ffffff', fontSize: 18, fontWeight: '700', textAlign: 'center' },
+  hint: { color: 'rgba(255,255,255,0.75)', marginTop: space.xs, marginBottom: space.xl, textAlign: 'center' },
+  frame: { width: 240, height: 240, borderWidth: 3, borderColor: '#ffffff', borderRadius: 20 },
+  cancel: {
+    position: 'absolute',
+    minHeight: touch.min,
+    justifyContent: 'center',
+    paddingHorizontal: space.xl,
+    borderRadius: radius.pill,
+    backgroundColor: colors.mediaPlate,
+  },
+  cancelText: { color: '#ffffff', fontSize: typeScale.titleLg, fontWeight: '600' },
+});

@@ -1,0 +1,71 @@
+// Asks for the device's permissions, or only reads them. No answer ever fails.
+import { type Device, device } from '../../platform/device';
+import { type Notifications, notifications } from '../../platform/notifications';
+import { type DevicePermission, type Permissions, permissions } from '../../platform/permissions';
+
+export type PermissionResult = 'granted' | 'denied' | 'unknown';
+
+export const ANDROID_MIC: DevicePermission = 'RECORD_AUDIO';
+export const ANDROID_CAMERA: DevicePermission = 'CAMERA';
+
+/** The first version that asks for Bluetooth while the app runs. */
+const BLUETOOTH_ASKS_FROM = 31;
+
+export type PermissionSources = {
+  readonly permissions: Permissions;
+  readonly notifications: Pick<Notifications, 'permission' | 'requestPermission'>;
+  readonly device: Pick<Device, 'androidApiLevel'>;
+};
+
+async function answerOr<T>(otherwise: T, ask: () => T | Promise<T>): Promise<T> {
+  try {
+    return await ask();
+  } catch {
+    return otherwise;
+  }
+}
+
+export function createPermissionRequests({ permissions, notifications, device }: PermissionSources) {
+  const request = (name: DevicePermission) =>
+    answerOr<PermissionResult>('unknown', async () =>
+      (await permissions.request(name)) === 'granted' ? 'granted' : 'denied',
+    );
+  return {
+    requestNotifications: () =>
+      answerOr<PermissionResult>('unknown', async () => {
+        const state = await notifications.requestPermission();
+        if (state === 'unavailable') return 'unknown';
+        return state === 'granted' ? 'granted' : 'denied';
+      }),
+    checkNotifications: () =>
+      answerOr<'granted' | 'unknown'>('unknown', () =>
+        notifications.permission() === 'granted' ? 'granted' : 'unknown',
+      ),
+    /** False where there are no notifications at all: nobody could unblock them. */
+    notificationsBlocked: () =>
+      answerOr(false, () => !['granted', 'unavailable'].includes(notifications.permission())),
+    requestMicrophone: () => request(ANDROID_MIC),
+    requestCamera: () => request(ANDROID_CAMERA),
+    /** "granted-now" when the person has just allowed it, so that the audio routing looks again. */
+    requestBluetoothForCalls: () =>
+      answerOr<'granted' | 'granted-now' | 'denied'>('denied', async () => {
+        if (device.androidApiLevel() < BLUETOOTH_ASKS_FROM) return 'granted';
+        if (await permissions.check('BLUETOOTH_CONNECT')) return 'granted';
+        return (await permissions.request('BLUETOOTH_CONNECT')) === 'granted' ? 'granted-now' : 'denied';
+      }),
+    checkAndroidPermission: (name: DevicePermission) =>
+      answerOr<'granted' | 'unknown'>('unknown', async () =>
+        (await permissions.check(name)) ? 'granted' : 'unknown',
+      ),
+  };
+}
+
+export const {
+  requestNotifications,
+  checkNotifications,
+  notificationsBlocked,
+  requestMicrophone,
+  requestCamera,
+  requestBluetoothForCalls,
+  checkAndroidPermission,
+} = createPermissionRequests({ permissions, notifications, device });

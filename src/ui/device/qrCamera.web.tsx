@@ -1,0 +1,134 @@
+import { useCallback, useEffect, useRef, useState } from 'react';
+import { systemClock } from '../../platform/clock';
+import { log } from '../../platform/log';
+import { permissions } from '../../platform/permissions';
+import { useLatest } from '../hooks/useLatest';
+
+/** "blocked": the system no longer asks. */
+export type CameraPermission = 'unknown' | 'granted' | 'askable' | 'blocked';
+
+const READ_EVERY_MS = 150;
+/** Codes on screens and paper are found at this width, at a fraction of the work of a full picture. */
+const READ_WIDTH = 640;
+
+type Detector = { detect(source: ImageBitmapSource): Promise<{ rawValue: string }[]> };
+type DetectorClass = {
+  new (options: { formats: string[] }): Detector;
+  getSupportedFormats(): Promise<string[]>;
+};
+type ReadCode = (canvas: HTMLCanvasElement) => Promise<string | undefined>;
+
+async function createReader(): Promise<ReadCode> {
+  const BuiltIn = (globalThis as { BarcodeDetector?: DetectorClass }).BarcodeDetector;
+  // Some systems have the class without a decoder behind it.
+  const formats = await BuiltIn?.getSupportedFormats().catch((): string[] => []);
+  if (BuiltIn && formats?.includes('qr_code')) {
+    const detector = new BuiltIn({ formats: ['qr_code'] });
+    return async (canvas) => (await detector.detect(canvas))[0]?.rawValue;
+  }
+  const { default: decode } = await import('jsqr');
+  return async (canvas) => {
+    const { width, height } = canvas;
+    const pixels = canvas.getContext('2d')?.getImageData(0, 0, width, height).data;
+    return (pixels && decode(pixels, width, height, { inversionAttempts: 'attemptBoth' })?.data) || undefined;
+  };
+}
+
+const openCamera = () => navigator.mediaDevices.getUserMedia({ video: { facingMode: 'environment' } });
+const closeCamera = (stream: MediaStream) => {
+  for (const track of stream.getTracks()) track.stop();
+};
+
+const STATES = { granted: 'granted', prompt: 'askable', denied: 'blocked' } as const;
+const ANSWERS = { granted: 'granted', denied: 'askable', never_ask_again: 'blocked' } as const;
+
+/** Null where the browser does not tell. */
+async function permissionStatus(): Promise<PermissionStatus | null> {
+  try {
+    return await navigator.permissions.query({ name: 'camera' as PermissionName });
+  } catch {
+    return null;
+  }
+}
+
+export function useCameraPermission(): { permission: CameraPermission; request: () => Promise<void> } {
+  const [permission, setPermission] = useState<CameraPermission>('unknown');
+  useEffect(() => {
+    let end: (() => void) | null = () => {};
+    permissionStatus().then((status) => {
+      if (!end) return;
+      const follow = () => setPermission(status ? STATES[status.state] : 'askable');
+      follow();
+      status?.addEventListener('change', follow);
+      end = () => status?.removeEventListener('change', follow);
+    });
+    return () => {
+      end?.();
+      end = null;
+    };
+  }, []);
+  const request = useCallback(async () => setPermission(ANSWERS[await permissions.request('CAMERA')]), []);
+  return { permission, request };
+}
+
+/** The live picture of the back camera, filling its parent; reports every code it reads. */
+export function QrCamera({ onCode }: { onCode: (text: string) => void }) {
+  const video = useRef<HTMLVideoElement>(null);
+  const latest = useLatest(onCode);
+
+  useEffect(() => {
+    let gone = false;
+    let stream: MediaStream | undefined;
+    let cancel = () => {};
+    const canvas = document.createElement('canvas');
+
+    const readFrame = async (read: ReadCode, from: HTMLVideoElement) => {
+      if (from.videoWidth > 0) {
+        canvas.width = Math.min(READ_WIDTH, from.videoWidth);
+        canvas.height = Math.round((canvas.width * from.videoHeight) / from.videoWidth);
+        canvas
+          .getContext('2d', { willReadFrequently: true })
+          ?.drawImage(from, 0, 0, canvas.width, canvas.height);
+        const text = await read(canvas).catch(() => undefined);
+        if (text && !gone) latest.current(text);
+      }
+      if (!gone) cancel = systemClock.setTimer(READ_EVERY_MS, () => readFrame(read, from));
+    };
+
+    const start = async () => {
+      const [opened, read] = await Promise.all([
+        openCamera().then((camera) => {
+          stream = camera;
+          // Left while the camera was still starting.
+          if (gone) closeCamera(camera);
+          return camera;
+        }),
+        createReader(),
+      ]);
+      const target = video.current;
+      if (gone || !target) return;
+      target.srcObject = opened;
+      await target.play();
+      await readFrame(read, target);
+    };
+    start().catch((error) => {
+      if (!gone) log.warn('[scanner] camera failed', error);
+    });
+
+    return () => {
+      gone = true;
+      cancel();
+      if (stream) closeCamera(stream);
+    };
+  }, [latest]);
+
+  return (
+    <video
+      ref={video}
+      muted
+      playsInline
+      aria-hidden
+      style={{ position: 'absolute', inset: 0, width: '100%', height: '100%', objectFit: 'cover' }}
+    />
+  );
+}

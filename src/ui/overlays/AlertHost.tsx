@@ -1,0 +1,104 @@
+import { useSyncExternalStore } from 'react';
+import { Pressable, ScrollView, StyleSheet, View } from 'react-native';
+import { type AlertButton, type AlertRequest, type Dialogs, dialogs } from '../../platform/dialogs';
+import { useStore } from '../hooks/useStore';
+import { Text } from '../Text';
+import { colors, radius, space, touch, typeScale } from '../theme';
+import { ModalWindow, modalWindowsOpened } from './ModalWindow';
+
+const SHOWN_BUTTONS = 3;
+
+/** Draws the alerts that were asked for, one at a time. The app holds one, beside its screens. */
+export function AlertHost({ queue = dialogs }: { queue?: Dialogs }) {
+  const request = useSyncExternalStore(queue.subscribe, queue.current);
+  // A window covers those that opened before it, so the alert opens anew when another one does.
+  const opened = useStore(modalWindowsOpened);
+  return request && <AlertWindow key={`${request.id} ${opened}`} request={request} queue={queue} />;
+}
+
+function AlertWindow({ request, queue }: { request: AlertRequest; queue: Dialogs }) {
+  const { id, title, message, buttons } = request;
+  const dismiss = () => queue.dismiss(id);
+  return (
+    <ModalWindow alert label={title || message} onRequestClose={dismiss}>
+      <View style={styles.window}>
+        <View aria-hidden testID="alert-backdrop" style={styles.backdrop} {...{ onClick: dismiss }} />
+        <View tabIndex={-1} style={styles.panel}>
+          {title !== '' && (
+            <Text role="heading" style={styles.title}>
+              {title}
+            </Text>
+          )}
+          {message !== '' && (
+            <ScrollView style={styles.scroll}>
+              <Text style={styles.message}>{message}</Text>
+            </ScrollView>
+          )}
+          <View style={styles.buttons}>
+            {buttons.slice(0, SHOWN_BUTTONS).map((button, i) => (
+              <Pressable
+                key={button.text}
+                role="button"
+                onPress={() => queue.press(id, i)}
+                style={({ pressed }) => [styles.button, pressed && styles.buttonPressed]}
+              >
+                <Text style={[styles.buttonText, { color: buttonColor(button) }]}>{button.text}</Text>
+              </Pressable>
+            ))}
+          </View>
+        </View>
+      </View>
+    </ModalWindow>
+  );
+}
+
+function buttonColor({ style }: AlertButton): string {
+  if (style === 'destructive') return colors.dangerText;
+  return style === 'cancel' ? colors.text : colors.accentText;
+}
+
+const styles = StyleSheet.create({
+  window: { flex: 1, alignItems: 'center', justifyContent: 'center', padding: space.xl },
+  backdrop: {
+    position: 'absolute',
+    top: 0,
+    right: 0,
+    bottom: 0,
+    left: 0,
+    backgroundColor: colors.scrimHeavy,
+  },
+  panel: {
+    width: '100%',
+    maxWidth: 400,
+    maxHeight: '100%',
+    gap: space.sm,
+    paddingTop: 20,
+    paddingBottom: space.sm,
+    borderRadius: radius.md,
+    borderWidth: StyleSheet.hairlineWidth,
+    borderColor: colors.border,
+    backgroundColor: colors.bgElevated,
+    outlineStyle: 'solid',
+    outlineWidth: 0,
+  },
+  title: { color: colors.text, fontSize: 17, fontWeight: '700', paddingHorizontal: 20 },
+  scroll: { flexGrow: 0, flexShrink: 1, paddingHorizontal: 20 },
+  message: { color: colors.textDim, fontSize: typeScale.bodyLg, lineHeight: 20 },
+  buttons: {
+    flexDirection: 'row',
+    flexWrap: 'wrap',
+    justifyContent: 'flex-end',
+    gap: space.xs,
+    paddingHorizontal: space.sm,
+    paddingTop: space.xs,
+  },
+  button: {
+    minHeight: touch.min,
+    paddingHorizontal: space.md,
+    borderRadius: 10,
+    alignItems: 'center',
+    justifyContent: 'center',
+  },
+  buttonPressed: { backgroundColor: colors.bgInput },
+  buttonText: { fontSize: typeScale.title, fontWeight: '600' },
+});

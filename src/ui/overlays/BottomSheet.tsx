@@ -1,0 +1,137 @@
+import { type ReactNode, useEffect, useState } from 'react';
+import {
+  Animated,
+  Easing,
+  Pressable,
+  ScrollView,
+  StatusBar,
+  type StyleProp,
+  StyleSheet,
+  useWindowDimensions,
+  View,
+  type ViewStyle,
+} from 'react-native';
+import { useSafeInsets } from '../safeArea';
+import { colors, space } from '../theme';
+import { ModalWindow, NATIVE_DRIVER } from './ModalWindow';
+
+const ENTRANCE_OFFSET = 600;
+const ENTRANCE_MS = 240;
+const GAP_ABOVE = 16;
+
+export const AnimatedPressable = Animated.createAnimatedComponent(Pressable);
+
+/** A style that slides its owner up into place once, when it appears. */
+export function useSheetEntrance() {
+  const [offset] = useState(() => new Animated.Value(ENTRANCE_OFFSET));
+  useEffect(() => {
+    const slide = Animated.timing(offset, {
+      toValue: 0,
+      duration: ENTRANCE_MS,
+      easing: Easing.out(Easing.cubic),
+      useNativeDriver: NATIVE_DRIVER,
+    });
+    slide.start();
+    return () => slide.stop();
+  }, [offset]);
+  return { transform: [{ translateY: offset }] };
+}
+
+interface SheetRoom {
+  windowHeight: number;
+  insets: { top: number; bottom: number };
+  statusBar: number | undefined;
+  extraBottomPad: number;
+}
+
+export function sheetRoom({ windowHeight, insets, statusBar = 0, extraBottomPad }: SheetRoom) {
+  return {
+    paddingBottom: insets.bottom + space.sm + extraBottomPad,
+    maxHeight: windowHeight - Math.max(insets.top, statusBar) - GAP_ABOVE,
+  };
+}
+
+export interface BottomSheetProps {
+  onClose: () => void;
+  /** Takes back in place of `onClose`, for a sheet with something inside to close first. */
+  onRequestClose?: () => void;
+  /** More space below the content, such as the keyboard's height. */
+  extraBottomPad?: number;
+  scrollable?: boolean;
+  sheetStyle?: StyleProp<ViewStyle>;
+  /** Stays in view below a scrolling body. */
+  footer?: ReactNode;
+  accessibilityLabel?: string;
+  children?: ReactNode;
+}
+
+/** A panel that rises from the bottom over the dimmed app. Its owner closes it by no longer drawing it. */
+export function BottomSheet({
+  onClose,
+  onRequestClose = onClose,
+  extraBottomPad = 0,
+  scrollable = false,
+  sheetStyle,
+  footer,
+  accessibilityLabel,
+  children,
+}: BottomSheetProps) {
+  const entrance = useSheetEntrance();
+  const insets = useSafeInsets();
+  const { height: windowHeight } = useWindowDimensions();
+  const room = sheetRoom({ windowHeight, insets, statusBar: StatusBar.currentHeight, extraBottomPad });
+  return (
+    <ModalWindow onRequestClose={onRequestClose} label={accessibilityLabel}>
+      <View style={styles.window}>
+        {/* Beside the panel, not around it: touches on the panel never come here. No pressable, since those
+            take the focus. */}
+        <View aria-hidden testID="sheet-backdrop" style={styles.backdrop} {...{ onClick: onClose }} />
+        <Animated.View
+          // The window gives its focus to the panel, rather than to an input that would call the keyboard.
+          tabIndex={-1}
+          style={[styles.panel, room, sheetStyle, entrance]}
+        >
+          <View style={styles.grabber} />
+          {scrollable ? (
+            <ScrollView style={styles.scroll} keyboardShouldPersistTaps="handled">
+              {children}
+            </ScrollView>
+          ) : (
+            children
+          )}
+          {footer}
+        </Animated.View>
+      </View>
+    </ModalWindow>
+  );
+}
+
+const styles = StyleSheet.create({
+  window: { flex: 1, justifyContent: 'flex-end' },
+  backdrop: { position: 'absolute', top: 0, right: 0, bottom: 0, left: 0, backgroundColor: colors.scrim },
+  panel: {
+    width: '100%',
+    maxWidth: 640,
+    alignSelf: 'center',
+    outlineStyle: 'solid',
+    outlineWidth: 0,
+    backgroundColor: colors.bg,
+    borderTopLeftRadius: 18,
+    borderTopRightRadius: 18,
+    borderTopWidth: StyleSheet.hairlineWidth,
+    borderLeftWidth: StyleSheet.hairlineWidth,
+    borderRightWidth: StyleSheet.hairlineWidth,
+    borderColor: colors.border,
+    paddingTop: space.sm,
+    paddingHorizontal: space.sm,
+  },
+  grabber: {
+    width: 36,
+    height: 4,
+    borderRadius: 2,
+    marginBottom: 10,
+    alignSelf: 'center',
+    backgroundColor: colors.border,
+  },
+  scroll: { flexGrow: 0, flexShrink: 1 },
+});

@@ -1,0 +1,53 @@
+import { type ReactNode, useEffect, useState } from 'react';
+import { Animated, Modal, Platform, StyleSheet } from 'react-native';
+import { createStore } from '../../vocabulary/store';
+
+/** Browsers have no native animation driver; asking for it there only warns. */
+export const NATIVE_DRIVER = Platform.OS !== 'web';
+
+const FADE_MS = 250;
+
+/** Rises with every window that opens, so that alerts can stay on top of it. */
+export const modalWindowsOpened = createStore(0);
+
+interface ModalWindowProps {
+  onRequestClose: () => void;
+  /** What a screen reader calls the window. */
+  label?: string;
+  /** Stays above windows that open later. */
+  alert?: boolean;
+  children: ReactNode;
+}
+
+/**
+ * A window over the whole app that fades in and gets back before any screen. The toolkit's own fade stays
+ * unused: until its end the window would hold neither the focus nor the back press.
+ */
+export function ModalWindow({ onRequestClose, label, alert = false, children }: ModalWindowProps) {
+  const [opacity] = useState(() => new Animated.Value(0));
+  useEffect(() => {
+    if (!alert) modalWindowsOpened.set(modalWindowsOpened.get() + 1);
+  }, [alert]);
+  useEffect(() => {
+    const fade = Animated.timing(opacity, {
+      toValue: 1,
+      duration: FADE_MS,
+      useNativeDriver: NATIVE_DRIVER,
+    });
+    fade.start();
+    return () => fade.stop();
+  }, [opacity]);
+  return (
+    <Modal
+      transparent
+      statusBarTranslucent
+      animationType="none"
+      onRequestClose={onRequestClose}
+      aria-label={label}
+    >
+      <Animated.View style={[styles.fill, { opacity }]}>{children}</Animated.View>
+    </Modal>
+  );
+}
+
+const styles = StyleSheet.create({ fill: { flex: 1 } });

@@ -1,0 +1,49 @@
+import type { ReactNode } from 'react';
+import { StyleSheet, View } from 'react-native';
+import { IconButton } from '../controls/IconButton';
+import { Text } from '../Text';
+import { colors, space } from '../theme';
+
+interface SheetCardProps {
+  readonly title: string;
+  /** The button at the top that closes the sheet; absent where one at its foot does. */
+  readonly close?: { readonly spoken: string; readonly testID?: string; readonly onPress: () => void };
+  readonly children: ReactNode;
+}
+
+/** What stands in a keyboard overlay. */
+export const SheetCard = ({ title, close, children }: SheetCardProps) => (
+  <View style={styles.card}>
+    <View style={styles.head}>
+      <Text role="heading" style={styles.title}>
+        {title}
+      </Text>
+      {close && (
+        <IconButton
+          name="close"
+          variant="plain"
+          accessibilityLabel={close.spoken}
+          testID={close.testID}
+          onPress={close.onPress}
+        />
+      )}
+    </View>
+    {children}
+  </View>
+);
+
+const styles = StyleSheet.create({
+  card: {
+    width: '100%',
+    maxWidth: 560,
+    alignSelf: 'center',
+    gap: space.md,
+    padding: space.lg,
+    borderRadius: 18,
+    borderWidth: StyleSheet.hairlineWidth,
+    borderColor: colors.border,
+    backgroundColor: colors.bg,
+  },
+  head: { flexDirection: 'row', alignItems: 'center', gap: space.md, marginRight: -space.sm },
+  title: { flex: 1, color: colors.text, fontSize: 17, fontWeight: '700' },
+});

@@ -1,0 +1,14 @@
+import { type AlertButton, type AlertOptions, dialogs } from '../../platform/dialogs';
+
+export type { AlertButton } from '../../platform/dialogs';
+
+/** Leaving an alert by back or by a tap outside does what its cancel button does. */
+export function alertBackOptions(buttons?: readonly AlertButton[]): AlertOptions {
+  // An alert shows three buttons at most.
+  const onPress = buttons?.slice(0, 3).find((b) => b.style === 'cancel')?.onPress;
+  return { cancelable: true, ...(onPress && { onDismiss: () => onPress() }) };
+}
+
+export function showAlert(title: string, message?: string, buttons?: readonly AlertButton[]): void {
+  dialogs.alert(title, message, buttons, alertBackOptions(buttons));
+}

@@ -1,0 +1,118 @@
+// What a person can do about somebody, on their profile.
+import { Pressable, StyleSheet, View } from 'react-native';
+import { IconButton } from '../../controls/IconButton';
+import { Icon, type IconName } from '../../Icon';
+import { Text } from '../../Text';
+import { colors, iconSize, radius, space, touch, typeScale } from '../../theme';
+import { PILL_HEIGHT, Pill } from '../Pill';
+import type { ProfileRelationship } from './profileCard';
+
+export interface ProfileActionsProps {
+  readonly relationship: ProfileRelationship;
+  readonly name: string;
+  /** False until the server has told the handle. */
+  readonly canAdd: boolean;
+  readonly callBusy: boolean;
+  readonly onMessage: () => void;
+  readonly onCall?: () => void;
+  readonly onAdd: () => void;
+  readonly onRespond: (accept: boolean) => void;
+}
+
+export function ProfileActions(props: ProfileActionsProps) {
+  const { relationship, name, canAdd, callBusy, onMessage, onCall, onAdd, onRespond } = props;
+  switch (relationship) {
+    case 'self':
+    case 'blocked':
+      return null;
+    case 'friend':
+      return (
+        <View style={styles.row}>
+          <Pill wide accent icon="chat" label="Message" spoken={`Message ${name}`} onPress={onMessage} />
+          {onCall && (
+            <IconButton
+              name="phone"
+              variant="accent"
+              size={PILL_HEIGHT}
+              disabled={callBusy}
+              accessibilityLabel={`Call ${name}`}
+              onPress={onCall}
+            />
+          )}
+        </View>
+      );
+    case 'incoming':
+      return (
+        <View style={styles.row}>
+          <Pill
+            wide
+            accent
+            icon="check"
+            label="Accept"
+            spoken={`Accept friend request from ${name}`}
+            onPress={() => onRespond(true)}
+          />
+          <Pill
+            wide
+            label="Decline"
+            spoken={`Decline friend request from ${name}`}
+            onPress={() => onRespond(false)}
+          />
+        </View>
+      );
+    case 'outgoing':
+      return (
+        <View style={styles.row}>
+          <Pill wide disabled label="Friend request sent" />
+        </View>
+      );
+    case 'none':
+      return (
+        <View style={styles.row}>
+          <Pill
+            wide
+            accent
+            icon="personAdd"
+            label={canAdd ? 'Add friend' : 'Loading…'}
+            spoken={`Add ${name} as a friend`}
+            disabled={!canAdd}
+            onPress={onAdd}
+          />
+        </View>
+      );
+  }
+}
+
+interface DangerRowProps {
+  readonly icon: IconName;
+  readonly label: string;
+  readonly onPress: () => void;
+}
+
+export const DangerRow = ({ icon, label, onPress }: DangerRowProps) => (
+  <Pressable
+    role="button"
+    onPress={onPress}
+    style={({ pressed }) => [styles.danger, pressed && styles.dangerPressed]}
+  >
+    <Icon name={icon} size={iconSize.md} color={colors.dangerText} />
+    <Text numberOfLines={1} style={styles.dangerText}>
+      {label}
+    </Text>
+  </Pressable>
+);
+
+const styles = StyleSheet.create({
+  row: { maxWidth: 480, flexDirection: 'row', gap: space.md },
+  danger: {
+    minHeight: touch.min,
+    flexDirection: 'row',
+    alignItems: 'center',
+    gap: space.md,
+    marginHorizontal: -space.sm,
+    paddingHorizontal: space.sm,
+    borderRadius: radius.sm,
+  },
+  dangerPressed: { backgroundColor: colors.bgElevated },
+  dangerText: { flexShrink: 1, color: colors.dangerText, fontSize: typeScale.title },
+});

@@ -1,0 +1,67 @@
+// The foot of a profile: ending a friendship, blocking, reporting, and taking a block back.
+import { StyleSheet, View } from 'react-native';
+import type { MobileGateway } from '../../../account/mobileGateway.types';
+import { Text } from '../../Text';
+import { colors, space, typeScale } from '../../theme';
+import { confirmBlockUser, confirmRemoveFriend } from '../friendDialogs';
+import { Pill } from '../Pill';
+import { DangerRow } from './ProfileActions';
+import type { ProfileRelationship } from './profileCard';
+
+interface ProfileEndingsProps {
+  readonly userId: string;
+  readonly name: string;
+  readonly relationship: ProfileRelationship;
+  readonly gateway: Pick<MobileGateway, 'removeFriend' | 'blockUser' | 'unblockUser'>;
+  readonly onBack: () => void;
+  readonly onReport: () => void;
+}
+
+export function ProfileEndings(props: ProfileEndingsProps) {
+  const { userId, name, relationship, gateway, onBack, onReport } = props;
+  if (relationship === 'self') return null;
+  const andLeave = (act: (userId: string) => void) => () => {
+    act(userId);
+    onBack();
+  };
+  if (relationship === 'blocked') return <Unblock name={name} onPress={andLeave(gateway.unblockUser)} />;
+  return (
+    <View style={styles.dangers}>
+      {relationship === 'friend' && (
+        <DangerRow
+          icon="personRemove"
+          label="Remove friend"
+          onPress={() => confirmRemoveFriend(name, andLeave(gateway.removeFriend))}
+        />
+      )}
+      <DangerRow
+        icon="ban"
+        label={`Block ${name}`}
+        onPress={() => confirmBlockUser(name, andLeave(gateway.blockUser))}
+      />
+      <DangerRow icon="flag" label={`Report ${name}`} onPress={onReport} />
+    </View>
+  );
+}
+
+const Unblock = ({ name, onPress }: { readonly name: string; readonly onPress: () => void }) => (
+  <View style={styles.unblock}>
+    <View style={styles.unblockRow}>
+      <Pill wide label="Unblock" spoken={`Unblock ${name}`} onPress={onPress} />
+    </View>
+    <Text style={styles.note}>
+      Unblocking doesn't add them back as a friend — either of you can send a new request.
+    </Text>
+  </View>
+);
+
+const styles = StyleSheet.create({
+  unblock: { gap: space.sm },
+  unblockRow: { flexDirection: 'row' },
+  note: { color: colors.textDim, fontSize: typeScale.body, lineHeight: 18 },
+  dangers: {
+    paddingTop: space.sm,
+    borderTopWidth: StyleSheet.hairlineWidth,
+    borderTopColor: colors.border,
+  },
+});

@@ -1,0 +1,104 @@
+import { expect, test } from 'vitest';
+import { page, userEvent } from 'vitest/browser';
+import { render } from 'vitest-browser-react';
+import { AlertHost } from '../../overlays/AlertHost';
+import { createPeopleGateway, entry, friend } from '../doubles/gateway';
+import { ProfileScreen, type ProfileScreenProps } from './ProfileScreen';
+
+const PICTURE = 'data:image/gif;base64,R0lGODlhAQABAIAAAAAAAP///yH5BAEAAAAALAAAAAABAAEAAAIBRAA7';
+const BROKEN = 'data:image/png;base64,AAAA';
+
+async function open(server: ReturnType<typeof createPeopleGateway>, target: ProfileScreenProps['target']) {
+  const heard: string[] = [];
+  const screen = (gateway = server.gateway) => (
+    <div style={{ position: 'fixed', inset: 0 }}>
+      <ProfileScreen
+        target={target}
+        selfUserId="me"
+        gateway={gateway}
+        callBusy={false}
+        onBack={() => heard.push('back')}
+        onMessage={({ userId }) => heard.push(`message ${userId}`)}
+        onCall={({ userId }) => heard.push(`call ${userId}`)}
+        onReportOpenChange={(isOpen) => heard.push(`report ${isOpen}`)}
+      />
+      <AlertHost />
+    </div>
+  );
+  const { rerender, unmount } = await render(screen());
+  return { heard, unmount, update: (gateway: typeof server.gateway) => rerender(screen(gateway)) };
+}
+
+const button = (name: string) => page.getByRole('button', { name, exact: true });
+
+test('a friend is messaged after the profile has closed, and removed after a question', async () => {
+  const server = createPeopleGateway();
+  const ann = friend('a', 'Ann', { status: 'online' });
+  server.deliverLists({ friends: [ann] });
+  const { heard } = await open(server, ann);
+  await button('Message Ann').click();
+  await button('Call Ann').click();
+  expect(heard.splice(0)).toEqual(['report false', 'back', 'message a', 'back', 'call a']);
+  await button('Remove friend').click();
+  await button('Remove').click();
+  expect(server.sent).toEqual([
+    { type: 'profile-request', userId: 'a' },
+    { type: 'friend-remove', userId: 'a' },
+  ]);
+  expect(heard).toEqual(['back']);
+});
+
+test('a stranger can be added once the handle has come, and a refusal is told', async () => {
+  const server = createPeopleGateway();
+  await open(server, { userId: 's', displayName: 'Sam' });
+  const add = button('Add Sam as a friend');
+  await expect.element(add).toBeDisabled();
+  await expect.element(page.getByText('Not in your friends')).toBeVisible();
+  server.deliver({ type: 'profile-data', profile: { ...friend('s', 'Sam'), status: 'busy' } });
+  await expect.element(page.getByText('Busy')).toBeVisible();
+  await add.click();
+  expect(server.sent.at(-1)).toEqual({ type: 'friend-request', username: 'Sam#0001' });
+  server.deliver({ type: 'friend-error', error: 'request-pending' });
+  await expect.element(page.getByRole('alert')).toHaveTextContent('A request is already pending.');
+  server.deliverLists({ outgoing: [entry('s', 'Sam')] });
+  await expect.element(page.getByText('Friend request sent')).toBeVisible();
+});
+
+test('the record is asked for each time the connection comes back', async () => {
+  const server = createPeopleGateway();
+  const { update } = await open(server, entry('s', 'Sam'));
+  const connected = (authed: boolean) =>
+    Object.create(server.gateway, { authed: { value: authed } }) as typeof server.gateway;
+  await update(connected(false));
+  expect(server.sent).toHaveLength(1);
+  await update(connected(true));
+  expect(server.sent).toHaveLength(2);
+});
+
+test('a report goes out with its reason, and back closes the sheet before the profile', async () => {
+  const server = createPeopleGateway();
+  const { heard, unmount } = await open(server, entry('s', 'Sam'));
+  await button('Report Sam').click();
+  await userEvent.keyboard('{Escape}');
+  await expect.element(page.getByRole('dialog')).not.toBeInTheDocument();
+  await button('Report Sam').click();
+  await userEvent.fill(page.getByRole('textbox', { name: 'Report reason' }), '  spam ');
+  await expect.element(page.getByText('7/1000')).toBeVisible();
+  await button('Submit report about Sam').click();
+  await expect.element(page.getByText(/Thanks — your report has been sent/)).toBeVisible();
+  expect(server.sent.at(-1)).toEqual({ type: 'report-user', userId: 's', reason: 'spam' });
+  await unmount();
+  expect(heard).not.toContain('back');
+  expect(heard.at(-1)).toBe('report false');
+});
+
+test('a picture opens large, one that does not load does not', async () => {
+  const server = createPeopleGateway();
+  await open(server, { ...entry('s', 'Sam'), avatarUrl: PICTURE });
+  await button("View Sam's profile picture").click();
+  await expect.element(page.getByRole('img', { name: "Sam's profile picture" })).toBeVisible();
+  await page.getByRole('button', { name: 'Close profile picture' }).click();
+  await expect.element(page.getByRole('img', { name: "Sam's profile picture" })).not.toBeInTheDocument();
+  server.deliver({ type: 'profile-data', profile: { ...friend('s', 'Sam'), avatarUrl: BROKEN } });
+  await expect.element(button("View Sam's profile picture")).not.toBeInTheDocument();
+});

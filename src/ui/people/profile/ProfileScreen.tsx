@@ -1,0 +1,200 @@
+import { useEffect, useState } from 'react';
+import { ScrollView, StyleSheet, View } from 'react-native';
+import type { MobileGateway } from '../../../account/mobileGateway.types';
+import { useGatewayValue } from '../../../account/useMobileGateway';
+import type { Friend } from '../../../vocabulary/people';
+import { accentColor } from '../../controls/Avatar';
+import { useHeldFocus } from '../../hooks/useHeldFocus';
+import { useLatest } from '../../hooks/useLatest';
+import { KeyboardSheetOverlay } from '../../keyboard/KeyboardSheetOverlay';
+import { useBackLayer } from '../../overlays/backLayers';
+import { useSafeInsets } from '../../safeArea';
+import { openSecretThread } from '../../stores/openSecretThread';
+import { Text } from '../../Text';
+import { colors, space, typeScale } from '../../theme';
+import { friendErrorText } from '../friendTexts';
+import { useMinute } from '../useMinute';
+import { Bio, FormerHandles, MemberSince, MutualFriends } from './ProfileAbout';
+import { ProfileActions } from './ProfileActions';
+import { ProfileEndings } from './ProfileEndings';
+import { BackButton, Identity, ProfileAvatar } from './ProfileHead';
+import { type ProfileTarget, profileRelationship, resolveProfileCard } from './profileCard';
+import { ReportSheet } from './ReportSheet';
+import { secretSlots } from './secretSlots';
+
+export interface ProfileScreenProps {
+  readonly target: ProfileTarget;
+  readonly selfUserId: string | null;
+  readonly gateway: MobileGateway;
+  readonly onBack: () => void;
+  /** Called after `onBack`, as is `onCall`. */
+  readonly onMessage: (friend: Friend) => void;
+  /** Absent where the app can make no calls. */
+  readonly onCall?: (friend: Friend) => void;
+  /** A call runs, so that no other can begin. */
+  readonly callBusy: boolean;
+  /** Told whether the report sheet lies over the screen. */
+  readonly onReportOpenChange?: (open: boolean) => void;
+  readonly initialReportOpen?: boolean;
+  readonly initialQrOpen?: boolean;
+}
+
+/** One person, over everything else. Mount it anew for each. */
+export function ProfileScreen(props: ProfileScreenProps) {
+  const { target, selfUserId, gateway, onBack, onMessage, onCall, callBusy } = props;
+  const { userId } = target;
+  const friends = useGatewayValue(gateway, (g) => g.friends);
+  const incoming = useGatewayValue(gateway, (g) => g.incoming);
+  const outgoing = useGatewayValue(gateway, (g) => g.outgoing);
+  const blocked = useGatewayValue(gateway, (g) => g.blocked);
+  const profile = useGatewayValue(gateway, (g) => g.profiles.get(userId));
+  const presenceLive = useGatewayValue(gateway, (g) => g.presenceLive);
+  const now = useMinute();
+  useFreshProfile(gateway, userId);
+  const [reporting, setReporting] = useReportSheet(props);
+  const { add, refusal } = useAdding(gateway);
+  const { bottom } = useSafeInsets();
+  const root = useHeldFocus({ closed: false });
+
+  const relationship = profileRelationship(userId, selfUserId, { friends, incoming, outgoing, blocked });
+  const card = resolveProfileCard({
+    profile,
+    fallback: target,
+    relationship,
+    presenceKnown: presenceLive,
+    now,
+  });
+  const friend = friends.find((person) => person.userId === userId);
+  const { displayName: name, username } = card;
+  const leaveFor = (next: (friend: Friend) => void) => () => {
+    onBack();
+    if (friend) next(friend);
+  };
+
+  return (
+    <View ref={root} style={styles.screen}>
+      <View aria-hidden={reporting} style={styles.page}>
+        <BackButton onPress={onBack} />
+        <ScrollView
+          keyboardShouldPersistTaps="handled"
+          contentContainerStyle={{ paddingBottom: bottom + 32 }}
+        >
+          <View style={[styles.hero, { backgroundColor: accentColor(card.avatarAccent, userId) }]} />
+          <View style={styles.body}>
+            <ProfileAvatar card={card} userId={userId} />
+            <Identity card={card} initialQrOpen={props.initialQrOpen} />
+            <ProfileActions
+              relationship={relationship}
+              name={name}
+              canAdd={username !== undefined}
+              callBusy={callBusy}
+              onMessage={leaveFor(onMessage)}
+              onCall={onCall && leaveFor(onCall)}
+              onAdd={() => username !== undefined && add(username)}
+              onRespond={(accept) => gateway.respondFriend(userId, accept)}
+            />
+            {refusal !== null && (
+              <Text role="alert" style={styles.refusal}>
+                {refusal}
+              </Text>
+            )}
+            {card.bio !== undefined && <Bio text={card.bio} />}
+            {card.memberSince !== undefined && <MemberSince at={card.memberSince} />}
+            {relationship === 'friend' && (
+              <SecretRows userId={userId} name={name} gateway={gateway} onBack={onBack} />
+            )}
+            <MutualFriends mutualCount={card.mutualCount} mutuals={card.mutuals} />
+            {card.formerHandles.length > 0 && <FormerHandles handles={card.formerHandles} />}
+            <ProfileEndings
+              userId={userId}
+              name={name}
+              relationship={relationship}
+              gateway={gateway}
+              onBack={onBack}
+              onReport={() => setReporting(true)}
+            />
+          </View>
+        </ScrollView>
+      </View>
+      {reporting && (
+        <KeyboardSheetOverlay onClose={() => setReporting(false)}>
+          <ReportSheet
+            displayName={name}
+            onSubmit={(reason) => gateway.reportUser(userId, reason)}
+            onClose={() => setReporting(false)}
+          />
+        </KeyboardSheetOverlay>
+      )}
+    </View>
+  );
+}
+
+/** Asks for the person's record now and each time the connection has come back. */
+function useFreshProfile(gateway: MobileGateway, userId: string): void {
+  const connected = useGatewayValue(gateway, (g) => g.authed);
+  const latest = useLatest(gateway);
+  useEffect(() => {
+    if (connected) latest.current.requestProfile(userId);
+  }, [connected, userId, latest]);
+}
+
+/** Sends a friend request, and says so when the server refuses it. */
+function useAdding(gateway: MobileGateway) {
+  const error = useGatewayValue(gateway, (g) => g.friendError);
+  const [asked, setAsked] = useState(false);
+  return {
+    add(handle: string) {
+      setAsked(true);
+      gateway.addFriend(handle);
+    },
+    refusal: asked ? friendErrorText(error) : null,
+  };
+}
+
+function useReportSheet({ initialReportOpen = false, onReportOpenChange }: ProfileScreenProps) {
+  const [open, setOpen] = useState(initialReportOpen);
+  useBackLayer(open, 'reportSheet', () => setOpen(false));
+  const tell = useLatest(onReportOpenChange);
+  useEffect(() => {
+    tell.current?.(open);
+    return () => tell.current?.(false);
+  }, [open, tell]);
+  return [open, setOpen] as const;
+}
+
+interface SecretRowsProps {
+  readonly userId: string;
+  readonly name: string;
+  readonly gateway: MobileGateway;
+  readonly onBack: () => void;
+}
+
+function SecretRows({ userId, name, gateway, onBack }: SecretRowsProps) {
+  const { SecretContactRow, SecretChatEntry } = secretSlots;
+  const secret = useGatewayValue(gateway, (g) => g.secret);
+  const secretDms = useGatewayValue(gateway, (g) => g.secretDms);
+  return (
+    <>
+      {SecretContactRow && <SecretContactRow userId={userId} name={name} secret={secret} />}
+      {SecretChatEntry && (
+        <SecretChatEntry
+          userId={userId}
+          secret={secret}
+          secretDms={secretDms}
+          onOpen={() => {
+            openSecretThread(userId);
+            onBack();
+          }}
+        />
+      )}
+    </>
+  );
+}
+
+const styles = StyleSheet.create({
+  screen: { position: 'absolute', top: 0, right: 0, bottom: 0, left: 0, backgroundColor: colors.bg },
+  page: { flex: 1 },
+  hero: { height: 132 },
+  body: { gap: space.lg, paddingHorizontal: space.lg },
+  refusal: { color: colors.dangerText, fontSize: typeScale.body, lineHeight: 18 },
+});

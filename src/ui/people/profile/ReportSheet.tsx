@@ -1,0 +1,88 @@
+import { useState } from 'react';
+import { Keyboard, StyleSheet, View } from 'react-native';
+import { MAX_REPORT_LEN } from '../../../vocabulary/limits';
+import { reportEvidenceNote } from '../../../vocabulary/mediaTexts';
+import { ActionButton } from '../../controls/ActionButton';
+import { TextEntry } from '../../controls/TextEntry';
+import { growsWithText } from '../../conversation/composer/composerField';
+import { SheetCard } from '../../overlays/SheetCard';
+import { Text } from '../../Text';
+import { colors, space, typeScale } from '../../theme';
+
+export { MAX_REPORT_LEN } from '../../../vocabulary/limits';
+
+interface ReportSheetProps {
+  /** The reported person's name. */
+  readonly displayName: string;
+  /** The reason may be empty. */
+  readonly onSubmit: (reason: string) => void;
+  readonly onClose: () => void;
+}
+
+/** Reports somebody to the server's admin. Mount it anew for each report. */
+export function ReportSheet({ displayName: name, onSubmit, onClose }: ReportSheetProps) {
+  const [reason, setReason] = useState('');
+  const [sent, setSent] = useState(false);
+  const submit = () => {
+    onSubmit(reason.trim());
+    Keyboard.dismiss();
+    setSent(true);
+  };
+  return (
+    <SheetCard title={`Report ${name}`}>
+      {sent ? (
+        <>
+          <Text role="status" style={styles.note}>
+            Thanks — your report has been sent to the server admin.
+          </Text>
+          <View style={styles.buttons}>
+            <ActionButton label="Done" onPress={onClose} />
+          </View>
+        </>
+      ) : (
+        <>
+          <Text style={styles.note}>
+            Tell the admin what's wrong (optional). Reports are reviewed manually.
+          </Text>
+          <Text style={styles.note}>{reportEvidenceNote(name)}</Text>
+          <View>
+            <TextEntry
+              multiline
+              value={reason}
+              onChangeText={setReason}
+              maxLength={MAX_REPORT_LEN}
+              placeholder="What happened?"
+              aria-label="Report reason"
+              style={[styles.input, growsWithText]}
+            />
+            <Text style={styles.counter}>
+              {reason.length}/{MAX_REPORT_LEN}
+            </Text>
+          </View>
+          <View style={styles.buttons}>
+            <ActionButton tone="quiet" label="Cancel" onPress={onClose} />
+            <ActionButton
+              tone="danger"
+              label="Submit report"
+              spoken={`Submit report about ${name}`}
+              onPress={submit}
+            />
+          </View>
+        </>
+      )}
+    </SheetCard>
+  );
+}
+
+const styles = StyleSheet.create({
+  note: { color: colors.textDim, fontSize: typeScale.bodyLg, lineHeight: 20 },
+  input: {
+    minHeight: 88,
+    maxHeight: 140,
+    paddingVertical: space.md,
+    lineHeight: 20,
+    textAlignVertical: 'top',
+  },
+  counter: { marginTop: space.xs, color: colors.textFaint, fontSize: typeScale.micro, textAlign: 'right' },
+  buttons: { flexDirection: 'row', justifyContent: 'flex-end', gap: space.sm },
+});

@@ -1,0 +1,118 @@
+// Who somebody is to the signed-in person, and what a profile shows of them.
+import type { PresenceStatus, RequestEntry, UserProfile } from '../../../vocabulary/people';
+import { plural } from '../../../vocabulary/plural';
+import { presenceSubLabel } from '../../../vocabulary/presence';
+import type { ThreadProfile } from '../../conversation/threadTypes';
+
+/** What a screen knows of a person when it opens the profile. */
+export type ProfileTarget = ThreadProfile;
+
+export type ProfileRelationship = 'self' | 'friend' | 'incoming' | 'outgoing' | 'blocked' | 'none';
+
+type Mutuals = NonNullable<UserProfile['mutuals']>;
+
+export interface ProfileCard {
+  readonly displayName: string;
+  readonly username?: string;
+  readonly avatarAccent?: string;
+  readonly avatarUrl?: string;
+  readonly status?: PresenceStatus;
+  readonly mobile?: boolean;
+  /** The line under the name. */
+  readonly subLabel?: string;
+  readonly presenceShown: boolean;
+  readonly bio?: string;
+  readonly memberSince?: number;
+  readonly mutualCount: number;
+  readonly mutuals: Mutuals;
+  readonly formerHandles: NonNullable<UserProfile['formerHandles']>;
+}
+
+/** The most faces of mutual friends. */
+export const MAX_CHIPS = 5;
+
+const NAMED_MUTUALS = 2;
+
+export function profileTargetOf(person: ProfileTarget): ProfileTarget {
+  const { userId, displayName, username, avatarAccent, avatarUrl, status, mobile, lastSeen } = person;
+  return { userId, displayName, username, avatarAccent, avatarUrl, status, mobile, lastSeen };
+}
+
+interface FriendLists {
+  readonly friends: readonly RequestEntry[];
+  readonly incoming: readonly RequestEntry[];
+  readonly outgoing: readonly RequestEntry[];
+  readonly blocked: readonly RequestEntry[];
+}
+
+export function profileRelationship(
+  userId: string,
+  selfId: string | null,
+  { friends, incoming, outgoing, blocked }: FriendLists,
+): ProfileRelationship {
+  const among = (people: readonly RequestEntry[]) => people.some((person) => person.userId === userId);
+  if (selfId && selfId === userId) return 'self';
+  if (among(friends)) return 'friend';
+  if (among(incoming)) return 'incoming';
+  if (among(outgoing)) return 'outgoing';
+  return among(blocked) ? 'blocked' : 'none';
+}
+
+/** Stands where the presence would, for somebody whose presence is not ours to see. */
+const STANDING: Readonly<Partial<Record<ProfileRelationship, string>>> = {
+  incoming: 'Sent you a friend request',
+  outgoing: 'Friend request sent',
+  blocked: 'Blocked',
+};
+
+export interface ProfileCardInput {
+  /** The server's record, once it has come. */
+  readonly profile?: UserProfile;
+  readonly fallback: ProfileTarget;
+  readonly relationship: ProfileRelationship;
+  /** False while the connection is gone, and with it what people do now. */
+  readonly presenceKnown?: boolean;
+  readonly now: number;
+}
+
+export function resolveProfileCard(input: ProfileCardInput): ProfileCard {
+  const { profile, fallback, relationship, presenceKnown = true, now } = input;
+  const known = profile ?? fallback;
+  // All of one's own friends would count as friends in common.
+  const inCommon = relationship === 'self' ? undefined : profile;
+  const maySeePresence = relationship === 'self' || relationship === 'friend' || profile !== undefined;
+  const status = profile?.status ?? fallback.status;
+  const shown = presenceKnown && maySeePresence ? status : undefined;
+  const onPhone = known.mobile === true;
+  let subLabel: string | undefined;
+  if (shown) subLabel = presenceSubLabel(shown, profile?.lastSeen ?? fallback.lastSeen, onPhone, now);
+  else if (!maySeePresence) subLabel = STANDING[relationship] ?? 'Not in your friends';
+  return {
+    displayName: profile?.displayName || fallback.displayName,
+    username: profile?.username || fallback.username,
+    avatarAccent: profile?.avatarAccent || fallback.avatarAccent,
+    // A picture that was taken away is not shown from an older record.
+    avatarUrl: known.avatarUrl || undefined,
+    status: shown,
+    mobile: (shown && onPhone) || undefined,
+    subLabel,
+    presenceShown: shown !== undefined,
+    bio: profile?.bio || undefined,
+    memberSince: profile?.createdAt,
+    mutualCount: inCommon?.mutualCount ?? 0,
+    mutuals: inCommon?.mutuals ?? [],
+    formerHandles: profile?.formerHandles ?? [],
+  };
+}
+
+export function mutualNames(count: number, mutuals: Mutuals, limit = NAMED_MUTUALS): string {
+  const names = mutuals.slice(0, limit).map(({ displayName }) => displayName);
+  if (names.length === 0) return '';
+  const more = count - names.length;
+  return names.join(', ') + (more > 0 ? ` +${more}` : '');
+}
+
+export function mutualsCaption(count: number, mutuals: Mutuals, limit = NAMED_MUTUALS): string {
+  if (count <= 0) return '';
+  return [plural(count, 'mutual friend'), mutualNames(count, mutuals, limit)].filter(Boolean).join(' · ');
+}

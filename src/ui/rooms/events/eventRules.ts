@@ -1,0 +1,94 @@
+// What a community's calendar shows of its events.
+import { type CalendarDay, dayKey, dayNumberFromCalendarDay } from '../../../vocabulary/calendar';
+import type { CommunityEvent, Rsvp } from '../../../vocabulary/communities';
+import { calendarDayLabel, relativeRemaining, relativeUntil } from '../../../vocabulary/timeLabels';
+
+/** "pending" without an answer. */
+export type RsvpAnswer = Rsvp | 'pending';
+
+export const RSVP_CHOICES: readonly { readonly value: Rsvp; readonly label: string }[] = [
+  { value: 'yes', label: 'Going' },
+  { value: 'maybe', label: 'Maybe' },
+  { value: 'no', label: "Can't" },
+];
+
+export const myRsvp = ({ attendees }: CommunityEvent, selfId: string | null): RsvpAnswer =>
+  (selfId !== null && attendees?.find(({ userId }) => userId === selfId)?.rsvp) || 'pending';
+
+export const goingCount = ({ attendees = [] }: CommunityEvent): number =>
+  attendees.filter(({ rsvp }) => rsvp === 'yes').length;
+
+export type EventPhase = 'upcoming' | 'running' | 'over';
+
+interface WholeDays {
+  readonly startDay: CalendarDay;
+  readonly endDay: CalendarDay;
+}
+
+const wholeDaysOf = ({ allDay, startDay, endDay }: CommunityEvent): WholeDays | undefined =>
+  allDay && startDay && endDay ? { startDay, endDay } : undefined;
+
+function phaseWithin<T>(now: T, start: T, end: T): EventPhase {
+  if (now > end) return 'over';
+  return now >= start ? 'running' : 'upcoming';
+}
+
+export function eventPhase(event: CommunityEvent, now: number): EventPhase {
+  const days = wholeDaysOf(event);
+  return days
+    ? phaseWithin(dayKey(now), days.startDay, days.endDay)
+    : phaseWithin(now, event.startsAt, event.endsAt);
+}
+
+export const upcomingEvents = (events: readonly CommunityEvent[], now: number): readonly CommunityEvent[] =>
+  events.filter((event) => eventPhase(event, now) !== 'over');
+
+export function eventCountdown(event: CommunityEvent, now: number): string {
+  const phase = eventPhase(event, now);
+  if (phase === 'over') return 'Ended';
+  const days = wholeDaysOf(event);
+  if (!days) {
+    return phase === 'running'
+      ? relativeRemaining('Ends', event.endsAt, now)
+      : relativeUntil('Starts', event.startsAt, now);
+  }
+  const today = dayKey(now);
+  const { startDay, endDay } = days;
+  if (phase === 'running') return endDay === today ? 'Today' : `Until ${calendarDayLabel(endDay, today)}`;
+  const left = dayNumberFromCalendarDay(startDay) - dayNumberFromCalendarDay(today);
+  if (left === 1) return 'Starts tomorrow';
+  return left < 7 ? `Starts in ${left}d` : `Starts on ${calendarDayLabel(startDay, today)}`;
+}
+
+export interface AgendaRow {
+  readonly event: CommunityEvent;
+  /** How many further events of its series the row stands for. */
+  readonly hidden: number;
+  /** The first row of a series that the person has opened out. */
+  readonly unfolded: boolean;
+}
+
+/** An event that was moved on its own stands apart from its series. */
+const foldingSeries = ({ seriesId, detached }: CommunityEvent): string | undefined =>
+  detached ? undefined : seriesId;
+
+/** One row a series, unless it is among the unfolded ones. */
+export function foldAgenda(
+  events: readonly CommunityEvent[],
+  unfoldedSeries: ReadonlySet<string>,
+): readonly AgendaRow[] {
+  const counts = new Map<string, number>();
+  for (const event of events) {
+    const series = foldingSeries(event);
+    if (series) counts.set(series, (counts.get(series) ?? 0) + 1);
+  }
+  const begun = new Set<string>();
+  return events.flatMap((event) => {
+    const series = foldingSeries(event);
+    if (!series) return { event, hidden: 0, unfolded: false };
+    const isFirst = !begun.has(series);
+    begun.add(series);
+    if (unfoldedSeries.has(series)) return { event, hidden: 0, unfolded: isFirst };
+    return isFirst ? { event, hidden: (counts.get(series) ?? 1) - 1, unfolded: false } : [];
+  });
+}

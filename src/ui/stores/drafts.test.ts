@@ -1,0 +1,122 @@
+import { beforeEach, expect, test } from 'vitest';
+import { createFakeClock } from '../../platform/doubles/clock';
+import { type ComposerDraft, type DraftKey, DraftStore, draftOnClose, joinCaption } from './drafts';
+
+const A: DraftKey = 'me|dm:a';
+const clock = createFakeClock(1000);
+let drafts: DraftStore;
+let released: string[];
+const release = (item: string) => void released.push(item);
+
+beforeEach(() => {
+  drafts = new DraftStore(clock);
+  released = [];
+});
+
+const draft = (text: string, tray: string[] = [], more: Partial<ComposerDraft<string>> = {}) => ({
+  text,
+  tray,
+  picked: [],
+  retention: null,
+  uploadError: null,
+  uploadRefusal: null,
+  ...more,
+});
+
+test('a stashed draft comes back once and frees only what it dropped', () => {
+  drafts.stashDraft(A, draft('hi', ['1', '2']), release);
+  drafts.stashDraft(A, draft('hi', ['2']), release);
+  expect(released).toEqual(['1']);
+  expect(drafts.takeDraft(A)).toEqual(draft('hi', ['2']));
+  expect([drafts.takeDraft(A), drafts.peekDraft(null)]).toEqual([null, null]);
+  drafts.clearAllDrafts();
+  expect(released).toEqual(['1']);
+
+  drafts.stashDraft(A, draft('hi'), release);
+  drafts.stashDraft(A, draft(' '), release);
+  expect(drafts.peekDraft(A)).toBe(null);
+});
+
+test('the drafts written longest ago lose their attachments first', () => {
+  for (const n of [1, 2, 3, 4, 5]) {
+    drafts.stashDraft(`me|dm:${n}`, draft(n === 1 ? 'text' : '', [`${n}`]), release);
+  }
+  drafts.stashDraft('me|dm:3', draft('', ['3']), release);
+  drafts.stashDraft('me|dm:text', draft('only text'), release);
+  expect(released).toEqual([]);
+  drafts.stashDraft('me|dm:6', draft('', ['6']), release);
+  drafts.stashDraft('me|dm:7', draft('', ['7']), release);
+  expect(released).toEqual(['1', '2']);
+  expect([drafts.peekDraft('me|dm:1'), drafts.peekDraft('me|dm:2')]).toEqual([draft('text'), null]);
+});
+
+test('a failed send returns to the open composer, or joins the stored draft', () => {
+  const received: unknown[] = [];
+  const leave = drafts.registerLiveComposer<string>(A, (back) => received.push(back));
+  drafts.handBack(A, draft('late'), release);
+  expect([received, drafts.peekDraft(A)]).toEqual([[draft('late')], null]);
+  const leaveSecond = drafts.registerLiveComposer(A, () => received.push('second'));
+  leave();
+  drafts.handBack(A, draft('late'), release);
+  expect(received[1]).toBe('second');
+  leaveSecond();
+
+  const ann = { userId: 'a', name: 'Ann' };
+  drafts.stashDraft(A, draft('new', ['n'], { picked: [ann], retention: '1d' }), release);
+  drafts.handBack(
+    A,
+    draft('old', ['o'], {
+      picked: [ann, { userId: 'b', name: 'Bo' }],
+      retention: 'direct',
+      uploadError: 'x',
+    }),
+    release,
+  );
+  expect(drafts.peekDraft(A)).toEqual(
+    draft('new\nold', ['o', 'n'], {
+      picked: [ann, { userId: 'b', name: 'Bo' }],
+      retention: '1d',
+      uploadError: 'x',
+    }),
+  );
+});
+
+test('drafts end with their account', () => {
+  drafts.handBack(A, draft('before anybody was recorded'), release);
+  drafts.resetDraftsForAccount('me');
+  drafts.stashDraft(A, draft('hi', ['1', 'bad', '2']), (item) => {
+    if (item === 'bad') throw new Error('gone');
+    release(item);
+  });
+  drafts.resetDraftsForAccount('me');
+  drafts.handBack('other|dm:a', draft('x', ['3']), release);
+  expect([released, drafts.peekDraft('other|dm:a')]).toEqual([['3'], null]);
+  drafts.resetDraftsForAccount(null);
+  drafts.handBack(A, draft('x', ['4']), release);
+  expect([released, drafts.peekDraft(A)]).toEqual([['3', '1', '2', '4'], null]);
+});
+
+test('an update waits for drafts written lately', async () => {
+  drafts.stashDraft(A, draft('hi'), release);
+  const written = clock.now();
+  expect([written, written + 1].map(drafts.anyDraftWithContent)).toEqual([true, false]);
+});
+
+test.each([
+  ['a\nb', 'b', 'a\nb'],
+  ['a\nbc', 'b', 'a\nbc\nb'],
+  [' ', 'b', 'b'],
+  ['a', ' ', 'a'],
+])('joins the captions %j and %j', (stored, returned, joined) =>
+  expect(joinCaption(stored, returned)).toBe(joined),
+);
+
+test('closing during an edit keeps what stood there before it', () => {
+  const picked = [{ userId: 'a', name: 'Ann' }];
+  const editing = { prevDraft: 'mine', prevPicked: picked };
+  expect(draftOnClose({ text: 'edited', picked: [], tray: ['1'], editing })).toEqual({
+    text: 'mine',
+    picked,
+    tray: ['1'],
+  });
+});

@@ -1,0 +1,33 @@
+import { expect, test } from 'vitest';
+import { createMemoryStore } from '../../platform/secureStore';
+import { DEFAULT_SERVER_URL } from '../../vocabulary/config';
+import { DEFAULT_PREFS, parsePrefs } from './prefsCache';
+import { createTokenStore } from './secureTokenStore';
+
+test.each([null, '', '{', '[]', '7', 'null', '{"defaultRetention":"7d","other":1}'])(
+  'the stored preferences %j give the defaults',
+  (stored) => expect(parsePrefs(stored)).toEqual(DEFAULT_PREFS),
+);
+
+test('a damaged preference takes its default and leaves the others', () => {
+  const stored = { messageNotifications: 'false', speakerByDefault: true, defaultRetention: 'direct' };
+  expect(parsePrefs(JSON.stringify(stored))).toEqual({
+    ...DEFAULT_PREFS,
+    speakerByDefault: true,
+    defaultRetention: 'direct',
+  });
+});
+
+test('the default server is not stored, so that the person follows it', async () => {
+  const store = createTokenStore(createMemoryStore());
+  for (const none of [null, '', DEFAULT_SERVER_URL]) {
+    await store.setServerUrl('wss://other.example');
+    expect(await store.getServerUrl()).toBe('wss://other.example');
+    await store.setServerUrl(none);
+    expect(await store.getServerUrl()).toBe(null);
+  }
+  await store.setToken('t');
+  expect(await store.getToken()).toBe('t');
+  await store.clearToken();
+  expect(await store.getToken()).toBe(null);
+});
