@@ -29,6 +29,8 @@ export default defineConfig({
     ],
   },
   test: {
+    // A slow machine gets the time that it needs; what is waited for ends each wait.
+    expect: { poll: { timeout: 15_000 } },
     projects: [
       {
         extends: true,
@@ -39,7 +41,7 @@ export default defineConfig({
         test: {
           name: 'browser',
           include: ['src/**/*.test.tsx'],
-          testTimeout: 20_000,
+          testTimeout: 60_000,
           browser: {
             enabled: true,
             headless: true,

@@ -126,7 +126,7 @@ test('coming back to the app tries a failed check again, and no other', async ()
   await render(<UpdateRequiredScreen serverUrl="wss://home.example" update={controls({ onCheck })} />);
   fake.become('active');
   answer(offline);
-  await vi.waitFor(() => expect(onCheck).toHaveBeenCalledTimes(2));
+  await expect.poll(() => onCheck).toHaveBeenCalledTimes(2);
   answer(offline);
   await expect.element(button('Check for the update')).toBeEnabled();
   fake.become('active');

@@ -132,9 +132,9 @@ test('a session that is ended elsewhere ends here, and its connection can’t br
     openSocket: openNodeSocket,
   });
   connection.connect(url, session.state.authEpoch);
-  await vi.waitFor(() => expect(inputs.onAuth).toHaveBeenCalledOnce());
+  await expect.poll(() => inputs.onAuth).toHaveBeenCalledOnce();
   for (const { id } of [...world.sessions.values()]) revoke(id, hub);
-  await vi.waitFor(() => expect(session.state.phase).toBe('signed-out'));
+  await expect.poll(() => session.state.phase).toBe('signed-out');
   expect(session.state).toMatchObject({ self: null, signOutNotice: 'This device was signed out.' });
   await settle();
   expect([await session.getSessionToken(url), await secureStore.get(TOKEN)]).toEqual([null, null]);

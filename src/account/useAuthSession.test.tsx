@@ -9,7 +9,7 @@ test('the stored session is read once for a root that React mounts twice', async
   const abortSendsForAccount = vi.fn();
   const hook = await renderHook(() => useAuthSession({ abortSendsForAccount }), { wrapper: StrictMode });
   const { onGatewayAuth } = hook.result.current;
-  await vi.waitFor(() => expect(hook.result.current.phase).toBe('signed-in'));
+  await expect.poll(() => hook.result.current.phase).toBe('signed-in');
   expect(await hook.result.current.getSessionToken(hook.result.current.serverUrl)).toBe('secret');
   const self = { id: 'ann', username: 'Ann#0001', displayName: 'Ann' };
   await hook.act(() => onGatewayAuth({ ...self, customStatus: null, lastIdentityChangeAt: null }));
@@ -18,5 +18,5 @@ test('the stored session is read once for a root that React mounts twice', async
   expect(hook.result.current).toMatchObject({ phase: 'signed-out', self: null, onGatewayAuth });
   const told = abortSendsForAccount.mock.calls.map(([userId]) => userId);
   expect([told[0], ...told.slice(-2)]).toEqual([null, 'ann', null]);
-  await vi.waitFor(async () => expect(await secureTokenStore.getToken()).toBeNull());
+  await expect.poll(() => secureTokenStore.getToken()).toBeNull();
 });

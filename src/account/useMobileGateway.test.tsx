@@ -57,7 +57,7 @@ async function setUp(extra: Partial<MobileGatewayOptions> = {}) {
     await moveTo(url);
     const socket = ServerSocket.opened.at(-1)!;
     socket.onopen();
-    await vi.waitFor(() => expect(socket.framesOf('hello')).toHaveLength(1));
+    await expect.poll(() => socket.framesOf('hello')).toHaveLength(1);
     await hook.act(() => socket.deliver({ type: 'auth-ok', self: { id: 'me' }, sessionId: 's' }));
     return socket;
   };
@@ -92,10 +92,10 @@ test('a renewed token is confirmed only when it was kept for the server that sen
   const { signIn } = await setUp({ storeRotatedToken });
   const socket = await signIn();
   socket.deliver({ type: 'session-token', token: 'lost' });
-  await vi.waitFor(() => expect(storeRotatedToken).toHaveBeenLastCalledWith('lost', 'ws://home'));
+  await expect.poll(() => storeRotatedToken).toHaveBeenLastCalledWith('lost', 'ws://home');
   expect(socket.framesOf('session-token-ack')).toEqual([]);
   socket.deliver({ type: 'session-token', token: 'kept' });
-  await vi.waitFor(() => expect(socket.framesOf('session-token-ack')).toHaveLength(1));
+  await expect.poll(() => socket.framesOf('session-token-ack')).toHaveLength(1);
 });
 
 test('a screen reads the account live, and the root does not draw for it', async () => {

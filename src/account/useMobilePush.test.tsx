@@ -31,9 +31,9 @@ async function setUp() {
 test('each sign-in and each new token registers once, a forced sign-out keeps the key', async () => {
   const { hook, refreshed, sent } = await setUp();
   await hook.rerender(true);
-  await vi.waitFor(() => expect(sent).toEqual(['register first with a key of 44']));
+  await expect.poll(() => sent).toEqual(['register first with a key of 44']);
   await hook.act(() => refreshed.call('second'));
-  await vi.waitFor(() => expect(sent.at(-1)).toBe('register second with a key of 44'));
+  await expect.poll(() => sent.at(-1)).toBe('register second with a key of 44');
   const key = await secureStore.get('rozerivu.notifKey');
   await hook.rerender(false);
   expect(sent.slice(2)).toEqual(['unregister second']);
@@ -43,13 +43,13 @@ test('each sign-in and each new token registers once, a forced sign-out keeps th
 test('a sign-out by the person unregisters first and deletes the key, even in the middle of a registration', async () => {
   const { hook, sent } = await setUp();
   await hook.rerender(true);
-  await vi.waitFor(() => expect(sent).toHaveLength(1));
+  await expect.poll(() => sent).toHaveLength(1);
   hook.result.current.unregisterNow();
   await hook.rerender(false);
   expect(sent.slice(1)).toEqual(['unregister first']);
   await hook.rerender(true);
   hook.result.current.unregisterNow();
   await hook.rerender(false);
-  await vi.waitFor(async () => expect(await secureStore.get('rozerivu.notifKey')).toBeNull());
+  await expect.poll(() => secureStore.get('rozerivu.notifKey')).toBeNull();
   expect(sent.slice(2)).toEqual(['unregister first']);
 });

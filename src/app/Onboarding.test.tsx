@@ -7,6 +7,8 @@ import { createOnboardingStore } from './onboardingStore';
 
 test('permissions are asked one after another, and may be refused', async () => {
   const asked: string[] = [];
+  // Other tests in this browser may have allowed them.
+  vi.spyOn(Notification, 'permission', 'get').mockReturnValue('default');
   vi.spyOn(Notification, 'requestPermission').mockImplementation(async () => {
     asked.push('notifications');
     return 'denied';

@@ -26,7 +26,7 @@ test('the newest window comes in when the one before it has finished its work', 
   });
 
   const entering = second.enter();
-  await vi.waitFor(() => expect(standings(first, second)).toEqual(['elsewhere', 'waiting']));
+  await expect.poll(() => standings(first, second)).toEqual(['elsewhere', 'waiting']);
   void first.leave();
   finish();
   await entering;
@@ -41,7 +41,7 @@ test('of windows opened at once the last one stays', async () => {
     one.subscribe(() => one.get() === 'elsewhere' && void one.leave());
     void one.enter();
   }
-  await vi.waitFor(() => expect(standings(...windows)).toEqual(['elsewhere', 'elsewhere', 'live']));
+  await expect.poll(() => standings(...windows)).toEqual(['elsewhere', 'elsewhere', 'live']);
 });
 
 test('a window that hangs is left behind', async () => {

@@ -33,10 +33,10 @@ test('the whole text is fetched, again after a failure, read and copied', async 
   const setText = vi.spyOn(clipboard, 'setText').mockResolvedValueOnce().mockRejectedValueOnce(new Error());
   const copy = page.getByLabelText('Copy the whole message');
   await copy.click();
-  await vi.waitFor(() => expect(onCopied).toHaveBeenLastCalledWith('Copied'));
+  await expect.poll(() => onCopied).toHaveBeenLastCalledWith('Copied');
   expect(setText.mock.calls[0]?.[0]).toMatch(/^Start\n\nA line of text\..*\[spoiler\]$/s);
   await copy.click();
-  await vi.waitFor(() => expect(onCopied).toHaveBeenLastCalledWith("Couldn't copy", true));
+  await expect.poll(() => onCopied).toHaveBeenLastCalledWith("Couldn't copy", true);
   await page.getByTestId('long-reader-close').click();
   expect(onClose).toHaveBeenCalledOnce();
 });
