@@ -165,8 +165,11 @@ test('the composer keeps its height while the emoji search waits for its keyboar
   const atRest = below();
   await page.getByRole('button', { name: 'Pick an emoji' }).click();
   await expect.poll(below).toBeGreaterThan(atRest + 280);
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   await page.getByRole('button', { name: 'Search emoji' }).click();
-  await pause(300);
+  await expect.element(page.getByRole('textbox', { name: 'Search emoji' })).toHaveFocus();
+  vi.advanceTimersByTime(600);
   expect(below()).toBeGreaterThan(atRest + 280);
-  await expect.poll(below, { timeout: 2000 }).toBeLessThan(atRest + 150);
+  vi.advanceTimersByTime(200);
+  await expect.poll(below).toBeLessThan(atRest + 150);
 });
