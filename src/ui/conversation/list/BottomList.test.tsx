@@ -101,6 +101,24 @@ test.each([
   expect(list.topOf(seen)).toBeCloseTo(before, -0.5);
 });
 
+test('what is in view stays still after a leap, and after the row in the middle has gone', async () => {
+  const rows = lines(0, 400);
+  const list = await open(rows);
+  list.scroller.scrollTop -= 5000;
+  await list.settle();
+  const leapt = list.inView();
+  const before = list.topOf(leapt)!;
+  await list.show([...lines(400, 403), ...rows]);
+  expect(list.topOf(leapt)).toBeCloseTo(before, -0.5);
+
+  const rest = rows.filter(({ id }) => id !== leapt);
+  await list.show([...lines(400, 403), ...rest]);
+  const seen = list.inView();
+  const after = list.topOf(seen)!;
+  await list.show([...lines(400, 406), ...rest]);
+  expect(list.topOf(seen)).toBeCloseTo(after, -0.5);
+});
+
 test('the end follows new rows, a growing row and a smaller view', async () => {
   const rows = lines(0, 200);
   const list = await open(rows);

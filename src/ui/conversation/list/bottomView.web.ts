@@ -125,6 +125,8 @@ export class BottomView<Row> {
       this.anchor = item ? { key, top: this.topOf(item) } : null;
     }
     this.anchoredAt = view.scrollTop;
+    // A leap ended where nothing was drawn yet, or the row itself has gone.
+    if (!this.anchor && !this.atEnd) this.note();
     this.askNearStart(view);
   };
 
