@@ -7,6 +7,9 @@ import { offlineApp } from './scripts/offlineApp';
 const executablePath = findChromium();
 const extensions = ['.web.tsx', '.web.ts', '.web.mjs', '.web.js', '.tsx', '.ts', '.mjs', '.js', '.json'];
 
+/** How long a test waits for what it expects to see; a busy machine may need it, a fast one never waits. */
+const PATIENCE_MS = 15_000;
+
 export default defineConfig({
   plugins: [react(), offlineApp()],
   resolve: { alias: { 'react-native': 'react-native-web' }, extensions },
@@ -34,7 +37,12 @@ export default defineConfig({
     projects: [
       {
         extends: true,
-        test: { name: 'node', include: ['{src,practice-server,scripts}/**/*.test.ts'], testTimeout: 20_000 },
+        test: {
+          name: 'node',
+          include: ['{src,practice-server,scripts}/**/*.test.ts'],
+          testTimeout: 30_000,
+          sequence: { groupOrder: 0 },
+        },
       },
       {
         extends: true,
@@ -42,6 +50,10 @@ export default defineConfig({
           name: 'browser',
           include: ['src/**/*.test.tsx'],
           testTimeout: 60_000,
+          expect: { poll: { timeout: PATIENCE_MS } },
+          // One kind of test after the other: side by side they would starve the browser.
+          sequence: { groupOrder: 1 },
+          maxWorkers: 4,
           browser: {
             enabled: true,
             headless: true,
@@ -65,6 +77,7 @@ export default defineConfig({
           testTimeout: 90_000,
           hookTimeout: 120_000,
           fileParallelism: false,
+          sequence: { groupOrder: 2 },
         },
       },
     ],

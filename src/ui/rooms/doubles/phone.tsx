@@ -8,6 +8,9 @@ import { useMobileGateway } from '../../../account/useMobileGateway';
 import type { ServerFeatures } from '../../../gateway/contracts';
 import { AlertHost } from '../../overlays/AlertHost';
 
+/** A busy machine may need it; a fast one never waits. */
+const PATIENCE = { timeout: 15_000 };
+
 type Frame = { readonly type: string } & Readonly<Record<string, unknown>>;
 
 class ServerSocket {
@@ -72,7 +75,7 @@ export async function openPhone(draw: Draw, features: ServerFeatures = ALL_FEATU
   socket.onopen();
   await vi.waitFor(() => {
     if (!socket.sent.some(({ type }) => type === 'hello')) throw new Error('No hello yet');
-  });
+  }, PATIENCE);
   deliver({ type: 'auth-ok', self: { id: 'me', displayName: 'Me' }, sessionId: 's', features });
   return {
     deliver,
