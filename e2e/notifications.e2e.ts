@@ -1,8 +1,6 @@
 import type { Page } from 'playwright-core';
 import { expect, shown, test } from './harness';
 
-const PATIENT = { timeout: 10_000 };
-
 /** The person looks at another app, or comes back to this one. */
 const setHidden = (page: Page, hidden: boolean) =>
   page.evaluate(
@@ -35,8 +33,9 @@ async function noteNotifications(page: Page): Promise<readonly string[]> {
 
 /** Taps a notification, as far as a program may: the browser lets only a person bring a page to the front. */
 const tap = async (page: Page) => {
-  const worker = page.context().serviceWorkers()[0];
-  await worker?.evaluate(async () => {
+  const context = page.context();
+  const worker = context.serviceWorkers()[0] ?? (await context.waitForEvent('serviceworker'));
+  await worker.evaluate(async () => {
     const scope = globalThis as unknown as {
       registration: ServiceWorkerRegistration;
       NotificationEvent: new (type: string, options: { notification?: Notification }) => Event;
@@ -62,7 +61,7 @@ test('a message notifies who looks elsewhere, a tap leads to it, and a muted fri
 
   await setHidden(ada, true);
   await say(/^Ada /, 'Lunch at 1 & cake?');
-  await expect.poll(() => told, PATIENT).toEqual(['Ben: Lunch at 1 & cake?']);
+  await expect.poll(() => told).toEqual(['Ben: Lunch at 1 & cake?']);
   await tap(ada);
   await setHidden(ada, false);
   await shown(ada, 'Lunch at 1 & cake?').waitFor();
@@ -73,7 +72,5 @@ test('a message notifies who looks elsewhere, a tap leads to it, and a muted fri
   await setHidden(ada, true);
   await say(/^Ada /, 'Never heard');
   await say(/^Weekend hike /, 'I bring it');
-  await expect
-    .poll(() => told, PATIENT)
-    .toEqual(['Ben: Lunch at 1 & cake?', 'Weekend hike: Ben: I bring it']);
+  await expect.poll(() => told).toEqual(['Ben: Lunch at 1 & cake?', 'Weekend hike: Ben: I bring it']);
 });

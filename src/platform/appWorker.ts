@@ -24,6 +24,8 @@ let started: Promise<ServiceWorkerRegistration | null> | null = null;
 export function appWorker(): Promise<ServiceWorkerRegistration | null> {
   started ??= start().catch((error) => {
     log.warn('[worker] the app’s worker did not start', error);
+    // Whoever needs it next tries again.
+    started = null;
     return null;
   });
   return started;
