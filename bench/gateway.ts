@@ -1,5 +1,6 @@
 import { createGatewayChannel } from '../src/gateway/channel';
 import type { Frame } from '../src/gateway/contracts';
+import { readFrame } from '../src/gateway/frames/server';
 import { createGatewaySyncs } from '../src/gateway/hub';
 import { batch } from '../src/gateway/store';
 import { collectGarbage, type Figure, quickest } from './measure';
@@ -10,8 +11,10 @@ function createAccount() {
   const channel = createGatewayChannel();
   channel.selfIdRef.current = ME;
   const syncs = createGatewaySyncs(channel);
-  const take = (frame: Frame) =>
+  const take = (received: Frame) =>
     batch(() => {
+      const frame = readFrame(received);
+      if (!frame) throw new Error(`A ${received.type} frame was not taken`);
       for (const sync of syncs.handlersOf(frame.type)) sync.handle(frame);
     });
   for (const frame of [...welcome(), ...openCommunities()]) take(frame);

@@ -1,4 +1,5 @@
 import { beforeEach, describe, expect, test, vi } from 'vitest';
+import { readFrame } from '../gateway/frames/server';
 import type { Frame } from '../vocabulary/outbox';
 import { type CallInvites, createCallInvites } from './callInvites';
 import {
@@ -28,13 +29,14 @@ beforeEach(() => {
 });
 
 const ring = (userId: string, roomId: string, more: object = {}) =>
-  calls.handle({ type: 'call-invite-in', from: { userId }, roomId, ...more });
+  calls.handle(readFrame({ type: 'call-invite-in', from: { userId }, roomId, ...more })!);
 const ringing = () => calls.api.incomingCall;
 
 describe('a ring', () => {
   test('is a voice call unless the frame says more, and gives way to the same caller only', () => {
     ring('ann', 'r1', { callTag: '' });
-    expect(ringing()).toEqual({ from: { userId: 'ann' }, roomId: 'r1', kind: 'voice' });
+    expect(ringing()).toMatchObject({ from: { userId: 'ann' }, roomId: 'r1', kind: 'voice' });
+    expect(ringing()).not.toHaveProperty('callTag');
     ring('ben', 'r2', { kind: 'video' });
     const log = { direction: 'incoming', kind: 'video', outcome: 'missed', durationSec: 0 };
     expect(sent).toEqual([

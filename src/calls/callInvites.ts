@@ -1,6 +1,6 @@
-import type { Holder, SendFrame, Synchroniser } from '../gateway/contracts';
-import { dispatcher, type Handlers } from '../gateway/dispatch';
-import { apiOf, createStore } from '../gateway/store';
+import type { Holder, SendFrame } from '../gateway/contracts';
+import { createSynchroniser, type Handlers } from '../gateway/dispatch';
+import { apiOf, createFieldStore } from '../gateway/store';
 import type { CallEvent } from '../vocabulary/callRows';
 import { pruneKeys, withKey, withoutKey } from '../vocabulary/maps';
 import type { RequestEntry } from '../vocabulary/people';
@@ -46,19 +46,12 @@ interface CallInvitesState {
   readonly callbackRequests: readonly CallbackRequest[];
 }
 
-interface InviteFrame {
-  readonly from: RequestEntry;
-  readonly roomId: string;
-  readonly kind?: CallKind;
-  readonly callTag?: string;
-}
-
 const byTime = (events: Iterable<CallEvent>) => [...events].sort((a, b) => a.ts - b.ts);
 
 /** Who rings, which direct calls run, and what calls there have been. */
 export function createCallInvites(options: CallInvitesOptions) {
   const { send, selfIdRef } = options;
-  const store = createStore<CallInvitesState>({
+  const store = createFieldStore<CallInvitesState>({
     incomingCall: null,
     callEvents: new Map(),
     dmCalls: new Map(),
@@ -108,7 +101,7 @@ export function createCallInvites(options: CallInvitesOptions) {
       if (state.dmCalls.size) store.set({ dmCalls: new Map() });
       if (joined) send({ type: 'dm-call-join', ...joined });
     },
-    'call-invite-in'({ from, roomId, kind = 'voice', callTag }: InviteFrame) {
+    'call-invite-in'({ from, roomId, kind, callTag }) {
       // After a reconnect the server may repeat the invitation to the call that already runs here.
       if (roomId === joined?.roomId) {
         if (state.incomingCall?.roomId === roomId) endRing();
@@ -122,51 +115,46 @@ export function createCallInvites(options: CallInvitesOptions) {
       declineCall(from.userId, roomId);
       sendCallLog(ringCallLog(ring, 'busy'));
     },
-    'dm-call-state'({ withUserId, roomId, participantIds }: DmCallState & { withUserId: string }) {
+    'dm-call-state'({ withUserId, roomId, participantIds }) {
       store.set({
         dmCalls: participantIds.length
           ? withKey(state.dmCalls, withUserId, { roomId, participantIds })
           : withoutKey(state.dmCalls, withUserId),
       });
     },
-    'call-cancelled'({ roomId, fromUserId }: { roomId: string; fromUserId: string }) {
+    'call-cancelled'({ roomId, fromUserId }) {
       const ring = state.incomingCall;
       if (ring?.roomId !== roomId || ring.from.userId !== fromUserId) return;
       endRing();
       options.onCallCancelled?.(fromUserId, roomId, ring.kind);
     },
-    'call-taken'({ roomId }: { roomId: string }) {
+    'call-taken'({ roomId }) {
       if (state.incomingCall?.roomId === roomId) endRing();
     },
-    'call-declined': (frame: { byUserId: string; roomId: string }) =>
-      options.onCallDeclined?.(frame.byUserId, frame.roomId),
-    'call-invite-reach': (frame: { toUserId: string; roomId: string; reach: string }) =>
-      options.onCallReach?.(frame.toUserId, frame.roomId, frame.reach),
-    'call-no-answer': (frame: { toUserId: string; roomId: string }) =>
-      options.onCallNoAnswer?.(frame.toUserId, frame.roomId),
-    'call-promoted': (frame: { roomId: string; groupId: string }) =>
-      options.onCallPromoted?.(frame.roomId, frame.groupId),
-    'callback-requests'(frame: { requests: readonly CallbackRequest[]; fresh?: readonly string[] }) {
-      const { requests, fresh = [] } = frame;
+    'call-declined': (frame) => options.onCallDeclined?.(frame.byUserId, frame.roomId),
+    'call-invite-reach': (frame) => options.onCallReach?.(frame.toUserId, frame.roomId, frame.reach),
+    'call-no-answer': (frame) => options.onCallNoAnswer?.(frame.toUserId, frame.roomId),
+    'call-promoted': (frame) => options.onCallPromoted?.(frame.roomId, frame.groupId),
+    'callback-requests'({ requests, fresh }) {
       store.set({ callbackRequests: requests });
       for (const id of fresh) {
         if (requests.some((r) => r.fromUserId === id)) options.onCallbackRequested?.(id);
       }
     },
-    'callback-request-sent': ({ toUserId }: { toUserId: string }) => options.onCallbackSent?.(toUserId),
-    'call-event'({ event }: { event: CallEvent }) {
+    'callback-request-sent': ({ toUserId }) => options.onCallbackSent?.(toUserId),
+    'call-event'({ event }) {
       const other = event.callerId === selfIdRef.current ? event.calleeId : event.callerId;
       const events = state.callEvents.get(other) ?? [];
       if (events.some((e) => e.id === event.id)) return;
       store.set({ callEvents: withKey(state.callEvents, other, byTime([...events, event])) });
     },
-    'dm-history'({ withUserId, callEvents }: { withUserId: string; callEvents?: readonly CallEvent[] }) {
+    'dm-history'({ withUserId, callEvents }) {
       if (!callEvents?.length) return;
       const byId = new Map((state.callEvents.get(withUserId) ?? []).map((e) => [e.id, e]));
       for (const event of callEvents) byId.set(event.id, event);
       store.set({ callEvents: withKey(state.callEvents, withUserId, byTime(byId.values())) });
     },
-    'friend-list'({ friends }: { friends: readonly { readonly userId: string }[] }) {
+    'friend-list'({ friends }) {
       const ids = new Set(friends.map((f) => f.userId));
       store.set({
         callEvents: pruneKeys(state.callEvents, ids),
@@ -176,19 +164,17 @@ export function createCallInvites(options: CallInvitesOptions) {
     },
   };
 
-  const api = apiOf(store, actions);
+  const api = apiOf(store, actions, () => store.state);
 
-  return {
-    get api() {
-      return api();
-    },
-    handle: dispatcher(handlers),
+  return createSynchroniser({
+    source: store,
+    api,
+    handlers,
     reset() {
       joined = null;
       store.reset();
     },
-    subscribe: store.subscribe,
-  } satisfies Synchroniser<unknown>;
+  });
 }
 
 export type CallInvites = ReturnType<typeof createCallInvites>;

@@ -1,5 +1,5 @@
 import type { EventApi } from '../gateway/eventSync';
-import { apiOf, createStore } from '../gateway/store';
+import { apiOf, createFieldStore } from '../gateway/store';
 import { type Clock, systemClock } from '../platform/clock';
 import {
   canJoinEvent,
@@ -61,7 +61,7 @@ const LEFT_COMMUNITY = "That meeting's call ended — you're no longer in that c
 /** Ties the running call to the community event that it belongs to. */
 export function createEventCallBinding(options: EventCallBindingOptions) {
   const { gateway, clock = systemClock } = options;
-  const store = createStore({
+  const store = createFieldStore({
     boundEventCall: null as EventCallBinding | null,
     activeEventCall: null as ActiveEventCall | null,
   });
@@ -117,10 +117,14 @@ export function createEventCallBinding(options: EventCallBindingOptions) {
 
   const stopListening = gateway.subscribe(check);
 
-  const api = apiOf(store, {
-    bindEventCall: (communityId: string, eventId: string, roomId: string) =>
-      bind({ communityId, eventId, roomId, phase: 'pending' }),
-  });
+  const api = apiOf(
+    store,
+    {
+      bindEventCall: (communityId: string, eventId: string, roomId: string) =>
+        bind({ communityId, eventId, roomId, phase: 'pending' }),
+    },
+    () => store.state,
+  );
 
   return {
     get api() {

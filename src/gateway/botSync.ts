@@ -1,7 +1,7 @@
 import { type Clock, systemClock } from '../platform/clock';
-import type { SendFrame, Synchroniser } from './contracts';
-import { dispatcher, type Handlers } from './dispatch';
-import { apiOf, createStore } from './store';
+import type { SendFrame } from './contracts';
+import { createSynchroniser, type Handlers } from './dispatch';
+import { apiOf, createFieldStore } from './store';
 
 /** A bot as the server describes it; everything but the id is handed on as it came. */
 export interface BotRecord {
@@ -27,42 +27,43 @@ export interface BotSyncOptions {
 
 /** The bots of the account, kept current while a screen shows them. */
 export function createBotSync({ send, clock = systemClock }: BotSyncOptions) {
-  const store = createStore({ bots: null as BotList, botsFetchedAt: null as number | null });
+  const store = createFieldStore({ bots: null as BotList, botsFetchedAt: null as number | null });
   let wanted = false;
 
   const ask = () => void send({ type: 'bot-list-req' });
 
-  const api = apiOf(store, {
-    requestBots() {
-      wanted = true;
-      ask();
+  const api = apiOf(
+    store,
+    {
+      requestBots() {
+        wanted = true;
+        ask();
+      },
+      releaseBots() {
+        wanted = false;
+      },
     },
-    releaseBots() {
-      wanted = false;
-    },
-  });
+    () => store.state,
+  );
 
   const handlers: Handlers = {
     'auth-ok'() {
       if (wanted) ask();
     },
-    'bot-list': ({ bots }: { bots: readonly BotRecord[] }) => store.set({ bots, botsFetchedAt: clock.now() }),
-    'bot-upsert': ({ bot }: { bot: BotRecord }) => store.set({ bots: applyBotUpsert(store.state.bots, bot) }),
-    'bot-removed': ({ botId }: { botId: string }) =>
-      store.set({ bots: applyBotRemoval(store.state.bots, botId) }),
+    'bot-list': ({ bots }) => store.set({ bots, botsFetchedAt: clock.now() }),
+    'bot-upsert': ({ bot }) => store.set({ bots: applyBotUpsert(store.state.bots, bot) }),
+    'bot-removed': ({ botId }) => store.set({ bots: applyBotRemoval(store.state.bots, botId) }),
   };
 
-  return {
-    get api() {
-      return api();
-    },
-    handle: dispatcher(handlers),
+  return createSynchroniser({
+    source: store,
+    api,
+    handlers,
     reset() {
       wanted = false;
       store.reset();
     },
-    subscribe: store.subscribe,
-  } satisfies Synchroniser<unknown>;
+  });
 }
 
 export type BotSync = ReturnType<typeof createBotSync>;

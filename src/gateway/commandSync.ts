@@ -8,8 +8,8 @@ import {
   commandTimeoutLabel,
 } from '../vocabulary/botCommands';
 import { withKey, withoutKey } from '../vocabulary/maps';
-import type { SendFrame, Synchroniser } from './contracts';
-import { dispatcher, type Handlers } from './dispatch';
+import type { SendFrame } from './contracts';
+import { createSynchroniser, type Handlers } from './dispatch';
 import { KeyedTimers } from './keyedTimers';
 import {
   addPrivateReply,
@@ -18,7 +18,7 @@ import {
   type PrivateReplies,
   type PrivateReply,
 } from './privateReplies';
-import { apiOf, createStore } from './store';
+import { apiOf, createFieldStore } from './store';
 import { Waiters } from './waiters';
 
 export const COMMAND_STATUS_LINGER_MS = 8000;
@@ -56,11 +56,6 @@ interface InvokeResult {
   readonly detail?: string;
 }
 
-interface Listed {
-  readonly id: string;
-  readonly channels: readonly { readonly id: string }[];
-}
-
 export interface CommandSyncOptions {
   readonly send: SendFrame;
   readonly awaitLive: (ms: number) => Promise<boolean>;
@@ -70,7 +65,7 @@ export interface CommandSyncOptions {
 /** Runs the slash commands of bots, and keeps what the bots answer to this person alone. */
 export function createCommandSync({ send, awaitLive, clock = systemClock }: CommandSyncOptions) {
   // All by channel id.
-  const store = createStore({
+  const store = createFieldStore({
     commandRecents: new Map() as ReadonlyMap<string, readonly CommandRecent[]>,
     commandStatus: new Map() as ReadonlyMap<string, CommandStatus>,
     privateReplies: new Map() as PrivateReplies,
@@ -141,25 +136,23 @@ export function createCommandSync({ send, awaitLive, clock = systemClock }: Comm
   };
 
   const handlers: Handlers = {
-    'command-recents': (frame: { channelId: string; recents: readonly CommandRecent[] }) =>
+    'command-recents': (frame) =>
       store.set({ commandRecents: withKey(store.state.commandRecents, frame.channelId, frame.recents) }),
-    'command-invoke-result': (frame: InvokeResult & { nonce: string }) =>
-      void results.end(frame.nonce, frame),
-    'command-timeout'(frame: { interactionId: string; channelId: string; command: string }) {
+    'command-invoke-result': (frame) => void results.end(frame.nonce, frame),
+    'command-timeout'(frame) {
       const { interactionId, channelId } = frame;
       const { botName, command } = interactions.get(interactionId) ?? { ...frame, botName: 'The bot' };
       interactions.delete(interactionId);
       showError(channelId, interactionId, commandTimeoutLabel(botName, command));
     },
-    'command-private-reply': ({ message }: { message: PrivateReply }) =>
+    'command-private-reply': ({ message }) =>
       store.set({ privateReplies: addPrivateReply(store.state.privateReplies, message) }),
-    'community-removed': ({ communityId }: { communityId: string }) =>
-      keepReplies((reply) => reply.communityId !== communityId),
-    'community-list'({ communities }: { communities: readonly Listed[] }) {
+    'community-removed': ({ communityId }) => keepReplies((reply) => reply.communityId !== communityId),
+    'community-list'({ communities }) {
       const channelIds = new Set(communities.flatMap(({ channels }) => channels.map(({ id }) => id)));
       keepReplies((reply) => channelIds.has(reply.channelId));
     },
-    'community-upsert'({ community: { id, channels } }: { community: Listed }) {
+    'community-upsert'({ community: { id, channels } }) {
       keepReplies((reply) => reply.communityId !== id || channels.some((c) => c.id === reply.channelId));
     },
   };
@@ -172,17 +165,9 @@ export function createCommandSync({ send, awaitLive, clock = systemClock }: Comm
     store.reset();
   }
 
-  const api = apiOf(store, actions);
+  const api = apiOf(store, actions, () => store.state);
 
-  return {
-    get api() {
-      return api();
-    },
-    handle: dispatcher(handlers),
-    reset,
-    subscribe: store.subscribe,
-    dispose: reset,
-  } satisfies Synchroniser<unknown>;
+  return createSynchroniser({ source: store, api, handlers, reset, dispose: reset });
 }
 
 export type CommandSync = ReturnType<typeof createCommandSync>;

@@ -14,8 +14,9 @@ import type {
   ServerFeatures,
   SignOutReason,
 } from './contracts';
-import { keepFeatures, NO_FEATURES, readFeatures } from './features';
-import { apiOf, batch, createStore } from './store';
+import { keepFeatures, NO_FEATURES } from './features';
+import { readFrame, type ServerFrames } from './frames/server';
+import { apiOf, batch, createFieldStore } from './store';
 
 /** How long presence still counts as current after the connection is lost. */
 export const PRESENCE_LIVE_GRACE_MS = 3000;
@@ -76,13 +77,6 @@ function signOutReasonFor(rejection: string): SignOutReason | null {
   return rejection.startsWith('session-') ? 'revoked' : null;
 }
 
-function selfOf(frame: Frame): SelfUser | null {
-  const self = frame.self as SelfUser | null | undefined;
-  return typeof self?.id === 'string' ? self : null;
-}
-
-const textOr = <T>(value: unknown, fallback: T) => (typeof value === 'string' ? value : fallback);
-
 function attempt(warning: string, work: () => void): void {
   try {
     work();
@@ -142,7 +136,7 @@ export function createGatewayConnection(
   inputs: ConnectionInputs,
   { clock, openSocket }: ConnectionHost,
 ): GatewayConnectionEngine {
-  const store = createStore<ConnectionState>({
+  const store = createFieldStore<ConnectionState>({
     features: NO_FEATURES,
     authed: false,
     presenceLive: false,
@@ -251,10 +245,15 @@ export function createGatewayConnection(
     if (build === own && own.opening === opening) own.client.send(hello);
   }
 
-  function dispatch(own: Build, frame: Frame): void {
+  function dispatch(own: Build, received: Frame): void {
     // What was still under way when the server ended the session must not bring the account back.
     const signedOut = own.signedOutByServer && channel.selfIdRef.current === null;
-    if (signedOut && !SIGNED_OUT_TYPES.has(frame.type)) return;
+    if (signedOut && !SIGNED_OUT_TYPES.has(received.type)) return;
+    const frame = readFrame(received);
+    if (!frame) {
+      log.warn(`[gateway] a ${received.type} frame lacks what it needs`);
+      return;
+    }
     switch (frame.type) {
       case 'auth-ok':
         authenticate(own, frame);
@@ -263,9 +262,8 @@ export function createGatewayConnection(
         refuse(own, frame);
         return;
       case 'rejected': {
-        const reason = textOr(frame.reason, '');
-        log.warn(`[gateway] rejected: ${reason}`);
-        const signOutReason = signOutReasonFor(reason);
+        log.warn(`[gateway] rejected: ${frame.reason}`);
+        const signOutReason = signOutReasonFor(frame.reason);
         if (signOutReason) signOutByServer(own, signOutReason);
         return;
       }
@@ -275,23 +273,18 @@ export function createGatewayConnection(
       case 'turn-credentials':
         takeTurnCredentials(frame);
         return;
-      case 'update-available': {
-        const version = textOr(frame.version, '');
-        log.info(`[gateway] update-available v${version} — checking now`);
-        inputs.adapter.onUpdateAvailable?.(version);
+      case 'update-available':
+        log.info(`[gateway] update-available v${frame.version} — checking now`);
+        inputs.adapter.onUpdateAvailable?.(frame.version);
         return;
-      }
       case 'features-update':
-        store.set({ features: keepFeatures(store.state.features, readFeatures(frame.features)) });
+        store.set({ features: keepFeatures(store.state.features, frame.features) });
         break;
-      case 'self-updated': {
-        const self = selfOf(frame);
-        if (!self) return;
+      case 'self-updated':
         log.info('[gateway] identity updated');
-        channel.selfIdRef.current = self.id;
-        announceAuth(self);
+        channel.selfIdRef.current = frame.self.id;
+        announceAuth(frame.self);
         break;
-      }
     }
     offer(frame);
   }
@@ -300,18 +293,14 @@ export function createGatewayConnection(
     attempt('[gateway] announcing the account failed', () => inputs.onAuth(self, reason));
   }
 
-  function authenticate(own: Build, frame: Frame): void {
-    const self = selfOf(frame);
-    if (!self) {
-      log.warn('[gateway] auth-ok names no account');
-      return;
-    }
+  function authenticate(own: Build, frame: Frame & ServerFrames['auth-ok']): void {
+    const { self } = frame;
     log.info('[gateway] authenticated');
     own.client.markAuthenticated();
     channel.selfIdRef.current = self.id;
-    sessionId = textOr(frame.sessionId, null);
+    sessionId = frame.sessionId ?? null;
     store.set({
-      features: keepFeatures(store.state.features, readFeatures(frame.features)),
+      features: keepFeatures(store.state.features, frame.features),
       updateRequired: null,
     });
     setAuthed(true);
@@ -321,13 +310,12 @@ export function createGatewayConnection(
     own.client.flushOutbox();
   }
 
-  function refuse(own: Build, frame: Frame): void {
-    if (frame.reason !== 'update-required') {
+  function refuse(own: Build, { reason, minVersion }: ServerFrames['auth-failed']): void {
+    if (reason !== 'update-required') {
       log.info('[gateway] session rejected');
-      signOutByServer(own, frame.reason === 'expired' ? 'expired' : 'auth-failed');
+      signOutByServer(own, reason === 'expired' ? 'expired' : 'auth-failed');
       return;
     }
-    const minVersion = textOr(frame.minVersion, '');
     log.info(`[gateway] this version is below the server's minimum (${minVersion || '?'})`);
     setAuthed(false);
     if (store.state.updateRequired?.minVersion !== minVersion) store.set({ updateRequired: { minVersion } });
@@ -342,9 +330,9 @@ export function createGatewayConnection(
     announceAuth(null, reason);
   }
 
-  async function keepRotatedToken(own: Build, token: unknown): Promise<void> {
+  async function keepRotatedToken(own: Build, token: string): Promise<void> {
     const { adapter } = inputs;
-    if (!adapter.onSessionToken || typeof token !== 'string') return;
+    if (!adapter.onSessionToken) return;
     try {
       const kept = await adapter.onSessionToken(token);
       if (kept && build === own) own.client.send({ type: 'session-token-ack' });
@@ -353,20 +341,24 @@ export function createGatewayConnection(
     }
   }
 
-  function takeTurnCredentials({ iceServers, ttlSec }: Frame): void {
-    turnServers = Array.isArray(iceServers) ? iceServers : [];
+  function takeTurnCredentials({ iceServers, ttlSec }: ServerFrames['turn-credentials']): void {
+    turnServers = iceServers;
     stopTurnTimer?.();
     stopTurnTimer = null;
-    if (typeof ttlSec !== 'number' || !(ttlSec > 0)) return;
+    if (ttlSec <= 0) return;
     // Four fifths of their life, so that a call never starts with credentials about to end.
     stopTurnTimer = clock.setTimer(ttlSec * 800, () => channel.send({ type: 'turn-request' }));
   }
 
-  const api = apiOf(store, {
-    getIceServers: () => [...inputs.adapter.stunServers, ...turnServers],
-    getSessionId: () => sessionId,
-    verifyLiveness: () => build?.client.verifyLiveness(),
-  });
+  const api = apiOf(
+    store,
+    {
+      getIceServers: () => [...inputs.adapter.stunServers, ...turnServers],
+      getSessionId: () => sessionId,
+      verifyLiveness: () => build?.client.verifyLiveness(),
+    },
+    () => store.state,
+  );
 
   return {
     get api() {

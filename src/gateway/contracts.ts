@@ -14,18 +14,13 @@ export interface Holder<T> {
 export interface Synchroniser<Api> {
   /** State and actions for the screens: a new object exactly when something shown has changed. */
   readonly api: Api;
-  handle(frame: Frame): void;
+  /** `types`: all that it ever acts on. */
+  readonly handle: ((frame: Frame) => void) & { readonly types: readonly string[] };
   /** Puts the state of the account back to its beginnings. */
   reset(): void;
   subscribe(listener: () => void): () => void;
   /** Ends timers and registrations for good. */
-  dispose?(): void;
-}
-
-/** A synchroniser whose sends outlive a restart in the saved outbox. */
-export interface SendingSynchroniser<Api> extends Synchroniser<Api> {
-  restoreOutbox(entries: readonly OutboxEntry[]): void;
-  outboxDropped(entries: readonly OutboxEntry[]): void;
+  dispose(): void;
 }
 
 /** What the synchronisers need to know of the gateway client. */
@@ -103,8 +98,7 @@ export type OnGatewayAuth = (self: SelfUser | null, reason?: SignOutReason) => v
 
 export interface FrameHandler {
   readonly name: string;
-  /** `types`: all it will ever act on; absent when it wants to see everything. */
-  readonly handle: ((frame: Frame) => void) & { readonly types?: readonly string[] };
+  readonly handle: (frame: Frame) => void;
 }
 
 /** What the connection reads of the synchronisers, always at the moment of use. */

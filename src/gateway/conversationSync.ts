@@ -1,7 +1,7 @@
 import type { ConversationSummary, MuteEntry } from '../vocabulary/people';
-import type { SendFrame, Synchroniser } from './contracts';
-import { dispatcher, type Handlers } from './dispatch';
-import { apiOf, createStore } from './store';
+import type { SendFrame } from './contracts';
+import { createSynchroniser, type Handlers } from './dispatch';
+import { apiOf, createFieldStore } from './store';
 
 type SendMute = (convoId: string, mutedUntil: number) => void;
 
@@ -22,7 +22,7 @@ export interface ConversationSyncOptions {
 /** The list of conversations, and the mutes that all devices of the account share. */
 export function createConversationSync(options: ConversationSyncOptions) {
   const { send } = options;
-  const store = createStore<{ readonly conversationList: readonly ConversationSummary[] | null }>({
+  const store = createFieldStore<{ readonly conversationList: readonly ConversationSummary[] | null }>({
     conversationList: null,
   });
   const hide = (convoId: string, hidden: boolean) =>
@@ -32,31 +32,30 @@ export function createConversationSync(options: ConversationSyncOptions) {
   const unregister = options.muteSink?.register?.(setConvoMute);
 
   const handlers: Handlers = {
-    'conversation-list'(frame: {
-      conversations: readonly ConversationSummary[];
-      mutes: readonly MuteEntry[];
-    }) {
-      store.set({ conversationList: frame.conversations });
-      options.muteSink?.applyAll(frame.mutes);
+    'conversation-list'({ conversations, mutes }) {
+      store.set({ conversationList: conversations });
+      if (mutes) options.muteSink?.applyAll(mutes);
     },
-    'conversation-muted': (frame: MuteEntry) => options.muteSink?.applyOne(frame.convoId, frame.mutedUntil),
+    'conversation-muted': (frame) => options.muteSink?.applyOne(frame.convoId, frame.mutedUntil),
   };
 
-  const api = apiOf(store, {
-    hideConvo: (convoId: string) => hide(convoId, true),
-    unhideConvo: (convoId: string) => hide(convoId, false),
-    setConvoMute,
-  });
-
-  return {
-    get api() {
-      return api();
+  const api = apiOf(
+    store,
+    {
+      hideConvo: (convoId: string) => hide(convoId, true),
+      unhideConvo: (convoId: string) => hide(convoId, false),
+      setConvoMute,
     },
-    handle: dispatcher(handlers),
-    reset: () => store.reset(),
-    subscribe: store.subscribe,
+    () => store.state,
+  );
+
+  return createSynchroniser({
+    source: store,
+    api,
+    handlers,
+    reset: store.reset,
     dispose: () => unregister?.(),
-  } satisfies Synchroniser<unknown>;
+  });
 }
 
 export type ConversationSync = ReturnType<typeof createConversationSync>;

@@ -1,35 +1,48 @@
-import type { Frame, FrameHandler } from './contracts';
+import type { Frame, FrameHandler, Synchroniser } from './contracts';
+import type { ServerFrames } from './frames/server';
+import type { Source } from './store';
 
-/**
- * What a synchroniser does with each type of frame. The frames are checked for their type alone; the
- * handlers name the fields they read, and a frame without them ends in the guard around every handler.
- */
-export type Handlers = Readonly<Record<string, (frame: never) => void>>;
+/** What a synchroniser does with each type of frame. */
+export type Handlers = { readonly [T in keyof ServerFrames]?: (frame: ServerFrames[T]) => void };
 
-const everything = () => true;
+export interface SynchroniserParts<Api> {
+  readonly source: Source;
+  readonly api: () => Api;
+  readonly handlers: Handlers;
+  /** Frames of these types may also be for somebody else. */
+  readonly isMeant?: (frame: Frame) => boolean;
+  readonly reset: () => void;
+  readonly dispose?: () => void;
+}
 
-/** Hands each frame to its handler, if it has one and the frame is `meant` for it. */
-export function dispatcher(
-  handlers: Handlers,
-  meant: (frame: Frame) => boolean = everything,
-): FrameHandler['handle'] {
-  const byType = new Map(Object.entries(handlers));
+export function createSynchroniser<Api>(parts: SynchroniserParts<Api>): Synchroniser<Api> {
+  const { source, api, isMeant, reset, dispose = () => {} } = parts;
+  const handlers: ReadonlyMap<string, (frame: never) => void> = new Map(Object.entries(parts.handlers));
   const handle = (frame: Frame) => {
-    const handler = byType.get(frame.type);
-    if (handler && meant(frame)) handler(frame as never);
+    const handler = handlers.get(frame.type);
+    if (handler && (!isMeant || isMeant(frame))) handler(frame as never);
   };
-  return Object.assign(handle, { types: [...byType.keys()] });
+  return {
+    get api() {
+      return api();
+    },
+    handle: Object.assign(handle, { types: [...handlers.keys()] }),
+    reset,
+    subscribe: source.subscribe,
+    dispose,
+  };
 }
 
 /**
  * Tells for each type of frame who hears it, in their order. Most synchronisers know a few types only, and
  * asking all of them about every frame would cost more than what is done with it.
  */
-export function audiences(all: readonly FrameHandler[]): (type: string) => readonly FrameHandler[] {
-  const types = new Set(all.flatMap(({ handle }) => handle.types ?? []));
-  const hearing = (type?: string) =>
-    all.filter(({ handle }) => !handle.types || (type !== undefined && handle.types.includes(type)));
-  const byType = new Map([...types].map((type) => [type, hearing(type)]));
-  const rest = hearing();
-  return (type) => byType.get(type) ?? rest;
+export function audiences(
+  all: readonly (FrameHandler & Pick<Synchroniser<unknown>, 'handle'>)[],
+): (type: string) => readonly FrameHandler[] {
+  const byType = new Map<string, FrameHandler[]>();
+  for (const handler of all) {
+    for (const type of handler.handle.types) byType.set(type, [...(byType.get(type) ?? []), handler]);
+  }
+  return (type) => byType.get(type) ?? [];
 }

@@ -1,20 +1,13 @@
 import { type Clock, systemClock } from '../platform/clock';
 import { findDmConv } from '../vocabulary/conversationState';
-import { withKey } from '../vocabulary/maps';
 import type { ChatMessage, Mention } from '../vocabulary/messages';
-import type { ConversationSummary, Friend } from '../vocabulary/people';
+import type { Friend } from '../vocabulary/people';
 import { advanceReadCursor, type ReadCursor, readCursorFromHistory } from '../vocabulary/receipts';
-import type { Frame, Holder, OutboxEntry, SendFrame, SendingSynchroniser, ServerFeatures } from './contracts';
-import { dispatcher, type Handlers } from './dispatch';
-import { derived, liveApi } from './live';
-import {
-  type EditedFrame,
-  type HistoryFrame,
-  type PinnedFrame,
-  type ReactionFrame,
-  type ReadElsewhereFrame,
-  Threads,
-} from './threads';
+import type { Frame, Holder, SendFrame } from './contracts';
+import { createSynchroniser, type Handlers } from './dispatch';
+import { derived, LiveMap } from './live';
+import { apiOf } from './store';
+import { Threads } from './threads';
 
 export interface DmSyncOptions {
   readonly send: SendFrame;
@@ -51,7 +44,6 @@ export function isSecretDmFrame(frame: Frame): boolean {
 /** The plain direct messages with each friend: what is loaded, what is unread, what is on its way. */
 export function createDmSync(options: DmSyncOptions) {
   const { send, selfIdRef, friendsRef, clock = systemClock } = options;
-  let cursors: ReadonlyMap<string, ReadCursor> = new Map();
 
   const nameOf = (userId: string): string =>
     friendsRef.current.find((f) => f.userId === userId)?.displayName ?? 'Friend';
@@ -70,13 +62,10 @@ export function createDmSync(options: DmSyncOptions) {
         isMention,
       ),
   });
-  const { live } = threads;
+  const { signal } = threads;
 
-  const setCursors = (next: ReadonlyMap<string, ReadCursor>) => {
-    if (next === cursors) return;
-    cursors = next;
-    live.changed();
-  };
+  /** How far each friend has read. */
+  const cursors = new LiveMap<string, ReadCursor>(signal);
 
   const names = (withUserId: string) => ({ withUserId });
 
@@ -116,31 +105,30 @@ export function createDmSync(options: DmSyncOptions) {
     requestDmPins: (userId: string) => void send({ type: 'dm-pins-req', ...names(userId) }),
   };
 
-  const receiptsOf = derived((all: typeof cursors) => new Map([...all].map(([id, c]) => [id, c.upTo])));
+  const receiptsOf = derived(
+    (all: typeof cursors.snapshot) => new Map([...all].map(([id, c]) => [id, c.upTo])),
+  );
   const receiptTimesOf = derived(
-    (all: typeof cursors) => new Map([...all].flatMap(([id, c]) => (c.at === undefined ? [] : [[id, c.at]]))),
+    (all: typeof cursors.snapshot) =>
+      new Map([...all].flatMap(([id, c]) => (c.at === undefined ? [] : [[id, c.at]]))),
   );
   const typingOf = derived(
     (all: typeof threads.typing.snapshot) => new Map([...all].map(([id, who]) => [id, who.get(id) ?? false])),
   );
 
-  const api = liveApi(
-    [live],
-    () => ({
-      dms: threads.messages.snapshot,
-      unread: threads.unread.snapshot,
-      mentionUnread: threads.mentionUnread.snapshot,
-      pins: threads.pins.snapshot,
-      hasMoreHistory: threads.hasMore.snapshot,
-      hasMoreNewerHistory: threads.hasMoreNewer.snapshot,
-      pendingDms: threads.pending.rows,
-      jumpTarget: threads.jumpTarget.snapshot,
-      receipts: receiptsOf(cursors),
-      receiptTimes: receiptTimesOf(cursors),
-      typing: typingOf(threads.typing.snapshot),
-    }),
-    actions,
-  );
+  const api = apiOf(signal, actions, () => ({
+    dms: threads.messages.snapshot,
+    unread: threads.unread.snapshot,
+    mentionUnread: threads.mentionUnread.snapshot,
+    pins: threads.pins.snapshot,
+    hasMoreHistory: threads.hasMore.snapshot,
+    hasMoreNewerHistory: threads.hasMoreNewer.snapshot,
+    pendingDms: threads.pending.rows,
+    jumpTarget: threads.jumpTarget.snapshot,
+    receipts: receiptsOf(cursors.snapshot),
+    receiptTimes: receiptTimesOf(cursors.snapshot),
+    typing: typingOf(threads.typing.snapshot),
+  }));
 
   /** Frames about a message don't say in which thread it stands. */
   const holderOf = (messageId: string, likely = '') =>
@@ -149,71 +137,63 @@ export function createDmSync(options: DmSyncOptions) {
       : findDmConv(threads.messages.lists(), messageId);
 
   const handlers: Handlers = {
-    'auth-ok': (frame: { features?: ServerFeatures }) => threads.onAuthOk(frame.features ?? {}),
-    'friend-list'(frame: { friends: readonly Friend[] }) {
-      const ids = new Set(frame.friends.map((f) => f.userId));
+    'auth-ok': ({ features }) => threads.onAuthOk(features),
+    'friend-list'({ friends }) {
+      const ids = new Set(friends.map((f) => f.userId));
       threads.keep((key) => ids.has(key), { rows: false, reads: false });
     },
-    'conversation-list'(frame: { conversations: readonly ConversationSummary[] }) {
+    'conversation-list'({ conversations }) {
       threads.markResync();
-      const own = frame.conversations.filter((c) => c.kind === 'dm');
+      const own = conversations.filter((c) => c.kind === 'dm');
       threads.recount(own);
       threads.forgetSentReads(own.filter((c) => c.unread > 0).map((c) => c.id));
     },
-    dm({ message }: { message: ChatMessage }) {
-      const to = message.toUserId ?? '';
-      const other = message.fromUserId === selfIdRef.current ? to : message.fromUserId;
+    dm({ message }) {
+      const other = message.fromUserId === selfIdRef.current ? message.toUserId : message.fromUserId;
       threads.onMessage(other, names(other), message);
     },
-    'dm-rejected': (frame: { toUserId: string; clientNonce: string; reason: string }) =>
-      threads.pending.onRejected(frame.clientNonce, frame.reason, frame.toUserId),
-    'dm-typing': (frame: { fromUserId: string; isTyping: boolean }) =>
-      threads.onTyping(frame.fromUserId, frame.fromUserId, frame.isTyping),
-    'dm-history'(frame: HistoryFrame & { withUserId: string; readUpTo?: number; readAt?: number }) {
+    'dm-rejected': (frame) => threads.pending.onRejected(frame.clientNonce, frame.reason, frame.toUserId),
+    'dm-typing': (frame) => threads.onTyping(frame.fromUserId, frame.fromUserId, frame.isTyping),
+    'dm-history'(frame) {
       const taken = threads.onHistory(frame.withUserId, frame);
       if (!taken || frame.before !== undefined || frame.aroundId !== undefined) return;
-      setCursors(withKey(cursors, frame.withUserId, readCursorFromHistory(frame.readUpTo, frame.readAt)));
+      cursors.set(frame.withUserId, readCursorFromHistory(frame.readUpTo, frame.readAt));
     },
-    'read-elsewhere'(frame: ReadElsewhereFrame) {
+    'read-elsewhere'(frame) {
       if (frame.kind !== 'dm') return;
       threads.onReadElsewhere(frame.id, frame);
       options.onReadElsewhere?.(frame.id, frame.upToTs);
     },
-    'dm-receipt'(frame: { byUserId: string; state: string; upToTs: number; readAt?: number }) {
+    'dm-receipt'(frame) {
       if (frame.state === 'read') {
-        setCursors(advanceReadCursor(cursors, frame.byUserId, frame.upToTs, frame.readAt));
+        cursors.replace(advanceReadCursor(cursors.snapshot, frame.byUserId, frame.upToTs, frame.readAt));
       } else threads.onDelivered(frame.byUserId, frame.upToTs);
     },
-    'dm-edited'(frame: EditedFrame) {
+    'dm-edited'(frame) {
       const key = holderOf(frame.messageId, frame.fromUserId);
       const author =
         frame.fromUserId ??
         threads.messages.now(key ?? '')?.find((m) => m.id === frame.messageId)?.fromUserId;
       threads.onEdited(key, frame, author);
     },
-    'dm-deleted': (frame: { messageId: string }) =>
-      threads.onDeleted(holderOf(frame.messageId), frame.messageId),
-    'dm-reaction': (frame: ReactionFrame) =>
-      threads.onReaction(holderOf(frame.messageId, frame.userId), frame),
-    'dm-pinned': (frame: PinnedFrame & { withUserId: string }) => threads.onPinned(frame.withUserId, frame),
-    'dm-pins': (frame: { withUserId: string; messages: readonly ChatMessage[] }) =>
-      threads.pins.set(frame.withUserId, frame.messages),
+    'dm-deleted': ({ messageId }) => threads.onDeleted(holderOf(messageId), messageId),
+    'dm-reaction': (frame) => threads.onReaction(holderOf(frame.messageId, frame.userId), frame),
+    'dm-pinned': (frame) => threads.onPinned(frame.withUserId, frame),
+    'dm-pins': (frame) => threads.pins.set(frame.withUserId, frame.messages),
   };
 
-  return {
-    get api() {
-      return api();
-    },
-    handle: dispatcher(handlers, (frame) => !isSecretDmFrame(frame)),
+  const sync = createSynchroniser({
+    source: signal,
+    api,
+    handlers,
+    isMeant: (frame) => !isSecretDmFrame(frame),
     reset() {
       threads.reset();
-      setCursors(new Map());
+      cursors.clear();
     },
-    restoreOutbox: (entries: readonly OutboxEntry[]) => threads.pending.restore(entries),
-    outboxDropped: (entries: readonly OutboxEntry[]) => threads.pending.dropped(entries),
-    subscribe: (listener: () => void) => live.subscribe(listener),
     dispose: () => threads.dispose(),
-  } satisfies SendingSynchroniser<unknown>;
+  });
+  return Object.assign(sync, threads.outbox);
 }
 
 export type DmSync = ReturnType<typeof createDmSync>;

@@ -6,10 +6,10 @@ import { MY_EVENTS_RETRY_MAX } from '../vocabulary/limits';
 import { pruneKeys, pruneWhere, withKey, withoutKey } from '../vocabulary/maps';
 import { LIVE_WAIT_MS, WAITER_TIMEOUT_MS } from '../vocabulary/timing';
 import { communityFromFrame, type FramedCommunity } from './community/records';
-import type { SendFrame, Synchroniser } from './contracts';
-import { dispatcher, type Handlers } from './dispatch';
+import type { SendFrame } from './contracts';
+import { createSynchroniser, type Handlers } from './dispatch';
 import { KeyedTimers } from './keyedTimers';
-import { apiOf, createStore } from './store';
+import { apiOf, createFieldStore } from './store';
 import { Waiters } from './waiters';
 
 export interface MyEventsState {
@@ -42,7 +42,7 @@ const audienceOf = (community: FramedCommunity) => eventAudienceKey(communityFro
 /** The events of the communities that somebody looks at, the member's own events, and joins of their calls. */
 export function createEventSync(options: EventSyncOptions) {
   const { send, clock = systemClock } = options;
-  const store = createStore({
+  const store = createFieldStore({
     /** By community, in the order of their start. */
     communityEvents: new Map() as ReadonlyMap<string, Events>,
     /** The events whose call is being joined. */
@@ -166,41 +166,40 @@ export function createEventSync(options: EventSyncOptions) {
       for (const id of audiences.keys()) stale.add(id);
       askMine();
     },
-    'community-events'({ communityId, events }: { communityId: string; events: Events }) {
+    'community-events'({ communityId, events }) {
       stale.delete(communityId);
       set({ communityEvents: withKey(state.communityEvents, communityId, events) });
       if (skipped.delete(communityId)) setMine(state.myEvents.state);
     },
-    'my-events-done'(frame: { skipped: readonly string[]; reqId?: string }) {
+    'my-events-done'(frame) {
       for (const id of frame.skipped) skipped.add(id);
       dropStale((id) => frame.skipped.includes(id));
       if (frame.reqId !== undefined && endRequest(frame.reqId)) setMine('ready');
     },
-    'community-event-upsert'({ communityId, event }: { communityId: string; event: CommunityEvent }) {
+    'community-event-upsert'({ communityId, event }) {
       const held = state.communityEvents.get(communityId);
       if (!held) return;
       set({ communityEvents: withKey(state.communityEvents, communityId, withEvent(held, event)) });
     },
-    'community-event-removed'({ communityId, eventId }: { communityId: string; eventId: string }) {
+    'community-event-removed'({ communityId, eventId }) {
       const held = state.communityEvents.get(communityId);
       if (!held?.some(({ id }) => id === eventId)) return;
       const left = held.filter(({ id }) => id !== eventId);
       set({ communityEvents: withKey(state.communityEvents, communityId, left) });
     },
-    'community-event-room'(frame: { communityId: string; eventId: string; roomId: string }) {
+    'community-event-room'(frame) {
       joins.end(frame.eventId, { ok: true });
       options.onEventRoom?.(frame.communityId, frame.eventId, frame.roomId);
     },
-    'community-event-reminder': ({ kind, event }: { kind: string; event: CommunityEvent }) =>
-      options.onEventFire?.(kind, event),
-    'community-removed'({ communityId }: { communityId: string }) {
+    'community-event-reminder': ({ kind, event }) => options.onEventFire?.(kind, event),
+    'community-removed'({ communityId }) {
       if (viewed === communityId) viewed = null;
       if (pinned === communityId) pinned = null;
       audiences.delete(communityId);
       stale.delete(communityId);
       set({ communityEvents: withoutKey(state.communityEvents, communityId) });
     },
-    'community-list'({ communities }: { communities: readonly FramedCommunity[] }) {
+    'community-list'({ communities }) {
       audiences.clear();
       for (const community of communities) audiences.set(community.id, audienceOf(community));
       if (viewed !== null && !audiences.has(viewed)) viewed = null;
@@ -208,7 +207,7 @@ export function createEventSync(options: EventSyncOptions) {
       for (const id of stale) if (!audiences.has(id)) stale.delete(id);
       set({ communityEvents: pruneKeys(state.communityEvents, audiences) });
     },
-    'community-upsert'({ community }: { community: FramedCommunity }) {
+    'community-upsert'({ community }) {
       const { id } = community;
       const audience = audienceOf(community);
       if (audiences.get(id) !== audience) stale.add(id);
@@ -231,17 +230,9 @@ export function createEventSync(options: EventSyncOptions) {
     store.reset();
   }
 
-  const api = apiOf(store, actions);
+  const api = apiOf(store, actions, () => store.state);
 
-  return {
-    get api() {
-      return api();
-    },
-    handle: dispatcher(handlers),
-    reset,
-    subscribe: store.subscribe,
-    dispose: reset,
-  } satisfies Synchroniser<unknown>;
+  return createSynchroniser({ source: store, api, handlers, reset, dispose: reset });
 }
 
 export type EventSync = ReturnType<typeof createEventSync>;

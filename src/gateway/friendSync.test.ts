@@ -30,7 +30,7 @@ const person = (userId: string, status = 'offline') => ({
   customStatus: null,
 });
 const list = (more: object) =>
-  friends.handle({ type: 'friend-list', friends: [], incoming: [], outgoing: [], ...more });
+  friends.handle({ type: 'friend-list', friends: [], incoming: [], outgoing: [], blocked: [], ...more });
 const presence = (userId: string, status: string, more: object = {}) =>
   friends.handle({ type: 'presence', ...person(userId, status), ...more });
 

@@ -1,10 +1,10 @@
 import { type Clock, systemClock } from '../platform/clock';
 import { withKey } from '../vocabulary/maps';
 import type { CustomStatus, Friend, PresenceStatus, RequestEntry, UserProfile } from '../vocabulary/people';
-import type { Frame, Holder, SendFrame, Synchroniser } from './contracts';
-import { dispatcher, type Handlers } from './dispatch';
-import { type PresenceFrame, withPresence } from './groupSync';
-import { apiOf, createStore } from './store';
+import type { Frame, Holder, SendFrame } from './contracts';
+import { createSynchroniser, type Handlers } from './dispatch';
+import { withPresence } from './presence';
+import { apiOf, createFieldStore } from './store';
 
 /** A device also says when its app is out of sight. */
 export type DevicePresence = PresenceStatus | 'background';
@@ -36,13 +36,6 @@ interface FriendState {
   readonly friendError: string | null;
 }
 
-interface FriendListFrame {
-  readonly friends: readonly Friend[];
-  readonly incoming: readonly RequestEntry[];
-  readonly outgoing: readonly RequestEntry[];
-  readonly blocked?: readonly RequestEntry[];
-}
-
 /** Live views, already true for whoever handles the same frame next. */
 interface FriendViews {
   readonly friendsRef: Readonly<Holder<readonly Friend[]>>;
@@ -72,7 +65,7 @@ export const presenceFrame = (
 /** Friends with their presence, requests both ways, who is blocked, and what this device says of itself. */
 export function createFriendSync(options: FriendSyncOptions) {
   const { send, clock = systemClock } = options;
-  const store = createStore<FriendState>({
+  const store = createFieldStore<FriendState>({
     friends: NOBODY,
     incoming: NOBODY,
     outgoing: NOBODY,
@@ -132,10 +125,10 @@ export function createFriendSync(options: FriendSyncOptions) {
       else ofDevice = now;
       send({ type: 'set-presence', ...now });
     },
-    'ai-status'({ presence }: { presence: PresenceStatus }) {
+    'ai-status'({ presence }) {
       ofAccount = { status: presence };
     },
-    'friend-list'({ friends, incoming, outgoing, blocked = NOBODY }: FriendListFrame) {
+    'friend-list'({ friends, incoming, outgoing, blocked }) {
       const accepted = friends.filter((f) => askedIds.has(f.userId));
       askedIds = idsOf(outgoing);
       blockedIds = idsOf(blocked);
@@ -144,11 +137,11 @@ export function createFriendSync(options: FriendSyncOptions) {
       store.set({ friends, incoming, outgoing, blocked, friendError: null });
       for (const friend of accepted) options.onFriendAccepted?.(friend);
     },
-    'profile-data'({ profile }: { profile: UserProfile }) {
+    'profile-data'({ profile }) {
       store.set({ profiles: withKey(state.profiles, profile.userId, profile) });
     },
-    presence(frame: PresenceFrame) {
-      const { userId, status, mobile = false } = frame;
+    presence(frame) {
+      const { userId, status, mobile } = frame;
       const cameOnline = lastStatus.get(userId) === 'offline' && status === 'online';
       lastStatus.set(userId, status);
       const at = places.get(userId);
@@ -159,13 +152,13 @@ export function createFriendSync(options: FriendSyncOptions) {
       if (next !== friend) store.set({ friends: state.friends.with(at, next) });
       if (cameOnline && !mobile) options.onFriendOnline?.(next);
     },
-    'friend-request-in': ({ from }: { from: RequestEntry }) => options.onFriendRequest?.(from),
-    'friend-error': ({ error }: { error: string }) => store.set({ friendError: error }),
+    'friend-request-in': ({ from }) => options.onFriendRequest?.(from),
+    'friend-error': ({ error }) => store.set({ friendError: error }),
   };
 
-  const api = apiOf(store, actions);
+  const api = apiOf(store, actions, () => store.state);
 
-  return {
+  const views: FriendViews = {
     friendsRef: {
       get current() {
         return state.friends;
@@ -176,10 +169,11 @@ export function createFriendSync(options: FriendSyncOptions) {
         return blockedIds;
       },
     },
-    get api() {
-      return api();
-    },
-    handle: dispatcher(handlers),
+  };
+  const sync = createSynchroniser({
+    source: store,
+    api,
+    handlers,
     reset() {
       store.reset();
       blockedIds = new Set();
@@ -188,8 +182,8 @@ export function createFriendSync(options: FriendSyncOptions) {
       lastStatus = new Map();
       ofAccount = null;
     },
-    subscribe: store.subscribe,
-  } satisfies Synchroniser<unknown> & FriendViews;
+  });
+  return Object.assign(sync, views);
 }
 
 export type FriendSync = ReturnType<typeof createFriendSync>;

@@ -1,8 +1,10 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { concerns } from '../../practice-server/concerns';
 import { type Practice, startPractice } from '../../practice-server/practiceDevice';
 import { type PracticeServer, startPracticeServer } from '../../practice-server/server';
 import { handleOf, openSession } from '../../practice-server/world';
 import { MAX_TEXT_LEN } from '../vocabulary/limits';
+import type { Frame } from './contracts';
 import { type Device, type Kept, startDevice } from './doubles/device';
 import { channelTalk, directTalk, groupTalk, type Talk } from './doubles/talks';
 
@@ -53,6 +55,29 @@ async function settle({ syncs }: Device) {
   const query = `settled ${Math.random()}`;
   void syncs.search.search(query);
   await until(() => syncs.search.query === query && syncs.search.status === 'done');
+}
+
+function seededDice(seed: number) {
+  let state = seed;
+  return (sides: number) => {
+    state = (state * 48_271) % 2_147_483_647;
+    return state % sides;
+  };
+}
+
+/** Takes one field, however deep, away or puts something else in its place. */
+function spoil(frame: object, roll: (sides: number) => number): void {
+  const places: [Record<string, unknown>, string][] = [];
+  const gather = (value: object) => {
+    for (const [key, inner] of Object.entries(value)) {
+      if (key !== 'type') places.push([value as Record<string, unknown>, key]);
+      if (inner && typeof inner === 'object') gather(inner);
+    }
+  };
+  gather(frame);
+  const [holder, key] = places[roll(places.length)]!;
+  const junk = [undefined, null, 7, '', [], {}, true, [null], [holder[key]], { inner: holder[key] }];
+  holder[key] = junk[roll(junk.length)];
 }
 
 const bodies = (talk: Talk) => talk.messages?.all.map((m) => m.body);
@@ -278,4 +303,33 @@ test('frames that are broken, unknown or half empty change nothing and hide noth
   const changed = areas().flatMap(([name, area]) => (before.get(name) === area ? [] : [name]));
   expect(changed).toEqual(['dms']);
   expect(ada.account).toEqual(['in']);
+});
+
+test('whatever a field of a frame becomes, no handler fails and the next good frame sets all right', async () => {
+  const ada = await join('ada');
+  const [client] = server.hub.clientsOf(idOf('ada'));
+  const frames: Frame[] = [];
+  const lists = () => {
+    for (const { welcome } of concerns)
+      welcome?.({ ...client!, send: (frame) => frames.push(frame) }, server.hub);
+    return frames.splice(0);
+  };
+  const state = () => {
+    const { friends, groups, communities, conversations } = ada.syncs;
+    return [friends.friends, groups.groups, communities.communities, conversations.conversationList];
+  };
+  const before = structuredClone(state());
+  const roll = seededDice(1);
+  for (let round = 0; round < 1500; round++) {
+    const welcome = lists();
+    const frame = structuredClone(welcome[roll(welcome.length)]!);
+    spoil(frame, roll);
+    client!.send(frame);
+  }
+  for (const frame of lists()) client!.send(frame);
+  await settle(ada);
+  expect(structuredClone(state())).toEqual(before);
+  const warnings = vi.mocked(console.warn).mock.calls.map(([text]) => text);
+  expect(warnings.filter((text) => / failed/.test(text))).toEqual([]);
+  expect(warnings).toContain('[gateway] a friend-list frame lacks what it needs');
 });

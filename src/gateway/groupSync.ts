@@ -1,18 +1,12 @@
 import { type Clock, systemClock } from '../platform/clock';
 import type { ChatMessage, Mention } from '../vocabulary/messages';
-import type { ConversationSummary, CustomStatus, Group, PresenceStatus } from '../vocabulary/people';
-import { sameCustomStatus } from '../vocabulary/presence';
-import type { Holder, OutboxEntry, SendFrame, SendingSynchroniser, ServerFeatures } from './contracts';
-import { dispatcher, type Handlers } from './dispatch';
-import { LiveMap, liveApi } from './live';
-import {
-  type EditedFrame,
-  type HistoryFrame,
-  type PinnedFrame,
-  type ReactionFrame,
-  type ReadElsewhereFrame,
-  Threads,
-} from './threads';
+import type { Group } from '../vocabulary/people';
+import type { Holder, SendFrame } from './contracts';
+import { createSynchroniser, type Handlers } from './dispatch';
+import { LiveMap } from './live';
+import { withPresence } from './presence';
+import { apiOf } from './store';
+import { Threads } from './threads';
 
 export interface GroupSyncOptions {
   readonly send: SendFrame;
@@ -27,30 +21,6 @@ export interface GroupSyncOptions {
   readonly onGroupError?: ((error: string) => void) | undefined;
   readonly onGroupReadElsewhere?: ((groupId: string, upToTs: number) => void) | undefined;
   readonly clock?: Clock;
-}
-
-export interface PresenceFrame {
-  readonly userId: string;
-  readonly status: PresenceStatus;
-  readonly lastSeen: number | null;
-  readonly mobile?: boolean;
-  readonly customStatus: CustomStatus | null;
-}
-
-/** The member as the frame says, or the very same record when it says nothing new. */
-export function withPresence<M extends Omit<PresenceFrame, 'mobile'>>(member: M, frame: PresenceFrame): M {
-  const { status, lastSeen, customStatus } = frame;
-  const same =
-    member.status === status &&
-    member.lastSeen === lastSeen &&
-    sameCustomStatus(member.customStatus, customStatus);
-  if (same) return member;
-  // Set one by one: a copy with three new fields in the literal takes three times as long here.
-  const next: { -readonly [Field in keyof M]: M[Field] } = { ...member };
-  next.status = status;
-  next.lastSeen = lastSeen;
-  next.customStatus = customStatus;
-  return next;
 }
 
 function membershipsOf(groups: Iterable<readonly [string, Group]>): ReadonlyMap<string, readonly string[]> {
@@ -89,8 +59,8 @@ export function createGroupSync(options: GroupSyncOptions) {
       if (group) options.onGroupMessage?.(message, group, sender?.displayName ?? 'Someone', isMention);
     },
   });
-  const groups = new LiveMap<string, Group>(threads.live);
-  const calls = new LiveMap<string, readonly string[]>(threads.live);
+  const groups = new LiveMap<string, Group>(threads.signal);
+  const calls = new LiveMap<string, readonly string[]>(threads.signal);
   const names = (groupId: string) => ({ groupId });
 
   const actions = {
@@ -155,32 +125,28 @@ export function createGroupSync(options: GroupSyncOptions) {
     },
   };
 
-  const api = liveApi(
-    [threads.live],
-    () => ({
-      groups: groups.snapshot,
-      groupMessages: threads.messages.snapshot,
-      groupUnread: threads.unread.snapshot,
-      groupMentionUnread: threads.mentionUnread.snapshot,
-      groupPins: threads.pins.snapshot,
-      groupHasMore: threads.hasMore.snapshot,
-      groupHasMoreNewer: threads.hasMoreNewer.snapshot,
-      groupTyping: threads.typing.snapshot,
-      groupCalls: calls.snapshot,
-      groupReads: threads.reads.snapshot,
-      groupJumpTarget: threads.jumpTarget.snapshot,
-      pendingGroupSends: threads.pending.rows,
-    }),
-    actions,
-  );
+  const api = apiOf(threads.signal, actions, () => ({
+    groups: groups.snapshot,
+    groupMessages: threads.messages.snapshot,
+    groupUnread: threads.unread.snapshot,
+    groupMentionUnread: threads.mentionUnread.snapshot,
+    groupPins: threads.pins.snapshot,
+    groupHasMore: threads.hasMore.snapshot,
+    groupHasMoreNewer: threads.hasMoreNewer.snapshot,
+    groupTyping: threads.typing.snapshot,
+    groupCalls: calls.snapshot,
+    groupReads: threads.reads.snapshot,
+    groupJumpTarget: threads.jumpTarget.snapshot,
+    pendingGroupSends: threads.pending.rows,
+  }));
 
   const handlers: Handlers = {
-    'auth-ok'(frame: { features?: ServerFeatures }) {
-      threads.onAuthOk(frame.features ?? {});
+    'auth-ok'({ features }) {
+      threads.onAuthOk(features);
       calls.clear();
       if (callGroup !== null) send({ type: 'group-call-join', groupId: callGroup });
     },
-    presence(frame: PresenceFrame) {
+    presence(frame) {
       groupsOf ??= membershipsOf(groups.entries());
       for (const id of groupsOf.get(frame.userId) ?? []) {
         const group = groups.get(id);
@@ -191,7 +157,7 @@ export function createGroupSync(options: GroupSyncOptions) {
         if (next && next !== member) groups.set(id, { ...group, members: group.members.with(at, next) });
       }
     },
-    'group-list'(frame: { groups: readonly Group[] }) {
+    'group-list'(frame) {
       groupsOf = null;
       groups.replace(new Map(frame.groups.map((g) => [g.id, g])));
       const isListed = (id: string) => groups.has(id);
@@ -199,9 +165,9 @@ export function createGroupSync(options: GroupSyncOptions) {
       calls.keep(isListed);
       threads.forgetSentReads();
     },
-    'conversation-list': (frame: { conversations: readonly ConversationSummary[] }) =>
-      threads.recount(frame.conversations.filter((c) => c.kind === 'group')),
-    'group-upsert'({ group }: { group: Group }) {
+    'conversation-list': ({ conversations }) =>
+      threads.recount(conversations.filter((c) => c.kind === 'group')),
+    'group-upsert'({ group }) {
       const created = creating && !groups.has(group.id);
       groupsOf = null;
       groups.set(group.id, group);
@@ -209,52 +175,41 @@ export function createGroupSync(options: GroupSyncOptions) {
       creating = false;
       options.onGroupCreated?.(group);
     },
-    'group-removed'({ groupId }: { groupId: string }) {
+    'group-removed'({ groupId }) {
       const isOther = (id: string) => id !== groupId;
       threads.keep(isOther, { rows: true, reads: true });
       groups.delete(groupId);
       calls.delete(groupId);
     },
-    'group-message': ({ message }: { message: ChatMessage }) => {
-      const groupId = message.groupId ?? '';
-      threads.onMessage(groupId, names(groupId), message);
-    },
-    'group-history': (frame: HistoryFrame & { groupId: string }) =>
-      void threads.onHistory(frame.groupId, frame),
-    'group-typing': (frame: { groupId: string; fromUserId: string; isTyping: boolean }) =>
-      threads.onTyping(frame.groupId, frame.fromUserId, frame.isTyping),
-    'group-call-state'({ groupId, participantIds }: { groupId: string; participantIds: readonly string[] }) {
+    'group-message': ({ message }) => threads.onMessage(message.groupId, names(message.groupId), message),
+    'group-history': (frame) => threads.onHistory(frame.groupId, frame),
+    'group-typing': (frame) => threads.onTyping(frame.groupId, frame.fromUserId, frame.isTyping),
+    'group-call-state'({ groupId, participantIds }) {
       if (participantIds.length) calls.set(groupId, participantIds);
       else calls.delete(groupId);
     },
-    'group-edited': (frame: EditedFrame & { groupId: string }) => threads.onEdited(frame.groupId, frame),
-    'group-deleted': (frame: { groupId: string; messageId: string }) =>
-      threads.onDeleted(frame.groupId, frame.messageId),
-    'group-reaction': (frame: ReactionFrame & { groupId: string }) =>
-      threads.onReaction(frame.groupId, frame),
-    'group-pinned': (frame: PinnedFrame & { groupId: string }) => threads.onPinned(frame.groupId, frame),
-    'group-pins': (frame: { groupId: string; messages: readonly ChatMessage[] }) =>
-      threads.pins.set(frame.groupId, frame.messages),
-    'read-elsewhere'(frame: ReadElsewhereFrame) {
+    'group-edited': (frame) => threads.onEdited(frame.groupId, frame),
+    'group-deleted': (frame) => threads.onDeleted(frame.groupId, frame.messageId),
+    'group-reaction': (frame) => threads.onReaction(frame.groupId, frame),
+    'group-pinned': (frame) => threads.onPinned(frame.groupId, frame),
+    'group-pins': (frame) => threads.pins.set(frame.groupId, frame.messages),
+    'read-elsewhere'(frame) {
       if (frame.kind !== 'group') return;
       threads.onReadElsewhere(frame.id, frame);
       options.onGroupReadElsewhere?.(frame.id, frame.upToTs);
     },
-    'group-receipt': (frame: { groupId: string; userId: string; upToTs: number }) =>
-      threads.onReceipt(frame.groupId, frame.userId, frame.upToTs),
-    'group-rejected': (frame: { clientNonce: string; reason: string }) =>
-      threads.pending.onRejected(frame.clientNonce, frame.reason),
-    'group-error'({ error }: { error: string }) {
+    'group-receipt': (frame) => threads.onReceipt(frame.groupId, frame.userId, frame.upToTs),
+    'group-rejected': (frame) => threads.pending.onRejected(frame.clientNonce, frame.reason),
+    'group-error'({ error }) {
       creating = false;
       options.onGroupError?.(error);
     },
   };
 
-  return {
-    get api() {
-      return api();
-    },
-    handle: dispatcher(handlers),
+  const sync = createSynchroniser({
+    source: threads.signal,
+    api,
+    handlers,
     reset() {
       threads.reset();
       groups.clear();
@@ -262,11 +217,9 @@ export function createGroupSync(options: GroupSyncOptions) {
       creating = false;
       callGroup = null;
     },
-    restoreOutbox: (entries: readonly OutboxEntry[]) => threads.pending.restore(entries),
-    outboxDropped: (entries: readonly OutboxEntry[]) => threads.pending.dropped(entries),
-    subscribe: (listener: () => void) => threads.live.subscribe(listener),
     dispose: () => threads.dispose(),
-  } satisfies SendingSynchroniser<unknown>;
+  });
+  return Object.assign(sync, threads.outbox);
 }
 
 export type GroupSync = ReturnType<typeof createGroupSync>;

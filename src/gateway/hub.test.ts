@@ -45,7 +45,7 @@ test('a frame that changes several areas is announced once, with all of them cha
   offer(dm('ben'));
   const listener = vi.fn(() => expect([syncs.friends.friends, syncs.dms.dms.size]).toEqual([friends, 1]));
   const leave = syncs.subscribe(listener);
-  offer({ type: 'friend-list', friends, incoming: [], outgoing: [] });
+  offer({ type: 'friend-list', friends, incoming: [], outgoing: [], blocked: [] });
   expect(listener).toHaveBeenCalledTimes(1);
   leave();
   offer(dm('ann'));

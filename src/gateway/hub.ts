@@ -171,7 +171,7 @@ export function createGatewaySyncs(
       };
     },
     dispose() {
-      for (const sync of all) sync.dispose?.();
+      for (const sync of all) sync.dispose();
     },
   });
 }

@@ -1,8 +1,9 @@
 import { expect, test } from 'vitest';
-import { Live, LiveLists, LiveMap } from './live';
+import { LiveLists, LiveMap } from './live';
+import { Signal } from './store';
 
 test('what was read of a map stays so through changes that nobody reads in between', () => {
-  const map = new LiveMap<string, number>(new Live());
+  const map = new LiveMap<string, number>(new Signal());
   map.set('a', 1);
   map.set('b', 1);
   const read = map.snapshot;
@@ -20,14 +21,14 @@ test('what was read of a map stays so through changes that nobody reads in betwe
 });
 
 test('a list that was read keeps its length while more is added', () => {
-  const live = new Live();
-  const lists = new LiveLists<string, number>(live);
+  const signal = new Signal();
+  const lists = new LiveLists<string, number>(signal);
   lists.append('a', 1);
   const read = lists.snapshot;
   lists.append('a', 2);
   lists.append('a', 3);
   expect([read.get('a')?.all, lists.snapshot.get('a')?.all]).toEqual([[1], [1, 2, 3]]);
-  const { version } = live;
+  const { version } = signal;
   lists.setAll('a', lists.now('a') ?? []);
-  expect(live.version).toBe(version);
+  expect(signal.version).toBe(version);
 });

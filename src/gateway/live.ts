@@ -1,18 +1,13 @@
-// Maps that many frames change and many screens read: changing one entry costs the same however large
-// the map is, and what a reader was given stays as it was.
+// What many frames change and many screens read. It changes in place as long as nobody has looked; what a
+// reader was given stays as it was.
 import { GrowingList } from '../vocabulary/growingList';
-import { VersionedMap } from '../vocabulary/versionedMap';
-import { Signal } from './store';
-
-/** What the live maps of one synchroniser share: who listens, and whether anything is new. */
-export class Live extends Signal {}
+import type { Signal } from './store';
 
 export class LiveMap<K, V> {
-  private map = VersionedMap.of<K, V>();
-  /** Renewed with each reading: what belongs to it has been shown to nobody, and may change in place. */
-  protected unread: object = {};
+  private map = new Map<K, V>();
+  private isRead = false;
 
-  constructor(protected readonly live: Live) {}
+  constructor(protected readonly signal: Signal) {}
 
   get size(): number {
     return this.map.size;
@@ -36,45 +31,66 @@ export class LiveMap<K, V> {
 
   /** The map for readers: the very same object until something changes. */
   get snapshot(): ReadonlyMap<K, V> {
-    this.unread = {};
+    this.isRead = true;
     return this.map;
   }
 
   set(key: K, value: V): void {
-    this.take(this.map.changed(key, value, this.unread));
+    if (Object.is(this.map.get(key), value) && this.map.has(key)) return;
+    this.own().set(key, value);
+    this.signal.changed();
   }
 
   delete(key: K): void {
-    if (this.map.has(key)) this.take(this.map.without(key));
+    if (!this.map.has(key)) return;
+    this.own().delete(key);
+    this.signal.changed();
   }
 
   clear(): void {
-    if (this.map.size) this.take(VersionedMap.of());
+    if (this.map.size > 0) this.replace(new Map());
   }
 
   /** Takes over a whole new content; the same object that was read changes nothing. */
   replace(next: ReadonlyMap<K, V>): void {
-    if (next !== this.map) this.take(VersionedMap.of(next));
+    if (next === this.map) return;
+    this.map = new Map(next);
+    this.isRead = false;
+    this.signal.changed();
   }
 
   keep(isKept: (key: K) => boolean): void {
     for (const key of [...this.map.keys()]) if (!isKept(key)) this.delete(key);
   }
 
-  private take(next: VersionedMap<K, V> | null): void {
-    if (!next) return;
-    this.map = next;
-    this.live.changed();
+  private own(): Map<K, V> {
+    if (this.isRead) this.map = new Map(this.map);
+    this.isRead = false;
+    return this.map;
   }
 }
 
 /** Maps within a map, such as who has read how far in each conversation. */
 export class LiveMaps<K, I, V> extends LiveMap<K, ReadonlyMap<I, V>> {
+  /** The inner maps that nobody has read yet. */
+  private unread = new Set<unknown>();
+
+  override get snapshot(): ReadonlyMap<K, ReadonlyMap<I, V>> {
+    this.unread.clear();
+    return super.snapshot;
+  }
+
   setIn(key: K, inner: I, value: V): void {
-    const held = this.get(key);
-    const next = VersionedMap.of(held).changed(inner, value, this.unread);
-    if (next === held) this.live.changed();
-    else if (next) this.set(key, next);
+    const held = this.get(key) as Map<I, V> | undefined;
+    if (held?.has(inner) && Object.is(held.get(inner), value)) return;
+    if (held && this.unread.has(held)) {
+      held.set(inner, value);
+      this.signal.changed();
+      return;
+    }
+    const next = new Map(held).set(inner, value);
+    this.unread.add(next);
+    this.set(key, next);
   }
 }
 
@@ -87,14 +103,11 @@ export class LiveLists<K, T> extends LiveMap<K, GrowingList<T>> {
 
   /** Takes the array over; the one that `now` gave changes nothing. */
   setAll(key: K, items: readonly T[]): void {
-    if (items !== this.now(key)) this.set(key, new GrowingList(items, this.unread));
+    if (items !== this.now(key)) this.set(key, new GrowingList(items));
   }
 
   append(key: K, item: T): void {
-    const held = this.get(key);
-    const next = held?.with(item, this.unread) ?? new GrowingList([item], this.unread);
-    if (next === held) this.live.changed();
-    else this.set(key, next);
+    this.set(key, this.get(key)?.with(item) ?? new GrowingList([item]));
   }
 
   *lists(): Generator<readonly [K, readonly T[]]> {
@@ -108,25 +121,5 @@ export function derived<I, O>(compute: (input: I) => O): (input: I) => O {
   return (input) => {
     if (!last || last.input !== input) last = { input, output: compute(input) };
     return last.output;
-  };
-}
-
-/** Fields and actions as one object for the screens, the same object until something changes. */
-export function liveApi<F extends object, A extends object>(
-  sources: readonly { readonly version: number }[],
-  fields: () => F,
-  actions: A,
-): () => Readonly<F> & A {
-  let built: (F & A) | undefined;
-  let builtAt = -1;
-  return () => {
-    // Versions only rise, so their sum tells every change.
-    const version = sources.reduce((sum, source) => sum + source.version, 0);
-    if (!built || version !== builtAt) {
-      // Copying an object that has all the keys is many times faster than joining two of them.
-      built = built ? Object.assign({ ...built }, fields()) : { ...actions, ...fields() };
-      builtAt = version;
-    }
-    return built;
   };
 }

@@ -1,10 +1,9 @@
 import { type Clock, systemClock } from '../platform/clock';
 import { withKey, withoutKey } from '../vocabulary/maps';
 import type { ConversationRef } from '../vocabulary/previews';
-import type { SendFrame, Synchroniser } from './contracts';
-import { dispatcher, type Handlers } from './dispatch';
+import type { SendFrame } from './contracts';
+import { createSynchroniser, type Handlers } from './dispatch';
 import { KeyedTimers } from './keyedTimers';
-import { liveApi } from './live';
 import {
   cachedVersionOf,
   type EditedAt,
@@ -20,7 +19,7 @@ import {
   seeded,
   statusOf,
 } from './longTextCache';
-import { createStore } from './store';
+import { apiOf, createFieldStore } from './store';
 
 export const LONG_TEXT_LIVE_WAIT_MS = 3000;
 export const LONG_TEXT_REQUEST_TIMEOUT_MS = 15_000;
@@ -46,7 +45,7 @@ interface Fetch {
 /** Fetches the full text of long messages when somebody wants to read or edit them. */
 export function createLongTextSync(options: LongTextSyncOptions) {
   const { send, awaitLive, clock = systemClock } = options;
-  const store = createStore({
+  const store = createFieldStore({
     cache: EMPTY_LONG_TEXT,
     /** The reason of each message's last refused edit. */
     editRejections: new Map() as ReadonlyMap<string, string>,
@@ -108,10 +107,10 @@ export function createLongTextSync(options: LongTextSyncOptions) {
       store.set({ editRejections: withoutKey(store.state.editRejections, messageId) }),
   };
 
-  const api = liveApi([store], () => ({ editRejections: store.state.editRejections }), actions);
+  const api = apiOf(store, actions, () => ({ editRejections: store.state.editRejections }));
 
-  const onEdited = (frame: { messageId: string; editedAt: number }) =>
-    store.set({ cache: edited(store.state.cache, frame.messageId, frame.editedAt) });
+  const onEdited = ({ messageId, editedAt }: { messageId: string; editedAt: number }) =>
+    store.set({ cache: edited(store.state.cache, messageId, editedAt) });
 
   function onDeleted({ messageId }: { messageId: string }): void {
     finish(messageId, evicted(store.state.cache, messageId), null);
@@ -119,16 +118,11 @@ export function createLongTextSync(options: LongTextSyncOptions) {
   }
 
   const handlers: Handlers = {
-    'message-full'(frame: { messageId: string; editedAt?: number; body: string }) {
+    'message-full'(frame) {
       const { cache } = store.state;
       if (cache.has(frame.messageId)) finish(frame.messageId, received(cache, frame), frame.body);
     },
-    'message-full-unavailable'(frame: {
-      messageId: string;
-      reason: MessageFullUnavailableReason;
-      retryAfterMs?: number;
-    }) {
-      const { messageId, reason, retryAfterMs } = frame;
+    'message-full-unavailable'({ messageId, reason, retryAfterMs = LONG_TEXT_RETRY_DEFAULT_MS }) {
       const fetch = fetches.get(messageId);
       if (!fetch) return;
       if (reason !== 'retry' || fetch.retries >= LONG_TEXT_MAX_RETRIES) {
@@ -136,10 +130,9 @@ export function createLongTextSync(options: LongTextSyncOptions) {
         return;
       }
       fetch.retries++;
-      const pause = Number.isFinite(retryAfterMs) ? retryAfterMs! : LONG_TEXT_RETRY_DEFAULT_MS;
-      timers.start(messageId, pause, () => ask(messageId, fetch));
+      timers.start(messageId, retryAfterMs, () => ask(messageId, fetch));
     },
-    'message-edit-rejected': (frame: { messageId: string; reason: string }) =>
+    'message-edit-rejected': (frame) =>
       store.set({ editRejections: withKey(store.state.editRejections, frame.messageId, frame.reason) }),
     'dm-edited': onEdited,
     'group-edited': onEdited,
@@ -149,15 +142,7 @@ export function createLongTextSync(options: LongTextSyncOptions) {
     'channel-deleted': onDeleted,
   };
 
-  return {
-    get api() {
-      return api();
-    },
-    handle: dispatcher(handlers),
-    reset,
-    subscribe: store.subscribe,
-    dispose: reset,
-  } satisfies Synchroniser<unknown>;
+  return createSynchroniser({ source: store, api, handlers, reset, dispose: reset });
 }
 
 export type LongTextSync = ReturnType<typeof createLongTextSync>;

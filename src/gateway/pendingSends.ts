@@ -15,13 +15,13 @@ import {
   withPendingRows,
 } from '../vocabulary/pendingRows';
 import { DM_ACK_SWEEP_MS } from '../vocabulary/timing';
-import type { Live } from './live';
+import type { Signal } from './store';
 
 export interface PendingSendsOptions {
   readonly type: SendFrameType;
   readonly clock: Clock;
   readonly isLive: () => boolean;
-  readonly live: Live;
+  readonly signal: Signal;
 }
 
 type Extra = Readonly<Record<string, unknown>>;
@@ -186,6 +186,6 @@ export class PendingSends {
   private set(rows: PendingRows): void {
     if (rows === this.pending) return;
     this.pending = rows;
-    this.options.live.changed();
+    this.options.signal.changed();
   }
 }

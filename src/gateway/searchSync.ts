@@ -1,9 +1,9 @@
 import { type Cancel, type Clock, systemClock } from '../platform/clock';
 import { MIN_SEARCH_QUERY_LEN } from '../vocabulary/limits';
 import type { ConversationRef } from '../vocabulary/previews';
-import type { SendFrame, Synchroniser } from './contracts';
-import { dispatcher, type Handlers } from './dispatch';
-import { apiOf, createStore } from './store';
+import type { SendFrame } from './contracts';
+import { createSynchroniser, type Handlers } from './dispatch';
+import { apiOf, createFieldStore } from './store';
 
 export const SEARCH_LIVE_WAIT_MS = 3000;
 export const SEARCH_TIMEOUT_MS = 12_000;
@@ -40,7 +40,7 @@ const NO_SEARCH: SearchState = { query: '', results: null, status: 'idle', trunc
 
 /** One search at a time over everything the account can read. */
 export function createSearchSync({ send, awaitLive, clock = systemClock }: SearchSyncOptions) {
-  const store = createStore(NO_SEARCH);
+  const store = createFieldStore(NO_SEARCH);
   /** The search whose answer is awaited. */
   let awaited: { readonly query: string } | null = null;
   let stopTimer: Cancel = () => {};
@@ -75,23 +75,21 @@ export function createSearchSync({ send, awaitLive, clock = systemClock }: Searc
   };
 
   const handlers: Handlers = {
-    'message-search-result'(frame: { query: string; hits: readonly SearchHit[]; truncated: boolean }) {
+    'message-search-result'(frame) {
       if (frame.query !== awaited?.query) return;
       end({ results: frame.hits, truncated: frame.truncated, status: 'done' });
     },
   };
 
-  const api = apiOf(store, actions);
+  const api = apiOf(store, actions, () => store.state);
 
-  return {
-    get api() {
-      return api();
-    },
-    handle: dispatcher(handlers),
+  return createSynchroniser({
+    source: store,
+    api,
+    handlers,
     reset: actions.clearSearch,
-    subscribe: store.subscribe,
     dispose: actions.clearSearch,
-  } satisfies Synchroniser<unknown>;
+  });
 }
 
 export type SearchSync = ReturnType<typeof createSearchSync>;

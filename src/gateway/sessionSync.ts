@@ -1,11 +1,11 @@
 import type { DeviceSession } from '../vocabulary/people';
-import type { SendFrame, Synchroniser } from './contracts';
-import { dispatcher, type Handlers } from './dispatch';
-import { apiOf, createStore } from './store';
+import type { SendFrame } from './contracts';
+import { createSynchroniser, type Handlers } from './dispatch';
+import { apiOf, createFieldStore } from './store';
 
 /** The devices that are signed in to the account, kept fresh while a screen shows them. */
 export function createSessionSync({ send }: { readonly send: SendFrame }) {
-  const store = createStore<{ readonly sessions: readonly DeviceSession[] | null }>({ sessions: null });
+  const store = createFieldStore<{ readonly sessions: readonly DeviceSession[] | null }>({ sessions: null });
   let watched = false;
   const request = () => void send({ type: 'sessions-req' });
 
@@ -13,32 +13,34 @@ export function createSessionSync({ send }: { readonly send: SendFrame }) {
     'auth-ok'() {
       if (watched) request();
     },
-    sessions: ({ sessions }: { sessions: readonly DeviceSession[] }) => store.set({ sessions }),
+    sessions: ({ sessions }) => store.set({ sessions }),
   };
 
-  const api = apiOf(store, {
-    requestSessions() {
-      watched = true;
-      request();
+  const api = apiOf(
+    store,
+    {
+      requestSessions() {
+        watched = true;
+        request();
+      },
+      releaseSessions() {
+        watched = false;
+      },
+      revokeSession: (sessionId: string) => void send({ type: 'session-revoke', sessionId }),
+      revokeOtherSessions: () => void send({ type: 'session-revoke-others' }),
     },
-    releaseSessions() {
-      watched = false;
-    },
-    revokeSession: (sessionId: string) => void send({ type: 'session-revoke', sessionId }),
-    revokeOtherSessions: () => void send({ type: 'session-revoke-others' }),
-  });
+    () => store.state,
+  );
 
-  return {
-    get api() {
-      return api();
-    },
-    handle: dispatcher(handlers),
+  return createSynchroniser({
+    source: store,
+    api,
+    handlers,
     reset() {
       watched = false;
       store.reset();
     },
-    subscribe: store.subscribe,
-  } satisfies Synchroniser<unknown>;
+  });
 }
 
 export type SessionSync = ReturnType<typeof createSessionSync>;

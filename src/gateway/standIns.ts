@@ -1,14 +1,11 @@
 // Subsystems that are not built yet. Each keeps its place among the synchronisers and names what it will
 // be given; the real one replaces it by its import in the hub.
 import type { Holder, SendFrame, Synchroniser } from './contracts';
-import { dispatcher } from './dispatch';
+import { createSynchroniser } from './dispatch';
+import { Signal } from './store';
 
-const idle = <Api extends object>(api: Api): Synchroniser<Api> => ({
-  api,
-  handle: dispatcher({}),
-  reset() {},
-  subscribe: () => () => {},
-});
+const idle = <Api extends object>(api: Api): Synchroniser<Api> =>
+  createSynchroniser({ source: new Signal(), api: () => api, handlers: {}, reset() {} });
 
 export interface FileSyncOptions {
   readonly send: SendFrame;

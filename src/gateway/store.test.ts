@@ -1,9 +1,9 @@
 import { expect, test, vi } from 'vitest';
-import { apiOf, batch, createStore } from './store';
+import { apiOf, batch, createFieldStore } from './store';
 
 test('the screens get a new object only when a field really changed', () => {
-  const store = createStore({ names: ['Ada'], open: false });
-  const api = apiOf(store, { greet: () => `Hi ${store.state.names[0]}` });
+  const store = createFieldStore({ names: ['Ada'], open: false });
+  const api = apiOf(store, { greet: () => `Hi ${store.state.names[0]}` }, () => store.state);
   const first = api();
   store.set({ open: false, names: first.names });
   expect(api()).toBe(first);
@@ -16,8 +16,8 @@ test('the screens get a new object only when a field really changed', () => {
 });
 
 test('a batch tells a listener of several stores once, at its end, even when it fails midway', () => {
-  const people = createStore({ count: 0 });
-  const groups = createStore({ count: 0 });
+  const people = createFieldStore({ count: 0 });
+  const groups = createFieldStore({ count: 0 });
   const listener = vi.fn(() => expect([people.state.count, groups.state.count]).toEqual([2, 1]));
   people.subscribe(listener);
   const leave = groups.subscribe(listener);
@@ -36,7 +36,7 @@ test('a batch tells a listener of several stores once, at its end, even when it 
 });
 
 test('a failing listener does not keep the news from the others', () => {
-  const store = createStore({ count: 0 });
+  const store = createFieldStore({ count: 0 });
   const second = vi.fn();
   store.subscribe(() => {
     throw new Error('broken screen');

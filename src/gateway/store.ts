@@ -1,29 +1,17 @@
-// The small observable under every synchroniser. A burst of frames costs only the fields it changes: the
-// object for the screens is built when somebody reads it, and nobody is told more than once a frame.
+// How screens hear of changes. A burst of frames costs only what it changes: the object for the screens is
+// built when somebody reads it, and nobody is told more than once a frame.
 
 type Listener = () => void;
 
-export interface Store<S extends object> {
-  /** The fields as they are now: a live view, to be changed through `set` alone. */
-  readonly state: Readonly<S>;
-  /** Takes new values. What is the very same as before changes nothing, nor does what a frame left out. */
-  set(patch: Partial<S>): void;
-  /** Puts every field back to its first value. */
-  reset(): void;
-  subscribe(listener: Listener): () => void;
-  /** Rises with every real change. */
-  readonly version: number;
-}
-
 let openBatches = 0;
-// The listeners of the stores that changed in the open batch.
+// The listeners of the signals that changed in the open batch.
 let changed: ReadonlySet<Listener>[] = [];
 
 function announce(): void {
   const [first, ...others] = changed;
   changed = [];
   if (!first) return;
-  // One listener may watch several stores.
+  // One listener may watch several signals.
   const told = others.length > 0 ? new Set([first, ...others].flatMap((set) => [...set])) : [...first];
   let failure: { readonly error: unknown } | null = null;
   for (const listener of told) {
@@ -36,7 +24,7 @@ function announce(): void {
   if (failure) throw failure.error;
 }
 
-/** Runs `work` and tells each listener once afterwards, however many stores and fields it changed. */
+/** Runs `work` and tells each listener once afterwards, however much it changed. */
 export function batch<T>(work: () => T): T {
   openBatches++;
   try {
@@ -47,10 +35,15 @@ export function batch<T>(work: () => T): T {
   }
 }
 
-/** Tells who listens that something has changed. */
-export class Signal {
-  private readonly listeners = new Set<Listener>();
+export interface Source {
   /** Rises with every change. */
+  readonly version: number;
+  subscribe(listener: Listener): () => void;
+}
+
+/** Tells who listens that something has changed. */
+export class Signal implements Source {
+  private readonly listeners = new Set<Listener>();
   version = 0;
 
   changed(): void {
@@ -60,15 +53,24 @@ export class Signal {
     if (openBatches === 0) announce();
   }
 
-  subscribe(listener: Listener): () => void {
+  readonly subscribe = (listener: Listener): (() => void) => {
     this.listeners.add(listener);
     return () => this.listeners.delete(listener);
-  }
+  };
 }
 
-export function createStore<S extends object>(initial: S): Store<S> {
+export interface FieldStore<S extends object> extends Source {
+  /** The fields as they are now: a live view, to be changed through `set` alone. */
+  readonly state: Readonly<S>;
+  /** Takes new values. What is the very same as before changes nothing, nor does what a frame left out. */
+  set(patch: Partial<S>): void;
+  /** Puts every field back to its first value. */
+  reset(): void;
+}
+
+/** The fields of one synchroniser. `signal`: its own, where other things change along with them. */
+export function createFieldStore<S extends object>(initial: S, signal = new Signal()): FieldStore<S> {
   const state = { ...initial };
-  const signal = new Signal();
 
   function set(patch: Partial<S>): void {
     let differs = false;
@@ -84,28 +86,29 @@ export function createStore<S extends object>(initial: S): Store<S> {
     state,
     set,
     reset: () => set(initial),
-    subscribe: (listener) => signal.subscribe(listener),
+    subscribe: signal.subscribe,
     get version() {
       return signal.version;
     },
   };
 }
 
-/**
- * Reads the store's fields and the actions as one object for the screens, the same object until a field
- * changes. A synchroniser gives it out as `get api() { return api(); }`.
- */
-export function apiOf<S extends object, A extends object>(
-  store: Store<S>,
+type Joined<P> = P extends readonly [() => infer F, ...infer Rest] ? F & Joined<Rest> : object;
+
+/** Actions and fields as one object for the screens, the same object until the source changes. */
+export function apiOf<A extends object, P extends readonly (() => object)[]>(
+  source: Pick<Source, 'version'>,
   actions: A,
-): () => Readonly<S> & A {
-  let built = { ...actions, ...store.state };
-  let builtAt = store.version;
+  ...fields: P
+): () => A & Joined<P> {
+  let built = { ...actions };
+  let builtAt = -1;
   return () => {
-    if (builtAt !== store.version) {
-      built = { ...actions, ...store.state };
-      builtAt = store.version;
-    }
-    return built;
+    if (builtAt === source.version) return built as A & Joined<P>;
+    // Copied whole and written over: an object of so many fields joined anew takes a hundred times as long.
+    built = { ...built };
+    for (const read of fields) Object.assign(built, read());
+    builtAt = source.version;
+    return built as A & Joined<P>;
   };
 }

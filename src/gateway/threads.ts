@@ -7,12 +7,11 @@ import {
   applyPinsListDelta,
   badgesAfterRead,
   clampMentionUnread,
-  type EditFrame,
   editPingsMe,
   isMentionOf,
   lowerCount,
 } from '../vocabulary/conversationState';
-import { type HistoryPage, mergeHistoryPage, pushResyncCut } from '../vocabulary/history';
+import { mergeHistoryPage, pushResyncCut } from '../vocabulary/history';
 import { applyReaction, type ChatMessage } from '../vocabulary/messages';
 import type { SendFrameType } from '../vocabulary/pendingRows';
 import {
@@ -21,11 +20,13 @@ import {
   TYPING_AUTOCLEAR_MS,
   WAITER_TIMEOUT_MS,
 } from '../vocabulary/timing';
-import type { Frame, SendFrame } from './contracts';
+import type { Frame, OutboxEntry, SendFrame } from './contracts';
+import type { EditedFrame, HistoryFrame, PinnedFrame, ReactionFrame } from './frames/messages';
 import { KeyedTimers } from './keyedTimers';
-import { Live, LiveLists, LiveMap, LiveMaps } from './live';
+import { LiveLists, LiveMap, LiveMaps } from './live';
 import { frameText } from './outbox';
 import { PendingSends } from './pendingSends';
+import { Signal } from './store';
 
 /** The fields by which frames name a conversation. */
 export type Names = Readonly<Record<string, string>>;
@@ -50,57 +51,25 @@ export interface ThreadsOptions {
   readonly onAlert: (message: ChatMessage, conversation: string, isMention: boolean) => void;
 }
 
-export interface HistoryFrame extends HistoryPage<ChatMessage> {
-  readonly reads?: readonly { readonly userId: string; readonly upToTs: number }[];
-}
-
-export interface EditedFrame extends EditFrame {
-  readonly fromUserId?: string;
-  readonly mentionUnread?: number;
-}
-
-export interface ReactionFrame {
-  readonly messageId: string;
-  readonly userId: string;
-  readonly emoji: string;
-  readonly add: boolean;
-}
-
-export interface PinnedFrame {
-  readonly messageId: string;
-  readonly userId?: string;
-  readonly pinned: boolean;
-  readonly pinnedAt?: number;
-}
-
-export interface ReadElsewhereFrame {
-  readonly kind: string;
-  readonly id: string;
-  readonly communityId?: string;
-  readonly upToTs: number;
-  readonly unread?: number;
-  readonly mentionUnread?: number;
-}
-
 interface Asked<T> {
   readonly value: T;
   readonly at: number;
 }
 
 export class Threads {
-  readonly live = new Live();
-  readonly messages = new LiveLists<string, ChatMessage>(this.live);
-  readonly unread = new LiveMap<string, number>(this.live);
-  readonly mentionUnread = new LiveMap<string, number>(this.live);
-  readonly pins = new LiveMap<string, readonly ChatMessage[]>(this.live);
-  readonly hasMore = new LiveMap<string, boolean>(this.live);
+  readonly signal = new Signal();
+  readonly messages = new LiveLists<string, ChatMessage>(this.signal);
+  readonly unread = new LiveMap<string, number>(this.signal);
+  readonly mentionUnread = new LiveMap<string, number>(this.signal);
+  readonly pins = new LiveMap<string, readonly ChatMessage[]>(this.signal);
+  readonly hasMore = new LiveMap<string, boolean>(this.signal);
   /** Set while the window is parked on older history. */
-  readonly hasMoreNewer = new LiveMap<string, boolean>(this.live);
-  readonly jumpTarget = new LiveMap<string, string>(this.live);
+  readonly hasMoreNewer = new LiveMap<string, boolean>(this.signal);
+  readonly jumpTarget = new LiveMap<string, string>(this.signal);
   /** Conversation to who types there. */
-  readonly typing = new LiveMaps<string, string, boolean>(this.live);
+  readonly typing = new LiveMaps<string, string, boolean>(this.signal);
   /** Conversation to how far each member has read. */
-  readonly reads = new LiveMaps<string, string, number>(this.live);
+  readonly reads = new LiveMaps<string, string, number>(this.signal);
   readonly pending: PendingSends;
 
   /** The conversation on screen, and the last that was. */
@@ -117,7 +86,7 @@ export class Threads {
   constructor(private readonly options: ThreadsOptions) {
     const { clock, family, isLive } = options;
     const type: SendFrameType = `${family.prefix}-send`;
-    this.pending = new PendingSends({ type, clock, isLive, live: this.live });
+    this.pending = new PendingSends({ type, clock, isLive, signal: this.signal });
   }
 
   // --- What the screens ask for
@@ -407,6 +376,12 @@ export class Threads {
   onReceipt(key: string, userId: string, upToTs: number): void {
     if (upToTs > (this.reads.get(key)?.get(userId) ?? 0)) this.reads.setIn(key, userId, upToTs);
   }
+
+  /** What the hub hands on of the client's outbox. */
+  readonly outbox = {
+    restoreOutbox: (entries: readonly OutboxEntry[]) => this.pending.restore(entries),
+    outboxDropped: (entries: readonly OutboxEntry[]) => this.pending.dropped(entries),
+  };
 
   reset(): void {
     this.stopTypingTimers();

@@ -1,14 +1,9 @@
 // Changes to immutable maps. Each gives the very same map back when nothing changed, so that
 // whoever compares by identity draws nothing again.
-import { VersionedMap } from './versionedMap';
-
-/** Beyond this many entries a copy for each change would be felt. */
-const LARGE = 8;
 
 export function withKey<K, V>(map: ReadonlyMap<K, V>, key: K, value: V): ReadonlyMap<K, V> {
-  if (map instanceof VersionedMap) return map.with(key, value);
   if (Object.is(map.get(key), value) && map.has(key)) return map;
-  return map.size > LARGE ? VersionedMap.of(map).with(key, value) : new Map(map).set(key, value);
+  return new Map(map).set(key, value);
 }
 
 export function withoutKey<K, V>(map: ReadonlyMap<K, V>, key: K): ReadonlyMap<K, V> {

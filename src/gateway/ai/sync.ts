@@ -2,10 +2,10 @@ import { type Cancel, type Clock, systemClock } from '../../platform/clock';
 import type { AiTokenExpiry } from '../../vocabulary/aiTexts';
 import { pruneWhere, withKey, withoutKey } from '../../vocabulary/maps';
 import type { Friend } from '../../vocabulary/people';
-import type { Holder, SendFrame, Synchroniser } from '../contracts';
-import { dispatcher, type Handlers } from '../dispatch';
+import type { Holder, SendFrame } from '../contracts';
+import { createSynchroniser, type Handlers } from '../dispatch';
 import { KeyedTimers } from '../keyedTimers';
-import { apiOf, createStore } from '../store';
+import { apiOf, createFieldStore } from '../store';
 import type {
   AiActivityEntry,
   AiAskResult,
@@ -89,7 +89,7 @@ function withoutMember(set: ReadonlySet<string>, member: string): ReadonlySet<st
 /** The person's own AI tokens and what they do, and what the AIs of friends may do here. */
 export function createAiSync(options: AiSyncOptions) {
   const { send, friendsRef, quietRef, clock = systemClock } = options;
-  const store = createStore(NOTHING);
+  const store = createFieldStore(NOTHING);
   const { state, set } = store;
   let stopCreateTimer: Cancel = () => {};
   const asks = new KeyedTimers(clock);
@@ -233,13 +233,12 @@ export function createAiSync(options: AiSyncOptions) {
       if (watchesTokens) listTokens();
       sentEdits.clear();
     },
-    'ai-token-list'({ tokens }: { tokens: readonly AiToken[] }) {
+    'ai-token-list'({ tokens }) {
       settleSent(sentEdits, tokens, clock.now());
       set({ aiTokens: tokens });
     },
-    'ai-token-updated': ({ tokenId, seq }: { tokenId: string; seq: number }) =>
-      ackSent(sentEdits, tokenId, seq),
-    'ai-token-created'({ token, secret }: AiTokenReveal) {
+    'ai-token-updated': ({ tokenId, seq }) => ackSent(sentEdits, tokenId, seq),
+    'ai-token-created'({ token, secret }) {
       if (watchesTokens) endCreation({ aiTokenProblem: null, aiTokenReveal: { token, secret } });
       else {
         endCreation({});
@@ -247,8 +246,8 @@ export function createAiSync(options: AiSyncOptions) {
         send({ type: 'ai-token-revoke', tokenId: token.id });
       }
     },
-    'ai-token-error': ({ error }: { error: string }) => endCreation({ aiTokenProblem: error }),
-    'ai-permissions'({ permissions }: { permissions: readonly AiPermission[] }) {
+    'ai-token-error': ({ error }) => endCreation({ aiTokenProblem: error }),
+    'ai-permissions'({ permissions }) {
       const first = isFirstPermissionList;
       isFirstPermissionList = false;
       set({ aiPermissions: permissions });
@@ -258,8 +257,8 @@ export function createAiSync(options: AiSyncOptions) {
         if (permission.state === 'pending') announceRequest(permission, first);
       }
     },
-    'ai-activity': ({ entries }: { entries: readonly AiActivityEntry[] }) => set({ aiActivity: entries }),
-    'ai-drafts'({ drafts }: { drafts: readonly AiDraft[] }) {
+    'ai-activity': ({ entries }) => set({ aiActivity: entries }),
+    'ai-drafts'({ drafts }) {
       const ids = new Set(drafts.map(({ id }) => id));
       const gone = rememberedDrafts.filter(({ id }) => !ids.has(id));
       rememberedDrafts = [...gone, ...drafts].slice(-MAX_REMEMBERED_DRAFTS);
@@ -268,7 +267,7 @@ export function createAiSync(options: AiSyncOptions) {
         aiDraftResults: pruneWhere(state.aiDraftResults, (_, id) => !ids.has(id)),
       });
     },
-    'ai-draft-result'({ draftId, outcome, message }: AiDraftResult) {
+    'ai-draft-result'({ draftId, outcome, message }) {
       const result = { draftId, outcome, ...(message ? { message } : {}) };
       if (outcome === 'refused') {
         set({ aiDraftResults: withKey(state.aiDraftResults, draftId, result) });
@@ -277,13 +276,12 @@ export function createAiSync(options: AiSyncOptions) {
       const draft = rememberedDrafts.find(({ id }) => id === draftId);
       if (draft) set({ aiDraftNotice: { ...result, target: draft.target, at: clock.now() } });
     },
-    'ai-status': ({ presence, tokenName }: { presence: string; tokenName: string }) =>
-      set({ aiStatus: { presence, tokenName, at: clock.now() } }),
-    'ai-reach'({ friends }: { friends: readonly AiReachEntry[] }) {
+    'ai-status': ({ presence, tokenName }) => set({ aiStatus: { presence, tokenName, at: clock.now() } }),
+    'ai-reach'({ friends }) {
       const open = new Set(friends.filter(({ status }) => status === 'ask').map(({ userId }) => userId));
       set({ aiReach: friends, aiAskResults: pruneWhere(state.aiAskResults, (_, id) => !open.has(id)) });
     },
-    'ai-ask-result'(frame: { toUserId: string; outcome: string; message?: string; final?: boolean }) {
+    'ai-ask-result'(frame) {
       if (!wantsReach) return;
       const { toUserId, outcome, message, final } = frame;
       endAsk(toUserId, {
@@ -314,17 +312,9 @@ export function createAiSync(options: AiSyncOptions) {
     store.reset();
   }
 
-  const api = apiOf(store, actions);
+  const api = apiOf(store, actions, () => store.state);
 
-  return {
-    get api() {
-      return api();
-    },
-    handle: dispatcher(handlers),
-    reset,
-    subscribe: store.subscribe,
-    dispose: reset,
-  } satisfies Synchroniser<unknown>;
+  return createSynchroniser({ source: store, api, handlers, reset, dispose: reset });
 }
 
 export type AiSync = ReturnType<typeof createAiSync>;

@@ -1,18 +1,9 @@
 // The text channels on the conversation engine: their messages, counts and sends.
 import { DAY_MS } from '../../vocabulary/calendar';
 import type { ChannelRef, Community } from '../../vocabulary/communities';
-import type { ChatMessage } from '../../vocabulary/messages';
 import { typingKeyFor } from '../../vocabulary/presence';
 import type { Handlers } from '../dispatch';
-import {
-  type EditedFrame,
-  type HistoryFrame,
-  type PinnedFrame,
-  type ReactionFrame,
-  type ReadElsewhereFrame,
-  Threads,
-  type ThreadsOptions,
-} from '../threads';
+import { Threads, type ThreadsOptions } from '../threads';
 
 export interface ChannelsOptions extends Omit<ThreadsOptions, 'family'> {
   readonly onReadElsewhere: (communityId: string, channelId: string, upToTs: number) => void;
@@ -20,8 +11,6 @@ export interface ChannelsOptions extends Omit<ThreadsOptions, 'family'> {
 
 /** Messages are dropped a little late, so that a clock that is ahead hides none that still counts. */
 const RETENTION_GRACE_MS = 3_600_000;
-
-type OfChannel<F = object> = F & { readonly channelId: string };
 
 export function createChannels(options: ChannelsOptions) {
   const threads = new Threads({
@@ -59,20 +48,17 @@ export function createChannels(options: ChannelsOptions) {
   };
 
   const handlers: Handlers = {
-    'channel-message'({ message }: { message: ChatMessage }) {
-      const { communityId = '', channelId = '' } = message;
+    'channel-message'({ message }) {
+      const { communityId, channelId } = message;
       threads.onMessage(channelId, names(communityId, channelId), message);
     },
-    'channel-history': (frame: OfChannel<HistoryFrame>) => void threads.onHistory(frame.channelId, frame),
-    'channel-typing': (frame: OfChannel<{ fromUserId: string; fromKind?: string; isTyping: boolean }>) =>
+    'channel-history': (frame) => threads.onHistory(frame.channelId, frame),
+    'channel-typing': (frame) =>
       threads.onTyping(frame.channelId, typingKeyFor(frame.fromUserId, frame.fromKind), frame.isTyping),
-    'channel-edited': (frame: OfChannel<EditedFrame>) => threads.onEdited(frame.channelId, frame),
-    'channel-rejected': (frame: { clientNonce: string; reason: string }) =>
-      threads.pending.onRejected(frame.clientNonce, frame.reason),
-    'channel-deleted': (frame: OfChannel<{ messageId: string }>) =>
-      threads.onDeleted(frame.channelId, frame.messageId),
-    'channel-pruned'(frame: OfChannel<{ before: number; unread?: number; mentionUnread?: number }>) {
-      const { channelId, before, unread, mentionUnread } = frame;
+    'channel-edited': (frame) => threads.onEdited(frame.channelId, frame),
+    'channel-rejected': (frame) => threads.pending.onRejected(frame.clientNonce, frame.reason),
+    'channel-deleted': (frame) => threads.onDeleted(frame.channelId, frame.messageId),
+    'channel-pruned'({ channelId, before, unread, mentionUnread }) {
       threads.expire(channelId, before);
       threads.lower(
         channelId,
@@ -80,13 +66,11 @@ export function createChannels(options: ChannelsOptions) {
         unread === undefined ? mentionUnread : Math.min(unread, mentionUnread ?? unread),
       );
     },
-    'channel-reaction': (frame: OfChannel<ReactionFrame>) => threads.onReaction(frame.channelId, frame),
-    'channel-pinned': (frame: OfChannel<PinnedFrame>) => threads.onPinned(frame.channelId, frame),
-    'channel-pins': (frame: OfChannel<{ messages: readonly ChatMessage[] }>) =>
-      threads.pins.set(frame.channelId, frame.messages),
-    'channel-receipt': (frame: OfChannel<{ userId: string; upToTs: number }>) =>
-      threads.onReceipt(frame.channelId, frame.userId, frame.upToTs),
-    'read-elsewhere'(frame: ReadElsewhereFrame) {
+    'channel-reaction': (frame) => threads.onReaction(frame.channelId, frame),
+    'channel-pinned': (frame) => threads.onPinned(frame.channelId, frame),
+    'channel-pins': (frame) => threads.pins.set(frame.channelId, frame.messages),
+    'channel-receipt': (frame) => threads.onReceipt(frame.channelId, frame.userId, frame.upToTs),
+    'read-elsewhere'(frame) {
       if (frame.kind !== 'channel') return;
       threads.onReadElsewhere(frame.id, frame);
       options.onReadElsewhere(frame.communityId ?? '', frame.id, frame.upToTs);

@@ -1,35 +1,27 @@
 import { type Clock, systemClock } from '../../platform/clock';
 import type { TimeNotice, TimeNoticeNames } from '../../time/records';
-import type {
-  ChannelRef,
-  Community,
-  CommunityMember,
-  CommunityRole,
-  InvitePreview,
-} from '../../vocabulary/communities';
+import type { ChannelRef, Community, CommunityMember, InvitePreview } from '../../vocabulary/communities';
 import { type CommunityKind, parseCommunityKind } from '../../vocabulary/communityKinds';
 import { lockoutAnswerExpired, withoutMemberPreviews } from '../../vocabulary/conversationState';
 import type { ChatMessage } from '../../vocabulary/messages';
 import type { ChannelOverride, MyPerms } from '../../vocabulary/permissions';
 import { peekRequestBlocks, rosterRequestBlocks } from '../../vocabulary/timing';
-import type { Holder, OutboxEntry, SendFrame, SendingSynchroniser, ServerFeatures } from '../contracts';
-import { dispatcher, type Handlers } from '../dispatch';
-import { type PresenceFrame, withPresence } from '../groupSync';
-import { derived, LiveMap, LiveMaps, liveApi } from '../live';
+import type { Holder, SendFrame } from '../contracts';
+import { createSynchroniser, type Handlers } from '../dispatch';
+import { LiveMap, LiveMaps } from '../live';
+import { withPresence } from '../presence';
+import { apiOf } from '../store';
 import { createCommunityActions } from './actions';
 import { createChannels } from './channels';
 import {
-  type AuditFrame,
   type AuditPage,
   applyBotStatus,
   applyCommunityAudit,
-  type CommunityErrorFrame,
   channelAuthorName,
   channelsGone,
   communityFromFrame,
   type ErrorHandler,
   errorClaimKey,
-  type FramedCommunity,
   previewFromFrame,
   type Roster,
   rosterOf,
@@ -65,10 +57,6 @@ export const KIND_NOT_SUPPORTED =
 /** Records whose content is the server's own; the screens show them as they came. */
 export type ServerRecord = Readonly<Record<string, unknown>>;
 
-interface OfCommunity {
-  readonly communityId: string;
-}
-
 /** Everything about the account's communities: who is in them, what they may do, and what is said there. */
 export function createCommunitySync(options: CommunitySyncOptions) {
   const { send, clock = systemClock } = options;
@@ -89,23 +77,23 @@ export function createCommunitySync(options: CommunitySyncOptions) {
     onReadElsewhere: (...read) => options.onChannelReadElsewhere?.(...read),
   });
   const { threads } = channels;
-  const { live } = threads;
-  const time = createTimeState(clock);
+  const { signal } = threads;
+  const time = createTimeState(clock, signal);
 
-  const communities = new LiveMap<string, Community>(live);
-  const perms = new LiveMap<string, MyPerms>(live);
-  const rosters = new LiveMaps<string, string, CommunityMember>(live);
-  const overridesAt = new LiveMap<string, number>(live);
-  const overridesAskedAt = new LiveMap<string, number>(live);
-  const invites = new LiveMap<string, readonly ServerRecord[]>(live);
-  const bans = new LiveMap<string, readonly ServerRecord[]>(live);
-  const audit = new LiveMap<string, ReadonlyMap<string, AuditPage>>(live);
+  const communities = new LiveMap<string, Community>(signal);
+  const perms = new LiveMap<string, MyPerms>(signal);
+  const rosters = new LiveMaps<string, string, CommunityMember>(signal);
+  const overridesAt = new LiveMap<string, number>(signal);
+  const overridesAskedAt = new LiveMap<string, number>(signal);
+  const invites = new LiveMap<string, readonly ServerRecord[]>(signal);
+  const bans = new LiveMap<string, readonly ServerRecord[]>(signal);
+  const audit = new LiveMap<string, ReadonlyMap<string, AuditPage>>(signal);
   const ofCommunities = [perms, rosters, overridesAt, overridesAskedAt, invites, bans, audit];
   /** Who is in each voice room; an empty room has no entry. */
-  const voice = new LiveMap<string, readonly string[]>(live);
-  const overrides = new LiveMap<string, readonly ChannelOverride[]>(live);
-  const previews = new LiveMap<string, InvitePreview>(live);
-  const bots = new LiveMap<string, ServerRecord>(live);
+  const voice = new LiveMap<string, readonly string[]>(signal);
+  const overrides = new LiveMap<string, readonly ChannelOverride[]>(signal);
+  const previews = new LiveMap<string, InvitePreview>(signal);
+  const bots = new LiveMap<string, ServerRecord>(signal);
   let loaded = false;
 
   /** Rosters from before a break of the connection; they are asked for again when next needed. */
@@ -121,7 +109,7 @@ export function createCommunitySync(options: CommunitySyncOptions) {
   const setLoaded = (next: boolean) => {
     if (loaded === next) return;
     loaded = next;
-    live.changed();
+    signal.changed();
   };
 
   const askRoster = (communityId: string) => send({ type: 'community-roster-req', communityId });
@@ -196,11 +184,12 @@ export function createCommunitySync(options: CommunitySyncOptions) {
     },
   };
 
-  const fields = liveApi(
-    [live, time.store],
+  const api = apiOf(
+    signal,
+    actions,
+    channels.fields,
+    () => time.store.state,
     () => ({
-      ...channels.fields(),
-      ...time.store.state,
       communities: communities.snapshot,
       communitiesLoaded: loaded,
       communityPerms: perms.snapshot,
@@ -215,12 +204,7 @@ export function createCommunitySync(options: CommunitySyncOptions) {
       botInfoById: bots.snapshot,
       communityAudit: audit.snapshot,
     }),
-    {},
   );
-  // Joining so many actions and fields anew costs the engine several hundred times what it takes to
-  // copy an object that already has them all and to write the fields over it.
-  const first = { ...actions, ...fields() };
-  const apiOf = derived((now: ReturnType<typeof fields>) => Object.assign({ ...first }, now));
 
   function keepChannels(isKept: (channelId: string) => boolean): void {
     threads.keep(isKept, { rows: true, reads: true });
@@ -267,7 +251,7 @@ export function createCommunitySync(options: CommunitySyncOptions) {
     ...channels.handlers,
     ...time.handlers,
 
-    'auth-ok'({ features = {} }: { features?: ServerFeatures }) {
+    'auth-ok'({ features }) {
       voice.clear();
       if (joinedVoice) send({ type: 'voice-join', ...joinedVoice });
       threads.onAuthOk(features);
@@ -279,14 +263,14 @@ export function createCommunitySync(options: CommunitySyncOptions) {
       const last = channels.lastActive();
       if (last && rosters.has(last.communityId)) askRoster(last.communityId);
     },
-    presence(frame: PresenceFrame) {
+    presence(frame) {
       for (const [id, roster] of rosters.entries()) {
         const member = roster.get(frame.userId);
         if (member) rosters.setIn(id, frame.userId, withPresence(member, frame));
       }
     },
 
-    'community-list'(frame: { communities: readonly FramedCommunity[] }) {
+    'community-list'(frame) {
       const all = frame.communities.map(communityFromFrame);
       communities.replace(new Map(all.map((c) => [c.id, c])));
       perms.replace(new Map(all.map((c) => [c.id, c.myPerms])));
@@ -297,7 +281,7 @@ export function createCommunitySync(options: CommunitySyncOptions) {
       keepChannels((id) => ids.has(id));
       channels.recount(all);
     },
-    'community-upsert'(frame: { community: FramedCommunity }) {
+    'community-upsert'(frame) {
       const community = communityFromFrame(frame.community);
       const before = communities.get(community.id);
       communities.set(community.id, community);
@@ -306,77 +290,66 @@ export function createCommunitySync(options: CommunitySyncOptions) {
       channels.expire(community);
       if (!before) welcome(community);
     },
-    'community-removed'({ communityId }: OfCommunity) {
+    'community-removed'({ communityId }) {
       dropChannels(new Set(communities.get(communityId)?.channels.map((c) => c.id)));
       communities.delete(communityId);
       keepCommunities((id) => id !== communityId);
     },
-    'community-role-upsert': ({ communityId, role }: OfCommunity & { role: CommunityRole }) =>
+    'community-role-upsert': ({ communityId, role }) =>
       reviseCommunity(communityId, ({ roles }) => ({ roles: withRole(roles, role) })),
-    'community-role-removed'({ communityId, roleId }: OfCommunity & { roleId: string }) {
+    'community-role-removed'({ communityId, roleId }) {
       reviseCommunity(communityId, ({ roles }) => ({ roles: roles.filter((r) => r.id !== roleId) }));
       reviseRoster(communityId, (roster) => withoutMemberRole(roster, roleId));
     },
-    'community-bot-status'(frame: OfCommunity & { botId: string; online: boolean }) {
+    'community-bot-status'(frame) {
       const held = communities.get(frame.communityId)?.bots;
       const next = applyBotStatus(held, frame.botId, frame.online);
       if (next && next !== held) reviseCommunity(frame.communityId, () => ({ bots: next }));
     },
 
-    'community-roster'({ communityId, members }: OfCommunity & { members: readonly CommunityMember[] }) {
+    'community-roster'({ communityId, members }) {
       rosters.set(communityId, rosterOf(members));
       staleRosters.delete(communityId);
       rosterAsks.delete(communityId);
     },
-    'community-member-delta'(
-      frame: OfCommunity & { added?: readonly CommunityMember[]; removedIds?: readonly string[] },
-    ) {
-      const { communityId, added = [], removedIds = [] } = frame;
+    'community-member-delta'({ communityId, added, removedIds }) {
       time.removeMembers(communityId, removedIds);
       reviseRoster(communityId, (roster) => withRosterDelta(roster, added, removedIds));
     },
 
-    'voice-state'({ channelId, participantIds }: { channelId: string; participantIds: readonly string[] }) {
+    'voice-state'({ channelId, participantIds }) {
       if (participantIds.length > 0) voice.set(channelId, participantIds);
       else voice.delete(channelId);
     },
-    'channel-overrides': (frame: { channelId: string; overrides: readonly ChannelOverride[] }) =>
-      overrides.set(frame.channelId, frame.overrides),
-    'community-overrides'(
-      frame: OfCommunity & {
-        channels: readonly { channelId: string; overrides: readonly ChannelOverride[] }[];
-      },
-    ) {
+    'channel-overrides': (frame) => overrides.set(frame.channelId, frame.overrides),
+    'community-overrides'(frame) {
       for (const channel of frame.channels) overrides.set(channel.channelId, channel.overrides);
       overridesAt.set(frame.communityId, clock.now());
       overridesAsks.delete(frame.communityId);
     },
-    'bot-peek': ({ botId, bot }: { botId: string; bot: ServerRecord }) => bots.set(botId, bot),
-    'community-invites': (frame: OfCommunity & { invites: readonly ServerRecord[] }) =>
-      invites.set(frame.communityId, frame.invites),
-    'community-bans': (frame: OfCommunity & { bans: readonly ServerRecord[] }) =>
-      bans.set(frame.communityId, frame.bans),
-    'community-invite-info'(frame: InvitePreview) {
+    'bot-peek': ({ botId, bot }) => bots.set(botId, bot),
+    'community-invites': (frame) => invites.set(frame.communityId, frame.invites),
+    'community-bans': (frame) => bans.set(frame.communityId, frame.bans),
+    'community-invite-info'(frame) {
       previews.set(frame.code, previewFromFrame(frame));
       peeks.delete(frame.code);
     },
-    'community-audit': (frame: AuditFrame) => audit.replace(applyCommunityAudit(audit.snapshot, frame)),
+    'community-audit': (frame) => audit.replace(applyCommunityAudit(audit.snapshot, frame)),
 
-    'community-error'(frame: CommunityErrorFrame) {
+    'community-error'(frame) {
       awaited = null;
       const claimant = takeErrorClaimant(claims, frame);
       if (claimant) claimant(frame.error);
       else options.onCommunityError?.(frame.error);
     },
-    'time-notice': (notice: TimeNotice) =>
+    'time-notice': (notice) =>
       options.onTimeNotice?.(notice, timeNoticeNamesOf(rosters.get(notice.communityId), notice)),
   };
 
-  return {
-    get api() {
-      return apiOf(fields());
-    },
-    handle: dispatcher(handlers),
+  const sync = createSynchroniser({
+    source: signal,
+    api,
+    handlers,
     /** The claims stay: each belongs to the screen that made it. */
     reset() {
       const none = () => false;
@@ -392,16 +365,9 @@ export function createCommunitySync(options: CommunitySyncOptions) {
       awaited = null;
       joinedVoice = null;
     },
-    restoreOutbox: (entries: readonly OutboxEntry[]) => threads.pending.restore(entries),
-    outboxDropped: (entries: readonly OutboxEntry[]) => threads.pending.dropped(entries),
-    subscribe(listener: () => void) {
-      const stops = [live.subscribe(listener), time.store.subscribe(listener)];
-      return () => {
-        for (const stop of stops) stop();
-      };
-    },
     dispose: () => threads.dispose(),
-  } satisfies SendingSynchroniser<unknown>;
+  });
+  return Object.assign(sync, threads.outbox);
 }
 
 export type CommunitySync = ReturnType<typeof createCommunitySync>;

@@ -1,16 +1,16 @@
 import { beforeEach, expect, test } from 'vitest';
 import { createFakeClock } from '../../platform/doubles/clock';
-import { dispatcher } from '../dispatch';
+import { Signal } from '../store';
 import { createTimeState, LEAVE_READS } from './timeState';
 
 const clock = createFakeClock(Date.UTC(2026, 5, 1));
 let time: ReturnType<typeof createTimeState>;
 beforeEach(() => {
-  time = createTimeState(clock);
+  time = createTimeState(clock, new Signal());
 });
 
 const take = (type: string, fields: object) =>
-  dispatcher(time.handlers)({ type, communityId: 'c', ...fields });
+  (time.handlers as Record<string, (frame: object) => void>)[type]!({ type, communityId: 'c', ...fields });
 const stale = () => Object.keys(time.store.state.leaveStale.get('c') ?? {});
 
 test('a break marks every read of a company stale, and each answer takes its own mark away', () => {

@@ -25,7 +25,8 @@ import { MAX_RECENT_CORRECTIONS_LISTED, RECENT_CORRECTIONS_DAYS } from '../../vo
 import { pruneWhere, withKey, withoutKey } from '../../vocabulary/maps';
 import type { Frame } from '../contracts';
 import type { Handlers } from '../dispatch';
-import { createStore } from '../store';
+import type { ServerFrames } from '../frames/server';
+import { createFieldStore, type Signal } from '../store';
 import { given, type Roster } from './records';
 
 /** The reads that a broken connection makes doubtful. */
@@ -108,10 +109,13 @@ const EMPTY: TimeState = {
 };
 const FIELDS = Object.keys(EMPTY) as Field[];
 
+/** What all of these frames have in common. */
+type TimeFrame = Readonly<Record<string, unknown>> & { readonly communityId: string };
+
 interface Read {
   readonly field: Field;
   /** What is kept of the frame. */
-  readonly value: (frame: Frame, now: number) => unknown;
+  readonly value: (frame: TimeFrame, now: number) => unknown;
   /** The frame's field that names the place within the community. */
   readonly by?: 'userId' | 'leaveYear';
   /** The lists that the frame's scope chooses from, each with its mark; the first is for any other scope. */
@@ -122,7 +126,7 @@ interface Read {
   readonly applied?: 'holidayApplied' | 'workingRulesApplied';
 }
 
-const whole = (frame: Frame) => frame;
+const whole = (frame: TimeFrame) => frame;
 
 const READS: Readonly<Record<string, Read>> = {
   'member-schedules': { field: 'memberSchedules', by: 'userId', value: (f) => f.schedules },
@@ -169,29 +173,10 @@ const READS: Readonly<Record<string, Read>> = {
   'holiday-impact': { field: 'holidayImpact', value: whole },
 };
 
-interface OfCommunity {
-  readonly communityId: string;
-}
-
-interface ConfirmingFrame extends OfCommunity {
-  readonly appliedNonce?: string;
-}
-
-type BalanceFrame = LeaveBalance & OfCommunity & { readonly userId: string; readonly leaveYear: string };
-
-type DeviationsFrame = MemberDeviationRange & OfCommunity & { readonly userId: string };
-
-interface AbsenceUpdate extends OfCommunity {
-  readonly userId: string;
-  readonly fromDay: string;
-  readonly toDay: string;
-  readonly spans: readonly TeamAbsence[];
-}
-
 const MAX_APPLIED = 16;
 
-export function createTimeState(clock: Pick<Clock, 'now'>) {
-  const store = createStore<TimeState>(EMPTY);
+export function createTimeState(clock: Pick<Clock, 'now'>, signal: Signal) {
+  const store = createFieldStore<TimeState>(EMPTY, signal);
   const { state } = store;
   /** The communities whose reads a break of the connection makes doubtful. */
   const answered = new Set<string>();
@@ -225,16 +210,17 @@ export function createTimeState(clock: Pick<Clock, 'now'>) {
     });
   }
 
-  function take({ field, by, value, scopes, mark, applied }: Read, frame: Frame): void {
-    const { communityId, appliedNonce } = frame as Frame & ConfirmingFrame;
+  function take({ field, by, value, scopes, mark, applied }: Read, frame: TimeFrame): void {
+    const { communityId } = frame;
     const scope = scopes && (scopes.find(([name]) => name === frame.scope) ?? scopes[0]);
     const taken = value(frame, clock.now());
     update(field, communityId, (held) => {
       if (by) return withKey((held ?? none) as PerMember<unknown>, frame[by] as string, taken) as typeof held;
       return (scope ? { ...held, [scope[0]]: taken } : taken) as typeof held;
     });
-    if (applied && appliedNonce) {
-      update(applied, communityId, (held = []) => [...held, appliedNonce].slice(-MAX_APPLIED));
+    const nonce = frame.appliedNonce as string | undefined;
+    if (applied && nonce) {
+      update(applied, communityId, (held = []) => [...held, nonce].slice(-MAX_APPLIED));
     }
     const retired = scope?.[1] ?? mark;
     if (!retired) return;
@@ -244,15 +230,15 @@ export function createTimeState(clock: Pick<Clock, 'now'>) {
 
   const handlers: Handlers = {
     ...Object.fromEntries(
-      Object.entries(READS).map(([type, rule]) => [type, (frame: Frame) => take(rule, frame)]),
+      Object.entries(READS).map(([type, rule]) => [type, (frame: TimeFrame) => take(rule, frame)]),
     ),
-    'leave-setup-list'(frame: Frame & OfCommunity & { leaveYear: string; sickDefault?: unknown }) {
+    'leave-setup-list'(frame) {
       take(READS['leave-setup-list']!, frame);
       const { communityId, leaveYear, sickDefault } = frame;
       if (sickDefault === undefined) return;
       update('sickDefaults', communityId, (years = none) => withKey(years, leaveYear, sickDefault));
     },
-    'leave-balance'(frame: BalanceFrame) {
+    'leave-balance'(frame) {
       const { communityId, userId, leaveYear } = frame;
       retire(communityId, 'balance');
       revise('leaveSetupLists', communityId, (years) => {
@@ -275,7 +261,7 @@ export function createTimeState(clock: Pick<Clock, 'now'>) {
         withKey(members, userId, withKey(members.get(userId) ?? none, leaveYear, balance)),
       );
     },
-    'schedule-deviations'(frame: DeviationsFrame) {
+    'schedule-deviations'(frame) {
       const { communityId, userId, fromDay, toDay, deviations, corrections } = frame;
       update('scheduleDeviations', communityId, (members = none) =>
         withKey(
@@ -295,7 +281,7 @@ export function createTimeState(clock: Pick<Clock, 'now'>) {
         return recent ? withKey(members, userId, recent) : members;
       });
     },
-    'team-absence-update': (frame: AbsenceUpdate) =>
+    'team-absence-update': (frame) =>
       revise('teamAbsences', frame.communityId, (held) => withAbsence(held, frame)),
   };
 
@@ -391,10 +377,8 @@ function others<T extends { readonly userId: string }>(
   return list?.some((item) => gone.has(item.userId)) ? list.filter((item) => !gone.has(item.userId)) : list;
 }
 
-function absencesOf(frame: Frame): TeamAbsences {
-  const { fromDay, toDay, members } = frame as unknown as Pick<TeamAbsences, 'fromDay' | 'toDay'> & {
-    readonly members: readonly { readonly userId: string; readonly spans: readonly TeamAbsence[] }[];
-  };
+function absencesOf(frame: object): TeamAbsences {
+  const { fromDay, toDay, members } = frame as ServerFrames['team-absences'];
   return { fromDay, toDay, byUser: new Map(members.map((m) => [m.userId, m.spans])) };
 }
 
@@ -402,7 +386,7 @@ type Days = Pick<TeamAbsence, 'fromDay' | 'toDay'>;
 const meet = (a: Days, b: Days) => a.toDay >= b.fromDay && a.fromDay <= b.toDay;
 
 /** The update speaks for all of its days: what was held within them is replaced. */
-function withAbsence(held: TeamAbsences, update: AbsenceUpdate): TeamAbsences {
+function withAbsence(held: TeamAbsences, update: ServerFrames['team-absence-update']): TeamAbsences {
   const { userId } = update;
   if (!meet(update, held)) return held;
   const spans = [

@@ -2,7 +2,7 @@ import type { MobileGateway } from '../../../account/mobileGateway.types';
 import { createGatewayChannel } from '../../../gateway/channel';
 import type { Frame } from '../../../gateway/contracts';
 import { createGatewaySyncs } from '../../../gateway/hub';
-import { batch, createStore } from '../../../gateway/store';
+import { batch, createFieldStore } from '../../../gateway/store';
 
 const SPREAD = ['friends', 'calls', 'dms', 'groups', 'communities', 'conversations'] as const;
 
@@ -15,7 +15,7 @@ interface Connection {
 export function createAccount(selfId = 'me') {
   const channel = createGatewayChannel();
   const sent: Frame[] = [];
-  const connection = createStore<Connection>({ presenceLive: true, isLive: true });
+  const connection = createFieldStore<Connection>({ presenceLive: true, isLive: true });
   channel.selfIdRef.current = selfId;
   channel.gwRef.current = {
     get isLive() {

@@ -1,0 +1,218 @@
+import { DICE_KIND_LABEL, type DiceKind } from '../../vocabulary/dice';
+import { type Attachment, MEDIA_RETENTION_PICKS } from '../../vocabulary/media';
+import type {
+  ChatMessage,
+  CommandInteraction,
+  ForwardRecord,
+  Mention,
+  Reaction,
+  ReplyRecord,
+} from '../../vocabulary/messages';
+import type { ConversationRef } from '../../vocabulary/previews';
+import type { SearchHit } from '../searchSync';
+import { callEvent } from './calls';
+import {
+  anyFields,
+  anything,
+  either,
+  fields,
+  flag,
+  list,
+  maybe,
+  number,
+  oneOf,
+  or,
+  type Read,
+  type Reader,
+  record,
+  text,
+  truth,
+} from './readers';
+
+const bot = maybe(oneOf(['bot']));
+
+const mention = record<Mention>({ userId: text, name: or(text, ''), kind: bot });
+
+const attachment = record<Attachment>({
+  mediaId: text,
+  kind: text,
+  mime: or(text, ''),
+  name: or(text, ''),
+  bytes: or(number, 0),
+  sha256: or(text, ''),
+  w: maybe(number),
+  h: maybe(number),
+  durationMs: maybe(number),
+  blurhash: maybe(text),
+  retention: maybe(oneOf(MEDIA_RETENTION_PICKS)),
+});
+
+const messageFields = {
+  id: text,
+  ts: number,
+  fromUserId: text,
+  fromKind: bot,
+  body: or(text, ''),
+  clientNonce: maybe(text),
+  toUserId: maybe(text),
+  groupId: maybe(text),
+  communityId: maybe(text),
+  channelId: maybe(text),
+  kind: maybe(text),
+  editedAt: maybe(number),
+  fullLen: maybe(number),
+  mentions: maybe(list(mention)),
+  reactions: maybe(list(record<Reaction>({ emoji: text, userId: text }))),
+  pinnedAt: maybe(number),
+  pinnedBy: maybe(text),
+  replyTo: maybe(
+    record<ReplyRecord>({
+      id: text,
+      fromUserId: maybe(text),
+      fromKind: bot,
+      body: maybe(text),
+      deleted: maybe(truth),
+    }),
+  ),
+  forwardedFrom: maybe(
+    record<ForwardRecord>({
+      authorName: or(text, ''),
+      authorHandle: maybe(text),
+      authorKind: bot,
+      sourceKind: oneOf(['dm', 'group', 'channel']),
+      sourceName: maybe(text),
+      droppedAttachments: maybe(number),
+    }),
+  ),
+  attachments: maybe(list(attachment)),
+  deliveredAt: maybe(number),
+  ai: maybe(fields({ tokenName: or(text, '') })),
+  dice: maybe(fields({ kind: oneOf(Object.keys(DICE_KIND_LABEL) as DiceKind[]), value: number })),
+  interaction: maybe(
+    record<CommandInteraction>({
+      userId: text,
+      command: text,
+      options: maybe(list(fields({ name: text, value: either(text, either(number, truth)) }))),
+    }),
+  ),
+  envelope: maybe(anything),
+};
+
+const message = record<ChatMessage>(messageFields);
+// A new message says where it belongs; on a page the frame says it.
+const directMessage = fields({ ...messageFields, toUserId: text });
+const groupMessage = fields({ ...messageFields, groupId: text });
+export const channelMessage = fields({ ...messageFields, communityId: text, channelId: text });
+
+const ofMessage = { messageId: text };
+
+const page = {
+  messages: list(message),
+  hasMore: maybe(truth),
+  hasMoreNewer: maybe(truth),
+  before: maybe(number),
+  aroundId: maybe(text),
+  reads: maybe(list(fields({ userId: text, upToTs: number }))),
+};
+const edited = {
+  ...ofMessage,
+  body: text,
+  editedAt: number,
+  fromUserId: maybe(text),
+  fullLen: maybe(number),
+  mentions: maybe(list(mention)),
+  mentionsAdded: maybe(list(mention)),
+  mentionUnread: maybe(number),
+};
+/** Without a text to read; the secret threads alone know what to do with it. */
+const sealedEdit = fields({ ...ofMessage, editedAt: number, envelope: anyFields });
+const reaction = { ...ofMessage, userId: text, emoji: text, add: flag };
+const pinned = { ...ofMessage, userId: maybe(text), pinned: flag, pinnedAt: maybe(number) };
+const readElsewhere = {
+  kind: text,
+  id: text,
+  communityId: maybe(text),
+  upToTs: or(number, 0),
+  unread: maybe(number),
+  mentionUnread: maybe(number),
+};
+const rejected = { clientNonce: text, reason: or(text, '') };
+const typing = { fromUserId: text, fromKind: maybe(text), isTyping: flag };
+const receipt = { userId: text, upToTs: number };
+
+export type HistoryFrame = Read<typeof page>;
+export type EditedFrame = Read<typeof edited>;
+export type ReactionFrame = Read<typeof reaction>;
+export type PinnedFrame = Read<typeof pinned>;
+export type ReadElsewhereFrame = Read<typeof readElsewhere>;
+
+const inGroup = { groupId: text };
+const inChannel = { channelId: text };
+const withFriend = { withUserId: text };
+
+export const messageFrames = {
+  dm: fields({ message: directMessage }),
+  'dm-history': fields({
+    ...withFriend,
+    ...page,
+    readUpTo: maybe(number),
+    readAt: maybe(number),
+    callEvents: maybe(list(callEvent)),
+  }),
+  'dm-edited': either(fields(edited), sealedEdit as Reader<never>),
+  'dm-deleted': fields(ofMessage),
+  'dm-reaction': fields(reaction),
+  'dm-pinned': fields({ ...withFriend, ...pinned }),
+  'dm-pins': fields({ ...withFriend, messages: list(message) }),
+  'dm-typing': fields(typing),
+  'dm-rejected': fields({ toUserId: text, ...rejected }),
+  'dm-receipt': fields({ byUserId: text, state: text, upToTs: number, readAt: maybe(number) }),
+
+  'group-message': fields({ message: groupMessage }),
+  'group-history': fields({ ...inGroup, ...page }),
+  'group-edited': fields({ ...inGroup, ...edited }),
+  'group-deleted': fields({ ...inGroup, ...ofMessage }),
+  'group-reaction': fields({ ...inGroup, ...reaction }),
+  'group-pinned': fields({ ...inGroup, ...pinned }),
+  'group-pins': fields({ ...inGroup, messages: list(message) }),
+  'group-typing': fields({ ...inGroup, ...typing }),
+  'group-rejected': fields(rejected),
+  'group-receipt': fields({ ...inGroup, ...receipt }),
+
+  'channel-message': fields({ message: channelMessage }),
+  'channel-history': fields({ ...inChannel, ...page }),
+  'channel-edited': fields({ ...inChannel, ...edited }),
+  'channel-deleted': fields({ ...inChannel, ...ofMessage }),
+  'channel-reaction': fields({ ...inChannel, ...reaction }),
+  'channel-pinned': fields({ ...inChannel, ...pinned }),
+  'channel-pins': fields({ ...inChannel, messages: list(message) }),
+  'channel-typing': fields({ ...inChannel, ...typing }),
+  'channel-rejected': fields(rejected),
+  'channel-receipt': fields({ ...inChannel, ...receipt }),
+  'channel-pruned': fields({
+    ...inChannel,
+    before: number,
+    unread: maybe(number),
+    mentionUnread: maybe(number),
+  }),
+
+  'read-elsewhere': fields(readElsewhere),
+  'message-full': fields({ ...ofMessage, editedAt: maybe(number), body: text }),
+  'message-full-unavailable': fields({ ...ofMessage, reason: text, retryAfterMs: maybe(number) }),
+  'message-edit-rejected': fields({ ...ofMessage, reason: or(text, '') }),
+  'message-search-result': fields({
+    query: text,
+    hits: list(
+      record<SearchHit>({
+        conv: text as Reader<ConversationRef>,
+        communityId: maybe(text),
+        messageId: text,
+        fromId: text,
+        fromKind: bot,
+        body: or(text, ''),
+        ts: number,
+      }),
+    ),
+    truncated: flag,
+  }),
+};

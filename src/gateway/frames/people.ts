@@ -1,0 +1,142 @@
+import type {
+  ConversationSummary,
+  CustomStatus,
+  DeviceSession,
+  Friend,
+  Group,
+  GroupMember,
+  MuteEntry,
+  PresenceStatus,
+  RequestEntry,
+  SelfUser,
+  UserProfile,
+} from '../../vocabulary/people';
+import { STATUS_LABEL } from '../../vocabulary/presence';
+import {
+  fields,
+  flag,
+  list,
+  maybe,
+  number,
+  oneOf,
+  or,
+  orNull,
+  type Reader,
+  record,
+  text,
+  truth,
+} from './readers';
+
+const presence: Reader<PresenceStatus> = oneOf(Object.keys(STATUS_LABEL) as PresenceStatus[]);
+
+const customStatus = record<CustomStatus>({
+  emoji: maybe(text),
+  text: or(text, ''),
+  expiresAt: orNull(number),
+});
+
+const presenceFields = {
+  status: or(presence, 'offline'),
+  lastSeen: orNull(number),
+  customStatus: orNull(customStatus),
+};
+
+const entryFields = {
+  userId: text,
+  username: or(text, ''),
+  displayName: or(text, ''),
+  avatarUrl: maybe(text),
+  avatarAccent: maybe(text),
+};
+
+export const requestEntry = record<RequestEntry>(entryFields);
+
+const friend = record<Friend>({ ...entryFields, ...presenceFields, mobile: flag });
+
+const userProfile = record<UserProfile>({
+  ...entryFields,
+  ...presenceFields,
+  mobile: maybe(truth),
+  bio: maybe(text),
+  createdAt: maybe(number),
+  mutualCount: maybe(number),
+  mutuals: maybe(list(fields({ userId: text, displayName: or(text, '') }))),
+  formerHandles: maybe(list(fields({ handle: text, until: number }))),
+});
+
+export const selfUser = record<SelfUser>({
+  id: text,
+  username: or(text, ''),
+  displayName: or(text, ''),
+  avatarUrl: maybe(text),
+  avatarAccent: maybe(text),
+  bio: maybe(text),
+  customStatus: orNull(customStatus),
+  busyUntil: maybe(number),
+  notificationsPaused: maybe(truth),
+  readReceipts: maybe(truth),
+  shareLastSeen: maybe(truth),
+  aiAllowAll: maybe(truth),
+  lastIdentityChangeAt: orNull(number),
+});
+
+const conversationSummary = record<ConversationSummary>({
+  kind: oneOf(['dm', 'group']),
+  id: text,
+  unread: or(number, 0),
+  mentionUnread: or(number, 0),
+  lastActivityTs: or(number, 0),
+  lastMessage: maybe(fields({ body: or(text, ''), kind: maybe(text), fromUserId: or(text, '') })),
+});
+
+const muteEntry = record<MuteEntry>({ convoId: text, mutedUntil: number });
+
+const deviceSession = record<DeviceSession>({
+  id: text,
+  label: or(text, ''),
+  platform: or(text, ''),
+  current: flag,
+  online: flag,
+  lastUsed: or(number, 0),
+  createdAt: or(number, 0),
+  mediaKeysAt: maybe(number),
+});
+
+export const memberFields = {
+  userId: text,
+  displayName: or(text, ''),
+  discriminator: or(text, ''),
+  avatarUrl: maybe(text),
+  avatarAccent: maybe(text),
+  ...presenceFields,
+};
+
+const group = record<Group>({
+  id: text,
+  name: or(text, ''),
+  ownerId: or(text, ''),
+  members: or(list(record<GroupMember>(memberFields)), []),
+  aiPosts: maybe(truth),
+});
+
+const entries = or(list(requestEntry), []);
+
+export const peopleFrames = {
+  'friend-list': fields({ friends: list(friend), incoming: entries, outgoing: entries, blocked: entries }),
+  'profile-data': fields({ profile: userProfile }),
+  presence: fields({ userId: text, ...presenceFields, mobile: flag }),
+  'friend-request-in': fields({ from: requestEntry }),
+  'friend-error': fields({ error: text }),
+  sessions: fields({ sessions: list(deviceSession) }),
+  'conversation-list': fields({
+    conversations: list(conversationSummary),
+    mutes: maybe(list(muteEntry)),
+  }),
+  'conversation-muted': muteEntry,
+  'group-list': fields({ groups: list(group) }),
+  'group-upsert': fields({ group }),
+  'group-removed': fields({ groupId: text }),
+  'group-call-state': fields({ groupId: text, participantIds: list(text) }),
+  'group-error': fields({ error: text }),
+  'ai-status': fields({ presence, tokenName: or(text, '') }),
+};

@@ -1,0 +1,122 @@
+// What the server sends is read once, at the door, by readers put together from these. A reader gives the
+// value as the app may use it: the very same one where nothing was wrong with it.
+
+/** Undefined for what can't be used. */
+export type Reader<T> = (value: unknown) => T | undefined;
+
+export type ReadBy<R> = R extends Reader<infer T> ? T : never;
+
+/** A field that may be missing; one that can't be used counts as missing. */
+export interface Maybe<T> {
+  readonly maybe: Reader<T>;
+}
+
+type Shape = Readonly<Record<string, Reader<unknown> | Maybe<unknown>>>;
+
+/** What an object of this shape holds. */
+export type Read<S extends Shape> = {
+  readonly [K in keyof S as S[K] extends Maybe<unknown> ? never : K]: S[K] extends Reader<infer T>
+    ? T
+    : never;
+} & {
+  readonly [K in keyof S as S[K] extends Maybe<unknown> ? K : never]?: S[K] extends Maybe<infer T>
+    ? T
+    : never;
+};
+
+/** A reader for every field of a type, so that none is forgotten. */
+export type ShapeOf<T> = {
+  readonly [K in keyof T]-?: Partial<Pick<T, K>> extends Pick<T, K>
+    ? Maybe<Exclude<T[K], undefined>>
+    : Reader<T[K]>;
+};
+
+type Fields = Readonly<Record<string, unknown>>;
+const isFields = (value: unknown): value is Fields =>
+  typeof value === 'object' && value !== null && !Array.isArray(value);
+
+export const text: Reader<string> = (value) => (typeof value === 'string' ? value : undefined);
+export const number: Reader<number> = (value) => (Number.isFinite(value) ? (value as number) : undefined);
+export const truth: Reader<boolean> = (value) => (typeof value === 'boolean' ? value : undefined);
+/** On only when it is exactly true. */
+export const flag: Reader<boolean> = (value) => value === true;
+/** For records that only the server and the screens know. */
+export const anyFields: Reader<Fields> = (value) => (isFields(value) ? value : undefined);
+export const anything: Reader<unknown> = (value) => value;
+
+export const oneOf =
+  <const T extends string>(known: readonly T[]): Reader<T> =>
+  (value) =>
+    known.includes(value as T) ? (value as T) : undefined;
+
+export const maybe = <T>(reader: Reader<T>): Maybe<T> => ({ maybe: reader });
+
+/** A neutral value stands in for what is missing. */
+export const or =
+  <T>(reader: Reader<T>, fallback: NoInfer<T>): Reader<T> =>
+  (value) =>
+    reader(value) ?? fallback;
+
+export const orNull = <T>(reader: Reader<T>): Reader<T | null> => or<T | null>(reader, null);
+
+/** The first reader that can use the value reads it. */
+export const either =
+  <A, B>(first: Reader<A>, second: Reader<B>): Reader<A | B> =>
+  (value) =>
+    first(value) ?? second(value);
+
+/** One odd entry doesn't take the others with it. */
+export const list =
+  <T>(reader: Reader<T>): Reader<readonly T[]> =>
+  (value) => {
+    if (!Array.isArray(value)) return undefined;
+    const entries = value.map((entry) => reader(entry));
+    return entries.every((entry, at) => entry === value[at])
+      ? value
+      : entries.filter((entry) => entry !== undefined);
+  };
+
+/** An object whose keys are ids. */
+export const byId =
+  <T>(reader: Reader<T>): Reader<Readonly<Record<string, T>>> =>
+  (value) => {
+    if (!isFields(value)) return undefined;
+    const sound = (held: unknown) => reader(held) === held;
+    if (Object.values(value).every(sound)) return value as Readonly<Record<string, T>>;
+    return Object.fromEntries(Object.entries(value).filter(([, held]) => sound(held))) as Record<string, T>;
+  };
+
+export function fields<S extends Shape>(shape: S): Reader<Read<S>> {
+  const needed: (readonly [string, Reader<unknown>])[] = [];
+  const others = new Map<string, Reader<unknown>>();
+  for (const [key, reader] of Object.entries(shape)) {
+    if ('maybe' in reader) others.set(key, reader.maybe);
+    else needed.push([key, reader]);
+  }
+  return (value) => {
+    if (!isFields(value)) return undefined;
+    let changed: Record<string, unknown> | null = null;
+    for (const [key, reader] of needed) {
+      const held = value[key];
+      const read = reader(held);
+      if (read === undefined) return undefined;
+      if (read === held) continue;
+      changed ??= { ...value };
+      changed[key] = read;
+    }
+    for (const key in value) {
+      const reader = others.get(key);
+      if (!reader) continue;
+      const read = reader(value[key]);
+      if (read === value[key]) continue;
+      changed ??= { ...value };
+      if (read === undefined) delete changed[key];
+      else changed[key] = read;
+    }
+    return (changed ?? value) as Read<S>;
+  };
+}
+
+/** The same for a type that is known by name. */
+export const record = <T extends object>(shape: ShapeOf<T>): Reader<T> =>
+  fields(shape as unknown as Shape) as unknown as Reader<T>;
