@@ -45,11 +45,17 @@ export function isSecretDmFrame(frame: Frame): boolean {
 export function createDmSync(options: DmSyncOptions) {
   const { send, selfIdRef, friendsRef, clock = systemClock } = options;
 
+  const names = (withUserId: string) => ({ withUserId });
   const nameOf = (userId: string): string =>
     friendsRef.current.find((f) => f.userId === userId)?.displayName ?? 'Friend';
 
   const threads = new Threads({
-    family: { prefix: 'dm', alertsInView: true, readMarks: false },
+    family: {
+      prefix: 'dm',
+      alertsInView: true,
+      readMarks: false,
+      namesOf: (row) => names(row.toUserId),
+    },
     clock,
     send,
     selfId: () => selfIdRef.current,
@@ -66,8 +72,6 @@ export function createDmSync(options: DmSyncOptions) {
 
   /** How far each friend has read. */
   const cursors = new LiveMap<string, ReadCursor>(signal);
-
-  const names = (withUserId: string) => ({ withUserId });
 
   const actions = {
     sendDm: (userId: string, body: string, extra?: Readonly<Record<string, unknown>>) =>

@@ -255,8 +255,8 @@ describe('when the line fails', () => {
     talk.send('Did you get this?');
     await settle(ada);
     expect(talk.pending).toHaveLength(1);
-    // The app was on this conversation, which is therefore read again after the break.
-    ada.syncs.dms.setActiveConversation(idOf('ben'));
+    // The person has gone on to another conversation.
+    ada.syncs.dms.setActiveConversation(idOf('cleo'));
     server.dropSockets();
     await until(() => !ada.isAuthed);
     await ada.clock.advance(1000);

@@ -45,8 +45,15 @@ export function createGroupSync(options: GroupSyncOptions) {
   /** The group whose call this device is in. */
   let callGroup: string | null = null;
 
+  const names = (groupId: string) => ({ groupId });
+
   const threads = new Threads({
-    family: { prefix: 'group', alertsInView: false, readMarks: true },
+    family: {
+      prefix: 'group',
+      alertsInView: false,
+      readMarks: true,
+      namesOf: (row) => names(row.toUserId),
+    },
     clock,
     send,
     selfId: () => options.selfIdRef.current,
@@ -61,7 +68,6 @@ export function createGroupSync(options: GroupSyncOptions) {
   });
   const groups = new LiveMap<string, Group>(threads.signal);
   const calls = new LiveMap<string, readonly string[]>(threads.signal);
-  const names = (groupId: string) => ({ groupId });
 
   const actions = {
     createGroup(memberIds: readonly string[], name: string) {

@@ -28,6 +28,10 @@ type Extra = Readonly<Record<string, unknown>>;
 
 const NONCE_LETTER: Record<SendFrameType, string> = { 'dm-send': '', 'group-send': 'g', 'channel-send': 'c' };
 
+/** Neither stored, as far as is known, nor refused. */
+const isUnsettled = ({ sentId, failed }: PendingSend) =>
+  sentId === undefined && (failed === undefined || failed === 'timeout');
+
 /** The messages on their way: each shows at once, and goes, fails or stays by what the server answers. */
 export class PendingSends {
   private pending: PendingRows = new Map();
@@ -44,6 +48,11 @@ export class PendingSends {
 
   get rows(): PendingRows {
     return this.pending;
+  }
+
+  /** One row of each conversation that has any whose fate is not known. */
+  get unsettled(): readonly PendingSend[] {
+    return [...this.pending.values()].flatMap((rows) => rows.find(isUnsettled) ?? []);
   }
 
   enqueue(
@@ -97,10 +106,7 @@ export class PendingSends {
     if (holder === undefined) return;
     this.setRows(
       holder,
-      this.rowsOf(holder).map((r) => {
-        const open = r.sentId === undefined && (r.failed === undefined || r.failed === 'timeout');
-        return r.nonce === nonce && open ? { ...r, failed: reason } : r;
-      }),
+      this.rowsOf(holder).map((r) => (r.nonce === nonce && isUnsettled(r) ? { ...r, failed: reason } : r)),
     );
   }
 

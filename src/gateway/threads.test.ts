@@ -140,6 +140,16 @@ test('older pages are asked for one at a time, and only the awaited one is taken
   expect(sent.filter((f) => f.before !== undefined)).toHaveLength(1);
 });
 
+test('an older page that comes after a jump would leave a hole, and is not taken', () => {
+  history([from('ann', 100)]);
+  dms.api.loadOlderHistory('ann');
+  const found = from('ann', 10);
+  dms.api.jumpToMessage('ann', found.id);
+  history([found], { aroundId: found.id, hasMoreNewer: true });
+  history([from('ann', 50)], { before: 100 });
+  expect(dms.api.dms.get('ann')?.all).toEqual([found]);
+});
+
 test('edits, reactions, pins, deletions and receipts reach the loaded message', () => {
   const mine = from(ME, 10);
   history([mine], { readUpTo: 0 });

@@ -13,7 +13,7 @@ import {
 } from '../vocabulary/conversationState';
 import { mergeHistoryPage, pushResyncCut } from '../vocabulary/history';
 import { applyReaction, type ChatMessage } from '../vocabulary/messages';
-import type { SendFrameType } from '../vocabulary/pendingRows';
+import type { PendingSend, SendFrameType } from '../vocabulary/pendingRows';
 import {
   pageRequestBlocks,
   requestStillPending,
@@ -35,6 +35,8 @@ export interface ThreadFamily {
   readonly prefix: 'dm' | 'group' | 'channel';
   /** Direct messages alert even while they are looked at; whoever is told decides. */
   readonly alertsInView: boolean;
+  /** The names of the conversation that a row stands in. */
+  readonly namesOf: (row: PendingSend) => Names;
   /** A read mark for each member, where direct messages keep one cursor of the other side. */
   readonly readMarks: boolean;
 }
@@ -172,6 +174,10 @@ export class Threads {
     }
     this.olderAsks.clear();
     if (this.last) this.ask(this.last.names, {});
+    // A message whose echo was lost with the line stands in the history, wherever one is by now.
+    for (const row of this.pending.unsettled) {
+      if (row.toUserId !== this.last?.key) this.ask(this.options.family.namesOf(row), {});
+    }
   }
 
   /** Notes where the windows end, so that the next page can tell a hole in the history. */
@@ -282,7 +288,9 @@ export class Threads {
       this.hasMoreNewer.get(key),
     );
     if (before === undefined) this.cuts.delete(key);
-    else this.olderAsks.delete(key);
+    // An older page that is still to come fits only where it was asked for.
+    const awaited = this.olderAsks.get(key)?.value;
+    if (before !== undefined || merged.messages[0]?.ts !== awaited) this.olderAsks.delete(key);
     this.messages.setAll(key, merged.messages);
     const newest = messages.length ? Math.max(...messages.map((m) => m.ts)) : undefined;
     const isPresent = before === undefined && aroundId === undefined;

@@ -13,11 +13,16 @@ export interface ChannelsOptions extends Omit<ThreadsOptions, 'family'> {
 const RETENTION_GRACE_MS = 3_600_000;
 
 export function createChannels(options: ChannelsOptions) {
+  const names = (communityId: string, channelId: string) => ({ communityId, channelId });
   const threads = new Threads({
     ...options,
-    family: { prefix: 'channel', alertsInView: false, readMarks: true },
+    family: {
+      prefix: 'channel',
+      alertsInView: false,
+      readMarks: true,
+      namesOf: (row) => names(row.communityId ?? '', row.toUserId),
+    },
   });
-  const names = (communityId: string, channelId: string) => ({ communityId, channelId });
 
   const actions = {
     sendChannelMessage: (

@@ -100,9 +100,12 @@ describe('communities', () => {
     upsert('mine');
     sync.api.acceptCommunityInvite('code');
     upsert('joined', { kind: 'company' });
+    sync.api.createCommunity('Made while the line broke');
+    list(community('c'), community('missed'));
     expect(told.onCommunityCreated.mock.calls.map(([c, created]) => [c.id, created])).toEqual([
       ['mine', true],
       ['joined', false],
+      ['missed', true],
     ]);
     expect(told.onCommunityError.mock.calls).toEqual([['No'], [KIND_NOT_SUPPORTED]]);
   });

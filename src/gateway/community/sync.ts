@@ -272,6 +272,8 @@ export function createCommunitySync(options: CommunitySyncOptions) {
 
     'community-list'(frame) {
       const all = frame.communities.map(communityFromFrame);
+      // What was asked for just before a break of the connection arrives with the list.
+      const missed = loaded && all.find((c) => !communities.has(c.id));
       communities.replace(new Map(all.map((c) => [c.id, c])));
       perms.replace(new Map(all.map((c) => [c.id, c.myPerms])));
       setLoaded(true);
@@ -280,6 +282,7 @@ export function createCommunitySync(options: CommunitySyncOptions) {
       const ids = new Set(all.flatMap((c) => c.channels.map((channel) => channel.id)));
       keepChannels((id) => ids.has(id));
       channels.recount(all);
+      if (missed) welcome(missed);
     },
     'community-upsert'(frame) {
       const community = communityFromFrame(frame.community);
