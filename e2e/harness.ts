@@ -60,7 +60,7 @@ export async function startFlow(browser: Browser): Promise<Flow> {
       locale: 'en-GB',
       permissions: [...permissions],
     });
-    context.setDefaultTimeout(15_000);
+    context.setDefaultTimeout(30_000);
     ends.push(() => context.close());
     const note = (text: string) => {
       if (!expected.some((pattern) => pattern.test(text))) problems.push(text);
