@@ -1,7 +1,6 @@
 import { type ReactNode, useId } from 'react';
 import { Pressable, StyleSheet, View } from 'react-native';
-import { describedBy, pressOnMenuKey } from '../browserProps';
-import { heldByFinger } from '../conversation/row/bubbleTouch';
+import { describedBy, heldByFinger, pressOnMenuKey } from '../browserProps';
 import { colors, space } from '../theme';
 
 /** What a press on the row itself does. */

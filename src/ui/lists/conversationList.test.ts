@@ -42,11 +42,13 @@ const nothing: ConversationListInput = {
   selfId: 'me',
   friends: [],
   dms: new Map(),
+  hasMoreNewerHistory: new Map(),
   unread: new Map(),
   mentionUnread: new Map(),
   dmCalls: new Map(),
   groups: new Map(),
   groupMessages: new Map(),
+  groupHasMoreNewer: new Map(),
   groupUnread: new Map(),
   groupMentionUnread: new Map(),
   groupCalls: new Map(),
@@ -104,6 +106,20 @@ test('a secret conversation previews the newest message that opened and says som
     'You: see you',
   );
   expect(preview(sealed, control)).toBe('Secret message');
+});
+
+test('a conversation left at an old message still previews its newest', () => {
+  const rows = buildConversationList({
+    ...nothing,
+    friends: [friend('ann')],
+    dms: new Map([['ann', [said(5, 'long ago')]]]),
+    hasMoreNewerHistory: new Map([['ann', true]]),
+    groups: new Map([['g', group('g', 'Boat')]]),
+    groupMessages: new Map([['g', [said(5, 'long ago')]]]),
+    groupHasMoreNewer: new Map([['g', true]]),
+    conversationList: [listed('dm', 'ann', 90, 'today'), listed('group', 'g', 80, 'yesterday')],
+  });
+  expect(rows.map(({ preview }) => preview)).toEqual(['today', 'Someone: yesterday']);
 });
 
 test('a blocked person’s words do not show in a group, whether loaded or told by the server', () => {

@@ -37,11 +37,14 @@ export interface ConversationListInput {
   readonly selfId: string;
   readonly friends: readonly Friend[];
   readonly dms: ReadonlyMap<string, Loaded>;
+  /** Where an old part of the conversation is loaded, and so not its newest message. */
+  readonly hasMoreNewerHistory: ReadonlyMap<string, boolean>;
   readonly unread: Counts;
   readonly mentionUnread: Counts;
   readonly dmCalls: ReadonlyMap<string, DmCallState>;
   readonly groups: ReadonlyMap<string, Group>;
   readonly groupMessages: ReadonlyMap<string, Loaded>;
+  readonly groupHasMoreNewer: ReadonlyMap<string, boolean>;
   readonly groupUnread: Counts;
   readonly groupMentionUnread: Counts;
   /** Who is in the group's call. */
@@ -136,7 +139,7 @@ export function conversationListBuilder(): (input: ConversationListInput) => rea
 
     const addDm = (friend: Friend, summary?: ConversationSummary) => {
       const id = friend.userId;
-      const newest = input.dms.get(id)?.at(-1);
+      const newest = input.hasMoreNewerHistory.get(id) ? undefined : input.dms.get(id)?.at(-1);
       const unread = input.unread.get(id) ?? 0;
       const mentionUnread = input.mentionUnread.get(id) ?? 0;
       const call = input.dmCalls.get(id);
@@ -157,7 +160,7 @@ export function conversationListBuilder(): (input: ConversationListInput) => rea
 
     const addGroup = (group: Group, summary?: ConversationSummary) => {
       const { id } = group;
-      const newest = input.groupMessages.get(id)?.at(-1);
+      const newest = input.groupHasMoreNewer.get(id) ? undefined : input.groupMessages.get(id)?.at(-1);
       const unread = input.groupUnread.get(id) ?? 0;
       const mentionUnread = input.groupMentionUnread.get(id) ?? 0;
       const participants = input.groupCalls.get(id)?.length ?? 0;

@@ -11,11 +11,13 @@ export function useConversationRows(
 ): readonly ConversationRow[] {
   const friends = useGatewayValue(gateway, (g) => g.friends);
   const dms = useGatewayValue(gateway, (g) => g.dms);
+  const hasMoreNewerHistory = useGatewayValue(gateway, (g) => g.hasMoreNewerHistory);
   const unread = useGatewayValue(gateway, (g) => g.unread);
   const mentionUnread = useGatewayValue(gateway, (g) => g.mentionUnread);
   const dmCalls = useGatewayValue(gateway, (g) => g.dmCalls);
   const groups = useGatewayValue(gateway, (g) => g.groups);
   const groupMessages = useGatewayValue(gateway, (g) => g.groupMessages);
+  const groupHasMoreNewer = useGatewayValue(gateway, (g) => g.groupHasMoreNewer);
   const groupUnread = useGatewayValue(gateway, (g) => g.groupUnread);
   const groupMentionUnread = useGatewayValue(gateway, (g) => g.groupMentionUnread);
   const groupCalls = useGatewayValue(gateway, (g) => g.groupCalls);
@@ -28,11 +30,13 @@ export function useConversationRows(
     selfId: selfUserId ?? '',
     friends,
     dms,
+    hasMoreNewerHistory,
     unread,
     mentionUnread,
     dmCalls,
     groups,
     groupMessages,
+    groupHasMoreNewer,
     groupUnread,
     groupMentionUnread,
     groupCalls,

@@ -116,6 +116,23 @@ test('markup and emoji go where the caret is, and typing goes on behind them', a
   await expect.element(page.getByRole('button', { name: 'Bold' })).not.toBeInTheDocument();
 });
 
+test('a keyboard alone is enough: it opens what can be done, takes a name and leaves an edit', async () => {
+  await render(<Thread />);
+  await expect.element(field).toHaveFocus();
+  await field.clear();
+  await userEvent.keyboard('Hi @an{Tab}');
+  await expect.element(field).toHaveValue('Hi @Ann ');
+
+  const bubble = page.getByText('An answer', { exact: true }).element().closest('[tabindex="0"]');
+  (bubble as HTMLElement).focus();
+  await userEvent.keyboard('{Enter}');
+  await page.getByTestId('msg-action-edit').click();
+  await expect.element(field).toHaveValue('An answer');
+  await expect.element(field).toHaveFocus();
+  await userEvent.keyboard('{Escape}');
+  await expect.element(field).toHaveValue('Hi @Ann ');
+});
+
 test('what was written waits in its conversation, without the edit that was open', async () => {
   const view = await render(<Thread />);
   await field.fill('For Ann');

@@ -1,31 +1,21 @@
 import { useEffect, useMemo, useState } from 'react';
-import { Pressable, StyleSheet, TextInput, View } from 'react-native';
+import { StyleSheet, TextInput, View } from 'react-native';
 import { useStore } from 'zustand';
 import { announce } from '../../../platform/announce';
 import { MAX_TEXT_LEN } from '../../../vocabulary/limits';
 import { type TextBudget, textBudget, textCounterLabel, textOverReason } from '../../../vocabulary/text';
-import { keepsFieldFocus } from '../../browserProps';
-import { HitArea } from '../../controls/HitArea';
+import { growsWithText, keepsFieldFocus } from '../../browserProps';
 import { IconButton } from '../../controls/IconButton';
 import { EmojiSearchStrip } from '../../message/emojiPicker/EmojiSearchStrip';
 import { Text } from '../../Text';
-import { colors, space, typeScale } from '../../theme';
+import { colors, radius, space, typeScale } from '../../theme';
 import { type ThreadPieceProps, useThreadState } from '../threadContext';
-import type { EmojiDrawerState, MentionCandidate, ThreadScreenProps } from '../threadTypes';
-import { AttachSheet } from './AttachSheet';
+import type { MentionCandidate, ThreadScreenProps } from '../threadTypes';
 import { EditBanner, ReplyBanner } from './ComposerBanner';
-import { growsWithText, onEnter } from './composerField';
+import { AttachTool, CameraTool, EmojiTool, FormatTool, TOOL } from './ComposerTools';
+import { fieldKeys } from './composerField';
 import type { ComposerModel, ComposerState } from './composerModel';
-import {
-  type AttachAction,
-  attachActions,
-  detectMentionQuery,
-  paperclipBehaviour,
-  paperclipLabel,
-  searchMentions,
-  sendPlan,
-  trailingTool,
-} from './composerRules';
+import { detectMentionQuery, searchMentions, sendPlan, trailingTool } from './composerRules';
 import { canSaveEdit } from './editRules';
 import { FormatBar } from './FormatBar';
 import { MentionBar } from './MentionBar';
@@ -53,6 +43,7 @@ function OpenComposer({ model, media, screen }: OpenComposerProps) {
   const replyTarget = useThreadState((state) => state.replyTarget);
   const drawer = useThreadState((state) => state.drawer);
   const formatOpen = useThreadState((state) => state.formatOpen);
+  const [isTall, setTall] = useState(false);
 
   const isRange = composer.selection.start !== composer.selection.end;
   const view = isRange ? NO_SLASH_VIEW : commandView(composer, edit, screen);
@@ -88,7 +79,10 @@ function OpenComposer({ model, media, screen }: OpenComposerProps) {
       {formatOpen && <FormatBar onApply={model.format} />}
       {budget.showCounter && <LimitLine budget={budget} cap={textCap} />}
       <View style={[styles.row, !budget.showCounter && styles.ruled]}>
-        <View style={[styles.field, screen.secret && styles.secretField]}>
+        <View
+          onLayout={({ nativeEvent }) => setTall(nativeEvent.layout.height > TALL_FROM)}
+          style={[styles.field, isTall && styles.tallField, screen.secret && styles.secretField]}
+        >
           <EmojiTool drawer={drawer} onPress={model.toggleEmoji} />
           <TextInput
             ref={model.field}
@@ -105,21 +99,20 @@ function OpenComposer({ model, media, screen }: OpenComposerProps) {
             disableFullscreenUI
             testID="composer-input"
             style={[styles.input, growsWithText]}
-            {...onEnter(model.send)}
+            {...fieldKeys({
+              Enter: () => {
+                model.send();
+                return true;
+              },
+              Escape: () => model.stepBack(view),
+              Tab: () => model.complete(matches, view),
+            })}
           />
           {!edit && <AttachTool media={media} onAttachFile={screen.onAttachFile} />}
           {!edit &&
           trailingTool({ attachable: media.attachable, draft: composer.text, fmtOpen: formatOpen }) ===
             'camera' ? (
-            <IconButton
-              name="camera"
-              variant="plain"
-              size={TOOL}
-              disabled={media.full}
-              accessibilityLabel={media.videos ? 'Take a photo or video' : 'Take a photo'}
-              testID="composer-camera"
-              onPress={() => media.attach({ key: 'camera' })}
-            />
+            <CameraTool media={media} />
           ) : (
             <FormatTool isOpen={formatOpen} onPress={model.toggleFormat} />
           )}
@@ -185,81 +178,9 @@ const LimitLine = ({ budget, cap }: { readonly budget: TextBudget; readonly cap:
   </View>
 );
 
-const EMOJI_TOOL: Readonly<Record<EmojiDrawerState, string>> = {
-  off: 'Pick an emoji',
-  browse: 'Show the keyboard',
-  search: 'Close emoji search',
-};
-
-function EmojiTool({ drawer, onPress }: { readonly drawer: EmojiDrawerState; readonly onPress: () => void }) {
-  return (
-    <View {...keepsFieldFocus}>
-      <IconButton
-        name={drawer === 'off' ? 'smile' : 'keyboard'}
-        variant="plain"
-        size={TOOL}
-        accessibilityLabel={EMOJI_TOOL[drawer]}
-        testID="composer-emoji"
-        onPress={onPress}
-      />
-    </View>
-  );
-}
-
-interface AttachToolProps {
-  readonly media: ComposerMedia;
-  readonly onAttachFile: (() => void) | undefined;
-}
-
-function AttachTool({ media, onAttachFile }: AttachToolProps) {
-  const [isOpen, setOpen] = useState(false);
-  const { attachable, filesEnabled, videos, full } = media;
-  const actions = attachActions({ attachable, filesEnabled, legacyFile: onAttachFile !== undefined });
-  const behaviour = paperclipBehaviour(actions);
-  if (behaviour === 'hidden') return null;
-  const run = (action: AttachAction) =>
-    action.fileMode === 'transfer' ? onAttachFile?.() : media.attach(action);
-  return (
-    <>
-      <IconButton
-        name="paperclip"
-        variant="plain"
-        size={TOOL}
-        disabled={full && actions.every(({ fileMode }) => fileMode !== 'transfer')}
-        accessibilityLabel={paperclipLabel(actions, videos)}
-        testID="composer-attach"
-        onPress={() => (behaviour === 'direct' ? run(actions[0]!) : setOpen(true))}
-      />
-      {isOpen && (
-        <AttachSheet
-          actions={actions}
-          disabled={full}
-          videos={videos}
-          onPick={run}
-          onClose={() => setOpen(false)}
-        />
-      )}
-    </>
-  );
-}
-
-const FormatTool = ({ isOpen, onPress }: { readonly isOpen: boolean; readonly onPress: () => void }) => (
-  <Pressable
-    role="button"
-    aria-label={isOpen ? 'Hide formatting' : 'Show formatting'}
-    aria-expanded={isOpen}
-    testID="composer-format"
-    onPress={onPress}
-    style={({ pressed }) => [styles.format, pressed && styles.pressed]}
-    {...keepsFieldFocus}
-  >
-    <HitArea y={4} />
-    <Text style={[styles.formatText, isOpen && styles.formatOpen]}>Aa</Text>
-  </Pressable>
-);
-
-const TOOL = 40;
 const FIELD_MAX_HEIGHT = 120;
+/** A field higher than this has more than one line. */
+const TALL_FROM = 48;
 
 const styles = StyleSheet.create({
   row: {
@@ -279,6 +200,7 @@ const styles = StyleSheet.create({
     borderRadius: TOOL / 2,
     backgroundColor: colors.bgInput,
   },
+  tallField: { borderRadius: radius.md },
   secretField: { borderWidth: 1, borderColor: colors.accentText },
   input: {
     flex: 1,
@@ -292,10 +214,6 @@ const styles = StyleSheet.create({
     outlineStyle: 'solid',
     outlineWidth: 0,
   },
-  format: { width: TOOL, height: TOOL, alignItems: 'center', justifyContent: 'center' },
-  formatText: { color: colors.textFaint, fontSize: typeScale.title, fontWeight: '600' },
-  formatOpen: { color: colors.text },
-  pressed: { opacity: 0.65 },
   limit: {
     flexDirection: 'row',
     justifyContent: 'space-between',

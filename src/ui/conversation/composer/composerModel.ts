@@ -40,6 +40,7 @@ import {
   type SlashChoiceRow,
   type SlashPickRow,
   type SlashPickView,
+  type SlashViewState,
   slashApplyChoice,
   slashPickText,
 } from './slashCommands';
@@ -128,6 +129,14 @@ export class ComposerModel implements ComposerPort {
 
   dismissCommands = (): void => this.store.setState(({ text }) => ({ dismissedAt: text }));
 
+  /** Takes the first of what the bars offer for the text before the caret; false when there is nothing. */
+  complete = ([mention]: readonly MentionCandidate[], view: SlashViewState): boolean => {
+    const choice = view.mode === 'args' ? view.choices[0] : undefined;
+    if (mention) this.pickMention(mention);
+    else if (choice && view.mode === 'args') this.pickChoice(choice, view);
+    return Boolean(mention ?? choice);
+  };
+
   format = (id: FormatId): void => {
     if (this.isLocked()) return;
     const { text, selection } = this.store.getState();
@@ -170,6 +179,17 @@ export class ComposerModel implements ComposerPort {
     const { drawer } = state.getState();
     if (drawer === 'search') systemKeyboard.dismiss();
     state.setState(drawer === 'off' ? { formatOpen: false } : { drawer: emojiDrawerBack(drawer) });
+  };
+
+  /** Lets go of the list of commands, the edit or the reply; false when there is none of them. */
+  stepBack = ({ mode }: SlashViewState): boolean => {
+    const { edit, replyTarget, formatOpen } = this.thread.state.getState();
+    if (formatOpen) return false;
+    if (mode === 'pick') this.dismissCommands();
+    else if (edit) this.cancelEdit();
+    else if (replyTarget) this.cancelReply();
+    else return false;
+    return true;
   };
 
   // Replies and edits.
@@ -256,7 +276,7 @@ export class ComposerModel implements ComposerPort {
   }
 
   /** After the sheet that led here, which gives the focus back as it closes. */
-  private focus(): void {
+  focus(): void {
     this.clock.setTimer(0, () => this.field.current?.focus());
   }
 

@@ -1,4 +1,5 @@
 import { useEffect, useImperativeHandle, useLayoutEffect, useState } from 'react';
+import { hasKeyboard } from '../../browserProps';
 import { useRestoreKeyboardOnResume } from '../../keyboard/resume';
 import { useBackLayer } from '../../overlays/backLayers';
 import { coversComposer, useThread, useThreadState } from '../threadContext';
@@ -26,6 +27,9 @@ export function useComposer(screen: ThreadScreenProps): { model: ComposerModel; 
     if (!canPost) model.stopTyping();
   }, [model, canPost]);
   useEffect(() => () => model.stopTyping(), [model]);
+  useEffect(() => {
+    if (hasKeyboard) model.focus();
+  }, [model]);
 
   const isPanelOpen = useThreadState(({ drawer, formatOpen }) => drawer !== 'off' || formatOpen);
   useBackLayer(isPanelOpen, 'composerPanel', model.closePanel);

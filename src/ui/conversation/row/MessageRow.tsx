@@ -3,6 +3,7 @@ import { Pressable, type StyleProp, StyleSheet, View, type ViewStyle } from 'rea
 import { PRIVATE_REPLY_DISMISS, PRIVATE_REPLY_NOTE } from '../../../vocabulary/botCommands';
 import { extractInviteCodes } from '../../../vocabulary/invites';
 import { authorLabel } from '../../../vocabulary/names';
+import { heldByFinger, pressOnEnter, pressOnMenuKey, pressOnSpace } from '../../browserProps';
 import { groupDigits, longShowMoreLabel } from '../../message/body/longMessage';
 import { ForwardedFromCard } from '../../message/forward/ForwardedFromCard';
 import { InviteEmbed } from '../../message/InviteEmbed';
@@ -19,7 +20,6 @@ import {
   useThreadState,
 } from '../threadContext';
 import { type ThreadAuthor, type ThreadMessage, UNKNOWN_SENDER } from '../threadTypes';
-import { heldByFinger, onMenuKey } from './bubbleTouch';
 import { MessageContent } from './MessageContent';
 import { MessageQuote } from './MessageQuote';
 import {
@@ -215,6 +215,7 @@ function Bubble({ row, around, mine, selecting }: BubbleProps) {
       onToggle={toggle}
       onAct={act}
       isSelected={selected}
+      outline={[styles.outline, !bare && (mine ? styles.tailMine : styles.tailTheirs)]}
       isDeaf={selecting}
       style={[
         shape,
@@ -224,7 +225,6 @@ function Bubble({ row, around, mine, selecting }: BubbleProps) {
         flashes && styles.flashing,
       ]}
     >
-      {selected && <View style={[styles.outline, !bare && (mine ? styles.tailMine : styles.tailTheirs)]} />}
       {parts}
     </BubbleTouch>
   );
@@ -235,13 +235,16 @@ interface BubbleTouchProps {
   readonly onToggle?: () => void;
   readonly onAct?: () => void;
   readonly isSelected: boolean;
+  /** Lies over the bubble while it is selected. */
+  readonly outline: StyleProp<ViewStyle>;
   /** Nothing inside takes touches. */
   readonly isDeaf: boolean;
   readonly style: StyleProp<ViewStyle>;
   readonly children: ReactNode;
 }
 
-function BubbleTouch({ onToggle, onAct, isSelected, isDeaf, style, children }: BubbleTouchProps) {
+function BubbleTouch(props: BubbleTouchProps) {
+  const { onToggle, onAct, isSelected, outline, isDeaf, style, children } = props;
   // Always there, so that nothing inside starts anew as the picking begins.
   const inner = <View style={isDeaf && styles.deaf}>{children}</View>;
   if (onToggle) {
@@ -252,9 +255,11 @@ function BubbleTouch({ onToggle, onAct, isSelected, isDeaf, style, children }: B
         onPress={onToggle}
         onLongPress={onToggle}
         delayLongPress={ROW_LONG_PRESS_MS}
+        {...pressOnSpace(onToggle)}
         style={style}
       >
         {inner}
+        {isSelected && <View style={outline} />}
       </Pressable>
     );
   }
@@ -263,7 +268,8 @@ function BubbleTouch({ onToggle, onAct, isSelected, isDeaf, style, children }: B
     <Pressable
       onLongPress={onAct}
       delayLongPress={ROW_LONG_PRESS_MS}
-      {...onMenuKey(onAct)}
+      {...pressOnMenuKey(onAct)}
+      {...pressOnEnter(onAct)}
       style={[style, styles.still, heldByFinger]}
     >
       {inner}
