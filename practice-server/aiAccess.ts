@@ -1,3 +1,5 @@
+import type { PlaceTarget } from '../src/gateway/ai/records';
+import { aiPermissionVersion } from '../src/gateway/ai/views';
 import { AI_CAP_ALL, AI_CAP_DEFAULT, AI_TOKEN_EXPIRY_MS } from '../src/vocabulary/aiTexts';
 import { MAX_AI_SCOPE_TARGETS, MAX_AI_TOKEN_NAME_LEN } from '../src/vocabulary/limits';
 import type { Frame } from '../src/vocabulary/outbox';
@@ -13,7 +15,6 @@ import {
   reachList,
   setPermission,
   shownToken,
-  type Target,
   tell,
   tokenList,
 } from './aiRecords';
@@ -33,7 +34,7 @@ function decide(from: Client, frame: Frame, hub: Hub): void {
   const me = from.account;
   const friendId = text(frame, 'fromUserId');
   const known = aiOf(hub.world, me.id).permissions.get(friendId);
-  const version = known?.state === 'pending' ? known.requestedAt : (known?.decidedAt ?? -1);
+  const version = known ? aiPermissionVersion(known) : -1;
   const friend = hub.world.accounts.get(friendId);
   // The person decided on what was shown; if it has changed meanwhile, they are shown the new state.
   if (!known || !friend || known.state !== frame.expect || version !== frame.expectAt) {
@@ -51,10 +52,10 @@ function decide(from: Client, frame: Frame, hub: Hub): void {
   }
 }
 
-function readTargets(value: unknown): Target[] {
+function readPlaces(value: unknown): PlaceTarget[] {
   if (!Array.isArray(value)) return [];
   return value.filter(
-    (t): t is Target =>
+    (t): t is PlaceTarget =>
       (t?.kind === 'group' && typeof t.groupId === 'string') ||
       (t?.kind === 'channel' && typeof t.communityId === 'string' && typeof t.channelId === 'string'),
   );
@@ -99,7 +100,7 @@ export const aiAccess: Concern = {
       token.recipients = Array.isArray(frame.recipients)
         ? texts(frame, 'recipients').slice(0, MAX_AI_SCOPE_TARGETS)
         : null;
-      token.places = readTargets(frame.places).slice(0, MAX_AI_SCOPE_TARGETS);
+      token.places = readPlaces(frame.places).slice(0, MAX_AI_SCOPE_TARGETS);
       tell(from.account, tokenList, hub);
       from.send({ type: 'ai-token-updated', tokenId: token.id, seq: frame.seq });
     },

@@ -1,60 +1,28 @@
+import type {
+  AiActivityEntry,
+  AiDraft,
+  AiPermission,
+  AiTokenSettings,
+  AiToken as ShownToken,
+} from '../src/gateway/ai/records';
 import type { Frame } from '../src/vocabulary/outbox';
 import type { Hub } from './hub';
 import type { Account, World } from './world';
 
-/** An AI tool's access to one account. */
-export interface AiToken {
-  readonly id: string;
-  readonly secret: string;
-  readonly name: string;
-  readonly createdAt: number;
-  lastUsedAt?: number;
-  readonly expiresAt?: number;
-  caps: number;
-  askFirst: boolean;
-  /** Null: everybody who allows it. */
-  recipients: readonly string[] | null;
-  places: readonly Target[];
-}
-
-/** A conversation as AI frames name it. */
-export type Target =
-  | { readonly kind: 'dm'; readonly userId: string }
-  | { readonly kind: 'group'; readonly groupId: string }
-  | { readonly kind: 'channel'; readonly communityId: string; readonly channelId: string };
-
-interface Activity {
-  readonly id: string;
-  readonly tokenId: string;
-  readonly tokenName: string;
-  readonly kind: string;
-  readonly target: string;
-  readonly count: number;
-  readonly at: number;
-}
-
-interface Draft {
-  readonly id: string;
-  readonly target: Target;
-  readonly tokenName: string;
-  readonly body: string;
-}
+/** An AI tool's access to one account; its owner's app sees all but the secret. */
+export type AiToken = { readonly secret: string } & {
+  -readonly [Field in keyof (ShownToken & AiTokenSettings)]: (ShownToken & AiTokenSettings)[Field];
+};
 
 /** What one friend's AI tools may do towards an account. */
-export interface Permission {
-  readonly fromUserId: string;
-  readonly state: 'pending' | 'allowed' | 'off' | 'declined';
-  readonly requestedAt: number;
-  readonly decidedAt?: number;
-  readonly quiet: boolean;
-  readonly seePresence: boolean;
+export interface Permission extends Omit<AiPermission, 'held' | 'dropsAt'> {
   readonly waiting: readonly { readonly tokenName: string; readonly body: string }[];
 }
 
 export interface AiState {
   tokens: AiToken[];
-  activity: Activity[];
-  drafts: Draft[];
+  activity: AiActivityEntry[];
+  drafts: AiDraft[];
   readonly permissions: Map<string, Permission>;
 }
 

@@ -1,3 +1,4 @@
+import type { ConversationTarget } from '../src/gateway/ai/records';
 import { AI_CAP } from '../src/vocabulary/aiTexts';
 import { MAX_LONG_TEXT_LEN } from '../src/vocabulary/limits';
 import {
@@ -8,7 +9,6 @@ import {
   liveTokens,
   newRequest,
   setPermission,
-  type Target,
   tell,
   tokenList,
 } from './aiRecords';
@@ -32,14 +32,14 @@ function record(owner: Account, token: AiToken, kind: string, target: string, hu
   tell(owner, tokenList, hub);
 }
 
-const refOf = (target: Target): string =>
+const refOf = (target: ConversationTarget): string =>
   target.kind === 'dm'
     ? `dm:${target.userId}`
     : target.kind === 'group'
       ? `group:${target.groupId}`
       : `chan:${target.channelId}`;
 
-const allowsAi = (target: Target, { world }: Hub): boolean =>
+const allowsAi = (target: ConversationTarget, { world }: Hub): boolean =>
   target.kind === 'group'
     ? world.groups.get(target.groupId)?.aiPosts === true
     : target.kind === 'channel' &&
@@ -55,7 +55,13 @@ interface Outcome {
 const refused = (message: string): Outcome => ({ outcome: 'refused', message });
 
 /** Brings an AI tool's text to its conversation, or asks the friend first. */
-export function deliver(owner: Account, tokenName: string, target: Target, body: string, hub: Hub): Outcome {
+export function deliver(
+  owner: Account,
+  tokenName: string,
+  target: ConversationTarget,
+  body: string,
+  hub: Hub,
+): Outcome {
   const place = locateRef(owner, refOf(target), hub);
   if (!place?.may.post) return refused('You can’t write there.');
   const send = (to: Place): Outcome => {
@@ -90,7 +96,7 @@ export function writeAsAi(secret: string, to: string, body: string, hub: Hub): O
   if (!holder) return refused('This token is not valid.');
   const { owner, token } = holder;
   const friend = findByHandle(world, to);
-  const target: Target | undefined = friend
+  const target: ConversationTarget | undefined = friend
     ? { kind: 'dm', userId: friend.id }
     : token.places.find((p) => refOf(p) === to);
   const needed = target?.kind === 'dm' ? AI_CAP.SEND_DM : AI_CAP.POST;

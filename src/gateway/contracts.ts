@@ -1,7 +1,8 @@
 import type { Frame, OutboxEntry } from '../vocabulary/outbox';
 import type { SelfUser } from '../vocabulary/people';
+import type { ServerFeatures } from './features';
 
-export type { Frame, OutboxEntry };
+export type { Frame, OutboxEntry, ServerFeatures };
 
 /** True when the frame was written to the socket at once; false when it was queued, dropped or refused. */
 export type SendFrame = (frame: Frame) => boolean;
@@ -41,35 +42,6 @@ export interface IceServer {
   readonly urls: string | readonly string[];
   readonly username?: string;
   readonly credential?: string;
-}
-
-/** The server's feature map. A flag is on only when it is exactly true. */
-export interface ServerFeatures {
-  readonly aiDms?: boolean;
-  readonly aiReach?: boolean;
-  readonly aiSettings?: boolean;
-  readonly avatars?: boolean;
-  readonly callbackRequests?: boolean;
-  readonly chatSendNonce?: boolean;
-  readonly deviceKeys?: boolean;
-  readonly fileRelay?: boolean;
-  readonly forwardMedia?: boolean;
-  readonly forwarding?: boolean;
-  readonly jumpToMessage?: boolean;
-  readonly longMessages?: boolean;
-  readonly mediaAttachments?: boolean;
-  readonly mediaDirect?: boolean;
-  readonly mediaEpochs?: boolean;
-  readonly mediaRerequest?: boolean;
-  readonly mediaTiers?: boolean;
-  readonly relayMaxBytes?: number;
-  readonly search?: boolean;
-  readonly secretChats?: boolean;
-  readonly secretText?: boolean;
-  readonly secretV2?: boolean;
-  readonly unifiedFiles?: boolean;
-  readonly videoAttachments?: boolean;
-  readonly workPatterns?: boolean;
 }
 
 /** What the phone supplies to the gateway connection. */

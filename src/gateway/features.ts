@@ -1,7 +1,3 @@
-import type { ServerFeatures } from './contracts';
-
-export const NO_FEATURES: ServerFeatures = {};
-
 const FLAGS = [
   'aiDms',
   'aiReach',
@@ -27,7 +23,14 @@ const FLAGS = [
   'unifiedFiles',
   'videoAttachments',
   'workPatterns',
-] as const satisfies readonly (keyof ServerFeatures)[];
+] as const;
+
+/** What the server can do. A flag is on only when it is exactly true. */
+export type ServerFeatures = { readonly [Flag in (typeof FLAGS)[number]]?: boolean } & {
+  readonly relayMaxBytes?: number;
+};
+
+export const NO_FEATURES: ServerFeatures = {};
 
 /** Reads a frame's feature map: flags that are exactly true, and nothing the app does not know. */
 export function readFeatures(value: unknown): ServerFeatures {

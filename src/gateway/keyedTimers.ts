@@ -1,71 +1,27 @@
 import type { Cancel, Clock } from '../platform/clock';
 
-interface Running {
-  readonly due: number;
-  readonly onEnd: () => void;
-}
-
-/**
- * One running timer for each key; starting a key again replaces its timer. People type by the dozen, so all
- * of them share one timer of the clock, set for whichever ends first.
- */
+/** One running timer for each key; starting a key again replaces its timer. */
 export class KeyedTimers<K = string> {
-  private readonly running = new Map<K, Running>();
-  private armed: { readonly due: number; readonly cancel: Cancel } | null = null;
+  private readonly running = new Map<K, Cancel>();
 
-  constructor(private readonly clock: Pick<Clock, 'setTimer' | 'monotonic'>) {}
+  constructor(private readonly clock: Pick<Clock, 'setTimer'>) {}
 
   start(key: K, ms: number, onEnd: () => void): void {
-    const due = this.clock.monotonic() + (Number.isFinite(ms) ? ms : Number.POSITIVE_INFINITY);
-    this.running.set(key, { due, onEnd });
-    if (!this.armed || due < this.armed.due) this.arm(due);
+    this.stop(key);
+    const cancel = this.clock.setTimer(ms, () => {
+      this.running.delete(key);
+      onEnd();
+    });
+    this.running.set(key, cancel);
   }
 
-  has(key: K): boolean {
-    return this.running.has(key);
-  }
-
-  /** True when a timer was running. */
-  stop(key: K): boolean {
-    const stopped = this.running.delete(key);
-    if (this.running.size === 0) this.disarm();
-    return stopped;
+  stop(key: K): void {
+    this.running.get(key)?.();
+    this.running.delete(key);
   }
 
   stopAll(): void {
+    for (const cancel of this.running.values()) cancel();
     this.running.clear();
-    this.disarm();
-  }
-
-  private arm(due: number): void {
-    this.disarm();
-    const cancel = this.clock.setTimer(due - this.clock.monotonic(), () => this.endFirst());
-    this.armed = { due, cancel };
-  }
-
-  private disarm(): void {
-    this.armed?.cancel();
-    this.armed = null;
-  }
-
-  private endFirst(): void {
-    this.armed = null;
-    const first = this.first();
-    if (!first) return;
-    const [key, { due, onEnd }] = first;
-    if (due > this.clock.monotonic()) {
-      this.arm(due);
-      return;
-    }
-    this.running.delete(key);
-    const next = this.first();
-    if (next) this.arm(next[1].due);
-    onEnd();
-  }
-
-  private first(): readonly [K, Running] | undefined {
-    let first: readonly [K, Running] | undefined;
-    for (const entry of this.running) if (!first || entry[1].due < first[1].due) first = entry;
-    return first;
   }
 }

@@ -81,12 +81,12 @@ export class Threads {
   private readonly olderAsks = new Map<string, Asked<number>>();
   private readonly jumpAsks = new Map<string, Asked<string>>();
   private readonly sentReads = new Map<string, number>();
-  /** For each conversation those of the people who type there. */
-  private readonly typingTimers = new Map<string, KeyedTimers>();
+  private readonly typingTimers: KeyedTimers;
   private cuts = new Map<string, readonly number[]>();
 
   constructor(private readonly options: ThreadsOptions) {
     const { clock, family, isLive } = options;
+    this.typingTimers = new KeyedTimers(clock);
     const type: SendFrameType = `${family.prefix}-send`;
     this.pending = new PendingSends({ type, clock, isLive, signal: this.signal });
   }
@@ -199,7 +199,6 @@ export class Threads {
       map.keep(isKept);
     }
     if (this.options.family.readMarks) {
-      for (const [key, timers] of this.typingTimers) if (!isKept(key)) timers.stopAll();
       this.typing.keep(isKept);
       this.reads.keep(isKept);
     }
@@ -304,17 +303,13 @@ export class Threads {
   }
 
   onTyping(key: string, typist: string, isTyping: boolean): void {
-    this.setTyping(key, typist, isTyping);
-    let timers = this.typingTimers.get(key);
-    if (!isTyping) {
-      timers?.stop(typist);
-      return;
-    }
-    if (!timers) {
-      timers = new KeyedTimers(this.options.clock);
-      this.typingTimers.set(key, timers);
-    }
-    timers.start(typist, TYPING_AUTOCLEAR_MS, () => this.setTyping(key, typist, false));
+    const timer = `${key}:${typist}`;
+    const set = (next: boolean) => {
+      if ((this.typing.get(key)?.get(typist) ?? false) !== next) this.typing.setIn(key, typist, next);
+    };
+    set(isTyping);
+    if (isTyping) this.typingTimers.start(timer, TYPING_AUTOCLEAR_MS, () => set(false));
+    else this.typingTimers.stop(timer);
   }
 
   /** `countKey`: the conversation whose mention count the frame corrects. */
@@ -392,7 +387,7 @@ export class Threads {
   };
 
   reset(): void {
-    this.stopTypingTimers();
+    this.typingTimers.stopAll();
     this.typing.clear();
     this.reads.clear();
     this.keep(() => false, { rows: true, reads: true });
@@ -401,7 +396,7 @@ export class Threads {
   }
 
   dispose(): void {
-    this.stopTypingTimers();
+    this.typingTimers.stopAll();
     this.pending.dispose();
   }
 
@@ -434,15 +429,6 @@ export class Threads {
     const after = change(before);
     if (after !== before) this.messages.setAll(key, window.with(at, after));
     return after;
-  }
-
-  private stopTypingTimers(): void {
-    for (const timers of this.typingTimers.values()) timers.stopAll();
-    this.typingTimers.clear();
-  }
-
-  private setTyping(key: string, typist: string, isTyping: boolean): void {
-    if ((this.typing.get(key)?.get(typist) ?? false) !== isTyping) this.typing.setIn(key, typist, isTyping);
   }
 
   private setCount(counts: LiveMap<string, number>, key: string, count: number): void {

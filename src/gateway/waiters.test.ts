@@ -27,7 +27,8 @@ test('askers of one key share one frame and one answer', async () => {
   live(true);
   await clock.advance(0);
   expect(send).toHaveBeenCalledExactlyOnceWith({ type: 'join', key: 'a' });
-  expect([waiters.end('a', 'ok'), waiters.end('a', 'late')]).toEqual([true, false]);
+  waiters.end('a', 'ok');
+  waiters.end('a', 'late');
   expect(await Promise.all(both)).toEqual(['ok', 'ok']);
   expect([ended, clock.pending]).toEqual([['a'], 0]);
 });
@@ -48,7 +49,6 @@ test('a question ended while it waits for the connection is never sent', async (
   const { clock, send, waiters, ask, live } = setUp();
   const first = ask('a');
   waiters.endSent('refused');
-  expect(waiters.has('a')).toBe(true);
   waiters.endAll('reset');
   expect(await first).toBe('reset');
   live(true);
@@ -61,9 +61,9 @@ test('starting a key again replaces its timer', async () => {
   const timers = new KeyedTimers(clock);
   const fired: string[] = [];
   timers.start('a', 10, () => fired.push('old'));
-  timers.start('a', 20, () => fired.push(`new, running: ${timers.has('a')}`));
+  timers.start('a', 20, () => fired.push('new'));
   timers.start('b', 20, () => fired.push('b'));
   timers.stop('b');
   await clock.advance(30);
-  expect(fired).toEqual(['new, running: false']);
+  expect(fired).toEqual(['new']);
 });

@@ -61,19 +61,14 @@ export class Waiters<T> {
     this.options.send(request.frame);
   }
 
-  has(key: string): boolean {
-    return this.waiting.has(key);
-  }
-
-  /** Answers the askers of a key; false when nobody waits for it. */
-  end(key: string, value: T): boolean {
+  /** Answers the askers of a key, if there are any. */
+  end(key: string, value: T): void {
     const waiter = this.waiting.get(key);
-    if (!waiter) return false;
+    if (!waiter) return;
     this.waiting.delete(key);
     this.timers.stop(key);
     this.options.onEnd?.(key);
     waiter.settle(value);
-    return true;
   }
 
   /** Ends those whose frame is out; the ones still waiting for the connection go on. */
