@@ -1,7 +1,6 @@
 import type { BotCommand, BotCommandOption } from '../../vocabulary/botCommands';
 import type {
   Channel,
-  Community,
   CommunityBot,
   CommunityEvent,
   CommunityMember,
@@ -115,7 +114,7 @@ const community = record<FramedCommunity>({
   workLocationsOff: maybe(truth),
   createdAt: maybe(number),
   leaveCarry: maybe(anything),
-} satisfies Record<keyof Community, unknown>);
+});
 
 const override = record<ChannelOverride>({ roleId: text, allow: or(number, 0), deny: or(number, 0) });
 

@@ -144,7 +144,6 @@ export type HistoryFrame = Read<typeof page>;
 export type EditedFrame = Read<typeof edited>;
 export type ReactionFrame = Read<typeof reaction>;
 export type PinnedFrame = Read<typeof pinned>;
-export type ReadElsewhereFrame = Read<typeof readElsewhere>;
 
 const inGroup = { groupId: text };
 const inChannel = { channelId: text };
