@@ -1,5 +1,5 @@
 import { useMemo, useState } from 'react';
-import type { ProfileTarget } from '../ui/people/profile/profileCard';
+import type { ProfileTarget } from '../ui/conversation/threadTypes';
 import type { ChannelRef } from '../vocabulary/communities';
 
 /** What is open over the tabs. It outlives the shell, which comes and goes around calls. */

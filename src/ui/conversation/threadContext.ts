@@ -10,6 +10,8 @@ import type { EditState, EmojiDrawerState, ThreadMessage, ThreadScreenProps } fr
 export interface ThreadState {
   readonly replyTarget: ThreadMessage | null;
   readonly edit: EditState | null;
+  /** The messages whose edits the server has not stored yet. */
+  readonly editsOnTheWay: ReadonlySet<string>;
   readonly drawer: EmojiDrawerState;
   readonly formatOpen: boolean;
   /** The message whose actions are open. */
@@ -70,6 +72,7 @@ export const createThreadState = (): StoreApi<ThreadState> =>
   createStore<ThreadState>(() => ({
     replyTarget: null,
     edit: null,
+    editsOnTheWay: NOTHING,
     drawer: 'off',
     formatOpen: false,
     actionTarget: null,

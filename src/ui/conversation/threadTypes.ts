@@ -31,7 +31,7 @@ export interface ThreadMessage extends ChatMessage {
 }
 
 /** What a screen knows of a person when it opens the profile. */
-export interface ThreadProfile {
+export interface ProfileTarget {
   readonly userId: string;
   readonly displayName: string;
   readonly username?: string;
@@ -46,12 +46,18 @@ export interface ThreadAuthor extends ResolvedAuthor {
   readonly discriminator?: string;
   readonly avatarUrl?: string;
   readonly avatarAccent?: string;
-  readonly profile?: ThreadProfile;
+  readonly profile?: ProfileTarget;
 }
 
 export const UNKNOWN_SENDER: ThreadAuthor = { name: 'Unknown', isBot: false };
 
 export type AuthorOf = (userId: string, fromKind?: 'bot') => ThreadAuthor | null | undefined;
+
+/** Who that is, as far as the thread knows. */
+export const authorOf = (
+  { resolveAuthor }: { readonly resolveAuthor?: AuthorOf },
+  { fromUserId, fromKind }: { readonly fromUserId?: string; readonly fromKind?: 'bot' },
+): ThreadAuthor => (fromUserId && resolveAuthor?.(fromUserId, fromKind)) || UNKNOWN_SENDER;
 
 export interface MentionCandidate extends Mention {
   readonly avatarAccent?: string;
@@ -167,7 +173,7 @@ export interface ThreadScreenProps {
   readonly senderAuthor?: AuthorOf;
   readonly resolveAuthor?: AuthorOf;
   readonly blockedIds?: ReadonlySet<string>;
-  readonly onOpenProfile?: (profile: ThreadProfile) => void;
+  readonly onOpenProfile?: (profile: ProfileTarget) => void;
   readonly typingNames?: readonly string[];
   readonly receipt?: string;
   readonly seenBy?: readonly SeenByMember[];

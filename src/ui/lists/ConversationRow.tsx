@@ -1,7 +1,7 @@
 import { memo } from 'react';
 import { StyleSheet, View } from 'react-native';
 import { railTimeLabel } from '../../vocabulary/timeLabels';
-import type { ThreadProfile } from '../conversation/threadTypes';
+import type { ProfileTarget } from '../conversation/threadTypes';
 import { Icon, type IconName } from '../Icon';
 import { PersonPicture } from '../people/PersonRow';
 import { Text } from '../Text';
@@ -15,7 +15,7 @@ const PICTURE = 44;
 /** What a row can do; the same object from one drawing to the next. */
 export interface ConversationRowActions {
   readonly open: (row: Row) => void;
-  readonly openProfile: (profile: ThreadProfile) => void;
+  readonly openProfile: (profile: ProfileTarget) => void;
   /** Joins the call that runs there. */
   readonly join?: (row: Row) => void;
 }
@@ -88,7 +88,7 @@ export const ConversationRow = memo(function ConversationRow({
 interface PictureProps {
   readonly row: Row;
   readonly presenceLive: boolean;
-  readonly onOpenProfile: (profile: ThreadProfile) => void;
+  readonly onOpenProfile: (profile: ProfileTarget) => void;
 }
 
 function Picture({ row, presenceLive, onOpenProfile }: PictureProps) {

@@ -6,10 +6,10 @@ import { memberCountLabel } from '../../vocabulary/names';
 import { ActionButton } from '../controls/ActionButton';
 import { useLockoutClock } from '../hooks/lockoutClock';
 import { useLatest } from '../hooks/useLatest';
+import { useOverdue } from '../hooks/useOverdue';
 import { CommunityIcon } from '../message/CommunityIcon';
 import { Text } from '../Text';
 import { colors, space, typeScale } from '../theme';
-import { useOverdue } from './useOverdue';
 
 interface InviteLookupProps {
   readonly code: string;

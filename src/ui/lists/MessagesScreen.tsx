@@ -6,9 +6,10 @@ import { useGatewayValue } from '../../account/useMobileGateway';
 import type { Friend, Group } from '../../vocabulary/people';
 import { ActionButton } from '../controls/ActionButton';
 import { IconButton } from '../controls/IconButton';
-import type { ThreadProfile } from '../conversation/threadTypes';
+import type { ProfileTarget } from '../conversation/threadTypes';
 import { useLatest } from '../hooks/useLatest';
 import { useMidnightRefresh } from '../hooks/useMidnightRefresh';
+import { useOverdue } from '../hooks/useOverdue';
 import { useStore } from '../hooks/useStore';
 import { Icon } from '../Icon';
 import { openSecretThread } from '../stores/openSecretThread';
@@ -23,7 +24,6 @@ import {
 import { NewMessageSheet } from './NewMessageSheet';
 import { TabHeader } from './TabHeader';
 import { useConversationRows } from './useConversationRows';
-import { useOverdue } from './useOverdue';
 
 const LIST_TIMEOUT_MS = 8000;
 
@@ -38,7 +38,7 @@ export interface MessagesScreenProps {
   readonly onOpenSearch?: () => void;
   readonly onOpenDm: (friend: Friend) => void;
   readonly onOpenGroup: (group: Group) => void;
-  readonly onOpenProfile: (profile: ThreadProfile) => void;
+  readonly onOpenProfile: (profile: ProfileTarget) => void;
   /** Absent where the app can make no calls, as is `onJoinGroup`. */
   readonly onJoin?: (friend: Friend, roomId: string) => void;
   readonly onJoinGroup?: (group: Group) => void;

@@ -3,6 +3,7 @@ import { StyleSheet } from 'react-native';
 import type { Friend } from '../../vocabulary/people';
 import { unreadSpoken } from '../../vocabulary/unread';
 import { IconButton } from '../controls/IconButton';
+import type { ProfileTarget } from '../conversation/threadTypes';
 import { JoinChip, UnreadPill } from '../lists/listWidgets';
 import { Text } from '../Text';
 import { colors, space, typeScale } from '../theme';
@@ -10,7 +11,6 @@ import type { FriendRow } from './friendRows';
 import { FRIEND_REQUEST_WAITING } from './friendTexts';
 import { PersonRow } from './PersonRow';
 import { Pill } from './Pill';
-import type { ProfileTarget } from './profile/profileCard';
 
 /** What the rows can do; the same object from one drawing to the next. */
 export interface FriendListActions {

@@ -6,6 +6,7 @@ import type { Friend, SelfUser } from '../../vocabulary/people';
 import { rosterSubLabel } from '../../vocabulary/presence';
 import { ActionButton } from '../controls/ActionButton';
 import { IconButton } from '../controls/IconButton';
+import type { ProfileTarget } from '../conversation/threadTypes';
 import { useLatest } from '../hooks/useLatest';
 import { Icon } from '../Icon';
 import { Segments } from '../lists/listWidgets';
@@ -23,7 +24,7 @@ import {
   openFriendActions,
 } from './friendDialogs';
 import { type FriendRow, type FriendSegment, friendRowKey, friendRows, friendSegments } from './friendRows';
-import { type ProfileTarget, profileTargetOf } from './profile/profileCard';
+import { profileTargetOf } from './profile/profileCard';
 import { useMinute } from './useMinute';
 
 export interface FriendsScreenProps {

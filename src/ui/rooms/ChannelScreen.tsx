@@ -8,7 +8,7 @@ import type { PendingSend } from '../../vocabulary/pendingRows';
 import { botActsInChannel, hasPerm, type MyPerms, PERM, resolveMask } from '../../vocabulary/permissions';
 import { slashEntriesForChannel } from '../conversation/composer/slashCommands';
 import { ThreadScreen } from '../conversation/ThreadScreen';
-import type { ThreadProfile, ThreadScreenProps, ThreadSlashProps } from '../conversation/threadTypes';
+import type { ProfileTarget, ThreadScreenProps, ThreadSlashProps } from '../conversation/threadTypes';
 import { type ThreadLifecycle, useThreadLifecycle } from '../conversation/useThreadLifecycle';
 import { Icon } from '../Icon';
 import { ConnectionWaitLine, useConnectionWait } from '../message/connectionWait';
@@ -29,7 +29,7 @@ export interface ChannelScreenProps {
   readonly sync: MobileGateway;
   readonly onForward?: ThreadScreenProps['onForward'];
   readonly onBack: () => void;
-  readonly onOpenProfile: (profile: ThreadProfile) => void;
+  readonly onOpenProfile: (profile: ProfileTarget) => void;
 }
 
 const WINDOW: ThreadWindowSource = {

@@ -13,7 +13,12 @@ import type { TransferView } from '../../vocabulary/transfers';
 import { Avatar } from '../controls/Avatar';
 import { IconButton } from '../controls/IconButton';
 import { ThreadScreen } from '../conversation/ThreadScreen';
-import type { FileActions, ThreadMenuRow, ThreadScreenProps } from '../conversation/threadTypes';
+import type {
+  FileActions,
+  ProfileTarget,
+  ThreadMenuRow,
+  ThreadScreenProps,
+} from '../conversation/threadTypes';
 import { type ThreadLifecycle, useThreadLifecycle } from '../conversation/useThreadLifecycle';
 import { useLatest } from '../hooks/useLatest';
 import { useMidnightRefresh } from '../hooks/useMidnightRefresh';
@@ -21,7 +26,7 @@ import { ConnectionWaitLine, useConnectionWait } from '../message/connectionWait
 import { conversationRefFor } from '../message/forward/forwarding';
 import { hasUnsentAfter } from '../message/unsentRows';
 import { showAlert } from '../overlays/alert';
-import { type ProfileTarget, profileTargetOf } from '../people/profile/profileCard';
+import { profileTargetOf } from '../people/profile/profileCard';
 import { openSecretThread } from '../stores/openSecretThread';
 import { AiDraftBanner, AiRequestCard, hasAiDraftBanner } from './AiCards';
 import { CallbackRequestBanner } from './CallbackRequestBanner';

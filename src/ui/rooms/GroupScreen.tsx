@@ -10,7 +10,7 @@ import type { PendingSend } from '../../vocabulary/pendingRows';
 import type { Group } from '../../vocabulary/people';
 import { IconButton } from '../controls/IconButton';
 import { ThreadScreen } from '../conversation/ThreadScreen';
-import type { ThreadMenuRow, ThreadProfile, ThreadScreenProps } from '../conversation/threadTypes';
+import type { ProfileTarget, ThreadMenuRow, ThreadScreenProps } from '../conversation/threadTypes';
 import { useThreadLifecycle } from '../conversation/useThreadLifecycle';
 import { ConnectionWaitLine } from '../message/connectionWait';
 import { conversationRefFor } from '../message/forward/forwarding';
@@ -36,7 +36,7 @@ export interface GroupScreenProps {
   readonly groups: MobileGateway;
   readonly onForward?: ThreadScreenProps['onForward'];
   readonly onBack: () => void;
-  readonly onOpenProfile: (profile: ThreadProfile) => void;
+  readonly onOpenProfile: (profile: ProfileTarget) => void;
   /** Starts the group's call, or joins the one that runs; absent where the app can make no calls. */
   readonly onJoinCall?: (group: Group) => void;
   /** A call runs already. */

@@ -5,7 +5,7 @@ import type { CommunityBot } from '../../vocabulary/communities';
 import type { ChatMessage } from '../../vocabulary/messages';
 import type { GroupMember } from '../../vocabulary/people';
 import { seenByMembers } from '../../vocabulary/seenBy';
-import type { ThreadProfile, ThreadScreenProps } from '../conversation/threadTypes';
+import type { ProfileTarget, ThreadScreenProps } from '../conversation/threadTypes';
 import { useLatest } from '../hooks/useLatest';
 import { mentionCandidates, roomAuthors, sameFaces } from './roomAuthors';
 
@@ -21,7 +21,7 @@ interface RoomPeopleInput {
   readonly newest: ChatMessage | undefined;
   /** The thread shows older history. */
   readonly parked: boolean;
-  readonly onOpenProfile: (profile: ThreadProfile) => void;
+  readonly onOpenProfile: (profile: ProfileTarget) => void;
 }
 
 type RoomPeopleProps = Required<
@@ -66,7 +66,7 @@ export function useRoomPeople(gateway: MobileGateway, input: RoomPeopleInput): R
   // The profile opens with what is known of the person by then.
   const latest = useLatest(input);
   const onOpenProfile = useCallback(
-    (profile: ThreadProfile) => {
+    (profile: ProfileTarget) => {
       const { members: now, onOpenProfile: open } = latest.current;
       open(now.find(({ userId }) => userId === profile.userId) ?? profile);
     },

@@ -5,9 +5,9 @@ import { authorLabel } from '../../../vocabulary/names';
 import { MessageActionsSheet } from '../../message/MessageActionsSheet';
 import { showAlert } from '../../overlays/alert';
 import { type Thread, type ThreadPieceProps, useThread, useThreadState } from '../threadContext';
-import type { ThreadMessage, ThreadScreenProps } from '../threadTypes';
+import { authorOf, type ThreadMessage, type ThreadScreenProps } from '../threadTypes';
 import { type ActionEffects, forwardSubject, messageActions } from './messageActions';
-import { authorOf, copyMessage, wholeText } from './messageCopy';
+import { copyMessage, wholeText } from './messageCopy';
 
 /** What can be done with the message that was pressed. */
 export function ActionsSheet({ screen }: ThreadPieceProps) {
@@ -38,7 +38,7 @@ function OpenActions({ message, screen }: ThreadPieceProps & { readonly message:
       onReact={react && toggle}
       actions={actions}
       note={
-        ai && aiSentByLabel(authorLabel(authorOf(message, screen)), ai.tokenName, fromUserId === selfUserId)
+        ai && aiSentByLabel(authorLabel(authorOf(screen, message)), ai.tokenName, fromUserId === selfUserId)
       }
       onClose={close}
     />

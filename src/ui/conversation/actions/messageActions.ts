@@ -4,8 +4,7 @@ import { authorLabel } from '../../../vocabulary/names';
 import type { MessageAction } from '../../message/MessageActionsSheet';
 import { mediaSendSlots } from '../composer/mediaSend';
 import { isCall } from '../row/messageRowRules';
-import type { ForwardSubject, ThreadMessage, ThreadScreenProps } from '../threadTypes';
-import { authorOf } from './messageCopy';
+import { authorOf, type ForwardSubject, type ThreadMessage, type ThreadScreenProps } from '../threadTypes';
 
 /** What the thread itself does with the message. */
 export interface ActionEffects {
@@ -65,7 +64,7 @@ export function messageActions(
       ai &&
       !isOwn && {
         key: 'stop-ai',
-        label: aiStopLabel(authorLabel(authorOf(message, screen))),
+        label: aiStopLabel(authorLabel(authorOf(screen, message))),
         icon: 'ban',
         onPress: () => onStopAi(fromUserId),
       },
@@ -95,7 +94,7 @@ export function forwardSubject(
     ref,
     messageId: id,
     body,
-    authorName: forwardedFrom?.authorName ?? authorOf(message, screen).name,
+    authorName: forwardedFrom?.authorName ?? authorOf(screen, message).name,
     attachments,
     senderId: fromUserId,
     priorDropped: forwardedFrom?.droppedAttachments ?? 0,

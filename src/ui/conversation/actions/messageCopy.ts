@@ -11,7 +11,7 @@ import {
 } from '../../message/body/copyText';
 import { LONG_LOADING_LABEL } from '../../message/body/longMessage';
 import { isCall } from '../row/messageRowRules';
-import { type ThreadMessage, type ThreadScreenProps, UNKNOWN_SENDER } from '../threadTypes';
+import { authorOf, type ThreadMessage, type ThreadScreenProps, UNKNOWN_SENDER } from '../threadTypes';
 
 /** From this level on Android itself shows what was copied. */
 const SHOWS_COPIES_API = 33;
@@ -53,16 +53,11 @@ export async function copyMessage(message: ThreadMessage, source: LongTextSource
   return copy(plain, 'Copied the preview only — the rest couldn’t be loaded', true);
 }
 
-export const authorOf = (
-  message: ThreadMessage,
-  { resolveAuthor }: Pick<ThreadScreenProps, 'resolveAuthor'>,
-) => resolveAuthor?.(message.fromUserId, message.fromKind) ?? UNKNOWN_SENDER;
-
 function copiedAuthor(message: ThreadMessage, screen: ThreadScreenProps): string {
   if (message.sealed?.unopened) return UNKNOWN_SENDER.name;
   const isOwn = message.fromUserId === screen.selfUserId;
   if (isOwn && screen.conversationRef?.startsWith('dm:')) return 'You';
-  return authorLabel(authorOf(message, screen));
+  return authorLabel(authorOf(screen, message));
 }
 
 export async function copyMessages(

@@ -4,6 +4,7 @@ import { page, userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
 import type { LongTextApi } from '../../../gateway/longTextSync';
 import { clipboard } from '../../../platform/clipboard';
+import { ConnectionWaitContext } from '../../message/connectionWait';
 import { AlertHost } from '../../overlays/AlertHost';
 import { clearAllDrafts, handBack } from '../../stores/drafts';
 import { sampleScreen } from '../doubles/sampleThread';
@@ -173,6 +174,23 @@ test('a long message is loaded whole to be edited, and its refused edit comes ba
   await expect.element(page.getByText('Edited elsewhere — send to replace that edit')).toBeVisible();
   await page.getByRole('button', { name: 'Cancel edit' }).click();
   await expect.element(field).toHaveValue('A draft');
+});
+
+test('an edit saved without the server says that it waits, until the server has it', async () => {
+  const offline = (shown: readonly ThreadMessage[]) => (
+    <ConnectionWaitContext value={true}>
+      <Thread messages={shown} />
+    </ConnectionWaitContext>
+  );
+  const view = await render(offline(messages));
+  await act('An answer', 'edit');
+  await field.fill('A better answer');
+  await sendButton.click();
+  const waits = page.getByText('Edited · Waiting for connection…');
+  await expect.element(waits).toBeVisible();
+  const stored = { ...messages[1]!, body: 'A better answer', editedAt: 5 };
+  await view.rerender(offline(messages.with(1, stored)));
+  await expect.element(waits).not.toBeInTheDocument();
 });
 
 test('a text over the limit is not sent and says why', async () => {

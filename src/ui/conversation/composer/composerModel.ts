@@ -1,27 +1,18 @@
 // What stands in a thread's composer, and all that can be done with it. One lives as long as its thread is open.
+
 import type { TextInput } from 'react-native';
 import { createStore } from 'zustand/vanilla';
 import { announce } from '../../../platform/announce';
-import { type Cancel, type Clock, systemClock } from '../../../platform/clock';
+import { type Clock, systemClock } from '../../../platform/clock';
 import type { CommandArg } from '../../../vocabulary/botCommands';
 import type { Mention } from '../../../vocabulary/messages';
-import { TYPING_IDLE_MS } from '../../../vocabulary/timing';
 import { systemKeyboard } from '../../keyboard/systemKeyboard';
 import { type FormatId, MARKUP_ACTIONS } from '../../message/body/markupActions';
 import { bumpEmojiRecent } from '../../message/emojiPicker/emojiStore';
 import { type ComposerDraft, draftOnClose } from '../../stores/drafts';
 import type { ComposerPort, Thread } from '../threadContext';
 import type { MentionCandidate, SlashEntry, ThreadMessage } from '../threadTypes';
-import {
-  applyMentionPick,
-  detectMentionQuery,
-  emojiDrawerBack,
-  insertAtCaret,
-  type SentEcho,
-  stripSentEcho,
-  survivingMentions,
-  type TextSpan,
-} from './composerRules';
+import { emojiDrawerBack } from './composerRules';
 import {
   beginEdit,
   type Composing,
@@ -34,7 +25,9 @@ import {
   takeBack,
   takeFullText,
 } from './editRules';
+import { caretAfter, insertAtCaret, type SentEcho, stripSentEcho, type TextSpan } from './fieldText';
 import { type ComposerMedia, NO_MEDIA } from './mediaSend';
+import { applyMentionPick, detectMentionQuery, survivingMentions } from './mentionPicks';
 import {
   type SlashArgsView,
   type SlashChoiceRow,
@@ -44,7 +37,8 @@ import {
   slashApplyChoice,
   slashPickText,
 } from './slashCommands';
-import { type ComposerText, caretAfter, sendOptions, submitOf } from './submitRules';
+import { type ComposerText, sendOptions, submitOf } from './submitRules';
+import { TypingFlag } from './typingFlag';
 
 export interface ComposerState extends ComposerText {
   readonly picked: readonly Mention[];
@@ -75,13 +69,14 @@ export class ComposerModel implements ComposerPort {
   /** The text field, while it is drawn. */
   readonly field: { current: TextInput | null } = { current: null };
   media: ComposerMedia = NO_MEDIA;
-  private saidTyping = false;
-  private stopIdleTimer: Cancel = () => {};
+  private readonly typing: TypingFlag;
 
   constructor(
     private readonly thread: Thread,
     private readonly clock: Clock = systemClock,
-  ) {}
+  ) {
+    this.typing = new TypingFlag((isTyping) => thread.props.current.onTyping?.(isTyping), clock);
+  }
 
   // What the field reports.
 
@@ -258,10 +253,7 @@ export class ComposerModel implements ComposerPort {
     }
   };
 
-  stopTyping = (): void => {
-    this.stopIdleTimer();
-    this.sayTyping(false);
-  };
+  stopTyping = (): void => this.typing.stop();
 
   // What outlives the thread.
 
@@ -314,6 +306,7 @@ export class ComposerModel implements ComposerPort {
     const next = change(now);
     if (next === now) return;
     if (next.edit !== now.edit) state.setState({ edit: next.edit });
+    if (next.sent !== sent) state.setState({ editsOnTheWay: new Set(next.sent.keys()) });
     const rest = { picked: next.picked, sentEdits: next.sent };
     if (next.text !== text) this.set(next.text, undefined, rest);
     else this.store.setState(rest);
@@ -366,15 +359,6 @@ export class ComposerModel implements ComposerPort {
   }
 
   private noteTyping(): void {
-    if (this.thread.state.getState().edit) return;
-    this.stopIdleTimer();
-    this.sayTyping(this.store.getState().text.trim() !== '');
-    this.stopIdleTimer = this.clock.setTimer(TYPING_IDLE_MS, () => this.sayTyping(false));
-  }
-
-  private sayTyping(isTyping: boolean): void {
-    if (isTyping === this.saidTyping) return;
-    this.saidTyping = isTyping;
-    this.thread.props.current.onTyping?.(isTyping);
+    if (!this.thread.state.getState().edit) this.typing.note(this.store.getState().text);
   }
 }

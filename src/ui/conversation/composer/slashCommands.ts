@@ -1,4 +1,5 @@
 // Bot commands in the composer: when its text is one, which ones to offer, and what its options hold so far.
+
 import type { CommandRecent } from '../../../gateway/commandSync';
 import { compareText } from '../../../platform/locale';
 import {
@@ -13,7 +14,7 @@ import {
 import type { CommunityBot } from '../../../vocabulary/communities';
 import { MAX_BOT_COMMAND_NAME_LEN } from '../../../vocabulary/limits';
 import type { SlashEntry } from '../threadTypes';
-import type { CaretText, TextSpan } from './composerRules';
+import type { CaretText, TextSpan } from './fieldText';
 
 export const SLASH_PICK_LIMIT = 25;
 

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import type { EditState, SlashEntry, ThreadSlashProps } from '../threadTypes';
 import { NO_MEDIA } from './mediaSend';
-import { type ComposerText, caretAfter, type Submit, sendOptions, submitOf } from './submitRules';
+import { type ComposerText, type Submit, sendOptions, submitOf } from './submitRules';
 
 const ping: SlashEntry = { botId: 'b', botName: 'Bot', command: { name: 'ping', description: 'Answers' } };
 const say: SlashEntry = {
@@ -50,14 +50,4 @@ test('a text goes with its reply and with the people whose names it still holds'
   ];
   expect(sendOptions('hi @Bob', picked, { id: '7' })).toEqual({ replyToId: '7', mentions: [picked[1]] });
   expect(sendOptions('hi', picked, null)).toBe(undefined);
-});
-
-test.each([
-  ['ab|cd', 'abXcd', 3],
-  ['ab|cd', 'acd', 1],
-  ['abcd|', 'abcdX', 5],
-  ['a|', 'something else', 14],
-])('after %j became %j the caret is at %i', (before, text, caret) => {
-  const end = before.indexOf('|');
-  expect(caretAfter({ text: before.replace('|', ''), selection: { start: end, end } }, text)).toBe(caret);
 });

@@ -4,8 +4,10 @@ import { MAX_TEXT_LEN } from '../../../vocabulary/limits';
 import type { Mention, SendExtras } from '../../../vocabulary/messages';
 import { textBudget } from '../../../vocabulary/text';
 import type { EditState, SlashEntry, ThreadMessage, ThreadScreenProps } from '../threadTypes';
-import { type SendSituation, sendPlan, survivingMentions, type TextSpan } from './composerRules';
+import { type SendSituation, sendPlan } from './composerRules';
 import { canSaveEdit } from './editRules';
+import type { TextSpan } from './fieldText';
+import { survivingMentions } from './mentionPicks';
 import {
   type ChosenCommand,
   NO_SLASH_VIEW,
@@ -22,15 +24,6 @@ export interface ComposerText {
   readonly chosen: ChosenCommand | null;
   /** The text at which the person closed the list of commands. */
   readonly dismissedAt: string | null;
-}
-
-/**
- * Where the caret is after the field's text has changed. The field reports it a moment later, and until then
- * the bars would go by the old place.
- */
-export function caretAfter(before: Pick<ComposerText, 'text' | 'selection'>, text: string): number {
-  const rest = before.text.slice(before.selection.end);
-  return text.endsWith(rest) ? text.length - rest.length : text.length;
 }
 
 /** The command in the text, with what there is to pick from. */

@@ -1,26 +1,18 @@
-import { memo, type ReactNode, useCallback, useMemo, useRef } from 'react';
+import { type ReactNode, useMemo, useRef } from 'react';
 import { ActivityIndicator, Pressable, StyleSheet, View } from 'react-native';
-import { newestCallEventId } from '../../../vocabulary/callRows';
-import { CallLogRow } from '../../message/CallLogRow';
-import { FileBubble } from '../../message/FileBubble';
-import { DayDivider, SeenByStack } from '../../message/rowWidgets';
-import { LIST_PAD_H, type ThreadRow } from '../../message/threadRows';
-import { useInvite } from '../../stores/inviteContext';
+import { LIST_PAD_H } from '../../message/threadRows';
 import { Text } from '../../Text';
 import { colors, radius, space, touch, typeScale } from '../../theme';
 import { mediaSlots } from '../mediaSlots';
-import { MessageRow } from '../row/MessageRow';
-import { offersActions, type RowSurroundings, SENDER_AVATAR_SIZE } from '../row/messageRowRules';
 import { RowButton } from '../row/RowButton';
 import { useThread } from '../threadContext';
-import type { SeenByMember, ThreadScreenProps } from '../threadTypes';
+import type { ThreadScreenProps } from '../threadTypes';
 import { BottomList, type BottomListHandle } from './BottomList';
 import { serverRowCount, threadBody } from './threadBody';
 import { threadRowKey } from './threadListRows';
+import { useRowDrawing } from './threadRow';
 import { useThreadJump } from './useThreadJump';
 import { useThreadRows } from './useThreadRows';
-
-const NOBODY: ReadonlySet<string> = new Set();
 
 /** The messages of a thread, or what stands in their place while there are none. */
 export function ThreadList({ screen }: { screen: ThreadScreenProps }) {
@@ -117,145 +109,7 @@ const Note = ({ text, children }: { text: string; children?: ReactNode }) => (
   </View>
 );
 
-/** The message above the readers; none where nobody has read or the screen says so. */
-function seenByAnchor({ seenBy = [], seenByAt, messages }: ThreadScreenProps): string | undefined {
-  if (seenBy.length === 0 || seenByAt === null) return undefined;
-  return seenByAt ?? messages.at(-1)?.id;
-}
-
-type CallSurroundings = Pick<
-  ThreadScreenProps,
-  'selfUserId' | 'onCallBack' | 'callBackDisabled' | 'onAskCallBack'
-> & { readonly newestId: string | null };
-
-function useRowDrawing(screen: ThreadScreenProps): (row: ThreadRow) => React.ReactElement {
-  const around = useSurroundings(screen);
-  const { seenBy, fileActions, callEvents, selfUserId, onCallBack, callBackDisabled, onAskCallBack } = screen;
-  const anchor = seenByAnchor(screen);
-  const calls = useMemo<CallSurroundings>(
-    () => ({
-      selfUserId,
-      onCallBack,
-      callBackDisabled,
-      onAskCallBack,
-      newestId: newestCallEventId(callEvents ?? []),
-    }),
-    [selfUserId, onCallBack, callBackDisabled, onAskCallBack, callEvents],
-  );
-  return useCallback(
-    (row) => {
-      const key = threadRowKey(row);
-      return (
-        <ListRow
-          key={key}
-          row={row}
-          around={around}
-          seenBy={row.kind === 'msg' && key === anchor ? seenBy : undefined}
-          calls={row.kind === 'call' ? calls : undefined}
-          fileActions={row.kind === 'file' ? fileActions : undefined}
-        />
-      );
-    },
-    [around, anchor, seenBy, calls, fileActions],
-  );
-}
-
-/** Handlers are looked up when they are called, so that new ones draw no row again. */
-function useSurroundings(screen: ThreadScreenProps): RowSurroundings {
-  const { selfUserId, conversationRef, senderAuthor, resolveAuthor, blockedIds = NOBODY } = screen;
-  const { onOpenProfile, canPost = true, canReact = true } = screen;
-  const inviteBase = useInvite()?.inviteBase ?? '';
-  const isSecret = screen.secret !== undefined;
-  const showsReactions = screen.onReact !== undefined;
-  const hasActions = offersActions(screen);
-  const canRetry = screen.onRetryPending !== undefined;
-  const canDiscard = screen.onDiscardPending !== undefined;
-  const canDismiss = screen.onDismissPrivate !== undefined;
-  return useMemo(
-    () => ({
-      selfUserId,
-      conversationRef,
-      senderAuthor,
-      resolveAuthor,
-      blockedIds,
-      onOpenProfile,
-      inviteBase,
-      isSecret,
-      canPost,
-      canReact,
-      showsReactions,
-      offersActions: hasActions,
-      canRetry,
-      canDiscard,
-      canDismiss,
-    }),
-    [
-      selfUserId,
-      conversationRef,
-      senderAuthor,
-      resolveAuthor,
-      blockedIds,
-      onOpenProfile,
-      inviteBase,
-      isSecret,
-      canPost,
-      canReact,
-      showsReactions,
-      hasActions,
-      canRetry,
-      canDiscard,
-      canDismiss,
-    ],
-  );
-}
-
-interface ListRowProps {
-  readonly row: ThreadRow;
-  readonly around: RowSurroundings;
-  /** Who has read up to this message. */
-  readonly seenBy?: readonly SeenByMember[];
-  readonly calls?: CallSurroundings;
-  readonly fileActions?: ThreadScreenProps['fileActions'];
-}
-
-const ListRow = memo(function ListRow(props: ListRowProps) {
-  return <View style={styles.row}>{drawRow(props)}</View>;
-});
-
-function drawRow({ row, around, seenBy, calls, fileActions }: ListRowProps): ReactNode {
-  switch (row.kind) {
-    case 'day':
-      return <DayDivider label={row.label} />;
-    case 'file': {
-      if (!fileActions) return null;
-      const { running, ...actions } = fileActions;
-      return <FileBubble {...actions} transfer={row.item} isRunning={running.has(row.item.transferId)} />;
-    }
-    case 'call': {
-      if (!calls) return null;
-      const { newestId, onAskCallBack, ...rest } = calls;
-      const ask = row.item.id === newestId ? onAskCallBack : undefined;
-      return <CallLogRow {...rest} event={row.item} gapAbove={row.gapAbove} onAskCallBack={ask} />;
-    }
-    default: {
-      const mine = row.item.fromUserId === around.selfUserId;
-      return (
-        <>
-          <MessageRow row={row} around={around} />
-          {seenBy && (
-            <SeenByStack
-              members={seenBy}
-              style={[styles.seenBy, mine ? styles.seenByMine : styles.seenByTheirs]}
-            />
-          )}
-        </>
-      );
-    }
-  }
-}
-
 const styles = StyleSheet.create({
-  row: { paddingHorizontal: LIST_PAD_H, paddingBottom: 3 },
   state: { alignItems: 'center', justifyContent: 'center', gap: space.md, padding: space.lg },
   whole: { flex: 1 },
   stateText: { color: colors.textDim, fontSize: typeScale.bodyLg, textAlign: 'center' },
@@ -288,7 +142,4 @@ const styles = StyleSheet.create({
     backgroundColor: colors.bgElevated,
   },
   noteText: { flexShrink: 1, color: colors.textDim, fontSize: typeScale.meta },
-  seenBy: { marginTop: space.sm },
-  seenByMine: { alignSelf: 'flex-end' },
-  seenByTheirs: { alignSelf: 'flex-start', marginLeft: SENDER_AVATAR_SIZE + space.sm },
 });

@@ -1,5 +1,6 @@
 import { useMemo, useState } from 'react';
 import { useMidnightRefresh } from '../../hooks/useMidnightRefresh';
+import { useSameRecord } from '../../hooks/useSameRecord';
 import { useConnectionWait } from '../../message/connectionWait';
 import type { ThreadRow } from '../../message/threadRows';
 import type { MediaSendInFlight } from '../../message/unsentRows';
@@ -24,29 +25,7 @@ export function useThreadRows(
   const latched = latchTransfers(held, fileTransfers);
   if (latched !== held) setHeld(latched);
 
-  // Only saves work: the rows are the same without it.
-  const [memory] = useState<{ last: ThreadList | null }>(() => ({ last: null }));
-  return useMemo(() => {
-    const input = {
-      messages,
-      selfUserId,
-      hasMore,
-      hasMoreNewer,
-      fileTransfers,
-      callEvents,
-      privateReplies,
-      pendingSends,
-      latched,
-      overrides,
-      waiting,
-      upload,
-      sendKey,
-      today,
-    };
-    memory.last = threadList(input, memory.last);
-    return memory.last.rows;
-  }, [
-    memory,
+  const input = useSameRecord({
     messages,
     selfUserId,
     hasMore,
@@ -61,5 +40,11 @@ export function useThreadRows(
     upload,
     sendKey,
     today,
-  ]);
+  });
+  // Only saves work: the rows are the same without it.
+  const [memory] = useState<{ last: ThreadList | null }>(() => ({ last: null }));
+  return useMemo(() => {
+    memory.last = threadList(input, memory.last);
+    return memory.last.rows;
+  }, [memory, input]);
 }

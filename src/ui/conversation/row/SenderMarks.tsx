@@ -8,13 +8,13 @@ import { Icon } from '../../Icon';
 import { AvatarButton, BotChip, spokenAuthor } from '../../message/rowWidgets';
 import { Text } from '../../Text';
 import { colors, space, typeScale } from '../../theme';
-import type { ThreadAuthor, ThreadProfile } from '../threadTypes';
+import type { ProfileTarget, ThreadAuthor } from '../threadTypes';
 import { SENDER_AVATAR_SIZE } from './messageRowRules';
 
 interface SenderAvatarProps {
   readonly author: ThreadAuthor;
   readonly userId: string;
-  readonly onOpenProfile?: (profile: ThreadProfile) => void;
+  readonly onOpenProfile?: (profile: ProfileTarget) => void;
 }
 
 export function SenderAvatar({ author, userId, onOpenProfile }: SenderAvatarProps) {

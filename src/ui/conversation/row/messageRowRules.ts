@@ -4,8 +4,9 @@ import { timeLabel } from '../../../vocabulary/timeLabels';
 import { emojiOnlyCount, JUMBO_MAX, type JumboTier, jumboTier } from '../../emoji/runs';
 import { isLongBody, splitLongBody } from '../../message/body/longMessage';
 import { isRenderableDice } from '../../message/scenes/DiceRoll';
+import type { ThreadItemRow } from '../../message/threadRows';
 import type { PendingThreadRow } from '../../message/unsentRows';
-import type { AuthorOf, ThreadMessage, ThreadProfile, ThreadScreenProps } from '../threadTypes';
+import type { AuthorOf, ProfileTarget, ThreadMessage, ThreadScreenProps } from '../threadTypes';
 
 export const SENDER_AVATAR_SIZE = 32;
 export const ROW_LONG_PRESS_MS = 280;
@@ -18,7 +19,7 @@ export interface RowSurroundings {
   readonly senderAuthor?: AuthorOf;
   readonly resolveAuthor?: AuthorOf;
   readonly blockedIds: ReadonlySet<string>;
-  readonly onOpenProfile?: (profile: ThreadProfile) => void;
+  readonly onOpenProfile?: (profile: ProfileTarget) => void;
   readonly inviteBase: string;
   readonly isSecret: boolean;
   readonly canPost: boolean;
@@ -31,7 +32,12 @@ export interface RowSurroundings {
 }
 
 /** The rows that carry a message, or something like one. */
-export type MessageRowKind = 'msg' | 'pending' | 'private';
+export type MessageItemRow = Extract<ThreadItemRow, { kind: 'msg' | 'pending' | 'private' }>;
+
+export interface MessageRowProps {
+  readonly row: MessageItemRow;
+  readonly around: RowSurroundings;
+}
 
 export type MessageContent =
   | { readonly kind: 'unopened'; readonly tone: 'red' | 'muted' }
@@ -55,7 +61,11 @@ export function contentOf(message: ThreadMessage, upload?: PendingThreadRow['upl
 }
 
 /** A throw or a few emoji stand by themselves, without a bubble. */
-export const isBare = (row: MessageRowKind, message: ThreadMessage, { kind }: MessageContent): boolean =>
+export const isBare = (
+  row: MessageItemRow['kind'],
+  message: ThreadMessage,
+  { kind }: MessageContent,
+): boolean =>
   row === 'msg' &&
   (kind === 'dice' || kind === 'emoji' || kind === 'emojis') &&
   !hasAttachments(message) &&

@@ -4,6 +4,7 @@ import type { MobileGateway } from '../../../account/mobileGateway.types';
 import { useGatewayValue } from '../../../account/useMobileGateway';
 import type { Friend } from '../../../vocabulary/people';
 import { accentColor } from '../../controls/Avatar';
+import type { ProfileTarget } from '../../conversation/threadTypes';
 import { useHeldFocus } from '../../hooks/useHeldFocus';
 import { useLatest } from '../../hooks/useLatest';
 import { KeyboardSheetOverlay } from '../../keyboard/KeyboardSheetOverlay';
@@ -18,7 +19,7 @@ import { Bio, FormerHandles, MemberSince, MutualFriends } from './ProfileAbout';
 import { ProfileActions } from './ProfileActions';
 import { ProfileEndings } from './ProfileEndings';
 import { BackButton, Identity, ProfileAvatar } from './ProfileHead';
-import { type ProfileTarget, profileRelationship, resolveProfileCard } from './profileCard';
+import { profileRelationship, resolveProfileCard } from './profileCard';
 import { ReportSheet } from './ReportSheet';
 import { secretSlots } from './secretSlots';
 

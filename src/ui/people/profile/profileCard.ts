@@ -2,10 +2,7 @@
 import type { PresenceStatus, RequestEntry, UserProfile } from '../../../vocabulary/people';
 import { plural } from '../../../vocabulary/plural';
 import { presenceSubLabel } from '../../../vocabulary/presence';
-import type { ThreadProfile } from '../../conversation/threadTypes';
-
-/** What a screen knows of a person when it opens the profile. */
-export type ProfileTarget = ThreadProfile;
+import type { ProfileTarget } from '../../conversation/threadTypes';
 
 export type ProfileRelationship = 'self' | 'friend' | 'incoming' | 'outgoing' | 'blocked' | 'none';
 

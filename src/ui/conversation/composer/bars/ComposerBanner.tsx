@@ -1,15 +1,15 @@
 import type { ReactNode } from 'react';
 import { Pressable, StyleSheet, View } from 'react-native';
-import { marksBot } from '../../../vocabulary/names';
-import { keepsFieldFocus } from '../../browserProps';
-import { HitArea } from '../../controls/HitArea';
-import { Icon, type IconName } from '../../Icon';
-import { BotChip } from '../../message/rowWidgets';
-import { Text } from '../../Text';
-import { colors, iconSize, space, typeScale } from '../../theme';
-import { snippetOf } from '../row/snippet';
-import type { AuthorOf, EditState, ThreadMessage } from '../threadTypes';
-import { LOAD_FAILED } from './editRules';
+import { marksBot } from '../../../../vocabulary/names';
+import { keepsFieldFocus } from '../../../browserProps';
+import { HitArea } from '../../../controls/HitArea';
+import { Icon, type IconName } from '../../../Icon';
+import { BotChip } from '../../../message/rowWidgets';
+import { Text } from '../../../Text';
+import { colors, iconSize, space, typeScale } from '../../../theme';
+import { snippetOf } from '../../row/snippet';
+import type { AuthorOf, EditState, ThreadMessage } from '../../threadTypes';
+import { LOAD_FAILED } from '../editRules';
 
 interface ComposerBannerProps {
   readonly icon: IconName;

@@ -1,11 +1,11 @@
 import { memo } from 'react';
 import { Pressable, StyleSheet, type TextStyle } from 'react-native';
-import { BarScroller, composerBar } from '../../controls/BarScroller';
-import { HitArea } from '../../controls/HitArea';
-import { MONOSPACE } from '../../message/body/CodeBlock';
-import type { FormatId } from '../../message/body/markupActions';
-import { Text } from '../../Text';
-import { colors, radius, space, typeScale } from '../../theme';
+import { BarScroller, composerBar } from '../../../controls/BarScroller';
+import { HitArea } from '../../../controls/HitArea';
+import { MONOSPACE } from '../../../message/body/CodeBlock';
+import type { FormatId } from '../../../message/body/markupActions';
+import { Text } from '../../../Text';
+import { colors, radius, space, typeScale } from '../../../theme';
 
 interface FormatButton {
   readonly id: FormatId;

@@ -1,11 +1,11 @@
 import { Pressable, StyleSheet } from 'react-native';
-import { Avatar } from '../../controls/Avatar';
-import { BarScroller, composerBar } from '../../controls/BarScroller';
-import { BOT_SPOKEN, BotChip } from '../../message/rowWidgets';
-import { Text } from '../../Text';
-import { colors, radius, space, typeScale } from '../../theme';
-import type { MentionCandidate } from '../threadTypes';
-import { mentionKey } from './composerRules';
+import { Avatar } from '../../../controls/Avatar';
+import { BarScroller, composerBar } from '../../../controls/BarScroller';
+import { BOT_SPOKEN, BotChip } from '../../../message/rowWidgets';
+import { Text } from '../../../Text';
+import { colors, radius, space, typeScale } from '../../../theme';
+import type { MentionCandidate } from '../../threadTypes';
+import { mentionKey } from '../mentionPicks';
 
 interface MentionBarProps {
   readonly matches: readonly MentionCandidate[];

@@ -2,13 +2,13 @@ import { TextInput, View } from 'react-native';
 import { expect, test, vi } from 'vitest';
 import { page } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
-import type { CommandStatus } from '../../../gateway/commandSync';
-import type { BotCommand } from '../../../vocabulary/botCommands';
-import type { SlashEntry } from '../threadTypes';
+import type { CommandStatus } from '../../../../gateway/commandSync';
+import type { BotCommand } from '../../../../vocabulary/botCommands';
+import type { SlashEntry } from '../../threadTypes';
+import { slashView } from '../slashCommands';
 import { FormatBar } from './FormatBar';
 import { MentionBar } from './MentionBar';
 import { SlashBar } from './SlashBar';
-import { slashView } from './slashCommands';
 
 const paint: BotCommand = {
   name: 'paint',

@@ -1,17 +1,23 @@
 import { memo, useCallback } from 'react';
 import { Pressable, ScrollView, StyleSheet, View } from 'react-native';
-import type { CommandStatus } from '../../../gateway/commandSync';
-import { commandUsage, optionTypeLabel } from '../../../vocabulary/botCommands';
-import { keepsFieldFocus } from '../../browserProps';
-import { Avatar } from '../../controls/Avatar';
-import { BarScroller, composerBar } from '../../controls/BarScroller';
-import { HitArea } from '../../controls/HitArea';
-import { useLatest } from '../../hooks/useLatest';
-import { Icon } from '../../Icon';
-import { BOT_SPOKEN, BotChip } from '../../message/rowWidgets';
-import { Text } from '../../Text';
-import { colors, iconSize, radius, space, touch, typeScale } from '../../theme';
-import type { SlashArgsView, SlashChoiceRow, SlashPickRow, SlashSlot, SlashViewState } from './slashCommands';
+import type { CommandStatus } from '../../../../gateway/commandSync';
+import { commandUsage, optionTypeLabel } from '../../../../vocabulary/botCommands';
+import { keepsFieldFocus } from '../../../browserProps';
+import { Avatar } from '../../../controls/Avatar';
+import { BarScroller, composerBar } from '../../../controls/BarScroller';
+import { HitArea } from '../../../controls/HitArea';
+import { useLatest } from '../../../hooks/useLatest';
+import { Icon } from '../../../Icon';
+import { BOT_SPOKEN, BotChip } from '../../../message/rowWidgets';
+import { Text } from '../../../Text';
+import { colors, iconSize, radius, space, touch, typeScale } from '../../../theme';
+import type {
+  SlashArgsView,
+  SlashChoiceRow,
+  SlashPickRow,
+  SlashSlot,
+  SlashViewState,
+} from '../slashCommands';
 
 interface SlashBarProps {
   readonly view: SlashViewState;

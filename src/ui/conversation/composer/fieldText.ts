@@ -1,0 +1,59 @@
+// The text of the composer's field and the caret in it, as the field and its keyboard change them.
+
+export interface TextSpan {
+  readonly start: number;
+  /** Exclusive. */
+  readonly end: number;
+}
+
+/** A text and where its caret stands. */
+export interface CaretText {
+  readonly text: string;
+  readonly caret: number;
+}
+
+/**
+ * Where the caret is after the field's text has changed. The field reports it a moment later, and until then
+ * the bars would go by the old place.
+ */
+export function caretAfter(
+  before: { readonly text: string; readonly selection: TextSpan },
+  text: string,
+): number {
+  const rest = before.text.slice(before.selection.end);
+  return text.endsWith(rest) ? text.length - rest.length : text.length;
+}
+
+export function insertAtCaret(text: string, selection: TextSpan, insert: string): CaretText {
+  const within = (place: number) => Math.min(Math.max(place, 0), text.length);
+  const from = within(Math.min(selection.start, selection.end));
+  const to = within(Math.max(selection.start, selection.end));
+  return { text: text.slice(0, from) + insert + text.slice(to), caret: from + insert.length };
+}
+
+export const SENT_ECHO_MS = 600;
+
+/** A text that the composer took out of its field. */
+export interface SentEcho {
+  readonly text: string;
+  /** What the field shows in its place: nothing after a send, the earlier draft after an edit. */
+  readonly base: string;
+  readonly at: number;
+}
+
+/**
+ * Keyboards may report a keystroke on top of the text that was just sent. Leaves only what is new.
+ */
+export function stripSentEcho(
+  echo: SentEcho | null,
+  text: string,
+  now: number,
+): { readonly text: string; readonly echo: SentEcho | null } {
+  const isEcho =
+    echo !== null &&
+    echo.text !== '' &&
+    now - echo.at <= SENT_ECHO_MS &&
+    text.length > echo.text.length &&
+    text.startsWith(echo.text);
+  return isEcho ? { text: echo.base + text.slice(echo.text.length), echo } : { text, echo: null };
+}

@@ -1,0 +1,43 @@
+import { expect, test } from 'vitest';
+import type { MentionCandidate } from '../threadTypes';
+import { applyMentionPick, detectMentionQuery, searchMentions, survivingMentions } from './mentionPicks';
+
+test.each([
+  ['@', { query: '', start: 0 }],
+  ['hi @Ada Lov', { query: 'Ada Lov', start: 3 }],
+  ['hi\n@Ada @Bo', { query: 'Bo', start: 8 }],
+  ['ada@example', null],
+  ['@Ada\nhello', null],
+  [`@${'x'.repeat(32)}`, { query: 'x'.repeat(32), start: 0 }],
+  [`@${'x'.repeat(33)}`, null],
+])('the mention being typed in %j', (text, expected) => {
+  expect(detectMentionQuery(text, text.length)).toEqual(expected);
+});
+
+test('a mention is looked for before the caret and outside the excluded spans', () => {
+  expect(detectMentionQuery('@Ada', 0)).toBe(null);
+  expect(detectMentionQuery('@Ada', 2)).toEqual({ query: 'A', start: 0 });
+  expect(detectMentionQuery('a @b', 4, [{ start: 0, end: 3 }])).toBe(null);
+  expect(detectMentionQuery('a @b', 4, [{ start: 0, end: 2 }])).not.toBe(null);
+});
+
+test('people are found by the start of their name first, the shortest first', () => {
+  const people = ['Joanna', 'Anna', 'Ann Lee', 'Ann', 'Bo'].map(
+    (name): MentionCandidate => ({ userId: name, name }),
+  );
+  const found = (query: string, limit?: number) =>
+    searchMentions(people, query, limit).map(({ name }) => name);
+  expect(found('ANN')).toEqual(['Ann', 'Anna', 'Ann Lee', 'Joanna']);
+  expect(found('ann ')).toEqual(['Ann Lee']);
+  expect(found('', 3)).toEqual(['Ann', 'Ann Lee', 'Anna']);
+  expect(found('  ')).toEqual([]);
+});
+
+test('a message mentions those picked whose name is still in it, each once', () => {
+  expect(applyMentionPick('hi @an, you', 3, 6, 'Ann')).toEqual({ text: 'hi @Ann , you', caret: 8 });
+  const ann = { userId: '1', name: 'Ann' };
+  const bot = { userId: '1', name: 'Helper', kind: 'bot' } as const;
+  const kept = survivingMentions('@Ann and @Helper', [ann, bot, ann, { userId: '2', name: 'ann' }]);
+  expect(kept).toEqual([ann, bot]);
+  expect(survivingMentions('Ann', [ann])).toBe(undefined);
+});

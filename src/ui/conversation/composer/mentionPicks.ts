@@ -1,0 +1,86 @@
+// Finds the person whose name is being typed, and who of those picked is mentioned in the end.
+import { compareText } from '../../../platform/locale';
+import type { Mention } from '../../../vocabulary/messages';
+import type { MentionCandidate } from '../threadTypes';
+import type { CaretText, TextSpan } from './fieldText';
+
+export interface MentionQuery {
+  readonly query: string;
+  /** The place of the "@". */
+  readonly start: number;
+}
+
+const MAX_MENTION_QUERY = 32;
+
+/** The "@…" being typed right before the caret. */
+export function detectMentionQuery(
+  text: string,
+  caret: number,
+  excluded: readonly TextSpan[] = [],
+): MentionQuery | null {
+  // Looks no further back than a query reaches, so that a keystroke costs the same in a long text.
+  const from = Math.max(0, caret - MAX_MENTION_QUERY - 1);
+  const near = text.slice(from, caret);
+  const at = near.lastIndexOf('@');
+  if (at < 0) return null;
+  const query = near.slice(at + 1);
+  const start = from + at;
+  if (query.includes('\n') || (start > 0 && !/\s/.test(text.charAt(start - 1)))) return null;
+  return excluded.some((span) => span.start <= start && start < span.end) ? null : { query, start };
+}
+
+type Order<T> = (a: T, b: T) => number;
+
+/** The first ones in that order, without sorting the thousands that a large community has. */
+function firstOf<T>(items: readonly T[], order: Order<T>, limit: number): readonly T[] {
+  const kept: T[] = [];
+  for (const item of items) {
+    let place = kept.length;
+    while (place > 0 && order(item, kept[place - 1]!) < 0) place--;
+    kept.splice(place, 0, item);
+    if (kept.length > limit) kept.pop();
+  }
+  return kept;
+}
+
+const byName: Order<MentionCandidate> = (a, b) => compareText(a.name, b.name);
+
+/** The best matches first: names that begin with the query, then those that hold it. */
+export function searchMentions(
+  candidates: readonly MentionCandidate[],
+  query: string,
+  limit = 8,
+): readonly MentionCandidate[] {
+  if (query === '') return firstOf(candidates, byName, limit);
+  if (query.trim() === '') return [];
+  const wanted = query.toLowerCase();
+  const placeIn = (name: string) => name.toLowerCase().indexOf(wanted);
+  const rank = ({ name }: MentionCandidate) => (placeIn(name) === 0 ? 0 : 1);
+  return firstOf(
+    candidates.filter(({ name }) => placeIn(name) >= 0),
+    (a, b) => rank(a) - rank(b) || a.name.length - b.name.length || byName(a, b),
+    limit,
+  );
+}
+
+/** Tells a person from a bot with the same id. */
+export const mentionKey = ({ kind, userId }: Pick<Mention, 'kind' | 'userId'>): string =>
+  `${kind === 'bot' ? 'bot' : 'user'}:${userId}`;
+
+/** Puts a picked name where its query stands. */
+export function applyMentionPick(text: string, start: number, end: number, name: string): CaretText {
+  const before = `${text.slice(0, start)}@${name} `;
+  return { text: before + text.slice(end), caret: before.length };
+}
+
+/** The picks whose name still stands in the text. */
+export function survivingMentions(text: string, picks: readonly Mention[]): Mention[] | undefined {
+  const kept = new Map<string, Mention>();
+  for (const pick of picks) {
+    const key = mentionKey(pick);
+    if (kept.has(key) || !text.includes(`@${pick.name}`)) continue;
+    const { userId, name, kind } = pick;
+    kept.set(key, kind === 'bot' ? { userId, name, kind } : { userId, name });
+  }
+  return kept.size > 0 ? [...kept.values()] : undefined;
+}

@@ -1,0 +1,57 @@
+import type { ReactNode } from 'react';
+import { Pressable, type StyleProp, StyleSheet, View, type ViewStyle } from 'react-native';
+import { heldByFinger, pressOnEnter, pressOnMenuKey, pressOnSpace } from '../../browserProps';
+import { ROW_LONG_PRESS_MS } from './messageRowRules';
+
+interface BubbleTouchProps {
+  /** While messages are being picked. */
+  readonly onToggle?: () => void;
+  readonly onAct?: () => void;
+  readonly isSelected: boolean;
+  /** Lies over the bubble while it is selected. */
+  readonly outline: StyleProp<ViewStyle>;
+  /** Nothing inside takes touches. */
+  readonly isDeaf: boolean;
+  readonly style: StyleProp<ViewStyle>;
+  readonly children: ReactNode;
+}
+
+/** The touches on a message as a whole. */
+export function BubbleTouch(props: BubbleTouchProps) {
+  const { onToggle, onAct, isSelected, outline, isDeaf, style, children } = props;
+  // Always there, so that nothing inside starts anew as the picking begins.
+  const inner = <View style={isDeaf && styles.deaf}>{children}</View>;
+  if (onToggle) {
+    return (
+      <Pressable
+        role="checkbox"
+        aria-checked={isSelected}
+        onPress={onToggle}
+        onLongPress={onToggle}
+        delayLongPress={ROW_LONG_PRESS_MS}
+        {...pressOnSpace(onToggle)}
+        style={style}
+      >
+        {inner}
+        {isSelected && <View style={outline} />}
+      </Pressable>
+    );
+  }
+  if (!onAct) return <View style={style}>{inner}</View>;
+  return (
+    <Pressable
+      onLongPress={onAct}
+      delayLongPress={ROW_LONG_PRESS_MS}
+      {...pressOnMenuKey(onAct)}
+      {...pressOnEnter(onAct)}
+      style={[style, styles.still, heldByFinger]}
+    >
+      {inner}
+    </Pressable>
+  );
+}
+
+const styles = StyleSheet.create({
+  still: { cursor: 'auto' },
+  deaf: { pointerEvents: 'none' },
+});
