@@ -12,6 +12,9 @@ export const heldByFinger = (isTouched ? { userSelect: 'none' } : null) as ViewS
 /** A browser's text field keeps its height unless told to grow with its text. */
 export const growsWithText = { fieldSizing: 'content' } as ViewStyle;
 
+/** Keeps its place, but is out of reach for eyes, fingers, keys and screen readers. */
+export const unseenInPlace = { visibility: 'hidden' } as ViewStyle;
+
 interface KeyPress {
   readonly key: string;
   readonly repeat?: boolean;

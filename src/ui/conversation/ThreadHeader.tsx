@@ -1,4 +1,5 @@
 import { Pressable, StyleSheet, View } from 'react-native';
+import { unseenInPlace } from '../browserProps';
 import { IconButton } from '../controls/IconButton';
 import { Icon } from '../Icon';
 import { useSafeInsets } from '../safeArea';
@@ -18,10 +19,7 @@ export function ThreadHeader({ screen, hasMenu }: { screen: ThreadScreenProps; h
     thread.state.setState({ menuOpen: true });
   };
   return (
-    <View
-      aria-hidden={hidden}
-      style={[styles.header, { paddingTop: insets.top + space.sm }, hidden && styles.hidden]}
-    >
+    <View style={[styles.header, { paddingTop: insets.top + space.sm }, hidden && unseenInPlace]}>
       <IconButton
         name="back"
         variant="plain"
@@ -96,7 +94,6 @@ const styles = StyleSheet.create({
     borderBottomWidth: StyleSheet.hairlineWidth,
     borderBottomColor: colors.border,
   },
-  hidden: { opacity: 0, pointerEvents: 'none' },
   identity: { flex: 1, minWidth: 0, minHeight: 40, flexDirection: 'row', alignItems: 'center', gap: 10 },
   pressed: { opacity: 0.7 },
   texts: { flex: 1, minWidth: 0 },

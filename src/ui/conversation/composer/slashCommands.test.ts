@@ -2,9 +2,9 @@ import { describe, expect, test } from 'vitest';
 import type { BotCommand, BotCommandOption } from '../../../vocabulary/botCommands';
 import type { CommunityBot } from '../../../vocabulary/communities';
 import type { SlashEntry } from '../threadTypes';
+import { parseSlashArgs } from './slashArgs';
 import {
   detectSlashToken,
-  parseSlashArgs,
   rankSlashCommands,
   slashApplyChoice,
   slashEntriesForChannel,

@@ -11,13 +11,8 @@ import { Icon } from '../../../Icon';
 import { BOT_SPOKEN, BotChip } from '../../../message/rowWidgets';
 import { Text } from '../../../Text';
 import { colors, iconSize, radius, space, touch, typeScale } from '../../../theme';
-import type {
-  SlashArgsView,
-  SlashChoiceRow,
-  SlashPickRow,
-  SlashSlot,
-  SlashViewState,
-} from '../slashCommands';
+import type { SlashSlot } from '../slashArgs';
+import type { SlashArgsView, SlashChoiceRow, SlashPickRow, SlashViewState } from '../slashCommands';
 
 interface SlashBarProps {
   readonly view: SlashViewState;
