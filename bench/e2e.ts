@@ -9,7 +9,8 @@ import { applyRosterPage, openPageAhead } from '../src/e2e/rosterPage';
 import type { RosterDevice } from '../src/e2e/rosterTypes';
 import { sealMessage } from '../src/e2e/sealMessage';
 import { systemClock } from '../src/platform/clock';
-import { ed25519Sign, ed25519Verify, randomBytes, x25519Public, x25519Shared } from '../src/platform/crypto';
+import { randomBytes } from '../src/platform/crypto';
+import { ed25519Sign, ed25519Verify, x25519Public, x25519Shared } from '../src/platform/curves';
 import type { Figure } from './measure';
 
 const DEVICES = 10;

@@ -12,8 +12,7 @@ import {
   parseDevicePub,
   rewrap,
 } from '../e2e/mediaWrap';
-import { secureStore } from '../platform/secureStore';
-import { type CellSteps, createStoreCell, type StoreCell, UNREADABLE } from './storeCell';
+import { type CellSteps, type StoreCell, UNREADABLE } from './storeCell';
 
 /** `keyId` is always the server's name for this device's key. */
 export interface DeviceKeyHost {
@@ -45,7 +44,11 @@ const serializeDeviceKey = ({ sessionId, secretKey }: DeviceKey) =>
 
 const publicKeyOf = (key: DeviceKey) => b64u(devicePublicKey(key.secretKey));
 
-export function createDeviceKeyHost(cell: StoreCell): DeviceKeyHost & { clear(): Promise<void> } {
+export interface ClearableDeviceKeyHost extends DeviceKeyHost {
+  clear(): Promise<void>;
+}
+
+export function createDeviceKeyHost(cell: StoreCell): ClearableDeviceKeyHost {
   let held: DeviceKey | null = null;
 
   const drop = () => {
@@ -109,8 +112,3 @@ export function createDeviceKeyHost(cell: StoreCell): DeviceKeyHost & { clear():
     },
   };
 }
-
-const host = createDeviceKeyHost(createStoreCell(secureStore, 'rozerivu.deviceKey'));
-
-export const mobileDeviceKeyHost: DeviceKeyHost = host;
-export const clearDeviceKey = (): Promise<void> => host.clear();

@@ -4,7 +4,7 @@ import { resetDraftsForAccount } from '../ui/stores/drafts';
 import { secureTokenStore } from '../ui/stores/secureTokenStore';
 import { authApi } from './authApi';
 import { takeCarriedDrafts } from './carriedDrafts';
-import { clearDeviceKey } from './deviceKeyHost';
+import { clearDeviceKey } from './deviceKey';
 import { armPersistedOutbox, clearPersistedOutbox } from './outboxFiles';
 import { type AccountStores, Session, type SessionState } from './session';
 import { SignUpNotes } from './signUpNotes';

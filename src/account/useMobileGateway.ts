@@ -11,7 +11,7 @@ import { useLatest } from '../ui/hooks/useLatest';
 import type { Community } from '../vocabulary/communities';
 import { JOIN_TOKEN, STUN_SERVERS, version } from '../vocabulary/config';
 import { MEDIA_DIRECT_CLAIM, MOBILE_DRAWN_KINDS } from '../vocabulary/media';
-import { mobileDeviceKeyHost } from './deviceKeyHost';
+import { mobileDeviceKeyHost } from './deviceKey';
 import type { MobileGateway } from './mobileGateway.types';
 import { muteSink } from './mutes';
 import { dmTag, groupTag, type NotificationTag, sdmTag } from './notificationTags';

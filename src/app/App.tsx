@@ -1,4 +1,4 @@
-import { type ReactNode, useState } from 'react';
+import { type ReactNode, useEffect, useState } from 'react';
 import { StyleSheet } from 'react-native';
 import { carryDrafts } from '../account/carriedDrafts';
 import { useOtaUpdate } from '../account/otaUpdate';
@@ -20,8 +20,6 @@ import { useFullScreenPrompt, useIncomingRing } from './useIncomingRing';
 import { useRootServices } from './useRootServices';
 
 const shell = lateCode(() => import('./MainShell'));
-// Beside the first screen, so that it is there when somebody has signed in.
-void shell.load();
 
 const reloadWithDrafts = () => void carryDrafts().then(restart.now);
 
@@ -31,6 +29,11 @@ export function App() {
   const { phase, self } = session;
   const { done: onboarded, complete } = useOnboarding();
   const [probeOpen, setProbeOpen] = useState(false);
+
+  // After the first screen, which would have to wait for it, and before somebody has signed in.
+  useEffect(() => {
+    if (phase !== 'checking') void shell.load();
+  }, [phase]);
 
   const updateRequired = gateway.updateRequired !== null;
   const incoming = useGatewayValue(gateway, (g) => g.incomingCall);

@@ -1,6 +1,7 @@
 // Opens a secret message: checks who sent it, finds a key for it, and says either what it says, with warnings, or
 // why it cannot be shown. Whatever arrives, the outcome is data.
-import { aesGcmOpen, sha256 } from '../platform/crypto';
+import { aesGcmOpen } from '../platform/aesGcm';
+import { sha256 } from '../platform/crypto';
 import { type Bytes, bytesEqual, fromB64, wipe } from './bytes';
 import { type DeviceStanding, deviceAt, type ListedDevice, type UnlistedStanding } from './deviceStanding';
 import { orNull } from './errors';

@@ -1,5 +1,6 @@
 // Seals a secret message for the devices that may read it. Signing is left to the holder of the device's key.
-import { aesGcmSeal, randomBytes, sha256 } from '../platform/crypto';
+import { aesGcmSeal } from '../platform/aesGcm';
+import { randomBytes, sha256 } from '../platform/crypto';
 import { type Bytes, b64u, fromB64, wipe } from './bytes';
 import { demand } from './errors';
 import {

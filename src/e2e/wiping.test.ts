@@ -14,19 +14,35 @@ import { addCached, emptyRing, makeOwnBundle, openBundles, setCurrent } from './
 import { openAnyRoster, signRosterV2 } from './rosterV2';
 import { sealMessage } from './sealMessage';
 
-const touched = vi.hoisted(() => new Set<Uint8Array>());
-
-vi.mock('../platform/crypto', async (original) => {
-  const real = await original<typeof import('../platform/crypto')>();
+const { touched, note } = vi.hoisted(() => {
+  const touched = new Set<Uint8Array>();
   const note = <T extends Uint8Array>(secret: T): T => {
     touched.add(secret);
     return secret;
   };
+  return { touched, note };
+});
+
+vi.mock('../platform/crypto', async (original) => {
+  const real = await original<typeof import('../platform/crypto')>();
+  return {
+    ...real,
+    hkdfSha256: (ikm, salt, info, length) => note(real.hkdfSha256(note(ikm), salt, info, length)),
+    hmacSha256: (key, data) => real.hmacSha256(note(key), data),
+  } satisfies typeof real;
+});
+
+vi.mock('../platform/curves', async (original) => {
+  const real = await original<typeof import('../platform/curves')>();
   return {
     ...real,
     x25519Shared: (sk, pub) => note(real.x25519Shared(note(sk), pub)),
-    hkdfSha256: (ikm, salt, info, length) => note(real.hkdfSha256(note(ikm), salt, info, length)),
-    hmacSha256: (key, data) => real.hmacSha256(note(key), data),
+  } satisfies typeof real;
+});
+
+vi.mock('../platform/aesGcm', async (original) => {
+  const real = await original<typeof import('../platform/aesGcm')>();
+  return {
     aesGcmSeal: (key, nonce, aad, plain) => real.aesGcmSeal(note(key), nonce, aad, note(plain)),
     aesGcmOpen: (key, nonce, aad, sealed) => note(real.aesGcmOpen(note(key), nonce, aad, sealed)),
   } satisfies typeof real;

@@ -1,5 +1,9 @@
 import { expect, test } from 'vitest';
-import * as c from './crypto';
+import * as aesGcm from './aesGcm';
+import * as crypto from './crypto';
+import * as curves from './curves';
+
+const c = { ...crypto, ...aesGcm, ...curves };
 
 const hex = (text: string) => Uint8Array.from(Buffer.from(text.replace(/\s/g, ''), 'hex'));
 const text = (bytes: Uint8Array) => Buffer.from(bytes).toString('hex');
