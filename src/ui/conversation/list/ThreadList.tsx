@@ -1,8 +1,9 @@
 import { type ReactNode, useMemo, useRef } from 'react';
-import { ActivityIndicator, Pressable, StyleSheet, View } from 'react-native';
+import { ActivityIndicator, StyleSheet, View } from 'react-native';
+import { ActionButton } from '../../controls/ActionButton';
 import { LIST_PAD_H } from '../../message/threadRows';
 import { Text } from '../../Text';
-import { colors, radius, space, touch, typeScale } from '../../theme';
+import { colors, radius, space, typeScale } from '../../theme';
 import { mediaSlots } from '../mediaSlots';
 import { RowButton } from '../row/RowButton';
 import { useThread } from '../threadContext';
@@ -75,15 +76,13 @@ function ListState({ body, screen, isStrip }: ListStateProps) {
         <>
           <Text style={styles.stateText}>Couldn't load these messages.</Text>
           {screen.onRetry && (
-            <Pressable
-              role="button"
-              aria-label="Try loading these messages again"
+            <ActionButton
+              tone="plain"
+              label="Try again"
+              spoken="Try loading these messages again"
               testID="thread-load-retry"
               onPress={screen.onRetry}
-              style={({ pressed }) => [styles.retry, pressed && styles.pressed]}
-            >
-              <Text style={styles.retryText}>Try again</Text>
-            </Pressable>
+            />
           )}
         </>
       )}
@@ -113,15 +112,6 @@ const styles = StyleSheet.create({
   state: { alignItems: 'center', justifyContent: 'center', gap: space.md, padding: space.lg },
   whole: { flex: 1 },
   stateText: { color: colors.textDim, fontSize: typeScale.bodyLg, textAlign: 'center' },
-  retry: {
-    minHeight: touch.min,
-    justifyContent: 'center',
-    paddingHorizontal: space.xl,
-    borderRadius: radius.pill,
-    backgroundColor: colors.bgElevated,
-  },
-  retryText: { color: colors.text, fontSize: typeScale.bodyLg, fontWeight: '600' },
-  pressed: { opacity: 0.7 },
   receipt: {
     paddingHorizontal: LIST_PAD_H,
     color: colors.textFaint,
