@@ -1,5 +1,5 @@
 import { MAX_PASSWORD_LEN, MIN_PASSWORD_LEN } from '../src/vocabulary/limits';
-import type { Route } from './http';
+import { plainPage, type Route } from './http';
 import type { Hub } from './hub';
 import type { Mailbox } from './mailbox';
 import { revoke } from './sessions';
@@ -78,9 +78,9 @@ export function accountRoutes(hub: Hub, mailbox: Mailbox): Record<string, Route>
     },
     'GET /auth/reset': ({ key = '' }) => ({
       status: 200,
-      html: `<form method="post" action="/auth/reset"><input type="hidden" name="key" value="${key.replace(/[^\w-]/g, '')}">
+      html: plainPage(`<form method="post" action="/auth/reset"><input type="hidden" name="key" value="${key.replace(/[^\w-]/g, '')}">
 <label>New password <input name="password" type="password" minlength="${MIN_PASSWORD_LEN}" autocomplete="new-password"></label>
-<button>Save</button></form>`,
+<button>Save</button></form>`),
     }),
     'POST /auth/reset'({ key = '', password = '' }) {
       if (password.length < MIN_PASSWORD_LEN || password.length > MAX_PASSWORD_LEN) {

@@ -29,6 +29,10 @@ export function admit(community: CommunityRecord, account: Account, hub: Hub): v
   const member = { roleIds: [] };
   const others = [...community.members.keys()];
   community.members.set(account.id, member);
+  const now = hub.world.now();
+  for (const { id } of community.channels) {
+    hub.world.threads.get(`chan:${id}`)?.reads.set(account.id, { upTo: now, at: now, unseen: true });
+  }
   announce(community, hub, [account.id]);
   const added = [memberView(account, member)];
   hub.push(others, { type: 'community-member-delta', communityId: community.id, added, removedIds: [] });

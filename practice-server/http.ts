@@ -33,6 +33,12 @@ const CORS = {
   'Access-Control-Expose-Headers': 'Last-Modified',
 };
 
+/** A page that a link in a mail leads to. */
+export const plainPage = (content: string): string => `<!doctype html>
+<html lang="en"><meta charset="utf-8"><meta name="viewport" content="width=device-width"><title>Rozerivu</title>
+<body style="font: 18px/1.5 system-ui, sans-serif; max-width: 32rem; margin: 3rem auto; padding: 0 1rem">
+${content}</html>`;
+
 export function createHttpHandler(routes: Readonly<Record<string, Route>>, pagesDir: string | undefined) {
   return async (request: IncomingMessage, response: ServerResponse): Promise<void> => {
     const url = new URL(request.url ?? '/', 'http://practice');
@@ -50,7 +56,11 @@ export function createHttpHandler(routes: Readonly<Record<string, Route>>, pages
           request.headers.host ?? '',
         );
         if (body !== undefined) return reply(status, 'application/json', JSON.stringify(body));
-        return reply(status, 'text/html; charset=utf-8', html ?? `<p>${page ?? ''}</p>`);
+        return reply(
+          status,
+          'text/html; charset=utf-8',
+          html ?? plainPage(`<p>${page ?? ''}</p><p><a href="/">Open Rozerivu</a></p>`),
+        );
       }
       const file = request.method === 'GET' && pagesDir ? await readPage(pagesDir, url.pathname) : undefined;
       if (file) return reply(200, file.type, file.content);

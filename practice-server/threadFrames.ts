@@ -61,8 +61,10 @@ const showsReads = (userId: string, hub: Hub): boolean =>
   hub.world.accounts.get(userId)?.profile.readReceipts !== false;
 
 /** How far somebody has read, unless that person keeps it private. */
-export const readOf = (place: Place, userId: string, hub: Hub) =>
-  showsReads(userId, hub) ? place.thread.reads.get(userId) : undefined;
+export function readOf(place: Place, userId: string, hub: Hub) {
+  const read = place.thread.reads.get(userId);
+  return read && !read.unseen && showsReads(userId, hub) ? read : undefined;
+}
 
 /** In groups and channels everybody sees how far each member has read. */
 export const memberReads: Pick<ThreadKind, 'onRead' | 'historyExtras'> = {

@@ -5,7 +5,8 @@ import { surrogateSafeEnd } from '../src/vocabulary/text';
 /** One conversation as stored: whole texts, and how far each person has read. */
 export interface Thread {
   readonly messages: StoredMessage[];
-  readonly reads: Map<string, { upTo: number; at: number }>;
+  /** `unseen` for what was there before the person came: it waits for nobody, but they have not read it. */
+  readonly reads: Map<string, { upTo: number; at: number; unseen?: true }>;
 }
 
 export type StoredMessage = ChatMessage & { readonly id: string };

@@ -10,6 +10,7 @@ afterEach(() => vi.restoreAllMocks());
 async function setUp(initialUrl: string | null) {
   let open = (_: string) => {};
   vi.spyOn(links, 'initialUrl').mockReturnValue(initialUrl);
+  vi.spyOn(links, 'forgetInitialUrl').mockReturnValue();
   vi.spyOn(links, 'onUrl').mockImplementation((listener) => {
     open = listener;
     return () => {};
@@ -33,6 +34,7 @@ test('links wait through the sign-in, each kind for itself, and end with the ses
   expect(pending()).toEqual(['AB12', 'Ann#1234']);
   await hook.act(() => hook.result.current.clearPendingInvite());
   expect([...pending(), hook.result.current.linkPending]).toEqual([null, 'Ann#1234', true]);
+  expect(links.forgetInitialUrl).toHaveBeenCalled();
   await hook.act(() => openInviteUrl('https://default.example/invite/cd34'));
   expect(pending()).toEqual(['CD34', 'Ann#1234']);
   await hook.rerender('signed-out');

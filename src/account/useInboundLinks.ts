@@ -21,7 +21,11 @@ export interface InboundLinks {
 export function useInboundLinks(phase: SessionPhase): InboundLinks {
   const [pendingInviteCode, setInvite] = useState<string | null>(null);
   const [pendingFriendHandle, setFriend] = useState<string | null>(null);
-  const clearPendingInvite = useCallback(() => setInvite(null), []);
+  const clearPendingInvite = useCallback(() => {
+    setInvite(null);
+    // A reload would ask about it again.
+    links.forgetInitialUrl();
+  }, []);
   const clearPendingFriend = useCallback(() => setFriend(null), []);
 
   const latestPhase = useLatest(phase);

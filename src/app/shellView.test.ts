@@ -4,7 +4,7 @@ import { noticeToShow } from './NoticeLine';
 import {
   followTimeTap,
   homeCommunity,
-  openPendingRequests,
+  openFriends,
   orderCommunities,
   selectTab,
   settleCommunities,
@@ -39,9 +39,9 @@ test('a tapped request is prepared for those who decide, each time anew; others 
 
 test('friend requests uncover the Friends tab, until the person goes elsewhere', () => {
   const busy = { ...fresh, searchOpen: true, events: { communityId: 'club', focusEventId: null } };
-  const asked = openPendingRequests(openPendingRequests(busy));
-  expect(asked).toEqual({ ...fresh, tab: 'friends', requestsAsked: 2 });
-  expect(selectTab('you')(asked).requestsAsked).toBeNull();
+  const asked = openFriends('answer')(openFriends('answer')(busy));
+  expect(asked).toEqual({ ...fresh, tab: 'friends', friendsAsked: { to: 'answer', count: 2 } });
+  expect(selectTab('you')(asked).friendsAsked).toBeNull();
 });
 
 test('a community that is gone takes its screens along, and the oldest takes its place', () => {

@@ -27,8 +27,8 @@ export interface ShellState {
   readonly searchOpen: boolean;
   readonly time: TimePlace | null;
   readonly events: EventsSheetFocus | null;
-  /** Set while the Friends tab is asked to show the waiting requests; each asking has its own number. */
-  readonly requestsAsked: number | null;
+  /** What the Friends tab was asked to open with; each asking has its own number. */
+  readonly friendsAsked: { readonly to: 'answer' | 'add'; readonly count: number } | null;
   readonly taps: number;
 }
 
@@ -43,14 +43,14 @@ export const startShell = (place: CallPlace | null, userId: string | null): Shel
     searchOpen: false,
     time: null,
     events: null,
-    requestsAsked: null,
+    friendsAsked: null,
     taps: 0,
   };
 };
 
 export const selectTab =
   (tab: ShellTab): ShellStep =>
-  (state) => ({ ...state, tab, requestsAsked: tab === 'friends' ? state.requestsAsked : null });
+  (state) => ({ ...state, tab, friendsAsked: tab === 'friends' ? state.friendsAsked : null });
 
 export const selectCommunity =
   (homeCommunityId: string): ShellStep =>
@@ -74,17 +74,20 @@ export const openEvents =
   (events: EventsSheetFocus | null): ShellStep =>
   (state) => ({ ...state, events });
 
-export const openPendingRequests: ShellStep = (state) => ({
-  ...state,
-  tab: 'friends',
-  requestsAsked: (state.requestsAsked ?? 0) + 1,
-  searchOpen: false,
-  time: null,
-  events: null,
-});
+/** Shows the requests that wait for an answer, or the way to add somebody. */
+export const openFriends =
+  (to: 'answer' | 'add'): ShellStep =>
+  (state) => ({
+    ...state,
+    tab: 'friends',
+    friendsAsked: { to, count: (state.friendsAsked?.count ?? 0) + 1 },
+    searchOpen: false,
+    time: null,
+    events: null,
+  });
 
-export const dropPendingRequests: ShellStep = (state) =>
-  state.requestsAsked === null ? state : { ...state, requestsAsked: null };
+export const forgetFriendsAsked: ShellStep = (state) =>
+  state.friendsAsked === null ? state : { ...state, friendsAsked: null };
 
 /** Follows a tapped notification about somebody's time; `mayDecide` for those who approve requests there. */
 export const followTimeTap =

@@ -74,6 +74,11 @@ export function useRootServices(): RootServices {
   const [notices] = useState(() => createNoticeBoard(systemClock));
   const { showNotice } = notices;
   const [places, go] = useOpenPlaces();
+  const openThread = places.dm ?? places.group ?? places.channel;
+  useEffect(() => {
+    // It would cover the name of the very conversation that it told of.
+    if (openThread) notices.dismiss();
+  }, [openThread, notices]);
   const links = useInboundLinks(phase);
   const [focusCommunityId, focusCommunity] = useState<string | null>(null);
 

@@ -7,8 +7,8 @@ import { clearFriendsTap, friendsTapStore } from '../ui/stores/friendsTap';
 import { openSecretThread } from '../ui/stores/openSecretThread';
 import { timeScreens } from './neighbours/time';
 import {
-  dropPendingRequests,
-  openPendingRequests,
+  forgetFriendsAsked,
+  openFriends,
   openTime,
   type ShellState,
   type ShellStep,
@@ -37,11 +37,11 @@ export function useShellRouting({ services, state, open, change }: ShellRoutingO
   useEffect(() => {
     if (!friendsTapped) return;
     clearFriendsTap();
-    change(openPendingRequests);
+    change(openFriends('answer'));
     uncover(go);
   }, [friendsTapped, change, go]);
   useEffect(() => {
-    if (threadOpen) change(dropPendingRequests);
+    if (threadOpen) change(forgetFriendsAsked);
   }, [threadOpen, change]);
 
   useCommunityTaps({

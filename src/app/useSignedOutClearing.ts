@@ -2,7 +2,7 @@ import { useEffect } from 'react';
 import { clearAllMutes } from '../account/mutes';
 import { clearTimeNotifications } from '../account/notifications';
 import type { SessionPhase } from '../account/session';
-import type { MobileCall } from './neighbours/calls';
+import { forgetPlace, type MobileCall } from './neighbours/calls';
 import type { OpenPlaceActions } from './useOpenPlaces';
 
 /** What one account leaves on the screen and on the device is gone before the next one comes. */
@@ -20,6 +20,7 @@ export function useSignedOutClearing(
     if (!signedOut) return;
     closeThread();
     closeProfile();
+    forgetPlace();
     clearAllMutes();
     void clearTimeNotifications();
   }, [signedOut, closeThread, closeProfile]);

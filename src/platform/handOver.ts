@@ -1,4 +1,4 @@
-import { NotAvailable } from './notAvailable';
+import { clipboard } from './clipboard';
 
 // A page or a drawing opened from here would run in the app's own name, beside its keys.
 const SAFE_TO_SHOW = /^(image\/(png|jpeg|gif|webp|avif|bmp)|(video|audio)\/[\w.-]+|application\/pdf)$/;
@@ -36,8 +36,12 @@ export function openFile(file: Blob, name: string, mime: string): 'opened' | 'sa
   return 'opened';
 }
 
-/** Hands a text to the system's share sheet; rejects when there is none or the person closes it. */
-export async function shareText(text: string): Promise<void> {
-  if (!navigator.share) throw new NotAvailable('Sharing');
+/** Hands a text to the system's share sheet, or to the clipboard where there is none; rejects when the person closes it. */
+export async function shareText(text: string): Promise<'shared' | 'copied'> {
+  if (!navigator.share) {
+    await clipboard.setText(text);
+    return 'copied';
+  }
   await navigator.share({ text });
+  return 'shared';
 }

@@ -5,6 +5,8 @@ import { parseUrl } from './url';
 export interface Links {
   /** The address that opened the app; null when there is none. */
   initialUrl(): string | null;
+  /** Lets the next start of the app be an ordinary one. */
+  forgetInitialUrl(): void;
   /** Addresses that reach the running app. */
   onUrl(listener: (url: string) => void): () => void;
   /** Opens an address outside; one of the app's own comes back through `onUrl`. Rejects kinds that may not be opened. */
@@ -17,10 +19,14 @@ export interface Links {
 const OPENABLE: ReadonlySet<string> = new Set(['http:', 'https:', 'mailto:']);
 
 const OWN = 'rozerivu:';
+const START = import.meta.env.BASE_URL;
 const inbound = createListeners<string>();
 
 export const links: Links = {
   initialUrl: () => (typeof location === 'undefined' ? null : location.href),
+  forgetInitialUrl() {
+    if (location.pathname !== START) history.replaceState(history.state, '', START);
+  },
   // From outside, a link opens a page of its own and never reaches this one.
   onUrl: inbound.add,
   async openUrl(url) {

@@ -74,7 +74,12 @@ const onPlace = (next: CallPlace) => {
   place = next;
 };
 
-/** Keeps the shell's place for the life of the process. */
+/** After a sign-out the next one starts at the beginning. */
+export const forgetPlace = (): void => {
+  place = null;
+};
+
+/** Keeps the shell's place while somebody is signed in. */
 export const CallHost = ({ shell }: CallHostProps) => shell?.({ bar: null, place, onPlace });
 
 export const CallBar = null as ComponentType<CallBarProps & { readonly topInset: number }> | null;

@@ -3,14 +3,15 @@ import type { ShellViewProps } from '../shell';
 
 export function FriendsView({ shell }: ShellViewProps) {
   const { self, gateway, call, callBusy, go, state } = shell;
-  const { requestsAsked } = state;
+  const { friendsAsked } = state;
   return (
     <FriendsScreen
-      // Each asking opens the tab anew, on the requests.
-      key={requestsAsked}
+      // Each asking opens the tab anew.
+      key={friendsAsked?.count}
       self={self}
       gateway={gateway}
-      initialSegment={requestsAsked === null ? undefined : 'pending'}
+      initialSegment={friendsAsked?.to === 'answer' ? 'pending' : undefined}
+      initialAdding={friendsAsked?.to === 'add'}
       onOpenDm={(friend) => go.openDm(friend.userId)}
       onOpenProfile={go.openProfile}
       onCall={call?.startCall}

@@ -1,7 +1,7 @@
 import { useGatewayValue } from '../../account/useMobileGateway';
 import { MessagesScreen } from '../../ui/lists/MessagesScreen';
 import type { ShellViewProps } from '../shell';
-import { selectTab, setSearch } from '../shellView';
+import { openFriends, setSearch } from '../shellView';
 
 export function MessagesView({ shell }: ShellViewProps) {
   const { self, gateway, secret, call, callBusy, go, change } = shell;
@@ -18,7 +18,7 @@ export function MessagesView({ shell }: ShellViewProps) {
       onOpenProfile={go.openProfile}
       onJoin={call?.joinDmCall}
       onJoinGroup={call?.joinGroupCall}
-      onFindFriends={() => change(selectTab('friends'))}
+      onFindFriends={() => change(openFriends('add'))}
     />
   );
 }

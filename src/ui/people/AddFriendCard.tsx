@@ -2,6 +2,7 @@ import { useState } from 'react';
 import { Keyboard, StyleSheet, View } from 'react-native';
 import { parseLinkQrPayload } from '../../e2e/linkQr';
 import { shareText } from '../../platform/handOver';
+import { toast } from '../../platform/toast';
 import { handleFromFriendLink } from '../../vocabulary/friendLinks';
 import { parseHandle } from '../../vocabulary/names';
 import { TextEntry } from '../controls/TextEntry';
@@ -157,6 +158,12 @@ export function AddFriendCard(props: AddFriendCardProps) {
 
 function OwnHandle({ handle }: { readonly handle: string }) {
   const [codeShown, setCodeShown] = useState(false);
+  const share = () =>
+    shareText(shareHandleText(handle)).then(
+      (how) => how === 'copied' && toast('Copied'),
+      // The person has closed the share sheet. The handle can still be selected and copied.
+      () => {},
+    );
   return (
     <>
       <View style={styles.own}>
@@ -167,13 +174,7 @@ function OwnHandle({ handle }: { readonly handle: string }) {
           </Text>
         </View>
         <View style={styles.pills}>
-          <Pill
-            icon="share"
-            label="Share"
-            spoken="Share your handle"
-            // Without a share sheet the handle can still be selected and copied.
-            onPress={() => void shareText(shareHandleText(handle)).catch(() => {})}
-          />
+          <Pill icon="share" label="Share" spoken="Share your handle" onPress={share} />
           <Pill
             icon="qr"
             label={codeShown ? 'Hide code' : 'My code'}

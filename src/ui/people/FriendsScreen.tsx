@@ -31,6 +31,8 @@ export interface FriendsScreenProps {
   readonly gateway: MobileGateway;
   readonly self: Pick<SelfUser, 'username'> | null;
   readonly initialSegment?: FriendSegment;
+  /** Opens with the way to add somebody. */
+  readonly initialAdding?: boolean;
   readonly onOpenDm: (friend: Friend) => void;
   readonly onOpenProfile: (target: ProfileTarget) => void;
   /** Absent where the app can make no calls, as is `onJoin`. */
@@ -48,14 +50,14 @@ const EMPTY: Readonly<Record<FriendSegment, string>> = {
 
 /** Friends, requests both ways, who is blocked, and the way to add somebody. */
 export function FriendsScreen(props: FriendsScreenProps) {
-  const { gateway, self, initialSegment = 'friends' } = props;
+  const { gateway, self, initialSegment = 'friends', initialAdding = false } = props;
   const lists = useFriendLists(gateway);
   const [chosen, setChosen] = useState(initialSegment);
   const segment = chosen === 'blocked' && lists.blocked.length === 0 ? 'friends' : chosen;
   const rows = useMemo(() => friendRows(segment, lists), [segment, lists]);
   const friendError = useGatewayValue(gateway, (g) => g.friendError);
   const { sentTo, submit, reset } = useAddFriendFeedback(gateway);
-  const [adding, setAdding] = useState(false);
+  const [adding, setAdding] = useState(initialAdding);
   const showCard = (open: boolean) => {
     reset();
     setAdding(open);

@@ -12,6 +12,8 @@ export type NoticeState = {
 
 export type NoticeBoard = Pick<Store<NoticeState>, 'get' | 'subscribe'> & {
   showNotice(text: string, options?: { readonly priority?: boolean }): void;
+  /** Takes an ordinary notice away before its time. */
+  dismiss(): void;
   dispose(): void;
 };
 
@@ -38,6 +40,11 @@ export function createNoticeBoard(clock: Clock, ordinaryMs = NOTICE_MS): NoticeB
         held = held !== null && !held.includes(text) ? `${held}\n${text}` : text;
         show(held, PRIORITY_NOTICE_MS);
       } else if (held === null) show(text, ordinaryMs);
+    },
+    dismiss() {
+      if (held !== null) return;
+      cancel();
+      set({ ...get(), notice: null });
     },
     dispose: () => cancel(),
   };
