@@ -1,6 +1,7 @@
 import { useEffect } from 'react';
 import { StyleSheet, View } from 'react-native';
 import { carryDrafts } from '../account/carriedDrafts';
+import { notifications, restartFor } from '../platform/notifications';
 import { restart } from '../platform/restart';
 import { soleWindow } from '../platform/soleWindow';
 import { ActionButton } from '../ui/controls/ActionButton';
@@ -23,6 +24,8 @@ function OpenElsewhere() {
     void carryDrafts();
     void soleWindow.leave();
   }, []);
+  // The system may have chosen this window for a tapped notification.
+  useEffect(() => notifications.onForegroundEvent(restartFor), []);
   return (
     <View style={styles.screen}>
       <Text role="heading" style={styles.title}>

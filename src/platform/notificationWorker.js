@@ -9,12 +9,7 @@ self.addEventListener('notificationclick', (event) => {
 async function openApp(pages, press) {
   // The most recently used comes first. Pages of the server's own may be open beside the app.
   const windows = await self.clients.matchAll({ type: 'window', includeUncontrolled: true });
-  // Of several windows only one is connected: the holder of the lock from soleWindow.ts.
-  const { held = [] } = (await self.navigator.locks?.query()) ?? {};
-  const live = held.find(({ name }) => name === 'rozerivu-window')?.clientId;
-  const running =
-    windows.find(({ id }) => id === live) ??
-    windows.find(({ url }) => pages.includes(url.split(/[?#]/, 1)[0]));
+  const running = windows.find(({ url }) => pages.includes(url.split(/[?#]/, 1)[0]));
   if (!running) {
     await self.clients.openWindow(
       `${pages.at(-1)}#notification=${encodeURIComponent(JSON.stringify(press))}`,

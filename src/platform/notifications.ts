@@ -1,6 +1,7 @@
 import { appWorker } from './appWorker';
 import { createListeners } from './listeners';
 import { NotAvailable } from './notAvailable';
+import { restart } from './restart';
 
 export type NotificationPermissionState = 'granted' | 'denied' | 'unasked' | 'unavailable';
 
@@ -47,6 +48,13 @@ export const unescapeHtml = (text: string): string =>
 
 const BASE = import.meta.env.BASE_URL;
 const HASH = '#notification=';
+
+/** Starts the app anew, as if this press had opened it. */
+export function restartFor(press: NotificationPress): void {
+  const { id, pressActionId } = press;
+  history.replaceState(history.state, '', HASH + encodeURIComponent(JSON.stringify({ id, pressActionId })));
+  restart.now();
+}
 
 const foreground = createListeners<NotificationPress>();
 let background: ((press: NotificationPress) => void) | null = null;

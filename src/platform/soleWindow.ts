@@ -86,5 +86,4 @@ export function createSoleWindow(name: string, locks: LockManager, patienceMs = 
 // A page on plain http from another machine has no locks. It keeps its session to itself as well.
 const locks = globalThis.navigator?.locks;
 
-/** The notification worker knows the name too. */
 export const soleWindow: SoleWindow = locks ? createSoleWindow('rozerivu-window', locks) : onlyWindow;
