@@ -1,6 +1,6 @@
 // What a busy account hears in a day: from 200 friends, in 30 groups, and in 5 communities of 20 channels
 // and 400 members, of whom every fourth is in two of them.
-import type { Frame } from '../src/vocabulary/outbox';
+import type { Frame } from '../src/vocabulary/chat/outbox';
 
 export const ME = 'u-me';
 const PEOPLE = 1600;

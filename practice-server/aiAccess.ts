@@ -1,8 +1,8 @@
 import type { PlaceTarget } from '../src/gateway/ai/records';
 import { aiPermissionVersion } from '../src/gateway/ai/views';
 import { AI_CAP_ALL, AI_CAP_DEFAULT, AI_TOKEN_EXPIRY_MS } from '../src/vocabulary/aiTexts';
+import type { Frame } from '../src/vocabulary/chat/outbox';
 import { MAX_AI_SCOPE_TARGETS, MAX_AI_TOKEN_NAME_LEN } from '../src/vocabulary/limits';
-import type { Frame } from '../src/vocabulary/outbox';
 import {
   type AiToken,
   activityList,

@@ -5,7 +5,7 @@ import type {
   AiTokenSettings,
   AiToken as ShownToken,
 } from '../src/gateway/ai/records';
-import type { Frame } from '../src/vocabulary/outbox';
+import type { Frame } from '../src/vocabulary/chat/outbox';
 import type { Hub } from './hub';
 import type { Account, World } from './world';
 

@@ -1,7 +1,7 @@
 import { randomInt } from 'node:crypto';
-import type { ArgValue, BotCommand } from '../src/vocabulary/botCommands';
-import { DICE_KIND_LABEL, DICE_RANGE, type DiceKind } from '../src/vocabulary/dice';
-import type { ChatMessage } from '../src/vocabulary/messages';
+import type { ArgValue, BotCommand } from '../src/vocabulary/chat/botCommands';
+import { DICE_KIND_LABEL, DICE_RANGE, type DiceKind } from '../src/vocabulary/chat/dice';
+import type { ChatMessage } from '../src/vocabulary/chat/messages';
 
 export interface BotAnswer extends Pick<ChatMessage, 'body' | 'dice'> {
   /** Only the person who asked sees it. */

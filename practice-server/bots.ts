@@ -1,5 +1,5 @@
-import { type CommandArg, validateCommandArgs } from '../src/vocabulary/botCommands';
-import { BOT_ALLOWED_PERMS, PERM } from '../src/vocabulary/permissions';
+import { type CommandArg, validateCommandArgs } from '../src/vocabulary/chat/botCommands';
+import { BOT_ALLOWED_PERMS, PERM } from '../src/vocabulary/community/permissions';
 import { BOTS, type Bot, findBot } from './botCatalogue';
 import { announce, change, tellMembers } from './communityFrames';
 import { takesCommands } from './communityRecords';

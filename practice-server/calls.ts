@@ -1,6 +1,6 @@
 import type { CallEvent } from '../src/vocabulary/callRows';
+import type { Frame } from '../src/vocabulary/chat/outbox';
 import { RING_TIMEOUT_MS } from '../src/vocabulary/limits';
-import type { Frame } from '../src/vocabulary/outbox';
 import { enterCall, leaveCall, runningCall } from './callRooms';
 import type { Call, Client, Concern, Hub } from './hub';
 import type { TimeSpan } from './threads';

@@ -1,7 +1,7 @@
-import { DAY_MS } from '../src/vocabulary/calendar';
+import type { Frame } from '../src/vocabulary/chat/outbox';
+import { hasPerm, PERM } from '../src/vocabulary/community/permissions';
+import { DAY_MS } from '../src/vocabulary/dates/calendar';
 import { MAX_CHANNEL_NAME_LEN, MAX_CHANNEL_TOPIC_LEN } from '../src/vocabulary/limits';
-import type { Frame } from '../src/vocabulary/outbox';
-import { hasPerm, PERM } from '../src/vocabulary/permissions';
 import { enterCall, leaveCall, runningCall } from './callRooms';
 import { announce, change, NOT_ALLOWED, question, request } from './communityFrames';
 import {

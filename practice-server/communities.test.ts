@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test } from 'vitest';
-import type { Frame } from '../src/vocabulary/outbox';
-import { ALL_PERMS, hasPerm, PERM } from '../src/vocabulary/permissions';
+import type { Frame } from '../src/vocabulary/chat/outbox';
+import { ALL_PERMS, hasPerm, PERM } from '../src/vocabulary/community/permissions';
 import type { CommunityRecord } from './communityRecords';
 import { type Practice, startPractice } from './practiceDevice';
 import { threadOf } from './world';

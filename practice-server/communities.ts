@@ -1,7 +1,7 @@
-import { parseCommunityKind } from '../src/vocabulary/communityKinds';
+import { parseCommunityKind } from '../src/vocabulary/community/communityKinds';
+import { clampKickLockoutMs } from '../src/vocabulary/community/lockout';
+import { PERM } from '../src/vocabulary/community/permissions';
 import { MAX_COMMUNITY_NAME_LEN } from '../src/vocabulary/limits';
-import { clampKickLockoutMs } from '../src/vocabulary/lockout';
-import { PERM } from '../src/vocabulary/permissions';
 import { leaveCall } from './callRooms';
 import {
   announce,

@@ -1,6 +1,6 @@
-import type { Community, CommunityBot, CommunityMember } from '../src/vocabulary/communities';
-import type { Frame } from '../src/vocabulary/outbox';
-import { hasPerm, type PermMask } from '../src/vocabulary/permissions';
+import type { Frame } from '../src/vocabulary/chat/outbox';
+import type { Community, CommunityBot, CommunityMember } from '../src/vocabulary/community/communities';
+import { hasPerm, type PermMask } from '../src/vocabulary/community/permissions';
 import { findBot } from './botCatalogue';
 import {
   type CommunityRecord,

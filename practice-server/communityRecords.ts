@@ -1,5 +1,5 @@
-import type { Channel, CommunityEvent, CommunityRole } from '../src/vocabulary/communities';
-import type { CommunityKind } from '../src/vocabulary/communityKinds';
+import type { Channel, CommunityEvent, CommunityRole } from '../src/vocabulary/community/communities';
+import type { CommunityKind } from '../src/vocabulary/community/communityKinds';
 import {
   botActsInChannel,
   type ChannelOverride,
@@ -10,7 +10,7 @@ import {
   type MemberRoleSet,
   PERM,
   type PermMask,
-} from '../src/vocabulary/permissions';
+} from '../src/vocabulary/community/permissions';
 import { newId } from './world';
 
 /** A community as stored; what each member sees of it is computed when it is sent. */

@@ -1,5 +1,5 @@
-import type { ConversationSummary } from '../src/vocabulary/people';
-import { previewKindOfMessage } from '../src/vocabulary/previews';
+import { previewKindOfMessage } from '../src/vocabulary/chat/previews';
+import type { ConversationSummary } from '../src/vocabulary/people/people';
 import type { Client, Concern, Hub } from './hub';
 import { type Place, placesOf } from './threadFrames';
 import { unreadOf } from './threads';

@@ -1,4 +1,4 @@
-import type { Frame } from '../src/vocabulary/outbox';
+import type { Frame } from '../src/vocabulary/chat/outbox';
 import { callEvents } from './calls';
 import type { Concern, Hub } from './hub';
 import { type Place, readOf, registerKind, type ThreadKind, threadFrames } from './threadFrames';

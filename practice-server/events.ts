@@ -1,15 +1,15 @@
-import { DAY_MS } from '../src/vocabulary/calendar';
-import type { CommunityEvent, EventRepeat, Rsvp } from '../src/vocabulary/communities';
-import { allDayInstants, allDaySpanError, canJoinEvent } from '../src/vocabulary/eventCalls';
+import type { Frame } from '../src/vocabulary/chat/outbox';
+import type { CommunityEvent, EventRepeat, Rsvp } from '../src/vocabulary/community/communities';
+import { allDayInstants, allDaySpanError, canJoinEvent } from '../src/vocabulary/community/eventCalls';
+import { hasPerm, PERM } from '../src/vocabulary/community/permissions';
+import { DAY_MS } from '../src/vocabulary/dates/calendar';
+import { dayKeyInZone, isValidTimeZone, weeklyOccurrences } from '../src/vocabulary/dates/zones';
 import {
   MAX_EVENT_DESCRIPTION_LEN,
   MAX_EVENT_INVITEES,
   MAX_EVENT_SPAN_DAYS,
   MAX_EVENT_TITLE_LEN,
 } from '../src/vocabulary/limits';
-import type { Frame } from '../src/vocabulary/outbox';
-import { hasPerm, PERM } from '../src/vocabulary/permissions';
-import { dayKeyInZone, isValidTimeZone, weeklyOccurrences } from '../src/vocabulary/zones';
 import { enterCall, runningCall } from './callRooms';
 import { change, NOT_ALLOWED, question, request } from './communityFrames';
 import { type CommunityRecord, type EventRecord, rightsOf } from './communityRecords';

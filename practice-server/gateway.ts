@@ -1,6 +1,6 @@
 import type { WebSocket } from 'ws';
 import type { ServerFeatures } from '../src/gateway/contracts';
-import type { Frame } from '../src/vocabulary/outbox';
+import type { Frame } from '../src/vocabulary/chat/outbox';
 import type { Client, Concern, Hub } from './hub';
 import type { Mischief } from './mischief';
 import { findSession, selfOf, text } from './world';

@@ -1,5 +1,5 @@
-import { groupLabel } from '../src/vocabulary/names';
-import type { Group } from '../src/vocabulary/people';
+import { groupLabel } from '../src/vocabulary/people/names';
+import type { Group } from '../src/vocabulary/people/people';
 import { enterCall, leaveCall, runningCall } from './callRooms';
 import type { Call, Client, Concern, Hub } from './hub';
 import { memberCard } from './people';

@@ -1,4 +1,4 @@
-import type { Frame } from '../src/vocabulary/outbox';
+import type { Frame } from '../src/vocabulary/chat/outbox';
 import type { Account, Session, World } from './world';
 
 /** One signed-in socket. */

@@ -1,7 +1,11 @@
 import { randomInt } from 'node:crypto';
-import { extractInviteCode, type InviteRejectReason, inviteRejectSentence } from '../src/vocabulary/invites';
-import { isLockoutActive } from '../src/vocabulary/lockout';
-import { PERM } from '../src/vocabulary/permissions';
+import {
+  extractInviteCode,
+  type InviteRejectReason,
+  inviteRejectSentence,
+} from '../src/vocabulary/community/invites';
+import { isLockoutActive } from '../src/vocabulary/community/lockout';
+import { PERM } from '../src/vocabulary/community/permissions';
 import { admit } from './communities';
 import { change, question, refuse } from './communityFrames';
 import type { CommunityRecord, Invite } from './communityRecords';

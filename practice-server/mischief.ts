@@ -1,5 +1,5 @@
 import type { ServerFeatures } from '../src/gateway/contracts';
-import type { Frame } from '../src/vocabulary/outbox';
+import type { Frame } from '../src/vocabulary/chat/outbox';
 
 /** How a test makes the server misbehave. Everything is off until asked for. */
 export class Mischief {

@@ -1,5 +1,5 @@
 import { IDENTITY_CHANGE_COOLDOWN_MS, MAX_BIO_LEN, MAX_CUSTOM_STATUS_LEN } from '../src/vocabulary/limits';
-import type { CustomStatus, Friend, GroupMember, PresenceStatus } from '../src/vocabulary/people';
+import type { CustomStatus, Friend, GroupMember, PresenceStatus } from '../src/vocabulary/people/people';
 import type { Client, Concern, FrameHandler, Hub } from './hub';
 import {
   type Account,

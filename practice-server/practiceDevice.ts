@@ -1,6 +1,6 @@
 import { vi } from 'vitest';
 import { WebSocket } from 'ws';
-import type { Frame } from '../src/vocabulary/outbox';
+import type { Frame } from '../src/vocabulary/chat/outbox';
 import { PRACTICE_PASSWORD, seed } from './seed';
 import { type PracticeServer, startPracticeServer } from './server';
 import { createWorld, findByEmail } from './world';

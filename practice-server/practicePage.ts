@@ -1,5 +1,5 @@
 import { renderSVG } from 'uqr';
-import { buildLinkQrPayload } from '../src/e2e/linkQr';
+import { buildLinkQrPayload } from '../src/e2e/devices/linkQr';
 import { writeAsAi } from './aiWriting';
 import type { Route } from './http';
 import type { Hub } from './hub';

@@ -1,12 +1,12 @@
-import type { CommunityRole } from '../src/vocabulary/communities';
+import type { Frame } from '../src/vocabulary/chat/outbox';
+import type { CommunityRole } from '../src/vocabulary/community/communities';
+import { ALL_PERMS, grantableMask, PERM, type PermMask } from '../src/vocabulary/community/permissions';
 import {
   MAX_POSITION_DEPARTMENT_LEN,
   MAX_POSITION_TITLE_LEN,
   MAX_ROLE_NAME_LEN,
   MAX_ROLES_PER_COMMUNITY,
 } from '../src/vocabulary/limits';
-import type { Frame } from '../src/vocabulary/outbox';
-import { ALL_PERMS, grantableMask, PERM, type PermMask } from '../src/vocabulary/permissions';
 import { announce, change, memberView, NOT_ALLOWED, tellMembers } from './communityFrames';
 import { type CommunityRecord, outranks, rankOf, rightsOf } from './communityRecords';
 import type { Concern, Hub } from './hub';

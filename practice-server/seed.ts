@@ -1,6 +1,6 @@
-import type { ChatMessage } from '../src/vocabulary/messages';
-import type { Group } from '../src/vocabulary/people';
-import { PERM } from '../src/vocabulary/permissions';
+import type { ChatMessage } from '../src/vocabulary/chat/messages';
+import { PERM } from '../src/vocabulary/community/permissions';
+import type { Group } from '../src/vocabulary/people/people';
 import { type CommunityRecord, newChannel, newCommunity } from './communityRecords';
 import { addEvent } from './events';
 import { addInvite } from './invites';

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { WebSocket } from 'ws';
-import { parseLinkQrPayload } from '../src/e2e/linkQr';
+import { parseLinkQrPayload } from '../src/e2e/devices/linkQr';
 import { type Practice, post, startPractice } from './practiceDevice';
 import { PRACTICE_PASSWORD } from './seed';
 import { rotateToken } from './sessions';

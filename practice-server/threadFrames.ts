@@ -1,6 +1,6 @@
+import type { ForwardRecord } from '../src/vocabulary/chat/messages';
+import type { Frame } from '../src/vocabulary/chat/outbox';
 import { MAX_LONG_TEXT_LEN } from '../src/vocabulary/limits';
-import type { ForwardRecord } from '../src/vocabulary/messages';
-import type { Frame } from '../src/vocabulary/outbox';
 import { findBot } from './botCatalogue';
 import type { FrameHandler, FrameHandlers, Hub } from './hub';
 import type { StoredMessage, Thread, TimeSpan } from './threads';

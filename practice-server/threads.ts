@@ -1,5 +1,10 @@
+import {
+  applyReaction,
+  type ChatMessage,
+  type Mention,
+  type ReplyRecord,
+} from '../src/vocabulary/chat/messages';
 import { MAX_TEXT_LEN } from '../src/vocabulary/limits';
-import { applyReaction, type ChatMessage, type Mention, type ReplyRecord } from '../src/vocabulary/messages';
 import { surrogateSafeEnd } from '../src/vocabulary/text';
 
 /** One conversation as stored: whole texts, and how far each person has read. */

@@ -1,8 +1,8 @@
 import { createHash, randomBytes, randomUUID, scryptSync, timingSafeEqual } from 'node:crypto';
+import type { Frame } from '../src/vocabulary/chat/outbox';
 import { MAX_DISPLAY_NAME_LEN, MIN_DISPLAY_NAME_LEN } from '../src/vocabulary/limits';
-import { fakesSenderTag, sanitizeSingleLineName } from '../src/vocabulary/names';
-import type { Frame } from '../src/vocabulary/outbox';
-import type { CustomStatus, Group, PresenceStatus, SelfUser } from '../src/vocabulary/people';
+import { fakesSenderTag, sanitizeSingleLineName } from '../src/vocabulary/people/names';
+import type { CustomStatus, Group, PresenceStatus, SelfUser } from '../src/vocabulary/people/people';
 import type { AiState } from './aiRecords';
 import type { CallRecord } from './calls';
 import type { CommunityRecord } from './communityRecords';

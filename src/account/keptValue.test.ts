@@ -3,7 +3,7 @@ import { createFakeSecureStore } from '../platform/doubles/secureStore';
 import { DEFAULT_PREFS, parsePrefs } from '../ui/stores/prefsCache';
 import { createStore } from '../vocabulary/store';
 import { KeptValue } from './keptValue';
-import { isMutedIn, MUTE_FOREVER, parseMutes, serializeMutes, withMute } from './mutes';
+import { isMutedIn, MUTE_FOREVER, parseMutes, serializeMutes, withMute } from './notices/mutes';
 import { createStoreCell } from './storeCell';
 
 const stored = { ...DEFAULT_PREFS, speakerByDefault: true };

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { createMemoryFolder } from '../platform/doubles/files';
 import { createFakeSecureStore } from '../platform/doubles/secureStore';
-import type { OutboxEntry } from '../vocabulary/outbox';
+import type { OutboxEntry } from '../vocabulary/chat/outbox';
 import {
   createOutboxFiles,
   MAX_PERSISTED_JSON_BYTES,

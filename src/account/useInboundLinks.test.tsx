@@ -2,7 +2,7 @@ import { afterEach, expect, test, vi } from 'vitest';
 import { renderHook } from 'vitest-browser-react';
 import { links } from '../platform/links';
 import { openInviteUrl, setInviteBase } from '../ui/stores/inviteLinks';
-import type { SessionPhase } from './session';
+import type { SessionPhase } from './session/session';
 import { useInboundLinks } from './useInboundLinks';
 
 afterEach(() => vi.restoreAllMocks());

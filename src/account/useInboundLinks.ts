@@ -2,8 +2,8 @@ import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
 import { links } from '../platform/links';
 import { useLatest } from '../ui/hooks/useLatest';
 import { inviteCodeOf, setInviteHandler } from '../ui/stores/inviteLinks';
-import { handleFromFriendLink } from '../vocabulary/friendLinks';
-import type { SessionPhase } from './session';
+import { handleFromFriendLink } from '../vocabulary/people/friendLinks';
+import type { SessionPhase } from './session/session';
 
 export interface InboundLinks {
   readonly pendingInviteCode: string | null;

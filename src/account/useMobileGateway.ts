@@ -8,13 +8,12 @@ import { appState } from '../platform/appState';
 import { systemClock } from '../platform/clock';
 import { ota } from '../platform/ota';
 import { useLatest } from '../ui/hooks/useLatest';
-import type { Community } from '../vocabulary/communities';
+import type { Community } from '../vocabulary/community/communities';
 import { JOIN_TOKEN, STUN_SERVERS, version } from '../vocabulary/config';
-import { MEDIA_DIRECT_CLAIM, MOBILE_DRAWN_KINDS } from '../vocabulary/media';
-import { mobileDeviceKeyHost } from './deviceKey';
+import { MEDIA_DIRECT_CLAIM, MOBILE_DRAWN_KINDS } from '../vocabulary/media/media';
 import type { MobileGateway } from './mobileGateway.types';
-import { muteSink } from './mutes';
-import { dmTag, groupTag, type NotificationTag, sdmTag } from './notificationTags';
+import { muteSink } from './notices/mutes';
+import { dmTag, groupTag, type NotificationTag, sdmTag } from './notices/notificationTags';
 import {
   loadPersistedOutbox,
   loadPersistedSecretOutbox,
@@ -22,6 +21,7 @@ import {
   savePersistedSecretOutbox,
 } from './outboxFiles';
 import { mobileSecretHttpPost } from './secretHttp';
+import { mobileDeviceKeyHost } from './session/deviceKey';
 
 /** The call controller's part in the gateway. It is built later, so it is looked up at each event. */
 export type CallCallbacks = Pick<

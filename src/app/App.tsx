@@ -1,8 +1,8 @@
 import { type ReactNode, useEffect, useState } from 'react';
 import { StyleSheet } from 'react-native';
-import { carryDrafts } from '../account/carriedDrafts';
-import { useOtaUpdate } from '../account/otaUpdate';
-import { UpdateRequiredScreen } from '../account/UpdateRequiredScreen';
+import { carryDrafts } from '../account/session/carriedDrafts';
+import { useOtaUpdate } from '../account/updates/otaUpdate';
+import { UpdateRequiredScreen } from '../account/updates/UpdateRequiredScreen';
 import { useGatewayValue } from '../account/useMobileGateway';
 import { useKeyguardGate } from '../calls/keyguardGate';
 import { restart } from '../platform/restart';

@@ -1,6 +1,6 @@
 import { useEffect } from 'react';
 import { StyleSheet, View } from 'react-native';
-import { carryDrafts } from '../account/carriedDrafts';
+import { carryDrafts } from '../account/session/carriedDrafts';
 import { notifications, restartFor } from '../platform/notifications';
 import { restart } from '../platform/restart';
 import { soleWindow } from '../platform/soleWindow';

@@ -4,7 +4,7 @@ import { Icon, type IconName } from '../ui/Icon';
 import { useSafeInsets } from '../ui/safeArea';
 import { Text } from '../ui/Text';
 import { badgeFill, colors, iconSize, radius, space, touch, typeScale } from '../ui/theme';
-import { type UnreadTotals, unreadBadgeText, unreadSpoken } from '../vocabulary/unread';
+import { type UnreadTotals, unreadBadgeText, unreadSpoken } from '../vocabulary/chat/unread';
 
 export type ShellTab = 'home' | 'messages' | 'friends' | 'you';
 

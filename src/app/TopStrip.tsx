@@ -1,5 +1,5 @@
 import { StyleSheet, View } from 'react-native';
-import { UpdateBanner, updateBannerVisible } from '../account/UpdateBanner';
+import { UpdateBanner, updateBannerVisible } from '../account/updates/UpdateBanner';
 import { useSafeInsets } from '../ui/safeArea';
 import { colors, space } from '../ui/theme';
 import { CallBar } from './neighbours/calls';

@@ -1,7 +1,7 @@
 // Runs once, when the app's process starts, also where no screen will be shown.
-import { loadMutes } from '../account/mutes';
-import { registerPushBackgroundHandler } from '../account/push';
-import { registerNotificationTapHandlers } from '../account/tapStore';
+import { loadMutes } from '../account/notices/mutes';
+import { registerPushBackgroundHandler } from '../account/notices/push';
+import { registerNotificationTapHandlers } from '../account/notices/tapStore';
 import { keepAppOffline } from '../platform/appWorker';
 import { links } from '../platform/links';
 import { soleWindow } from '../platform/soleWindow';

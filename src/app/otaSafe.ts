@@ -1,4 +1,4 @@
-import type { OtaUpdateOptions } from '../account/otaUpdate';
+import type { OtaUpdateOptions } from '../account/updates/otaUpdate';
 import { systemClock } from '../platform/clock';
 import { isForeground } from '../ui/hooks/useIsForeground';
 import { anyDraftWithContent } from '../ui/stores/drafts';

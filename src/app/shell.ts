@@ -1,6 +1,6 @@
 import type { ForwardSubject } from '../ui/conversation/threadTypes';
 import type { SecretConversations } from '../ui/lists/conversationList';
-import type { SelfUser } from '../vocabulary/people';
+import type { SelfUser } from '../vocabulary/people/people';
 import type { CallShellProps } from './neighbours/calls';
 import type { ShellState, ShellStep } from './shellView';
 import type { RootServices } from './useRootServices';

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { Community } from '../vocabulary/communities';
+import type { Community } from '../vocabulary/community/communities';
 import { noticeToShow } from './NoticeLine';
 import {
   followTimeTap,

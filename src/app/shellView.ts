@@ -1,6 +1,6 @@
 // What the main shell shows. Every step is a function from the state before to the state after.
-import type { CommunityTapTarget } from '../account/useNotificationDeepLink';
-import type { Community } from '../vocabulary/communities';
+import type { CommunityTapTarget } from '../account/notices/useNotificationDeepLink';
+import type { Community } from '../vocabulary/community/communities';
 import type { CallPlace } from './neighbours/calls';
 import type { ShellTab } from './TabBar';
 

@@ -1,4 +1,4 @@
-import type { SessionPhase } from '../account/session';
+import type { SessionPhase } from '../account/session/session';
 
 export type TopScreen =
   | 'update-required'

@@ -1,9 +1,9 @@
 import { expect, test, vi } from 'vitest';
 import { renderHook } from 'vitest-browser-react';
 import type { MobileGateway } from '../account/mobileGateway.types';
-import type { CommunityTapTarget } from '../account/useNotificationDeepLink';
+import type { CommunityTapTarget } from '../account/notices/useNotificationDeepLink';
 import { createListeners } from '../platform/listeners';
-import { PERM } from '../vocabulary/permissions';
+import { PERM } from '../vocabulary/community/permissions';
 import { type ShellStep, startShell } from './shellView';
 import { useCommunityTaps } from './useCommunityTaps';
 

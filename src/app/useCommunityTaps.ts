@@ -1,9 +1,9 @@
 import { useEffect, useRef } from 'react';
 import type { MobileGateway } from '../account/mobileGateway.types';
+import type { NotificationDeepLink } from '../account/notices/useNotificationDeepLink';
 import { useGatewayValue } from '../account/useMobileGateway';
-import type { NotificationDeepLink } from '../account/useNotificationDeepLink';
 import { useLatest } from '../ui/hooks/useLatest';
-import { hasPerm, type MyPerms, PERM } from '../vocabulary/permissions';
+import { hasPerm, type MyPerms, PERM } from '../vocabulary/community/permissions';
 import { followTimeTap, openEvents, type ShellStep } from './shellView';
 
 const mayDecideTime = (perms: MyPerms | undefined): boolean =>

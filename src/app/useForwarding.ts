@@ -3,7 +3,7 @@ import type { MobileGateway } from '../account/mobileGateway.types';
 import type { ForwardSubject } from '../ui/conversation/threadTypes';
 import { droppedAttachmentsLabel, type ForwardDestination } from '../ui/message/forward/forwarding';
 import { usePhoneForwardSend } from '../ui/message/forward/usePhoneForwardSend';
-import type { SendExtras } from '../vocabulary/messages';
+import type { SendExtras } from '../vocabulary/chat/messages';
 import { forwardOutAllowed } from './neighbours/secretChats';
 
 type ForwardGateway = Pick<

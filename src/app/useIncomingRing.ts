@@ -1,6 +1,6 @@
 // Keeps the ring in the app and the phone's own ringer in step, and carries out the ringer's buttons.
 import { useEffect, useRef, useState } from 'react';
-import type { SessionPhase } from '../account/session';
+import type { SessionPhase } from '../account/session/session';
 import type { IncomingCall } from '../calls/callInvites';
 import * as phoneRinger from '../calls/callNotify';
 import { type Cancel, type Clock, systemClock } from '../platform/clock';

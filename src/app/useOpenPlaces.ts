@@ -1,6 +1,6 @@
 import { useMemo, useState } from 'react';
 import type { ProfileTarget } from '../ui/conversation/threadTypes';
-import type { ChannelRef } from '../vocabulary/communities';
+import type { ChannelRef } from '../vocabulary/community/communities';
 
 /** What is open over the tabs. It outlives the shell, which comes and goes around calls. */
 export interface OpenPlaces {

@@ -3,8 +3,8 @@ import type { MobileGateway } from '../account/mobileGateway.types';
 import { useGatewayValue } from '../account/useMobileGateway';
 import { useStore } from '../ui/hooks/useStore';
 import { openSecretThread, secretThreadStore } from '../ui/stores/openSecretThread';
-import type { Channel, Community } from '../vocabulary/communities';
-import type { Friend, Group } from '../vocabulary/people';
+import type { Channel, Community } from '../vocabulary/community/communities';
+import type { Friend, Group } from '../vocabulary/people/people';
 import type { OpenPlaces } from './useOpenPlaces';
 
 export interface OpenThread {

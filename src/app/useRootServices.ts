@@ -1,17 +1,20 @@
 // Everything that lives as long as the app's screen, each service built on those before it.
 import { useCallback, useEffect, useRef, useState } from 'react';
-import { useMessageAlerts } from '../account/messageAlerts';
 import type { MobileGateway } from '../account/mobileGateway.types';
-import { cancelMessageNotification, cancelMessageNotifications } from '../account/notifications';
+import { useMessageAlerts } from '../account/notices/messageAlerts';
+import { cancelMessageNotification, cancelMessageNotifications } from '../account/notices/notifications';
+import { useMobilePush } from '../account/notices/useMobilePush';
+import {
+  type NotificationDeepLink,
+  useNotificationDeepLink,
+} from '../account/notices/useNotificationDeepLink';
 import { type SetPref, usePrefs } from '../account/prefs';
-import type { SelfUpdateControls } from '../account/selfUpdate';
-import { type AuthSession, useAuthSession } from '../account/useAuthSession';
+import { type AuthSession, useAuthSession } from '../account/session/useAuthSession';
+import type { SelfUpdateControls } from '../account/updates/selfUpdate';
+import { selfUpdateControls, useSelfUpdate } from '../account/updates/useSelfUpdate';
+import { useUnmeteredNetwork } from '../account/updates/useUnmeteredNetwork';
 import { type InboundLinks, useInboundLinks } from '../account/useInboundLinks';
 import { type CallCallbacks, useMobileGateway } from '../account/useMobileGateway';
-import { useMobilePush } from '../account/useMobilePush';
-import { type NotificationDeepLink, useNotificationDeepLink } from '../account/useNotificationDeepLink';
-import { selfUpdateControls, useSelfUpdate } from '../account/useSelfUpdate';
-import { useUnmeteredNetwork } from '../account/useUnmeteredNetwork';
 import { keepAppOffline } from '../platform/appWorker';
 import { systemClock } from '../platform/clock';
 import { isForeground, useOnForeground } from '../ui/hooks/useIsForeground';

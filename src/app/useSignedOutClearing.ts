@@ -1,7 +1,7 @@
 import { useEffect } from 'react';
-import { clearAllMutes } from '../account/mutes';
-import { clearTimeNotifications } from '../account/notifications';
-import type { SessionPhase } from '../account/session';
+import { clearAllMutes } from '../account/notices/mutes';
+import { clearTimeNotifications } from '../account/notices/notifications';
+import type { SessionPhase } from '../account/session/session';
 import { forgetPlace, type MobileCall } from './neighbours/calls';
 import type { OpenPlaceActions } from './useOpenPlaces';
 

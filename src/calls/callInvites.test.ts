@@ -1,6 +1,6 @@
 import { beforeEach, describe, expect, test, vi } from 'vitest';
 import { readFrame } from '../gateway/frames/server';
-import type { Frame } from '../vocabulary/outbox';
+import type { Frame } from '../vocabulary/chat/outbox';
 import { type CallInvites, createCallInvites } from './callInvites';
 import {
   callLogRosterUpdate,

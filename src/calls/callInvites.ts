@@ -3,7 +3,7 @@ import { createSynchroniser, type Handlers } from '../gateway/dispatch';
 import { apiOf, createFieldStore } from '../gateway/store';
 import type { CallEvent } from '../vocabulary/callRows';
 import { pruneKeys, withKey, withoutKey } from '../vocabulary/maps';
-import type { RequestEntry } from '../vocabulary/people';
+import type { RequestEntry } from '../vocabulary/people/people';
 import { type CallKind, type CallLogRecord, ringCallLog, secondRingToRefuse } from './callLog';
 
 /** The call that rings on this phone. */

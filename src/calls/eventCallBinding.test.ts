@@ -1,7 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { createEventSync, type EventSync } from '../gateway/eventSync';
 import { createFakeClock, type FakeClock } from '../platform/doubles/clock';
-import type { CommunityEvent } from '../vocabulary/communities';
+import type { CommunityEvent } from '../vocabulary/community/communities';
 import { createEventCallBinding, type EventCallBindingEngine } from './eventCallBinding';
 
 const HOUR = 3_600_000;

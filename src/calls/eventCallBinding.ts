@@ -7,7 +7,7 @@ import {
   eventJoinFailureMessage,
   nextEventCallPhase,
   REJOIN_WHY,
-} from '../vocabulary/eventCalls';
+} from '../vocabulary/community/eventCalls';
 
 export interface EventCallBinding {
   readonly communityId: string;

@@ -1,6 +1,6 @@
 // Sizes, counts and times of the secret chats. They bound bytes that travel between devices: each is part
 // of the protocol. _B64_LEN and _B64_MAX count base64url characters without padding.
-import { DAY_MS } from '../vocabulary/calendar';
+import { DAY_MS } from '../vocabulary/dates/calendar';
 import { MAX_LONG_TEXT_LEN, MAX_TEXT_LEN } from '../vocabulary/limits';
 
 const b64Length = (bytes: number) => Math.ceil((bytes * 4) / 3);

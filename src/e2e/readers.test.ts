@@ -1,12 +1,54 @@
 // Everything here comes from other devices by way of a server that is not trusted. A reader may refuse it in its
 // own words or answer null; it must not fail otherwise, hang, or take two spellings for one thing.
 import { expect, test } from 'vitest';
-import { encodeAnchorBlock, readAnchorBlock } from './anchor';
-import { buildApprovalQr, parseApprovalCode, parseApprovalQr } from './approvalCode';
 import { b64u, concat, lp, Reader } from './bytes';
-import { decodeHeldRoster, encodeCarriedPin, encodeHeldRoster, readCarriedPin } from './carriedPin';
-import { cmkWrapForDevice, openCmkWrap, openContentKey, sealContentKey } from './channelKeys';
-import { parseKeyEnvelope, serializeKeyEnvelope } from './contentKey';
+import { buildApprovalQr, parseApprovalCode, parseApprovalQr } from './devices/approvalCode';
+import {
+  hkFromSecret,
+  openHkBundleEntries,
+  openHkWrap,
+  openKeySeal,
+  sealHkBundle,
+  sealHkWrap,
+  sealKeySeal,
+} from './devices/hiddenKeys';
+import { buildLinkQrPayload, parseLinkQrPayload } from './devices/linkQr';
+import {
+  decodeConfirm,
+  encodeConfirm,
+  type NewcomerRun,
+  openKeyFrame,
+  sealKeyFrame,
+} from './devices/provisionRun';
+import {
+  approverCheckHello,
+  decodeHello,
+  decodeOffer,
+  encodeHello,
+  encodeOffer,
+  newcomerHello,
+} from './devices/provisionV1';
+import {
+  approverCheckHelloV2,
+  buildPairQr,
+  decodeKeyPlainV2,
+  decodeOfferV2,
+  encodeKeyPlainV2,
+  encodeOfferV2,
+  newcomerHelloV2,
+  parsePairQr,
+} from './devices/provisionV2';
+import {
+  buildRecoveryQr,
+  deriveRecoveryKeys,
+  encodeRecoveryCode,
+  openRecoveryBlob,
+  parseRecoveryCode,
+  parseRecoveryQr,
+  recoveryAnchor,
+  sealRecoveryBlob,
+} from './devices/recovery';
+import { doneLoopSteps, emptyRing, setCurrent } from './devices/ring';
 import {
   aik,
   aikPub,
@@ -21,57 +63,21 @@ import {
 import { chainOf, identities, linkedAfter, linkTo, pageOf } from './doubles/chains';
 import { bent, chance, damaged, garbled } from './doubles/damage';
 import { SecretError, WrapError } from './errors';
-import { decodeHeader, decodeHeaderB64, encodeHeader } from './header';
-import {
-  hkFromSecret,
-  openHkBundleEntries,
-  openHkWrap,
-  openKeySeal,
-  sealHkBundle,
-  sealHkWrap,
-  sealKeySeal,
-} from './hiddenKeys';
-import { buildLinkQrPayload, parseLinkQrPayload } from './linkQr';
-import { openWrap, parseDevicePub, wrapForDevice } from './mediaWrap';
-import { openMessageKey, signMessage, wrapMessageKey } from './messageKeys';
-import { openMessage } from './openMessage';
-import { decodePayload, encodePayload, type SecretPayload } from './payload';
-import { carryPin, heldRosterOf, parseStoredPin } from './pin';
-import { decodeConfirm, encodeConfirm, type NewcomerRun, openKeyFrame, sealKeyFrame } from './provisionRun';
-import {
-  approverCheckHello,
-  decodeHello,
-  decodeOffer,
-  encodeHello,
-  encodeOffer,
-  newcomerHello,
-} from './provisionV1';
-import {
-  approverCheckHelloV2,
-  buildPairQr,
-  decodeKeyPlainV2,
-  decodeOfferV2,
-  encodeKeyPlainV2,
-  encodeOfferV2,
-  newcomerHelloV2,
-  parsePairQr,
-} from './provisionV2';
-import {
-  buildRecoveryQr,
-  deriveRecoveryKeys,
-  encodeRecoveryCode,
-  openRecoveryBlob,
-  parseRecoveryCode,
-  parseRecoveryQr,
-  recoveryAnchor,
-  sealRecoveryBlob,
-} from './recovery';
-import { doneLoopSteps, emptyRing, setCurrent } from './ring';
-import { applyRosterPage } from './rosterPage';
-import { decodeRoster, encodeRoster, openSignedRoster, signRoster } from './rosterV1';
-import { decodeRosterV2, encodeRosterV2, openAnyRoster, signRosterV2 } from './rosterV2';
+import { cmkWrapForDevice, openCmkWrap, openContentKey, sealContentKey } from './media/channelKeys';
+import { parseKeyEnvelope, serializeKeyEnvelope } from './media/contentKey';
+import { openWrap, parseDevicePub, wrapForDevice } from './media/mediaWrap';
+import { decodeHeader, decodeHeaderB64, encodeHeader } from './message/header';
+import { openMessageKey, signMessage, wrapMessageKey } from './message/messageKeys';
+import { openMessage } from './message/openMessage';
+import { decodePayload, encodePayload, type SecretPayload } from './message/payload';
+import { sealMessage } from './message/sealMessage';
+import { encodeAnchorBlock, readAnchorBlock } from './roster/anchor';
+import { decodeHeldRoster, encodeCarriedPin, encodeHeldRoster, readCarriedPin } from './roster/carriedPin';
+import { carryPin, heldRosterOf, parseStoredPin } from './roster/pin';
+import { applyRosterPage } from './roster/rosterPage';
+import { decodeRoster, encodeRoster, openSignedRoster, signRoster } from './roster/rosterV1';
+import { decodeRosterV2, encodeRosterV2, openAnyRoster, signRosterV2 } from './roster/rosterV2';
 import { sealBound } from './sealedBoxLp';
-import { sealMessage } from './sealMessage';
 
 const { xSk, xPub, edSk, edPub } = deviceKeys(1);
 const { sdId } = deviceV2(1);

@@ -1,18 +1,24 @@
 // Watches every secret that passes through the cryptography: once a step is done, by success or failure, only
 // what it was given and what it gives back may still hold one.
 import { expect, test, vi } from 'vitest';
+import {
+  hkFromSecret,
+  openHkBundleEntries,
+  openKeySeal,
+  sealHkBundle,
+  sealKeySeal,
+} from './devices/hiddenKeys';
+import { type NewcomerRun, newLinkSecret, newProvisionEphemeral } from './devices/provisionRun';
+import { approverKeyFrameV2, newcomerHelloV2, newcomerOpenKeyV2 } from './devices/provisionV2';
+import { deriveRecoveryKeys, openRecoveryBlob, recoveryAnchor, sealRecoveryBlob } from './devices/recovery';
+import { addCached, emptyRing, makeOwnBundle, openBundles, setCurrent } from './devices/ring';
 import { aik, aikPub, deviceKeys, deviceV2, recoveryOf, seedOf, startV2, xPubOf } from './doubles/accounts';
 import { identities } from './doubles/chains';
-import { hkFromSecret, openHkBundleEntries, openKeySeal, sealHkBundle, sealKeySeal } from './hiddenKeys';
-import { openMessageKey, signMessage } from './messageKeys';
-import { openMessage } from './openMessage';
-import { pinOf } from './pin';
-import { type NewcomerRun, newLinkSecret, newProvisionEphemeral } from './provisionRun';
-import { approverKeyFrameV2, newcomerHelloV2, newcomerOpenKeyV2 } from './provisionV2';
-import { deriveRecoveryKeys, openRecoveryBlob, recoveryAnchor, sealRecoveryBlob } from './recovery';
-import { addCached, emptyRing, makeOwnBundle, openBundles, setCurrent } from './ring';
-import { openAnyRoster, signRosterV2 } from './rosterV2';
-import { sealMessage } from './sealMessage';
+import { openMessageKey, signMessage } from './message/messageKeys';
+import { openMessage } from './message/openMessage';
+import { sealMessage } from './message/sealMessage';
+import { pinOf } from './roster/pin';
+import { openAnyRoster, signRosterV2 } from './roster/rosterV2';
 
 const { touched, note } = vi.hoisted(() => {
   const touched = new Set<Uint8Array>();

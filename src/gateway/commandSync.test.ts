@@ -1,6 +1,6 @@
 import { beforeEach, describe, expect, test } from 'vitest';
 import { createFakeClock, type FakeClock } from '../platform/doubles/clock';
-import type { Frame } from '../vocabulary/outbox';
+import type { Frame } from '../vocabulary/chat/outbox';
 import { createBotSync } from './botSync';
 import { type CommandSync, createCommandSync } from './commandSync';
 import type { PrivateReply } from './privateReplies';

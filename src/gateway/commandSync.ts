@@ -6,7 +6,7 @@ import {
   commandFailureLabel,
   commandSendingLabel,
   commandTimeoutLabel,
-} from '../vocabulary/botCommands';
+} from '../vocabulary/chat/botCommands';
 import { withKey, withoutKey } from '../vocabulary/maps';
 import type { SendFrame } from './contracts';
 import { createSynchroniser, type Handlers } from './dispatch';

@@ -1,7 +1,7 @@
 import type { Cancel, Clock } from '../platform/clock';
 import { log } from '../platform/log';
 import type { SocketOpener } from '../platform/socket';
-import type { SelfUser } from '../vocabulary/people';
+import type { SelfUser } from '../vocabulary/people/people';
 import { GatewayClient } from './client';
 import type {
   ConnectionSyncs,

@@ -1,5 +1,5 @@
-import type { Frame, OutboxEntry } from '../vocabulary/outbox';
-import type { SelfUser } from '../vocabulary/people';
+import type { Frame, OutboxEntry } from '../vocabulary/chat/outbox';
+import type { SelfUser } from '../vocabulary/people/people';
 import type { ServerFeatures } from './features';
 
 export type { Frame, OutboxEntry, ServerFeatures };

@@ -1,4 +1,4 @@
-import type { ConversationSummary, MuteEntry } from '../vocabulary/people';
+import type { ConversationSummary, MuteEntry } from '../vocabulary/people/people';
 import type { SendFrame } from './contracts';
 import { createSynchroniser, type Handlers } from './dispatch';
 import { apiOf, createFieldStore } from './store';

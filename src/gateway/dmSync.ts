@@ -1,8 +1,8 @@
 import { type Clock, systemClock } from '../platform/clock';
-import { findDmConv } from '../vocabulary/conversationState';
-import type { ChatMessage, Mention } from '../vocabulary/messages';
-import type { Friend } from '../vocabulary/people';
-import { advanceReadCursor, type ReadCursor, readCursorFromHistory } from '../vocabulary/receipts';
+import { findDmConv } from '../vocabulary/chat/conversationState';
+import type { ChatMessage, Mention } from '../vocabulary/chat/messages';
+import { advanceReadCursor, type ReadCursor, readCursorFromHistory } from '../vocabulary/chat/receipts';
+import type { Friend } from '../vocabulary/people/people';
 import type { Frame, Holder, SendFrame } from './contracts';
 import { createSynchroniser, type Handlers } from './dispatch';
 import { derived, LiveMap } from './live';

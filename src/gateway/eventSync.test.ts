@@ -1,6 +1,6 @@
 import { beforeEach, describe, expect, test, vi } from 'vitest';
 import { createFakeClock, type FakeClock } from '../platform/doubles/clock';
-import type { Frame } from '../vocabulary/outbox';
+import type { Frame } from '../vocabulary/chat/outbox';
 import { createEventSync, type EventSync } from './eventSync';
 
 let clock: FakeClock;

@@ -1,10 +1,10 @@
 import { type Clock, systemClock } from '../platform/clock';
-import type { CommunityEvent, Rsvp } from '../vocabulary/communities';
-import { eventAudienceKey } from '../vocabulary/conversationState';
-import type { EventJoinResult } from '../vocabulary/eventCalls';
+import { eventAudienceKey } from '../vocabulary/chat/conversationState';
+import { LIVE_WAIT_MS, WAITER_TIMEOUT_MS } from '../vocabulary/chat/timing';
+import type { CommunityEvent, Rsvp } from '../vocabulary/community/communities';
+import type { EventJoinResult } from '../vocabulary/community/eventCalls';
 import { MY_EVENTS_RETRY_MAX } from '../vocabulary/limits';
 import { pruneKeys, pruneWhere, withKey, withoutKey } from '../vocabulary/maps';
-import { LIVE_WAIT_MS, WAITER_TIMEOUT_MS } from '../vocabulary/timing';
 import { communityFromFrame, type FramedCommunity } from './community/records';
 import type { SendFrame } from './contracts';
 import { createSynchroniser, type Handlers } from './dispatch';

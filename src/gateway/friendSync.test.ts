@@ -1,6 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { createFakeClock, type FakeClock } from '../platform/doubles/clock';
-import type { Frame } from '../vocabulary/outbox';
+import type { Frame } from '../vocabulary/chat/outbox';
 import { createConversationSync } from './conversationSync';
 import { createFriendSync, type FriendSync, presenceFrame } from './friendSync';
 import { createSessionSync } from './sessionSync';

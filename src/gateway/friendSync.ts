@@ -1,6 +1,12 @@
 import { type Clock, systemClock } from '../platform/clock';
 import { withKey } from '../vocabulary/maps';
-import type { CustomStatus, Friend, PresenceStatus, RequestEntry, UserProfile } from '../vocabulary/people';
+import type {
+  CustomStatus,
+  Friend,
+  PresenceStatus,
+  RequestEntry,
+  UserProfile,
+} from '../vocabulary/people/people';
 import type { Frame, Holder, SendFrame } from './contracts';
 import { createSynchroniser, type Handlers } from './dispatch';
 import { withPresence } from './presence';

@@ -1,6 +1,6 @@
 import { type Clock, systemClock } from '../platform/clock';
-import type { ChatMessage, Mention } from '../vocabulary/messages';
-import type { Group } from '../vocabulary/people';
+import type { ChatMessage, Mention } from '../vocabulary/chat/messages';
+import type { Group } from '../vocabulary/people/people';
 import type { Holder, SendFrame } from './contracts';
 import { createSynchroniser, type Handlers } from './dispatch';
 import { LiveMap } from './live';

@@ -1,6 +1,6 @@
 import { type CallInvitesOptions, createCallInvites } from '../calls/callInvites';
 import { type Clock, systemClock } from '../platform/clock';
-import type { ChatMessage } from '../vocabulary/messages';
+import type { ChatMessage } from '../vocabulary/chat/messages';
 import { type AiSyncOptions, createAiSync } from './ai/sync';
 import { createBotSync } from './botSync';
 import { createCommandSync } from './commandSync';

@@ -1,6 +1,6 @@
 // What many frames change and many screens read. It changes in place as long as nobody has looked; what a
 // reader was given stays as it was.
-import { GrowingList } from '../vocabulary/growingList';
+import { GrowingList } from '../vocabulary/chat/growingList';
 import type { Signal } from './store';
 
 export class LiveMap<K, V> {

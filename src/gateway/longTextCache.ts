@@ -1,6 +1,7 @@
 // The few full bodies of long messages that are kept, in the order of their last use.
+
+import type { ConversationRef } from '../vocabulary/chat/previews';
 import { withoutKey } from '../vocabulary/maps';
-import type { ConversationRef } from '../vocabulary/previews';
 
 export const LONG_TEXT_CACHE_MAX = 20;
 

@@ -1,6 +1,6 @@
 import { beforeEach, describe, expect, test } from 'vitest';
 import { createFakeClock, type FakeClock } from '../platform/doubles/clock';
-import type { Frame } from '../vocabulary/outbox';
+import type { Frame } from '../vocabulary/chat/outbox';
 import { EMPTY_LONG_TEXT, failed, requested, seeded } from './longTextCache';
 import { createLongTextSync, type LongTextSync } from './longTextSync';
 

@@ -1,6 +1,6 @@
 import { type Clock, systemClock } from '../platform/clock';
+import type { ConversationRef } from '../vocabulary/chat/previews';
 import { withKey, withoutKey } from '../vocabulary/maps';
-import type { ConversationRef } from '../vocabulary/previews';
 import type { SendFrame } from './contracts';
 import { createSynchroniser, type Handlers } from './dispatch';
 import { KeyedTimers } from './keyedTimers';

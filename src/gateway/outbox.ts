@@ -1,5 +1,5 @@
+import type { Frame, OutboxEntry } from '../vocabulary/chat/outbox';
 import { MAX_FRAME_BYTES } from '../vocabulary/limits';
-import type { Frame, OutboxEntry } from '../vocabulary/outbox';
 import { utf8ByteLength } from '../vocabulary/text';
 import { CALL_TEARDOWN_RULES, DEDUPE_ON_FLUSH_TYPES } from './frameSets';
 

@@ -1,6 +1,6 @@
 import type { Cancel, Clock } from '../platform/clock';
-import type { ChatMessage } from '../vocabulary/messages';
-import type { OutboxEntry } from '../vocabulary/outbox';
+import type { ChatMessage } from '../vocabulary/chat/messages';
+import type { OutboxEntry } from '../vocabulary/chat/outbox';
 import {
   asSentRow,
   markOutboxDropped,
@@ -13,8 +13,8 @@ import {
   type SendFrameType,
   settlePendingByNonce,
   withPendingRows,
-} from '../vocabulary/pendingRows';
-import { DM_ACK_SWEEP_MS } from '../vocabulary/timing';
+} from '../vocabulary/chat/pendingRows';
+import { DM_ACK_SWEEP_MS } from '../vocabulary/chat/timing';
 import type { Signal } from './store';
 
 export interface PendingSendsOptions {

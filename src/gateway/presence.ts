@@ -1,4 +1,4 @@
-import { sameCustomStatus } from '../vocabulary/presence';
+import { sameCustomStatus } from '../vocabulary/people/presence';
 import type { ServerFrames } from './frames/server';
 
 type PresenceFrame = ServerFrames['presence'];

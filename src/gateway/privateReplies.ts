@@ -1,6 +1,7 @@
 // What bots said in a channel to this person alone. The server doesn't keep these messages.
+
+import type { ChatMessage } from '../vocabulary/chat/messages';
 import { withKey, withoutKey } from '../vocabulary/maps';
-import type { ChatMessage } from '../vocabulary/messages';
 
 export const MAX_PRIVATE_REPLIES_PER_CHANNEL = 50;
 

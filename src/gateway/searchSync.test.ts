@@ -1,6 +1,6 @@
 import { beforeEach, expect, test } from 'vitest';
 import { createFakeClock, type FakeClock } from '../platform/doubles/clock';
-import type { Frame } from '../vocabulary/outbox';
+import type { Frame } from '../vocabulary/chat/outbox';
 import { createSearchSync, type SearchSync } from './searchSync';
 
 let clock: FakeClock;

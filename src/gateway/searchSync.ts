@@ -1,6 +1,6 @@
 import { type Cancel, type Clock, systemClock } from '../platform/clock';
+import type { ConversationRef } from '../vocabulary/chat/previews';
 import { MIN_SEARCH_QUERY_LEN } from '../vocabulary/limits';
-import type { ConversationRef } from '../vocabulary/previews';
 import type { SendFrame } from './contracts';
 import { createSynchroniser, type Handlers } from './dispatch';
 import { apiOf, createFieldStore } from './store';

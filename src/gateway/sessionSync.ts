@@ -1,4 +1,4 @@
-import type { DeviceSession } from '../vocabulary/people';
+import type { DeviceSession } from '../vocabulary/people/people';
 import type { SendFrame } from './contracts';
 import { createSynchroniser, type Handlers } from './dispatch';
 import { apiOf, createFieldStore } from './store';

@@ -1,8 +1,8 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { createFakeClock, type FakeClock } from '../platform/doubles/clock';
-import type { ChatMessage } from '../vocabulary/messages';
-import type { Frame } from '../vocabulary/outbox';
-import type { Friend } from '../vocabulary/people';
+import type { ChatMessage } from '../vocabulary/chat/messages';
+import type { Frame } from '../vocabulary/chat/outbox';
+import type { Friend } from '../vocabulary/people/people';
 import { createDmSync, type DmSync } from './dmSync';
 import { createGroupSync, type GroupSync } from './groupSync';
 

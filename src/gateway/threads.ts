@@ -10,16 +10,16 @@ import {
   editPingsMe,
   isMentionOf,
   lowerCount,
-} from '../vocabulary/conversationState';
-import { mergeHistoryPage, pushResyncCut } from '../vocabulary/history';
-import { applyReaction, type ChatMessage } from '../vocabulary/messages';
-import type { PendingSend, SendFrameType } from '../vocabulary/pendingRows';
+} from '../vocabulary/chat/conversationState';
+import { mergeHistoryPage, pushResyncCut } from '../vocabulary/chat/history';
+import { applyReaction, type ChatMessage } from '../vocabulary/chat/messages';
+import type { PendingSend, SendFrameType } from '../vocabulary/chat/pendingRows';
 import {
   pageRequestBlocks,
   requestStillPending,
   TYPING_AUTOCLEAR_MS,
   WAITER_TIMEOUT_MS,
-} from '../vocabulary/timing';
+} from '../vocabulary/chat/timing';
 import type { Frame, OutboxEntry, SendFrame } from './contracts';
 import type { EditedFrame, HistoryFrame, PinnedFrame, ReactionFrame } from './frames/messages';
 import { KeyedTimers } from './keyedTimers';

@@ -1,7 +1,7 @@
 // The records of a company's working time as the server sends them. Minutes are whole minutes, and
 // minutes of a day count from local midnight.
-import type { CalendarDay } from '../vocabulary/calendar';
-import type { DeviationRange } from '../vocabulary/deviationRanges';
+import type { CalendarDay } from '../vocabulary/dates/calendar';
+import type { DeviationRange } from '../vocabulary/dates/deviationRanges';
 
 // --- Working hours
 

@@ -10,7 +10,7 @@ import {
   aiPresetCaps,
   aiReachTone,
 } from './aiTexts';
-import { fullDate } from './timeLabels';
+import { fullDate } from './dates/timeLabels';
 
 const HOUR = 3_600_000;
 

@@ -1,8 +1,8 @@
 // The words and tables of AI access: what a token may do, and what people read about it.
-import { DAY_MS, HOUR_MS } from './calendar';
+import { DAY_MS, HOUR_MS } from './dates/calendar';
+import { fullDate } from './dates/timeLabels';
 import { MAX_AI_SCOPE_TARGETS } from './limits';
 import { plural } from './plural';
-import { fullDate } from './timeLabels';
 
 /** The bits of a token's `caps`. */
 export const AI_CAP = {

@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import { StyleSheet } from 'react-native';
-import { EMAIL_REQUEST_TEXT, verifiedSignInText } from '../../account/authTexts';
-import type { AuthSession } from '../../account/useAuthSession';
+import { EMAIL_REQUEST_TEXT, verifiedSignInText } from '../../account/session/authTexts';
+import type { AuthSession } from '../../account/session/useAuthSession';
 import { Text } from '../../ui/Text';
 import { colors } from '../../ui/theme';
 import { AuthColumn } from './AuthColumn';

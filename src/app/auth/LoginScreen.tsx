@@ -1,6 +1,6 @@
 import { Pressable, StyleSheet, View } from 'react-native';
-import { isDefaultServer, serverHostLabel } from '../../account/serverLabels';
-import type { AuthSession } from '../../account/useAuthSession';
+import { isDefaultServer, serverHostLabel } from '../../account/session/serverLabels';
+import type { AuthSession } from '../../account/session/useAuthSession';
 import { HitArea } from '../../ui/controls/HitArea';
 import { QrScanner } from '../../ui/device/QrScanner';
 import { Icon } from '../../ui/Icon';

@@ -1,7 +1,7 @@
 import { useState } from 'react';
-import type { EmailRequestOutcome } from '../../account/authApi';
-import { EMAIL_REQUEST_TEXT } from '../../account/authTexts';
-import type { AuthSession } from '../../account/useAuthSession';
+import type { EmailRequestOutcome } from '../../account/session/authApi';
+import { EMAIL_REQUEST_TEXT } from '../../account/session/authTexts';
+import type { AuthSession } from '../../account/session/useAuthSession';
 import { useBackLayer } from '../../ui/overlays/backLayers';
 import { Text } from '../../ui/Text';
 import { MAX_EMAIL_LEN } from '../../vocabulary/limits';

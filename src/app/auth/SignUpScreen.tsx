@@ -1,16 +1,16 @@
 import { useRef, useState } from 'react';
 import { StyleSheet, type TextInput } from 'react-native';
-import type { SignupError } from '../../account/authApi';
-import { signupFailureText } from '../../account/authTexts';
-import { isDefaultServer, serverHostLabel } from '../../account/serverLabels';
+import type { SignupError } from '../../account/session/authApi';
+import { signupFailureText } from '../../account/session/authTexts';
+import { isDefaultServer, serverHostLabel } from '../../account/session/serverLabels';
 import {
   normalizeInviteCode,
   signupEmailProblem,
   signupNameProblem,
   signupPasswordProblem,
   signupSubmitBlocker,
-} from '../../account/signupRules';
-import type { AuthSession } from '../../account/useAuthSession';
+} from '../../account/session/signupRules';
+import type { AuthSession } from '../../account/session/useAuthSession';
 import { announce } from '../../platform/announce';
 import { links } from '../../platform/links';
 import { showAlert } from '../../ui/overlays/alert';

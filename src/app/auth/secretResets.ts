@@ -1,5 +1,5 @@
 // Accounts that used secret chats here can stop a reset of them while nobody is signed in.
-import { relativeRemaining } from '../../vocabulary/timeLabels';
+import { relativeRemaining } from '../../vocabulary/dates/timeLabels';
 
 /** Somebody asked the server to start this account's secret chats fresh. */
 export interface PendingSecretReset {

@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { type RenderResult, render } from 'vitest-browser-react';
-import type { AuthSession } from '../../account/useAuthSession';
+import type { AuthSession } from '../../account/session/useAuthSession';
 import { DEFAULT_SERVER_URL } from '../../vocabulary/config';
 import { LoginScreen } from './LoginScreen';
 

@@ -1,8 +1,8 @@
 import { useRef, useState } from 'react';
-import type { LoginError } from '../../account/authApi';
-import { EMAIL_REQUEST_TEXT, LINK_ERROR_TEXT, LOGIN_ERROR_TEXT } from '../../account/authTexts';
-import type { ServerChange } from '../../account/serverLabels';
-import type { AuthSession } from '../../account/useAuthSession';
+import type { LoginError } from '../../account/session/authApi';
+import { EMAIL_REQUEST_TEXT, LINK_ERROR_TEXT, LOGIN_ERROR_TEXT } from '../../account/session/authTexts';
+import type { ServerChange } from '../../account/session/serverLabels';
+import type { AuthSession } from '../../account/session/useAuthSession';
 import { announce } from '../../platform/announce';
 import { showAlert } from '../../ui/overlays/alert';
 import { DEFAULT_SERVER_URL } from '../../vocabulary/config';

@@ -9,8 +9,8 @@ import type { ActiveEventCall } from '../../calls/eventCallBinding';
 import type { NoticeBoard } from '../../ui/stores/transientNotice';
 import { Text } from '../../ui/Text';
 import { colors, space, typeScale } from '../../ui/theme';
-import type { Channel, Community } from '../../vocabulary/communities';
-import type { Friend, Group, SelfUser } from '../../vocabulary/people';
+import type { Channel, Community } from '../../vocabulary/community/communities';
+import type { Friend, Group, SelfUser } from '../../vocabulary/people/people';
 import type { ShellTab } from '../TabBar';
 
 export interface MobileCall extends TitledCall {

@@ -1,7 +1,7 @@
 // What the app takes from the companies' time module. It has no screens yet, and nothing leads there.
 import type { ComponentType } from 'react';
 import type { MobileGateway } from '../../account/mobileGateway.types';
-import type { Community } from '../../vocabulary/communities';
+import type { Community } from '../../vocabulary/community/communities';
 import type { TimePlace } from '../shellView';
 
 interface TimeScreenProps {

@@ -1,5 +1,5 @@
 import { ChannelScreen } from '../../ui/rooms/ChannelScreen';
-import type { Channel, Community } from '../../vocabulary/communities';
+import type { Channel, Community } from '../../vocabulary/community/communities';
 import type { SelfViewProps } from '../shell';
 
 interface ChannelViewProps extends SelfViewProps {

@@ -2,7 +2,7 @@ import { ActivityIndicator, StyleSheet, View } from 'react-native';
 import { useConnectionWait } from '../../ui/message/connectionWait';
 import { Text } from '../../ui/Text';
 import { colors, space, typeScale } from '../../ui/theme';
-import { WAITING_FOR_CONNECTION } from '../../vocabulary/pendingRows';
+import { WAITING_FOR_CONNECTION } from '../../vocabulary/chat/pendingRows';
 
 /** Until the account is there, nobody can say that it has no friends or conversations. */
 export function ConnectingView() {

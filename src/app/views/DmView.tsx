@@ -1,7 +1,7 @@
 import { useMemo } from 'react';
 import { useGatewayValue } from '../../account/useMobileGateway';
 import { DmScreen } from '../../ui/rooms/DmScreen';
-import type { Friend } from '../../vocabulary/people';
+import type { Friend } from '../../vocabulary/people/people';
 import { dmFilesWith } from '../rootNotices';
 import type { SelfViewProps } from '../shell';
 

@@ -1,5 +1,5 @@
 import { GroupScreen } from '../../ui/rooms/GroupScreen';
-import type { Group } from '../../vocabulary/people';
+import type { Group } from '../../vocabulary/people/people';
 import type { SelfViewProps } from '../shell';
 
 export function GroupView({ shell, selfUserId, group }: SelfViewProps & { readonly group: Group }) {

@@ -1,4 +1,4 @@
-import type { Friend } from '../../vocabulary/people';
+import type { Friend } from '../../vocabulary/people/people';
 import type { SelfViewProps } from '../shell';
 
 /** There are no secret chats yet. */

@@ -1,7 +1,11 @@
 import { useMemo } from 'react';
 import { StyleSheet, View } from 'react-native';
 import { useGatewayValue } from '../../account/useMobileGateway';
-import { communityUnreadTotals, conversationUnreadTotals, type UnreadTotals } from '../../vocabulary/unread';
+import {
+  communityUnreadTotals,
+  conversationUnreadTotals,
+  type UnreadTotals,
+} from '../../vocabulary/chat/unread';
 import type { Shell, ShellViewProps } from '../shell';
 import { selectTab } from '../shellView';
 import { TabBar } from '../TabBar';

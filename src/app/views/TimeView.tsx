@@ -1,4 +1,4 @@
-import type { Community } from '../../vocabulary/communities';
+import type { Community } from '../../vocabulary/community/communities';
 import { timeScreens } from '../neighbours/time';
 import type { SelfViewProps } from '../shell';
 import { openTime, type TimePlace } from '../shellView';

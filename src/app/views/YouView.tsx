@@ -18,8 +18,12 @@ import { profileTargetOf } from '../../ui/people/profile/profileCard';
 import { useSafeInsets } from '../../ui/safeArea';
 import { Text } from '../../ui/Text';
 import { colors, iconSize, radius, space, typeScale } from '../../ui/theme';
-import type { SelfUser } from '../../vocabulary/people';
-import { activeCustomStatus, CUSTOM_STATUS_PLACEMENT, customStatusLabel } from '../../vocabulary/presence';
+import type { SelfUser } from '../../vocabulary/people/people';
+import {
+  activeCustomStatus,
+  CUSTOM_STATUS_PLACEMENT,
+  customStatusLabel,
+} from '../../vocabulary/people/presence';
 import { useSecretSignOut } from '../neighbours/secretChats';
 import type { ShellViewProps } from '../shell';
 

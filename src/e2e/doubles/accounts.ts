@@ -1,10 +1,10 @@
 // Accounts for tests: keys that are the same in every run, and sound rosters to bend.
 import { b64u } from '../bytes';
 import { aikPubOf, type SecretDeviceKeys, secretDeviceKeysFrom } from '../keys';
-import { rosterDeviceOf } from '../rosterDevice';
-import type { RecoveryEntry, RosterDevice, SecretRoster, SecretRosterV2 } from '../rosterTypes';
-import { rosterHash, ZERO_HASH_B64 } from '../rosterV1';
-import { encodeRosterV2, VIA } from '../rosterV2';
+import { rosterDeviceOf } from '../roster/rosterDevice';
+import type { RecoveryEntry, RosterDevice, SecretRoster, SecretRosterV2 } from '../roster/rosterTypes';
+import { rosterHash, ZERO_HASH_B64 } from '../roster/rosterV1';
+import { encodeRosterV2, VIA } from '../roster/rosterV2';
 
 export const seedOf = (n: number) => new Uint8Array(32).fill(n);
 

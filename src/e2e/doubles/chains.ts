@@ -1,9 +1,9 @@
 // Chains of rosters as a server would hand them out, and identities that follow one another.
 import { b64u } from '../bytes';
 import { aikPubOf } from '../keys';
-import type { ChainLink, RosterAsk, RosterPage, SecretRosterV2, SignedRoster } from '../rosterTypes';
-import { signRosterV2 } from '../rosterV2';
-import { signResetLink } from '../statements';
+import type { ChainLink, RosterAsk, RosterPage, SecretRosterV2, SignedRoster } from '../roster/rosterTypes';
+import { signRosterV2 } from '../roster/rosterV2';
+import { signResetLink } from '../roster/statements';
 import { aik, headOfV2, otherAik, seedOf, startV2, successorOf, xPubOf } from './accounts';
 
 const seeds = [aik, otherAik, seedOf(203), seedOf(204)];

@@ -1,7 +1,7 @@
 import { beforeEach, describe, expect, test, vi } from 'vitest';
 import { createFakeClock, type FakeClock } from '../../platform/doubles/clock';
-import type { Frame } from '../../vocabulary/outbox';
-import type { Friend } from '../../vocabulary/people';
+import type { Frame } from '../../vocabulary/chat/outbox';
+import type { Friend } from '../../vocabulary/people/people';
 import type { AiDraft, AiToken } from './records';
 import { AI_ASK_TIMEOUT_TEXT, type AiSync, createAiSync } from './sync';
 

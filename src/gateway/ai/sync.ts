@@ -1,7 +1,7 @@
 import { type Cancel, type Clock, systemClock } from '../../platform/clock';
 import type { AiTokenExpiry } from '../../vocabulary/aiTexts';
 import { pruneWhere, withKey, withoutKey } from '../../vocabulary/maps';
-import type { Friend } from '../../vocabulary/people';
+import type { Friend } from '../../vocabulary/people/people';
 import type { Holder, SendFrame } from '../contracts';
 import { createSynchroniser, type Handlers } from '../dispatch';
 import { KeyedTimers } from '../keyedTimers';

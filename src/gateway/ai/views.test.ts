@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
-import type { Community } from '../../vocabulary/communities';
-import type { GroupMember } from '../../vocabulary/people';
-import { PERM } from '../../vocabulary/permissions';
+import type { Community } from '../../vocabulary/community/communities';
+import { PERM } from '../../vocabulary/community/permissions';
+import type { GroupMember } from '../../vocabulary/people/people';
 import type { AiDraft, ConversationTarget } from './records';
 import { aiDraftsFor, aiDraftWhere, aiPlaceChoices, aiReachCompare, aiReachRowView } from './views';
 

@@ -1,10 +1,10 @@
 // How the screens order, filter and name what concerns AIs.
 import { compareText } from '../../platform/locale';
 import { type AiReachStatus, aiReachStatusText } from '../../vocabulary/aiTexts';
-import type { Community } from '../../vocabulary/communities';
-import { groupLabel } from '../../vocabulary/names';
-import type { Friend, Group } from '../../vocabulary/people';
-import { hasPerm, PERM, resolveMask } from '../../vocabulary/permissions';
+import type { Community } from '../../vocabulary/community/communities';
+import { hasPerm, PERM, resolveMask } from '../../vocabulary/community/permissions';
+import { groupLabel } from '../../vocabulary/people/names';
+import type { Friend, Group } from '../../vocabulary/people/people';
 import type {
   AiAskResult,
   AiDraft,

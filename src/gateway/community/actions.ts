@@ -1,10 +1,10 @@
 // What a member may ask of a community, each as the one frame that asks it. Answers and refusals come
 // as frames of their own.
 import type { DayEdit, LeavePot, LeaveSpan } from '../../time/records';
-import type { CalendarDay } from '../../vocabulary/calendar';
-import type { Channel, CommunityMember } from '../../vocabulary/communities';
-import type { Mention } from '../../vocabulary/messages';
-import type { PermMask } from '../../vocabulary/permissions';
+import type { Mention } from '../../vocabulary/chat/messages';
+import type { Channel, CommunityMember } from '../../vocabulary/community/communities';
+import type { PermMask } from '../../vocabulary/community/permissions';
+import type { CalendarDay } from '../../vocabulary/dates/calendar';
 import type { Frame, SendFrame } from '../contracts';
 import { given } from './records';
 

@@ -1,7 +1,8 @@
 // The text channels on the conversation engine: their messages, counts and sends.
-import { DAY_MS } from '../../vocabulary/calendar';
-import type { ChannelRef, Community } from '../../vocabulary/communities';
-import { typingKeyFor } from '../../vocabulary/presence';
+
+import type { ChannelRef, Community } from '../../vocabulary/community/communities';
+import { DAY_MS } from '../../vocabulary/dates/calendar';
+import { typingKeyFor } from '../../vocabulary/people/presence';
 import type { Handlers } from '../dispatch';
 import { Threads, type ThreadsOptions } from '../threads';
 

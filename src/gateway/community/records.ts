@@ -1,5 +1,7 @@
 // How frames change what is held of communities. Every function gives the very object back that it
 // got when nothing changed.
+
+import type { ChatMessage } from '../../vocabulary/chat/messages';
 import type {
   Channel,
   Community,
@@ -7,11 +9,10 @@ import type {
   CommunityMember,
   CommunityRole,
   InvitePreview,
-} from '../../vocabulary/communities';
+} from '../../vocabulary/community/communities';
+import type { MyPerms, PermMask } from '../../vocabulary/community/permissions';
 import { pruneWhere, withKey } from '../../vocabulary/maps';
-import type { ChatMessage } from '../../vocabulary/messages';
-import { botDisplayLabel, DELETED_BOT_LABEL } from '../../vocabulary/names';
-import type { MyPerms, PermMask } from '../../vocabulary/permissions';
+import { botDisplayLabel, DELETED_BOT_LABEL } from '../../vocabulary/people/names';
 
 export type Roster = ReadonlyMap<string, CommunityMember>;
 

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { createFakeClock, type FakeClock } from '../../platform/doubles/clock';
-import type { ChatMessage } from '../../vocabulary/messages';
+import type { ChatMessage } from '../../vocabulary/chat/messages';
 import type { Frame } from '../contracts';
 import {
   type CommunitySync,

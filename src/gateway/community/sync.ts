@@ -1,11 +1,16 @@
 import { type Clock, systemClock } from '../../platform/clock';
 import type { TimeNotice, TimeNoticeNames } from '../../time/records';
-import type { ChannelRef, Community, CommunityMember, InvitePreview } from '../../vocabulary/communities';
-import { type CommunityKind, parseCommunityKind } from '../../vocabulary/communityKinds';
-import { lockoutAnswerExpired, withoutMemberPreviews } from '../../vocabulary/conversationState';
-import type { ChatMessage } from '../../vocabulary/messages';
-import type { ChannelOverride, MyPerms } from '../../vocabulary/permissions';
-import { peekRequestBlocks, rosterRequestBlocks } from '../../vocabulary/timing';
+import { lockoutAnswerExpired, withoutMemberPreviews } from '../../vocabulary/chat/conversationState';
+import type { ChatMessage } from '../../vocabulary/chat/messages';
+import { peekRequestBlocks, rosterRequestBlocks } from '../../vocabulary/chat/timing';
+import type {
+  ChannelRef,
+  Community,
+  CommunityMember,
+  InvitePreview,
+} from '../../vocabulary/community/communities';
+import { type CommunityKind, parseCommunityKind } from '../../vocabulary/community/communityKinds';
+import type { ChannelOverride, MyPerms } from '../../vocabulary/community/permissions';
 import type { Holder, SendFrame } from '../contracts';
 import { createSynchroniser, type Handlers } from '../dispatch';
 import { LiveMap, LiveMaps } from '../live';

@@ -19,8 +19,8 @@ import type {
   TimeNoticeNames,
   WorkingRulesAnswer,
 } from '../../time/records';
-import { DAY_MS } from '../../vocabulary/calendar';
-import { foldRecentCorrections, mergeDeviationRanges } from '../../vocabulary/deviationRanges';
+import { DAY_MS } from '../../vocabulary/dates/calendar';
+import { foldRecentCorrections, mergeDeviationRanges } from '../../vocabulary/dates/deviationRanges';
 import { MAX_RECENT_CORRECTIONS_LISTED, RECENT_CORRECTIONS_DAYS } from '../../vocabulary/limits';
 import { pruneWhere, withKey, withoutKey } from '../../vocabulary/maps';
 import type { Frame } from '../contracts';

@@ -1,6 +1,6 @@
-import type { GrowingList } from '../../vocabulary/growingList';
-import type { ChatMessage, Mention } from '../../vocabulary/messages';
-import type { PendingSend } from '../../vocabulary/pendingRows';
+import type { GrowingList } from '../../vocabulary/chat/growingList';
+import type { ChatMessage, Mention } from '../../vocabulary/chat/messages';
+import type { PendingSend } from '../../vocabulary/chat/pendingRows';
 import type { GatewaySyncs } from '../hub';
 
 /** What one device can see and do in a conversation, whatever kind it is. */

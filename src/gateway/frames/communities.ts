@@ -1,4 +1,4 @@
-import type { BotCommand, BotCommandOption } from '../../vocabulary/botCommands';
+import type { BotCommand, BotCommandOption } from '../../vocabulary/chat/botCommands';
 import type {
   Channel,
   CommunityBot,
@@ -7,8 +7,8 @@ import type {
   CommunityRole,
   EventRepeat,
   InvitePreview,
-} from '../../vocabulary/communities';
-import type { ChannelOverride } from '../../vocabulary/permissions';
+} from '../../vocabulary/community/communities';
+import type { ChannelOverride } from '../../vocabulary/community/permissions';
 import type { CommandRecent } from '../commandSync';
 import type { FramedCommunity } from '../community/records';
 import { channelMessage } from './messages';

@@ -1,5 +1,4 @@
-import { DICE_KIND_LABEL, type DiceKind } from '../../vocabulary/dice';
-import { type Attachment, MEDIA_RETENTION_PICKS } from '../../vocabulary/media';
+import { DICE_KIND_LABEL, type DiceKind } from '../../vocabulary/chat/dice';
 import type {
   ChatMessage,
   CommandInteraction,
@@ -7,8 +6,9 @@ import type {
   Mention,
   Reaction,
   ReplyRecord,
-} from '../../vocabulary/messages';
-import type { ConversationRef } from '../../vocabulary/previews';
+} from '../../vocabulary/chat/messages';
+import type { ConversationRef } from '../../vocabulary/chat/previews';
+import { type Attachment, MEDIA_RETENTION_PICKS } from '../../vocabulary/media/media';
 import type { SearchHit } from '../searchSync';
 import { callEvent } from './calls';
 import {

@@ -10,8 +10,8 @@ import type {
   RequestEntry,
   SelfUser,
   UserProfile,
-} from '../../vocabulary/people';
-import { STATUS_LABEL } from '../../vocabulary/presence';
+} from '../../vocabulary/people/people';
+import { STATUS_LABEL } from '../../vocabulary/people/presence';
 import {
   fields,
   flag,

@@ -16,7 +16,7 @@ import type {
   TimeNotice,
   WorkingRulesAnswer,
 } from '../../time/records';
-import { type CalendarDay, isCalendarDay } from '../../vocabulary/calendar';
+import { type CalendarDay, isCalendarDay } from '../../vocabulary/dates/calendar';
 import {
   anyFields,
   anything,

@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import { Image, StyleSheet, View } from 'react-native';
-import { avatarInitial } from '../../vocabulary/names';
-import type { PresenceStatus } from '../../vocabulary/people';
+import { avatarInitial } from '../../vocabulary/people/names';
+import type { PresenceStatus } from '../../vocabulary/people/people';
 import { isAllowedMediaUrl } from '../../vocabulary/server';
 import { Text } from '../Text';
 import { colors, STATUS_COLOR } from '../theme';

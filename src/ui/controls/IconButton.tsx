@@ -1,6 +1,6 @@
 import { useId } from 'react';
 import { Pressable, StyleSheet, View } from 'react-native';
-import { unreadBadgeText, unreadSpoken } from '../../vocabulary/unread';
+import { unreadBadgeText, unreadSpoken } from '../../vocabulary/chat/unread';
 import { describedBy } from '../browserProps';
 import { Icon, type IconName } from '../Icon';
 import { Text } from '../Text';

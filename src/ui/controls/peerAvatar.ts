@@ -1,6 +1,6 @@
 import { useMemo } from 'react';
-import type { CommunityMember } from '../../vocabulary/communities';
-import type { Friend, Group, GroupMember, SelfUser } from '../../vocabulary/people';
+import type { CommunityMember } from '../../vocabulary/community/communities';
+import type { Friend, Group, GroupMember, SelfUser } from '../../vocabulary/people/people';
 
 type Face = Pick<GroupMember, 'displayName' | 'avatarUrl' | 'avatarAccent'>;
 type Person = Face & Pick<GroupMember, 'userId'>;

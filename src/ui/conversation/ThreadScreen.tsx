@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import { Animated, StyleSheet, View } from 'react-native';
 import { randomUuid } from '../../platform/random';
-import { typingLabel } from '../../vocabulary/presence';
+import { typingLabel } from '../../vocabulary/people/presence';
 import { useLatest } from '../hooks/useLatest';
 import { LongMessageSheet } from '../message/body/LongMessageSheet';
 import { EmojiPicker } from '../message/emojiPicker/EmojiPicker';

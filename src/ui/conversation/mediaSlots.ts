@@ -1,9 +1,9 @@
 // The places in a thread where media and their uploads are drawn. A place that holds nothing yet is told
 // in words by the rows.
 import type { ComponentType } from 'react';
-import type { Attachment } from '../../vocabulary/media';
-import type { ConversationRef } from '../../vocabulary/previews';
-import type { TransferView } from '../../vocabulary/transfers';
+import type { ConversationRef } from '../../vocabulary/chat/previews';
+import type { Attachment } from '../../vocabulary/media/media';
+import type { TransferView } from '../../vocabulary/media/transfers';
 import type { MediaSendInFlight, UploadItem } from '../message/unsentRows';
 import type { FileActions } from './threadTypes';
 

@@ -3,15 +3,15 @@ import type { ReactNode } from 'react';
 import type { CommandRecent, CommandStatus } from '../../gateway/commandSync';
 import type { LongTextApi } from '../../gateway/longTextSync';
 import type { PrivateReply } from '../../gateway/privateReplies';
-import type { BotCommand, CommandArg } from '../../vocabulary/botCommands';
 import type { CallEvent } from '../../vocabulary/callRows';
-import type { Attachment, RetentionPick } from '../../vocabulary/media';
-import type { ChatMessage, Mention, SendExtras } from '../../vocabulary/messages';
-import type { ResolvedAuthor } from '../../vocabulary/names';
-import type { PendingSend } from '../../vocabulary/pendingRows';
-import type { PresenceStatus } from '../../vocabulary/people';
-import type { ConversationRef } from '../../vocabulary/previews';
-import type { TransferView } from '../../vocabulary/transfers';
+import type { BotCommand, CommandArg } from '../../vocabulary/chat/botCommands';
+import type { ChatMessage, Mention, SendExtras } from '../../vocabulary/chat/messages';
+import type { PendingSend } from '../../vocabulary/chat/pendingRows';
+import type { ConversationRef } from '../../vocabulary/chat/previews';
+import type { Attachment, RetentionPick } from '../../vocabulary/media/media';
+import type { TransferView } from '../../vocabulary/media/transfers';
+import type { ResolvedAuthor } from '../../vocabulary/people/names';
+import type { PresenceStatus } from '../../vocabulary/people/people';
 import type { IconName } from '../Icon';
 
 /** Marks that a secret thread puts on its messages. */

@@ -1,5 +1,5 @@
 import { useEffect, useMemo } from 'react';
-import type { SendExtras } from '../../vocabulary/messages';
+import type { SendExtras } from '../../vocabulary/chat/messages';
 import { useIsForeground } from '../hooks/useIsForeground';
 import { useLatest } from '../hooks/useLatest';
 import { historyReplied } from './list/threadBody';

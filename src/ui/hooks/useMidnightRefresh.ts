@@ -1,7 +1,7 @@
 import { useSyncExternalStore } from 'react';
 import { appState } from '../../platform/appState';
 import { type Cancel, systemClock } from '../../platform/clock';
-import { msUntilNextLocalMidnight, startOfDay } from '../../vocabulary/calendar';
+import { msUntilNextLocalMidnight, startOfDay } from '../../vocabulary/dates/calendar';
 
 /** Timers may run a little early, and clocks are set back. */
 const AFTER_MIDNIGHT_MS = 1000;

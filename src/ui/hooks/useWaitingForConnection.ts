@@ -1,4 +1,4 @@
-import { WAITING_FOR_CONNECTION_MS } from '../../vocabulary/timing';
+import { WAITING_FOR_CONNECTION_MS } from '../../vocabulary/chat/timing';
 import { useIsForeground } from './useIsForeground';
 import { useOverdue } from './useOverdue';
 

@@ -1,6 +1,6 @@
 import { Pressable, ScrollView, StyleSheet, View } from 'react-native';
-import type { Community } from '../../vocabulary/communities';
-import { communityUnreadTotals } from '../../vocabulary/unread';
+import { communityUnreadTotals } from '../../vocabulary/chat/unread';
+import type { Community } from '../../vocabulary/community/communities';
 import { pressOnSpace } from '../browserProps';
 import { Icon } from '../Icon';
 import { CommunityIcon } from '../message/CommunityIcon';

@@ -1,6 +1,6 @@
 import { memo } from 'react';
 import { StyleSheet, View } from 'react-native';
-import { railTimeLabel } from '../../vocabulary/timeLabels';
+import { railTimeLabel } from '../../vocabulary/dates/timeLabels';
 import type { ProfileTarget } from '../conversation/threadTypes';
 import { Icon, type IconName } from '../Icon';
 import { PersonPicture } from '../people/PersonRow';

@@ -1,8 +1,8 @@
 import { type ReactNode, useEffect, useState } from 'react';
 import { StyleSheet, View } from 'react-native';
-import type { InvitePreview } from '../../vocabulary/communities';
-import { inviteRejectSentence, PEEK_TIMEOUT_MS } from '../../vocabulary/invites';
-import { memberCountLabel } from '../../vocabulary/names';
+import type { InvitePreview } from '../../vocabulary/community/communities';
+import { inviteRejectSentence, PEEK_TIMEOUT_MS } from '../../vocabulary/community/invites';
+import { memberCountLabel } from '../../vocabulary/people/names';
 import { ActionButton } from '../controls/ActionButton';
 import { useLockoutClock } from '../hooks/lockoutClock';
 import { useLatest } from '../hooks/useLatest';

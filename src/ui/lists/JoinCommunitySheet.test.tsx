@@ -1,7 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
-import type { InvitePreview } from '../../vocabulary/communities';
+import type { InvitePreview } from '../../vocabulary/community/communities';
 import { JoinCommunitySheet, type JoinCommunitySheetProps } from './JoinCommunitySheet';
 
 afterEach(() => vi.useRealTimers());

@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import { StyleSheet, View } from 'react-native';
-import type { InvitePreview } from '../../vocabulary/communities';
-import { extractInviteCode } from '../../vocabulary/invites';
+import type { InvitePreview } from '../../vocabulary/community/communities';
+import { extractInviteCode } from '../../vocabulary/community/invites';
 import { IconButton } from '../controls/IconButton';
 import { TextEntry } from '../controls/TextEntry';
 import { useBackLayer } from '../overlays/backLayers';

@@ -2,7 +2,7 @@ import { View } from 'react-native';
 import { afterEach, expect, test, vi } from 'vitest';
 import { page } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
-import type { Friend } from '../../vocabulary/people';
+import type { Friend } from '../../vocabulary/people/people';
 import { openSecretPeer, openSecretThread } from '../stores/openSecretThread';
 import { createAccount } from './doubles/account';
 import { MessagesScreen, type MessagesScreenProps } from './MessagesScreen';

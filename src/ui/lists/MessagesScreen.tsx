@@ -1,9 +1,9 @@
 import { useCallback, useMemo, useState } from 'react';
 import { ActivityIndicator, FlatList, Pressable, StyleSheet, View } from 'react-native';
 import type { MobileGateway } from '../../account/mobileGateway.types';
-import { isMutedIn, mutesStore } from '../../account/mutes';
+import { isMutedIn, mutesStore } from '../../account/notices/mutes';
 import { useGatewayValue } from '../../account/useMobileGateway';
-import type { Friend, Group } from '../../vocabulary/people';
+import type { Friend, Group } from '../../vocabulary/people/people';
 import { ActionButton } from '../controls/ActionButton';
 import { IconButton } from '../controls/IconButton';
 import type { ProfileTarget } from '../conversation/threadTypes';

@@ -1,7 +1,7 @@
 import { memo } from 'react';
 import { Pressable, StyleSheet, View } from 'react-native';
 import type { SearchHit } from '../../gateway/searchSync';
-import { railTimeLabel } from '../../vocabulary/timeLabels';
+import { railTimeLabel } from '../../vocabulary/dates/timeLabels';
 import { Icon, type IconName } from '../Icon';
 import { Text } from '../Text';
 import { chipTones, colors, iconSize, radius, space, typeScale } from '../theme';

@@ -1,7 +1,7 @@
 import { useCallback, useEffect, useMemo, useState } from 'react';
 import { FlatList, Pressable, StyleSheet, View } from 'react-native';
 import type { MobileGateway } from '../../account/mobileGateway.types';
-import type { NotificationTag } from '../../account/notificationTags';
+import type { NotificationTag } from '../../account/notices/notificationTags';
 import { useGatewayValue } from '../../account/useMobileGateway';
 import type { SearchHit } from '../../gateway/searchSync';
 import { systemClock } from '../../platform/clock';

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
-import type { ChatMessage } from '../../vocabulary/messages';
-import type { ConversationSummary, Friend, Group } from '../../vocabulary/people';
+import type { ChatMessage } from '../../vocabulary/chat/messages';
+import type { ConversationSummary, Friend, Group } from '../../vocabulary/people/people';
 import {
   buildConversationList,
   type ConversationListInput,

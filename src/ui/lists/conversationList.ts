@@ -1,10 +1,10 @@
 // The rows of the Messages list: the server's list together with what this device holds itself.
 import type { DmCallState } from '../../calls/callInvites';
 import { compareText } from '../../platform/locale';
-import type { ChatMessage } from '../../vocabulary/messages';
-import { groupLabel } from '../../vocabulary/names';
-import type { ConversationSummary, Friend, Group } from '../../vocabulary/people';
-import { dmRowPreview, groupRowPreview, previewLine } from '../../vocabulary/previews';
+import type { ChatMessage } from '../../vocabulary/chat/messages';
+import { dmRowPreview, groupRowPreview, previewLine } from '../../vocabulary/chat/previews';
+import { groupLabel } from '../../vocabulary/people/names';
+import type { ConversationSummary, Friend, Group } from '../../vocabulary/people/people';
 
 /** A secret message without a text to show. */
 const SECRET_PREVIEW = 'Secret message';

@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { page } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
-import type { Community } from '../../vocabulary/communities';
+import type { Community } from '../../vocabulary/community/communities';
 import { CommunityRail } from './CommunityRail';
 import { Segments, UnreadPill } from './listWidgets';
 

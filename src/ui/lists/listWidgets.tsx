@@ -1,6 +1,6 @@
 // Small things that rows and headers of lists are made of.
 import { Pressable, StyleSheet, View } from 'react-native';
-import { unreadBadgeText, unreadSpoken } from '../../vocabulary/unread';
+import { unreadBadgeText, unreadSpoken } from '../../vocabulary/chat/unread';
 import { pressOnSpace } from '../browserProps';
 import { HitArea } from '../controls/HitArea';
 import { Text } from '../Text';

@@ -1,11 +1,11 @@
 // What the search screen shows of its hits: their conversations, authors and surroundings, and the line
 // above them.
-import { searchHitTag } from '../../account/notificationTags';
+import { searchHitTag } from '../../account/notices/notificationTags';
 import type { SearchHit, SearchState } from '../../gateway/searchSync';
-import type { Community } from '../../vocabulary/communities';
+import type { Community } from '../../vocabulary/community/communities';
 import { MIN_SEARCH_QUERY_LEN } from '../../vocabulary/limits';
-import { groupLabel } from '../../vocabulary/names';
-import type { Group } from '../../vocabulary/people';
+import { groupLabel } from '../../vocabulary/people/names';
+import type { Group } from '../../vocabulary/people/people';
 import { surrogateSafeEnd } from '../../vocabulary/text';
 
 export const SEARCH_CUT_NOTE = 'Results may be incomplete — some matches or conversations aren’t shown.';

@@ -8,7 +8,7 @@ import {
   type CallRowView,
   callRowView,
 } from '../../vocabulary/callRows';
-import { timeLabel } from '../../vocabulary/timeLabels';
+import { timeLabel } from '../../vocabulary/dates/timeLabels';
 import { HitArea } from '../controls/HitArea';
 import { hitSlopFor } from '../controls/hitSlop';
 import { Icon, type IconName } from '../Icon';

@@ -1,5 +1,5 @@
 import { StyleSheet, View } from 'react-native';
-import { avatarInitial, communityInitials } from '../../vocabulary/names';
+import { avatarInitial, communityInitials } from '../../vocabulary/people/names';
 import { AvatarImage, accentColor } from '../controls/Avatar';
 import { Text } from '../Text';
 import { colors } from '../theme';

@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { page } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
-import type { TransferView } from '../../vocabulary/transfers';
+import type { TransferView } from '../../vocabulary/media/transfers';
 import { FileBubble } from './FileBubble';
 
 const transfer: TransferView = {

@@ -1,7 +1,6 @@
 import { Pressable, StyleSheet, View } from 'react-native';
 import { formatBytes } from '../../vocabulary/bytes';
-import { safeFileName } from '../../vocabulary/mediaFiles';
-import { surrogateSafeEnd } from '../../vocabulary/text';
+import { safeFileName } from '../../vocabulary/media/mediaFiles';
 import {
   bystanderStatusLabel,
   type TransferTone,
@@ -9,7 +8,8 @@ import {
   transferActions,
   transferStatusLabel,
   transferTone,
-} from '../../vocabulary/transfers';
+} from '../../vocabulary/media/transfers';
+import { surrogateSafeEnd } from '../../vocabulary/text';
 import { HitArea } from '../controls/HitArea';
 import type { FileBubbleProps } from '../conversation/mediaSlots';
 import { Icon } from '../Icon';

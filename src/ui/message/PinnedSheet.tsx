@@ -1,9 +1,9 @@
 import type { ReactNode } from 'react';
 import { Pressable, ScrollView, StyleSheet, useWindowDimensions, View } from 'react-native';
-import type { ChatMessage } from '../../vocabulary/messages';
-import { authorLabel, marksBot, type ResolvedAuthor } from '../../vocabulary/names';
-import { ATTACHMENT_PREVIEW } from '../../vocabulary/previews';
-import { timeLabel } from '../../vocabulary/timeLabels';
+import type { ChatMessage } from '../../vocabulary/chat/messages';
+import { ATTACHMENT_PREVIEW } from '../../vocabulary/chat/previews';
+import { timeLabel } from '../../vocabulary/dates/timeLabels';
+import { authorLabel, marksBot, type ResolvedAuthor } from '../../vocabulary/people/names';
 import { Icon, type IconName } from '../Icon';
 import { BottomSheet } from '../overlays/BottomSheet';
 import { Text } from '../Text';

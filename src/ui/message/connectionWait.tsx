@@ -1,7 +1,7 @@
 import { createContext, useContext, useEffect } from 'react';
 import { StyleSheet } from 'react-native';
 import { announce } from '../../platform/announce';
-import { WAITING_FOR_CONNECTION } from '../../vocabulary/pendingRows';
+import { WAITING_FOR_CONNECTION } from '../../vocabulary/chat/pendingRows';
 import { Text } from '../Text';
 import { colors, typeScale } from '../theme';
 

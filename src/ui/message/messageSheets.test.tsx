@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
-import type { ChatMessage } from '../../vocabulary/messages';
+import type { ChatMessage } from '../../vocabulary/chat/messages';
 import { AttachSheet } from '../conversation/composer/AttachSheet';
 import { emojiRecents, setEmojiSkinTone } from './emojiPicker/emojiStore';
 import { MessageActionsSheet } from './MessageActionsSheet';

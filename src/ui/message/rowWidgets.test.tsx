@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { page } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
-import type { Reaction } from '../../vocabulary/messages';
+import type { Reaction } from '../../vocabulary/chat/messages';
 import { Avatar } from '../controls/Avatar';
 import { ConnectionWaitContext, ConnectionWaitLine } from './connectionWait';
 import { AvatarButton, MessageReactions, SeenByStack } from './rowWidgets';

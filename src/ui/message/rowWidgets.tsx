@@ -1,9 +1,9 @@
 // Small things drawn in and around the rows of a thread, some of them in lists of people as well.
 import { memo, type ReactNode, useMemo } from 'react';
 import { Pressable, type StyleProp, StyleSheet, View, type ViewStyle } from 'react-native';
-import type { Reaction } from '../../vocabulary/messages';
-import { marksBot, type ResolvedAuthor, senderTag } from '../../vocabulary/names';
-import { SEEN_BY_MAX_AVATARS, seenByLabel } from '../../vocabulary/seenBy';
+import type { Reaction } from '../../vocabulary/chat/messages';
+import { SEEN_BY_MAX_AVATARS, seenByLabel } from '../../vocabulary/chat/seenBy';
+import { marksBot, type ResolvedAuthor, senderTag } from '../../vocabulary/people/names';
 import { Avatar } from '../controls/Avatar';
 import { HitArea } from '../controls/HitArea';
 import type { SeenByMember } from '../conversation/threadTypes';

@@ -1,6 +1,6 @@
 import { describe, expect, test } from 'vitest';
-import type { ChatMessage } from '../../vocabulary/messages';
-import type { PendingSend } from '../../vocabulary/pendingRows';
+import type { ChatMessage } from '../../vocabulary/chat/messages';
+import type { PendingSend } from '../../vocabulary/chat/pendingRows';
 import {
   GROUP_GAP_MS,
   isGoneFromWindow,

@@ -4,11 +4,11 @@
 // back: of ten thousand rows, one new message then draws one.
 import type { PrivateReply } from '../../gateway/privateReplies';
 import { aiClusterKey } from '../../vocabulary/aiTexts';
-import { type CalendarDay, dayKey, startOfDay, startOfDayAfter } from '../../vocabulary/calendar';
 import type { CallEvent } from '../../vocabulary/callRows';
-import type { ChatMessage } from '../../vocabulary/messages';
-import { dayLabel } from '../../vocabulary/timeLabels';
-import type { TransferView } from '../../vocabulary/transfers';
+import type { ChatMessage } from '../../vocabulary/chat/messages';
+import { type CalendarDay, dayKey, startOfDay, startOfDayAfter } from '../../vocabulary/dates/calendar';
+import { dayLabel } from '../../vocabulary/dates/timeLabels';
+import type { TransferView } from '../../vocabulary/media/transfers';
 import type { PendingThreadRow } from './unsentRows';
 
 /** Longest time between two rows of one run. */

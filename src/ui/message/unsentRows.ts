@@ -1,5 +1,4 @@
-import type { Attachment } from '../../vocabulary/media';
-import type { Mention } from '../../vocabulary/messages';
+import type { Mention } from '../../vocabulary/chat/messages';
 import {
   type PendingSend,
   type PendingStatus,
@@ -7,8 +6,9 @@ import {
   pendingRowLabel,
   pendingRowStatus,
   pendingRowTs,
-} from '../../vocabulary/pendingRows';
-import { dmFailureRetryable, type SendFailureReason } from '../../vocabulary/sendFailures';
+} from '../../vocabulary/chat/pendingRows';
+import { dmFailureRetryable, type SendFailureReason } from '../../vocabulary/chat/sendFailures';
+import type { Attachment } from '../../vocabulary/media/media';
 
 export interface UploadItem {
   readonly id: string;

@@ -2,8 +2,8 @@ import decode from 'jsqr';
 import { expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
-import { buildLinkQrPayload } from '../../e2e/linkQr';
-import { friendLinkOf } from '../../vocabulary/friendLinks';
+import { buildLinkQrPayload } from '../../e2e/devices/linkQr';
+import { friendLinkOf } from '../../vocabulary/people/friendLinks';
 import { AddFriendCard, type AddFriendCardProps } from './AddFriendCard';
 import { FriendQr } from './FriendQr';
 

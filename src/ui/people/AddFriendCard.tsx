@@ -1,10 +1,10 @@
 import { useState } from 'react';
 import { Keyboard, StyleSheet, View } from 'react-native';
-import { parseLinkQrPayload } from '../../e2e/linkQr';
+import { parseLinkQrPayload } from '../../e2e/devices/linkQr';
 import { shareText } from '../../platform/handOver';
 import { toast } from '../../platform/toast';
-import { handleFromFriendLink } from '../../vocabulary/friendLinks';
-import { parseHandle } from '../../vocabulary/names';
+import { handleFromFriendLink } from '../../vocabulary/people/friendLinks';
+import { parseHandle } from '../../vocabulary/people/names';
 import { TextEntry } from '../controls/TextEntry';
 import type { QrScannerCopy } from '../device/QrScanner';
 import { SheetCard } from '../overlays/SheetCard';

@@ -1,7 +1,7 @@
 import { memo } from 'react';
 import { StyleSheet } from 'react-native';
-import type { Friend } from '../../vocabulary/people';
-import { unreadSpoken } from '../../vocabulary/unread';
+import { unreadSpoken } from '../../vocabulary/chat/unread';
+import type { Friend } from '../../vocabulary/people/people';
 import { IconButton } from '../controls/IconButton';
 import type { ProfileTarget } from '../conversation/threadTypes';
 import { JoinChip, UnreadPill } from '../lists/listWidgets';

@@ -1,6 +1,6 @@
 import { memo, useMemo } from 'react';
 import { StyleSheet, View } from 'react-native';
-import { friendLinkOf } from '../../vocabulary/friendLinks';
+import { friendLinkOf } from '../../vocabulary/people/friendLinks';
 import { Path, Svg } from '../svg';
 import { Text } from '../Text';
 import { colors, radius, space, typeScale } from '../theme';

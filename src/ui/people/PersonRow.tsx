@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react';
 import { StyleSheet, View } from 'react-native';
-import type { PresenceStatus, RequestEntry } from '../../vocabulary/people';
+import type { PresenceStatus, RequestEntry } from '../../vocabulary/people/people';
 import { Avatar } from '../controls/Avatar';
 import { ListRow, type RowPress } from '../lists/ListRow';
 import { AvatarButton } from '../message/rowWidgets';

@@ -1,7 +1,7 @@
 // What the Friends tab lists, and in which order.
 import { compareText } from '../../platform/locale';
-import type { Friend, RequestEntry } from '../../vocabulary/people';
-import { presenceRank } from '../../vocabulary/presence';
+import type { Friend, RequestEntry } from '../../vocabulary/people/people';
+import { presenceRank } from '../../vocabulary/people/presence';
 import type { Segment } from '../lists/listWidgets';
 
 export type FriendSegment = 'friends' | 'pending' | 'blocked';

@@ -5,7 +5,7 @@ import {
   MIN_DISPLAY_NAME_LEN,
 } from '../../vocabulary/limits';
 
-export { looksLikeHandle } from '../../vocabulary/names';
+export { looksLikeHandle } from '../../vocabulary/people/names';
 
 export const FRIEND_REQUEST_WAITING = 'Waiting for them to accept';
 export const FRIEND_REQUEST_SENT_NEXT = 'You can message them once they accept.';

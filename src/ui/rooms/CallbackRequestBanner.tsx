@@ -1,6 +1,6 @@
 import { Pressable, StyleSheet, View } from 'react-native';
 import { systemClock } from '../../platform/clock';
-import { relativeSince } from '../../vocabulary/timeLabels';
+import { relativeSince } from '../../vocabulary/dates/timeLabels';
 import { HitArea } from '../controls/HitArea';
 import { Icon } from '../Icon';
 import { Text } from '../Text';

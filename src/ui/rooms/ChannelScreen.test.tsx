@@ -2,8 +2,8 @@ import { afterEach, expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import type { MobileGateway } from '../../account/mobileGateway.types';
 import { useGatewayValue } from '../../account/useMobileGateway';
-import type { Channel, Community } from '../../vocabulary/communities';
-import { PERM } from '../../vocabulary/permissions';
+import type { Channel, Community } from '../../vocabulary/community/communities';
+import { PERM } from '../../vocabulary/community/permissions';
 import { ChannelScreen } from './ChannelScreen';
 import { openPhone } from './doubles/phone';
 

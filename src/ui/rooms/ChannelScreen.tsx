@@ -3,9 +3,15 @@ import type { MobileGateway } from '../../account/mobileGateway.types';
 import { useGatewayValue } from '../../account/useMobileGateway';
 import type { ConversationTarget } from '../../gateway/ai/records';
 import type { CommandRecent } from '../../gateway/commandSync';
-import type { Channel, Community, CommunityMember } from '../../vocabulary/communities';
-import type { PendingSend } from '../../vocabulary/pendingRows';
-import { botActsInChannel, hasPerm, type MyPerms, PERM, resolveMask } from '../../vocabulary/permissions';
+import type { PendingSend } from '../../vocabulary/chat/pendingRows';
+import type { Channel, Community, CommunityMember } from '../../vocabulary/community/communities';
+import {
+  botActsInChannel,
+  hasPerm,
+  type MyPerms,
+  PERM,
+  resolveMask,
+} from '../../vocabulary/community/permissions';
 import { slashEntriesForChannel } from '../conversation/composer/slashCommands';
 import { ThreadScreen } from '../conversation/ThreadScreen';
 import type { ProfileTarget, ThreadScreenProps, ThreadSlashProps } from '../conversation/threadTypes';

@@ -1,10 +1,10 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import type { MobileGateway } from '../../account/mobileGateway.types';
-import { clearAllMutes } from '../../account/mutes';
+import { clearAllMutes } from '../../account/notices/mutes';
 import { useGatewayValue } from '../../account/useMobileGateway';
 import type { ServerFeatures } from '../../gateway/contracts';
-import type { Friend } from '../../vocabulary/people';
+import type { Friend } from '../../vocabulary/people/people';
 import { clearAllDrafts } from '../stores/drafts';
 import { DmScreen, type DmScreenProps } from './DmScreen';
 import { openPhone } from './doubles/phone';

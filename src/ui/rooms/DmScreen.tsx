@@ -6,10 +6,10 @@ import { aiPermissionVersion, pendingAiRequestFrom } from '../../gateway/ai/view
 import { systemClock } from '../../platform/clock';
 import { aiDenyConfirm } from '../../vocabulary/aiTexts';
 import type { CallEvent } from '../../vocabulary/callRows';
-import type { PendingSend } from '../../vocabulary/pendingRows';
-import type { Friend } from '../../vocabulary/people';
-import { dmReceiptLabel, dmSeenMarkerId } from '../../vocabulary/receipts';
-import type { TransferView } from '../../vocabulary/transfers';
+import type { PendingSend } from '../../vocabulary/chat/pendingRows';
+import { dmReceiptLabel, dmSeenMarkerId } from '../../vocabulary/chat/receipts';
+import type { TransferView } from '../../vocabulary/media/transfers';
+import type { Friend } from '../../vocabulary/people/people';
 import { Avatar } from '../controls/Avatar';
 import { IconButton } from '../controls/IconButton';
 import { ThreadScreen } from '../conversation/ThreadScreen';

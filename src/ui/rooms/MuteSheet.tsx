@@ -9,7 +9,7 @@ import {
   muteUntil,
   UNMUTE_WITH_CHANNELS_LABEL,
   unmuteActionLabel,
-} from '../../account/mutes';
+} from '../../account/notices/mutes';
 import { pressOnSpace } from '../browserProps';
 import { Icon } from '../Icon';
 import { SheetRow } from '../message/SheetRow';

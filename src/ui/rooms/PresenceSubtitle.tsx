@@ -1,8 +1,8 @@
 import { useEffect, useReducer } from 'react';
 import { StyleSheet } from 'react-native';
 import { systemClock } from '../../platform/clock';
-import type { Friend } from '../../vocabulary/people';
-import { activeCustomStatus, rosterSubLabel } from '../../vocabulary/presence';
+import type { Friend } from '../../vocabulary/people/people';
+import { activeCustomStatus, rosterSubLabel } from '../../vocabulary/people/presence';
 import { useIsForeground } from '../hooks/useIsForeground';
 import { Text } from '../Text';
 import { colors, typeScale } from '../theme';

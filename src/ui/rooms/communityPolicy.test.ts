@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { ALL_PERMS, PERM } from '../../vocabulary/permissions';
+import { ALL_PERMS, PERM } from '../../vocabulary/community/permissions';
 import {
   applyPolicyClamp,
   parseChannelRetentionDays,

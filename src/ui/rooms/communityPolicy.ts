@@ -1,7 +1,8 @@
 // A community's policy: one JSON object, kept as text, that switches features off for every member and limits
 // how long messages stay. Keys that are unknown here pass through every change.
+
+import { PERM, type PermMask } from '../../vocabulary/community/permissions';
 import { WORK_LIMIT_MAX_REMOTE_DAYS } from '../../vocabulary/limits';
-import { PERM, type PermMask } from '../../vocabulary/permissions';
 
 export const COMMUNITY_FEATURES = ['attachments', 'reactions', 'voice', 'invites', 'remoteControl'] as const;
 export type CommunityFeature = (typeof COMMUNITY_FEATURES)[number];

@@ -1,7 +1,13 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { page } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
-import { applyOneMute, clearAllMutes, MUTE_FOREVER, mutedUntilOf, muteUntil } from '../../account/mutes';
+import {
+  applyOneMute,
+  clearAllMutes,
+  MUTE_FOREVER,
+  mutedUntilOf,
+  muteUntil,
+} from '../../account/notices/mutes';
 import { MuteBell, type MuteControlInput, useMuteControl } from './muteControls';
 
 afterEach(() => {

@@ -11,7 +11,7 @@ import {
   mutesStore,
   muteToggleLabel,
   setConversationMute,
-} from '../../account/mutes';
+} from '../../account/notices/mutes';
 import { type Cancel, systemClock } from '../../platform/clock';
 import { IconButton } from '../controls/IconButton';
 import type { ThreadMenuRow } from '../conversation/threadTypes';

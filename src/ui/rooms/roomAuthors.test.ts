@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
-import type { CommunityBot } from '../../vocabulary/communities';
-import type { GroupMember } from '../../vocabulary/people';
+import type { CommunityBot } from '../../vocabulary/community/communities';
+import type { GroupMember } from '../../vocabulary/people/people';
 import { mentionCandidates, roomAuthors, sameFaces } from './roomAuthors';
 
 const member = (userId: string, displayName: string, more: Partial<GroupMember> = {}): GroupMember => ({

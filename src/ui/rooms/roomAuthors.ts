@@ -1,8 +1,8 @@
 // Who is who in a group or a channel.
-import type { CommunityBot } from '../../vocabulary/communities';
-import { unresolvedAuthor } from '../../vocabulary/names';
-import type { GroupMember } from '../../vocabulary/people';
-import { typingPrincipal } from '../../vocabulary/presence';
+import type { CommunityBot } from '../../vocabulary/community/communities';
+import { unresolvedAuthor } from '../../vocabulary/people/names';
+import type { GroupMember } from '../../vocabulary/people/people';
+import { typingPrincipal } from '../../vocabulary/people/presence';
 import type { MentionCandidate, ThreadAuthor } from '../conversation/threadTypes';
 
 export interface RoomPeople {

@@ -1,8 +1,8 @@
 import { useMemo } from 'react';
 import type { MobileGateway } from '../../account/mobileGateway.types';
 import { useGatewayValue } from '../../account/useMobileGateway';
-import type { GrowingList } from '../../vocabulary/growingList';
-import type { ChatMessage } from '../../vocabulary/messages';
+import type { GrowingList } from '../../vocabulary/chat/growingList';
+import type { ChatMessage } from '../../vocabulary/chat/messages';
 import type { ThreadLifecycleOps } from '../conversation/useThreadLifecycle';
 
 type ByConversation<T> = (gateway: MobileGateway) => ReadonlyMap<string, T>;

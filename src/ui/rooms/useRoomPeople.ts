@@ -1,10 +1,10 @@
 import { useCallback, useMemo, useState } from 'react';
 import type { MobileGateway } from '../../account/mobileGateway.types';
 import { useGatewayValue } from '../../account/useMobileGateway';
-import type { CommunityBot } from '../../vocabulary/communities';
-import type { ChatMessage } from '../../vocabulary/messages';
-import type { GroupMember } from '../../vocabulary/people';
-import { seenByMembers } from '../../vocabulary/seenBy';
+import type { ChatMessage } from '../../vocabulary/chat/messages';
+import { seenByMembers } from '../../vocabulary/chat/seenBy';
+import type { CommunityBot } from '../../vocabulary/community/communities';
+import type { GroupMember } from '../../vocabulary/people/people';
 import type { ProfileTarget, ThreadScreenProps } from '../conversation/threadTypes';
 import { useLatest } from '../hooks/useLatest';
 import { mentionCandidates, roomAuthors, sameFaces } from './roomAuthors';

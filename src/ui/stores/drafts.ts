@@ -1,8 +1,8 @@
 // What stands unsent in the composers of closed conversations. Lives in memory only.
 import { type Clock, systemClock } from '../../platform/clock';
-import type { RetentionPick, UploadRefusal } from '../../vocabulary/media';
-import type { Mention } from '../../vocabulary/messages';
-import type { ConversationRef } from '../../vocabulary/previews';
+import type { Mention } from '../../vocabulary/chat/messages';
+import type { ConversationRef } from '../../vocabulary/chat/previews';
+import type { RetentionPick, UploadRefusal } from '../../vocabulary/media/media';
 
 export type ComposerDraft<Item = unknown> = {
   readonly text: string;

@@ -1,5 +1,5 @@
 import { createContext, useContext } from 'react';
-import type { InvitePreview } from '../../vocabulary/communities';
+import type { InvitePreview } from '../../vocabulary/community/communities';
 
 /** What invite cards need of the gateway and the shell. */
 export type InviteContext = {

@@ -1,4 +1,4 @@
-import { extractInviteCodes } from '../../vocabulary/invites';
+import { extractInviteCodes } from '../../vocabulary/community/invites';
 import { httpBase } from '../../vocabulary/server';
 
 let inviteBase = '';

@@ -3,7 +3,7 @@ import {
   DEFAULT_MEDIA_RETENTION,
   knownMediaRetentionPick,
   type RetentionPick,
-} from '../../vocabulary/media';
+} from '../../vocabulary/media/media';
 import { createStore } from '../../vocabulary/store';
 
 export type AppPrefs = {

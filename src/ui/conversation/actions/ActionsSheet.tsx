@@ -1,7 +1,7 @@
 import { useEffect } from 'react';
 import { toast } from '../../../platform/toast';
 import { aiSentByLabel } from '../../../vocabulary/aiTexts';
-import { authorLabel } from '../../../vocabulary/names';
+import { authorLabel } from '../../../vocabulary/people/names';
 import { MessageActionsSheet } from '../../message/MessageActionsSheet';
 import { showAlert } from '../../overlays/alert';
 import { type Thread, type ThreadPieceProps, useThread, useThreadState } from '../threadContext';

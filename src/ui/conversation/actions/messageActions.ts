@@ -1,6 +1,6 @@
 // What can be done with a message, in the order in which it is offered.
 import { aiStopLabel } from '../../../vocabulary/aiTexts';
-import { authorLabel } from '../../../vocabulary/names';
+import { authorLabel } from '../../../vocabulary/people/names';
 import type { MessageAction } from '../../message/MessageActionsSheet';
 import { mediaSendSlots } from '../composer/mediaSend';
 import { isCall } from '../row/messageRowRules';

@@ -2,7 +2,7 @@
 import { clipboard } from '../../../platform/clipboard';
 import { device } from '../../../platform/device';
 import { toast } from '../../../platform/toast';
-import { authorLabel } from '../../../vocabulary/names';
+import { authorLabel } from '../../../vocabulary/people/names';
 import {
   bodyCopyText,
   type CopyMessage,

@@ -1,6 +1,7 @@
 // What editing a sent message does to the composer, until the server has stored the edit or refused it.
+
+import type { Mention } from '../../../vocabulary/chat/messages';
 import { pruneWhere, withKey, withoutKey } from '../../../vocabulary/maps';
-import type { Mention } from '../../../vocabulary/messages';
 import { editRejectedNotice } from '../../../vocabulary/text';
 import { isGoneFromWindow } from '../../message/threadRows';
 import { type ComposerDraft, joinCaption, joinPicks } from '../../stores/drafts';

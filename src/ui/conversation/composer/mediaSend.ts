@@ -1,7 +1,7 @@
 // The place in the composer for attachments. Until media fills it, messages are text alone.
 import type { ComponentType } from 'react';
-import type { Mention, SendExtras } from '../../../vocabulary/messages';
-import type { ConversationRef } from '../../../vocabulary/previews';
+import type { Mention, SendExtras } from '../../../vocabulary/chat/messages';
+import type { ConversationRef } from '../../../vocabulary/chat/previews';
 import type { MessageAction } from '../../message/MessageActionsSheet';
 import type { DraftKey } from '../../stores/drafts';
 import type { ThreadMessage, ThreadScreenProps } from '../threadTypes';

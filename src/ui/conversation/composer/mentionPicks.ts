@@ -1,6 +1,6 @@
 // Finds the person whose name is being typed, and who of those picked is mentioned in the end.
 import { compareText } from '../../../platform/locale';
-import type { Mention } from '../../../vocabulary/messages';
+import type { Mention } from '../../../vocabulary/chat/messages';
 import type { MentionCandidate } from '../threadTypes';
 import type { CaretText, TextSpan } from './fieldText';
 

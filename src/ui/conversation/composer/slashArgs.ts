@@ -6,7 +6,7 @@ import {
   type CommandArg,
   coerceArg,
   validateCommandArgs,
-} from '../../../vocabulary/botCommands';
+} from '../../../vocabulary/chat/botCommands';
 import type { TextSpan } from './fieldText';
 
 /** One piece of the text after the name. */

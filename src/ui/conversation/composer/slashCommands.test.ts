@@ -1,6 +1,6 @@
 import { describe, expect, test } from 'vitest';
-import type { BotCommand, BotCommandOption } from '../../../vocabulary/botCommands';
-import type { CommunityBot } from '../../../vocabulary/communities';
+import type { BotCommand, BotCommandOption } from '../../../vocabulary/chat/botCommands';
+import type { CommunityBot } from '../../../vocabulary/community/communities';
 import type { SlashEntry } from '../threadTypes';
 import { parseSlashArgs } from './slashArgs';
 import {

@@ -2,8 +2,8 @@
 
 import type { CommandRecent } from '../../../gateway/commandSync';
 import { compareText } from '../../../platform/locale';
-import { type BotCommandOption, spellArgValue } from '../../../vocabulary/botCommands';
-import type { CommunityBot } from '../../../vocabulary/communities';
+import { type BotCommandOption, spellArgValue } from '../../../vocabulary/chat/botCommands';
+import type { CommunityBot } from '../../../vocabulary/community/communities';
 import { MAX_BOT_COMMAND_NAME_LEN } from '../../../vocabulary/limits';
 import type { SlashEntry } from '../threadTypes';
 import type { CaretText } from './fieldText';

@@ -1,7 +1,7 @@
 // What the composer's text is at this moment, and so what sending it does.
-import type { CommandArg } from '../../../vocabulary/botCommands';
+import type { CommandArg } from '../../../vocabulary/chat/botCommands';
+import type { Mention, SendExtras } from '../../../vocabulary/chat/messages';
 import { MAX_TEXT_LEN } from '../../../vocabulary/limits';
-import type { Mention, SendExtras } from '../../../vocabulary/messages';
 import { textBudget } from '../../../vocabulary/text';
 import type { EditState, SlashEntry, ThreadMessage, ThreadScreenProps } from '../threadTypes';
 import { type SendSituation, sendPlan } from './composerRules';

@@ -1,5 +1,5 @@
 import type { Cancel, Clock } from '../../../platform/clock';
-import { TYPING_IDLE_MS } from '../../../vocabulary/timing';
+import { TYPING_IDLE_MS } from '../../../vocabulary/chat/timing';
 
 /** Tells the others that somebody is writing, until the text is gone or rests. */
 export class TypingFlag {

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { CallEvent } from '../../../vocabulary/callRows';
-import type { TransferPhase, TransferView } from '../../../vocabulary/transfers';
+import type { TransferPhase, TransferView } from '../../../vocabulary/media/transfers';
 import { latchTransfers, type ThreadListInput, threadList, threadRowKey } from './threadListRows';
 
 const MINUTE = 60_000;

@@ -1,7 +1,7 @@
 // Which rows a thread lists, in which order and under which keys.
-import { pendingLabelWhileWaiting } from '../../../vocabulary/pendingRows';
-import { inLoadedWindow, latchedExemptions } from '../../../vocabulary/seenBy';
-import { isTerminalPhase, type TransferView } from '../../../vocabulary/transfers';
+import { pendingLabelWhileWaiting } from '../../../vocabulary/chat/pendingRows';
+import { inLoadedWindow, latchedExemptions } from '../../../vocabulary/chat/seenBy';
+import { isTerminalPhase, type TransferView } from '../../../vocabulary/media/transfers';
 import { type ThreadItem, type ThreadRow, withDayDividers, withSenderRuns } from '../../message/threadRows';
 import {
   type MediaSendInFlight,

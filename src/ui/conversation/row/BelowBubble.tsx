@@ -1,7 +1,7 @@
 import { StyleSheet, View } from 'react-native';
-import { PRIVATE_REPLY_DISMISS, PRIVATE_REPLY_NOTE } from '../../../vocabulary/botCommands';
-import { authorLabel } from '../../../vocabulary/names';
-import { WAITING_FOR_CONNECTION } from '../../../vocabulary/pendingRows';
+import { PRIVATE_REPLY_DISMISS, PRIVATE_REPLY_NOTE } from '../../../vocabulary/chat/botCommands';
+import { WAITING_FOR_CONNECTION } from '../../../vocabulary/chat/pendingRows';
+import { authorLabel } from '../../../vocabulary/people/names';
 import { groupDigits, longShowMoreLabel } from '../../message/body/longMessage';
 import { useConnectionWait } from '../../message/connectionWait';
 import { MessageReactions } from '../../message/rowWidgets';

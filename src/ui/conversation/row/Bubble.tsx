@@ -1,5 +1,5 @@
 import { StyleSheet, View } from 'react-native';
-import { extractInviteCodes } from '../../../vocabulary/invites';
+import { extractInviteCodes } from '../../../vocabulary/community/invites';
 import { ForwardedFromCard } from '../../message/forward/ForwardedFromCard';
 import { InviteEmbed } from '../../message/InviteEmbed';
 import { BUBBLE_PAD_H } from '../../message/threadRows';

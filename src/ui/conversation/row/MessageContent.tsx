@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react';
 import { StyleSheet, View } from 'react-native';
-import { ATTACHMENT_PREVIEW } from '../../../vocabulary/previews';
+import { ATTACHMENT_PREVIEW } from '../../../vocabulary/chat/previews';
 import { MessageMarkdown } from '../../message/body/MessageMarkdown';
 import { AnimatedEmoji } from '../../message/scenes/animatedEmoji';
 import { DiceRoll } from '../../message/scenes/DiceRoll';

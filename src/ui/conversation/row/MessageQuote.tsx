@@ -1,6 +1,6 @@
 import { Pressable, StyleSheet, View } from 'react-native';
-import type { ReplyRecord } from '../../../vocabulary/messages';
-import { marksBot } from '../../../vocabulary/names';
+import type { ReplyRecord } from '../../../vocabulary/chat/messages';
+import { marksBot } from '../../../vocabulary/people/names';
 import { BOT_SPOKEN, BotChip } from '../../message/rowWidgets';
 import { Text } from '../../Text';
 import { colors, space, typeScale } from '../../theme';

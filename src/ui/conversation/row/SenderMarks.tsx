@@ -1,8 +1,8 @@
 // How a thread names who wrote, or who made a bot write.
 import { StyleSheet, View } from 'react-native';
-import { formatInvocation } from '../../../vocabulary/botCommands';
-import type { CommandInteraction } from '../../../vocabulary/messages';
-import { marksBot, senderTag } from '../../../vocabulary/names';
+import { formatInvocation } from '../../../vocabulary/chat/botCommands';
+import type { CommandInteraction } from '../../../vocabulary/chat/messages';
+import { marksBot, senderTag } from '../../../vocabulary/people/names';
 import { Avatar } from '../../controls/Avatar';
 import { Icon } from '../../Icon';
 import { AvatarButton, BotChip, spokenAuthor } from '../../message/rowWidgets';

@@ -1,6 +1,6 @@
 // What a message's row shows, and what may be done with it.
-import type { ConversationRef } from '../../../vocabulary/previews';
-import { timeLabel } from '../../../vocabulary/timeLabels';
+import type { ConversationRef } from '../../../vocabulary/chat/previews';
+import { timeLabel } from '../../../vocabulary/dates/timeLabels';
 import { emojiOnlyCount, JUMBO_MAX, type JumboTier, jumboTier } from '../../emoji/runs';
 import { isLongBody, splitLongBody } from '../../message/body/longMessage';
 import { isRenderableDice } from '../../message/scenes/DiceRoll';

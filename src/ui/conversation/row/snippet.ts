@@ -1,4 +1,4 @@
-import { ATTACHMENT_PREVIEW } from '../../../vocabulary/previews';
+import { ATTACHMENT_PREVIEW } from '../../../vocabulary/chat/previews';
 import { surrogateSafeEnd } from '../../../vocabulary/text';
 import { SPOILER_COPY } from '../../message/body/copyText';
 

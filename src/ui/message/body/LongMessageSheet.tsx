@@ -1,7 +1,7 @@
 import { useEffect, useMemo, useState } from 'react';
 import { ActivityIndicator, Animated, FlatList, Pressable, StyleSheet, View } from 'react-native';
 import { clipboard } from '../../../platform/clipboard';
-import type { Mention } from '../../../vocabulary/messages';
+import type { Mention } from '../../../vocabulary/chat/messages';
 import { IconButton } from '../../controls/IconButton';
 import { useSheetEntrance } from '../../overlays/BottomSheet';
 import { ModalWindow } from '../../overlays/ModalWindow';

@@ -1,8 +1,8 @@
 import { Fragment, memo, type ReactNode, useState } from 'react';
 import { Platform, StyleSheet, View } from 'react-native';
 import { links } from '../../../platform/links';
-import type { Mention } from '../../../vocabulary/messages';
-import { botDisplayLabel } from '../../../vocabulary/names';
+import type { Mention } from '../../../vocabulary/chat/messages';
+import { botDisplayLabel } from '../../../vocabulary/people/names';
 import { openInviteUrl } from '../../stores/inviteLinks';
 import { Text } from '../../Text';
 import { type MarkdownPalette, markdown, space, typeScale } from '../../theme';

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { fullDate } from '../../../vocabulary/timeLabels';
+import { fullDate } from '../../../vocabulary/dates/timeLabels';
 import { bodyCopyText, type CopyMessage, formatMessagesForCopy } from './copyText';
 
 const copied = (body: string) => bodyCopyText(body, { mentions: [{ userId: 'u', name: 'Ann' }] }).plain;

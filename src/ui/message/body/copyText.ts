@@ -1,8 +1,9 @@
 // Messages as plain text for the clipboard. What a spoiler hides never gets there.
-import { dayKey } from '../../../vocabulary/calendar';
-import type { Attachment } from '../../../vocabulary/media';
-import type { Mention } from '../../../vocabulary/messages';
-import { fullDate, timeLabel } from '../../../vocabulary/timeLabels';
+
+import type { Mention } from '../../../vocabulary/chat/messages';
+import { dayKey } from '../../../vocabulary/dates/calendar';
+import { fullDate, timeLabel } from '../../../vocabulary/dates/timeLabels';
+import type { Attachment } from '../../../vocabulary/media/media';
 import { isLongBody, longChunks } from './longMessage';
 import { type BodyBlock, type BodyInline, type ParsedMessageBody, parseMessageBody } from './messageBody';
 

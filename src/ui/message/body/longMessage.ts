@@ -1,6 +1,7 @@
 // Where a long message is cut for its thread, and into which pieces its reader draws it.
+
+import type { Mention } from '../../../vocabulary/chat/messages';
 import { MAX_TEXT_LEN } from '../../../vocabulary/limits';
-import type { Mention } from '../../../vocabulary/messages';
 import { surrogateSafeEnd } from '../../../vocabulary/text';
 import { closesFence, type Fence, isPlainText, openedFence } from './markupGuards';
 import { findMentionSpans } from './mentionSpans';

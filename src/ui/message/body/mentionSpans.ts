@@ -1,5 +1,5 @@
 import type { PhrasingContent, Root } from 'mdast';
-import type { Mention } from '../../../vocabulary/messages';
+import type { Mention } from '../../../vocabulary/chat/messages';
 import { MENTION_CLASS, markedSpan, walk } from './chatMarkup';
 
 export interface MentionSpan {

@@ -1,6 +1,6 @@
 // Turns the text of a message into the few kinds of blocks and runs that the screens draw and copy.
 import type { Nodes } from 'mdast';
-import type { Mention } from '../../../vocabulary/messages';
+import type { Mention } from '../../../vocabulary/chat/messages';
 import {
   classesOf,
   MENTION_CLASS,

@@ -1,7 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { page } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
-import type { Attachment } from '../../../vocabulary/media';
+import type { Attachment } from '../../../vocabulary/media/media';
 import type { ForwardSubject } from '../../conversation/threadTypes';
 import { ForwardSheet } from './ForwardSheet';
 import type { ForwardDestination } from './forwarding';

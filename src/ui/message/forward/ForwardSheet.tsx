@@ -1,5 +1,5 @@
 import { StyleSheet, View } from 'react-native';
-import { forwardImagesNote } from '../../../vocabulary/forwarding';
+import { forwardImagesNote } from '../../../vocabulary/chat/forwarding';
 import { plural } from '../../../vocabulary/plural';
 import { ActionButton } from '../../controls/ActionButton';
 import type { ForwardSubject } from '../../conversation/threadTypes';

@@ -1,6 +1,6 @@
 import { memo } from 'react';
 import { StyleSheet, View } from 'react-native';
-import type { ForwardRecord } from '../../../vocabulary/messages';
+import type { ForwardRecord } from '../../../vocabulary/chat/messages';
 import { Icon } from '../../Icon';
 import { Text } from '../../Text';
 import { colors, space, typeScale } from '../../theme';

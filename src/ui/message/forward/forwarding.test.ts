@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
-import type { Community } from '../../../vocabulary/communities';
-import type { Friend, Group } from '../../../vocabulary/people';
-import { PERM } from '../../../vocabulary/permissions';
+import type { Community } from '../../../vocabulary/community/communities';
+import { PERM } from '../../../vocabulary/community/permissions';
+import type { Friend, Group } from '../../../vocabulary/people/people';
 import { buildForwardDestinations, filterForwardDestinations } from './forwarding';
 
 const channel = (id: string, kind = 'text') => ({ id, name: id, kind });

@@ -1,10 +1,11 @@
 // Where a message can be forwarded to, and what is said about one that was.
-import type { Community } from '../../../vocabulary/communities';
-import type { ForwardRecord } from '../../../vocabulary/messages';
-import { groupLabel, memberCountLabel } from '../../../vocabulary/names';
-import type { Friend, Group } from '../../../vocabulary/people';
-import { hasPerm, PERM, resolveMask } from '../../../vocabulary/permissions';
-import type { ConversationRef } from '../../../vocabulary/previews';
+
+import type { ForwardRecord } from '../../../vocabulary/chat/messages';
+import type { ConversationRef } from '../../../vocabulary/chat/previews';
+import type { Community } from '../../../vocabulary/community/communities';
+import { hasPerm, PERM, resolveMask } from '../../../vocabulary/community/permissions';
+import { groupLabel, memberCountLabel } from '../../../vocabulary/people/names';
+import type { Friend, Group } from '../../../vocabulary/people/people';
 
 export type ConversationKind = 'dm' | 'group' | 'channel';
 

@@ -1,7 +1,7 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
 import { log } from '../../../platform/log';
-import { FORWARD_UNEXPECTED_TEXT, forwardNothingLeftText } from '../../../vocabulary/forwarding';
-import type { SendExtras } from '../../../vocabulary/messages';
+import { FORWARD_UNEXPECTED_TEXT, forwardNothingLeftText } from '../../../vocabulary/chat/forwarding';
+import type { SendExtras } from '../../../vocabulary/chat/messages';
 import type { ForwardSubject } from '../../conversation/threadTypes';
 import { useLatest } from '../../hooks/useLatest';
 import type { ForwardDestination } from './forwarding';

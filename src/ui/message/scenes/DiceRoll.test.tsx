@@ -2,7 +2,7 @@ import { Animated } from 'react-native';
 import { expect, test, vi } from 'vitest';
 import { page } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
-import type { DiceKind } from '../../../vocabulary/dice';
+import type { DiceKind } from '../../../vocabulary/chat/dice';
 import { DiceRoll, throwResult } from './DiceRoll';
 
 test.each<[DiceKind, Record<number, string | undefined>]>([

@@ -10,7 +10,7 @@ import {
   decodeSlot,
   isValidDiceValue,
   SLOT_GLYPHS,
-} from '../../../vocabulary/dice';
+} from '../../../vocabulary/chat/dice';
 import { NATIVE_DRIVER } from '../../overlays/ModalWindow';
 import { Text } from '../../Text';
 import { colors, space, typeScale } from '../../theme';

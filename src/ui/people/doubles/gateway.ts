@@ -1,7 +1,7 @@
 import type { MobileGateway } from '../../../account/mobileGateway.types';
 import type { Frame } from '../../../gateway/contracts';
 import { createFriendSync } from '../../../gateway/friendSync';
-import type { Friend, RequestEntry } from '../../../vocabulary/people';
+import type { Friend, RequestEntry } from '../../../vocabulary/people/people';
 
 type Lists = Partial<Record<'incoming' | 'outgoing' | 'blocked', readonly RequestEntry[]>> & {
   readonly friends?: readonly Friend[];

@@ -1,6 +1,6 @@
 // What a profile tells of somebody beyond their name.
 import { StyleSheet, View } from 'react-native';
-import { fullDate, monthYear } from '../../../vocabulary/timeLabels';
+import { fullDate, monthYear } from '../../../vocabulary/dates/timeLabels';
 import { Avatar } from '../../controls/Avatar';
 import { Icon } from '../../Icon';
 import { Text } from '../../Text';

@@ -2,7 +2,7 @@ import { useEffect, useState } from 'react';
 import { ScrollView, StyleSheet, View } from 'react-native';
 import type { MobileGateway } from '../../../account/mobileGateway.types';
 import { useGatewayValue } from '../../../account/useMobileGateway';
-import type { Friend } from '../../../vocabulary/people';
+import type { Friend } from '../../../vocabulary/people/people';
 import { accentColor } from '../../controls/Avatar';
 import type { ProfileTarget } from '../../conversation/threadTypes';
 import { useHeldFocus } from '../../hooks/useHeldFocus';

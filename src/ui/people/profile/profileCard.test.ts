@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { UserProfile } from '../../../vocabulary/people';
+import type { UserProfile } from '../../../vocabulary/people/people';
 import { entry, friend } from '../doubles/gateway';
 import { mutualsCaption, profileRelationship, resolveProfileCard } from './profileCard';
 

@@ -1,7 +1,7 @@
 // Who somebody is to the signed-in person, and what a profile shows of them.
-import type { PresenceStatus, RequestEntry, UserProfile } from '../../../vocabulary/people';
+import type { PresenceStatus, RequestEntry, UserProfile } from '../../../vocabulary/people/people';
+import { presenceSubLabel } from '../../../vocabulary/people/presence';
 import { plural } from '../../../vocabulary/plural';
-import { presenceSubLabel } from '../../../vocabulary/presence';
 import type { ProfileTarget } from '../../conversation/threadTypes';
 
 export type ProfileRelationship = 'self' | 'friend' | 'incoming' | 'outgoing' | 'blocked' | 'none';

@@ -1,12 +1,12 @@
 import { Pressable, StyleSheet, View } from 'react-native';
-import type { CommunityEvent, Rsvp } from '../../../vocabulary/communities';
+import type { CommunityEvent, Rsvp } from '../../../vocabulary/community/communities';
 import {
   type EventJoinAffordance,
   eventWhenLabel,
   isEventMarker,
   JOINING_LABEL,
   REJOIN_WHY,
-} from '../../../vocabulary/eventCalls';
+} from '../../../vocabulary/community/eventCalls';
 import { MAX_PEERS_PER_ROOM } from '../../../vocabulary/limits';
 import { pressOnSpace } from '../../browserProps';
 import { Icon } from '../../Icon';

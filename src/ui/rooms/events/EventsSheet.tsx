@@ -1,9 +1,9 @@
 import { type ReactNode, useEffect, useRef, useState } from 'react';
 import { ScrollView, StyleSheet, useWindowDimensions, View } from 'react-native';
 import { systemClock } from '../../../platform/clock';
-import type { Community, CommunityEvent, Rsvp } from '../../../vocabulary/communities';
-import { type EventJoinInput, eventJoinAffordance } from '../../../vocabulary/eventCalls';
-import { hasPerm, type MyPerms, PERM, resolveMask } from '../../../vocabulary/permissions';
+import type { Community, CommunityEvent, Rsvp } from '../../../vocabulary/community/communities';
+import { type EventJoinInput, eventJoinAffordance } from '../../../vocabulary/community/eventCalls';
+import { hasPerm, type MyPerms, PERM, resolveMask } from '../../../vocabulary/community/permissions';
 import { ActionButton } from '../../controls/ActionButton';
 import { IconButton } from '../../controls/IconButton';
 import { useAskAgain } from '../../conversation/useAskAgain';

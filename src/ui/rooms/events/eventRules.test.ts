@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { CommunityEvent } from '../../../vocabulary/communities';
+import type { CommunityEvent } from '../../../vocabulary/community/communities';
 import { eventCountdown, eventPhase, foldAgenda, goingCount, myRsvp } from './eventRules';
 
 const MINUTE = 60_000;

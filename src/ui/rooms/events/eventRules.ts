@@ -1,7 +1,8 @@
 // What a community's calendar shows of its events.
-import { type CalendarDay, dayKey, dayNumberFromCalendarDay } from '../../../vocabulary/calendar';
-import type { CommunityEvent, Rsvp } from '../../../vocabulary/communities';
-import { calendarDayLabel, relativeRemaining, relativeUntil } from '../../../vocabulary/timeLabels';
+
+import type { CommunityEvent, Rsvp } from '../../../vocabulary/community/communities';
+import { type CalendarDay, dayKey, dayNumberFromCalendarDay } from '../../../vocabulary/dates/calendar';
+import { calendarDayLabel, relativeRemaining, relativeUntil } from '../../../vocabulary/dates/timeLabels';
 
 /** "pending" without an answer. */
 export type RsvpAnswer = Rsvp | 'pending';

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
-import type { CommunityEvent } from '../../../vocabulary/communities';
-import { weekdayLabels } from '../../../vocabulary/timeLabels';
+import type { CommunityEvent } from '../../../vocabulary/community/communities';
+import { weekdayLabels } from '../../../vocabulary/dates/timeLabels';
 import { isEditableSeries, isUsableRepeatRule, repeatDayOptions, repeatRuleLabel } from './repeatRules';
 
 const repeat = {

@@ -1,12 +1,13 @@
 // How a series of events repeats, in words.
+
+import type { CommunityEvent, EventRepeat } from '../../../vocabulary/community/communities';
 import {
   DEFAULT_FIRST_WEEKDAY,
   maskHasWeekday,
   type WeekdayMask,
   weekdayBit,
-} from '../../../vocabulary/calendar';
-import type { CommunityEvent, EventRepeat } from '../../../vocabulary/communities';
-import { weekdayLabels } from '../../../vocabulary/timeLabels';
+} from '../../../vocabulary/dates/calendar';
+import { weekdayLabels } from '../../../vocabulary/dates/timeLabels';
 
 /** As a server sends it: a newer one may know more ways to repeat. */
 type AnyRepeat = Partial<Omit<EventRepeat, 'freq'>> & { readonly freq: string };

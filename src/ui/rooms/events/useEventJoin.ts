@@ -1,6 +1,6 @@
 import { useCallback } from 'react';
 import type { EventApi } from '../../../gateway/eventSync';
-import { eventJoinFailureMessage } from '../../../vocabulary/eventCalls';
+import { eventJoinFailureMessage } from '../../../vocabulary/community/eventCalls';
 import { useLatest } from '../../hooks/useLatest';
 
 type JoinApi = Pick<EventApi, 'joinCommunityEvent' | 'joiningEvents'>;

@@ -3,7 +3,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import type { MobileGateway } from '../../../account/mobileGateway.types';
 import { useGatewayValue } from '../../../account/useMobileGateway';
-import { PERM } from '../../../vocabulary/permissions';
+import { PERM } from '../../../vocabulary/community/permissions';
 import { openPhone } from '../doubles/phone';
 import { EventsSheet } from '../events/EventsSheet';
 import { useEventJoin } from '../events/useEventJoin';

@@ -1,10 +1,15 @@
 import { type ReactNode, useEffect, useMemo, useState } from 'react';
 import { ScrollView, StyleSheet, View } from 'react-native';
-import { communityMuteChannelIds } from '../../../account/mutes';
+import { communityMuteChannelIds } from '../../../account/notices/mutes';
 import { systemClock } from '../../../platform/clock';
-import type { Channel, Community, CommunityEvent, CommunityMember } from '../../../vocabulary/communities';
-import { isCompanyCommunity } from '../../../vocabulary/communityKinds';
-import { hasPerm, type MyPerms, PERM, resolveMask } from '../../../vocabulary/permissions';
+import type {
+  Channel,
+  Community,
+  CommunityEvent,
+  CommunityMember,
+} from '../../../vocabulary/community/communities';
+import { isCompanyCommunity } from '../../../vocabulary/community/communityKinds';
+import { hasPerm, type MyPerms, PERM, resolveMask } from '../../../vocabulary/community/permissions';
 import { CountBadge } from '../../lists/listWidgets';
 import { useSafeInsets } from '../../safeArea';
 import { Text } from '../../Text';

@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react';
 import { Pressable, StyleSheet, View } from 'react-native';
-import type { Channel } from '../../../vocabulary/communities';
+import type { Channel } from '../../../vocabulary/community/communities';
 import { Icon, type IconName } from '../../Icon';
 import { CountBadge, cappedCount } from '../../lists/listWidgets';
 import { Text } from '../../Text';

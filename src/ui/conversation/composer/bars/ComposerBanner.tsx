@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react';
 import { Pressable, StyleSheet, View } from 'react-native';
-import { marksBot } from '../../../../vocabulary/names';
+import { marksBot } from '../../../../vocabulary/people/names';
 import { keepsFieldFocus } from '../../../browserProps';
 import { HitArea } from '../../../controls/HitArea';
 import { Icon, type IconName } from '../../../Icon';

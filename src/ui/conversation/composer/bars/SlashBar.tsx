@@ -1,7 +1,7 @@
 import { memo, useCallback } from 'react';
 import { Pressable, ScrollView, StyleSheet, View } from 'react-native';
 import type { CommandStatus } from '../../../../gateway/commandSync';
-import { commandUsage, optionTypeLabel } from '../../../../vocabulary/botCommands';
+import { commandUsage, optionTypeLabel } from '../../../../vocabulary/chat/botCommands';
 import { keepsFieldFocus } from '../../../browserProps';
 import { Avatar } from '../../../controls/Avatar';
 import { BarScroller, composerBar } from '../../../controls/BarScroller';

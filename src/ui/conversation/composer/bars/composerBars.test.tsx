@@ -3,7 +3,7 @@ import { expect, test, vi } from 'vitest';
 import { page } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
 import type { CommandStatus } from '../../../../gateway/commandSync';
-import type { BotCommand } from '../../../../vocabulary/botCommands';
+import type { BotCommand } from '../../../../vocabulary/chat/botCommands';
 import type { SlashEntry } from '../../threadTypes';
 import { slashView } from '../slashCommands';
 import { FormatBar } from './FormatBar';

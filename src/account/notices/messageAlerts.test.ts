@@ -1,0 +1,123 @@
+import { expect, test } from 'vitest';
+import type { TimeNotice } from '../../time/records';
+import type { ChannelRef } from '../../vocabulary/community/communities';
+import { createMessageAlerts, type MessageAlertCallbacks } from './messageAlerts';
+
+interface Situation {
+  background?: boolean;
+  banners?: boolean;
+  muted?: string;
+  /** The direct conversation, group or channel on the screen. */
+  open?: string;
+}
+
+/** What the person hears of one piece of news. */
+function heard(news: (alerts: MessageAlertCallbacks) => void, situation: Situation = {}): unknown[] {
+  const { background = false, banners = true, muted, open = null } = situation;
+  const told: unknown[] = [];
+  const notify = (...notification: unknown[]) => told.push(notification);
+  const openChannel: ChannelRef | null = open === null ? null : { communityId: 'c', channelId: open };
+  const alerts = createMessageAlerts(
+    () => ({
+      bannersEnabled: banners,
+      selfUserId: 'me',
+      showNotice: (text) => told.push(text),
+      openDmRef: { current: open },
+      openGroupRef: { current: open },
+      openChannelRef: { current: openChannel },
+    }),
+    {
+      now: () => Date.UTC(2026, 2, 16, 12),
+      isForeground: () => !background,
+      isMuted: (key) => key === muted,
+      openSecretPeer: () => open,
+      notifyOfMessage: notify,
+      notifyOfEvent: notify,
+      notifyOfTime: notify,
+    },
+  );
+  news(alerts);
+  return told;
+}
+
+const group = { id: 'g', name: ' ', members: [{ userId: 'ben', displayName: 'Ben' }] };
+const picture = { id: 'a' } as never;
+
+const direct =
+  (mentionsMe = false) =>
+  (alerts: MessageAlertCallbacks) =>
+    alerts.onDirectMessage({ fromUserId: 'ann', body: ' hi ' }, 'Ann', mentionsMe);
+const secret = (alerts: MessageAlertCallbacks) => alerts.onSecretMessage('ann', 'Ann');
+const ai = (alerts: MessageAlertCallbacks) => alerts.onAiRequest('ann', 'Ann', 1);
+const inGroup = (kind?: string) => (alerts: MessageAlertCallbacks) =>
+  alerts.onGroupMessage({ body: '', attachments: [picture], ...(kind && { kind }) }, group, 'Ben');
+
+test.each<[string, (alerts: MessageAlertCallbacks) => void, string, unknown[]]>([
+  ['ann', direct(), 'New message from Ann', ['dm:ann', 'Ann', 'hi']],
+  ['ann', direct(true), 'Ann mentioned you', ['dm:ann', 'Ann', 'hi']],
+  ['ann', secret, 'Ann · Secret message', ['sdm:ann', 'Ann', 'Secret message']],
+  [
+    'ann',
+    ai,
+    'Ann wants to use AI to message you — a message is waiting',
+    ['dm:ann', 'Ann', 'wants to use AI to message you — a message is waiting'],
+  ],
+  ['g', inGroup(), 'Ben in Ben', ['group:g', 'Ben', 'Ben: 📷 Attachment']],
+  ['g', inGroup('call'), 'Ben in Ben', ['group:g', 'Ben', 'Ben started a group call']],
+])('news of %s, %o', (id, news, notice, notification) => {
+  expect(heard(news)).toEqual([notice]);
+  expect(heard(news, { open: id })).toEqual([]);
+  expect(heard(news, { background: true, open: id })).toEqual([notification]);
+  for (const background of [false, true]) expect(heard(news, { background, muted: id })).toEqual([]);
+  expect(heard(news, { background: true, banners: false })).toEqual([]);
+});
+
+test('channels never notify from here', () => {
+  const news = (channelId: string) => (alerts: MessageAlertCallbacks) =>
+    alerts.onChannelMessage(
+      { channelId },
+      { name: 'Acme', channels: [{ id: 'ch', name: 'general' } as never] },
+      'Ann',
+    );
+  expect([heard(news('ch')), heard(news('new'))]).toEqual([['Ann in #general'], ['Ann in Acme']]);
+  for (const situation of [{ open: 'ch' }, { muted: 'ch' }, { background: true }]) {
+    expect(heard(news('ch'), situation)).toEqual([]);
+  }
+});
+
+test('events ring by their own switch and the mute of their community', () => {
+  const event = { id: 'e', communityId: 'c', title: 'Standup', ringing: true };
+  const fire =
+    (kind: string, ringing = true) =>
+    (alerts: MessageAlertCallbacks) =>
+      alerts.onEventFire(kind, { ...event, ringing });
+  expect([heard(fire('start')), heard(fire('soon'))]).toEqual([
+    ['Standup is starting now'],
+    ['Standup starts soon'],
+  ]);
+  const away = { background: true, banners: false };
+  expect(heard(fire('start'), away)).toEqual([['event:c:e', 'Standup', 'Starting now']]);
+  expect([
+    heard(fire('soon'), away),
+    heard(fire('start', false), away),
+    heard(fire('start'), { muted: 'c' }),
+  ]).toEqual([[], [], []]);
+});
+
+test('time notices ignore mutes and preferences, and leave out days that have passed', () => {
+  const notice =
+    (toDay: string, kind = 'request') =>
+    (alerts: MessageAlertCallbacks) =>
+      alerts.onTimeNotice(
+        {
+          communityId: 'c',
+          kind,
+          item: { id: 'r', kind: 'leave', userId: 'ben', fromDay: toDay, toDay },
+        } as TimeNotice,
+        { subjectName: 'Ben' },
+      );
+  const away = { background: true, banners: false, muted: 'c' };
+  expect(heard(notice('2026-03-15'), away)).toEqual([['time:c:r', 'Time off request', 'Ben', true]]);
+  expect(heard(notice('2026-03-16'))).toEqual([expect.stringMatching(/^Time off request — Ben · .*16/)]);
+  expect(heard(notice('2026-03-16', 'of-a-newer-server'))).toEqual([]);
+});

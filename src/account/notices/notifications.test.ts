@@ -1,0 +1,88 @@
+import { expect, test } from 'vitest';
+import { createFakeClock } from '../../platform/doubles/clock';
+import { createFakeNotifications } from '../../platform/doubles/notifications';
+import { createNotificationDisplay, isDuplicateTimeNotice, type TimeNoticeRecords } from './notifications';
+
+function setUp() {
+  const clock = createFakeClock();
+  const system = createFakeNotifications();
+  return { clock, system, display: createNotificationDisplay(system, clock) };
+}
+
+test('a burst from one conversation puts up its newest text, and reading it in time puts up nothing', async () => {
+  const { clock, system, display } = setUp();
+  for (const body of ['one', 'two', 'a < b & c']) {
+    display.scheduleMessageNotification('dm:ann', 'Ann', body);
+    await clock.advance(1400);
+  }
+  display.scheduleMessageNotification('dm:ben', 'Ben', 'hi');
+  expect(system.told).toEqual([]);
+  await clock.advance(100);
+  await display.cancelMessageNotification('dm:ben');
+  await clock.advance(5000);
+  expect(system.told).toMatchObject([
+    { id: 'dm:ann', channelId: 'messages-v2', title: 'Ann', body: 'a &lt; b &amp; c' },
+  ]);
+});
+
+test('the same message is told again once it was swiped away, or after half a minute', async () => {
+  const { clock, system, display } = setUp();
+  const say = async (body = 'hi') => {
+    await display.displayMessageNotification('dm:ann', 'Ann', body);
+    return system.told.length;
+  };
+  expect(await say()).toBe(1);
+  await clock.advance(10_000);
+  expect(await say()).toBe(1);
+  expect(await say('ho')).toBe(2);
+  await system.cancel('dm:ann');
+  expect(await say('ho')).toBe(3);
+  await clock.advance(30_000);
+  expect(await say('ho')).toBe(4);
+  system.broken = true;
+  expect(await say('refused')).toBe(4);
+  system.broken = false;
+  expect(await say('refused')).toBe(5);
+});
+
+test('an event that starts is told once, even when it was swiped away', async () => {
+  const { clock, system, display } = setUp();
+  const start = async (title = 'Standup') => {
+    await display.displayEventNotification('event:c:e', title, 'Starting now');
+    return system.told.length;
+  };
+  expect(await start()).toBe(1);
+  await system.cancel('event:c:e');
+  await clock.advance(479_000);
+  expect(await start()).toBe(1);
+  await clock.advance(1000);
+  expect(await start()).toBe(2);
+  expect(await start('Standup, later')).toBe(3);
+});
+
+test('a time notice is a duplicate by its title, for ten minutes', () => {
+  const records: TimeNoticeRecords = new Map();
+  const duplicate = (title: string, at: number) => isDuplicateTimeNotice(records, 'time:c:r', title, at);
+  expect([duplicate('a', 0), duplicate('a', 600_000), duplicate('a', 600_001)]).toEqual([false, true, false]);
+  expect(duplicate('b', 600_002)).toBe(false);
+});
+
+test('clearing takes away what belongs together', async () => {
+  const { system, display } = setUp();
+  system.shown.set('old', { id: 'old', channelId: 'messages', title: '', body: '' });
+  await display.displayMessageNotification('dm:ann', 'Ann', 'hi');
+  await display.displayGenericMessageNotification();
+  await display.displaySecretNudge('New device', 'Look');
+  await display.displayEventNotification('event:c:e', 'Standup', 'Starting now');
+  await display.displayTimeNotification('time:c:r', 'Request', 'Ben', true);
+  await display.displayTimeNotification('mytime:c:2026-03-31', 'Expiry', '');
+  await display.displayGenericTimeNotification();
+  expect(system.shown.get('time:c:r')?.actions?.map((one) => one.pressActionId)).toEqual([
+    'decline',
+    'approve',
+  ]);
+  await display.cancelMessageNotifications();
+  expect([...system.shown.keys()]).toEqual(['event:c:e', 'time:c:r', 'mytime:c:2026-03-31', 'time-generic']);
+  await display.clearTimeNotifications();
+  expect([...system.shown.keys()]).toEqual(['event:c:e']);
+});

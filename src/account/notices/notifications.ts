@@ -1,0 +1,206 @@
+// Puts the app's notifications up, each only as often as it is news, and takes them away. Calls and file
+// transfers have notifications of their own.
+import { type Cancel, type Clock, systemClock } from '../../platform/clock';
+import { type NotificationContent, type Notifications, notifications } from '../../platform/notifications';
+import { EVENT_FIRE_COOLDOWN_SEC } from '../../vocabulary/limits';
+import { createOpQueue } from '../../vocabulary/opQueue';
+import { escapeNotifText } from '../../vocabulary/people/noticeTexts';
+import type { NotificationTag } from './notificationTags';
+
+const MESSAGES = { id: 'messages-v2', name: 'Messages' };
+const EVENTS = { id: 'events-v1', name: 'Events' };
+const TIME = { id: 'time-v1', name: 'Time off and hours' };
+/** The message channel of earlier versions. */
+const OLD_MESSAGES = 'messages';
+
+const SECRET_DEVICES = 'secret-devices';
+const TIME_GENERIC = 'time-generic';
+
+const MESSAGE_RESHOW_MS = 30_000;
+const MESSAGE_DEBOUNCE_MS = 1500;
+/** Shorter than the server's own pause, so that clocks which differ a little swallow no event. */
+const EVENT_WINDOW_MS = EVENT_FIRE_COOLDOWN_SEC * 1000 * 0.8;
+export const TIME_NOTICE_DEDUPE_MS = 600_000;
+
+const DECIDE_ACTIONS = [
+  { title: 'Decline', pressActionId: 'decline' },
+  { title: 'Approve', pressActionId: 'approve' },
+] as const;
+
+interface Alert {
+  readonly id: string;
+  readonly title: string;
+  readonly body: string;
+}
+
+interface ShownAlert extends Alert {
+  readonly at: number;
+}
+
+export type TimeNoticeRecords = Map<NotificationTag, { readonly title: string; readonly at: number }>;
+
+/** Whether the same was told a short while ago; what is no duplicate is noted in the records. */
+export function isDuplicateTimeNotice(
+  records: TimeNoticeRecords,
+  tag: NotificationTag,
+  title: string,
+  at: number,
+): boolean {
+  for (const [old, record] of records) if (at - record.at > TIME_NOTICE_DEDUPE_MS) records.delete(old);
+  if (records.get(tag)?.title === title) return true;
+  records.set(tag, { title, at });
+  return false;
+}
+
+/** None of the operations fails: what the system refuses is not shown. */
+export function createNotificationDisplay(system: Notifications, clock: Clock) {
+  const messages = new Map<string, ShownAlert>();
+  const events = new Map<string, ShownAlert>();
+  const timeNotices: TimeNoticeRecords = new Map();
+  const delayed = new Map<NotificationTag, Cancel>();
+  let oldChannelDeleted = false;
+  // One after another, so that a cancel never comes before the display it is meant for.
+  const { run } = createOpQueue(() => {});
+
+  async function display(
+    channel: typeof MESSAGES,
+    { id, title, body }: Alert,
+    actions?: NotificationContent['actions'],
+  ): Promise<void> {
+    if (channel === MESSAGES && !oldChannelDeleted) {
+      oldChannelDeleted = true;
+      await system.deleteChannel(OLD_MESSAGES).catch(() => {});
+    }
+    await system.createChannel(channel);
+    await system.display({
+      id,
+      channelId: channel.id,
+      title: escapeNotifText(title),
+      body: escapeNotifText(body),
+      ...(actions && { actions }),
+    });
+  }
+
+  const isStillShown = (id: string) =>
+    system.displayed().then(
+      (shown) => shown.some((one) => one.id === id),
+      () => true,
+    );
+
+  const repeats = (records: ReadonlyMap<string, ShownAlert>, alert: Alert, windowMs: number) => {
+    const last = records.get(alert.id);
+    return last?.title === alert.title && last.body === alert.body && clock.now() - last.at < windowMs;
+  };
+
+  const showMessage = (alert: Alert) =>
+    run(async () => {
+      if (repeats(messages, alert, MESSAGE_RESHOW_MS) && (await isStillShown(alert.id))) return;
+      await display(MESSAGES, alert);
+      messages.set(alert.id, { ...alert, at: clock.now() });
+    });
+
+  /** Unlike a message, an event that was swiped away stays away. */
+  const showEvent = (alert: Alert, windowMs = EVENT_WINDOW_MS) =>
+    run(async () => {
+      if (repeats(events, alert, windowMs)) return;
+      await display(EVENTS, alert);
+      events.set(alert.id, { ...alert, at: clock.now() });
+    });
+
+  const stopDelayed = (tag: NotificationTag) => {
+    delayed.get(tag)?.();
+    delayed.delete(tag);
+  };
+
+  const cancelMessage = (id: string) => {
+    stopDelayed(id);
+    return run(() => {
+      messages.delete(id);
+      return system.cancel(id);
+    });
+  };
+
+  const cancelShown = (matches: (shown: { id: string; channelId: string }) => boolean) =>
+    run(async () => {
+      const found = (await system.displayed()).filter((shown) => shown.id && matches(shown));
+      await Promise.allSettled(found.map(({ id }) => system.cancel(id)));
+    });
+
+  return {
+    displayMessageNotification: (id: NotificationTag, title: string, body: string) =>
+      showMessage({ id, title, body }),
+
+    /** Waits a moment, so that a burst from one conversation puts up one notification with the newest text. */
+    scheduleMessageNotification(id: NotificationTag, title: string, body: string): void {
+      stopDelayed(id);
+      const show = () => {
+        delayed.delete(id);
+        void showMessage({ id, title, body });
+      };
+      delayed.set(id, clock.setTimer(MESSAGE_DEBOUNCE_MS, show));
+    },
+
+    displayGenericMessageNotification: () =>
+      showMessage({ id: 'msg-generic', title: 'Rozerivu', body: 'New message' }),
+
+    displaySecretNudge: (title: string, body: string) => showMessage({ id: SECRET_DEVICES, title, body }),
+    cancelSecretNudge: () => cancelMessage(SECRET_DEVICES),
+
+    cancelMessageNotification: (tag: NotificationTag) => cancelMessage(tag),
+
+    cancelMessageNotifications() {
+      for (const tag of [...delayed.keys()]) stopDelayed(tag);
+      void run(() => messages.clear());
+      return cancelShown(({ channelId }) => channelId === MESSAGES.id || channelId === OLD_MESSAGES);
+    },
+
+    displayEventNotification: (id: NotificationTag, title: string, body: string) =>
+      showEvent({ id, title, body }),
+
+    displayGenericEventNotification: () =>
+      showEvent(
+        {
+          id: 'event-generic',
+          title: 'Event starting',
+          body: 'An event you are attending is starting now',
+        },
+        0,
+      ),
+
+    async displayTimeNotification(
+      id: NotificationTag,
+      title: string,
+      body: string,
+      asksToDecide = false,
+    ): Promise<void> {
+      if (isDuplicateTimeNotice(timeNotices, id, title, clock.now())) return;
+      await run(() => display(TIME, { id, title, body }, asksToDecide ? DECIDE_ACTIONS : undefined));
+    },
+
+    displayGenericTimeNotification: () =>
+      run(() =>
+        display(TIME, {
+          id: TIME_GENERIC,
+          title: 'Time off and hours',
+          body: 'Something about a time off or hours request',
+        }),
+      ),
+
+    clearTimeNotifications: () => cancelShown(({ id }) => id === TIME_GENERIC || /^(my)?time:/.test(id)),
+  };
+}
+
+export const {
+  displayMessageNotification,
+  scheduleMessageNotification,
+  displayGenericMessageNotification,
+  displaySecretNudge,
+  cancelSecretNudge,
+  cancelMessageNotification,
+  cancelMessageNotifications,
+  displayEventNotification,
+  displayGenericEventNotification,
+  displayTimeNotification,
+  displayGenericTimeNotification,
+  clearTimeNotifications,
+} = createNotificationDisplay(notifications, systemClock);

@@ -1,0 +1,86 @@
+// What the server sends while the app is closed or behind others. All of it must work without a screen.
+import { cancelIncomingCallNotification, displayIncomingCallNotification } from '../../calls/callNotify';
+import { log } from '../../platform/log';
+import { push } from '../../platform/push';
+import { getCallCameraState } from '../../ui/stores/callCamera';
+import { headlessPref } from '../prefs';
+import { headlessMutes, isMutedIn } from './mutes';
+import { decryptNotifBlob } from './notifBlob';
+import {
+  cancelMessageNotification,
+  displayEventNotification,
+  displayGenericEventNotification,
+  displayGenericMessageNotification,
+  displayGenericTimeNotification,
+  displayMessageNotification,
+  displayTimeNotification,
+} from './notifications';
+import { muteKeyOf, type NotificationTag, parseNotificationTag } from './notificationTags';
+import { noticeAsksToDecide } from './timeNoticeTexts';
+
+export type PushWakeKind = 'call' | 'dismiss' | 'msg' | 'msg-clear' | 'event' | 'time';
+
+/** The data of a push message; the names are those of the format. */
+export interface PushWake {
+  /** A `PushWakeKind`, or one of a newer server. */
+  readonly t?: string;
+  /** The tag of a call. */
+  readonly c?: string;
+  /** With it the call can be declined without opening the app. */
+  readonly d?: string;
+  /** A sealed notification. */
+  readonly n?: string;
+}
+
+async function isMuted(tag: NotificationTag): Promise<boolean> {
+  const parsed = parseNotificationTag(tag);
+  const muteKey = parsed && muteKeyOf(parsed);
+  return muteKey !== null && isMutedIn(await headlessMutes(), muteKey);
+}
+
+const opened = async ({ n }: PushWake) => (n ? decryptNotifBlob(n) : null);
+
+const HANDLERS: Readonly<Record<PushWakeKind, (wake: PushWake) => unknown>> = {
+  call: ({ c, d }) => (getCallCameraState().inCall ? undefined : displayIncomingCallNotification(c, d)),
+  dismiss: ({ c }) => cancelIncomingCallNotification(c),
+  async msg(wake) {
+    if (!(await headlessPref('messageNotifications'))) return;
+    const news = await opened(wake);
+    if (!news) await displayGenericMessageNotification();
+    else if (!(await isMuted(news.c))) await displayMessageNotification(news.c, news.t, news.b);
+  },
+  async 'msg-clear'(wake) {
+    const news = await opened(wake);
+    if (news) await cancelMessageNotification(news.c);
+  },
+  async event(wake) {
+    const news = await opened(wake);
+    if (!news) await displayGenericEventNotification();
+    else if (!(await isMuted(news.c))) await displayEventNotification(news.c, news.t, news.b);
+  },
+  async time(wake) {
+    const news = await opened(wake);
+    if (news) await displayTimeNotification(news.c, news.t, news.b, noticeAsksToDecide(news.k));
+    else await displayGenericTimeNotification();
+  },
+};
+
+/** Done when everything that the message asks for is done. */
+export async function handleWake(wake: PushWake): Promise<void> {
+  const { t: kind } = wake;
+  if (!kind) return;
+  if (Object.hasOwn(HANDLERS, kind)) await HANDLERS[kind as PushWakeKind](wake);
+  else log.warn(`[push] unknown wake kind "${kind}" — this build cannot act on it`);
+}
+
+/** To be called when the process starts, before any screen. */
+export const registerPushBackgroundHandler = (): void =>
+  push.setBackgroundHandler(({ data }) => handleWake(data));
+
+/** In the foreground the live connection tells everything; without a listener the system might. */
+export const subscribeForegroundMessages = (): (() => void) => push.onForegroundMessage(() => {});
+
+export const getFcmToken = (): Promise<string | null> => push.getToken().catch(() => null);
+
+export const onFcmTokenRefresh = (listener: (token: string) => void): (() => void) =>
+  push.onTokenRefresh(listener);

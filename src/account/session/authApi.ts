@@ -1,0 +1,102 @@
+// The account's HTTP side. Every failure is a result, and no request leaves for an address that
+// `validateServerUrl` refuses.
+import { isObject } from '../../e2e/jsonObject';
+import { JOIN_TOKEN } from '../../vocabulary/config';
+import type { SelfUser } from '../../vocabulary/people/people';
+import { httpBase, validateServerUrl } from '../../vocabulary/server';
+import { type JsonAnswer, postJson } from '../jsonPost';
+
+export interface SignupForm {
+  readonly displayName: string;
+  readonly email: string;
+  readonly password: string;
+  readonly inviteCode: string;
+}
+
+type ReachError = 'network' | 'insecure-server';
+
+const LOGIN_CODES = ['invalid', 'invalid-credentials', 'email-unverified', 'rate-limited'] as const;
+const LINK_CODES = ['invalid-code', 'rate-limited'] as const;
+
+export type LoginError = (typeof LOGIN_CODES)[number] | ReachError;
+/** What redeeming a code answers; the session adds what it finds before it asks. */
+export type RedeemError = (typeof LINK_CODES)[number] | ReachError;
+export type LinkError = RedeemError | 'bad-qr' | 'cancelled';
+export type EmailRequestOutcome = 'ok' | 'rate-limited' | 'failed' | ReachError;
+/** One of the codes that have a text, or any other that the server sends. */
+export type SignupError = 'failed' | ReachError | (string & {});
+
+export interface SignedIn {
+  readonly ok: true;
+  readonly token: string;
+  readonly self: SelfUser;
+}
+export interface Refused<E> {
+  readonly ok: false;
+  readonly error: E;
+}
+export type SignInResult<E> = SignedIn | Refused<E>;
+export type SignupResult = { readonly ok: true } | Refused<SignupError>;
+
+async function post(serverUrl: string, path: string, fields: object): Promise<JsonAnswer | ReachError> {
+  if (validateServerUrl(serverUrl)) return 'insecure-server';
+  const answer = await postJson(httpBase(serverUrl.trim()) + path, fields);
+  return answer.status === 0 ? 'network' : answer;
+}
+
+const refused = <E>(error: E): Refused<E> => ({ ok: false, error });
+
+async function signIn<E extends string>(
+  asked: Promise<JsonAnswer | ReachError>,
+  codes: readonly E[],
+  fallback: E,
+): Promise<SignInResult<E | ReachError>> {
+  const answer = await asked;
+  if (typeof answer === 'string') return refused(answer);
+  const { token, self, error } = answer.body ?? {};
+  const accepted = answer.status >= 200 && answer.status < 300;
+  if (accepted && typeof token === 'string' && token && isObject(self) && typeof self.id === 'string') {
+    return { ok: true, token, self: self as unknown as SelfUser };
+  }
+  return refused(codes.find((code) => code === error) ?? fallback);
+}
+
+async function requestMail(serverUrl: string, path: string, email: string): Promise<EmailRequestOutcome> {
+  const answer = await post(serverUrl, path, { email });
+  if (typeof answer === 'string') return answer;
+  if (answer.status === 200) return 'ok';
+  return answer.status === 429 ? 'rate-limited' : 'failed';
+}
+
+export const authApi = {
+  login: (serverUrl: string, email: string, password: string) =>
+    signIn(post(serverUrl, '/auth/login', { email, password }), LOGIN_CODES, 'invalid'),
+
+  /** Tells the server that the token is given up; whether it heard does not matter. */
+  async logout(serverUrl: string, token: string): Promise<void> {
+    await post(serverUrl, '/auth/logout', { token });
+  },
+
+  async signup(serverUrl: string, form: SignupForm): Promise<SignupResult> {
+    const { displayName, email, password, inviteCode } = form;
+    const answer = await post(serverUrl, '/auth/signup', {
+      displayName,
+      email,
+      password,
+      inviteCode,
+      joinToken: JOIN_TOKEN,
+    });
+    if (typeof answer === 'string') return refused(answer);
+    if (answer.status === 200) return { ok: true };
+    const error = answer.body?.error;
+    return refused(typeof error === 'string' ? error : 'failed');
+  },
+
+  requestVerify: (serverUrl: string, email: string) => requestMail(serverUrl, '/auth/request-verify', email),
+  requestReset: (serverUrl: string, email: string) => requestMail(serverUrl, '/auth/request-reset', email),
+
+  redeem: (serverUrl: string, code: string) =>
+    signIn(post(serverUrl, '/auth/link/redeem', { code }), LINK_CODES, 'invalid-code'),
+};
+
+export type AuthApi = typeof authApi;

@@ -1,0 +1,37 @@
+// Drafts live in the memory of one window. These go with the person when another window takes its place.
+import { isObject, jsonObject } from '../../e2e/jsonObject';
+import { secureStore } from '../../platform/secureStore';
+import { type DraftKey, handBack, type WrittenDraft, writtenDrafts } from '../../ui/stores/drafts';
+import { createStoreCell, UNREADABLE } from '../storeCell';
+
+const cell = createStoreCell(secureStore, 'rozerivu.drafts.v1');
+
+const isWrittenDraft = (value: unknown): value is WrittenDraft =>
+  isObject(value) &&
+  typeof value.key === 'string' &&
+  typeof value.text === 'string' &&
+  Array.isArray(value.picked);
+
+/** To be called when the composers have closed. */
+export async function carryDrafts(): Promise<void> {
+  const drafts = writtenDrafts();
+  if (drafts.length > 0) await cell.write(JSON.stringify(drafts));
+}
+
+/** To be called when it is known whose drafts are wanted; those of anybody else are gone after it. */
+export async function takeCarriedDrafts(): Promise<void> {
+  const stored = await cell.inTurn(async ({ read, delete: forget }) => {
+    const text = await read();
+    if (text !== null) await forget();
+    return text === UNREADABLE ? null : text;
+  });
+  const drafts = jsonObject(stored);
+  if (!Array.isArray(drafts)) return;
+  for (const { key, text, picked } of drafts.filter(isWrittenDraft)) {
+    handBack(
+      key as DraftKey,
+      { text, picked, tray: [], retention: null, uploadError: null, uploadRefusal: null },
+      () => {},
+    );
+  }
+}

@@ -1,0 +1,323 @@
+import { afterEach, expect, test, vi } from 'vitest';
+import { type PracticeServer, startPracticeServer } from '../../../practice-server/server';
+import { revoke } from '../../../practice-server/sessions';
+import { addAccount } from '../../../practice-server/world';
+import { createGatewayChannel } from '../../gateway/channel';
+import { createGatewayConnection } from '../../gateway/connection';
+import { systemClock } from '../../platform/clock';
+import { createFakeClock } from '../../platform/doubles/clock';
+import { openNodeSocket } from '../../platform/doubles/nodeSocket';
+import { createFakeSecureStore } from '../../platform/doubles/secureStore';
+import type { SecureStore } from '../../platform/secureStore';
+import { createTokenStore } from '../../ui/stores/secureTokenStore';
+import { DEFAULT_SERVER_URL } from '../../vocabulary/config';
+import type { SelfUser } from '../../vocabulary/people/people';
+import { type AuthApi, authApi, type SignInResult } from './authApi';
+import { type AccountStores, Session } from './session';
+import { SignUpNotes } from './signUpNotes';
+
+const TOKEN = 'rozerivu.sessionToken';
+const ADDRESS = 'rozerivu.serverUrl';
+const OTHER = 'wss://other.example';
+
+const ann = { id: 'ann' } as SelfUser;
+const signedInAs = (token: string, self = ann) => ({ ok: true as const, token, self });
+
+/** Lets everything that is under way come to its end. */
+const settle = () => new Promise<void>((done) => setTimeout(done));
+
+function setUp(
+  stored: Record<string, string> = {},
+  auth: Partial<AuthApi> = {},
+  store?: SecureStore,
+  stores: Partial<AccountStores> = {},
+) {
+  const secureStore = store ?? createFakeSecureStore(stored);
+  const clock = createFakeClock();
+  const done: string[] = [];
+  const session = new Session({
+    tokenStore: createTokenStore(secureStore),
+    auth: { ...authApi, logout: async (url, token) => void done.push(`logout ${token} at ${url}`), ...auth },
+    signUpNotes: new SignUpNotes(clock),
+    armPersistedOutbox: () => void done.push('arm'),
+    clearPersistedOutbox: async () => void done.push('clear outbox'),
+    clearDeviceKey: async () => void done.push('clear device key'),
+    stores: {
+      noteSecretSignUp: (id) => void done.push(`new account ${id}`),
+      clearDirectPartials: () => void done.push('clear partials'),
+      ...stores,
+    },
+  });
+  const stop = session.start();
+  return { session, stop, secureStore, clock, done };
+}
+
+const loginAnswering = (answer: () => Promise<SignInResult<'invalid'>>): Partial<AuthApi> => ({
+  login: answer,
+});
+
+/** A store whose next call of one kind waits to be let through. */
+function createHeldStore(method: keyof SecureStore, stored: Record<string, string>) {
+  const store = createFakeSecureStore(stored);
+  const inner = store[method] as (...args: string[]) => Promise<never>;
+  let release = () => {};
+  const gate = new Promise<void>((open) => {
+    release = open;
+  });
+  const held = { ...store, [method]: (...args: string[]) => gate.then(() => inner(...args)) };
+  return { store, held, release: () => release() };
+}
+
+let server: PracticeServer | undefined;
+afterEach(async () => {
+  await server?.close();
+  server = undefined;
+});
+
+test('a person signs up, verifies, signs in, comes back and signs out', async () => {
+  server = await startPracticeServer();
+  const { url, world, mailbox } = server;
+  world.inviteCodes.add('WELCOME');
+  const { session, secureStore, done } = setUp({ [ADDRESS]: url }, { logout: authApi.logout });
+  await settle();
+  expect(session.state).toMatchObject({ phase: 'signed-out', serverUrl: url });
+
+  const form = { displayName: 'Ann', email: ' Ann@example.org ', password: 'long enough', inviteCode: 'NO' };
+  expect(await session.signup(form)).toEqual({ ok: false, error: 'invite-invalid' });
+  expect(await session.signup({ ...form, inviteCode: 'WELCOME' })).toEqual({ ok: true });
+  expect(await session.login(form.email, form.password)).toBe('email-unverified');
+  expect(await session.requestVerify(form.email)).toBe('ok');
+  await fetch(url.replace('ws', 'http') + mailbox.mails.at(-1)?.path);
+  expect(await session.login(form.email, 'wrong')).toBe('invalid-credentials');
+  expect(await session.login('ann@EXAMPLE.org', form.password)).toBeNull();
+  expect(session.state).toMatchObject({ phase: 'signed-in', authEpoch: 1, self: { displayName: 'Ann' } });
+  expect(done).toContain(`new account ${session.state.self?.id}`);
+
+  const later = setUp({}, { logout: authApi.logout }, secureStore);
+  await settle();
+  expect(later.session.state).toMatchObject({ phase: 'signed-in', serverUrl: url, self: null });
+  const token = await later.session.getSessionToken(url);
+  expect([...world.sessions.values()].map((known) => known.token)).toEqual([token]);
+  await later.session.logout();
+  expect(later.session.state).toMatchObject({ phase: 'signed-out', authEpoch: 1 });
+  expect([world.sessions.size, await secureStore.get(TOKEN)]).toEqual([0, null]);
+});
+
+test('a session that is ended elsewhere ends here, and its connection can’t bring it back', async () => {
+  server = await startPracticeServer();
+  const { url, world, hub } = server;
+  addAccount(world, { displayName: 'Ann', email: 'a@b.c', password: 'x', verified: true });
+  const { session, secureStore } = setUp({ [ADDRESS]: url });
+  await settle();
+  await session.login('a@b.c', 'x');
+  const inputs = {
+    adapter: {
+      getSessionToken: () => session.getSessionToken(url),
+      onSessionToken: (token: string) => session.storeRotatedToken(token, url),
+      platform: 'android',
+      stunServers: [],
+    },
+    syncs: {
+      handlersOf: () => [],
+      resets: [],
+      restoreOutbox() {},
+      outboxDropped() {},
+      secret: { controller: null },
+      secretDms: { controller: null },
+    },
+    onAuth: vi.fn(session.onGatewayAuth),
+  };
+  const connection = createGatewayConnection(createGatewayChannel(), inputs, {
+    clock: systemClock,
+    openSocket: openNodeSocket,
+  });
+  connection.connect(url, session.state.authEpoch);
+  await expect.poll(() => inputs.onAuth).toHaveBeenCalledOnce();
+  for (const { id } of [...world.sessions.values()]) revoke(id, hub);
+  await expect.poll(() => session.state.phase).toBe('signed-out');
+  expect(session.state).toMatchObject({ self: null, signOutNotice: 'This device was signed out.' });
+  await settle();
+  expect([await session.getSessionToken(url), await secureStore.get(TOKEN)]).toEqual([null, null]);
+  connection.dispose();
+});
+
+test('a scanned code moves the device to another server only after asking', async () => {
+  server = await startPracticeServer();
+  const { url, world } = server;
+  const account = addAccount(world, { displayName: 'Ann', email: 'a@b.c', password: 'x', verified: true });
+  world.linkCodes.set('c0de', account.id);
+  const { session, secureStore } = setUp();
+  await settle();
+  const code = (address: string) => JSON.stringify({ t: 'rozerivu-link', v: 1, url: address, code: 'c0de' });
+  const never = () => Promise.reject(new Error('Nobody should be asked'));
+
+  expect(await session.redeemLink('https://example.org', never)).toBe('bad-qr');
+  expect(await session.redeemLink(code('ws://public.example'), never)).toBe('insecure-server');
+  expect(await session.redeemLink(code(url), async () => false)).toBe('cancelled');
+  expect(session.state).toMatchObject({ phase: 'signed-out', serverUrl: DEFAULT_SERVER_URL });
+  expect(await session.redeemLink(code(url), async ({ toHost }) => toHost === url)).toBeNull();
+  expect(session.state).toMatchObject({ phase: 'signed-in', serverUrl: url, self: { id: account.id } });
+  expect(await secureStore.get(ADDRESS)).toBe(url);
+  await session.logout();
+  expect(await session.redeemLink(code(`${url}/other/path`), never)).toBe('invalid-code');
+});
+
+test.each<[string, Record<string, string>, RegExp | null]>([
+  ['could not be read', { [TOKEN]: 'secret', [ADDRESS]: OTHER }, /serverUrl/],
+  ['can’t be used', { [TOKEN]: 'secret', [ADDRESS]: 'ws://public.example' }, null],
+])('a token whose server’s address %s goes to no server, not even later', async (_, stored, failing) => {
+  const store = createFakeSecureStore(stored);
+  const partly: SecureStore = {
+    ...store,
+    get: async (key) => (failing?.test(key) ? Promise.reject(new Error('broken')) : store.get(key)),
+  };
+  const { session } = setUp({}, {}, partly);
+  await settle();
+  expect(session.state).toMatchObject({ phase: 'signed-out', serverUrl: DEFAULT_SERVER_URL });
+  expect(await session.getSessionToken(DEFAULT_SERVER_URL)).toBeNull();
+  expect(await store.get(TOKEN)).toBe('secret');
+  // Another server's address must not take its place beside the old token.
+  expect(await session.setServerUrl('wss://third.example')).toBe(true);
+  const next = setUp({}, {}, store);
+  await settle();
+  expect(next.session.state).toMatchObject({ phase: 'signed-out', serverUrl: 'wss://third.example' });
+});
+
+test('a token that could not be read at the start is found again, and only for its own server', async () => {
+  const store = createFakeSecureStore({ [TOKEN]: 'secret', [ADDRESS]: OTHER });
+  let reads = 0;
+  const shaky: SecureStore = {
+    ...store,
+    get: async (key) => (key === TOKEN && reads++ === 0 ? Promise.reject(new Error('busy')) : store.get(key)),
+  };
+  const { session } = setUp({}, {}, shaky);
+  await settle();
+  expect(session.state.phase).toBe('signed-out');
+  expect(await session.getSessionToken(DEFAULT_SERVER_URL)).toBeNull();
+  expect(await session.getSessionToken(OTHER)).toBe('secret');
+  session.onGatewayAuth(ann);
+  expect(session.state).toMatchObject({ phase: 'signed-in', self: ann, authEpoch: 0 });
+});
+
+test('a session whose address can’t be stored lives for this run only', async () => {
+  const store = createFakeSecureStore({ [ADDRESS]: OTHER });
+  const noAddress: SecureStore = {
+    ...store,
+    delete: (key) => (key === ADDRESS ? Promise.reject(new Error('full')) : store.delete(key)),
+  };
+  const auth = loginAnswering(async () => signedInAs('new'));
+  const { session } = setUp({}, auth, noAddress);
+  await settle();
+  await session.setServerUrl(null);
+  expect(await session.login('a@b.c', 'x')).toBeNull();
+  expect(await session.getSessionToken(DEFAULT_SERVER_URL)).toBe('new');
+  expect(await session.storeRotatedToken('newer', DEFAULT_SERVER_URL)).toBe(false);
+  expect([await store.get(TOKEN), await store.get(ADDRESS)]).toEqual([null, OTHER]);
+});
+
+test('signing out forgets everything at once, tells the server last and can’t be undone', async () => {
+  const store = createFakeSecureStore({ [TOKEN]: 'secret', [ADDRESS]: OTHER });
+  const undeletable: SecureStore = { ...store, delete: () => Promise.reject(new Error('read only')) };
+  const forgetSecretSignUps = () => Promise.reject(new Error('The vault is damaged'));
+  const { session, done } = setUp({}, {}, undeletable, { forgetSecretSignUps });
+  await settle();
+  session.onGatewayAuth(ann);
+  const ended = session.logout();
+  expect(session.state).toMatchObject({ phase: 'signed-out', self: null, authEpoch: 1 });
+  expect(done.slice(1)).toEqual(['clear outbox', 'clear device key', 'clear partials']);
+  // What the old connection still says.
+  session.onGatewayAuth(ann);
+  session.onGatewayAuth(null, 'revoked');
+  await ended;
+  expect(session.state).toMatchObject({ phase: 'signed-out', self: null, signOutNotice: null });
+  expect(done.at(-1)).toBe(`logout secret at ${OTHER}`);
+  expect(await session.getSessionToken(OTHER)).toBeNull();
+  expect(await store.get(TOKEN)).toBe('');
+  expect(await session.storeRotatedToken('newer', OTHER)).toBe(false);
+});
+
+test('a token renewed while the session ends is not kept', async () => {
+  const { store, held, release } = createHeldStore('set', { [TOKEN]: 'old', [ADDRESS]: OTHER });
+  const { session } = setUp({}, {}, held);
+  await settle();
+  expect(await session.storeRotatedToken('foreign', DEFAULT_SERVER_URL)).toBe(false);
+  const renewed = session.storeRotatedToken('newer', OTHER);
+  await settle();
+  session.onGatewayAuth(null, 'expired');
+  release();
+  expect(await renewed).toBe(false);
+  await settle();
+  expect([await session.getSessionToken(OTHER), await store.get(TOKEN)]).toEqual([null, null]);
+});
+
+test('a refused token does not take along what another window has stored since', async () => {
+  const { session, secureStore, done } = setUp({ [TOKEN]: 'old', [ADDRESS]: OTHER });
+  await settle();
+  await secureStore.set(TOKEN, 'newer');
+  session.onGatewayAuth(null, 'expired');
+  expect(session.state.phase).toBe('signed-out');
+  await settle();
+  expect([await secureStore.get(TOKEN), done]).toEqual(['newer', ['arm']]);
+});
+
+test('a renewed token replaces the old one in memory and in the store', async () => {
+  const { session, secureStore } = setUp({ [TOKEN]: 'old', [ADDRESS]: OTHER });
+  await settle();
+  expect(await session.storeRotatedToken('newer', OTHER)).toBe(true);
+  expect([await session.getSessionToken(OTHER), await secureStore.get(TOKEN)]).toEqual(['newer', 'newer']);
+});
+
+test.each<[string, (session: Session, stop: () => void) => Promise<unknown>]>([
+  ['the person chose another server', (session) => session.setServerUrl(OTHER)],
+  ['the person signed out', (session) => session.logout()],
+  ['the app was closed', async (_, stop) => stop()],
+])('a sign-in answered after %s is given up', async (_, meanwhile) => {
+  let answer = (_: SignInResult<'invalid'>) => {};
+  const auth = loginAnswering(
+    () =>
+      new Promise((resolve) => {
+        answer = resolve;
+      }),
+  );
+  const { session, secureStore, done, stop } = setUp({}, auth);
+  await settle();
+  const signingIn = session.login('a@b.c', 'x');
+  await meanwhile(session, stop);
+  answer(signedInAs('late'));
+  expect(await signingIn).toBe('network');
+  expect(session.state).toMatchObject({ phase: 'signed-out', self: null });
+  expect(await secureStore.get(TOKEN)).toBeNull();
+  expect(done.at(-1)).toBe(`logout late at ${DEFAULT_SERVER_URL}`);
+});
+
+test('each server’s reason has its notice, and a vague one never hides a clear one', async () => {
+  const { session } = setUp(
+    { [TOKEN]: 'secret' },
+    loginAnswering(async () => signedInAs('new')),
+  );
+  await settle();
+  const noticeAfter = (reason: 'expired' | 'auth-failed' | 'revoked') => {
+    session.onGatewayAuth(null, reason);
+    return session.state.signOutNotice;
+  };
+  expect(noticeAfter('expired')).toContain('expired');
+  expect(noticeAfter('auth-failed')).toContain('expired');
+  expect(noticeAfter('revoked')).toBe('This device was signed out.');
+  expect(session.state.authEpoch).toBe(0);
+  await session.login('a@b.c', 'x');
+  expect(session.state).toMatchObject({ phase: 'signed-in', signOutNotice: null, authEpoch: 1 });
+  expect(await session.setServerUrl(OTHER)).toBe(false);
+});
+
+test('a new account counts as made here once, for an hour, on its own server', () => {
+  const clock = createFakeClock();
+  const notes = new SignUpNotes(clock);
+  notes.note('wss://a', 'Ann@example.org ');
+  expect(notes.take('wss://b', 'ann@example.org')).toBe(false);
+  clock.setNow(clock.now() + 3_600_000);
+  expect(notes.take('wss://a', ' ann@EXAMPLE.org')).toBe(true);
+  expect(notes.take('wss://a', 'ann@example.org')).toBe(false);
+  notes.note('wss://a', 'ann@example.org');
+  clock.setNow(clock.now() + 3_600_001);
+  expect(notes.take('wss://a', 'ann@example.org')).toBe(false);
+});

@@ -1,0 +1,324 @@
+// Whether this device is signed in, to which server, and as whom.
+import { parseLinkQrPayload, type SecretDeviceLink } from '../../e2e/devices/linkQr';
+import type { SignOutReason } from '../../gateway/contracts';
+import { log } from '../../platform/log';
+import type { SecureTokenStore } from '../../ui/stores/secureTokenStore';
+import { DEFAULT_SERVER_URL } from '../../vocabulary/config';
+import { createOpQueue } from '../../vocabulary/opQueue';
+import type { SelfUser } from '../../vocabulary/people/people';
+import { validateServerUrl } from '../../vocabulary/server';
+import { createStore } from '../../vocabulary/store';
+import type {
+  AuthApi,
+  EmailRequestOutcome,
+  LinkError,
+  LoginError,
+  SignedIn,
+  SignupForm,
+  SignupResult,
+} from './authApi';
+import { type ServerChange, scannedServerChange } from './serverLabels';
+import type { SignUpNotes } from './signUpNotes';
+
+export type SessionPhase = 'checking' | 'signed-in' | 'signed-out';
+
+export interface SessionState {
+  /** "checking" until the stored session has been read. */
+  readonly phase: SessionPhase;
+  /** Null until the server has described the account. */
+  readonly self: SelfUser | null;
+  readonly serverUrl: string;
+  /** Rises with each sign-in and each sign-out that the person asked for. */
+  readonly authEpoch: number;
+  /** Why the server ended the last session. */
+  readonly signOutNotice: string | null;
+}
+
+/** What other subsystems keep for the account of the moment. */
+export interface AccountStores {
+  holdSecretLink(link: SecretDeviceLink): void;
+  noteSecretSignUp(userId: string): void | Promise<void>;
+  forgetSecretSignUps(): void | Promise<void>;
+  clearSecretLimitsLines(): void | Promise<void>;
+  clearDirectPartials(): void | Promise<void>;
+}
+
+export interface SessionHost {
+  readonly tokenStore: SecureTokenStore;
+  readonly auth: AuthApi;
+  readonly signUpNotes: SignUpNotes;
+  armPersistedOutbox(): void;
+  clearPersistedOutbox(): Promise<void>;
+  clearDeviceKey(): Promise<void>;
+  readonly stores: Partial<AccountStores>;
+}
+
+const SIGN_OUT_NOTICE: Readonly<Record<SignOutReason, string>> = {
+  expired: 'You were signed out because your session expired. Sign in again.',
+  revoked: 'This device was signed out.',
+  'auth-failed': 'You were signed out. Sign in again.',
+};
+
+/** A token is good for one server and must never be shown to another. */
+interface HeldToken {
+  readonly token: string;
+  readonly serverUrl: string;
+  /** Whether the store holds it, next to the address of its server. */
+  stored: boolean;
+}
+
+export class Session {
+  private readonly store = createStore<SessionState>({
+    phase: 'checking',
+    self: null,
+    serverUrl: DEFAULT_SERVER_URL,
+    authEpoch: 0,
+    signOutNotice: null,
+  });
+  private held: HeldToken | null = null;
+  /** The stored token could not be read at the start, and nothing has happened since that ends its session. */
+  private mayRecover = false;
+  /** Rises whenever an answer still under way no longer counts. */
+  private life = 0;
+  /** The sign-out under way. */
+  private signingOut: object | null = null;
+  /** The stored token and address change together, one change after another. */
+  private readonly storing = createOpQueue(() =>
+    log.warn('[session] the stored session could not be read or changed'),
+  );
+
+  constructor(private readonly host: SessionHost) {}
+
+  get state(): SessionState {
+    return this.store.get();
+  }
+
+  subscribe = (listener: () => void): (() => void) => this.store.subscribe(listener);
+
+  /** Reads the stored session; the function it gives back drops every answer that is still to come. */
+  start = (): (() => void) => {
+    const { life } = this;
+    void this.storing.run(async () => {
+      const { tokenStore } = this.host;
+      const [token, address] = await Promise.allSettled([tokenStore.getToken(), tokenStore.getServerUrl()]);
+      if (life !== this.life || this.state.phase !== 'checking') return;
+      // Without its address nobody knows whose token it is, so it stays where it is and unused.
+      const addressKnown =
+        address.status === 'fulfilled' && (!address.value || !validateServerUrl(address.value));
+      const serverUrl = (addressKnown && address.value) || DEFAULT_SERVER_URL;
+      if (addressKnown && token.status === 'fulfilled' && token.value) {
+        this.hold({ token: token.value, serverUrl, stored: true });
+      }
+      this.mayRecover = addressKnown && token.status === 'rejected';
+      this.set({ serverUrl, phase: this.held ? 'signed-in' : 'signed-out' });
+    });
+    return () => {
+      this.life++;
+    };
+  };
+
+  login = async (email: string, password: string): Promise<LoginError | null> => {
+    const { auth, signUpNotes, stores } = this.host;
+    const { serverUrl } = this.state;
+    const life = this.life;
+    const result = await auth.login(serverUrl, email.trim(), password);
+    if (!result.ok) return result.error;
+    if (life !== this.life) return this.giveUp(serverUrl, result);
+    if (signUpNotes.take(serverUrl, email)) void attempt(() => stores.noteSecretSignUp?.(result.self.id));
+    await this.signIn(serverUrl, result);
+    return null;
+  };
+
+  signup = async (form: SignupForm): Promise<SignupResult> => {
+    const { serverUrl } = this.state;
+    const email = form.email.trim();
+    const result = await this.host.auth.signup(serverUrl, { ...form, email });
+    if (result.ok) this.host.signUpNotes.note(serverUrl, email);
+    return result;
+  };
+
+  requestVerify = (email: string): Promise<EmailRequestOutcome> =>
+    this.host.auth.requestVerify(this.state.serverUrl, email.trim());
+
+  requestReset = (email: string): Promise<EmailRequestOutcome> =>
+    this.host.auth.requestReset(this.state.serverUrl, email.trim());
+
+  /** Signs in with a scanned code; `confirm` is asked before the device moves to another server. */
+  redeemLink = async (
+    qrText: string,
+    confirm: (change: ServerChange) => Promise<boolean>,
+  ): Promise<LinkError | null> => {
+    const payload = parseLinkQrPayload(qrText);
+    if (!payload) return 'bad-qr';
+    const serverUrl = payload.url.trim();
+    if (validateServerUrl(serverUrl)) return 'insecure-server';
+    const life = this.life;
+    const change = scannedServerChange(this.state.serverUrl, serverUrl);
+    if (change && !(await confirm(change))) return 'cancelled';
+    if (life !== this.life) return 'cancelled';
+    const result = await this.host.auth.redeem(serverUrl, payload.code);
+    if (!result.ok) return result.error;
+    if (life !== this.life) return this.giveUp(serverUrl, result);
+    const { secret } = payload;
+    if (secret) void attempt(() => this.host.stores.holdSecretLink?.(secret));
+    await this.signIn(serverUrl, result);
+    return null;
+  };
+
+  logout = async (): Promise<void> => {
+    const { held } = this;
+    const signingOut = {};
+    this.signingOut = signingOut;
+    this.showSignedOut({ signOutNotice: null, authEpoch: this.state.authEpoch + 1 });
+    await this.forgetAccount();
+    // Last, so that the device has forgotten the session whatever the server answers.
+    if (held) await this.host.auth.logout(held.serverUrl, held.token);
+    if (this.signingOut === signingOut) this.signingOut = null;
+  };
+
+  /** Null stands for the default server. False while signed in, and when the choice could not be stored. */
+  setServerUrl = async (url: string | null): Promise<boolean> => {
+    if (this.state.phase !== 'signed-out') return false;
+    const serverUrl = url?.trim() || DEFAULT_SERVER_URL;
+    this.dropToken();
+    this.set({ serverUrl });
+    void attempt(() => this.host.stores.clearDirectPartials?.());
+    const stored = await this.storing.run(() => this.storeAddress(serverUrl).then(() => true));
+    return stored ?? false;
+  };
+
+  /** The gateway's word on the session. */
+  onGatewayAuth = (self: SelfUser | null, reason?: SignOutReason): void => {
+    if (self) {
+      // A frame that was under way during a sign-out must not undo it.
+      if (this.held) this.set({ self, phase: 'signed-in', signOutNotice: null });
+      return;
+    }
+    // What the old connection still says during a sign-out.
+    if (!this.signingOut) void this.endRefused(this.noticeFor(reason));
+  };
+
+  /** The token for this server; none for any other. */
+  getSessionToken = async (serverUrl: string): Promise<string | null> => {
+    if (!this.held && this.mayRecover) await this.storing.run(() => this.recover());
+    return this.held?.serverUrl === serverUrl ? this.held.token : null;
+  };
+
+  /** Takes over a renewed token; false when it was not stored, and the old one stays good. */
+  storeRotatedToken = async (token: string, serverUrl: string): Promise<boolean> => {
+    const stored = await this.storing.run(async () => {
+      const before = this.held;
+      if (!before?.stored || before.serverUrl !== serverUrl) return false;
+      await this.host.tokenStore.setToken(token);
+      if (this.held === before) {
+        this.held = { ...before, token };
+        return true;
+      }
+      // Its session ended during the write.
+      await this.eraseToken();
+      return false;
+    });
+    return stored ?? false;
+  };
+
+  private set(patch: Partial<SessionState>): void {
+    this.store.set({ ...this.state, ...patch });
+  }
+
+  private hold(token: HeldToken): void {
+    this.held = token;
+    this.host.armPersistedOutbox();
+  }
+
+  private dropToken(): void {
+    this.life++;
+    this.held = null;
+    this.mayRecover = false;
+  }
+
+  private async signIn(serverUrl: string, { token, self }: SignedIn): Promise<void> {
+    this.dropToken();
+    this.signingOut = null;
+    const held: HeldToken = { token, serverUrl, stored: false };
+    this.hold(held);
+    const { authEpoch } = this.state;
+    this.set({ serverUrl, self, phase: 'signed-in', authEpoch: authEpoch + 1, signOutNotice: null });
+    await this.storing.run(async () => {
+      if (this.held !== held) return;
+      await this.storeAddress(serverUrl);
+      await this.host.tokenStore.setToken(token);
+      held.stored = true;
+    });
+  }
+
+  /** A sign-in that came too late: its session must not live on unseen. */
+  private giveUp(serverUrl: string, { token }: SignedIn): 'network' {
+    void this.host.auth.logout(serverUrl, token);
+    return 'network';
+  }
+
+  private showSignedOut(patch: Partial<SessionState>): void {
+    this.dropToken();
+    this.set({ ...patch, self: null, phase: 'signed-out' });
+  }
+
+  /** A stored token other than the refused one is that of another window, like all that is stored beside it. */
+  private async endRefused(signOutNotice: string | null): Promise<void> {
+    const refused = this.held?.token;
+    this.showSignedOut({ signOutNotice });
+    const overtaken = await this.storing.run(async () => {
+      const stored = await this.host.tokenStore.getToken();
+      return Boolean(stored) && stored !== refused;
+    });
+    if (!overtaken) await this.forgetAccount();
+  }
+
+  /** Everything starts at once, so that nothing is left to run into the next account. */
+  private async forgetAccount(): Promise<void> {
+    const { clearPersistedOutbox, clearDeviceKey, signUpNotes, stores } = this.host;
+    signUpNotes.clear();
+    await Promise.all([
+      this.storing.run(() => this.eraseToken()),
+      attempt(clearPersistedOutbox),
+      attempt(() => stores.clearSecretLimitsLines?.()),
+      attempt(() => stores.forgetSecretSignUps?.()),
+      attempt(clearDeviceKey),
+      attempt(() => stores.clearDirectPartials?.()),
+    ]);
+  }
+
+  private noticeFor(reason: SignOutReason | undefined): string | null {
+    const { signOutNotice } = this.state;
+    if (!reason || (reason === 'auth-failed' && signOutNotice)) return signOutNotice;
+    return SIGN_OUT_NOTICE[reason];
+  }
+
+  private async recover(): Promise<void> {
+    if (!this.mayRecover) return;
+    const token = await this.host.tokenStore.getToken();
+    if (!this.mayRecover) return;
+    this.mayRecover = false;
+    if (token) this.hold({ token, serverUrl: this.state.serverUrl, stored: true });
+  }
+
+  /** No stored token may ever stand next to another server's address, so it goes first. */
+  private async storeAddress(serverUrl: string): Promise<void> {
+    await this.eraseToken();
+    await this.host.tokenStore.setServerUrl(serverUrl);
+  }
+
+  /** An empty token counts as none, for a store that writes but does not delete. */
+  private async eraseToken(): Promise<void> {
+    const { tokenStore } = this.host;
+    await tokenStore.clearToken().catch(() => tokenStore.setToken(''));
+  }
+}
+
+/** Other subsystems' stores fail on their own. */
+async function attempt(work: () => void | Promise<void>): Promise<void> {
+  try {
+    await work();
+  } catch {
+    log.warn('[session] a store of the account could not be changed');
+  }
+}

@@ -1,0 +1,131 @@
+// Small updates that replace the app's scripts. They are fetched quietly, and take effect in the open app only
+// when nothing would be lost.
+import { useEffect, useState } from 'react';
+import { type AppState, appState } from '../../platform/appState';
+import { type Cancel, type Clock, systemClock } from '../../platform/clock';
+import { log } from '../../platform/log';
+import { type OverTheAir, ota } from '../../platform/ota';
+import { useLatest } from '../../ui/hooks/useLatest';
+
+const CHECK_EVERY_MS = 60_000;
+const RETRY_MS = 5000;
+/** Whoever comes back to the app may be about to do something. */
+const SETTLE_MS = 2000;
+
+export interface OtaUpdateOptions {
+  /** Nothing on the screen would be lost. */
+  readonly safeToApply: boolean;
+  readonly applyWhileOpen: boolean;
+  /** Whether work in progress allows a reload now. */
+  decide(): 'reload' | 'wait' | 'wait-foreground';
+}
+
+export interface OtaHost {
+  readonly ota: OverTheAir;
+  readonly appState: AppState;
+  readonly clock: Pick<Clock, 'now' | 'setTimer'>;
+}
+
+export class OtaUpdater {
+  private options: OtaUpdateOptions = {
+    safeToApply: false,
+    applyWhileOpen: false,
+    decide: () => 'wait-foreground',
+  };
+  private cancelAttempt: Cancel = () => {};
+  private checking = false;
+  private reloading = false;
+  private foregroundAt = 0;
+  private checkedAt = 0;
+
+  constructor(private readonly host: OtaHost) {}
+
+  configure(options: OtaUpdateOptions): void {
+    this.options = options;
+    this.arm();
+  }
+
+  /** Gives the function that ends it. */
+  start(): Cancel {
+    const { ota, appState } = this.host;
+    // What nobody signed could be anybody's code.
+    if (!ota.enabled || !ota.signed) return () => {};
+    log.warn(
+      `[ota] running ${ota.embedded ? 'embedded' : 'downloaded'} bundle — updateId=${ota.updateId ?? 'none'} runtime=${ota.runtimeVersion || 'unknown'}`,
+    );
+    const leavePending = ota.onPendingChange(() => this.arm());
+    const leaveAppState = appState.onChange((phase) => {
+      if (phase === 'active') this.onForeground();
+    });
+    this.checkWhenDue();
+    return () => {
+      leavePending();
+      leaveAppState();
+      this.cancelAttempt();
+    };
+  }
+
+  private onForeground(): void {
+    this.foregroundAt = this.host.clock.now();
+    this.arm();
+    this.checkWhenDue();
+  }
+
+  private checkWhenDue(): void {
+    const now = this.host.clock.now();
+    if (now - this.checkedAt < CHECK_EVERY_MS) return;
+    this.checkedAt = now;
+    void this.check();
+  }
+
+  private async check(): Promise<void> {
+    if (this.checking) return;
+    this.checking = true;
+    const { ota } = this.host;
+    try {
+      if (await ota.check()) await ota.fetch();
+    } catch (error) {
+      log.warn('[ota] check/fetch failed', error);
+    }
+    this.checking = false;
+  }
+
+  private arm(): void {
+    this.cancelAttempt();
+    const { ota, clock } = this.host;
+    const { safeToApply, applyWhileOpen } = this.options;
+    if (!ota.enabled || !ota.signed || !safeToApply || !applyWhileOpen || !ota.pending()) return;
+    this.attemptIn(Math.max(0, this.foregroundAt + SETTLE_MS - clock.now()));
+  }
+
+  private attemptIn(ms: number): void {
+    this.cancelAttempt = this.host.clock.setTimer(ms, () => void this.attempt());
+  }
+
+  private async attempt(): Promise<void> {
+    if (this.reloading) return;
+    const decision = this.options.decide();
+    if (decision === 'wait') this.attemptIn(RETRY_MS);
+    // For the foreground nothing has to wait: coming back arms again.
+    if (decision !== 'reload') return;
+    this.reloading = true;
+    try {
+      await this.host.ota.reload();
+    } catch (error) {
+      log.warn('[ota] reload failed', error);
+      this.reloading = false;
+    }
+  }
+}
+
+/** Called once, by the root screen. */
+export function useOtaUpdate(options: OtaUpdateOptions): void {
+  const { safeToApply, applyWhileOpen } = options;
+  const latest = useLatest(options);
+  const [updater] = useState(() => new OtaUpdater({ ota, appState, clock: systemClock }));
+  useEffect(() => updater.start(), [updater]);
+  useEffect(
+    () => updater.configure({ safeToApply, applyWhileOpen, decide: () => latest.current.decide() }),
+    [updater, safeToApply, applyWhileOpen, latest],
+  );
+}

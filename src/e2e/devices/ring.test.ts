@@ -1,0 +1,199 @@
+import { describe, expect, test } from 'vitest';
+import { deviceV2, seedOf, xPubOf } from '../doubles/accounts';
+import type { HkListing } from '../roster/rosterTypes';
+import { hkIdOf } from '../roster/rosterV2';
+import { type HkBundle, sealHkBundle } from './hiddenKeys';
+import {
+  addCached,
+  bundleDigest,
+  doneLoopSteps,
+  emptyRing,
+  type HkRing,
+  heldHks,
+  holds,
+  judgeEntry,
+  makeOwnBundle,
+  openBundles,
+  publisherBundleOk,
+  type RingContext,
+  type RingRequest,
+  runDoneLoop,
+  setCurrent,
+  wouldCarry,
+} from './ring';
+
+const id = (n: number) => hkIdOf(xPubOf(n));
+const entry = (n: number) => ({ hkId: id(n), sk: seedOf(n) });
+const [mine, other, third] = [1, 2, 3].map((n) => deviceV2(n).sdId) as [string, string, string];
+const bundleOf = (to: number, carried: readonly number[], madeBySdId = other): HkBundle => ({
+  bundle: sealHkBundle(carried.map(entry), 'ana', xPubOf(to), madeBySdId),
+  madeBySdId,
+});
+const listing = (...order: readonly number[]): HkListing => ({ order: order.map(id), complete: true });
+const ringOf = (current: number, ...cached: readonly number[]): HkRing =>
+  cached.reduce((ring, n) => addCached(ring, entry(n)), setCurrent(emptyRing(), seedOf(current)));
+const heldBy = (ring: HkRing) => [...heldHks(ring).keys()].sort();
+
+test('the ring keeps the current key apart from the others', () => {
+  const ring = ringOf(102, 101);
+  expect(setCurrent(ring, seedOf(102))).toBe(ring);
+  expect(addCached(ring, entry(101))).toBe(ring);
+  const back = setCurrent(ring, seedOf(101));
+  expect([back.current!.hkId, Object.keys(back.cache)]).toEqual([id(101), [id(102)]]);
+  expect(heldHks(back).get(id(102))).toEqual(seedOf(102));
+  // The server chooses ids too.
+  expect(['__proto__', 'constructor'].map((name) => holds(ring, name))).toEqual([false, false]);
+});
+
+test('a bundle may carry only true keys from before its own', () => {
+  const ring = ringOf(103);
+  const order = listing(101, 102, 103, 104);
+  const judge = (n: number, list = order, sk = seedOf(n)) =>
+    judgeEntry(ring, { hkId: id(n), sk }, id(103), list);
+  expect([judge(101), judge(103), judge(104), judge(105), judge(102, order, seedOf(9))]).toEqual([
+    'accepted',
+    'held',
+    'junk',
+    'junk',
+    'junk',
+  ]);
+  expect(judge(105, { ...order, complete: false })).toBe('not-yet');
+});
+
+test('a bundle is opened again only when the listing has news about it', () => {
+  const bundle = bundleOf(103, [101, 102]);
+  const early: HkListing = { order: [id(101), id(103)], complete: false };
+  const first = openBundles(ringOf(103), 'ana', id(103), [bundle], early);
+  expect(first).toMatchObject({ accepted: [id(101)], notYet: true, allTried: true });
+  const same = openBundles(first.ring, 'ana', id(103), [bundle], early);
+  expect([same.accepted, same.notYet, same.ring.opened]).toEqual([[], true, first.ring.opened]);
+  const later = openBundles(first.ring, 'ana', id(103), [bundle], listing(101, 102, 103));
+  expect(later).toMatchObject({ accepted: [id(102)], notYet: false });
+  expect(openBundles(emptyRing(), 'ana', id(103), [bundle], early).allTried).toBe(false);
+});
+
+test('a damaged bundle is remembered, and hides neither the sound one nor any other', () => {
+  const sound = bundleOf(103, [101]);
+  const damaged = ['*', `${sound.bundle}=`, ''].map((bundle) => ({ ...sound, bundle }));
+  const opened = openBundles(ringOf(103), 'ana', id(103), [...damaged, sound], listing(101, 103));
+  expect(opened.accepted).toEqual([id(101)]);
+  expect(Object.keys(opened.ring.opened)).toEqual([...damaged, sound].map((one) => bundleDigest(one.bundle)));
+});
+
+test('the own bundle carries every key held from before, newest first', () => {
+  const ring = ringOf(104, 101, 103);
+  const order = listing(101, 102, 103, 104, 105);
+  expect(wouldCarry(ring, id(104), order)).toEqual([entry(103), entry(101)]);
+  expect(wouldCarry(ring, id(9), order).map((one) => one.hkId)).toEqual([104, 103, 101].map(id));
+  expect(makeOwnBundle(ringOf(101), 'ana', mine, xPubOf(101), order)).toBeNull();
+  const bundle = bundleOf(104, [103]);
+  expect(publisherBundleOk(bundle, 'ana', seedOf(104), id(103))).toBe(true);
+  expect(publisherBundleOk(bundle, 'ana', seedOf(104), id(101))).toBe(false);
+  expect([null, id(103)].map((before) => publisherBundleOk(null, 'ana', seedOf(104), before))).toEqual([
+    true,
+    false,
+  ]);
+});
+
+describe('the done loop', () => {
+  const order = listing(101, 102, 103, 104);
+  const context: RingContext = {
+    userId: 'ana',
+    mySdId: mine,
+    head: { hkId: id(104), hkPub: xPubOf(104) },
+    canPut: true,
+    listing: order,
+  };
+
+  /** Runs the loop against a server that keeps what it is told. */
+  async function run(
+    ring: HkRing,
+    stored: ReadonlyMap<number, readonly HkBundle[]>,
+    changes: Partial<RingContext> = {},
+    silentFor?: number,
+  ) {
+    const kept = new Map([...stored].map(([n, bundles]) => [id(n), [...bundles]]));
+    const acked: string[] = [];
+    const asked: string[] = [];
+    const result = await runDoneLoop(
+      ring,
+      { ...context, ...changes },
+      {
+        retained: async () => ({
+          retained: [...stored].map(([n, bundles]) => ({
+            hkId: id(n),
+            makers: bundles.map((bundle) => bundle.madeBySdId),
+          })),
+          evicted: [{ hkId: id(9), makerSdId: other }],
+        }),
+        bundles: async (hkId) => {
+          asked.push(hkId);
+          return silentFor !== undefined && hkId === id(silentFor) ? 'retry' : (kept.get(hkId) ?? []);
+        },
+        put: async (hkId, bundle, acks) => {
+          acked.push(...acks);
+          if (bundle) kept.set(hkId, [...(kept.get(hkId) ?? []), { bundle, madeBySdId: mine }]);
+        },
+      },
+    );
+    return { result, acked, asked, kept };
+  }
+
+  // The key to 101 lies behind 103, whose own bundle comes only with the head's.
+  const stored = new Map([
+    [102, [bundleOf(102, [101], third)]],
+    [103, [bundleOf(103, [102])]],
+    [104, [bundleOf(104, [103])]],
+  ]);
+
+  test('gathers keys from bundle to bundle, and leaves a bundle of its own', async () => {
+    const { result, acked, kept } = await run(ringOf(104), stored);
+    expect(heldBy(result.ring)).toEqual([101, 102, 103, 104].map(id).sort());
+    expect(result).toMatchObject({ outstanding: false, incomplete: false });
+    expect(acked.sort()).toEqual([102, 103, 104].map(id).sort());
+    expect(result.ring.acked.toSorted()).toEqual(acked);
+    expect(result.evictedUnacked).toEqual([{ hkId: id(9), makerSdId: other }]);
+    const own = kept.get(id(104))!.at(-1)!;
+    expect(openBundles(ringOf(104), 'ana', id(104), [own], order).accepted).toHaveLength(3);
+  });
+
+  test('acknowledges nothing while an answer is missing, and says that work remains', async () => {
+    const { result, acked } = await run(ringOf(104), stored, {}, 103);
+    expect(result).toMatchObject({ outstanding: true, incomplete: true, acked: [], openedRetained: [] });
+    expect(acked).toEqual([]);
+    const silent = await run(ringOf(104), stored, { canPut: false }, 103);
+    expect(silent.result.outstanding).toBe(false);
+  });
+
+  test('only reads when it may not write', async () => {
+    const { result, kept } = await run(ringOf(104), stored, { canPut: false });
+    expect(heldBy(result.ring)).toHaveLength(4);
+    expect(result.openedRetained).toHaveLength(3);
+    expect(kept.get(id(104))).toHaveLength(1);
+  });
+
+  test('does not acknowledge a key of which one maker’s bundle is missing', async () => {
+    const steps = doneLoopSteps(ringOf(104), context);
+    const requests: RingRequest[] = [];
+    let step = steps.next();
+    while (!step.done) {
+      requests.push(step.value);
+      const answer = {
+        retained: {
+          retained: [{ hkId: id(104), makers: [other, third] }, 'junk', { hkId: '__proto__', makers: [] }],
+        },
+        bundles: [bundleOf(104, [103]), null, bundleOf(104, [103], mine)],
+        put: undefined,
+      }[step.value.kind];
+      step = steps.next(answer);
+    }
+    expect(requests.filter((request) => request.kind === 'put')).toEqual([]);
+    expect(step.value).toMatchObject({ acked: [], openedRetained: [], outstanding: false });
+  });
+
+  test.each([undefined, null, 'retry', {}])('ends at once when the first answer is %j', (answer) => {
+    const steps = doneLoopSteps(emptyRing(), { ...context, canPut: false });
+    steps.next();
+    expect(steps.next(answer)).toMatchObject({ done: true, value: { outstanding: true, incomplete: true } });
+  });
+});

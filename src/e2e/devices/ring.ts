@@ -1,0 +1,438 @@
+// The ring holds the hidden keys of this account, the current one and older ones. The done loop gathers the keys
+// that other devices left in bundles, and keeps this device's own bundle complete. It names what it wants to know
+// from the server, and is resumed with the answer.
+import { sha256 } from '../../platform/crypto';
+import { type Bytes, b64u, canonicalB64, fromB64, utf8, wipe } from '../bytes';
+import { isObject } from '../jsonObject';
+import { SECRET_HK_ACKS_MAX, SECRET_HK_BUNDLE_KEYS_MAX, SECRET_HK_BUNDLE_MAX_BYTES } from '../limits';
+import type { HkListing } from '../roster/rosterTypes';
+import { hkIdOf } from '../roster/rosterV2';
+import {
+  entryDerives,
+  type HkBundle,
+  type HkBundleEntry,
+  hkFromSecret,
+  openHkBundleEntries,
+  sealHkBundle,
+} from './hiddenKeys';
+
+/** Stored as JSON; secrets are base64url texts. */
+export interface HkRing {
+  readonly current: { readonly hkId: string; readonly sk: string } | null;
+  /** Every other key held, by its id. */
+  readonly cache: Readonly<Record<string, string>>;
+  /** By digest of the bundle: how the listing stood when it was opened. */
+  readonly opened: Readonly<
+    Record<string, { readonly notYet: boolean; readonly at: number; readonly complete: boolean }>
+  >;
+  /** By hidden key: the bundles that were last offered for it. */
+  readonly tried: Readonly<Record<string, { readonly digests: readonly string[]; readonly notYet: boolean }>>;
+  readonly judgedPublisher: readonly string[];
+  /** The retained keys that this device told the server it has. */
+  readonly acked: readonly string[];
+}
+
+export const emptyRing = (): HkRing => ({
+  current: null,
+  cache: {},
+  opened: {},
+  tried: {},
+  judgedPublisher: [],
+  acked: [],
+});
+
+const secretOf = (sk: string): Bytes => fromB64(sk, 32, 'sk');
+
+/** Ids come from the server: one that names a member of every object must not be found. */
+const at = <T>(map: Readonly<Record<string, T>>, key: string): T | undefined =>
+  Object.hasOwn(map, key) ? map[key] : undefined;
+
+const heldText = ({ current, cache }: HkRing, hkId: string): string | undefined =>
+  current?.hkId === hkId ? current.sk : at(cache, hkId);
+
+export const holds = (ring: HkRing, hkId: string): boolean => heldText(ring, hkId) !== undefined;
+
+/** Copies of the secrets: wipe them after use. */
+export function heldHks({ cache, current }: HkRing): Map<string, Bytes> {
+  const held = new Map(Object.entries(cache).map(([hkId, sk]) => [hkId, secretOf(sk)]));
+  if (current) held.set(current.hkId, secretOf(current.sk));
+  return held;
+}
+
+export function setCurrent(ring: HkRing, hkSk: Uint8Array): HkRing {
+  const { hkId } = hkFromSecret(hkSk);
+  if (ring.current?.hkId === hkId) return ring;
+  const { [hkId]: _current, ...others } = ring.cache;
+  const cache = ring.current ? { ...others, [ring.current.hkId]: ring.current.sk } : others;
+  return { ...ring, current: { hkId, sk: b64u(hkSk) }, cache };
+}
+
+export const addCached = (ring: HkRing, entry: HkBundleEntry): HkRing =>
+  holds(ring, entry.hkId) ? ring : withCached(ring, [entry]);
+
+const withCached = (ring: HkRing, entries: readonly HkBundleEntry[]): HkRing => ({
+  ...ring,
+  cache: { ...ring.cache, ...Object.fromEntries(entries.map(({ hkId, sk }) => [hkId, b64u(sk)])) },
+});
+
+// Bundles of others.
+
+/** A damaged text has a digest of its own, so that it is remembered and stands in no other's way. */
+export const bundleDigest = (bundle: string): string =>
+  b64u(sha256(canonicalB64(bundle, SECRET_HK_BUNDLE_MAX_BYTES) ?? utf8(bundle))).slice(0, 22);
+
+export type EntryVerdict = 'held' | 'accepted' | 'not-yet' | 'junk';
+
+/** A bundle may carry only keys that the account listed before the bundle's own. */
+export function judgeEntry(
+  ring: HkRing,
+  entry: HkBundleEntry,
+  bundleHkId: string,
+  { order, complete }: HkListing,
+): EntryVerdict {
+  if (holds(ring, entry.hkId)) return 'held';
+  const place = order.indexOf(entry.hkId);
+  if (place < 0) return complete ? 'junk' : 'not-yet';
+  const bundlePlace = order.indexOf(bundleHkId);
+  if (bundlePlace >= 0 && place >= bundlePlace) return 'junk';
+  return entryDerives(entry) ? 'accepted' : 'junk';
+}
+
+export interface OpenedBundles {
+  readonly ring: HkRing;
+  readonly accepted: readonly string[];
+  /** A bundle holds keys that the listing does not show yet. */
+  readonly notYet: boolean;
+  readonly allTried: boolean;
+}
+
+function openBundle(ring: HkRing, userId: string, hkId: string, bundle: HkBundle, listing: HkListing) {
+  const hkSk = secretOf(heldText(ring, hkId)!);
+  const opened = openHkBundleEntries(bundle.bundle, userId, hkSk, bundle.madeBySdId);
+  const judged = (opened.ok ? opened.entries : []).map((entry) => ({
+    entry,
+    verdict: judgeEntry(ring, entry, hkId, listing),
+  }));
+  const accepted = judged.filter(({ verdict }) => verdict === 'accepted').map(({ entry }) => entry);
+  const result = {
+    ring: accepted.length > 0 ? withCached(ring, accepted) : ring,
+    accepted: accepted.map((entry) => entry.hkId),
+    notYet: judged.some(({ verdict }) => verdict === 'not-yet'),
+  };
+  wipe(hkSk, ...judged.map(({ entry }) => entry.sk));
+  return result;
+}
+
+export function openBundles(
+  ring: HkRing,
+  userId: string,
+  hkId: string,
+  bundles: readonly HkBundle[],
+  listing: HkListing,
+): OpenedBundles {
+  if (!holds(ring, hkId)) return { ring, accepted: [], notYet: false, allTried: false };
+  const { complete, order } = listing;
+  const accepted: string[] = [];
+  const digests: string[] = [];
+  let [grown, notYet] = [ring, false];
+  for (const bundle of bundles) {
+    const digest = bundleDigest(bundle.bundle);
+    digests.push(digest);
+    const before = at(grown.opened, digest);
+    const unchanged = before?.complete === complete && before.at === order.length;
+    if (before && (!before.notYet || unchanged)) {
+      notYet ||= before.notYet;
+      continue;
+    }
+    const opened = openBundle(grown, userId, hkId, bundle, listing);
+    accepted.push(...opened.accepted);
+    notYet ||= opened.notYet;
+    const record = { notYet: opened.notYet, at: order.length, complete };
+    grown = { ...opened.ring, opened: { ...grown.opened, [digest]: record } };
+  }
+  const tried = { ...grown.tried, [hkId]: { digests, notYet } };
+  return { ring: { ...grown, tried }, accepted, notYet, allTried: true };
+}
+
+// The own bundle.
+
+/** The held keys that were listed before this one, newest first. */
+function carriedIds(ring: HkRing, hkId: string, { order }: HkListing): string[] {
+  const place = order.indexOf(hkId);
+  return order
+    .slice(0, place < 0 ? order.length : place)
+    .toReversed()
+    .filter((id) => holds(ring, id))
+    .slice(0, SECRET_HK_BUNDLE_KEYS_MAX);
+}
+
+/** What this device's bundle for the key carries. Wipe the secrets after use. */
+export const wouldCarry = (ring: HkRing, hkId: string, listing: HkListing): HkBundleEntry[] =>
+  carriedIds(ring, hkId, listing).map((id) => ({ hkId: id, sk: secretOf(heldText(ring, id)!) }));
+
+export function bundleCarries(
+  bundle: string,
+  userId: string,
+  hkSk: Uint8Array,
+  makerSdId: string,
+): ReadonlySet<string> | null {
+  const opened = openHkBundleEntries(bundle, userId, hkSk, makerSdId);
+  if (!opened.ok) return null;
+  wipe(...opened.entries.map((entry) => entry.sk));
+  return new Set(opened.entries.map((entry) => entry.hkId));
+}
+
+export function ownBundleCurrent(
+  ring: HkRing,
+  userId: string,
+  mySdId: string,
+  headHkId: string,
+  bundles: readonly HkBundle[],
+  listing: HkListing,
+): boolean {
+  const wanted = carriedIds(ring, headHkId, listing);
+  if (wanted.length === 0) return true;
+  const sk = heldText(ring, headHkId);
+  const own = bundles.find((bundle) => bundle.madeBySdId === mySdId);
+  if (sk === undefined || !own) return false;
+  const hkSk = secretOf(sk);
+  const carried = bundleCarries(own.bundle, userId, hkSk, mySdId);
+  wipe(hkSk);
+  return wanted.every((id) => carried?.has(id));
+}
+
+export function makeOwnBundle(
+  ring: HkRing,
+  userId: string,
+  mySdId: string,
+  hkPub: string,
+  listing: HkListing,
+): string | null {
+  const entries = wouldCarry(ring, hkIdOf(hkPub), listing);
+  try {
+    return entries.length > 0 ? sealHkBundle(entries, userId, hkPub, mySdId) : null;
+  } finally {
+    wipe(...entries.map((entry) => entry.sk));
+  }
+}
+
+/** Whether the bundle that came with a new key hands on the key before it. */
+export const publisherBundleOk = (
+  bundle: HkBundle | null,
+  userId: string,
+  hkSk: Uint8Array,
+  predecessorHkId: string | null,
+): boolean =>
+  predecessorHkId === null ||
+  (bundle !== null && !!bundleCarries(bundle.bundle, userId, hkSk, bundle.madeBySdId)?.has(predecessorHkId));
+
+// The done loop.
+
+export interface RetainedKey {
+  readonly hkId: string;
+  /** The devices that made bundles for it. */
+  readonly makers: readonly string[];
+  readonly ackedByYou?: boolean;
+}
+
+export interface RetainedList {
+  readonly retained: readonly RetainedKey[];
+  readonly evicted?: readonly { readonly hkId: string; readonly makerSdId: string }[];
+}
+
+export type RingRequest =
+  | { readonly kind: 'retained' }
+  | { readonly kind: 'bundles'; readonly hkId: string }
+  | {
+      readonly kind: 'put';
+      readonly hkId: string;
+      readonly bundle: string | null;
+      readonly acks: readonly string[];
+    };
+
+export interface RingContext {
+  readonly userId: string;
+  readonly mySdId: string;
+  /** The account's current hidden key. */
+  readonly head: { readonly hkId: string; readonly hkPub: string } | null;
+  readonly canPut: boolean;
+  readonly listing: HkListing;
+}
+
+export interface RingResult {
+  readonly ring: HkRing;
+  /** A later run has more to do. */
+  readonly outstanding: boolean;
+  readonly evictedUnacked: NonNullable<RetainedList['evicted']>;
+  readonly acked: readonly string[];
+  readonly openedRetained: readonly string[];
+  /** Some answer was missing. */
+  readonly incomplete: boolean;
+}
+
+export const ackable = (
+  ring: HkRing,
+  { retained }: RetainedList,
+  ownCurrent: boolean,
+  fullyOpened: ReadonlySet<string>,
+): string[] =>
+  retained
+    .filter(
+      ({ hkId, ackedByYou }) =>
+        ownCurrent &&
+        !ackedByYou &&
+        holds(ring, hkId) &&
+        fullyOpened.has(hkId) &&
+        at(ring.tried, hkId)?.notYet === false,
+    )
+    .map(({ hkId }) => hkId)
+    .slice(0, SECRET_HK_ACKS_MAX);
+
+// Answers are the server's words as they came.
+
+const listOf = <T>(value: unknown, isItem: (item: unknown) => item is T): T[] | null =>
+  Array.isArray(value) ? value.filter(isItem) : null;
+
+const isRetainedKey = (item: unknown): item is RetainedKey =>
+  isObject(item) && typeof item.hkId === 'string' && Array.isArray(item.makers);
+
+const isEvicted = (item: unknown): item is RingResult['evictedUnacked'][number] =>
+  isObject(item) && typeof item.hkId === 'string' && typeof item.makerSdId === 'string';
+
+const isBundle = (item: unknown): item is HkBundle =>
+  isObject(item) && typeof item.bundle === 'string' && typeof item.madeBySdId === 'string';
+
+/** One run of the loop: what it knows so far, and the requests by which it learns more. */
+class DoneLoop {
+  #ring: HkRing;
+  #incomplete = false;
+  readonly #fullyOpened = new Set<string>();
+
+  constructor(
+    ring: HkRing,
+    private readonly context: RingContext,
+  ) {
+    this.#ring = ring;
+  }
+
+  *run(): Generator<RingRequest, RingResult, unknown> {
+    const answer = yield { kind: 'retained' };
+    const retained = isObject(answer) ? listOf(answer.retained, isRetainedKey) : null;
+    if (!retained || !isObject(answer)) {
+      return {
+        ring: this.#ring,
+        outstanding: true,
+        evictedUnacked: [],
+        acked: [],
+        openedRetained: [],
+        incomplete: true,
+      };
+    }
+    // Keys from one bundle open others, so the passes go on for as long as they find some.
+    for (let pass = 0; pass <= retained.length; pass++) {
+      if (!(yield* this.#sweep(retained))) break;
+    }
+    const ownCurrent = yield* this.#tendOwnBundle(retained);
+    const acked = yield* this.#acknowledge({ retained }, ownCurrent);
+    const { canPut } = this.context;
+    const openedRetained = retained
+      .filter(({ hkId, ackedByYou }) => !ackedByYou && this.#fullyOpened.has(hkId))
+      .map(({ hkId }) => hkId);
+    return {
+      ring: this.#ring,
+      outstanding: canPut && (this.#incomplete || ownCurrent === false),
+      evictedUnacked: (listOf(answer.evicted, isEvicted) ?? []).filter(
+        ({ hkId }) => !this.#ring.acked.includes(hkId),
+      ),
+      acked,
+      openedRetained: this.#incomplete ? [] : openedRetained.slice(0, SECRET_HK_ACKS_MAX),
+      incomplete: this.#incomplete,
+    };
+  }
+
+  *#bundlesOf(hkId: string): Generator<RingRequest, HkBundle[] | null, unknown> {
+    const bundles = listOf(yield { kind: 'bundles', hkId }, isBundle);
+    this.#incomplete ||= bundles === null;
+    return bundles;
+  }
+
+  /** Opens the bundles of every held key that is not done with; says whether that gave new keys. */
+  *#sweep(retained: readonly RetainedKey[]): Generator<RingRequest, boolean, unknown> {
+    let grew = false;
+    for (const { hkId, makers } of retained) {
+      if (!holds(this.#ring, hkId) || this.#fullyOpened.has(hkId)) continue;
+      const bundles = yield* this.#bundlesOf(hkId);
+      if (bundles && this.#open(hkId, bundles, makers)) grew = true;
+    }
+    return grew;
+  }
+
+  #open(hkId: string, bundles: readonly HkBundle[], makers: readonly string[]): boolean {
+    const { userId, listing } = this.context;
+    const opened = openBundles(this.#ring, userId, hkId, bundles, listing);
+    this.#ring = opened.ring;
+    const heard = new Set(bundles.map((bundle) => bundle.madeBySdId));
+    if (!opened.notYet && makers.every((maker) => heard.has(maker))) this.#fullyOpened.add(hkId);
+    return opened.accepted.length > 0;
+  }
+
+  /** Whether this device's own bundle for the head is complete; null when nobody could tell. */
+  *#tendOwnBundle(retained: readonly RetainedKey[]): Generator<RingRequest, boolean | null, unknown> {
+    const { head, userId, mySdId, canPut, listing } = this.context;
+    if (!head) return true;
+    if (!holds(this.#ring, head.hkId)) return null;
+    const bundles = yield* this.#bundlesOf(head.hkId);
+    if (!bundles) return null;
+    this.#ring = openBundles(this.#ring, userId, head.hkId, bundles, listing).ring;
+    yield* this.#sweep(retained);
+    const isCurrent = (offered: readonly HkBundle[]) =>
+      ownBundleCurrent(this.#ring, userId, mySdId, head.hkId, offered, listing);
+    if (isCurrent(bundles)) return true;
+    if (!canPut) return false;
+    const bundle = makeOwnBundle(this.#ring, userId, mySdId, head.hkPub, listing);
+    yield { kind: 'put', hkId: head.hkId, bundle, acks: [] };
+    const stored = yield* this.#bundlesOf(head.hkId);
+    return stored !== null && isCurrent(stored);
+  }
+
+  *#acknowledge(list: RetainedList, ownCurrent: boolean | null): Generator<RingRequest, string[], unknown> {
+    const { head, canPut } = this.context;
+    if (this.#incomplete || !head || !canPut || !holds(this.#ring, head.hkId)) return [];
+    const acks = ackable(this.#ring, list, ownCurrent === true, this.#fullyOpened);
+    if (acks.length === 0) return acks;
+    yield { kind: 'put', hkId: head.hkId, bundle: null, acks };
+    this.#ring = { ...this.#ring, acked: [...new Set([...this.#ring.acked, ...acks])] };
+    return acks;
+  }
+}
+
+/** Resume it with the answer to each request. */
+export const doneLoopSteps = (
+  ring: HkRing,
+  context: RingContext,
+): Generator<RingRequest, RingResult, unknown> => new DoneLoop(ring, context).run();
+
+export interface RingDriver {
+  readonly retained: () => Promise<unknown>;
+  readonly bundles: (hkId: string) => Promise<unknown>;
+  readonly put: (hkId: string, bundle: string | null, acks: readonly string[]) => Promise<unknown>;
+}
+
+export async function runDoneLoop(
+  ring: HkRing,
+  context: RingContext,
+  driver: RingDriver,
+): Promise<RingResult> {
+  const loop = doneLoopSteps(ring, context);
+  let step = loop.next();
+  while (!step.done) {
+    const request = step.value;
+    if (request.kind === 'retained') step = loop.next(await driver.retained());
+    else if (request.kind === 'bundles') step = loop.next(await driver.bundles(request.hkId));
+    else {
+      await driver.put(request.hkId, request.bundle, request.acks);
+      step = loop.next();
+    }
+  }
+  return step.value;
+}

@@ -1,0 +1,159 @@
+// How messages, edits, pins and read marks change what is held of a conversation. Every function
+// gives the very object back that it got when nothing changed.
+import type { Community } from '../community/communities';
+import { pruneWhere, withKey, withoutKey } from '../maps';
+import type { ChatMessage, Mention } from './messages';
+
+/** Unread messages or mentions per conversation; a missing one is 0. */
+export type CountMap = ReadonlyMap<string, number>;
+
+export interface EditFrame {
+  readonly messageId: string;
+  readonly body: string;
+  readonly editedAt: number;
+  readonly fullLen?: number | null;
+  readonly mentions?: readonly Mention[];
+  readonly mentionsAdded?: readonly Mention[];
+}
+
+/** Drops the conversations that the server still lists as unread, so that their next read mark is sent again. */
+export const sentReadsToKeep = (
+  sentReads: ReadonlyMap<string, number>,
+  stillUnread: ReadonlySet<string>,
+): ReadonlyMap<string, number> => pruneWhere(sentReads, (_ts, conversation) => stillUnread.has(conversation));
+
+export function clampMentionUnread(unread: CountMap, mentions: CountMap): CountMap {
+  const cap = (count: number, key: string) => Math.min(count, unread.get(key) ?? 0);
+  const entries = [...mentions];
+  if (entries.every(([key, count]) => cap(count, key) === count)) return mentions;
+  return new Map(entries.map(([key, count]) => [key, cap(count, key)] as const).filter(([, n]) => n > 0));
+}
+
+const names = (mentions: readonly Mention[] | undefined, userId: string): boolean =>
+  mentions?.some((m) => m.kind !== 'bot' && m.userId === userId) ?? false;
+
+/** A reply to my message counts as a mention too. */
+export const isMentionOf = (
+  message: Pick<ChatMessage, 'fromUserId' | 'mentions' | 'replyTo'>,
+  myId: string | undefined,
+): boolean =>
+  !!myId &&
+  message.fromUserId !== myId &&
+  (names(message.mentions, myId) || message.replyTo?.fromUserId === myId);
+
+export const editPingsMe = (
+  edit: Pick<EditFrame, 'mentionsAdded'>,
+  authorId: string | undefined,
+  myId: string | undefined,
+): boolean => !!myId && authorId !== myId && names(edit.mentionsAdded, myId);
+
+export function withMentionCount(counts: CountMap, key: string, count: number): CountMap {
+  if ((counts.get(key) ?? 0) === count) return counts;
+  return count > 0 ? withKey(counts, key, count) : withoutKey(counts, key);
+}
+
+/** Takes a count that the server gives, but never raises ours by it. */
+export const lowerCount = (counts: CountMap, key: string, count: number | undefined): CountMap =>
+  count === undefined || count >= (counts.get(key) ?? 0) ? counts : withMentionCount(counts, key, count);
+
+/** What is left unread after another of my devices has read. */
+export function badgesAfterRead(answer: { readonly unread?: number; readonly mentionUnread?: number }): {
+  unread: number;
+  mention: number;
+} {
+  const unread = answer.unread ?? 0;
+  return { unread, mention: Math.min(answer.mentionUnread ?? unread, unread) };
+}
+
+export function findDmConv(
+  conversations: Iterable<readonly [string, readonly Pick<ChatMessage, 'id'>[]]>,
+  messageId: string,
+): string | undefined {
+  for (const [conversation, messages] of conversations) {
+    if (messages.some((m) => m.id === messageId)) return conversation;
+  }
+  return undefined;
+}
+
+export function applyEditedFrame(message: ChatMessage, edit: EditFrame): ChatMessage {
+  const { fullLen: _, mentions: before, ...rest } = message;
+  const mentions = edit.mentions ?? before;
+  return {
+    ...rest,
+    body: edit.body,
+    editedAt: edit.editedAt,
+    ...(edit.fullLen == null ? {} : { fullLen: edit.fullLen }),
+    ...(mentions && mentions.length > 0 ? { mentions } : {}),
+  };
+}
+
+export function applyPinnedDelta(
+  messages: readonly ChatMessage[] | undefined,
+  messageId: string,
+  pinned: boolean,
+  pinnedAt?: number,
+  pinnedBy?: string,
+): readonly ChatMessage[] | undefined {
+  const index = messages?.findIndex((m) => m.id === messageId) ?? -1;
+  const message = messages?.[index];
+  if (!messages || !message) return messages;
+  const unchanged = pinned
+    ? message.pinnedAt === pinnedAt && message.pinnedBy === pinnedBy
+    : message.pinnedAt === undefined;
+  if (unchanged) return messages;
+  const { pinnedAt: _at, pinnedBy: _by, ...bare } = message;
+  return messages.with(
+    index,
+    pinned
+      ? { ...bare, ...(pinnedAt === undefined ? {} : { pinnedAt }), ...(pinnedBy ? { pinnedBy } : {}) }
+      : bare,
+  );
+}
+
+/** `loaded` is the message with its new pin; without it the list waits for its next full answer. */
+export function applyPinsListDelta(
+  pins: readonly ChatMessage[],
+  messageId: string,
+  pinned: boolean,
+  loaded?: ChatMessage,
+): readonly ChatMessage[] {
+  const listed = pins.find((m) => m.id === messageId);
+  const others = () => pins.filter((m) => m.id !== messageId);
+  if (!pinned) return listed ? others() : pins;
+  if (!loaded) return pins;
+  if (listed && listed.pinnedAt === loaded.pinnedAt && listed.pinnedBy === loaded.pinnedBy) return pins;
+  return [...others(), loaded].sort((a, b) => (b.pinnedAt ?? 0) - (a.pinnedAt ?? 0));
+}
+
+interface PeekAnswer {
+  readonly reason?: string;
+  readonly communityId?: string;
+  readonly lockedUntil?: number;
+}
+
+/** Drops the "already a member" answers that stopped being true. */
+export const withoutMemberPreviews = <P extends PeekAnswer>(
+  previews: ReadonlyMap<string, P>,
+  isGone: (communityId: string) => boolean,
+): ReadonlyMap<string, P> =>
+  pruneWhere(
+    previews,
+    ({ reason, communityId }) =>
+      reason === 'already-member' && communityId !== undefined && isGone(communityId),
+  );
+
+export const lockoutAnswerExpired = ({ reason, lockedUntil }: PeekAnswer, now: number): boolean =>
+  reason === 'locked-out' && lockedUntil !== undefined && lockedUntil <= now;
+
+/** Changes whenever the rights that decide which events I may see change. */
+export function eventAudienceKey({
+  channels,
+  myPerms,
+}: {
+  readonly channels: readonly { readonly id: string }[];
+  readonly myPerms: Community['myPerms'];
+}): string {
+  const ids = [...new Set([...channels.map((c) => c.id), ...myPerms.channels.keys()])].sort();
+  const masks = ids.map((id) => `${id}:${myPerms.channels.get(id) ?? '-'}`);
+  return [myPerms.community, myPerms.authority ?? '', ...masks].join('|');
+}

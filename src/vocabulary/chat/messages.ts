@@ -1,0 +1,97 @@
+import type { Attachment } from '../media/media';
+import type { DiceKind } from './dice';
+
+export interface Mention {
+  readonly userId: string;
+  readonly name: string;
+  readonly kind?: 'bot';
+}
+
+export interface Reaction {
+  readonly emoji: string;
+  readonly userId: string;
+}
+
+export interface ReplyRecord {
+  readonly id: string;
+  readonly fromUserId?: string;
+  readonly fromKind?: 'bot';
+  readonly body?: string;
+  readonly deleted?: boolean;
+}
+
+export interface ForwardRecord {
+  readonly authorName: string;
+  readonly authorHandle?: string;
+  readonly authorKind?: 'bot';
+  readonly sourceKind: 'dm' | 'group' | 'channel';
+  readonly sourceName?: string;
+  readonly droppedAttachments?: number;
+}
+
+/** What a forwarded send names as its source. */
+export interface ForwardOf {
+  readonly ref: string;
+  readonly messageId: string;
+}
+
+export interface CommandInteraction {
+  readonly userId: string;
+  readonly command: string;
+  readonly options?: readonly { readonly name: string; readonly value: string | number | boolean }[];
+}
+
+/** A stored message of a direct, group or channel conversation, as the server sends it. */
+export interface ChatMessage {
+  readonly id: string;
+  readonly ts: number;
+  readonly fromUserId: string;
+  readonly fromKind?: 'bot';
+  readonly body: string;
+  readonly clientNonce?: string;
+  readonly toUserId?: string;
+  readonly groupId?: string;
+  readonly communityId?: string;
+  readonly channelId?: string;
+  readonly kind?: string;
+  readonly editedAt?: number;
+  readonly fullLen?: number;
+  readonly mentions?: readonly Mention[];
+  readonly reactions?: readonly Reaction[];
+  readonly pinnedAt?: number;
+  readonly pinnedBy?: string;
+  readonly replyTo?: ReplyRecord;
+  readonly forwardedFrom?: ForwardRecord;
+  readonly attachments?: readonly Attachment[];
+  readonly deliveredAt?: number;
+  readonly ai?: { readonly tokenName: string };
+  readonly dice?: { readonly kind: DiceKind; readonly value: number };
+  readonly interaction?: CommandInteraction;
+  /** Present on a secret direct message only; such messages belong to the secret threads. */
+  readonly envelope?: unknown;
+}
+
+/** What the composer sends along with a text, field for field as the frame carries it. */
+export interface SendExtras {
+  readonly replyToId?: string;
+  readonly mentions?: readonly Mention[];
+  readonly forwardOf?: ForwardOf;
+  readonly attachments?: readonly Attachment[];
+  readonly [field: string]: unknown;
+}
+
+/** Applies one reaction frame; the same message comes back when it changes nothing. */
+export function applyReaction(
+  message: ChatMessage,
+  change: { readonly userId: string; readonly emoji: string; readonly add: boolean },
+): ChatMessage {
+  const reactions = message.reactions ?? [];
+  const isIt = (r: Reaction) => r.userId === change.userId && r.emoji === change.emoji;
+  if (reactions.some(isIt) === change.add) return message;
+  return {
+    ...message,
+    reactions: change.add
+      ? [...reactions, { emoji: change.emoji, userId: change.userId }]
+      : reactions.filter((r) => !isIt(r)),
+  };
+}

@@ -1,0 +1,228 @@
+// Sends that the server has not confirmed yet, as rows of their thread. Every function that
+// changes rows gives the same object back when there was nothing to change.
+import { withKey, withoutKey } from '../maps';
+import type { ChatMessage } from './messages';
+import type { Frame, OutboxEntry } from './outbox';
+import { CHAT_REJECT_REASONS, DM_REJECT_REASONS } from './rejectReasons';
+import { dmFailureLabel, type SendFailureCode, type SendFailureReason } from './sendFailures';
+import { DM_ACK_TIMEOUT_MS } from './timing';
+
+export interface PendingSend {
+  readonly nonce: string;
+  /** The conversation: the other user's, the group's or the channel's id. */
+  readonly toUserId: string;
+  /** Channel sends only. */
+  readonly communityId?: string;
+  readonly body: string;
+  readonly queuedAt: number;
+  /** The frame's other fields, so that a retry sends the same message again. */
+  readonly extra?: Readonly<Record<string, unknown>>;
+  readonly failed?: SendFailureReason;
+  readonly sentId?: string;
+  readonly sentTs?: number;
+}
+
+/** The rows of each conversation; a conversation without rows has no entry. */
+export type PendingRows = ReadonlyMap<string, readonly PendingSend[]>;
+
+export type PendingStatus = 'sent' | 'failed' | 'sending';
+
+export const PENDING_ID_PREFIX = 'pending:';
+export const WAITING_FOR_CONNECTION = 'Waiting for connection…';
+
+export const DM_SEND_FAILURES: readonly SendFailureCode[] = [
+  ...new Set<SendFailureCode>([...DM_REJECT_REASONS, ...CHAT_REJECT_REASONS]),
+  'timeout',
+  'outbox-dropped',
+  'secret-held',
+  'secret-stale',
+  'secret-blocked',
+];
+
+export const pendingIdFor = (nonce: string): string => PENDING_ID_PREFIX + nonce;
+
+export const pendingNonceOf = (rowId: string): string | undefined =>
+  rowId.startsWith(PENDING_ID_PREFIX) ? rowId.slice(PENDING_ID_PREFIX.length) : undefined;
+
+export const pendingRowStatus = (row: Pick<PendingSend, 'sentId' | 'failed'>): PendingStatus =>
+  row.sentId !== undefined ? 'sent' : row.failed !== undefined ? 'failed' : 'sending';
+
+export function pendingRowLabel(row: Pick<PendingSend, 'sentId' | 'failed'>): string {
+  if (row.sentId !== undefined) return 'Sent';
+  return row.failed !== undefined ? dmFailureLabel(row.failed) : 'Sending…';
+}
+
+export const pendingLabelWhileWaiting = (
+  row: { readonly status: PendingStatus; readonly label: string },
+  waiting: boolean,
+): string => (waiting && row.status === 'sending' ? WAITING_FOR_CONNECTION : row.label);
+
+/** Pending rows sort after everything loaded, whatever the two clocks say. */
+export const pendingRowTs = (queuedAt: number, newestOtherTs?: number): number =>
+  newestOtherTs === undefined ? queuedAt : Math.max(queuedAt, newestOtherTs + 1);
+
+/** `liveSince` is absent while the gateway is not live: time offline never counts. */
+export function pendingSendExpired(
+  row: PendingSend,
+  now: number,
+  liveSince: number | undefined,
+  timeoutMs: number = DM_ACK_TIMEOUT_MS,
+): boolean {
+  if (liveSince === undefined || pendingRowStatus(row) !== 'sending') return false;
+  return now - Math.max(row.queuedAt, liveSince) >= timeoutMs;
+}
+
+export const withPendingRows = (
+  rows: PendingRows,
+  conversation: string,
+  list: readonly PendingSend[],
+): PendingRows => (list.length > 0 ? withKey(rows, conversation, list) : withoutKey(rows, conversation));
+
+/** The row of a message that the server has stored; it stays until the message itself is loaded. */
+export function asSentRow(row: PendingSend, message: Pick<ChatMessage, 'id' | 'ts'>): PendingSend {
+  const { failed: _, ...rest } = row;
+  return { ...rest, sentId: message.id, sentTs: message.ts };
+}
+
+/**
+ * Settles the rows whose stored message stands in a history page. When the connection broke
+ * between the storing and the echo, the page is the only word of it, and without this the row
+ * would fail and a retry would post the message twice. Call it before merging each page, and
+ * `retireSettledPending` after.
+ */
+export function settlePendingByNonce(
+  rows: readonly PendingSend[],
+  page: readonly Pick<ChatMessage, 'id' | 'ts' | 'fromUserId' | 'clientNonce'>[],
+  myId: string | undefined,
+): readonly PendingSend[] {
+  if (myId === undefined || !rows.some((row) => row.sentId === undefined)) return rows;
+  const stored = new Map(
+    page.flatMap((m) => (m.clientNonce && m.fromUserId === myId ? [[m.clientNonce, m] as const] : [])),
+  );
+  let changed = false;
+  const next = rows.map((row) => {
+    const message = row.sentId === undefined ? stored.get(row.nonce) : undefined;
+    if (!message) return row;
+    changed = true;
+    return asSentRow(row, message);
+  });
+  return changed ? next : rows;
+}
+
+/** Drops the sent rows whose message is loaded, or lies before the newest page and so isn't coming. */
+export function retireSettledPending(
+  rows: readonly PendingSend[],
+  loadedIds: ReadonlySet<string>,
+  newestPageTs?: number,
+): readonly PendingSend[] {
+  const kept = rows.filter(
+    ({ sentId, sentTs }) =>
+      sentId === undefined ||
+      !(
+        loadedIds.has(sentId) ||
+        (newestPageTs !== undefined && sentTs !== undefined && sentTs < newestPageTs)
+      ),
+  );
+  return kept.length === rows.length ? rows : kept;
+}
+
+export function retireDeletedPending(rows: PendingRows, messageId: string): PendingRows {
+  for (const [conversation, list] of rows) {
+    const kept = list.filter((row) => row.sentId !== messageId);
+    if (kept.length < list.length) return withPendingRows(rows, conversation, kept);
+  }
+  return rows;
+}
+
+export type SendFrameType = 'dm-send' | 'group-send' | 'channel-send';
+
+const CONVERSATION_FIELD: Record<SendFrameType, string> = {
+  'dm-send': 'toUserId',
+  'group-send': 'groupId',
+  'channel-send': 'channelId',
+};
+
+function rowOfFrame(frame: Frame, type: SendFrameType, queuedAt: number): PendingSend | undefined {
+  if (frame.type !== type) return undefined;
+  const { type: _, clientNonce, body, [CONVERSATION_FIELD[type]]: conversation, ...rest } = frame;
+  if (typeof clientNonce !== 'string' || clientNonce === '' || typeof conversation !== 'string') {
+    return undefined;
+  }
+  const { communityId, ...channelExtra } = rest;
+  const extra = type === 'channel-send' ? channelExtra : rest;
+  return {
+    nonce: clientNonce,
+    toUserId: conversation,
+    ...(type === 'channel-send' && typeof communityId === 'string' ? { communityId } : {}),
+    body: typeof body === 'string' ? body : '',
+    queuedAt,
+    ...(Object.keys(extra).length > 0 ? { extra } : {}),
+  };
+}
+
+/** Adds the sends of the outbox that have no row; `onExisting` says what becomes of a row that is there. */
+function foldOutbox(
+  rows: PendingRows,
+  entries: readonly OutboxEntry[],
+  type: SendFrameType,
+  onMissing: (row: PendingSend) => PendingSend,
+  onExisting: (row: PendingSend) => PendingSend,
+): PendingRows {
+  const next = new Map(rows);
+  const grown = new Set<string>();
+  let changed = false;
+  for (const { msg, queuedAt } of entries) {
+    const row = rowOfFrame(msg, type, queuedAt);
+    if (!row) continue;
+    const list = next.get(row.toUserId) ?? [];
+    const existing = list.find((r) => r.nonce === row.nonce);
+    if (!existing) {
+      next.set(row.toUserId, [...list, onMissing(row)]);
+      grown.add(row.toUserId);
+      changed = true;
+      continue;
+    }
+    const replaced = onExisting(existing);
+    if (replaced === existing) continue;
+    next.set(
+      row.toUserId,
+      list.map((r) => (r === existing ? replaced : r)),
+    );
+    changed = true;
+  }
+  if (!changed) return rows;
+  for (const conversation of grown) {
+    const list = next.get(conversation) ?? [];
+    next.set(
+      conversation,
+      [...list].sort((a, b) => a.queuedAt - b.queuedAt),
+    );
+  }
+  return next;
+}
+
+/** Brings the sends that waited in the saved outbox back as rows. */
+export const mergeRestoredPending = (
+  rows: PendingRows,
+  entries: readonly OutboxEntry[],
+  type: SendFrameType = 'dm-send',
+): PendingRows =>
+  foldOutbox(
+    rows,
+    entries,
+    type,
+    (row) => row,
+    (row) => row,
+  );
+
+/** Shows the sends that the outbox gave up as failed, also those that had no row. */
+export function markOutboxDropped(
+  rows: PendingRows,
+  entries: readonly OutboxEntry[],
+  type: SendFrameType = 'dm-send',
+): PendingRows {
+  const drop = (row: PendingSend): PendingSend => ({ ...row, failed: 'outbox-dropped' });
+  const settled = (row: PendingSend) =>
+    row.sentId !== undefined || (row.failed !== undefined && row.failed !== 'timeout');
+  return foldOutbox(rows, entries, type, drop, (row) => (settled(row) ? row : drop(row)));
+}

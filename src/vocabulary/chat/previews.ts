@@ -1,0 +1,84 @@
+import { memberCountLabel } from '../people/names';
+import type { ConversationSummary } from '../people/people';
+import { surrogateSafeEnd } from '../text';
+import type { ChatMessage } from './messages';
+
+/**
+ * A conversation named as text: "dm:", "group:" or "chan:" and its id. Keys drafts and media, and
+ * travels in frames.
+ */
+export type ConversationRef = `${'dm' | 'group' | 'chan'}:${string}`;
+
+export type PreviewKind = 'text' | 'attachment' | 'call';
+
+export const MESSAGE_PREVIEW_LEN = 140;
+export const ATTACHMENT_PREVIEW = '📷 Attachment';
+export const HIDDEN_CONTENT_PREVIEW = 'New message';
+
+export function previewKindOf(body: string, hasAttachments: boolean, isCall = false): PreviewKind {
+  if (isCall) return 'call';
+  return body.trim() === '' && hasAttachments ? 'attachment' : 'text';
+}
+
+type Previewed = Pick<ChatMessage, 'body' | 'kind' | 'attachments'>;
+
+const hasAttachments = (message: Previewed) => (message.attachments?.length ?? 0) > 0;
+
+export const previewKindOfMessage = (message: Previewed): PreviewKind =>
+  previewKindOf(message.body, hasAttachments(message), message.kind === 'call');
+
+/** `kind` may be one that a newer server gave; it reads as text. */
+export function previewBody(body: string, kind: string = 'text'): string {
+  if (kind === 'call') return '';
+  if (kind === 'attachment') return ATTACHMENT_PREVIEW;
+  const text = body.trim();
+  return text.slice(0, surrogateSafeEnd(text, MESSAGE_PREVIEW_LEN));
+}
+
+export function previewLine(body: string, kind: string = 'text', author?: string): string {
+  if (kind === 'call') return author ? `${author} started a group call` : 'Started a group call';
+  const preview = previewBody(body, kind);
+  return preview && author ? `${author}: ${preview}` : preview;
+}
+
+type LastMessage = ConversationSummary['lastMessage'];
+
+/** The second line of a direct conversation in the list. */
+export function dmRowPreview(
+  messages: readonly ChatMessage[] | undefined,
+  myId: string | undefined,
+  unread: number,
+  summary: LastMessage,
+  useLoaded: boolean,
+): string {
+  const author = (userId: string) => (userId === myId ? 'You' : undefined);
+  const newest = useLoaded ? messages?.at(-1) : undefined;
+  if (newest) {
+    const kind = previewKindOf(newest.body, hasAttachments(newest));
+    return previewLine(newest.body, kind, author(newest.fromUserId));
+  }
+  if (summary) return previewLine(summary.body, summary.kind, author(summary.fromUserId));
+  if (unread <= 0) return '';
+  return unread === 1 ? '1 new message' : `${unread} new messages`;
+}
+
+/** The second line of a group in the list. */
+export function groupRowPreview(
+  group: { readonly members: readonly { readonly userId: string; readonly displayName: string }[] },
+  messages: readonly ChatMessage[] | undefined,
+  myId: string | undefined,
+  summary: LastMessage,
+  blockedIds: ReadonlySet<string>,
+  useLoaded: boolean,
+): string {
+  const newest = useLoaded ? messages?.at(-1) : undefined;
+  const shown = newest ?? summary;
+  if (!shown) return memberCountLabel(group.members.length);
+  const { fromUserId } = shown;
+  if (blockedIds.has(fromUserId)) return 'Blocked message';
+  const author =
+    fromUserId === myId
+      ? 'You'
+      : (group.members.find((m) => m.userId === fromUserId)?.displayName ?? 'Someone');
+  return previewLine(shown.body, newest ? previewKindOfMessage(newest) : shown.kind, author);
+}

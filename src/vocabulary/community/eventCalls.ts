@@ -1,0 +1,167 @@
+// Calls that belong to a community event, and the days of events that last whole days.
+import {
+  type CalendarDay,
+  dayNumberFromCalendarDay,
+  daySpanKeys,
+  isCalendarDay,
+  parseLocalDateTimeValue,
+  startOfDay,
+  startOfDayAfter,
+} from '../dates/calendar';
+import { calendarDayLabel, timeRangeLabel } from '../dates/timeLabels';
+import { EVENT_JOIN_GRACE_SEC, MAX_EVENT_DURATION_SEC, MAX_EVENT_SPAN_DAYS } from '../limits';
+import type { CommunityEvent } from './communities';
+
+type EventTimes = Pick<CommunityEvent, 'startsAt' | 'endsAt' | 'allDay' | 'startDay' | 'endDay'>;
+
+/**
+ * The phase of a running call that is bound to an event: bound, live, left by the event while the
+ * member stayed, and gone on in another room.
+ */
+export type EventCallPhase = 'pending' | 'live' | 'released' | 'moved';
+
+export type EventJoinFailure = 'offline' | 'no-reply' | 'dropped' | 'refused';
+export type EventJoinResult =
+  { readonly ok: true } | { readonly ok: false; readonly reason: EventJoinFailure };
+
+export type EventJoinAffordance = 'join' | 'joining' | 'rejoin' | 'busy' | 'here' | 'hidden';
+export type EventRoomArrival = 'same-room' | 'busy' | 'switch' | 'enter' | 'background';
+
+export const REJOIN_WHY = 'The call for this meeting has moved — rejoin to get back with everyone';
+export const JOINING_LABEL = 'Joining…';
+
+/** A date on the calendar rather than a meeting; it never offers a call. */
+export const isEventMarker = (event: EventTimes): boolean =>
+  event.allDay === true || event.endsAt - event.startsAt > MAX_EVENT_DURATION_SEC * 1000;
+
+export function canJoinEvent(event: EventTimes, now: number): boolean {
+  const grace = EVENT_JOIN_GRACE_SEC * 1000;
+  return !isEventMarker(event) && event.startsAt - grace <= now && now <= event.endsAt + grace;
+}
+
+/** `live` is absent when the event is missing from the list, which says nothing about its call. */
+export function nextEventCallPhase(phase: EventCallPhase, live: boolean | undefined): EventCallPhase {
+  if (live === undefined) return phase;
+  if (phase === 'pending') return live ? 'live' : 'pending';
+  if (phase === 'live') return live ? 'live' : 'released';
+  return live ? 'moved' : phase;
+}
+
+export interface EventJoinInput {
+  readonly event: EventTimes & Pick<CommunityEvent, 'id'>;
+  readonly now: number;
+  readonly canJoinCalls: boolean;
+  /** The event call that the member is in. */
+  readonly activeEventCall: { readonly eventId: string; readonly moved: boolean } | null | undefined;
+  /** The member is in some other call. */
+  readonly callBusy: boolean;
+  /** A join of this event is waiting for its answer. */
+  readonly joining: boolean;
+}
+
+export function eventJoinAffordance(input: EventJoinInput): EventJoinAffordance {
+  const { event, now, canJoinCalls, activeEventCall, callBusy, joining } = input;
+  const bound = activeEventCall?.eventId === event.id;
+  const here = bound && !activeEventCall.moved;
+  if (here && !joining) return 'here';
+  if (!canJoinCalls || !canJoinEvent(event, now)) return here ? 'here' : 'hidden';
+  if (joining) return 'joining';
+  if (bound) return 'rejoin';
+  return callBusy ? 'busy' : 'join';
+}
+
+export interface EventRoomInput {
+  readonly inCall: boolean;
+  /** The room of that call. */
+  readonly room: string;
+  /** The event's new room. */
+  readonly roomId: string;
+  /** The event that the running call is bound to. */
+  readonly boundEventId: string | null | undefined;
+  readonly eventId: string;
+  readonly appActive: boolean;
+}
+
+/** What it means for the member that the server opened an event's call room. */
+export function eventRoomArrival(input: EventRoomInput): EventRoomArrival {
+  if (!input.inCall) return input.appActive ? 'enter' : 'background';
+  if (input.room === input.roomId) return 'same-room';
+  return input.boundEventId === input.eventId ? 'switch' : 'busy';
+}
+
+export const actionDialogCopy = (message: string): { title: string; message: string } => ({
+  title: 'The meeting moved',
+  message,
+});
+
+/** Null for a refusal: the member hears of it as an error of the community. */
+export function eventJoinFailureMessage(reason: EventJoinFailure | (string & {})): string | null {
+  switch (reason) {
+    case 'offline':
+      return 'You’re offline — reconnect and press Join again';
+    case 'no-reply':
+      return 'Couldn’t join the call — the server didn’t answer. Try again in a moment';
+    case 'dropped':
+      return 'Lost the connection while joining — press Join again';
+    case 'refused':
+      return null;
+    default:
+      return reason;
+  }
+}
+
+interface DayRange {
+  readonly fromDay: CalendarDay;
+  readonly toDay: CalendarDay;
+}
+
+const allDayRange = ({ allDay, startDay, endDay }: EventTimes): DayRange | undefined =>
+  allDay && startDay && endDay ? { fromDay: startDay, toDay: endDay } : undefined;
+
+export function eventDayRange(event: EventTimes): DayRange {
+  const range = allDayRange(event);
+  if (range) return range;
+  const days = daySpanKeys(event.startsAt, event.endsAt);
+  return { fromDay: days[0]!, toDay: days.at(-1)! };
+}
+
+/** Both days included. */
+export const allDayCount = (startDay: CalendarDay, endDay: CalendarDay): number =>
+  dayNumberFromCalendarDay(endDay) - dayNumberFromCalendarDay(startDay) + 1;
+
+export function allDaySpanError(startDay: string, endDay: string): string | null {
+  if (!isCalendarDay(startDay) || !isCalendarDay(endDay)) return 'Pick a start and end date.';
+  if (endDay < startDay) return 'It has to end on or after the day it starts.';
+  return allDayCount(startDay, endDay) > MAX_EVENT_SPAN_DAYS
+    ? `An event cannot run longer than ${MAX_EVENT_SPAN_DAYS} days.`
+    : null;
+}
+
+// Noon exists on every day; midnight may not.
+const noonOf = (day: CalendarDay): number => parseLocalDateTimeValue(`${day}T12:00`) ?? Number.NaN;
+
+export const allDayInstants = (
+  startDay: CalendarDay,
+  endDay: CalendarDay,
+): { startsAt: number; endsAt: number } => ({
+  startsAt: startOfDay(noonOf(startDay)),
+  endsAt: startOfDayAfter(noonOf(endDay), 1),
+});
+
+export function allDayRangeLabel(
+  startDay: CalendarDay,
+  endDay: CalendarDay,
+  referenceDay?: CalendarDay,
+): string {
+  const start = calendarDayLabel(startDay, referenceDay);
+  return startDay === endDay
+    ? `${start} · All day`
+    : `${start} – ${calendarDayLabel(endDay, referenceDay)} · All day`;
+}
+
+export function eventWhenLabel(event: EventTimes, referenceDay?: CalendarDay): string {
+  const range = allDayRange(event);
+  return range
+    ? allDayRangeLabel(range.fromDay, range.toDay, referenceDay)
+    : timeRangeLabel(event.startsAt, event.endsAt);
+}
