@@ -326,15 +326,17 @@ export const trustedHead = ({
 }: RosterPin): { epoch: number; rosterHash: string } =>
   floor && floor.epoch > epoch ? floor : { epoch, rosterHash };
 
+/** The identities that the account had left before the pinned one. */
+export const leftBefore = ({ heldAiks, pendingChange }: RosterPin): string[] => [
+  ...heldAiks.map((held) => held.aikPub),
+  ...(pendingChange ? [pendingChange.fromAikPub] : []),
+];
+
 /** What another device of this account is told of the pin. */
 export function carryPin(pin: RosterPin): CarriedPin {
   const { userId, aikPub, pendingChange, side } = pin;
   const { epoch, rosterHash } = trustedHead(pin);
-  const left = [
-    ...pin.heldAiks.map((held) => held.aikPub),
-    ...(pendingChange ? [pendingChange.fromAikPub] : []),
-    ...(side?.passed ?? []),
-  ];
+  const left = [...leftBefore(pin), ...(side?.passed ?? [])];
   const heldAiks = left.filter(
     (held, i) => isIdentity(held) && held !== aikPub && left.lastIndexOf(held) === i,
   );

@@ -1,5 +1,5 @@
 // Pins a contact anew once the person has compared numbers: from its current chain, with what the old pin knew.
-import { addHeld, isIdentity, PIN_REMOVED_MAX, remember, trustedHead, without } from './pin';
+import { addHeld, isIdentity, leftBefore, PIN_REMOVED_MAX, remember, trustedHead, without } from './pin';
 import { applyRosterPage } from './rosterPage';
 import type { CarriedPin, HeldAik, RosterPage, RosterPin } from './rosterTypes';
 
@@ -10,12 +10,6 @@ export interface RepinStep {
 }
 
 const REFUSED: RepinStep = { pin: null, needMore: false };
-
-/** The identities that the account had left before. */
-const leftBefore = ({ heldAiks, pendingChange }: RosterPin): string[] => [
-  ...heldAiks.map((held) => held.aikPub),
-  ...(pendingChange ? [pendingChange.fromAikPub] : []),
-];
 
 /** Makes the new walk pass through the head that the old pin trusted, when the identity is still the same. */
 function headToPass(old: RosterPin): CarriedPin | undefined {

@@ -5,8 +5,25 @@ import { isWholeNumber } from '../bytes';
 import { demand } from '../errors';
 import { isSecretUserId } from '../labels';
 import { SECRET_CHAIN_PAGE } from '../limits';
-import { addHeld, askAfter, everHkIds, heldRosterOf, isIdentity, isLinkList, remember } from './pin';
-import type { CarriedPin, PageResult, RosterEvent, RosterPage, RosterPin, SignedRoster } from './rosterTypes';
+import {
+  addHeld,
+  askAfter,
+  everHkIds,
+  heldRosterOf,
+  isIdentity,
+  isLinkList,
+  leftBefore,
+  remember,
+} from './pin';
+import type {
+  CarriedPin,
+  CurrentHead,
+  PageResult,
+  RosterEvent,
+  RosterPage,
+  RosterPin,
+  SignedRoster,
+} from './rosterTypes';
 import { checkLinkedStart, hkIdOf, openAnyRoster, openingSteps } from './rosterV2';
 import {
   carriedOnto,
@@ -18,12 +35,11 @@ import {
   pinFromStart,
   reasonOf,
   tamper,
+  wait,
   walk,
 } from './rosterWalk';
 import { prevStep, sideStep, sideWalkFrom, withoutSide } from './sideWalk';
 import { verifyResetLink } from './statements';
-
-type Current = NonNullable<RosterPage['current']>;
 
 interface Knowledge {
   readonly pin: RosterPin;
@@ -137,14 +153,8 @@ export function applyRosterPage(
   return newPage(working && { pin: working, fresh }, page, current, now, userId);
 }
 
-const wait = (pin: RosterPin | null, events: readonly RosterEvent[] = []): PageResult => ({
-  pin,
-  events,
-  needMore: false,
-});
-
 /** The pinned identity is still the account's own. */
-function samePage(pin: RosterPin, page: RosterPage, current: Current, now: number): PageResult {
+function samePage(pin: RosterPin, page: RosterPage, current: CurrentHead, now: number): PageResult {
   if (current.epoch < pin.epoch) return tamper(pin, 'rollback', now);
   if (current.epoch === pin.epoch) {
     if (current.hash !== pin.rosterHash) return tamper(pin, 'fork', now, signedOtherAt(page, pin));
@@ -165,13 +175,12 @@ function samePage(pin: RosterPin, page: RosterPage, current: Current, now: numbe
 function newPage(
   known: Knowledge | null,
   page: RosterPage,
-  current: Current,
+  current: CurrentHead,
   now: number,
   userId: string,
 ): PageResult {
   const { pin = null, fresh = false } = known ?? {};
-  const left = [...(pin?.heldAiks ?? []).map((held) => held.aikPub), pin?.pendingChange?.fromAikPub];
-  if (left.includes(current.aikPub)) return tamper(pin, 'rollback', now);
+  if (pin && leftBefore(pin).includes(current.aikPub)) return tamper(pin, 'rollback', now);
   const [first, ...rest] = page.entries;
   if (!first) return pin ? tamper(pin, 'no-chain', now) : wait(null);
   const events: RosterEvent[] = [];
@@ -251,7 +260,7 @@ function isVouchedFor(start: RosterPin, pin: RosterPin, { link, inbound }: Roste
 export function awayPage(
   { pin, fresh }: Knowledge,
   page: RosterPage,
-  current: Current,
+  current: CurrentHead,
   now: number,
   quiet: boolean,
 ): PageResult {
@@ -285,7 +294,7 @@ export function awayPage(
 function walkSideways(
   pin: RosterPin,
   page: RosterPage,
-  current: Current,
+  current: CurrentHead,
   now: number,
 ): PageResult | RosterPin {
   const { passed = [], ended, restarted } = pin.side!;
@@ -304,7 +313,7 @@ function walkSideways(
 }
 
 /** An ended walk begins once more, as other links may lead on from where it stopped. */
-function restartWalk(pin: RosterPin, page: RosterPage, current: Current, now: number): PageResult {
+function restartWalk(pin: RosterPin, page: RosterPage, current: CurrentHead, now: number): PageResult {
   const old = pin.side!;
   const { passed = [], dropped, startHkPub } = old;
   const away = awayPage({ pin: withoutSide(pin), fresh: false }, page, current, now, true);

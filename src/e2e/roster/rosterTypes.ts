@@ -248,6 +248,13 @@ export interface RosterAsk {
   readonly sinceEpoch?: number;
 }
 
+/** The head of the account's current identity, as the server names it. */
+export interface CurrentHead {
+  readonly aikPub: string;
+  readonly epoch: number;
+  readonly hash: string;
+}
+
 export interface RosterPage {
   readonly userId: string;
   /** Of one chain, oldest first. */
@@ -255,7 +262,7 @@ export interface RosterPage {
   /** Reset links from the requested identity to the current one. */
   readonly links?: readonly ChainLink[];
   /** Absent when the account has no identity. */
-  readonly current?: { readonly aikPub: string; readonly epoch: number; readonly hash: string };
+  readonly current?: CurrentHead;
   readonly more: boolean;
   /** Whose chain the entries are, when not the current identity's. */
   readonly chainAikPub?: string;

@@ -4,6 +4,7 @@ import { SECRET_HELD_ROSTERS_CARRIED_MAX } from '../limits';
 import { advance, blankPin, everHkIds, PIN_REMOVED_MAX, pinOf, without } from './pin';
 import type {
   CarriedPin,
+  CurrentHead,
   OpenedRoster,
   OpenedRosterV2,
   PageResult,
@@ -11,7 +12,6 @@ import type {
   RosterDevice,
   RosterEvent,
   RosterHead,
-  RosterPage,
   RosterPin,
   SecretRosterV2,
   SignedRoster,
@@ -26,15 +26,22 @@ const FORK = 'fork';
 export const reasonOf = (error: unknown): 'fork' | 'bad-chain' =>
   error instanceof SecretError && error.message === FORK ? 'fork' : 'bad-chain';
 
+/** Ends the page with this pin; nothing more is asked for. */
+export const wait = (pin: RosterPin | null, events: readonly RosterEvent[] = []): PageResult => ({
+  pin,
+  events,
+  needMore: false,
+});
+
 export function tamper(pin: RosterPin | null, reason: TamperReason, now: number, forked = false): PageResult {
   const events: RosterEvent[] = [{ kind: 'tampered', reason }];
-  if (!pin) return { pin, events, needMore: false };
+  if (!pin) return wait(pin, events);
   const marked: RosterPin = {
     ...without(pin, 'partial', 'side'),
     tampered: pin.tampered ?? { reason, at: now },
     ...(reason === 'fork' && forked && { forked }),
   };
-  return { pin: marked, events, needMore: false };
+  return wait(marked, events);
 }
 
 // Heads.
@@ -189,7 +196,7 @@ export function walk(
 /** Holds a walked pin against the head that the server names. */
 export function finish(
   walked: RosterPin,
-  current: NonNullable<RosterPage['current']>,
+  current: CurrentHead,
   more: boolean,
   events: readonly RosterEvent[],
   now: number,
@@ -201,5 +208,5 @@ export function finish(
   }
   if (pin.rosterHash !== current.hash) return tamper(pin, 'fork', now);
   if (pin.floor) return tamper(pin, 'rollback', now);
-  return { pin, events, needMore: false };
+  return wait(pin, events);
 }

@@ -2,12 +2,19 @@
 // links, hop by hop, to the contact's current identity, and asks the person nothing. Until it arrives, the pin
 // keeps the old identity.
 import { addHeld, askAfter, everHkIds, heldRosterOf, pinOf, pinUsable, remember, without } from './pin';
-import type { OpenedRosterV2, PageResult, RosterEvent, RosterPage, RosterPin, SideWalk } from './rosterTypes';
+import type {
+  CurrentHead,
+  OpenedRosterV2,
+  PageResult,
+  RosterEvent,
+  RosterPage,
+  RosterPin,
+  SideWalk,
+} from './rosterTypes';
 import { checkLinkedStart } from './rosterV2';
-import { headV2, openLinkedStart, reasonOf, tamper, walk } from './rosterWalk';
+import { headV2, openLinkedStart, reasonOf, tamper, wait, walk } from './rosterWalk';
 import { verifyResetLink } from './statements';
 
-type Current = NonNullable<RosterPage['current']>;
 type Walking = RosterPin & { readonly side: SideWalk };
 
 export const withoutSide = (pin: RosterPin): RosterPin => without(pin, 'side');
@@ -16,7 +23,7 @@ export const withoutSide = (pin: RosterPin): RosterPin => without(pin, 'side');
 export function sideWalkFrom(
   pin: RosterPin,
   page: RosterPage,
-  current: Current,
+  current: CurrentHead,
   now: number,
 ): SideWalk | null {
   const links = page.links ?? [];
@@ -34,12 +41,6 @@ export function sideWalkFrom(
 // How a step ends.
 
 const withSide = (pin: RosterPin, side: SideWalk): Walking => ({ ...pin, side });
-
-const wait = (pin: RosterPin, events: readonly RosterEvent[] = []): PageResult => ({
-  pin,
-  events,
-  needMore: false,
-});
 
 /** Asks for more of the chain of `from`, or for all of it when that is only a name. */
 const askMore = (
@@ -148,7 +149,7 @@ function walkHop(
   from: RosterPin,
   entries: RosterPage['entries'],
   { more, chainAikPub }: RosterPage,
-  current: Current,
+  current: CurrentHead,
   now: number,
 ): PageResult {
   const events: RosterEvent[] = [];

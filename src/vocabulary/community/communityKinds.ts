@@ -1,3 +1,5 @@
+import { knownOf } from '../closedLists';
+
 export const COMMUNITY_KINDS = ['social', 'company'] as const;
 export type CommunityKind = (typeof COMMUNITY_KINDS)[number];
 export const DEFAULT_COMMUNITY_KIND: CommunityKind = 'social';
@@ -14,7 +16,7 @@ export const COMMUNITY_KIND_META: Readonly<
 
 /** A kind that this version doesn't know is treated as the plain one. */
 export function parseCommunityKind(raw: unknown): CommunityKind {
-  return COMMUNITY_KINDS.find((kind) => kind === raw) ?? DEFAULT_COMMUNITY_KIND;
+  return knownOf(COMMUNITY_KINDS, raw, DEFAULT_COMMUNITY_KIND);
 }
 
 /** Working time, and the rights that go with it, exist only in companies. */

@@ -1,15 +1,16 @@
 // How long a member who was removed cannot come back.
+import { DAY_MS, HOUR_MS, MINUTE_MS } from '../dates/calendar';
 import { plural } from '../plural';
 
 export const KICK_LOCKOUT_PRESETS: readonly { readonly label: string; readonly ms: number }[] = [
-  { label: '1 hour', ms: 3_600_000 },
-  { label: '1 day', ms: 86_400_000 },
-  { label: '1 week', ms: 604_800_000 },
-  { label: '30 days', ms: 2_592_000_000 },
+  { label: '1 hour', ms: HOUR_MS },
+  { label: '1 day', ms: DAY_MS },
+  { label: '1 week', ms: 7 * DAY_MS },
+  { label: '30 days', ms: 30 * DAY_MS },
 ];
 
-export const MIN_KICK_LOCKOUT_MS = 60_000;
-export const MAX_KICK_LOCKOUT_MS = 2_592_000_000;
+export const MIN_KICK_LOCKOUT_MS = MINUTE_MS;
+export const MAX_KICK_LOCKOUT_MS = 30 * DAY_MS;
 
 /** Null stands for no lockout. */
 export function clampKickLockoutMs(ms?: number | null): number | null {
@@ -20,10 +21,10 @@ export function clampKickLockoutMs(ms?: number | null): number | null {
 /** Rounded up, so that the time named is never too short. */
 export function lockoutRemainingText(lockedUntil: number, now: number): string {
   const left = Math.max(0, lockedUntil - now);
-  const minutes = Math.max(1, Math.ceil(left / 60_000));
+  const minutes = Math.max(1, Math.ceil(left / MINUTE_MS));
   if (minutes < 60) return plural(minutes, 'minute');
-  const hours = Math.ceil(left / 3_600_000);
-  return hours < 24 ? plural(hours, 'hour') : plural(Math.ceil(left / 86_400_000), 'day');
+  const hours = Math.ceil(left / HOUR_MS);
+  return hours < 24 ? plural(hours, 'hour') : plural(Math.ceil(left / DAY_MS), 'day');
 }
 
 /** A lockout until null has no end. */
