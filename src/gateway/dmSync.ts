@@ -150,7 +150,7 @@ export function createDmSync(options: DmSyncOptions) {
       threads.markResync();
       const own = conversations.filter((c) => c.kind === 'dm');
       threads.recount(own);
-      threads.forgetSentReads(own.filter((c) => c.unread > 0).map((c) => c.id));
+      threads.forgetSentReads(new Set(own.filter((c) => c.unread > 0).map((c) => c.id)));
     },
     dm({ message }) {
       const other = message.fromUserId === selfIdRef.current ? message.toUserId : message.fromUserId;

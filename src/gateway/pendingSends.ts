@@ -130,10 +130,6 @@ export class PendingSends {
     for (const key of this.pending.keys()) if (!isKept(key)) this.setRows(key, []);
   }
 
-  reset(): void {
-    this.set(this.pending.size ? new Map() : this.pending);
-  }
-
   restore(entries: readonly OutboxEntry[]): void {
     if (this.nonces !== false) this.set(mergeRestoredPending(this.pending, entries, this.options.type));
   }

@@ -10,6 +10,7 @@ import {
   editPingsMe,
   isMentionOf,
   lowerCount,
+  sentReadsToKeep,
 } from '../vocabulary/chat/conversationState';
 import { mergeHistoryPage, pushResyncCut } from '../vocabulary/chat/history';
 import { applyReaction, type ChatMessage } from '../vocabulary/chat/messages';
@@ -20,6 +21,7 @@ import {
   TYPING_AUTOCLEAR_MS,
   WAITER_TIMEOUT_MS,
 } from '../vocabulary/chat/timing';
+import { pruneWhere, withKey } from '../vocabulary/maps';
 import type { Frame, OutboxEntry, SendFrame } from './contracts';
 import type { EditedFrame, HistoryFrame, PinnedFrame, ReactionFrame } from './frames/messages';
 import { KeyedTimers } from './keyedTimers';
@@ -80,7 +82,7 @@ export class Threads {
 
   private readonly olderAsks = new Map<string, Asked<number>>();
   private readonly jumpAsks = new Map<string, Asked<string>>();
-  private readonly sentReads = new Map<string, number>();
+  private sentReads: ReadonlyMap<string, number> = new Map();
   private readonly typingTimers: KeyedTimers;
   private cuts = new Map<string, readonly number[]>();
 
@@ -150,7 +152,7 @@ export class Threads {
 
   sendRead(key: string, names: Names, upToTs: number): void {
     if (upToTs <= (this.sentReads.get(key) ?? 0)) return;
-    this.sentReads.set(key, upToTs);
+    this.sentReads = withKey(this.sentReads, key, upToTs);
     this.options.send({ type: `${this.options.family.prefix}-read`, ...names, upToTs });
   }
 
@@ -202,9 +204,10 @@ export class Threads {
       this.typing.keep(isKept);
       this.reads.keep(isKept);
     }
-    for (const asks of [this.olderAsks, this.jumpAsks, this.cuts, ...(reads ? [this.sentReads] : [])]) {
+    for (const asks of [this.olderAsks, this.jumpAsks, this.cuts]) {
       for (const key of asks.keys()) if (!isKept(key)) asks.delete(key);
     }
+    if (reads) this.sentReads = pruneWhere(this.sentReads, (_ts, key) => !isKept(key));
     if (rows) this.pending.prune(isKept);
     if (this.last && !isKept(this.last.key)) this.last = null;
   }
@@ -239,8 +242,8 @@ export class Threads {
   }
 
   /** The next read mark for these is sent again, even for the same time. */
-  forgetSentReads(keys: Iterable<string> = [...this.sentReads.keys()]): void {
-    for (const key of keys) this.sentReads.delete(key);
+  forgetSentReads(keys: ReadonlySet<string> = new Set(this.sentReads.keys())): void {
+    this.sentReads = sentReadsToKeep(this.sentReads, keys);
   }
 
   onMessage(key: string, names: Names, message: ChatMessage): void {
@@ -400,11 +403,11 @@ export class Threads {
     this.pending.dispose();
   }
 
-  focused(): boolean {
+  private focused(): boolean {
     return this.options.isFocused?.() ?? true;
   }
 
-  isParked(key: string): boolean {
+  private isParked(key: string): boolean {
     return this.hasMoreNewer.get(key) === true;
   }
 

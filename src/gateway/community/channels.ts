@@ -115,7 +115,7 @@ export function createChannels(options: ChannelsOptions) {
     recount(communities: readonly Community[]) {
       const channels = communities.flatMap((c) => c.channels);
       threads.recount(channels);
-      threads.forgetSentReads(channels.filter((c) => (c.unread ?? 0) > 0).map((c) => c.id));
+      threads.forgetSentReads(new Set(channels.filter((c) => (c.unread ?? 0) > 0).map((c) => c.id)));
     },
   };
 }
