@@ -12,7 +12,7 @@ import { type DraftKey, draftKeyFor } from '../stores/drafts';
 import { Text } from '../Text';
 import { colors, space, typeScale } from '../theme';
 import { ActionsSheet } from './actions/ActionsSheet';
-import { copyNotice } from './actions/messageCopy';
+import { copyNotice, fullTextOf } from './actions/messageCopy';
 import { SelectionBar } from './actions/SelectionBar';
 import { Composer } from './composer/Composer';
 import { EMOJI_PANEL_HEIGHT, useComposerLift } from './composer/composerLift';
@@ -131,7 +131,7 @@ function EmojiPanel() {
 
 function Sheets({ screen, menu }: { screen: ThreadScreenProps; menu: readonly ThreadMenuRow[] }) {
   const { title, selfUserId, resolveAuthor, blockedIds, pins, onPin, canPin = true } = screen;
-  const { longText, conversationRef } = screen;
+  const { conversationRef } = screen;
   const { state, list } = useThread();
   const { menuOpen, pinsOpen, galleryOpen, longTarget } = useThreadState((all) => all);
   const { MediaGallery } = mediaSlots;
@@ -144,9 +144,7 @@ function Sheets({ screen, menu }: { screen: ThreadScreenProps; menu: readonly Th
       {longTarget && (
         <LongMessageSheet
           target={longTarget}
-          fetchFull={async (id, editedAt) =>
-            conversationRef && longText ? longText.fetchFull(conversationRef, id, editedAt) : null
-          }
+          fetchFull={(id, editedAt) => fullTextOf({ id, editedAt }, screen)}
           selfId={selfUserId}
           onClose={() => state.setState({ longTarget: null })}
           onCopied={copyNotice}

@@ -32,7 +32,11 @@ async function copy(text: string, done: string, important = false): Promise<void
 
 type LongTextSource = Pick<ThreadScreenProps, 'longText' | 'conversationRef'>;
 
-async function fullTextOf({ id, editedAt }: ThreadMessage, { longText, conversationRef }: LongTextSource) {
+/** The text of a message that was loaded with its beginning alone; null when it can't be had. */
+export async function fullTextOf(
+  { id, editedAt }: Pick<ThreadMessage, 'id' | 'editedAt'>,
+  { longText, conversationRef }: LongTextSource,
+): Promise<string | null> {
   return longText && conversationRef ? longText.fetchFull(conversationRef, id, editedAt) : null;
 }
 

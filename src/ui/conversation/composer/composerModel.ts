@@ -10,6 +10,7 @@ import { systemKeyboard } from '../../keyboard/systemKeyboard';
 import { type FormatId, MARKUP_ACTIONS } from '../../message/body/markupActions';
 import { bumpEmojiRecent } from '../../message/emojiPicker/emojiStore';
 import { type ComposerDraft, draftOnClose } from '../../stores/drafts';
+import { fullTextOf } from '../actions/messageCopy';
 import type { ComposerPort, Thread } from '../threadContext';
 import type { MentionCandidate, SlashEntry, ThreadMessage } from '../threadTypes';
 import { emojiDrawerBack } from './composerRules';
@@ -350,9 +351,9 @@ export class ComposerModel implements ComposerPort {
     return text === null ? null : { text, base };
   }
 
-  private async loadFullText({ id, editedAt }: ThreadMessage): Promise<void> {
-    const { longText, conversationRef } = this.thread.props.current;
-    const text = longText && conversationRef ? await longText.fetchFull(conversationRef, id, editedAt) : null;
+  private async loadFullText(message: ThreadMessage): Promise<void> {
+    const { id } = message;
+    const text = await fullTextOf(message, this.thread.props.current);
     this.compose((now) => takeFullText(now, id, this.fullText(id, text)));
     const { edit } = this.thread.state.getState();
     if (edit?.id === id && edit.failed) announce(LOAD_FAILED);

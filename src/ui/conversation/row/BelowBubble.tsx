@@ -9,7 +9,7 @@ import { Text } from '../../Text';
 import { colors, space, typeScale } from '../../theme';
 import { useThread, useThreadState } from '../threadContext';
 import { authorOf, type ThreadMessage } from '../threadTypes';
-import { type MessageRowProps, type RowSurroundings, shownBody } from './messageRowRules';
+import { type MessageRowProps, type RowSurroundings, wholeLength } from './messageRowRules';
 import { PendingStatus } from './PendingStatus';
 import { RowButton } from './RowButton';
 import { snippetOf } from './snippet';
@@ -24,11 +24,11 @@ export function BelowBubble({ row, around, mine, selecting }: BelowBubbleProps) 
   const thread = useThread();
   const message: ThreadMessage = row.item;
   const { id, sealed, reactions } = message;
-  const { fullLen } = shownBody(message);
+  const length = wholeLength(message);
   return (
     <>
-      {fullLen !== null && !selecting && (
-        <ShowMore message={message} length={fullLen} around={around} mine={mine} />
+      {length !== null && !selecting && (
+        <ShowMore message={message} length={length} around={around} mine={mine} />
       )}
       {row.kind === 'msg' && mine && <EditWaits messageId={id} />}
       {row.kind === 'pending' && (

@@ -35,12 +35,7 @@ export function MessageContent(props: MessageContentProps) {
   const { content, message, upload, around, mine, time } = props;
   const { body, mentions } = message;
   const text = (
-    <MessageMarkdown
-      body={shownBody(message).body}
-      mentions={mentions}
-      selfId={around.selfUserId}
-      mine={mine}
-    />
+    <MessageMarkdown body={shownBody(message)} mentions={mentions} selfId={around.selfUserId} mine={mine} />
   );
   switch (content.kind) {
     case 'unopened':

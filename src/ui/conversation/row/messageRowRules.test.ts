@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { sampleMessage, sampleScreen } from '../doubles/sampleThread';
 import type { ThreadMessage, ThreadScreenProps } from '../threadTypes';
-import { contentOf, isBare, offersActions, shownBody } from './messageRowRules';
+import { contentOf, isBare, offersActions, shownBody, wholeLength } from './messageRowRules';
 
 const photo = { mediaId: 'p', kind: 'image', mime: 'image/webp', name: 'p.webp', bytes: 1, sha256: '' };
 const quote = { id: 'm0', fromUserId: 'ivo', body: 'hi' };
@@ -28,12 +28,10 @@ test.each<[string, Partial<ThreadMessage>, string, boolean]>([
 
 test('a long text shows its start, whether the server or this device holds the rest', () => {
   const body = 'word '.repeat(600);
-  const local = shownBody(sampleMessage(0, { body }));
-  expect([local.fullLen, local.body.length < 2001]).toEqual([3000, true]);
-  expect(shownBody(sampleMessage(0, { body: 'start', fullLen: 9000 }))).toEqual({
-    body: 'start',
-    fullLen: 9000,
-  });
+  const local = sampleMessage(0, { body });
+  expect([wholeLength(local), shownBody(local).length < 2001]).toEqual([3000, true]);
+  const remote = sampleMessage(0, { body: 'start', fullLen: 9000 });
+  expect([wholeLength(remote), shownBody(remote)]).toEqual([9000, 'start']);
 });
 
 test('a long press needs something to offer', () => {

@@ -75,15 +75,13 @@ export const isBare = (
 export const timeText = ({ ai, pinnedAt, editedAt, ts }: ThreadMessage): string =>
   [ai && 'AI', pinnedAt && 'pinned', editedAt && 'edited', timeLabel(ts)].filter(Boolean).join(' · ');
 
-/** The text to draw, and how long the whole is when that is only its start. */
-export function shownBody({ body, mentions, fullLen }: ThreadMessage): {
-  readonly body: string;
-  readonly fullLen: number | null;
-} {
-  if (fullLen !== undefined) return { body, fullLen };
-  if (!isLongBody(body)) return { body, fullLen: null };
-  return { body: splitLongBody(body, mentions).preview, fullLen: body.length };
-}
+/** The text to draw, which is only the start of a long one. */
+export const shownBody = ({ body, mentions, fullLen }: ThreadMessage): string =>
+  fullLen === undefined ? splitLongBody(body, mentions).preview : body;
+
+/** How long the whole text is when only its start is drawn. */
+export const wholeLength = ({ body, fullLen }: ThreadMessage): number | null =>
+  fullLen ?? (isLongBody(body) ? body.length : null);
 
 /** Whether a message has anything to offer on a long press. */
 export const offersActions = (screen: ThreadScreenProps): boolean =>
