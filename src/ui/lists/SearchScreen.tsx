@@ -16,6 +16,7 @@ import { colors, iconSize, space, touch, typeScale } from '../theme';
 import { SearchHeadRow, SearchHitRow } from './SearchHitRow';
 import {
   groupSearchHits,
+  idOf,
   isTooShort,
   type SearchNames,
   type SearchRow,
@@ -123,7 +124,7 @@ function useSearchNames(gateway: MobileGateway, selfUserId: string | null): Sear
 
 /** Has the conversation show this message when it opens. */
 function landOn(gateway: MobileGateway, { conv, messageId }: SearchHit): void {
-  const id = conv.slice(conv.indexOf(':') + 1);
+  const id = idOf(conv);
   if (conv.startsWith('dm:')) gateway.landOnMessage(id, messageId);
   else if (conv.startsWith('group:')) gateway.landOnGroupMessage(id, messageId);
   else gateway.landOnChannelMessage(id, messageId);

@@ -46,7 +46,8 @@ export type SearchRow =
   | { readonly kind: 'head'; readonly key: string; readonly group: HitGroup }
   | { readonly kind: 'hit'; readonly key: string; readonly group: HitGroup; readonly hit: SearchHit };
 
-const idOf = (ref: string) => ref.slice(ref.indexOf(':') + 1);
+/** The friend, group or channel that a hit's conversation is named after. */
+export const idOf = (ref: string) => ref.slice(ref.indexOf(':') + 1);
 
 const friendName = (names: SearchNames, userId: string) =>
   names.friends.find((friend) => friend.userId === userId)?.displayName;

@@ -1,5 +1,6 @@
 // In which groups the person has said that they stay beside somebody they blocked. One record for the phone,
 // whoever is signed in.
+import { jsonObject } from '../../e2e/jsonObject';
 import { type SecureStore, secureStore } from '../../platform/secureStore';
 
 export const BLOCKED_GROUP_NOTICE = {
@@ -25,10 +26,9 @@ export function unacknowledgedBlocked(
 const withAcks = (acks: BlockNoticeAcks, groupId: string, userIds: readonly string[]): BlockNoticeAcks =>
   new Map(acks).set(groupId, [...new Set([...(acks.get(groupId) ?? []), ...userIds])]);
 
-/** Throws for a text that holds no such record. */
-function readAcks(text: string): BlockNoticeAcks {
-  const record: unknown = JSON.parse(text);
-  if (typeof record !== 'object' || record === null || Array.isArray(record)) throw new Error('No record');
+function parseAcks(text: string | null): BlockNoticeAcks {
+  const record = jsonObject(text);
+  if (!record || Array.isArray(record)) return new Map();
   return new Map(
     Object.entries(record)
       .filter((entry): entry is [string, unknown[]] => Array.isArray(entry[1]))
@@ -42,7 +42,7 @@ export function createBlockNoticeAcks(store: SecureStore) {
 
   async function read(): Promise<BlockNoticeAcks> {
     try {
-      const stored = readAcks((await store.get(BLOCK_NOTICE_KEY)) ?? '{}');
+      const stored = parseAcks(await store.get(BLOCK_NOTICE_KEY));
       // What was acknowledged meanwhile comes after what was stored.
       acks = [...acks].reduce((merged, [groupId, ids]) => withAcks(merged, groupId, ids), stored);
     } catch {

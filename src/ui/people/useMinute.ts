@@ -1,7 +1,6 @@
 import { useEffect, useState } from 'react';
 import { systemClock } from '../../platform/clock';
-
-const MINUTE_MS = 60_000;
+import { MINUTE_MS } from '../../vocabulary/dates/calendar';
 
 /** The time, for texts such as "Last seen 5m ago"; draws again each minute. */
 export function useMinute(): number {

@@ -1,8 +1,10 @@
 // A community's policy: one JSON object, kept as text, that switches features off for every member and limits
 // how long messages stay. Keys that are unknown here pass through every change.
 
+import { type Fields, isObject, jsonObject } from '../../e2e/jsonObject';
 import { PERM, type PermMask } from '../../vocabulary/community/permissions';
 import { WORK_LIMIT_MAX_REMOTE_DAYS } from '../../vocabulary/limits';
+import { plural } from '../../vocabulary/plural';
 
 export const COMMUNITY_FEATURES = ['attachments', 'reactions', 'voice', 'invites', 'remoteControl'] as const;
 export type CommunityFeature = (typeof COMMUNITY_FEATURES)[number];
@@ -44,20 +46,11 @@ const LONGEST_RETENTION_DAYS = 36_500;
 
 type PolicyText = string | null | undefined;
 type PolicyKey = 'disabled' | 'channelRetentionDays' | 'workLocationsOff' | 'workLimit';
-type PolicyRecord = Readonly<Record<string, unknown>>;
-
-const isRecord = (value: unknown): value is PolicyRecord =>
-  typeof value === 'object' && value !== null && !Array.isArray(value);
 
 /** A text that is no policy sets nothing. */
-function readPolicy(text: PolicyText): PolicyRecord {
-  if (!text) return {};
-  try {
-    const value: unknown = JSON.parse(text);
-    return isRecord(value) ? value : {};
-  } catch {
-    return {};
-  }
+function readPolicy(text: PolicyText): Fields {
+  const policy = jsonObject(text);
+  return policy && !Array.isArray(policy) ? policy : {};
 }
 
 /** Sets one key, or removes it when there is no value. Null when the policy then sets nothing. */
@@ -108,8 +101,7 @@ export const isChannelRetentionOption = (days: number): boolean =>
 
 export function describeChannelRetention(days: number | null): string {
   if (days === null) return 'Keep forever';
-  if (days === 365) return '1 year';
-  return days === 1 ? '1 day' : `${days} days`;
+  return days === 365 ? '1 year' : plural(days, 'day');
 }
 
 export const parseWorkLocationsOff = (text: PolicyText): boolean =>
@@ -142,7 +134,7 @@ function normalizeWorkLimit(limit: { readonly [Key in keyof WorkLimit]?: unknown
 
 export function parseWorkLimit(text: PolicyText): WorkLimit | null {
   const { workLimit } = readPolicy(text);
-  return isRecord(workLimit) ? normalizeWorkLimit(workLimit) : null;
+  return isObject(workLimit) ? normalizeWorkLimit(workLimit) : null;
 }
 
 export const withWorkLimit = (text: PolicyText, limit: WorkLimit | null): string | null =>

@@ -1,3 +1,4 @@
+import { jsonObject } from '../../e2e/jsonObject';
 import {
   DEFAULT_AUTO_DOWNLOAD_FROM_FRIENDS,
   DEFAULT_MEDIA_RETENTION,
@@ -30,18 +31,9 @@ export const DEFAULT_PREFS: AppPrefs = {
   defaultRetention: DEFAULT_MEDIA_RETENTION,
 };
 
-function storedRecord(stored: string | null): Readonly<Record<string, unknown>> {
-  try {
-    const value: unknown = JSON.parse(stored || '{}');
-    return typeof value === 'object' && value !== null && !Array.isArray(value) ? { ...value } : {};
-  } catch {
-    return {};
-  }
-}
-
 /** A complete record from whatever was stored: each unusable field takes its default. */
 export function parsePrefs(stored: string | null): AppPrefs {
-  const record = storedRecord(stored);
+  const record = jsonObject(stored) ?? {};
   const flag = (name: Exclude<keyof AppPrefs, 'defaultRetention'>) => {
     const value = record[name];
     return typeof value === 'boolean' ? value : DEFAULT_PREFS[name];

@@ -65,9 +65,12 @@ export function ChannelListScreen(props: ChannelListScreenProps) {
     if (eventsMissing) requestEvents(id);
   }, [id, eventsMissing, requestEvents]);
 
-  const [texts, voices] = useMemo(() => {
+  const { texts, voices } = useMemo(() => {
     const sorted = [...channels].sort((a, b) => a.position - b.position);
-    return (['text', 'voice'] as const).map((kind) => sorted.filter((channel) => channel.kind === kind));
+    return {
+      texts: sorted.filter(({ kind }) => kind === 'text'),
+      voices: sorted.filter(({ kind }) => kind === 'voice'),
+    };
   }, [channels]);
 
   const canCall = props.onJoinVoice !== undefined;
@@ -185,11 +188,11 @@ function EventsRow({ events, onPress }: EventsRowProps) {
 
 interface SectionProps {
   readonly title: string;
-  readonly channels: readonly Channel[] | undefined;
+  readonly channels: readonly Channel[];
   readonly children: (channel: Channel) => ReactNode;
 }
 
-const Section = ({ title, channels = [], children }: SectionProps) =>
+const Section = ({ title, channels, children }: SectionProps) =>
   channels.length > 0 && (
     <>
       <Text role="heading" aria-level={2} style={styles.section}>
