@@ -119,33 +119,21 @@ function itemRow({ kind, item }: ThreadItem, startsRun: boolean, gapAbove: boole
   return row;
 }
 
-interface SenderRuns {
-  readonly items: readonly ThreadItem[];
-  readonly rows: readonly ThreadItemRow[];
-}
-
-/** The last answer for each thread, known by its oldest item. */
-const lastRuns = new WeakMap<ThreadItem['item'], SenderRuns>();
-
-/** Takes the items oldest first. Costs only what stands behind the first change since the last call. */
-export function withSenderRuns(items: readonly ThreadItem[], now: number): readonly ThreadItemRow[] {
-  const [oldest] = items;
-  if (!oldest) return [];
-  const last = lastRuns.get(oldest.item);
-  let same = 0;
-  while (same < items.length && items[same]?.item === last?.items[same]?.item) same++;
-  // A row depends on the item before it.
-  const start = Math.max(0, same - 1);
-  const rest = items.slice(start);
-  const marks = computeClusters(rest.map(clusterItemOf), now);
-  const rows = last ? last.rows.slice(0, same) : [];
-  for (let i = same - start; i < rest.length; i++) {
-    const [item, mark] = [rest[i], marks[i]];
-    if (item && mark)
-      rows.push(itemRow(item, mark.startsGroup, mark.startsGroup && mark.dividerLabel === null));
-  }
-  lastRuns.set(oldest.item, { items, rows });
-  return rows;
+/**
+ * Takes the items oldest first. `known` is the row of the first one where the items before it, on which it
+ * depends, are left out.
+ */
+export function withSenderRuns(
+  items: readonly ThreadItem[],
+  now: number,
+  known?: ThreadRow,
+): readonly ThreadItemRow[] {
+  const marks = computeClusters(items.map(clusterItemOf), now);
+  return items.map((item, i) => {
+    if (known && known.kind !== 'day' && known.item === item.item) return known;
+    const { startsGroup, dividerLabel } = marks[i]!;
+    return itemRow(item, startsGroup, startsGroup && dividerLabel === null);
+  });
 }
 
 const dayRows = new WeakMap<ThreadItem['item'], ThreadDayRow>();

@@ -109,3 +109,11 @@ test('working on from the last list gives the rows of a fresh one, the unchanged
     expect(after.rows, name).toEqual(threadList({ ...input, messages: next }).rows);
   }
 });
+
+test('a message that came while the thread was open keeps its row when everything is listed anew', () => {
+  const messages = Array.from({ length: 5 }, (_, i) => message(`m${i}`, i));
+  let list: ReturnType<typeof threadList> | null = null;
+  for (const count of [3, 4, 5]) list = threadList({ ...nothing, messages: messages.slice(0, count) }, list);
+  const anew = threadList({ ...nothing, messages, callEvents: [] }, list);
+  expect(anew.rows.every((row, i) => row === list?.rows[i])).toBe(true);
+});

@@ -108,17 +108,15 @@ function itemsFrom(start: number, input: ThreadListInput): ThreadItem[] {
 }
 
 export function threadList(input: ThreadListInput, last: ThreadList | null = null): ThreadList {
-  const rowsOf = (items: readonly ThreadItem[]) =>
-    withDayDividers(withSenderRuns(items, input.today), input.today);
+  const rowsOf = (items: readonly ThreadItem[], known?: ThreadRow) =>
+    withDayDividers(withSenderRuns(items, input.today, known), input.today);
   // The last unchanged message only says how the next one follows it.
   const joint = unchangedMessages(input, last) - 1;
   if (!last || joint <= 0) return { input, rows: rowsOf(itemsFrom(0, input)) };
   const isJoint = (row: ThreadRow) => row.kind === 'msg' && row.item === input.messages[joint];
-  const changed = rowsOf(itemsFrom(joint, input));
-  const rows = [
-    ...changed.slice(0, changed.findIndex(isJoint)),
-    ...last.rows.slice(last.rows.findIndex(isJoint)),
-  ];
+  const kept = last.rows.slice(last.rows.findIndex(isJoint));
+  const changed = rowsOf(itemsFrom(joint, input), kept[0]);
+  const rows = [...changed.slice(0, changed.findIndex(isJoint)), ...kept];
   return { input, rows };
 }
 
