@@ -32,8 +32,7 @@ export default defineConfig({
     ],
   },
   test: {
-    // A slow machine gets the time that it needs; what is waited for ends each wait.
-    expect: { poll: { timeout: 15_000 } },
+    expect: { poll: { timeout: PATIENCE_MS } },
     projects: [
       {
         extends: true,
@@ -50,7 +49,6 @@ export default defineConfig({
           name: 'browser',
           include: ['src/**/*.test.tsx'],
           testTimeout: 60_000,
-          expect: { poll: { timeout: PATIENCE_MS } },
           // One kind of test after the other: side by side they would starve the browser.
           sequence: { groupOrder: 1 },
           maxWorkers: 4,

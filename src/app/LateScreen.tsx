@@ -1,9 +1,11 @@
 import { type ReactNode, useEffect } from 'react';
-import { ActivityIndicator, Pressable, StyleSheet, View } from 'react-native';
+import { ActivityIndicator, StyleSheet } from 'react-native';
+import { ActionButton } from '../ui/controls/ActionButton';
 import { useStore } from '../ui/hooks/useStore';
 import { Text } from '../ui/Text';
-import { colors, radius, space, touch, typeScale } from '../ui/theme';
+import { colors, typeScale } from '../ui/theme';
 import { createStore, type Store } from '../vocabulary/store';
+import { CentredScreen } from './CentredScreen';
 
 interface LateState<T> {
   readonly code?: T;
@@ -51,36 +53,18 @@ export function LateScreen<T>({ from, children }: LateScreenProps<T>) {
 }
 
 export const Waiting = () => (
-  <View style={styles.screen}>
+  <CentredScreen>
     <ActivityIndicator size="large" color={colors.accent} />
-  </View>
+  </CentredScreen>
 );
 
 const NotLoaded = ({ onRetry }: { onRetry: () => void }) => (
-  <View style={styles.screen}>
+  <CentredScreen>
     <Text style={styles.text}>Can't reach the server. Check your connection.</Text>
-    <Pressable role="button" onPress={onRetry} style={styles.retry}>
-      <Text style={styles.retryText}>Try again</Text>
-    </Pressable>
-  </View>
+    <ActionButton label="Try again" onPress={onRetry} />
+  </CentredScreen>
 );
 
 const styles = StyleSheet.create({
-  screen: {
-    flex: 1,
-    alignItems: 'center',
-    justifyContent: 'center',
-    gap: space.lg,
-    padding: space.xl,
-    backgroundColor: colors.bg,
-  },
   text: { color: colors.textDim, fontSize: typeScale.bodyLg, textAlign: 'center' },
-  retry: {
-    minHeight: touch.min,
-    justifyContent: 'center',
-    paddingHorizontal: space.xl,
-    borderRadius: radius.md,
-    backgroundColor: colors.accent,
-  },
-  retryText: { color: colors.onAccent, fontSize: typeScale.title, fontWeight: '600' },
 });

@@ -1,5 +1,5 @@
 import { useEffect } from 'react';
-import { StyleSheet, View } from 'react-native';
+import { StyleSheet } from 'react-native';
 import { carryDrafts } from '../account/session/carriedDrafts';
 import { notifications, restartFor } from '../platform/notifications';
 import { restart } from '../platform/restart';
@@ -7,8 +7,9 @@ import { soleWindow } from '../platform/soleWindow';
 import { ActionButton } from '../ui/controls/ActionButton';
 import { useStore } from '../ui/hooks/useStore';
 import { Text } from '../ui/Text';
-import { colors, space, typeScale } from '../ui/theme';
+import { colors, typeScale } from '../ui/theme';
 import { App } from './App';
+import { CentredScreen } from './CentredScreen';
 import { Waiting } from './LateScreen';
 
 /** The app, in the one window that may be connected. */
@@ -27,25 +28,17 @@ function OpenElsewhere() {
   // The system may have chosen this window for a tapped notification.
   useEffect(() => notifications.onForegroundEvent(restartFor), []);
   return (
-    <View style={styles.screen}>
+    <CentredScreen>
       <Text role="heading" style={styles.title}>
         Rozerivu is open in another window
       </Text>
       <Text style={styles.text}>It can be used in one window at a time. Nothing you wrote is lost.</Text>
       <ActionButton label="Use it here" onPress={restart.now} />
-    </View>
+    </CentredScreen>
   );
 }
 
 const styles = StyleSheet.create({
-  screen: {
-    flex: 1,
-    alignItems: 'center',
-    justifyContent: 'center',
-    gap: space.lg,
-    padding: space.xl,
-    backgroundColor: colors.bg,
-  },
   title: { color: colors.text, fontSize: 20, fontWeight: '700', textAlign: 'center' },
   text: {
     maxWidth: 320,

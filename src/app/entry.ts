@@ -2,7 +2,6 @@
 import { loadMutes } from '../account/notices/mutes';
 import { registerPushBackgroundHandler } from '../account/notices/push';
 import { registerNotificationTapHandlers } from '../account/notices/tapStore';
-import { keepAppOffline } from '../platform/appWorker';
 import { links } from '../platform/links';
 import { soleWindow } from '../platform/soleWindow';
 import { setPageAddress } from '../vocabulary/config';
@@ -13,5 +12,4 @@ setPageAddress(links.initialUrl() ?? '');
 registerPushBackgroundHandler();
 registerNotificationTapHandlers();
 void soleWindow.enter().then(loadMutes);
-void keepAppOffline();
 mount(Root);

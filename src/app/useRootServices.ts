@@ -131,16 +131,16 @@ export function useRootServices(): RootServices {
   const files = useMobileFiles(gateway);
   const avatar = useMobileAvatar(gateway);
 
-  const signedIn = phase === 'signed-in';
   const { unregisterNow } = useMobilePush({
-    authed: signedIn,
+    authed: phase === 'signed-in',
     register: gateway.registerPushToken,
     unregister: gateway.unregisterPushToken,
   });
   useClearedTray();
   useEffect(() => {
-    if (signedIn) void keepAppOffline();
-  }, [signedIn]);
+    // Fetching every file of the app at once would hold up those of the first screen.
+    if (phase !== 'checking') void keepAppOffline();
+  }, [phase]);
   const deepLink = useNotificationDeepLink({ phase, ...go });
   useSignedOutClearing(phase, call, go);
 
