@@ -1,5 +1,6 @@
 import type { Page } from 'playwright-core';
 import { expect, shown, test } from './harness';
+import { back, button, say } from './steps';
 
 /** The person looks at another app, or comes back to this one. */
 const setHidden = (page: Page, hidden: boolean) =>
@@ -52,15 +53,14 @@ test('a message notifies who looks elsewhere, a tap leads to it, and a muted fri
   const told = await noteNotifications(ada);
   const ben = await flow.signedIn('ben');
   await ben.getByRole('tab', { name: 'Messages' }).click();
-  const say = async (conversation: RegExp, text: string) => {
-    await ben.getByRole('button', { name: conversation }).click();
-    await ben.getByRole('textbox').fill(text);
-    await ben.getByRole('button', { name: 'Send' }).click();
-    await ben.getByRole('button', { name: 'Back' }).click();
+  const write = async (conversation: RegExp, text: string) => {
+    await button(ben, conversation).click();
+    await say(ben, text);
+    await back(ben);
   };
 
   await setHidden(ada, true);
-  await say(/^Ada /, 'Lunch at 1 & cake?');
+  await write(/^Ada /, 'Lunch at 1 & cake?');
   await expect.poll(() => told).toEqual(['Ben: Lunch at 1 & cake?']);
   await tap(ada);
   await setHidden(ada, false);
@@ -70,7 +70,7 @@ test('a message notifies who looks elsewhere, a tap leads to it, and a muted fri
   await ada.getByTestId('thread-mute').click();
   await ada.getByRole('button', { name: 'For 1 hour' }).click();
   await setHidden(ada, true);
-  await say(/^Ada /, 'Never heard');
-  await say(/^Weekend hike /, 'I bring it');
+  await write(/^Ada /, 'Never heard');
+  await write(/^Weekend hike /, 'I bring it');
   await expect.poll(() => told).toEqual(['Ben: Lunch at 1 & cake?', 'Weekend hike: Ben: I bring it']);
 });

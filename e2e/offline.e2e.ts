@@ -1,4 +1,4 @@
-import { expect, test } from './harness';
+import { expect, keptOffline, test } from './harness';
 
 test('the app installs, and opens without a connection', async ({ flow }) => {
   const ada = await flow.signedIn('ada', { expected: [/ERR_INTERNET_DISCONNECTED/] });
@@ -7,7 +7,7 @@ test('the app installs, and opens without a connection', async ({ flow }) => {
   const { installabilityErrors } = await browser.send('Page.getInstallabilityErrors');
   // The tests' browser forgets everything, and installs nothing for that reason alone.
   expect(installabilityErrors.map(({ errorId }) => errorId)).toEqual(['in-incognito']);
-  await ada.waitForFunction(async () => (await (await caches.open('rozerivu-app')).keys()).length > 5);
+  await keptOffline(ada);
   await ada.context().setOffline(true);
   await ada.reload();
   await ada.getByRole('tablist').waitFor();

@@ -4,8 +4,8 @@ import { addAccount } from '../practice-server/world';
 import { buildLinkQrPayload } from '../src/e2e/devices/linkQr';
 import { holdUpCode } from './camera';
 import { expect, type Flow, shown, signIn, stored, test } from './harness';
+import { button } from './steps';
 
-const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true });
 const tab = (page: Page, name: string) => page.getByRole('tab', { name, exact: true });
 const refused = { expected: [/the server responded with a status of 40[013]/] };
 

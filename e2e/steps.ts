@@ -1,7 +1,7 @@
 // What people do again and again, by the names that they see or hear.
 import type { Page } from 'playwright-core';
-import { PRACTICE_PASSWORD } from '../practice-server/seed';
-import { type Account, addAccount } from '../practice-server/world';
+import { addResident } from '../practice-server/seed';
+import type { Account } from '../practice-server/world';
 import { type Flow, shown } from './harness';
 
 export const button = (page: Page, name: string | RegExp) => page.getByRole('button', { name, exact: true });
@@ -31,12 +31,7 @@ export async function act(page: Page, message: string, action: string): Promise<
 
 /** Somebody new on the server, without friends or communities. */
 export const settle = ({ server }: Flow, displayName: string): Account =>
-  addAccount(server.world, {
-    displayName,
-    email: `${displayName.toLowerCase()}@example.org`,
-    password: PRACTICE_PASSWORD,
-    verified: true,
-  });
+  addResident(server.world, displayName);
 
 export const accountOf = ({ server }: Flow, displayName: string): Account =>
   [...server.world.accounts.values()].find((account) => account.displayName === displayName)!;

@@ -2,7 +2,7 @@ import { MAX_PASSWORD_LEN, MIN_PASSWORD_LEN } from '../src/vocabulary/limits';
 import { plainPage, type Route } from './http';
 import type { Hub } from './hub';
 import type { Mailbox } from './mailbox';
-import { revoke } from './sessions';
+import { revoke, sessionsOf } from './sessions';
 import {
   addAccount,
   findByEmail,
@@ -89,8 +89,7 @@ export function accountRoutes(hub: Hub, mailbox: Mailbox): Record<string, Route>
       const account = mailbox.redeem('reset', key);
       if (!account) return { status: 400, page: 'This link has been used or is too old.' };
       account.password = hashPassword(password);
-      for (const { id, accountId } of [...world.sessions.values()])
-        if (accountId === account.id) revoke(id, hub);
+      for (const { id } of sessionsOf(account.id, hub)) revoke(id, hub);
       return { status: 200, page: 'Your password is changed. You can sign in with it now.' };
     },
   };

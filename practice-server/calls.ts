@@ -3,6 +3,7 @@ import type { Frame } from '../src/vocabulary/chat/outbox';
 import { RING_TIMEOUT_MS } from '../src/vocabulary/limits';
 import { enterCall, leaveCall, runningCall } from './callRooms';
 import type { Call, Client, Concern, Hub } from './hub';
+import { sessionsOf } from './sessions';
 import type { TimeSpan } from './threads';
 import { type Account, cardOf, dmKey, newId, number, text, type World } from './world';
 
@@ -38,8 +39,7 @@ const friendOf = (me: Account, id: string, hub: Hub): Account | undefined =>
 /** How a person can be rung at the moment. */
 function reachOf(userId: string, hub: Hub): string {
   if (hub.isOnline(userId)) return 'online';
-  const pushed = [...hub.world.sessions.values()].some((s) => s.accountId === userId && s.push);
-  return pushed ? 'push' : 'none';
+  return sessionsOf(userId, hub).some((s) => s.push) ? 'push' : 'none';
 }
 
 const ring = (call: CallRecord, hub: Hub): Frame => ({

@@ -1,3 +1,4 @@
+import type { Frame } from '../src/vocabulary/chat/outbox';
 import { parseCommunityKind } from '../src/vocabulary/community/communityKinds';
 import { clampKickLockoutMs } from '../src/vocabulary/community/lockout';
 import { PERM } from '../src/vocabulary/community/permissions';
@@ -22,8 +23,7 @@ import { type Account, number, text } from './world';
 const AUDIT_PAGE = 50;
 const MAX_RETENTION_DAYS = 36_500;
 
-const nameIn = (frame: Parameters<typeof text>[0]): string =>
-  text(frame, 'name').trim().slice(0, MAX_COMMUNITY_NAME_LEN);
+const nameIn = (frame: Frame): string => text(frame, 'name').trim().slice(0, MAX_COMMUNITY_NAME_LEN);
 
 export function admit(community: CommunityRecord, account: Account, hub: Hub): void {
   const member = { roleIds: [] };

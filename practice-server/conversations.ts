@@ -50,7 +50,7 @@ export const conversations: Concern = {
       const convoId = text(frame, 'convoId');
       if (frame.hidden === true) from.account.hidden.add(convoId);
       else from.account.hidden.delete(convoId);
-      for (const client of hub.clientsOf(from.account.id)) client.send(conversationList(client, hub));
+      hub.push([from.account.id], conversationList(from, hub));
     },
   },
   welcome: (client, hub) => client.send(conversationList(client, hub)),

@@ -2,7 +2,7 @@ import type { Frame } from '../src/vocabulary/chat/outbox';
 import type { CommunityEvent, EventRepeat, Rsvp } from '../src/vocabulary/community/communities';
 import { allDayInstants, allDaySpanError, canJoinEvent } from '../src/vocabulary/community/eventCalls';
 import { hasPerm, PERM } from '../src/vocabulary/community/permissions';
-import { DAY_MS } from '../src/vocabulary/dates/calendar';
+import { DAY_MS, MINUTE_MS } from '../src/vocabulary/dates/calendar';
 import { dayKeyInZone, isValidTimeZone, weeklyOccurrences } from '../src/vocabulary/dates/zones';
 import {
   MAX_EVENT_DESCRIPTION_LEN,
@@ -19,7 +19,7 @@ import { newId, number, text, texts } from './world';
 /** How far ahead a series is laid out. */
 const SERIES_AHEAD_MS = 56 * DAY_MS;
 /** The first reminder, before the one at the start. */
-const SOON_MS = 10 * 60_000;
+const SOON_MS = 10 * MINUTE_MS;
 const RSVPS: readonly Rsvp[] = ['yes', 'maybe', 'no'];
 const GONE = 'That event is no longer on the calendar.';
 

@@ -1,10 +1,11 @@
+import type { Frame } from '../src/vocabulary/chat/outbox';
 import { groupLabel } from '../src/vocabulary/people/names';
 import type { Group } from '../src/vocabulary/people/people';
 import { enterCall, leaveCall, runningCall } from './callRooms';
-import type { Call, Client, Concern, Hub } from './hub';
+import type { Call, Concern, Hub } from './hub';
 import { memberCard } from './people';
 import { memberReads, post, registerKind, type ThreadKind, threadFrames } from './threadFrames';
-import { newId, text, texts, threadOf } from './world';
+import { type Account, newId, text, texts, threadOf } from './world';
 
 export const groupsOf = (userId: string, hub: Hub): Group[] =>
   [...hub.world.groups.values()].filter((g) => g.members.some((m) => m.userId === userId));
@@ -23,6 +24,12 @@ export function groupView(group: Group, hub: Hub): Group & { roomId: string } {
 
 const idsOf = (group: Group): string[] => group.members.map((m) => m.userId);
 
+/** The group that a frame names, if this person is in it. */
+function ownGroup(me: Account, frame: Frame, hub: Hub): Group | undefined {
+  const group = hub.world.groups.get(text(frame, 'groupId'));
+  return group && idsOf(group).includes(me.id) ? group : undefined;
+}
+
 const kind: ThreadKind = registerKind({
   prefix: 'group',
   messageType: 'group-message',
@@ -30,8 +37,8 @@ const kind: ThreadKind = registerKind({
   refPrefix: 'group',
   refField: 'groupId',
   locate(me, frame, hub) {
-    const group = hub.world.groups.get(text(frame, 'groupId'));
-    if (!group || !idsOf(group).includes(me.id)) return undefined;
+    const group = ownGroup(me, frame, hub);
+    if (!group) return undefined;
     const names = { groupId: group.id };
     return {
       kind,
@@ -62,12 +69,6 @@ function announce(group: Group, hub: Hub): void {
   hub.push(idsOf(group), { type: 'group-upsert', group: groupView(group, hub) });
 }
 
-/** A group of the sender's own; only friends can be brought in. */
-function ownGroup(from: Client, groupId: string, hub: Hub): Group | undefined {
-  const group = hub.world.groups.get(groupId);
-  return group && idsOf(group).includes(from.account.id) ? group : undefined;
-}
-
 export const groups: Concern = {
   frames: {
     ...threadFrames(kind),
@@ -96,7 +97,7 @@ export const groups: Concern = {
       announce(group, hub);
     },
     'group-add-member'(from, frame, hub) {
-      const group = ownGroup(from, text(frame, 'groupId'), hub);
+      const group = ownGroup(from.account, frame, hub);
       const added = hub.world.accounts.get(text(frame, 'userId'));
       if (!group || !added || !from.account.friends.has(added.id) || idsOf(group).includes(added.id)) {
         return from.send({ type: 'group-error', error: 'not-allowed' });
@@ -106,7 +107,7 @@ export const groups: Concern = {
       announce(next, hub);
     },
     'group-leave'(from, frame, hub) {
-      const group = ownGroup(from, text(frame, 'groupId'), hub);
+      const group = ownGroup(from.account, frame, hub);
       if (!group) return;
       const me = from.account.id;
       const members = group.members.filter((m) => m.userId !== me);
@@ -122,7 +123,7 @@ export const groups: Concern = {
       announce(next, hub);
     },
     'group-ai-set'(from, frame, hub) {
-      const group = ownGroup(from, text(frame, 'groupId'), hub);
+      const group = ownGroup(from.account, frame, hub);
       if (group?.ownerId !== from.account.id) return;
       const next = { ...group, aiPosts: frame.allow === true };
       hub.world.groups.set(group.id, next);

@@ -1,3 +1,4 @@
+import type { Frame } from '../src/vocabulary/chat/outbox';
 import { IDENTITY_CHANGE_COOLDOWN_MS, MAX_BIO_LEN, MAX_CUSTOM_STATUS_LEN } from '../src/vocabulary/limits';
 import type { CustomStatus, Friend, GroupMember, PresenceStatus } from '../src/vocabulary/people/people';
 import type { Client, Concern, FrameHandler, Hub } from './hub';
@@ -28,12 +29,16 @@ const seenOf = (account: Account): number | null =>
 
 const onPhone = (account: Account, hub: Hub): boolean => hub.clientsOf(account.id).some((c) => c.mobile);
 
-const friendOf = (account: Account, hub: Hub): Friend => ({
-  ...cardOf(account),
+const presenceOf = (account: Account, hub: Hub) => ({
   status: account.status,
   lastSeen: seenOf(account),
   mobile: onPhone(account, hub),
   customStatus: account.customStatus,
+});
+
+const friendOf = (account: Account, hub: Hub): Friend => ({
+  ...cardOf(account),
+  ...presenceOf(account, hub),
 });
 
 function friendList(me: Account, hub: Hub) {
@@ -54,12 +59,8 @@ function friendList(me: Account, hub: Hub) {
   };
 }
 
-function tellFriendLists(ids: Iterable<string>, hub: Hub): void {
-  for (const id of ids) {
-    const account = hub.world.accounts.get(id);
-    if (account) hub.push([id], friendList(account, hub));
-  }
-}
+const tellFriendLists = (ids: Iterable<string>, hub: Hub): void =>
+  hub.push(ids, (id) => friendList(hub.world.accounts.get(id)!, hub));
 
 /** Friends, and everybody who shares a group or a community with the account. */
 export function acquaintances(account: Account, hub: Hub): Set<string> {
@@ -77,10 +78,7 @@ function announcePresence(account: Account, hub: Hub): void {
   hub.push(acquaintances(account, hub), {
     type: 'presence',
     userId: account.id,
-    status: account.status,
-    lastSeen: seenOf(account),
-    mobile: onPhone(account, hub),
-    customStatus: account.customStatus,
+    ...presenceOf(account, hub),
   });
 }
 
@@ -137,9 +135,7 @@ function part(a: Account, b: Account, world: World): void {
 
 /** Changes the sender's own record and tells all of the sender's devices. */
 const selfChange =
-  (
-    change: (account: Account, frame: Parameters<FrameHandler>[1], hub: Hub) => string | undefined,
-  ): FrameHandler =>
+  (change: (account: Account, frame: Frame, hub: Hub) => string | undefined): FrameHandler =>
   (from, frame, hub) => {
     const error = change(from.account, frame, hub);
     if (error) return from.send({ type: 'friend-error', error });
@@ -153,7 +149,7 @@ const flag = (name: 'readReceipts' | 'shareLastSeen' | 'aiAllowAll', field: stri
     return undefined;
   });
 
-const other = (from: Client, frame: Parameters<FrameHandler>[1], hub: Hub): Account | undefined => {
+const other = (from: Client, frame: Frame, hub: Hub): Account | undefined => {
   const account = hub.world.accounts.get(text(frame, 'userId'));
   return account === from.account ? undefined : account;
 };

@@ -1,5 +1,6 @@
 import type { ChatMessage } from '../src/vocabulary/chat/messages';
 import { PERM } from '../src/vocabulary/community/permissions';
+import { DAY_MS, HOUR_MS, MINUTE_MS } from '../src/vocabulary/dates/calendar';
 import type { Group } from '../src/vocabulary/people/people';
 import { type CommunityRecord, newChannel, newCommunity } from './communityRecords';
 import { addEvent } from './events';
@@ -9,19 +10,19 @@ import { append, type StoredMessage } from './threads';
 import { type Account, addAccount, dmKey, newId, threadOf, type World } from './world';
 
 export const PRACTICE_PASSWORD = 'practice-makes-perfect';
-const MINUTE = 60_000;
-const HOUR = 60 * MINUTE;
-const DAY = 24 * HOUR;
+
+/** Somebody who can sign in at once, without friends or communities. */
+export const addResident = (world: World, displayName: string): Account =>
+  addAccount(world, {
+    displayName,
+    email: `${displayName.toLowerCase()}@example.org`,
+    password: PRACTICE_PASSWORD,
+    verified: true,
+  });
 
 /** A small world to look around in; gives the sign-ins of the people who live there. */
 export function seed(world: World): { email: string; password: string }[] {
-  const live = (displayName: string): Account =>
-    addAccount(world, {
-      displayName,
-      email: `${displayName.toLowerCase()}@example.org`,
-      password: PRACTICE_PASSWORD,
-      verified: true,
-    });
+  const live = (displayName: string) => addResident(world, displayName);
   const [ada, ben, cleo, emil, noor] = [live('Ada'), live('Ben'), live('Cleo'), live('Emil'), live('Noor')];
   befriend(ada, ben);
   befriend(ada, cleo);
@@ -71,33 +72,33 @@ function seedClub(world: World, people: readonly [Account, Account, Account, Acc
   const now = world.now();
   addInvite(club, ada.id, now, { code: 'LAKESIDE' });
 
-  const start = now - 3 * DAY;
+  const start = now - 3 * DAY_MS;
   const write = writer(world, club);
   for (let n = 1; n <= 120; n++) {
-    write(counting.id, people[n % people.length]!, String(n), start + n * 20 * MINUTE);
+    write(counting.id, people[n % people.length]!, String(n), start + n * 20 * MINUTE_MS);
   }
-  write(planning.id, ben, 'Do we have the boat house on Saturday?', now - 5 * HOUR);
+  write(planning.id, ben, 'Do we have the boat house on Saturday?', now - 5 * HOUR_MS);
   write(general.id, ada, 'Welcome to the **Lakeside Club**! Type `/` to see what our bots can do.', start);
-  const photo = write(general.id, noor, 'The lake was frozen this morning ❄️', now - 6 * HOUR, {
+  const photo = write(general.id, noor, 'The lake was frozen this morning ❄️', now - 6 * HOUR_MS, {
     reactions: [ada, emil].map(({ id }) => ({ emoji: '😍', userId: id })),
   });
-  write(general.id, emil, 'Already?! Time for the skates.', now - 5 * HOUR, {
+  write(general.id, emil, 'Already?! Time for the skates.', now - 5 * HOUR_MS, {
     replyTo: { id: photo.id, fromUserId: noor.id, body: photo.body },
   });
-  write(general.id, cleo, '@Ada do you still have my gloves?', now - 2 * HOUR, {
+  write(general.id, cleo, '@Ada do you still have my gloves?', now - 2 * HOUR_MS, {
     mentions: [{ userId: ada.id, name: 'Ada' }],
   });
   for (const { id } of people) {
-    threadOf(world, `chan:${counting.id}`).reads.set(id, { upTo: start + 115 * 20 * MINUTE, at: now });
+    threadOf(world, `chan:${counting.id}`).reads.set(id, { upTo: start + 115 * 20 * MINUTE_MS, at: now });
     threadOf(world, `chan:${general.id}`).reads.set(id, { upTo: start, at: start });
   }
 
-  const nextHour = Math.ceil(now / HOUR) * HOUR;
+  const nextHour = Math.ceil(now / HOUR_MS) * HOUR_MS;
   addEvent(club, ben.id, {
     title: 'Open evening',
     description: 'Come by and say hello. The call is open from a quarter of an hour before.',
-    startsAt: now + 10 * MINUTE,
-    endsAt: now + 2 * HOUR,
+    startsAt: now + 10 * MINUTE_MS,
+    endsAt: now + 2 * HOUR_MS,
     ringing: true,
     attendees: [{ userId: ben.id, rsvp: 'yes' }],
   });
@@ -105,7 +106,7 @@ function seedClub(world: World, people: readonly [Account, Account, Account, Acc
     title: 'Rowing',
     description: 'Bring a towel.',
     startsAt: nextHour,
-    endsAt: nextHour + HOUR,
+    endsAt: nextHour + HOUR_MS,
     timezone: 'Europe/Berlin',
     repeat: {
       freq: 'weekly',
@@ -121,8 +122,8 @@ function seedClub(world: World, people: readonly [Account, Account, Account, Acc
     {
       title: 'Surprise for Noor',
       description: 'Not a word to her!',
-      startsAt: nextHour + 2 * DAY,
-      endsAt: nextHour + 2 * DAY + HOUR,
+      startsAt: nextHour + 2 * DAY_MS,
+      endsAt: nextHour + 2 * DAY_MS + HOUR_MS,
       visibility: 'invitees',
     },
     [ben.id, cleo.id],
@@ -147,7 +148,7 @@ function seedCompany(world: World, boss: Account, staff: readonly Account[]): vo
   world.communities.set(company.id, company);
   const now = world.now();
   addInvite(company, boss.id, now, { code: 'HARBOUR' });
-  writer(world, company)(company.channels[0]!.id, boss, 'The crane is back in service.', now - 4 * HOUR);
+  writer(world, company)(company.channels[0]!.id, boss, 'The crane is back in service.', now - 4 * HOUR_MS);
 }
 
 const writer =

@@ -1,7 +1,7 @@
 import type { Client, Concern, Hub } from './hub';
 import { newToken, type Session, text } from './world';
 
-const sessionsOf = (accountId: string, hub: Hub): Session[] =>
+export const sessionsOf = (accountId: string, hub: Hub): Session[] =>
   [...hub.world.sessions.values()].filter((s) => s.accountId === accountId);
 
 function sessionList(client: Client, hub: Hub) {
