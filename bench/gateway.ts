@@ -1,8 +1,8 @@
-import { createGatewayChannel } from '../src/gateway/channel';
 import type { Frame } from '../src/gateway/contracts';
 import { readFrame } from '../src/gateway/frames/server';
 import { createGatewaySyncs } from '../src/gateway/hub';
-import { batch } from '../src/gateway/store';
+import { createGatewayChannel } from '../src/gateway/line/channel';
+import { batch } from '../src/state/fieldStore';
 import { collectGarbage, type Figure, quickest } from './measure';
 import { createTraffic, friendIds, ME, messageFrom, openCommunities, welcome } from './traffic';
 

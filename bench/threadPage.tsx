@@ -1,8 +1,8 @@
 // The page in which `thread.ts` measures: a conversation of any length, and what happens to it.
 import { createRoot, type Root } from 'react-dom/client';
-import { sampleMessage, sampleMessages, sampleScreen } from '../src/ui/conversation/doubles/sampleThread';
-import { ThreadScreen } from '../src/ui/conversation/ThreadScreen';
-import type { ThreadMessage } from '../src/ui/conversation/threadTypes';
+import { sampleMessage, sampleMessages, sampleScreen } from '../src/ui/thread/doubles/sampleThread';
+import { ThreadScreen } from '../src/ui/thread/ThreadScreen';
+import type { ThreadMessage } from '../src/ui/thread/threadTypes';
 
 const painted = () => new Promise<void>((done) => requestAnimationFrame(() => setTimeout(done)));
 

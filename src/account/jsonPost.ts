@@ -1,5 +1,5 @@
-import { type Fields, jsonObject } from '../e2e/jsonObject';
 import { request } from '../platform/http';
+import { type Fields, jsonObject } from '../vocabulary/jsonObject';
 
 export interface JsonAnswer {
   /** 0 when no answer came. */

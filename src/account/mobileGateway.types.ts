@@ -1,5 +1,5 @@
-import type { GatewayConnection } from '../gateway/connection';
 import type { GatewaySyncs } from '../gateway/hub';
+import type { GatewayConnection } from '../gateway/line/connection';
 
 type FriendApi = GatewaySyncs['friends'];
 type CallApi = GatewaySyncs['calls'];

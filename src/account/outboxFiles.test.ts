@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { createMemoryFolder } from '../platform/doubles/files';
 import { createFakeSecureStore } from '../platform/doubles/secureStore';
+import { createStoreCell } from '../state/storeCell';
 import type { OutboxEntry } from '../vocabulary/chat/outbox';
 import {
   createOutboxFiles,
@@ -8,7 +9,6 @@ import {
   parsePersistedOutbox,
   serializePersistedOutbox,
 } from './outboxFiles';
-import { createStoreCell } from './storeCell';
 
 const KEY = 'rozerivu.outboxKey';
 const OUTBOX = 'outbox.bin';

@@ -1,18 +1,18 @@
 // What waits to be sent outlives the app in two sealed files. Their key lives and dies with the session, so
 // that nobody who signs in later can read them.
 import type { Bytes } from '../e2e/bytes';
-import { isObject, jsonObject } from '../e2e/jsonObject';
 import { randomBytes } from '../platform/crypto';
 import { type Folder, files } from '../platform/files';
 import { log } from '../platform/log';
 import { secureStore } from '../platform/secureStore';
+import { createStoreCell, type StoreCell, UNREADABLE } from '../state/storeCell';
 import { base64ToBytes, bytesToBase64 } from '../vocabulary/base64';
 import type { OutboxEntry } from '../vocabulary/chat/outbox';
+import { isObject, jsonObject } from '../vocabulary/jsonObject';
 import { capPersistedOutbox } from '../vocabulary/limits';
 import { createOpQueue } from '../vocabulary/opQueue';
 import { utf8ByteLength } from '../vocabulary/text';
 import { MIN_SEALED_BYTES, openSealed, SEAL_KEY_BYTES, seal } from './sealed';
-import { createStoreCell, type StoreCell, UNREADABLE } from './storeCell';
 
 export const MAX_PERSISTED_JSON_BYTES = 3_145_728;
 const MAX_FILE_BYTES = 4_194_304;

@@ -1,10 +1,10 @@
 // The person's preferences across starts. Signing out leaves them.
 import { useEffect } from 'react';
 import { secureStore } from '../platform/secureStore';
-import { useStore } from '../ui/hooks/useStore';
-import { type AppPrefs, parsePrefs, prefsStore } from '../ui/stores/prefsCache';
-import { KeptValue } from './keptValue';
-import { createStoreCell } from './storeCell';
+import { useStore } from '../state/hooks/useStore';
+import { KeptValue } from '../state/keptValue';
+import { createStoreCell } from '../state/storeCell';
+import { type AppPrefs, parsePrefs, prefsStore } from '../state/stores/prefsCache';
 
 export type SetPref = <K extends keyof AppPrefs>(name: K, value: AppPrefs[K]) => void;
 

@@ -1,7 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { renderHook } from 'vitest-browser-react';
 import { links } from '../platform/links';
-import { openInviteUrl, setInviteBase } from '../ui/stores/inviteLinks';
+import { openInviteUrl, setInviteBase } from '../state/stores/inviteLinks';
 import type { SessionPhase } from './session/session';
 import { useInboundLinks } from './useInboundLinks';
 

@@ -1,7 +1,7 @@
 import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
 import { links } from '../platform/links';
-import { useLatest } from '../ui/hooks/useLatest';
-import { inviteCodeOf, setInviteHandler } from '../ui/stores/inviteLinks';
+import { useLatest } from '../state/hooks/useLatest';
+import { inviteCodeOf, setInviteHandler } from '../state/stores/inviteLinks';
 import { handleFromFriendLink } from '../vocabulary/people/friendLinks';
 import type { SessionPhase } from './session/session';
 

@@ -1,16 +1,16 @@
 // Puts the gateway together: the connection, the synchronisers, and what this device gives them.
 import { type RefObject, useEffect, useMemo, useState, useSyncExternalStore } from 'react';
-import type { GatewayConnection } from '../gateway/connection';
 import type { GatewayAdapter, GatewayChannel, IceServer, OnGatewayAuth } from '../gateway/contracts';
 import { useGatewayChannel, useGatewayConnection, useGatewaySyncs } from '../gateway/hooks';
 import type { GatewaySyncOptions, GatewaySyncs } from '../gateway/hub';
+import type { GatewayConnection } from '../gateway/line/connection';
 import { appState } from '../platform/appState';
 import { systemClock } from '../platform/clock';
 import { ota } from '../platform/ota';
-import { useLatest } from '../ui/hooks/useLatest';
+import { useLatest } from '../state/hooks/useLatest';
 import type { Community } from '../vocabulary/community/communities';
 import { JOIN_TOKEN, STUN_SERVERS, version } from '../vocabulary/config';
-import { MEDIA_DIRECT_CLAIM, MOBILE_DRAWN_KINDS } from '../vocabulary/media/media';
+import { MEDIA_DIRECT_CLAIM, MOBILE_DRAWN_KINDS } from '../vocabulary/files/media';
 import type { MobileGateway } from './mobileGateway.types';
 import { muteSink } from './notices/mutes';
 import { dmTag, groupTag, type NotificationTag, sdmTag } from './notices/notificationTags';

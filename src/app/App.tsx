@@ -2,7 +2,6 @@ import { type ReactNode, useEffect, useState } from 'react';
 import { StyleSheet } from 'react-native';
 import { carryDrafts } from '../account/session/carriedDrafts';
 import { useOtaUpdate } from '../account/updates/otaUpdate';
-import { UpdateRequiredScreen } from '../account/updates/UpdateRequiredScreen';
 import { useGatewayValue } from '../account/useMobileGateway';
 import { useKeyguardGate } from '../calls/keyguardGate';
 import { restart } from '../platform/restart';
@@ -16,10 +15,11 @@ import { PermissionOnboardingScreen, useOnboarding } from './Onboarding';
 import { decideOtaApply, otaSafe } from './otaSafe';
 import { SideSafeArea } from './SideSafeArea';
 import { type TopScreen, topScreen } from './topScreen';
+import { UpdateRequiredScreen } from './UpdateRequiredScreen';
 import { useFullScreenPrompt, useIncomingRing } from './useIncomingRing';
 import { useRootServices } from './useRootServices';
 
-const shell = lateCode(() => import('./MainShell'));
+const shell = lateCode(() => import('./shell/MainShell'));
 
 const reloadWithDrafts = () => void carryDrafts().then(restart.now);
 

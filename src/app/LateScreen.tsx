@@ -1,10 +1,10 @@
 import { type ReactNode, useEffect } from 'react';
 import { ActivityIndicator, StyleSheet } from 'react-native';
+import { useStore } from '../state/hooks/useStore';
+import { createStore, type Store } from '../state/store';
 import { ActionButton } from '../ui/controls/ActionButton';
-import { useStore } from '../ui/hooks/useStore';
 import { Text } from '../ui/Text';
 import { colors, typeScale } from '../ui/theme';
-import { createStore, type Store } from '../vocabulary/store';
 import { CentredScreen } from './CentredScreen';
 
 interface LateState<T> {
@@ -17,7 +17,7 @@ export interface LateCode<T> extends Pick<Store<LateState<T>>, 'get' | 'subscrib
   load(): Promise<void>;
 }
 
-/** Code that is no part of the first download: `const shell = lateCode(() => import('./MainShell'))`. */
+/** Code that is no part of the first download: `const shell = lateCode(() => import('./shell/MainShell'))`. */
 export function lateCode<T>(fetch: () => Promise<T>): LateCode<T> {
   const { get, set, subscribe } = createStore<LateState<T>>({});
   let loading = false;

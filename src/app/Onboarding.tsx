@@ -1,6 +1,7 @@
 import { useCallback, useEffect, useState } from 'react';
 import { ActivityIndicator, Pressable, ScrollView, StyleSheet, View } from 'react-native';
 import { canUseFullScreenIntent, openFullScreenIntentSettings } from '../calls/callNotify';
+import { useOnForeground } from '../state/hooks/useIsForeground';
 import {
   ANDROID_CAMERA,
   ANDROID_MIC,
@@ -11,7 +12,6 @@ import {
   requestMicrophone,
   requestNotifications,
 } from '../ui/device/permissions';
-import { useOnForeground } from '../ui/hooks/useIsForeground';
 import { Icon, type IconName } from '../ui/Icon';
 import { useSafeInsets } from '../ui/safeArea';
 import { Text } from '../ui/Text';

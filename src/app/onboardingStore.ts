@@ -1,5 +1,5 @@
-import { createStoreCell } from '../account/storeCell';
 import { type SecureStore, secureStore } from '../platform/secureStore';
+import { createStoreCell } from '../state/storeCell';
 
 const KEY = 'rozerivu.onboardingDone.v1';
 const DONE = '1';

@@ -1,7 +1,7 @@
 import type { OtaUpdateOptions } from '../account/updates/otaUpdate';
 import { systemClock } from '../platform/clock';
-import { isForeground } from '../ui/hooks/useIsForeground';
-import { anyDraftWithContent } from '../ui/stores/drafts';
+import { isForeground } from '../state/hooks/useIsForeground';
+import { anyDraftWithContent } from '../state/stores/drafts';
 import { isMediaAtWork } from './neighbours/media';
 import type { TopScreenInputs } from './topScreen';
 

@@ -1,6 +1,7 @@
 // Files and profile pictures as the screens see them: what goes wrong becomes a short notice.
-import type { DmFiles } from '../ui/rooms/DmScreen';
-import type { NoticeBoard } from '../ui/stores/transientNotice';
+
+import type { NoticeBoard } from '../state/stores/transientNotice';
+import type { DmFiles } from '../ui/messages/talks/DmScreen';
 import { formatBytes } from '../vocabulary/bytes';
 import {
   type AvatarControls,

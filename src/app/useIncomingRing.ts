@@ -4,9 +4,9 @@ import type { SessionPhase } from '../account/session/session';
 import type { IncomingCall } from '../calls/callInvites';
 import * as phoneRinger from '../calls/callNotify';
 import { type Cancel, type Clock, systemClock } from '../platform/clock';
-import { useStore } from '../ui/hooks/useStore';
+import { useStore } from '../state/hooks/useStore';
+import { createStore } from '../state/store';
 import { showAlert } from '../ui/overlays/alert';
-import { createStore } from '../vocabulary/store';
 import type { MobileCall } from './neighbours/calls';
 
 /** How long a press on the ringer waits until its call can be taken. */

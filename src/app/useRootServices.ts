@@ -17,17 +17,17 @@ import { type InboundLinks, useInboundLinks } from '../account/useInboundLinks';
 import { type CallCallbacks, useMobileGateway } from '../account/useMobileGateway';
 import { keepAppOffline } from '../platform/appWorker';
 import { systemClock } from '../platform/clock';
-import { isForeground, useOnForeground } from '../ui/hooks/useIsForeground';
-import { useLatest } from '../ui/hooks/useLatest';
-import { loadEmojiPickerState } from '../ui/message/emojiPicker/emojiStore';
-import { setAnimEmojiBase } from '../ui/message/scenes/emojiAnimation';
-import { setInviteBase } from '../ui/stores/inviteLinks';
-import type { AppPrefs } from '../ui/stores/prefsCache';
-import { createNoticeBoard, type NoticeBoard } from '../ui/stores/transientNotice';
+import { isForeground, useOnForeground } from '../state/hooks/useIsForeground';
+import { useLatest } from '../state/hooks/useLatest';
+import { setInviteBase } from '../state/stores/inviteLinks';
+import type { AppPrefs } from '../state/stores/prefsCache';
+import { createNoticeBoard, type NoticeBoard } from '../state/stores/transientNotice';
+import { loadEmojiPickerState } from '../ui/emoji/picker/emojiStore';
+import { setAnimEmojiBase } from '../ui/thread/scenes/emojiAnimation';
 import { setMediaOrigin } from '../vocabulary/server';
 import { type MobileCall, useMobileCall } from './neighbours/calls';
 import { type AvatarControls, type MobileFiles, useMobileAvatar, useMobileFiles } from './neighbours/media';
-import { type OpenPlaceActions, type OpenPlaces, useOpenPlaces } from './useOpenPlaces';
+import { type OpenPlaceActions, type OpenPlaces, useOpenPlaces } from './shell/useOpenPlaces';
 import { useSignedOutClearing } from './useSignedOutClearing';
 
 export interface RootServices {

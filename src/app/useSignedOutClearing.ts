@@ -3,7 +3,7 @@ import { clearAllMutes } from '../account/notices/mutes';
 import { clearTimeNotifications } from '../account/notices/notifications';
 import type { SessionPhase } from '../account/session/session';
 import { forgetPlace, type MobileCall } from './neighbours/calls';
-import type { OpenPlaceActions } from './useOpenPlaces';
+import type { OpenPlaceActions } from './shell/useOpenPlaces';
 
 /** What one account leaves on the screen and on the device is gone before the next one comes. */
 export function useSignedOutClearing(

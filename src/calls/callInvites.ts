@@ -1,6 +1,6 @@
 import type { Holder, SendFrame } from '../gateway/contracts';
 import { createSynchroniser, type Handlers } from '../gateway/dispatch';
-import { apiOf, createFieldStore } from '../gateway/store';
+import { apiOf, createFieldStore } from '../state/fieldStore';
 import type { CallEvent } from '../vocabulary/callRows';
 import { pruneKeys, withKey, withoutKey } from '../vocabulary/maps';
 import type { RequestEntry } from '../vocabulary/people/people';

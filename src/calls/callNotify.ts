@@ -1,6 +1,6 @@
 // The way to the phone's own ringer for incoming calls. Without one the app rings on its own screen alone.
 import { type Ringer, type RingerEvent, ringer } from '../platform/ringer';
-import { type SecureTokenStore, secureTokenStore } from '../ui/stores/secureTokenStore';
+import { type SecureTokenStore, secureTokenStore } from '../state/stores/secureTokenStore';
 import { DEFAULT_SERVER_URL, JOIN_TOKEN } from '../vocabulary/config';
 import { httpBase, validateServerUrl } from '../vocabulary/server';
 

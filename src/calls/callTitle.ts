@@ -1,7 +1,7 @@
 import { useSyncExternalStore } from 'react';
+import type { GroupApi } from '../gateway/chats/groupSync';
+import type { EventApi } from '../gateway/community/eventSync';
 import type { CommunityApi } from '../gateway/community/sync';
-import type { EventApi } from '../gateway/eventSync';
-import type { GroupApi } from '../gateway/groupSync';
 import type { ChannelRef } from '../vocabulary/community/communities';
 
 /** What a call is about; at most one of the members is set. */

@@ -1,5 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest';
-import { createEventSync, type EventSync } from '../gateway/eventSync';
+import { createEventSync, type EventSync } from '../gateway/community/eventSync';
 import { createFakeClock, type FakeClock } from '../platform/doubles/clock';
 import type { CommunityEvent } from '../vocabulary/community/communities';
 import { createEventCallBinding, type EventCallBindingEngine } from './eventCallBinding';

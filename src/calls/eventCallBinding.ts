@@ -1,6 +1,6 @@
-import type { EventApi } from '../gateway/eventSync';
-import { apiOf, createFieldStore } from '../gateway/store';
+import type { EventApi } from '../gateway/community/eventSync';
 import { type Clock, systemClock } from '../platform/clock';
+import { apiOf, createFieldStore } from '../state/fieldStore';
 import {
   canJoinEvent,
   type EventCallPhase,

@@ -3,7 +3,7 @@ import { createFakeAppState } from '../platform/doubles/appState';
 import { createFakeClock } from '../platform/doubles/clock';
 import type { Keyguard } from '../platform/keyguard';
 import { createListeners } from '../platform/listeners';
-import { createKeyguardBridge } from '../ui/device/keyguard';
+import { createKeyguardBridge } from '../state/stores/keyguardBridge';
 import { createKeyguardGate } from './keyguardGate';
 
 function setUp(phone: { locked: boolean; ringing?: boolean; canFloat?: boolean } | null) {

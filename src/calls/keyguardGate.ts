@@ -3,9 +3,9 @@ import { useEffect, useState } from 'react';
 import { type AppState, appState } from '../platform/appState';
 import { type Cancel, type Clock, systemClock } from '../platform/clock';
 import { log } from '../platform/log';
-import * as phoneKeyguard from '../ui/device/keyguard';
-import { useStore } from '../ui/hooks/useStore';
-import { createStore } from '../vocabulary/store';
+import { useStore } from '../state/hooks/useStore';
+import { createStore } from '../state/store';
+import * as phoneKeyguard from '../state/stores/keyguardBridge';
 import { isRinging } from './callNotify';
 
 export const RETURN_SETTLE_MS = 600;

@@ -63,9 +63,9 @@ import {
 import { chainOf, identities, linkedAfter, linkTo, pageOf } from './doubles/chains';
 import { bent, chance, damaged, garbled } from './doubles/damage';
 import { SecretError, WrapError } from './errors';
-import { cmkWrapForDevice, openCmkWrap, openContentKey, sealContentKey } from './media/channelKeys';
-import { parseKeyEnvelope, serializeKeyEnvelope } from './media/contentKey';
-import { openWrap, parseDevicePub, wrapForDevice } from './media/mediaWrap';
+import { cmkWrapForDevice, openCmkWrap, openContentKey, sealContentKey } from './mediaKeys/channelKeys';
+import { parseKeyEnvelope, serializeKeyEnvelope } from './mediaKeys/contentKey';
+import { openWrap, parseDevicePub, wrapForDevice } from './mediaKeys/mediaWrap';
 import { decodeHeader, decodeHeaderB64, encodeHeader } from './message/header';
 import { openMessageKey, signMessage, wrapMessageKey } from './message/messageKeys';
 import { openMessage } from './message/openMessage';

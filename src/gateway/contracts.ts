@@ -1,6 +1,6 @@
 import type { Frame, OutboxEntry } from '../vocabulary/chat/outbox';
 import type { SelfUser } from '../vocabulary/people/people';
-import type { ServerFeatures } from './features';
+import type { ServerFeatures } from './line/features';
 
 export type { Frame, OutboxEntry, ServerFeatures };
 

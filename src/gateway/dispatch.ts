@@ -1,6 +1,6 @@
+import type { Source } from '../state/fieldStore';
 import type { Frame, FrameHandler, Synchroniser } from './contracts';
 import type { ServerFrames } from './frames/server';
-import type { Source } from './store';
 
 /** What a synchroniser does with each type of frame. */
 export type Handlers = { readonly [T in keyof ServerFrames]?: (frame: ServerFrames[T]) => void };

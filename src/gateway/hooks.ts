@@ -1,10 +1,10 @@
 import { useEffect, useRef, useState, useSyncExternalStore } from 'react';
 import { systemClock } from '../platform/clock';
 import { openSocket } from '../platform/socket';
-import { createGatewayChannel } from './channel';
-import { type ConnectionInputs, createGatewayConnection, type GatewayConnection } from './connection';
 import type { GatewayChannel } from './contracts';
 import { createGatewaySyncs, type GatewaySyncOptions, type GatewaySyncs } from './hub';
+import { createGatewayChannel } from './line/channel';
+import { type ConnectionInputs, createGatewayConnection, type GatewayConnection } from './line/connection';
 
 export function useGatewayChannel(): GatewayChannel {
   return useState(createGatewayChannel)[0];

@@ -1,9 +1,9 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { createFakeClock } from '../platform/doubles/clock';
-import { createGatewayChannel } from './channel';
+import { batch } from '../state/fieldStore';
 import type { Frame } from './contracts';
 import { createGatewaySyncs, type GatewaySyncOptions, type GatewaySyncs } from './hub';
-import { batch } from './store';
+import { createGatewayChannel } from './line/channel';
 
 let syncs: GatewaySyncs;
 afterEach(() => syncs.dispose());

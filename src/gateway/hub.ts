@@ -2,8 +2,14 @@ import { type CallInvitesOptions, createCallInvites } from '../calls/callInvites
 import { type Clock, systemClock } from '../platform/clock';
 import type { ChatMessage } from '../vocabulary/chat/messages';
 import { type AiSyncOptions, createAiSync } from './ai/sync';
-import { createBotSync } from './botSync';
-import { createCommandSync } from './commandSync';
+import { createBotSync } from './chats/botSync';
+import { createCommandSync } from './chats/commandSync';
+import { type ConversationSyncOptions, createConversationSync } from './chats/conversationSync';
+import { createDmSync, type DmSyncOptions } from './chats/dmSync';
+import { createGroupSync, type GroupSyncOptions } from './chats/groupSync';
+import { createLongTextSync } from './chats/longTextSync';
+import { createSearchSync } from './chats/searchSync';
+import { createEventSync, type EventSyncOptions } from './community/eventSync';
 import { type CommunitySyncOptions, createCommunitySync } from './community/sync';
 import type {
   ConnectionSyncs,
@@ -13,15 +19,9 @@ import type {
   OutboxEntry,
   Synchroniser,
 } from './contracts';
-import { type ConversationSyncOptions, createConversationSync } from './conversationSync';
 import { audiences } from './dispatch';
-import { createDmSync, type DmSyncOptions } from './dmSync';
-import { createEventSync, type EventSyncOptions } from './eventSync';
-import { createFriendSync, type FriendSyncOptions } from './friendSync';
-import { createGroupSync, type GroupSyncOptions } from './groupSync';
-import { createLongTextSync } from './longTextSync';
-import { createSearchSync } from './searchSync';
-import { createSessionSync } from './sessionSync';
+import { createFriendSync, type FriendSyncOptions } from './people/friendSync';
+import { createSessionSync } from './people/sessionSync';
 import {
   createDirectSync,
   createFileSync,

@@ -1,8 +1,9 @@
 // Subsystems that are not built yet. Each keeps its place among the synchronisers and names what it will
 // be given; the real one replaces it by its import in the hub.
+
+import { Signal } from '../state/fieldStore';
 import type { Holder, SendFrame, Synchroniser } from './contracts';
 import { createSynchroniser } from './dispatch';
-import { Signal } from './store';
 
 const idle = <Api extends object>(api: Api): Synchroniser<Api> =>
   createSynchroniser({ source: new Signal(), api: () => api, handlers: {}, reset() {} });

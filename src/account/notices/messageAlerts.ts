@@ -1,12 +1,12 @@
 // What the person hears of live news: a short notice while they use the app, else a notification.
 import { type RefObject, useState } from 'react';
-import { type MediaKeyNotice, mediaKeyNoticeText } from '../../e2e/media/sendKeys';
+import { type MediaKeyNotice, mediaKeyNoticeText } from '../../e2e/mediaKeys/sendKeys';
 import { systemClock } from '../../platform/clock';
+import { isForeground } from '../../state/hooks/useIsForeground';
+import { useLatest } from '../../state/hooks/useLatest';
+import { openSecretPeer } from '../../state/stores/openSecretThread';
+import type { NoticeBoard } from '../../state/stores/transientNotice';
 import type { TimeNotice, TimeNoticeNames } from '../../time/records';
-import { isForeground } from '../../ui/hooks/useIsForeground';
-import { useLatest } from '../../ui/hooks/useLatest';
-import { openSecretPeer } from '../../ui/stores/openSecretThread';
-import type { NoticeBoard } from '../../ui/stores/transientNotice';
 import { aiRequestPreview } from '../../vocabulary/aiTexts';
 import type { ChatMessage } from '../../vocabulary/chat/messages';
 import {

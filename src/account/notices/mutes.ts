@@ -1,13 +1,14 @@
 // Which conversations are silenced on this device and until when, in step with the account's other devices.
-import { jsonObject } from '../../e2e/jsonObject';
-import type { MuteSink } from '../../gateway/conversationSync';
+
+import type { MuteSink } from '../../gateway/chats/conversationSync';
 import { systemClock } from '../../platform/clock';
 import { secureStore } from '../../platform/secureStore';
+import { KeptValue } from '../../state/keptValue';
+import { createStore } from '../../state/store';
+import { createStoreCell } from '../../state/storeCell';
+import { jsonObject } from '../../vocabulary/jsonObject';
 import { withKey, withoutKey } from '../../vocabulary/maps';
 import type { MuteEntry } from '../../vocabulary/people/people';
-import { createStore } from '../../vocabulary/store';
-import { KeptValue } from '../keptValue';
-import { createStoreCell } from '../storeCell';
 
 /** By mute key, as a notification's tag gives it: when the mute ends. One that has ended counts as absent. */
 export type MuteMap = ReadonlyMap<string, number>;

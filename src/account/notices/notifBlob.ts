@@ -1,11 +1,12 @@
 // The server's notifications arrive sealed under a key that this device made, so that the push service which
 // carries them can't read them.
-import { jsonObject } from '../../e2e/jsonObject';
+
 import { randomBytes } from '../../platform/crypto';
 import { secureStore } from '../../platform/secureStore';
+import { createStoreCell, UNREADABLE } from '../../state/storeCell';
 import { base64ToBytes, bytesToBase64 } from '../../vocabulary/base64';
+import { jsonObject } from '../../vocabulary/jsonObject';
 import { openSealed, SEAL_KEY_BYTES } from '../sealed';
-import { createStoreCell, UNREADABLE } from '../storeCell';
 import type { NotificationTag } from './notificationTags';
 
 const FORMAT_VERSION = 1;

@@ -2,7 +2,7 @@
 import { cancelIncomingCallNotification, displayIncomingCallNotification } from '../../calls/callNotify';
 import { log } from '../../platform/log';
 import { push } from '../../platform/push';
-import { getCallCameraState } from '../../ui/stores/callCamera';
+import { getCallCameraState } from '../../state/stores/callCamera';
 import { headlessPref } from '../prefs';
 import { headlessMutes, isMutedIn } from './mutes';
 import { decryptNotifBlob } from './notifBlob';

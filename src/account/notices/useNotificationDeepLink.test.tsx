@@ -1,8 +1,8 @@
 import { StrictMode } from 'react';
 import { expect, test, vi } from 'vitest';
 import { renderHook } from 'vitest-browser-react';
-import { clearFriendsTap, friendsTapPending } from '../../ui/stores/friendsTap';
-import { openSecretPeer, openSecretThread } from '../../ui/stores/openSecretThread';
+import { clearFriendsTap, friendsTapPending } from '../../state/stores/friendsTap';
+import { openSecretPeer, openSecretThread } from '../../state/stores/openSecretThread';
 import type { SessionPhase } from '../session/session';
 import { rememberNotificationTap } from './tapStore';
 import { useNotificationDeepLink } from './useNotificationDeepLink';

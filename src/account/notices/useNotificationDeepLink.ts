@@ -1,7 +1,7 @@
 import { useCallback, useEffect, useMemo, useState } from 'react';
-import { useLatest } from '../../ui/hooks/useLatest';
-import { clearFriendsTap, requestFriendsPending } from '../../ui/stores/friendsTap';
-import { openSecretThread } from '../../ui/stores/openSecretThread';
+import { useLatest } from '../../state/hooks/useLatest';
+import { clearFriendsTap, requestFriendsPending } from '../../state/stores/friendsTap';
+import { openSecretThread } from '../../state/stores/openSecretThread';
 import type { SessionPhase } from '../session/session';
 import type { NotificationTag, ParsedNotificationTag } from './notificationTags';
 import {

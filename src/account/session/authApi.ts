@@ -1,7 +1,8 @@
 // The account's HTTP side. Every failure is a result, and no request leaves for an address that
 // `validateServerUrl` refuses.
-import { isObject } from '../../e2e/jsonObject';
+
 import { JOIN_TOKEN } from '../../vocabulary/config';
+import { isObject } from '../../vocabulary/jsonObject';
 import type { SelfUser } from '../../vocabulary/people/people';
 import { httpBase, validateServerUrl } from '../../vocabulary/server';
 import { type JsonAnswer, postJson } from '../jsonPost';

@@ -1,8 +1,9 @@
 // Drafts live in the memory of one window. These go with the person when another window takes its place.
-import { isObject, jsonObject } from '../../e2e/jsonObject';
+
 import { secureStore } from '../../platform/secureStore';
-import { type DraftKey, handBack, type WrittenDraft, writtenDrafts } from '../../ui/stores/drafts';
-import { createStoreCell, UNREADABLE } from '../storeCell';
+import { createStoreCell, UNREADABLE } from '../../state/storeCell';
+import { type DraftKey, handBack, type WrittenDraft, writtenDrafts } from '../../state/stores/drafts';
+import { isObject, jsonObject } from '../../vocabulary/jsonObject';
 
 const cell = createStoreCell(secureStore, 'rozerivu.drafts.v1');
 

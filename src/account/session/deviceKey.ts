@@ -1,6 +1,6 @@
 // This device's key pair for media. Its cryptography is fetched when it is first needed, after signing in.
 import { secureStore } from '../../platform/secureStore';
-import { createStoreCell } from '../storeCell';
+import { createStoreCell } from '../../state/storeCell';
 import type { ClearableDeviceKeyHost, DeviceKeyHost } from './deviceKeyHost';
 
 const cell = createStoreCell(secureStore, 'rozerivu.deviceKey');

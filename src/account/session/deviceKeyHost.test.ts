@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest';
 import { decodeB64 } from '../../e2e/bytes';
 import { WrapError } from '../../e2e/errors';
-import { generateDeviceKeyPair, openWrapToEnvelope, wrapForDevice } from '../../e2e/media/mediaWrap';
+import { generateDeviceKeyPair, openWrapToEnvelope, wrapForDevice } from '../../e2e/mediaKeys/mediaWrap';
 import { createFakeSecureStore } from '../../platform/doubles/secureStore';
-import { createStoreCell } from '../storeCell';
+import { createStoreCell } from '../../state/storeCell';
 import { createDeviceKeyHost } from './deviceKeyHost';
 
 const KEY = 'rozerivu.deviceKey';

@@ -2,8 +2,7 @@
 // leaves the device.
 import { type Bytes, b64u, decodeB64, wipe } from '../../e2e/bytes';
 import { WrapError } from '../../e2e/errors';
-import { jsonObject } from '../../e2e/jsonObject';
-import { openCmkWrap } from '../../e2e/media/channelKeys';
+import { openCmkWrap } from '../../e2e/mediaKeys/channelKeys';
 import {
   DEVICE_KEY_BYTES,
   devicePublicKey,
@@ -11,8 +10,9 @@ import {
   openWrapToEnvelope,
   parseDevicePub,
   rewrap,
-} from '../../e2e/media/mediaWrap';
-import { type CellSteps, type StoreCell, UNREADABLE } from '../storeCell';
+} from '../../e2e/mediaKeys/mediaWrap';
+import { type CellSteps, type StoreCell, UNREADABLE } from '../../state/storeCell';
+import { jsonObject } from '../../vocabulary/jsonObject';
 
 /** `keyId` is always the server's name for this device's key. */
 export interface DeviceKeyHost {

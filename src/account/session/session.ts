@@ -2,12 +2,12 @@
 import { parseLinkQrPayload, type SecretDeviceLink } from '../../e2e/devices/linkQr';
 import type { SignOutReason } from '../../gateway/contracts';
 import { log } from '../../platform/log';
-import type { SecureTokenStore } from '../../ui/stores/secureTokenStore';
+import { createStore } from '../../state/store';
+import type { SecureTokenStore } from '../../state/stores/secureTokenStore';
 import { DEFAULT_SERVER_URL } from '../../vocabulary/config';
 import { createOpQueue } from '../../vocabulary/opQueue';
 import type { SelfUser } from '../../vocabulary/people/people';
 import { validateServerUrl } from '../../vocabulary/server';
-import { createStore } from '../../vocabulary/store';
 import type {
   AuthApi,
   EmailRequestOutcome,

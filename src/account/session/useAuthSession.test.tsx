@@ -1,7 +1,7 @@
 import { StrictMode } from 'react';
 import { expect, test, vi } from 'vitest';
 import { renderHook } from 'vitest-browser-react';
-import { secureTokenStore } from '../../ui/stores/secureTokenStore';
+import { secureTokenStore } from '../../state/stores/secureTokenStore';
 import { useAuthSession } from './useAuthSession';
 
 test('the stored session is read once for a root that React mounts twice', async () => {

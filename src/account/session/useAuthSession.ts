@@ -1,7 +1,7 @@
 import { useEffect, useMemo, useState, useSyncExternalStore } from 'react';
-import { useLatest } from '../../ui/hooks/useLatest';
-import { resetDraftsForAccount } from '../../ui/stores/drafts';
-import { secureTokenStore } from '../../ui/stores/secureTokenStore';
+import { useLatest } from '../../state/hooks/useLatest';
+import { resetDraftsForAccount } from '../../state/stores/drafts';
+import { secureTokenStore } from '../../state/stores/secureTokenStore';
 import { armPersistedOutbox, clearPersistedOutbox } from '../outboxFiles';
 import { authApi } from './authApi';
 import { takeCarriedDrafts } from './carriedDrafts';

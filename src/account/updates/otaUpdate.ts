@@ -5,7 +5,7 @@ import { type AppState, appState } from '../../platform/appState';
 import { type Cancel, type Clock, systemClock } from '../../platform/clock';
 import { log } from '../../platform/log';
 import { type OverTheAir, ota } from '../../platform/ota';
-import { useLatest } from '../../ui/hooks/useLatest';
+import { useLatest } from '../../state/hooks/useLatest';
 
 const CHECK_EVERY_MS = 60_000;
 const RETRY_MS = 5000;

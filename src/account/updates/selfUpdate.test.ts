@@ -2,7 +2,7 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import { createFakeClock } from '../../platform/doubles/clock';
 import { createFakeSecureStore } from '../../platform/doubles/secureStore';
 import { log } from '../../platform/log';
-import { createStoreCell } from '../storeCell';
+import { createStoreCell } from '../../state/storeCell';
 import {
   createSelfInstallStore,
   FOREGROUND_CHECK_MS,

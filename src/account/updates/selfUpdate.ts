@@ -1,8 +1,8 @@
 // When the app looks for a newer package, fetches it and offers to install it.
 import type { Clock } from '../../platform/clock';
 import { log } from '../../platform/log';
-import { createStore } from '../../vocabulary/store';
-import { type StoreCell, UNREADABLE } from '../storeCell';
+import { createStore } from '../../state/store';
+import { type StoreCell, UNREADABLE } from '../../state/storeCell';
 import {
   type CheckFailure,
   settleCheck,

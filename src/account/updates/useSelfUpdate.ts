@@ -2,8 +2,8 @@ import { useEffect, useState, useSyncExternalStore } from 'react';
 import { systemClock } from '../../platform/clock';
 import { log } from '../../platform/log';
 import { secureStore } from '../../platform/secureStore';
-import { useOnForeground } from '../../ui/hooks/useIsForeground';
-import { createStoreCell } from '../storeCell';
+import { useOnForeground } from '../../state/hooks/useIsForeground';
+import { createStoreCell } from '../../state/storeCell';
 import {
   createSelfInstallStore,
   SelfUpdate,

@@ -6,12 +6,12 @@ import type { CallCallbacks } from '../../account/useMobileGateway';
 import type { IncomingCall } from '../../calls/callInvites';
 import type { TitledCall } from '../../calls/callTitle';
 import type { ActiveEventCall } from '../../calls/eventCallBinding';
-import type { NoticeBoard } from '../../ui/stores/transientNotice';
+import type { NoticeBoard } from '../../state/stores/transientNotice';
 import { Text } from '../../ui/Text';
 import { colors, space, typeScale } from '../../ui/theme';
 import type { Channel, Community } from '../../vocabulary/community/communities';
 import type { Friend, Group, SelfUser } from '../../vocabulary/people/people';
-import type { ShellTab } from '../TabBar';
+import type { ShellTab } from '../shell/TabBar';
 
 export interface MobileCall extends TitledCall {
   readonly phase: 'idle' | 'ringing-out' | 'active';

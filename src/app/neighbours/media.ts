@@ -1,7 +1,7 @@
 // What the app takes from media and files. There are none yet: nothing offers to send a file or a picture.
 import type { MobileGateway } from '../../account/mobileGateway.types';
+import type { TransferView } from '../../vocabulary/files/transfers';
 import { MOBILE_FILE_SEND_MAX_BYTES } from '../../vocabulary/limits';
-import type { TransferView } from '../../vocabulary/media/transfers';
 
 /** The largest file that goes through the server. */
 export const MOBILE_RELAY_MAX_BYTES = MOBILE_FILE_SEND_MAX_BYTES;

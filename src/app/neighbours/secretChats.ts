@@ -1,6 +1,6 @@
 // What the app takes from the secret chats. There are none yet.
 import type { MobileGateway } from '../../account/mobileGateway.types';
-import type { SecretConversations } from '../../ui/lists/conversationList';
+import type { SecretConversations } from '../../ui/messages/inbox/conversationList';
 
 /** Null while secret chats are off on this device. */
 export const useSecretChats = (_gateway: MobileGateway): SecretConversations | null => null;

@@ -2,7 +2,7 @@
 import type { ComponentType } from 'react';
 import type { MobileGateway } from '../../account/mobileGateway.types';
 import type { Community } from '../../vocabulary/community/communities';
-import type { TimePlace } from '../shellView';
+import type { TimePlace } from '../shell/shellView';
 
 interface TimeScreenProps {
   readonly community: Community;

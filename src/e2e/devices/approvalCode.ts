@@ -1,9 +1,9 @@
 // The secret that a new device shows, as a code to type or a QR code to scan on a device that approves it.
 import { randomBytes } from '../../platform/crypto';
+import { jsonObject } from '../../vocabulary/jsonObject';
 import { foldBase32, fromBase32, inGroups, toBase32 } from '../base32';
 import type { Bytes } from '../bytes';
 import { demand } from '../errors';
-import { jsonObject } from '../jsonObject';
 import { isSdIdShape } from '../keys';
 import { isSecretUserId } from '../labels';
 import { SECRET_APPROVAL_CODE_LEN, SECRET_APPROVAL_SECRET_BYTES } from '../limits';

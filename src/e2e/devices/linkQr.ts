@@ -1,6 +1,6 @@
 // The QR code that signs a device in: the server, a one-time code and, optionally, what the new device needs
 // to join the account's secret chats.
-import { isObject, jsonObject } from '../jsonObject';
+import { isObject, jsonObject } from '../../vocabulary/jsonObject';
 import { SECRET_KEY_B64_LEN, SECRET_SDID_B64_LEN } from '../limits';
 
 export const LINK_QR_TYPE = 'rozerivu-link';

@@ -1,9 +1,9 @@
 // Device provisioning for accounts with a roster of version 2. The offer proves that the approver knows the secret,
 // the hidden key and the recovery anchor travel along, and a QR code that the approver shows can start a run.
 import { randomBytes } from '../../platform/crypto';
+import { jsonObject } from '../../vocabulary/jsonObject';
 import { type Bytes, b64u, bytesEqual, canonicalB64, concat, fromB64, lp, Reader } from '../bytes';
 import { orNull } from '../errors';
-import { jsonObject } from '../jsonObject';
 import { aikPubOf, isCanonicalX25519Pub, isSdIdShape, SECRET_KEY_BYTES, sdIdOf } from '../keys';
 import {
   SECRET_HELD_ROSTERS_CARRIED_MAX,

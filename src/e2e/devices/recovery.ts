@@ -3,10 +3,10 @@
 // identity is the account's own.
 import { hkdfSha256, hmacSha256, randomBytes, sha256 } from '../../platform/crypto';
 import { ed25519Public, x25519Public } from '../../platform/curves';
+import { jsonObject } from '../../vocabulary/jsonObject';
 import { foldBase32, fromBase32, inGroups, toBase32 } from '../base32';
 import { type Bytes, b64u, bytesEqual, concat, fromB64, lp, Reader, u32be, wipe } from '../bytes';
 import { demand, orNull, SecretError } from '../errors';
-import { jsonObject } from '../jsonObject';
 import { aikPubOf, SECRET_KEY_BYTES, signCtx } from '../keys';
 import { isSecretUserId } from '../labels';
 import {

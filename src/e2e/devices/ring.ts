@@ -2,8 +2,8 @@
 // that other devices left in bundles, and keeps this device's own bundle complete. It names what it wants to know
 // from the server, and is resumed with the answer.
 import { sha256 } from '../../platform/crypto';
+import { isObject } from '../../vocabulary/jsonObject';
 import { type Bytes, b64u, canonicalB64, fromB64, utf8, wipe } from '../bytes';
-import { isObject } from '../jsonObject';
 import { SECRET_HK_ACKS_MAX, SECRET_HK_BUNDLE_KEYS_MAX, SECRET_HK_BUNDLE_MAX_BYTES } from '../limits';
 import type { HkListing } from '../roster/rosterTypes';
 import { hkIdOf } from '../roster/rosterV2';

@@ -2,10 +2,10 @@
 // why it cannot be shown. Whatever arrives, the outcome is data.
 import { aesGcmOpen } from '../../platform/aesGcm';
 import { sha256 } from '../../platform/crypto';
+import { isObject } from '../../vocabulary/jsonObject';
 import { type Bytes, bytesEqual, fromB64, wipe } from '../bytes';
 import type { HkWrap } from '../devices/hiddenKeys';
 import { orNull } from '../errors';
-import { isObject } from '../jsonObject';
 import { SECRET_KEY_BYTES } from '../keys';
 import { SECRET_HK_WRAPS_READ_MAX, SECRET_SENT_AT_SKEW_MS } from '../limits';
 import { pinV2At } from '../roster/pin';

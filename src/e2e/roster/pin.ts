@@ -1,7 +1,8 @@
 // The pin is this device's trust record of one account's roster chain: the identity it trusts, the head it has
 // walked to, and what it remembers of earlier devices, keys and identities.
+
+import { type Fields, isObject, jsonObject } from '../../vocabulary/jsonObject';
 import { isWholeNumber } from '../bytes';
-import { type Fields, isObject, jsonObject } from '../jsonObject';
 import { isKeyB64Shape } from '../keys';
 import {
   SECRET_CARRIED_HELD_MAX,

@@ -1,11 +1,11 @@
 import { type Cancel, type Clock, systemClock } from '../../platform/clock';
+import { apiOf, createFieldStore } from '../../state/fieldStore';
 import type { AiTokenExpiry } from '../../vocabulary/aiTexts';
 import { pruneWhere, withKey, withoutKey } from '../../vocabulary/maps';
 import type { Friend } from '../../vocabulary/people/people';
 import type { Holder, SendFrame } from '../contracts';
 import { createSynchroniser, type Handlers } from '../dispatch';
-import { KeyedTimers } from '../keyedTimers';
-import { apiOf, createFieldStore } from '../store';
+import { KeyedTimers } from '../line/keyedTimers';
 import type {
   AiActivityEntry,
   AiAskResult,

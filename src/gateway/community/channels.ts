@@ -3,8 +3,8 @@
 import type { ChannelRef, Community } from '../../vocabulary/community/communities';
 import { DAY_MS } from '../../vocabulary/dates/calendar';
 import { typingKeyFor } from '../../vocabulary/people/presence';
+import { Threads, type ThreadsOptions } from '../chats/threads';
 import type { Handlers } from '../dispatch';
-import { Threads, type ThreadsOptions } from '../threads';
 
 export interface ChannelsOptions extends Omit<ThreadsOptions, 'family'> {
   readonly onReadElsewhere: (communityId: string, channelId: string, upToTs: number) => void;

@@ -1,5 +1,8 @@
 import { type Clock, systemClock } from '../../platform/clock';
+import { apiOf } from '../../state/fieldStore';
+import { LiveMap, LiveMaps } from '../../state/live';
 import type { TimeNotice, TimeNoticeNames } from '../../time/records';
+import { createTimeState, timeNoticeNamesOf } from '../../time/timeState';
 import { lockoutAnswerExpired, withoutMemberPreviews } from '../../vocabulary/chat/conversationState';
 import type { ChatMessage } from '../../vocabulary/chat/messages';
 import { peekRequestBlocks, rosterRequestBlocks } from '../../vocabulary/chat/timing';
@@ -13,9 +16,7 @@ import { type CommunityKind, parseCommunityKind } from '../../vocabulary/communi
 import type { ChannelOverride, MyPerms } from '../../vocabulary/community/permissions';
 import type { Holder, SendFrame } from '../contracts';
 import { createSynchroniser, type Handlers } from '../dispatch';
-import { LiveMap, LiveMaps } from '../live';
-import { withPresence } from '../presence';
-import { apiOf } from '../store';
+import { withPresence } from '../people/presence';
 import { createCommunityActions } from './actions';
 import { createChannels } from './channels';
 import {
@@ -35,7 +36,6 @@ import {
   withRole,
   withRosterDelta,
 } from './records';
-import { createTimeState, timeNoticeNamesOf } from './timeState';
 
 export interface CommunitySyncOptions {
   readonly send: SendFrame;

@@ -1,9 +1,9 @@
 import { createFakeClock } from '../../platform/doubles/clock';
 import { openNodeSocket } from '../../platform/doubles/nodeSocket';
-import { createGatewayChannel } from '../channel';
-import { createGatewayConnection } from '../connection';
 import type { OutboxEntry } from '../contracts';
 import { createGatewaySyncs } from '../hub';
+import { createGatewayChannel } from '../line/channel';
+import { createGatewayConnection } from '../line/connection';
 
 /** What a phone keeps when its app ends. */
 export interface Kept {

@@ -9,7 +9,7 @@ import type {
   InvitePreview,
 } from '../../vocabulary/community/communities';
 import type { ChannelOverride } from '../../vocabulary/community/permissions';
-import type { CommandRecent } from '../commandSync';
+import type { CommandRecent } from '../chats/commandSync';
 import type { FramedCommunity } from '../community/records';
 import { channelMessage } from './messages';
 import { memberFields } from './people';

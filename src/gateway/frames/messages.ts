@@ -1,3 +1,4 @@
+import { callEvent } from '../../calls/frames';
 import { DICE_KIND_LABEL, type DiceKind } from '../../vocabulary/chat/dice';
 import type {
   ChatMessage,
@@ -8,9 +9,8 @@ import type {
   ReplyRecord,
 } from '../../vocabulary/chat/messages';
 import type { ConversationRef } from '../../vocabulary/chat/previews';
-import { type Attachment, MEDIA_RETENTION_PICKS } from '../../vocabulary/media/media';
-import type { SearchHit } from '../searchSync';
-import { callEvent } from './calls';
+import { type Attachment, MEDIA_RETENTION_PICKS } from '../../vocabulary/files/media';
+import type { SearchHit } from '../chats/searchSync';
 import {
   anyFields,
   anything,

@@ -1,14 +1,15 @@
 // Everything that the server says to this app: the one place where frames are checked. Who handles them may
 // trust their fields.
+
+import { callFrames } from '../../calls/frames';
+import { timeFrames } from '../../time/frames';
 import type { Frame, IceServer } from '../contracts';
-import { readFeatures } from '../features';
+import { readFeatures } from '../line/features';
 import { aiFrames } from './ai';
-import { callFrames } from './calls';
 import { communityFrames } from './communities';
 import { messageFrames } from './messages';
 import { peopleFrames, selfUser } from './people';
 import { either, fields, list, maybe, number, or, type ReadBy, type Reader, record, text } from './readers';
-import { timeFrames } from './time';
 
 const iceServer = record<IceServer>({
   urls: either(text, list(text)),

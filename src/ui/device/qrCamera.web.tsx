@@ -2,7 +2,7 @@ import { useCallback, useEffect, useRef, useState } from 'react';
 import { systemClock } from '../../platform/clock';
 import { log } from '../../platform/log';
 import { permissions } from '../../platform/permissions';
-import { useLatest } from '../hooks/useLatest';
+import { useLatest } from '../../state/hooks/useLatest';
 
 /** "blocked": the system no longer asks. */
 export type CameraPermission = 'unknown' | 'granted' | 'askable' | 'blocked';

@@ -1,6 +1,6 @@
 import { useEffect } from 'react';
-import { createStore } from '../../vocabulary/store';
-import { useStore } from '../hooks/useStore';
+import { useStore } from '../../state/hooks/useStore';
+import { createStore } from '../../state/store';
 
 export type EmojiCatalogue = typeof import('./catalogue');
 

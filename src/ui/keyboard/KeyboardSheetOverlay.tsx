@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react';
 import { Animated, ScrollView, StyleSheet, View } from 'react-native';
-import { useHeldFocus } from '../hooks/useHeldFocus';
+import { useHeldFocus } from '../overlays/useHeldFocus';
 import { useSafeInsets } from '../safeArea';
 import { colors, space } from '../theme';
 import { useKeyboardLift } from './lift';

@@ -1,7 +1,7 @@
 import { useSyncExternalStore } from 'react';
 import { Pressable, ScrollView, StyleSheet, View } from 'react-native';
 import { type AlertButton, type AlertRequest, type Dialogs, dialogs } from '../../platform/dialogs';
-import { useStore } from '../hooks/useStore';
+import { useStore } from '../../state/hooks/useStore';
 import { Text } from '../Text';
 import { colors, radius, space, touch, typeScale } from '../theme';
 import { ModalWindow, modalWindowsOpened } from './ModalWindow';

@@ -1,6 +1,6 @@
 import { type ReactNode, useEffect, useState } from 'react';
 import { Animated, Modal, Platform, StyleSheet } from 'react-native';
-import { createStore } from '../../vocabulary/store';
+import { createStore } from '../../state/store';
 
 /** Browsers have no native animation driver; asking for it there only warns. */
 export const NATIVE_DRIVER = Platform.OS !== 'web';

@@ -1,6 +1,6 @@
 import { useEffect } from 'react';
 import { backButton } from '../../platform/backButton';
-import { useLatest } from '../hooks/useLatest';
+import { useLatest } from '../../state/hooks/useLatest';
 
 /** What back closes first: the open layer with the largest number. */
 export const BACK_LAYER = {

@@ -2,18 +2,19 @@ import { useCallback, useId, useMemo, useState } from 'react';
 import { FlatList, StyleSheet, View } from 'react-native';
 import type { MobileGateway } from '../../account/mobileGateway.types';
 import { useGatewayValue } from '../../account/useMobileGateway';
+import { useLatest } from '../../state/hooks/useLatest';
+import { useMinute } from '../../state/hooks/useMinute';
 import type { Friend, SelfUser } from '../../vocabulary/people/people';
 import { rosterSubLabel } from '../../vocabulary/people/presence';
 import { ActionButton } from '../controls/ActionButton';
 import { IconButton } from '../controls/IconButton';
-import type { ProfileTarget } from '../conversation/threadTypes';
-import { useLatest } from '../hooks/useLatest';
+import { Segments } from '../controls/listWidgets';
+import { TabHeader } from '../controls/TabHeader';
 import { Icon } from '../Icon';
-import { Segments } from '../lists/listWidgets';
-import { TabHeader } from '../lists/TabHeader';
 import { useBackLayer } from '../overlays/backLayers';
 import { Text } from '../Text';
 import { colors, space, typeScale } from '../theme';
+import type { ProfileTarget } from '../thread/threadTypes';
 import { AddFriendCard } from './AddFriendCard';
 import { useAddFriendFeedback } from './addFriendFeedback';
 import { FriendItem, type FriendListActions, OtherItem } from './FriendListRow';
@@ -25,7 +26,6 @@ import {
 } from './friendDialogs';
 import { type FriendRow, type FriendSegment, friendRowKey, friendRows, friendSegments } from './friendRows';
 import { profileTargetOf } from './profile/profileCard';
-import { useMinute } from './useMinute';
 
 export interface FriendsScreenProps {
   readonly gateway: MobileGateway;

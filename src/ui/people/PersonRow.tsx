@@ -2,10 +2,10 @@ import type { ReactNode } from 'react';
 import { StyleSheet, View } from 'react-native';
 import type { PresenceStatus, RequestEntry } from '../../vocabulary/people/people';
 import { Avatar } from '../controls/Avatar';
-import { ListRow, type RowPress } from '../lists/ListRow';
-import { AvatarButton } from '../message/rowWidgets';
+import { ListRow, type RowPress } from '../controls/ListRow';
 import { Text } from '../Text';
 import { colors, typeScale } from '../theme';
+import { AvatarButton } from '../thread/row/rowWidgets';
 
 const PICTURE = 44;
 

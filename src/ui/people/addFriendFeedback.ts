@@ -2,8 +2,8 @@
 // that landed shows as a new entry among those sent, a refused one as an error.
 import { useEffect, useState } from 'react';
 import type { MobileGateway } from '../../account/mobileGateway.types';
-import { createStore, type Store } from '../../vocabulary/store';
-import { useStore } from '../hooks/useStore';
+import { useStore } from '../../state/hooks/useStore';
+import { createStore, type Store } from '../../state/store';
 
 export type AddFriendGateway = Pick<
   MobileGateway,

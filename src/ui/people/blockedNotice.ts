@@ -1,7 +1,8 @@
 // In which groups the person has said that they stay beside somebody they blocked. One record for the phone,
 // whoever is signed in.
-import { jsonObject } from '../../e2e/jsonObject';
+
 import { type SecureStore, secureStore } from '../../platform/secureStore';
+import { jsonObject } from '../../vocabulary/jsonObject';
 
 export const BLOCKED_GROUP_NOTICE = {
   title: "You've blocked someone in this group",

@@ -2,7 +2,7 @@
 import { compareText } from '../../platform/locale';
 import type { Friend, RequestEntry } from '../../vocabulary/people/people';
 import { presenceRank } from '../../vocabulary/people/presence';
-import type { Segment } from '../lists/listWidgets';
+import type { Segment } from '../controls/listWidgets';
 
 export type FriendSegment = 'friends' | 'pending' | 'blocked';
 

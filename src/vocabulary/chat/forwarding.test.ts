@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { Attachment, RetentionPick } from '../media/media';
+import type { Attachment, RetentionPick } from '../files/media';
 import {
   type ForwardPlanInput,
   forwardImagesNote,

@@ -9,8 +9,8 @@ import {
   type MediaOutcome,
   type RetentionPick,
   type UploadRefusal,
-} from '../media/media';
-import { type FormatBytes, mediaUploadRefusedText, storageUsedSuffix } from '../media/mediaTexts';
+} from '../files/media';
+import { type FormatBytes, mediaUploadRefusedText, storageUsedSuffix } from '../files/mediaTexts';
 
 export interface ForwardLoad<Item> {
   readonly outcome: MediaOutcome;

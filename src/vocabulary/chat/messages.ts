@@ -1,4 +1,4 @@
-import type { Attachment } from '../media/media';
+import type { Attachment } from '../files/media';
 import type { DiceKind } from './dice';
 
 export interface Mention {

@@ -1,5 +1,5 @@
 import { describe, expect, it } from 'vitest';
-import type { Attachment } from '../media/media';
+import type { Attachment } from '../files/media';
 import type { ChatMessage } from './messages';
 import { ATTACHMENT_PREVIEW, dmRowPreview, groupRowPreview, previewBody } from './previews';
 

@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import { Keyboard, StyleSheet, View } from 'react-native';
+import { reportEvidenceNote } from '../../../vocabulary/files/mediaTexts';
 import { MAX_REPORT_LEN } from '../../../vocabulary/limits';
-import { reportEvidenceNote } from '../../../vocabulary/media/mediaTexts';
 import { growsWithText } from '../../browserProps';
 import { ActionButton } from '../../controls/ActionButton';
 import { TextEntry } from '../../controls/TextEntry';

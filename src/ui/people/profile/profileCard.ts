@@ -2,7 +2,7 @@
 import type { PresenceStatus, RequestEntry, UserProfile } from '../../../vocabulary/people/people';
 import { presenceSubLabel } from '../../../vocabulary/people/presence';
 import { plural } from '../../../vocabulary/plural';
-import type { ProfileTarget } from '../../conversation/threadTypes';
+import type { ProfileTarget } from '../../thread/threadTypes';
 
 export type ProfileRelationship = 'self' | 'friend' | 'incoming' | 'outgoing' | 'blocked' | 'none';
 

@@ -1,0 +1,23 @@
+import { ActivityIndicator, StyleSheet, View } from 'react-native';
+import { useConnectionWait } from '../../../ui/controls/connectionWait';
+import { Text } from '../../../ui/Text';
+import { colors, space, typeScale } from '../../../ui/theme';
+import { WAITING_FOR_CONNECTION } from '../../../vocabulary/chat/pendingRows';
+
+/** Until the account is there, nobody can say that it has no friends or conversations. */
+export function ConnectingView() {
+  const waiting = useConnectionWait();
+  return (
+    <View style={styles.view}>
+      <ActivityIndicator color={colors.textFaint} />
+      <Text role="status" style={styles.text}>
+        {waiting ? WAITING_FOR_CONNECTION : 'Connecting…'}
+      </Text>
+    </View>
+  );
+}
+
+const styles = StyleSheet.create({
+  view: { flex: 1, alignItems: 'center', justifyContent: 'center', gap: space.lg },
+  text: { color: colors.textDim, fontSize: typeScale.bodyLg },
+});

@@ -1,0 +1,156 @@
+import { useEffect, useState } from 'react';
+import { Pressable, ScrollView, StyleSheet, View } from 'react-native';
+import { useGatewayValue } from '../../../account/useMobileGateway';
+import { systemClock } from '../../../platform/clock';
+import { useOnForeground } from '../../../state/hooks/useIsForeground';
+import { Avatar } from '../../../ui/controls/Avatar';
+import {
+  SettingsAction,
+  SettingsSection,
+  SettingsToggle,
+  SettingsValue,
+  settingsButtonStyles,
+} from '../../../ui/controls/settingsRows';
+import { notificationsBlocked, requestNotifications } from '../../../ui/device/permissions';
+import { Icon } from '../../../ui/Icon';
+import { showAlert } from '../../../ui/overlays/alert';
+import { profileTargetOf } from '../../../ui/people/profile/profileCard';
+import { useSafeInsets } from '../../../ui/safeArea';
+import { Text } from '../../../ui/Text';
+import { colors, iconSize, radius, space, typeScale } from '../../../ui/theme';
+import type { SelfUser } from '../../../vocabulary/people/people';
+import {
+  activeCustomStatus,
+  CUSTOM_STATUS_PLACEMENT,
+  customStatusLabel,
+} from '../../../vocabulary/people/presence';
+import { useSecretSignOut } from '../../neighbours/secretChats';
+import type { ShellViewProps } from '../shellContext';
+
+/** Kept current while the person is away in the system's settings. */
+function useNotificationsBlocked(onRefused: () => void) {
+  const [blocked, setBlocked] = useState(false);
+  const check = () => void notificationsBlocked().then(setBlocked);
+  useEffect(check, []);
+  useOnForeground(check);
+  const ask = async () => {
+    if ((await requestNotifications()) === 'denied') onRefused();
+    check();
+  };
+  return { blocked, ask };
+}
+
+export function YouView({ shell }: ShellViewProps) {
+  const { self, gateway, prefs, setPref, go } = shell;
+  const { top } = useSafeInsets();
+  const { blocked, ask } = useNotificationsBlocked(() =>
+    shell.notices.showNotice('Allow notifications for Rozerivu in your browser’s settings.'),
+  );
+  const signOut = useSecretSignOut(gateway, shell.signOut);
+  const status = activeCustomStatus(self?.customStatus, systemClock.now());
+  const setReadReceipts = useGatewayValue(gateway, (g) => g.setReadReceipts);
+  const setShareLastSeen = useGatewayValue(gateway, (g) => g.setShareLastSeen);
+
+  const askSignOut = () =>
+    showAlert('Sign out of Rozerivu on this phone?', 'To get back in, you’ll need your email and password.', [
+      { text: 'Cancel', style: 'cancel' },
+      { text: 'Sign out', style: 'destructive', onPress: signOut },
+    ]);
+
+  return (
+    <ScrollView contentContainerStyle={[styles.page, { paddingTop: top + space.lg }]}>
+      <Text role="heading" style={styles.title}>
+        You
+      </Text>
+      <OwnCard self={self} onOpen={(me) => go.openProfile(profileTargetOf({ ...me, userId: me.id }))} />
+      {status && (
+        <SettingsSection title="Status">
+          <SettingsValue label={customStatusLabel(status)} hint={CUSTOM_STATUS_PLACEMENT} value="" />
+        </SettingsSection>
+      )}
+      <SettingsSection title="Notifications">
+        {blocked && (
+          <SettingsAction
+            tone="danger"
+            label="Notifications are off"
+            hint="Messages show no banner while you’re not in the app. Tap to turn notifications on."
+            onPress={ask}
+          />
+        )}
+        <SettingsToggle
+          label="Message notifications"
+          hint="A banner when a message arrives while you’re not in the app."
+          value={prefs.messageNotifications}
+          onChange={(on) => setPref('messageNotifications', on)}
+        />
+      </SettingsSection>
+      <SettingsSection title="Privacy">
+        <SettingsToggle
+          label="Send read receipts"
+          hint="Friends see when you’ve read their messages, and you see when they’ve read yours. Off, neither of you sees “Seen” (you’ll still see “Delivered”)."
+          value={self?.readReceipts ?? true}
+          disabled={!self}
+          onChange={setReadReceipts}
+        />
+        <SettingsToggle
+          label="Share my last seen"
+          hint="Friends can see when you were last online, and you can see theirs. Off, neither of you sees a last-seen time. It doesn’t hide that you’re online: friends still see your green dot while you’re using Rozerivu."
+          value={self?.shareLastSeen ?? true}
+          disabled={!self}
+          onChange={setShareLastSeen}
+        />
+      </SettingsSection>
+      <Pressable role="button" onPress={askSignOut} style={settingsButtonStyles.signOut}>
+        <Icon name="logout" size={iconSize.sm} color={colors.dangerText} />
+        <Text style={settingsButtonStyles.signOutText}>Sign out</Text>
+      </Pressable>
+    </ScrollView>
+  );
+}
+
+const OwnCard = ({ self, onOpen }: { self: SelfUser | null; onOpen: (self: SelfUser) => void }) => (
+  <Pressable
+    role={self ? 'button' : undefined}
+    aria-label={self ? 'View your profile' : undefined}
+    disabled={!self}
+    onPress={() => self && onOpen(self)}
+    style={({ pressed }) => [styles.card, pressed && styles.pressed]}
+  >
+    <Avatar
+      size={56}
+      name={self?.displayName ?? '?'}
+      userId={self?.id ?? 'me'}
+      accent={self?.avatarAccent}
+      avatarUrl={self?.avatarUrl}
+    />
+    <View style={styles.names}>
+      <Text numberOfLines={1} style={styles.name}>
+        {self?.displayName ?? 'Connecting…'}
+      </Text>
+      {self && (
+        <Text numberOfLines={1} style={styles.handle}>
+          {self.username}
+        </Text>
+      )}
+    </View>
+    {self && <Icon name="chevronRight" size={iconSize.sm} color={colors.textFaint} />}
+  </Pressable>
+);
+
+const styles = StyleSheet.create({
+  page: { flexGrow: 1, paddingHorizontal: space.lg, paddingBottom: space.xl },
+  title: { color: colors.text, fontSize: 24, fontWeight: '700', marginBottom: space.lg },
+  card: {
+    flexDirection: 'row',
+    alignItems: 'center',
+    gap: space.lg,
+    padding: space.lg,
+    marginBottom: space.lg,
+    borderRadius: radius.md,
+    backgroundColor: colors.bgElevated,
+  },
+  pressed: { backgroundColor: colors.bgInput },
+  names: { flex: 1, minWidth: 0, gap: 2 },
+  name: { color: colors.text, fontSize: 18, fontWeight: '600' },
+  handle: { color: colors.textDim, fontSize: typeScale.bodyLg },
+});

@@ -1,0 +1,70 @@
+import { type Clock, systemClock } from '../../platform/clock';
+import { apiOf, createFieldStore } from '../../state/fieldStore';
+import type { SendFrame } from '../contracts';
+import { createSynchroniser, type Handlers } from '../dispatch';
+
+/** A bot as the server describes it; everything but the id is handed on as it came. */
+export interface BotRecord {
+  readonly id: string;
+  readonly [field: string]: unknown;
+}
+
+type BotList = readonly BotRecord[] | null;
+
+export function applyBotUpsert(bots: BotList, bot: BotRecord): BotList {
+  if (!bots) return bots;
+  const at = bots.findIndex(({ id }) => id === bot.id);
+  return at < 0 ? [...bots, bot] : bots.with(at, bot);
+}
+
+export const applyBotRemoval = (bots: BotList, botId: string): BotList =>
+  bots?.some(({ id }) => id === botId) ? bots.filter(({ id }) => id !== botId) : bots;
+
+export interface BotSyncOptions {
+  readonly send: SendFrame;
+  readonly clock?: Pick<Clock, 'now'>;
+}
+
+/** The bots of the account, kept current while a screen shows them. */
+export function createBotSync({ send, clock = systemClock }: BotSyncOptions) {
+  const store = createFieldStore({ bots: null as BotList, botsFetchedAt: null as number | null });
+  let wanted = false;
+
+  const ask = () => void send({ type: 'bot-list-req' });
+
+  const api = apiOf(
+    store,
+    {
+      requestBots() {
+        wanted = true;
+        ask();
+      },
+      releaseBots() {
+        wanted = false;
+      },
+    },
+    () => store.state,
+  );
+
+  const handlers: Handlers = {
+    'auth-ok'() {
+      if (wanted) ask();
+    },
+    'bot-list': ({ bots }) => store.set({ bots, botsFetchedAt: clock.now() }),
+    'bot-upsert': ({ bot }) => store.set({ bots: applyBotUpsert(store.state.bots, bot) }),
+    'bot-removed': ({ botId }) => store.set({ bots: applyBotRemoval(store.state.bots, botId) }),
+  };
+
+  return createSynchroniser({
+    source: store,
+    api,
+    handlers,
+    reset() {
+      wanted = false;
+      store.reset();
+    },
+  });
+}
+
+export type BotSync = ReturnType<typeof createBotSync>;
+export type BotApi = BotSync['api'];

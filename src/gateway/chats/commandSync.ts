@@ -1,0 +1,174 @@
+import { type Clock, systemClock } from '../../platform/clock';
+import { randomBelow } from '../../platform/random';
+import { apiOf, createFieldStore } from '../../state/fieldStore';
+import {
+  type CommandArg,
+  type CommandFailureCode,
+  commandFailureLabel,
+  commandSendingLabel,
+  commandTimeoutLabel,
+} from '../../vocabulary/chat/botCommands';
+import { withKey, withoutKey } from '../../vocabulary/maps';
+import type { SendFrame } from '../contracts';
+import { createSynchroniser, type Handlers } from '../dispatch';
+import { KeyedTimers } from '../line/keyedTimers';
+import { Waiters } from '../line/waiters';
+import {
+  addPrivateReply,
+  dropPrivateReply,
+  keepPrivateReplies,
+  type PrivateReplies,
+  type PrivateReply,
+} from './privateReplies';
+
+export const COMMAND_STATUS_LINGER_MS = 8000;
+export const COMMAND_LIVE_WAIT_MS = 4000;
+export const COMMAND_REPLY_TIMEOUT_MS = 10_000;
+export const MAX_TRACKED_INTERACTIONS = 32;
+
+export interface CommandRecent {
+  readonly botId: string;
+  readonly command: string;
+  readonly lastUsedAt: number;
+}
+
+export interface CommandStatus {
+  readonly tone: 'sending' | 'error';
+  readonly text: string;
+  readonly at: number;
+  /** Names what set the line, so that nothing older takes it away. */
+  readonly key: string;
+}
+
+export interface CommandInvocation {
+  readonly communityId: string;
+  readonly channelId: string;
+  readonly botId: string;
+  readonly botName: string;
+  /** Without the slash. */
+  readonly command: string;
+  readonly options: readonly CommandArg[];
+}
+
+interface InvokeResult {
+  readonly interactionId?: string;
+  readonly error?: CommandFailureCode | (string & {});
+  readonly detail?: string;
+}
+
+export interface CommandSyncOptions {
+  readonly send: SendFrame;
+  readonly awaitLive: (ms: number) => Promise<boolean>;
+  readonly clock?: Clock;
+}
+
+/** Runs the slash commands of bots, and keeps what the bots answer to this person alone. */
+export function createCommandSync({ send, awaitLive, clock = systemClock }: CommandSyncOptions) {
+  // All by channel id.
+  const store = createFieldStore({
+    commandRecents: new Map() as ReadonlyMap<string, readonly CommandRecent[]>,
+    commandStatus: new Map() as ReadonlyMap<string, CommandStatus>,
+    privateReplies: new Map() as PrivateReplies,
+  });
+  const results = new Waiters<InvokeResult>({ send, awaitLive, clock });
+  const lingering = new KeyedTimers(clock);
+  /** Accepted invocations, the oldest first: they name the bot should it never answer. */
+  const interactions = new Map<string, Pick<CommandInvocation, 'botName' | 'command'>>();
+  /** An invocation of an earlier account changes nothing any more. */
+  let generation = 0;
+
+  function show(tone: CommandStatus['tone'], channelId: string, key: string, text: string): void {
+    const status: CommandStatus = { tone, text, at: clock.now(), key };
+    store.set({ commandStatus: withKey(store.state.commandStatus, channelId, status) });
+  }
+
+  function showError(channelId: string, key: string, text: string): void {
+    lingering.start(channelId, COMMAND_STATUS_LINGER_MS, () => clearStatus(channelId, key));
+    show('error', channelId, key, text);
+  }
+
+  function clearStatus(channelId: string, key: string): void {
+    const { commandStatus } = store.state;
+    if (commandStatus.get(channelId)?.key !== key) return;
+    store.set({ commandStatus: withoutKey(commandStatus, channelId) });
+  }
+
+  function remember(interactionId: string, { botName, command }: CommandInvocation): void {
+    interactions.set(interactionId, { botName, command });
+    const [oldest] = interactions.keys();
+    if (interactions.size > MAX_TRACKED_INTERACTIONS) interactions.delete(oldest!);
+  }
+
+  const keepReplies = (keep: (reply: PrivateReply) => boolean) =>
+    store.set({ privateReplies: keepPrivateReplies(store.state.privateReplies, keep) });
+
+  const actions = {
+    requestCommandRecents: (communityId: string, channelId: string) =>
+      void send({ type: 'command-recents-req', communityId, channelId }),
+    /** True when the server took the command; what went wrong otherwise shows in `commandStatus`. */
+    async invokeCommand(invocation: CommandInvocation): Promise<boolean> {
+      const { communityId, channelId, botId, botName, command, options } = invocation;
+      const startedIn = generation;
+      const nonce = clock.now().toString(36) + randomBelow(2 ** 32).toString(36);
+      show('sending', channelId, nonce, commandSendingLabel(botName, command));
+      const { interactionId, error, detail } = await results.ask(nonce, {
+        frame: { type: 'command-invoke', nonce, communityId, channelId, botId, command, options },
+        liveMs: COMMAND_LIVE_WAIT_MS,
+        offline: { error: 'offline' },
+        replyMs: COMMAND_REPLY_TIMEOUT_MS,
+        noReply: { error: 'no-reply' },
+      });
+      if (generation !== startedIn) return false;
+      if (error || !interactionId) {
+        const text = error && commandFailureLabel(error, botName, command, detail);
+        // A reason that a newer server gave has no words here, but the line must not stay blank.
+        showError(channelId, nonce, text || commandFailureLabel('no-reply', botName, command)!);
+        return false;
+      }
+      remember(interactionId, invocation);
+      clearStatus(channelId, nonce);
+      return true;
+    },
+    dismissCommandStatus: (channelId: string) =>
+      store.set({ commandStatus: withoutKey(store.state.commandStatus, channelId) }),
+    dismissPrivateReply: (channelId: string, id: string) =>
+      store.set({ privateReplies: dropPrivateReply(store.state.privateReplies, channelId, id) }),
+  };
+
+  const handlers: Handlers = {
+    'command-recents': (frame) =>
+      store.set({ commandRecents: withKey(store.state.commandRecents, frame.channelId, frame.recents) }),
+    'command-invoke-result': (frame) => void results.end(frame.nonce, frame),
+    'command-timeout'(frame) {
+      const { interactionId, channelId } = frame;
+      const { botName, command } = interactions.get(interactionId) ?? { ...frame, botName: 'The bot' };
+      interactions.delete(interactionId);
+      showError(channelId, interactionId, commandTimeoutLabel(botName, command));
+    },
+    'command-private-reply': ({ message }) =>
+      store.set({ privateReplies: addPrivateReply(store.state.privateReplies, message) }),
+    'community-removed': ({ communityId }) => keepReplies((reply) => reply.communityId !== communityId),
+    'community-list'({ communities }) {
+      const channelIds = new Set(communities.flatMap(({ channels }) => channels.map(({ id }) => id)));
+      keepReplies((reply) => channelIds.has(reply.channelId));
+    },
+    'community-upsert'({ community: { id, channels } }) {
+      keepReplies((reply) => reply.communityId !== id || channels.some((c) => c.id === reply.channelId));
+    },
+  };
+
+  function reset(): void {
+    generation++;
+    results.endAll({ error: 'offline' });
+    lingering.stopAll();
+    interactions.clear();
+    store.reset();
+  }
+
+  const api = apiOf(store, actions, () => store.state);
+
+  return createSynchroniser({ source: store, api, handlers, reset, dispose: reset });
+}
+
+export type CommandSync = ReturnType<typeof createCommandSync>;
+export type CommandApi = CommandSync['api'];

@@ -1,0 +1,232 @@
+import { type Clock, systemClock } from '../../platform/clock';
+import { apiOf } from '../../state/fieldStore';
+import { LiveMap } from '../../state/live';
+import type { ChatMessage, Mention } from '../../vocabulary/chat/messages';
+import type { Group } from '../../vocabulary/people/people';
+import type { Holder, SendFrame } from '../contracts';
+import { createSynchroniser, type Handlers } from '../dispatch';
+import { withPresence } from '../people/presence';
+import { Threads } from './threads';
+
+export interface GroupSyncOptions {
+  readonly send: SendFrame;
+  readonly selfIdRef: Holder<string | null>;
+  readonly blockedIdsRef: Holder<ReadonlySet<string>>;
+  readonly isLive: () => boolean;
+  readonly isFocused?: (() => boolean) | undefined;
+  readonly onGroupMessage?:
+    | ((message: ChatMessage, group: Group, senderName: string, isMention: boolean) => void)
+    | undefined;
+  readonly onGroupCreated?: ((group: Group) => void) | undefined;
+  readonly onGroupError?: ((error: string) => void) | undefined;
+  readonly onGroupReadElsewhere?: ((groupId: string, upToTs: number) => void) | undefined;
+  readonly clock?: Clock;
+}
+
+function membershipsOf(groups: Iterable<readonly [string, Group]>): ReadonlyMap<string, readonly string[]> {
+  const ids = new Map<string, string[]>();
+  for (const [id, { members }] of groups) {
+    for (const { userId } of members) {
+      const own = ids.get(userId);
+      if (own) own.push(id);
+      else ids.set(userId, [id]);
+    }
+  }
+  return ids;
+}
+
+/** The account's groups: who is in them, what is said there, and who is in a call. */
+export function createGroupSync(options: GroupSyncOptions) {
+  const { send, clock = systemClock } = options;
+  /** Set from a "create" until its group, or a refusal, arrives. */
+  let creating = false;
+  /** The groups of each person, worked out when a presence first asks after the groups have changed. */
+  let groupsOf: ReadonlyMap<string, readonly string[]> | null = null;
+  /** The group whose call this device is in. */
+  let callGroup: string | null = null;
+
+  const names = (groupId: string) => ({ groupId });
+
+  const threads = new Threads({
+    family: {
+      prefix: 'group',
+      alertsInView: false,
+      readMarks: true,
+      namesOf: (row) => names(row.toUserId),
+    },
+    clock,
+    send,
+    selfId: () => options.selfIdRef.current,
+    isLive: options.isLive,
+    isFocused: options.isFocused,
+    isBlocked: (id) => options.blockedIdsRef.current.has(id),
+    onAlert(message, groupId, isMention) {
+      const group = groups.get(groupId);
+      const sender = group?.members.find((m) => m.userId === message.fromUserId);
+      if (group) options.onGroupMessage?.(message, group, sender?.displayName ?? 'Someone', isMention);
+    },
+  });
+  const groups = new LiveMap<string, Group>(threads.signal);
+  const calls = new LiveMap<string, readonly string[]>(threads.signal);
+
+  const actions = {
+    createGroup(memberIds: readonly string[], name: string) {
+      creating = true;
+      send({ type: 'group-create', memberIds, name });
+    },
+    addGroupMember: (groupId: string, userId: string) =>
+      void send({ type: 'group-add-member', groupId, userId }),
+    leaveGroup: (groupId: string) => void send({ type: 'group-leave', groupId }),
+    setGroupAiPosts: (groupId: string, allow: boolean) => void send({ type: 'group-ai-set', groupId, allow }),
+    sendGroupMessage: (groupId: string, body: string, extras?: Readonly<Record<string, unknown>>) =>
+      threads.sendMessage(groupId, names(groupId), body, extras),
+    retryPendingGroupSend(groupId: string, nonce: string) {
+      const row = threads.pending.takeFailed(groupId, nonce);
+      if (row) actions.sendGroupMessage(groupId, row.body, row.extra);
+    },
+    discardPendingGroupSend: (groupId: string, nonce: string) =>
+      void threads.pending.takeFailed(groupId, nonce),
+    editGroupMessage: (
+      groupId: string,
+      messageId: string,
+      newBody: string,
+      mentions: readonly Mention[],
+      baseEditedAt?: number,
+    ) =>
+      void send({
+        type: 'group-edit',
+        groupId,
+        messageId,
+        newBody,
+        mentions,
+        ...(baseEditedAt === undefined ? {} : { baseEditedAt }),
+      }),
+    deleteGroupMessage: (groupId: string, messageId: string) =>
+      void send({ type: 'group-delete', groupId, messageId }),
+    reactGroupMessage: (groupId: string, messageId: string, emoji: string, add: boolean) =>
+      void send({ type: 'group-react', groupId, messageId, emoji, add }),
+    pinGroupMessage: (groupId: string, messageId: string, pinned: boolean) =>
+      void send({ type: 'group-pin', groupId, messageId, pinned }),
+    requestGroupPins: (groupId: string) => void send({ type: 'group-pins-req', groupId }),
+    requestGroupHistory: (groupId: string) => threads.requestHistory(names(groupId)),
+    loadOlderGroupHistory: (groupId: string) => threads.loadOlder(groupId, names(groupId)),
+    jumpToGroupMessage: (groupId: string, messageId: string) =>
+      threads.jump(groupId, names(groupId), messageId),
+    returnGroupToPresent: (groupId: string) => threads.returnToPresent(groupId, names(groupId)),
+    cancelGroupJump: (groupId: string) => threads.cancelJump(groupId),
+    landOnGroupMessage: (groupId: string, messageId: string) => threads.jumpTarget.set(groupId, messageId),
+    clearGroupJumpTarget: (groupId: string) => threads.jumpTarget.delete(groupId),
+    markGroupRead: (groupId: string) => threads.markRead(groupId),
+    sendGroupRead: (groupId: string, upToTs: number) => threads.sendRead(groupId, names(groupId), upToTs),
+    setActiveGroup: (groupId: string | null) => threads.setActive(groupId, groupId ? names(groupId) : {}),
+    sendGroupTyping: (groupId: string, isTyping: boolean) =>
+      void send({ type: 'group-typing', groupId, isTyping }),
+    sendGroupCallJoin(groupId: string) {
+      callGroup = groupId;
+      send({ type: 'group-call-join', groupId });
+    },
+    sendGroupCallLeave(groupId: string) {
+      if (callGroup === groupId) callGroup = null;
+      send({ type: 'group-call-leave', groupId });
+    },
+  };
+
+  const api = apiOf(threads.signal, actions, () => ({
+    groups: groups.snapshot,
+    groupMessages: threads.messages.snapshot,
+    groupUnread: threads.unread.snapshot,
+    groupMentionUnread: threads.mentionUnread.snapshot,
+    groupPins: threads.pins.snapshot,
+    groupHasMore: threads.hasMore.snapshot,
+    groupHasMoreNewer: threads.hasMoreNewer.snapshot,
+    groupTyping: threads.typing.snapshot,
+    groupCalls: calls.snapshot,
+    groupReads: threads.reads.snapshot,
+    groupJumpTarget: threads.jumpTarget.snapshot,
+    pendingGroupSends: threads.pending.rows,
+  }));
+
+  const handlers: Handlers = {
+    'auth-ok'({ features }) {
+      threads.onAuthOk(features);
+      calls.clear();
+      if (callGroup !== null) send({ type: 'group-call-join', groupId: callGroup });
+    },
+    presence(frame) {
+      groupsOf ??= membershipsOf(groups.entries());
+      for (const id of groupsOf.get(frame.userId) ?? []) {
+        const group = groups.get(id);
+        if (!group) continue;
+        const at = group.members.findIndex((m) => m.userId === frame.userId);
+        const member = group.members[at];
+        const next = member && withPresence(member, frame);
+        if (next && next !== member) groups.set(id, { ...group, members: group.members.with(at, next) });
+      }
+    },
+    'group-list'(frame) {
+      groupsOf = null;
+      groups.replace(new Map(frame.groups.map((g) => [g.id, g])));
+      const isListed = (id: string) => groups.has(id);
+      threads.keep(isListed, { rows: false, reads: true });
+      calls.keep(isListed);
+      threads.forgetSentReads();
+    },
+    'conversation-list': ({ conversations }) =>
+      threads.recount(conversations.filter((c) => c.kind === 'group')),
+    'group-upsert'({ group }) {
+      const created = creating && !groups.has(group.id);
+      groupsOf = null;
+      groups.set(group.id, group);
+      if (!created) return;
+      creating = false;
+      options.onGroupCreated?.(group);
+    },
+    'group-removed'({ groupId }) {
+      const isOther = (id: string) => id !== groupId;
+      threads.keep(isOther, { rows: true, reads: true });
+      groups.delete(groupId);
+      calls.delete(groupId);
+    },
+    'group-message': ({ message }) => threads.onMessage(message.groupId, names(message.groupId), message),
+    'group-history': (frame) => threads.onHistory(frame.groupId, frame),
+    'group-typing': (frame) => threads.onTyping(frame.groupId, frame.fromUserId, frame.isTyping),
+    'group-call-state'({ groupId, participantIds }) {
+      if (participantIds.length) calls.set(groupId, participantIds);
+      else calls.delete(groupId);
+    },
+    'group-edited': (frame) => threads.onEdited(frame.groupId, frame),
+    'group-deleted': (frame) => threads.onDeleted(frame.groupId, frame.messageId),
+    'group-reaction': (frame) => threads.onReaction(frame.groupId, frame),
+    'group-pinned': (frame) => threads.onPinned(frame.groupId, frame),
+    'group-pins': (frame) => threads.pins.set(frame.groupId, frame.messages),
+    'read-elsewhere'(frame) {
+      if (frame.kind !== 'group') return;
+      threads.onReadElsewhere(frame.id, frame);
+      options.onGroupReadElsewhere?.(frame.id, frame.upToTs);
+    },
+    'group-receipt': (frame) => threads.onReceipt(frame.groupId, frame.userId, frame.upToTs),
+    'group-rejected': (frame) => threads.pending.onRejected(frame.clientNonce, frame.reason),
+    'group-error'({ error }) {
+      creating = false;
+      options.onGroupError?.(error);
+    },
+  };
+
+  const sync = createSynchroniser({
+    source: threads.signal,
+    api,
+    handlers,
+    reset() {
+      threads.reset();
+      groups.clear();
+      calls.clear();
+      creating = false;
+      callGroup = null;
+    },
+    dispose: () => threads.dispose(),
+  });
+  return Object.assign(sync, threads.outbox);
+}
+
+export type GroupSync = ReturnType<typeof createGroupSync>;
+export type GroupApi = GroupSync['api'];

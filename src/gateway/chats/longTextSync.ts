@@ -1,0 +1,149 @@
+import { type Clock, systemClock } from '../../platform/clock';
+import { apiOf, createFieldStore } from '../../state/fieldStore';
+import type { ConversationRef } from '../../vocabulary/chat/previews';
+import { withKey, withoutKey } from '../../vocabulary/maps';
+import type { SendFrame } from '../contracts';
+import { createSynchroniser, type Handlers } from '../dispatch';
+import { KeyedTimers } from '../line/keyedTimers';
+import {
+  cachedVersionOf,
+  type EditedAt,
+  EMPTY_LONG_TEXT,
+  edited,
+  evicted,
+  failed,
+  fullTextOf,
+  type LongTextCache,
+  needsRequest,
+  received,
+  requested,
+  seeded,
+  statusOf,
+} from './longTextCache';
+
+export const LONG_TEXT_LIVE_WAIT_MS = 3000;
+export const LONG_TEXT_REQUEST_TIMEOUT_MS = 15_000;
+export const LONG_TEXT_MAX_RETRIES = 2;
+export const LONG_TEXT_RETRY_DEFAULT_MS = 1000;
+
+export const MESSAGE_FULL_UNAVAILABLE_REASONS = ['unavailable', 'retry'] as const;
+export type MessageFullUnavailableReason = (typeof MESSAGE_FULL_UNAVAILABLE_REASONS)[number];
+
+export interface LongTextSyncOptions {
+  readonly send: SendFrame;
+  readonly awaitLive: (ms: number) => Promise<boolean>;
+  readonly clock?: Clock;
+}
+
+/** One body on its way; it exists exactly as long as the cache says "loading". */
+interface Fetch {
+  readonly ref: ConversationRef;
+  readonly askers: ((text: string | null) => void)[];
+  retries: number;
+}
+
+/** Fetches the full text of long messages when somebody wants to read or edit them. */
+export function createLongTextSync(options: LongTextSyncOptions) {
+  const { send, awaitLive, clock = systemClock } = options;
+  const store = createFieldStore({
+    cache: EMPTY_LONG_TEXT,
+    /** The reason of each message's last refused edit. */
+    editRejections: new Map() as ReadonlyMap<string, string>,
+  });
+  const fetches = new Map<string, Fetch>();
+  /** For each fetch either the limit of its answer or the pause before it asks again. */
+  const timers = new KeyedTimers(clock);
+
+  function finish(messageId: string, cache: LongTextCache, text: string | null): void {
+    const fetch = fetches.get(messageId);
+    fetches.delete(messageId);
+    timers.stop(messageId);
+    store.set({ cache });
+    for (const tell of fetch?.askers ?? []) tell(text);
+  }
+
+  const giveUp = (messageId: string) => finish(messageId, failed(store.state.cache, messageId), null);
+
+  function ask(messageId: string, { ref }: Fetch): void {
+    send({ type: 'message-full-req', ref, messageId });
+    timers.start(messageId, LONG_TEXT_REQUEST_TIMEOUT_MS, () => giveUp(messageId));
+  }
+
+  async function startFetch(ref: ConversationRef, messageId: string, editedAt: EditedAt): Promise<void> {
+    const fetch: Fetch = { ref, askers: [], retries: 0 };
+    fetches.set(messageId, fetch);
+    store.set({ cache: requested(store.state.cache, ref, messageId, editedAt) });
+    const live = await awaitLive(LONG_TEXT_LIVE_WAIT_MS);
+    if (fetches.get(messageId) !== fetch) return;
+    if (live) ask(messageId, fetch);
+    else giveUp(messageId);
+  }
+
+  function reset(): void {
+    timers.stopAll();
+    const ended = [...fetches.values()];
+    fetches.clear();
+    store.reset();
+    for (const { askers } of ended) for (const tell of askers) tell(null);
+  }
+
+  const actions = {
+    request(ref: ConversationRef, messageId: string, editedAt?: EditedAt) {
+      if (needsRequest(store.state.cache, messageId, editedAt)) void startFetch(ref, messageId, editedAt);
+    },
+    /** The full text, at once when it is held; null when it can't be had. */
+    fetchFull(ref: ConversationRef, messageId: string, editedAt?: EditedAt): Promise<string | null> {
+      const held = fullTextOf(store.state.cache, messageId, editedAt);
+      if (held !== null) return Promise.resolve(held);
+      actions.request(ref, messageId, editedAt);
+      return new Promise((resolve) => fetches.get(messageId)?.askers.push(resolve));
+    },
+    seed: (ref: ConversationRef, messageId: string, editedAt: number, body: string) =>
+      finish(messageId, seeded(store.state.cache, ref, messageId, editedAt, body), body),
+    fullText: (messageId: string, editedAt?: EditedAt) => fullTextOf(store.state.cache, messageId, editedAt),
+    status: (messageId: string, editedAt?: EditedAt) => statusOf(store.state.cache, messageId, editedAt),
+    cachedVersion: (messageId: string) => cachedVersionOf(store.state.cache, messageId),
+    clearEditRejection: (messageId: string) =>
+      store.set({ editRejections: withoutKey(store.state.editRejections, messageId) }),
+  };
+
+  const api = apiOf(store, actions, () => ({ editRejections: store.state.editRejections }));
+
+  const onEdited = ({ messageId, editedAt }: { messageId: string; editedAt: number }) =>
+    store.set({ cache: edited(store.state.cache, messageId, editedAt) });
+
+  function onDeleted({ messageId }: { messageId: string }): void {
+    finish(messageId, evicted(store.state.cache, messageId), null);
+    actions.clearEditRejection(messageId);
+  }
+
+  const handlers: Handlers = {
+    'message-full'(frame) {
+      const { cache } = store.state;
+      if (cache.has(frame.messageId)) finish(frame.messageId, received(cache, frame), frame.body);
+    },
+    'message-full-unavailable'({ messageId, reason, retryAfterMs = LONG_TEXT_RETRY_DEFAULT_MS }) {
+      const fetch = fetches.get(messageId);
+      if (!fetch) return;
+      if (reason !== 'retry' || fetch.retries >= LONG_TEXT_MAX_RETRIES) {
+        giveUp(messageId);
+        return;
+      }
+      fetch.retries++;
+      timers.start(messageId, retryAfterMs, () => ask(messageId, fetch));
+    },
+    'message-edit-rejected': (frame) =>
+      store.set({ editRejections: withKey(store.state.editRejections, frame.messageId, frame.reason) }),
+    'dm-edited': onEdited,
+    'group-edited': onEdited,
+    'channel-edited': onEdited,
+    'dm-deleted': onDeleted,
+    'group-deleted': onDeleted,
+    'channel-deleted': onDeleted,
+  };
+
+  return createSynchroniser({ source: store, api, handlers, reset, dispose: reset });
+}
+
+export type LongTextSync = ReturnType<typeof createLongTextSync>;
+export type LongTextApi = LongTextSync['api'];

@@ -1,0 +1,52 @@
+import { beforeEach, expect, test } from 'vitest';
+import { createFakeClock, type FakeClock } from '../../platform/doubles/clock';
+import type { Frame } from '../../vocabulary/chat/outbox';
+import { createSearchSync, type SearchSync } from './searchSync';
+
+let clock: FakeClock;
+let sent: Frame[];
+let live: boolean;
+let sync: SearchSync;
+
+beforeEach(() => {
+  clock = createFakeClock();
+  sent = [];
+  live = true;
+  sync = createSearchSync({ clock, awaitLive: async () => live, send: (frame) => sent.push(frame) > 0 });
+});
+
+const hit = { conv: 'dm:ann', messageId: 'm', fromId: 'ann', body: 'Hello', ts: 1 };
+const answer = (query: string) =>
+  sync.handle({ type: 'message-search-result', query, hits: [hit], truncated: true });
+
+test('only the answer to the latest search is taken', async () => {
+  void sync.api.search('first');
+  void sync.api.search('  Hello ');
+  await clock.advance(0);
+  expect(sent).toEqual([{ type: 'message-search-req', query: 'Hello' }]);
+  answer('first');
+  answer('hello');
+  expect(sync.api).toMatchObject({ query: 'Hello', results: null, status: 'searching' });
+  answer('Hello');
+  expect(sync.api).toMatchObject({ results: [hit], truncated: true, status: 'done' });
+  void sync.api.search('more');
+  expect(sync.api).toMatchObject({ results: [hit], status: 'searching' });
+  void sync.api.search(' m ');
+  await clock.advance(0);
+  expect(sync.api).toMatchObject({ query: 'm', results: null, truncated: false, status: 'idle' });
+  expect([sent.length, clock.pending]).toEqual([1, 0]);
+});
+
+test('a search without a connection or an answer says so', async () => {
+  live = false;
+  await sync.api.search('Hello');
+  expect([sync.api.status, sent.length]).toEqual(['unreachable', 0]);
+  live = true;
+  await sync.api.search('Hello');
+  await clock.advance(11_999);
+  expect(sync.api.status).toBe('searching');
+  await clock.advance(1);
+  expect(sync.api.status).toBe('unreachable');
+  answer('Hello');
+  expect(sync.api.results).toBeNull();
+});

@@ -1,0 +1,96 @@
+import { type Cancel, type Clock, systemClock } from '../../platform/clock';
+import { apiOf, createFieldStore } from '../../state/fieldStore';
+import type { ConversationRef } from '../../vocabulary/chat/previews';
+import { MIN_SEARCH_QUERY_LEN } from '../../vocabulary/limits';
+import type { SendFrame } from '../contracts';
+import { createSynchroniser, type Handlers } from '../dispatch';
+
+export const SEARCH_LIVE_WAIT_MS = 3000;
+export const SEARCH_TIMEOUT_MS = 12_000;
+
+export interface SearchHit {
+  readonly conv: ConversationRef;
+  /** Given for hits in channels. */
+  readonly communityId?: string;
+  readonly messageId: string;
+  readonly fromId: string;
+  readonly fromKind?: 'bot';
+  readonly body: string;
+  readonly ts: number;
+}
+
+export type SearchStatus = 'idle' | 'searching' | 'done' | 'unreachable';
+
+export interface SearchState {
+  readonly query: string;
+  /** Those of the last answered search stay until the next answer. */
+  readonly results: readonly SearchHit[] | null;
+  readonly status: SearchStatus;
+  /** The server left some matches or conversations out. */
+  readonly truncated: boolean;
+}
+
+export interface SearchSyncOptions {
+  readonly send: SendFrame;
+  readonly awaitLive: (ms: number) => Promise<boolean>;
+  readonly clock?: Clock;
+}
+
+const NO_SEARCH: SearchState = { query: '', results: null, status: 'idle', truncated: false };
+
+/** One search at a time over everything the account can read. */
+export function createSearchSync({ send, awaitLive, clock = systemClock }: SearchSyncOptions) {
+  const store = createFieldStore(NO_SEARCH);
+  /** The search whose answer is awaited. */
+  let awaited: { readonly query: string } | null = null;
+  let stopTimer: Cancel = () => {};
+
+  function end(state: Partial<SearchState>): void {
+    awaited = null;
+    stopTimer();
+    store.set(state);
+  }
+
+  const actions = {
+    async search(text: string): Promise<void> {
+      const query = text.trim();
+      if (query.length < MIN_SEARCH_QUERY_LEN) {
+        end({ ...NO_SEARCH, query });
+        return;
+      }
+      stopTimer();
+      const search = { query };
+      awaited = search;
+      store.set({ query, status: 'searching' });
+      const live = await awaitLive(SEARCH_LIVE_WAIT_MS);
+      if (awaited !== search) return;
+      if (!live) {
+        end({ status: 'unreachable' });
+        return;
+      }
+      stopTimer = clock.setTimer(SEARCH_TIMEOUT_MS, () => end({ status: 'unreachable' }));
+      send({ type: 'message-search-req', query });
+    },
+    clearSearch: () => end(NO_SEARCH),
+  };
+
+  const handlers: Handlers = {
+    'message-search-result'(frame) {
+      if (frame.query !== awaited?.query) return;
+      end({ results: frame.hits, truncated: frame.truncated, status: 'done' });
+    },
+  };
+
+  const api = apiOf(store, actions, () => store.state);
+
+  return createSynchroniser({
+    source: store,
+    api,
+    handlers,
+    reset: actions.clearSearch,
+    dispose: actions.clearSearch,
+  });
+}
+
+export type SearchSync = ReturnType<typeof createSearchSync>;
+export type SearchApi = SearchSync['api'];

@@ -1,0 +1,268 @@
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { createFakeClock, type FakeClock } from '../../platform/doubles/clock';
+import type { ChatMessage } from '../../vocabulary/chat/messages';
+import type { Frame } from '../../vocabulary/chat/outbox';
+import type { Friend } from '../../vocabulary/people/people';
+import { createDmSync, type DmSync } from './dmSync';
+import { createGroupSync, type GroupSync } from './groupSync';
+
+const ME = 'me';
+const friend = (userId: string) => ({ userId, displayName: `Name of ${userId}` }) as Friend;
+
+let clock: FakeClock;
+let sent: Frame[];
+let live: boolean;
+let dms: DmSync;
+const onDirectMessage = vi.fn();
+
+const send = (frame: Frame) => {
+  sent.push(frame);
+  return true;
+};
+const last = () => sent.at(-1);
+
+beforeEach(() => {
+  clock = createFakeClock();
+  sent = [];
+  live = true;
+  onDirectMessage.mockClear();
+  dms = createDmSync({
+    send,
+    clock,
+    selfIdRef: { current: ME },
+    friendsRef: { current: [friend('ann')] },
+    isLive: () => live,
+    onDirectMessage,
+  });
+  dms.handle({ type: 'auth-ok', features: { jumpToMessage: true } });
+});
+afterEach(() => dms.dispose());
+
+let ids = 0;
+const from = (fromUserId: string, ts: number, more: Partial<ChatMessage> = {}): ChatMessage => ({
+  id: `m${++ids}`,
+  ts,
+  fromUserId,
+  toUserId: fromUserId === ME ? 'ann' : ME,
+  body: 'Hello',
+  ...more,
+});
+const dm = (message: ChatMessage) => dms.handle({ type: 'dm', message });
+const history = (messages: ChatMessage[], more: object = {}) =>
+  dms.handle({ type: 'dm-history', withUserId: 'ann', messages, hasMore: true, ...more });
+const rows = () => dms.api.pendingDms.get('ann') ?? [];
+
+describe('a send', () => {
+  test('shows at once and goes when its echo brings the message', () => {
+    dms.api.sendDm('ann', 'Hi', { replyToId: 'r1' });
+    const { clientNonce } = last() as Frame & { clientNonce: string };
+    expect(last()).toEqual({ type: 'dm-send', toUserId: 'ann', body: 'Hi', replyToId: 'r1', clientNonce });
+    expect(rows()).toMatchObject([{ nonce: clientNonce, body: 'Hi' }]);
+    dm(from(ME, 10, { clientNonce }));
+    expect(rows()).toEqual([]);
+    expect(dms.api.dms.get('ann')).toHaveLength(1);
+    expect(dms.api.unread.get('ann') ?? 0).toBe(0);
+  });
+
+  test('fails only after 15 seconds of live connection, and a late echo still settles it', async () => {
+    live = false;
+    dms.api.sendDm('ann', 'Hi');
+    await clock.advance(60_000);
+    expect(rows()[0]?.failed).toBeUndefined();
+    live = true;
+    await clock.advance(25_000);
+    expect(rows()[0]?.failed).toBe('timeout');
+    dm(from(ME, 10, { clientNonce: rows()[0]!.nonce }));
+    expect(rows()).toEqual([]);
+  });
+
+  test('whose echo was lost is settled by the history that holds it', () => {
+    dms.api.sendDm('ann', 'Hi');
+    history([from(ME, 10, { clientNonce: rows()[0]!.nonce })]);
+    expect(rows()).toEqual([]);
+  });
+
+  test('made while reading the past brings the thread back to the present', () => {
+    const old = from('ann', 5);
+    dms.api.jumpToMessage('ann', old.id);
+    history([old], { aroundId: old.id, hasMoreNewer: true });
+    dms.api.sendDm('ann', 'Hi');
+    const mine = from(ME, 90, { clientNonce: rows()[0]!.nonce });
+    dm(mine);
+    expect(rows()).toMatchObject([{ sentId: mine.id }]);
+    expect(dms.api.dms.get('ann')?.all).toEqual([old]);
+    expect(last()).toEqual({ type: 'dm-history-req', withUserId: 'ann' });
+    history([mine]);
+    expect(rows()).toEqual([]);
+    expect(dms.api.dms.get('ann')?.all).toEqual([mine]);
+  });
+});
+
+test('a message counts once, alerts with the name of its sender, and mentions stay within the unread', () => {
+  const message = from('ann', 10, { mentions: [{ userId: ME, name: 'Me' }] });
+  dm(message);
+  dm(message);
+  expect(dms.api.dms.get('ann')?.all).toEqual([message]);
+  expect([dms.api.unread.get('ann'), dms.api.mentionUnread.get('ann')]).toEqual([1, 1]);
+  expect(onDirectMessage.mock.calls).toEqual([[message, 'Name of ann', true]]);
+  dms.api.setActiveConversation('ann');
+  dm(from('ann', 11));
+  expect(dms.api.unread.get('ann')).toBe(1);
+  dms.handle({ type: 'read-elsewhere', kind: 'dm', id: 'ann', upToTs: 11 });
+  expect(dms.api.unread.has('ann')).toBe(false);
+  expect(dms.api.mentionUnread.has('ann')).toBe(false);
+});
+
+test('what a reader holds never changes under it, and stays the same object until something changes', () => {
+  dm(from('ann', 1));
+  const before = dms.api;
+  const list = before.dms.get('ann');
+  expect(dms.api).toBe(before);
+  dm(from('ann', 2));
+  dm(from('ann', 3));
+  expect(list).toHaveLength(1);
+  expect(dms.api.dms.get('ann')).toHaveLength(3);
+  expect(dms.api.pins).toBe(before.pins);
+});
+
+test('older pages are asked for one at a time, and only the awaited one is taken', async () => {
+  const first = from('ann', 100);
+  history([first]);
+  dms.api.loadOlderHistory('ann');
+  dms.api.loadOlderHistory('ann');
+  const asked = sent.filter((f) => f.before !== undefined);
+  expect(asked).toEqual([{ type: 'dm-history-req', withUserId: 'ann', before: 100, beforeId: first.id }]);
+  history([from('ann', 50)], { before: 77 });
+  expect(dms.api.dms.get('ann')).toHaveLength(1);
+  history([from('ann', 50)], { before: 100, hasMore: false });
+  expect(dms.api.dms.get('ann')?.all.map((m) => m.ts)).toEqual([50, 100]);
+  dms.api.loadOlderHistory('ann');
+  expect(sent.filter((f) => f.before !== undefined)).toHaveLength(1);
+});
+
+test('an older page that comes after a jump would leave a hole, and is not taken', () => {
+  history([from('ann', 100)]);
+  dms.api.loadOlderHistory('ann');
+  const found = from('ann', 10);
+  dms.api.jumpToMessage('ann', found.id);
+  history([found], { aroundId: found.id, hasMoreNewer: true });
+  history([from('ann', 50)], { before: 100 });
+  expect(dms.api.dms.get('ann')?.all).toEqual([found]);
+});
+
+test('edits, reactions, pins, deletions and receipts reach the loaded message', () => {
+  const mine = from(ME, 10);
+  history([mine], { readUpTo: 0 });
+  const now = () => dms.api.dms.get('ann')?.at(0);
+  dms.handle({ type: 'dm-edited', messageId: mine.id, fromUserId: ME, body: 'Better', editedAt: 20 });
+  dms.handle({ type: 'dm-reaction', messageId: mine.id, userId: 'ann', emoji: '👍', add: true });
+  dms.handle({ type: 'dm-pins', withUserId: 'ann', messages: [] });
+  dms.handle({
+    type: 'dm-pinned',
+    withUserId: 'ann',
+    messageId: mine.id,
+    userId: 'ann',
+    pinned: true,
+    pinnedAt: 30,
+  });
+  dms.handle({ type: 'dm-receipt', byUserId: 'ann', state: 'delivered', upToTs: 12 });
+  expect(now()).toMatchObject({
+    body: 'Better',
+    pinnedBy: 'ann',
+    deliveredAt: 12,
+    reactions: [{ emoji: '👍' }],
+  });
+  expect(dms.api.pins.get('ann')).toHaveLength(1);
+  dms.handle({ type: 'dm-receipt', byUserId: 'ann', state: 'read', upToTs: 10, readAt: 40 });
+  expect([dms.api.receipts.get('ann'), dms.api.receiptTimes.get('ann')]).toEqual([10, 40]);
+  dms.handle({ type: 'dm-deleted', messageId: mine.id });
+  expect([now(), dms.api.pins.get('ann')]).toEqual([undefined, []]);
+});
+
+test('typing clears by itself, each new sign of it anew', async () => {
+  const typing = (isTyping: boolean) => dms.handle({ type: 'dm-typing', fromUserId: 'ann', isTyping });
+  typing(true);
+  await clock.advance(5000);
+  typing(true);
+  await clock.advance(5000);
+  expect(dms.api.typing.get('ann')).toBe(true);
+  await clock.advance(1000);
+  expect(dms.api.typing.get('ann')).toBe(false);
+});
+
+test('after a reset nothing is left but the counter of the nonces', () => {
+  dms.api.sendDm('ann', 'one');
+  dm(from('ann', 1));
+  dms.reset();
+  expect([dms.api.dms.size, dms.api.pendingDms.size, dms.api.unread.size]).toEqual([0, 0, 0]);
+  dms.api.sendDm('ann', 'two');
+  expect(rows()[0]?.nonce).toMatch(/-2$/);
+});
+
+describe('a group', () => {
+  let groups: GroupSync;
+  const onGroupMessage = vi.fn();
+  const onGroupCreated = vi.fn();
+  const group = (id: string) => ({
+    id,
+    name: id,
+    ownerId: ME,
+    members: [{ userId: 'ann', displayName: 'Ann' }],
+  });
+  const say = (ts: number, more: Partial<ChatMessage> = {}) =>
+    groups.handle({ type: 'group-message', message: { ...from('ann', ts), groupId: 'g', ...more } });
+
+  beforeEach(() => {
+    onGroupMessage.mockClear();
+    onGroupCreated.mockClear();
+    groups = createGroupSync({
+      send,
+      clock,
+      selfIdRef: { current: ME },
+      blockedIdsRef: { current: new Set(['bad']) },
+      isLive: () => live,
+      onGroupMessage,
+      onGroupCreated,
+    });
+    groups.handle({ type: 'auth-ok', features: { chatSendNonce: true } });
+    groups.handle({ type: 'group-list', groups: [group('g')] });
+  });
+  afterEach(() => groups.dispose());
+
+  test('counts blocked people without a word of them, and is silent while it is read', () => {
+    say(1);
+    say(2, { fromUserId: 'bad', mentions: [{ userId: ME, name: 'Me' }] });
+    expect([groups.api.groupUnread.get('g'), groups.api.groupMentionUnread.get('g') ?? 0]).toEqual([2, 0]);
+    groups.api.setActiveGroup('g');
+    say(3);
+    expect(groups.api.groupUnread.get('g')).toBe(2);
+    expect(onGroupMessage).toHaveBeenCalledTimes(1);
+  });
+
+  test('says of its own text that it is too long to be sent at all', () => {
+    groups.api.sendGroupMessage('g', 'x'.repeat(600_000));
+    expect(groups.api.pendingGroupSends.get('g')).toMatchObject([{ failed: 'too-long' }]);
+    expect(sent.some((f) => f.type === 'group-send')).toBe(false);
+  });
+
+  test('is reported as created only to who created it, also after a refusal', () => {
+    groups.api.createGroup(['ann'], 'New');
+    groups.handle({ type: 'group-error', error: 'no-members' });
+    groups.handle({ type: 'group-upsert', group: group('theirs') });
+    expect(onGroupCreated).not.toHaveBeenCalled();
+    groups.api.createGroup(['ann'], 'New');
+    groups.handle({ type: 'group-upsert', group: group('mine') });
+    expect(onGroupCreated).toHaveBeenCalledTimes(1);
+  });
+
+  test('takes everything with it when it is gone', () => {
+    say(1);
+    groups.api.sendGroupMessage('g', 'Hi');
+    groups.handle({ type: 'group-call-state', groupId: 'g', participantIds: ['ann'] });
+    groups.handle({ type: 'group-removed', groupId: 'g' });
+    const { groups: list, groupMessages, groupUnread, pendingGroupSends, groupCalls } = groups.api;
+    expect([list, groupMessages, groupUnread, pendingGroupSends, groupCalls].map((m) => m.size)).toEqual([
+      0, 0, 0, 0, 0,
+    ]);
+  });
+});

@@ -1,0 +1,239 @@
+import { type Clock, systemClock } from '../../platform/clock';
+import { apiOf, createFieldStore } from '../../state/fieldStore';
+import { eventAudienceKey } from '../../vocabulary/chat/conversationState';
+import { LIVE_WAIT_MS, WAITER_TIMEOUT_MS } from '../../vocabulary/chat/timing';
+import type { CommunityEvent, Rsvp } from '../../vocabulary/community/communities';
+import type { EventJoinResult } from '../../vocabulary/community/eventCalls';
+import { MY_EVENTS_RETRY_MAX } from '../../vocabulary/limits';
+import { pruneKeys, pruneWhere, withKey, withoutKey } from '../../vocabulary/maps';
+import type { SendFrame } from '../contracts';
+import { createSynchroniser, type Handlers } from '../dispatch';
+import { KeyedTimers } from '../line/keyedTimers';
+import { Waiters } from '../line/waiters';
+import { communityFromFrame, type FramedCommunity } from './records';
+
+export interface MyEventsState {
+  readonly state: 'idle' | 'loading' | 'ready' | 'failed';
+  /** Communities whose events the server left out of its last answer. */
+  readonly skipped: readonly string[];
+}
+
+export interface EventSyncOptions {
+  readonly send: SendFrame;
+  readonly awaitLive: (ms: number) => Promise<boolean>;
+  /** An event's call opened for this person. */
+  readonly onEventRoom?: ((communityId: string, eventId: string, roomId: string) => void) | undefined;
+  /** An event starts now ("start") or soon. */
+  readonly onEventFire?: ((kind: string, event: CommunityEvent) => void) | undefined;
+  readonly clock?: Clock;
+}
+
+type Fields = Readonly<Record<string, unknown>>;
+type Events = readonly CommunityEvent[];
+
+function withEvent(events: Events, event: CommunityEvent): Events {
+  const at = events.findIndex(({ id }) => id === event.id);
+  const next = at < 0 ? [...events, event] : events.with(at, event);
+  return next.sort((a, b) => a.startsAt - b.startsAt);
+}
+
+const audienceOf = (community: FramedCommunity) => eventAudienceKey(communityFromFrame(community));
+
+/** The events of the communities that somebody looks at, the member's own events, and joins of their calls. */
+export function createEventSync(options: EventSyncOptions) {
+  const { send, clock = systemClock } = options;
+  const store = createFieldStore({
+    /** By community, in the order of their start. */
+    communityEvents: new Map() as ReadonlyMap<string, Events>,
+    /** The events whose call is being joined. */
+    joiningEvents: new Map() as ReadonlyMap<string, true>,
+    myEvents: { state: 'idle', skipped: [] } as MyEventsState,
+  });
+  const { state, set } = store;
+
+  /** The communities of the screen and of the running call. */
+  let viewed: string | null = null;
+  let pinned: string | null = null;
+  let wantsMine = false;
+  let lastRequest = 0;
+  const requests = new Map<string, 'full' | 'subset'>();
+  const timers = new KeyedTimers(clock);
+  const skipped = new Set<string>();
+  /** What decides which events the member sees, for each of their communities. */
+  const audiences = new Map<string, string>();
+  /** Communities whose events may have changed unheard. */
+  const stale = new Set<string>();
+
+  const joins = new Waiters<EventJoinResult>({
+    send,
+    clock,
+    awaitLive: options.awaitLive,
+    onEnd: (eventId) => set({ joiningEvents: withoutKey(state.joiningEvents, eventId) }),
+  });
+
+  const ask = (communityId: string) => send({ type: 'community-events-req', communityId });
+
+  const setMine = (mine: MyEventsState['state']) => set({ myEvents: { state: mine, skipped: [...skipped] } });
+
+  function forgetRequests(): void {
+    requests.clear();
+    timers.stopAll();
+  }
+
+  /** True when that was the last request waiting. */
+  function endRequest(reqId: string): boolean {
+    timers.stop(reqId);
+    return requests.delete(reqId) && requests.size === 0;
+  }
+
+  /** Events that may be wrong are hidden rather than shown as if they were right. */
+  const dropStale = (isMeant: (communityId: string) => boolean = () => true) =>
+    set({ communityEvents: pruneWhere(state.communityEvents, (_, id) => stale.has(id) && isMeant(id)) });
+
+  function askMine(communityIds?: readonly string[]): void {
+    const reqId = `me${++lastRequest}`;
+    if (!communityIds) skipped.clear();
+    requests.set(reqId, communityIds ? 'subset' : 'full');
+    timers.start(reqId, WAITER_TIMEOUT_MS, () => {
+      if (!endRequest(reqId)) return;
+      dropStale();
+      setMine('failed');
+    });
+    set({ myEvents: { ...state.myEvents, state: 'loading' } });
+    send({
+      type: 'my-events-req',
+      ...(communityIds ? { communityIds: communityIds.slice(0, MY_EVENTS_RETRY_MAX) } : {}),
+      reqId,
+    });
+  }
+
+  const actions = {
+    requestCommunityEvents(communityId: string) {
+      viewed = communityId;
+      return ask(communityId);
+    },
+    createCommunityEvent: (communityId: string, fields: Fields) =>
+      send({ type: 'community-event-create', communityId, ...fields }),
+    updateCommunityEvent: (communityId: string, eventId: string, changes: Fields) =>
+      send({ type: 'community-event-update', communityId, eventId, ...changes }),
+    /** Puts an occurrence that was moved on its own back into its series. */
+    reattachCommunityEvent: (communityId: string, eventId: string) =>
+      send({ type: 'community-event-update', communityId, eventId, reattach: true }),
+    deleteCommunityEvent: (communityId: string, eventId: string, scope?: string) =>
+      send({ type: 'community-event-delete', communityId, eventId, ...(scope ? { scope } : {}) }),
+    rsvpCommunityEvent: (communityId: string, eventId: string, rsvp: Rsvp) =>
+      send({ type: 'community-event-rsvp', communityId, eventId, rsvp }),
+    inviteToCommunityEvent: (communityId: string, eventId: string, invitation: Fields) =>
+      send({ type: 'community-event-invite', communityId, eventId, ...invitation }),
+    joinCommunityEvent(communityId: string, eventId: string): Promise<EventJoinResult> {
+      const answer = joins.ask(eventId, {
+        frame: { type: 'community-event-join', communityId, eventId },
+        liveMs: LIVE_WAIT_MS,
+        offline: { ok: false, reason: 'offline' },
+        replyMs: WAITER_TIMEOUT_MS,
+        noReply: { ok: false, reason: 'no-reply' },
+      });
+      set({ joiningEvents: withKey(state.joiningEvents, eventId, true) });
+      return answer;
+    },
+    /** Keeps a community's events current while its call runs, whatever screen is open. */
+    pinCommunityEvents(communityId: string | null) {
+      pinned = communityId;
+    },
+    /** Asks for the member's events in all their communities, or again in some. */
+    requestMyEvents(communityIds?: readonly string[]) {
+      wantsMine = true;
+      const waiting = [...requests.values()];
+      if (communityIds) {
+        if (communityIds.length > 0 && waiting.length === 0) askMine(communityIds);
+      } else if (!waiting.includes('full')) askMine();
+    },
+    releaseMyEvents() {
+      wantsMine = false;
+    },
+  };
+
+  const handlers: Handlers = {
+    'auth-ok'() {
+      joins.endSent({ ok: false, reason: 'dropped' });
+      forgetRequests();
+      for (const id of new Set([viewed, pinned])) {
+        if (id === null) continue;
+        stale.add(id);
+        ask(id);
+      }
+      if (!wantsMine) return;
+      for (const id of audiences.keys()) stale.add(id);
+      askMine();
+    },
+    'community-events'({ communityId, events }) {
+      stale.delete(communityId);
+      set({ communityEvents: withKey(state.communityEvents, communityId, events) });
+      if (skipped.delete(communityId)) setMine(state.myEvents.state);
+    },
+    'my-events-done'(frame) {
+      for (const id of frame.skipped) skipped.add(id);
+      dropStale((id) => frame.skipped.includes(id));
+      if (frame.reqId !== undefined && endRequest(frame.reqId)) setMine('ready');
+    },
+    'community-event-upsert'({ communityId, event }) {
+      const held = state.communityEvents.get(communityId);
+      if (!held) return;
+      set({ communityEvents: withKey(state.communityEvents, communityId, withEvent(held, event)) });
+    },
+    'community-event-removed'({ communityId, eventId }) {
+      const held = state.communityEvents.get(communityId);
+      if (!held?.some(({ id }) => id === eventId)) return;
+      const left = held.filter(({ id }) => id !== eventId);
+      set({ communityEvents: withKey(state.communityEvents, communityId, left) });
+    },
+    'community-event-room'(frame) {
+      joins.end(frame.eventId, { ok: true });
+      options.onEventRoom?.(frame.communityId, frame.eventId, frame.roomId);
+    },
+    'community-event-reminder': ({ kind, event }) => options.onEventFire?.(kind, event),
+    'community-removed'({ communityId }) {
+      if (viewed === communityId) viewed = null;
+      if (pinned === communityId) pinned = null;
+      audiences.delete(communityId);
+      stale.delete(communityId);
+      set({ communityEvents: withoutKey(state.communityEvents, communityId) });
+    },
+    'community-list'({ communities }) {
+      audiences.clear();
+      for (const community of communities) audiences.set(community.id, audienceOf(community));
+      if (viewed !== null && !audiences.has(viewed)) viewed = null;
+      if (pinned !== null && !audiences.has(pinned)) pinned = null;
+      for (const id of stale) if (!audiences.has(id)) stale.delete(id);
+      set({ communityEvents: pruneKeys(state.communityEvents, audiences) });
+    },
+    'community-upsert'({ community }) {
+      const { id } = community;
+      const audience = audienceOf(community);
+      if (audiences.get(id) !== audience) stale.add(id);
+      audiences.set(id, audience);
+      if (stale.has(id) && (wantsMine || id === viewed || id === pinned)) ask(id);
+    },
+    // An error doesn't name the join that it ends; the community synchroniser tells the member why.
+    'community-error': () => joins.endSent({ ok: false, reason: 'refused' }),
+  };
+
+  function reset(): void {
+    viewed = null;
+    pinned = null;
+    wantsMine = false;
+    forgetRequests();
+    skipped.clear();
+    audiences.clear();
+    stale.clear();
+    joins.endAll({ ok: false, reason: 'offline' });
+    store.reset();
+  }
+
+  const api = apiOf(store, actions, () => store.state);
+
+  return createSynchroniser({ source: store, api, handlers, reset, dispose: reset });
+}
+
+export type EventSync = ReturnType<typeof createEventSync>;
+export type EventApi = EventSync['api'];

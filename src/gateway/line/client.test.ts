@@ -1,0 +1,216 @@
+import { expect, test, vi } from 'vitest';
+import { createFakeClock } from '../../platform/doubles/clock';
+import { createFakeSockets } from '../../platform/doubles/socket';
+import { MAX_FRAME_BYTES } from '../../vocabulary/limits';
+import type { Frame, OutboxEntry } from '../contracts';
+import { GatewayClient } from './client';
+
+function setUp() {
+  vi.restoreAllMocks();
+  vi.spyOn(console, 'info').mockImplementation(() => {});
+  const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
+  const clock = createFakeClock();
+  const { open, sockets, last } = createFakeSockets();
+  const saved: (readonly OutboxEntry[])[] = [];
+  const dropped: Frame[] = [];
+  const received: Frame[] = [];
+  const client = new GatewayClient({
+    url: 'ws://server',
+    openSocket: open,
+    clock,
+    outboxStore: { save: (entries) => saved.push(entries) },
+    onOutboxDrop: (entries) => dropped.push(...entries.map(({ msg }) => msg)),
+  });
+  client.onMessage = (frame) => received.push(frame);
+  const signIn = () => {
+    last().accept();
+    client.send({ type: 'hello', sessionToken: 't' });
+    last().deliver({ type: 'pong' });
+    client.markAuthenticated();
+    client.flushOutbox();
+  };
+  const written = () =>
+    last()
+      .frames.map(({ type }) => type)
+      .filter((type) => type !== 'ping' && type !== 'hello');
+  return { clock, sockets, last, saved, dropped, received, client, signIn, written, warn };
+}
+
+const message = (body: string): Frame => ({ type: 'dm-send', toUserId: 'u1', body, clientNonce: body });
+
+test('each stage of the connection writes, keeps or drops a frame by its type', () => {
+  const { client, last, written, signIn } = setUp();
+  const types = ['dm-send', 'set-presence', 'secret-dm-send'];
+  const sendAll = () => types.map((type) => client.send({ type }));
+  client.connect();
+  expect([sendAll(), client.outboxSize]).toEqual([[false, false, false], 1]);
+  last().accept();
+  client.send({ type: 'hello', sessionToken: 't' });
+  expect([sendAll(), client.outboxSize]).toEqual([[false, true, false], 2]);
+  signIn();
+  expect(sendAll()).toEqual([true, true, true]);
+  expect(written()).toEqual(['set-presence', 'dm-send', 'dm-send', ...types]);
+});
+
+test('without an account nothing is kept for later', () => {
+  const { client, last } = setUp();
+  client.connect();
+  last().accept();
+  client.send({ type: 'hello' });
+  expect([client.send(message('a')), client.outboxSize]).toEqual([false, 0]);
+  client.send({ type: 'hello', botToken: 'b' });
+  client.send(message('a'));
+  expect(client.outboxSize).toBe(1);
+  client.markSignedOut();
+  client.send(message('b'));
+  expect(client.outboxSize).toBe(1);
+});
+
+test('the outbox asks once, forgets a leave when the call is joined again, and reports what it pushes out', () => {
+  const { client, dropped, saved } = setUp();
+  client.send({ type: 'dm-history-req', withUserId: 'u1' });
+  client.send({ withUserId: 'u1', type: 'dm-history-req' });
+  client.send({ type: 'voice-leave', channelId: 'c1' });
+  client.send({ type: 'voice-leave', channelId: 'c2' });
+  client.send({ type: 'voice-join', channelId: 'c1' });
+  expect(saved.at(-1)?.map(({ msg }) => msg.channelId ?? msg.type)).toEqual(['dm-history-req', 'c2']);
+  for (let n = 0; n < 49; n++) client.send(message(`${n}`));
+  expect([client.outboxSize, dropped.map(({ type }) => type)]).toEqual([50, ['dm-history-req']]);
+  client.clearOutbox();
+  expect([dropped.length, saved.at(-1)]).toEqual([51, []]);
+});
+
+test('a socket that fails midway through a flush loses nothing and repeats nothing', async () => {
+  const { client, clock, last, sockets, saved, signIn, written } = setUp();
+  client.connect();
+  for (const body of ['a', 'b', 'c']) client.send(message(body));
+  const socket = last();
+  const send = socket.send.bind(socket);
+  socket.send = (text) => {
+    if (text.includes('"b"')) throw new Error('buffer full');
+    send(text);
+  };
+  signIn();
+  expect(saved.at(-1)?.map(({ msg }) => msg.body)).toEqual(['b', 'c']);
+  socket.drop();
+  await clock.advance(1000);
+  signIn();
+  expect(sockets.flatMap(({ frames }) => frames.flatMap(({ body }) => body ?? []))).toEqual(['a', 'b', 'c']);
+  expect([written().length, client.outboxSize]).toEqual([2, 0]);
+});
+
+test('restored entries take their place by date, expired ones are reported', () => {
+  const { client, clock, dropped, saved } = setUp();
+  client.send(message('now'));
+  const entry = (body: string, age: number) => ({ msg: message(body), queuedAt: clock.now() - age });
+  const restored = client.restoreOutbox([entry('old', 864e5), entry('late', 10), entry('early', 20)]);
+  expect(restored.map(({ msg }) => msg.body)).toEqual(['late', 'early']);
+  expect(saved.at(-1)?.map(({ msg }) => msg.body)).toEqual(['early', 'late', 'now']);
+  expect(dropped.map(({ body }) => body)).toEqual(['old']);
+});
+
+test('a frame too large to write is answered as the server would, after send has returned', async () => {
+  const { client, received } = setUp();
+  const body = 'x'.repeat(MAX_FRAME_BYTES);
+  const frames = [
+    { type: 'dm-send', toUserId: 'u1', clientNonce: 'n1', body },
+    { type: 'dm-send', toUserId: 'u1', body },
+    { type: 'dm-edit', messageId: 'm1', body },
+    { type: 'group-edit', groupId: 'g1', messageId: 'm2', body },
+    { type: 'channel-edit', channelId: 'c1', messageId: 'm3', body },
+  ];
+  expect(frames.map((frame) => client.send(frame))).toEqual(frames.map(() => false));
+  expect([received, client.outboxSize]).toEqual([[], 0]);
+  await Promise.resolve();
+  const edit = { type: 'message-edit-rejected', reason: 'too-long' };
+  expect(received).toEqual([
+    { type: 'dm-rejected', clientNonce: 'n1', toUserId: 'u1', reason: 'too-long' },
+    { ...edit, ref: '', messageId: 'm1' },
+    { ...edit, ref: 'group:g1', messageId: 'm2' },
+    { ...edit, ref: 'chan:c1', messageId: 'm3' },
+  ]);
+});
+
+test('the wait between attempts doubles to half a minute until the server lets the client in', async () => {
+  const { client, clock, sockets, last, signIn } = setUp();
+  client.connect();
+  for (const wait of [1000, 2000, 4000, 8000, 16_000, 30_000, 30_000]) {
+    last().accept();
+    last().drop();
+    const attempts = sockets.length;
+    await clock.advance(wait - 1);
+    expect(sockets.length).toBe(attempts);
+    await clock.advance(1);
+    expect(sockets.length).toBe(attempts + 1);
+  }
+  signIn();
+  last().drop();
+  await clock.advance(1000);
+  expect(last().readyState).toBe('connecting');
+});
+
+test('a silent line is replaced within 45 seconds, but only when the server is known to answer', async () => {
+  const { client, clock, sockets, last, signIn } = setUp();
+  client.connect();
+  last().accept();
+  await clock.advance(300_000);
+  expect(sockets.length).toBe(1);
+  signIn();
+  const onClose = vi.fn();
+  client.onClose = onClose;
+  await clock.advance(45_000);
+  expect([sockets.length, client.isLive]).toEqual([2, false]);
+  sockets[0]?.drop();
+  expect(onClose).toHaveBeenCalledTimes(1);
+});
+
+test('a probe holds ordinary frames back until the line has answered, and replaces one that does not', async () => {
+  const { client, clock, sockets, last, signIn, written, received } = setUp();
+  client.connect();
+  signIn();
+  await clock.advance(5000);
+  client.verifyLiveness();
+  const live = client.awaitLive(3000);
+  expect([client.isLive, client.send(message('a')), client.send({ type: 'dm-typing' })]).toEqual([
+    false,
+    false,
+    true,
+  ]);
+  client.onMessage = (frame) => received.push({ ...frame, type: `${frame.type} after ${written()}` });
+  last().deliver({ type: 'dm' });
+  expect(received.at(-1)?.type).toBe('dm after dm-typing,dm-send');
+  expect(await live).toBe(true);
+  await clock.advance(3000);
+  client.verifyLiveness();
+  const lost = client.awaitLive(3500);
+  await clock.advance(3000);
+  expect(sockets.length).toBe(2);
+  await clock.advance(500);
+  expect(await lost).toBe(false);
+});
+
+test('closing settles who waits, leaves the saved outbox alone and never comes back', async () => {
+  const { client, clock, sockets, last, saved } = setUp();
+  client.connect();
+  client.send(message('a'));
+  const live = client.awaitLive(10_000);
+  client.close();
+  last().drop();
+  expect(await live).toBe(false);
+  expect([saved.length, client.outboxSize, clock.pending]).toEqual([1, 0, 0]);
+  client.reconnectNow();
+  expect(sockets.length).toBe(1);
+});
+
+test('texts that are no frames and a failing handler leave the line as it is', () => {
+  const { client, last, received, warn } = setUp();
+  client.connect();
+  last().accept();
+  for (const text of ['{', 'null', '7', '[]', '{"type":5}']) last().deliver(text);
+  expect(received).toEqual([]);
+  client.onMessage = () => {
+    throw new Error('secret text');
+  };
+  last().deliver({ type: 'dm' });
+  expect(warn).toHaveBeenLastCalledWith('[gateway] handling a dm frame failed');
+});

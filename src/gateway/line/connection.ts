@@ -1,0 +1,385 @@
+import type { Cancel, Clock } from '../../platform/clock';
+import { log } from '../../platform/log';
+import type { SocketOpener } from '../../platform/socket';
+import { apiOf, batch, createFieldStore } from '../../state/fieldStore';
+import type { SelfUser } from '../../vocabulary/people/people';
+import type {
+  ConnectionSyncs,
+  Frame,
+  GatewayAdapter,
+  GatewayChannel,
+  IceServer,
+  OnGatewayAuth,
+  OutboxEntry,
+  ServerFeatures,
+  SignOutReason,
+} from '../contracts';
+import { readFrame, type ServerFrames } from '../frames/server';
+import { GatewayClient } from './client';
+import { keepFeatures, NO_FEATURES } from './features';
+
+/** How long presence still counts as current after the connection is lost. */
+export const PRESENCE_LIVE_GRACE_MS = 3000;
+
+/** Read at the moment of use: whoever made the connection may replace the fields at any time. */
+export interface ConnectionInputs {
+  adapter: GatewayAdapter;
+  syncs: ConnectionSyncs;
+  onAuth: OnGatewayAuth;
+}
+
+export interface ConnectionHost {
+  readonly clock: Clock;
+  readonly openSocket: SocketOpener;
+}
+
+/** The frames that still count after the server has ended the session. */
+const SIGNED_OUT_TYPES: ReadonlySet<string> = new Set([
+  'auth-ok',
+  'auth-failed',
+  'rejected',
+  'update-available',
+]);
+
+interface ConnectionState {
+  readonly features: ServerFeatures;
+  readonly authed: boolean;
+  readonly presenceLive: boolean;
+  /** Set while the server refuses this version of the app. */
+  readonly updateRequired: { readonly minVersion: string } | null;
+}
+
+export interface GatewayConnection extends ConnectionState {
+  getIceServers(): readonly IceServer[];
+  getSessionId(): string | null;
+  /** To be called when the app comes to the foreground. */
+  verifyLiveness(): void;
+}
+
+export interface GatewayConnectionEngine {
+  readonly api: GatewayConnection;
+  subscribe(listener: () => void): () => void;
+  /** Builds a new client when the address or the account epoch differs from the current one's. */
+  connect(serverUrl: string | null, authEpoch: number): void;
+  dispose(): void;
+}
+
+/** One client's life, from the build to its tear-down. */
+interface Build {
+  readonly client: GatewayClient;
+  /** Rises with each socket, so that a slow hello never goes out on the next one. */
+  opening: number;
+  signedOutByServer: boolean;
+}
+
+function signOutReasonFor(rejection: string): SignOutReason | null {
+  if (rejection === 'session-expired') return 'expired';
+  return rejection.startsWith('session-') ? 'revoked' : null;
+}
+
+function attempt(warning: string, work: () => void): void {
+  try {
+    work();
+  } catch {
+    log.warn(warning);
+  }
+}
+
+/** The value of one of the adapter's reads; undefined, and so no field of the hello, when it fails. */
+async function readOr(read: () => unknown): Promise<unknown> {
+  try {
+    return (await read()) || undefined;
+  } catch {
+    return undefined;
+  }
+}
+
+async function buildHello({ adapter, syncs }: ConnectionInputs): Promise<Frame> {
+  const appVersion = await readOr(() => adapter.getAppVersion?.());
+  const sessionToken = await readOr(() => adapter.getSessionToken());
+  const deviceLabel = await readOr(() => adapter.getDeviceLabel?.());
+  const appBuild = await readOr(() => adapter.getAppBuild?.());
+  const presence = await readOr(() => adapter.getPresence?.());
+  const { controller } = syncs.secret;
+  return {
+    type: 'hello',
+    token: adapter.joinToken || undefined,
+    appVersion,
+    appBuild,
+    mediaKinds: adapter.mediaKinds,
+    sessionToken,
+    deviceLabel,
+    presence,
+    platform: adapter.platform,
+    rotateTokens: adapter.onSessionToken ? true : undefined,
+    privateReplies: true,
+    timeNotices: true,
+    sickSteps: true,
+    leaveCancels: true,
+    sickReportNotices: true,
+    leaveExpiryNotices: true,
+    longText: adapter.drawsLongText ? true : undefined,
+    secretChats: controller ? true : undefined,
+    secretV2: controller?.v2Capable ? true : undefined,
+    secretText: syncs.secretDms.controller ? true : undefined,
+    aiDms: true,
+    aiDeclines: true,
+  };
+}
+
+/**
+ * Owns the gateway client: says hello, handles the frames of authentication itself and hands all others to
+ * the synchronisers in their order.
+ */
+export function createGatewayConnection(
+  channel: GatewayChannel,
+  inputs: ConnectionInputs,
+  { clock, openSocket }: ConnectionHost,
+): GatewayConnectionEngine {
+  const store = createFieldStore<ConnectionState>({
+    features: NO_FEATURES,
+    authed: false,
+    presenceLive: false,
+    updateRequired: null,
+  });
+  let build: Build | null = null;
+  let target: { readonly serverUrl: string | null; readonly authEpoch: number } | null = null;
+  let sessionId: string | null = null;
+  let turnServers: readonly IceServer[] = [];
+  let stopTurnTimer: Cancel | null = null;
+  let stopPresenceGrace: Cancel | null = null;
+
+  function setAuthed(authed: boolean): void {
+    if (authed === store.state.authed) return;
+    stopPresenceGrace?.();
+    stopPresenceGrace = authed
+      ? null
+      : clock.setTimer(PRESENCE_LIVE_GRACE_MS, () => store.set({ presenceLive: false }));
+    store.set(authed ? { authed, presenceLive: true } : { authed });
+  }
+
+  function forgetAccount(): void {
+    setAuthed(false);
+    channel.selfIdRef.current = null;
+    sessionId = null;
+    store.set({ features: NO_FEATURES });
+  }
+
+  function resetSyncs(): void {
+    for (const sync of inputs.syncs.resets) {
+      attempt(`[gateway] reset of ${sync.name} failed`, () => sync.reset());
+    }
+  }
+
+  function offer(frame: Frame): void {
+    for (const sync of inputs.syncs.handlersOf(frame.type)) {
+      try {
+        sync.handle(frame);
+      } catch {
+        log.warn(`[gateway] handler ${sync.name} failed on ${frame.type}`);
+      }
+    }
+  }
+
+  function tearDown(): void {
+    stopTurnTimer?.();
+    stopTurnTimer = null;
+    const ended = build;
+    build = null;
+    channel.gwRef.current = null;
+    ended?.client.close();
+  }
+
+  function start(serverUrl: string): void {
+    const { outbox } = inputs.adapter;
+    const client = new GatewayClient({
+      url: serverUrl,
+      clock,
+      openSocket,
+      outboxStore: outbox,
+      onOutboxDrop: (entries) => reportDropped(own, entries),
+    });
+    const own: Build = { client, opening: 0, signedOutByServer: false };
+    build = own;
+    channel.gwRef.current = client;
+    store.set({ updateRequired: null });
+    if (outbox) void restoreOutbox(own, outbox);
+    client.onOpen = () => void sayHello(own);
+    client.onClose = () => {
+      if (build === own) setAuthed(false);
+    };
+    client.onMessage = (frame) => {
+      if (build === own) batch(() => dispatch(own, frame));
+    };
+    client.connect();
+  }
+
+  function reportDropped(own: Build, entries: readonly OutboxEntry[]): void {
+    if (build === own) {
+      attempt('[gateway] marking dropped sends failed', () =>
+        batch(() => inputs.syncs.outboxDropped(entries)),
+      );
+    }
+    attempt('[gateway] reporting dropped sends failed', () => inputs.adapter.onOutboxDrop?.(entries));
+  }
+
+  async function restoreOutbox(own: Build, outbox: NonNullable<GatewayAdapter['outbox']>): Promise<void> {
+    let saved: readonly OutboxEntry[];
+    try {
+      saved = await outbox.load();
+    } catch {
+      return;
+    }
+    if (build !== own || own.signedOutByServer || saved.length === 0) return;
+    const restored = own.client.restoreOutbox(saved);
+    attempt('[gateway] showing restored sends failed', () =>
+      batch(() => inputs.syncs.restoreOutbox(restored)),
+    );
+    if (own.client.isLive) own.client.flushOutbox();
+  }
+
+  async function sayHello(own: Build): Promise<void> {
+    own.opening++;
+    const { opening } = own;
+    const hello = await buildHello(inputs);
+    if (build === own && own.opening === opening) own.client.send(hello);
+  }
+
+  function dispatch(own: Build, received: Frame): void {
+    // What was still under way when the server ended the session must not bring the account back.
+    const signedOut = own.signedOutByServer && channel.selfIdRef.current === null;
+    if (signedOut && !SIGNED_OUT_TYPES.has(received.type)) return;
+    const frame = readFrame(received);
+    if (!frame) {
+      log.warn(`[gateway] a ${received.type} frame lacks what it needs`);
+      return;
+    }
+    switch (frame.type) {
+      case 'auth-ok':
+        authenticate(own, frame);
+        return;
+      case 'auth-failed':
+        refuse(own, frame);
+        return;
+      case 'rejected': {
+        log.warn(`[gateway] rejected: ${frame.reason}`);
+        const signOutReason = signOutReasonFor(frame.reason);
+        if (signOutReason) signOutByServer(own, signOutReason);
+        return;
+      }
+      case 'session-token':
+        void keepRotatedToken(own, frame.token);
+        return;
+      case 'turn-credentials':
+        takeTurnCredentials(frame);
+        return;
+      case 'update-available':
+        log.info(`[gateway] update-available v${frame.version} — checking now`);
+        inputs.adapter.onUpdateAvailable?.(frame.version);
+        return;
+      case 'features-update':
+        store.set({ features: keepFeatures(store.state.features, frame.features) });
+        break;
+      case 'self-updated':
+        log.info('[gateway] identity updated');
+        channel.selfIdRef.current = frame.self.id;
+        announceAuth(frame.self);
+        break;
+    }
+    offer(frame);
+  }
+
+  function announceAuth(self: SelfUser | null, reason?: SignOutReason): void {
+    attempt('[gateway] announcing the account failed', () => inputs.onAuth(self, reason));
+  }
+
+  function authenticate(own: Build, frame: Frame & ServerFrames['auth-ok']): void {
+    const { self } = frame;
+    log.info('[gateway] authenticated');
+    own.client.markAuthenticated();
+    channel.selfIdRef.current = self.id;
+    sessionId = frame.sessionId ?? null;
+    store.set({
+      features: keepFeatures(store.state.features, frame.features),
+      updateRequired: null,
+    });
+    setAuthed(true);
+    announceAuth(self);
+    own.client.send({ type: 'turn-request' });
+    offer(frame);
+    own.client.flushOutbox();
+  }
+
+  function refuse(own: Build, { reason, minVersion }: ServerFrames['auth-failed']): void {
+    if (reason !== 'update-required') {
+      log.info('[gateway] session rejected');
+      signOutByServer(own, reason === 'expired' ? 'expired' : 'auth-failed');
+      return;
+    }
+    log.info(`[gateway] this version is below the server's minimum (${minVersion || '?'})`);
+    setAuthed(false);
+    if (store.state.updateRequired?.minVersion !== minVersion) store.set({ updateRequired: { minVersion } });
+  }
+
+  function signOutByServer(own: Build, reason: SignOutReason): void {
+    own.signedOutByServer = true;
+    forgetAccount();
+    own.client.markSignedOut();
+    own.client.clearOutbox();
+    resetSyncs();
+    announceAuth(null, reason);
+  }
+
+  async function keepRotatedToken(own: Build, token: string): Promise<void> {
+    const { adapter } = inputs;
+    if (!adapter.onSessionToken) return;
+    try {
+      const kept = await adapter.onSessionToken(token);
+      if (kept && build === own) own.client.send({ type: 'session-token-ack' });
+    } catch {
+      // Without the acknowledgement the old token stays good.
+    }
+  }
+
+  function takeTurnCredentials({ iceServers, ttlSec }: ServerFrames['turn-credentials']): void {
+    turnServers = iceServers;
+    stopTurnTimer?.();
+    stopTurnTimer = null;
+    if (ttlSec <= 0) return;
+    // Four fifths of their life, so that a call never starts with credentials about to end.
+    stopTurnTimer = clock.setTimer(ttlSec * 800, () => channel.send({ type: 'turn-request' }));
+  }
+
+  const api = apiOf(
+    store,
+    {
+      getIceServers: () => [...inputs.adapter.stunServers, ...turnServers],
+      getSessionId: () => sessionId,
+      verifyLiveness: () => build?.client.verifyLiveness(),
+    },
+    () => store.state,
+  );
+
+  return {
+    get api() {
+      return api();
+    },
+    subscribe: store.subscribe,
+    connect(serverUrl, authEpoch) {
+      if (target?.serverUrl === serverUrl && target.authEpoch === authEpoch) return;
+      target = { serverUrl, authEpoch };
+      batch(() => {
+        tearDown();
+        resetSyncs();
+        forgetAccount();
+        if (serverUrl) start(serverUrl);
+      });
+    },
+    dispose() {
+      target = null;
+      tearDown();
+      stopPresenceGrace?.();
+      store.reset();
+    },
+  };
+}

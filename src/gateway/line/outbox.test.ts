@@ -1,0 +1,31 @@
+import { expect, test } from 'vitest';
+import { MAX_FRAME_BYTES } from '../../vocabulary/limits';
+import { dedupeOutbox, frameText, requestKey, splitExpiredOutbox } from './outbox';
+
+test('the size limit counts bytes, not characters', () => {
+  const room = MAX_FRAME_BYTES - JSON.stringify({ type: 'dm-send', body: '' }).length;
+  const fits = (body: string) => frameText({ type: 'dm-send', body }) !== null;
+  expect([fits('a'.repeat(room)), fits('a'.repeat(room + 1))]).toEqual([true, false]);
+  expect([fits('é'.repeat(room / 2)), fits('é'.repeat(room / 2 + 1))]).toEqual([true, false]);
+});
+
+test('entries a day old, from five minutes ahead or without a date leave the outbox', () => {
+  const now = 1e12;
+  const ages = [864e5 - 1, 864e5, -299_999, -300_000, Number.NaN];
+  const entries = ages.map((age) => ({ msg: { type: 'dm-send' }, queuedAt: now - age }));
+  expect(splitExpiredOutbox(entries, now)).toEqual({
+    kept: [entries[0], entries[2]],
+    dropped: [entries[1], entries[3], entries[4]],
+  });
+});
+
+test('only requests collapse, whatever the order of their fields', () => {
+  const request = { type: 'dm-history-req', withUserId: 'u1', before: undefined };
+  const same = { withUserId: 'u1', type: 'dm-history-req' };
+  const other = { ...same, before: 5 };
+  const message = { type: 'dm-send', body: 'Hi' };
+  expect(requestKey(request)).toBe(requestKey(same));
+  const entries = [request, message, same, other, message].map((msg) => ({ msg, queuedAt: 1 }));
+  const { kept, collapsed } = dedupeOutbox(entries);
+  expect([kept.map(({ msg }) => msg), collapsed]).toEqual([[request, message, other, message], 1]);
+});

@@ -1,0 +1,69 @@
+import { expect, test, vi } from 'vitest';
+import { createFakeClock } from '../../platform/doubles/clock';
+import { KeyedTimers } from './keyedTimers';
+import { Waiters } from './waiters';
+
+function setUp() {
+  const clock = createFakeClock();
+  let live = (_: boolean) => {};
+  const awaitLive = () => new Promise<boolean>((resolve) => (live = resolve));
+  const send = vi.fn(() => true);
+  const ended: string[] = [];
+  const waiters = new Waiters<string>({ send, awaitLive, clock, onEnd: (key) => ended.push(key) });
+  const ask = (key: string) =>
+    waiters.ask(key, {
+      frame: { type: 'join', key },
+      liveMs: 10,
+      offline: 'offline',
+      replyMs: 20,
+      noReply: 'silent',
+    });
+  return { clock, send, ended, waiters, ask, live: (value: boolean) => live(value) };
+}
+
+test('askers of one key share one frame and one answer', async () => {
+  const { clock, send, ended, waiters, ask, live } = setUp();
+  const both = [ask('a'), ask('a')];
+  live(true);
+  await clock.advance(0);
+  expect(send).toHaveBeenCalledExactlyOnceWith({ type: 'join', key: 'a' });
+  waiters.end('a', 'ok');
+  waiters.end('a', 'late');
+  expect(await Promise.all(both)).toEqual(['ok', 'ok']);
+  expect([ended, clock.pending]).toEqual([['a'], 0]);
+});
+
+test('a silent server and a missing connection each give their own answer', async () => {
+  const { clock, send, ask, live } = setUp();
+  const silent = ask('a');
+  live(true);
+  await clock.advance(20);
+  expect(await silent).toBe('silent');
+  const offline = ask('b');
+  live(false);
+  expect(await offline).toBe('offline');
+  expect(send).toHaveBeenCalledTimes(1);
+});
+
+test('a question ended while it waits for the connection is never sent', async () => {
+  const { clock, send, waiters, ask, live } = setUp();
+  const first = ask('a');
+  waiters.endSent('refused');
+  waiters.endAll('reset');
+  expect(await first).toBe('reset');
+  live(true);
+  await clock.advance(0);
+  expect(send).not.toHaveBeenCalled();
+});
+
+test('starting a key again replaces its timer', async () => {
+  const clock = createFakeClock();
+  const timers = new KeyedTimers(clock);
+  const fired: string[] = [];
+  timers.start('a', 10, () => fired.push('old'));
+  timers.start('a', 20, () => fired.push('new'));
+  timers.start('b', 20, () => fired.push('b'));
+  timers.stop('b');
+  await clock.advance(30);
+  expect(fired).toEqual(['new']);
+});

@@ -1,0 +1,82 @@
+import type { Clock } from '../../platform/clock';
+import type { Frame, SendFrame } from '../contracts';
+import { KeyedTimers } from './keyedTimers';
+
+export interface Request<T> {
+  readonly frame: Frame;
+  /** How long to wait for a live connection, and the answer when none comes. */
+  readonly liveMs: number;
+  readonly offline: T;
+  /** How long to wait for the server once the frame is out, and the answer when it stays silent. */
+  readonly replyMs: number;
+  readonly noReply: T;
+}
+
+interface Waiter<T> {
+  readonly answer: Promise<T>;
+  readonly settle: (value: T) => void;
+  sent: boolean;
+}
+
+export interface WaitersOptions {
+  readonly send: SendFrame;
+  readonly awaitLive: (ms: number) => Promise<boolean>;
+  readonly clock: Pick<Clock, 'setTimer' | 'monotonic'>;
+  /** Told of each key the moment it stops waiting, before its askers are. */
+  readonly onEnd?: (key: string) => void;
+}
+
+/** Questions to the server, each waiting under a key for its one answer. */
+export class Waiters<T> {
+  private readonly waiting = new Map<string, Waiter<T>>();
+  private readonly timers: KeyedTimers;
+
+  constructor(private readonly options: WaitersOptions) {
+    this.timers = new KeyedTimers(options.clock);
+  }
+
+  /** Sends once the connection is live. Whoever asks under a key that still waits shares its answer. */
+  ask(key: string, request: Request<T>): Promise<T> {
+    const asked = this.waiting.get(key);
+    if (asked) return asked.answer;
+    let settle!: (value: T) => void;
+    const answer = new Promise<T>((resolve) => {
+      settle = resolve;
+    });
+    const waiter: Waiter<T> = { answer, settle, sent: false };
+    this.waiting.set(key, waiter);
+    void this.sendWhenLive(key, waiter, request);
+    return answer;
+  }
+
+  private async sendWhenLive(key: string, waiter: Waiter<T>, request: Request<T>): Promise<void> {
+    const live = await this.options.awaitLive(request.liveMs);
+    if (this.waiting.get(key) !== waiter) return;
+    if (!live) {
+      this.end(key, request.offline);
+      return;
+    }
+    waiter.sent = true;
+    this.timers.start(key, request.replyMs, () => this.end(key, request.noReply));
+    this.options.send(request.frame);
+  }
+
+  /** Answers the askers of a key, if there are any. */
+  end(key: string, value: T): void {
+    const waiter = this.waiting.get(key);
+    if (!waiter) return;
+    this.waiting.delete(key);
+    this.timers.stop(key);
+    this.options.onEnd?.(key);
+    waiter.settle(value);
+  }
+
+  /** Ends those whose frame is out; the ones still waiting for the connection go on. */
+  endSent(value: T): void {
+    for (const [key, waiter] of [...this.waiting]) if (waiter.sent) this.end(key, value);
+  }
+
+  endAll(value: T): void {
+    for (const key of [...this.waiting.keys()]) this.end(key, value);
+  }
+}

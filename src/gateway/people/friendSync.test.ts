@@ -1,0 +1,123 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import { createFakeClock, type FakeClock } from '../../platform/doubles/clock';
+import type { Frame } from '../../vocabulary/chat/outbox';
+import { createConversationSync } from '../chats/conversationSync';
+import { createFriendSync, type FriendSync, presenceFrame } from './friendSync';
+import { createSessionSync } from './sessionSync';
+
+let clock: FakeClock;
+let sent: Frame[];
+let friends: FriendSync;
+const onFriendAccepted = vi.fn();
+const onFriendOnline = vi.fn();
+const send = (frame: Frame) => {
+  sent.push(frame);
+  return true;
+};
+
+beforeEach(() => {
+  vi.clearAllMocks();
+  clock = createFakeClock();
+  sent = [];
+  friends = createFriendSync({ send, clock, onFriendAccepted, onFriendOnline });
+});
+
+const person = (userId: string, status = 'offline') => ({
+  userId,
+  status,
+  lastSeen: null,
+  mobile: false,
+  customStatus: null,
+});
+const list = (more: object) =>
+  friends.handle({ type: 'friend-list', friends: [], incoming: [], outgoing: [], blocked: [], ...more });
+const presence = (userId: string, status: string, more: object = {}) =>
+  friends.handle({ type: 'presence', ...person(userId, status), ...more });
+
+test.each([
+  ['busy', 1001, false, { status: 'busy', busyUntil: 1001 }],
+  ['busy', 1000, false, { status: 'online' }],
+  ['busy', 0, false, { status: 'busy' }],
+  ['away', 1001, false, { status: 'away' }],
+  ['background', undefined, true, { status: 'background', transfers: true }],
+  ['background', undefined, false, { status: 'background' }],
+] as const)('%s until %s, with transfers %s', (status, until, transfers, told) => {
+  expect(presenceFrame(status, until, 1000, transfers)).toEqual({ type: 'set-presence', ...told });
+});
+
+test('each connection hears the presence of this device again, unless it is plainly online', async () => {
+  const told = () => {
+    sent.length = 0;
+    friends.handle({ type: 'auth-ok' });
+    return sent.map(({ type: _, ...rest }) => rest);
+  };
+  expect(told()).toEqual([]);
+  friends.api.setPresence('background', undefined, true);
+  expect(told()).toEqual([{ status: 'background', transfers: true }]);
+  friends.handle({ type: 'ai-status', presence: 'busy' });
+  expect(told()).toEqual([{ status: 'busy' }]);
+  // The next account is not Busy because the last one's AI was, but the app is still out of sight.
+  friends.reset();
+  expect(told()).toEqual([{ status: 'background', transfers: true }]);
+  friends.api.setPresence('busy', clock.now() + 1000);
+  await clock.advance(1000);
+  expect([told(), told()]).toEqual([[{ status: 'online' }], []]);
+});
+
+test('an accepted request is reported once, and the views are true at once', () => {
+  list({ outgoing: [person('ann')] });
+  list({ friends: [person('ann')], blocked: [person('bad')] });
+  list({ friends: [person('ann')] });
+  expect(onFriendAccepted.mock.calls).toEqual([[person('ann')]]);
+  expect([friends.friendsRef.current.length, friends.blockedIdsRef.current.size]).toEqual([1, 0]);
+});
+
+test('presence reaches the list, and only a friend coming to a desk is announced', () => {
+  list({ friends: [person('ann'), person('ben', 'online')] });
+  const before = friends.api.friends;
+  presence('stranger', 'offline');
+  presence('stranger', 'online');
+  presence('ben', 'online');
+  expect(friends.api.friends).toBe(before);
+  presence('ann', 'online', { mobile: true });
+  expect(onFriendOnline).not.toHaveBeenCalled();
+  presence('ann', 'offline');
+  presence('ann', 'online');
+  expect(onFriendOnline.mock.calls).toEqual([[person('ann', 'online')]]);
+  expect(friends.api.friends[0]).toEqual(person('ann', 'online'));
+});
+
+test('an error stays until the next try', () => {
+  friends.api.addFriend('Ann#0001');
+  friends.handle({ type: 'friend-error', error: 'not-found' });
+  friends.api.setBio('Hi');
+  expect(friends.api.friendError).toBe('not-found');
+  friends.api.blockUser('ann');
+  expect(friends.api.friendError).toBeNull();
+});
+
+test('mutes pass between the server and the store of this phone', () => {
+  const unregister = vi.fn();
+  const muteSink = { applyAll: vi.fn(), applyOne: vi.fn(), register: vi.fn(() => unregister) };
+  const sync = createConversationSync({ send, muteSink });
+  const mutes = [{ convoId: 'ann', mutedUntil: 5 }];
+  sync.handle({ type: 'conversation-list', conversations: [], mutes });
+  sync.handle({ type: 'conversation-muted', convoId: 'ann', mutedUntil: 0 });
+  expect([muteSink.applyAll.mock.calls, muteSink.applyOne.mock.calls]).toEqual([[[mutes]], [['ann', 0]]]);
+  const [report] = muteSink.register.mock.calls[0] as unknown as [(id: string, until: number) => void];
+  report('ben', 9);
+  expect(sent).toEqual([{ type: 'conversation-mute', convoId: 'ben', mutedUntil: 9 }]);
+  sync.dispose();
+  expect(unregister).toHaveBeenCalledOnce();
+});
+
+test('the devices are asked for anew on each connection while somebody looks', () => {
+  const sync = createSessionSync({ send });
+  const asked = () => sent.filter((f) => f.type === 'sessions-req').length;
+  sync.api.requestSessions();
+  sync.handle({ type: 'sessions', sessions: [{ id: 's' }] });
+  sync.handle({ type: 'auth-ok' });
+  sync.api.releaseSessions();
+  sync.handle({ type: 'auth-ok' });
+  expect([asked(), sync.api.sessions?.length]).toEqual([2, 1]);
+});

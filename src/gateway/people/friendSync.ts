@@ -1,0 +1,196 @@
+import { type Clock, systemClock } from '../../platform/clock';
+import { apiOf, createFieldStore } from '../../state/fieldStore';
+import { withKey } from '../../vocabulary/maps';
+import type {
+  CustomStatus,
+  Friend,
+  PresenceStatus,
+  RequestEntry,
+  UserProfile,
+} from '../../vocabulary/people/people';
+import type { Frame, Holder, SendFrame } from '../contracts';
+import { createSynchroniser, type Handlers } from '../dispatch';
+import { withPresence } from './presence';
+
+/** A device also says when its app is out of sight. */
+export type DevicePresence = PresenceStatus | 'background';
+
+/** What this device tells the server of its owner. */
+export interface OwnPresence {
+  readonly status: DevicePresence;
+  readonly busyUntil?: number | undefined;
+  /** A file transfer keeps the app alive out of sight. */
+  readonly transfers?: boolean | undefined;
+}
+
+export interface FriendSyncOptions {
+  readonly send: SendFrame;
+  readonly onFriendRequest?: ((from: RequestEntry) => void) | undefined;
+  readonly onFriendOnline?: ((friend: Friend) => void) | undefined;
+  readonly onFriendAccepted?: ((friend: Friend) => void) | undefined;
+  readonly clock?: Pick<Clock, 'now'>;
+}
+
+interface FriendState {
+  readonly friends: readonly Friend[];
+  readonly incoming: readonly RequestEntry[];
+  readonly outgoing: readonly RequestEntry[];
+  readonly blocked: readonly RequestEntry[];
+  /** The profiles looked at, by user id. */
+  readonly profiles: ReadonlyMap<string, UserProfile>;
+  /** Why the last friend or profile action was refused. */
+  readonly friendError: string | null;
+}
+
+/** Live views, already true for whoever handles the same frame next. */
+interface FriendViews {
+  readonly friendsRef: Readonly<Holder<readonly Friend[]>>;
+  readonly blockedIdsRef: Readonly<Holder<ReadonlySet<string>>>;
+}
+
+const ONLINE: OwnPresence = { status: 'online' };
+const NOBODY: readonly never[] = [];
+
+const idsOf = (people: readonly RequestEntry[]): ReadonlySet<string> => new Set(people.map((p) => p.userId));
+
+/** The presence as it stands now: a Busy state that has ended is over. */
+function presenceAt({ status, busyUntil, transfers }: OwnPresence, now: number): OwnPresence {
+  if (status === 'background' && transfers) return { status, transfers };
+  if (status !== 'busy' || busyUntil === undefined || !(busyUntil > 0)) return { status };
+  if (busyUntil <= now) return ONLINE;
+  return Number.isFinite(busyUntil) ? { status, busyUntil } : { status };
+}
+
+export const presenceFrame = (
+  status: DevicePresence,
+  busyUntil?: number,
+  now = systemClock.now(),
+  transfers = false,
+): Frame => ({ type: 'set-presence', ...presenceAt({ status, busyUntil, transfers }, now) });
+
+/** Friends with their presence, requests both ways, who is blocked, and what this device says of itself. */
+export function createFriendSync(options: FriendSyncOptions) {
+  const { send, clock = systemClock } = options;
+  const store = createFieldStore<FriendState>({
+    friends: NOBODY,
+    incoming: NOBODY,
+    outgoing: NOBODY,
+    blocked: NOBODY,
+    profiles: new Map(),
+    friendError: null,
+  });
+  const { state } = store;
+  let blockedIds: ReadonlySet<string> = new Set();
+  let askedIds: ReadonlySet<string> = new Set();
+  /** Where each friend stands in the list: with each presence it would be searched again. */
+  let places: ReadonlyMap<string, number> = new Map();
+  let lastStatus = new Map<string, PresenceStatus>();
+  /** What the app has set: a fact of the device, whoever is signed in. */
+  let ofDevice = ONLINE;
+  /** What an AI tool of this account has set since. */
+  let ofAccount: OwnPresence | null = null;
+
+  /** The error on screen belongs to the last of these actions. */
+  const act = (frame: Frame) => {
+    store.set({ friendError: null });
+    send(frame);
+  };
+
+  const actions = {
+    addFriend: (username: string) => act({ type: 'friend-request', username }),
+    respondFriend: (userId: string, accept: boolean) => act({ type: 'friend-respond', userId, accept }),
+    removeFriend: (userId: string) => act({ type: 'friend-remove', userId }),
+    updateProfile: (displayName: string, discriminator?: string) =>
+      act({ type: 'profile-update', displayName, ...(discriminator ? { discriminator } : {}) }),
+    setBio: (bio: string) => void send({ type: 'set-bio', bio }),
+    setShareLastSeen: (enabled: boolean) => void send({ type: 'set-share-last-seen', enabled }),
+    setAiAllowAll: (on: boolean) => void send({ type: 'set-ai-allow-all', on }),
+    setSchedulingZone: (zone: string) => void send({ type: 'set-scheduling-zone', zone }),
+    requestProfile: (userId: string, communityId?: string) =>
+      void send({ type: 'profile-request', userId, ...(communityId ? { communityId } : {}) }),
+    blockUser: (userId: string) => act({ type: 'block-user', userId }),
+    unblockUser: (userId: string) => act({ type: 'unblock-user', userId }),
+    reportUser: (userId: string, reason: string) => void send({ type: 'report-user', userId, reason }),
+    setPresence(status: DevicePresence, busyUntil?: number, transfers = false) {
+      ofDevice = presenceAt({ status, busyUntil, transfers }, clock.now());
+      ofAccount = null;
+      send({ type: 'set-presence', ...ofDevice });
+    },
+    clearFriendError: () => store.set({ friendError: null }),
+    setAvatarAccent: (accent: string) => void send({ type: 'set-avatar-accent', accent }),
+    setCustomStatus: (status: CustomStatus | null) =>
+      void send({ type: 'set-custom-status', status: status && { ...status } }),
+  };
+
+  const handlers: Handlers = {
+    'auth-ok'() {
+      const own = ofAccount ?? ofDevice;
+      if (own.status === 'online') return;
+      const now = presenceAt(own, clock.now());
+      if (ofAccount) ofAccount = now;
+      else ofDevice = now;
+      send({ type: 'set-presence', ...now });
+    },
+    'ai-status'({ presence }) {
+      ofAccount = { status: presence };
+    },
+    'friend-list'({ friends, incoming, outgoing, blocked }) {
+      const accepted = friends.filter((f) => askedIds.has(f.userId));
+      askedIds = idsOf(outgoing);
+      blockedIds = idsOf(blocked);
+      places = new Map(friends.map((f, at) => [f.userId, at]));
+      lastStatus = new Map(friends.map((f) => [f.userId, f.status]));
+      store.set({ friends, incoming, outgoing, blocked, friendError: null });
+      for (const friend of accepted) options.onFriendAccepted?.(friend);
+    },
+    'profile-data'({ profile }) {
+      store.set({ profiles: withKey(state.profiles, profile.userId, profile) });
+    },
+    presence(frame) {
+      const { userId, status, mobile } = frame;
+      const cameOnline = lastStatus.get(userId) === 'offline' && status === 'online';
+      lastStatus.set(userId, status);
+      const at = places.get(userId);
+      const friend = at === undefined ? undefined : state.friends[at];
+      if (at === undefined || !friend) return;
+      const seen = withPresence(friend, frame);
+      const next = seen.mobile === mobile ? seen : { ...seen, mobile };
+      if (next !== friend) store.set({ friends: state.friends.with(at, next) });
+      if (cameOnline && !mobile) options.onFriendOnline?.(next);
+    },
+    'friend-request-in': ({ from }) => options.onFriendRequest?.(from),
+    'friend-error': ({ error }) => store.set({ friendError: error }),
+  };
+
+  const api = apiOf(store, actions, () => store.state);
+
+  const views: FriendViews = {
+    friendsRef: {
+      get current() {
+        return state.friends;
+      },
+    },
+    blockedIdsRef: {
+      get current() {
+        return blockedIds;
+      },
+    },
+  };
+  const sync = createSynchroniser({
+    source: store,
+    api,
+    handlers,
+    reset() {
+      store.reset();
+      blockedIds = new Set();
+      askedIds = new Set();
+      places = new Map();
+      lastStatus = new Map();
+      ofAccount = null;
+    },
+  });
+  return Object.assign(sync, views);
+}
+
+export type FriendSync = ReturnType<typeof createFriendSync>;
+export type FriendApi = FriendSync['api'];

@@ -1,0 +1,22 @@
+import { sameCustomStatus } from '../../vocabulary/people/presence';
+import type { ServerFrames } from '../frames/server';
+
+type PresenceFrame = ServerFrames['presence'];
+
+/** The person as the frame says, or the very same record when it says nothing new. */
+export function withPresence<P extends Pick<PresenceFrame, 'status' | 'lastSeen' | 'customStatus'>>(
+  person: P,
+  { status, lastSeen, customStatus }: PresenceFrame,
+): P {
+  const same =
+    person.status === status &&
+    person.lastSeen === lastSeen &&
+    sameCustomStatus(person.customStatus, customStatus);
+  if (same) return person;
+  // Set one by one: a copy with three new fields in the literal takes three times as long here.
+  const next: { -readonly [Field in keyof P]: P[Field] } = { ...person };
+  next.status = status;
+  next.lastSeen = lastSeen;
+  next.customStatus = customStatus;
+  return next;
+}

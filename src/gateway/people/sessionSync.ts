@@ -1,0 +1,47 @@
+import { apiOf, createFieldStore } from '../../state/fieldStore';
+import type { DeviceSession } from '../../vocabulary/people/people';
+import type { SendFrame } from '../contracts';
+import { createSynchroniser, type Handlers } from '../dispatch';
+
+/** The devices that are signed in to the account, kept fresh while a screen shows them. */
+export function createSessionSync({ send }: { readonly send: SendFrame }) {
+  const store = createFieldStore<{ readonly sessions: readonly DeviceSession[] | null }>({ sessions: null });
+  let watched = false;
+  const request = () => void send({ type: 'sessions-req' });
+
+  const handlers: Handlers = {
+    'auth-ok'() {
+      if (watched) request();
+    },
+    sessions: ({ sessions }) => store.set({ sessions }),
+  };
+
+  const api = apiOf(
+    store,
+    {
+      requestSessions() {
+        watched = true;
+        request();
+      },
+      releaseSessions() {
+        watched = false;
+      },
+      revokeSession: (sessionId: string) => void send({ type: 'session-revoke', sessionId }),
+      revokeOtherSessions: () => void send({ type: 'session-revoke-others' }),
+    },
+    () => store.state,
+  );
+
+  return createSynchroniser({
+    source: store,
+    api,
+    handlers,
+    reset() {
+      watched = false;
+      store.reset();
+    },
+  });
+}
+
+export type SessionSync = ReturnType<typeof createSessionSync>;
+export type SessionApi = SessionSync['api'];

@@ -1,0 +1,49 @@
+import { expect, test } from 'vitest';
+import { isMutedIn, MUTE_FOREVER, parseMutes, serializeMutes, withMute } from '../account/notices/mutes';
+import { createFakeSecureStore } from '../platform/doubles/secureStore';
+import { KeptValue } from './keptValue';
+import { createStore } from './store';
+import { createStoreCell } from './storeCell';
+import { DEFAULT_PREFS, parsePrefs } from './stores/prefsCache';
+
+const stored = { ...DEFAULT_PREFS, speakerByDefault: true };
+
+function setUp(text: string | null) {
+  const secureStore = createFakeSecureStore(text === null ? {} : { key: text });
+  const store = createStore(DEFAULT_PREFS);
+  const cell = createStoreCell(secureStore, 'key');
+  const kept = new KeptValue(store, cell, { parse: parsePrefs, serialize: JSON.stringify });
+  const onDisk = async () => JSON.parse((await cell.read()) as string);
+  return { secureStore, store, kept, onDisk };
+}
+
+test('a change made before the stored value was read loses none of it', async () => {
+  const { store, kept, onDisk } = setUp(JSON.stringify(stored));
+  const loading = kept.load();
+  kept.change((prefs) => ({ ...prefs, autoDownloadApk: false }));
+  expect(store.get()).toEqual({ ...DEFAULT_PREFS, autoDownloadApk: false });
+  expect(await loading).toEqual({ ...stored, autoDownloadApk: false });
+  expect(await onDisk()).toEqual({ ...stored, autoDownloadApk: false });
+});
+
+test('what could not be read is not written over', async () => {
+  const { secureStore, store, kept, onDisk } = setUp(JSON.stringify(stored));
+  secureStore.broken = true;
+  expect(await kept.load()).toEqual(DEFAULT_PREFS);
+  kept.change((prefs) => ({ ...prefs, autoDownloadApk: false }));
+  expect(await kept.peek()).toEqual(DEFAULT_PREFS);
+  secureStore.broken = false;
+  expect(await onDisk()).toEqual(stored);
+  kept.change((prefs) => ({ ...prefs, autoLeaveWhenAlone: false }));
+  const both = { ...stored, autoDownloadApk: false, autoLeaveWhenAlone: false };
+  expect(await onDisk()).toEqual(both);
+  expect([store.get(), await kept.peek()]).toEqual([both, both]);
+});
+
+test('mutes end by themselves, and what is no mute is not read', () => {
+  const mutes = parseMutes(`{"a":5,"b":20,"":20,"c":"20","d":null,"__proto__":30,"e":${MUTE_FOREVER}}`, 10);
+  expect([...mutes.keys()]).toEqual(['b', '__proto__', 'e']);
+  expect(['b', 'e', 'toString'].map((key) => isMutedIn(mutes, key, 20))).toEqual([false, true, false]);
+  expect(parseMutes(serializeMutes(mutes, 25), 25)).toEqual(withMute(mutes, 'b', 25, 25));
+  expect(['[1]', 'null', 'x', null].map((text) => parseMutes(text).size)).toEqual([0, 0, 0, 0]);
+});

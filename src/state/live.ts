@@ -1,0 +1,125 @@
+// What many frames change and many screens read. It changes in place as long as nobody has looked; what a
+// reader was given stays as it was.
+import { GrowingList } from '../vocabulary/chat/growingList';
+import type { Signal } from './fieldStore';
+
+export class LiveMap<K, V> {
+  private map = new Map<K, V>();
+  private isRead = false;
+
+  constructor(protected readonly signal: Signal) {}
+
+  get size(): number {
+    return this.map.size;
+  }
+
+  get(key: K): V | undefined {
+    return this.map.get(key);
+  }
+
+  has(key: K): boolean {
+    return this.map.has(key);
+  }
+
+  keys(): IterableIterator<K> {
+    return this.map.keys();
+  }
+
+  entries(): IterableIterator<[K, V]> {
+    return this.map.entries();
+  }
+
+  /** The map for readers: the very same object until something changes. */
+  get snapshot(): ReadonlyMap<K, V> {
+    this.isRead = true;
+    return this.map;
+  }
+
+  set(key: K, value: V): void {
+    if (Object.is(this.map.get(key), value) && this.map.has(key)) return;
+    this.own().set(key, value);
+    this.signal.changed();
+  }
+
+  delete(key: K): void {
+    if (!this.map.has(key)) return;
+    this.own().delete(key);
+    this.signal.changed();
+  }
+
+  clear(): void {
+    if (this.map.size > 0) this.replace(new Map());
+  }
+
+  /** Takes over a whole new content; the same object that was read changes nothing. */
+  replace(next: ReadonlyMap<K, V>): void {
+    if (next === this.map) return;
+    this.map = new Map(next);
+    this.isRead = false;
+    this.signal.changed();
+  }
+
+  keep(isKept: (key: K) => boolean): void {
+    for (const key of [...this.map.keys()]) if (!isKept(key)) this.delete(key);
+  }
+
+  private own(): Map<K, V> {
+    if (this.isRead) this.map = new Map(this.map);
+    this.isRead = false;
+    return this.map;
+  }
+}
+
+/** Maps within a map, such as who has read how far in each conversation. */
+export class LiveMaps<K, I, V> extends LiveMap<K, ReadonlyMap<I, V>> {
+  /** The inner maps that nobody has read yet. */
+  private unread = new Set<unknown>();
+
+  override get snapshot(): ReadonlyMap<K, ReadonlyMap<I, V>> {
+    this.unread.clear();
+    return super.snapshot;
+  }
+
+  setIn(key: K, inner: I, value: V): void {
+    const held = this.get(key) as Map<I, V> | undefined;
+    if (held?.has(inner) && Object.is(held.get(inner), value)) return;
+    if (held && this.unread.has(held)) {
+      held.set(inner, value);
+      this.signal.changed();
+      return;
+    }
+    const next = new Map(held).set(inner, value);
+    this.unread.add(next);
+    this.set(key, next);
+  }
+}
+
+/** Lists that mostly grow at their end. */
+export class LiveLists<K, T> extends LiveMap<K, GrowingList<T>> {
+  /** The list as it is at this moment, for a look that ends before the next change. */
+  now(key: K): readonly T[] | undefined {
+    return this.get(key)?.shared;
+  }
+
+  /** Takes the array over; the one that `now` gave changes nothing. */
+  setAll(key: K, items: readonly T[]): void {
+    if (items !== this.now(key)) this.set(key, new GrowingList(items));
+  }
+
+  append(key: K, item: T): void {
+    this.set(key, this.get(key)?.with(item) ?? new GrowingList([item]));
+  }
+
+  *lists(): Generator<readonly [K, readonly T[]]> {
+    for (const [key, list] of this.entries()) yield [key, list.shared];
+  }
+}
+
+/** A value worked out from another: the same object again for the same input. */
+export function derived<I, O>(compute: (input: I) => O): (input: I) => O {
+  let last: { input: I; output: O } | undefined;
+  return (input) => {
+    if (!last || last.input !== input) last = { input, output: compute(input) };
+    return last.output;
+  };
+}

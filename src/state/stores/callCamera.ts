@@ -1,0 +1,14 @@
+import { createStore } from '../store';
+
+export type CallCameraState = { readonly inCall: boolean; readonly cameraOn: boolean };
+
+/** Whether a call runs and uses the camera, for those who would open the camera themselves. */
+export const callCameraStore = createStore<CallCameraState>(
+  { inCall: false, cameraOn: false },
+  (a, b) => a.inCall === b.inCall && a.cameraOn === b.cameraOn,
+);
+
+export const getCallCameraState = callCameraStore.get;
+export const subscribeCallCameraState = callCameraStore.subscribe;
+export const setCallCameraState = ({ inCall, cameraOn }: CallCameraState): void =>
+  callCameraStore.set({ inCall, cameraOn });

@@ -1,0 +1,183 @@
+// What stands unsent in the composers of closed conversations. Lives in memory only.
+import { type Clock, systemClock } from '../../platform/clock';
+import type { Mention } from '../../vocabulary/chat/messages';
+import type { ConversationRef } from '../../vocabulary/chat/previews';
+import type { RetentionPick, UploadRefusal } from '../../vocabulary/files/media';
+
+export type ComposerDraft<Item = unknown> = {
+  readonly text: string;
+  readonly picked: readonly Mention[];
+  /** Compared by identity. The holder of a draft owns its items and releases each once. */
+  readonly tray: readonly Item[];
+  readonly retention: RetentionPick | null;
+  /** Why the last upload of this tray failed. */
+  readonly uploadError: string | null;
+  readonly uploadRefusal: UploadRefusal | null;
+};
+
+/** Names the account and the conversation. */
+export type DraftKey = `${string}|${ConversationRef}`;
+
+export type WrittenDraft = Pick<ComposerDraft, 'text' | 'picked'> & { readonly key: DraftKey };
+
+/** At most this many stored drafts hold attachments. */
+export const MAX_DRAFT_TRAYS = 5;
+
+export const draftKeyFor = (
+  userId: string | null | undefined,
+  ref: ConversationRef | null | undefined,
+): DraftKey | null => (userId && ref ? `${userId}|${ref}` : null);
+
+const isBlank = (text: string) => text.trim() === '';
+
+export const isEmptyDraft = (draft: Pick<ComposerDraft, 'text' | 'tray'>): boolean =>
+  draft.tray.length === 0 && isBlank(draft.text);
+
+/** A caption that is already there, as the whole text or as a line of it, is not repeated. */
+export function joinCaption(stored: string, returned: string): string {
+  if (isBlank(returned)) return stored;
+  if (isBlank(stored)) return returned;
+  return stored === returned || stored.split('\n').includes(returned) ? stored : `${stored}\n${returned}`;
+}
+
+export function joinPicks(stored: readonly Mention[], returned: readonly Mention[]): readonly Mention[] {
+  const known = new Set(stored.map((pick) => pick.userId));
+  return [...stored, ...returned.filter((pick) => !known.has(pick.userId))];
+}
+
+export type ClosingComposer<Item> = Pick<ComposerDraft<Item>, 'text' | 'picked' | 'tray'> & {
+  /** The open edit of a sent message, with what stood in the composer before it. */
+  readonly editing?: { readonly prevDraft: string; readonly prevPicked: readonly Mention[] } | null;
+};
+
+export const draftOnClose = <Item>({ text, picked, tray, editing }: ClosingComposer<Item>) =>
+  editing ? { text: editing.prevDraft, picked: editing.prevPicked, tray } : { text, picked, tray };
+
+type Release<Item> = (item: Item) => void;
+type Entry<Item> = {
+  readonly draft: ComposerDraft<Item>;
+  readonly release: Release<Item>;
+  /** When it was last written. */
+  readonly at: number;
+};
+
+export class DraftStore {
+  /** In the order of writing, oldest first. */
+  private readonly entries = new Map<DraftKey, Entry<unknown>>();
+  private readonly composers = new Map<DraftKey, (draft: ComposerDraft<never>) => void>();
+  /** Undefined until an account, or its absence, was recorded. */
+  private account: string | null | undefined;
+
+  constructor(private readonly clock: Clock) {}
+
+  stashDraft = <Item>(key: DraftKey, draft: ComposerDraft<Item>, release: Release<Item>): void => {
+    const before = this.entries.get(key);
+    const kept = new Set<unknown>(draft.tray);
+    for (const item of before?.draft.tray ?? []) if (!kept.has(item)) before?.release(item);
+    if (isEmptyDraft(draft)) this.entries.delete(key);
+    else this.write(key, draft, release);
+  };
+
+  /** The type of the tray's items is that of the composer which stashed them. */
+  peekDraft = <Item>(key: DraftKey | null): ComposerDraft<Item> | null =>
+    ((key && this.entries.get(key)?.draft) || null) as ComposerDraft<Item> | null;
+
+  /** The caller owns the tray's items from here on. */
+  takeDraft = <Item>(key: DraftKey | null): ComposerDraft<Item> | null => {
+    const draft = this.peekDraft<Item>(key);
+    if (key) this.entries.delete(key);
+    return draft;
+  };
+
+  registerLiveComposer = <Item>(
+    key: DraftKey,
+    receive: (draft: ComposerDraft<Item>) => void,
+  ): (() => void) => {
+    this.composers.set(key, receive);
+    return () => {
+      if (this.composers.get(key) === receive) this.composers.delete(key);
+    };
+  };
+
+  /** Returns what a send could not deliver after its composer was left. */
+  handBack = <Item>(key: DraftKey, returned: ComposerDraft<Item>, release: Release<Item>): void => {
+    if (this.account !== undefined && (this.account === null || !key.startsWith(`${this.account}|`))) {
+      returned.tray.forEach(release);
+      return;
+    }
+    const receive = this.composers.get(key) as ((draft: ComposerDraft<Item>) => void) | undefined;
+    if (receive) {
+      receive(returned);
+      return;
+    }
+    const stored = this.peekDraft<Item>(key);
+    const merged: ComposerDraft<Item> = stored
+      ? {
+          text: joinCaption(stored.text, returned.text),
+          picked: joinPicks(stored.picked, returned.picked),
+          tray: [...returned.tray, ...stored.tray],
+          retention: stored.tray.length > 0 ? stored.retention : returned.retention,
+          uploadError: returned.uploadError ?? stored.uploadError,
+          uploadRefusal: returned.uploadError ? returned.uploadRefusal : stored.uploadRefusal,
+        }
+      : { ...returned, uploadRefusal: returned.uploadError ? returned.uploadRefusal : null };
+    if (!isEmptyDraft(merged)) this.write(key, merged, release);
+  };
+
+  /** What was written, without the files, which can't leave this window. */
+  writtenDrafts = (): readonly WrittenDraft[] =>
+    Array.from(this.entries, ([key, { draft }]) => ({ key, text: draft.text, picked: draft.picked })).filter(
+      ({ text }) => !isBlank(text),
+    );
+
+  /** Whether somebody has written a draft since then that an update would lose. */
+  anyDraftWithContent = (since: number): boolean =>
+    [...this.entries.values()].some((entry) => entry.at >= since && !isEmptyDraft(entry.draft));
+
+  clearAllDrafts = (): void => {
+    const removed = [...this.entries.values()];
+    this.entries.clear();
+    removed.forEach(releaseTray);
+  };
+
+  resetDraftsForAccount = (userId: string | null): void => {
+    if (this.account !== undefined && this.account !== userId) this.clearAllDrafts();
+    this.account = userId;
+  };
+
+  private write<Item>(key: DraftKey, draft: ComposerDraft<Item>, release: Release<Item>) {
+    this.entries.delete(key);
+    this.entries.set(key, { draft, release: release as Release<unknown>, at: this.clock.now() });
+    const holders = [...this.entries].filter(([, entry]) => entry.draft.tray.length > 0);
+    const excess = Math.max(0, holders.length - MAX_DRAFT_TRAYS);
+    for (const [oldKey, entry] of holders.slice(0, excess)) {
+      const rest = { ...entry, draft: { ...entry.draft, tray: [] } };
+      if (isEmptyDraft(rest.draft)) this.entries.delete(oldKey);
+      else this.entries.set(oldKey, rest);
+      releaseTray(entry);
+    }
+  }
+}
+
+/** One item that can't be freed must not keep the others. */
+function releaseTray({ draft, release }: Entry<unknown>) {
+  for (const item of draft.tray) {
+    try {
+      release(item);
+    } catch {
+      // Its scratch file goes with the next cleaning of the cache.
+    }
+  }
+}
+
+export const {
+  stashDraft,
+  peekDraft,
+  takeDraft,
+  registerLiveComposer,
+  handBack,
+  writtenDrafts,
+  anyDraftWithContent,
+  clearAllDrafts,
+  resetDraftsForAccount,
+} = new DraftStore(systemClock);

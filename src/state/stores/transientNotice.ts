@@ -1,0 +1,51 @@
+import type { Cancel, Clock } from '../../platform/clock';
+import { createStore, type Store } from '../store';
+
+export const NOTICE_MS = 5000;
+export const PRIORITY_NOTICE_MS = 20_000;
+
+export type NoticeState = {
+  readonly notice: string | null;
+  /** When the shown notice was last raised; 0 before the first. */
+  readonly raisedAt: number;
+};
+
+export type NoticeBoard = Pick<Store<NoticeState>, 'get' | 'subscribe'> & {
+  showNotice(text: string, options?: { readonly priority?: boolean }): void;
+  /** Takes an ordinary notice away before its time. */
+  dismiss(): void;
+  dispose(): void;
+};
+
+/** Priority notices gather on lines of their own, and keep ordinary ones away while they show. */
+export function createNoticeBoard(clock: Clock, ordinaryMs = NOTICE_MS): NoticeBoard {
+  const { get, set, subscribe } = createStore<NoticeState>({ notice: null, raisedAt: 0 });
+  let held: string | null = null;
+  let cancel: Cancel = () => {};
+
+  const show = (notice: string, ms: number) => {
+    cancel();
+    cancel = clock.setTimer(ms, () => {
+      held = null;
+      set({ ...get(), notice: null });
+    });
+    set({ notice, raisedAt: clock.now() });
+  };
+
+  return {
+    get,
+    subscribe,
+    showNotice(text, { priority = false } = {}) {
+      if (priority) {
+        held = held !== null && !held.includes(text) ? `${held}\n${text}` : text;
+        show(held, PRIORITY_NOTICE_MS);
+      } else if (held === null) show(text, ordinaryMs);
+    },
+    dismiss() {
+      if (held !== null) return;
+      cancel();
+      set({ ...get(), notice: null });
+    },
+    dispose: () => cancel(),
+  };
+}

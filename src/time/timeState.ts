@@ -1,0 +1,429 @@
+// What is loaded of each company's working time. The records are kept as they came; the screens that
+// show them know what they mean.
+
+import { given, type Roster } from '../gateway/community/records';
+import type { Frame } from '../gateway/contracts';
+import type { Handlers } from '../gateway/dispatch';
+import type { ServerFrames } from '../gateway/frames/server';
+import type { Clock } from '../platform/clock';
+import { createFieldStore, type Signal } from '../state/fieldStore';
+import { DAY_MS } from '../vocabulary/dates/calendar';
+import { foldRecentCorrections, mergeDeviationRanges } from '../vocabulary/dates/deviationRanges';
+import { MAX_RECENT_CORRECTIONS_LISTED, RECENT_CORRECTIONS_DAYS } from '../vocabulary/limits';
+import { pruneWhere, withKey, withoutKey } from '../vocabulary/maps';
+import type {
+  HolidayCalendars,
+  HoursRequest,
+  LeaveBalance,
+  LeavePayroll,
+  LeaveRequest,
+  LeaveSetupRow,
+  LeaveType,
+  MemberDeviationRange,
+  MemberSchedule,
+  ScheduleCorrection,
+  SickReport,
+  TeamAbsence,
+  TeamAbsences,
+  TimeNotice,
+  TimeNoticeNames,
+  WorkingRulesAnswer,
+} from './records';
+
+/** The reads that a broken connection makes doubtful. */
+export const LEAVE_READS = [
+  'types',
+  'balance',
+  'mine',
+  'pending',
+  'setup',
+  'approved',
+  'absences',
+  'hoursMine',
+  'hoursPending',
+  'sickMine',
+  'sickOpen',
+] as const;
+export type LeaveRead = (typeof LEAVE_READS)[number];
+
+type PerCommunity<T> = ReadonlyMap<string, T>;
+type PerMember<T> = ReadonlyMap<string, T>;
+type PerYear<T> = ReadonlyMap<string, T>;
+type Lists<Scope extends string, T> = { readonly [S in Scope]?: readonly T[] };
+
+/** Each field has a community only once a frame brought something of it. */
+export interface TimeState {
+  readonly memberSchedules: PerCommunity<PerMember<readonly MemberSchedule[]>>;
+  readonly scheduleImpact: PerCommunity<PerMember<Frame>>;
+  readonly scheduleDeviations: PerCommunity<PerMember<readonly MemberDeviationRange[]>>;
+  readonly scheduleCorrections: PerCommunity<PerMember<readonly ScheduleCorrection[]>>;
+  readonly scheduleRequests: PerCommunity<Lists<'mine' | 'pending', HoursRequest>>;
+  readonly leaveTypes: PerCommunity<readonly LeaveType[]>;
+  readonly leaveBalances: PerCommunity<PerMember<PerYear<LeaveBalance>>>;
+  readonly leaveRequests: PerCommunity<Lists<'mine' | 'pending', LeaveRequest>>;
+  readonly leaveSetupLists: PerCommunity<PerYear<readonly LeaveSetupRow[]>>;
+  readonly leaveMemberApproved: PerCommunity<PerMember<readonly LeaveRequest[]>>;
+  readonly leavePayrolls: PerCommunity<LeavePayroll>;
+  readonly teamAbsences: PerCommunity<TeamAbsences>;
+  readonly sickReports: PerCommunity<Lists<'mine' | 'open', SickReport>>;
+  readonly sickHistory: PerCommunity<PerMember<readonly SickReport[]>>;
+  readonly sickDefaults: PerCommunity<PerYear<unknown>>;
+  readonly holidayCalendars: PerCommunity<HolidayCalendars>;
+  /** The nonces of the latest confirmed writes, oldest first. */
+  readonly holidayApplied: PerCommunity<readonly string[]>;
+  readonly workingRules: PerCommunity<WorkingRulesAnswer>;
+  readonly workingRulesApplied: PerCommunity<readonly string[]>;
+  readonly holidayTemplate: PerCommunity<Frame>;
+  readonly holidayImpact: PerCommunity<Frame>;
+  /** The reads to be asked again since the connection broke. */
+  readonly leaveStale: PerCommunity<{ readonly [R in LeaveRead]?: true }>;
+}
+
+type Field = keyof TimeState;
+type Entry<F extends Field> = TimeState[F] extends PerCommunity<infer T> ? T : never;
+
+const none: ReadonlyMap<string, never> = new Map<string, never>();
+
+const EMPTY: TimeState = {
+  memberSchedules: none,
+  scheduleImpact: none,
+  scheduleDeviations: none,
+  scheduleCorrections: none,
+  scheduleRequests: none,
+  leaveTypes: none,
+  leaveBalances: none,
+  leaveRequests: none,
+  leaveSetupLists: none,
+  leaveMemberApproved: none,
+  leavePayrolls: none,
+  teamAbsences: none,
+  sickReports: none,
+  sickHistory: none,
+  sickDefaults: none,
+  holidayCalendars: none,
+  holidayApplied: none,
+  workingRules: none,
+  workingRulesApplied: none,
+  holidayTemplate: none,
+  holidayImpact: none,
+  leaveStale: none,
+};
+const FIELDS = Object.keys(EMPTY) as Field[];
+
+/** What all of these frames have in common. */
+type TimeFrame = Readonly<Record<string, unknown>> & { readonly communityId: string };
+
+interface Read {
+  readonly field: Field;
+  /** What is kept of the frame. */
+  readonly value: (frame: TimeFrame, now: number) => unknown;
+  /** The frame's field that names the place within the community. */
+  readonly by?: 'userId' | 'leaveYear';
+  /** The lists that the frame's scope chooses from, each with its mark; the first is for any other scope. */
+  readonly scopes?: readonly (readonly [scope: string, mark: LeaveRead])[];
+  /** The stale mark that this answer takes away. */
+  readonly mark?: LeaveRead;
+  /** Where the nonce of a write that the answer confirms is noted. */
+  readonly applied?: 'holidayApplied' | 'workingRulesApplied';
+}
+
+const whole = (frame: TimeFrame) => frame;
+
+const READS: Readonly<Record<string, Read>> = {
+  'member-schedules': { field: 'memberSchedules', by: 'userId', value: (f) => f.schedules },
+  'member-schedule-impact': { field: 'scheduleImpact', by: 'userId', value: whole },
+  'schedule-corrections': { field: 'scheduleCorrections', by: 'userId', value: (f) => f.corrections },
+  'schedule-requests': {
+    field: 'scheduleRequests',
+    value: (f) => f.requests,
+    scopes: [
+      ['mine', 'hoursMine'],
+      ['pending', 'hoursPending'],
+    ],
+  },
+  'leave-types': { field: 'leaveTypes', value: (f) => f.types, mark: 'types' },
+  'leave-requests': {
+    field: 'leaveRequests',
+    value: (f) => f.requests,
+    scopes: [
+      ['mine', 'mine'],
+      ['pending', 'pending'],
+    ],
+  },
+  'leave-setup-list': { field: 'leaveSetupLists', by: 'leaveYear', value: (f) => f.members, mark: 'setup' },
+  'leave-member-approved': {
+    field: 'leaveMemberApproved',
+    by: 'userId',
+    value: (f) => f.requests,
+    mark: 'approved',
+  },
+  'leave-payroll': { field: 'leavePayrolls', value: (f, now) => ({ ...f, receivedAt: now }) },
+  'team-absences': { field: 'teamAbsences', value: absencesOf, mark: 'absences' },
+  'sick-reports': {
+    field: 'sickReports',
+    value: (f) => f.reports,
+    scopes: [
+      ['mine', 'sickMine'],
+      ['open', 'sickOpen'],
+    ],
+  },
+  'sick-member-reports': { field: 'sickHistory', by: 'userId', value: (f) => f.reports },
+  'holiday-calendars': { field: 'holidayCalendars', value: whole, applied: 'holidayApplied' },
+  'working-rules': { field: 'workingRules', value: whole, applied: 'workingRulesApplied' },
+  'holiday-template-preview': { field: 'holidayTemplate', value: whole },
+  'holiday-impact': { field: 'holidayImpact', value: whole },
+};
+
+const MAX_APPLIED = 16;
+
+export function createTimeState(clock: Pick<Clock, 'now'>, signal: Signal) {
+  const store = createFieldStore<TimeState>(EMPTY, signal);
+  const { state } = store;
+  /** The communities whose reads a break of the connection makes doubtful. */
+  const answered = new Set<string>();
+
+  /** Puts in the community's entry of a field what `change` makes of it; undefined leaves it out. */
+  function update<F extends Field>(
+    field: F,
+    communityId: string,
+    change: (entry: Entry<F> | undefined) => Entry<F> | undefined,
+  ): void {
+    const all = state[field] as PerCommunity<Entry<F>>;
+    const next = change(all.get(communityId));
+    const changed = next === undefined ? withoutKey(all, communityId) : withKey(all, communityId, next);
+    store.set({ [field]: changed } as Partial<TimeState>);
+  }
+
+  /** The same for what is already there. */
+  function revise<F extends Field>(
+    field: F,
+    communityId: string,
+    change: (entry: Entry<F>) => Entry<F>,
+  ): void {
+    update(field, communityId, (entry) => (entry === undefined ? undefined : change(entry)));
+  }
+
+  function retire(communityId: string, mark: LeaveRead): void {
+    update('leaveStale', communityId, (marks) => {
+      if (!marks?.[mark]) return marks;
+      const { [mark]: _, ...left } = marks;
+      return Object.keys(left).length > 0 ? left : undefined;
+    });
+  }
+
+  function take({ field, by, value, scopes, mark, applied }: Read, frame: TimeFrame): void {
+    const { communityId } = frame;
+    const scope = scopes && (scopes.find(([name]) => name === frame.scope) ?? scopes[0]);
+    const taken = value(frame, clock.now());
+    update(field, communityId, (held) => {
+      if (by) return withKey((held ?? none) as PerMember<unknown>, frame[by] as string, taken) as typeof held;
+      return (scope ? { ...held, [scope[0]]: taken } : taken) as typeof held;
+    });
+    const nonce = frame.appliedNonce as string | undefined;
+    if (applied && nonce) {
+      update(applied, communityId, (held = []) => [...held, nonce].slice(-MAX_APPLIED));
+    }
+    const retired = scope?.[1] ?? mark;
+    if (!retired) return;
+    answered.add(communityId);
+    retire(communityId, retired);
+  }
+
+  const handlers: Handlers = {
+    ...Object.fromEntries(
+      Object.entries(READS).map(([type, rule]) => [type, (frame: TimeFrame) => take(rule, frame)]),
+    ),
+    'leave-setup-list'(frame) {
+      take(READS['leave-setup-list']!, frame);
+      const { communityId, leaveYear, sickDefault } = frame;
+      if (sickDefault === undefined) return;
+      update('sickDefaults', communityId, (years = none) => withKey(years, leaveYear, sickDefault));
+    },
+    'leave-balance'(frame) {
+      const { communityId, userId, leaveYear } = frame;
+      retire(communityId, 'balance');
+      revise('leaveSetupLists', communityId, (years) => {
+        const rows = years.get(leaveYear);
+        if (!rows?.some((row) => row.userId === userId)) return years;
+        const next = rows.map((row) => (row.userId === userId ? withBalance(row, frame) : row));
+        return withKey(years, leaveYear, next);
+      });
+      const { entitlementMinutes, usedMinutes, remainingMinutes, entries, pots, payouts, sick } = frame;
+      const balance = given({
+        entitlementMinutes,
+        usedMinutes,
+        remainingMinutes,
+        entries,
+        pots,
+        payouts,
+        sick,
+      }) as LeaveBalance;
+      update('leaveBalances', communityId, (members = none) =>
+        withKey(members, userId, withKey(members.get(userId) ?? none, leaveYear, balance)),
+      );
+    },
+    'schedule-deviations'(frame) {
+      const { communityId, userId, fromDay, toDay, deviations, corrections } = frame;
+      update('scheduleDeviations', communityId, (members = none) =>
+        withKey(
+          members,
+          userId,
+          mergeDeviationRanges(members.get(userId), { fromDay, toDay, deviations, corrections }),
+        ),
+      );
+      const since = clock.now() - RECENT_CORRECTIONS_DAYS * DAY_MS;
+      revise('scheduleCorrections', communityId, (members) => {
+        const recent = foldRecentCorrections(
+          members.get(userId),
+          corrections,
+          MAX_RECENT_CORRECTIONS_LISTED,
+          since,
+        );
+        return recent ? withKey(members, userId, recent) : members;
+      });
+    },
+    'team-absence-update': (frame) =>
+      revise('teamAbsences', frame.communityId, (held) => withAbsence(held, frame)),
+  };
+
+  return {
+    store,
+    handlers,
+
+    /** What was read before the connection broke may have changed meanwhile. */
+    markStale() {
+      const marks = Object.fromEntries(LEAVE_READS.map((name) => [name, true as const]));
+      for (const communityId of answered) update('leaveStale', communityId, () => marks);
+      for (const field of ['holidayCalendars', 'workingRules'] as const) {
+        for (const communityId of state[field].keys()) {
+          revise(field, communityId, (held) => (held.stale ? held : { ...held, stale: true }));
+        }
+      }
+    },
+
+    keep(isKept: (communityId: string) => boolean) {
+      const kept = FIELDS.map((field) => [
+        field,
+        pruneWhere(state[field] as PerCommunity<unknown>, (_entry, id) => !isKept(id)),
+      ]);
+      store.set(Object.fromEntries(kept));
+      for (const id of answered) if (!isKept(id)) answered.delete(id);
+    },
+
+    /** Members who left take their records along; one's own lists stay. */
+    removeMembers(communityId: string, userIds: readonly string[]) {
+      const gone = new Set(userIds);
+      if (gone.size === 0) return;
+      for (const field of OF_MEMBERS) {
+        revise(field, communityId, (members) => withoutMembers<unknown>(members, gone) as typeof members);
+      }
+      for (const field of ['scheduleRequests', 'leaveRequests'] as const) {
+        revise(field, communityId, (lists) => {
+          const pending = others<HoursRequest | LeaveRequest>(lists.pending, gone);
+          return pending === lists.pending ? lists : ({ ...lists, pending } as typeof lists);
+        });
+      }
+      revise('sickReports', communityId, (lists) => {
+        const open = others(lists.open, gone);
+        return open === lists.open ? lists : { ...lists, open };
+      });
+      revise('leavePayrolls', communityId, (payroll) => {
+        const rows = others(payroll.rows, gone);
+        return rows === payroll.rows ? payroll : { ...payroll, rows };
+      });
+      revise('leaveSetupLists', communityId, (years) =>
+        [...years].reduce<typeof years>(
+          (next, [year, rows]) => withKey(next, year, others(rows, gone)),
+          years,
+        ),
+      );
+      revise('teamAbsences', communityId, (held) => {
+        const byUser = withoutMembers(held.byUser, gone);
+        return byUser === held.byUser ? held : { ...held, byUser };
+      });
+    },
+
+    reset() {
+      store.reset();
+      answered.clear();
+    },
+  };
+}
+
+const OF_MEMBERS = [
+  'memberSchedules',
+  'scheduleImpact',
+  'scheduleCorrections',
+  'scheduleDeviations',
+  'leaveBalances',
+  'leaveMemberApproved',
+  'sickHistory',
+] as const;
+
+const withoutMembers = <T>(members: PerMember<T>, gone: ReadonlySet<string>): PerMember<T> =>
+  pruneWhere(members, (_entry, userId) => gone.has(userId));
+
+function others<T extends { readonly userId: string }>(
+  list: readonly T[],
+  gone: ReadonlySet<string>,
+): readonly T[];
+function others<T extends { readonly userId: string }>(
+  list: readonly T[] | undefined,
+  gone: ReadonlySet<string>,
+): readonly T[] | undefined;
+function others<T extends { readonly userId: string }>(
+  list: readonly T[] | undefined,
+  gone: ReadonlySet<string>,
+) {
+  return list?.some((item) => gone.has(item.userId)) ? list.filter((item) => !gone.has(item.userId)) : list;
+}
+
+function absencesOf(frame: object): TeamAbsences {
+  const { fromDay, toDay, members } = frame as ServerFrames['team-absences'];
+  return { fromDay, toDay, byUser: new Map(members.map((m) => [m.userId, m.spans])) };
+}
+
+type Days = Pick<TeamAbsence, 'fromDay' | 'toDay'>;
+const meet = (a: Days, b: Days) => a.toDay >= b.fromDay && a.fromDay <= b.toDay;
+
+/** The update speaks for all of its days: what was held within them is replaced. */
+function withAbsence(held: TeamAbsences, update: ServerFrames['team-absence-update']): TeamAbsences {
+  const { userId } = update;
+  if (!meet(update, held)) return held;
+  const spans = [
+    ...(held.byUser.get(userId) ?? []).filter((span) => !meet(span, update)),
+    ...update.spans.filter((span) => meet(span, held)),
+  ].sort((a, b) => (a.fromDay < b.fromDay ? -1 : a.fromDay > b.fromDay ? 1 : 0));
+  const byUser = spans.length ? withKey(held.byUser, userId, spans) : withoutKey(held.byUser, userId);
+  return byUser === held.byUser ? held : { ...held, byUser };
+}
+
+/** The line of the set-up list as a newer balance of the same year has it. */
+function withBalance(row: LeaveSetupRow, balance: LeaveBalance): LeaveSetupRow {
+  const { carriedMinutes, carriedAtRiskMinutes, carriedExpiresOn, ...rest } = row;
+  const { entitlementMinutes, usedMinutes, pots, sick } = balance;
+  return given({
+    ...rest,
+    entitlementMinutes,
+    usedMinutes,
+    statutoryMinutes: pots ? pots.year.statutoryMinutes : row.statutoryMinutes,
+    sick,
+    ...(pots?.carried === undefined
+      ? { carriedMinutes, ...atRisk(carriedAtRiskMinutes, carriedExpiresOn) }
+      : pots.carried && {
+          carriedMinutes: pots.carried.remainingMinutes,
+          ...atRisk(pots.carried.atRiskMinutes, pots.carried.expiresOn),
+        }),
+  }) as LeaveSetupRow;
+}
+
+const atRisk = (minutes: number | undefined, expiresOn: string | null | undefined) =>
+  minutes && minutes > 0 && expiresOn ? { carriedAtRiskMinutes: minutes, carriedExpiresOn: expiresOn } : {};
+
+export function timeNoticeNamesOf(roster: Roster | undefined, notice: TimeNotice): TimeNoticeNames {
+  const nameOf = (userId: string) => roster?.get(userId)?.displayName ?? 'Someone';
+  return {
+    subjectName: nameOf(notice.item.userId),
+    ...(notice.byUserId ? { byName: nameOf(notice.byUserId) } : {}),
+  };
+}

@@ -1,0 +1,141 @@
+// A community's policy: one JSON object, kept as text, that switches features off for every member and limits
+// how long messages stay. Keys that are unknown here pass through every change.
+
+import { PERM, type PermMask } from '../../vocabulary/community/permissions';
+import { type Fields, isObject, jsonObject } from '../../vocabulary/jsonObject';
+import { WORK_LIMIT_MAX_REMOTE_DAYS } from '../../vocabulary/limits';
+import { plural } from '../../vocabulary/plural';
+
+export const COMMUNITY_FEATURES = ['attachments', 'reactions', 'voice', 'invites', 'remoteControl'] as const;
+export type CommunityFeature = (typeof COMMUNITY_FEATURES)[number];
+
+/** The rights that a switched-off feature takes away. */
+export const COMMUNITY_FEATURE_PERMS: Readonly<Record<CommunityFeature, PermMask>> = {
+  attachments: PERM.ATTACH_FILES,
+  reactions: PERM.ADD_REACTIONS,
+  voice: PERM.JOIN_CALL | PERM.START_CALL,
+  invites: PERM.INVITE,
+  remoteControl: PERM.REMOTE_CONTROL,
+};
+
+export const COMMUNITY_FEATURE_META: Readonly<
+  Record<CommunityFeature, { readonly label: string; readonly hint: string }>
+> = {
+  attachments: {
+    label: 'Images and files',
+    hint: 'Members can attach images and files to channel messages. Anything already posted stays.',
+  },
+  reactions: { label: 'Reactions', hint: 'Members can react to messages. Existing reactions stay visible.' },
+  voice: {
+    label: 'Voice calls',
+    hint: 'Members can start and join voice channels and event calls. Switching it off takes every call off the channel list; anyone still talking stays connected until they hang up, but nobody can join.',
+  },
+  invites: {
+    label: 'Invites',
+    hint: 'Members can create invite links, and existing links can be used to join. Turning this off pauses every link until it is back on.',
+  },
+  remoteControl: {
+    label: 'Remote control',
+    hint: 'In this community’s calls, members can ask someone sharing their screen to let them control it. Turning this off ends any control session in progress.',
+  },
+};
+
+/** What a picker offers; a policy may hold any whole number up to the longest. */
+export const CHANNEL_RETENTION_DAYS_OPTIONS: readonly number[] = [1, 7, 30, 90, 365];
+const LONGEST_RETENTION_DAYS = 36_500;
+
+type PolicyText = string | null | undefined;
+type PolicyKey = 'disabled' | 'channelRetentionDays' | 'workLocationsOff' | 'workLimit';
+
+/** A text that is no policy sets nothing. */
+function readPolicy(text: PolicyText): Fields {
+  const policy = jsonObject(text);
+  return policy && !Array.isArray(policy) ? policy : {};
+}
+
+/** Sets one key, or removes it when there is no value. Null when the policy then sets nothing. */
+function withPolicyKey(text: PolicyText, key: PolicyKey, value: unknown): string | null {
+  // JSON leaves out what is undefined.
+  const next = JSON.stringify({ ...readPolicy(text), [key]: value });
+  return next === '{}' ? null : next;
+}
+
+export function normalizeDisabledFeatures(features: readonly unknown[]): CommunityFeature[] {
+  return COMMUNITY_FEATURES.filter((feature) => features.includes(feature));
+}
+
+export function parseCommunityPolicy(text: PolicyText): { readonly disabled: readonly CommunityFeature[] } {
+  const { disabled } = readPolicy(text);
+  return { disabled: Array.isArray(disabled) ? normalizeDisabledFeatures(disabled) : [] };
+}
+
+export const isFeatureDisabled = (text: PolicyText, feature: CommunityFeature): boolean =>
+  parseCommunityPolicy(text).disabled.includes(feature);
+
+export const featureOff = (features: readonly string[] | undefined, feature: CommunityFeature): boolean =>
+  features?.includes(feature) ?? false;
+
+export function withDisabledFeatures(text: PolicyText, features: readonly string[]): string | null {
+  const disabled = normalizeDisabledFeatures(features);
+  return withPolicyKey(text, 'disabled', disabled.length > 0 ? disabled : undefined);
+}
+
+export const policyDeniedBits = (features: readonly string[]): PermMask =>
+  normalizeDisabledFeatures(features).reduce((bits, name) => bits | COMMUNITY_FEATURE_PERMS[name], 0);
+
+export const applyPolicyClamp = (mask: PermMask, features: readonly string[]): PermMask =>
+  mask & ~policyDeniedBits(features);
+
+export function parseChannelRetentionDays(text: PolicyText): number | null {
+  const { channelRetentionDays: days } = readPolicy(text);
+  const valid =
+    typeof days === 'number' && Number.isInteger(days) && days > 0 && days <= LONGEST_RETENTION_DAYS;
+  return valid ? days : null;
+}
+
+export const withChannelRetention = (text: PolicyText, days: number | null): string | null =>
+  withPolicyKey(text, 'channelRetentionDays', days !== null && days > 0 ? days : undefined);
+
+export const isChannelRetentionOption = (days: number): boolean =>
+  CHANNEL_RETENTION_DAYS_OPTIONS.includes(days);
+
+export function describeChannelRetention(days: number | null): string {
+  if (days === null) return 'Keep forever';
+  return days === 365 ? '1 year' : plural(days, 'day');
+}
+
+export const parseWorkLocationsOff = (text: PolicyText): boolean =>
+  readPolicy(text).workLocationsOff === true;
+
+export const withWorkLocationsOff = (text: PolicyText, off: boolean): string | null =>
+  withPolicyKey(text, 'workLocationsOff', off || undefined);
+
+/** How much of a week the people of a company may work elsewhere. */
+export interface WorkLimit {
+  /** Null: no weekly limit. */
+  readonly maxRemoteDays: number | null;
+  /** 0 is Sunday; Monday comes first in the list. */
+  readonly officeWeekdays: readonly number[];
+  /** A week that breaks the limit can't be saved; otherwise there is a warning. */
+  readonly block: boolean;
+}
+
+const WORK_WEEK = [1, 2, 3, 4, 5, 6, 0];
+
+/** Null for a limit that limits nothing. */
+function normalizeWorkLimit(limit: { readonly [Key in keyof WorkLimit]?: unknown }): WorkLimit | null {
+  const { maxRemoteDays: most, officeWeekdays, block } = limit;
+  const kept = Number.isInteger(most) && Number(most) >= 0 && Number(most) <= WORK_LIMIT_MAX_REMOTE_DAYS;
+  const maxRemoteDays = kept ? Number(most) : null;
+  const office = Array.isArray(officeWeekdays) ? WORK_WEEK.filter((day) => officeWeekdays.includes(day)) : [];
+  if (maxRemoteDays === null && office.length === 0) return null;
+  return { maxRemoteDays, officeWeekdays: office, block: block === true };
+}
+
+export function parseWorkLimit(text: PolicyText): WorkLimit | null {
+  const { workLimit } = readPolicy(text);
+  return isObject(workLimit) ? normalizeWorkLimit(workLimit) : null;
+}
+
+export const withWorkLimit = (text: PolicyText, limit: WorkLimit | null): string | null =>
+  withPolicyKey(text, 'workLimit', (limit && normalizeWorkLimit(limit)) ?? undefined);

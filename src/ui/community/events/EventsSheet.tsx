@@ -1,0 +1,213 @@
+import { type ReactNode, useEffect, useRef, useState } from 'react';
+import { ScrollView, StyleSheet, useWindowDimensions, View } from 'react-native';
+import { systemClock } from '../../../platform/clock';
+import { useOnForeground } from '../../../state/hooks/useIsForeground';
+import type { Community, CommunityEvent, Rsvp } from '../../../vocabulary/community/communities';
+import { type EventJoinInput, eventJoinAffordance } from '../../../vocabulary/community/eventCalls';
+import { hasPerm, type MyPerms, PERM, resolveMask } from '../../../vocabulary/community/permissions';
+import { ActionButton } from '../../controls/ActionButton';
+import { IconButton } from '../../controls/IconButton';
+import { Icon } from '../../Icon';
+import { BottomSheet } from '../../overlays/BottomSheet';
+import { Text } from '../../Text';
+import { colors, iconSize, space, typeScale } from '../../theme';
+import { useAskAgain } from '../../thread/useAskAgain';
+import { EventCard } from './EventCard';
+import { foldAgenda, upcomingEvents } from './eventRules';
+
+const CLOCK_MS = 30_000;
+const HEIGHT_SHARE = 0.78;
+/** Left above the event that the sheet was opened for. */
+const FOCUS_GAP = 8;
+const NO_SERIES: ReadonlySet<string> = new Set();
+
+interface CallState extends Pick<EventJoinInput, 'activeEventCall' | 'callBusy'> {
+  /** The events whose call is being joined. */
+  readonly joiningEvents: ReadonlyMap<string, true>;
+}
+
+export interface EventsSheetProps extends CallState {
+  readonly community: Community;
+  /** In the order of their start; absent until the first list has arrived. */
+  readonly events?: readonly CommunityEvent[];
+  readonly selfId: string | null;
+  /** The event to show first. */
+  readonly focusEventId: string | null;
+  readonly requestEvents: (communityId: string) => void;
+  readonly onRsvp: (communityId: string, eventId: string, answer: Rsvp) => void;
+  readonly perms: MyPerms | null;
+  /** Absent where the app can make no calls. */
+  readonly onJoin?: (communityId: string, eventId: string) => void;
+  readonly onClose: () => void;
+}
+
+/** What a community plans. Made anew for each community and each event it is opened for. */
+export function EventsSheet(props: EventsSheetProps) {
+  const { community, events, requestEvents, perms, onRsvp, onJoin, ...rest } = props;
+  const { id } = community;
+  useEffect(() => {
+    requestEvents(id);
+  }, [id, requestEvents]);
+  const { load, retry } = useAskAgain(id, events !== undefined, requestEvents);
+  const [now, setNow] = useState(systemClock.now);
+  useEffect(() => systemClock.setTicker(CLOCK_MS, () => setNow(systemClock.now())), []);
+  useOnForeground(() => setNow(systemClock.now()));
+  return (
+    <EventsSheetView
+      {...rest}
+      community={community}
+      events={events}
+      failed={load === 'failed'}
+      now={now}
+      canJoinCalls={onJoin !== undefined && hasPerm(resolveMask(perms), PERM.JOIN_CALL)}
+      onRetry={() => {
+        requestEvents(id);
+        retry();
+      }}
+      onRsvp={(eventId, answer) => onRsvp(id, eventId, answer)}
+      onJoin={(eventId) => onJoin?.(id, eventId)}
+    />
+  );
+}
+
+interface EventsSheetViewProps
+  extends CallState,
+    Pick<EventsSheetProps, 'community' | 'events' | 'selfId' | 'focusEventId' | 'onClose'> {
+  readonly failed: boolean;
+  readonly now: number;
+  readonly canJoinCalls: boolean;
+  readonly onRetry: () => void;
+  readonly onRsvp: (eventId: string, answer: Rsvp) => void;
+  readonly onJoin: (eventId: string) => void;
+}
+
+export function EventsSheetView(props: EventsSheetViewProps) {
+  const { community, onClose } = props;
+  const { height } = useWindowDimensions();
+  return (
+    <BottomSheet
+      accessibilityLabel={`Events of ${community.name}`}
+      sheetStyle={{ height: height * HEIGHT_SHARE }}
+      onClose={onClose}
+    >
+      <View style={styles.head}>
+        <Icon name="calendar" size={iconSize.md} color={colors.textDim} />
+        <View style={styles.headTexts}>
+          <Text role="heading" style={styles.title}>
+            Events
+          </Text>
+          <Text numberOfLines={1} style={styles.community}>
+            {community.name}
+          </Text>
+        </View>
+        <IconButton name="close" variant="plain" accessibilityLabel="Close events" onPress={onClose} />
+      </View>
+      <Agenda {...props} />
+    </BottomSheet>
+  );
+}
+
+function Agenda(props: EventsSheetViewProps) {
+  const { events, failed, now, focusEventId, onRetry } = props;
+  const upcoming = upcomingEvents(events ?? [], now);
+  const focused = upcoming.find(({ id }) => id === focusEventId);
+  const { rows, toggleSeries } = useAgenda(upcoming, focused);
+  const list = useRef<ScrollView>(null);
+  const scrolled = useRef(false);
+  const showFocused = (y: number) => {
+    if (scrolled.current) return;
+    scrolled.current = true;
+    list.current?.scrollTo({ y: Math.max(0, y - FOCUS_GAP), animated: false });
+  };
+
+  if (failed) {
+    return (
+      <Middle text="Couldn't load events.">
+        <ActionButton label="Try again" onPress={onRetry} />
+      </Middle>
+    );
+  }
+  if (!events) return <Middle text="Loading…" />;
+  const gone = focusEventId !== null && !focused && (
+    <Text style={styles.gone}>That event is no longer on the calendar.</Text>
+  );
+  if (upcoming.length === 0) {
+    return (
+      <Middle above={gone} text="Nothing scheduled yet.">
+        <Text style={styles.hint}>Events are created from Rozerivu on your computer.</Text>
+      </Middle>
+    );
+  }
+  const { canJoinCalls, activeEventCall, callBusy, joiningEvents } = props;
+  return (
+    <ScrollView ref={list} style={styles.list} contentContainerStyle={styles.cards}>
+      {gone}
+      {rows.map((row) => {
+        const { event } = row;
+        const { id } = event;
+        const joining = joiningEvents.has(id);
+        return (
+          <EventCard
+            key={id}
+            row={row}
+            selfId={props.selfId}
+            now={now}
+            focused={event === focused}
+            onLayout={event === focused ? showFocused : undefined}
+            join={eventJoinAffordance({ event, now, canJoinCalls, activeEventCall, callBusy, joining })}
+            onJoin={() => props.onJoin(id)}
+            onRsvp={(answer) => props.onRsvp(id, answer)}
+            onToggleSeries={toggleSeries}
+          />
+        );
+      })}
+    </ScrollView>
+  );
+}
+
+/** The rows, with the series opened out that the person wants so, or that hides the event asked for. */
+function useAgenda(upcoming: readonly CommunityEvent[], focused: CommunityEvent | undefined) {
+  const [unfolded, setUnfolded] = useState(NO_SERIES);
+  const rows = foldAgenda(upcoming, unfolded);
+  const toggleSeries = (seriesId: string) => {
+    const next = new Set(unfolded);
+    if (!next.delete(seriesId)) next.add(seriesId);
+    setUnfolded(next);
+  };
+  // Once only: the person may fold it again.
+  const [focusMet, setFocusMet] = useState(false);
+  if (focused && !focusMet) {
+    setFocusMet(true);
+    if (focused.seriesId && !rows.some(({ event }) => event === focused)) toggleSeries(focused.seriesId);
+  }
+  return { rows, toggleSeries };
+}
+
+interface MiddleProps {
+  readonly text: string;
+  readonly above?: ReactNode;
+  readonly children?: ReactNode;
+}
+
+const Middle = ({ text, above, children }: MiddleProps) => (
+  <View style={styles.middle}>
+    {above}
+    <Text role="status" style={styles.state}>
+      {text}
+    </Text>
+    {children}
+  </View>
+);
+
+const styles = StyleSheet.create({
+  head: { flexDirection: 'row', alignItems: 'center', gap: space.md, paddingHorizontal: space.sm },
+  headTexts: { flex: 1, minWidth: 0 },
+  title: { color: colors.text, fontSize: typeScale.titleLg, fontWeight: '700' },
+  community: { color: colors.textFaint, fontSize: typeScale.meta },
+  list: { flex: 1, marginTop: space.md },
+  cards: { gap: space.sm, paddingBottom: space.lg },
+  gone: { color: colors.warning, fontSize: typeScale.body, textAlign: 'center', paddingVertical: space.xs },
+  middle: { flex: 1, alignItems: 'center', justifyContent: 'center', gap: space.md, padding: space.xl },
+  state: { color: colors.textDim, fontSize: typeScale.title, textAlign: 'center' },
+  hint: { color: colors.textFaint, fontSize: typeScale.body, textAlign: 'center' },
+});

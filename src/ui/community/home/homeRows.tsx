@@ -1,0 +1,118 @@
+import type { ReactNode } from 'react';
+import { Pressable, StyleSheet, View } from 'react-native';
+import type { Channel } from '../../../vocabulary/community/communities';
+import { CountBadge, cappedCount } from '../../controls/listWidgets';
+import { Icon, type IconName } from '../../Icon';
+import { Text } from '../../Text';
+import { colors, iconSize, radius, space, touch, typeScale } from '../../theme';
+
+interface TextChannelRowProps {
+  readonly channel: Channel;
+  readonly unread: number;
+  readonly mentions: number;
+  readonly onPress: () => void;
+}
+
+export function TextChannelRow({ channel, unread, mentions, onPress }: TextChannelRowProps) {
+  const spoken = [
+    channel.name,
+    channel.private && 'private channel',
+    mentions > 0 ? `${mentions} mentions` : unread > 0 && `${unread} unread`,
+  ];
+  return (
+    <HomeRow
+      icon={channel.private ? 'lock' : 'hash'}
+      label={channel.name}
+      spoken={spoken.filter(Boolean).join(', ')}
+      bright={unread > 0}
+      onPress={onPress}
+    >
+      {mentions > 0 ? (
+        <CountBadge mentions text={cappedCount(mentions)} />
+      ) : (
+        unread > 0 && <CountBadge text={cappedCount(unread)} />
+      )}
+    </HomeRow>
+  );
+}
+
+interface VoiceChannelRowProps {
+  readonly channel: Channel;
+  /** How many talk there. */
+  readonly inCall: number;
+  /** This device is in the channel's call. */
+  readonly connected: boolean;
+  readonly canJoin: boolean;
+  readonly onPress: () => void;
+}
+
+export function VoiceChannelRow({ channel, inCall, connected, canJoin, onPress }: VoiceChannelRowProps) {
+  const note = connected ? 'Connected' : inCall > 0 && `${inCall} in call`;
+  return (
+    <HomeRow icon="volume" label={channel.name} highlighted={connected} disabled={!canJoin} onPress={onPress}>
+      {note && <Text style={[styles.note, connected && styles.connected]}>{note}</Text>}
+    </HomeRow>
+  );
+}
+
+interface HomeRowProps {
+  readonly icon: IconName;
+  readonly label: string;
+  /** What a screen reader says, where that is more than what is drawn. */
+  readonly spoken?: string;
+  /** Something new is there. */
+  readonly bright?: boolean;
+  readonly highlighted?: boolean;
+  readonly disabled?: boolean;
+  readonly testID?: string;
+  readonly onPress: () => void;
+  /** Stands at the end. */
+  readonly children?: ReactNode;
+}
+
+export function HomeRow(props: HomeRowProps) {
+  const { icon, label, spoken, bright = false, highlighted = false, disabled = false, children } = props;
+  const tint = highlighted ? colors.accentText : bright ? colors.text : colors.textFaint;
+  return (
+    <Pressable
+      role="button"
+      aria-label={spoken}
+      aria-disabled={disabled}
+      disabled={disabled}
+      testID={props.testID}
+      onPress={props.onPress}
+      style={({ pressed }) => [
+        styles.row,
+        highlighted && styles.highlighted,
+        disabled ? styles.disabled : pressed && styles.pressed,
+      ]}
+    >
+      <View style={styles.gutter}>
+        <Icon name={icon} size={iconSize.sm} color={tint} />
+      </View>
+      <Text numberOfLines={1} style={[styles.label, bright && styles.labelBright]}>
+        {label}
+      </Text>
+      {children}
+    </Pressable>
+  );
+}
+
+const styles = StyleSheet.create({
+  row: {
+    minHeight: touch.min,
+    flexDirection: 'row',
+    alignItems: 'center',
+    gap: space.sm,
+    paddingHorizontal: space.sm,
+    borderRadius: radius.sm,
+  },
+  highlighted: { backgroundColor: colors.bgElevated },
+  pressed: { backgroundColor: colors.bgElevated },
+  disabled: { opacity: 0.4 },
+  gutter: { width: 22, alignItems: 'center' },
+  label: { flex: 1, color: colors.textDim, fontSize: typeScale.title },
+  labelBright: { color: colors.text, fontWeight: '600' },
+  note: { color: colors.textFaint, fontSize: typeScale.meta },
+  connected: { color: colors.accentText, fontWeight: '600' },
+});

@@ -1,0 +1,40 @@
+import type { ReactNode } from 'react';
+import { StyleSheet, View } from 'react-native';
+import { useSafeInsets } from '../safeArea';
+import { Text } from '../Text';
+import { colors, space } from '../theme';
+import { ConnectionWaitLine } from './connectionWait';
+
+interface TabHeaderProps {
+  readonly title: string;
+  /** A button at the right. */
+  readonly children?: ReactNode;
+}
+
+/** The top of a tab, which also says when the connection is being waited for. */
+export function TabHeader({ title, children }: TabHeaderProps) {
+  const { top } = useSafeInsets();
+  return (
+    <View style={[styles.header, { paddingTop: top + space.md }]}>
+      <View style={styles.texts}>
+        <Text role="heading" style={styles.title}>
+          {title}
+        </Text>
+        <ConnectionWaitLine />
+      </View>
+      {children}
+    </View>
+  );
+}
+
+const styles = StyleSheet.create({
+  header: {
+    flexDirection: 'row',
+    alignItems: 'center',
+    gap: space.md,
+    paddingHorizontal: space.lg,
+    paddingBottom: space.sm,
+  },
+  texts: { flex: 1, minWidth: 0 },
+  title: { color: colors.text, fontSize: 24, fontWeight: '700' },
+});

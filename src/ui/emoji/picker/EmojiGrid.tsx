@@ -1,0 +1,140 @@
+// All emoji in one scroller, of which only the rows around the visible ones are drawn. Their heights are
+// known beforehand, so that a jump lands at its row however far away it is.
+import { memo, type Ref, useImperativeHandle, useMemo, useRef, useState } from 'react';
+import { ScrollView, StyleSheet, View } from 'react-native';
+import { Text } from '../../Text';
+import { colors, space, typeScale } from '../../theme';
+import type { EmojiEntry } from '../catalogue';
+import type { SkinTone } from '../skinTone';
+import { EmojiCell } from './EmojiCell';
+
+export const EMOJI_PICKER_COLUMNS = 8;
+const HEADER_HEIGHT = 32;
+/** Drawn first, before the height is known. */
+const FIRST_ROWS = 9;
+
+export interface EmojiSection {
+  readonly key: string;
+  readonly title: string;
+  readonly entries: readonly EmojiEntry[];
+}
+
+interface PlacedSection extends EmojiSection {
+  readonly top: number;
+  readonly rows: readonly (readonly EmojiEntry[])[];
+}
+
+const rowsOf = (entries: readonly EmojiEntry[]) =>
+  Array.from({ length: Math.ceil(entries.length / EMOJI_PICKER_COLUMNS) }, (_, row) =>
+    entries.slice(row * EMOJI_PICKER_COLUMNS, (row + 1) * EMOJI_PICKER_COLUMNS),
+  );
+
+function place(sections: readonly EmojiSection[], cellSize: number): readonly PlacedSection[] {
+  let top = 0;
+  return sections.map((section) => {
+    const placed = { ...section, top, rows: rowsOf(section.entries) };
+    top += HEADER_HEIGHT + placed.rows.length * cellSize;
+    return placed;
+  });
+}
+
+interface DrawProps {
+  readonly cellSize: number;
+  readonly tone: SkinTone;
+  readonly onPick: (emoji: string) => void;
+}
+
+const EmojiRow = memo(function EmojiRow({
+  entries,
+  top,
+  cellSize,
+  tone,
+  onPick,
+}: DrawProps & { readonly entries: readonly EmojiEntry[]; readonly top: number }) {
+  return (
+    <View style={[styles.row, { top }]}>
+      {entries.map((entry) => (
+        <EmojiCell key={entry.char} entry={entry} tone={tone} size={cellSize} onPick={onPick} />
+      ))}
+    </View>
+  );
+});
+
+export interface EmojiGridHandle {
+  scrollToSection(key: string): void;
+}
+
+interface EmojiGridProps extends DrawProps {
+  readonly sections: readonly EmojiSection[];
+  readonly ref?: Ref<EmojiGridHandle>;
+}
+
+export const EmojiGrid = memo(function EmojiGrid({ sections, cellSize, tone, onPick, ref }: EmojiGridProps) {
+  const placed = useMemo(() => place(sections, cellSize), [sections, cellSize]);
+  const scroller = useRef<ScrollView>(null);
+  /** Scrolling draws again once a row. */
+  const [rowsDown, setRowsDown] = useState(0);
+  const [height, setHeight] = useState<number | null>(null);
+
+  useImperativeHandle(ref, () => ({
+    scrollToSection(key) {
+      const y = placed.find((section) => section.key === key)?.top ?? 0;
+      scroller.current?.scrollTo({ y, animated: true });
+    },
+  }));
+
+  // A screen more on either side, once the first one stands.
+  const from = rowsDown * cellSize - (height ?? 0);
+  const to = height === null ? FIRST_ROWS * cellSize : (rowsDown + 1) * cellSize + 2 * height;
+  return (
+    <ScrollView
+      ref={scroller}
+      style={styles.scroller}
+      contentContainerStyle={styles.content}
+      keyboardShouldPersistTaps="handled"
+      stickyHeaderIndices={placed.map((_, i) => 2 * i)}
+      scrollEventThrottle={16}
+      onScroll={({ nativeEvent }) =>
+        setRowsDown(Math.max(0, Math.floor(nativeEvent.contentOffset.y / cellSize)))
+      }
+      onLayout={({ nativeEvent }) => setHeight(nativeEvent.layout.height)}
+    >
+      {placed.flatMap(({ key, title, top, rows }) => {
+        const first = Math.max(0, Math.floor((from - top - HEADER_HEIGHT) / cellSize));
+        const last = Math.max(first, Math.ceil((to - top - HEADER_HEIGHT) / cellSize));
+        return [
+          <Text key={`title ${key}`} role="heading" numberOfLines={1} style={styles.title}>
+            {title}
+          </Text>,
+          <View key={key} style={{ height: rows.length * cellSize, width: EMOJI_PICKER_COLUMNS * cellSize }}>
+            {rows.slice(first, last).map((entries, i) => (
+              <EmojiRow
+                key={entries[0]?.char}
+                entries={entries}
+                top={(first + i) * cellSize}
+                cellSize={cellSize}
+                tone={tone}
+                onPick={onPick}
+              />
+            ))}
+          </View>,
+        ];
+      })}
+    </ScrollView>
+  );
+});
+
+const styles = StyleSheet.create({
+  scroller: { flex: 1 },
+  content: { alignSelf: 'center' },
+  title: {
+    height: HEADER_HEIGHT,
+    lineHeight: HEADER_HEIGHT,
+    paddingHorizontal: space.sm,
+    backgroundColor: colors.bg,
+    color: colors.textDim,
+    fontSize: typeScale.meta,
+    fontWeight: '600',
+  },
+  row: { position: 'absolute', left: 0, flexDirection: 'row' },
+});

@@ -1,0 +1,64 @@
+import { View } from 'react-native';
+import { beforeEach, expect, test, vi } from 'vitest';
+import { page } from 'vitest/browser';
+import { render } from 'vitest-browser-react';
+import { EMOJIS_BY_GROUP } from '../catalogue';
+import { EmojiPicker } from './EmojiPicker';
+import { EmojiSearchStrip } from './EmojiSearchStrip';
+import { bumpEmojiRecent, setEmojiSkinTone } from './emojiStore';
+
+const button = (name: string | RegExp) => page.getByRole('button', { name, exact: true });
+
+beforeEach(() => void setEmojiSkinTone(0));
+
+test('the picker draws what is in view, and a tab brings its group there', async () => {
+  bumpEmojiRecent('🎉');
+  const { container } = await render(
+    <View style={{ height: 400 }}>
+      <EmojiPicker onPick={() => {}} />
+    </View>,
+  );
+  const heading = (name: string) => page.getByRole('heading', { name });
+  await expect.element(heading('Frequently used')).toBeInViewport();
+  await button('Flags').click();
+  const lastFlag = EMOJIS_BY_GROUP.at(-1)!.at(-1)!;
+  await expect.element(heading('Flags')).toBeInViewport();
+  await expect.element(button('checkered flag')).toBeInViewport();
+  expect(container.querySelectorAll('button').length).toBeLessThan(300);
+  // The end is reached by scrolling on.
+  const scroller = heading('Flags').element().parentElement?.parentElement?.parentElement;
+  scroller!.scrollTop = scroller!.scrollHeight;
+  await expect.element(page.getByText(lastFlag.char, { exact: true })).toBeInViewport();
+});
+
+test('every emoji is picked in the chosen skin tone', async () => {
+  const onPick = vi.fn();
+  await render(
+    <View style={{ height: 600 }}>
+      <EmojiPicker onPick={onPick} />
+    </View>,
+  );
+  await button('Skin tone: Default').click();
+  await page.getByRole('radio', { name: 'Skin tone: Dark' }).click();
+  await expect.element(button('Skin tone: Dark')).toHaveAttribute('aria-expanded', 'false');
+  const search = page.getByPlaceholder('Search emoji');
+  await search.fill(' +1 ');
+  await expect.element(page.getByRole('heading')).toHaveTextContent('Results for "+1"');
+  await page.getByText('👍🏿').click();
+  expect(onPick.mock.calls).toEqual([['👍🏿']]);
+  await search.fill('no such thing');
+  await expect.element(page.getByText('No emoji found.')).toBeVisible();
+  await button('Clear search').click();
+  await expect.element(button('Food & drink')).toBeVisible();
+});
+
+test('the search above the keyboard keeps the focus while emoji are picked', async () => {
+  const onPick = vi.fn();
+  await render(<EmojiSearchStrip onPick={onPick} onBack={() => {}} />);
+  const input = page.getByTestId('emoji-search-input');
+  await input.fill('tada');
+  await expect.element(page.getByRole('group', { name: '1 emoji found' })).toBeVisible();
+  await page.getByText('🎉').click();
+  expect(onPick).toHaveBeenCalledWith('🎉');
+  await expect.element(input).toHaveFocus();
+});

@@ -1,0 +1,54 @@
+import type { MobileGateway } from '../../../account/mobileGateway.types';
+import type { Frame } from '../../../gateway/contracts';
+import { createGatewaySyncs } from '../../../gateway/hub';
+import { createGatewayChannel } from '../../../gateway/line/channel';
+import { batch, createFieldStore } from '../../../state/fieldStore';
+
+const SPREAD = ['friends', 'calls', 'dms', 'groups', 'communities', 'conversations'] as const;
+
+interface Connection {
+  readonly presenceLive: boolean;
+  readonly isLive: boolean;
+}
+
+/** The gateway of a signed-in account, with the real synchronisers; the test plays the server. */
+export function createAccount(selfId = 'me') {
+  const channel = createGatewayChannel();
+  const sent: Frame[] = [];
+  const connection = createFieldStore<Connection>({ presenceLive: true, isLive: true });
+  channel.selfIdRef.current = selfId;
+  channel.gwRef.current = {
+    get isLive() {
+      return connection.state.isLive;
+    },
+    awaitLive: async () => connection.state.isLive,
+    send: (frame) => sent.push(frame) > 0,
+  };
+  const syncs = createGatewaySyncs(channel);
+  const own = {
+    subscribe(listener: () => void) {
+      const ends = [syncs.subscribe(listener), connection.subscribe(listener)];
+      return () => {
+        for (const end of ends) end();
+      };
+    },
+  };
+  const gateway = new Proxy(own, {
+    get(_target, name) {
+      const areas: readonly object[] = [own, connection.state, ...SPREAD.map((area) => syncs[area]), syncs];
+      return Reflect.get(areas.find((area) => name in area) ?? {}, name);
+    },
+  }) as unknown as MobileGateway;
+  return {
+    gateway,
+    /** What went to the server. */
+    sent,
+    connection,
+    server: (...frames: readonly Frame[]) =>
+      batch(() => {
+        for (const frame of frames) {
+          for (const { handle } of syncs.handlersOf(frame.type)) handle(frame);
+        }
+      }),
+  };
+}

@@ -1,0 +1,143 @@
+import { memo } from 'react';
+import { StyleSheet, View } from 'react-native';
+import { railTimeLabel } from '../../../vocabulary/dates/timeLabels';
+import { ListRow } from '../../controls/ListRow';
+import { JoinChip, UnreadPill } from '../../controls/listWidgets';
+import { Icon, type IconName } from '../../Icon';
+import { PersonPicture } from '../../people/PersonRow';
+import { Text } from '../../Text';
+import { colors, iconSize, typeScale } from '../../theme';
+import type { ProfileTarget } from '../../thread/threadTypes';
+import type { ConversationRow as Row } from './conversationList';
+
+const PICTURE = 44;
+
+/** What a row can do; the same object from one drawing to the next. */
+export interface ConversationRowActions {
+  readonly open: (row: Row) => void;
+  readonly openProfile: (profile: ProfileTarget) => void;
+  /** Joins the call that runs there. */
+  readonly join?: (row: Row) => void;
+}
+
+interface ConversationRowProps {
+  readonly row: Row;
+  /** The midnight that began today. */
+  readonly today: number;
+  readonly presenceLive: boolean;
+  readonly muted: boolean;
+  readonly callBusy: boolean;
+  readonly actions: ConversationRowActions;
+}
+
+export const ConversationRow = memo(function ConversationRow({
+  row,
+  today,
+  presenceLive,
+  muted,
+  callBusy,
+  actions,
+}: ConversationRowProps) {
+  const { title, preview, lastTs, live } = row;
+  const isNew = row.unread > 0;
+  const pill = <UnreadPill count={row.unread} mentions={row.mentionUnread} />;
+  return (
+    <ListRow
+      picture={<Picture row={row} presenceLive={presenceLive} onOpenProfile={actions.openProfile} />}
+      action={
+        live &&
+        actions.join && (
+          <JoinChip
+            accessibilityLabel={`Join the call in ${title}`}
+            disabled={callBusy}
+            onPress={() => actions.join?.(row)}
+          />
+        )
+      }
+      press={{ onPress: () => actions.open(row) }}
+    >
+      <View style={styles.texts}>
+        <View style={styles.titleLine}>
+          <Text numberOfLines={1} style={[styles.title, isNew && styles.titleNew]}>
+            {title}
+          </Text>
+          {row.kind === 'secret' && <Mark icon="lock" spoken="Secret chat" bright={isNew} />}
+          {muted && <Mark icon="bellOff" spoken="Muted" />}
+        </View>
+        {preview !== '' && (
+          <Text
+            numberOfLines={1}
+            style={[styles.preview, live ? styles.previewLive : isNew && styles.previewNew]}
+          >
+            {preview}
+          </Text>
+        )}
+      </View>
+      {live ? (
+        pill
+      ) : (
+        <View style={styles.tail}>
+          {lastTs > 0 && <Text style={styles.time}>{railTimeLabel(lastTs, today)}</Text>}
+          {pill}
+        </View>
+      )}
+    </ListRow>
+  );
+});
+
+interface PictureProps {
+  readonly row: Row;
+  readonly presenceLive: boolean;
+  readonly onOpenProfile: (profile: ProfileTarget) => void;
+}
+
+function Picture({ row, presenceLive, onOpenProfile }: PictureProps) {
+  if (row.kind === 'group') {
+    return (
+      <View style={styles.group}>
+        <Icon name="friends" size={iconSize.md} color={colors.textDim} />
+      </View>
+    );
+  }
+  const { friend } = row;
+  return (
+    <PersonPicture
+      person={friend}
+      status={presenceLive ? friend.status : undefined}
+      onPress={() => onOpenProfile(friend)}
+    />
+  );
+}
+
+interface MarkProps {
+  readonly icon: IconName;
+  readonly spoken: string;
+  readonly bright?: boolean;
+}
+
+const Mark = ({ icon, spoken, bright = false }: MarkProps) => (
+  <View role="img" aria-label={spoken}>
+    <Icon name={icon} size={iconSize.marker} color={bright ? colors.textDim : colors.textFaint} />
+  </View>
+);
+
+const styles = StyleSheet.create({
+  group: {
+    width: PICTURE,
+    height: PICTURE,
+    alignItems: 'center',
+    justifyContent: 'center',
+    borderRadius: PICTURE / 2,
+    backgroundColor: colors.bgElevated,
+    pointerEvents: 'none',
+  },
+  texts: { flex: 1, minWidth: 0, gap: 2 },
+  titleLine: { flexDirection: 'row', alignItems: 'center', gap: 6 },
+  title: { flexShrink: 1, color: colors.textDim, fontSize: typeScale.titleLg, fontWeight: '500' },
+  titleNew: { color: colors.text, fontWeight: '700' },
+  preview: { color: colors.textFaint, fontSize: typeScale.bodyLg },
+  previewNew: { color: colors.textDim },
+  previewLive: { color: colors.successText, fontWeight: '600' },
+  tail: { alignItems: 'flex-end', gap: 6, minHeight: 38 },
+  time: { color: colors.textFaint, fontSize: typeScale.meta },
+});

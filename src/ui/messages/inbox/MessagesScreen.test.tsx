@@ -1,0 +1,120 @@
+import { View } from 'react-native';
+import { afterEach, expect, test, vi } from 'vitest';
+import { page } from 'vitest/browser';
+import { render } from 'vitest-browser-react';
+import { openSecretPeer, openSecretThread } from '../../../state/stores/openSecretThread';
+import type { Friend } from '../../../vocabulary/people/people';
+import { createAccount } from '../doubles/account';
+import { MessagesScreen, type MessagesScreenProps } from './MessagesScreen';
+
+afterEach(() => vi.useRealTimers());
+
+const friend = (userId: string, displayName: string, status: Friend['status'] = 'online'): Friend => ({
+  userId,
+  displayName,
+  username: `${displayName}#0001`,
+  status,
+  lastSeen: null,
+  mobile: false,
+  customStatus: null,
+});
+const friendList = (friends: readonly Friend[], blocked: readonly Friend[] = []) => ({
+  type: 'friend-list',
+  friends,
+  incoming: [],
+  outgoing: [],
+  blocked,
+});
+const noConversations = { type: 'conversation-list', conversations: [], mutes: [] };
+const ann = friend('ann', 'Ann', 'away');
+const ben = friend('ben', 'Ben');
+const button = (name: string | RegExp) => page.getByRole('button', { name, exact: true });
+
+async function setUp(extra: Partial<MessagesScreenProps> = {}) {
+  const account = createAccount();
+  const log = vi.fn();
+  const logged = (name: string) => (about: object, room?: string) =>
+    log(name, about, ...(room ? [room] : []));
+  const draw = (more: Partial<MessagesScreenProps> = {}) => (
+    <View style={{ height: 800 }}>
+      <MessagesScreen
+        selfUserId="me"
+        gateway={account.gateway}
+        callBusy={false}
+        onOpenDm={logged('dm')}
+        onOpenGroup={logged('group')}
+        onOpenProfile={logged('profile')}
+        onJoin={logged('join')}
+        onJoinGroup={logged('join group')}
+        onFindFriends={() => log('find friends')}
+        {...extra}
+        {...more}
+      />
+    </View>
+  );
+  const screen = await render(draw());
+  return { ...account, log, redraw: (more: Partial<MessagesScreenProps>) => screen.rerender(draw(more)) };
+}
+
+test('an empty list loads for eight seconds, and for no longer than the server takes', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  const { server, log } = await setUp();
+  await expect.element(page.getByText('Loading your conversations…')).toBeVisible();
+  await expect.element(button('Message a friend')).not.toBeInTheDocument();
+  vi.advanceTimersByTime(8000);
+  await expect.element(page.getByText('No conversations yet.')).toBeVisible();
+  vi.useRealTimers();
+  server(noConversations);
+  await button('Message a friend').click();
+  await button('Add a friend').click();
+  expect(log.mock.calls).toEqual([['find friends']]);
+  await expect.element(button('Add a friend')).not.toBeInTheDocument();
+});
+
+test('a row opens its own kind of conversation, its picture the profile, its chip the call', async () => {
+  openSecretThread(null);
+  const secret = { threads: [{ id: 'ann', lastActivityTs: 2, unread: 3 }], byPeer: new Map() };
+  const { server, log, redraw } = await setUp({ secret });
+  const group = { id: 'g', name: 'Boat', ownerId: 'me', members: [] };
+  server(
+    friendList([ann, ben]),
+    { type: 'group-list', groups: [group] },
+    { type: 'dm-call-state', withUserId: 'ben', roomId: 'r1', participantIds: ['ben'] },
+    { type: 'group-call-state', groupId: 'g', participantIds: ['ben', 'x'] },
+    { type: 'dm', message: { id: '1', ts: 1, fromUserId: 'ann', toUserId: 'me', body: 'Hello' } },
+  );
+  await button(/^Ann Hello .*1 unread$/).click();
+  await button(/^Ann Secret chat Secret message .*3 unread$/).click();
+  expect(openSecretPeer()).toBe('ann');
+  await button('Boat 2 in call').click();
+  await button("View Ben's profile").click();
+  await button('Join the call in Ben').click();
+  await button('Join the call in Boat').click();
+  expect(log.mock.calls).toEqual([
+    ['dm', ann],
+    ['group', group],
+    ['profile', ben],
+    ['join', ben, 'r1'],
+    ['join group', group],
+  ]);
+  await redraw({ callBusy: true });
+  await expect.element(button('Join the call in Ben')).toBeDisabled();
+});
+
+test('a new message goes to a friend who is not blocked, those online first while that is known', async () => {
+  const { server, connection, log } = await setUp();
+  const cat = friend('cat', 'Cat');
+  server(friendList([ann, cat, ben], [cat]), noConversations);
+  await button('Message a friend').click();
+  const offered = () =>
+    page
+      .getByRole('button', { name: /^Message (?!a friend)/ })
+      .elements()
+      .map((element) => element.textContent);
+  await expect.poll(offered).toEqual(['BBenOnline', 'AAnnAway']);
+  connection.set({ presenceLive: false });
+  await expect.poll(offered).toEqual(['AAnn', 'BBen']);
+  await button('Message Ben').click();
+  expect(log.mock.calls).toEqual([['dm', ben]]);
+  await expect.element(button('Message Ben')).not.toBeInTheDocument();
+});

@@ -1,0 +1,210 @@
+import { useCallback, useMemo, useState } from 'react';
+import { ActivityIndicator, FlatList, Pressable, StyleSheet, View } from 'react-native';
+import type { MobileGateway } from '../../../account/mobileGateway.types';
+import { isMutedIn, mutesStore } from '../../../account/notices/mutes';
+import { useGatewayValue } from '../../../account/useMobileGateway';
+import { useLatest } from '../../../state/hooks/useLatest';
+import { useMidnightRefresh } from '../../../state/hooks/useMidnightRefresh';
+import { useOverdue } from '../../../state/hooks/useOverdue';
+import { useStore } from '../../../state/hooks/useStore';
+import { openSecretThread } from '../../../state/stores/openSecretThread';
+import type { Friend, Group } from '../../../vocabulary/people/people';
+import { ActionButton } from '../../controls/ActionButton';
+import { IconButton } from '../../controls/IconButton';
+import { TabHeader } from '../../controls/TabHeader';
+import { Icon } from '../../Icon';
+import { Text } from '../../Text';
+import { colors, iconSize, radius, space, typeScale } from '../../theme';
+import type { ProfileTarget } from '../../thread/threadTypes';
+import { ConversationRow, type ConversationRowActions } from './ConversationRow';
+import {
+  conversationRowKey,
+  type ConversationRow as Row,
+  type SecretConversations,
+} from './conversationList';
+import { NewMessageSheet } from './NewMessageSheet';
+import { useConversationRows } from './useConversationRows';
+
+const LIST_TIMEOUT_MS = 8000;
+
+export interface MessagesScreenProps {
+  readonly selfUserId: string | null;
+  readonly gateway: MobileGateway;
+  /** Only while secret chats are on. */
+  readonly secret?: SecretConversations;
+  /** A call is running, so that no other can be joined. */
+  readonly callBusy: boolean;
+  /** Absent while the server offers no search. */
+  readonly onOpenSearch?: () => void;
+  readonly onOpenDm: (friend: Friend) => void;
+  readonly onOpenGroup: (group: Group) => void;
+  readonly onOpenProfile: (profile: ProfileTarget) => void;
+  /** Absent where the app can make no calls, as is `onJoinGroup`. */
+  readonly onJoin?: (friend: Friend, roomId: string) => void;
+  readonly onJoinGroup?: (group: Group) => void;
+  /** Leads to the Friends tab. */
+  readonly onFindFriends: () => void;
+}
+
+/** Every direct, group and secret conversation, the most active first. */
+export function MessagesScreen(props: MessagesScreenProps) {
+  const { selfUserId, gateway, secret, callBusy, onOpenSearch, onOpenDm, onFindFriends } = props;
+  const rows = useConversationRows(gateway, selfUserId, secret);
+  const presenceLive = useGatewayValue(gateway, (g) => g.presenceLive);
+  const pending = useGatewayValue(gateway, (g) => g.conversationList === null);
+  const overdue = useOverdue(pending, LIST_TIMEOUT_MS);
+  const [choosing, setChoosing] = useState(false);
+  const startMessage = () => setChoosing(true);
+
+  const actions = useRowActions(props);
+  const today = useMidnightRefresh();
+  const mutes = useStore(mutesStore);
+  const drawRow = useCallback(
+    ({ item }: { item: Row }) => (
+      <ConversationRow
+        row={item}
+        today={today}
+        presenceLive={presenceLive}
+        muted={isMutedIn(mutes, item.id)}
+        callBusy={callBusy}
+        actions={actions}
+      />
+    ),
+    [today, presenceLive, mutes, callBusy, actions],
+  );
+
+  return (
+    <View style={styles.screen}>
+      <TabHeader title="Messages">
+        {onOpenSearch && (
+          <IconButton name="search" accessibilityLabel="Search all messages" onPress={onOpenSearch} />
+        )}
+      </TabHeader>
+      {rows.length === 0 ? (
+        <Empty loading={pending && !overdue} onStartMessage={startMessage} />
+      ) : (
+        <>
+          <FlatList
+            data={rows}
+            keyExtractor={conversationRowKey}
+            renderItem={drawRow}
+            initialNumToRender={14}
+            windowSize={7}
+            contentContainerStyle={styles.list}
+          />
+          <NewMessageButton onPress={startMessage} />
+        </>
+      )}
+      {choosing && (
+        <ChooseFriend
+          gateway={gateway}
+          presenceLive={presenceLive}
+          onPick={onOpenDm}
+          onFindFriends={onFindFriends}
+          onClose={() => setChoosing(false)}
+        />
+      )}
+    </View>
+  );
+}
+
+/** The shell may hand over new functions with each drawing; the rows must not be drawn again for that. */
+function useRowActions(props: MessagesScreenProps): ConversationRowActions {
+  const latest = useLatest(props);
+  const canJoin = props.onJoin !== undefined;
+  return useMemo(
+    () => ({
+      open(row) {
+        if (row.kind === 'dm') latest.current.onOpenDm(row.friend);
+        else if (row.kind === 'group') latest.current.onOpenGroup(row.group);
+        else openSecretThread(row.id);
+      },
+      openProfile: (profile) => latest.current.onOpenProfile(profile),
+      join: canJoin
+        ? (row) => {
+            if (row.kind === 'group') latest.current.onJoinGroup?.(row.group);
+            else if (row.live) latest.current.onJoin?.(row.friend, row.live.roomId);
+          }
+        : undefined,
+    }),
+    [latest, canJoin],
+  );
+}
+
+interface EmptyProps {
+  readonly loading: boolean;
+  readonly onStartMessage: () => void;
+}
+
+const Empty = ({ loading, onStartMessage }: EmptyProps) => (
+  <View style={styles.empty}>
+    {loading ? (
+      <ActivityIndicator color={colors.textFaint} />
+    ) : (
+      <Icon name="chat" size={40} strokeWidth={1.4} color={colors.textFaint} />
+    )}
+    <Text role="status" style={styles.emptyText}>
+      {loading ? 'Loading your conversations…' : 'No conversations yet.'}
+    </Text>
+    {!loading && <ActionButton label="Message a friend" onPress={onStartMessage} />}
+  </View>
+);
+
+const NewMessageButton = ({ onPress }: { readonly onPress: () => void }) => (
+  <Pressable
+    role="button"
+    onPress={onPress}
+    style={({ pressed }) => [styles.newMessage, pressed && styles.newMessageHeld]}
+  >
+    <Icon name="pencil" size={iconSize.sm} color={colors.onAccent} />
+    <Text style={styles.newMessageText}>New message</Text>
+  </Pressable>
+);
+
+interface ChooseFriendProps {
+  readonly gateway: MobileGateway;
+  readonly presenceLive: boolean;
+  readonly onPick: (friend: Friend) => void;
+  readonly onFindFriends: () => void;
+  readonly onClose: () => void;
+}
+
+function ChooseFriend({ gateway, ...sheet }: ChooseFriendProps) {
+  const friends = useGatewayValue(gateway, (g) => g.friends);
+  const blocked = useGatewayValue(gateway, (g) => g.blocked);
+  const offered = useMemo(() => {
+    const blockedIds = new Set(blocked.map((person) => person.userId));
+    return friends.filter((friend) => !blockedIds.has(friend.userId));
+  }, [friends, blocked]);
+  return <NewMessageSheet friends={offered} {...sheet} />;
+}
+
+const styles = StyleSheet.create({
+  screen: { flex: 1, backgroundColor: colors.bg },
+  // The last row can be scrolled clear of the button.
+  list: { paddingBottom: 84 },
+  empty: {
+    flex: 1,
+    alignItems: 'center',
+    justifyContent: 'center',
+    gap: space.lg,
+    padding: space.xl,
+    paddingBottom: 80,
+  },
+  emptyText: { color: colors.textDim, fontSize: typeScale.title, textAlign: 'center' },
+  newMessage: {
+    position: 'absolute',
+    right: space.lg,
+    bottom: space.lg,
+    height: 52,
+    flexDirection: 'row',
+    alignItems: 'center',
+    gap: space.sm,
+    paddingHorizontal: 20,
+    borderRadius: radius.pill,
+    backgroundColor: colors.accent,
+    boxShadow: '0 4px 14px rgba(0,0,0,0.45)',
+  },
+  newMessageHeld: { backgroundColor: colors.accentDeep },
+  newMessageText: { color: colors.onAccent, fontSize: typeScale.title, fontWeight: '700' },
+});

@@ -1,0 +1,145 @@
+import { expect, test } from 'vitest';
+import type { ChatMessage } from '../../../vocabulary/chat/messages';
+import type { ConversationSummary, Friend, Group } from '../../../vocabulary/people/people';
+import {
+  buildConversationList,
+  type ConversationListInput,
+  conversationListBuilder,
+  conversationRowKey,
+} from './conversationList';
+
+const friend = (userId: string, displayName = userId): Friend => ({
+  userId,
+  displayName,
+  username: `${displayName}#0001`,
+  status: 'online',
+  lastSeen: null,
+  mobile: false,
+  customStatus: null,
+});
+const group = (id: string, name: string): Group => ({ id, name, ownerId: 'me', members: [] });
+const said = (ts: number, body: string, fromUserId = 'ann'): ChatMessage => ({
+  id: `${ts}`,
+  ts,
+  fromUserId,
+  body,
+});
+const listed = (
+  kind: 'dm' | 'group',
+  id: string,
+  lastActivityTs: number,
+  body?: string,
+): ConversationSummary => ({
+  kind,
+  id,
+  lastActivityTs,
+  unread: 9,
+  mentionUnread: 9,
+  ...(body ? { lastMessage: { body, fromUserId: 'ben' } } : {}),
+});
+
+const nothing: ConversationListInput = {
+  selfId: 'me',
+  friends: [],
+  dms: new Map(),
+  hasMoreNewerHistory: new Map(),
+  unread: new Map(),
+  mentionUnread: new Map(),
+  dmCalls: new Map(),
+  groups: new Map(),
+  groupMessages: new Map(),
+  groupHasMoreNewer: new Map(),
+  groupUnread: new Map(),
+  groupMentionUnread: new Map(),
+  groupCalls: new Map(),
+  conversationList: null,
+  blockedIds: new Set(),
+};
+
+const opened = (body: string, fromUserId = 'ann') => ({ body, fromUserId, secretRow: { state: 'ok' } });
+
+test('calls lead, then the latest activity, then what is unread, and names order the rest', () => {
+  const rows = buildConversationList({
+    ...nothing,
+    friends: ['ann', 'ben', 'cat', 'dan', 'eve'].map((id) => friend(id)),
+    dms: new Map([['ann', [said(50, 'hi')]]]),
+    unread: new Map([['cat', 2]]),
+    dmCalls: new Map([['dan', { roomId: 'r', participantIds: ['dan', 'x'] }]]),
+    groups: new Map(
+      [group('g1', 'zoo'), group('g2', 'Allotment'), group('g3', 'Boat')].map((g) => [g.id, g]),
+    ),
+    groupCalls: new Map([['g3', ['ann']]]),
+    conversationList: [
+      listed('dm', 'ben', 70, 'later'),
+      listed('dm', 'ann', 40, 'older'),
+      listed('dm', 'gone', 99, 'no friend any more'),
+      listed('group', 'left', 99, 'left'),
+    ],
+    secret: { threads: [{ id: 'ann', lastActivityTs: 50, unread: 1 }], byPeer: new Map() },
+  });
+  expect(rows.map((row) => [conversationRowKey(row), row.preview, row.unread])).toEqual([
+    ['group:g3', '1 in call', 0],
+    ['dm:dan', 'In a call', 0],
+    ['dm:ben', 'later', 0],
+    ['secret:ann', 'Secret message', 1],
+    ['dm:ann', 'hi', 0],
+    ['dm:cat', '2 new messages', 2],
+    ['group:g2', '0 members', 0],
+    ['group:g1', '0 members', 0],
+  ]);
+  expect(rows[1]?.live).toEqual({ roomId: 'r', participants: 2 });
+});
+
+test('a secret conversation previews the newest message that opened and says something', () => {
+  const preview = (...messages: readonly { body: string; fromUserId: string; secretRow: object }[]) =>
+    buildConversationList({
+      ...nothing,
+      friends: [friend('ann')],
+      secret: {
+        threads: [{ id: 'ann', lastActivityTs: 1, unread: 0 }],
+        byPeer: new Map([['ann', { messages: messages as ReturnType<typeof opened>[] }]]),
+      },
+    })[0]?.preview;
+  const control = { ...opened('consent'), secretRow: { state: 'ok', kind: 'control' } };
+  const sealed = { ...opened('?'), secretRow: { state: 'no-key' } };
+  expect(preview(opened('first'), opened(' see you ', 'me'), opened(' '), control, sealed)).toBe(
+    'You: see you',
+  );
+  expect(preview(sealed, control)).toBe('Secret message');
+});
+
+test('a conversation left at an old message still previews its newest', () => {
+  const rows = buildConversationList({
+    ...nothing,
+    friends: [friend('ann')],
+    dms: new Map([['ann', [said(5, 'long ago')]]]),
+    hasMoreNewerHistory: new Map([['ann', true]]),
+    groups: new Map([['g', group('g', 'Boat')]]),
+    groupMessages: new Map([['g', [said(5, 'long ago')]]]),
+    groupHasMoreNewer: new Map([['g', true]]),
+    conversationList: [listed('dm', 'ann', 90, 'today'), listed('group', 'g', 80, 'yesterday')],
+  });
+  expect(rows.map(({ preview }) => preview)).toEqual(['today', 'Someone: yesterday']);
+});
+
+test('a blocked person’s words do not show in a group, whether loaded or told by the server', () => {
+  const input = { ...nothing, groups: new Map([['g', group('g', 'Boat')]]), blockedIds: new Set(['ben']) };
+  const previews = [
+    { ...input, groupMessages: new Map([['g', [said(1, 'rude', 'ben')]]]) },
+    { ...input, conversationList: [listed('group', 'g', 1, 'rude')] },
+  ].map((each) => buildConversationList(each)[0]?.preview);
+  expect(previews).toEqual(['Blocked message', 'Blocked message']);
+});
+
+test('a new message makes one row anew, and no change makes nothing', () => {
+  const build = conversationListBuilder();
+  const input = {
+    ...nothing,
+    friends: [friend('ann'), friend('ben')],
+    conversationList: [listed('dm', 'ann', 20), listed('dm', 'ben', 10)],
+  };
+  const first = build(input);
+  expect(build({ ...input, dms: new Map() })).toBe(first);
+  const [ben, ann] = build({ ...input, dms: new Map([['ben', [said(30, 'new', 'ben')]]]) });
+  expect([ben?.preview, ann === first[0], ben === first[1]]).toEqual(['new', true, false]);
+});

@@ -1,0 +1,226 @@
+// The rows of the Messages list: the server's list together with what this device holds itself.
+import type { DmCallState } from '../../../calls/callInvites';
+import { compareText } from '../../../platform/locale';
+import type { ChatMessage } from '../../../vocabulary/chat/messages';
+import { dmRowPreview, groupRowPreview, previewLine } from '../../../vocabulary/chat/previews';
+import { groupLabel } from '../../../vocabulary/people/names';
+import type { ConversationSummary, Friend, Group } from '../../../vocabulary/people/people';
+
+/** A secret message without a text to show. */
+const SECRET_PREVIEW = 'Secret message';
+
+/** Messages oldest first, of which the list reads the newest only. */
+interface Loaded {
+  at(index: number): ChatMessage | undefined;
+}
+
+interface SecretMessage {
+  readonly body: string;
+  readonly fromUserId: string;
+  readonly secretRow: { readonly state: string; readonly kind?: string };
+}
+
+export interface SecretConversations {
+  /** Each by the other person's id, newest activity first. */
+  readonly threads: readonly {
+    readonly id: string;
+    readonly lastActivityTs: number;
+    readonly unread: number;
+  }[];
+  /** What is loaded of them, oldest message first. */
+  readonly byPeer: ReadonlyMap<string, { readonly messages: readonly SecretMessage[] }>;
+}
+
+type Counts = ReadonlyMap<string, number>;
+
+export interface ConversationListInput {
+  readonly selfId: string;
+  readonly friends: readonly Friend[];
+  readonly dms: ReadonlyMap<string, Loaded>;
+  /** Where an old part of the conversation is loaded, and so not its newest message. */
+  readonly hasMoreNewerHistory: ReadonlyMap<string, boolean>;
+  readonly unread: Counts;
+  readonly mentionUnread: Counts;
+  readonly dmCalls: ReadonlyMap<string, DmCallState>;
+  readonly groups: ReadonlyMap<string, Group>;
+  readonly groupMessages: ReadonlyMap<string, Loaded>;
+  readonly groupHasMoreNewer: ReadonlyMap<string, boolean>;
+  readonly groupUnread: Counts;
+  readonly groupMentionUnread: Counts;
+  /** Who is in the group's call. */
+  readonly groupCalls: ReadonlyMap<string, readonly string[]>;
+  /** In the server's order; null until its first list has arrived. */
+  readonly conversationList: readonly ConversationSummary[] | null;
+  readonly blockedIds: ReadonlySet<string>;
+  /** Absent while secret chats are off. */
+  readonly secret?: SecretConversations | undefined;
+}
+
+interface RowBase {
+  /** The friend's user id or the group's id. */
+  readonly id: string;
+  readonly title: string;
+  /** The last activity; 0 when no time is known. */
+  readonly lastTs: number;
+  readonly preview: string;
+  readonly unread: number;
+  readonly mentionUnread: number;
+}
+
+export interface DmRow extends RowBase {
+  readonly kind: 'dm';
+  readonly friend: Friend;
+  readonly live: { readonly roomId: string; readonly participants: number } | null;
+}
+
+export interface GroupRow extends RowBase {
+  readonly kind: 'group';
+  readonly group: Group;
+  readonly live: { readonly participants: number } | null;
+}
+
+export interface SecretRow extends RowBase {
+  readonly kind: 'secret';
+  readonly friend: Friend;
+  readonly live: null;
+}
+
+/** A friend may have a direct and a secret conversation: only kind and id together name a row. */
+export type ConversationRow = DmRow | GroupRow | SecretRow;
+
+export const conversationRowKey = ({ kind, id }: ConversationRow): string => `${kind}:${id}`;
+
+function weight({ live, lastTs, unread }: ConversationRow): number {
+  if (live) return Number.MAX_SAFE_INTEGER;
+  if (lastTs > 0) return lastTs;
+  return unread > 0 ? 1 : 0;
+}
+
+const compareRows = (a: ConversationRow, b: ConversationRow): number =>
+  weight(b) - weight(a) ||
+  compareText(a.title, b.title) ||
+  Number(b.kind === 'secret') - Number(a.kind === 'secret');
+
+function secretPreview(messages: readonly SecretMessage[] | undefined, selfId: string): string {
+  const shown = messages?.findLast(
+    ({ body, secretRow }) => secretRow.state === 'ok' && secretRow.kind !== 'control' && body.trim() !== '',
+  );
+  if (!shown) return SECRET_PREVIEW;
+  return previewLine(shown.body, 'text', shown.fromUserId === selfId ? 'You' : undefined);
+}
+
+const sameItems = (a: readonly unknown[], b: readonly unknown[]): boolean =>
+  a.length === b.length && a.every((item, i) => Object.is(item, b[i]));
+
+interface Made {
+  /** Everything the row was made from. */
+  readonly sources: readonly unknown[];
+  readonly row: ConversationRow;
+}
+
+/**
+ * Gives a function that builds the list time after time. A row whose sources stayed the same is the very
+ * same object again, so that a new message costs, and draws, one row.
+ */
+export function conversationListBuilder(): (input: ConversationListInput) => readonly ConversationRow[] {
+  let made: ReadonlyMap<string, Made> = new Map();
+  let list: readonly ConversationRow[] = [];
+
+  return (input) => {
+    const { selfId, friends, groups, secret } = input;
+    const before = made;
+    const next = new Map<string, Made>();
+
+    const add = (key: string, sources: readonly unknown[], make: () => ConversationRow) => {
+      if (next.has(key)) return;
+      const known = before.get(key);
+      next.set(key, known && sameItems(known.sources, sources) ? known : { sources, row: make() });
+    };
+
+    const addDm = (friend: Friend, summary?: ConversationSummary) => {
+      const id = friend.userId;
+      const newest = input.hasMoreNewerHistory.get(id) ? undefined : input.dms.get(id)?.at(-1);
+      const unread = input.unread.get(id) ?? 0;
+      const mentionUnread = input.mentionUnread.get(id) ?? 0;
+      const call = input.dmCalls.get(id);
+      add(`dm:${id}`, [selfId, friend, summary, newest, unread, mentionUnread, call], () => ({
+        kind: 'dm',
+        id,
+        title: friend.displayName,
+        friend,
+        lastTs: Math.max(summary?.lastActivityTs ?? 0, newest?.ts ?? 0),
+        live: call ? { roomId: call.roomId, participants: call.participantIds.length } : null,
+        preview: call
+          ? 'In a call'
+          : dmRowPreview(newest && [newest], selfId, unread, summary?.lastMessage, true),
+        unread,
+        mentionUnread,
+      }));
+    };
+
+    const addGroup = (group: Group, summary?: ConversationSummary) => {
+      const { id } = group;
+      const newest = input.groupHasMoreNewer.get(id) ? undefined : input.groupMessages.get(id)?.at(-1);
+      const unread = input.groupUnread.get(id) ?? 0;
+      const mentionUnread = input.groupMentionUnread.get(id) ?? 0;
+      const participants = input.groupCalls.get(id)?.length ?? 0;
+      const { blockedIds } = input;
+      const sources = [selfId, group, summary, newest, unread, mentionUnread, participants, blockedIds];
+      add(`group:${id}`, sources, () => ({
+        kind: 'group',
+        id,
+        title: groupLabel(group, selfId),
+        group,
+        lastTs: Math.max(summary?.lastActivityTs ?? 0, newest?.ts ?? 0),
+        live: participants > 0 ? { participants } : null,
+        preview:
+          participants > 0
+            ? `${participants} in call`
+            : groupRowPreview(group, newest && [newest], selfId, summary?.lastMessage, blockedIds, true),
+        unread,
+        mentionUnread,
+      }));
+    };
+
+    const friendById = new Map(friends.map((friend) => [friend.userId, friend]));
+
+    for (const summary of input.conversationList ?? []) {
+      const friend = summary.kind === 'dm' ? friendById.get(summary.id) : undefined;
+      const group = summary.kind === 'dm' ? undefined : groups.get(summary.id);
+      if (friend) addDm(friend, summary);
+      else if (group) addGroup(group, summary);
+    }
+
+    for (const { id, lastActivityTs, unread } of secret?.threads ?? []) {
+      const friend = friendById.get(id);
+      if (!friend) continue;
+      const messages = secret?.byPeer.get(id)?.messages;
+      add(`secret:${id}`, [selfId, friend, lastActivityTs, unread, messages], () => ({
+        kind: 'secret',
+        id,
+        title: friend.displayName,
+        friend,
+        lastTs: lastActivityTs,
+        live: null,
+        preview: secretPreview(messages, selfId),
+        unread,
+        mentionUnread: 0,
+      }));
+    }
+
+    for (const friend of friends) {
+      const id = friend.userId;
+      if (input.dms.get(id)?.at(-1) || input.unread.get(id) || input.dmCalls.has(id)) addDm(friend);
+    }
+    for (const group of groups.values()) addGroup(group);
+
+    made = next;
+    const rows = Array.from(next.values(), ({ row }) => row).sort(compareRows);
+    if (!sameItems(rows, list)) list = rows;
+    return list;
+  };
+}
+
+/** The list for one look at it. */
+export const buildConversationList = (input: ConversationListInput): readonly ConversationRow[] =>
+  conversationListBuilder()(input);

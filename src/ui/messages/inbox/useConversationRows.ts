@@ -1,0 +1,47 @@
+import { useMemo, useState } from 'react';
+import type { MobileGateway } from '../../../account/mobileGateway.types';
+import { useGatewayValue } from '../../../account/useMobileGateway';
+import { type ConversationRow, conversationListBuilder, type SecretConversations } from './conversationList';
+
+/** The rows of the Messages list, the very same ones until something in them changes. */
+export function useConversationRows(
+  gateway: MobileGateway,
+  selfUserId: string | null,
+  secret: SecretConversations | undefined,
+): readonly ConversationRow[] {
+  const friends = useGatewayValue(gateway, (g) => g.friends);
+  const dms = useGatewayValue(gateway, (g) => g.dms);
+  const hasMoreNewerHistory = useGatewayValue(gateway, (g) => g.hasMoreNewerHistory);
+  const unread = useGatewayValue(gateway, (g) => g.unread);
+  const mentionUnread = useGatewayValue(gateway, (g) => g.mentionUnread);
+  const dmCalls = useGatewayValue(gateway, (g) => g.dmCalls);
+  const groups = useGatewayValue(gateway, (g) => g.groups);
+  const groupMessages = useGatewayValue(gateway, (g) => g.groupMessages);
+  const groupHasMoreNewer = useGatewayValue(gateway, (g) => g.groupHasMoreNewer);
+  const groupUnread = useGatewayValue(gateway, (g) => g.groupUnread);
+  const groupMentionUnread = useGatewayValue(gateway, (g) => g.groupMentionUnread);
+  const groupCalls = useGatewayValue(gateway, (g) => g.groupCalls);
+  const conversationList = useGatewayValue(gateway, (g) => g.conversationList);
+  const blocked = useGatewayValue(gateway, (g) => g.blocked);
+  const blockedIds = useMemo(() => new Set(blocked.map((person) => person.userId)), [blocked]);
+
+  const [build] = useState(conversationListBuilder);
+  return build({
+    selfId: selfUserId ?? '',
+    friends,
+    dms,
+    hasMoreNewerHistory,
+    unread,
+    mentionUnread,
+    dmCalls,
+    groups,
+    groupMessages,
+    groupHasMoreNewer,
+    groupUnread,
+    groupMentionUnread,
+    groupCalls,
+    conversationList,
+    blockedIds,
+    secret,
+  });
+}

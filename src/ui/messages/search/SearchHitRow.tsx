@@ -1,0 +1,95 @@
+import { memo } from 'react';
+import { Pressable, StyleSheet, View } from 'react-native';
+import type { SearchHit } from '../../../gateway/chats/searchSync';
+import { railTimeLabel } from '../../../vocabulary/dates/timeLabels';
+import { Icon, type IconName } from '../../Icon';
+import { Text } from '../../Text';
+import { chipTones, colors, iconSize, radius, space, typeScale } from '../../theme';
+import { type HitGroup, searchSnippet } from './searchRows';
+
+const ICONS: Record<HitGroup['kind'], IconName> = { dm: 'chat', group: 'friends', channel: 'hash' };
+
+/** The conversation above its hits. */
+export const SearchHeadRow = memo(function SearchHeadRow({ group }: { readonly group: HitGroup }) {
+  return (
+    <View style={styles.head}>
+      <Icon name={ICONS[group.kind]} size={iconSize.marker} color={colors.textFaint} />
+      <Text role="heading" numberOfLines={1} style={styles.headLabel}>
+        {group.label}
+      </Text>
+    </View>
+  );
+});
+
+interface SearchHitRowProps {
+  readonly group: HitGroup;
+  readonly hit: SearchHit;
+  readonly author: string;
+  /** What was searched for. */
+  readonly settled: string;
+  /** The midnight that began today. */
+  readonly today: number;
+  readonly onOpen: (hit: SearchHit, tag: string) => void;
+}
+
+const oneLine = (text: string) => text.replace(/\s+/g, ' ');
+
+export const SearchHitRow = memo(function SearchHitRow({
+  group: { label, tag },
+  hit,
+  author,
+  settled,
+  today,
+  onOpen,
+}: SearchHitRowProps) {
+  const { before, match, after } = searchSnippet(hit.body, settled);
+  const spoken = `${author} in ${label}: ${hit.body}`;
+  const closed = tag === null;
+  return (
+    <Pressable
+      role="button"
+      aria-label={closed ? `${spoken} — can't open, this conversation isn't loaded yet` : spoken}
+      aria-disabled={closed}
+      disabled={closed}
+      onPress={() => tag !== null && onOpen(hit, tag)}
+      style={({ pressed }) => [styles.hit, pressed && styles.held]}
+    >
+      <Text numberOfLines={1} style={styles.origin}>
+        <Text style={styles.author}>{author}</Text>
+        {` · ${railTimeLabel(hit.ts, today)}`}
+      </Text>
+      <Text numberOfLines={3} style={[styles.body, closed && styles.bodyClosed]}>
+        {oneLine(before)}
+        {match !== '' && <Text style={styles.match}>{oneLine(match)}</Text>}
+        {oneLine(after)}
+      </Text>
+      {closed && <Text style={styles.closed}>Can't open — not loaded yet</Text>}
+    </Pressable>
+  );
+});
+
+const styles = StyleSheet.create({
+  head: {
+    flexDirection: 'row',
+    alignItems: 'center',
+    gap: space.sm,
+    paddingHorizontal: space.lg,
+    paddingTop: space.lg,
+    paddingBottom: space.xs,
+  },
+  headLabel: { flexShrink: 1, color: colors.textDim, fontSize: typeScale.body, fontWeight: '700' },
+  hit: {
+    gap: 3,
+    marginHorizontal: space.sm,
+    paddingHorizontal: space.sm,
+    paddingVertical: 10,
+    borderRadius: radius.md,
+  },
+  held: { backgroundColor: colors.bgElevated },
+  origin: { color: colors.textFaint, fontSize: typeScale.meta },
+  author: { color: colors.textDim, fontWeight: '600' },
+  body: { color: colors.text, fontSize: typeScale.bodyLg, lineHeight: 20 },
+  bodyClosed: { color: colors.textFaint },
+  match: { fontWeight: '700', backgroundColor: chipTones.accent.bg, color: colors.accentText },
+  closed: { color: colors.textFaint, fontSize: typeScale.meta, fontStyle: 'italic' },
+});

@@ -1,0 +1,187 @@
+import { useCallback, useEffect, useMemo, useState } from 'react';
+import { FlatList, Pressable, StyleSheet, View } from 'react-native';
+import type { MobileGateway } from '../../../account/mobileGateway.types';
+import type { NotificationTag } from '../../../account/notices/notificationTags';
+import { useGatewayValue } from '../../../account/useMobileGateway';
+import type { SearchHit } from '../../../gateway/chats/searchSync';
+import { systemClock } from '../../../platform/clock';
+import { useLatest } from '../../../state/hooks/useLatest';
+import { useMidnightRefresh } from '../../../state/hooks/useMidnightRefresh';
+import { MAX_SEARCH_QUERY_LEN, MIN_SEARCH_QUERY_LEN } from '../../../vocabulary/limits';
+import { IconButton } from '../../controls/IconButton';
+import { SearchField } from '../../controls/SearchField';
+import { useSafeInsets } from '../../safeArea';
+import { Text } from '../../Text';
+import { colors, iconSize, space, touch, typeScale } from '../../theme';
+import { SearchHeadRow, SearchHitRow } from './SearchHitRow';
+import {
+  groupSearchHits,
+  idOf,
+  isTooShort,
+  type SearchNames,
+  type SearchRow,
+  searchAuthorName,
+  searchRows,
+  searchScreenNote,
+} from './searchRows';
+
+const TYPING_PAUSE_MS = 350;
+
+export interface SearchScreenProps {
+  readonly gateway: MobileGateway;
+  readonly selfUserId: string | null;
+  readonly initialQuery?: string;
+  readonly onBack: () => void;
+  /** Opens the conversation, which then shows the message by itself. */
+  readonly onOpenHit: (tag: NotificationTag) => void;
+}
+
+/** Searches all messages that the person can read; the server does the searching. */
+export function SearchScreen({ gateway, selfUserId, initialQuery, onBack, onOpenHit }: SearchScreenProps) {
+  const { draft, setDraft, searchNow, search } = useSearch(gateway, initialQuery);
+  const { status, results, truncated, query: settled } = search;
+  const names = useSearchNames(gateway, selfUserId);
+  const today = useMidnightRefresh();
+  const shown = status === 'done' && !isTooShort(draft) ? results : null;
+  const rows = useMemo(() => searchRows(groupSearchHits(shown ?? [], names)), [shown, names]);
+
+  const latestOpen = useLatest(onOpenHit);
+  const open = useCallback(
+    (hit: SearchHit, tag: NotificationTag) => {
+      landOn(gateway, hit);
+      latestOpen.current(tag);
+    },
+    [gateway, latestOpen],
+  );
+  const drawRow = useCallback(
+    ({ item }: { item: SearchRow }) =>
+      item.kind === 'head' ? (
+        <SearchHeadRow group={item.group} />
+      ) : (
+        <SearchHitRow
+          group={item.group}
+          hit={item.hit}
+          author={searchAuthorName(item.hit, names, item.group.communityId)}
+          settled={settled}
+          today={today}
+          onOpen={open}
+        />
+      ),
+    [names, settled, today, open],
+  );
+
+  const note = searchScreenNote({ draft, status, results, truncated, settled });
+  return (
+    <View style={styles.screen}>
+      <SearchBar text={draft} onChange={setDraft} onSubmit={searchNow} onBack={onBack} />
+      <View aria-live="polite">
+        {note !== null && <Text style={styles.note}>{note}</Text>}
+        {status === 'unreachable' && note === null && (
+          <Pressable role="button" aria-label="Try the search again" onPress={searchNow} style={styles.retry}>
+            <Text style={styles.retryText}>Couldn't reach the server. Tap to try again.</Text>
+          </Pressable>
+        )}
+      </View>
+      <FlatList
+        data={rows}
+        keyExtractor={(row) => row.key}
+        renderItem={drawRow}
+        initialNumToRender={12}
+        windowSize={7}
+        keyboardDismissMode="on-drag"
+        keyboardShouldPersistTaps="handled"
+        contentContainerStyle={styles.list}
+      />
+    </View>
+  );
+}
+
+/** Sends what is typed to the server: a first search at once, later ones when the typing pauses. */
+function useSearch(gateway: MobileGateway, initialQuery: string | undefined) {
+  const search = useGatewayValue(gateway, (g) => g.search);
+  const { status, query } = search;
+  const [draft, setDraft] = useState(initialQuery ?? query);
+  const searchNow = useCallback(() => void gateway.search.search(draft), [gateway, draft]);
+  useEffect(() => {
+    const text = draft.trim();
+    if (text === query) return;
+    if (status === 'idle' && text.length >= MIN_SEARCH_QUERY_LEN) searchNow();
+    else return systemClock.setTimer(TYPING_PAUSE_MS, searchNow);
+  }, [draft, status, query, searchNow]);
+  return { draft, setDraft, searchNow, search };
+}
+
+function useSearchNames(gateway: MobileGateway, selfUserId: string | null): SearchNames {
+  const friends = useGatewayValue(gateway, (g) => g.friends);
+  const groups = useGatewayValue(gateway, (g) => g.groups);
+  const communities = useGatewayValue(gateway, (g) => g.communities);
+  const communityRosters = useGatewayValue(gateway, (g) => g.communityRosters);
+  return useMemo(
+    () => ({ selfId: selfUserId ?? '', friends, groups, communities, communityRosters }),
+    [selfUserId, friends, groups, communities, communityRosters],
+  );
+}
+
+/** Has the conversation show this message when it opens. */
+function landOn(gateway: MobileGateway, { conv, messageId }: SearchHit): void {
+  const id = idOf(conv);
+  if (conv.startsWith('dm:')) gateway.landOnMessage(id, messageId);
+  else if (conv.startsWith('group:')) gateway.landOnGroupMessage(id, messageId);
+  else gateway.landOnChannelMessage(id, messageId);
+}
+
+interface SearchBarProps {
+  readonly text: string;
+  readonly onChange: (text: string) => void;
+  readonly onSubmit: () => void;
+  readonly onBack: () => void;
+}
+
+function SearchBar({ text, onChange, onSubmit, onBack }: SearchBarProps) {
+  const { top } = useSafeInsets();
+  return (
+    <View style={[styles.bar, { paddingTop: top + space.sm }]}>
+      <IconButton
+        name="back"
+        variant="plain"
+        glyphSize={iconSize.lg}
+        accessibilityLabel="Close search"
+        onPress={onBack}
+      />
+      <View style={styles.field}>
+        <SearchField
+          placeholder="Search all your messages"
+          spoken="Search all messages"
+          value={text}
+          onChange={onChange}
+          onSubmit={onSubmit}
+          maxLength={MAX_SEARCH_QUERY_LEN}
+          autoFocus
+        />
+      </View>
+    </View>
+  );
+}
+
+const styles = StyleSheet.create({
+  screen: { flex: 1, backgroundColor: colors.bg },
+  bar: {
+    flexDirection: 'row',
+    alignItems: 'center',
+    gap: space.xs,
+    paddingLeft: space.sm,
+    paddingRight: space.lg,
+    paddingBottom: space.sm,
+  },
+  field: { flex: 1, minWidth: 0 },
+  note: {
+    color: colors.textDim,
+    fontSize: typeScale.body,
+    lineHeight: 19,
+    paddingHorizontal: space.lg,
+    paddingVertical: space.sm,
+  },
+  retry: { minHeight: touch.min, justifyContent: 'center', paddingHorizontal: space.lg },
+  retryText: { color: colors.warning, fontSize: typeScale.bodyLg, textDecorationLine: 'underline' },
+  list: { paddingBottom: space.xl },
+});

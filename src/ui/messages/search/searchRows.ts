@@ -1,0 +1,157 @@
+// What the search screen shows of its hits: their conversations, authors and surroundings, and the line
+// above them.
+import { searchHitTag } from '../../../account/notices/notificationTags';
+import type { SearchHit, SearchState } from '../../../gateway/chats/searchSync';
+import type { Community } from '../../../vocabulary/community/communities';
+import { MIN_SEARCH_QUERY_LEN } from '../../../vocabulary/limits';
+import { groupLabel } from '../../../vocabulary/people/names';
+import type { Group } from '../../../vocabulary/people/people';
+import { surrogateSafeEnd } from '../../../vocabulary/text';
+
+export const SEARCH_CUT_NOTE = 'Results may be incomplete — some matches or conversations aren’t shown.';
+export const SEARCH_CUT_EMPTY_NOTE =
+  'No matches found, but some conversations weren’t searched — results may be incomplete.';
+export const UNKNOWN_AUTHOR = 'Someone';
+
+const BEFORE_MATCH = 48;
+const AFTER_MATCH = 120;
+const WITHOUT_MATCH = 160;
+
+interface Named {
+  readonly displayName: string;
+}
+
+/** Where the names of people and conversations come from. */
+export interface SearchNames {
+  /** Empty while nobody is signed in. */
+  readonly selfId: string;
+  readonly friends: readonly (Named & { readonly userId: string })[];
+  readonly groups: ReadonlyMap<string, Pick<Group, 'name' | 'members'>>;
+  readonly communities: ReadonlyMap<string, Pick<Community, 'name' | 'channels'>>;
+  readonly communityRosters: ReadonlyMap<string, ReadonlyMap<string, Named>>;
+}
+
+/** The hits of one conversation, in the order in which they came. */
+export interface HitGroup {
+  readonly key: string;
+  readonly kind: 'dm' | 'group' | 'channel';
+  readonly label: string;
+  /** What opens the conversation; null when it can't be opened. */
+  readonly tag: string | null;
+  readonly communityId?: string;
+  readonly hits: readonly SearchHit[];
+}
+
+export type SearchRow =
+  | { readonly kind: 'head'; readonly key: string; readonly group: HitGroup }
+  | { readonly kind: 'hit'; readonly key: string; readonly group: HitGroup; readonly hit: SearchHit };
+
+/** The friend, group or channel that a hit's conversation is named after. */
+export const idOf = (ref: string) => ref.slice(ref.indexOf(':') + 1);
+
+const friendName = (names: SearchNames, userId: string) =>
+  names.friends.find((friend) => friend.userId === userId)?.displayName;
+
+function placeOf({ conv, communityId }: SearchHit, names: SearchNames): Pick<HitGroup, 'kind' | 'label'> {
+  const id = idOf(conv);
+  if (conv.startsWith('dm:')) return { kind: 'dm', label: friendName(names, id) ?? 'Direct message' };
+  if (conv.startsWith('group:')) {
+    const group = names.groups.get(id);
+    return { kind: 'group', label: group ? groupLabel(group, names.selfId) : 'Group' };
+  }
+  const community = names.communities.get(communityId ?? '');
+  if (!community) return { kind: 'channel', label: 'Channel' };
+  const channel = community.channels.find((known) => known.id === id)?.name ?? 'channel';
+  return { kind: 'channel', label: `${community.name} › ${channel}` };
+}
+
+export function groupSearchHits(hits: readonly SearchHit[], names: SearchNames): HitGroup[] {
+  const groups = new Map<string, HitGroup & { readonly hits: SearchHit[] }>();
+  for (const hit of hits) {
+    const { conv, communityId } = hit;
+    const group = groups.get(conv);
+    if (group) {
+      group.hits.push(hit);
+      continue;
+    }
+    groups.set(conv, {
+      key: conv,
+      ...placeOf(hit, names),
+      tag: searchHitTag(conv, communityId ?? null),
+      ...(communityId ? { communityId } : {}),
+      hits: [hit],
+    });
+  }
+  return [...groups.values()];
+}
+
+/** One row a conversation, followed by one a hit. */
+export const searchRows = (groups: readonly HitGroup[]): SearchRow[] =>
+  groups.flatMap((group) => [
+    { kind: 'head', key: `h:${group.key}`, group },
+    ...group.hits.map((hit) => ({ kind: 'hit', key: `m:${hit.messageId}`, group, hit }) as const),
+  ]);
+
+export function searchAuthorName(hit: SearchHit, names: SearchNames, communityId?: string): string {
+  const { fromId } = hit;
+  if (hit.fromKind === 'bot') return 'Bot';
+  if (fromId === names.selfId) return 'You';
+  const members = hit.conv.startsWith('group:') ? names.groups.get(idOf(hit.conv))?.members : undefined;
+  return (
+    friendName(names, fromId) ??
+    members?.find((member) => member.userId === fromId)?.displayName ??
+    names.communityRosters.get(communityId ?? '')?.get(fromId)?.displayName ??
+    UNKNOWN_AUTHOR
+  );
+}
+
+export interface SearchSnippet {
+  readonly before: string;
+  readonly match: string;
+  readonly after: string;
+}
+
+const start = (text: string, length: number) => text.slice(0, surrogateSafeEnd(text, length));
+
+/** The first place where the body holds the query, with what stands around it. */
+export function searchSnippet(body: string, query: string): SearchSnippet {
+  // Lower-casing both would move the letters behind one whose small form is longer, such as "İ".
+  const pattern = query.replace(/[\\^$.*+?()[\]{}|/]/g, '\\$&');
+  const found = query ? new RegExp(pattern, 'iu').exec(body) : null;
+  if (!found) return { before: start(body, WITHOUT_MATCH), match: '', after: '' };
+  const [match] = found;
+  const from = surrogateSafeEnd(body, found.index - BEFORE_MATCH);
+  const after = body.slice(found.index + match.length);
+  return {
+    before: `${from > 0 ? '…' : ''}${body.slice(from, found.index)}`,
+    match,
+    after: after.length > AFTER_MATCH ? `${start(after, AFTER_MATCH)}…` : after,
+  };
+}
+
+/** The line above the hits of a finished search. */
+export function searchDoneNote(count: number, truncated: boolean, settled: string): string | null {
+  if (count > 0) return truncated ? SEARCH_CUT_NOTE : null;
+  return truncated ? SEARCH_CUT_EMPTY_NOTE : `No messages match “${settled}”.`;
+}
+
+/** Something is typed, but too little to search for. */
+export function isTooShort(draft: string): boolean {
+  const { length } = draft.trim();
+  return length > 0 && length < MIN_SEARCH_QUERY_LEN;
+}
+
+interface ScreenState extends Pick<SearchState, 'status' | 'results' | 'truncated'> {
+  readonly draft: string;
+  /** What was searched for last. */
+  readonly settled: string;
+}
+
+/** Null when the line has nothing to say, or an offer to try again takes its place. */
+export function searchScreenNote({ draft, status, results, truncated, settled }: ScreenState): string | null {
+  if (isTooShort(draft)) return `Keep typing — at least ${MIN_SEARCH_QUERY_LEN} characters.`;
+  if (status === 'idle') return 'Search across your direct messages, groups and community channels.';
+  if (status === 'searching') return 'Searching…';
+  if (status === 'unreachable' || !results) return null;
+  return searchDoneNote(results.length, truncated, settled);
+}

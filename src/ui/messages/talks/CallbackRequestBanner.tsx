@@ -1,0 +1,82 @@
+import { Pressable, StyleSheet, View } from 'react-native';
+import { systemClock } from '../../../platform/clock';
+import { relativeSince } from '../../../vocabulary/dates/timeLabels';
+import { HitArea } from '../../controls/HitArea';
+import { Icon } from '../../Icon';
+import { Text } from '../../Text';
+import { colors, iconSize, radius, space, touch, typeScale } from '../../theme';
+
+interface CallbackRequestBannerProps {
+  readonly name: string;
+  /** When they asked. */
+  readonly at: number;
+  /** A call is running already. */
+  readonly callBusy: boolean;
+  /** Absent where the app can make no calls. */
+  readonly onCallBack?: () => void;
+  readonly onDismiss: () => void;
+}
+
+/** A friend who got no answer asks to be called back. */
+export function CallbackRequestBanner(props: CallbackRequestBannerProps) {
+  const { name, at, callBusy, onCallBack, onDismiss } = props;
+  const title = `${name} wants you to call them back`;
+  return (
+    <View role="region" aria-label={title} testID="callback-request-banner" style={styles.banner}>
+      <Icon name="phone" size={iconSize.sm} color={colors.success} />
+      <View style={styles.texts}>
+        <Text numberOfLines={2} style={styles.title}>
+          {title}
+        </Text>
+        <Text style={styles.asked}>{relativeSince('Asked', at, systemClock.now())}</Text>
+      </View>
+      {onCallBack && (
+        <Pressable
+          role="button"
+          aria-label={`Call back ${name}`}
+          aria-disabled={callBusy}
+          disabled={callBusy}
+          onPress={onCallBack}
+          style={({ pressed }) => [styles.call, callBusy ? styles.busy : pressed && styles.pressed]}
+        >
+          <Text style={styles.callText}>Call back</Text>
+        </Pressable>
+      )}
+      <Pressable
+        role="button"
+        aria-label="Dismiss the call-back request"
+        onPress={onDismiss}
+        style={({ pressed }) => [styles.dismiss, pressed && styles.pressed]}
+      >
+        <HitArea x={8} y={8} />
+        <Icon name="close" size={iconSize.sm} color={colors.textDim} />
+      </Pressable>
+    </View>
+  );
+}
+
+const styles = StyleSheet.create({
+  banner: {
+    flexDirection: 'row',
+    alignItems: 'center',
+    gap: space.sm,
+    paddingVertical: space.sm,
+    paddingLeft: space.lg,
+    paddingRight: space.xs,
+    backgroundColor: colors.bgElevated,
+  },
+  texts: { flex: 1, minWidth: 0, gap: 2, marginLeft: space.xs },
+  title: { color: colors.text, fontSize: typeScale.bodyLg, fontWeight: '600' },
+  asked: { color: colors.textDim, fontSize: typeScale.meta },
+  call: {
+    minHeight: touch.min,
+    justifyContent: 'center',
+    paddingHorizontal: space.lg,
+    borderRadius: radius.pill,
+    backgroundColor: colors.success,
+  },
+  busy: { opacity: 0.5 },
+  pressed: { opacity: 0.7 },
+  callText: { color: colors.onAccent, fontSize: typeScale.bodyLg, fontWeight: '700' },
+  dismiss: { width: touch.min, height: touch.min, alignItems: 'center', justifyContent: 'center' },
+});

@@ -1,0 +1,213 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { page, userEvent } from 'vitest/browser';
+import type { MobileGateway } from '../../../account/mobileGateway.types';
+import { clearAllMutes } from '../../../account/notices/mutes';
+import { useGatewayValue } from '../../../account/useMobileGateway';
+import type { ServerFeatures } from '../../../gateway/contracts';
+import { clearAllDrafts } from '../../../state/stores/drafts';
+import type { Friend } from '../../../vocabulary/people/people';
+import { DmScreen, type DmScreenProps } from './DmScreen';
+import { openPhone } from './doubles/phone';
+
+const friend = (userId: string, displayName: string): Friend => ({
+  userId,
+  displayName,
+  username: `${displayName}#0001`,
+  status: 'online',
+  lastSeen: null,
+  mobile: false,
+  customStatus: null,
+});
+const friends = {
+  type: 'friend-list',
+  friends: [friend('ann', 'Ann'), friend('ben', 'Ben')],
+  incoming: [],
+  outgoing: [],
+};
+const message = (
+  id: string,
+  ts: number,
+  fromUserId: string,
+  body: string,
+  toUserId = fromUserId === 'me' ? 'ann' : 'me',
+) => ({
+  id,
+  ts,
+  fromUserId,
+  toUserId,
+  body,
+});
+const history = (messages: readonly object[], more: object = {}) => ({
+  type: 'dm-history',
+  withUserId: 'ann',
+  messages,
+  hasMore: false,
+  ...more,
+});
+
+let events: ReturnType<typeof createEvents>;
+const createEvents = () => ({ onBack: vi.fn(), onCall: vi.fn(), onOpenProfile: vi.fn() });
+
+type Extra = Partial<DmScreenProps> & { readonly who?: string };
+
+function Dm({ gateway, who = 'ann', ...extra }: Extra & { gateway: MobileGateway }) {
+  const shown = useGatewayValue(gateway, (g) => g.friends.find((f) => f.userId === who));
+  if (!shown) return null;
+  return (
+    <DmScreen
+      friend={shown}
+      selfUserId="me"
+      dm={gateway}
+      callBusy={false}
+      presenceLive={gateway.presenceLive}
+      {...events}
+      {...extra}
+    />
+  );
+}
+
+async function open(extra: Extra = {}, features?: ServerFeatures) {
+  const phone = await openPhone((gateway) => <Dm gateway={gateway} {...extra} />, features);
+  phone.deliver(friends);
+  await expect.element(page.getByRole('button', { name: 'Back', exact: true })).toBeVisible();
+  return phone;
+}
+
+const button = (name: string | RegExp) => page.getByRole('button', { name, exact: true });
+
+beforeEach(() => {
+  events = createEvents();
+  clearAllDrafts();
+});
+afterEach(() => {
+  clearAllMutes();
+  vi.useRealTimers();
+  vi.unstubAllGlobals();
+});
+
+test('two people talk: what is written arrives, is read, and says so', async () => {
+  const phone = await open();
+  expect(phone.take('dm-history-req')).toEqual([{ withUserId: 'ann' }]);
+  phone.deliver(history([]));
+  await expect.element(page.getByText('No messages yet — say hi to Ann.')).toBeVisible();
+
+  await userEvent.fill(page.getByRole('textbox'), 'Hello Ann');
+  await userEvent.click(button('Send'));
+  const [sent] = phone.take('dm-send');
+  expect(sent).toMatchObject({ toUserId: 'ann', body: 'Hello Ann' });
+  await expect.element(page.getByText('Sending…')).toBeVisible();
+
+  const stored = { ...message('1', 100, 'me', 'Hello Ann'), deliveredAt: 100 };
+  phone.deliver({ type: 'dm', message: { ...stored, clientNonce: sent?.clientNonce } });
+  await expect.element(page.getByTestId('thread-receipt')).toHaveTextContent('Delivered');
+  phone.deliver({ type: 'dm-receipt', byUserId: 'ann', state: 'read', upToTs: 100, readAt: Date.now() });
+  await expect.element(page.getByTestId('thread-receipt')).toHaveTextContent(/^Seen \d\d:\d\d$/);
+
+  phone.deliver({ type: 'dm-typing', fromUserId: 'ann', isTyping: true });
+  await expect.element(page.getByText('Ann is typing…')).toBeVisible();
+  phone.deliver({ type: 'dm', message: message('2', 200, 'ann', 'Hello you') });
+  await expect.element(page.getByText('Hello you')).toBeVisible();
+  await expect.element(page.getByTestId('thread-receipt')).not.toBeInTheDocument();
+  expect(phone.take('dm-read').at(-1)).toEqual({ withUserId: 'ann', upToTs: 200 });
+});
+
+test('the friend’s face stands under the last message they read, never under the newest', async () => {
+  const phone = await open();
+  const seen = page.getByRole('img', { name: 'Seen by Ann' });
+  const mine = [message('1', 1, 'me', 'One'), message('2', 2, 'me', 'Two')];
+  phone.deliver(history(mine, { readUpTo: 1 }));
+  await expect.element(seen).toBeVisible();
+  phone.deliver({ type: 'dm-receipt', byUserId: 'ann', state: 'read', upToTs: 2 });
+  await expect.element(seen).not.toBeInTheDocument();
+});
+
+test('another friend takes the place of the first, with a history and calls of their own', async () => {
+  const phone = await open();
+  phone.deliver(history([message('1', 1, 'ann', 'From Ann')]));
+  await expect.element(page.getByText('From Ann')).toBeVisible();
+  await phone.redraw((gateway) => <Dm gateway={gateway} who="ben" />);
+  await expect.element(page.getByText('From Ann')).not.toBeInTheDocument();
+  expect(phone.take('dm-history-req')).toEqual([{ withUserId: 'ann' }, { withUserId: 'ben' }]);
+  await userEvent.click(button("View Ben's profile"));
+  await userEvent.click(button('Call Ben'));
+  expect(events.onOpenProfile).toHaveBeenCalledWith(expect.objectContaining({ userId: 'ben' }));
+  expect(events.onCall).toHaveBeenCalledWith(expect.objectContaining({ userId: 'ben' }));
+});
+
+test('a friend asks to be called back, and their AI to write: each is answered on its own', async () => {
+  const phone = await open();
+  phone.deliver(
+    { type: 'callback-requests', requests: [{ fromUserId: 'ann', at: Date.now() }] },
+    {
+      type: 'ai-permissions',
+      permissions: [{ fromUserId: 'ann', state: 'pending', requestedAt: 7, quiet: false, held: 1 }],
+    },
+  );
+  await userEvent.click(button('Call back Ann'));
+  expect(events.onCall).toHaveBeenCalledTimes(1);
+  await userEvent.click(button('Dismiss the call-back request'));
+  expect(phone.take('callback-dismiss')).toEqual([{ fromUserId: 'ann' }]);
+  await expect.element(page.getByTestId('callback-request-banner')).not.toBeInTheDocument();
+
+  await userEvent.click(page.getByTestId('ai-request-presence'));
+  await userEvent.click(button('Allow AI messages from Ann'));
+  const asked = { fromUserId: 'ann', expect: 'pending', expectAt: 7 };
+  expect(phone.take('ai-permission-set')).toEqual([{ ...asked, allow: true, seePresence: false }]);
+  await userEvent.click(button('Don’t allow AI messages from Ann'));
+  expect(phone.take('ai-permission-set')).toEqual([]);
+  await expect.element(page.getByText(/^The message waiting for you will be deleted unread\./)).toBeVisible();
+  await userEvent.click(button('Don’t allow'));
+  expect(phone.take('ai-permission-set')).toEqual([{ ...asked, allow: false }]);
+});
+
+test('a server that can do less offers less', async () => {
+  const phone = await open({}, {});
+  phone.deliver(
+    history([message('1', 1, 'ann', 'Hi')]),
+    {
+      type: 'ai-permissions',
+      permissions: [{ fromUserId: 'ann', state: 'pending', requestedAt: 7, quiet: false }],
+    },
+    {
+      type: 'ai-drafts',
+      drafts: [{ id: 'd', target: { kind: 'dm', userId: 'ann' }, tokenName: 'Desk', body: 'A draft' }],
+    },
+  );
+  await expect.element(page.getByText('Hi', { exact: true })).toBeVisible();
+  expect(page.getByText(/AI/).elements()).toEqual([]);
+});
+
+test('the own AI’s draft goes out when told to, and its outcome is news for a moment', async () => {
+  const phone = await open();
+  const draft = { id: 'd', target: { kind: 'dm', userId: 'ann' }, tokenName: 'Desk', body: 'A draft' };
+  const elsewhere = { ...draft, id: 'e', target: { kind: 'group', groupId: 'ann' }, body: 'For a group' };
+  phone.deliver({ type: 'ai-drafts', drafts: [draft, elsewhere] });
+  await expect.element(page.getByText('A draft')).toBeVisible();
+  await expect.element(page.getByText('For a group')).not.toBeInTheDocument();
+  phone.deliver({ type: 'ai-draft-result', draftId: 'd', outcome: 'refused', message: 'Not a friend' });
+  await expect.element(page.getByText('Not a friend')).toBeVisible();
+  await userEvent.click(button('Send the draft from Desk'));
+  expect(phone.take('ai-draft-send')).toEqual([{ draftId: 'd' }]);
+
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  phone.deliver(
+    { type: 'ai-drafts', drafts: [] },
+    { type: 'ai-draft-result', draftId: 'd', outcome: 'sent' },
+  );
+  const outcome = page.getByText('Sent — marked as sent by AI.');
+  await expect.element(outcome).toBeVisible();
+  vi.advanceTimersByTime(6000);
+  await expect.element(outcome).not.toBeInTheDocument();
+});
+
+test('a muted conversation is marked until its time is over', async () => {
+  await open();
+  await userEvent.click(button('More for Ann'));
+  await userEvent.click(page.getByText('Mute notifications'));
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] });
+  (page.getByText('For 15 minutes').element() as HTMLElement).click();
+  const marker = page.getByTestId('thread-muted-marker');
+  await expect.element(marker).toBeVisible();
+  vi.advanceTimersByTime(15 * 60_000);
+  await expect.element(marker).not.toBeInTheDocument();
+});

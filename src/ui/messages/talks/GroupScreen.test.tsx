@@ -1,0 +1,114 @@
+import { afterEach, expect, test, vi } from 'vitest';
+import { page, userEvent } from 'vitest/browser';
+import type { MobileGateway } from '../../../account/mobileGateway.types';
+import { useGatewayValue } from '../../../account/useMobileGateway';
+import type { ServerFeatures } from '../../../gateway/contracts';
+import { openPhone } from './doubles/phone';
+import { GroupScreen } from './GroupScreen';
+
+const person = (userId: string, displayName: string) => ({
+  userId,
+  displayName,
+  discriminator: '0001',
+  status: 'online',
+  lastSeen: null,
+  customStatus: null,
+});
+const members = [person('me', 'Me'), person('ann', 'Ann'), person('ben', 'Ben')];
+const button = (name: string | RegExp) => page.getByRole('button', { name, exact: true });
+
+const events = { onBack: vi.fn(), onJoinCall: vi.fn(), onOpenProfile: vi.fn() };
+
+function Group({ gateway, id }: { gateway: MobileGateway; id: string }) {
+  const group = useGatewayValue(gateway, (g) => g.groups.get(id));
+  return group && <GroupScreen group={group} selfUserId="me" groups={gateway} callBusy={false} {...events} />;
+}
+
+/** Each test has a group of its own, since what was acknowledged is kept for good. */
+async function open(id: string, more: object = {}, features?: ServerFeatures) {
+  const phone = await openPhone((gateway) => <Group gateway={gateway} id={id} />, features);
+  const setGroup = (change: object) =>
+    phone.deliver({
+      type: 'group-upsert',
+      group: { id, name: '', ownerId: 'me', members, ...more, ...change },
+    });
+  setGroup({});
+  return { ...phone, setGroup };
+}
+
+afterEach(() => {
+  vi.clearAllMocks();
+  vi.unstubAllGlobals();
+});
+
+test('somebody blocked is pointed out once, and the group can be left for it', async () => {
+  const phone = await open(`crew${Date.now()}`);
+  const block = (...userIds: string[]) =>
+    phone.deliver({
+      type: 'friend-list',
+      friends: [],
+      incoming: [],
+      outgoing: [],
+      blocked: userIds.map((userId) => ({ userId, displayName: userId, username: userId })),
+    });
+  const notice = page.getByText("You've blocked someone in this group");
+  block('stranger', 'ann');
+  await expect.element(notice).toBeVisible();
+  await userEvent.click(button('Stay'));
+  await expect.element(notice).not.toBeInTheDocument();
+  block('ann', 'ben');
+  await userEvent.click(button('Leave group'));
+  await expect.element(page.getByText('Leave Ann & Ben?')).toBeVisible();
+  expect(events.onBack).not.toHaveBeenCalled();
+  await userEvent.click(button('Leave'));
+  expect(phone.take('group-leave')).toHaveLength(1);
+  expect(events.onBack).toHaveBeenCalledTimes(1);
+});
+
+test('the owner decides about members’ AIs, the others are told', async () => {
+  const phone = await open('g', { aiPosts: true });
+  const line = page.getByText('Members’ AIs may post here, with an AI tag.');
+  await expect.element(button('More for Ann & Ben')).toBeVisible();
+  await expect.element(line).not.toBeInTheDocument();
+  await userEvent.click(button('More for Ann & Ben'));
+  await userEvent.click(page.getByText('Allow members’ AIs: on'));
+  await userEvent.click(button('Turn off'));
+  expect(phone.take('group-ai-set')).toEqual([{ groupId: 'g', allow: false }]);
+  phone.setGroup({ ownerId: 'ann' });
+  await expect.element(line).toBeVisible();
+  await userEvent.click(button('More for Ann & Ben'));
+  await expect.element(page.getByText('Mute notifications')).toBeVisible();
+  await expect.element(page.getByText(/^Allow members/)).not.toBeInTheDocument();
+});
+
+test('a group talks under its members’ names, and its call can be joined', async () => {
+  const phone = await open('g');
+  expect(phone.take('group-history-req')).toEqual([{ groupId: 'g' }]);
+  const message = (id: string, fromUserId: string, body: string) => ({
+    id,
+    ts: Number(id),
+    groupId: 'g',
+    fromUserId,
+    body,
+  });
+  phone.deliver(
+    {
+      type: 'group-history',
+      groupId: 'g',
+      messages: [message('1', 'ann', 'Hello both'), message('2', 'left', 'I was here')],
+      hasMore: false,
+      reads: [{ userId: 'ben', upToTs: 2 }],
+    },
+    { type: 'group-typing', groupId: 'g', fromUserId: 'ben', isTyping: true },
+    { type: 'group-call-state', groupId: 'g', participantIds: ['me'] },
+  );
+  await expect.element(page.getByText('Someone', { exact: true })).toBeVisible();
+  await expect.element(page.getByText('Ben is typing…')).toBeVisible();
+  await expect.element(page.getByRole('img', { name: 'Seen by Ben' })).toBeVisible();
+  await userEvent.click(button("View Ann's profile, #0001"));
+  expect(events.onOpenProfile).toHaveBeenCalledWith(expect.objectContaining({ userId: 'ann' }));
+  await expect.element(button("Start a call in Ann & Ben (it doesn't ring)")).toBeVisible();
+  phone.deliver({ type: 'group-call-state', groupId: 'g', participantIds: ['me', 'ben'] });
+  await userEvent.click(button('Join the call in Ann & Ben'));
+  expect(events.onJoinCall).toHaveBeenCalledWith(expect.objectContaining({ id: 'g' }));
+});

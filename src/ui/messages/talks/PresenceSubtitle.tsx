@@ -1,0 +1,39 @@
+import { useEffect, useReducer } from 'react';
+import { StyleSheet } from 'react-native';
+import { systemClock } from '../../../platform/clock';
+import { useIsForeground } from '../../../state/hooks/useIsForeground';
+import type { Friend } from '../../../vocabulary/people/people';
+import { activeCustomStatus, rosterSubLabel } from '../../../vocabulary/people/presence';
+import { Text } from '../../Text';
+import { colors, typeScale } from '../../theme';
+
+const TICK_MS = 60_000;
+
+/** Whether the line changes by the mere passing of time. */
+const ages = ({ status, lastSeen, customStatus }: Friend, now: number): boolean =>
+  activeCustomStatus(customStatus, now)?.expiresAt != null || (status === 'offline' && lastSeen !== null);
+
+interface PresenceSubtitleProps {
+  readonly friend: Friend;
+  /** False while the connection is gone, and with it what people do now. */
+  readonly live: boolean;
+}
+
+/** What a friend is doing, under their name in the header of a conversation. */
+export function PresenceSubtitle({ friend, live }: PresenceSubtitleProps) {
+  const now = systemClock.now();
+  const [, drawAgain] = useReducer((n: number) => n + 1, 0);
+  const ticks = useIsForeground() && live && ages(friend, now);
+  useEffect(() => {
+    if (ticks) return systemClock.setTicker(TICK_MS, drawAgain);
+  }, [ticks]);
+  if (!live) return null;
+  const { status, lastSeen, customStatus, mobile } = friend;
+  return (
+    <Text numberOfLines={1} style={styles.line}>
+      {rosterSubLabel(status, lastSeen, customStatus, mobile, now)}
+    </Text>
+  );
+}
+
+const styles = StyleSheet.create({ line: { color: colors.textFaint, fontSize: typeScale.meta } });

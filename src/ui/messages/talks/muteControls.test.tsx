@@ -1,0 +1,71 @@
+import { afterEach, expect, test, vi } from 'vitest';
+import { page } from 'vitest/browser';
+import { render } from 'vitest-browser-react';
+import {
+  applyOneMute,
+  clearAllMutes,
+  MUTE_FOREVER,
+  mutedUntilOf,
+  muteUntil,
+} from '../../../account/notices/mutes';
+import { MuteBell, type MuteControlInput, useMuteControl } from './muteControls';
+
+afterEach(() => {
+  clearAllMutes();
+  vi.useRealTimers();
+});
+
+const HOUR = 3_600_000;
+const bell = (name: string) => page.getByRole('button', { name });
+const press = (name: string) => page.getByRole('button', { name, exact: true }).click();
+
+const acme = { convoId: 'c', title: 'Acme', scope: 'community', channelIds: ['day', 'none'] } as const;
+
+test('a community is muted with its channels, and gets all of them back', async () => {
+  const day = muteUntil(24 * HOUR);
+  applyOneMute('day', day);
+  await render(<MuteBell {...acme} />);
+  const also = page.getByRole('checkbox', { name: 'Also mute all channels' });
+  await bell('Mute notifications for Acme').click();
+  await also.click();
+  await expect.element(also).toBeChecked();
+  await press('For 1 hour');
+  await expect.element(also).not.toBeInTheDocument();
+  expect(mutedUntilOf('day')).toBe(day);
+  expect(mutedUntilOf('none')).toBe(mutedUntilOf('c'));
+
+  await bell('Notification settings for Acme').click();
+  await press('Unmute community and all channels');
+  expect(['c', 'day', 'none'].map((key) => mutedUntilOf(key))).toEqual([0, 0, 0]);
+
+  // The tick of last time is gone.
+  await bell('Mute notifications for Acme').click();
+  await press('Until I turn it back on');
+  expect(['c', 'day', 'none'].map((key) => mutedUntilOf(key))).toEqual([MUTE_FOREVER, 0, 0]);
+  await bell('Notification settings for Acme').click();
+  await expect.element(page.getByTestId('mute-unmute')).toBeVisible();
+  await expect.element(page.getByTestId('mute-unmute-all')).not.toBeInTheDocument();
+});
+
+function Menu(target: MuteControlInput) {
+  const { menuRow, sheet } = useMuteControl(target);
+  return (
+    <>
+      <button type="button" onClick={menuRow.onPress}>
+        {menuRow.label}
+      </button>
+      {sheet}
+    </>
+  );
+}
+
+test('the menu follows the mute to its end, however far away that is', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] });
+  const { container } = await render(<Menu convoId="ann" title="Ann" />);
+  applyOneMute('ann', muteUntil(40 * 24 * HOUR));
+  await vi.waitFor(() => expect(container.textContent).toBe('Unmute'), { timeout: 15_000 });
+  await vi.advanceTimersByTimeAsync(40 * 24 * HOUR - 10_000);
+  expect(container.textContent).toBe('Unmute');
+  await vi.advanceTimersByTimeAsync(10_000);
+  await vi.waitFor(() => expect(container.textContent).toBe('Mute notifications'), { timeout: 15_000 });
+});

@@ -1,0 +1,109 @@
+import { afterEach, expect, test, vi } from 'vitest';
+import { page, userEvent } from 'vitest/browser';
+import { render } from 'vitest-browser-react';
+import { links } from '../../../platform/links';
+import { setInviteHandler } from '../../../state/stores/inviteLinks';
+import { markdown } from '../../theme';
+import { MessageMarkdown } from './MessageMarkdown';
+
+const openUrl = vi.spyOn(links, 'openUrl').mockRejectedValue(new Error('no browser'));
+
+afterEach(() => {
+  openUrl.mockClear();
+  setInviteHandler(null);
+});
+
+const rgb = (hex: string) =>
+  `rgb(${[1, 3, 5].map((i) => Number.parseInt(hex.slice(i, i + 2), 16)).join(', ')})`;
+
+test('a covered spoiler shows, says and opens nothing until it is tapped', async () => {
+  const screen = await render(
+    <MessageMarkdown
+      body="It was ||@Ann 🔪 `x` [here](https://a.bc) ~~no~~|| !"
+      mentions={[{ userId: 'u', name: 'Ann' }]}
+    />,
+  );
+  const spoiler = page.getByRole('button', { name: 'Spoiler, tap to reveal' });
+  await expect.element(spoiler).toHaveAttribute('aria-expanded', 'false');
+  const inside = [...spoiler.element().querySelectorAll('*')].map((element) => getComputedStyle(element));
+  expect(inside.length).toBeGreaterThan(4);
+  for (const { color, backgroundColor, userSelect } of inside) {
+    expect([color, backgroundColor, userSelect]).toEqual(['rgba(0, 0, 0, 0)', 'rgba(0, 0, 0, 0)', 'none']);
+  }
+  expect(page.getByRole('link').elements()).toHaveLength(0);
+  await page.getByText('here').click();
+  expect(openUrl).not.toHaveBeenCalled();
+
+  const link = page.getByRole('link', { name: 'here' });
+  await expect.element(link).toBeVisible();
+  expect(spoiler.elements()).toHaveLength(0);
+  await link.click();
+  expect(openUrl).toHaveBeenCalledExactlyOnceWith('https://a.bc/');
+
+  await screen.rerender(<MessageMarkdown body="It was ||edited||" />);
+  await expect.element(spoiler).toBeVisible();
+});
+
+test('a link goes to the invites first, then to the system', async () => {
+  const onInvite = vi.fn();
+  setInviteHandler(onInvite);
+  await render(<MessageMarkdown body="[join](rozerivu://invite/ABC) [a.bc](https://x.example/)" />);
+  await page.getByRole('link', { name: 'join' }).click();
+  expect(onInvite).toHaveBeenCalledExactlyOnceWith('ABC');
+  await expect.element(page.getByText('(⚠ goes to x.example)')).toBeVisible();
+  await userEvent.keyboard('{Tab}{Enter}');
+  expect(openUrl).toHaveBeenCalledExactlyOnceWith('https://x.example/');
+});
+
+test('long code folds, except in the reader', async () => {
+  const code = (lines: number) => `\`\`\`js\n${'let x;\n'.repeat(lines - 1)}last\n\`\`\``;
+  const screen = await render(<MessageMarkdown body={code(15)} />);
+  await expect.element(page.getByText('last')).toBeVisible();
+  expect(page.getByRole('button').elements()).toHaveLength(0);
+
+  await screen.rerender(<MessageMarkdown body={code(16)} />);
+  const toggle = page.getByRole('button', { name: 'Show 4 more lines' });
+  await expect.element(toggle).toBeVisible();
+  expect(page.getByText('last').elements()).toHaveLength(0);
+  await toggle.click();
+  await expect.element(page.getByText('last')).toBeVisible();
+  await page.getByRole('button', { name: 'Show less' }).click();
+  await expect.element(toggle).toBeVisible();
+
+  await screen.rerender(<MessageMarkdown body={code(100)} unclipped />);
+  await expect.element(page.getByText('last')).toBeVisible();
+  expect(page.getByRole('button').elements()).toHaveLength(0);
+});
+
+test('code takes its colours once the highlighter is there', async () => {
+  await render(<MessageMarkdown mine body={'```js\nconst x\n```'} />);
+  const keyword = page.getByText('const', { exact: true });
+  await expect.element(keyword).toHaveStyle({ color: rgb(markdown.mine.syntax.keyword) });
+});
+
+test('a bot is named as one, and a text without markup stays as typed', async () => {
+  const mentions = [{ userId: 'b', name: 'Quizzy', kind: 'bot' as const }];
+  const screen = await render(<MessageMarkdown body="Ask @Quizzy" mentions={mentions} />);
+  await expect
+    .element(page.getByLabelText('@Quizzy, a bot — a program, not a person'))
+    .toHaveTextContent('@Quizzy (bot)');
+  await screen.rerender(<MessageMarkdown body={'a  b\n\n  c'} />);
+  expect(screen.container.textContent).toBe('a  b\n\n  c');
+});
+
+async function timeToDraw(bodies: readonly string[]): Promise<number> {
+  const started = performance.now();
+  const { unmount } = await render(bodies.map((body) => <MessageMarkdown key={body} body={body} />));
+  const taken = performance.now() - started;
+  await unmount();
+  return taken;
+}
+
+test('the busiest markup that is still read is soon drawn', async () => {
+  const nested = `${'**a '.repeat(140)}${'b** '.repeat(140)}`;
+  const busy = [nested, '- a\n'.repeat(290), '||a|| '.repeat(70)];
+  const plain = Array.from({ length: 400 }, (_, i) => `Message ${i}`);
+  // Against as many plain messages, so that it holds on any machine.
+  const yardstick = await timeToDraw(plain);
+  expect(await timeToDraw(busy)).toBeLessThan(15 * yardstick);
+});

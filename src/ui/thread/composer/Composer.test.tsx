@@ -1,0 +1,266 @@
+import { View } from 'react-native';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { page, userEvent } from 'vitest/browser';
+import { render } from 'vitest-browser-react';
+import type { LongTextApi } from '../../../gateway/chats/longTextSync';
+import { clipboard } from '../../../platform/clipboard';
+import { clearAllDrafts, handBack } from '../../../state/stores/drafts';
+import { ConnectionWaitContext } from '../../controls/connectionWait';
+import { AlertHost } from '../../overlays/AlertHost';
+import { sampleScreen } from '../doubles/sampleThread';
+import { mediaSendSlots, NO_MEDIA } from '../media/mediaSend';
+import { ThreadScreen } from '../ThreadScreen';
+import type { ThreadMessage, ThreadScreenProps } from '../threadTypes';
+
+const ann = { userId: 'ann', name: 'Ann' };
+const nameOf = (userId: string) => ({ name: userId === 'ann' ? 'Ann' : 'Me', isBot: false });
+const whole = `${'whole '.repeat(500)}end`;
+const messages: ThreadMessage[] = [
+  { id: '1', ts: 1, fromUserId: 'ann', body: 'A question' },
+  { id: '2', ts: 2, fromUserId: 'me', body: 'An answer' },
+  { id: '3', ts: 3, fromUserId: 'me', body: 'whole whole', fullLen: whole.length },
+];
+
+const createHandlers = () => ({
+  onSend: vi.fn(),
+  onTyping: vi.fn(),
+  onEditMessage: vi.fn(),
+  onDeleteMessage: vi.fn(),
+  onForward: vi.fn(),
+});
+let handlers: ReturnType<typeof createHandlers>;
+
+const Thread = (props: Partial<ThreadScreenProps>) => (
+  <View style={{ height: 900 }}>
+    <ThreadScreen
+      {...sampleScreen}
+      selfUserId="me"
+      conversationRef="dm:ann"
+      messages={messages}
+      resolveAuthor={nameOf}
+      mentionCandidates={[ann]}
+      {...handlers}
+      {...props}
+    />
+    <AlertHost />
+  </View>
+);
+
+const NO_DRAFT = {
+  picked: [],
+  tray: [],
+  retention: null,
+  uploadError: null,
+  uploadRefusal: null,
+};
+
+const field = page.getByTestId('composer-input');
+const sendButton = page.getByTestId('composer-send');
+
+async function act(text: string, action: string) {
+  const bubble = page.getByText(text, { exact: true }).first().element();
+  bubble.dispatchEvent(new MouseEvent('contextmenu', { bubbles: true, cancelable: true }));
+  await page.getByTestId(`msg-action-${action}`).click();
+}
+
+beforeEach(() => {
+  handlers = createHandlers();
+});
+afterEach(() => {
+  clearAllDrafts();
+  vi.restoreAllMocks();
+});
+
+test('a message is written with a mention and a reply, and no keystroke draws another one', async () => {
+  const drawn = vi.fn(nameOf);
+  await render(<Thread senderAuthor={drawn} />);
+  await act('A question', 'reply');
+  await expect.element(page.getByText('Replying to Ann')).toBeVisible();
+  await expect.element(field).toHaveFocus();
+  drawn.mockClear();
+  await userEvent.keyboard('Dear @an');
+  await page.getByTestId('mention-Ann').click();
+  await userEvent.keyboard('{Shift>}{Enter}{/Shift}hello');
+  await expect.element(field).toHaveValue('Dear @Ann \nhello');
+  expect(drawn).not.toHaveBeenCalled();
+  expect(handlers.onTyping.mock.calls).toEqual([[true]]);
+
+  await userEvent.keyboard('{Enter}');
+  const options = { replyToId: '1', mentions: [ann] };
+  expect(handlers.onSend).toHaveBeenCalledExactlyOnceWith('Dear @Ann \nhello', options);
+  await expect.element(field).toHaveValue('');
+  await expect.element(field).toHaveFocus();
+  await expect.element(page.getByText('Replying to Ann')).not.toBeInTheDocument();
+  expect(handlers.onTyping).toHaveBeenLastCalledWith(false);
+});
+
+test('markup and emoji go where the caret is, and typing goes on behind them', async () => {
+  await render(<Thread />);
+  await field.fill('one two');
+  await field.click();
+  await userEvent.keyboard('{Home}{Shift>}{ArrowRight}{ArrowRight}{ArrowRight}{/Shift}');
+  await page.getByTestId('composer-format').click();
+  await page.getByRole('button', { name: 'Bold' }).click();
+  await userEvent.keyboard('{ArrowRight}{ArrowRight}{ArrowRight}!');
+  await expect.element(field).toHaveValue('**one**! two');
+  await page.getByTestId('composer-emoji').click();
+  await page.getByText('😀', { exact: true }).last().click();
+  await page.getByRole('button', { name: 'Show the keyboard' }).click();
+  await userEvent.keyboard('?');
+  await expect.element(field).toHaveValue('**one**!😀? two');
+  // Back closes the emoji first, then the markup.
+  await page.getByTestId('composer-emoji').click();
+  await userEvent.keyboard('{Escape}');
+  await expect.element(page.getByTestId('emoji-search-open')).not.toBeInTheDocument();
+  await expect.element(page.getByRole('button', { name: 'Bold' })).toBeVisible();
+  await userEvent.keyboard('{Escape}');
+  await expect.element(page.getByRole('button', { name: 'Bold' })).not.toBeInTheDocument();
+});
+
+test('a keyboard alone is enough: it opens what can be done, takes a name and leaves an edit', async () => {
+  await render(<Thread />);
+  await expect.element(field).toHaveFocus();
+  await field.clear();
+  await userEvent.keyboard('Hi @an{Tab}');
+  await expect.element(field).toHaveValue('Hi @Ann ');
+
+  const bubble = page.getByText('An answer', { exact: true }).element().closest('[tabindex="0"]');
+  (bubble as HTMLElement).focus();
+  await userEvent.keyboard('{Enter}');
+  await page.getByTestId('msg-action-edit').click();
+  await expect.element(field).toHaveValue('An answer');
+  await expect.element(field).toHaveFocus();
+  await userEvent.keyboard('{Escape}');
+  await expect.element(field).toHaveValue('Hi @Ann ');
+});
+
+test('what was written waits in its conversation, without the edit that was open', async () => {
+  const view = await render(<Thread />);
+  await field.fill('For Ann');
+  await act('An answer', 'edit');
+  await expect.element(field).toHaveValue('An answer');
+  await view.rerender(<Thread conversationRef="dm:bob" />);
+  await expect.element(field).toHaveValue('');
+  handBack('me|dm:ann', { ...NO_DRAFT, text: 'Unsent' }, () => {});
+  await view.rerender(<Thread />);
+  await expect.element(field).toHaveValue('For Ann\nUnsent');
+  handBack('me|dm:ann', { ...NO_DRAFT, text: 'Another' }, () => {});
+  await expect.element(field).toHaveValue('For Ann\nUnsent\nAnother');
+});
+
+test('a long message is loaded whole to be edited, and its refused edit comes back', async () => {
+  let answer = (_text: string | null) => {};
+  const longText = {
+    editRejections: new Map<string, string>(),
+    clearEditRejection: vi.fn(),
+    fullText: () => null,
+    cachedVersion: () => 7,
+    fetchFull: () => new Promise<string | null>((done) => (answer = done)),
+  } as unknown as LongTextApi;
+  const view = await render(<Thread longText={longText} textCap={50_000} />);
+  await field.fill('A draft');
+  await act('whole whole', 'edit');
+  await expect.element(page.getByText('Loading the full message…')).toBeVisible();
+  await expect.element(field).toHaveAttribute('readonly');
+  answer(whole);
+  await expect.element(field).toHaveValue(whole);
+  await userEvent.keyboard('!{Enter}');
+  expect(handlers.onEditMessage).toHaveBeenCalledExactlyOnceWith('3', `${whole}!`, [], 7);
+  await expect.element(field).toHaveValue('A draft');
+
+  const editRejections = new Map([['3', 'stale']]);
+  await view.rerender(<Thread longText={{ ...longText, editRejections }} textCap={50_000} />);
+  await expect.element(field).toHaveValue(`${whole}!`);
+  await expect.element(page.getByText('Edited elsewhere — send to replace that edit')).toBeVisible();
+  await page.getByRole('button', { name: 'Cancel edit' }).click();
+  await expect.element(field).toHaveValue('A draft');
+});
+
+test('an edit saved without the server says that it waits, until the server has it', async () => {
+  const offline = (shown: readonly ThreadMessage[]) => (
+    <ConnectionWaitContext value={true}>
+      <Thread messages={shown} />
+    </ConnectionWaitContext>
+  );
+  const view = await render(offline(messages));
+  await act('An answer', 'edit');
+  await field.fill('A better answer');
+  await sendButton.click();
+  const waits = page.getByText('Edited · Waiting for connection…');
+  await expect.element(waits).toBeVisible();
+  const stored = { ...messages[1]!, body: 'A better answer', editedAt: 5 };
+  await view.rerender(offline(messages.with(1, stored)));
+  await expect.element(waits).not.toBeInTheDocument();
+});
+
+test('a text over the limit is not sent and says why', async () => {
+  await render(<Thread textCap={5} />);
+  await field.fill('123456');
+  await expect
+    .element(page.getByTestId('composer-limit'))
+    .toHaveTextContent(/^Too long by 1 character —.*6 \/ 5$/);
+  await expect.element(sendButton).toBeDisabled();
+  await field.fill('12345 ');
+  await sendButton.click();
+  expect(handlers.onSend).toHaveBeenCalledExactlyOnceWith('12345', undefined);
+});
+
+test('a long message is forwarded and copied whole, or the person is told', async () => {
+  const copied = vi.spyOn(clipboard, 'setText').mockResolvedValue();
+  const fetchFull = vi.fn(async (): Promise<string | null> => whole);
+  const longText = { editRejections: new Map(), fullText: () => null, fetchFull } as unknown as LongTextApi;
+  await render(<Thread longText={longText} />);
+  await act('whole whole', 'forward');
+  await expect.poll(() => handlers.onForward.mock.calls).toMatchObject([[{ messageId: '3', body: whole }]]);
+
+  fetchFull.mockResolvedValue(null);
+  await act('whole whole', 'forward');
+  await expect.element(page.getByTestId('toast')).toHaveTextContent(/^Couldn’t load the whole message/);
+  expect(handlers.onForward).toHaveBeenCalledTimes(1);
+
+  await act('whole whole', 'select');
+  await page.getByRole('checkbox').first().click();
+  await expect.element(page.getByText('2 selected')).toBeVisible();
+  await page.getByRole('button', { name: 'Copy 2 messages' }).click();
+  await expect.element(page.getByTestId('toast')).toHaveTextContent('2 messages copied — 1 not in full');
+  expect(copied.mock.lastCall?.[0]).toMatch(
+    /^Ann — .*\nA question\n\nYou — .*\nwhole whole\n\[…message continues/,
+  );
+});
+
+test('deleting the message being edited gives the draft back', async () => {
+  await render(<Thread />);
+  await field.fill('A draft');
+  await act('An answer', 'edit');
+  await act('An answer', 'delete');
+  await page.getByRole('button', { name: 'Delete', exact: true }).click();
+  expect(handlers.onDeleteMessage).toHaveBeenCalledExactlyOnceWith('2');
+  await expect.element(field).toHaveValue('A draft');
+});
+
+test('a media send takes along all that belongs to its conversation', async () => {
+  const send = vi.fn();
+  const media = {
+    ...NO_MEDIA,
+    attachable: true,
+    situation: { ...NO_MEDIA.situation, tray: ['photo'] },
+    send,
+  };
+  vi.spyOn(mediaSendSlots, 'useComposerMedia').mockReturnValue(media);
+  await render(<Thread />);
+  await field.fill(' Look ');
+  await sendButton.click();
+  expect(send.mock.calls).toMatchObject([
+    [
+      {
+        conversationRef: 'dm:ann',
+        draftKey: 'me|dm:ann',
+        items: ['photo'],
+        caption: ' Look ',
+        onSend: handlers.onSend,
+      },
+    ],
+  ]);
+  expect(handlers.onSend).not.toHaveBeenCalled();
+  await expect.element(field).toHaveValue('');
+});

@@ -1,0 +1,104 @@
+import type { ReactNode } from 'react';
+import { Pressable, StyleSheet, View } from 'react-native';
+import { marksBot } from '../../../../vocabulary/people/names';
+import { keepsFieldFocus } from '../../../browserProps';
+import { HitArea } from '../../../controls/HitArea';
+import { Icon, type IconName } from '../../../Icon';
+import { Text } from '../../../Text';
+import { colors, iconSize, space, typeScale } from '../../../theme';
+import { BotChip } from '../../row/rowWidgets';
+import { snippetOf } from '../../row/snippet';
+import type { AuthorOf, EditState, ThreadMessage } from '../../threadTypes';
+import { LOAD_FAILED } from '../editRules';
+
+interface ComposerBannerProps {
+  readonly icon: IconName;
+  readonly label: string;
+  readonly badge?: ReactNode;
+  readonly snippet: string;
+  /** What a screen reader calls the close button. */
+  readonly closeLabel: string;
+  readonly onClose: () => void;
+}
+
+/** Says above the composer what its text is for. */
+function ComposerBanner({ icon, label, badge, snippet, closeLabel, onClose }: ComposerBannerProps) {
+  return (
+    <View style={styles.banner}>
+      <Icon name={icon} size={iconSize.sm} color={colors.textFaint} />
+      <View style={styles.texts}>
+        <View style={styles.head}>
+          <Text numberOfLines={1} style={styles.label}>
+            {label}
+          </Text>
+          {badge}
+        </View>
+        <Text numberOfLines={1} style={styles.snippet}>
+          {snippet}
+        </Text>
+      </View>
+      <Pressable
+        role="button"
+        aria-label={closeLabel}
+        testID="composer-banner-cancel"
+        onPress={onClose}
+        {...keepsFieldFocus}
+      >
+        <HitArea x={12} y={12} />
+        <Icon name="close" size={iconSize.sm} color={colors.textFaint} />
+      </Pressable>
+    </View>
+  );
+}
+
+interface ReplyBannerProps {
+  readonly target: ThreadMessage;
+  readonly resolveAuthor?: AuthorOf;
+  readonly onClose: () => void;
+}
+
+export function ReplyBanner({ target, resolveAuthor, onClose }: ReplyBannerProps) {
+  const author = resolveAuthor?.(target.fromUserId, target.fromKind);
+  return (
+    <ComposerBanner
+      icon="reply"
+      label={`Replying to ${author?.name ?? 'message'}`}
+      badge={author && marksBot(author) && <BotChip />}
+      snippet={snippetOf(target.body)}
+      closeLabel="Cancel reply"
+      onClose={onClose}
+    />
+  );
+}
+
+function editSnippet({ gone, loading, failed, notice }: EditState): string {
+  if (gone) return 'Copy your text — it can’t be saved';
+  if (loading) return 'Loading the full message…';
+  return failed ? LOAD_FAILED : (notice ?? 'Send to save your changes');
+}
+
+export const EditBanner = ({ edit, onClose }: { readonly edit: EditState; readonly onClose: () => void }) => (
+  <ComposerBanner
+    icon="pencil"
+    label={edit.gone ? 'Message was deleted' : 'Editing message'}
+    snippet={editSnippet(edit)}
+    closeLabel="Cancel edit"
+    onClose={onClose}
+  />
+);
+
+const styles = StyleSheet.create({
+  banner: {
+    flexDirection: 'row',
+    alignItems: 'center',
+    gap: space.md,
+    paddingHorizontal: space.lg,
+    paddingVertical: space.sm,
+    borderTopWidth: StyleSheet.hairlineWidth,
+    borderTopColor: colors.border,
+  },
+  texts: { flex: 1, minWidth: 0 },
+  head: { flexDirection: 'row', alignItems: 'center', gap: 6 },
+  label: { flexShrink: 1, color: colors.text, fontSize: typeScale.body, fontWeight: '700' },
+  snippet: { color: colors.textDim, fontSize: typeScale.body },
+});

@@ -1,0 +1,365 @@
+// What stands in a thread's composer, and all that can be done with it. One lives as long as its thread is open.
+
+import type { TextInput } from 'react-native';
+import { createStore } from 'zustand/vanilla';
+import { announce } from '../../../platform/announce';
+import { type Clock, systemClock } from '../../../platform/clock';
+import { type ComposerDraft, draftOnClose } from '../../../state/stores/drafts';
+import type { CommandArg } from '../../../vocabulary/chat/botCommands';
+import type { Mention } from '../../../vocabulary/chat/messages';
+import { bumpEmojiRecent } from '../../emoji/picker/emojiStore';
+import { systemKeyboard } from '../../keyboard/systemKeyboard';
+import { type FormatId, MARKUP_ACTIONS } from '../body/markupActions';
+import { type ComposerMedia, NO_MEDIA } from '../media/mediaSend';
+import { fullTextOf } from '../sheets/messageCopy';
+import type { ComposerPort, Thread } from '../threadContext';
+import type { MentionCandidate, SlashEntry, ThreadMessage } from '../threadTypes';
+import { emojiDrawerBack } from './composerRules';
+import {
+  beginEdit,
+  type Composing,
+  endEdit,
+  type FullText,
+  LOAD_FAILED,
+  reviewEdits,
+  type SentEdit,
+  saveEdit,
+  takeBack,
+  takeFullText,
+} from './editRules';
+import { caretAfter, insertAtCaret, type SentEcho, stripSentEcho, type TextSpan } from './fieldText';
+import { applyMentionPick, detectMentionQuery, survivingMentions } from './mentionPicks';
+import {
+  type SlashArgsView,
+  type SlashChoiceRow,
+  type SlashPickRow,
+  type SlashPickView,
+  type SlashViewState,
+  slashApplyChoice,
+  slashPickText,
+} from './slashCommands';
+import { type ComposerText, sendOptions, submitOf } from './submitRules';
+import { TypingFlag } from './typingFlag';
+
+export interface ComposerState extends ComposerText {
+  readonly picked: readonly Mention[];
+  /** Where the composer itself has put the caret, for the field to follow. */
+  readonly forced: TextSpan | null;
+  readonly echo: SentEcho | null;
+  /** The command in the text was to be sent and couldn't. */
+  readonly tried: boolean;
+  readonly sentEdits: ReadonlyMap<string, SentEdit>;
+}
+
+const NO_REJECTIONS: ReadonlyMap<string, string> = new Map();
+
+const at = (caret: number): TextSpan => ({ start: caret, end: caret });
+
+export class ComposerModel implements ComposerPort {
+  readonly store = createStore<ComposerState>(() => ({
+    text: '',
+    selection: at(0),
+    forced: null,
+    picked: [],
+    echo: null,
+    chosen: null,
+    dismissedAt: null,
+    tried: false,
+    sentEdits: new Map(),
+  }));
+  /** The text field, while it is drawn. */
+  readonly field: { current: TextInput | null } = { current: null };
+  media: ComposerMedia = NO_MEDIA;
+  private readonly typing: TypingFlag;
+
+  constructor(
+    private readonly thread: Thread,
+    private readonly clock: Clock = systemClock,
+  ) {
+    this.typing = new TypingFlag((isTyping) => thread.props.current.onTyping?.(isTyping), clock);
+  }
+
+  // What the field reports.
+
+  type = (reported: string): void => {
+    const { echo, ...before } = this.store.getState();
+    const stripped = stripSentEcho(echo, reported, this.clock.now());
+    this.put(stripped.text, at(caretAfter(before, stripped.text)), { echo: stripped.echo, forced: null });
+    this.noteTyping();
+  };
+
+  select = ({ start, end }: TextSpan): void => {
+    const { selection, forced } = this.store.getState();
+    if (selection.start === start && selection.end === end && !forced) return;
+    this.store.setState({ selection: { start, end }, forced: null });
+  };
+
+  focused = (): void => this.thread.state.setState({ drawer: 'off' });
+
+  // Mentions, commands, markup and emoji.
+
+  pickMention = ({ userId, name, kind }: MentionCandidate): void => {
+    const { text, selection, picked } = this.store.getState();
+    const query = detectMentionQuery(text, selection.end);
+    if (!query) return;
+    const next = applyMentionPick(text, query.start, selection.end, name);
+    this.write(next.text, at(next.caret), { picked: [...picked, { userId, name, ...(kind && { kind }) }] });
+  };
+
+  pickCommand = ({ entry }: SlashPickRow, { token }: SlashPickView): void => {
+    const { text } = this.store.getState();
+    const { name, options = [] } = entry.command;
+    if (options.length === 0 && text.trim() === `/${name}`) {
+      this.invoke(entry, []);
+      return;
+    }
+    const start = slashPickText(entry);
+    const chosen = { botId: entry.botId, name };
+    this.write(start + text.slice(token.nameEnd).trimStart(), at(start.length), { chosen });
+  };
+
+  pickChoice = (choice: SlashChoiceRow, view: SlashArgsView): void => {
+    const { text, caret } = slashApplyChoice(this.store.getState().text, view, choice);
+    this.write(text, at(caret));
+  };
+
+  dismissCommands = (): void => this.store.setState(({ text }) => ({ dismissedAt: text }));
+
+  /** Takes the first of what the bars offer for the text before the caret; false when there is nothing. */
+  complete = ([mention]: readonly MentionCandidate[], view: SlashViewState): boolean => {
+    const choice = view.mode === 'args' ? view.choices[0] : undefined;
+    if (mention) this.pickMention(mention);
+    else if (choice && view.mode === 'args') this.pickChoice(choice, view);
+    return Boolean(mention ?? choice);
+  };
+
+  format = (id: FormatId): void => {
+    if (this.isLocked()) return;
+    const { text, selection } = this.store.getState();
+    const { text: marked, start, end } = MARKUP_ACTIONS[id]({ text, ...selection });
+    this.write(marked, { start, end });
+  };
+
+  insertEmoji = (emoji: string): void => {
+    if (this.isLocked()) return;
+    const { text, selection } = this.store.getState();
+    const next = insertAtCaret(text, selection, emoji);
+    this.write(next.text, at(next.caret));
+    bumpEmojiRecent(emoji);
+  };
+
+  // The panels around the field.
+
+  toggleEmoji = (): void => {
+    const { state } = this.thread;
+    if (state.getState().drawer === 'off') this.browseEmoji();
+    else {
+      state.setState({ drawer: 'off' });
+      this.focus();
+    }
+  };
+
+  browseEmoji = (): void => {
+    systemKeyboard.dismiss();
+    this.thread.state.setState({ drawer: 'browse' });
+  };
+
+  openEmojiSearch = (): void => {
+    if (!this.isLocked()) this.thread.state.setState({ drawer: 'search' });
+  };
+
+  toggleFormat = (): void => this.thread.state.setState(({ formatOpen }) => ({ formatOpen: !formatOpen }));
+
+  closePanel = (): void => {
+    const { state } = this.thread;
+    const { drawer } = state.getState();
+    if (drawer === 'search') systemKeyboard.dismiss();
+    state.setState(drawer === 'off' ? { formatOpen: false } : { drawer: emojiDrawerBack(drawer) });
+  };
+
+  /** Lets go of the list of commands, the edit or the reply; false when there is none of them. */
+  stepBack = ({ mode }: SlashViewState): boolean => {
+    const { edit, replyTarget, formatOpen } = this.thread.state.getState();
+    if (formatOpen) return false;
+    if (mode === 'pick') this.dismissCommands();
+    else if (edit) this.cancelEdit();
+    else if (replyTarget) this.cancelReply();
+    else return false;
+    return true;
+  };
+
+  // Replies and edits.
+
+  startReply = (replyTarget: ThreadMessage): void => {
+    this.cancelEdit();
+    this.thread.state.setState({ replyTarget });
+    this.focus();
+  };
+
+  cancelReply = (): void => this.thread.state.setState({ replyTarget: null });
+
+  startEdit = (message: ThreadMessage): void => {
+    const { id, editedAt, body, fullLen } = message;
+    const { longText } = this.thread.props.current;
+    longText?.clearEditRejection(id);
+    const held = longText?.fullText(id, editedAt) ?? null;
+    const full = fullLen === undefined ? { text: body } : this.fullText(id, held);
+    this.cancelReply();
+    this.stopTyping();
+    this.compose((now) => beginEdit(now, message, full));
+    this.focus();
+    if (!full) void this.loadFullText(message);
+  };
+
+  cancelEdit = (): void => this.compose(endEdit);
+
+  /** To be called when messages or rejections have come, or an edit has ended. */
+  reviewEdits = (): void => {
+    const { messages, hasMore, hasMoreNewer, longText, canPost = true } = this.thread.props.current;
+    const rejections = longText?.editRejections ?? NO_REJECTIONS;
+    let heard: readonly string[] = [];
+    let says: readonly string[] = [];
+    this.compose((before) => {
+      const review = reviewEdits(before, { messages, hasMore, hasMoreNewer, rejections, canPost });
+      ({ heard, says } = review);
+      return review.now;
+    });
+    for (const text of says) announce(text);
+    for (const messageId of heard) longText?.clearEditRejection(messageId);
+  };
+
+  // Sending.
+
+  send = (): void => {
+    const { state, props } = this.thread;
+    const { edit } = state.getState();
+    const submit = submitOf(this.store.getState(), edit, props.current, this.media.situation);
+    switch (submit.kind) {
+      case 'refused':
+        this.store.setState({ tried: true });
+        break;
+      case 'invoke':
+        this.invoke(submit.entry, submit.args);
+        break;
+      case 'pick':
+        this.pickCommand(submit.row, submit.view);
+        break;
+      case 'save':
+        this.save();
+        break;
+      case 'text':
+      case 'media':
+        this.post(submit.kind === 'media' ? submit.items : null);
+        break;
+    }
+  };
+
+  stopTyping = (): void => this.typing.stop();
+
+  // What outlives the thread.
+
+  /** Takes a stored draft, or what a send could not deliver. */
+  receive = (draft: ComposerDraft): void => this.compose((now) => takeBack(now, draft));
+
+  draft(): ComposerDraft {
+    const { text, picked } = this.store.getState();
+    const editing = this.thread.state.getState().edit;
+    const kept = draftOnClose({ text, picked, tray: [], editing });
+    return { ...kept, retention: null, uploadError: null, uploadRefusal: null };
+  }
+
+  /** After the sheet that led here, which gives the focus back as it closes. */
+  focus(): void {
+    this.clock.setTimer(0, () => this.field.current?.focus());
+  }
+
+  /** The field still waits for the text to edit. */
+  private isLocked(): boolean {
+    return this.thread.state.getState().edit?.loading === true;
+  }
+
+  private put(text: string, selection: TextSpan, rest: Partial<ComposerState>): void {
+    const command = text.startsWith('/') ? {} : { chosen: null, dismissedAt: null };
+    this.store.setState({ text, selection, tried: false, ...command, ...rest });
+  }
+
+  /** Every text that the person did not type themselves comes through here, so that no late keystroke undoes it. */
+  private set(text: string, selection = at(text.length), rest: Partial<ComposerState> = {}): void {
+    this.put(text, selection, { forced: selection, echo: null, ...rest });
+  }
+
+  private write(text: string, selection: TextSpan, rest?: Partial<ComposerState>): void {
+    this.set(text, selection, rest);
+    this.noteTyping();
+  }
+
+  /** Empties the field after its text was sent. */
+  private clear(): void {
+    const { text } = this.store.getState();
+    this.set('', at(0), { picked: [], echo: { text, base: '', at: this.clock.now() } });
+    this.stopTyping();
+  }
+
+  private compose(change: (now: Composing) => Composing): void {
+    const { state } = this.thread;
+    const { text, picked, sentEdits: sent } = this.store.getState();
+    const now = { text, picked, sent, edit: state.getState().edit };
+    const next = change(now);
+    if (next === now) return;
+    if (next.edit !== now.edit) state.setState({ edit: next.edit });
+    if (next.sent !== sent) state.setState({ editsOnTheWay: new Set(next.sent.keys()) });
+    const rest = { picked: next.picked, sentEdits: next.sent };
+    if (next.text !== text) this.set(next.text, undefined, rest);
+    else this.store.setState(rest);
+  }
+
+  private invoke(entry: SlashEntry, args: readonly CommandArg[]): void {
+    this.thread.props.current.slash?.onInvoke(entry, args);
+    this.clear();
+  }
+
+  private save(): void {
+    const { state, props } = this.thread;
+    const { edit } = state.getState();
+    if (!edit) return;
+    const { text, picked } = this.store.getState();
+    const { longText, onEditMessage } = props.current;
+    longText?.clearEditRejection(edit.id);
+    this.compose(saveEdit);
+    this.store.setState({ echo: { text, base: edit.prevDraft, at: this.clock.now() } });
+    onEditMessage?.(edit.id, text.trim(), survivingMentions(text.trim(), picked) ?? [], edit.base);
+  }
+
+  private post(items: readonly unknown[] | null): void {
+    const { state, props, list, draftKey } = this.thread;
+    const { onSend, conversationRef } = props.current;
+    const { replyTarget } = state.getState();
+    const { text, picked } = this.store.getState();
+    const options = sendOptions(text, picked, replyTarget);
+    if (items && !(conversationRef && draftKey)) return;
+    list.current?.scrollToNewest();
+    this.clear();
+    this.cancelReply();
+    if (items && conversationRef && draftKey) {
+      const { media } = this;
+      media.send({ conversationRef, draftKey, items, caption: text, picked, replyTarget, options, onSend });
+    } else onSend(text.trim(), options);
+  }
+
+  private fullText(messageId: string, text: string | null): FullText | null {
+    const base = this.thread.props.current.longText?.cachedVersion(messageId);
+    return text === null ? null : { text, base };
+  }
+
+  private async loadFullText(message: ThreadMessage): Promise<void> {
+    const { id } = message;
+    const text = await fullTextOf(message, this.thread.props.current);
+    this.compose((now) => takeFullText(now, id, this.fullText(id, text)));
+    const { edit } = this.thread.state.getState();
+    if (edit?.id === id && edit.failed) announce(LOAD_FAILED);
+  }
+
+  private noteTyping(): void {
+    if (!this.thread.state.getState().edit) this.typing.note(this.store.getState().text);
+  }
+}

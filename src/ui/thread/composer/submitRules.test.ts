@@ -1,0 +1,53 @@
+import { expect, test } from 'vitest';
+import { NO_MEDIA } from '../media/mediaSend';
+import type { EditState, SlashEntry, ThreadSlashProps } from '../threadTypes';
+import { type ComposerText, type Submit, sendOptions, submitOf } from './submitRules';
+
+const ping: SlashEntry = { botId: 'b', botName: 'Bot', command: { name: 'ping', description: 'Answers' } };
+const say: SlashEntry = {
+  botId: 'b',
+  botName: 'Bot',
+  command: {
+    name: 'say',
+    description: 'Says it',
+    options: [{ name: 'what', description: 'The words', type: 'string', required: true }],
+  },
+};
+const slash = { entries: [ping, say], recents: [] } as unknown as ThreadSlashProps;
+const edit: EditState = { id: '1', ts: 1, prevDraft: '', prevPicked: [], base: 0 };
+const composerOf = (text: string, more: Partial<ComposerText> = {}): ComposerText => ({
+  text,
+  selection: { start: text.length, end: text.length },
+  chosen: null,
+  dismissedAt: null,
+  ...more,
+});
+
+test.each<[string, Submit['kind'], Partial<ComposerText>?, EditState?]>([
+  ['hello', 'text'],
+  [' \n', 'none'],
+  [` ${'x'.repeat(20)} `, 'text'],
+  ['x'.repeat(21), 'none'],
+  ['/pi', 'pick'],
+  ['/pi', 'text', { dismissedAt: '/pi' }],
+  ['/nothing', 'text'],
+  ['/say ', 'refused'],
+  ['/say hi', 'invoke'],
+  ['/say hi', 'invoke', { selection: { start: 0, end: 7 } }],
+  ['/say hi', 'save', {}, edit],
+  [' ', 'none', {}, edit],
+  ['hello', 'none', {}, { ...edit, gone: true }],
+  ['x'.repeat(21), 'none', {}, edit],
+])('sending %j is %s', (text, kind, more, editing) => {
+  const composer = composerOf(text, more);
+  expect(submitOf(composer, editing ?? null, { slash, textCap: 20 }, NO_MEDIA.situation).kind).toBe(kind);
+});
+
+test('a text goes with its reply and with the people whose names it still holds', () => {
+  const picked = [
+    { userId: 'a', name: 'Ann' },
+    { userId: 'b', name: 'Bob' },
+  ];
+  expect(sendOptions('hi @Bob', picked, { id: '7' })).toEqual({ replyToId: '7', mentions: [picked[1]] });
+  expect(sendOptions('hi', picked, null)).toBe(undefined);
+});

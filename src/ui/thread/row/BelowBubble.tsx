@@ -1,0 +1,110 @@
+import { StyleSheet, View } from 'react-native';
+import { PRIVATE_REPLY_DISMISS, PRIVATE_REPLY_NOTE } from '../../../vocabulary/chat/botCommands';
+import { WAITING_FOR_CONNECTION } from '../../../vocabulary/chat/pendingRows';
+import { authorLabel } from '../../../vocabulary/people/names';
+import { useConnectionWait } from '../../controls/connectionWait';
+import { Text } from '../../Text';
+import { colors, space, typeScale } from '../../theme';
+import { groupDigits, longShowMoreLabel } from '../body/longMessage';
+import { useThread, useThreadState } from '../threadContext';
+import { authorOf, type ThreadMessage } from '../threadTypes';
+import { type MessageRowProps, type RowSurroundings, wholeLength } from './messageRowRules';
+import { PendingStatus } from './PendingStatus';
+import { RowButton } from './RowButton';
+import { MessageReactions } from './rowWidgets';
+import { snippetOf } from './snippet';
+
+interface BelowBubbleProps extends MessageRowProps {
+  readonly mine: boolean;
+  readonly selecting: boolean;
+}
+
+/** How the message fares, what others say to it, and the way to the rest of a long one. */
+export function BelowBubble({ row, around, mine, selecting }: BelowBubbleProps) {
+  const thread = useThread();
+  const message: ThreadMessage = row.item;
+  const { id, sealed, reactions } = message;
+  const length = wholeLength(message);
+  return (
+    <>
+      {length !== null && !selecting && (
+        <ShowMore message={message} length={length} around={around} mine={mine} />
+      )}
+      {row.kind === 'msg' && mine && <EditWaits messageId={id} />}
+      {row.kind === 'pending' && (
+        <PendingStatus send={row.item} canRetry={around.canRetry} canDiscard={around.canDiscard} />
+      )}
+      {sealed?.note !== undefined && <Text style={styles.note}>{sealed.note}</Text>}
+      {row.kind === 'private' && <PrivateNote message={message} canDismiss={around.canDismiss} />}
+      {around.showsReactions && reactions && reactions.length > 0 && (
+        <View style={styles.reactions}>
+          <MessageReactions
+            reactions={reactions}
+            selfUserId={around.selfUserId}
+            mine={mine}
+            canToggle={around.canReact}
+            onToggle={(emoji, add) => thread.props.current.onReact?.(id, emoji, add)}
+          />
+        </View>
+      )}
+    </>
+  );
+}
+
+interface ShowMoreProps {
+  readonly message: ThreadMessage;
+  readonly length: number;
+  readonly around: RowSurroundings;
+  readonly mine: boolean;
+}
+
+function ShowMore({ message, length, around, mine }: ShowMoreProps) {
+  const { state } = useThread();
+  const { id, ts, editedAt, mentions = [], body, fullLen } = message;
+  const open = () => {
+    const authorName = mine ? 'You' : authorLabel(authorOf(around, message));
+    const localFull = fullLen === undefined ? body : undefined;
+    state.setState({ longTarget: { id, ts, editedAt, mentions, authorName, localFull } });
+  };
+  return (
+    <View style={styles.showMore}>
+      <RowButton
+        label={longShowMoreLabel(length)}
+        spoken={`Show more, ${groupDigits(length)} characters. Opens the whole message`}
+        testID="long-show-more"
+        onPress={open}
+      />
+    </View>
+  );
+}
+
+/** Without the server a saved edit doesn't show in the message yet. */
+function EditWaits({ messageId }: { messageId: string }) {
+  const waiting = useConnectionWait();
+  const isOnTheWay = useThreadState(({ editsOnTheWay }) => editsOnTheWay.has(messageId));
+  return waiting && isOnTheWay && <Text style={styles.faint}>{`Edited · ${WAITING_FOR_CONNECTION}`}</Text>;
+}
+
+function PrivateNote({ message, canDismiss }: { message: ThreadMessage; canDismiss: boolean }) {
+  const thread = useThread();
+  return (
+    <View style={styles.privateNote}>
+      <Text style={styles.faint}>{PRIVATE_REPLY_NOTE}</Text>
+      {canDismiss && (
+        <RowButton
+          label={PRIVATE_REPLY_DISMISS}
+          spoken={`${PRIVATE_REPLY_DISMISS} ${snippetOf(message.body)}`}
+          onPress={() => thread.props.current.onDismissPrivate?.(message.id)}
+        />
+      )}
+    </View>
+  );
+}
+
+const styles = StyleSheet.create({
+  showMore: { minHeight: 32, justifyContent: 'center' },
+  reactions: { marginBottom: space.xs },
+  note: { marginTop: 3, color: colors.warning, fontSize: typeScale.meta },
+  privateNote: { flexDirection: 'row', alignItems: 'center', gap: space.md, paddingTop: 3 },
+  faint: { color: colors.textFaint, fontSize: typeScale.meta },
+});

@@ -1,0 +1,151 @@
+import { StyleSheet, View } from 'react-native';
+import { extractInviteCodes } from '../../../vocabulary/community/invites';
+import { Text } from '../../Text';
+import { colors, radius, space, typeScale } from '../../theme';
+import { InviteEmbed } from '../body/InviteEmbed';
+import { ForwardedFromCard } from '../forward/ForwardedFromCard';
+import { BUBBLE_PAD_H } from '../list/timeline';
+import {
+  closeComposerPanels,
+  type Thread,
+  toggleSelected,
+  useThread,
+  useThreadState,
+} from '../threadContext';
+import { authorOf, type ThreadMessage } from '../threadTypes';
+import { BubbleTouch } from './BubbleTouch';
+import { MessageContent } from './MessageContent';
+import { MessageQuote } from './MessageQuote';
+import { contentOf, isBare, isCall, type MessageRowProps, timeText } from './messageRowRules';
+import { CommandLine } from './SenderMarks';
+
+function openActions(thread: Thread, message: ThreadMessage): void {
+  closeComposerPanels(thread);
+  thread.state.setState({ actionTarget: message });
+}
+
+interface BubbleProps extends MessageRowProps {
+  readonly mine: boolean;
+  readonly selecting: boolean;
+}
+
+/** What the message says, in its frame, and what a touch on it does. */
+export function Bubble({ row, around, mine, selecting }: BubbleProps) {
+  const thread = useThread();
+  const message: ThreadMessage = row.item;
+  const { id, sealed, interaction, forwardedFrom, replyTo } = message;
+  const flashes = useThreadState(({ flashId }) => flashId === id);
+  const selected = useThreadState(({ selection }) => selection?.has(id) ?? false);
+
+  const upload = row.kind === 'pending' ? row.item.upload : undefined;
+  const content = contentOf(message, upload);
+  const bare = isBare(row.kind, message, content);
+  const inviteCodes =
+    sealed || around.isSecret || !message.body ? [] : extractInviteCodes(message.body, around.inviteBase);
+  const inlineTime = content.kind === 'text' && row.kind !== 'pending' && inviteCodes.length === 0;
+  const time =
+    row.kind === 'pending' || bare ? null : (
+      <Text style={[styles.time, (mine || flashes) && styles.timeMine]}>{timeText(message)}</Text>
+    );
+
+  const isSent = row.kind === 'msg';
+  const act = isSent && !selecting && around.offersActions ? () => openActions(thread, message) : undefined;
+  const toggle = isSent && selecting && !isCall(message) ? () => toggleSelected(thread, id) : undefined;
+  const shape = bare ? styles.bare : [styles.bubble, mine ? styles.bubbleMine : styles.bubbleTheirs];
+  const parts = (
+    <>
+      {interaction && (
+        <CommandLine
+          interaction={interaction}
+          invoker={authorOf(around, { fromUserId: interaction.userId })}
+        />
+      )}
+      {forwardedFrom && <ForwardedFromCard fwd={forwardedFrom} onBubble={mine} />}
+      {sealed?.forwardedLine !== undefined && (
+        <Text style={[styles.forwardedLine, mine && styles.timeMine]}>{sealed.forwardedLine}</Text>
+      )}
+      {replyTo && (
+        <MessageQuote
+          reply={replyTo}
+          author={authorOf(around, replyTo)}
+          blocked={replyTo.fromUserId !== undefined && around.blockedIds.has(replyTo.fromUserId)}
+          missing={sealed?.replyMissing}
+          mine={mine}
+          onJump={(messageId) => thread.list.current?.jumpTo(messageId)}
+          onLongPress={act}
+        />
+      )}
+      <MessageContent
+        content={content}
+        message={message}
+        upload={upload}
+        around={around}
+        mine={mine}
+        isSent={isSent}
+        time={inlineTime ? time : null}
+        onLongPress={act}
+      />
+      {inviteCodes.map((code) => (
+        <InviteEmbed key={code} code={code} mine={mine} />
+      ))}
+      {!inlineTime && time && <View style={styles.timeBelow}>{time}</View>}
+    </>
+  );
+  return (
+    <BubbleTouch
+      onToggle={toggle}
+      onAct={act}
+      isSelected={selected}
+      outline={[styles.outline, !bare && (mine ? styles.tailMine : styles.tailTheirs)]}
+      isDeaf={selecting}
+      style={[
+        shape,
+        row.kind === 'pending' && row.item.status !== 'sent' && styles.unsent,
+        row.kind === 'private' && styles.private,
+        sealed?.unopened === 'red' && styles.alarming,
+        flashes && styles.flashing,
+      ]}
+    >
+      {parts}
+    </BubbleTouch>
+  );
+}
+
+const TAIL = 4;
+
+const styles = StyleSheet.create({
+  bubble: {
+    maxWidth: '100%',
+    paddingHorizontal: BUBBLE_PAD_H,
+    paddingVertical: 7,
+    borderRadius: radius.md,
+  },
+  bubbleMine: { backgroundColor: colors.accent, borderBottomRightRadius: TAIL },
+  bubbleTheirs: { backgroundColor: colors.bgElevated, borderBottomLeftRadius: TAIL },
+  bare: { maxWidth: '100%', paddingVertical: 2, borderRadius: radius.md },
+  unsent: { opacity: 0.75 },
+  private: { borderWidth: 1, borderColor: colors.accent },
+  alarming: { borderWidth: 2, borderColor: colors.danger },
+  flashing: { backgroundColor: colors.accentDeep },
+  outline: {
+    position: 'absolute',
+    top: 0,
+    right: 0,
+    bottom: 0,
+    left: 0,
+    borderWidth: 2,
+    borderColor: colors.text,
+    borderRadius: radius.md,
+  },
+  tailMine: { borderBottomRightRadius: TAIL },
+  tailTheirs: { borderBottomLeftRadius: TAIL },
+  time: { color: colors.textFaint, fontSize: typeScale.micro, lineHeight: 14 },
+  timeMine: { color: 'rgba(255,255,255,0.9)' },
+  timeBelow: { alignSelf: 'flex-end', marginTop: 3 },
+  forwardedLine: {
+    marginBottom: space.xs,
+    color: colors.textFaint,
+    fontSize: typeScale.meta,
+    fontStyle: 'italic',
+  },
+});

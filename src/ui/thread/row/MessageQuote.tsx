@@ -1,0 +1,93 @@
+import { Pressable, StyleSheet, View } from 'react-native';
+import type { ReplyRecord } from '../../../vocabulary/chat/messages';
+import { marksBot } from '../../../vocabulary/people/names';
+import { Text } from '../../Text';
+import { colors, space, typeScale } from '../../theme';
+import type { ThreadAuthor } from '../threadTypes';
+import { ROW_LONG_PRESS_MS } from './messageRowRules';
+import { BOT_SPOKEN, BotChip } from './rowWidgets';
+import { snippetOf } from './snippet';
+
+interface MessageQuoteProps {
+  readonly reply: ReplyRecord;
+  readonly author: ThreadAuthor;
+  readonly blocked: boolean;
+  /** What to say in place of a message that is not available. */
+  readonly missing?: string;
+  /** It stands on the coloured bubble of an own message. */
+  readonly mine: boolean;
+  readonly onJump: (messageId: string) => void;
+  readonly onLongPress?: () => void;
+}
+
+function goneText({ reply, blocked, missing }: MessageQuoteProps): string | undefined {
+  if (missing !== undefined) return missing;
+  if (reply.deleted) return 'Original message was deleted';
+  return blocked ? 'Blocked message' : undefined;
+}
+
+/** The start of the message that this one answers. */
+export function MessageQuote(props: MessageQuoteProps) {
+  const { reply, author, mine, onJump, onLongPress } = props;
+  const frame = [styles.quote, mine && styles.quoteMine];
+  const gone = goneText(props);
+  if (gone !== undefined) {
+    return (
+      <View style={frame}>
+        <Text numberOfLines={1} style={[styles.text, styles.gone, mine && styles.textMine]}>
+          {gone}
+        </Text>
+      </View>
+    );
+  }
+  const isBot = marksBot(author);
+  const content = (
+    <>
+      <View style={styles.author}>
+        <Text numberOfLines={1} style={[styles.name, mine && styles.nameMine]}>
+          {author.name}
+        </Text>
+        {isBot && <BotChip onBubble={mine} />}
+      </View>
+      <Text numberOfLines={2} style={[styles.text, mine && styles.textMine]}>
+        {snippetOf(reply.body)}
+      </Text>
+    </>
+  );
+  if (!reply.id) return <View style={frame}>{content}</View>;
+  return (
+    <Pressable
+      role="button"
+      aria-label={
+        isBot ? `Go to a message from ${author.name}, ${BOT_SPOKEN}` : `Go to ${author.name}'s message`
+      }
+      onPress={() => onJump(reply.id)}
+      onLongPress={onLongPress}
+      delayLongPress={ROW_LONG_PRESS_MS}
+      style={({ pressed }) => [frame, pressed && styles.pressed]}
+    >
+      {content}
+    </Pressable>
+  );
+}
+
+const styles = StyleSheet.create({
+  quote: {
+    gap: 1,
+    marginBottom: space.xs,
+    paddingVertical: space.xs,
+    paddingHorizontal: space.sm,
+    borderLeftWidth: 3,
+    borderLeftColor: colors.accent,
+    borderRadius: 4,
+    backgroundColor: 'rgba(255,255,255,0.05)',
+  },
+  quoteMine: { borderLeftColor: 'rgba(255,255,255,0.7)', backgroundColor: 'rgba(0,0,0,0.14)' },
+  pressed: { opacity: 0.7 },
+  author: { flexDirection: 'row', alignItems: 'center', gap: space.xs },
+  name: { flexShrink: 1, color: colors.textDim, fontSize: typeScale.meta, fontWeight: '700' },
+  nameMine: { color: 'rgba(255,255,255,0.9)' },
+  text: { color: colors.textDim, fontSize: typeScale.body, lineHeight: 17 },
+  textMine: { color: 'rgba(255,255,255,0.78)' },
+  gone: { fontStyle: 'italic' },
+});

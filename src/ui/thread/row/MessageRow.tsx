@@ -1,0 +1,109 @@
+import { memo, type ReactNode } from 'react';
+import { StyleSheet, View } from 'react-native';
+import { Text } from '../../Text';
+import { colors, radius, space, typeScale } from '../../theme';
+import { COLUMN_MAX_FRACTION } from '../list/timeline';
+import { useThread, useThreadState } from '../threadContext';
+import type { ThreadAuthor, ThreadMessage } from '../threadTypes';
+import { BelowBubble } from './BelowBubble';
+import { Bubble } from './Bubble';
+import { isCall, type MessageItemRow, type MessageRowProps, SENDER_AVATAR_SIZE } from './messageRowRules';
+import { RowButton } from './RowButton';
+import { spokenAuthor } from './rowWidgets';
+import { SenderAvatar, SenderLabel } from './SenderMarks';
+import { SwipeToReply } from './SwipeToReply';
+
+/** One message, sent or on its way, or a bot's private answer. */
+export const MessageRow = memo(function MessageRow({ row, around }: MessageRowProps) {
+  const message: ThreadMessage = row.item;
+  const isRevealed = useThreadState((state) => state.revealed.has(message.id));
+  if (message.sealed?.system) {
+    return <Text style={[styles.system, row.gapAbove && styles.gapAbove]}>{message.body}</Text>;
+  }
+  const isBlocked =
+    row.kind === 'msg' &&
+    !isCall(message) &&
+    message.fromUserId !== around.selfUserId &&
+    around.blockedIds.has(message.fromUserId);
+  return isBlocked && !isRevealed ? (
+    <BlockedMessage row={row} hasGutter={around.senderAuthor !== undefined} />
+  ) : (
+    <OpenMessage row={row} around={around} isBlocked={isBlocked} />
+  );
+});
+
+function BlockedMessage({ row, hasGutter }: { row: MessageItemRow; hasGutter: boolean }) {
+  const { state } = useThread();
+  const { id } = row.item;
+  const flashes = useThreadState(({ flashId }) => flashId === id);
+  const show = () => state.setState(({ revealed }) => ({ revealed: new Set([...revealed, id]) }));
+  return (
+    <View style={[styles.row, row.gapAbove && styles.gapAbove]}>
+      {hasGutter && <View style={styles.gutter} />}
+      <View style={[styles.blocked, flashes && styles.flashing]}>
+        <Text style={styles.faint}>Blocked message</Text>
+        <RowButton label="Show" spoken="Show blocked message" slop={{ x: 16, y: 16 }} onPress={show} />
+      </View>
+    </View>
+  );
+}
+
+function OpenMessage({ row, around, isBlocked }: MessageRowProps & { isBlocked: boolean }) {
+  const thread = useThread();
+  const message: ThreadMessage = row.item;
+  const { fromUserId, fromKind } = message;
+  const selecting = useThreadState(({ selection }) => selection !== null);
+  const isSent = row.kind === 'msg' && !isCall(message);
+  const mine = fromUserId === around.selfUserId;
+
+  const sender = mine ? undefined : around.senderAuthor?.(fromUserId, fromKind);
+  const shownSender = row.startsRun || isBlocked ? sender : undefined;
+  const opensProfile = Boolean(sender?.profile && around.onOpenProfile);
+
+  const canReply = isSent && !selecting && around.canPost;
+  const reply = () => thread.composer.current?.startReply(message);
+  return (
+    <SwipeToReply onReply={canReply ? reply : undefined}>
+      <View style={[styles.row, mine && styles.rowMine, row.gapAbove && styles.gapAbove]}>
+        {sender && (
+          <Gutter author={sender}>
+            {shownSender && (
+              <SenderAvatar author={shownSender} userId={fromUserId} onOpenProfile={around.onOpenProfile} />
+            )}
+          </Gutter>
+        )}
+        <View style={[styles.column, mine && styles.columnMine]}>
+          {shownSender && <SenderLabel author={shownSender} spokenByPicture={opensProfile} />}
+          <Bubble row={row} around={around} mine={mine} selecting={selecting} />
+          <BelowBubble row={row} around={around} mine={mine} selecting={selecting} />
+        </View>
+      </View>
+    </SwipeToReply>
+  );
+}
+
+/** Without a picture it still tells a screen reader whose message stands beside it. */
+function Gutter({ author, children }: { author: ThreadAuthor; children: ReactNode }) {
+  if (children) return <View style={styles.gutter}>{children}</View>;
+  return <View role="img" aria-label={spokenAuthor(author)} style={styles.gutter} />;
+}
+
+const styles = StyleSheet.create({
+  row: { flexDirection: 'row' },
+  rowMine: { justifyContent: 'flex-end' },
+  gapAbove: { marginTop: space.sm },
+  gutter: { width: SENDER_AVATAR_SIZE, marginRight: space.sm, flexShrink: 0 },
+  column: { maxWidth: `${COLUMN_MAX_FRACTION * 100}%`, flexShrink: 1, alignItems: 'flex-start' },
+  columnMine: { alignItems: 'flex-end' },
+  faint: { color: colors.textFaint, fontSize: typeScale.meta },
+  blocked: {
+    flexDirection: 'row',
+    alignItems: 'center',
+    gap: space.sm,
+    paddingVertical: space.xs,
+    paddingHorizontal: space.sm,
+    borderRadius: radius.sm,
+  },
+  flashing: { backgroundColor: colors.accentDeep },
+  system: { alignSelf: 'center', textAlign: 'center', color: colors.textFaint, fontSize: typeScale.meta },
+});

@@ -1,0 +1,97 @@
+// How a thread names who wrote, or who made a bot write.
+import { StyleSheet, View } from 'react-native';
+import { formatInvocation } from '../../../vocabulary/chat/botCommands';
+import type { CommandInteraction } from '../../../vocabulary/chat/messages';
+import { marksBot, senderTag } from '../../../vocabulary/people/names';
+import { Avatar } from '../../controls/Avatar';
+import { Icon } from '../../Icon';
+import { Text } from '../../Text';
+import { colors, space, typeScale } from '../../theme';
+import type { ProfileTarget, ThreadAuthor } from '../threadTypes';
+import { SENDER_AVATAR_SIZE } from './messageRowRules';
+import { AvatarButton, BotChip, spokenAuthor } from './rowWidgets';
+
+interface SenderAvatarProps {
+  readonly author: ThreadAuthor;
+  readonly userId: string;
+  readonly onOpenProfile?: (profile: ProfileTarget) => void;
+}
+
+export function SenderAvatar({ author, userId, onOpenProfile }: SenderAvatarProps) {
+  const { name, avatarAccent, avatarUrl, discriminator, profile } = author;
+  const avatar = (
+    <Avatar
+      size={SENDER_AVATAR_SIZE}
+      name={name}
+      userId={userId}
+      accent={avatarAccent}
+      avatarUrl={avatarUrl}
+    />
+  );
+  if (!profile || !onOpenProfile) return <View aria-hidden>{avatar}</View>;
+  return (
+    <AvatarButton
+      label={name}
+      tag={senderTag(discriminator)}
+      size={SENDER_AVATAR_SIZE}
+      onPress={() => onOpenProfile(profile)}
+    >
+      {avatar}
+    </AvatarButton>
+  );
+}
+
+interface SenderLabelProps {
+  readonly author: ThreadAuthor;
+  /** The picture beside it is a button that speaks the name. */
+  readonly spokenByPicture: boolean;
+}
+
+export function SenderLabel({ author, spokenByPicture }: SenderLabelProps) {
+  const spoken = spokenByPicture
+    ? { 'aria-hidden': true }
+    : { role: 'img' as const, 'aria-label': spokenAuthor(author) };
+  return (
+    <View {...spoken} style={styles.sender}>
+      <Text numberOfLines={1} style={styles.senderName}>
+        {author.name}
+      </Text>
+      {marksBot(author) && <BotChip />}
+    </View>
+  );
+}
+
+interface CommandLineProps {
+  readonly interaction: CommandInteraction;
+  readonly invoker: ThreadAuthor;
+}
+
+/** Which command a bot answers, and whose. */
+export function CommandLine({ interaction, invoker }: CommandLineProps) {
+  const invocation = formatInvocation(interaction.command, interaction.options);
+  return (
+    <View role="img" aria-label={`${invoker.name} used ${invocation}`} style={styles.command}>
+      <Icon name="slash" size={13} color={colors.textFaint} />
+      <Text aria-hidden numberOfLines={1} style={styles.commandText}>
+        <Text style={styles.invoker}>{invoker.name}</Text> used{' '}
+        <Text style={styles.invocation}>{invocation}</Text>
+      </Text>
+    </View>
+  );
+}
+
+const styles = StyleSheet.create({
+  sender: {
+    flexDirection: 'row',
+    alignItems: 'center',
+    gap: space.xs,
+    maxWidth: '100%',
+    marginLeft: space.xs,
+    marginBottom: 2,
+  },
+  senderName: { flexShrink: 1, color: colors.accentText, fontSize: typeScale.meta, fontWeight: '700' },
+  command: { flexDirection: 'row', alignItems: 'center', gap: space.xs, marginBottom: space.xs },
+  commandText: { flexShrink: 1, color: colors.textFaint, fontSize: typeScale.meta },
+  invoker: { color: colors.textDim, fontWeight: '700' },
+  invocation: { color: colors.accentText },
+});

@@ -1,0 +1,82 @@
+import { ScrollView, View } from 'react-native';
+import { beforeEach, expect, test, vi } from 'vitest';
+import { cdp, page } from 'vitest/browser';
+import { render } from 'vitest-browser-react';
+import { Text } from '../../Text';
+import { claimsSwipe, SwipeToReply, swipeOffset } from './SwipeToReply';
+
+const onReply = vi.fn();
+const pulse = vi.spyOn(navigator, 'vibrate').mockReturnValue(true);
+
+beforeEach(() => {
+  onReply.mockClear();
+  pulse.mockClear();
+});
+
+/** A finger on the row, as the browser itself would report one: it may take the gesture for scrolling. */
+async function drag(...path: readonly (readonly [dx: number, dy: number])[]) {
+  const { left, top } = page.getByText('Hello').element().getBoundingClientRect();
+  // The page of the test is drawn smaller, inside another.
+  const frame = window.frameElement!.getBoundingClientRect();
+  const scale = frame.width / window.innerWidth;
+  const at = (dx: number, dy: number) => ({
+    x: frame.left + (left + 5 + dx) * scale,
+    y: frame.top + (top + 5 + dy) * scale,
+  });
+  const session = cdp() as unknown as { send(method: string, params: object): Promise<void> };
+  const send = (type: string, touchPoints: object[]) =>
+    session.send('Input.dispatchTouchEvent', { type, touchPoints });
+  await send('touchStart', [at(0, 0)]);
+  for (const [dx, dy] of path) await send('touchMove', [at(dx, dy)]);
+  return () => send('touchEnd', []);
+}
+
+const Thread = ({ reply }: { reply?: () => void }) => (
+  <ScrollView style={{ height: 200 }} testID="list">
+    <View style={{ height: 100 }} />
+    <SwipeToReply onReply={reply}>
+      <Text>Hello</Text>
+    </SwipeToReply>
+    <View style={{ height: 600 }} />
+  </ScrollView>
+);
+
+const shiftOfRow = () => {
+  const row = page.getByText('Hello').element().parentElement!;
+  return new DOMMatrix(getComputedStyle(row).transform).m41;
+};
+
+test('a row pulled far enough replies when it is let go, with a pulse each time it gets there', async () => {
+  await render(<Thread reply={onReply} />);
+  const release = await drag([20, 2], [60, 2], [40, 2], [100, 2]);
+  await expect.poll(shiftOfRow).toBeCloseTo(56 + 44 / 3, 1);
+  expect(pulse.mock.calls).toEqual([[18], [18]]);
+  expect(onReply).not.toHaveBeenCalled();
+  await release();
+  expect(onReply).toHaveBeenCalledOnce();
+  await expect.poll(shiftOfRow).toBe(0);
+});
+
+test('a row pulled back, scrolled, or without an answer does not reply', async () => {
+  const screen = await render(<Thread reply={onReply} />);
+  await (await drag([20, 0], [70, 0], [40, 0]))();
+  expect(pulse).toHaveBeenCalledOnce();
+
+  await (await drag([5, -30], [8, -60], [80, -70]))();
+  await expect.poll(() => page.getByTestId('list').element().scrollTop).toBeGreaterThan(20);
+
+  await screen.rerender(<Thread />);
+  await (await drag([20, 0], [100, 0]))();
+  expect(shiftOfRow()).toBe(0);
+  expect(onReply).not.toHaveBeenCalled();
+});
+
+test('only a mostly sideways move to the right is a pull', () => {
+  expect([claimsSwipe(15, 7), claimsSwipe(15, 8), claimsSwipe(14, 0), claimsSwipe(-40, 0)]).toEqual([
+    true,
+    false,
+    false,
+    false,
+  ]);
+  expect([-20, 56, 300].map(swipeOffset)).toEqual([0, 56, 88]);
+});

@@ -1,0 +1,95 @@
+// What a message's row shows, and what may be done with it.
+import type { ConversationRef } from '../../../vocabulary/chat/previews';
+import { timeLabel } from '../../../vocabulary/dates/timeLabels';
+import { emojiOnlyCount, JUMBO_MAX, type JumboTier, jumboTier } from '../../emoji/runs';
+import { isLongBody, splitLongBody } from '../body/longMessage';
+import type { ThreadItemRow } from '../list/timeline';
+import type { PendingThreadRow } from '../list/unsentRows';
+import { isRenderableDice } from '../scenes/DiceRoll';
+import type { AuthorOf, ProfileTarget, ThreadMessage, ThreadScreenProps } from '../threadTypes';
+
+export const SENDER_AVATAR_SIZE = 32;
+export const ROW_LONG_PRESS_MS = 280;
+export const JUMBO_EMOJI_SIZES: Readonly<Record<JumboTier, number>> = { lg: 40, md: 32, sm: 26 };
+
+/** What the rows are drawn from besides their messages. One object for all; a new one draws them all again. */
+export interface RowSurroundings {
+  readonly selfUserId: string;
+  readonly conversationRef?: ConversationRef;
+  readonly senderAuthor?: AuthorOf;
+  readonly resolveAuthor?: AuthorOf;
+  readonly blockedIds: ReadonlySet<string>;
+  readonly onOpenProfile?: (profile: ProfileTarget) => void;
+  readonly inviteBase: string;
+  readonly isSecret: boolean;
+  readonly canPost: boolean;
+  readonly canReact: boolean;
+  readonly showsReactions: boolean;
+  readonly offersActions: boolean;
+  readonly canRetry: boolean;
+  readonly canDiscard: boolean;
+  readonly canDismiss: boolean;
+}
+
+/** The rows that carry a message, or something like one. */
+export type MessageItemRow = Extract<ThreadItemRow, { kind: 'msg' | 'pending' | 'private' }>;
+
+export interface MessageRowProps {
+  readonly row: MessageItemRow;
+  readonly around: RowSurroundings;
+}
+
+export type MessageContent =
+  | { readonly kind: 'unopened'; readonly tone: 'red' | 'muted' }
+  | { readonly kind: 'dice'; readonly dice: NonNullable<ThreadMessage['dice']> }
+  | { readonly kind: 'upload' | 'media' | 'emoji' | 'text' }
+  | { readonly kind: 'emojis'; readonly size: number };
+
+export const isCall = (message: ThreadMessage): boolean => message.kind === 'call';
+
+const hasAttachments = (message: ThreadMessage): boolean => (message.attachments?.length ?? 0) > 0;
+
+export function contentOf(message: ThreadMessage, upload?: PendingThreadRow['upload']): MessageContent {
+  const { sealed, dice, body, replyTo } = message;
+  if (sealed?.unopened) return { kind: 'unopened', tone: sealed.unopened };
+  if (dice && isRenderableDice(dice)) return { kind: 'dice', dice };
+  if (upload) return { kind: 'upload' };
+  if (hasAttachments(message)) return { kind: 'media' };
+  const emojis = replyTo ? 0 : emojiOnlyCount(body, JUMBO_MAX);
+  if (emojis === 0) return { kind: 'text' };
+  return emojis === 1 ? { kind: 'emoji' } : { kind: 'emojis', size: JUMBO_EMOJI_SIZES[jumboTier(emojis)] };
+}
+
+/** A throw or a few emoji stand by themselves, without a bubble. */
+export const isBare = (
+  row: MessageItemRow['kind'],
+  message: ThreadMessage,
+  { kind }: MessageContent,
+): boolean =>
+  row === 'msg' &&
+  (kind === 'dice' || kind === 'emoji' || kind === 'emojis') &&
+  !hasAttachments(message) &&
+  !message.replyTo &&
+  !message.forwardedFrom;
+
+export const timeText = ({ ai, pinnedAt, editedAt, ts }: ThreadMessage): string =>
+  [ai && 'AI', pinnedAt && 'pinned', editedAt && 'edited', timeLabel(ts)].filter(Boolean).join(' · ');
+
+/** The text to draw, which is only the start of a long one. */
+export const shownBody = ({ body, mentions, fullLen }: ThreadMessage): string =>
+  fullLen === undefined ? splitLongBody(body, mentions).preview : body;
+
+/** How long the whole text is when only its start is drawn. */
+export const wholeLength = ({ body, fullLen }: ThreadMessage): number | null =>
+  fullLen ?? (isLongBody(body) ? body.length : null);
+
+/** Whether a message has anything to offer on a long press. */
+export const offersActions = (screen: ThreadScreenProps): boolean =>
+  Boolean(
+    (screen.onReact && screen.canReact !== false) ||
+      screen.onEditMessage ||
+      screen.onDeleteMessage ||
+      screen.onForward ||
+      screen.secret?.onForwardOut ||
+      (screen.onPin && screen.canPin !== false),
+  );

@@ -1,0 +1,125 @@
+import { useState } from 'react';
+import { ScrollView, StyleSheet, useWindowDimensions, View } from 'react-native';
+import { useStore } from '../../../state/hooks/useStore';
+import { IconButton } from '../../controls/IconButton';
+import { EmojiButton } from '../../emoji/picker/EmojiButton';
+import { EmojiPicker } from '../../emoji/picker/EmojiPicker';
+import { bumpEmojiRecent, skinToneStore } from '../../emoji/picker/emojiStore';
+import { applySkinTone } from '../../emoji/skinTone';
+import { useEmojiCatalogue } from '../../emoji/useEmojiCatalogue';
+import type { IconName } from '../../Icon';
+import { useSheetKeyboardHeight } from '../../keyboard/lift';
+import { BottomSheet } from '../../overlays/BottomSheet';
+import { SheetRow } from '../../overlays/SheetRow';
+import { Text } from '../../Text';
+import { colors, space, touch, typeScale } from '../../theme';
+
+export const QUICK_REACTIONS = ['👍', '❤️', '😂', '😮', '😢', '🙏', '🔥', '🎉'] as const;
+
+const PICKER_SHARE = 0.75;
+/** Where the keyboard makes the window itself smaller, the picker needs more than its share. */
+const LEAST_PICKER = 560;
+
+export interface MessageAction {
+  readonly key: string;
+  readonly label: string;
+  readonly icon: IconName;
+  readonly danger?: boolean;
+  readonly onPress: () => void;
+}
+
+interface MessageActionsSheetProps {
+  /** Absent when the person may not react. */
+  readonly onReact?: (emoji: string) => void;
+  readonly onClose: () => void;
+  readonly actions?: readonly MessageAction[];
+  readonly note?: string;
+}
+
+/** What can be done with one message: reactions first, then the rest. */
+export function MessageActionsSheet({ onReact, onClose, actions = [], note }: MessageActionsSheetProps) {
+  const [picking, setPicking] = useState(false);
+  const { height: windowHeight } = useWindowDimensions();
+  const keyboard = useSheetKeyboardHeight();
+  const react = (emoji: string) => {
+    bumpEmojiRecent(emoji);
+    onReact?.(emoji);
+    onClose();
+  };
+  return (
+    <BottomSheet
+      accessibilityLabel="Message actions"
+      onClose={onClose}
+      onRequestClose={picking ? () => setPicking(false) : onClose}
+      extraBottomPad={picking ? keyboard : 0}
+      // Above a keyboard it takes all the room that a sheet may have.
+      sheetStyle={
+        picking && { height: keyboard > 0 ? '100%' : Math.max(LEAST_PICKER, windowHeight * PICKER_SHARE) }
+      }
+    >
+      {note !== undefined && <Text style={styles.note}>{note}</Text>}
+      {onReact && <QuickReactions picking={picking} onReact={react} onToggle={() => setPicking(!picking)} />}
+      {picking && <EmojiPicker onPick={react} autoFocusSearch />}
+      {!picking && actions.length > 0 && (
+        <ScrollView style={styles.actions}>
+          {actions.map(({ key, ...action }) => (
+            <SheetRow key={key} testID={`msg-action-${key}`} onClose={onClose} {...action} />
+          ))}
+        </ScrollView>
+      )}
+    </BottomSheet>
+  );
+}
+
+interface QuickReactionsProps {
+  readonly picking: boolean;
+  readonly onReact: (emoji: string) => void;
+  readonly onToggle: () => void;
+}
+
+function QuickReactions({ picking, onReact, onToggle }: QuickReactionsProps) {
+  // Loads meanwhile, so that the whole picker opens at once.
+  useEmojiCatalogue();
+  const tone = useStore(skinToneStore);
+  return (
+    <View style={styles.quick}>
+      {QUICK_REACTIONS.map((base) => {
+        const emoji = applySkinTone(base, tone);
+        return (
+          <EmojiButton
+            key={base}
+            emoji={emoji}
+            width={40}
+            height={touch.min}
+            fontSize={27}
+            onPress={() => onReact(emoji)}
+          />
+        );
+      })}
+      <IconButton
+        name="plus"
+        variant={picking ? 'accent' : 'ghost'}
+        expanded={picking}
+        accessibilityLabel={picking ? 'Hide all emoji' : 'Pick another emoji'}
+        onPress={onToggle}
+      />
+    </View>
+  );
+}
+
+const styles = StyleSheet.create({
+  note: {
+    paddingHorizontal: space.md,
+    paddingBottom: space.sm,
+    color: colors.textDim,
+    fontSize: typeScale.meta,
+  },
+  quick: {
+    flexDirection: 'row',
+    alignItems: 'center',
+    justifyContent: 'space-between',
+    paddingHorizontal: space.xs,
+    paddingBottom: space.sm,
+  },
+  actions: { flexGrow: 0, flexShrink: 1 },
+});

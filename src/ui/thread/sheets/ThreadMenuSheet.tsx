@@ -1,0 +1,44 @@
+import { StyleSheet } from 'react-native';
+import { BottomSheet } from '../../overlays/BottomSheet';
+import { SheetRow } from '../../overlays/SheetRow';
+import { Text } from '../../Text';
+import { colors, space, typeScale } from '../../theme';
+import type { ThreadMenuRow } from '../threadTypes';
+
+interface ThreadMenuSheetProps {
+  readonly title: string;
+  readonly rows: readonly ThreadMenuRow[];
+  readonly onClose: () => void;
+}
+
+/** What else can be done with a conversation. */
+export function ThreadMenuSheet({ title, rows, onClose }: ThreadMenuSheetProps) {
+  return (
+    <BottomSheet accessibilityLabel={title} onClose={onClose} scrollable>
+      <Text role="heading" numberOfLines={1} style={styles.title}>
+        {title}
+      </Text>
+      {rows.map(({ key, label, icon, onPress, testID }) => (
+        <SheetRow
+          key={key}
+          icon={icon}
+          label={label}
+          minHeight={52}
+          testID={testID}
+          onClose={onClose}
+          onPress={onPress}
+        />
+      ))}
+    </BottomSheet>
+  );
+}
+
+const styles = StyleSheet.create({
+  title: {
+    paddingHorizontal: space.md,
+    paddingBottom: space.sm,
+    color: colors.text,
+    fontSize: typeScale.titleLg,
+    fontWeight: '700',
+  },
+});

@@ -1,0 +1,92 @@
+// Copies one message or several, the long ones whole where that is possible.
+import { clipboard } from '../../../platform/clipboard';
+import { device } from '../../../platform/device';
+import { toast } from '../../../platform/toast';
+import { authorLabel } from '../../../vocabulary/people/names';
+import { bodyCopyText, type CopyMessage, formatMessagesForCopy, truncatedCopyText } from '../body/copyText';
+import { LONG_LOADING_LABEL } from '../body/longMessage';
+import { isCall } from '../row/messageRowRules';
+import { authorOf, type ThreadMessage, type ThreadScreenProps, UNKNOWN_SENDER } from '../threadTypes';
+
+/** From this level on Android itself shows what was copied. */
+const SHOWS_COPIES_API = 33;
+
+export function copyNotice(text: string, important = false): void {
+  if (important || device.androidApiLevel() < SHOWS_COPIES_API) toast(text);
+}
+
+async function copy(text: string, done: string, important = false): Promise<void> {
+  try {
+    await clipboard.setText(text);
+  } catch {
+    copyNotice("Couldn't copy", true);
+    return;
+  }
+  copyNotice(done, important);
+}
+
+type LongTextSource = Pick<ThreadScreenProps, 'longText' | 'conversationRef'>;
+
+/** The text of a message that was loaded with its beginning alone; null when it can't be had. */
+export async function fullTextOf(
+  { id, editedAt }: Pick<ThreadMessage, 'id' | 'editedAt'>,
+  { longText, conversationRef }: LongTextSource,
+): Promise<string | null> {
+  return longText && conversationRef ? longText.fetchFull(conversationRef, id, editedAt) : null;
+}
+
+/** The text of one message, which may take a while and says so; null when only its beginning can be had. */
+export async function wholeText(message: ThreadMessage, source: LongTextSource): Promise<string | null> {
+  const { id, editedAt, body, fullLen } = message;
+  if (fullLen === undefined) return body;
+  if (source.longText?.fullText(id, editedAt) == null) toast(LONG_LOADING_LABEL);
+  return fullTextOf(message, source);
+}
+
+export async function copyMessage(message: ThreadMessage, source: LongTextSource): Promise<void> {
+  const { body, mentions = [], dice } = message;
+  if (dice) return copy(`${body.trim()} ${dice.value}`, 'Copied');
+  const text = await wholeText(message, source);
+  if (text !== null) return copy(bodyCopyText(text, { mentions }).plain, 'Copied');
+  const { plain } = truncatedCopyText(body, { mentions });
+  return copy(plain, 'Copied the preview only — the rest couldn’t be loaded', true);
+}
+
+function copiedAuthor(message: ThreadMessage, screen: ThreadScreenProps): string {
+  if (message.sealed?.unopened) return UNKNOWN_SENDER.name;
+  const isOwn = message.fromUserId === screen.selfUserId;
+  if (isOwn && screen.conversationRef?.startsWith('dm:')) return 'You';
+  return authorLabel(authorOf(screen, message));
+}
+
+export async function copyMessages(
+  selection: ReadonlySet<string>,
+  revealed: ReadonlySet<string>,
+  screen: ThreadScreenProps,
+): Promise<void> {
+  const chosen = screen.messages
+    .filter((message) => selection.has(message.id) && !isCall(message))
+    .sort((a, b) => a.ts - b.ts);
+  if (chosen.length === 0) return;
+  const copied: CopyMessage[] = [];
+  let cut = 0;
+  for (const message of chosen) {
+    const { id, ts, body, mentions = [], attachments, forwardedFrom, dice, fromUserId } = message;
+    const isHidden = screen.blockedIds?.has(fromUserId) && !revealed.has(id);
+    const full = message.fullLen === undefined || isHidden ? body : await fullTextOf(message, screen);
+    if (full === null) cut++;
+    copied.push({
+      authorName: copiedAuthor(message, screen),
+      ts,
+      body: full ?? body,
+      mentions,
+      attachments,
+      forwardedFrom: forwardedFrom && (forwardedFrom.authorHandle ?? forwardedFrom.authorName),
+      diceValue: dice?.value,
+      hiddenAs: isHidden ? 'Blocked message' : undefined,
+      truncated: full === null,
+    });
+  }
+  const count = copied.length === 1 ? 'Message copied' : `${copied.length} messages copied`;
+  await copy(formatMessagesForCopy(copied).plain, cut > 0 ? `${count} — ${cut} not in full` : count);
+}
