@@ -1,5 +1,15 @@
 import { useSyncExternalStore } from 'react';
 import type { Store } from '../store';
 
-export const useStore = <T>(store: Pick<Store<T>, 'get' | 'subscribe'>): T =>
-  useSyncExternalStore(store.subscribe, store.get, store.get);
+type Readable<T> = Pick<Store<T>, 'get' | 'subscribe'>;
+
+/**
+ * What a store holds, or what `select` takes from it: the component draws again only when that changes. So
+ * `select` must give what is there (a field, an entry, a plain value), never an object that it has just built.
+ */
+export function useStore<T>(store: Readable<T>): T;
+export function useStore<T, S>(store: Readable<T>, select: (value: T) => S): S;
+export function useStore<T, S>(store: Readable<T>, select?: (value: T) => S): T | S {
+  const read = () => (select ? select(store.get()) : store.get());
+  return useSyncExternalStore(store.subscribe, read, read);
+}
