@@ -27,8 +27,6 @@ export default defineConfig({
       'jsqr',
       'lottie-web/build/player/lottie_light',
       'uqr',
-      'zustand',
-      'zustand/vanilla',
     ],
   },
   test: {

@@ -24,3 +24,7 @@ export function createStore<T>(value: T, same: (a: T, b: T) => boolean = Object.
     },
   };
 }
+
+/** Changes some fields of the record that a store holds. */
+export const patch = <T extends object>(store: Store<T>, fields: Partial<T>): void =>
+  store.set({ ...store.get(), ...fields });

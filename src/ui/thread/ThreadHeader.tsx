@@ -1,4 +1,5 @@
 import { Pressable, StyleSheet, View } from 'react-native';
+import { patch } from '../../state/store';
 import { unseenInPlace } from '../browserProps';
 import { IconButton } from '../controls/IconButton';
 import { Icon } from '../Icon';
@@ -16,7 +17,7 @@ export function ThreadHeader({ screen, hasMenu }: { screen: ThreadScreenProps; h
   const hidden = useThreadState(({ selection }) => selection !== null);
   const openMenu = () => {
     closeComposerPanels(thread);
-    thread.state.setState({ menuOpen: true });
+    patch(thread.state, { menuOpen: true });
   };
   return (
     <View style={[styles.header, { paddingTop: insets.top + space.sm }, hidden && unseenInPlace]}>

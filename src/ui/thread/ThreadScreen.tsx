@@ -2,6 +2,7 @@ import { useState } from 'react';
 import { Animated, StyleSheet, View } from 'react-native';
 import { randomUuid } from '../../platform/random';
 import { useLatest } from '../../state/hooks/useLatest';
+import { patch } from '../../state/store';
 import { type DraftKey, draftKeyFor } from '../../state/stores/drafts';
 import { typingLabel } from '../../vocabulary/people/presence';
 import { EmojiPicker } from '../emoji/picker/EmojiPicker';
@@ -72,7 +73,7 @@ function menuRowsOf(thread: Thread, screen: ThreadScreenProps): readonly ThreadM
   if (mediaSlots.MediaGallery && conversationRef) {
     const onPress = () => {
       closeComposerPanels(thread);
-      thread.state.setState({ galleryOpen: true });
+      patch(thread.state, { galleryOpen: true });
     };
     rows.push({ key: 'media', label: 'Media gallery', icon: 'image', testID: 'thread-media', onPress });
   }
@@ -80,7 +81,7 @@ function menuRowsOf(thread: Thread, screen: ThreadScreenProps): readonly ThreadM
     const onPress = () => {
       closeComposerPanels(thread);
       pins.request();
-      thread.state.setState({ pinsOpen: true });
+      patch(thread.state, { pinsOpen: true });
     };
     rows.push({ key: 'pins', label: 'Pinned messages', icon: 'pin', testID: 'thread-pins', onPress });
   }
@@ -139,14 +140,14 @@ function Sheets({ screen, menu }: { screen: ThreadScreenProps; menu: readonly Th
   return (
     <>
       {menuOpen && (
-        <ThreadMenuSheet title={title} rows={menu} onClose={() => state.setState({ menuOpen: false })} />
+        <ThreadMenuSheet title={title} rows={menu} onClose={() => patch(state, { menuOpen: false })} />
       )}
       {longTarget && (
         <LongMessageSheet
           target={longTarget}
           fetchFull={(id, editedAt) => fullTextOf({ id, editedAt }, screen)}
           selfId={selfUserId}
-          onClose={() => state.setState({ longTarget: null })}
+          onClose={() => patch(state, { longTarget: null })}
           onCopied={copyNotice}
         />
       )}
@@ -159,7 +160,7 @@ function Sheets({ screen, menu }: { screen: ThreadScreenProps; menu: readonly Th
           canUnpin={onPin !== undefined && canPin}
           onUnpin={(messageId) => onPin?.(messageId, false)}
           onJump={jump}
-          onClose={() => state.setState({ pinsOpen: false })}
+          onClose={() => patch(state, { pinsOpen: false })}
         />
       )}
       {galleryOpen && MediaGallery && conversationRef && (
@@ -167,7 +168,7 @@ function Sheets({ screen, menu }: { screen: ThreadScreenProps; menu: readonly Th
           conversationRef={conversationRef}
           blockedIds={blockedIds}
           onJump={jump}
-          onClose={() => state.setState({ galleryOpen: false })}
+          onClose={() => patch(state, { galleryOpen: false })}
         />
       )}
     </>

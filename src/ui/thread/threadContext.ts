@@ -1,7 +1,8 @@
 // What the pieces of an open thread offer one another: rows, list, actions and composer meet here alone.
+
 import { createContext, type RefObject, useContext } from 'react';
-import { useStore } from 'zustand';
-import { createStore, type StoreApi } from 'zustand/vanilla';
+import { useStore } from '../../state/hooks/useStore';
+import { createStore, patch, type Store } from '../../state/store';
 import type { DraftKey } from '../../state/stores/drafts';
 import type { LongReaderTarget } from './sheets/LongMessageSheet';
 import type { EditState, EmojiDrawerState, ThreadMessage, ThreadScreenProps } from './threadTypes';
@@ -47,7 +48,7 @@ export interface ListPort {
 }
 
 export interface Thread {
-  readonly state: StoreApi<ThreadState>;
+  readonly state: Store<ThreadState>;
   /** The props as last drawn, for handlers. What is drawn from props must take them as props. */
   readonly props: Readonly<RefObject<ThreadScreenProps>>;
   /** Names the composer among drafts; null where nothing may be kept. */
@@ -68,8 +69,8 @@ export interface ThreadPieceProps {
 
 const NOTHING: ReadonlySet<string> = new Set();
 
-export const createThreadState = (): StoreApi<ThreadState> =>
-  createStore<ThreadState>(() => ({
+export const createThreadState = (): Store<ThreadState> =>
+  createStore<ThreadState>({
     replyTarget: null,
     edit: null,
     editsOnTheWay: NOTHING,
@@ -83,7 +84,7 @@ export const createThreadState = (): StoreApi<ThreadState> =>
     menuOpen: false,
     pinsOpen: false,
     galleryOpen: false,
-  }));
+  });
 
 const Context = createContext<Thread | null>(null);
 
@@ -100,7 +101,7 @@ export const useThreadState = <T>(select: (state: ThreadState) => T): T =>
   useStore(useThread().state, select);
 
 export const closeComposerPanels = ({ state }: Thread): void =>
-  state.setState({ drawer: 'off', formatOpen: false });
+  patch(state, { drawer: 'off', formatOpen: false });
 
 /** Whether something lies over the composer, so that it must not take the keyboard. */
 export const coversComposer = (state: ThreadState): boolean =>
@@ -112,7 +113,7 @@ export const coversComposer = (state: ThreadState): boolean =>
 
 /** Picks a message for copying, or lets go of it. */
 export function toggleSelected({ state }: Thread, messageId: string): void {
-  const next = new Set(state.getState().selection);
+  const next = new Set(state.get().selection);
   if (!next.delete(messageId)) next.add(messageId);
-  state.setState({ selection: next.size > 0 ? next : null });
+  patch(state, { selection: next.size > 0 ? next : null });
 }

@@ -1,4 +1,5 @@
 import { useEffect } from 'react';
+import { patch } from '../../state/store';
 import { systemKeyboard } from '../keyboard/systemKeyboard';
 import { isGoneFromWindow } from './list/timeline';
 import { closeComposerPanels, type Thread } from './threadContext';
@@ -12,30 +13,30 @@ export function useThreadResets(thread: Thread, screen: ThreadScreenProps): void
   const { messages, hasMore, hasMoreNewer = false, blockedIds, canReact = true, canPost = true } = screen;
 
   useEffect(() => {
-    const { actionTarget, replyTarget, longTarget, selection } = state.getState();
+    const { actionTarget, replyTarget, longTarget, selection } = state.get();
     const isGone = (message: { id: string; ts: number } | null) =>
       message !== null && isGoneFromWindow(message, messages, { hasMore, hasMoreNewer });
-    if (isGone(actionTarget)) state.setState({ actionTarget: null });
-    if (isGone(replyTarget)) state.setState({ replyTarget: null });
-    if (isGone(longTarget)) state.setState({ longTarget: null });
+    if (isGone(actionTarget)) patch(state, { actionTarget: null });
+    if (isGone(replyTarget)) patch(state, { replyTarget: null });
+    if (isGone(longTarget)) patch(state, { longTarget: null });
     if (!selection) return;
     const kept = new Set(messages.flatMap(({ id }) => (selection.has(id) ? [id] : [])));
-    if (kept.size < selection.size) state.setState({ selection: kept.size > 0 ? kept : null });
+    if (kept.size < selection.size) patch(state, { selection: kept.size > 0 ? kept : null });
   }, [state, messages, hasMore, hasMoreNewer]);
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: a new list hides them again
   useEffect(() => {
-    if (state.getState().revealed.size > 0) state.setState({ revealed: NOTHING });
+    if (state.get().revealed.size > 0) patch(state, { revealed: NOTHING });
   }, [state, blockedIds]);
 
   useEffect(() => {
-    if (!canReact) state.setState({ actionTarget: null });
+    if (!canReact) patch(state, { actionTarget: null });
   }, [state, canReact]);
 
   useEffect(() => {
     if (canPost) return;
     composer.current?.cancelEdit();
-    state.setState({ replyTarget: null });
+    patch(state, { replyTarget: null });
     closeComposerPanels(thread);
     systemKeyboard.dismiss();
   }, [thread, state, composer, canPost]);

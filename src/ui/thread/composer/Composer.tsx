@@ -1,7 +1,7 @@
 import { useEffect, useMemo, useState } from 'react';
 import { StyleSheet, TextInput, View } from 'react-native';
-import { useStore } from 'zustand';
 import { announce } from '../../../platform/announce';
+import { useStore } from '../../../state/hooks/useStore';
 import { MAX_TEXT_LEN } from '../../../vocabulary/limits';
 import { type TextBudget, textBudget, textCounterLabel, textOverReason } from '../../../vocabulary/text';
 import { growsWithText, keepsFieldFocus } from '../../browserProps';

@@ -1,9 +1,9 @@
 // What stands in a thread's composer, and all that can be done with it. One lives as long as its thread is open.
 
 import type { TextInput } from 'react-native';
-import { createStore } from 'zustand/vanilla';
 import { announce } from '../../../platform/announce';
 import { type Clock, systemClock } from '../../../platform/clock';
+import { createStore, patch } from '../../../state/store';
 import { type ComposerDraft, draftOnClose } from '../../../state/stores/drafts';
 import type { CommandArg } from '../../../vocabulary/chat/botCommands';
 import type { Mention } from '../../../vocabulary/chat/messages';
@@ -56,7 +56,7 @@ const NO_REJECTIONS: ReadonlyMap<string, string> = new Map();
 const at = (caret: number): TextSpan => ({ start: caret, end: caret });
 
 export class ComposerModel implements ComposerPort {
-  readonly store = createStore<ComposerState>(() => ({
+  readonly store = createStore<ComposerState>({
     text: '',
     selection: at(0),
     forced: null,
@@ -66,7 +66,7 @@ export class ComposerModel implements ComposerPort {
     dismissedAt: null,
     tried: false,
     sentEdits: new Map(),
-  }));
+  });
   /** The text field, while it is drawn. */
   readonly field: { current: TextInput | null } = { current: null };
   media: ComposerMedia = NO_MEDIA;
@@ -82,24 +82,24 @@ export class ComposerModel implements ComposerPort {
   // What the field reports.
 
   type = (reported: string): void => {
-    const { echo, ...before } = this.store.getState();
+    const { echo, ...before } = this.store.get();
     const stripped = stripSentEcho(echo, reported, this.clock.now());
     this.put(stripped.text, at(caretAfter(before, stripped.text)), { echo: stripped.echo, forced: null });
     this.noteTyping();
   };
 
   select = ({ start, end }: TextSpan): void => {
-    const { selection, forced } = this.store.getState();
+    const { selection, forced } = this.store.get();
     if (selection.start === start && selection.end === end && !forced) return;
-    this.store.setState({ selection: { start, end }, forced: null });
+    patch(this.store, { selection: { start, end }, forced: null });
   };
 
-  focused = (): void => this.thread.state.setState({ drawer: 'off' });
+  focused = (): void => patch(this.thread.state, { drawer: 'off' });
 
   // Mentions, commands, markup and emoji.
 
   pickMention = ({ userId, name, kind }: MentionCandidate): void => {
-    const { text, selection, picked } = this.store.getState();
+    const { text, selection, picked } = this.store.get();
     const query = detectMentionQuery(text, selection.end);
     if (!query) return;
     const next = applyMentionPick(text, query.start, selection.end, name);
@@ -107,7 +107,7 @@ export class ComposerModel implements ComposerPort {
   };
 
   pickCommand = ({ entry }: SlashPickRow, { token }: SlashPickView): void => {
-    const { text } = this.store.getState();
+    const { text } = this.store.get();
     const { name, options = [] } = entry.command;
     if (options.length === 0 && text.trim() === `/${name}`) {
       this.invoke(entry, []);
@@ -119,11 +119,11 @@ export class ComposerModel implements ComposerPort {
   };
 
   pickChoice = (choice: SlashChoiceRow, view: SlashArgsView): void => {
-    const { text, caret } = slashApplyChoice(this.store.getState().text, view, choice);
+    const { text, caret } = slashApplyChoice(this.store.get().text, view, choice);
     this.write(text, at(caret));
   };
 
-  dismissCommands = (): void => this.store.setState(({ text }) => ({ dismissedAt: text }));
+  dismissCommands = (): void => patch(this.store, { dismissedAt: this.store.get().text });
 
   /** Takes the first of what the bars offer for the text before the caret; false when there is nothing. */
   complete = ([mention]: readonly MentionCandidate[], view: SlashViewState): boolean => {
@@ -135,14 +135,14 @@ export class ComposerModel implements ComposerPort {
 
   format = (id: FormatId): void => {
     if (this.isLocked()) return;
-    const { text, selection } = this.store.getState();
+    const { text, selection } = this.store.get();
     const { text: marked, start, end } = MARKUP_ACTIONS[id]({ text, ...selection });
     this.write(marked, { start, end });
   };
 
   insertEmoji = (emoji: string): void => {
     if (this.isLocked()) return;
-    const { text, selection } = this.store.getState();
+    const { text, selection } = this.store.get();
     const next = insertAtCaret(text, selection, emoji);
     this.write(next.text, at(next.caret));
     bumpEmojiRecent(emoji);
@@ -152,34 +152,37 @@ export class ComposerModel implements ComposerPort {
 
   toggleEmoji = (): void => {
     const { state } = this.thread;
-    if (state.getState().drawer === 'off') this.browseEmoji();
+    if (state.get().drawer === 'off') this.browseEmoji();
     else {
-      state.setState({ drawer: 'off' });
+      patch(state, { drawer: 'off' });
       this.focus();
     }
   };
 
   browseEmoji = (): void => {
     systemKeyboard.dismiss();
-    this.thread.state.setState({ drawer: 'browse' });
+    patch(this.thread.state, { drawer: 'browse' });
   };
 
   openEmojiSearch = (): void => {
-    if (!this.isLocked()) this.thread.state.setState({ drawer: 'search' });
+    if (!this.isLocked()) patch(this.thread.state, { drawer: 'search' });
   };
 
-  toggleFormat = (): void => this.thread.state.setState(({ formatOpen }) => ({ formatOpen: !formatOpen }));
+  toggleFormat = (): void => {
+    const { state } = this.thread;
+    patch(state, { formatOpen: !state.get().formatOpen });
+  };
 
   closePanel = (): void => {
     const { state } = this.thread;
-    const { drawer } = state.getState();
+    const { drawer } = state.get();
     if (drawer === 'search') systemKeyboard.dismiss();
-    state.setState(drawer === 'off' ? { formatOpen: false } : { drawer: emojiDrawerBack(drawer) });
+    patch(state, drawer === 'off' ? { formatOpen: false } : { drawer: emojiDrawerBack(drawer) });
   };
 
   /** Lets go of the list of commands, the edit or the reply; false when there is none of them. */
   stepBack = ({ mode }: SlashViewState): boolean => {
-    const { edit, replyTarget, formatOpen } = this.thread.state.getState();
+    const { edit, replyTarget, formatOpen } = this.thread.state.get();
     if (formatOpen) return false;
     if (mode === 'pick') this.dismissCommands();
     else if (edit) this.cancelEdit();
@@ -192,11 +195,11 @@ export class ComposerModel implements ComposerPort {
 
   startReply = (replyTarget: ThreadMessage): void => {
     this.cancelEdit();
-    this.thread.state.setState({ replyTarget });
+    patch(this.thread.state, { replyTarget });
     this.focus();
   };
 
-  cancelReply = (): void => this.thread.state.setState({ replyTarget: null });
+  cancelReply = (): void => patch(this.thread.state, { replyTarget: null });
 
   startEdit = (message: ThreadMessage): void => {
     const { id, editedAt, body, fullLen } = message;
@@ -232,11 +235,11 @@ export class ComposerModel implements ComposerPort {
 
   send = (): void => {
     const { state, props } = this.thread;
-    const { edit } = state.getState();
-    const submit = submitOf(this.store.getState(), edit, props.current, this.media.situation);
+    const { edit } = state.get();
+    const submit = submitOf(this.store.get(), edit, props.current, this.media.situation);
     switch (submit.kind) {
       case 'refused':
-        this.store.setState({ tried: true });
+        patch(this.store, { tried: true });
         break;
       case 'invoke':
         this.invoke(submit.entry, submit.args);
@@ -262,8 +265,8 @@ export class ComposerModel implements ComposerPort {
   receive = (draft: ComposerDraft): void => this.compose((now) => takeBack(now, draft));
 
   draft(): ComposerDraft {
-    const { text, picked } = this.store.getState();
-    const editing = this.thread.state.getState().edit;
+    const { text, picked } = this.store.get();
+    const editing = this.thread.state.get().edit;
     const kept = draftOnClose({ text, picked, tray: [], editing });
     return { ...kept, retention: null, uploadError: null, uploadRefusal: null };
   }
@@ -275,12 +278,12 @@ export class ComposerModel implements ComposerPort {
 
   /** The field still waits for the text to edit. */
   private isLocked(): boolean {
-    return this.thread.state.getState().edit?.loading === true;
+    return this.thread.state.get().edit?.loading === true;
   }
 
   private put(text: string, selection: TextSpan, rest: Partial<ComposerState>): void {
     const command = text.startsWith('/') ? {} : { chosen: null, dismissedAt: null };
-    this.store.setState({ text, selection, tried: false, ...command, ...rest });
+    patch(this.store, { text, selection, tried: false, ...command, ...rest });
   }
 
   /** Every text that the person did not type themselves comes through here, so that no late keystroke undoes it. */
@@ -295,22 +298,22 @@ export class ComposerModel implements ComposerPort {
 
   /** Empties the field after its text was sent. */
   private clear(): void {
-    const { text } = this.store.getState();
+    const { text } = this.store.get();
     this.set('', at(0), { picked: [], echo: { text, base: '', at: this.clock.now() } });
     this.stopTyping();
   }
 
   private compose(change: (now: Composing) => Composing): void {
     const { state } = this.thread;
-    const { text, picked, sentEdits: sent } = this.store.getState();
-    const now = { text, picked, sent, edit: state.getState().edit };
+    const { text, picked, sentEdits: sent } = this.store.get();
+    const now = { text, picked, sent, edit: state.get().edit };
     const next = change(now);
     if (next === now) return;
-    if (next.edit !== now.edit) state.setState({ edit: next.edit });
-    if (next.sent !== sent) state.setState({ editsOnTheWay: new Set(next.sent.keys()) });
+    if (next.edit !== now.edit) patch(state, { edit: next.edit });
+    if (next.sent !== sent) patch(state, { editsOnTheWay: new Set(next.sent.keys()) });
     const rest = { picked: next.picked, sentEdits: next.sent };
     if (next.text !== text) this.set(next.text, undefined, rest);
-    else this.store.setState(rest);
+    else patch(this.store, rest);
   }
 
   private invoke(entry: SlashEntry, args: readonly CommandArg[]): void {
@@ -320,21 +323,21 @@ export class ComposerModel implements ComposerPort {
 
   private save(): void {
     const { state, props } = this.thread;
-    const { edit } = state.getState();
+    const { edit } = state.get();
     if (!edit) return;
-    const { text, picked } = this.store.getState();
+    const { text, picked } = this.store.get();
     const { longText, onEditMessage } = props.current;
     longText?.clearEditRejection(edit.id);
     this.compose(saveEdit);
-    this.store.setState({ echo: { text, base: edit.prevDraft, at: this.clock.now() } });
+    patch(this.store, { echo: { text, base: edit.prevDraft, at: this.clock.now() } });
     onEditMessage?.(edit.id, text.trim(), survivingMentions(text.trim(), picked) ?? [], edit.base);
   }
 
   private post(items: readonly unknown[] | null): void {
     const { state, props, list, draftKey } = this.thread;
     const { onSend, conversationRef } = props.current;
-    const { replyTarget } = state.getState();
-    const { text, picked } = this.store.getState();
+    const { replyTarget } = state.get();
+    const { text, picked } = this.store.get();
     const options = sendOptions(text, picked, replyTarget);
     if (items && !(conversationRef && draftKey)) return;
     list.current?.scrollToNewest();
@@ -355,11 +358,11 @@ export class ComposerModel implements ComposerPort {
     const { id } = message;
     const text = await fullTextOf(message, this.thread.props.current);
     this.compose((now) => takeFullText(now, id, this.fullText(id, text)));
-    const { edit } = this.thread.state.getState();
+    const { edit } = this.thread.state.get();
     if (edit?.id === id && edit.failed) announce(LOAD_FAILED);
   }
 
   private noteTyping(): void {
-    if (!this.thread.state.getState().edit) this.typing.note(this.store.getState().text);
+    if (!this.thread.state.get().edit) this.typing.note(this.store.get().text);
   }
 }

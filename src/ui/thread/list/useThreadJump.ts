@@ -7,6 +7,7 @@ import {
   useState,
 } from 'react';
 import { type Cancel, systemClock } from '../../../platform/clock';
+import { patch } from '../../../state/store';
 import { useThread } from '../threadContext';
 import type { ThreadScreenProps } from '../threadTypes';
 import type { BottomListHandle } from './BottomList';
@@ -60,8 +61,8 @@ export function useThreadJump(
       jump.awaited = null;
       jump.wait.stop();
       setUnreachable(false);
-      state.setState({ flashId: messageId });
-      jump.flash.start(JUMP_FLASH_MS, () => state.setState({ flashId: null }));
+      patch(state, { flashId: messageId });
+      jump.flash.start(JUMP_FLASH_MS, () => patch(state, { flashId: null }));
       return true;
     },
     [jump, list, state],

@@ -1,4 +1,5 @@
 import { StyleSheet, View } from 'react-native';
+import { patch } from '../../../state/store';
 import { PRIVATE_REPLY_DISMISS, PRIVATE_REPLY_NOTE } from '../../../vocabulary/chat/botCommands';
 import { WAITING_FOR_CONNECTION } from '../../../vocabulary/chat/pendingRows';
 import { authorLabel } from '../../../vocabulary/people/names';
@@ -64,7 +65,7 @@ function ShowMore({ message, length, around, mine }: ShowMoreProps) {
   const open = () => {
     const authorName = mine ? 'You' : authorLabel(authorOf(around, message));
     const localFull = fullLen === undefined ? body : undefined;
-    state.setState({ longTarget: { id, ts, editedAt, mentions, authorName, localFull } });
+    patch(state, { longTarget: { id, ts, editedAt, mentions, authorName, localFull } });
   };
   return (
     <View style={styles.showMore}>

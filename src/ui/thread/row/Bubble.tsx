@@ -1,4 +1,5 @@
 import { StyleSheet, View } from 'react-native';
+import { patch } from '../../../state/store';
 import { extractInviteCodes } from '../../../vocabulary/community/invites';
 import { Text } from '../../Text';
 import { colors, radius, space, typeScale } from '../../theme';
@@ -21,7 +22,7 @@ import { CommandLine } from './SenderMarks';
 
 function openActions(thread: Thread, message: ThreadMessage): void {
   closeComposerPanels(thread);
-  thread.state.setState({ actionTarget: message });
+  patch(thread.state, { actionTarget: message });
 }
 
 interface BubbleProps extends MessageRowProps {

@@ -1,5 +1,6 @@
 import { memo, type ReactNode } from 'react';
 import { StyleSheet, View } from 'react-native';
+import { patch } from '../../../state/store';
 import { Text } from '../../Text';
 import { colors, radius, space, typeScale } from '../../theme';
 import { COLUMN_MAX_FRACTION } from '../list/timeline';
@@ -36,7 +37,7 @@ function BlockedMessage({ row, hasGutter }: { row: MessageItemRow; hasGutter: bo
   const { state } = useThread();
   const { id } = row.item;
   const flashes = useThreadState(({ flashId }) => flashId === id);
-  const show = () => state.setState(({ revealed }) => ({ revealed: new Set([...revealed, id]) }));
+  const show = () => patch(state, { revealed: new Set([...state.get().revealed, id]) });
   return (
     <View style={[styles.row, row.gapAbove && styles.gapAbove]}>
       {hasGutter && <View style={styles.gutter} />}

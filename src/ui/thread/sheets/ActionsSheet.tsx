@@ -1,5 +1,6 @@
 import { useEffect } from 'react';
 import { toast } from '../../../platform/toast';
+import { patch } from '../../../state/store';
 import { aiSentByLabel } from '../../../vocabulary/aiTexts';
 import { authorLabel } from '../../../vocabulary/people/names';
 import { showAlert } from '../../overlays/alert';
@@ -23,11 +24,11 @@ function OpenActions({ message, screen }: ThreadPieceProps & { readonly message:
   const { id, ai, reactions = [], fromUserId } = message;
   const react = canReact ? onReact : undefined;
   const actions = messageActions(message, screen, effectsOn(message, thread));
-  const close = () => thread.state.setState({ actionTarget: null });
+  const close = () => patch(thread.state, { actionTarget: null });
 
   const isEmpty = actions.length === 0 && !react;
   useEffect(() => {
-    if (isEmpty) thread.state.setState({ actionTarget: null });
+    if (isEmpty) patch(thread.state, { actionTarget: null });
   }, [thread, isEmpty]);
   if (isEmpty) return null;
 
@@ -52,7 +53,7 @@ function effectsOn(message: ThreadMessage, thread: Thread): ActionEffects {
     forward: () => void forward(message, props.current, () => composer.current !== null),
     edit: () => composer.current?.startEdit(message),
     copy: () => void copyMessage(message, props.current),
-    select: () => state.setState({ selection: new Set([message.id]) }),
+    select: () => patch(state, { selection: new Set([message.id]) }),
     remove: () => askToDelete(message, thread),
   };
 }
@@ -75,8 +76,8 @@ function askToDelete({ id, fromUserId }: ThreadMessage, { state, composer, props
   const isOwn = fromUserId === props.current.selfUserId;
   const remove = () => {
     props.current.onDeleteMessage?.(id);
-    const { replyTarget, edit } = state.getState();
-    if (replyTarget?.id === id) state.setState({ replyTarget: null });
+    const { replyTarget, edit } = state.get();
+    if (replyTarget?.id === id) patch(state, { replyTarget: null });
     if (edit?.id === id) composer.current?.cancelEdit();
   };
   showAlert(

@@ -1,4 +1,5 @@
 import { Pressable, StyleSheet, View } from 'react-native';
+import { patch } from '../../../state/store';
 import { plural } from '../../../vocabulary/plural';
 import { HitArea } from '../../controls/HitArea';
 import { IconButton } from '../../controls/IconButton';
@@ -14,13 +15,13 @@ export function SelectionBar({ screen }: ThreadPieceProps) {
   const { state } = useThread();
   const { top } = useSafeInsets();
   const selection = useThreadState((all) => all.selection);
-  const end = () => state.setState({ selection: null });
+  const end = () => patch(state, { selection: null });
   useBackLayer(selection !== null, 'selection', end);
   if (!selection) return null;
 
   const copy = () => {
     end();
-    void copyMessages(selection, state.getState().revealed, screen);
+    void copyMessages(selection, state.get().revealed, screen);
   };
   return (
     <View style={[styles.bar, { paddingTop: top + space.sm }]}>
