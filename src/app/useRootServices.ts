@@ -1,6 +1,5 @@
 // Everything that lives as long as the app's screen, each service built on those before it.
 import { useCallback, useEffect, useRef, useState } from 'react';
-import type { MobileGateway } from '../account/mobileGateway.types';
 import { useMessageAlerts } from '../account/notices/messageAlerts';
 import { cancelMessageNotification, cancelMessageNotifications } from '../account/notices/notifications';
 import { useMobilePush } from '../account/notices/useMobilePush';
@@ -14,7 +13,8 @@ import type { SelfUpdateControls } from '../account/updates/selfUpdate';
 import { selfUpdateControls, useSelfUpdate } from '../account/updates/useSelfUpdate';
 import { useUnmeteredNetwork } from '../account/updates/useUnmeteredNetwork';
 import { type InboundLinks, useInboundLinks } from '../account/useInboundLinks';
-import { type CallCallbacks, useMobileGateway } from '../account/useMobileGateway';
+import type { MobileGateway } from '../phone/mobileGateway';
+import { type CallCallbacks, useMobileGateway } from '../phone/useMobileGateway';
 import { keepAppOffline } from '../platform/appWorker';
 import { systemClock } from '../platform/clock';
 import { isForeground, useOnForeground } from '../state/hooks/useIsForeground';

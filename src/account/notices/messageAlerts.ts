@@ -19,7 +19,6 @@ import type { ChannelRef, Community, CommunityEvent } from '../../vocabulary/com
 import { dayKey } from '../../vocabulary/dates/calendar';
 import { groupLabel } from '../../vocabulary/people/names';
 import { friendAcceptedText, friendRequestText } from '../../vocabulary/people/noticeTexts';
-import type { MobileGatewayOptions } from '../useMobileGateway';
 import { isConversationMuted } from './mutes';
 import {
   displayEventNotification,
@@ -67,14 +66,6 @@ export interface MessageAlertCallbacks {
   onFriendRequest(from: { readonly displayName: string }): void;
   onFriendAccepted(friend: { readonly displayName: string }): void;
 }
-
-/** The callbacks are spread into the gateway's options; this does not compile when they no longer fit. */
-export const ALERTS_ARE_GATEWAY_OPTIONS: MessageAlertCallbacks extends Pick<
-  MobileGatewayOptions,
-  keyof MessageAlertCallbacks
->
-  ? true
-  : never = true;
 
 /** Where alerts go and what they depend on. */
 export interface AlertSurroundings {

@@ -1,12 +1,11 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
-import type { MobileGateway } from '../mobileGateway.types';
 import { clearNotifKey, getOrCreateNotifKey } from './notifBlob';
 import { getFcmToken, onFcmTokenRefresh, subscribeForegroundMessages } from './push';
 
 export interface MobilePushOptions {
   readonly authed: boolean;
-  readonly register: MobileGateway['registerPushToken'];
-  readonly unregister: MobileGateway['unregisterPushToken'];
+  register(token: string, deviceId?: string, notifKey?: string): boolean;
+  unregister(token: string): boolean;
 }
 
 function usePushToken(): string | null {

@@ -1,11 +1,11 @@
 // What the app takes from the calls. There are none yet: no control offers one, and none rings.
 import type { ComponentType, ReactNode } from 'react';
 import { StyleSheet, View } from 'react-native';
-import type { MobileGateway } from '../../account/mobileGateway.types';
-import type { CallCallbacks } from '../../account/useMobileGateway';
 import type { IncomingCall } from '../../calls/callInvites';
 import type { TitledCall } from '../../calls/callTitle';
 import type { ActiveEventCall } from '../../calls/eventCallBinding';
+import type { MobileGateway } from '../../phone/mobileGateway';
+import type { CallCallbacks } from '../../phone/useMobileGateway';
 import type { NoticeBoard } from '../../state/stores/transientNotice';
 import { Text } from '../../ui/Text';
 import { colors, space, typeScale } from '../../ui/theme';

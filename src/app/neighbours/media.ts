@@ -1,5 +1,5 @@
 // What the app takes from media and files. There are none yet: nothing offers to send a file or a picture.
-import type { MobileGateway } from '../../account/mobileGateway.types';
+import type { MobileGateway } from '../../phone/mobileGateway';
 import type { TransferView } from '../../vocabulary/files/transfers';
 import { MOBILE_FILE_SEND_MAX_BYTES } from '../../vocabulary/limits';
 

@@ -1,5 +1,5 @@
 // What the app takes from the secret chats. There are none yet.
-import type { MobileGateway } from '../../account/mobileGateway.types';
+import type { MobileGateway } from '../../phone/mobileGateway';
 import type { SecretConversations } from '../../ui/messages/inbox/conversationList';
 
 /** Null while secret chats are off on this device. */

@@ -1,6 +1,6 @@
 // What the app takes from the companies' time module. It has no screens yet, and nothing leads there.
 import type { ComponentType } from 'react';
-import type { MobileGateway } from '../../account/mobileGateway.types';
+import type { MobileGateway } from '../../phone/mobileGateway';
 import type { Community } from '../../vocabulary/community/communities';
 import type { TimePlace } from '../shell/shellView';
 

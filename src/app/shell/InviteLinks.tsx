@@ -1,5 +1,5 @@
 import { type ReactNode, useMemo } from 'react';
-import { useGatewayValue } from '../../account/useMobileGateway';
+import { useGatewayValue } from '../../phone/useGatewayValue';
 import { openSecretThread } from '../../state/stores/openSecretThread';
 import { type InviteContext, InviteProvider } from '../../ui/community/inviteContext';
 import { httpBase } from '../../vocabulary/server';

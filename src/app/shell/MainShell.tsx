@@ -1,5 +1,5 @@
 import { useEffect, useReducer } from 'react';
-import { useGatewayValue } from '../../account/useMobileGateway';
+import { useGatewayValue } from '../../phone/useGatewayValue';
 import { useWaitingForConnection } from '../../state/hooks/useWaitingForConnection';
 import { ConnectionWaitContext } from '../../ui/controls/connectionWait';
 import type { CallShellProps } from '../neighbours/calls';

@@ -1,7 +1,7 @@
 // What lies over the shell's one view: the profile, the sheets and the notices.
 import { type ReactNode, useCallback, useEffect, useState } from 'react';
 import { StyleSheet, View } from 'react-native';
-import { useGatewayValue } from '../../account/useMobileGateway';
+import { useGatewayValue } from '../../phone/useGatewayValue';
 import { systemClock } from '../../platform/clock';
 import { openSecretThread } from '../../state/stores/openSecretThread';
 import { createNoticeBoard } from '../../state/stores/transientNotice';

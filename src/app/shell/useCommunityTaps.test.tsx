@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { renderHook } from 'vitest-browser-react';
-import type { MobileGateway } from '../../account/mobileGateway.types';
 import type { CommunityTapTarget } from '../../account/notices/useNotificationDeepLink';
+import type { MobileGateway } from '../../phone/mobileGateway';
 import { createListeners } from '../../platform/listeners';
 import { PERM } from '../../vocabulary/community/permissions';
 import { type ShellStep, startShell } from './shellView';

@@ -1,7 +1,7 @@
 import { useEffect, useRef } from 'react';
-import type { MobileGateway } from '../../account/mobileGateway.types';
 import type { NotificationDeepLink } from '../../account/notices/useNotificationDeepLink';
-import { useGatewayValue } from '../../account/useMobileGateway';
+import type { MobileGateway } from '../../phone/mobileGateway';
+import { useGatewayValue } from '../../phone/useGatewayValue';
 import { useLatest } from '../../state/hooks/useLatest';
 import { hasPerm, type MyPerms, PERM } from '../../vocabulary/community/permissions';
 import { followTimeTap, openEvents, type ShellStep } from './shellView';

@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import type { MobileGateway } from '../../account/mobileGateway.types';
+import type { MobileGateway } from '../../phone/mobileGateway';
 import { droppedAttachmentsLabel, type ForwardDestination } from '../../ui/thread/forward/forwarding';
 import { usePhoneForwardSend } from '../../ui/thread/forward/usePhoneForwardSend';
 import type { ForwardSubject } from '../../ui/thread/threadTypes';

@@ -1,6 +1,6 @@
 import { useEffect, useMemo, useRef } from 'react';
-import type { MobileGateway } from '../../account/mobileGateway.types';
-import { useGatewayValue } from '../../account/useMobileGateway';
+import type { MobileGateway } from '../../phone/mobileGateway';
+import { useGatewayValue } from '../../phone/useGatewayValue';
 import { useStore } from '../../state/hooks/useStore';
 import { openSecretThread, secretThreadStore } from '../../state/stores/openSecretThread';
 import type { Channel, Community } from '../../vocabulary/community/communities';

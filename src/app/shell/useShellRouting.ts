@@ -1,6 +1,6 @@
 // What leads the person from one place in the shell to another, other than their own taps there.
 import { useEffect } from 'react';
-import { useGatewayValue } from '../../account/useMobileGateway';
+import { useGatewayValue } from '../../phone/useGatewayValue';
 import { useStore } from '../../state/hooks/useStore';
 import { clearFriendsTap, friendsTapStore } from '../../state/stores/friendsTap';
 import { openSecretThread } from '../../state/stores/openSecretThread';

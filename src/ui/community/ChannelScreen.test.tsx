@@ -1,7 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
-import type { MobileGateway } from '../../account/mobileGateway.types';
-import { useGatewayValue } from '../../account/useMobileGateway';
+import type { MobileGateway } from '../../phone/mobileGateway';
+import { useGatewayValue } from '../../phone/useGatewayValue';
 import type { Channel, Community } from '../../vocabulary/community/communities';
 import { PERM } from '../../vocabulary/community/permissions';
 import { openPhone } from '../messages/talks/doubles/phone';

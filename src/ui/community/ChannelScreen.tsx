@@ -1,8 +1,8 @@
 import { type ReactNode, useCallback, useMemo } from 'react';
-import type { MobileGateway } from '../../account/mobileGateway.types';
-import { useGatewayValue } from '../../account/useMobileGateway';
 import type { ConversationTarget } from '../../gateway/ai/records';
 import type { CommandRecent } from '../../gateway/chats/commandSync';
+import type { MobileGateway } from '../../phone/mobileGateway';
+import { useGatewayValue } from '../../phone/useGatewayValue';
 import type { PendingSend } from '../../vocabulary/chat/pendingRows';
 import type { Channel, Community, CommunityMember } from '../../vocabulary/community/communities';
 import {

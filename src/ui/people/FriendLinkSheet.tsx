@@ -1,6 +1,6 @@
 import { useEffect } from 'react';
-import type { MobileGateway } from '../../account/mobileGateway.types';
-import { useGatewayValue } from '../../account/useMobileGateway';
+import type { MobileGateway } from '../../phone/mobileGateway';
+import { useGatewayValue } from '../../phone/useGatewayValue';
 import { AddFriendCard } from './AddFriendCard';
 import { useAddFriendFeedback } from './addFriendFeedback';
 import { isIdentityError } from './friendTexts';

@@ -1,7 +1,7 @@
 // Tells when a friend request that was sent from here has landed. The server answers none directly: a request
 // that landed shows as a new entry among those sent, a refused one as an error.
 import { useEffect, useState } from 'react';
-import type { MobileGateway } from '../../account/mobileGateway.types';
+import type { MobileGateway } from '../../phone/mobileGateway';
 import { useStore } from '../../state/hooks/useStore';
 import { createStore, type Store } from '../../state/store';
 

@@ -1,6 +1,6 @@
 import { useMemo } from 'react';
-import type { MobileGateway } from '../../account/mobileGateway.types';
-import { useGatewayValue } from '../../account/useMobileGateway';
+import type { MobileGateway } from '../../phone/mobileGateway';
+import { useGatewayValue } from '../../phone/useGatewayValue';
 import type { GrowingList } from '../../vocabulary/chat/growingList';
 import type { ChatMessage } from '../../vocabulary/chat/messages';
 import type { ThreadLifecycleOps } from './useThreadLifecycle';

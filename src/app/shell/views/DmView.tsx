@@ -1,5 +1,5 @@
 import { useMemo } from 'react';
-import { useGatewayValue } from '../../../account/useMobileGateway';
+import { useGatewayValue } from '../../../phone/useGatewayValue';
 import { DmScreen } from '../../../ui/messages/talks/DmScreen';
 import type { Friend } from '../../../vocabulary/people/people';
 import { dmFilesWith } from '../../rootNotices';

@@ -1,6 +1,6 @@
 import { useMemo } from 'react';
 import { StyleSheet, View } from 'react-native';
-import { useGatewayValue } from '../../../account/useMobileGateway';
+import { useGatewayValue } from '../../../phone/useGatewayValue';
 import { CommunityRail } from '../../../ui/community/CommunityRail';
 import { ChannelListScreen, type ChannelListScreenProps } from '../../../ui/community/home/ChannelListScreen';
 import { ActionButton } from '../../../ui/controls/ActionButton';

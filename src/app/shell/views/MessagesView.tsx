@@ -1,4 +1,4 @@
-import { useGatewayValue } from '../../../account/useMobileGateway';
+import { useGatewayValue } from '../../../phone/useGatewayValue';
 import { MessagesScreen } from '../../../ui/messages/inbox/MessagesScreen';
 import type { ShellViewProps } from '../shellContext';
 import { openFriends, setSearch } from '../shellView';

@@ -1,6 +1,6 @@
 import { useEffect } from 'react';
-import type { MobileGateway } from '../../../account/mobileGateway.types';
-import { useGatewayValue } from '../../../account/useMobileGateway';
+import type { MobileGateway } from '../../../phone/mobileGateway';
+import { useGatewayValue } from '../../../phone/useGatewayValue';
 import { SearchScreen } from '../../../ui/messages/search/SearchScreen';
 import type { SelfViewProps } from '../shellContext';
 import { setSearch } from '../shellView';

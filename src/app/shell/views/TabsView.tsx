@@ -1,6 +1,6 @@
 import { useMemo } from 'react';
 import { StyleSheet, View } from 'react-native';
-import { useGatewayValue } from '../../../account/useMobileGateway';
+import { useGatewayValue } from '../../../phone/useGatewayValue';
 import {
   communityUnreadTotals,
   conversationUnreadTotals,

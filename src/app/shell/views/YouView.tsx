@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react';
 import { Pressable, ScrollView, StyleSheet, View } from 'react-native';
-import { useGatewayValue } from '../../../account/useMobileGateway';
+import { useGatewayValue } from '../../../phone/useGatewayValue';
 import { systemClock } from '../../../platform/clock';
 import { useOnForeground } from '../../../state/hooks/useIsForeground';
 import { Avatar } from '../../../ui/controls/Avatar';

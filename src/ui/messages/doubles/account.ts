@@ -1,7 +1,7 @@
-import type { MobileGateway } from '../../../account/mobileGateway.types';
 import type { Frame } from '../../../gateway/contracts';
 import { createGatewaySyncs } from '../../../gateway/hub';
 import { createGatewayChannel } from '../../../gateway/line/channel';
+import type { MobileGateway } from '../../../phone/mobileGateway';
 import { batch, createFieldStore } from '../../../state/fieldStore';
 
 const SPREAD = ['friends', 'calls', 'dms', 'groups', 'communities', 'conversations'] as const;

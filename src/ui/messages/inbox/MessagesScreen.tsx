@@ -1,8 +1,8 @@
 import { useCallback, useMemo, useState } from 'react';
 import { ActivityIndicator, FlatList, Pressable, StyleSheet, View } from 'react-native';
-import type { MobileGateway } from '../../../account/mobileGateway.types';
 import { isMutedIn, mutesStore } from '../../../account/notices/mutes';
-import { useGatewayValue } from '../../../account/useMobileGateway';
+import type { MobileGateway } from '../../../phone/mobileGateway';
+import { useGatewayValue } from '../../../phone/useGatewayValue';
 import { useLatest } from '../../../state/hooks/useLatest';
 import { useMidnightRefresh } from '../../../state/hooks/useMidnightRefresh';
 import { useOverdue } from '../../../state/hooks/useOverdue';

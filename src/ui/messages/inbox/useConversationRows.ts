@@ -1,6 +1,6 @@
 import { useMemo, useState } from 'react';
-import type { MobileGateway } from '../../../account/mobileGateway.types';
-import { useGatewayValue } from '../../../account/useMobileGateway';
+import type { MobileGateway } from '../../../phone/mobileGateway';
+import { useGatewayValue } from '../../../phone/useGatewayValue';
 import { type ConversationRow, conversationListBuilder, type SecretConversations } from './conversationList';
 
 /** The rows of the Messages list, the very same ones until something in them changes. */

@@ -1,9 +1,9 @@
 import { useCallback, useEffect, useMemo, useState } from 'react';
 import { FlatList, Pressable, StyleSheet, View } from 'react-native';
-import type { MobileGateway } from '../../../account/mobileGateway.types';
 import type { NotificationTag } from '../../../account/notices/notificationTags';
-import { useGatewayValue } from '../../../account/useMobileGateway';
 import type { SearchHit } from '../../../gateway/chats/searchSync';
+import type { MobileGateway } from '../../../phone/mobileGateway';
+import { useGatewayValue } from '../../../phone/useGatewayValue';
 import { systemClock } from '../../../platform/clock';
 import { useLatest } from '../../../state/hooks/useLatest';
 import { useMidnightRefresh } from '../../../state/hooks/useMidnightRefresh';

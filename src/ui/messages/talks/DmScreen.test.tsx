@@ -1,9 +1,9 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
-import type { MobileGateway } from '../../../account/mobileGateway.types';
 import { clearAllMutes } from '../../../account/notices/mutes';
-import { useGatewayValue } from '../../../account/useMobileGateway';
 import type { ServerFeatures } from '../../../gateway/contracts';
+import type { MobileGateway } from '../../../phone/mobileGateway';
+import { useGatewayValue } from '../../../phone/useGatewayValue';
 import { clearAllDrafts } from '../../../state/stores/drafts';
 import type { Friend } from '../../../vocabulary/people/people';
 import { DmScreen, type DmScreenProps } from './DmScreen';

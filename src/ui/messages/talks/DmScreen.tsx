@@ -1,8 +1,8 @@
 import { type ReactNode, useCallback, useMemo } from 'react';
-import type { MobileGateway } from '../../../account/mobileGateway.types';
-import { useGatewayValue } from '../../../account/useMobileGateway';
 import type { ConversationTarget } from '../../../gateway/ai/records';
 import { aiPermissionVersion, pendingAiRequestFrom } from '../../../gateway/ai/views';
+import type { MobileGateway } from '../../../phone/mobileGateway';
+import { useGatewayValue } from '../../../phone/useGatewayValue';
 import { systemClock } from '../../../platform/clock';
 import { useLatest } from '../../../state/hooks/useLatest';
 import { useMidnightRefresh } from '../../../state/hooks/useMidnightRefresh';

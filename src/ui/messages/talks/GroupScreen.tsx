@@ -1,8 +1,8 @@
 import { type ReactNode, useEffect, useMemo, useState } from 'react';
 import { StyleSheet } from 'react-native';
-import type { MobileGateway } from '../../../account/mobileGateway.types';
-import { useGatewayValue } from '../../../account/useMobileGateway';
 import type { ConversationTarget } from '../../../gateway/ai/records';
+import type { MobileGateway } from '../../../phone/mobileGateway';
+import { useGatewayValue } from '../../../phone/useGatewayValue';
 import { AI_POSTS_HINT, AI_POSTS_LABEL, AI_POSTS_ON_LINE } from '../../../vocabulary/aiTexts';
 import type { PendingSend } from '../../../vocabulary/chat/pendingRows';
 import { groupLabel } from '../../../vocabulary/people/names';

@@ -1,5 +1,5 @@
-import type { MobileGateway } from '../../../account/mobileGateway.types';
-import { useGatewayValue } from '../../../account/useMobileGateway';
+import type { MobileGateway } from '../../../phone/mobileGateway';
+import { useGatewayValue } from '../../../phone/useGatewayValue';
 import { MAX_LONG_TEXT_LEN, MAX_TEXT_LEN } from '../../../vocabulary/limits';
 import type { ThreadScreenProps } from '../../thread/threadTypes';
 

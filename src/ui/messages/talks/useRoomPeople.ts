@@ -1,6 +1,6 @@
 import { useCallback, useMemo, useState } from 'react';
-import type { MobileGateway } from '../../../account/mobileGateway.types';
-import { useGatewayValue } from '../../../account/useMobileGateway';
+import type { MobileGateway } from '../../../phone/mobileGateway';
+import { useGatewayValue } from '../../../phone/useGatewayValue';
 import { useLatest } from '../../../state/hooks/useLatest';
 import type { ChatMessage } from '../../../vocabulary/chat/messages';
 import { seenByMembers } from '../../../vocabulary/chat/seenBy';

@@ -1,6 +1,6 @@
-import type { MobileGateway } from '../../../account/mobileGateway.types';
 import type { Frame } from '../../../gateway/contracts';
 import { createFriendSync } from '../../../gateway/people/friendSync';
+import type { MobileGateway } from '../../../phone/mobileGateway';
 import type { Friend, RequestEntry } from '../../../vocabulary/people/people';
 
 type Lists = Partial<Record<'incoming' | 'outgoing' | 'blocked', readonly RequestEntry[]>> & {

@@ -1,6 +1,6 @@
 // The foot of a profile: ending a friendship, blocking, reporting, and taking a block back.
 import { StyleSheet, View } from 'react-native';
-import type { MobileGateway } from '../../../account/mobileGateway.types';
+import type { MobileGateway } from '../../../phone/mobileGateway';
 import { Text } from '../../Text';
 import { colors, space, typeScale } from '../../theme';
 import { confirmBlockUser, confirmRemoveFriend } from '../friendDialogs';

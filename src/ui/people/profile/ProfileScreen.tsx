@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react';
 import { ScrollView, StyleSheet, View } from 'react-native';
-import type { MobileGateway } from '../../../account/mobileGateway.types';
-import { useGatewayValue } from '../../../account/useMobileGateway';
+import type { MobileGateway } from '../../../phone/mobileGateway';
+import { useGatewayValue } from '../../../phone/useGatewayValue';
 import { useLatest } from '../../../state/hooks/useLatest';
 import { useMinute } from '../../../state/hooks/useMinute';
 import { openSecretThread } from '../../../state/stores/openSecretThread';

@@ -1,6 +1,6 @@
 // The places on a friend's profile that belong to secret chats. One that holds nothing yet is not drawn.
 import type { ComponentType } from 'react';
-import type { MobileGateway } from '../../../account/mobileGateway.types';
+import type { MobileGateway } from '../../../phone/mobileGateway';
 
 export interface SecretSlots {
   /** Whether the friend's keys are verified, and the way to verify them. */

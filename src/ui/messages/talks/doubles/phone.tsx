@@ -3,9 +3,9 @@ import type { ReactNode } from 'react';
 import { View } from 'react-native';
 import { vi } from 'vitest';
 import { render } from 'vitest-browser-react';
-import type { MobileGateway } from '../../../../account/mobileGateway.types';
-import { useMobileGateway } from '../../../../account/useMobileGateway';
 import type { ServerFeatures } from '../../../../gateway/contracts';
+import type { MobileGateway } from '../../../../phone/mobileGateway';
+import { useMobileGateway } from '../../../../phone/useMobileGateway';
 import { AlertHost } from '../../../overlays/AlertHost';
 
 /** A busy machine may need it; a fast one never waits. */

@@ -1,5 +1,15 @@
 // Puts the gateway together: the connection, the synchronisers, and what this device gives them.
-import { type RefObject, useEffect, useMemo, useState, useSyncExternalStore } from 'react';
+import { type RefObject, useEffect, useMemo, useState } from 'react';
+import { muteSink } from '../account/notices/mutes';
+import { dmTag, groupTag, type NotificationTag, sdmTag } from '../account/notices/notificationTags';
+import {
+  loadPersistedOutbox,
+  loadPersistedSecretOutbox,
+  savePersistedOutbox,
+  savePersistedSecretOutbox,
+} from '../account/outboxFiles';
+import { mobileSecretHttpPost } from '../account/secretHttp';
+import { mobileDeviceKeyHost } from '../account/session/deviceKey';
 import type { GatewayAdapter, GatewayChannel, IceServer, OnGatewayAuth } from '../gateway/contracts';
 import { useGatewayChannel, useGatewayConnection, useGatewaySyncs } from '../gateway/hooks';
 import type { GatewaySyncOptions, GatewaySyncs } from '../gateway/hub';
@@ -11,17 +21,7 @@ import { useLatest } from '../state/hooks/useLatest';
 import type { Community } from '../vocabulary/community/communities';
 import { JOIN_TOKEN, STUN_SERVERS, version } from '../vocabulary/config';
 import { MEDIA_DIRECT_CLAIM, MOBILE_DRAWN_KINDS } from '../vocabulary/files/media';
-import type { MobileGateway } from './mobileGateway.types';
-import { muteSink } from './notices/mutes';
-import { dmTag, groupTag, type NotificationTag, sdmTag } from './notices/notificationTags';
-import {
-  loadPersistedOutbox,
-  loadPersistedSecretOutbox,
-  savePersistedOutbox,
-  savePersistedSecretOutbox,
-} from './outboxFiles';
-import { mobileSecretHttpPost } from './secretHttp';
-import { mobileDeviceKeyHost } from './session/deviceKey';
+import type { MobileGateway } from './mobileGateway';
 
 /** The call controller's part in the gateway. It is built later, so it is looked up at each event. */
 export type CallCallbacks = Pick<
@@ -285,9 +285,4 @@ export function useMobileGateway(options: MobileGatewayOptions): MobileGateway {
     };
     return Object.defineProperties(fixed, live) as MobileGateway;
   }, [connection, push, authEpoch, syncs, live]);
-}
-
-/** What a screen shows of the account; it draws again only when that very value changes. */
-export function useGatewayValue<T>(gateway: MobileGateway, select: (gateway: MobileGateway) => T): T {
-  return useSyncExternalStore(gateway.subscribe, () => select(gateway));
 }

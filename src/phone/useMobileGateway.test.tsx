@@ -2,12 +2,8 @@ import { StrictMode } from 'react';
 import { afterEach, expect, test, vi } from 'vitest';
 import { renderHook } from 'vitest-browser-react';
 import { version } from '../vocabulary/config';
-import {
-  type CallCallbacks,
-  type MobileGatewayOptions,
-  useGatewayValue,
-  useMobileGateway,
-} from './useMobileGateway';
+import { useGatewayValue } from './useGatewayValue';
+import { type CallCallbacks, type MobileGatewayOptions, useMobileGateway } from './useMobileGateway';
 
 class ServerSocket {
   static opened: ServerSocket[] = [];
