@@ -1,4 +1,4 @@
-import { befriend } from '../practice-server/people';
+import { befriend } from '../practice-server/people/friends';
 import { expect, shown, test } from './harness';
 import { accountOf, act, back, button, open, say, settle, tab } from './steps';
 

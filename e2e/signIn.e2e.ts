@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core';
+import { addAccount } from '../practice-server/people/accounts';
 import { startPracticeServer } from '../practice-server/server';
-import { addAccount } from '../practice-server/world';
 import { buildLinkQrPayload } from '../src/e2e/devices/linkQr';
 import { holdUpCode } from './camera';
 import { expect, type Flow, shown, signIn, stored, test } from './harness';

@@ -1,7 +1,7 @@
 // What people do again and again, by the names that they see or hear.
 import type { Page } from 'playwright-core';
+import type { Account } from '../practice-server/people/accounts';
 import { addResident } from '../practice-server/seed';
-import type { Account } from '../practice-server/world';
 import { type Flow, shown } from './harness';
 
 export const button = (page: Page, name: string | RegExp) => page.getByRole('button', { name, exact: true });

@@ -1,23 +1,32 @@
-import { aiAccess } from './aiAccess';
-import { bots } from './bots';
-import { callRooms } from './callRooms';
-import { calls } from './calls';
-import { channels } from './channels';
-import { communities } from './communities';
-import { conversations } from './conversations';
-import { directMessages } from './directMessages';
-import { events } from './events';
-import { groups } from './groups';
-import type { Concern } from './hub';
-import { invites } from './invites';
-import { lookup } from './lookup';
-import { people } from './people';
-import { roles } from './roles';
-import { sessions } from './sessions';
-
-/** In the order in which a new device is told of them: counts come after the lists they belong to. */
+import { aiAccess } from './ai/aiAccess';
+import { toolForm } from './ai/toolForm';
+import { calls } from './chats/calls';
+import { conversations } from './chats/conversations';
+import { directMessages } from './chats/directMessages';
+import { groups } from './chats/groups';
+import { lookup } from './chats/lookup';
+import { bots } from './communities/bots';
+import { channels } from './communities/channels';
+import { communities } from './communities/communities';
+import { events } from './communities/events';
+import { invites } from './communities/invites';
+import { roles } from './communities/roles';
+import type { Concern } from './concern';
+import { emojiAnimations } from './media/emojiAnimations';
+import { friends } from './people/friends';
+import { presence } from './people/presence';
+import { profiles } from './people/profiles';
+import { sessions } from './people/sessions';
+import { signIn } from './people/signIn';
+import { practice } from './practice';
+import { callRooms } from './rooms/callRooms';
+/**
+ * All that the server does. They stand in the order in which a new device is told of them: counts come after
+ * the lists they belong to.
+ */
 export const concerns: readonly Concern[] = [
-  people,
+  presence,
+  friends,
   groups,
   communities,
   conversations,
@@ -31,5 +40,10 @@ export const concerns: readonly Concern[] = [
   events,
   bots,
   lookup,
+  profiles,
   sessions,
+  signIn,
+  emojiAnimations,
+  practice,
+  toolForm,
 ];

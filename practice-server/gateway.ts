@@ -1,29 +1,13 @@
-import type { WebSocket } from 'ws';
-import type { ServerFeatures } from '../src/gateway/contracts';
 import type { Frame } from '../src/vocabulary/chat/outbox';
-import type { Client, Concern, Hub } from './hub';
-import type { Mischief } from './mischief';
-import { findSession, selfOf, text } from './world';
+import { text } from './fields';
+import type { Client } from './hub';
+import { selfOf } from './people/accounts';
+import { findSession } from './people/sessions';
+import type { SocketKind } from './sockets';
 
-const FEATURES: ServerFeatures = {
-  aiDms: true,
-  aiReach: true,
-  aiSettings: true,
-  callbackRequests: true,
-  chatSendNonce: true,
-  forwarding: true,
-  jumpToMessage: true,
-  longMessages: true,
-  search: true,
-};
-
-/** Serves one socket from its first frame to its end. */
-export function serveSocket(
-  socket: WebSocket,
-  hub: Hub,
-  concerns: readonly Concern[],
-  mischief: Mischief,
-): void {
+/** Signs a device in and brings its frames to the concerns that answer them. */
+export const gateway: SocketKind = (line, hub) => {
+  const { concerns, mischief } = hub;
   let client: Client | null = null;
 
   const leave = () => {
@@ -33,26 +17,18 @@ export function serveSocket(
     for (const concern of concerns) concern.farewell?.(left, hub);
   };
 
-  const send = (frame: Frame) => {
-    if (mischief.swallows(frame)) return;
-    const write = () => socket.readyState === socket.OPEN && socket.send(JSON.stringify(frame));
-    const delay = mischief.delayOf(frame);
-    if (delay) setTimeout(write, delay);
-    else write();
-  };
-
   const hello = (frame: Frame) => {
     if (
       mischief.minVersion &&
       text(frame, 'appVersion').localeCompare(mischief.minVersion, 'en', { numeric: true }) < 0
     ) {
-      return send({ type: 'auth-failed', reason: 'update-required', minVersion: mischief.minVersion });
+      return line.send({ type: 'auth-failed', reason: 'update-required', minVersion: mischief.minVersion });
     }
     // A device that has not signed in says hello without a token and just stays connected.
     if (!frame.sessionToken) return;
     const session = findSession(hub.world, frame.sessionToken);
     const account = session && hub.world.accounts.get(session.accountId);
-    if (!session || !account) return send({ type: 'auth-failed', reason: 'unknown-session' });
+    if (!session || !account) return line.send({ type: 'auth-failed', reason: 'unknown-session' });
     leave();
     session.platform = text(frame, 'platform') || session.platform;
     session.label = text(frame, 'deviceLabel') || session.label;
@@ -62,54 +38,29 @@ export function serveSocket(
       session,
       presence: text(frame, 'presence') || 'online',
       mobile: session.platform === 'android',
-      call: null,
-      send,
-      close: () => socket.close(),
+      send: line.send,
+      close: () => line.close(),
     };
     hub.clients.add(client);
-    send({
+    line.send({
       type: 'auth-ok',
       self: selfOf(account),
       sessionId: session.id,
-      features: { ...FEATURES, ...mischief.features },
+      features: Object.assign({}, ...concerns.map((c) => c.features), mischief.features),
     });
     // The order of the concerns counts: the conversation list prunes by the lists before it.
     for (const concern of concerns) concern.welcome?.(client, hub);
   };
 
-  const handle = (frame: Frame) => {
-    if (frame.type === 'ping') return send({ type: 'pong' });
-    if (frame.type === 'hello') return hello(frame);
-    if (!client || !hub.world.sessions.has(client.session.id)) return;
-    if (frame.type === 'turn-request') return send({ type: 'turn-credentials', iceServers: [], ttlSec: 0 });
-    const answer = mischief.answerTo(frame);
-    if (answer) return send(answer);
-    for (const { frames } of concerns) {
-      if (Object.hasOwn(frames, frame.type)) frames[frame.type]?.(client, frame, hub);
-    }
+  return {
+    receive(frame) {
+      if (frame.type === 'ping') return line.send({ type: 'pong' });
+      if (frame.type === 'hello') return hello(frame);
+      if (!client || !hub.world.sessions.has(client.session.id)) return;
+      for (const { frames = {} } of concerns) {
+        if (Object.hasOwn(frames, frame.type)) frames[frame.type]?.(client, frame, hub);
+      }
+    },
+    closed: leave,
   };
-
-  socket.on('message', (data) => {
-    const frame = readFrame(String(data));
-    if (!frame || mischief.ignores(frame)) return;
-    try {
-      handle(frame);
-    } catch (error) {
-      console.error(`A frame of type ${frame.type} failed:`, error);
-    }
-  });
-  // A frame that breaks the protocol closes its socket, and nothing else.
-  socket.on('error', () => socket.terminate());
-  socket.on('close', leave);
-}
-
-function readFrame(data: string): Frame | null {
-  try {
-    const value: unknown = JSON.parse(data);
-    return value && typeof value === 'object' && typeof (value as Frame).type === 'string'
-      ? (value as Frame)
-      : null;
-  } catch {
-    return null;
-  }
-}
+};

@@ -1,5 +1,10 @@
 import type { Frame } from '../src/vocabulary/chat/outbox';
-import type { Account, Session, World } from './world';
+import type { Concern } from './concern';
+import { Mischief } from './mischief';
+import type { Account } from './people/accounts';
+import type { Mailbox } from './people/mailbox';
+import type { Session } from './people/sessions';
+import type { World } from './world';
 
 /** One signed-in socket. */
 export interface Client {
@@ -7,39 +12,20 @@ export interface Client {
   readonly session: Session;
   presence: string;
   mobile: boolean;
-  /** The call this device is in. */
-  call: Call | null;
   send(frame: Frame): void;
   close(): void;
-}
-
-/** A running call. Two devices are in the same one when their keys are equal. */
-export interface Call {
-  readonly key: string;
-  readonly roomId: string;
-  /** Who hears who is in the call. */
-  audience(hub: Hub): Iterable<string>;
-  state(readerId: string, participantIds: readonly string[], hub: Hub): Frame;
-}
-
-export type FrameHandler = (from: Client, frame: Frame, hub: Hub) => void;
-/** The frames one concern answers, by type. */
-export type FrameHandlers = Readonly<Record<string, FrameHandler>>;
-
-/** A concern: what it answers, and what it does when devices come and go and time passes. */
-export interface Concern {
-  readonly frames: FrameHandlers;
-  welcome?(client: Client, hub: Hub): void;
-  farewell?(client: Client, hub: Hub): void;
-  /** About once a second, with the time of the last one. */
-  tick?(hub: Hub, since: number, now: number): void;
 }
 
 /** Who is connected, and the ways to reach them. */
 export class Hub {
   readonly clients = new Set<Client>();
+  readonly mischief = new Mischief();
 
-  constructor(readonly world: World) {}
+  constructor(
+    readonly world: World,
+    readonly concerns: readonly Concern[],
+    readonly mailbox: Mailbox,
+  ) {}
 
   clientsOf(userId: string): Client[] {
     return [...this.clients].filter((c) => c.account.id === userId);

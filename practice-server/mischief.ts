@@ -1,59 +1,107 @@
+import { once } from 'node:events';
+import type { Socket } from 'node:net';
+import { Readable } from 'node:stream';
 import type { ServerFeatures } from '../src/gateway/contracts';
 import type { Frame } from '../src/vocabulary/chat/outbox';
+import type { Answer, HttpRequest } from './http/routes';
 
-/** How a test makes the server misbehave. Everything is off until asked for. */
+/**
+ * How a test makes the server misbehave. Everything is off until asked for.
+ * What should go wrong is named by a frame's type, on any socket, or by a route, such as "PUT /files/:id".
+ */
 export class Mischief {
-  /** Frame types that get no treatment at all, with how often still. */
+  /** What gets no treatment at all, with how often still. */
   private readonly ignored = new Map<string, number>();
-  /** Frame types whose sending to devices is left out, with how often still. */
+  /** What the server does not send, with how often still. */
   private readonly swallowed = new Map<string, number>();
-  /** Frame types that get an answer of the test's own, once. */
+  /** Frames that get an answer of the test's own, once. */
   private readonly answers = new Map<string, (frame: Frame) => Frame>();
+  /** The same for routes. */
+  private readonly replies = new Map<string, (request: HttpRequest) => Answer>();
   private readonly delays = new Map<string, number>();
+  private readonly breaks = new Map<string, number>();
   /** A version below which a hello is refused. */
   minVersion: string | null = null;
   /** Features to switch off or on against the server's own list. */
   features: ServerFeatures = {};
-  /** True: sockets stay open, but nothing is read or written. */
+  /** True: connections stay open, but nothing is read or written. */
   silent = false;
 
-  ignore(type: string, times = 1): void {
-    this.ignored.set(type, times);
+  ignore(name: string, times = 1): void {
+    this.ignored.set(name, times);
   }
 
-  swallow(type: string, times = 1): void {
-    this.swallowed.set(type, times);
+  /** A frame never leaves; a route does its work, and then the line breaks. */
+  swallow(name: string, times = 1): void {
+    this.swallowed.set(name, times);
   }
 
   answer(type: string, answer: (frame: Frame) => Frame): void {
     this.answers.set(type, answer);
   }
 
-  delay(type: string, ms: number): void {
-    this.delays.set(type, ms);
+  reply(route: string, reply: (request: HttpRequest) => Answer): void {
+    this.replies.set(route, reply);
   }
 
-  ignores(frame: Frame): boolean {
-    return this.silent || take(this.ignored, frame.type);
+  delay(name: string, ms: number): void {
+    this.delays.set(name, ms);
   }
 
-  swallows(frame: Frame): boolean {
-    return this.silent || take(this.swallowed, frame.type);
+  /** The line breaks, once, when so many bytes of a route's content have gone up or down. */
+  breakAfter(route: string, bytes: number): void {
+    this.breaks.set(route, bytes);
+  }
+
+  ignores(name: string): boolean {
+    return this.silent || take(this.ignored, name);
+  }
+
+  swallows(name: string): boolean {
+    return this.silent || take(this.swallowed, name);
   }
 
   answerTo(frame: Frame): Frame | undefined {
-    const answer = this.answers.get(frame.type);
-    this.answers.delete(frame.type);
-    return answer?.(frame);
+    return takeOut(this.answers, frame.type)?.(frame);
   }
 
-  delayOf(frame: Frame): number {
-    return this.delays.get(frame.type) ?? 0;
+  replyTo(route: string, request: HttpRequest): Answer | undefined {
+    return takeOut(this.replies, route)?.(request);
+  }
+
+  delayOf(name: string): number {
+    return this.delays.get(name) ?? 0;
+  }
+
+  /** A route's content, as far as it gets through. */
+  carry(route: string, content: Readable, line: Socket): Readable {
+    const bytes = this.breaks.get(route);
+    return bytes === undefined ? content : Readable.from(this.breaking(route, content, bytes, line));
+  }
+
+  private async *breaking(route: string, content: Readable, bytes: number, line: Socket) {
+    let left = bytes;
+    for await (const chunk of content) {
+      yield chunk.subarray(0, left);
+      left -= chunk.length;
+      if (left > 0) continue;
+      this.breaks.delete(route);
+      const broken = once(line, 'close');
+      line.destroySoon();
+      await broken;
+      throw new Error('The line broke.');
+    }
   }
 }
 
-function take(counts: Map<string, number>, type: string): boolean {
-  const left = counts.get(type) ?? 0;
-  if (left > 0) counts.set(type, left - 1);
+function take(counts: Map<string, number>, name: string): boolean {
+  const left = counts.get(name) ?? 0;
+  if (left > 0) counts.set(name, left - 1);
   return left > 0;
+}
+
+function takeOut<T>(answers: Map<string, T>, name: string): T | undefined {
+  const answer = answers.get(name);
+  answers.delete(name);
+  return answer;
 }

@@ -1,27 +1,26 @@
 import { vi } from 'vitest';
 import { WebSocket } from 'ws';
 import type { Frame } from '../src/vocabulary/chat/outbox';
+import type { Concern } from './concern';
+import { findByEmail } from './people/accounts';
 import { PRACTICE_PASSWORD, seed } from './seed';
 import { type PracticeServer, startPracticeServer } from './server';
-import { createWorld, findByEmail } from './world';
+import { createWorld } from './world';
 
 const PATIENCE = { timeout: 5000, interval: 5 };
 type Fields = Readonly<Record<string, unknown>>;
 
 /** A server with the seeded world, a clock that a test can move, and devices that wait for frames. */
-export async function startPractice() {
+export async function startPractice(concerns?: readonly Concern[]) {
   let ahead = 0;
   const world = createWorld(() => Date.now() + ahead);
   seed(world);
-  const server = await startPracticeServer({ world });
+  const server = await startPracticeServer({ world, concerns });
   const sockets: WebSocket[] = [];
   const userId = (name: string): string => findByEmail(world, `${name}@example.org`)!.id;
 
-  async function join(name: string) {
-    const { token = '' } = await post(server, '/auth/login', {
-      email: `${name}@example.org`,
-      password: PRACTICE_PASSWORD,
-    });
+  /** A socket that has not said anything yet. */
+  async function connect() {
     const socket = new WebSocket(server.url);
     sockets.push(socket);
     const frames: Frame[] = [];
@@ -44,14 +43,24 @@ export async function startPractice() {
       }, PATIENCE);
       return frames.splice(0);
     };
-    send('hello', { sessionToken: token, platform: 'android' });
-    await next('auth-ok');
-    return { id: userId(name), send, next, settle, close: () => socket.close() };
+    return { send, next, settle, close: () => socket.close() };
+  }
+
+  async function join(name: string) {
+    const { token = '' } = await post(server, '/auth/login', {
+      email: `${name}@example.org`,
+      password: PRACTICE_PASSWORD,
+    });
+    const device = await connect();
+    device.send('hello', { sessionToken: token, platform: 'android' });
+    const { features } = await device.next('auth-ok');
+    return { id: userId(name), features, ...device };
   }
 
   return {
     server,
     world,
+    connect,
     join,
     userId,
     pass: (ms: number) => {

@@ -2,12 +2,21 @@ import type { ChatMessage } from '../src/vocabulary/chat/messages';
 import { PERM } from '../src/vocabulary/community/permissions';
 import { DAY_MS, HOUR_MS, MINUTE_MS } from '../src/vocabulary/dates/calendar';
 import type { Group } from '../src/vocabulary/people/people';
-import { type CommunityRecord, newChannel, newCommunity } from './communityRecords';
-import { addEvent } from './events';
-import { addInvite } from './invites';
-import { befriend, memberCard } from './people';
-import { append, type StoredMessage } from './threads';
-import { type Account, addAccount, dmKey, newId, threadOf, type World } from './world';
+import { dmKey, groupsIn, threadOf } from './chats/chatRecords';
+import { append, type StoredMessage } from './chats/threads';
+import {
+  type CommunityRecord,
+  communitiesIn,
+  newChannel,
+  newCommunity,
+} from './communities/communityRecords';
+import { addEvent } from './communities/events';
+import { addInvite } from './communities/invites';
+import { newId } from './ids';
+import { type Account, addAccount } from './people/accounts';
+import { befriend } from './people/friends';
+import { memberCard } from './people/presence';
+import type { World } from './world';
 
 export const PRACTICE_PASSWORD = 'practice-makes-perfect';
 
@@ -34,7 +43,7 @@ export function seed(world: World): { email: string; password: string }[] {
     ownerId: ada.id,
     members: [ada, ben, cleo].map(memberCard),
   };
-  world.groups.set(group.id, group);
+  groupsIn(world).set(group.id, group);
   const say = (key: string, from: Account, body: string, fields: Partial<ChatMessage>) =>
     append(threadOf(world, key), { id: newId(), fromUserId: from.id, body, ...fields }, world.now());
   say(dmKey(ada.id, ben.id), ben, 'Morning! Are we still on for lunch?', { toUserId: ada.id });
@@ -68,7 +77,7 @@ function seedClub(world: World, people: readonly [Account, Account, Account, Acc
   general.topic = 'Everything and nothing';
   club.bots.set('bot-barista', { permissions: PERM.VIEW | PERM.POST });
   club.bots.set('bot-croupier', { permissions: PERM.VIEW | PERM.POST });
-  world.communities.set(club.id, club);
+  communitiesIn(world).set(club.id, club);
   const now = world.now();
   addInvite(club, ada.id, now, { code: 'LAKESIDE' });
 
@@ -145,7 +154,7 @@ function seedCompany(world: World, boss: Account, staff: readonly Account[]): vo
       : { title: 'Yard lead', managerId: boss.id };
     company.members.set(id, { roleIds: i ? [] : [lead.id], position: { ...position, department: 'Yard' } });
   });
-  world.communities.set(company.id, company);
+  communitiesIn(world).set(company.id, company);
   const now = world.now();
   addInvite(company, boss.id, now, { code: 'HARBOUR' });
   writer(world, company)(company.channels[0]!.id, boss, 'The crane is back in service.', now - 4 * HOUR_MS);

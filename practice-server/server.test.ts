@@ -1,9 +1,10 @@
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { WebSocket } from 'ws';
 import { parseLinkQrPayload } from '../src/e2e/devices/linkQr';
+import { groupsIn } from './chats/chatRecords';
+import { rotateToken } from './people/sessions';
 import { type Practice, post, startPractice } from './practiceDevice';
 import { PRACTICE_PASSWORD } from './seed';
-import { rotateToken } from './sessions';
 
 let practice: Practice;
 beforeEach(async () => {
@@ -31,7 +32,7 @@ test('strangers can neither write to one another nor read a foreign group', asyn
   const [ben, cleo] = [await practice.join('ben'), await practice.join('cleo')];
   ben.send('dm-send', { toUserId: cleo.id, body: 'Hi', clientNonce: 'x' });
   expect(await ben.next('dm-rejected')).toMatchObject({ clientNonce: 'x', reason: 'not-friends' });
-  const groupId = [...practice.world.groups.keys()][0];
+  const groupId = [...groupsIn(practice.world).keys()][0];
   cleo.send('group-leave', { groupId });
   await cleo.next('group-removed');
   cleo.send('group-history-req', { groupId });

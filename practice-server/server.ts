@@ -1,15 +1,13 @@
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { WebSocketServer } from 'ws';
-import { accountRoutes } from './accounts';
-import { concerns } from './concerns';
-import { emojiAnimations } from './emojiAnimations';
-import { serveSocket } from './gateway';
-import { createHttpHandler } from './http';
+import type { Concern } from './concern';
+import { concerns as allConcerns } from './concerns';
+import { createHttpHandler } from './http/handler';
 import { Hub } from './hub';
-import { type Mail, Mailbox } from './mailbox';
-import { Mischief } from './mischief';
-import { practicePage } from './practicePage';
+import type { Mischief } from './mischief';
+import { type Mail, Mailbox } from './people/mailbox';
+import { serveSocket } from './sockets';
 import { createWorld, type World } from './world';
 
 const TICK_MS = 1000;
@@ -35,17 +33,17 @@ export interface PracticeServerOptions {
   /** The folder of the built app. */
   readonly pagesDir?: string;
   readonly onMail?: (mail: Mail) => void;
+  /** All that it does; a test may add something of its own. */
+  readonly concerns?: readonly Concern[];
 }
 
 export async function startPracticeServer(options: PracticeServerOptions = {}): Promise<PracticeServer> {
   const { port = 0, host = '127.0.0.1', world = createWorld(), pagesDir, onMail } = options;
-  const hub = new Hub(world);
-  const mischief = new Mischief();
-  const mailbox = new Mailbox(onMail);
-  const routes = { ...accountRoutes(hub, mailbox), ...practicePage(hub, mailbox), ...emojiAnimations };
-  const http = createServer(createHttpHandler(routes, pagesDir));
+  const { concerns = allConcerns } = options;
+  const hub = new Hub(world, concerns, new Mailbox(onMail));
+  const http = createServer(createHttpHandler(hub, pagesDir));
   const sockets = new WebSocketServer({ server: http, maxPayload: 1 << 20 });
-  sockets.on('connection', (socket) => serveSocket(socket, hub, concerns, mischief));
+  sockets.on('connection', (socket) => serveSocket(socket, hub));
   await new Promise<void>((done, fail) => {
     http.once('error', fail);
     http.listen(port, host, done);
@@ -65,8 +63,8 @@ export async function startPracticeServer(options: PracticeServerOptions = {}): 
     url: `ws://127.0.0.1:${bound}`,
     world,
     hub,
-    mischief,
-    mailbox,
+    mischief: hub.mischief,
+    mailbox: hub.mailbox,
     dropSockets,
     close: () =>
       new Promise((done) => {

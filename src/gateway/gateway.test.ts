@@ -1,8 +1,11 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { groupsIn } from '../../practice-server/chats/chatRecords';
+import { communitiesIn } from '../../practice-server/communities/communityRecords';
 import { concerns } from '../../practice-server/concerns';
+import { handleOf } from '../../practice-server/people/accounts';
+import { openSession } from '../../practice-server/people/sessions';
 import { type Practice, startPractice } from '../../practice-server/practiceDevice';
 import { type PracticeServer, startPracticeServer } from '../../practice-server/server';
-import { handleOf, openSession } from '../../practice-server/world';
 import { MAX_TEXT_LEN } from '../vocabulary/limits';
 import type { Frame } from './contracts';
 import { type Device, type Kept, startDevice } from './doubles/device';
@@ -40,7 +43,7 @@ const signIn = (name: string): Kept => ({
   token: openSession(practice.world, idOf(name)).token,
   outbox: [],
 });
-const club = () => [...practice.world.communities.values()].find((c) => c.name === 'Lakeside Club')!;
+const club = () => [...communitiesIn(practice.world).values()].find((c) => c.name === 'Lakeside Club')!;
 const channelOf = (name: string) => club().channels.find((c) => c.name === name)!.id;
 
 async function join(name: string, kept = signIn(name)): Promise<Device> {
@@ -101,7 +104,7 @@ describe('two people', () => {
 
   const places: Record<string, (device: Device, other: string) => Talk> = {
     'a direct conversation': ({ syncs }, other) => directTalk(syncs, other),
-    'a group': ({ syncs }) => groupTalk(syncs, [...practice.world.groups.keys()][0]!),
+    'a group': ({ syncs }) => groupTalk(syncs, [...groupsIn(practice.world).keys()][0]!),
     'a channel': ({ syncs }) => channelTalk(syncs, club().id, channelOf('general')),
   };
   test.each(Object.entries(places))('share everything that happens in %s', async (_, placeOf) => {

@@ -1,7 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest';
+import { addAccount } from '../../../practice-server/people/accounts';
+import { revoke } from '../../../practice-server/people/sessions';
 import { type PracticeServer, startPracticeServer } from '../../../practice-server/server';
-import { revoke } from '../../../practice-server/sessions';
-import { addAccount } from '../../../practice-server/world';
 import { createGatewayChannel } from '../../gateway/line/channel';
 import { createGatewayConnection } from '../../gateway/line/connection';
 import { systemClock } from '../../platform/clock';

@@ -1,0 +1,22 @@
+import type { Concern } from '../concern';
+import { BACK_TO_PRACTICE, escapeHtml, practicePage } from '../http/pages';
+import { withFields } from '../http/routes';
+import { writeAsAi } from './aiWriting';
+
+/** A page on which a person writes as an AI tool would, to see what the app makes of it. */
+export const toolForm: Concern = {
+  practiceForm: `<h2>Write as an AI tool</h2>
+<p>Make a token in the app under “AI access”, and use it here as the tool would.</p>
+<form method="post" action="/practice/ai">
+  <label>Token <input name="token" required></label>
+  <label>To <input name="to" required placeholder="Ben#1234"></label>
+  <label>Text <input name="body" required></label>
+  <button>Send</button>
+</form>`,
+  routes: {
+    'POST /practice/ai': withFields(({ token = '', to = '', body = '' }, hub) => {
+      const { outcome, message = '' } = writeAsAi(token.trim(), to.trim(), body, hub);
+      return practicePage(`The message was ${outcome}`, `<p>${escapeHtml(message)}</p>${BACK_TO_PRACTICE}`);
+    }),
+  },
+};

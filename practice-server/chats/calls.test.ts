@@ -1,0 +1,79 @@
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { type Practice, startPractice } from '../practiceDevice';
+import { groupsIn } from './chatRecords';
+
+let practice: Practice;
+beforeEach(async () => {
+  practice = await startPractice();
+});
+afterEach(() => practice.end());
+
+const log = (withUserId: string, direction: string, outcome: string, durationSec = 0) => ({
+  withUserId,
+  roomId: 'room',
+  direction,
+  kind: 'voice',
+  outcome,
+  durationSec,
+});
+
+test('a ring finds every device of the other person, and ends on all when one answers', async () => {
+  const [ada, phone, tablet] = [
+    await practice.join('ada'),
+    await practice.join('ben'),
+    await practice.join('ben'),
+  ];
+  ada.send('call-invite', { toUserId: phone.id, roomId: 'room', kind: 'video' });
+  expect(await ada.next('call-invite-reach')).toMatchObject({ reach: 'online' });
+  expect(await tablet.next('call-invite-in')).toMatchObject({ kind: 'video', from: { userId: ada.id } });
+  ada.send('dm-call-join', { withUserId: phone.id, roomId: 'room' });
+  phone.send('dm-call-join', { withUserId: ada.id, roomId: 'room' });
+  expect(await tablet.next('call-taken')).toMatchObject({ roomId: 'room' });
+  const both = [ada.id, phone.id];
+  await expect.poll(async () => (await ada.next('dm-call-state')).participantIds).toEqual(both);
+  phone.close();
+  expect((await ada.next('dm-call-state')).participantIds).toEqual([ada.id]);
+  ada.send('call-invite', { toUserId: practice.userId('noor'), roomId: 'other', kind: 'voice' });
+  expect(await ada.next('call-invite-reach')).toMatchObject({ reach: 'none' });
+});
+
+test('the first into a group call announces it, and who leaves the group leaves the call', async () => {
+  const [ada, ben] = [await practice.join('ada'), await practice.join('ben')];
+  const groupId = [...groupsIn(practice.world).keys()][0];
+  ben.send('group-call-join', { groupId });
+  expect((await ada.next('group-message')).message).toMatchObject({ kind: 'call', fromUserId: ben.id });
+  ada.send('group-call-join', { groupId });
+  await ada.next('group-call-state', (f) => f.participantIds.length === 2);
+  ben.send('group-leave', { groupId });
+  await ada.next('group-call-state', (f) => f.participantIds.length === 1);
+  expect((await ada.settle()).some((f) => f.type === 'group-message')).toBe(false);
+});
+
+test.each([
+  { caller: 'missed', callee: 'missed', told: 'missed' },
+  { caller: 'declined', callee: 'missed', told: 'declined' },
+  { caller: 'answered', callee: 'answered', told: 'answered' },
+])('a call that is $caller to one and $callee to the other is one "$told" in the conversation', async (c) => {
+  const [ada, ben] = [await practice.join('ada'), await practice.join('ben')];
+  ada.send('call-invite', { toUserId: ben.id, roomId: 'room', kind: 'voice' });
+  await ben.next('call-invite-in');
+  ben.send('call-log', log(ada.id, 'incoming', c.callee, 30));
+  await ben.settle();
+  ada.send('call-log', log(ben.id, 'outgoing', c.caller, 31));
+  const { event } = await ada.next('call-event');
+  expect(event).toMatchObject({ callerId: ada.id, calleeId: ben.id, outcome: c.told });
+  ben.send('dm-history-req', { withUserId: ada.id });
+  expect((await ben.next('dm-history')).callEvents).toEqual([event]);
+  expect((await ada.settle()).some((f) => f.type === 'call-event')).toBe(false);
+});
+
+test('a wish to be called back waits until it is met', async () => {
+  const ada = await practice.join('ada');
+  const fromUserId = ada.id;
+  ada.send('callback-request', { toUserId: practice.userId('ben') });
+  await ada.next('callback-request-sent');
+  const ben = await practice.join('ben');
+  expect(await ben.next('callback-requests')).toMatchObject({ requests: [{ fromUserId }], fresh: [] });
+  ben.send('call-invite', { toUserId: ada.id, roomId: 'room' });
+  expect(await ben.next('callback-requests')).toMatchObject({ requests: [] });
+});

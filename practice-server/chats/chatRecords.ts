@@ -1,0 +1,24 @@
+import type { Group } from '../../src/vocabulary/people/people';
+import type { Account } from '../people/accounts';
+import { part, type World } from '../world';
+import { newThread, type Thread } from './threads';
+
+/** By conversation key: "dm:" and both ids, "group:" and "chan:" with theirs. */
+export const threadsIn = part((_: World) => new Map<string, Thread>());
+
+export function threadOf(world: World, key: string): Thread {
+  const threads = threadsIn(world);
+  const thread = threads.get(key) ?? newThread();
+  threads.set(key, thread);
+  return thread;
+}
+
+export const dmKey = (a: string, b: string): string => `dm:${[a, b].sort().join(':')}`;
+
+export const groupsIn = part((_: World) => new Map<string, Group>());
+
+/** What a person has put out of sight, and until when conversations are muted, by conversation id. */
+export const shelfOf = part((_: Account) => ({
+  hidden: new Set<string>(),
+  mutes: new Map<string, number>(),
+}));

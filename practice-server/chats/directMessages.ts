@@ -1,0 +1,81 @@
+import type { Frame } from '../../src/vocabulary/chat/outbox';
+import type { Concern } from '../concern';
+import { text } from '../fields';
+import type { Hub } from '../hub';
+import type { Account } from '../people/accounts';
+import { callEvents } from './calls';
+import { dmKey, threadOf, threadsIn } from './chatRecords';
+import { type Place, readOf, registerKind, type ThreadKind, threadFrames } from './threadFrames';
+import { find, markDelivered } from './threads';
+
+/** Edits, deletions and reactions name only the message: it is looked for among the person's own threads. */
+function otherIdOf(me: Account, frame: Frame, hub: Hub): string {
+  const named = text(frame, 'toUserId') || text(frame, 'withUserId');
+  if (named) return named;
+  const messageId = text(frame, 'messageId');
+  for (const other of hub.world.accounts.keys()) {
+    const thread = threadsIn(hub.world).get(dmKey(me.id, other));
+    if (thread && find(thread, messageId)) return other;
+  }
+  return '';
+}
+
+const otherOf = (place: Place, id: string): string => place.names(id).withUserId ?? '';
+
+function deliver(place: Place, fromUserId: string, upToTs: number, hub: Hub): void {
+  markDelivered(place.thread, fromUserId, upToTs);
+  const byUserId = otherOf(place, fromUserId);
+  hub.push([fromUserId], { type: 'dm-receipt', byUserId, state: 'delivered', upToTs });
+}
+
+const kind: ThreadKind = registerKind({
+  prefix: 'dm',
+  messageType: 'dm',
+  deleteType: 'dm-delete',
+  refPrefix: 'dm',
+  refField: 'withUserId',
+  locate(me, frame, hub) {
+    const other = hub.world.accounts.get(otherIdOf(me, frame, hub));
+    if (!other || other.id === me.id) return undefined;
+    const friends = me.friends.has(other.id);
+    return {
+      kind,
+      thread: threadOf(hub.world, dmKey(me.id, other.id)),
+      ref: `dm:${other.id}`,
+      audience: [me.id, other.id],
+      names: (reader) => ({ withUserId: reader === me.id ? other.id : me.id }),
+      messageFields: { toUserId: other.id },
+      may: { post: friends, react: friends, pin: friends, moderate: false },
+    };
+  },
+  idsOf: (me) => me.friends,
+  onRead(place, me, upToTs, hub) {
+    const readAt = hub.world.now();
+    const others = [otherOf(place, me.id)];
+    hub.push(others, { type: 'dm-receipt', byUserId: me.id, state: 'read', upToTs, readAt });
+  },
+  onPosted(place, message, hub) {
+    if (hub.isOnline(otherOf(place, message.fromUserId))) deliver(place, message.fromUserId, message.ts, hub);
+  },
+  historyExtras(place, readerId, hub, span) {
+    const other = otherOf(place, readerId);
+    const read = readOf(place, other, hub);
+    const calls = callEvents(hub.world, [readerId, other], span);
+    return {
+      ...(read ? { readUpTo: read.upTo, readAt: read.at } : {}),
+      ...(calls.length ? { callEvents: calls } : {}),
+    };
+  },
+});
+
+export const directMessages: Concern = {
+  frames: threadFrames(kind),
+  welcome({ account: me }, hub) {
+    // What waited for this person has now arrived.
+    for (const other of me.friends) {
+      const place = kind.locate(me, { type: '', withUserId: other }, hub);
+      const last = place?.thread.messages.findLast((m) => m.fromUserId === other);
+      if (place && last && !last.deliveredAt) deliver(place, other, last.ts, hub);
+    }
+  },
+};

@@ -1,0 +1,154 @@
+import type { Frame } from '../../src/vocabulary/chat/outbox';
+import type { Community, CommunityBot, CommunityMember } from '../../src/vocabulary/community/communities';
+import { hasPerm, type PermMask } from '../../src/vocabulary/community/permissions';
+import { findBot, sleepingBotsIn } from '../chats/botCatalogue';
+import type { FrameHandler } from '../concern';
+import { text } from '../fields';
+import type { Client, Hub } from '../hub';
+import { newId } from '../ids';
+import type { Account } from '../people/accounts';
+import { memberCard } from '../people/presence';
+import type { World } from '../world';
+import {
+  type CommunityRecord,
+  communitiesIn,
+  isPrivate,
+  type MemberRecord,
+  rightsOf,
+  sees,
+  takesCommands,
+} from './communityRecords';
+
+export const NOT_ALLOWED = "You don't have the right to do that.";
+const MAX_AUDIT_ENTRIES = 500;
+
+export function refuse(to: Client, frame: Frame, error: string, ref = text(frame, 'nonce')): void {
+  to.send({ type: 'community-error', error, for: frame.type, ...(ref ? { ref } : {}) });
+}
+
+type Question = (community: CommunityRecord, from: Client, frame: Frame, hub: Hub) => void;
+/** Gives the sentence of a refusal, or nothing when all went well. */
+type Request = (community: CommunityRecord, from: Client, frame: Frame, hub: Hub) => string | undefined;
+
+const communityOf = (from: Client, frame: Frame, hub: Hub): CommunityRecord | undefined => {
+  const community = communitiesIn(hub.world).get(text(frame, 'communityId'));
+  return community?.members.has(from.account.id) ? community : undefined;
+};
+
+/** Something a member asks to see. Without the right there is no answer. */
+export const question =
+  (needed: PermMask, answer: Question): FrameHandler =>
+  (from, frame, hub) => {
+    const community = communityOf(from, frame, hub);
+    if (community && hasPerm(rightsOf(community, from.account.id), needed))
+      answer(community, from, frame, hub);
+  };
+
+/** Something a member wants to do. */
+export const request =
+  (needed: PermMask, act: Request): FrameHandler =>
+  (from, frame, hub) => {
+    const community = communityOf(from, frame, hub);
+    if (!community) return refuse(from, frame, "You aren't in this community.");
+    const may = hasPerm(rightsOf(community, from.account.id), needed);
+    const error = may ? act(community, from, frame, hub) : NOT_ALLOWED;
+    if (error) refuse(from, frame, error);
+  };
+
+/** What the frame is about, for the audit log. */
+const targetOf = (frame: Frame): string =>
+  ['userId', 'roleId', 'channelId', 'eventId', 'botId', 'code'].map((f) => text(frame, f)).find(Boolean) ??
+  '';
+
+/** Something that changes the community, and so stands in its audit log. */
+export const change = (needed: PermMask, act: Request): FrameHandler =>
+  request(needed, (community, from, frame, hub) => {
+    const error = act(community, from, frame, hub);
+    if (error) return error;
+    const targetId = targetOf(frame);
+    community.audit.unshift({
+      id: newId(),
+      ts: hub.world.now(),
+      userId: from.account.id,
+      action: frame.type,
+      ...(targetId ? { targetId } : {}),
+    });
+    community.audit.length = Math.min(community.audit.length, MAX_AUDIT_ENTRIES);
+    return undefined;
+  });
+
+export const tellMembers = (community: CommunityRecord, frame: Frame, hub: Hub): void =>
+  hub.push(community.members.keys(), frame);
+
+/** The community as each of these members sees it now. */
+export function announce(
+  community: CommunityRecord,
+  hub: Hub,
+  memberIds: Iterable<string> = community.members.keys(),
+): void {
+  hub.push(memberIds, (reader) => ({
+    type: 'community-upsert',
+    community: communityView(community, reader, hub.world),
+  }));
+}
+
+export const memberView = (account: Account, member: MemberRecord): CommunityMember => ({
+  ...memberCard(account),
+  roleIds: member.roleIds,
+  ...(member.position ? { position: member.position } : {}),
+});
+
+function botViews(community: CommunityRecord, world: World): CommunityBot[] {
+  return [...community.bots].flatMap(([botId, { permissions, channelIds }]) => {
+    const bot = findBot(botId);
+    if (!bot) return [];
+    return [
+      {
+        botId,
+        name: bot.name,
+        online: !sleepingBotsIn(world).has(botId),
+        permissions,
+        scoped: channelIds !== undefined,
+        ...(channelIds ? { channelIds } : {}),
+        commands: bot.commands,
+        commandChannelIds: community.channels
+          .filter((c) => takesCommands(community, botId, c))
+          .map((c) => c.id),
+      },
+    ];
+  });
+}
+
+/** As it travels: rights by channel are a plain object in JSON. */
+type CommunityView = Omit<Community, 'myPerms'> & {
+  readonly myPerms: { readonly community: PermMask; readonly channels: Readonly<Record<string, PermMask>> };
+};
+
+export function communityView(community: CommunityRecord, readerId: string, world: World): CommunityView {
+  const { id, name, kind, ownerId, roles, iconAccent, channelRetentionDays } = community;
+  const channels = community.channels.filter((c) => sees(community, readerId, c));
+  return {
+    id,
+    name,
+    kind,
+    ownerId,
+    roles,
+    ...(iconAccent ? { iconAccent } : {}),
+    ...(channelRetentionDays ? { channelRetentionDays } : {}),
+    channels: channels.map((c) => ({
+      id: c.id,
+      name: c.name,
+      kind: c.kind,
+      topic: c.topic,
+      position: community.channels.indexOf(c),
+      private: isPrivate(c, community),
+      aiPosts: c.aiPosts,
+      ...(c.kind === 'voice' ? { roomId: c.id } : {}),
+    })),
+    bots: botViews(community, world),
+    myPerms: {
+      community: rightsOf(community, readerId),
+      channels: Object.fromEntries(channels.map((c) => [c.id, rightsOf(community, readerId, c)])),
+    },
+  };
+}

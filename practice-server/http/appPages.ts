@@ -1,0 +1,26 @@
+import { readFile } from 'node:fs/promises';
+import { extname, join, normalize, resolve, sep } from 'node:path';
+import { plain, type Route } from './routes';
+
+const MIME: Record<string, string> = {
+  '.html': 'text/html; charset=utf-8',
+  '.js': 'text/javascript; charset=utf-8',
+  '.css': 'text/css; charset=utf-8',
+  '.json': 'application/json',
+  '.webmanifest': 'application/manifest+json',
+  '.svg': 'image/svg+xml',
+  '.png': 'image/png',
+  '.woff2': 'font/woff2',
+};
+
+/** A file of the built app; any other address without an ending is a place inside the app. */
+export const appPages =
+  (dir: string | undefined): Route =>
+  async ({ method, path }) => {
+    const nothing = plain('Not found', 404);
+    if (method !== 'GET' || !dir) return nothing;
+    const full = resolve(join(dir, extname(path) ? normalize(path) : '/index.html'));
+    const content = full.startsWith(resolve(dir) + sep) && (await readFile(full).catch(() => undefined));
+    const type = MIME[extname(full)] ?? 'application/octet-stream';
+    return content ? { status: 200, body: new Blob([content], { type }) } : nothing;
+  };

@@ -1,0 +1,134 @@
+import { createHash } from 'node:crypto';
+import { once } from 'node:events';
+import { request as ask } from 'node:http';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import type { Concern } from '../concern';
+import { concerns } from '../concerns';
+import { type Practice, startPractice } from '../practiceDevice';
+import { part, type World } from '../world';
+
+const filesIn = part((_: World) => new Map<string, Blob>());
+
+const files: Concern = {
+  routes: {
+    'POST /echo': ({ body }) => ({ status: 200, body }),
+    'PUT /files/:name': async ({ params, headers, body }, { world }) => {
+      if (headers['x-grant'] !== 'yes') return { status: 403 };
+      filesIn(world).set(params.name ?? '', new Blob(await body.toArray()));
+      return { status: 201 };
+    },
+    'GET /files/:name'({ params }, { world }) {
+      const body = filesIn(world).get(params.name ?? '');
+      return body ? { status: 200, headers: { ETag: '"v1"' }, body } : { status: 404 };
+    },
+  },
+};
+
+let practice: Practice;
+let address: string;
+beforeAll(async () => {
+  practice = await startPractice([...concerns, files]);
+  address = `http://127.0.0.1:${practice.server.port}`;
+});
+afterAll(() => practice.end());
+
+const put = (name: string, body: string, grant = 'yes') =>
+  fetch(`${address}/files/${name}`, { method: 'PUT', headers: { 'X-Grant': grant }, body });
+
+test('what goes up can come down before all of it is there', async () => {
+  const upload = ask(`${address}/echo`, { method: 'POST' });
+  const [sent, received] = [createHash('sha256'), createHash('sha256')];
+  const answered = once(upload, 'response');
+  let back: AsyncIterator<Buffer> | undefined;
+  for (let part = 0; part < 20; part++) {
+    const megabyte = Buffer.alloc(1 << 20, `part ${part} `);
+    sent.update(megabyte);
+    upload.write(megabyte);
+    back ??= (await answered)[0][Symbol.asyncIterator]() as AsyncIterator<Buffer>;
+    // The next one leaves only when this one has come back.
+    for (let left = megabyte.length; left > 0; ) {
+      const { value } = await back.next();
+      received.update(value);
+      left -= value.length;
+    }
+  }
+  upload.end();
+  expect((await back?.next())?.done).toBe(true);
+  expect(received.digest('hex')).toBe(sent.digest('hex'));
+});
+
+test.each([
+  { range: undefined, status: 200, text: '0123456789' },
+  { range: 'bytes=2-4', status: 206, text: '234', told: 'bytes 2-4/10' },
+  { range: 'bytes=7-', status: 206, text: '789', told: 'bytes 7-9/10' },
+  { range: 'bytes=8-99', status: 206, text: '89', told: 'bytes 8-9/10' },
+  { range: 'bytes=-3', status: 206, text: '789', told: 'bytes 7-9/10' },
+  { range: 'bytes=10-', status: 416, text: '', told: 'bytes */10' },
+  { range: 'bytes=-0', status: 416, text: '', told: 'bytes */10' },
+  { range: 'bytes=4-2', status: 200, text: '0123456789' },
+  { range: 'bytes=0-1,4-5', status: 200, text: '0123456789' },
+  { range: 'bytes=2-4', ifRange: '"v1"', status: 206, text: '234', told: 'bytes 2-4/10' },
+  { range: 'bytes=2-4', ifRange: '"v0"', status: 200, text: '0123456789' },
+])('the range $range of a file, if it is still $ifRange, is answered with $status', async (c) => {
+  expect((await put('digits', '0123456789')).status).toBe(201);
+  const headers = { ...(c.range ? { Range: c.range } : {}), ...(c.ifRange ? { 'If-Range': c.ifRange } : {}) };
+  const answer = await fetch(`${address}/files/digits`, { headers });
+  expect([answer.status, await answer.text()]).toEqual([c.status, c.text]);
+  expect(answer.headers.get('content-range')).toBe(c.told ?? null);
+});
+
+test('a page of another origin may send any header and read any', async () => {
+  const headers = { 'Access-Control-Request-Method': 'PUT', 'Access-Control-Request-Headers': 'range,x-odd' };
+  const preflight = await fetch(`${address}/files/new`, { method: 'OPTIONS', headers });
+  expect(preflight.status).toBe(204);
+  expect(Object.fromEntries(preflight.headers)).toMatchObject({
+    'access-control-allow-origin': '*',
+    'access-control-allow-methods': 'PUT',
+    'access-control-allow-headers': 'range,x-odd',
+  });
+  const answer = await fetch(`${address}/files/new`);
+  expect(answer.headers.get('access-control-expose-headers')).toBe('*');
+});
+
+test('a test can break the line halfway, either way, or lose the answer', async () => {
+  const { mischief } = practice.server;
+  const long = 'All there is to say. '.repeat(50_000);
+  mischief.breakAfter('PUT /files/:name', 1000);
+  await expect(put('story', long)).rejects.toThrow();
+  expect(filesIn(practice.world).has('story')).toBe(false);
+  mischief.swallow('PUT /files/:name');
+  await expect(put('story', long)).rejects.toThrow();
+  expect(filesIn(practice.world).get('story')?.size).toBe(long.length);
+
+  mischief.breakAfter('GET /files/:name', 500_000);
+  const received: Uint8Array[] = [];
+  const download = async () => {
+    const reader = (await fetch(`${address}/files/story`)).body!.getReader();
+    for (let at = await reader.read(); !at.done; at = await reader.read()) received.push(at.value);
+  };
+  await expect(download()).rejects.toThrow();
+  const start = Buffer.concat(received);
+  expect(start.length).toBeLessThanOrEqual(500_000);
+  const rest = await fetch(`${address}/files/story`, { headers: { Range: `bytes=${start.length}-` } });
+  expect(start.toString() + (await rest.text())).toBe(long);
+
+  mischief.reply('GET /files/:name', () => ({ status: 403 }));
+  expect((await fetch(`${address}/files/story`)).status).toBe(403);
+  expect((await fetch(`${address}/files/story`)).status).toBe(200);
+});
+
+test.each([
+  { what: 'without a permission', path: '/files/x', method: 'PUT', body: 'x'.repeat(2 << 20), status: 403 },
+  { what: 'of a name that is none', path: '/files/%ff', status: 400 },
+  { what: 'of an address that is none', path: '//', status: 404 },
+  { what: 'with broken fields', path: '/auth/login', method: 'POST', body: '{', status: 400 },
+  {
+    what: 'with endless fields',
+    path: '/auth/login',
+    method: 'POST',
+    body: 'x'.repeat(2 << 20),
+    status: 400,
+  },
+])('a request $what is told so, and the server lives on', async ({ path, status, ...options }) => {
+  expect((await fetch(address + path, options)).status).toBe(status);
+});

@@ -1,0 +1,99 @@
+import type { IncomingMessage, ServerResponse } from 'node:http';
+import { Readable } from 'node:stream';
+import { pipeline } from 'node:stream/promises';
+import { setTimeout as pass } from 'node:timers/promises';
+import type { Hub } from '../hub';
+import { appPages } from './appPages';
+import { inRange } from './ranges';
+import { type Answer, BadRequest, plain, readSent } from './routes';
+
+const decode = (value: string): string => readSent(() => decodeURIComponent(value));
+
+/** Matches "GET /files/a%20b" by the key "GET /files/:id", and finds the id. */
+const patternOf = (key: string): RegExp =>
+  new RegExp(`^${key.replaceAll('.', '\\.').replace(/:(\w+)/g, '(?<$1>[^/]+)')}$`);
+
+/** Pages of any origin may ask for anything: nobody is signed in by a cookie, so they gain nothing by it. */
+const preflight = ({ headers }: IncomingMessage): Answer => ({
+  status: 204,
+  headers: {
+    'Access-Control-Allow-Methods': headers['access-control-request-method'] ?? '*',
+    'Access-Control-Allow-Headers': headers['access-control-request-headers'] ?? '*',
+  },
+});
+
+async function send(
+  answer: Answer,
+  response: ServerResponse,
+  carry = (content: Readable) => content,
+): Promise<void> {
+  const { status, headers, body } = answer;
+  const told = new Headers(headers);
+  told.set('Access-Control-Allow-Origin', '*');
+  told.set('Access-Control-Expose-Headers', '*');
+  told.set('X-Content-Type-Options', 'nosniff');
+  if (body instanceof Blob) {
+    told.set('Content-Length', String(body.size));
+    if (body.type && !told.has('Content-Type')) told.set('Content-Type', body.type);
+  }
+  response.setHeaders(told).writeHead(status);
+  if (body === undefined || typeof body === 'string') response.end(body);
+  else await pipeline(carry(Readable.from(body instanceof Blob ? chunksOf(body) : body)), response);
+}
+
+/** The browser's types, which hold here too, don't know that a stream can be iterated. */
+const chunksOf = (blob: Blob) => blob.stream() as unknown as AsyncIterable<Uint8Array>;
+
+/** Answers by the concerns' routes, and everything else with the built app. */
+export function createHttpHandler(hub: Hub, pagesDir: string | undefined) {
+  const { concerns, mischief } = hub;
+  const pages = appPages(pagesDir);
+  const routes = concerns
+    .flatMap((concern) => Object.entries(concern.routes ?? {}))
+    // "/files/list" comes before "/files/:id".
+    .sort(([a], [b]) => a.split(':').length - b.split(':').length)
+    .map(([key, route]) => ({ key, route, pattern: patternOf(key) }));
+
+  function routeFor(asked: string) {
+    for (const { pattern, ...found } of routes) {
+      const match = pattern.exec(asked);
+      if (!match) continue;
+      const params = Object.entries(match.groups ?? {}).map(([name, value]) => [name, decode(value)]);
+      return { ...found, params: Object.fromEntries(params) };
+    }
+    return { key: asked, route: pages, params: {} };
+  }
+
+  async function serve(incoming: IncomingMessage, response: ServerResponse): Promise<void> {
+    const { method = '', url = '', headers, socket } = incoming;
+    if (method === 'OPTIONS') return send(preflight(incoming), response);
+    const [path = '', search = ''] = url.split(/\?(.*)/s);
+    const { key, route, params } = routeFor(`${method} ${path}`);
+    if (mischief.ignores(key)) return;
+    const request = {
+      method,
+      path: decode(path),
+      params,
+      query: new URLSearchParams(search),
+      headers,
+      body: mischief.carry(key, incoming, socket),
+    };
+    const answer = mischief.replyTo(key, request) ?? (await route(request, hub));
+    const delay = mischief.delayOf(key);
+    if (delay) await pass(delay);
+    if (mischief.swallows(key)) socket.destroy();
+    else await send(inRange(answer, request), response, (content) => mischief.carry(key, content, socket));
+  }
+
+  return async (incoming: IncomingMessage, response: ServerResponse): Promise<void> => {
+    try {
+      await serve(incoming, response);
+    } catch (error) {
+      // Nobody is left to be told, or the answer has begun and can only break off.
+      if (response.headersSent || response.destroyed) return void response.destroy();
+      if (!(error instanceof BadRequest)) console.error(`${incoming.method} ${incoming.url} failed:`, error);
+      const refusal = error instanceof BadRequest ? plain('Bad request', 400) : plain('Failed', 500);
+      await send(refusal, response);
+    }
+  };
+}

@@ -1,0 +1,37 @@
+import type { Answer, HttpRequest } from './routes';
+
+/** The bytes from the first up to, but without, the second number. */
+type Range = readonly [from: number, until: number];
+
+/** Nothing for a header that asks for no single range: then everything is given. */
+function readRange(header: string | undefined, size: number): Range | 'outside' | undefined {
+  const [, first = '', last = ''] = /^bytes=(\d*)-(\d*)$/.exec(header ?? '') ?? [];
+  if (!first && !last) return undefined;
+  if (first && last && Number(last) < Number(first)) return undefined;
+  const from = first ? Number(first) : Math.max(0, size - Number(last));
+  const until = first && last ? Math.min(size, Number(last) + 1) : size;
+  return from < until ? [from, until] : 'outside';
+}
+
+/** Whether what the client has a part of is still the same; a weak tag can't tell. */
+function isCurrent(ifRange: string | undefined, headers: Headers): boolean {
+  if (!ifRange) return true;
+  return !ifRange.startsWith('W/') && [headers.get('etag'), headers.get('last-modified')].includes(ifRange);
+}
+
+/** Gives of a blob what was asked for. */
+export function inRange(answer: Answer, { method, headers: asked }: HttpRequest): Answer {
+  const { status, headers, body } = answer;
+  if (method !== 'GET' || status !== 200 || !(body instanceof Blob)) return answer;
+  const whole = { ...answer, headers: { 'Accept-Ranges': 'bytes', ...headers } };
+  const wanted = isCurrent(asked['if-range']?.toString(), new Headers(headers)) ? asked.range : undefined;
+  const range = readRange(wanted, body.size);
+  if (!range) return whole;
+  if (range === 'outside') return { status: 416, headers: { 'Content-Range': `bytes */${body.size}` } };
+  const [from, until] = range;
+  return {
+    status: 206,
+    headers: { ...whole.headers, 'Content-Range': `bytes ${from}-${until - 1}/${body.size}` },
+    body: body.slice(from, until, body.type),
+  };
+}

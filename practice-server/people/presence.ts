@@ -1,0 +1,100 @@
+import type { Friend, GroupMember, PresenceStatus } from '../../src/vocabulary/people/people';
+import type { Concern } from '../concern';
+import { number, text } from '../fields';
+import type { Hub } from '../hub';
+import { type Account, cardOf, selfOf } from './accounts';
+
+export function memberCard(account: Account): GroupMember {
+  const { username: _handle, ...card } = cardOf(account);
+  return {
+    ...card,
+    discriminator: account.discriminator,
+    status: account.status,
+    lastSeen: seenOf(account),
+    customStatus: account.customStatus,
+  };
+}
+
+const seenOf = (account: Account): number | null =>
+  account.profile.shareLastSeen === false ? null : account.lastSeen;
+
+const onPhone = (account: Account, hub: Hub): boolean => hub.clientsOf(account.id).some((c) => c.mobile);
+
+const presenceOf = (account: Account, hub: Hub) => ({
+  status: account.status,
+  lastSeen: seenOf(account),
+  mobile: onPhone(account, hub),
+  customStatus: account.customStatus,
+});
+
+export const friendView = (account: Account, hub: Hub): Friend => ({
+  ...cardOf(account),
+  ...presenceOf(account, hub),
+});
+
+/** Friends, and everybody whom the person meets elsewhere. */
+export function acquaintances(account: Account, hub: Hub): Set<string> {
+  const met = hub.concerns.flatMap((concern) => [...(concern.companionsOf?.(account, hub) ?? [])]);
+  const ids = new Set([...account.friends, ...met]);
+  ids.delete(account.id);
+  return ids;
+}
+
+export function announcePresence(account: Account, hub: Hub): void {
+  hub.push(acquaintances(account, hub), {
+    type: 'presence',
+    userId: account.id,
+    ...presenceOf(account, hub),
+  });
+}
+
+/** The best presence among the account's devices: an open app in a pocket still counts as away. */
+function settlePresence(account: Account, hub: Hub): void {
+  const told = hub.clientsOf(account.id).map((c) => c.presence);
+  const status: PresenceStatus = told.includes('busy')
+    ? 'busy'
+    : told.includes('online')
+      ? 'online'
+      : told.length
+        ? 'away'
+        : 'offline';
+  if (status === 'offline') account.lastSeen = hub.world.now();
+  if (status === account.status && status !== 'offline') return;
+  account.status = status;
+  announcePresence(account, hub);
+}
+
+export const tellSelf = (account: Account, hub: Hub): void =>
+  hub.push([account.id], { type: 'self-updated', self: selfOf(account) });
+
+/** Busy pauses the account's notifications, for a while or until the person says otherwise. */
+function setBusyUntil(account: Account, busyUntil: number | undefined, hub: Hub): void {
+  const { busyUntil: _old, ...profile } = account.profile;
+  account.profile = busyUntil ? { ...profile, busyUntil } : profile;
+  settlePresence(account, hub);
+  tellSelf(account, hub);
+}
+
+function endBusy(account: Account, hub: Hub): void {
+  for (const client of hub.clientsOf(account.id)) if (client.presence === 'busy') client.presence = 'online';
+  setBusyUntil(account, undefined, hub);
+}
+
+export const presence: Concern = {
+  frames: {
+    'set-presence'(from, frame, hub) {
+      const was = from.presence;
+      from.presence = text(frame, 'status') || 'online';
+      if (was === 'busy' || from.presence === 'busy')
+        setBusyUntil(from.account, number(frame, 'busyUntil'), hub);
+      else settlePresence(from.account, hub);
+    },
+  },
+  welcome: (client, hub) => settlePresence(client.account, hub),
+  farewell: (client, hub) => settlePresence(client.account, hub),
+  tick(hub, _since, now) {
+    for (const account of hub.world.accounts.values()) {
+      if ((account.profile.busyUntil ?? now) < now) endBusy(account, hub);
+    }
+  },
+};

@@ -1,0 +1,62 @@
+import type { WebSocket } from 'ws';
+import type { Frame } from '../src/vocabulary/chat/outbox';
+import { gateway } from './gateway';
+import type { Hub } from './hub';
+
+/** A connection as the one who serves it sees it. */
+export interface Line {
+  send(frame: Frame): void;
+  close(code?: number, reason?: string): void;
+}
+
+/** Serves one connection from its first frame, which it receives like the others, to its end. */
+export type SocketKind = (line: Line, hub: Hub) => { receive(frame: Frame): void; closed?(): void };
+
+/** Hands a new socket to whoever serves frames like its first one; the gateway takes what nobody claims. */
+export function serveSocket(socket: WebSocket, hub: Hub): void {
+  const { mischief } = hub;
+  let server: ReturnType<SocketKind> | undefined;
+
+  const line: Line = {
+    send(frame) {
+      if (mischief.swallows(frame.type)) return;
+      const write = () => socket.readyState === socket.OPEN && socket.send(JSON.stringify(frame));
+      const delay = mischief.delayOf(frame.type);
+      if (delay) setTimeout(write, delay);
+      else write();
+    },
+    close: (code, reason) => socket.close(code, reason),
+  };
+
+  socket.on('message', (data) => {
+    const frame = readFrame(String(data));
+    if (!frame || mischief.ignores(frame.type)) return;
+    try {
+      server ??= kindFor(frame.type, hub)(line, hub);
+      const answer = mischief.answerTo(frame);
+      if (answer) line.send(answer);
+      else server.receive(frame);
+    } catch (error) {
+      console.error(`A frame of type ${frame.type} failed:`, error);
+    }
+  });
+  // A frame that breaks the protocol closes its socket, and nothing else.
+  socket.on('error', () => socket.terminate());
+  socket.on('close', () => server?.closed?.());
+}
+
+function kindFor(type: string, { concerns }: Hub): SocketKind {
+  const claim = concerns.find(({ sockets }) => sockets && Object.hasOwn(sockets, type));
+  return claim?.sockets?.[type] ?? gateway;
+}
+
+function readFrame(data: string): Frame | null {
+  try {
+    const value: unknown = JSON.parse(data);
+    return value && typeof value === 'object' && typeof (value as Frame).type === 'string'
+      ? (value as Frame)
+      : null;
+  } catch {
+    return null;
+  }
+}
