@@ -1,8 +1,8 @@
 import type { Frame } from '../src/gateway/contracts';
-import { readFrame } from '../src/gateway/frames/server';
-import { createGatewaySyncs } from '../src/gateway/hub';
+import { createGatewaySyncs } from '../src/gateway/gatewaySyncs';
 import { createGatewayChannel } from '../src/gateway/line/channel';
-import { batch } from '../src/state/fieldStore';
+import { joinAreas } from '../src/phone/areas';
+import { batch } from '../src/state/signal';
 import { collectGarbage, type Figure, quickest } from './measure';
 import { createTraffic, friendIds, ME, messageFrom, openCommunities, welcome } from './traffic';
 
@@ -10,15 +10,15 @@ import { createTraffic, friendIds, ME, messageFrom, openCommunities, welcome } f
 function createAccount() {
   const channel = createGatewayChannel();
   channel.selfIdRef.current = ME;
-  const syncs = createGatewaySyncs(channel);
+  const hub = joinAreas(createGatewaySyncs(channel));
   const take = (received: Frame) =>
     batch(() => {
-      const frame = readFrame(received);
+      const frame = hub.read(received);
       if (!frame) throw new Error(`A ${received.type} frame was not taken`);
-      for (const sync of syncs.handlersOf(frame.type)) sync.handle(frame);
+      hub.offer(frame);
     });
   for (const frame of [...welcome(), ...openCommunities()]) take(frame);
-  return { syncs, take };
+  return { hub, take };
 }
 
 function mixedFrames(): Figure {
@@ -29,10 +29,10 @@ function mixedFrames(): Figure {
       frames = texts.map((text) => JSON.parse(text));
     },
     handled: () => {
-      const { syncs, take } = createAccount();
+      const { hub, take } = createAccount();
       return () => {
         for (const frame of frames) take(frame);
-        syncs.dispose();
+        hub.dispose();
       };
     },
   });
@@ -53,17 +53,17 @@ function longThread(): Figure {
   const texts = messagesFrom(friend, 500).map((message) => JSON.stringify({ type: 'dm', message }));
   /** New messages come into a thread of this length, while a screen shows it. */
   const intoThreadOf = (length: number) => () => {
-    const { syncs, take } = createAccount();
+    const { hub, take } = createAccount();
     take({ type: 'dm-history', withUserId: friend, messages: loaded.slice(-length) });
     let shown = 0;
-    syncs.subscribe(() => {
-      const { dms, unread } = syncs.dms;
+    hub.subscribe(() => {
+      const { dms, unread } = hub.apis.dms;
       if (dms.get(friend)?.length === length + shown + 1 && unread.get(friend)) shown++;
     });
     return () => {
       for (const text of texts) take(JSON.parse(text));
       if (shown !== texts.length) throw new Error(`${shown} of ${texts.length} messages were shown`);
-      syncs.dispose();
+      hub.dispose();
     };
   };
   const { long, short } = quickest(40, { long: intoThreadOf(10_000), short: intoThreadOf(100) });
@@ -81,15 +81,15 @@ function memory(): Figure {
     collectGarbage();
     return process.memoryUsage().heapUsed;
   };
-  const { syncs, take } = createAccount();
+  const { hub, take } = createAccount();
   const before = used();
   for (const withUserId of friendIds) {
     const page = { type: 'dm-history', withUserId, messages: messagesFrom(withUserId, 500) };
     take(JSON.parse(JSON.stringify(page)));
   }
   const megabytes = (used() - before) / 1e6;
-  const count = [...syncs.dms.dms.values()].reduce((sum, list) => sum + list.length, 0);
-  syncs.dispose();
+  const count = [...hub.apis.dms.dms.values()].reduce((sum, list) => sum + list.length, 0);
+  hub.dispose();
   return {
     name: `memory for ${count.toLocaleString('en')} loaded messages`,
     measured: `${megabytes.toFixed(0)} MB, ${((megabytes / count) * 1e6).toFixed(0)} bytes each`,

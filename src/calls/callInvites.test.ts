@@ -1,5 +1,4 @@
 import { beforeEach, describe, expect, test, vi } from 'vitest';
-import { readFrame } from '../gateway/frames/server';
 import type { Frame } from '../vocabulary/chat/outbox';
 import { type CallInvites, createCallInvites } from './callInvites';
 import {
@@ -29,7 +28,9 @@ beforeEach(() => {
 });
 
 const ring = (userId: string, roomId: string, more: object = {}) =>
-  calls.handle(readFrame({ type: 'call-invite-in', from: { userId }, roomId, ...more })!);
+  calls.handle(
+    calls.frames['call-invite-in']!({ type: 'call-invite-in', from: { userId }, roomId, ...more }) as Frame,
+  );
 const ringing = () => calls.api.incomingCall;
 
 describe('a ring', () => {

@@ -1,10 +1,14 @@
+import { messageFrames } from '../gateway/chats/frames';
 import type { Holder, SendFrame } from '../gateway/contracts';
-import { createSynchroniser, type Handlers } from '../gateway/dispatch';
-import { apiOf, createFieldStore } from '../state/fieldStore';
+import { connectionFrames } from '../gateway/line/frames';
+import { peopleFrames } from '../gateway/people/frames';
+import { createSynchroniser, type Handlers } from '../gateway/synchroniser';
+import { apiOf, createFieldStore } from '../state/store';
 import type { CallEvent } from '../vocabulary/callRows';
 import { pruneKeys, withKey, withoutKey } from '../vocabulary/maps';
 import type { RequestEntry } from '../vocabulary/people/people';
 import { type CallKind, type CallLogRecord, ringCallLog, secondRingToRefuse } from './callLog';
+import { callFrames } from './frames';
 
 /** The call that rings on this phone. */
 export interface IncomingCall {
@@ -95,7 +99,8 @@ export function createCallInvites(options: CallInvitesOptions) {
     },
   };
 
-  const handlers: Handlers = {
+  const frames = { ...connectionFrames, ...peopleFrames, ...messageFrames, ...callFrames };
+  const handlers: Handlers<typeof frames> = {
     'auth-ok'() {
       // The server tells anew which calls run.
       if (state.dmCalls.size) store.set({ dmCalls: new Map() });
@@ -167,8 +172,8 @@ export function createCallInvites(options: CallInvitesOptions) {
   const api = apiOf(store, actions, () => store.state);
 
   return createSynchroniser({
-    source: store,
     api,
+    frames,
     handlers,
     reset() {
       joined = null;

@@ -1,6 +1,6 @@
 import type { EventApi } from '../gateway/community/eventSync';
 import { type Clock, systemClock } from '../platform/clock';
-import { apiOf, createFieldStore } from '../state/fieldStore';
+import { apiOf, createFieldStore } from '../state/store';
 import {
   canJoinEvent,
   type EventCallPhase,
@@ -127,8 +127,9 @@ export function createEventCallBinding(options: EventCallBindingOptions) {
   );
 
   return {
+    ...api,
     get api() {
-      return api();
+      return api.get();
     },
     /** To be told of every change of the call and of the account. */
     follow(next: FollowedCall) {
@@ -136,7 +137,6 @@ export function createEventCallBinding(options: EventCallBindingOptions) {
       call = next;
       check();
     },
-    subscribe: store.subscribe,
     dispose() {
       stopListening();
       binding = null;

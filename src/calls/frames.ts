@@ -1,20 +1,7 @@
-import { requestEntry } from '../gateway/frames/people';
-import { fields, list, maybe, number, oneOf, or, record, text } from '../gateway/frames/readers';
-import type { CallEvent } from '../vocabulary/callRows';
+import { callEvent, callKind as kind } from '../gateway/chats/frames';
+import { requestEntry } from '../gateway/people/frames';
+import { fields, list, maybe, number, or, record, text } from '../gateway/readers';
 import type { CallbackRequest } from './callInvites';
-import type { CallKind } from './callLog';
-
-const kind = or(oneOf<CallKind>(['voice', 'video']), 'voice');
-
-export const callEvent = record<CallEvent>({
-  id: text,
-  ts: number,
-  callerId: text,
-  calleeId: text,
-  outcome: oneOf(['answered', 'missed', 'declined']),
-  kind,
-  durationSec: or(number, 0),
-});
 
 const ofRoom = { roomId: text };
 

@@ -11,19 +11,6 @@ export interface Holder<T> {
   current: T;
 }
 
-/** The client-side state of one feature area, fed by the server's frames. */
-export interface Synchroniser<Api> {
-  /** State and actions for the screens: a new object exactly when something shown has changed. */
-  readonly api: Api;
-  /** `types`: all that it ever acts on. */
-  readonly handle: ((frame: Frame) => void) & { readonly types: readonly string[] };
-  /** Puts the state of the account back to its beginnings. */
-  reset(): void;
-  subscribe(listener: () => void): () => void;
-  /** Ends timers and registrations for good. */
-  dispose(): void;
-}
-
 /** What the synchronisers need to know of the gateway client. */
 export interface LiveClient {
   readonly isLive: boolean;
@@ -68,18 +55,16 @@ export interface GatewayAdapter {
 export type SignOutReason = 'auth-failed' | 'expired' | 'revoked';
 export type OnGatewayAuth = (self: SelfUser | null, reason?: SignOutReason) => void;
 
-export interface FrameHandler {
-  readonly name: string;
-  readonly handle: (frame: Frame) => void;
-}
-
 /** What the connection reads of the synchronisers, always at the moment of use. */
 export interface ConnectionSyncs {
-  /** Those who act on such frames, in the order in which they are asked. */
-  handlersOf(type: string): readonly FrameHandler[];
-  readonly resets: readonly { readonly name: string; readonly reset: () => void }[];
+  /** The frame as it may be used; null when it can't be. A type that nobody knows stays as it came. */
+  read(frame: Frame): Frame | null;
+  /** Hands a frame that was read to those who act on its type, in their order. */
+  offer(frame: Frame): void;
+  /** Puts the state of the account back to its beginnings. */
+  reset(): void;
   restoreOutbox(entries: readonly OutboxEntry[]): void;
   outboxDropped(entries: readonly OutboxEntry[]): void;
-  readonly secret: { readonly controller: { readonly v2Capable: boolean } | null };
-  readonly secretDms: { readonly controller: object | null };
+  /** What the app can do, as fields of the hello. */
+  hello(): object;
 }

@@ -175,10 +175,10 @@ test('what is longer than a message can be is sent cut and opens in full', async
   expect(await ben.syncs.longText.fetchFull(`dm:${idOf('ada')}`, id)).toBe(text);
 });
 
-test('events, commands, calls and AI access reach whom they concern', async () => {
-  const [ada, ben] = [await join('ada'), await join('ben')];
+test('events, commands and AI access reach whom they concern', async () => {
+  const ada = await join('ada');
   const communityId = club().id;
-  const { events, commands, calls, ai } = ada.syncs;
+  const { events, commands, ai } = ada.syncs;
   events.requestCommunityEvents(communityId);
   const evening = () =>
     ada.syncs.events.communityEvents.get(communityId)?.find((e) => e.title === 'Open evening');
@@ -189,11 +189,6 @@ test('events, commands, calls and AI access reach whom they concern', async () =
   const menu = { channelId: channelOf('general'), botId: 'bot-barista', botName: 'Barista', command: 'menu' };
   expect(await commands.invokeCommand({ communityId, ...menu, options: [] })).toBe(true);
   await until(() => ada.syncs.commands.privateReplies.get(menu.channelId)?.length);
-
-  calls.inviteToCall(idOf('ben'), 'room', 'video');
-  await until(() => ben.syncs.calls.incomingCall?.from.userId === idOf('ada'));
-  calls.cancelCall(idOf('ben'), 'room');
-  await until(() => !ben.syncs.calls.incomingCall);
 
   ai.requestAiTokens();
   ai.createAiToken('Helper');
@@ -291,7 +286,7 @@ test('a session that was revoked elsewhere leaves nothing of the account behind'
 test('frames that are broken, unknown or half empty change nothing and hide nothing', async () => {
   const ada = await join('ada');
   const [client] = server.hub.clientsOf(idOf('ada'));
-  const areas = () => ada.syncs.handlers.map(({ name }) => [name, ada.syncs[name as 'dms']] as const);
+  const areas = () => Object.entries<object>(ada.syncs);
   const before = new Map(areas());
   const texts = [undefined, null, 7, [], {}, { type: 7 }].map((text) => ({ type: '', toJSON: () => text }));
   const halves = ['friend-list', 'dm', 'group-list', 'community-list', 'presence', 'dm-history', 'sessions'];

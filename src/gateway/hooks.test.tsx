@@ -1,8 +1,11 @@
 import { StrictMode } from 'react';
 import { afterEach, expect, test, vi } from 'vitest';
 import { render } from 'vitest-browser-react';
+import { useStore } from '../state/hooks/useStore';
 import type { GatewayAdapter } from './contracts';
-import { useGatewayChannel, useGatewayConnection, useGatewaySyncs, useSynced } from './hooks';
+import { createGatewaySyncs } from './gatewaySyncs';
+import { useGatewayChannel, useGatewayConnection, useHub } from './hooks';
+import { createHub } from './hub';
 
 afterEach(() => vi.unstubAllGlobals());
 
@@ -24,14 +27,14 @@ const onAuth = () => {};
 
 function Status({ authEpoch }: { authEpoch: number }) {
   const channel = useGatewayChannel();
-  const syncs = useGatewaySyncs(channel, {});
-  const friends = useSynced(syncs, ({ friends }) => friends.friends);
+  const hub = useHub(() => createHub(createGatewaySyncs(channel).syncs));
+  const friends = useStore(hub, ({ friends }) => friends.friends);
   const { authed } = useGatewayConnection({
     channel,
     serverUrl: 'ws://s',
     authEpoch,
     adapter,
-    syncs,
+    syncs: hub,
     onAuth,
   });
   return <p>{authed ? `signed in with ${friends.length} friends` : 'waiting'}</p>;

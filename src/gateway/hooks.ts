@@ -1,24 +1,20 @@
-import { useEffect, useRef, useState, useSyncExternalStore } from 'react';
+import { useEffect, useRef, useState } from 'react';
 import { systemClock } from '../platform/clock';
 import { openSocket } from '../platform/socket';
+import { useStore } from '../state/hooks/useStore';
 import type { GatewayChannel } from './contracts';
-import { createGatewaySyncs, type GatewaySyncOptions, type GatewaySyncs } from './hub';
+import type { Hub } from './hub';
 import { createGatewayChannel } from './line/channel';
 import { type ConnectionInputs, createGatewayConnection, type GatewayConnection } from './line/connection';
+import type { Synchronisers } from './subsystem';
 
 export function useGatewayChannel(): GatewayChannel {
   return useState(createGatewayChannel)[0];
 }
 
-/** The one set of synchronisers of the root screen. It stays the same object: screens read it by `useSynced`. */
-export function useGatewaySyncs(channel: GatewayChannel, options: GatewaySyncOptions): GatewaySyncs {
-  const [{ held, syncs }] = useState(() => {
-    const held = { ...options };
-    return { held, syncs: createGatewaySyncs(channel, held) };
-  });
-  useEffect(() => {
-    Object.assign(held, options);
-  });
+/** The one hub of the root screen. It stays the same object: screens select from it with `useStore`. */
+export function useHub<Syncs extends Synchronisers>(make: () => Hub<Syncs>): Hub<Syncs> {
+  const [hub] = useState(make);
   const mounted = useRef(false);
   useEffect(() => {
     mounted.current = true;
@@ -26,16 +22,11 @@ export function useGatewaySyncs(channel: GatewayChannel, options: GatewaySyncOpt
       mounted.current = false;
       // React may take an effect back only to run it again at once.
       systemClock.post(() => {
-        if (!mounted.current) syncs.dispose();
+        if (!mounted.current) hub.dispose();
       });
     };
-  }, [syncs]);
-  return syncs;
-}
-
-/** What a screen shows of the account; it draws again only when that very value changes. */
-export function useSynced<T>(syncs: GatewaySyncs, select: (syncs: GatewaySyncs) => T): T {
-  return useSyncExternalStore(syncs.subscribe, () => select(syncs));
+  }, [hub]);
+  return hub;
 }
 
 export interface GatewayConnectionOptions extends Readonly<ConnectionInputs> {
@@ -58,5 +49,5 @@ export function useGatewayConnection(options: GatewayConnectionOptions): Gateway
   }, [inputs, adapter, syncs, onAuth]);
   useEffect(() => engine.connect(serverUrl, authEpoch), [engine, serverUrl, authEpoch]);
   useEffect(() => () => engine.dispose(), [engine]);
-  return useSyncExternalStore(engine.subscribe, () => engine.api);
+  return useStore(engine);
 }

@@ -1,12 +1,36 @@
-import type { Synchroniser } from './contracts';
+import type { Clock } from '../platform/clock';
+import type { Friend } from '../vocabulary/people/people';
+import type { GatewayChannel, Holder } from './contracts';
+import type { Synchroniser } from './synchroniser';
+
+/** By the name under which the phone offers their api, in the order in which they hear frames. */
+export type Synchronisers = Readonly<Record<string, Synchroniser<object>>>;
+
+export type ApisOf<Syncs extends Synchronisers> = { readonly [Name in keyof Syncs]: Syncs[Name]['api'] };
+
+/** What every synchroniser can stand on: the line to the server, and who the account knows. */
+export interface GatewayBase extends Pick<GatewayChannel, 'send' | 'selfIdRef'> {
+  readonly clock: Clock;
+  readonly isLive: () => boolean;
+  /** True once the connection is live, false when the time has passed first. */
+  readonly awaitLive: (ms: number) => Promise<boolean>;
+  /** The friends and the blocked people, already as the frame says that is being handled. */
+  readonly friendsRef: Readonly<Holder<readonly Friend[]>>;
+  readonly blockedIdsRef: Readonly<Holder<ReadonlySet<string>>>;
+}
 
 /** A part of the app beyond the chats (calls, media, a company's time) as the phone takes it in. */
-export interface Subsystem {
-  /** By the name under which the phone offers their api, in the order in which they hear frames. */
-  readonly synchronisers: Readonly<Record<string, Synchroniser<object>>>;
+export interface Subsystem<Syncs extends Synchronisers = Synchronisers> {
+  readonly synchronisers: Syncs;
   /** Deletes what the device keeps of the account, at sign-out. */
   forget?(): void | Promise<void>;
   /** Whether something is under way that a new start of the app would cut off. */
   isAtWork?(): boolean;
   dispose?(): void;
 }
+
+/** Options with what is supplied over them. They are read at the moment of use: what is set later counts. */
+export const supply = <Options extends object, Supplied extends object>(
+  options: Options,
+  supplied: Supplied,
+): Options & Supplied => Object.assign(Object.create(options), supplied);

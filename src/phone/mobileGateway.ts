@@ -1,27 +1,14 @@
-import type { GatewaySyncs } from '../gateway/hub';
 import type { GatewayConnection } from '../gateway/line/connection';
+import type { GatewayBase } from '../gateway/subsystem';
+import type { AreaApis } from './areas';
 
-type FriendApi = GatewaySyncs['friends'];
-type CallApi = GatewaySyncs['calls'];
-type DmApi = GatewaySyncs['dms'];
-type GroupApi = GatewaySyncs['groups'];
-type CommunityApi = GatewaySyncs['communities'];
-type ConversationApi = GatewaySyncs['conversations'];
-type NamedApis = Pick<
-  GatewaySyncs,
-  | 'direct'
-  | 'files'
-  | 'sessions'
-  | 'ai'
-  | 'search'
-  | 'commands'
-  | 'longText'
-  | 'events'
-  | 'secret'
-  | 'secretDms'
-  | 'workLocations'
-  | 'awaitLive'
->;
+type FriendApi = AreaApis['friends'];
+type CallApi = AreaApis['calls'];
+type DmApi = AreaApis['dms'];
+type GroupApi = AreaApis['groups'];
+type CommunityApi = AreaApis['communities'];
+type ConversationApi = AreaApis['conversations'];
+type NamedApis = Pick<AreaApis, 'sessions' | 'ai' | 'search' | 'commands' | 'longText' | 'events' | 'time'>;
 
 /**
  * What screens read and call of the account. The members of the synchronisers always answer with the value of
@@ -36,9 +23,8 @@ export interface MobileGateway
     CommunityApi,
     ConversationApi,
     NamedApis,
+    Pick<GatewayBase, 'awaitLive'>,
     Omit<GatewayConnection, 'verifyLiveness'> {
-  /** Pictures and files, with their direct transfers. */
-  readonly media: GatewaySyncs['media'] & GatewaySyncs['direct'];
   /** Rises with each sign-in and sign-out that the person asks for: what belongs to one account ends with it. */
   readonly authEpoch: number;
   /** Tells of changes in the synchronisers, once a frame. */

@@ -110,7 +110,6 @@ test('a screen reads the account live, and the root does not draw for it', async
   expect(hook.result.current).toBe(gateway);
   gateway.sendDm('ann', 'Hi');
   expect(socket.framesOf('dm-send')).toMatchObject([{ toUserId: 'ann', body: 'Hi' }]);
-  expect(gateway.media).toBe(gateway.media);
 });
 
 const friend = (userId: string) => ({ userId, displayName: userId.toUpperCase(), status: 'online' });

@@ -1,56 +1,27 @@
 // Puts the gateway together: the connection, the synchronisers, and what this device gives them.
 import { type RefObject, useEffect, useMemo, useState } from 'react';
 import { muteSink } from '../account/notices/mutes';
-import { dmTag, groupTag, type NotificationTag, sdmTag } from '../account/notices/notificationTags';
-import {
-  loadPersistedOutbox,
-  loadPersistedSecretOutbox,
-  savePersistedOutbox,
-  savePersistedSecretOutbox,
-} from '../account/outboxFiles';
-import { mobileSecretHttpPost } from '../account/secretHttp';
-import { mobileDeviceKeyHost } from '../account/session/deviceKey';
-import type { GatewayAdapter, GatewayChannel, IceServer, OnGatewayAuth } from '../gateway/contracts';
-import { useGatewayChannel, useGatewayConnection, useGatewaySyncs } from '../gateway/hooks';
-import type { GatewaySyncOptions, GatewaySyncs } from '../gateway/hub';
+import { dmTag, groupTag, type NotificationTag } from '../account/notices/notificationTags';
+import { loadPersistedOutbox, savePersistedOutbox } from '../account/outboxFiles';
+import type { CallHosts } from '../calls/subsystem';
+import type { GatewayAdapter, OnGatewayAuth } from '../gateway/contracts';
+import { createGatewaySyncs, type GatewaySyncOptions } from '../gateway/gatewaySyncs';
+import { useGatewayChannel, useGatewayConnection, useHub } from '../gateway/hooks';
 import type { GatewayConnection } from '../gateway/line/connection';
 import { appState } from '../platform/appState';
-import { systemClock } from '../platform/clock';
 import { ota } from '../platform/ota';
 import { useLatest } from '../state/hooks/useLatest';
+import type { TimeHosts } from '../time/subsystem';
 import type { Community } from '../vocabulary/community/communities';
 import { JOIN_TOKEN, STUN_SERVERS, version } from '../vocabulary/config';
 import { MEDIA_DIRECT_CLAIM, MOBILE_DRAWN_KINDS } from '../vocabulary/files/media';
+import { type AreaApis, joinAreas } from './areas';
 import type { MobileGateway } from './mobileGateway';
 
 /** The call controller's part in the gateway. It is built later, so it is looked up at each event. */
-export type CallCallbacks = Pick<
-  GatewaySyncOptions,
-  | 'onCallDeclined'
-  | 'onCallReach'
-  | 'onCallNoAnswer'
-  | 'onCallCancelled'
-  | 'onCallbackRequested'
-  | 'onCallbackSent'
-  | 'onEventRoom'
->;
+export type CallCallbacks = CallHosts & Pick<GatewaySyncOptions, 'onEventRoom'>;
 
-export interface DirectHostInputs {
-  readonly serverUrl: string;
-  readonly joinToken: string | undefined;
-  selfId(): string | null;
-  getIceServers(): readonly IceServer[];
-  getSessionId(): string | null;
-}
-
-/** What the media and secret-chat subsystems give the gateway; what is missing is simply not there. */
-export interface GatewayHosts
-  extends Pick<
-    GatewaySyncOptions,
-    'mediaHolder' | 'reportEvidenceHost' | 'onMediaUnsent' | 'secretHost' | 'secretDevice'
-  > {
-  /** Makes what carries files straight between two devices. */
-  createDirectHost?(inputs: DirectHostInputs): object;
+export interface GatewayHosts {
   /** Keeps the app alive while files are under way. */
   readonly transfers?: {
     start(): void;
@@ -61,17 +32,16 @@ export interface GatewayHosts
 
 export interface MobileGatewayOptions
   extends Pick<
-    GatewaySyncOptions,
-    | 'onDirectMessage'
-    | 'onGroupMessage'
-    | 'onChannelMessage'
-    | 'onEventFire'
-    | 'onTimeNotice'
-    | 'onMediaKeyNotice'
-    | 'onFriendRequest'
-    | 'onFriendAccepted'
-    | 'onCommunityError'
-  > {
+      GatewaySyncOptions,
+      | 'onDirectMessage'
+      | 'onGroupMessage'
+      | 'onChannelMessage'
+      | 'onEventFire'
+      | 'onFriendRequest'
+      | 'onFriendAccepted'
+      | 'onCommunityError'
+    >,
+    TimeHosts {
   /** Null until the stored session has been read. */
   readonly serverUrl: string | null;
   readonly authEpoch: number;
@@ -80,7 +50,6 @@ export interface MobileGatewayOptions
   readonly onAuth: OnGatewayAuth;
   readonly callCallbacksRef?: Readonly<RefObject<CallCallbacks>>;
   onUpdateAvailable?(): void;
-  onSecretMessage?(userId: string, displayName: string): void;
   /** A friend's AI asks to write; `held` counts the messages that wait for the answer. */
   onAiRequest?(userId: string, displayName: string, held: number | undefined): void;
   onConversationReadElsewhere?(tag: NotificationTag): void;
@@ -89,9 +58,6 @@ export interface MobileGatewayOptions
 }
 
 const NO_HOSTS: GatewayHosts = {};
-
-/** Lets other work run between the steps of a long job. */
-const yieldMacrotask = () => new Promise<void>((resolve) => void systemClock.setTimer(0, resolve));
 
 const presenceNow = () => (appState.current() === 'active' ? 'online' : 'background');
 
@@ -118,22 +84,10 @@ function createAdapter(
 }
 
 const SPREAD = ['friends', 'calls', 'dms', 'groups', 'communities', 'conversations'] as const;
-const NAMED = [
-  'direct',
-  'files',
-  'sessions',
-  'ai',
-  'search',
-  'commands',
-  'longText',
-  'events',
-  'secret',
-  'secretDms',
-  'workLocations',
-] as const;
+const NAMED = ['sessions', 'ai', 'search', 'commands', 'longText', 'events', 'time'] as const;
 
 /** Members that read the synchronisers at the moment of use. */
-function liveMembers(syncs: GatewaySyncs): PropertyDescriptorMap {
+function liveMembers(syncs: AreaApis): PropertyDescriptorMap {
   const members: PropertyDescriptorMap = {};
   const add = (name: string, get: () => unknown) => {
     members[name] = { enumerable: true, get };
@@ -142,17 +96,10 @@ function liveMembers(syncs: GatewaySyncs): PropertyDescriptorMap {
     for (const name of Object.keys(syncs[area])) add(name, () => syncs[area][name as never]);
   }
   for (const area of NAMED) add(area, () => syncs[area]);
-  let media = { from: syncs.media, direct: syncs.direct, both: { ...syncs.media, ...syncs.direct } };
-  add('media', () => {
-    const { media: from, direct } = syncs;
-    if (media.from !== from || media.direct !== direct)
-      media = { from, direct, both: { ...from, ...direct } };
-    return media.both;
-  });
   return members;
 }
 
-function usePresence(syncs: GatewaySyncs, connection: GatewayConnection, hosts: GatewayHosts): void {
+function usePresence(syncs: AreaApis, connection: GatewayConnection, hosts: GatewayHosts): void {
   const latest = useLatest(connection);
   const { transfers } = hosts;
   useEffect(() => {
@@ -175,37 +122,13 @@ function usePresence(syncs: GatewaySyncs, connection: GatewayConnection, hosts: 
   }, [syncs, latest, transfers]);
 }
 
-function useDirectHost(
-  serverUrl: string | null,
-  { selfIdRef }: GatewayChannel,
-  syncs: GatewaySyncs,
-  connection: GatewayConnection,
-  { createDirectHost }: GatewayHosts,
-): void {
-  const latest = useLatest(connection);
-  useEffect(() => {
-    const direct: { setDirectHost?(host: object | null): void } = syncs.direct;
-    if (!serverUrl || !createDirectHost) return;
-    direct.setDirectHost?.(
-      createDirectHost({
-        serverUrl,
-        joinToken: JOIN_TOKEN || undefined,
-        selfId: () => selfIdRef.current,
-        getIceServers: () => latest.current.getIceServers(),
-        getSessionId: () => latest.current.getSessionId(),
-      }),
-    );
-    return () => direct.setDirectHost?.(null);
-  }, [serverUrl, selfIdRef, syncs, latest, createDirectHost]);
-}
-
 /** Called once, by the root screen. */
 export function useMobileGateway(options: MobileGatewayOptions): MobileGateway {
   const { serverUrl, authEpoch, getSessionToken, storeRotatedToken, onAuth, hosts = NO_HOSTS } = options;
   const latest = useLatest(options);
   const channel = useGatewayChannel();
 
-  const [ownOptions] = useState((): GatewaySyncOptions => {
+  const [ownOptions] = useState((): GatewaySyncOptions & CallHosts => {
     const calls = () => latest.current.callCallbacksRef?.current;
     const readElsewhere = (tag: NotificationTag) => latest.current.onConversationReadElsewhere?.(tag);
     return {
@@ -217,41 +140,35 @@ export function useMobileGateway(options: MobileGatewayOptions): MobileGateway {
       onCallbackSent: (...event) => calls()?.onCallbackSent?.(...event),
       onEventRoom: (...event) => calls()?.onEventRoom?.(...event),
       onDmReadElsewhere: (userId) => readElsewhere(dmTag(userId)),
-      onSecretReadElsewhere: (userId) => readElsewhere(sdmTag(userId)),
       onGroupReadElsewhere: (groupId) => readElsewhere(groupTag(groupId)),
       onCommunityCreated: (community) => latest.current.onCommunityJoined?.(community),
       // What waited already when the connection came up is no news.
       onAiRequest: (userId, name, _requestedAt, first, held) =>
         first ? undefined : latest.current.onAiRequest?.(userId, name, held),
-      onSecretMessage(userId) {
-        const friend = syncs.friends.friends.find((known) => known.userId === userId);
-        if (friend) latest.current.onSecretMessage?.(userId, friend.displayName);
-      },
-      deviceKeys: mobileDeviceKeyHost,
       muteSink,
-      secretHttpPost: (path, fields) => mobileSecretHttpPost(latest.current.serverUrl)(path, fields),
-      secretYield: yieldMacrotask,
-      secretOutbox: { load: loadPersistedSecretOutbox, save: savePersistedSecretOutbox },
     };
   });
 
-  const syncs = useGatewaySyncs(channel, {
+  const newest = {
     ...ownOptions,
     onDirectMessage: options.onDirectMessage,
     onGroupMessage: options.onGroupMessage,
     onChannelMessage: options.onChannelMessage,
     onEventFire: options.onEventFire,
     onTimeNotice: options.onTimeNotice,
-    onMediaKeyNotice: options.onMediaKeyNotice,
     onFriendRequest: options.onFriendRequest,
     onFriendAccepted: options.onFriendAccepted,
     onCommunityError: options.onCommunityError,
-    mediaHolder: hosts.mediaHolder,
-    reportEvidenceHost: hosts.reportEvidenceHost,
-    onMediaUnsent: hosts.onMediaUnsent,
-    secretHost: hosts.secretHost,
-    secretDevice: hosts.secretDevice,
+  };
+  const [{ held, gateway }] = useState(() => {
+    const held = { ...newest };
+    return { held, gateway: createGatewaySyncs(channel, held) };
   });
+  useEffect(() => {
+    Object.assign(held, newest);
+  });
+  const hub = useHub(() => joinAreas(gateway, held));
+  const syncs = hub.apis;
 
   const adapter = useMemo(
     () =>
@@ -260,9 +177,8 @@ export function useMobileGateway(options: MobileGatewayOptions): MobileGateway {
       ),
     [serverUrl, getSessionToken, storeRotatedToken, latest],
   );
-  const connection = useGatewayConnection({ channel, serverUrl, authEpoch, adapter, syncs, onAuth });
+  const connection = useGatewayConnection({ channel, serverUrl, authEpoch, adapter, syncs: hub, onAuth });
   usePresence(syncs, connection, hosts);
-  useDirectHost(serverUrl, channel, syncs, connection, hosts);
 
   const live = useMemo(() => liveMembers(syncs), [syncs]);
   // They stay the same through reconnections, after which nothing has to be registered again.
@@ -280,9 +196,9 @@ export function useMobileGateway(options: MobileGatewayOptions): MobileGateway {
       ...shown,
       ...push,
       authEpoch,
-      awaitLive: syncs.awaitLive,
-      subscribe: syncs.subscribe,
+      awaitLive: gateway.awaitLive,
+      subscribe: hub.subscribe,
     };
     return Object.defineProperties(fixed, live) as MobileGateway;
-  }, [connection, push, authEpoch, syncs, live]);
+  }, [connection, push, authEpoch, gateway, hub, live]);
 }

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
-import { Signal } from './fieldStore';
 import { LiveLists, LiveMap } from './live';
+import { Signal } from './signal';
 
 test('what was read of a map stays so through changes that nobody reads in between', () => {
   const map = new LiveMap<string, number>(new Signal());

@@ -1,7 +1,7 @@
 // What many frames change and many screens read. It changes in place as long as nobody has looked; what a
 // reader was given stays as it was.
 import { GrowingList } from '../vocabulary/chat/growingList';
-import type { Signal } from './fieldStore';
+import type { Signal } from './signal';
 
 export class LiveMap<K, V> {
   private map = new Map<K, V>();

@@ -13,7 +13,7 @@ import {
   type Reader,
   record,
   text,
-} from '../gateway/frames/readers';
+} from '../gateway/readers';
 import { type CalendarDay, isCalendarDay } from '../vocabulary/dates/calendar';
 import type {
   HolidayCalendars,

@@ -1,12 +1,11 @@
 import { beforeEach, expect, test } from 'vitest';
 import { createFakeClock } from '../platform/doubles/clock';
-import { Signal } from '../state/fieldStore';
 import { createTimeState, LEAVE_READS } from './timeState';
 
 const clock = createFakeClock(Date.UTC(2026, 5, 1));
 let time: ReturnType<typeof createTimeState>;
 beforeEach(() => {
-  time = createTimeState(clock, new Signal());
+  time = createTimeState(clock);
 });
 
 const take = (type: string, fields: object) =>

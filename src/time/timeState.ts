@@ -1,16 +1,17 @@
 // What is loaded of each company's working time. The records are kept as they came; the screens that
 // show them know what they mean.
 
-import { given, type Roster } from '../gateway/community/records';
 import type { Frame } from '../gateway/contracts';
-import type { Handlers } from '../gateway/dispatch';
-import type { ServerFrames } from '../gateway/frames/server';
+import type { ReadBy } from '../gateway/readers';
+import type { Handlers } from '../gateway/synchroniser';
 import type { Clock } from '../platform/clock';
-import { createFieldStore, type Signal } from '../state/fieldStore';
+import { createFieldStore } from '../state/store';
 import { DAY_MS } from '../vocabulary/dates/calendar';
 import { foldRecentCorrections, mergeDeviationRanges } from '../vocabulary/dates/deviationRanges';
+import { given } from '../vocabulary/given';
 import { MAX_RECENT_CORRECTIONS_LISTED, RECENT_CORRECTIONS_DAYS } from '../vocabulary/limits';
 import { pruneWhere, withKey, withoutKey } from '../vocabulary/maps';
+import type { timeFrames } from './frames';
 import type {
   HolidayCalendars,
   HoursRequest,
@@ -25,8 +26,6 @@ import type {
   SickReport,
   TeamAbsence,
   TeamAbsences,
-  TimeNotice,
-  TimeNoticeNames,
   WorkingRulesAnswer,
 } from './records';
 
@@ -176,8 +175,8 @@ const READS: Readonly<Record<string, Read>> = {
 
 const MAX_APPLIED = 16;
 
-export function createTimeState(clock: Pick<Clock, 'now'>, signal: Signal) {
-  const store = createFieldStore<TimeState>(EMPTY, signal);
+export function createTimeState(clock: Pick<Clock, 'now'>) {
+  const store = createFieldStore<TimeState>(EMPTY);
   const { state } = store;
   /** The communities whose reads a break of the connection makes doubtful. */
   const answered = new Set<string>();
@@ -229,7 +228,7 @@ export function createTimeState(clock: Pick<Clock, 'now'>, signal: Signal) {
     retire(communityId, retired);
   }
 
-  const handlers: Handlers = {
+  const handlers: Handlers<typeof timeFrames> = {
     ...Object.fromEntries(
       Object.entries(READS).map(([type, rule]) => [type, (frame: TimeFrame) => take(rule, frame)]),
     ),
@@ -379,7 +378,7 @@ function others<T extends { readonly userId: string }>(
 }
 
 function absencesOf(frame: object): TeamAbsences {
-  const { fromDay, toDay, members } = frame as ServerFrames['team-absences'];
+  const { fromDay, toDay, members } = frame as ReadBy<(typeof timeFrames)['team-absences']>;
   return { fromDay, toDay, byUser: new Map(members.map((m) => [m.userId, m.spans])) };
 }
 
@@ -387,7 +386,10 @@ type Days = Pick<TeamAbsence, 'fromDay' | 'toDay'>;
 const meet = (a: Days, b: Days) => a.toDay >= b.fromDay && a.fromDay <= b.toDay;
 
 /** The update speaks for all of its days: what was held within them is replaced. */
-function withAbsence(held: TeamAbsences, update: ServerFrames['team-absence-update']): TeamAbsences {
+function withAbsence(
+  held: TeamAbsences,
+  update: ReadBy<(typeof timeFrames)['team-absence-update']>,
+): TeamAbsences {
   const { userId } = update;
   if (!meet(update, held)) return held;
   const spans = [
@@ -419,11 +421,3 @@ function withBalance(row: LeaveSetupRow, balance: LeaveBalance): LeaveSetupRow {
 
 const atRisk = (minutes: number | undefined, expiresOn: string | null | undefined) =>
   minutes && minutes > 0 && expiresOn ? { carriedAtRiskMinutes: minutes, carriedExpiresOn: expiresOn } : {};
-
-export function timeNoticeNamesOf(roster: Roster | undefined, notice: TimeNotice): TimeNoticeNames {
-  const nameOf = (userId: string) => roster?.get(userId)?.displayName ?? 'Someone';
-  return {
-    subjectName: nameOf(notice.item.userId),
-    ...(notice.byUserId ? { byName: nameOf(notice.byUserId) } : {}),
-  };
-}

@@ -2,6 +2,7 @@ import { afterEach, expect, test, vi } from 'vitest';
 import { addAccount } from '../../../practice-server/people/accounts';
 import { revoke } from '../../../practice-server/people/sessions';
 import { type PracticeServer, startPracticeServer } from '../../../practice-server/server';
+import { createHub } from '../../gateway/hub';
 import { createGatewayChannel } from '../../gateway/line/channel';
 import { createGatewayConnection } from '../../gateway/line/connection';
 import { systemClock } from '../../platform/clock';
@@ -117,14 +118,7 @@ test('a session that is ended elsewhere ends here, and its connection can’t br
       platform: 'android',
       stunServers: [],
     },
-    syncs: {
-      handlersOf: () => [],
-      resets: [],
-      restoreOutbox() {},
-      outboxDropped() {},
-      secret: { controller: null },
-      secretDms: { controller: null },
-    },
+    syncs: createHub({}),
     onAuth: vi.fn(session.onGatewayAuth),
   };
   const connection = createGatewayConnection(createGatewayChannel(), inputs, {

@@ -1,11 +1,14 @@
 import { type Cancel, type Clock, systemClock } from '../../platform/clock';
-import { apiOf, createFieldStore } from '../../state/fieldStore';
+import { apiOf, createFieldStore } from '../../state/store';
 import type { AiTokenExpiry } from '../../vocabulary/aiTexts';
 import { pruneWhere, withKey, withoutKey } from '../../vocabulary/maps';
 import type { Friend } from '../../vocabulary/people/people';
 import type { Holder, SendFrame } from '../contracts';
-import { createSynchroniser, type Handlers } from '../dispatch';
+import { connectionFrames } from '../line/frames';
 import { KeyedTimers } from '../line/keyedTimers';
+import { peopleFrames } from '../people/frames';
+import { createSynchroniser, type Handlers } from '../synchroniser';
+import { aiFrames } from './frames';
 import type {
   AiActivityEntry,
   AiAskResult,
@@ -227,7 +230,8 @@ export function createAiSync(options: AiSyncOptions) {
     options.onAiRequest?.(fromUserId, name, requestedAt, first, held);
   }
 
-  const handlers: Handlers = {
+  const frames = { ...connectionFrames, ...peopleFrames, ...aiFrames };
+  const handlers: Handlers<typeof frames> = {
     'auth-ok'() {
       isFirstPermissionList = true;
       if (watchesTokens) listTokens();
@@ -314,7 +318,14 @@ export function createAiSync(options: AiSyncOptions) {
 
   const api = apiOf(store, actions, () => store.state);
 
-  return createSynchroniser({ source: store, api, handlers, reset, dispose: reset });
+  return createSynchroniser({
+    api,
+    frames,
+    handlers,
+    hello: () => ({ aiDms: true, aiDeclines: true }),
+    reset,
+    dispose: reset,
+  });
 }
 
 export type AiSync = ReturnType<typeof createAiSync>;

@@ -1,7 +1,9 @@
 import { type Clock, systemClock } from '../../platform/clock';
-import { apiOf, createFieldStore } from '../../state/fieldStore';
+import { apiOf, createFieldStore } from '../../state/store';
+import { communityFrames } from '../community/frames';
 import type { SendFrame } from '../contracts';
-import { createSynchroniser, type Handlers } from '../dispatch';
+import { connectionFrames } from '../line/frames';
+import { createSynchroniser, type Handlers } from '../synchroniser';
 
 /** A bot as the server describes it; everything but the id is handed on as it came. */
 export interface BotRecord {
@@ -46,7 +48,8 @@ export function createBotSync({ send, clock = systemClock }: BotSyncOptions) {
     () => store.state,
   );
 
-  const handlers: Handlers = {
+  const frames = { ...connectionFrames, ...communityFrames };
+  const handlers: Handlers<typeof frames> = {
     'auth-ok'() {
       if (wanted) ask();
     },
@@ -56,8 +59,8 @@ export function createBotSync({ send, clock = systemClock }: BotSyncOptions) {
   };
 
   return createSynchroniser({
-    source: store,
     api,
+    frames,
     handlers,
     reset() {
       wanted = false;

@@ -1,6 +1,6 @@
 import { type Clock, systemClock } from '../../platform/clock';
 import { randomBelow } from '../../platform/random';
-import { apiOf, createFieldStore } from '../../state/fieldStore';
+import { apiOf, createFieldStore } from '../../state/store';
 import {
   type CommandArg,
   type CommandFailureCode,
@@ -9,10 +9,11 @@ import {
   commandTimeoutLabel,
 } from '../../vocabulary/chat/botCommands';
 import { withKey, withoutKey } from '../../vocabulary/maps';
+import { communityFrames } from '../community/frames';
 import type { SendFrame } from '../contracts';
-import { createSynchroniser, type Handlers } from '../dispatch';
 import { KeyedTimers } from '../line/keyedTimers';
 import { Waiters } from '../line/waiters';
+import { createSynchroniser, type Handlers } from '../synchroniser';
 import {
   addPrivateReply,
   dropPrivateReply,
@@ -135,7 +136,7 @@ export function createCommandSync({ send, awaitLive, clock = systemClock }: Comm
       store.set({ privateReplies: dropPrivateReply(store.state.privateReplies, channelId, id) }),
   };
 
-  const handlers: Handlers = {
+  const handlers: Handlers<typeof communityFrames> = {
     'command-recents': (frame) =>
       store.set({ commandRecents: withKey(store.state.commandRecents, frame.channelId, frame.recents) }),
     'command-invoke-result': (frame) => void results.end(frame.nonce, frame),
@@ -167,7 +168,14 @@ export function createCommandSync({ send, awaitLive, clock = systemClock }: Comm
 
   const api = apiOf(store, actions, () => store.state);
 
-  return createSynchroniser({ source: store, api, handlers, reset, dispose: reset });
+  return createSynchroniser({
+    api,
+    frames: communityFrames,
+    handlers,
+    hello: () => ({ privateReplies: true }),
+    reset,
+    dispose: reset,
+  });
 }
 
 export type CommandSync = ReturnType<typeof createCommandSync>;

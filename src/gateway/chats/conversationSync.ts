@@ -1,7 +1,8 @@
-import { apiOf, createFieldStore } from '../../state/fieldStore';
+import { apiOf, createFieldStore } from '../../state/store';
 import type { ConversationSummary, MuteEntry } from '../../vocabulary/people/people';
 import type { SendFrame } from '../contracts';
-import { createSynchroniser, type Handlers } from '../dispatch';
+import { peopleFrames } from '../people/frames';
+import { createSynchroniser, type Handlers } from '../synchroniser';
 
 type SendMute = (convoId: string, mutedUntil: number) => void;
 
@@ -31,7 +32,7 @@ export function createConversationSync(options: ConversationSyncOptions) {
     void send({ type: 'conversation-mute', convoId, mutedUntil });
   const unregister = options.muteSink?.register?.(setConvoMute);
 
-  const handlers: Handlers = {
+  const handlers: Handlers<typeof peopleFrames> = {
     'conversation-list'({ conversations, mutes }) {
       store.set({ conversationList: conversations });
       if (mutes) options.muteSink?.applyAll(mutes);
@@ -50,8 +51,8 @@ export function createConversationSync(options: ConversationSyncOptions) {
   );
 
   return createSynchroniser({
-    source: store,
     api,
+    frames: peopleFrames,
     handlers,
     reset: store.reset,
     dispose: () => unregister?.(),

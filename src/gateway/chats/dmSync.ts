@@ -1,12 +1,15 @@
 import { type Clock, systemClock } from '../../platform/clock';
-import { apiOf } from '../../state/fieldStore';
 import { derived, LiveMap } from '../../state/live';
+import { apiOf } from '../../state/store';
 import { findDmConv } from '../../vocabulary/chat/conversationState';
 import type { ChatMessage, Mention } from '../../vocabulary/chat/messages';
 import { advanceReadCursor, type ReadCursor, readCursorFromHistory } from '../../vocabulary/chat/receipts';
 import type { Friend } from '../../vocabulary/people/people';
 import type { Frame, Holder, SendFrame } from '../contracts';
-import { createSynchroniser, type Handlers } from '../dispatch';
+import { connectionFrames } from '../line/frames';
+import { peopleFrames } from '../people/frames';
+import { createSynchroniser, type Handlers } from '../synchroniser';
+import { messageFrames } from './frames';
 import { Threads } from './threads';
 
 export interface DmSyncOptions {
@@ -60,7 +63,7 @@ export function createDmSync(options: DmSyncOptions) {
     send,
     selfId: () => selfIdRef.current,
     isLive: options.isLive,
-    isFocused: options.isFocused,
+    isFocused: () => options.isFocused?.() ?? true,
     onAlert: (message, _key, isMention) =>
       options.onDirectMessage?.(
         message,
@@ -140,7 +143,8 @@ export function createDmSync(options: DmSyncOptions) {
       ? likely
       : findDmConv(threads.messages.lists(), messageId);
 
-  const handlers: Handlers = {
+  const frames = { ...connectionFrames, ...peopleFrames, ...messageFrames };
+  const handlers: Handlers<typeof frames> = {
     'auth-ok': ({ features }) => threads.onAuthOk(features),
     'friend-list'({ friends }) {
       const ids = new Set(friends.map((f) => f.userId));
@@ -187,8 +191,8 @@ export function createDmSync(options: DmSyncOptions) {
   };
 
   const sync = createSynchroniser({
-    source: signal,
     api,
+    frames,
     handlers,
     isMeant: (frame) => !isSecretDmFrame(frame),
     reset() {

@@ -1,11 +1,14 @@
 import { type Clock, systemClock } from '../../platform/clock';
-import { apiOf } from '../../state/fieldStore';
 import { LiveMap } from '../../state/live';
+import { apiOf } from '../../state/store';
 import type { ChatMessage, Mention } from '../../vocabulary/chat/messages';
 import type { Group } from '../../vocabulary/people/people';
 import type { Holder, SendFrame } from '../contracts';
-import { createSynchroniser, type Handlers } from '../dispatch';
+import { connectionFrames } from '../line/frames';
+import { peopleFrames } from '../people/frames';
 import { withPresence } from '../people/presence';
+import { createSynchroniser, type Handlers } from '../synchroniser';
+import { messageFrames } from './frames';
 import { Threads } from './threads';
 
 export interface GroupSyncOptions {
@@ -58,7 +61,7 @@ export function createGroupSync(options: GroupSyncOptions) {
     send,
     selfId: () => options.selfIdRef.current,
     isLive: options.isLive,
-    isFocused: options.isFocused,
+    isFocused: () => options.isFocused?.() ?? true,
     isBlocked: (id) => options.blockedIdsRef.current.has(id),
     onAlert(message, groupId, isMention) {
       const group = groups.get(groupId);
@@ -146,7 +149,8 @@ export function createGroupSync(options: GroupSyncOptions) {
     pendingGroupSends: threads.pending.rows,
   }));
 
-  const handlers: Handlers = {
+  const frames = { ...connectionFrames, ...peopleFrames, ...messageFrames };
+  const handlers: Handlers<typeof frames> = {
     'auth-ok'({ features }) {
       threads.onAuthOk(features);
       calls.clear();
@@ -213,8 +217,8 @@ export function createGroupSync(options: GroupSyncOptions) {
   };
 
   const sync = createSynchroniser({
-    source: threads.signal,
     api,
+    frames,
     handlers,
     reset() {
       threads.reset();

@@ -1,10 +1,11 @@
 import { type Clock, systemClock } from '../../platform/clock';
-import { apiOf, createFieldStore } from '../../state/fieldStore';
+import { apiOf, createFieldStore } from '../../state/store';
 import type { ConversationRef } from '../../vocabulary/chat/previews';
 import { withKey, withoutKey } from '../../vocabulary/maps';
 import type { SendFrame } from '../contracts';
-import { createSynchroniser, type Handlers } from '../dispatch';
 import { KeyedTimers } from '../line/keyedTimers';
+import { createSynchroniser, type Handlers } from '../synchroniser';
+import { messageFrames } from './frames';
 import {
   cachedVersionOf,
   type EditedAt,
@@ -117,7 +118,7 @@ export function createLongTextSync(options: LongTextSyncOptions) {
     actions.clearEditRejection(messageId);
   }
 
-  const handlers: Handlers = {
+  const handlers: Handlers<typeof messageFrames> = {
     'message-full'(frame) {
       const { cache } = store.state;
       if (cache.has(frame.messageId)) finish(frame.messageId, received(cache, frame), frame.body);
@@ -142,7 +143,7 @@ export function createLongTextSync(options: LongTextSyncOptions) {
     'channel-deleted': onDeleted,
   };
 
-  return createSynchroniser({ source: store, api, handlers, reset, dispose: reset });
+  return createSynchroniser({ api, frames: messageFrames, handlers, reset, dispose: reset });
 }
 
 export type LongTextSync = ReturnType<typeof createLongTextSync>;

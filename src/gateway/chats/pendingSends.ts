@@ -1,5 +1,5 @@
 import type { Cancel, Clock } from '../../platform/clock';
-import type { Signal } from '../../state/fieldStore';
+import type { Signal } from '../../state/signal';
 import type { ChatMessage } from '../../vocabulary/chat/messages';
 import type { OutboxEntry } from '../../vocabulary/chat/outbox';
 import {

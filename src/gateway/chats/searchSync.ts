@@ -1,9 +1,10 @@
 import { type Cancel, type Clock, systemClock } from '../../platform/clock';
-import { apiOf, createFieldStore } from '../../state/fieldStore';
+import { apiOf, createFieldStore } from '../../state/store';
 import type { ConversationRef } from '../../vocabulary/chat/previews';
 import { MIN_SEARCH_QUERY_LEN } from '../../vocabulary/limits';
 import type { SendFrame } from '../contracts';
-import { createSynchroniser, type Handlers } from '../dispatch';
+import { createSynchroniser, type Handlers } from '../synchroniser';
+import { messageFrames } from './frames';
 
 export const SEARCH_LIVE_WAIT_MS = 3000;
 export const SEARCH_TIMEOUT_MS = 12_000;
@@ -74,7 +75,7 @@ export function createSearchSync({ send, awaitLive, clock = systemClock }: Searc
     clearSearch: () => end(NO_SEARCH),
   };
 
-  const handlers: Handlers = {
+  const handlers: Handlers<typeof messageFrames> = {
     'message-search-result'(frame) {
       if (frame.query !== awaited?.query) return;
       end({ results: frame.hits, truncated: frame.truncated, status: 'done' });
@@ -84,8 +85,8 @@ export function createSearchSync({ send, awaitLive, clock = systemClock }: Searc
   const api = apiOf(store, actions, () => store.state);
 
   return createSynchroniser({
-    source: store,
     api,
+    frames: messageFrames,
     handlers,
     reset: actions.clearSearch,
     dispose: actions.clearSearch,

@@ -1,8 +1,8 @@
 // The one engine under direct messages, groups and channels: loaded windows, paging, jumps into the
 // past, counters, pins, typing and sends. What differs between the three comes in as a family.
 import type { Clock } from '../../platform/clock';
-import { Signal } from '../../state/fieldStore';
 import { LiveLists, LiveMap, LiveMaps } from '../../state/live';
+import { Signal } from '../../state/signal';
 import {
   applyEditedFrame,
   applyPinnedDelta,
@@ -25,9 +25,9 @@ import {
 } from '../../vocabulary/chat/timing';
 import { pruneWhere, withKey } from '../../vocabulary/maps';
 import type { Frame, OutboxEntry, SendFrame } from '../contracts';
-import type { EditedFrame, HistoryFrame, PinnedFrame, ReactionFrame } from '../frames/messages';
 import { KeyedTimers } from '../line/keyedTimers';
 import { frameText } from '../line/outbox';
+import type { EditedFrame, HistoryFrame, PinnedFrame, ReactionFrame } from './frames';
 import { PendingSends } from './pendingSends';
 
 /** The fields by which frames name a conversation. */

@@ -3,8 +3,9 @@
 import type { ChannelRef, Community } from '../../vocabulary/community/communities';
 import { DAY_MS } from '../../vocabulary/dates/calendar';
 import { typingKeyFor } from '../../vocabulary/people/presence';
+import type { messageFrames } from '../chats/frames';
 import { Threads, type ThreadsOptions } from '../chats/threads';
-import type { Handlers } from '../dispatch';
+import type { Handlers } from '../synchroniser';
 
 export interface ChannelsOptions extends Omit<ThreadsOptions, 'family'> {
   readonly onReadElsewhere: (communityId: string, channelId: string, upToTs: number) => void;
@@ -53,7 +54,7 @@ export function createChannels(options: ChannelsOptions) {
       threads.sendRead(channelId, names(communityId, channelId), upToTs),
   };
 
-  const handlers: Handlers = {
+  const handlers: Handlers<typeof messageFrames> = {
     'channel-message'({ message }) {
       const { communityId, channelId } = message;
       threads.onMessage(channelId, names(communityId, channelId), message);

@@ -1,5 +1,5 @@
 import { type Clock, systemClock } from '../../platform/clock';
-import { apiOf, createFieldStore } from '../../state/fieldStore';
+import { apiOf, createFieldStore } from '../../state/store';
 import { eventAudienceKey } from '../../vocabulary/chat/conversationState';
 import { LIVE_WAIT_MS, WAITER_TIMEOUT_MS } from '../../vocabulary/chat/timing';
 import type { CommunityEvent, Rsvp } from '../../vocabulary/community/communities';
@@ -7,9 +7,11 @@ import type { EventJoinResult } from '../../vocabulary/community/eventCalls';
 import { MY_EVENTS_RETRY_MAX } from '../../vocabulary/limits';
 import { pruneKeys, pruneWhere, withKey, withoutKey } from '../../vocabulary/maps';
 import type { SendFrame } from '../contracts';
-import { createSynchroniser, type Handlers } from '../dispatch';
+import { connectionFrames } from '../line/frames';
 import { KeyedTimers } from '../line/keyedTimers';
 import { Waiters } from '../line/waiters';
+import { createSynchroniser, type Handlers } from '../synchroniser';
+import { communityFrames } from './frames';
 import { communityFromFrame, type FramedCommunity } from './records';
 
 export interface MyEventsState {
@@ -153,7 +155,8 @@ export function createEventSync(options: EventSyncOptions) {
     },
   };
 
-  const handlers: Handlers = {
+  const frames = { ...connectionFrames, ...communityFrames };
+  const handlers: Handlers<typeof frames> = {
     'auth-ok'() {
       joins.endSent({ ok: false, reason: 'dropped' });
       forgetRequests();
@@ -232,7 +235,7 @@ export function createEventSync(options: EventSyncOptions) {
 
   const api = apiOf(store, actions, () => store.state);
 
-  return createSynchroniser({ source: store, api, handlers, reset, dispose: reset });
+  return createSynchroniser({ api, frames, handlers, reset, dispose: reset });
 }
 
 export type EventSync = ReturnType<typeof createEventSync>;

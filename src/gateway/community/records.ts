@@ -11,6 +11,7 @@ import type {
   InvitePreview,
 } from '../../vocabulary/community/communities';
 import type { MyPerms, PermMask } from '../../vocabulary/community/permissions';
+import { given } from '../../vocabulary/given';
 import { pruneWhere, withKey } from '../../vocabulary/maps';
 import { botDisplayLabel, DELETED_BOT_LABEL } from '../../vocabulary/people/names';
 
@@ -139,9 +140,4 @@ export function channelAuthorName(
   if (message.fromKind !== 'bot') return roster?.get(message.fromUserId)?.displayName ?? 'Someone';
   const bot = community.bots?.find((b) => b.botId === message.fromUserId);
   return bot ? botDisplayLabel(bot.name) : DELETED_BOT_LABEL;
-}
-
-/** The fields without those that hold nothing, as frames and records leave them out. */
-export function given<T extends object>(fields: T): T {
-  return Object.fromEntries(Object.entries(fields).filter(([, value]) => value !== undefined)) as T;
 }

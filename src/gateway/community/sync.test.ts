@@ -20,7 +20,6 @@ const told = {
   onChannelMessage: vi.fn(),
   onCommunityCreated: vi.fn(),
   onCommunityError: vi.fn(),
-  onTimeNotice: vi.fn(),
 } satisfies Partial<CommunitySyncOptions>;
 
 beforeEach(() => {
@@ -119,7 +118,6 @@ describe('communities', () => {
     sync.handle({ type: 'voice-state', channelId: 'c2', participantIds: [ME] });
     sync.handle({ type: 'channel-overrides', channelId: 'c1', overrides: [] });
     sync.handle({ type: 'community-bans', communityId: 'c', bans: [] });
-    sync.handle({ type: 'leave-types', communityId: 'c', types: [] });
     for (const reason of ['already-member', 'locked-out']) {
       sync.handle({ type: 'community-invite-info', code: reason, valid: false, communityId: 'c', reason });
     }
@@ -316,33 +314,18 @@ describe('channels', () => {
   });
 });
 
-test('a time notice names the people it is about', () => {
-  const notice = { type: 'time-notice', communityId: 'c', kind: 'decided', item: { userId: 'ann' } };
-  sync.handle(notice);
-  roster(member('ann'));
-  sync.handle({ ...notice, byUserId: 'ben' });
-  expect(told.onTimeNotice.mock.calls.map(([, names]) => names)).toEqual([
-    { subjectName: 'Someone' },
-    { subjectName: 'Name of ann', byName: 'Someone' },
-  ]);
-});
-
 test('fields without a value are left out of a frame, unless the value is nought or an empty list', () => {
   const { api } = sync;
   api.removeCommunityMember('c', 'u');
   api.removeCommunityMember('c', 'u', 0);
   api.installCommunityBot('c', 'b', 1, []);
   api.requestCommunityAudit('c', { ts: 5, id: 'e' }, '');
-  api.setLeaveType('c', 'Holiday', true, '');
-  api.cancelLeaveRequest('c', 'r', false);
   api.createRole('c', 'Crew');
   expect(sent.map((f) => JSON.stringify(f))).toEqual([
     '{"type":"community-remove-member","communityId":"c","userId":"u"}',
     '{"type":"community-remove-member","communityId":"c","userId":"u","lockoutMs":0}',
     '{"type":"community-bot-install","communityId":"c","botId":"b","permissions":1,"channelIds":[]}',
     '{"type":"community-audit-req","communityId":"c","beforeTs":5,"beforeId":"e"}',
-    '{"type":"leave-type-set","communityId":"c","name":"Holiday","deductsFromBalance":true}',
-    '{"type":"leave-request-cancel","communityId":"c","requestId":"r"}',
     '{"type":"community-role-create","communityId":"c","name":"Crew"}',
   ]);
 });

@@ -1,8 +1,6 @@
 import { type Clock, systemClock } from '../../platform/clock';
-import { apiOf } from '../../state/fieldStore';
 import { LiveMap, LiveMaps } from '../../state/live';
-import type { TimeNotice, TimeNoticeNames } from '../../time/records';
-import { createTimeState, timeNoticeNamesOf } from '../../time/timeState';
+import { apiOf } from '../../state/store';
 import { lockoutAnswerExpired, withoutMemberPreviews } from '../../vocabulary/chat/conversationState';
 import type { ChatMessage } from '../../vocabulary/chat/messages';
 import { peekRequestBlocks, rosterRequestBlocks } from '../../vocabulary/chat/timing';
@@ -14,11 +12,15 @@ import type {
 } from '../../vocabulary/community/communities';
 import { type CommunityKind, parseCommunityKind } from '../../vocabulary/community/communityKinds';
 import type { ChannelOverride, MyPerms } from '../../vocabulary/community/permissions';
+import { messageFrames } from '../chats/frames';
 import type { Holder, SendFrame } from '../contracts';
-import { createSynchroniser, type Handlers } from '../dispatch';
+import { connectionFrames } from '../line/frames';
+import { peopleFrames } from '../people/frames';
 import { withPresence } from '../people/presence';
+import { createSynchroniser, type Handlers } from '../synchroniser';
 import { createCommunityActions } from './actions';
 import { createChannels } from './channels';
+import { communityFrames } from './frames';
 import {
   type AuditPage,
   applyBotStatus,
@@ -52,7 +54,6 @@ export interface CommunitySyncOptions {
   /** `created`: by this device; otherwise it was joined by an invite. */
   readonly onCommunityCreated?: ((community: Community, created: boolean) => void) | undefined;
   readonly onCommunityError?: ((error: string) => void) | undefined;
-  readonly onTimeNotice?: ((notice: TimeNotice, names: TimeNoticeNames) => void) | undefined;
   readonly clock?: Clock;
 }
 
@@ -83,7 +84,6 @@ export function createCommunitySync(options: CommunitySyncOptions) {
   });
   const { threads } = channels;
   const { signal } = threads;
-  const time = createTimeState(clock, signal);
 
   const communities = new LiveMap<string, Community>(signal);
   const perms = new LiveMap<string, MyPerms>(signal);
@@ -189,27 +189,21 @@ export function createCommunitySync(options: CommunitySyncOptions) {
     },
   };
 
-  const api = apiOf(
-    signal,
-    actions,
-    channels.fields,
-    () => time.store.state,
-    () => ({
-      communities: communities.snapshot,
-      communitiesLoaded: loaded,
-      communityPerms: perms.snapshot,
-      communityRosters: rosters.snapshot,
-      voiceStates: voice.snapshot,
-      channelOverrides: overrides.snapshot,
-      communityOverridesAt: overridesAt.snapshot,
-      communityOverridesAskedAt: overridesAskedAt.snapshot,
-      communityInvites: invites.snapshot,
-      communityBans: bans.snapshot,
-      inviteInfoByCode: previews.snapshot,
-      botInfoById: bots.snapshot,
-      communityAudit: audit.snapshot,
-    }),
-  );
+  const api = apiOf(signal, actions, channels.fields, () => ({
+    communities: communities.snapshot,
+    communitiesLoaded: loaded,
+    communityPerms: perms.snapshot,
+    communityRosters: rosters.snapshot,
+    voiceStates: voice.snapshot,
+    channelOverrides: overrides.snapshot,
+    communityOverridesAt: overridesAt.snapshot,
+    communityOverridesAskedAt: overridesAskedAt.snapshot,
+    communityInvites: invites.snapshot,
+    communityBans: bans.snapshot,
+    inviteInfoByCode: previews.snapshot,
+    botInfoById: bots.snapshot,
+    communityAudit: audit.snapshot,
+  }));
 
   function keepChannels(isKept: (channelId: string) => boolean): void {
     threads.keep(isKept, { rows: true, reads: true });
@@ -228,7 +222,6 @@ export function createCommunitySync(options: CommunitySyncOptions) {
       for (const id of ids.keys()) if (!isKept(id)) ids.delete(id);
     }
     previews.replace(withoutMemberPreviews(previews.snapshot, (id) => !isKept(id)));
-    time.keep(isKept);
   }
 
   function welcome(community: Community): void {
@@ -252,9 +245,9 @@ export function createCommunitySync(options: CommunitySyncOptions) {
     if (community) communities.set(communityId, { ...community, ...changes(community) });
   }
 
-  const handlers: Handlers = {
+  const frames = { ...connectionFrames, ...peopleFrames, ...messageFrames, ...communityFrames };
+  const handlers: Handlers<typeof frames> = {
     ...channels.handlers,
-    ...time.handlers,
 
     'auth-ok'({ features }) {
       voice.clear();
@@ -262,7 +255,6 @@ export function createCommunitySync(options: CommunitySyncOptions) {
       threads.onAuthOk(features);
       peeks.clear();
       for (const id of rosters.keys()) staleRosters.add(id);
-      time.markStale();
       rosterAsks.clear();
       overridesAsks.clear();
       const last = channels.lastActive();
@@ -321,7 +313,6 @@ export function createCommunitySync(options: CommunitySyncOptions) {
       rosterAsks.delete(communityId);
     },
     'community-member-delta'({ communityId, added, removedIds }) {
-      time.removeMembers(communityId, removedIds);
       reviseRoster(communityId, (roster) => withRosterDelta(roster, added, removedIds));
     },
 
@@ -350,13 +341,11 @@ export function createCommunitySync(options: CommunitySyncOptions) {
       if (claimant) claimant(frame.error);
       else options.onCommunityError?.(frame.error);
     },
-    'time-notice': (notice) =>
-      options.onTimeNotice?.(notice, timeNoticeNamesOf(rosters.get(notice.communityId), notice)),
   };
 
   const sync = createSynchroniser({
-    source: signal,
     api,
+    frames,
     handlers,
     /** The claims stay: each belongs to the screen that made it. */
     reset() {
@@ -368,7 +357,6 @@ export function createCommunitySync(options: CommunitySyncOptions) {
       previews.clear();
       bots.clear();
       setLoaded(false);
-      time.reset();
       peeks.clear();
       awaited = null;
       joinedVoice = null;

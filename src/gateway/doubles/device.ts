@@ -1,9 +1,11 @@
 import { createFakeClock } from '../../platform/doubles/clock';
 import { openNodeSocket } from '../../platform/doubles/nodeSocket';
 import type { OutboxEntry } from '../contracts';
-import { createGatewaySyncs } from '../hub';
+import { createGatewaySyncs, type Gateway } from '../gatewaySyncs';
+import { createHub } from '../hub';
 import { createGatewayChannel } from '../line/channel';
 import { createGatewayConnection } from '../line/connection';
+import type { Synchronisers } from '../subsystem';
 
 /** What a phone keeps when its app ends. */
 export interface Kept {
@@ -11,11 +13,16 @@ export interface Kept {
   outbox: readonly OutboxEntry[];
 }
 
-/** A phone's whole gateway on a real socket, but with time in the hands of the test. */
-export function startDevice(url: string, kept: Kept) {
+/** A phone's whole gateway on a real socket, but with time in the hands of the test. `more`: of subsystems. */
+export function startDevice<More extends Synchronisers = Record<never, never>>(
+  url: string,
+  kept: Kept,
+  more?: (gateway: Gateway) => More,
+) {
   const clock = createFakeClock(Date.now());
   const channel = createGatewayChannel();
-  const syncs = createGatewaySyncs(channel, {}, clock);
+  const gateway = createGatewaySyncs(channel, {}, clock);
+  const hub = createHub({ ...gateway.syncs, ...(more?.(gateway) as More) });
   /** "in" for each sign-in, and the reason of each sign-out. */
   const account: string[] = [];
   const adapter = {
@@ -35,14 +42,14 @@ export function startDevice(url: string, kept: Kept) {
   };
   const engine = createGatewayConnection(
     channel,
-    { adapter, syncs, onAuth },
+    { adapter, syncs: hub, onAuth },
     { clock, openSocket: openNodeSocket },
   );
   engine.connect(url, 1);
   return {
     clock,
     channel,
-    syncs,
+    syncs: hub.apis,
     account,
     get isAuthed() {
       return engine.api.authed;
@@ -50,7 +57,7 @@ export function startDevice(url: string, kept: Kept) {
     /** The app ends; another can start with what it kept. */
     end() {
       engine.dispose();
-      syncs.dispose();
+      hub.dispose();
     },
   };
 }

@@ -1,7 +1,8 @@
 import type { GrowingList } from '../../vocabulary/chat/growingList';
 import type { ChatMessage, Mention } from '../../vocabulary/chat/messages';
 import type { PendingSend } from '../../vocabulary/chat/pendingRows';
-import type { GatewaySyncs } from '../hub';
+import type { GatewaySyncs } from '../gatewaySyncs';
+import type { ApisOf } from '../subsystem';
 
 /** What one device can see and do in a conversation, whatever kind it is. */
 export interface Talk {
@@ -24,7 +25,7 @@ export interface Talk {
   remove(messageId: string): void;
 }
 
-export const directTalk = (syncs: GatewaySyncs, friendId: string): Talk => ({
+export const directTalk = (syncs: ApisOf<GatewaySyncs>, friendId: string): Talk => ({
   get messages() {
     return syncs.dms.dms.get(friendId);
   },
@@ -56,7 +57,7 @@ export const directTalk = (syncs: GatewaySyncs, friendId: string): Talk => ({
   remove: (messageId) => syncs.dms.deleteDm(messageId),
 });
 
-export const groupTalk = (syncs: GatewaySyncs, id: string): Talk => ({
+export const groupTalk = (syncs: ApisOf<GatewaySyncs>, id: string): Talk => ({
   get messages() {
     return syncs.groups.groupMessages.get(id);
   },
@@ -88,7 +89,7 @@ export const groupTalk = (syncs: GatewaySyncs, id: string): Talk => ({
   remove: (messageId) => syncs.groups.deleteGroupMessage(id, messageId),
 });
 
-export const channelTalk = (syncs: GatewaySyncs, communityId: string, id: string): Talk => ({
+export const channelTalk = (syncs: ApisOf<GatewaySyncs>, communityId: string, id: string): Talk => ({
   get messages() {
     return syncs.communities.channelMessages.get(id);
   },

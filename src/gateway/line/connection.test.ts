@@ -1,7 +1,8 @@
 import { expect, test, vi } from 'vitest';
 import { createFakeClock } from '../../platform/doubles/clock';
 import { createFakeSockets } from '../../platform/doubles/socket';
-import type { ConnectionSyncs, Frame, GatewayAdapter, OutboxEntry } from '../contracts';
+import type { ConnectionSyncs, GatewayAdapter, OutboxEntry } from '../contracts';
+import { createHub } from '../hub';
 import { createGatewayChannel } from './channel';
 import { createGatewayConnection } from './connection';
 
@@ -16,27 +17,19 @@ const AUTH_OK = {
 function setUp(adapter: Partial<GatewayAdapter> = {}) {
   vi.restoreAllMocks();
   vi.spyOn(console, 'info').mockImplementation(() => {});
-  const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
   const clock = createFakeClock();
   const { open, sockets, last } = createFakeSockets();
   const channel = createGatewayChannel();
   /** What reached the synchronisers and the account, in order. */
   const events: string[] = [];
   const syncs: ConnectionSyncs = {
-    handlersOf: () => [
-      {
-        name: 'broken',
-        handle: () => {
-          throw new Error('odd record');
-        },
-      },
-      { name: 'sound', handle: ({ type }: Frame) => events.push(type) },
-    ],
-    resets: [{ name: 'sound', reset: () => events.push('reset') }],
+    ...createHub({}),
+    offer: ({ type }) => events.push(type),
+    reset: () => events.push('reset'),
     restoreOutbox: (entries) => events.push(`restored ${entries.length}`),
     outboxDropped: (entries) => events.push(`dropped ${entries.length}`),
-    secret: { controller: null },
-    secretDms: { controller: null },
+    hello: () => ({ aiDms: true }),
   };
   const engine = createGatewayConnection(
     channel,
@@ -54,7 +47,7 @@ function setUp(adapter: Partial<GatewayAdapter> = {}) {
     events.length = 0;
   };
   const types = () => last().frames.map(({ type }) => type);
-  return { clock, sockets, last, channel, events, engine, start, types, warn };
+  return { clock, sockets, last, channel, events, engine, start, types };
 }
 
 const queued = (clock: { now(): number }): OutboxEntry => ({
@@ -81,14 +74,7 @@ test('the hello carries what the adapter gives and leaves out what it fails to',
       presence: 'background',
       platform: 'web',
       rotateTokens: true,
-      privateReplies: true,
-      timeNotices: true,
-      sickSteps: true,
-      leaveCancels: true,
-      sickReportNotices: true,
-      leaveExpiryNotices: true,
       aiDms: true,
-      aiDeclines: true,
     },
   ]);
 });
@@ -111,7 +97,7 @@ test('a hello that was slow to build does not go out on the next socket', async 
 });
 
 test('signing in tells the account first, then every synchroniser, and flushes last', async () => {
-  const { channel, events, engine, last, start, types, warn } = setUp();
+  const { channel, events, engine, last, start, types } = setUp();
   await start();
   channel.send({ type: 'dm-send' });
   const listener = vi.fn();
@@ -119,7 +105,6 @@ test('signing in tells the account first, then every synchroniser, and flushes l
   last().deliver(AUTH_OK);
   expect(events).toEqual(['in me', 'auth-ok']);
   expect(types().slice(2)).toEqual(['turn-request', 'dm-send']);
-  expect(warn).toHaveBeenCalledWith('[gateway] handler broken failed on auth-ok');
   expect(engine.api).toMatchObject({ features: { search: true }, authed: true, presenceLive: true });
   expect([engine.api.features.avatars, engine.api.getSessionId()]).toEqual([undefined, 's1']);
   expect([channel.selfIdRef.current, listener.mock.calls.length]).toEqual(['me', 1]);

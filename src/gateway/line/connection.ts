@@ -1,7 +1,8 @@
 import type { Cancel, Clock } from '../../platform/clock';
 import { log } from '../../platform/log';
 import type { SocketOpener } from '../../platform/socket';
-import { apiOf, batch, createFieldStore } from '../../state/fieldStore';
+import { batch } from '../../state/signal';
+import { apiOf, createFieldStore, type Readable } from '../../state/store';
 import type { SelfUser } from '../../vocabulary/people/people';
 import type {
   ConnectionSyncs,
@@ -14,9 +15,9 @@ import type {
   ServerFeatures,
   SignOutReason,
 } from '../contracts';
-import { readFrame, type ServerFrames } from '../frames/server';
 import { GatewayClient } from './client';
 import { keepFeatures, NO_FEATURES } from './features';
+import type { ConnectionFrame, ConnectionFrames } from './frames';
 
 /** How long presence still counts as current after the connection is lost. */
 export const PRESENCE_LIVE_GRACE_MS = 3000;
@@ -56,9 +57,8 @@ export interface GatewayConnection extends ConnectionState {
   verifyLiveness(): void;
 }
 
-export interface GatewayConnectionEngine {
+export interface GatewayConnectionEngine extends Readable<GatewayConnection> {
   readonly api: GatewayConnection;
-  subscribe(listener: () => void): () => void;
   /** Builds a new client when the address or the account epoch differs from the current one's. */
   connect(serverUrl: string | null, authEpoch: number): void;
   dispose(): void;
@@ -100,7 +100,6 @@ async function buildHello({ adapter, syncs }: ConnectionInputs): Promise<Frame> 
   const deviceLabel = await readOr(() => adapter.getDeviceLabel?.());
   const appBuild = await readOr(() => adapter.getAppBuild?.());
   const presence = await readOr(() => adapter.getPresence?.());
-  const { controller } = syncs.secret;
   return {
     type: 'hello',
     token: adapter.joinToken || undefined,
@@ -112,18 +111,8 @@ async function buildHello({ adapter, syncs }: ConnectionInputs): Promise<Frame> 
     presence,
     platform: adapter.platform,
     rotateTokens: adapter.onSessionToken ? true : undefined,
-    privateReplies: true,
-    timeNotices: true,
-    sickSteps: true,
-    leaveCancels: true,
-    sickReportNotices: true,
-    leaveExpiryNotices: true,
     longText: adapter.drawsLongText ? true : undefined,
-    secretChats: controller ? true : undefined,
-    secretV2: controller?.v2Capable ? true : undefined,
-    secretText: syncs.secretDms.controller ? true : undefined,
-    aiDms: true,
-    aiDeclines: true,
+    ...syncs.hello(),
   };
 }
 
@@ -163,22 +152,6 @@ export function createGatewayConnection(
     channel.selfIdRef.current = null;
     sessionId = null;
     store.set({ features: NO_FEATURES });
-  }
-
-  function resetSyncs(): void {
-    for (const sync of inputs.syncs.resets) {
-      attempt(`[gateway] reset of ${sync.name} failed`, () => sync.reset());
-    }
-  }
-
-  function offer(frame: Frame): void {
-    for (const sync of inputs.syncs.handlersOf(frame.type)) {
-      try {
-        sync.handle(frame);
-      } catch {
-        log.warn(`[gateway] handler ${sync.name} failed on ${frame.type}`);
-      }
-    }
   }
 
   function tearDown(): void {
@@ -249,7 +222,8 @@ export function createGatewayConnection(
     // What was still under way when the server ended the session must not bring the account back.
     const signedOut = own.signedOutByServer && channel.selfIdRef.current === null;
     if (signedOut && !SIGNED_OUT_TYPES.has(received.type)) return;
-    const frame = readFrame(received);
+    // The types of other areas reach `offer` as they are.
+    const frame = inputs.syncs.read(received) as (Frame & ConnectionFrame) | null;
     if (!frame) {
       log.warn(`[gateway] a ${received.type} frame lacks what it needs`);
       return;
@@ -286,14 +260,14 @@ export function createGatewayConnection(
         announceAuth(frame.self);
         break;
     }
-    offer(frame);
+    inputs.syncs.offer(frame);
   }
 
   function announceAuth(self: SelfUser | null, reason?: SignOutReason): void {
     attempt('[gateway] announcing the account failed', () => inputs.onAuth(self, reason));
   }
 
-  function authenticate(own: Build, frame: Frame & ServerFrames['auth-ok']): void {
+  function authenticate(own: Build, frame: Frame & ConnectionFrames['auth-ok']): void {
     const { self } = frame;
     log.info('[gateway] authenticated');
     own.client.markAuthenticated();
@@ -306,11 +280,11 @@ export function createGatewayConnection(
     setAuthed(true);
     announceAuth(self);
     own.client.send({ type: 'turn-request' });
-    offer(frame);
+    inputs.syncs.offer(frame);
     own.client.flushOutbox();
   }
 
-  function refuse(own: Build, { reason, minVersion }: ServerFrames['auth-failed']): void {
+  function refuse(own: Build, { reason, minVersion }: ConnectionFrames['auth-failed']): void {
     if (reason !== 'update-required') {
       log.info('[gateway] session rejected');
       signOutByServer(own, reason === 'expired' ? 'expired' : 'auth-failed');
@@ -326,7 +300,7 @@ export function createGatewayConnection(
     forgetAccount();
     own.client.markSignedOut();
     own.client.clearOutbox();
-    resetSyncs();
+    inputs.syncs.reset();
     announceAuth(null, reason);
   }
 
@@ -341,7 +315,7 @@ export function createGatewayConnection(
     }
   }
 
-  function takeTurnCredentials({ iceServers, ttlSec }: ServerFrames['turn-credentials']): void {
+  function takeTurnCredentials({ iceServers, ttlSec }: ConnectionFrames['turn-credentials']): void {
     turnServers = iceServers;
     stopTurnTimer?.();
     stopTurnTimer = null;
@@ -361,16 +335,16 @@ export function createGatewayConnection(
   );
 
   return {
+    ...api,
     get api() {
-      return api();
+      return api.get();
     },
-    subscribe: store.subscribe,
     connect(serverUrl, authEpoch) {
       if (target?.serverUrl === serverUrl && target.authEpoch === authEpoch) return;
       target = { serverUrl, authEpoch };
       batch(() => {
         tearDown();
-        resetSyncs();
+        inputs.syncs.reset();
         forgetAccount();
         if (serverUrl) start(serverUrl);
       });

@@ -1,5 +1,5 @@
 import { type Clock, systemClock } from '../../platform/clock';
-import { apiOf, createFieldStore } from '../../state/fieldStore';
+import { apiOf, createFieldStore } from '../../state/store';
 import { withKey } from '../../vocabulary/maps';
 import type {
   CustomStatus,
@@ -9,7 +9,9 @@ import type {
   UserProfile,
 } from '../../vocabulary/people/people';
 import type { Frame, Holder, SendFrame } from '../contracts';
-import { createSynchroniser, type Handlers } from '../dispatch';
+import { connectionFrames } from '../line/frames';
+import { createSynchroniser, type Handlers } from '../synchroniser';
+import { peopleFrames } from './frames';
 import { withPresence } from './presence';
 
 /** A device also says when its app is out of sight. */
@@ -122,7 +124,8 @@ export function createFriendSync(options: FriendSyncOptions) {
       void send({ type: 'set-custom-status', status: status && { ...status } }),
   };
 
-  const handlers: Handlers = {
+  const frames = { ...connectionFrames, ...peopleFrames };
+  const handlers: Handlers<typeof frames> = {
     'auth-ok'() {
       const own = ofAccount ?? ofDevice;
       if (own.status === 'online') return;
@@ -177,8 +180,8 @@ export function createFriendSync(options: FriendSyncOptions) {
     },
   };
   const sync = createSynchroniser({
-    source: store,
     api,
+    frames,
     handlers,
     reset() {
       store.reset();

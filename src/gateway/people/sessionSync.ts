@@ -1,7 +1,9 @@
-import { apiOf, createFieldStore } from '../../state/fieldStore';
+import { apiOf, createFieldStore } from '../../state/store';
 import type { DeviceSession } from '../../vocabulary/people/people';
 import type { SendFrame } from '../contracts';
-import { createSynchroniser, type Handlers } from '../dispatch';
+import { connectionFrames } from '../line/frames';
+import { createSynchroniser, type Handlers } from '../synchroniser';
+import { peopleFrames } from './frames';
 
 /** The devices that are signed in to the account, kept fresh while a screen shows them. */
 export function createSessionSync({ send }: { readonly send: SendFrame }) {
@@ -9,7 +11,8 @@ export function createSessionSync({ send }: { readonly send: SendFrame }) {
   let watched = false;
   const request = () => void send({ type: 'sessions-req' });
 
-  const handlers: Handlers = {
+  const frames = { ...connectionFrames, ...peopleFrames };
+  const handlers: Handlers<typeof frames> = {
     'auth-ok'() {
       if (watched) request();
     },
@@ -33,8 +36,8 @@ export function createSessionSync({ send }: { readonly send: SendFrame }) {
   );
 
   return createSynchroniser({
-    source: store,
     api,
+    frames,
     handlers,
     reset() {
       watched = false;

@@ -1,8 +1,10 @@
 import type { Frame } from '../../../gateway/contracts';
-import { createGatewaySyncs } from '../../../gateway/hub';
+import { createGatewaySyncs } from '../../../gateway/gatewaySyncs';
 import { createGatewayChannel } from '../../../gateway/line/channel';
+import { joinAreas } from '../../../phone/areas';
 import type { MobileGateway } from '../../../phone/mobileGateway';
-import { batch, createFieldStore } from '../../../state/fieldStore';
+import { batch } from '../../../state/signal';
+import { createFieldStore } from '../../../state/store';
 
 const SPREAD = ['friends', 'calls', 'dms', 'groups', 'communities', 'conversations'] as const;
 
@@ -24,10 +26,11 @@ export function createAccount(selfId = 'me') {
     awaitLive: async () => connection.state.isLive,
     send: (frame) => sent.push(frame) > 0,
   };
-  const syncs = createGatewaySyncs(channel);
+  const hub = joinAreas(createGatewaySyncs(channel));
+  const { apis } = hub;
   const own = {
     subscribe(listener: () => void) {
-      const ends = [syncs.subscribe(listener), connection.subscribe(listener)];
+      const ends = [hub.subscribe(listener), connection.subscribe(listener)];
       return () => {
         for (const end of ends) end();
       };
@@ -35,7 +38,7 @@ export function createAccount(selfId = 'me') {
   };
   const gateway = new Proxy(own, {
     get(_target, name) {
-      const areas: readonly object[] = [own, connection.state, ...SPREAD.map((area) => syncs[area]), syncs];
+      const areas: readonly object[] = [own, connection.state, ...SPREAD.map((area) => apis[area]), apis];
       return Reflect.get(areas.find((area) => name in area) ?? {}, name);
     },
   }) as unknown as MobileGateway;
@@ -46,9 +49,7 @@ export function createAccount(selfId = 'me') {
     connection,
     server: (...frames: readonly Frame[]) =>
       batch(() => {
-        for (const frame of frames) {
-          for (const { handle } of syncs.handlersOf(frame.type)) handle(frame);
-        }
+        for (const frame of frames) hub.offer(frame);
       }),
   };
 }

@@ -4,7 +4,6 @@ import type { MobileGateway } from '../../../phone/mobileGateway';
 import { useGatewayValue } from '../../../phone/useGatewayValue';
 import { useLatest } from '../../../state/hooks/useLatest';
 import { useMinute } from '../../../state/hooks/useMinute';
-import { openSecretThread } from '../../../state/stores/openSecretThread';
 import type { Friend } from '../../../vocabulary/people/people';
 import { accentColor } from '../../controls/Avatar';
 import { KeyboardSheetOverlay } from '../../keyboard/KeyboardSheetOverlay';
@@ -21,7 +20,6 @@ import { ProfileEndings } from './ProfileEndings';
 import { BackButton, Identity, ProfileAvatar } from './ProfileHead';
 import { profileRelationship, resolveProfileCard } from './profileCard';
 import { ReportSheet } from './ReportSheet';
-import { secretSlots } from './secretSlots';
 
 export interface ProfileScreenProps {
   readonly target: ProfileTarget;
@@ -101,9 +99,6 @@ export function ProfileScreen(props: ProfileScreenProps) {
             )}
             {card.bio !== undefined && <Bio text={card.bio} />}
             {card.memberSince !== undefined && <MemberSince at={card.memberSince} />}
-            {relationship === 'friend' && (
-              <SecretRows userId={userId} name={name} gateway={gateway} onBack={onBack} />
-            )}
             <MutualFriends mutualCount={card.mutualCount} mutuals={card.mutuals} />
             {card.formerHandles.length > 0 && <FormerHandles handles={card.formerHandles} />}
             <ProfileEndings
@@ -161,35 +156,6 @@ function useReportSheet({ initialReportOpen = false, onReportOpenChange }: Profi
     return () => tell.current?.(false);
   }, [open, tell]);
   return [open, setOpen] as const;
-}
-
-interface SecretRowsProps {
-  readonly userId: string;
-  readonly name: string;
-  readonly gateway: MobileGateway;
-  readonly onBack: () => void;
-}
-
-function SecretRows({ userId, name, gateway, onBack }: SecretRowsProps) {
-  const { SecretContactRow, SecretChatEntry } = secretSlots;
-  const secret = useGatewayValue(gateway, (g) => g.secret);
-  const secretDms = useGatewayValue(gateway, (g) => g.secretDms);
-  return (
-    <>
-      {SecretContactRow && <SecretContactRow userId={userId} name={name} secret={secret} />}
-      {SecretChatEntry && (
-        <SecretChatEntry
-          userId={userId}
-          secret={secret}
-          secretDms={secretDms}
-          onOpen={() => {
-            openSecretThread(userId);
-            onBack();
-          }}
-        />
-      )}
-    </>
-  );
 }
 
 const styles = StyleSheet.create({

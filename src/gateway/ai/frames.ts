@@ -1,12 +1,3 @@
-import type {
-  AiActivityEntry,
-  AiDraft,
-  AiPermission,
-  AiReachEntry,
-  AiToken,
-  ConversationTarget,
-  PlaceTarget,
-} from '../ai/records';
 import {
   either,
   fields,
@@ -21,7 +12,16 @@ import {
   record,
   text,
   truth,
-} from './readers';
+} from '../readers';
+import type {
+  AiActivityEntry,
+  AiDraft,
+  AiPermission,
+  AiReachEntry,
+  AiToken,
+  ConversationTarget,
+  PlaceTarget,
+} from './records';
 
 const place: Reader<PlaceTarget> = either(
   fields({ kind: oneOf(['group']), groupId: text }),

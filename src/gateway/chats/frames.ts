@@ -1,4 +1,4 @@
-import { callEvent } from '../../calls/frames';
+import type { CallEvent } from '../../vocabulary/callRows';
 import { DICE_KIND_LABEL, type DiceKind } from '../../vocabulary/chat/dice';
 import type {
   ChatMessage,
@@ -10,7 +10,6 @@ import type {
 } from '../../vocabulary/chat/messages';
 import type { ConversationRef } from '../../vocabulary/chat/previews';
 import { type Attachment, MEDIA_RETENTION_PICKS } from '../../vocabulary/files/media';
-import type { SearchHit } from '../chats/searchSync';
 import {
   anyFields,
   anything,
@@ -27,7 +26,8 @@ import {
   record,
   text,
   truth,
-} from './readers';
+} from '../readers';
+import type { SearchHit } from './searchSync';
 
 const bot = maybe(oneOf(['bot']));
 
@@ -148,6 +148,18 @@ export type PinnedFrame = Read<typeof pinned>;
 const inGroup = { groupId: text };
 const inChannel = { channelId: text };
 const withFriend = { withUserId: text };
+
+export const callKind = or(oneOf<CallEvent['kind']>(['voice', 'video']), 'voice');
+
+export const callEvent = record<CallEvent>({
+  id: text,
+  ts: number,
+  callerId: text,
+  calleeId: text,
+  outcome: oneOf(['answered', 'missed', 'declined']),
+  kind: callKind,
+  durationSec: or(number, 0),
+});
 
 export const messageFrames = {
   dm: fields({ message: directMessage }),

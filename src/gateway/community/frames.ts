@@ -10,9 +10,8 @@ import type {
 } from '../../vocabulary/community/communities';
 import type { ChannelOverride } from '../../vocabulary/community/permissions';
 import type { CommandRecent } from '../chats/commandSync';
-import type { FramedCommunity } from '../community/records';
-import { channelMessage } from './messages';
-import { memberFields } from './people';
+import { channelMessage } from '../chats/frames';
+import { memberFields } from '../people/frames';
 import {
   anyFields,
   anything,
@@ -28,7 +27,8 @@ import {
   record,
   text,
   truth,
-} from './readers';
+} from '../readers';
+import type { FramedCommunity } from './records';
 
 const channel = record<Channel>({
   id: text,

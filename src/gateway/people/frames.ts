@@ -25,7 +25,7 @@ import {
   record,
   text,
   truth,
-} from './readers';
+} from '../readers';
 
 const presence: Reader<PresenceStatus> = oneOf(Object.keys(STATUS_LABEL) as PresenceStatus[]);
 

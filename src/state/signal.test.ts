@@ -1,18 +1,19 @@
 import { expect, test, vi } from 'vitest';
-import { apiOf, batch, createFieldStore } from './fieldStore';
+import { batch } from './signal';
+import { apiOf, createFieldStore } from './store';
 
 test('the screens get a new object only when a field really changed', () => {
   const store = createFieldStore({ names: ['Ada'], open: false });
   const api = apiOf(store, { greet: () => `Hi ${store.state.names[0]}` }, () => store.state);
-  const first = api();
+  const first = api.get();
   store.set({ open: false, names: first.names });
-  expect(api()).toBe(first);
+  expect(api.get()).toBe(first);
   store.set({ names: ['Bo'] });
-  expect(api()).not.toBe(first);
-  expect(api()).toBe(api());
-  expect([first.names[0], api().names[0], api().greet()]).toEqual(['Ada', 'Bo', 'Hi Bo']);
+  expect(api.get()).not.toBe(first);
+  expect(api.get()).toBe(api.get());
+  expect([first.names[0], api.get().names[0], api.get().greet()]).toEqual(['Ada', 'Bo', 'Hi Bo']);
   store.reset();
-  expect(api().names).toBe(first.names);
+  expect(api.get().names).toBe(first.names);
 });
 
 test('a batch tells a listener of several stores once, at its end, even when it fails midway', () => {

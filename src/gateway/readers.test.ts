@@ -1,5 +1,12 @@
 import { expect, test } from 'vitest';
-import { readFrame } from './server';
+import { createFakeClock } from '../platform/doubles/clock';
+import { createGatewaySyncs } from './gatewaySyncs';
+import { createHub } from './hub';
+import { createGatewayChannel } from './line/channel';
+
+const { read: readFrame } = createHub(
+  createGatewaySyncs(createGatewayChannel(), {}, createFakeClock()).syncs,
+);
 
 const person = { userId: 'ann', username: 'Ann#0001', displayName: 'Ann' };
 const message = { id: 'm', ts: 1, fromUserId: 'ann', toUserId: 'me', body: 'Hi' };

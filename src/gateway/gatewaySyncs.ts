@@ -1,0 +1,81 @@
+import { type Clock, systemClock } from '../platform/clock';
+import type { ChatMessage } from '../vocabulary/chat/messages';
+import { type AiSyncOptions, createAiSync } from './ai/sync';
+import { createBotSync } from './chats/botSync';
+import { createCommandSync } from './chats/commandSync';
+import { type ConversationSyncOptions, createConversationSync } from './chats/conversationSync';
+import { createDmSync, type DmSyncOptions } from './chats/dmSync';
+import { createGroupSync, type GroupSyncOptions } from './chats/groupSync';
+import { createLongTextSync } from './chats/longTextSync';
+import { createSearchSync } from './chats/searchSync';
+import { createEventSync, type EventSyncOptions } from './community/eventSync';
+import { type CommunitySyncOptions, createCommunitySync } from './community/sync';
+import type { GatewayChannel, Holder } from './contracts';
+import { createFriendSync, type FriendSyncOptions } from './people/friendSync';
+import { createSessionSync } from './people/sessionSync';
+import { type GatewayBase, supply } from './subsystem';
+
+type Supplied = keyof GatewayBase | 'quietRef';
+
+/** Who is told of what happens, and the stores of the device. Read at the moment of use. */
+export interface GatewaySyncOptions
+  extends Omit<FriendSyncOptions, Supplied>,
+    Omit<DmSyncOptions, Supplied | 'onReadElsewhere'>,
+    Omit<GroupSyncOptions, Supplied>,
+    Omit<CommunitySyncOptions, Supplied>,
+    Omit<EventSyncOptions, Supplied>,
+    Omit<ConversationSyncOptions, Supplied>,
+    Omit<AiSyncOptions, Supplied> {
+  readonly onDmReadElsewhere?: DmSyncOptions['onReadElsewhere'];
+}
+
+/** Makes what the app knows of the account's people and conversations. */
+export function createGatewaySyncs(
+  channel: GatewayChannel,
+  options: GatewaySyncOptions = {},
+  clock: Clock = systemClock,
+) {
+  const { send, selfIdRef, gwRef } = channel;
+  const line = {
+    send,
+    selfIdRef,
+    clock,
+    isLive: () => gwRef.current?.isLive ?? false,
+    awaitLive: (ms: number) => gwRef.current?.awaitLive(ms) ?? Promise.resolve(false),
+  };
+  const friends = createFriendSync(supply(options, line));
+  const { friendsRef, blockedIdsRef } = friends;
+  const base: GatewayBase = { ...line, friendsRef, blockedIdsRef };
+  const given = supply(options, base);
+  /** Friends whose AI may write without an alert. */
+  const quietRef: Holder<ReadonlySet<string>> = { current: new Set() };
+
+  /** In the order in which they hear frames: the friends first, whose lists the others read. */
+  const syncs = {
+    friends,
+    dms: createDmSync(
+      supply(given, {
+        onDirectMessage(message: ChatMessage, sender: string, isMention: boolean) {
+          if (message.ai && quietRef.current.has(message.fromUserId)) return;
+          options.onDirectMessage?.(message, sender, isMention);
+        },
+        onReadElsewhere: (id: string, upToTs: number) => options.onDmReadElsewhere?.(id, upToTs),
+      }),
+    ),
+    groups: createGroupSync(given),
+    communities: createCommunitySync(given),
+    events: createEventSync(given),
+    conversations: createConversationSync(given),
+    sessions: createSessionSync(base),
+    bots: createBotSync(base),
+    ai: createAiSync(supply(given, { quietRef })),
+    search: createSearchSync(base),
+    commands: createCommandSync(base),
+    longText: createLongTextSync(base),
+  };
+  return { ...base, syncs };
+}
+
+/** What a subsystem is made with: its `syncs` are to be read at the moment of use, or followed one by one. */
+export type Gateway = ReturnType<typeof createGatewaySyncs>;
+export type GatewaySyncs = Gateway['syncs'];

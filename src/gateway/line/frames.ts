@@ -1,0 +1,32 @@
+// What the server says to the connection itself. Synchronisers may hear some of it too.
+
+import type { IceServer } from '../contracts';
+import { selfUser } from '../people/frames';
+import { either, fields, list, maybe, number, or, type ReadBy, record, text } from '../readers';
+import { readFeatures } from './features';
+
+const iceServer = record<IceServer>({
+  urls: either(text, list(text)),
+  username: maybe(text),
+  credential: maybe(text),
+});
+
+export const connectionFrames = {
+  'auth-ok': fields({ self: selfUser, sessionId: maybe(text), features: readFeatures }),
+  'auth-failed': fields({ reason: or(text, ''), minVersion: or(text, '') }),
+  rejected: fields({ reason: or(text, '') }),
+  'session-token': fields({ token: text }),
+  'features-update': fields({ features: readFeatures }),
+  'self-updated': fields({ self: selfUser }),
+  'update-available': fields({ version: or(text, '') }),
+  'turn-credentials': fields({ iceServers: or(list(iceServer), []), ttlSec: or(number, 0) }),
+};
+
+/** What a frame of each type holds. */
+export type ConnectionFrames = {
+  readonly [T in keyof typeof connectionFrames]: ReadBy<(typeof connectionFrames)[T]>;
+};
+
+export type ConnectionFrame = {
+  readonly [T in keyof ConnectionFrames]: { readonly type: T } & ConnectionFrames[T];
+}[keyof ConnectionFrames];

@@ -1,0 +1,59 @@
+import { communityFrames } from '../gateway/community/frames';
+import type { Roster } from '../gateway/community/records';
+import type { SendFrame } from '../gateway/contracts';
+import { connectionFrames } from '../gateway/line/frames';
+import { createSynchroniser, type Handlers } from '../gateway/synchroniser';
+import { type Clock, systemClock } from '../platform/clock';
+import { apiOf } from '../state/store';
+import { createTimeActions } from './actions';
+import { timeFrames } from './frames';
+import type { TimeNotice, TimeNoticeNames } from './records';
+import { createTimeState } from './timeState';
+
+export interface TimeSyncOptions {
+  readonly send: SendFrame;
+  readonly rosterOf: (communityId: string) => Roster | undefined;
+  readonly onTimeNotice?: ((notice: TimeNotice, names: TimeNoticeNames) => void) | undefined;
+  readonly clock?: Pick<Clock, 'now'>;
+}
+
+function namesIn(roster: Roster | undefined, { item, byUserId }: TimeNotice): TimeNoticeNames {
+  const nameOf = (userId: string) => roster?.get(userId)?.displayName ?? 'Someone';
+  return { subjectName: nameOf(item.userId), ...(byUserId ? { byName: nameOf(byUserId) } : {}) };
+}
+
+/** The working time of the account's companies: hours, leave, sickness and holidays. */
+export function createTimeSync(options: TimeSyncOptions) {
+  const { send, clock = systemClock } = options;
+  const time = createTimeState(clock);
+  const frames = { ...connectionFrames, ...communityFrames, ...timeFrames };
+
+  const handlers: Handlers<typeof frames> = {
+    ...time.handlers,
+    'auth-ok': () => time.markStale(),
+    'community-list'({ communities }) {
+      const ids = new Set(communities.map(({ id }) => id));
+      time.keep((id) => ids.has(id));
+    },
+    'community-removed': ({ communityId }) => time.keep((id) => id !== communityId),
+    'community-member-delta': ({ communityId, removedIds }) => time.removeMembers(communityId, removedIds),
+    'time-notice': (notice) =>
+      options.onTimeNotice?.(notice, namesIn(options.rosterOf(notice.communityId), notice)),
+  };
+
+  return createSynchroniser({
+    api: apiOf(time.store, createTimeActions(send), () => time.store.state),
+    frames,
+    handlers,
+    hello: () => ({
+      timeNotices: true,
+      sickSteps: true,
+      leaveCancels: true,
+      sickReportNotices: true,
+      leaveExpiryNotices: true,
+    }),
+    reset: time.reset,
+  });
+}
+
+export type TimeApi = ReturnType<typeof createTimeSync>['api'];
