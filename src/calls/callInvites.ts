@@ -8,7 +8,7 @@ import type { CallEvent } from '../vocabulary/callRows';
 import { pruneKeys, withKey, withoutKey } from '../vocabulary/maps';
 import type { RequestEntry } from '../vocabulary/people/people';
 import { type CallKind, type CallLogRecord, ringCallLog, secondRingToRefuse } from './callLog';
-import { callFrames } from './frames';
+import { callFrames, callSends } from './frames';
 
 /** The call that rings on this phone. */
 export interface IncomingCall {
@@ -175,6 +175,7 @@ export function createCallInvites(options: CallInvitesOptions) {
     api,
     frames,
     handlers,
+    sends: callSends,
     reset() {
       joined = null;
       store.reset();

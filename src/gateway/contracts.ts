@@ -1,6 +1,7 @@
 import type { Frame, OutboxEntry } from '../vocabulary/chat/outbox';
 import type { SelfUser } from '../vocabulary/people/people';
 import type { ServerFeatures } from './line/features';
+import type { FrameSets } from './line/frameSets';
 
 export type { Frame, OutboxEntry, ServerFeatures };
 
@@ -65,6 +66,8 @@ export interface ConnectionSyncs {
   reset(): void;
   restoreOutbox(entries: readonly OutboxEntry[]): void;
   outboxDropped(entries: readonly OutboxEntry[]): void;
+  /** Which frames are not to wait in the outbox like others. */
+  readonly frameSets: FrameSets;
   /** What the app can do, as fields of the hello. */
   hello(): object;
 }

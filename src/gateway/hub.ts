@@ -4,6 +4,7 @@
 import { log } from '../platform/log';
 import type { Readable } from '../state/store';
 import type { ConnectionSyncs, Frame } from './contracts';
+import { gatewaySends, joinFrameSets } from './line/frameSets';
 import { connectionFrames } from './line/frames';
 import type { Reader } from './readers';
 import type { ApisOf, Synchronisers } from './subsystem';
@@ -45,6 +46,7 @@ export function createHub<Syncs extends Synchronisers>(synchronisers: Syncs): Hu
 
   return {
     apis,
+    frameSets: joinFrameSets([gatewaySends, ...named.map(([, sync]) => sync.sends ?? {})]),
     get: () => apis,
     subscribe(listener) {
       const ends = named.map(([, sync]) => sync.subscribe(listener));

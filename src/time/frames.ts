@@ -1,6 +1,7 @@
 // The records of working time are checked as far as the gateway itself reads them. What else they hold is
 // known to the screens that show them.
 
+import type { SentFrames } from '../gateway/line/frameSets';
 import {
   anyFields,
   anything,
@@ -96,4 +97,27 @@ export const timeFrames = {
     outcome: maybe(text),
     minutes: maybe(number),
   }),
+};
+
+export const timeSends: SentFrames = {
+  ephemeral: ['leave-payroll-req', 'member-schedule-impact-req', 'holiday-template-preview-req'],
+  dedupeOnFlush: [
+    'member-schedule-list-req',
+    'leave-types-req',
+    'leave-balance-req',
+    'holiday-calendars-req',
+    'working-rules-req',
+    'leave-request-list-req',
+    'leave-setup-list-req',
+    'leave-member-approved-req',
+    'team-absences-req',
+    'work-locations-req',
+    'work-offices-req',
+    'work-patterns-req',
+    'sick-reports-req',
+    'sick-member-reports-req',
+    'schedule-request-list-req',
+    'schedule-deviation-list-req',
+    'schedule-corrections-req',
+  ],
 };

@@ -6,7 +6,7 @@ import { createSynchroniser, type Handlers } from '../gateway/synchroniser';
 import { type Clock, systemClock } from '../platform/clock';
 import { apiOf } from '../state/store';
 import { createTimeActions } from './actions';
-import { timeFrames } from './frames';
+import { timeFrames, timeSends } from './frames';
 import type { TimeNotice, TimeNoticeNames } from './records';
 import { createTimeState } from './timeState';
 
@@ -45,6 +45,7 @@ export function createTimeSync(options: TimeSyncOptions) {
     api: apiOf(time.store, createTimeActions(send), () => time.store.state),
     frames,
     handlers,
+    sends: timeSends,
     hello: () => ({
       timeNotices: true,
       sickSteps: true,

@@ -4,6 +4,7 @@ import { createFakeSockets } from '../../platform/doubles/socket';
 import { MAX_FRAME_BYTES } from '../../vocabulary/limits';
 import type { Frame, OutboxEntry } from '../contracts';
 import { GatewayClient } from './client';
+import { gatewaySends, joinFrameSets } from './frameSets';
 
 function setUp() {
   vi.restoreAllMocks();
@@ -18,6 +19,7 @@ function setUp() {
     url: 'ws://server',
     openSocket: open,
     clock,
+    frameSets: joinFrameSets([gatewaySends, { ephemeral: ['claimed'], claimBound: ['claimed'] }]),
     outboxStore: { save: (entries) => saved.push(entries) },
     onOutboxDrop: (entries) => dropped.push(...entries.map(({ msg }) => msg)),
   });
@@ -40,7 +42,7 @@ const message = (body: string): Frame => ({ type: 'dm-send', toUserId: 'u1', bod
 
 test('each stage of the connection writes, keeps or drops a frame by its type', () => {
   const { client, last, written, signIn } = setUp();
-  const types = ['dm-send', 'set-presence', 'secret-dm-send'];
+  const types = ['dm-send', 'set-presence', 'claimed'];
   const sendAll = () => types.map((type) => client.send({ type }));
   client.connect();
   expect([sendAll(), client.outboxSize]).toEqual([[false, false, false], 1]);

@@ -3,7 +3,7 @@ import { log } from '../../platform/log';
 import type { Socket, SocketOpener } from '../../platform/socket';
 import { MAX_FRAME_BYTES } from '../../vocabulary/limits';
 import type { Frame, LiveClient, OutboxEntry } from '../contracts';
-import { CLAIM_BOUND_TYPES, DEDUPE_ON_FLUSH_TYPES, EPHEMERAL_TYPES, PRE_AUTH_TYPES } from './frameSets';
+import { type FrameSets, PRE_AUTH_TYPES } from './frameSets';
 import {
   dedupeOutbox,
   dropSupersededTeardown,
@@ -27,6 +27,7 @@ export interface GatewayClientOptions {
   readonly url: string;
   readonly openSocket: SocketOpener;
   readonly clock: Clock;
+  readonly frameSets: FrameSets;
   /** Given the whole outbox, oldest first, each time it changes. */
   readonly outboxStore?: { save(entries: readonly OutboxEntry[]): void };
   /** Told of entries that left the outbox without being written. */
@@ -109,8 +110,9 @@ export class GatewayClient implements LiveClient {
     const text = this.textOf(frame);
     if (text === null) return false;
     const { type } = frame;
+    const { ephemeral, dedupeOnFlush } = this.options.frameSets;
 
-    const remaining = dropSupersededTeardown(this.outbox, frame);
+    const remaining = dropSupersededTeardown(this.outbox, frame, this.options.frameSets);
     if (remaining !== this.outbox) this.setOutbox(remaining);
 
     if (this.mayWrite(type) && this.write(text)) {
@@ -120,8 +122,8 @@ export class GatewayClient implements LiveClient {
       }
       return true;
     }
-    if (this.noAccount || EPHEMERAL_TYPES.has(type)) return false;
-    if (DEDUPE_ON_FLUSH_TYPES.has(type)) {
+    if (this.noAccount || ephemeral.has(type)) return false;
+    if (dedupeOnFlush.has(type)) {
       const key = requestKey(frame);
       if (this.outbox.some(({ msg }) => msg.type === type && requestKey(msg) === key)) return false;
     }
@@ -132,9 +134,10 @@ export class GatewayClient implements LiveClient {
   private mayWrite(type: string): boolean {
     if (!this.isOpen) return false;
     if (PRE_AUTH_TYPES.has(type)) return true;
-    const ephemeral = EPHEMERAL_TYPES.has(type);
-    if (this.probeUnanswered && !ephemeral) return false;
-    return this.authenticated || (this.helloSent && ephemeral && !CLAIM_BOUND_TYPES.has(type));
+    const { ephemeral, claimBound } = this.options.frameSets;
+    const passing = ephemeral.has(type);
+    if (this.probeUnanswered && !passing) return false;
+    return this.authenticated || (this.helloSent && passing && !claimBound.has(type));
   }
 
   private write(text: string): boolean {
@@ -337,7 +340,7 @@ export class GatewayClient implements LiveClient {
     this.reportDropped(dropped);
     if (fresh.length === 0) return;
 
-    const { kept, collapsed } = dedupeOutbox(fresh);
+    const { kept, collapsed } = dedupeOutbox(fresh, this.options.frameSets);
     const note = collapsed > 0 ? ` (${collapsed} duplicate request(s) collapsed)` : '';
     log.info(`[gateway] flushing ${kept.length} queued message(s)${note}`);
     for (const [index, { msg }] of kept.entries()) {

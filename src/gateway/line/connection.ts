@@ -169,6 +169,7 @@ export function createGatewayConnection(
       url: serverUrl,
       clock,
       openSocket,
+      frameSets: inputs.syncs.frameSets,
       outboxStore: outbox,
       onOutboxDrop: (entries) => reportDropped(own, entries),
     });

@@ -1,159 +1,100 @@
+// What becomes of frames that can't be written at once. Most wait in the outbox; each area names those of its
+// own that don't.
+
 /** Written whenever the socket is open. */
 export const PRE_AUTH_TYPES: ReadonlySet<string> = new Set(['hello', 'ping']);
-
-/** Never queued: what cannot be written now is dropped. Written from the hello on, unless claim-bound. */
-export const EPHEMERAL_TYPES: ReadonlySet<string> = new Set([
-  'message-full-req',
-  'bot-message-full-req',
-  'ping',
-  'hello',
-  'set-presence',
-  'dm-typing',
-  'group-typing',
-  'channel-typing',
-  'call-invite',
-  'group-call-join',
-  'voice-join',
-  'dm-call-join',
-  'file-offer',
-  'file-relay-request',
-  'file-relay-fetch',
-  'avatar-upload-request',
-  'community-icon-upload-request',
-  'media-upload-request',
-  'device-key-register',
-  'media-key-wrap',
-  'media-key-bad',
-  'chan-epoch-commit',
-  'chan-epoch-wrap',
-  'chan-epoch-bad',
-  'secret-device-claim',
-  'secret-identity-publish',
-  'secret-roster-publish',
-  'secret-identity-reset',
-  'secret-roster-req',
-  'secret-status-req',
-  'secret-provision',
-  'secret-dm-send',
-  'secret-dm-edit',
-  'secret-recovery-restore',
-  'secret-recovery-req',
-  'secret-key-seals-req',
-  'secret-key-seal-put',
-  'secret-seal-request',
-  'secret-hk-bundles-req',
-  'secret-hk-bundle-put',
-  'secret-hk-retained-req',
-  'secret-backfill-page-req',
-  'secret-hk-backfill',
-  'secret-ct-req',
-  'secret-pair-ticket-req',
-  'secret-pair-redeem',
-  'media-rerequest',
-  'media-have',
-  'media-reserve-request',
-  'media-reserve-done',
-  'media-reserve-bad',
-  'report-evidence-copy',
-  'report-evidence-upload-req',
-  'report-evidence-uploaded',
-  'media-direct-status-req',
-  'media-direct-want',
-  'media-direct-done',
-  'leave-payroll-req',
-  'sessions-req',
-  'session-revoke',
-  'session-revoke-others',
-  'session-token-ack',
-  'bot-list-req',
-  'ai-token-list-req',
-  'ai-permission-list-req',
-  'ai-token-create',
-  'ai-activity-req',
-  'ai-token-update',
-  'ai-permission-quiet',
-  'set-ai-see-presence',
-  'group-ai-set',
-  'channel-ai-set',
-  'ai-permission-presence',
-  'set-ai-allow-all',
-  'ai-reach-req',
-  'ai-permission-ask',
-  'community-event-join',
-  'community-events-req',
-  'my-events-req',
-  'command-invoke',
-  'command-recents-req',
-  'turn-request',
-  'message-search-req',
-  'member-schedule-impact-req',
-  'holiday-template-preview-req',
-]);
-
-/** Secret-chat frames that the server takes only from an authenticated connection. */
-export const CLAIM_BOUND_TYPES: ReadonlySet<string> = new Set([
-  'secret-dm-send',
-  'secret-dm-edit',
-  'secret-hk-backfill',
-  'secret-backfill-page-req',
-  'secret-key-seals-req',
-  'secret-pair-ticket-req',
-  'secret-ct-req',
-  'secret-hk-bundle-put',
-  'secret-key-seal-put',
-  'secret-seal-request',
-]);
-
-/** Requests that are worth asking once, however often they were queued. */
-export const DEDUPE_ON_FLUSH_TYPES: ReadonlySet<string> = new Set([
-  'profile-request',
-  'dm-history-req',
-  'dm-pins-req',
-  'group-history-req',
-  'group-pins-req',
-  'community-roster-req',
-  'member-schedule-list-req',
-  'leave-types-req',
-  'leave-balance-req',
-  'holiday-calendars-req',
-  'working-rules-req',
-  'leave-request-list-req',
-  'leave-setup-list-req',
-  'leave-member-approved-req',
-  'team-absences-req',
-  'work-locations-req',
-  'work-offices-req',
-  'work-patterns-req',
-  'sick-reports-req',
-  'sick-member-reports-req',
-  'schedule-request-list-req',
-  'schedule-deviation-list-req',
-  'schedule-corrections-req',
-  'channel-history-req',
-  'channel-pins-req',
-  'channel-overrides-req',
-  'community-overrides-req',
-  'media-history-req',
-  'media-usage-req',
-  'media-remove-server-copy',
-  'media-fetch',
-  'community-invite-list',
-  'community-invite-peek',
-  'community-audit-req',
-  'community-bans-req',
-  'bot-peek-req',
-  'bot-history-req',
-  'bot-members-req',
-]);
 
 interface TeardownRule {
   readonly leave: string;
   readonly key: string;
 }
 
-/** By join frame: the leave frame of the same target that it makes pointless. */
-export const CALL_TEARDOWN_RULES: ReadonlyMap<string, TeardownRule> = new Map([
-  ['dm-call-join', { leave: 'dm-call-leave', key: 'withUserId' }],
-  ['group-call-join', { leave: 'group-call-leave', key: 'groupId' }],
-  ['voice-join', { leave: 'voice-leave', key: 'channelId' }],
-]);
+export interface FrameSets {
+  /** Never queued: what cannot be written now is dropped. Written from the hello on, unless claim-bound. */
+  readonly ephemeral: ReadonlySet<string>;
+  /** Those of them that the server takes only from an authenticated connection. */
+  readonly claimBound: ReadonlySet<string>;
+  /** Requests that are worth asking once, however often they were queued. */
+  readonly dedupeOnFlush: ReadonlySet<string>;
+  /** By join frame: the leave frame of the same target that it makes pointless. */
+  readonly callTeardown: ReadonlyMap<string, TeardownRule>;
+}
+
+/** The sets that the frames of one area stand in. */
+export interface SentFrames {
+  readonly ephemeral?: readonly string[];
+  readonly claimBound?: readonly string[];
+  readonly dedupeOnFlush?: readonly string[];
+  readonly callTeardown?: Readonly<Record<string, TeardownRule>>;
+}
+
+export const joinFrameSets = (areas: readonly SentFrames[]): FrameSets => ({
+  ephemeral: new Set(areas.flatMap((area) => area.ephemeral ?? [])),
+  claimBound: new Set(areas.flatMap((area) => area.claimBound ?? [])),
+  dedupeOnFlush: new Set(areas.flatMap((area) => area.dedupeOnFlush ?? [])),
+  callTeardown: new Map(areas.flatMap((area) => Object.entries(area.callTeardown ?? {}))),
+});
+
+/** Those of the connection and of the chats. */
+export const gatewaySends: SentFrames = {
+  ephemeral: [
+    'message-full-req',
+    'bot-message-full-req',
+    'ping',
+    'hello',
+    'set-presence',
+    'dm-typing',
+    'group-typing',
+    'channel-typing',
+    'group-call-join',
+    'voice-join',
+    'sessions-req',
+    'session-revoke',
+    'session-revoke-others',
+    'session-token-ack',
+    'bot-list-req',
+    'ai-token-list-req',
+    'ai-permission-list-req',
+    'ai-token-create',
+    'ai-activity-req',
+    'ai-token-update',
+    'ai-permission-quiet',
+    'set-ai-see-presence',
+    'group-ai-set',
+    'channel-ai-set',
+    'ai-permission-presence',
+    'set-ai-allow-all',
+    'ai-reach-req',
+    'ai-permission-ask',
+    'community-event-join',
+    'community-events-req',
+    'my-events-req',
+    'command-invoke',
+    'command-recents-req',
+    'turn-request',
+    'message-search-req',
+  ],
+  dedupeOnFlush: [
+    'profile-request',
+    'dm-history-req',
+    'dm-pins-req',
+    'group-history-req',
+    'group-pins-req',
+    'community-roster-req',
+    'channel-history-req',
+    'channel-pins-req',
+    'channel-overrides-req',
+    'community-overrides-req',
+    'community-invite-list',
+    'community-invite-peek',
+    'community-audit-req',
+    'community-bans-req',
+    'bot-peek-req',
+    'bot-history-req',
+    'bot-members-req',
+  ],
+  callTeardown: {
+    'group-call-join': { leave: 'group-call-leave', key: 'groupId' },
+    'voice-join': { leave: 'voice-leave', key: 'channelId' },
+  },
+};

@@ -26,6 +26,6 @@ test('only requests collapse, whatever the order of their fields', () => {
   const message = { type: 'dm-send', body: 'Hi' };
   expect(requestKey(request)).toBe(requestKey(same));
   const entries = [request, message, same, other, message].map((msg) => ({ msg, queuedAt: 1 }));
-  const { kept, collapsed } = dedupeOutbox(entries);
+  const { kept, collapsed } = dedupeOutbox(entries, { dedupeOnFlush: new Set(['dm-history-req']) });
   expect([kept.map(({ msg }) => msg), collapsed]).toEqual([[request, message, other, message], 1]);
 });

@@ -1,7 +1,7 @@
 import type { Frame, OutboxEntry } from '../../vocabulary/chat/outbox';
 import { MAX_FRAME_BYTES } from '../../vocabulary/limits';
 import { utf8ByteLength } from '../../vocabulary/text';
-import { CALL_TEARDOWN_RULES, DEDUPE_ON_FLUSH_TYPES } from './frameSets';
+import type { FrameSets } from './frameSets';
 
 export const OUTBOX_MAX_ENTRIES = 50;
 export const OUTBOX_TTL_MS = 24 * 60 * 60 * 1000;
@@ -60,10 +60,13 @@ export function requestKey(frame: Frame): string {
   return JSON.stringify(fields.sort(([a], [b]) => (a < b ? -1 : 1)));
 }
 
-export function dedupeOutbox(entries: readonly OutboxEntry[]): { kept: OutboxEntry[]; collapsed: number } {
+export function dedupeOutbox(
+  entries: readonly OutboxEntry[],
+  { dedupeOnFlush }: Pick<FrameSets, 'dedupeOnFlush'>,
+): { kept: OutboxEntry[]; collapsed: number } {
   const asked = new Set<string>();
   const kept = entries.filter(({ msg }) => {
-    if (!DEDUPE_ON_FLUSH_TYPES.has(msg.type)) return true;
+    if (!dedupeOnFlush.has(msg.type)) return true;
     const key = requestKey(msg);
     return !asked.has(key) && asked.add(key);
   });
@@ -74,8 +77,9 @@ export function dedupeOutbox(entries: readonly OutboxEntry[]): { kept: OutboxEnt
 export function dropSupersededTeardown(
   entries: readonly OutboxEntry[],
   frame: Frame,
+  { callTeardown }: Pick<FrameSets, 'callTeardown'>,
 ): readonly OutboxEntry[] {
-  const rule = CALL_TEARDOWN_RULES.get(frame.type);
+  const rule = callTeardown.get(frame.type);
   if (!rule) return entries;
   const kept = entries.filter(({ msg }) => msg.type !== rule.leave || msg[rule.key] !== frame[rule.key]);
   return kept.length === entries.length ? entries : kept;
