@@ -3,7 +3,7 @@ import type { Holder, SendFrame } from '../gateway/contracts';
 import { connectionFrames } from '../gateway/line/frames';
 import { peopleFrames } from '../gateway/people/frames';
 import { createSynchroniser, type Handlers } from '../gateway/synchroniser';
-import { apiOf, createFieldStore } from '../state/store';
+import { apiOf, createStore, patch } from '../state/store';
 import type { CallEvent } from '../vocabulary/callRows';
 import { pruneKeys, withKey, withoutKey } from '../vocabulary/maps';
 import type { RequestEntry } from '../vocabulary/people/people';
@@ -55,25 +55,25 @@ const byTime = (events: Iterable<CallEvent>) => [...events].sort((a, b) => a.ts 
 /** Who rings, which direct calls run, and what calls there have been. */
 export function createCallInvites(options: CallInvitesOptions) {
   const { send, selfIdRef } = options;
-  const store = createFieldStore<CallInvitesState>({
+  const store = createStore<CallInvitesState>({
     incomingCall: null,
     callEvents: new Map(),
     dmCalls: new Map(),
     callbackRequests: [],
   });
-  const { state } = store;
+  const state = store.get;
   /** The direct call this phone is in. */
   let joined: { readonly withUserId: string; readonly roomId: string } | null = null;
 
-  const endRing = () => store.set({ incomingCall: null });
+  const endRing = () => patch(store, { incomingCall: null });
   const declineCall = (toUserId: string, roomId: string) => send({ type: 'call-decline', toUserId, roomId });
   const sendCallLog = (log: CallLogRecord) => {
     const { withUserId, roomId, direction, kind, outcome, durationSec } = log;
     return send({ type: 'call-log', withUserId, roomId, direction, kind, outcome, durationSec });
   };
   const withoutRequestsOf = (gone: (userId: string) => boolean) => {
-    const kept = state.callbackRequests.filter((r) => !gone(r.fromUserId));
-    return kept.length === state.callbackRequests.length ? state.callbackRequests : kept;
+    const kept = state().callbackRequests.filter((r) => !gone(r.fromUserId));
+    return kept.length === state().callbackRequests.length ? state().callbackRequests : kept;
   };
 
   const actions = {
@@ -94,7 +94,7 @@ export function createCallInvites(options: CallInvitesOptions) {
     },
     requestCallback: (toUserId: string) => send({ type: 'callback-request', toUserId }),
     dismissCallback(fromUserId: string) {
-      store.set({ callbackRequests: withoutRequestsOf((id) => id === fromUserId) });
+      patch(store, { callbackRequests: withoutRequestsOf((id) => id === fromUserId) });
       send({ type: 'callback-dismiss', fromUserId });
     },
   };
@@ -103,45 +103,45 @@ export function createCallInvites(options: CallInvitesOptions) {
   const handlers: Handlers<typeof frames> = {
     'auth-ok'() {
       // The server tells anew which calls run.
-      if (state.dmCalls.size) store.set({ dmCalls: new Map() });
+      if (state().dmCalls.size) patch(store, { dmCalls: new Map() });
       if (joined) send({ type: 'dm-call-join', ...joined });
     },
     'call-invite-in'({ from, roomId, kind, callTag }) {
       // After a reconnect the server may repeat the invitation to the call that already runs here.
       if (roomId === joined?.roomId) {
-        if (state.incomingCall?.roomId === roomId) endRing();
+        if (state().incomingCall?.roomId === roomId) endRing();
         return;
       }
       const ring: IncomingCall = { from, roomId, kind, ...(callTag ? { callTag } : {}) };
-      if (!secondRingToRefuse(state.incomingCall, ring)) {
-        store.set({ incomingCall: ring });
+      if (!secondRingToRefuse(state().incomingCall, ring)) {
+        patch(store, { incomingCall: ring });
         return;
       }
       declineCall(from.userId, roomId);
       sendCallLog(ringCallLog(ring, 'busy'));
     },
     'dm-call-state'({ withUserId, roomId, participantIds }) {
-      store.set({
+      patch(store, {
         dmCalls: participantIds.length
-          ? withKey(state.dmCalls, withUserId, { roomId, participantIds })
-          : withoutKey(state.dmCalls, withUserId),
+          ? withKey(state().dmCalls, withUserId, { roomId, participantIds })
+          : withoutKey(state().dmCalls, withUserId),
       });
     },
     'call-cancelled'({ roomId, fromUserId }) {
-      const ring = state.incomingCall;
+      const ring = state().incomingCall;
       if (ring?.roomId !== roomId || ring.from.userId !== fromUserId) return;
       endRing();
       options.onCallCancelled?.(fromUserId, roomId, ring.kind);
     },
     'call-taken'({ roomId }) {
-      if (state.incomingCall?.roomId === roomId) endRing();
+      if (state().incomingCall?.roomId === roomId) endRing();
     },
     'call-declined': (frame) => options.onCallDeclined?.(frame.byUserId, frame.roomId),
     'call-invite-reach': (frame) => options.onCallReach?.(frame.toUserId, frame.roomId, frame.reach),
     'call-no-answer': (frame) => options.onCallNoAnswer?.(frame.toUserId, frame.roomId),
     'call-promoted': (frame) => options.onCallPromoted?.(frame.roomId, frame.groupId),
     'callback-requests'({ requests, fresh }) {
-      store.set({ callbackRequests: requests });
+      patch(store, { callbackRequests: requests });
       for (const id of fresh) {
         if (requests.some((r) => r.fromUserId === id)) options.onCallbackRequested?.(id);
       }
@@ -149,27 +149,27 @@ export function createCallInvites(options: CallInvitesOptions) {
     'callback-request-sent': ({ toUserId }) => options.onCallbackSent?.(toUserId),
     'call-event'({ event }) {
       const other = event.callerId === selfIdRef.current ? event.calleeId : event.callerId;
-      const events = state.callEvents.get(other) ?? [];
+      const events = state().callEvents.get(other) ?? [];
       if (events.some((e) => e.id === event.id)) return;
-      store.set({ callEvents: withKey(state.callEvents, other, byTime([...events, event])) });
+      patch(store, { callEvents: withKey(state().callEvents, other, byTime([...events, event])) });
     },
     'dm-history'({ withUserId, callEvents }) {
       if (!callEvents?.length) return;
-      const byId = new Map((state.callEvents.get(withUserId) ?? []).map((e) => [e.id, e]));
+      const byId = new Map((state().callEvents.get(withUserId) ?? []).map((e) => [e.id, e]));
       for (const event of callEvents) byId.set(event.id, event);
-      store.set({ callEvents: withKey(state.callEvents, withUserId, byTime(byId.values())) });
+      patch(store, { callEvents: withKey(state().callEvents, withUserId, byTime(byId.values())) });
     },
     'friend-list'({ friends }) {
       const ids = new Set(friends.map((f) => f.userId));
-      store.set({
-        callEvents: pruneKeys(state.callEvents, ids),
-        dmCalls: pruneKeys(state.dmCalls, ids),
+      patch(store, {
+        callEvents: pruneKeys(state().callEvents, ids),
+        dmCalls: pruneKeys(state().dmCalls, ids),
         callbackRequests: withoutRequestsOf((id) => !ids.has(id)),
       });
     },
   };
 
-  const api = apiOf(store, actions, () => store.state);
+  const api = apiOf(store, actions, store.get);
 
   return createSynchroniser({
     api,

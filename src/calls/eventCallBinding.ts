@@ -1,6 +1,6 @@
 import type { EventApi } from '../gateway/community/eventSync';
 import { type Clock, systemClock } from '../platform/clock';
-import { apiOf, createFieldStore } from '../state/store';
+import { apiOf, createStore, patch } from '../state/store';
 import {
   canJoinEvent,
   type EventCallPhase,
@@ -61,7 +61,7 @@ const LEFT_COMMUNITY = "That meeting's call ended — you're no longer in that c
 /** Ties the running call to the community event that it belongs to. */
 export function createEventCallBinding(options: EventCallBindingOptions) {
   const { gateway, clock = systemClock } = options;
-  const store = createFieldStore({
+  const store = createStore({
     boundEventCall: null as EventCallBinding | null,
     activeEventCall: null as ActiveEventCall | null,
   });
@@ -71,9 +71,9 @@ export function createEventCallBinding(options: EventCallBindingOptions) {
 
   function publish(): EventCallBinding | null {
     const bound = call?.inCall && call.room === binding?.roomId ? binding : null;
-    if (bound !== store.state.boundEventCall) {
+    if (bound !== store.get().boundEventCall) {
       const activeEventCall = bound && { eventId: bound.eventId, moved: bound.phase === 'moved' };
-      store.set({ boundEventCall: bound, activeEventCall });
+      patch(store, { boundEventCall: bound, activeEventCall });
       // So its events are asked for again after each reconnect.
       gateway.events.pinCommunityEvents(bound?.communityId ?? null);
     }
@@ -123,7 +123,7 @@ export function createEventCallBinding(options: EventCallBindingOptions) {
       bindEventCall: (communityId: string, eventId: string, roomId: string) =>
         bind({ communityId, eventId, roomId, phase: 'pending' }),
     },
-    () => store.state,
+    store.get,
   );
 
   return {

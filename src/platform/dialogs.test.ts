@@ -21,22 +21,22 @@ test('alerts wait for one another, and each ends once', () => {
   );
   dialogs.alert('Second', 'text', [], { cancelable: true, onDismiss });
 
-  const first = dialogs.current()!;
+  const first = dialogs.get()!;
   dialogs.press(first.id, 1);
   dialogs.press(first.id, 1);
   dialogs.dismiss(first.id);
   expect(remove).toHaveBeenCalledTimes(1);
   expect(onDismiss).not.toHaveBeenCalled();
 
-  expect(dialogs.current()).toMatchObject({ title: 'Second', buttons: [{ text: 'OK' }] });
-  dialogs.dismiss(dialogs.current()!.id);
+  expect(dialogs.get()).toMatchObject({ title: 'Second', buttons: [{ text: 'OK' }] });
+  dialogs.dismiss(dialogs.get()!.id);
   expect(onDismiss).toHaveBeenCalledTimes(1);
 
-  const last = dialogs.current()!;
+  const last = dialogs.get()!;
   expect(last.title).toBe('Removed');
   dialogs.dismiss(last.id);
-  expect(dialogs.current(), 'not cancelable').toBe(last);
+  expect(dialogs.get(), 'not cancelable').toBe(last);
   dialogs.press(last.id, 0);
-  expect(dialogs.current()).toBeNull();
+  expect(dialogs.get()).toBeNull();
   expect(heard).toHaveBeenCalledTimes(6);
 });

@@ -25,7 +25,7 @@ export interface AlertRequest {
 export interface Dialogs {
   alert(title: string, message?: string, buttons?: readonly AlertButton[], options?: AlertOptions): void;
   /** The alert to draw, the oldest that waits; null when there is none. */
-  current(): AlertRequest | null;
+  get(): AlertRequest | null;
   subscribe(listener: () => void): () => void;
   /** Ends the alert and runs the button's action. Does nothing for an alert that has ended. */
   press(id: number, button: number): void;
@@ -51,7 +51,7 @@ export function createDialogs(): Dialogs {
       queue = [...queue, { id: lastId, title, message, buttons: shown, cancelable, onDismiss }];
       listeners.call();
     },
-    current: () => queue[0] ?? null,
+    get: () => queue[0] ?? null,
     subscribe: (listener) => listeners.add(listener),
     press(id, button) {
       const request = queue[0];

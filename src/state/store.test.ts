@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { createStore } from './store';
+import { apiOf, createStore, patch } from './store';
 
 test('a store tells each listener of real changes, until it leaves', () => {
   const store = createStore(1);
@@ -15,4 +15,18 @@ test('a store tells each listener of real changes, until it leaves', () => {
   leaveFirst();
   store.set(3);
   expect(heard).toEqual(['first 2', 'third 2', 'third 3']);
+});
+
+test('the screens get a new object only when a field really changed', () => {
+  const store = createStore({ names: ['Ada'], open: false });
+  const api = apiOf(store, { greet: () => `Hi ${store.get().names[0]}` }, store.get);
+  const first = api.get();
+  patch(store, { open: false, names: undefined });
+  expect(api.get()).toBe(first);
+  patch(store, { names: ['Bo'] });
+  expect(api.get()).not.toBe(first);
+  expect(api.get()).toBe(api.get());
+  expect([first.names[0], api.get().names[0], api.get().greet()]).toEqual(['Ada', 'Bo', 'Hi Bo']);
+  store.reset();
+  expect(api.get().names).toBe(first.names);
 });

@@ -8,62 +8,46 @@ export interface Readable<T> {
   subscribe(listener: () => void): () => void;
 }
 
-/** One value. */
-export interface Store<T> extends Readable<T> {
+export interface Store<T> extends Readable<T>, Source {
   set(next: T): void;
-}
-
-export function createStore<T>(value: T, same: (a: T, b: T) => boolean = Object.is): Store<T> {
-  const signal = new Signal();
-  return {
-    get: () => value,
-    set(next) {
-      if (same(value, next)) return;
-      value = next;
-      signal.changed();
-    },
-    subscribe: signal.subscribe,
-  };
-}
-
-/** A record whose fields change one by one. */
-export interface FieldStore<S extends object> extends Source, Readable<Readonly<S>> {
-  /** The fields as they are now: a live view, to be changed through `set` alone. */
-  readonly state: Readonly<S>;
-  /** Takes new values. What is the very same as before changes nothing, nor does what a frame left out. */
-  set(patch: Partial<S>): void;
-  /** Puts every field back to its first value. */
+  /** Puts the first value back. */
   reset(): void;
 }
 
-/** `signal`: its own, where other things change along with the fields. */
-export function createFieldStore<S extends object>(initial: S, signal = new Signal()): FieldStore<S> {
-  const state = { ...initial };
-
-  function set(patch: Partial<S>): void {
-    let differs = false;
-    for (const key in patch) {
-      if (patch[key] === undefined || Object.is(state[key], patch[key])) continue;
-      state[key] = patch[key] as S[typeof key];
-      differs = true;
-    }
-    if (differs) signal.changed();
-  }
-
+export function createStore<T>(first: T, same: (a: T, b: T) => boolean = Object.is): Store<T> {
+  const signal = new Signal();
+  let value = first;
+  const set = (next: T) => {
+    if (same(value, next)) return;
+    value = next;
+    signal.changed();
+  };
   return {
-    ...apiOf(signal, {}, () => state),
-    state,
+    get: () => value,
     set,
-    reset: () => set(initial),
+    reset: () => set(first),
+    subscribe: signal.subscribe,
     get version() {
       return signal.version;
     },
   };
 }
 
-/** Changes some fields of the record that a store holds. */
-export const patch = <T extends object>(store: Store<T>, fields: Partial<T>): void =>
-  store.set({ ...store.get(), ...fields });
+/**
+ * Changes some fields of the record that a store holds. What is the very same as before changes nothing, nor does
+ * what a frame left out.
+ */
+export function patch<T extends object>(store: Pick<Store<T>, 'get' | 'set'>, fields: Partial<T>): void {
+  const held = store.get();
+  let next: T | null = null;
+  for (const key in fields) {
+    const value = fields[key];
+    if (value === undefined || Object.is(held[key], value)) continue;
+    next ??= { ...held };
+    next[key] = value as T[typeof key];
+  }
+  if (next) store.set(next);
+}
 
 type Joined<P> = P extends readonly [() => infer F, ...infer Rest] ? F & Joined<Rest> : object;
 

@@ -10,14 +10,14 @@ beforeEach(() => {
 
 const take = (type: string, fields: object) =>
   (time.handlers as Record<string, (frame: object) => void>)[type]!({ type, communityId: 'c', ...fields });
-const stale = () => Object.keys(time.store.state.leaveStale.get('c') ?? {});
+const stale = () => Object.keys(time.store.get().leaveStale.get('c') ?? {});
 
 test('a break marks every read of a company stale, and each answer takes its own mark away', () => {
   take('leave-balance', { userId: 'ann', leaveYear: '2026', usedMinutes: 0 });
   take('working-rules', { sets: [], defaultId: null });
   time.markStale();
   expect(stale()).toEqual([]);
-  expect(time.store.state.workingRules.get('c')?.stale).toBe(true);
+  expect(time.store.get().workingRules.get('c')?.stale).toBe(true);
   take('leave-types', { types: [] });
   time.markStale();
   expect(stale()).toEqual(LEAVE_READS);
@@ -39,7 +39,7 @@ test('a break marks every read of a company stale, and each answer takes its own
     take(type, fields);
     expect(stale()).toEqual(before.filter((m) => m !== mark));
   }
-  expect(time.store.state.leaveStale.size).toBe(0);
+  expect(time.store.get().leaveStale.size).toBe(0);
 });
 
 test('a new balance brings the line of the set-up list up to date', () => {
@@ -56,7 +56,7 @@ test('a new balance brings the line of the set-up list up to date', () => {
     take('leave-setup-list', { leaveYear: '2026', members: [row, { userId: 'ben' }] });
     const figures = { entitlementMinutes: 100, usedMinutes: 5, remainingMinutes: 95 };
     take('leave-balance', { userId: 'ann', leaveYear: '2026', ...figures, ...(pots ? { pots } : {}) });
-    return time.store.state.leaveSetupLists.get('c')?.get('2026')?.[0];
+    return time.store.get().leaveSetupLists.get('c')?.get('2026')?.[0];
   };
   const { sick: _, ...kept } = row;
   const bare = { userId: 'ann', name: 'kept', entitlementMinutes: 100, usedMinutes: 5 };
@@ -68,16 +68,16 @@ test('a new balance brings the line of the set-up list up to date', () => {
     statutoryMinutes: 80,
     carriedMinutes: 40,
   });
-  expect(time.store.state.leaveBalances.get('c')?.get('ann')?.get('2026')).toMatchObject({ usedMinutes: 5 });
+  expect(time.store.get().leaveBalances.get('c')?.get('ann')?.get('2026')).toMatchObject({ usedMinutes: 5 });
 });
 
 test('an absence that changed replaces what was held of its days, within the window', () => {
   const span = (fromDay: string, toDay = fromDay) => ({ fromDay, toDay });
   const update = (days: object, ...spans: object[]) =>
     take('team-absence-update', { userId: 'ann', ...days, spans });
-  const held = () => time.store.state.teamAbsences.get('c')?.byUser.get('ann');
+  const held = () => time.store.get().teamAbsences.get('c')?.byUser.get('ann');
   update(span('2026-06-05'), span('2026-06-05'));
-  expect(time.store.state.teamAbsences.size).toBe(0);
+  expect(time.store.get().teamAbsences.size).toBe(0);
   take('team-absences', {
     ...span('2026-06-01', '2026-06-30'),
     members: [{ userId: 'ann', spans: [span('2026-06-02'), span('2026-06-20')] }],
@@ -101,15 +101,15 @@ test('corrections reach the recent list only of a member whose list is loaded', 
   take('schedule-corrections', { userId: 'ann', corrections: [] });
   correct('ann', clock.now() - 1000, clock.now() - 91 * 86_400_000);
   correct('ben', clock.now());
-  const recent = time.store.state.scheduleCorrections.get('c');
+  const recent = time.store.get().scheduleCorrections.get('c');
   expect([recent?.get('ann')?.length, recent?.has('ben')]).toEqual([1, false]);
-  expect(time.store.state.scheduleDeviations.get('c')?.get('ben')).toHaveLength(1);
+  expect(time.store.get().scheduleDeviations.get('c')?.get('ben')).toHaveLength(1);
 });
 
 test('the nonces of the last sixteen confirmed writes are kept', () => {
   for (let i = 1; i <= 17; i++) take('holiday-calendars', { days: [], appliedNonce: `n${i}` });
   take('holiday-calendars', { days: [] });
-  const applied = time.store.state.holidayApplied.get('c');
+  const applied = time.store.get().holidayApplied.get('c');
   expect([applied?.length, applied?.[0], applied?.at(-1)]).toEqual([16, 'n2', 'n17']);
 });
 
@@ -123,12 +123,12 @@ test('who leaves is gone from the lists of others, and their own lists stay', ()
   take('leave-payroll', { rows: both });
   take('leave-setup-list', { leaveYear: '2026', members: both });
   for (const { userId } of both) take('member-schedules', { userId, schedules: [] });
-  const before = { ...time.store.state };
+  const before = { ...time.store.get() };
   time.removeMembers('c', ['nobody']);
-  expect(time.store.state).toEqual(before);
-  expect(time.store.state.leaveSetupLists).toBe(before.leaveSetupLists);
+  expect(time.store.get()).toEqual(before);
+  expect(time.store.get().leaveSetupLists).toBe(before.leaveSetupLists);
   time.removeMembers('c', ['ann']);
-  const { leaveRequests, sickReports, leavePayrolls, leaveSetupLists, memberSchedules } = time.store.state;
+  const { leaveRequests, sickReports, leavePayrolls, leaveSetupLists, memberSchedules } = time.store.get();
   const [, ben] = both;
   expect(leaveRequests.get('c')).toEqual({ mine: both, pending: [ben] });
   expect(sickReports.get('c')?.open).toEqual([ben]);

@@ -5,7 +5,7 @@ import type { Frame } from '../gateway/contracts';
 import type { ReadBy } from '../gateway/readers';
 import type { Handlers } from '../gateway/synchroniser';
 import type { Clock } from '../platform/clock';
-import { createFieldStore } from '../state/store';
+import { createStore, patch } from '../state/store';
 import { DAY_MS } from '../vocabulary/dates/calendar';
 import { foldRecentCorrections, mergeDeviationRanges } from '../vocabulary/dates/deviationRanges';
 import { given } from '../vocabulary/given';
@@ -176,8 +176,8 @@ const READS: Readonly<Record<string, Read>> = {
 const MAX_APPLIED = 16;
 
 export function createTimeState(clock: Pick<Clock, 'now'>) {
-  const store = createFieldStore<TimeState>(EMPTY);
-  const { state } = store;
+  const store = createStore<TimeState>(EMPTY);
+  const state = store.get;
   /** The communities whose reads a break of the connection makes doubtful. */
   const answered = new Set<string>();
 
@@ -187,10 +187,10 @@ export function createTimeState(clock: Pick<Clock, 'now'>) {
     communityId: string,
     change: (entry: Entry<F> | undefined) => Entry<F> | undefined,
   ): void {
-    const all = state[field] as PerCommunity<Entry<F>>;
+    const all = state()[field] as PerCommunity<Entry<F>>;
     const next = change(all.get(communityId));
     const changed = next === undefined ? withoutKey(all, communityId) : withKey(all, communityId, next);
-    store.set({ [field]: changed } as Partial<TimeState>);
+    patch(store, { [field]: changed } as Partial<TimeState>);
   }
 
   /** The same for what is already there. */
@@ -294,7 +294,7 @@ export function createTimeState(clock: Pick<Clock, 'now'>) {
       const marks = Object.fromEntries(LEAVE_READS.map((name) => [name, true as const]));
       for (const communityId of answered) update('leaveStale', communityId, () => marks);
       for (const field of ['holidayCalendars', 'workingRules'] as const) {
-        for (const communityId of state[field].keys()) {
+        for (const communityId of state()[field].keys()) {
           revise(field, communityId, (held) => (held.stale ? held : { ...held, stale: true }));
         }
       }
@@ -303,9 +303,9 @@ export function createTimeState(clock: Pick<Clock, 'now'>) {
     keep(isKept: (communityId: string) => boolean) {
       const kept = FIELDS.map((field) => [
         field,
-        pruneWhere(state[field] as PerCommunity<unknown>, (_entry, id) => !isKept(id)),
+        pruneWhere(state()[field] as PerCommunity<unknown>, (_entry, id) => !isKept(id)),
       ]);
-      store.set(Object.fromEntries(kept));
+      patch(store, Object.fromEntries(kept));
       for (const id of answered) if (!isKept(id)) answered.delete(id);
     },
 

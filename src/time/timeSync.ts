@@ -42,7 +42,7 @@ export function createTimeSync(options: TimeSyncOptions) {
   };
 
   return createSynchroniser({
-    api: apiOf(time.store, createTimeActions(send), () => time.store.state),
+    api: apiOf(time.store, createTimeActions(send), time.store.get),
     frames,
     handlers,
     sends: timeSends,

@@ -1,5 +1,5 @@
 import { type Cancel, type Clock, systemClock } from '../../platform/clock';
-import { apiOf, createFieldStore } from '../../state/store';
+import { apiOf, createStore, patch } from '../../state/store';
 import type { AiTokenExpiry } from '../../vocabulary/aiTexts';
 import { pruneWhere, withKey, withoutKey } from '../../vocabulary/maps';
 import type { Friend } from '../../vocabulary/people/people';
@@ -92,8 +92,9 @@ function withoutMember(set: ReadonlySet<string>, member: string): ReadonlySet<st
 /** The person's own AI tokens and what they do, and what the AIs of friends may do here. */
 export function createAiSync(options: AiSyncOptions) {
   const { send, friendsRef, quietRef, clock = systemClock } = options;
-  const store = createFieldStore(NOTHING);
-  const { state, set } = store;
+  const store = createStore(NOTHING);
+  const state = store.get;
+  const set = (fields: Partial<AiState>) => patch(store, fields);
   let stopCreateTimer: Cancel = () => {};
   const asks = new KeyedTimers(clock);
   const sentEdits: SentEdits = new Map();
@@ -121,8 +122,8 @@ export function createAiSync(options: AiSyncOptions) {
   function endAsk(userId: string, result: AiAskResult): void {
     asks.stop(userId);
     set({
-      aiAsking: withoutMember(state.aiAsking, userId),
-      aiAskResults: withKey(state.aiAskResults, userId, result),
+      aiAsking: withoutMember(state().aiAsking, userId),
+      aiAskResults: withKey(state().aiAskResults, userId, result),
     });
   }
 
@@ -162,7 +163,7 @@ export function createAiSync(options: AiSyncOptions) {
     },
     /** What a change of the token's settings starts from; the list shown may lag behind. */
     aiSettingsBase: (token: AiToken): AiTokenSettings =>
-      baseFor(sentEdits, state.aiTokens?.find(({ id }) => id === token.id) ?? token, clock.now()),
+      baseFor(sentEdits, state().aiTokens?.find(({ id }) => id === token.id) ?? token, clock.now()),
 
     requestAiActivity() {
       wantsActivity = true;
@@ -215,8 +216,8 @@ export function createAiSync(options: AiSyncOptions) {
         endAsk(userId, { outcome: 'refused', message: AI_ASK_TIMEOUT_TEXT }),
       );
       set({
-        aiAsking: new Set(state.aiAsking).add(userId),
-        aiAskResults: withoutKey(state.aiAskResults, userId),
+        aiAsking: new Set(state().aiAsking).add(userId),
+        aiAskResults: withoutKey(state().aiAskResults, userId),
       });
       send({ type: 'ai-permission-ask', toUserId: userId });
     },
@@ -268,13 +269,13 @@ export function createAiSync(options: AiSyncOptions) {
       rememberedDrafts = [...gone, ...drafts].slice(-MAX_REMEMBERED_DRAFTS);
       set({
         aiDrafts: drafts,
-        aiDraftResults: pruneWhere(state.aiDraftResults, (_, id) => !ids.has(id)),
+        aiDraftResults: pruneWhere(state().aiDraftResults, (_, id) => !ids.has(id)),
       });
     },
     'ai-draft-result'({ draftId, outcome, message }) {
       const result = { draftId, outcome, ...(message ? { message } : {}) };
       if (outcome === 'refused') {
-        set({ aiDraftResults: withKey(state.aiDraftResults, draftId, result) });
+        set({ aiDraftResults: withKey(state().aiDraftResults, draftId, result) });
         return;
       }
       const draft = rememberedDrafts.find(({ id }) => id === draftId);
@@ -283,7 +284,7 @@ export function createAiSync(options: AiSyncOptions) {
     'ai-status': ({ presence, tokenName }) => set({ aiStatus: { presence, tokenName, at: clock.now() } }),
     'ai-reach'({ friends }) {
       const open = new Set(friends.filter(({ status }) => status === 'ask').map(({ userId }) => userId));
-      set({ aiReach: friends, aiAskResults: pruneWhere(state.aiAskResults, (_, id) => !open.has(id)) });
+      set({ aiReach: friends, aiAskResults: pruneWhere(state().aiAskResults, (_, id) => !open.has(id)) });
     },
     'ai-ask-result'(frame) {
       if (!wantsReach) return;
@@ -297,7 +298,7 @@ export function createAiSync(options: AiSyncOptions) {
       const isAsked = (entry: AiReachEntry) => entry.userId === toUserId && entry.status === 'ask';
       set({
         aiReach:
-          state.aiReach?.map((entry) => (isAsked(entry) ? { ...entry, status: 'asked' } : entry)) ?? null,
+          state().aiReach?.map((entry) => (isAsked(entry) ? { ...entry, status: 'asked' } : entry)) ?? null,
       });
     },
   };
@@ -316,7 +317,7 @@ export function createAiSync(options: AiSyncOptions) {
     store.reset();
   }
 
-  const api = apiOf(store, actions, () => store.state);
+  const api = apiOf(store, actions, store.get);
 
   return createSynchroniser({
     api,

@@ -1,5 +1,5 @@
 import { type Clock, systemClock } from '../../platform/clock';
-import { apiOf, createFieldStore } from '../../state/store';
+import { apiOf, createStore, patch } from '../../state/store';
 import { communityFrames } from '../community/frames';
 import type { SendFrame } from '../contracts';
 import { connectionFrames } from '../line/frames';
@@ -29,7 +29,7 @@ export interface BotSyncOptions {
 
 /** The bots of the account, kept current while a screen shows them. */
 export function createBotSync({ send, clock = systemClock }: BotSyncOptions) {
-  const store = createFieldStore({ bots: null as BotList, botsFetchedAt: null as number | null });
+  const store = createStore({ bots: null as BotList, botsFetchedAt: null as number | null });
   let wanted = false;
 
   const ask = () => void send({ type: 'bot-list-req' });
@@ -45,7 +45,7 @@ export function createBotSync({ send, clock = systemClock }: BotSyncOptions) {
         wanted = false;
       },
     },
-    () => store.state,
+    store.get,
   );
 
   const frames = { ...connectionFrames, ...communityFrames };
@@ -53,9 +53,9 @@ export function createBotSync({ send, clock = systemClock }: BotSyncOptions) {
     'auth-ok'() {
       if (wanted) ask();
     },
-    'bot-list': ({ bots }) => store.set({ bots, botsFetchedAt: clock.now() }),
-    'bot-upsert': ({ bot }) => store.set({ bots: applyBotUpsert(store.state.bots, bot) }),
-    'bot-removed': ({ botId }) => store.set({ bots: applyBotRemoval(store.state.bots, botId) }),
+    'bot-list': ({ bots }) => patch(store, { bots, botsFetchedAt: clock.now() }),
+    'bot-upsert': ({ bot }) => patch(store, { bots: applyBotUpsert(store.get().bots, bot) }),
+    'bot-removed': ({ botId }) => patch(store, { bots: applyBotRemoval(store.get().bots, botId) }),
   };
 
   return createSynchroniser({

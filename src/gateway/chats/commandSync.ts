@@ -1,6 +1,6 @@
 import { type Clock, systemClock } from '../../platform/clock';
 import { randomBelow } from '../../platform/random';
-import { apiOf, createFieldStore } from '../../state/store';
+import { apiOf, createStore, patch } from '../../state/store';
 import {
   type CommandArg,
   type CommandFailureCode,
@@ -66,7 +66,7 @@ export interface CommandSyncOptions {
 /** Runs the slash commands of bots, and keeps what the bots answer to this person alone. */
 export function createCommandSync({ send, awaitLive, clock = systemClock }: CommandSyncOptions) {
   // All by channel id.
-  const store = createFieldStore({
+  const store = createStore({
     commandRecents: new Map() as ReadonlyMap<string, readonly CommandRecent[]>,
     commandStatus: new Map() as ReadonlyMap<string, CommandStatus>,
     privateReplies: new Map() as PrivateReplies,
@@ -80,7 +80,7 @@ export function createCommandSync({ send, awaitLive, clock = systemClock }: Comm
 
   function show(tone: CommandStatus['tone'], channelId: string, key: string, text: string): void {
     const status: CommandStatus = { tone, text, at: clock.now(), key };
-    store.set({ commandStatus: withKey(store.state.commandStatus, channelId, status) });
+    patch(store, { commandStatus: withKey(store.get().commandStatus, channelId, status) });
   }
 
   function showError(channelId: string, key: string, text: string): void {
@@ -89,9 +89,9 @@ export function createCommandSync({ send, awaitLive, clock = systemClock }: Comm
   }
 
   function clearStatus(channelId: string, key: string): void {
-    const { commandStatus } = store.state;
+    const { commandStatus } = store.get();
     if (commandStatus.get(channelId)?.key !== key) return;
-    store.set({ commandStatus: withoutKey(commandStatus, channelId) });
+    patch(store, { commandStatus: withoutKey(commandStatus, channelId) });
   }
 
   function remember(interactionId: string, { botName, command }: CommandInvocation): void {
@@ -101,7 +101,7 @@ export function createCommandSync({ send, awaitLive, clock = systemClock }: Comm
   }
 
   const keepReplies = (keep: (reply: PrivateReply) => boolean) =>
-    store.set({ privateReplies: keepPrivateReplies(store.state.privateReplies, keep) });
+    patch(store, { privateReplies: keepPrivateReplies(store.get().privateReplies, keep) });
 
   const actions = {
     requestCommandRecents: (communityId: string, channelId: string) =>
@@ -131,14 +131,14 @@ export function createCommandSync({ send, awaitLive, clock = systemClock }: Comm
       return true;
     },
     dismissCommandStatus: (channelId: string) =>
-      store.set({ commandStatus: withoutKey(store.state.commandStatus, channelId) }),
+      patch(store, { commandStatus: withoutKey(store.get().commandStatus, channelId) }),
     dismissPrivateReply: (channelId: string, id: string) =>
-      store.set({ privateReplies: dropPrivateReply(store.state.privateReplies, channelId, id) }),
+      patch(store, { privateReplies: dropPrivateReply(store.get().privateReplies, channelId, id) }),
   };
 
   const handlers: Handlers<typeof communityFrames> = {
     'command-recents': (frame) =>
-      store.set({ commandRecents: withKey(store.state.commandRecents, frame.channelId, frame.recents) }),
+      patch(store, { commandRecents: withKey(store.get().commandRecents, frame.channelId, frame.recents) }),
     'command-invoke-result': (frame) => void results.end(frame.nonce, frame),
     'command-timeout'(frame) {
       const { interactionId, channelId } = frame;
@@ -147,7 +147,7 @@ export function createCommandSync({ send, awaitLive, clock = systemClock }: Comm
       showError(channelId, interactionId, commandTimeoutLabel(botName, command));
     },
     'command-private-reply': ({ message }) =>
-      store.set({ privateReplies: addPrivateReply(store.state.privateReplies, message) }),
+      patch(store, { privateReplies: addPrivateReply(store.get().privateReplies, message) }),
     'community-removed': ({ communityId }) => keepReplies((reply) => reply.communityId !== communityId),
     'community-list'({ communities }) {
       const channelIds = new Set(communities.flatMap(({ channels }) => channels.map(({ id }) => id)));
@@ -166,7 +166,7 @@ export function createCommandSync({ send, awaitLive, clock = systemClock }: Comm
     store.reset();
   }
 
-  const api = apiOf(store, actions, () => store.state);
+  const api = apiOf(store, actions, store.get);
 
   return createSynchroniser({
     api,

@@ -1,4 +1,4 @@
-import { apiOf, createFieldStore } from '../../state/store';
+import { apiOf, createStore, patch } from '../../state/store';
 import type { ConversationSummary, MuteEntry } from '../../vocabulary/people/people';
 import type { SendFrame } from '../contracts';
 import { peopleFrames } from '../people/frames';
@@ -23,7 +23,7 @@ export interface ConversationSyncOptions {
 /** The list of conversations, and the mutes that all devices of the account share. */
 export function createConversationSync(options: ConversationSyncOptions) {
   const { send } = options;
-  const store = createFieldStore<{ readonly conversationList: readonly ConversationSummary[] | null }>({
+  const store = createStore<{ readonly conversationList: readonly ConversationSummary[] | null }>({
     conversationList: null,
   });
   const hide = (convoId: string, hidden: boolean) =>
@@ -34,7 +34,7 @@ export function createConversationSync(options: ConversationSyncOptions) {
 
   const handlers: Handlers<typeof peopleFrames> = {
     'conversation-list'({ conversations, mutes }) {
-      store.set({ conversationList: conversations });
+      patch(store, { conversationList: conversations });
       if (mutes) options.muteSink?.applyAll(mutes);
     },
     'conversation-muted': (frame) => options.muteSink?.applyOne(frame.convoId, frame.mutedUntil),
@@ -47,7 +47,7 @@ export function createConversationSync(options: ConversationSyncOptions) {
       unhideConvo: (convoId: string) => hide(convoId, false),
       setConvoMute,
     },
-    () => store.state,
+    store.get,
   );
 
   return createSynchroniser({

@@ -1,5 +1,5 @@
 import { type Clock, systemClock } from '../../platform/clock';
-import { apiOf, createFieldStore } from '../../state/store';
+import { apiOf, createStore, patch } from '../../state/store';
 import type { ConversationRef } from '../../vocabulary/chat/previews';
 import { withKey, withoutKey } from '../../vocabulary/maps';
 import type { SendFrame } from '../contracts';
@@ -46,7 +46,7 @@ interface Fetch {
 /** Fetches the full text of long messages when somebody wants to read or edit them. */
 export function createLongTextSync(options: LongTextSyncOptions) {
   const { send, awaitLive, clock = systemClock } = options;
-  const store = createFieldStore({
+  const store = createStore({
     cache: EMPTY_LONG_TEXT,
     /** The reason of each message's last refused edit. */
     editRejections: new Map() as ReadonlyMap<string, string>,
@@ -59,11 +59,11 @@ export function createLongTextSync(options: LongTextSyncOptions) {
     const fetch = fetches.get(messageId);
     fetches.delete(messageId);
     timers.stop(messageId);
-    store.set({ cache });
+    patch(store, { cache });
     for (const tell of fetch?.askers ?? []) tell(text);
   }
 
-  const giveUp = (messageId: string) => finish(messageId, failed(store.state.cache, messageId), null);
+  const giveUp = (messageId: string) => finish(messageId, failed(store.get().cache, messageId), null);
 
   function ask(messageId: string, { ref }: Fetch): void {
     send({ type: 'message-full-req', ref, messageId });
@@ -73,7 +73,7 @@ export function createLongTextSync(options: LongTextSyncOptions) {
   async function startFetch(ref: ConversationRef, messageId: string, editedAt: EditedAt): Promise<void> {
     const fetch: Fetch = { ref, askers: [], retries: 0 };
     fetches.set(messageId, fetch);
-    store.set({ cache: requested(store.state.cache, ref, messageId, editedAt) });
+    patch(store, { cache: requested(store.get().cache, ref, messageId, editedAt) });
     const live = await awaitLive(LONG_TEXT_LIVE_WAIT_MS);
     if (fetches.get(messageId) !== fetch) return;
     if (live) ask(messageId, fetch);
@@ -90,37 +90,37 @@ export function createLongTextSync(options: LongTextSyncOptions) {
 
   const actions = {
     request(ref: ConversationRef, messageId: string, editedAt?: EditedAt) {
-      if (needsRequest(store.state.cache, messageId, editedAt)) void startFetch(ref, messageId, editedAt);
+      if (needsRequest(store.get().cache, messageId, editedAt)) void startFetch(ref, messageId, editedAt);
     },
     /** The full text, at once when it is held; null when it can't be had. */
     fetchFull(ref: ConversationRef, messageId: string, editedAt?: EditedAt): Promise<string | null> {
-      const held = fullTextOf(store.state.cache, messageId, editedAt);
+      const held = fullTextOf(store.get().cache, messageId, editedAt);
       if (held !== null) return Promise.resolve(held);
       actions.request(ref, messageId, editedAt);
       return new Promise((resolve) => fetches.get(messageId)?.askers.push(resolve));
     },
     seed: (ref: ConversationRef, messageId: string, editedAt: number, body: string) =>
-      finish(messageId, seeded(store.state.cache, ref, messageId, editedAt, body), body),
-    fullText: (messageId: string, editedAt?: EditedAt) => fullTextOf(store.state.cache, messageId, editedAt),
-    status: (messageId: string, editedAt?: EditedAt) => statusOf(store.state.cache, messageId, editedAt),
-    cachedVersion: (messageId: string) => cachedVersionOf(store.state.cache, messageId),
+      finish(messageId, seeded(store.get().cache, ref, messageId, editedAt, body), body),
+    fullText: (messageId: string, editedAt?: EditedAt) => fullTextOf(store.get().cache, messageId, editedAt),
+    status: (messageId: string, editedAt?: EditedAt) => statusOf(store.get().cache, messageId, editedAt),
+    cachedVersion: (messageId: string) => cachedVersionOf(store.get().cache, messageId),
     clearEditRejection: (messageId: string) =>
-      store.set({ editRejections: withoutKey(store.state.editRejections, messageId) }),
+      patch(store, { editRejections: withoutKey(store.get().editRejections, messageId) }),
   };
 
-  const api = apiOf(store, actions, () => ({ editRejections: store.state.editRejections }));
+  const api = apiOf(store, actions, () => ({ editRejections: store.get().editRejections }));
 
   const onEdited = ({ messageId, editedAt }: { messageId: string; editedAt: number }) =>
-    store.set({ cache: edited(store.state.cache, messageId, editedAt) });
+    patch(store, { cache: edited(store.get().cache, messageId, editedAt) });
 
   function onDeleted({ messageId }: { messageId: string }): void {
-    finish(messageId, evicted(store.state.cache, messageId), null);
+    finish(messageId, evicted(store.get().cache, messageId), null);
     actions.clearEditRejection(messageId);
   }
 
   const handlers: Handlers<typeof messageFrames> = {
     'message-full'(frame) {
-      const { cache } = store.state;
+      const { cache } = store.get();
       if (cache.has(frame.messageId)) finish(frame.messageId, received(cache, frame), frame.body);
     },
     'message-full-unavailable'({ messageId, reason, retryAfterMs = LONG_TEXT_RETRY_DEFAULT_MS }) {
@@ -134,7 +134,7 @@ export function createLongTextSync(options: LongTextSyncOptions) {
       timers.start(messageId, retryAfterMs, () => ask(messageId, fetch));
     },
     'message-edit-rejected': (frame) =>
-      store.set({ editRejections: withKey(store.state.editRejections, frame.messageId, frame.reason) }),
+      patch(store, { editRejections: withKey(store.get().editRejections, frame.messageId, frame.reason) }),
     'dm-edited': onEdited,
     'group-edited': onEdited,
     'channel-edited': onEdited,

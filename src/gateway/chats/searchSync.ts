@@ -1,5 +1,5 @@
 import { type Cancel, type Clock, systemClock } from '../../platform/clock';
-import { apiOf, createFieldStore } from '../../state/store';
+import { apiOf, createStore, patch } from '../../state/store';
 import type { ConversationRef } from '../../vocabulary/chat/previews';
 import { MIN_SEARCH_QUERY_LEN } from '../../vocabulary/limits';
 import type { SendFrame } from '../contracts';
@@ -41,7 +41,7 @@ const NO_SEARCH: SearchState = { query: '', results: null, status: 'idle', trunc
 
 /** One search at a time over everything the account can read. */
 export function createSearchSync({ send, awaitLive, clock = systemClock }: SearchSyncOptions) {
-  const store = createFieldStore(NO_SEARCH);
+  const store = createStore(NO_SEARCH);
   /** The search whose answer is awaited. */
   let awaited: { readonly query: string } | null = null;
   let stopTimer: Cancel = () => {};
@@ -49,7 +49,7 @@ export function createSearchSync({ send, awaitLive, clock = systemClock }: Searc
   function end(state: Partial<SearchState>): void {
     awaited = null;
     stopTimer();
-    store.set(state);
+    patch(store, state);
   }
 
   const actions = {
@@ -62,7 +62,7 @@ export function createSearchSync({ send, awaitLive, clock = systemClock }: Searc
       stopTimer();
       const search = { query };
       awaited = search;
-      store.set({ query, status: 'searching' });
+      patch(store, { query, status: 'searching' });
       const live = await awaitLive(SEARCH_LIVE_WAIT_MS);
       if (awaited !== search) return;
       if (!live) {
@@ -82,7 +82,7 @@ export function createSearchSync({ send, awaitLive, clock = systemClock }: Searc
     },
   };
 
-  const api = apiOf(store, actions, () => store.state);
+  const api = apiOf(store, actions, store.get);
 
   return createSynchroniser({
     api,

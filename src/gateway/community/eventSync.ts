@@ -1,5 +1,5 @@
 import { type Clock, systemClock } from '../../platform/clock';
-import { apiOf, createFieldStore } from '../../state/store';
+import { apiOf, createStore, patch } from '../../state/store';
 import { eventAudienceKey } from '../../vocabulary/chat/conversationState';
 import { LIVE_WAIT_MS, WAITER_TIMEOUT_MS } from '../../vocabulary/chat/timing';
 import type { CommunityEvent, Rsvp } from '../../vocabulary/community/communities';
@@ -41,17 +41,26 @@ function withEvent(events: Events, event: CommunityEvent): Events {
 
 const audienceOf = (community: FramedCommunity) => eventAudienceKey(communityFromFrame(community));
 
+interface EventState {
+  /** By community, in the order of their start. */
+  readonly communityEvents: ReadonlyMap<string, Events>;
+  /** The events whose call is being joined. */
+  readonly joiningEvents: ReadonlyMap<string, true>;
+  readonly myEvents: MyEventsState;
+}
+
+const NOTHING: EventState = {
+  communityEvents: new Map(),
+  joiningEvents: new Map(),
+  myEvents: { state: 'idle', skipped: [] },
+};
+
 /** The events of the communities that somebody looks at, the member's own events, and joins of their calls. */
 export function createEventSync(options: EventSyncOptions) {
   const { send, clock = systemClock } = options;
-  const store = createFieldStore({
-    /** By community, in the order of their start. */
-    communityEvents: new Map() as ReadonlyMap<string, Events>,
-    /** The events whose call is being joined. */
-    joiningEvents: new Map() as ReadonlyMap<string, true>,
-    myEvents: { state: 'idle', skipped: [] } as MyEventsState,
-  });
-  const { state, set } = store;
+  const store = createStore(NOTHING);
+  const state = store.get;
+  const set = (fields: Partial<EventState>) => patch(store, fields);
 
   /** The communities of the screen and of the running call. */
   let viewed: string | null = null;
@@ -70,7 +79,7 @@ export function createEventSync(options: EventSyncOptions) {
     send,
     clock,
     awaitLive: options.awaitLive,
-    onEnd: (eventId) => set({ joiningEvents: withoutKey(state.joiningEvents, eventId) }),
+    onEnd: (eventId) => set({ joiningEvents: withoutKey(state().joiningEvents, eventId) }),
   });
 
   const ask = (communityId: string) => send({ type: 'community-events-req', communityId });
@@ -90,7 +99,7 @@ export function createEventSync(options: EventSyncOptions) {
 
   /** Events that may be wrong are hidden rather than shown as if they were right. */
   const dropStale = (isMeant: (communityId: string) => boolean = () => true) =>
-    set({ communityEvents: pruneWhere(state.communityEvents, (_, id) => stale.has(id) && isMeant(id)) });
+    set({ communityEvents: pruneWhere(state().communityEvents, (_, id) => stale.has(id) && isMeant(id)) });
 
   function askMine(communityIds?: readonly string[]): void {
     const reqId = `me${++lastRequest}`;
@@ -101,7 +110,7 @@ export function createEventSync(options: EventSyncOptions) {
       dropStale();
       setMine('failed');
     });
-    set({ myEvents: { ...state.myEvents, state: 'loading' } });
+    set({ myEvents: { ...state().myEvents, state: 'loading' } });
     send({
       type: 'my-events-req',
       ...(communityIds ? { communityIds: communityIds.slice(0, MY_EVENTS_RETRY_MAX) } : {}),
@@ -135,7 +144,7 @@ export function createEventSync(options: EventSyncOptions) {
         replyMs: WAITER_TIMEOUT_MS,
         noReply: { ok: false, reason: 'no-reply' },
       });
-      set({ joiningEvents: withKey(state.joiningEvents, eventId, true) });
+      set({ joiningEvents: withKey(state().joiningEvents, eventId, true) });
       return answer;
     },
     /** Keeps a community's events current while its call runs, whatever screen is open. */
@@ -171,8 +180,8 @@ export function createEventSync(options: EventSyncOptions) {
     },
     'community-events'({ communityId, events }) {
       stale.delete(communityId);
-      set({ communityEvents: withKey(state.communityEvents, communityId, events) });
-      if (skipped.delete(communityId)) setMine(state.myEvents.state);
+      set({ communityEvents: withKey(state().communityEvents, communityId, events) });
+      if (skipped.delete(communityId)) setMine(state().myEvents.state);
     },
     'my-events-done'(frame) {
       for (const id of frame.skipped) skipped.add(id);
@@ -180,15 +189,15 @@ export function createEventSync(options: EventSyncOptions) {
       if (frame.reqId !== undefined && endRequest(frame.reqId)) setMine('ready');
     },
     'community-event-upsert'({ communityId, event }) {
-      const held = state.communityEvents.get(communityId);
+      const held = state().communityEvents.get(communityId);
       if (!held) return;
-      set({ communityEvents: withKey(state.communityEvents, communityId, withEvent(held, event)) });
+      set({ communityEvents: withKey(state().communityEvents, communityId, withEvent(held, event)) });
     },
     'community-event-removed'({ communityId, eventId }) {
-      const held = state.communityEvents.get(communityId);
+      const held = state().communityEvents.get(communityId);
       if (!held?.some(({ id }) => id === eventId)) return;
       const left = held.filter(({ id }) => id !== eventId);
-      set({ communityEvents: withKey(state.communityEvents, communityId, left) });
+      set({ communityEvents: withKey(state().communityEvents, communityId, left) });
     },
     'community-event-room'(frame) {
       joins.end(frame.eventId, { ok: true });
@@ -200,7 +209,7 @@ export function createEventSync(options: EventSyncOptions) {
       if (pinned === communityId) pinned = null;
       audiences.delete(communityId);
       stale.delete(communityId);
-      set({ communityEvents: withoutKey(state.communityEvents, communityId) });
+      set({ communityEvents: withoutKey(state().communityEvents, communityId) });
     },
     'community-list'({ communities }) {
       audiences.clear();
@@ -208,7 +217,7 @@ export function createEventSync(options: EventSyncOptions) {
       if (viewed !== null && !audiences.has(viewed)) viewed = null;
       if (pinned !== null && !audiences.has(pinned)) pinned = null;
       for (const id of stale) if (!audiences.has(id)) stale.delete(id);
-      set({ communityEvents: pruneKeys(state.communityEvents, audiences) });
+      set({ communityEvents: pruneKeys(state().communityEvents, audiences) });
     },
     'community-upsert'({ community }) {
       const { id } = community;
@@ -233,7 +242,7 @@ export function createEventSync(options: EventSyncOptions) {
     store.reset();
   }
 
-  const api = apiOf(store, actions, () => store.state);
+  const api = apiOf(store, actions, store.get);
 
   return createSynchroniser({ api, frames, handlers, reset, dispose: reset });
 }

@@ -2,7 +2,7 @@ import type { Cancel, Clock } from '../../platform/clock';
 import { log } from '../../platform/log';
 import type { SocketOpener } from '../../platform/socket';
 import { batch } from '../../state/signal';
-import { apiOf, createFieldStore, type Readable } from '../../state/store';
+import { apiOf, createStore, patch, type Readable } from '../../state/store';
 import type { SelfUser } from '../../vocabulary/people/people';
 import type {
   ConnectionSyncs,
@@ -125,7 +125,7 @@ export function createGatewayConnection(
   inputs: ConnectionInputs,
   { clock, openSocket }: ConnectionHost,
 ): GatewayConnectionEngine {
-  const store = createFieldStore<ConnectionState>({
+  const store = createStore<ConnectionState>({
     features: NO_FEATURES,
     authed: false,
     presenceLive: false,
@@ -139,19 +139,19 @@ export function createGatewayConnection(
   let stopPresenceGrace: Cancel | null = null;
 
   function setAuthed(authed: boolean): void {
-    if (authed === store.state.authed) return;
+    if (authed === store.get().authed) return;
     stopPresenceGrace?.();
     stopPresenceGrace = authed
       ? null
-      : clock.setTimer(PRESENCE_LIVE_GRACE_MS, () => store.set({ presenceLive: false }));
-    store.set(authed ? { authed, presenceLive: true } : { authed });
+      : clock.setTimer(PRESENCE_LIVE_GRACE_MS, () => patch(store, { presenceLive: false }));
+    patch(store, authed ? { authed, presenceLive: true } : { authed });
   }
 
   function forgetAccount(): void {
     setAuthed(false);
     channel.selfIdRef.current = null;
     sessionId = null;
-    store.set({ features: NO_FEATURES });
+    patch(store, { features: NO_FEATURES });
   }
 
   function tearDown(): void {
@@ -176,7 +176,7 @@ export function createGatewayConnection(
     const own: Build = { client, opening: 0, signedOutByServer: false };
     build = own;
     channel.gwRef.current = client;
-    store.set({ updateRequired: null });
+    patch(store, { updateRequired: null });
     if (outbox) void restoreOutbox(own, outbox);
     client.onOpen = () => void sayHello(own);
     client.onClose = () => {
@@ -253,7 +253,7 @@ export function createGatewayConnection(
         inputs.adapter.onUpdateAvailable?.(frame.version);
         return;
       case 'features-update':
-        store.set({ features: keepFeatures(store.state.features, frame.features) });
+        patch(store, { features: keepFeatures(store.get().features, frame.features) });
         break;
       case 'self-updated':
         log.info('[gateway] identity updated');
@@ -274,8 +274,8 @@ export function createGatewayConnection(
     own.client.markAuthenticated();
     channel.selfIdRef.current = self.id;
     sessionId = frame.sessionId ?? null;
-    store.set({
-      features: keepFeatures(store.state.features, frame.features),
+    patch(store, {
+      features: keepFeatures(store.get().features, frame.features),
       updateRequired: null,
     });
     setAuthed(true);
@@ -293,7 +293,8 @@ export function createGatewayConnection(
     }
     log.info(`[gateway] this version is below the server's minimum (${minVersion || '?'})`);
     setAuthed(false);
-    if (store.state.updateRequired?.minVersion !== minVersion) store.set({ updateRequired: { minVersion } });
+    if (store.get().updateRequired?.minVersion !== minVersion)
+      patch(store, { updateRequired: { minVersion } });
   }
 
   function signOutByServer(own: Build, reason: SignOutReason): void {
@@ -332,7 +333,7 @@ export function createGatewayConnection(
       getSessionId: () => sessionId,
       verifyLiveness: () => build?.client.verifyLiveness(),
     },
-    () => store.state,
+    store.get,
   );
 
   return {

@@ -1,5 +1,5 @@
 import { type Clock, systemClock } from '../../platform/clock';
-import { apiOf, createFieldStore } from '../../state/store';
+import { apiOf, createStore, patch } from '../../state/store';
 import { withKey } from '../../vocabulary/maps';
 import type {
   CustomStatus,
@@ -73,7 +73,7 @@ export const presenceFrame = (
 /** Friends with their presence, requests both ways, who is blocked, and what this device says of itself. */
 export function createFriendSync(options: FriendSyncOptions) {
   const { send, clock = systemClock } = options;
-  const store = createFieldStore<FriendState>({
+  const store = createStore<FriendState>({
     friends: NOBODY,
     incoming: NOBODY,
     outgoing: NOBODY,
@@ -81,7 +81,7 @@ export function createFriendSync(options: FriendSyncOptions) {
     profiles: new Map(),
     friendError: null,
   });
-  const { state } = store;
+  const state = store.get;
   let blockedIds: ReadonlySet<string> = new Set();
   let askedIds: ReadonlySet<string> = new Set();
   /** Where each friend stands in the list: with each presence it would be searched again. */
@@ -94,7 +94,7 @@ export function createFriendSync(options: FriendSyncOptions) {
 
   /** The error on screen belongs to the last of these actions. */
   const act = (frame: Frame) => {
-    store.set({ friendError: null });
+    patch(store, { friendError: null });
     send(frame);
   };
 
@@ -118,7 +118,7 @@ export function createFriendSync(options: FriendSyncOptions) {
       ofAccount = null;
       send({ type: 'set-presence', ...ofDevice });
     },
-    clearFriendError: () => store.set({ friendError: null }),
+    clearFriendError: () => patch(store, { friendError: null }),
     setAvatarAccent: (accent: string) => void send({ type: 'set-avatar-accent', accent }),
     setCustomStatus: (status: CustomStatus | null) =>
       void send({ type: 'set-custom-status', status: status && { ...status } }),
@@ -143,34 +143,34 @@ export function createFriendSync(options: FriendSyncOptions) {
       blockedIds = idsOf(blocked);
       places = new Map(friends.map((f, at) => [f.userId, at]));
       lastStatus = new Map(friends.map((f) => [f.userId, f.status]));
-      store.set({ friends, incoming, outgoing, blocked, friendError: null });
+      patch(store, { friends, incoming, outgoing, blocked, friendError: null });
       for (const friend of accepted) options.onFriendAccepted?.(friend);
     },
     'profile-data'({ profile }) {
-      store.set({ profiles: withKey(state.profiles, profile.userId, profile) });
+      patch(store, { profiles: withKey(state().profiles, profile.userId, profile) });
     },
     presence(frame) {
       const { userId, status, mobile } = frame;
       const cameOnline = lastStatus.get(userId) === 'offline' && status === 'online';
       lastStatus.set(userId, status);
       const at = places.get(userId);
-      const friend = at === undefined ? undefined : state.friends[at];
+      const friend = at === undefined ? undefined : state().friends[at];
       if (at === undefined || !friend) return;
       const seen = withPresence(friend, frame);
       const next = seen.mobile === mobile ? seen : { ...seen, mobile };
-      if (next !== friend) store.set({ friends: state.friends.with(at, next) });
+      if (next !== friend) patch(store, { friends: state().friends.with(at, next) });
       if (cameOnline && !mobile) options.onFriendOnline?.(next);
     },
     'friend-request-in': ({ from }) => options.onFriendRequest?.(from),
-    'friend-error': ({ error }) => store.set({ friendError: error }),
+    'friend-error': ({ error }) => patch(store, { friendError: error }),
   };
 
-  const api = apiOf(store, actions, () => store.state);
+  const api = apiOf(store, actions, store.get);
 
   const views: FriendViews = {
     friendsRef: {
       get current() {
-        return state.friends;
+        return state().friends;
       },
     },
     blockedIdsRef: {

@@ -1,4 +1,4 @@
-import { apiOf, createFieldStore } from '../../state/store';
+import { apiOf, createStore, patch } from '../../state/store';
 import type { DeviceSession } from '../../vocabulary/people/people';
 import type { SendFrame } from '../contracts';
 import { connectionFrames } from '../line/frames';
@@ -7,7 +7,7 @@ import { peopleFrames } from './frames';
 
 /** The devices that are signed in to the account, kept fresh while a screen shows them. */
 export function createSessionSync({ send }: { readonly send: SendFrame }) {
-  const store = createFieldStore<{ readonly sessions: readonly DeviceSession[] | null }>({ sessions: null });
+  const store = createStore<{ readonly sessions: readonly DeviceSession[] | null }>({ sessions: null });
   let watched = false;
   const request = () => void send({ type: 'sessions-req' });
 
@@ -16,7 +16,7 @@ export function createSessionSync({ send }: { readonly send: SendFrame }) {
     'auth-ok'() {
       if (watched) request();
     },
-    sessions: ({ sessions }) => store.set({ sessions }),
+    sessions: ({ sessions }) => patch(store, { sessions }),
   };
 
   const api = apiOf(
@@ -32,7 +32,7 @@ export function createSessionSync({ send }: { readonly send: SendFrame }) {
       revokeSession: (sessionId: string) => void send({ type: 'session-revoke', sessionId }),
       revokeOtherSessions: () => void send({ type: 'session-revoke-others' }),
     },
-    () => store.state,
+    store.get,
   );
 
   return createSynchroniser({

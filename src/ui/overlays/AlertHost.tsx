@@ -1,4 +1,3 @@
-import { useSyncExternalStore } from 'react';
 import { Pressable, ScrollView, StyleSheet, View } from 'react-native';
 import { type AlertButton, type AlertRequest, type Dialogs, dialogs } from '../../platform/dialogs';
 import { useStore } from '../../state/hooks/useStore';
@@ -10,7 +9,7 @@ const SHOWN_BUTTONS = 3;
 
 /** Draws the alerts that were asked for, one at a time. The app holds one, beside its screens. */
 export function AlertHost({ queue = dialogs }: { queue?: Dialogs }) {
-  const request = useSyncExternalStore(queue.subscribe, queue.current);
+  const request = useStore(queue);
   // A window covers those that opened before it, so the alert opens anew when another one does.
   const opened = useStore(modalWindowsOpened);
   return request && <AlertWindow key={`${request.id} ${opened}`} request={request} queue={queue} />;

@@ -4,7 +4,7 @@ import { createGatewayChannel } from '../../../gateway/line/channel';
 import { joinAreas } from '../../../phone/areas';
 import type { MobileGateway } from '../../../phone/mobileGateway';
 import { batch } from '../../../state/signal';
-import { createFieldStore } from '../../../state/store';
+import { createStore, patch } from '../../../state/store';
 
 const SPREAD = ['friends', 'calls', 'dms', 'groups', 'communities', 'conversations'] as const;
 
@@ -17,13 +17,13 @@ interface Connection {
 export function createAccount(selfId = 'me') {
   const channel = createGatewayChannel();
   const sent: Frame[] = [];
-  const connection = createFieldStore<Connection>({ presenceLive: true, isLive: true });
+  const connection = createStore<Connection>({ presenceLive: true, isLive: true });
   channel.selfIdRef.current = selfId;
   channel.gwRef.current = {
     get isLive() {
-      return connection.state.isLive;
+      return connection.get().isLive;
     },
-    awaitLive: async () => connection.state.isLive,
+    awaitLive: async () => connection.get().isLive,
     send: (frame) => sent.push(frame) > 0,
   };
   const hub = joinAreas(createGatewaySyncs(channel));
@@ -38,7 +38,7 @@ export function createAccount(selfId = 'me') {
   };
   const gateway = new Proxy(own, {
     get(_target, name) {
-      const areas: readonly object[] = [own, connection.state, ...SPREAD.map((area) => apis[area]), apis];
+      const areas: readonly object[] = [own, connection.get(), ...SPREAD.map((area) => apis[area]), apis];
       return Reflect.get(areas.find((area) => name in area) ?? {}, name);
     },
   }) as unknown as MobileGateway;
@@ -46,7 +46,7 @@ export function createAccount(selfId = 'me') {
     gateway,
     /** What went to the server. */
     sent,
-    connection,
+    connection: { set: (fields: Partial<Connection>) => patch(connection, fields) },
     server: (...frames: readonly Frame[]) =>
       batch(() => {
         for (const frame of frames) hub.offer(frame);
