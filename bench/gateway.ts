@@ -1,7 +1,7 @@
 import type { Frame } from '../src/gateway/contracts';
 import { createGatewaySyncs } from '../src/gateway/gatewaySyncs';
 import { createGatewayChannel } from '../src/gateway/line/channel';
-import { joinAreas } from '../src/phone/areas';
+import { joinAreas } from '../src/phone/subsystems';
 import { batch } from '../src/state/signal';
 import { collectGarbage, type Figure, quickest } from './measure';
 import { createTraffic, friendIds, ME, messageFrom, openCommunities, welcome } from './traffic';

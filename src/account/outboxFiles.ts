@@ -2,10 +2,9 @@
 // that nobody who signs in later can read them.
 import type { Bytes } from '../e2e/bytes';
 import { randomBytes } from '../platform/crypto';
-import { type Folder, files } from '../platform/files';
+import type { Folder } from '../platform/files';
 import { log } from '../platform/log';
-import { secureStore } from '../platform/secureStore';
-import { createStoreCell, type StoreCell, UNREADABLE } from '../state/storeCell';
+import { type StoreCell, UNREADABLE } from '../state/storeCell';
 import { base64ToBytes, bytesToBase64 } from '../vocabulary/base64';
 import type { OutboxEntry } from '../vocabulary/chat/outbox';
 import { isObject, jsonObject } from '../vocabulary/jsonObject';
@@ -186,12 +185,3 @@ export function createOutboxFiles(keyCell: StoreCell, documents: () => Folder): 
     },
   };
 }
-
-export const {
-  loadPersistedOutbox,
-  savePersistedOutbox,
-  loadPersistedSecretOutbox,
-  savePersistedSecretOutbox,
-  armPersistedOutbox,
-  clearPersistedOutbox,
-} = createOutboxFiles(createStoreCell(secureStore, 'rozerivu.outboxKey'), () => files.documents);

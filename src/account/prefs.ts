@@ -1,7 +1,5 @@
 // The person's preferences across starts. Signing out leaves them.
-import { useEffect } from 'react';
 import { secureStore } from '../platform/secureStore';
-import { useStore } from '../state/hooks/useStore';
 import { KeptValue } from '../state/keptValue';
 import { createStoreCell } from '../state/storeCell';
 import { type AppPrefs, parsePrefs, prefsStore } from '../state/stores/prefsCache';
@@ -26,8 +24,3 @@ export const setPref: SetPref = (name, value) => kept.change((prefs) => ({ ...pr
 /** One stored preference, for code that runs without a screen. */
 export const headlessPref = async <K extends keyof AppPrefs>(name: K): Promise<AppPrefs[K]> =>
   (await readPrefs())[name];
-
-export function usePrefs(): { readonly prefs: AppPrefs; readonly setPref: SetPref } {
-  useEffect(() => void loadPrefs(), []);
-  return { prefs: useStore(prefsStore), setPref };
-}

@@ -1,125 +1,60 @@
-import { type ReactNode, useEffect, useState } from 'react';
+import { useEffect, useMemo } from 'react';
 import { StyleSheet } from 'react-native';
-import { carryDrafts } from '../account/session/carriedDrafts';
-import { useOtaUpdate } from '../account/updates/otaUpdate';
-import { useKeyguardGate } from '../calls/keyguardGate';
-import { useGatewayValue } from '../phone/useGatewayValue';
-import { restart } from '../platform/restart';
+import type { Session } from '../account/session/session';
+import { useAuthSession } from '../account/session/useAuthSession';
+import type { Phone } from '../phone/phone';
+import { keepAppOffline } from '../platform/appWorker';
+import { useStore } from '../state/hooks/useStore';
+import { type LateCode, lateCode } from '../state/lateCode';
+import { LateScreen, Waiting } from '../ui/controls/LateScreen';
 import { KeyboardResumeReset } from '../ui/keyboard/resume';
 import { AlertHost } from '../ui/overlays/AlertHost';
 import { colors } from '../ui/theme';
 import { LoginScreen } from './auth/LoginScreen';
-import { LateScreen, lateCode, Waiting } from './LateScreen';
-import { CallHost, IncomingCallScreen, LockedScreen, ProbeScreen } from './neighbours/calls';
-import { PermissionOnboardingScreen, useOnboarding } from './Onboarding';
-import { decideOtaApply, otaSafe } from './otaSafe';
 import { SideSafeArea } from './SideSafeArea';
-import { type TopScreen, topScreen } from './topScreen';
-import { UpdateRequiredScreen } from './UpdateRequiredScreen';
-import { useFullScreenPrompt, useIncomingRing } from './useIncomingRing';
-import { useRootServices } from './useRootServices';
+import { topScreenOf } from './topScreen';
 
-const shell = lateCode(() => import('./shell/MainShell'));
+const lateScreens = lateCode(() => import('./lateScreens'));
 
-const reloadWithDrafts = () => void carryDrafts().then(restart.now);
+export interface AppProps {
+  readonly session: Session;
+  readonly phone: LateCode<Phone>;
+}
 
-export function App() {
-  const services = useRootServices();
-  const { session, prefs, gateway, call } = services;
-  const { phase, self } = session;
-  const { done: onboarded, complete } = useOnboarding();
-  const [probeOpen, setProbeOpen] = useState(false);
+export function App({ session, phone: latePhone }: AppProps) {
+  const { code: phone } = useStore(latePhone);
+  const top = useMemo(() => topScreenOf(session, phone), [session, phone]);
+  const screen = useStore(top);
+  const sessionKnown = useStore(session, ({ phase }) => phase !== 'checking');
 
   // After the first screen, which would have to wait for it, and before somebody has signed in.
   useEffect(() => {
-    if (phase !== 'checking') void shell.load();
-  }, [phase]);
+    if (!sessionKnown) return;
+    void latePhone.load();
+    void lateScreens.load();
+    void keepAppOffline();
+  }, [sessionKnown, latePhone]);
 
-  const updateRequired = gateway.updateRequired !== null;
-  const incoming = useGatewayValue(gateway, (g) => g.incomingCall);
-  const { ringing, ringer } = useIncomingRing({ phase, updateRequired, incoming, call });
-  const inCall = call !== null && call.phase !== 'idle';
-  const locked = useKeyguardGate(ringing !== null || ringer.rings || inCall);
-  useFullScreenPrompt(phase === 'signed-in' && onboarded === true);
-
-  const surroundings = {
-    phase,
-    updateRequired,
-    onboarded,
-    inCall,
-    ringing: ringing !== null,
-    probeOpen,
-    locked,
-  };
-  useOtaUpdate({
-    safeToApply: otaSafe({
-      ...surroundings,
-      ringerRings: ringer.rings,
-      ringerPressed: ringer.pressed !== null,
-      placeOpen: Object.values(services.places).some((place) => place !== null),
-      linkPending: services.links.linkPending,
-    }),
-    applyWhileOpen: prefs.otaApplyWhileOpen,
-    decide: decideOtaApply,
-  });
-
-  const screens: Readonly<Record<TopScreen, () => ReactNode>> = {
-    'update-required': () => (
-      <UpdateRequiredScreen
-        minVersion={gateway.updateRequired?.minVersion}
-        update={services.update}
-        serverUrl={session.serverUrl}
-        onReload={restart.bringsUpdate ? reloadWithDrafts : undefined}
-      />
-    ),
-    waiting: () => <Waiting />,
-    login: () => <LoginScreen {...session} />,
-    probe: () => ProbeScreen && <ProbeScreen inCall={inCall} onClose={() => setProbeOpen(false)} />,
-    'incoming-call': () =>
-      IncomingCallScreen &&
-      call &&
-      ringing && (
-        <IncomingCallScreen
-          from={ringing.from}
-          kind={ringing.kind}
-          onAccept={call.acceptIncoming}
-          onDecline={call.declineIncoming}
-        />
-      ),
-    'call-host': () => (
-      <CallHost
-        call={call}
-        gateway={gateway}
-        self={self}
-        speakerByDefault={prefs.speakerByDefault}
-        shell={
-          onboarded && !locked
-            ? (host) => (
-                <LateScreen from={shell}>
-                  {({ MainShell }) => (
-                    <MainShell
-                      services={services}
-                      host={host}
-                      onOpenProbe={ProbeScreen ? () => setProbeOpen(true) : undefined}
-                    />
-                  )}
-                </LateScreen>
-              )
-            : null
-        }
-      />
-    ),
-    onboarding: () => <PermissionOnboardingScreen onDone={complete} />,
-    locked: () => <LockedScreen />,
-  };
   return (
     <SideSafeArea style={styles.app}>
       <KeyboardResumeReset />
-      {screens[topScreen(surroundings)]()}
+      {screen === 'login' && <SignIn session={session} />}
+      {screen !== 'login' && !sessionKnown && <Waiting />}
+      {screen !== 'login' && sessionKnown && (
+        <LateScreen from={latePhone}>
+          {(ready) => (
+            <LateScreen from={lateScreens}>
+              {({ Screens }) => <Screens phone={ready} shown={screen} />}
+            </LateScreen>
+          )}
+        </LateScreen>
+      )}
       <AlertHost />
     </SideSafeArea>
   );
 }
+
+const SignIn = ({ session }: Pick<AppProps, 'session'>) => <LoginScreen {...useAuthSession(session)} />;
 
 const styles = StyleSheet.create({
   app: { flex: 1, backgroundColor: colors.bg },

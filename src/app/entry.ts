@@ -1,7 +1,7 @@
 // Runs once, when the app's process starts, also where no screen will be shown.
-import { loadMutes } from '../account/notices/mutes';
-import { registerPushBackgroundHandler } from '../account/notices/push';
+import { registerPushBackgroundHandler } from '../account/notices/pushWake';
 import { registerNotificationTapHandlers } from '../account/notices/tapStore';
+import { deviceSession } from '../account/session/deviceSession';
 import { links } from '../platform/links';
 import { soleWindow } from '../platform/soleWindow';
 import { setPageAddress } from '../vocabulary/config';
@@ -11,5 +11,5 @@ import { Root } from './Root';
 setPageAddress(links.initialUrl() ?? '');
 registerPushBackgroundHandler();
 registerNotificationTapHandlers();
-void soleWindow.enter().then(loadMutes);
+void soleWindow.enter().then(deviceSession.start);
 mount(Root);

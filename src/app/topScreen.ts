@@ -1,15 +1,8 @@
-import type { SessionPhase } from '../account/session/session';
+import type { Session, SessionPhase } from '../account/session/session';
+import type { Phone } from '../phone/phone';
+import type { Readable } from '../state/store';
 
-export type TopScreen =
-  | 'update-required'
-  | 'waiting'
-  | 'login'
-  | 'probe'
-  | 'incoming-call'
-  /** The app itself, with a running call over it or beside it. */
-  | 'call-host'
-  | 'onboarding'
-  | 'locked';
+export type TopScreen = 'update-required' | 'waiting' | 'login' | 'onboarding' | 'shell' | 'locked';
 
 export interface TopScreenInputs {
   readonly phase: SessionPhase;
@@ -17,31 +10,36 @@ export interface TopScreenInputs {
   readonly updateRequired: boolean;
   /** Null until the stored answer has been read. */
   readonly onboarded: boolean | null;
-  readonly inCall: boolean;
-  /** A call rings in the app. */
-  readonly ringing: boolean;
-  readonly probeOpen: boolean;
   /** The phone's lock screen is up. */
   readonly locked: boolean;
 }
 
-function chosen({
-  phase,
-  updateRequired,
-  onboarded,
-  inCall,
-  ringing,
-  probeOpen,
-}: TopScreenInputs): TopScreen {
-  if (updateRequired && !inCall) return 'update-required';
+/** The one screen that the person sees. */
+export function topScreen({ phase, updateRequired, onboarded, locked }: TopScreenInputs): TopScreen {
+  if (locked) return 'locked';
+  if (updateRequired) return 'update-required';
   if (phase === 'checking') return 'waiting';
   if (phase === 'signed-out') return 'login';
-  if (probeOpen) return 'probe';
-  if (ringing) return 'incoming-call';
-  if (inCall || onboarded) return 'call-host';
-  return onboarded === null ? 'waiting' : 'onboarding';
+  if (onboarded === null) return 'waiting';
+  return onboarded ? 'shell' : 'onboarding';
 }
 
-/** The one screen that the person sees. On a locked phone only calls show. */
-export const topScreen = (inputs: TopScreenInputs): TopScreen =>
-  inputs.locked && !inputs.ringing && !inputs.inCall ? 'locked' : chosen(inputs);
+/** The sign-in form needs no more than the session; everything else waits for the phone. */
+export function topScreenOf(session: Session, phone: Phone | undefined): Readable<TopScreen> {
+  const sources = [session, ...(phone ? [phone.gateway, phone.onboarding, phone.locked] : [])];
+  return {
+    get: () =>
+      topScreen({
+        phase: session.get().phase,
+        updateRequired: phone !== undefined && phone.gateway.updateRequired !== null,
+        onboarded: phone?.onboarding.get() ?? null,
+        locked: phone?.locked.get() ?? false,
+      }),
+    subscribe(listener) {
+      const ends = sources.map((source) => source.subscribe(listener));
+      return () => {
+        for (const end of ends) end();
+      };
+    },
+  };
+}

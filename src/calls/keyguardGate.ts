@@ -1,12 +1,9 @@
 // How the app stands to the phone's lock screen: over it while a call rings or runs, behind it afterwards.
-import { useEffect, useState } from 'react';
-import { type AppState, appState } from '../platform/appState';
+import type { AppState } from '../platform/appState';
 import { type Cancel, type Clock, systemClock } from '../platform/clock';
 import { log } from '../platform/log';
-import { useStore } from '../state/hooks/useStore';
 import { createStore } from '../state/store';
-import * as phoneKeyguard from '../state/stores/keyguardBridge';
-import { isRinging } from './callNotify';
+import type * as phoneKeyguard from '../state/stores/keyguardBridge';
 
 export const RETURN_SETTLE_MS = 600;
 /** After the start of a schedule: the phone may tell late that it was unlocked. */
@@ -134,14 +131,4 @@ export function createKeyguardGate({ keyguard, appState, clock, isRinging }: Key
       };
     },
   };
-}
-
-/** Whether the phone is locked; `busy` while a call rings or runs. */
-export function useKeyguardGate(busy: boolean): boolean {
-  const [gate] = useState(() =>
-    createKeyguardGate({ keyguard: phoneKeyguard, appState, clock: systemClock, isRinging }),
-  );
-  useEffect(() => gate.setBusy(busy), [gate, busy]);
-  useEffect(() => gate.start(), [gate]);
-  return useStore(gate.locked);
 }

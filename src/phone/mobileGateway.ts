@@ -1,6 +1,11 @@
-import type { GatewayConnection } from '../gateway/line/connection';
+import type { GatewayChannel } from '../gateway/contracts';
+import type { GatewayConnection, GatewayConnectionEngine } from '../gateway/line/connection';
 import type { GatewayBase } from '../gateway/subsystem';
-import type { AreaApis } from './areas';
+import type { AreaApis, Areas } from './subsystems';
+
+/** The areas whose members stand in the gateway itself. Every other area stands under its own name. */
+const FLAT = ['friends', 'calls', 'dms', 'groups', 'communities', 'conversations'] as const;
+type Flat = (typeof FLAT)[number];
 
 type FriendApi = AreaApis['friends'];
 type CallApi = AreaApis['calls'];
@@ -8,11 +13,10 @@ type DmApi = AreaApis['dms'];
 type GroupApi = AreaApis['groups'];
 type CommunityApi = AreaApis['communities'];
 type ConversationApi = AreaApis['conversations'];
-type NamedApis = Pick<AreaApis, 'sessions' | 'ai' | 'search' | 'commands' | 'longText' | 'events' | 'time'>;
 
 /**
- * What screens read and call of the account. The members of the synchronisers always answer with the value of
- * the moment: a screen that shows one reads it through `useGatewayValue`.
+ * What screens read and call of the account. Its members always answer with the value of the moment: a screen
+ * that shows one reads it through `useGatewayValue`.
  * The compiler refuses this interface when two of the apis use one name for different things.
  */
 export interface MobileGateway
@@ -22,14 +26,44 @@ export interface MobileGateway
     GroupApi,
     CommunityApi,
     ConversationApi,
-    NamedApis,
+    Omit<AreaApis, Flat>,
     Pick<GatewayBase, 'awaitLive'>,
     Omit<GatewayConnection, 'verifyLiveness'> {
-  /** Rises with each sign-in and sign-out that the person asks for: what belongs to one account ends with it. */
-  readonly authEpoch: number;
-  /** Tells of changes in the synchronisers, once a frame. */
+  /** Tells of changes in any of it, once a frame. */
   subscribe(listener: () => void): () => void;
   /** True when the server heard at once. */
   registerPushToken(token: string, deviceId?: string, notifKey?: string): boolean;
   unregisterPushToken(token: string): boolean;
+}
+
+export interface MobileGatewayParts extends Pick<GatewayBase, 'awaitLive'>, Pick<GatewayChannel, 'send'> {
+  readonly areas: Areas;
+  readonly connection: Pick<GatewayConnectionEngine, 'get' | 'subscribe'>;
+}
+
+export function createMobileGateway(parts: MobileGatewayParts): MobileGateway {
+  const { areas, connection, awaitLive, send } = parts;
+  const { apis } = areas;
+  const fixed: Partial<MobileGateway> = {
+    awaitLive,
+    subscribe(listener) {
+      const ends = [areas.subscribe(listener), connection.subscribe(listener)];
+      return () => {
+        for (const end of ends) end();
+      };
+    },
+    registerPushToken: (token, deviceId, notifKey) =>
+      send({ type: 'push-register', token, platform: 'android', deviceId, notifKey }),
+    unregisterPushToken: (token) => send({ type: 'push-unregister', token }),
+  };
+  const live: PropertyDescriptorMap = {};
+  const show = <T extends object>(area: () => T) => {
+    for (const name of Object.keys(area())) {
+      live[name] = { enumerable: true, get: () => area()[name as keyof T] };
+    }
+  };
+  show(() => apis);
+  show(connection.get);
+  for (const name of FLAT) show(() => apis[name]);
+  return Object.defineProperties(fixed, live) as MobileGateway;
 }

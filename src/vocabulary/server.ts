@@ -46,3 +46,12 @@ export function isAllowedMediaUrl(address: string): boolean {
   const safe = url.protocol === 'https:' || (url.protocol === 'http:' && isLocalOrPrivateHost(url.hostname));
   return safe && url.origin === mediaOrigin();
 }
+
+let emojiBase = '';
+
+/** Where the animations of emoji are. */
+export const animEmojiBase = (): string => emojiBase;
+
+export function setAnimEmojiBase(serverUrl: string | null | undefined): void {
+  emojiBase = serverUrl ? `${httpBase(serverUrl)}/updates/emoji-anim` : '';
+}

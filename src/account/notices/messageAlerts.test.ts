@@ -1,13 +1,12 @@
 import { expect, test } from 'vitest';
 import type { TimeNotice } from '../../time/records';
-import type { ChannelRef } from '../../vocabulary/community/communities';
 import { createMessageAlerts, type MessageAlertCallbacks } from './messageAlerts';
 
 interface Situation {
   background?: boolean;
   banners?: boolean;
   muted?: string;
-  /** The direct conversation, group or channel on the screen. */
+  /** The tag of the conversation on the screen. */
   open?: string;
 }
 
@@ -16,26 +15,18 @@ function heard(news: (alerts: MessageAlertCallbacks) => void, situation: Situati
   const { background = false, banners = true, muted, open = null } = situation;
   const told: unknown[] = [];
   const notify = (...notification: unknown[]) => told.push(notification);
-  const openChannel: ChannelRef | null = open === null ? null : { communityId: 'c', channelId: open };
-  const alerts = createMessageAlerts(
-    () => ({
-      bannersEnabled: banners,
-      selfUserId: 'me',
-      showNotice: (text) => told.push(text),
-      openDmRef: { current: open },
-      openGroupRef: { current: open },
-      openChannelRef: { current: openChannel },
-    }),
-    {
-      now: () => Date.UTC(2026, 2, 16, 12),
-      isForeground: () => !background,
-      isMuted: (key) => key === muted,
-      openSecretPeer: () => open,
-      notifyOfMessage: notify,
-      notifyOfEvent: notify,
-      notifyOfTime: notify,
-    },
-  );
+  const alerts = createMessageAlerts({
+    now: () => Date.UTC(2026, 2, 16, 12),
+    isForeground: () => !background,
+    isMuted: (key) => key === muted,
+    openTag: () => open,
+    selfUserId: () => 'me',
+    bannersEnabled: () => banners,
+    showNotice: (text) => told.push(text),
+    notifyOfMessage: notify,
+    notifyOfEvent: notify,
+    notifyOfTime: notify,
+  });
   news(alerts);
   return told;
 }
@@ -52,7 +43,7 @@ const ai = (alerts: MessageAlertCallbacks) => alerts.onAiRequest('ann', 'Ann', 1
 const inGroup = (kind?: string) => (alerts: MessageAlertCallbacks) =>
   alerts.onGroupMessage({ body: '', attachments: [picture], ...(kind && { kind }) }, group, 'Ben');
 
-test.each<[string, (alerts: MessageAlertCallbacks) => void, string, unknown[]]>([
+test.each<[string, (alerts: MessageAlertCallbacks) => void, string, string[]]>([
   ['ann', direct(), 'New message from Ann', ['dm:ann', 'Ann', 'hi']],
   ['ann', direct(true), 'Ann mentioned you', ['dm:ann', 'Ann', 'hi']],
   ['ann', secret, 'Ann · Secret message', ['sdm:ann', 'Ann', 'Secret message']],
@@ -66,8 +57,9 @@ test.each<[string, (alerts: MessageAlertCallbacks) => void, string, unknown[]]>(
   ['g', inGroup('call'), 'Ben in Ben', ['group:g', 'Ben', 'Ben started a group call']],
 ])('news of %s, %o', (id, news, notice, notification) => {
   expect(heard(news)).toEqual([notice]);
-  expect(heard(news, { open: id })).toEqual([]);
-  expect(heard(news, { background: true, open: id })).toEqual([notification]);
+  const open = notification[0];
+  expect(heard(news, { open })).toEqual([]);
+  expect(heard(news, { background: true, open })).toEqual([notification]);
   for (const background of [false, true]) expect(heard(news, { background, muted: id })).toEqual([]);
   expect(heard(news, { background: true, banners: false })).toEqual([]);
 });
@@ -76,11 +68,11 @@ test('channels never notify from here', () => {
   const news = (channelId: string) => (alerts: MessageAlertCallbacks) =>
     alerts.onChannelMessage(
       { channelId },
-      { name: 'Acme', channels: [{ id: 'ch', name: 'general' } as never] },
+      { id: 'c', name: 'Acme', channels: [{ id: 'ch', name: 'general' } as never] },
       'Ann',
     );
   expect([heard(news('ch')), heard(news('new'))]).toEqual([['Ann in #general'], ['Ann in Acme']]);
-  for (const situation of [{ open: 'ch' }, { muted: 'ch' }, { background: true }]) {
+  for (const situation of [{ open: 'channel:c:ch' }, { muted: 'ch' }, { background: true }]) {
     expect(heard(news('ch'), situation)).toEqual([]);
   }
 });

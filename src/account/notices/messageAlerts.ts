@@ -1,10 +1,5 @@
 // What the person hears of live news: a short notice while they use the app, else a notification.
-import { type RefObject, useState } from 'react';
 import { type MediaKeyNotice, mediaKeyNoticeText } from '../../e2e/mediaKeys/sendKeys';
-import { systemClock } from '../../platform/clock';
-import { isForeground } from '../../state/hooks/useIsForeground';
-import { useLatest } from '../../state/hooks/useLatest';
-import { openSecretPeer } from '../../state/stores/openSecretThread';
 import type { NoticeBoard } from '../../state/stores/transientNotice';
 import type { TimeNotice, TimeNoticeNames } from '../../time/records';
 import { aiRequestPreview } from '../../vocabulary/aiTexts';
@@ -15,28 +10,27 @@ import {
   previewKindOfMessage,
   previewLine,
 } from '../../vocabulary/chat/previews';
-import type { ChannelRef, Community, CommunityEvent } from '../../vocabulary/community/communities';
+import type { Community, CommunityEvent } from '../../vocabulary/community/communities';
 import { dayKey } from '../../vocabulary/dates/calendar';
 import { groupLabel } from '../../vocabulary/people/names';
 import { friendAcceptedText, friendRequestText } from '../../vocabulary/people/noticeTexts';
-import { isConversationMuted } from './mutes';
-import {
-  displayEventNotification,
-  displayTimeNotification,
-  scheduleMessageNotification,
-} from './notifications';
-import { dmTag, eventTag, groupTag, type NotificationTag, sdmTag } from './notificationTags';
+import { channelTag, dmTag, eventTag, groupTag, type NotificationTag, sdmTag } from './notificationTags';
 import { noticeAsksToDecide, timeNoticeLines, timeNoticeTag } from './timeNoticeTexts';
 
-export interface MessageAlertOptions {
+/** Where alerts go and what they depend on; all of it is read when there is news. */
+export interface AlertHost {
+  now(): number;
+  isForeground(): boolean;
+  isMuted(muteKey: string): boolean;
+  /** The conversation on the screen. */
+  openTag(): NotificationTag | null;
+  selfUserId(): string | null;
   /** The preference for message notifications. */
-  readonly bannersEnabled: boolean;
-  readonly selfUserId: string | null;
+  bannersEnabled(): boolean;
   readonly showNotice: NoticeBoard['showNotice'];
-  /** What is open on the screen. */
-  readonly openDmRef: Readonly<RefObject<string | null>>;
-  readonly openGroupRef: Readonly<RefObject<string | null>>;
-  readonly openChannelRef: Readonly<RefObject<ChannelRef | null>>;
+  notifyOfMessage(tag: NotificationTag, title: string, body: string): void;
+  notifyOfEvent(tag: NotificationTag, title: string, body: string): void;
+  notifyOfTime(tag: NotificationTag, title: string, body: string, asksToDecide: boolean): void;
 }
 
 type GroupLike = Parameters<typeof groupLabel>[0] & { readonly id: string; readonly name: string };
@@ -57,7 +51,7 @@ export interface MessageAlertCallbacks {
   ): void;
   onChannelMessage(
     message: Pick<ChatMessage, 'channelId'>,
-    community: Pick<Community, 'name' | 'channels'>,
+    community: Pick<Community, 'id' | 'name' | 'channels'>,
     authorName: string,
   ): void;
   onEventFire(kind: string, event: Pick<CommunityEvent, 'id' | 'communityId' | 'title' | 'ringing'>): void;
@@ -67,20 +61,8 @@ export interface MessageAlertCallbacks {
   onFriendAccepted(friend: { readonly displayName: string }): void;
 }
 
-/** Where alerts go and what they depend on. */
-export interface AlertSurroundings {
-  now(): number;
-  isForeground(): boolean;
-  isMuted(muteKey: string): boolean;
-  openSecretPeer(): string | null;
-  notifyOfMessage(tag: NotificationTag, title: string, body: string): void;
-  notifyOfEvent(tag: NotificationTag, title: string, body: string): void;
-  notifyOfTime(tag: NotificationTag, title: string, body: string, asksToDecide: boolean): void;
-}
-
 interface ConversationNews {
   readonly muteKey: string;
-  readonly isOpen: boolean;
   readonly notice: string;
   readonly tag: NotificationTag;
   readonly title: string;
@@ -95,24 +77,20 @@ const withoutPastSpan = (notice: TimeNotice, today: string): TimeNotice => {
   return toDay && toDay < today ? { ...notice, item: { ...notice.item, fromDay: '', toDay: '' } } : notice;
 };
 
-export function createMessageAlerts(
-  options: () => MessageAlertOptions,
-  around: AlertSurroundings,
-): MessageAlertCallbacks {
-  const showNotice: NoticeBoard['showNotice'] = (...notice) => options().showNotice(...notice);
+export function createMessageAlerts(host: AlertHost): MessageAlertCallbacks {
+  const { showNotice } = host;
 
-  const tell = ({ muteKey, isOpen, notice, tag, title, body }: ConversationNews) => {
-    if (around.isMuted(muteKey)) return;
-    if (!around.isForeground()) {
-      if (options().bannersEnabled) around.notifyOfMessage(tag, title, body);
-    } else if (!isOpen) showNotice(notice);
+  const tell = ({ muteKey, notice, tag, title, body }: ConversationNews) => {
+    if (host.isMuted(muteKey)) return;
+    if (!host.isForeground()) {
+      if (host.bannersEnabled()) host.notifyOfMessage(tag, title, body);
+    } else if (host.openTag() !== tag) showNotice(notice);
   };
 
   return {
     onDirectMessage: ({ fromUserId, body, attachments = [] }, name, mentionsMe) =>
       tell({
         muteKey: fromUserId,
-        isOpen: options().openDmRef.current === fromUserId,
         notice: mentionsMe ? `${name} mentioned you` : `New message from ${name}`,
         tag: dmTag(fromUserId),
         title: name,
@@ -122,7 +100,6 @@ export function createMessageAlerts(
     onSecretMessage: (userId, name) =>
       tell({
         muteKey: userId,
-        isOpen: around.openSecretPeer() === userId,
         notice: `${name} · ${SECRET_MESSAGE}`,
         tag: sdmTag(userId),
         title: name,
@@ -133,7 +110,6 @@ export function createMessageAlerts(
       const preview = aiRequestPreview(held);
       tell({
         muteKey: userId,
-        isOpen: options().openDmRef.current === userId,
         notice: `${name} ${preview}`,
         tag: dmTag(userId),
         title: name,
@@ -142,11 +118,10 @@ export function createMessageAlerts(
     },
 
     onGroupMessage(message, group, author) {
-      const { selfUserId, openGroupRef } = options();
+      const selfUserId = host.selfUserId();
       const label = selfUserId === null ? group.name.trim() || author : groupLabel(group, selfUserId);
       tell({
         muteKey: group.id,
-        isOpen: openGroupRef.current === group.id,
         notice: `${author} in ${label}`,
         tag: groupTag(group.id),
         title: label,
@@ -155,48 +130,31 @@ export function createMessageAlerts(
     },
 
     // The server itself notifies of the few channel messages that concern the person.
-    onChannelMessage({ channelId }, { name, channels }, author) {
-      if (!channelId || !around.isForeground() || around.isMuted(channelId)) return;
-      if (options().openChannelRef.current?.channelId === channelId) return;
-      const channel = channels.find(({ id }) => id === channelId);
+    onChannelMessage({ channelId }, { id, name, channels }, author) {
+      if (!channelId || !host.isForeground() || host.isMuted(channelId)) return;
+      if (host.openTag() === channelTag(id, channelId)) return;
+      const channel = channels.find((known) => known.id === channelId);
       showNotice(`${author} in ${channel ? `#${channel.name}` : name}`);
     },
 
     onEventFire(kind, { id, communityId, title, ringing }) {
-      if (!ringing || around.isMuted(communityId)) return;
+      if (!ringing || host.isMuted(communityId)) return;
       const starts = kind === 'start';
-      if (around.isForeground()) showNotice(`${title} ${starts ? 'is starting now' : 'starts soon'}`);
-      else if (starts) around.notifyOfEvent(eventTag(communityId, id), title, 'Starting now');
+      if (host.isForeground()) showNotice(`${title} ${starts ? 'is starting now' : 'starts soon'}`);
+      else if (starts) host.notifyOfEvent(eventTag(communityId, id), title, 'Starting now');
     },
 
     onTimeNotice(notice, names) {
-      const today = dayKey(around.now());
+      const today = dayKey(host.now());
       const lines = timeNoticeLines(withoutPastSpan(notice, today), names, today);
       if (!lines) return;
       const { title, body } = lines;
-      if (around.isForeground()) showNotice(body ? `${title} — ${body}` : title);
-      else around.notifyOfTime(timeNoticeTag(notice), title, body, noticeAsksToDecide(notice.kind));
+      if (host.isForeground()) showNotice(body ? `${title} — ${body}` : title);
+      else host.notifyOfTime(timeNoticeTag(notice), title, body, noticeAsksToDecide(notice.kind));
     },
 
     onMediaKeyNotice: (notice) => showNotice(mediaKeyNoticeText(notice), { priority: true }),
     onFriendRequest: ({ displayName }) => showNotice(`${friendRequestText(displayName)} — see Friends`),
     onFriendAccepted: ({ displayName }) => showNotice(friendAcceptedText(displayName)),
   };
-}
-
-const here: AlertSurroundings = {
-  now: () => systemClock.now(),
-  isForeground,
-  isMuted: (muteKey) => isConversationMuted(muteKey),
-  openSecretPeer,
-  notifyOfMessage: scheduleMessageNotification,
-  notifyOfEvent: (...alert) => void displayEventNotification(...alert),
-  notifyOfTime: (...alert) => void displayTimeNotification(...alert),
-};
-
-/** The callbacks stay the same for the life of the hook. */
-export function useMessageAlerts(options: MessageAlertOptions): MessageAlertCallbacks {
-  const latest = useLatest(options);
-  const [callbacks] = useState(() => createMessageAlerts(() => latest.current, here));
-  return callbacks;
 }

@@ -73,10 +73,6 @@ export async function handleWake(wake: PushWake): Promise<void> {
   else log.warn(`[push] unknown wake kind "${kind}" — this build cannot act on it`);
 }
 
-/** To be called when the process starts, before any screen. */
-export const registerPushBackgroundHandler = (): void =>
-  push.setBackgroundHandler(({ data }) => handleWake(data));
-
 /** In the foreground the live connection tells everything; without a listener the system might. */
 export const subscribeForegroundMessages = (): (() => void) => push.onForegroundMessage(() => {});
 

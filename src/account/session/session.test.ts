@@ -14,7 +14,7 @@ import { createTokenStore } from '../../state/stores/secureTokenStore';
 import { DEFAULT_SERVER_URL } from '../../vocabulary/config';
 import type { SelfUser } from '../../vocabulary/people/people';
 import { type AuthApi, authApi, type SignInResult } from './authApi';
-import { type AccountStores, Session } from './session';
+import { type Forget, Session } from './session';
 import { SignUpNotes } from './signUpNotes';
 
 const TOKEN = 'rozerivu.sessionToken';
@@ -31,7 +31,7 @@ function setUp(
   stored: Record<string, string> = {},
   auth: Partial<AuthApi> = {},
   store?: SecureStore,
-  stores: Partial<AccountStores> = {},
+  ...forgets: readonly Forget[]
 ) {
   const secureStore = store ?? createFakeSecureStore(stored);
   const clock = createFakeClock();
@@ -40,15 +40,8 @@ function setUp(
     tokenStore: createTokenStore(secureStore),
     auth: { ...authApi, logout: async (url, token) => void done.push(`logout ${token} at ${url}`), ...auth },
     signUpNotes: new SignUpNotes(clock),
-    armPersistedOutbox: () => void done.push('arm'),
-    clearPersistedOutbox: async () => void done.push('clear outbox'),
-    clearDeviceKey: async () => void done.push('clear device key'),
-    stores: {
-      noteSecretSignUp: (id) => void done.push(`new account ${id}`),
-      clearDirectPartials: () => void done.push('clear partials'),
-      ...stores,
-    },
   });
+  session.forgetToo(...forgets, async () => void done.push('forget'));
   const stop = session.start();
   return { session, stop, secureStore, clock, done };
 }
@@ -79,7 +72,7 @@ test('a person signs up, verifies, signs in, comes back and signs out', async ()
   server = await startPracticeServer();
   const { url, world, mailbox } = server;
   world.inviteCodes.add('WELCOME');
-  const { session, secureStore, done } = setUp({ [ADDRESS]: url }, { logout: authApi.logout });
+  const { session, secureStore } = setUp({ [ADDRESS]: url }, { logout: authApi.logout });
   await settle();
   expect(session.state).toMatchObject({ phase: 'signed-out', serverUrl: url });
 
@@ -92,7 +85,9 @@ test('a person signs up, verifies, signs in, comes back and signs out', async ()
   expect(await session.login(form.email, 'wrong')).toBe('invalid-credentials');
   expect(await session.login('ann@EXAMPLE.org', form.password)).toBeNull();
   expect(session.state).toMatchObject({ phase: 'signed-in', authEpoch: 1, self: { displayName: 'Ann' } });
-  expect(done).toContain(`new account ${session.state.self?.id}`);
+  const userId = session.state.self?.id;
+  expect(session.takeArrival()).toEqual({ userId, isNewAccount: true, secretLink: null });
+  expect(session.takeArrival()).toBeNull();
 
   const later = setUp({}, { logout: authApi.logout }, secureStore);
   await settle();
@@ -212,13 +207,14 @@ test('a session whose address can’t be stored lives for this run only', async 
 test('signing out forgets everything at once, tells the server last and can’t be undone', async () => {
   const store = createFakeSecureStore({ [TOKEN]: 'secret', [ADDRESS]: OTHER });
   const undeletable: SecureStore = { ...store, delete: () => Promise.reject(new Error('read only')) };
-  const forgetSecretSignUps = () => Promise.reject(new Error('The vault is damaged'));
-  const { session, done } = setUp({}, {}, undeletable, { forgetSecretSignUps });
+  const { session, done } = setUp({}, {}, undeletable, () =>
+    Promise.reject(new Error('The disk is damaged')),
+  );
   await settle();
   session.onGatewayAuth(ann);
   const ended = session.logout();
   expect(session.state).toMatchObject({ phase: 'signed-out', self: null, authEpoch: 1 });
-  expect(done.slice(1)).toEqual(['clear outbox', 'clear device key', 'clear partials']);
+  expect(done).toEqual(['forget']);
   // What the old connection still says.
   session.onGatewayAuth(ann);
   session.onGatewayAuth(null, 'revoked');
@@ -251,7 +247,7 @@ test('a refused token does not take along what another window has stored since',
   session.onGatewayAuth(null, 'expired');
   expect(session.state.phase).toBe('signed-out');
   await settle();
-  expect([await secureStore.get(TOKEN), done]).toEqual(['newer', ['arm']]);
+  expect([await secureStore.get(TOKEN), done]).toEqual(['newer', []]);
 });
 
 test('a renewed token replaces the old one in memory and in the store', async () => {

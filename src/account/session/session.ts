@@ -34,24 +34,23 @@ export interface SessionState {
   readonly signOutNotice: string | null;
 }
 
-/** What other subsystems keep for the account of the moment. */
-export interface AccountStores {
-  holdSecretLink(link: SecretDeviceLink): void;
-  noteSecretSignUp(userId: string): void | Promise<void>;
-  forgetSecretSignUps(): void | Promise<void>;
-  clearSecretLimitsLines(): void | Promise<void>;
-  clearDirectPartials(): void | Promise<void>;
+/** How somebody has just signed in, for those who prepare this device for their account. */
+export interface Arrival {
+  readonly userId: string;
+  /** The account was made on this device a short while ago. */
+  readonly isNewAccount: boolean;
+  /** What the scanned code brings along for secret chats. */
+  readonly secretLink: SecretDeviceLink | null;
 }
 
 export interface SessionHost {
   readonly tokenStore: SecureTokenStore;
   readonly auth: AuthApi;
   readonly signUpNotes: SignUpNotes;
-  armPersistedOutbox(): void;
-  clearPersistedOutbox(): Promise<void>;
-  clearDeviceKey(): Promise<void>;
-  readonly stores: Partial<AccountStores>;
 }
+
+/** Deletes something that the device keeps of the account. */
+export type Forget = () => void | Promise<void>;
 
 const SIGN_OUT_NOTICE: Readonly<Record<SignOutReason, string>> = {
   expired: 'You were signed out because your session expired. Sign in again.',
@@ -82,6 +81,8 @@ export class Session {
   private life = 0;
   /** The sign-out under way. */
   private signingOut: object | null = null;
+  private arrival: Arrival | null = null;
+  private readonly forgets: Forget[] = [];
   /** The stored token and address change together, one change after another. */
   private readonly storing = createOpQueue(() =>
     log.warn('[session] the stored session could not be read or changed'),
@@ -93,7 +94,18 @@ export class Session {
     return this.store.get();
   }
 
+  get = (): SessionState => this.store.get();
   subscribe = (listener: () => void): (() => void) => this.store.subscribe(listener);
+
+  /** Whatever else the device keeps of the account is to be deleted together with the session. */
+  forgetToo = (...forgets: readonly Forget[]): void => void this.forgets.push(...forgets);
+
+  /** Answers once for each sign-in, and not after its session has ended. */
+  takeArrival = (): Arrival | null => {
+    const { arrival } = this;
+    this.arrival = null;
+    return arrival;
+  };
 
   /** Reads the stored session; the function it gives back drops every answer that is still to come. */
   start = (): (() => void) => {
@@ -107,7 +119,7 @@ export class Session {
         address.status === 'fulfilled' && (!address.value || !validateServerUrl(address.value));
       const serverUrl = (addressKnown && address.value) || DEFAULT_SERVER_URL;
       if (addressKnown && token.status === 'fulfilled' && token.value) {
-        this.hold({ token: token.value, serverUrl, stored: true });
+        this.held = { token: token.value, serverUrl, stored: true };
       }
       this.mayRecover = addressKnown && token.status === 'rejected';
       this.set({ serverUrl, phase: this.held ? 'signed-in' : 'signed-out' });
@@ -118,14 +130,16 @@ export class Session {
   };
 
   login = async (email: string, password: string): Promise<LoginError | null> => {
-    const { auth, signUpNotes, stores } = this.host;
+    const { auth, signUpNotes } = this.host;
     const { serverUrl } = this.state;
     const life = this.life;
     const result = await auth.login(serverUrl, email.trim(), password);
     if (!result.ok) return result.error;
     if (life !== this.life) return this.giveUp(serverUrl, result);
-    if (signUpNotes.take(serverUrl, email)) void attempt(() => stores.noteSecretSignUp?.(result.self.id));
-    await this.signIn(serverUrl, result);
+    await this.signIn(serverUrl, result, {
+      isNewAccount: signUpNotes.take(serverUrl, email),
+      secretLink: null,
+    });
     return null;
   };
 
@@ -159,9 +173,7 @@ export class Session {
     const result = await this.host.auth.redeem(serverUrl, payload.code);
     if (!result.ok) return result.error;
     if (life !== this.life) return this.giveUp(serverUrl, result);
-    const { secret } = payload;
-    if (secret) void attempt(() => this.host.stores.holdSecretLink?.(secret));
-    await this.signIn(serverUrl, result);
+    await this.signIn(serverUrl, result, { isNewAccount: false, secretLink: payload.secret ?? null });
     return null;
   };
 
@@ -182,7 +194,6 @@ export class Session {
     const serverUrl = url?.trim() || DEFAULT_SERVER_URL;
     this.dropToken();
     this.set({ serverUrl });
-    void attempt(() => this.host.stores.clearDirectPartials?.());
     const stored = await this.storing.run(() => this.storeAddress(serverUrl).then(() => true));
     return stored ?? false;
   };
@@ -225,22 +236,23 @@ export class Session {
     this.store.set({ ...this.state, ...patch });
   }
 
-  private hold(token: HeldToken): void {
-    this.held = token;
-    this.host.armPersistedOutbox();
-  }
-
   private dropToken(): void {
     this.life++;
     this.held = null;
+    this.arrival = null;
     this.mayRecover = false;
   }
 
-  private async signIn(serverUrl: string, { token, self }: SignedIn): Promise<void> {
+  private async signIn(
+    serverUrl: string,
+    { token, self }: SignedIn,
+    arrival: Omit<Arrival, 'userId'>,
+  ): Promise<void> {
     this.dropToken();
     this.signingOut = null;
     const held: HeldToken = { token, serverUrl, stored: false };
-    this.hold(held);
+    this.held = held;
+    this.arrival = { userId: self.id, ...arrival };
     const { authEpoch } = this.state;
     this.set({ serverUrl, self, phase: 'signed-in', authEpoch: authEpoch + 1, signOutNotice: null });
     await this.storing.run(async () => {
@@ -275,16 +287,8 @@ export class Session {
 
   /** Everything starts at once, so that nothing is left to run into the next account. */
   private async forgetAccount(): Promise<void> {
-    const { clearPersistedOutbox, clearDeviceKey, signUpNotes, stores } = this.host;
-    signUpNotes.clear();
-    await Promise.all([
-      this.storing.run(() => this.eraseToken()),
-      attempt(clearPersistedOutbox),
-      attempt(() => stores.clearSecretLimitsLines?.()),
-      attempt(() => stores.forgetSecretSignUps?.()),
-      attempt(clearDeviceKey),
-      attempt(() => stores.clearDirectPartials?.()),
-    ]);
+    this.host.signUpNotes.clear();
+    await Promise.all([this.storing.run(() => this.eraseToken()), ...this.forgets.map(attempt)]);
   }
 
   private noticeFor(reason: SignOutReason | undefined): string | null {
@@ -298,7 +302,7 @@ export class Session {
     const token = await this.host.tokenStore.getToken();
     if (!this.mayRecover) return;
     this.mayRecover = false;
-    if (token) this.hold({ token, serverUrl: this.state.serverUrl, stored: true });
+    if (token) this.held = { token, serverUrl: this.state.serverUrl, stored: true };
   }
 
   /** No stored token may ever stand next to another server's address, so it goes first. */
@@ -314,8 +318,8 @@ export class Session {
   }
 }
 
-/** Other subsystems' stores fail on their own. */
-async function attempt(work: () => void | Promise<void>): Promise<void> {
+/** Each store fails on its own. */
+async function attempt(work: Forget): Promise<void> {
   try {
     await work();
   } catch {

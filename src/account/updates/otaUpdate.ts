@@ -1,11 +1,9 @@
 // Small updates that replace the app's scripts. They are fetched quietly, and take effect in the open app only
 // when nothing would be lost.
-import { useEffect, useState } from 'react';
-import { type AppState, appState } from '../../platform/appState';
-import { type Cancel, type Clock, systemClock } from '../../platform/clock';
+import type { AppState } from '../../platform/appState';
+import type { Cancel, Clock } from '../../platform/clock';
 import { log } from '../../platform/log';
-import { type OverTheAir, ota } from '../../platform/ota';
-import { useLatest } from '../../state/hooks/useLatest';
+import type { OverTheAir } from '../../platform/ota';
 
 const CHECK_EVERY_MS = 60_000;
 const RETRY_MS = 5000;
@@ -116,16 +114,4 @@ export class OtaUpdater {
       this.reloading = false;
     }
   }
-}
-
-/** Called once, by the root screen. */
-export function useOtaUpdate(options: OtaUpdateOptions): void {
-  const { safeToApply, applyWhileOpen } = options;
-  const latest = useLatest(options);
-  const [updater] = useState(() => new OtaUpdater({ ota, appState, clock: systemClock }));
-  useEffect(() => updater.start(), [updater]);
-  useEffect(
-    () => updater.configure({ safeToApply, applyWhileOpen, decide: () => latest.current.decide() }),
-    [updater, safeToApply, applyWhileOpen, latest],
-  );
 }

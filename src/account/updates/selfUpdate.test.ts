@@ -9,7 +9,6 @@ import {
   SelfUpdate,
   type SelfUpdateHost,
   type SelfUpdateSettings,
-  waitsForNetwork,
 } from './selfUpdate';
 import type { UpdateCheckResult, UpdateManifest } from './selfUpdateCore';
 
@@ -53,6 +52,7 @@ function setUp(marker?: string) {
     verifyApk: vi.fn(async () => {}),
     apkIsThere: async () => phone.hasFile,
     launchInstall: vi.fn(async () => {}),
+    openInstallPermissionSettings: async () => {},
   } satisfies SelfUpdateHost;
   const update = new SelfUpdate(host);
   const phases: string[] = [];
@@ -70,7 +70,7 @@ test('an update waits for a network that costs nothing, and then for the person'
   expect(host.checkForUpdate).not.toHaveBeenCalled();
   update.configure(mobileData);
   await clock.advance(0);
-  expect(waitsForNetwork(mobileData, update.get().state)).toBe(true);
+  expect(update.get().waitingForNetwork).toBe(true);
   update.configure({ ...mobileData, unmetered: true });
   await clock.advance(0);
   expect(phases).toEqual(['available', '0', '0.1', '0.5', 'verifying', 'ready']);

@@ -34,6 +34,8 @@ export interface SelfUpdateSnapshot {
   readonly available: UpdateManifest | null;
   /** The person has yet to allow installs from this app. */
   readonly firstSelfInstall: boolean;
+  /** The update will be downloaded by itself as soon as that costs nothing. */
+  readonly waitingForNetwork: boolean;
 }
 
 /** What the screens draw and call. */
@@ -45,7 +47,6 @@ export interface SelfUpdateControls extends SelfUpdateSnapshot {
   onRetry(): void;
   onDismiss(): void;
   onOpenInstallSettings(): void;
-  readonly waitingForNetwork: boolean;
 }
 
 export interface SelfInstallStore {
@@ -83,6 +84,7 @@ export interface SelfUpdateHost {
   verifyApk(file: string, manifest: UpdateManifest): Promise<void>;
   apkIsThere(file: string): Promise<boolean>;
   launchInstall(file: string): Promise<void>;
+  openInstallPermissionSettings(): Promise<void>;
 }
 
 export const FOREGROUND_CHECK_MS = 1_800_000;
@@ -100,15 +102,12 @@ const percentOf = (fraction: number) => Math.round(fraction * 100);
 const mayDownloadAlone = ({ autoDownload, wifiOnly, unmetered }: SelfUpdateSettings) =>
   autoDownload && (!wifiOnly || unmetered === true);
 
-/** An update that will be downloaded by itself as soon as that costs nothing. */
-export const waitsForNetwork = (settings: SelfUpdateSettings, { phase }: SelfUpdateState): boolean =>
-  phase === 'available' && settings.autoDownload && !mayDownloadAlone(settings);
-
 export class SelfUpdate {
   private readonly store = createStore<SelfUpdateSnapshot>({
     state: { phase: 'idle' },
     available: null,
     firstSelfInstall: true,
+    waitingForNetwork: false,
   });
   readonly get = this.store.get;
   readonly subscribe = this.store.subscribe;
@@ -131,6 +130,7 @@ export class SelfUpdate {
   /** The first check runs as soon as it is known which server to ask. */
   configure = (settings: SelfUpdateSettings): void => {
     this.settings = settings;
+    if (this.waitsForNetwork(this.get()) !== this.get().waitingForNetwork) this.set({});
     if (!this.started && settings.serverUrl !== null) {
       this.started = true;
       void this.check();
@@ -168,13 +168,40 @@ export class SelfUpdate {
     this.show({ phase: 'idle' });
   };
 
+  /** The functions of the record that the screens draw. */
+  readonly actions = {
+    onCheck: this.checkManually,
+    onDownload: () => void this.downloadAndInstall(),
+    onInstall: () => void this.install(),
+    onRetry: () => {
+      const { state } = this.get();
+      void (state.phase === 'error' && state.stage === 'install'
+        ? this.install()
+        : this.downloadAndInstall());
+    },
+    onDismiss: this.dismiss,
+    onOpenInstallSettings: () =>
+      void this.host
+        .openInstallPermissionSettings()
+        .catch((error) => log.warn('[selfUpdate] could not open install-permission settings', error)),
+  };
+
+  private set(patch: Partial<SelfUpdateSnapshot>): void {
+    const next = { ...this.get(), ...patch };
+    this.store.set({ ...next, waitingForNetwork: this.waitsForNetwork(next) });
+  }
+
+  private waitsForNetwork({ state }: SelfUpdateSnapshot): boolean {
+    return state.phase === 'available' && this.settings.autoDownload && !mayDownloadAlone(this.settings);
+  }
+
   private show(state: SelfUpdateState): void {
-    this.store.set({ ...this.get(), state });
+    this.set({ state });
   }
 
   private async learnFirstInstall(): Promise<void> {
     const firstSelfInstall = !(await this.host.selfInstallStore.installedOnce());
-    this.store.set({ ...this.get(), firstSelfInstall });
+    this.set({ firstSelfInstall });
   }
 
   private async runCheck(manual: boolean): Promise<UpdateCheckResult> {
@@ -198,7 +225,7 @@ export class SelfUpdate {
     // The person may have moved to another server meanwhile.
     if (settled.show && serverUrl === this.settings.serverUrl) {
       if (settled.clearDismissal) this.dismissedVersionCode = null;
-      this.store.set({ ...this.get(), available: settled.manifest, state: { phase: settled.phase } });
+      this.set({ available: settled.manifest, state: { phase: settled.phase } });
       this.downloadAlone();
     }
     return settled.result;

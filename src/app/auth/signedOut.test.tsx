@@ -24,11 +24,7 @@ async function open(answers: Partial<AuthSession>) {
     requestVerify: vi.fn(async () => 'ok' as const),
     requestReset: vi.fn(async () => 'ok' as const),
     redeemLink: vi.fn(async () => null),
-    logout: vi.fn(async () => {}),
     setServerUrl: vi.fn(async () => true),
-    onGatewayAuth: vi.fn(),
-    getSessionToken: vi.fn(async () => null),
-    storeRotatedToken: vi.fn(async () => false),
     ...answers,
   };
   screen = await render(<LoginScreen {...session} />);

@@ -1,19 +1,15 @@
 import { type ReactNode, useMemo } from 'react';
+import { closeThread, showCommunity } from '../../phone/navigation/whereabouts';
 import { useGatewayValue } from '../../phone/useGatewayValue';
-import { openSecretThread } from '../../state/stores/openSecretThread';
+import { usePhone } from '../../phone/usePhone';
+import { useStore } from '../../state/hooks/useStore';
 import { type InviteContext, InviteProvider } from '../../ui/community/inviteContext';
 import { httpBase } from '../../vocabulary/server';
-import type { RootServices } from '../useRootServices';
-
-interface InviteLinksProps {
-  readonly services: RootServices;
-  readonly children: ReactNode;
-}
 
 /** Lets the invites in messages show what they lead to, and lead there. */
-export function InviteLinks({ services, children }: InviteLinksProps) {
-  const { session, gateway, go, focusCommunity } = services;
-  const { serverUrl } = session;
+export function InviteLinks({ children }: { readonly children: ReactNode }) {
+  const { session, gateway, navigation } = usePhone();
+  const serverUrl = useStore(session, (now) => now.serverUrl);
   const inviteInfoByCode = useGatewayValue(gateway, (g) => g.inviteInfoByCode);
   const communities = useGatewayValue(gateway, (g) => g.communities);
   const context = useMemo(
@@ -26,12 +22,11 @@ export function InviteLinks({ services, children }: InviteLinksProps) {
       isMember: (communityId) => communities.has(communityId),
       openCommunity(communityId) {
         // The community would stay hidden behind the message that leads to it.
-        go.closeThread();
-        openSecretThread(null);
-        focusCommunity(communityId);
+        navigation.go(closeThread);
+        navigation.go(showCommunity(communityId));
       },
     }),
-    [serverUrl, inviteInfoByCode, communities, gateway, go, focusCommunity],
+    [serverUrl, inviteInfoByCode, communities, gateway, navigation],
   );
   return <InviteProvider value={context}>{children}</InviteProvider>;
 }

@@ -1,92 +1,71 @@
-import { useEffect, useReducer } from 'react';
+import { type ReactNode, useEffect, useState } from 'react';
+import { closeProfile, closeThread, selectTab, setSearch } from '../../phone/navigation/whereabouts';
 import { useGatewayValue } from '../../phone/useGatewayValue';
+import { usePhone } from '../../phone/usePhone';
+import { systemClock } from '../../platform/clock';
+import { useStore } from '../../state/hooks/useStore';
 import { useWaitingForConnection } from '../../state/hooks/useWaitingForConnection';
 import { ConnectionWaitContext } from '../../ui/controls/connectionWait';
-import type { CallShellProps } from '../neighbours/calls';
-import { useSecretChats } from '../neighbours/secretChats';
-import type { RootServices } from '../useRootServices';
+import { loadEmojiPickerState } from '../../ui/emoji/picker/emojiStore';
+import { useBackLayer } from '../../ui/overlays/backLayers';
 import { InviteLinks } from './InviteLinks';
-import { ShellOverlays, useShellOverlays } from './ShellOverlays';
-import type { Shell, ShellViewProps } from './shellContext';
-import { type ShellState, type ShellStep, startShell } from './shellView';
-import { type OpenThread, useOpenThread } from './useOpenThread';
-import { useShellRouting } from './useShellRouting';
+import { createOverShell, OverShellContext } from './overShell';
+import { ShellOverlays } from './ShellOverlays';
+import { useOpenThread } from './useOpenThread';
 import { ChannelView } from './views/ChannelView';
 import { DmView } from './views/DmView';
 import { GroupView } from './views/GroupView';
 import { SearchView } from './views/SearchView';
-import { SecretView } from './views/SecretView';
 import { TabsView } from './views/TabsView';
-import { TimeView } from './views/TimeView';
-
-export interface MainShellProps {
-  readonly services: RootServices;
-  readonly host: CallShellProps;
-  readonly onOpenProbe?: () => void;
-}
 
 /** The signed-in app: one view at a time, and what lies over it. */
-export function MainShell(props: MainShellProps) {
-  const waiting = useWaitingForConnection(props.services.gateway.authed);
+export function MainShell() {
+  const [over] = useState(() => createOverShell(systemClock));
+  useEffect(() => over.notices.dispose, [over]);
+  useEffect(() => void loadEmojiPickerState(), []);
   return (
-    <ConnectionWaitContext value={waiting}>
-      <SignedInShell {...props} />
-    </ConnectionWaitContext>
+    <ConnectionWait>
+      <OverShellContext value={over}>
+        <InviteLinks>
+          <ShellOverlays>
+            <CurrentView />
+          </ShellOverlays>
+        </InviteLinks>
+      </OverShellContext>
+      <BackLayers />
+    </ConnectionWait>
   );
 }
 
-const take = (state: ShellState, step: ShellStep): ShellState => step(state);
-
-function SignedInShell({ services, host, onOpenProbe }: MainShellProps) {
-  const { session, gateway, call, places } = services;
-  const { self } = session;
-  const userId = self?.id ?? null;
-  const [state, change] = useReducer(take, null, () => startShell(host.place, userId));
-  const { tab, homeCommunityId } = state;
-  const { onPlace } = host;
-  useEffect(() => onPlace({ userId, tab, homeCommunityId }), [onPlace, userId, tab, homeCommunityId]);
-
-  const secret = useSecretChats(gateway);
-  const open = useOpenThread(gateway, places, secret !== null);
-  useShellRouting({ services, state, open, change });
-  const overlays = useShellOverlays(services);
-  const shell: Shell = {
-    ...services,
-    self,
-    host,
-    secret,
-    state,
-    change,
-    callBusy: call !== null && call.phase !== 'idle',
-    openJoinSheet: overlays.openJoinSheet,
-    onForward: overlays.onForward,
-    onOpenProbe,
-  };
-  return (
-    <InviteLinks services={services}>
-      <ShellOverlays shell={shell} overlays={overlays}>
-        <CurrentView shell={shell} open={open} />
-      </ShellOverlays>
-    </InviteLinks>
-  );
-}
-
-interface CurrentViewProps extends ShellViewProps {
-  readonly open: OpenThread;
+function ConnectionWait({ children }: { readonly children: ReactNode }) {
+  const connected = useGatewayValue(usePhone().gateway, (g) => g.authed);
+  return <ConnectionWaitContext value={useWaitingForConnection(connected)}>{children}</ConnectionWaitContext>;
 }
 
 /** The most pressing of what is open; without anything, or before it is known who is signed in, the tabs. */
-function CurrentView({ shell, open }: CurrentViewProps) {
-  const { self, gateway, state } = shell;
-  const timeCommunity = useGatewayValue(gateway, (g) => g.communities.get(state.time?.communityId ?? ''));
-  if (!self) return <TabsView shell={shell} />;
-  const props = { shell, selfUserId: self.id };
-  if (open.secret) return <SecretView {...props} friend={open.secret} />;
-  if (open.dm) return <DmView {...props} friend={open.dm} />;
-  if (open.group) return <GroupView {...props} group={open.group} />;
-  if (open.channel) return <ChannelView {...props} {...open.channel} />;
-  if (timeCommunity && state.time) {
-    return <TimeView {...props} community={timeCommunity} place={state.time} />;
-  }
-  return state.searchOpen ? <SearchView {...props} /> : <TabsView shell={shell} />;
+function CurrentView() {
+  const { session, navigation } = usePhone();
+  const selfUserId = useStore(session, ({ self }) => self?.id);
+  const searchOpen = useStore(navigation, (now) => now.searchOpen);
+  const { dm, group, channel } = useOpenThread();
+  if (!selfUserId) return <TabsView />;
+  if (dm) return <DmView selfUserId={selfUserId} friend={dm} />;
+  if (group) return <GroupView selfUserId={selfUserId} group={group} />;
+  if (channel) return <ChannelView selfUserId={selfUserId} {...channel} />;
+  return searchOpen ? <SearchView selfUserId={selfUserId} /> : <TabsView />;
+}
+
+/** What back closes, apart from the sheets. */
+function BackLayers() {
+  const { navigation } = usePhone();
+  const { go } = navigation;
+  const { dm, group, channel } = useOpenThread();
+  const profileOpen = useStore(navigation, ({ profile }) => profile !== null);
+  const searchOpen = useStore(navigation, (now) => now.searchOpen);
+  const awayFromMessages = useStore(navigation, ({ tab }) => tab !== 'messages');
+  useBackLayer(profileOpen, 'profile', () => go(closeProfile));
+  useBackLayer(Boolean(dm ?? group ?? channel), 'thread', () => go(closeThread));
+  useBackLayer(searchOpen, 'search', () => go(setSearch(false)));
+  useBackLayer(awayFromMessages, 'tab', () => go(selectTab('messages')));
+  return null;
 }

@@ -1,12 +1,17 @@
 // What lies over the shell's one view: the profile, the sheets and the notices.
-import { type ReactNode, useCallback, useEffect, useState } from 'react';
+import type { ReactNode } from 'react';
 import { StyleSheet, View } from 'react-native';
+import {
+  closeProfile,
+  openEvents,
+  openThread,
+  setJoining,
+  showCommunity,
+} from '../../phone/navigation/whereabouts';
 import { useGatewayValue } from '../../phone/useGatewayValue';
-import { systemClock } from '../../platform/clock';
-import { openSecretThread } from '../../state/stores/openSecretThread';
-import { createNoticeBoard } from '../../state/stores/transientNotice';
+import { usePhone } from '../../phone/usePhone';
+import { useStore } from '../../state/hooks/useStore';
 import { EventsSheet } from '../../ui/community/events/EventsSheet';
-import { useEventJoin } from '../../ui/community/events/useEventJoin';
 import { JoinCommunitySheet } from '../../ui/community/JoinCommunitySheet';
 import { KeyboardSheetOverlay } from '../../ui/keyboard/KeyboardSheetOverlay';
 import { useBackLayer } from '../../ui/overlays/backLayers';
@@ -16,195 +21,168 @@ import { useSafeInsets } from '../../ui/safeArea';
 import { colors } from '../../ui/theme';
 import { ForwardSheet } from '../../ui/thread/forward/ForwardSheet';
 import { buildForwardDestinations } from '../../ui/thread/forward/forwarding';
-import type { RootServices } from '../useRootServices';
+import type { ProfileTarget } from '../../vocabulary/people/people';
 import { NoticeLine } from './NoticeLine';
-import type { Shell, ShellViewProps } from './shellContext';
-import { openEvents, showCommunity } from './shellView';
-import { hasTopStrip, TopStrip } from './TopStrip';
-import { type Forwarding, useForwarding } from './useForwarding';
+import { useOverShell } from './overShell';
+import { TopStrip, useHasTopStrip } from './TopStrip';
+import { useForwarding } from './useForwarding';
 
-export function useShellOverlays({ gateway, links }: RootServices) {
-  const [notices] = useState(() => createNoticeBoard(systemClock));
-  useEffect(() => notices.dispose, [notices]);
-  const canForward = gateway.features.forwarding === true;
-  const forwarding = useForwarding(gateway, canForward, notices.showNotice);
-  const [joinAsked, setJoinAsked] = useState(false);
-
-  const { pendingInviteCode, pendingFriendHandle, clearPendingInvite } = links;
-  const joinOpen = joinAsked || pendingInviteCode !== null;
-  const sheetOpen = joinOpen || pendingFriendHandle !== null || forwarding.subject !== null;
-  return {
-    notices,
-    forwarding,
-    joinOpen,
-    sheetOpen,
-    openJoinSheet: useCallback(() => setJoinAsked(true), []),
-    closeJoinSheet() {
-      setJoinAsked(false);
-      clearPendingInvite();
-    },
-    onForward: canForward ? forwarding.setSubject : undefined,
-  };
+function useJoinSheetOpen(): boolean {
+  const { links, navigation } = usePhone();
+  const asked = useStore(navigation, ({ joining }) => joining);
+  const invited = useStore(links, ({ pendingInviteCode }) => pendingInviteCode !== null);
+  return asked || invited;
 }
 
-interface ShellOverlaysProps extends ShellViewProps {
-  readonly overlays: ReturnType<typeof useShellOverlays>;
-  /** The shell's one view. */
-  readonly children: ReactNode;
+function useSheetOpen(): boolean {
+  const joinOpen = useJoinSheetOpen();
+  const linkOpen = useStore(usePhone().links, ({ pendingFriendHandle }) => pendingFriendHandle !== null);
+  const forwarding = useStore(useOverShell().forwarded, (subject) => subject !== null);
+  return joinOpen || linkOpen || forwarding;
 }
 
-export function ShellOverlays({ shell, overlays, children }: ShellOverlaysProps) {
-  const { places, links, notices, self, gateway } = shell;
-  const { pendingFriendHandle, clearPendingFriend } = links;
-  const { joinOpen, sheetOpen, closeJoinSheet, forwarding } = overlays;
-  const [reportOpen, setReportOpen] = useState(false);
-  const stripShown = hasTopStrip(shell);
+/** `children` is the shell's one view. */
+export function ShellOverlays({ children }: { readonly children: ReactNode }) {
+  const { navigation, notices } = usePhone();
+  const over = useOverShell();
+  const profile = useStore(navigation, (now) => now.profile);
+  const reporting = useStore(over.reporting);
+  const sheetOpen = useSheetOpen();
+  const stripShown = useHasTopStrip();
   const { top } = useSafeInsets();
-  useBackLayer(forwarding.subject !== null, 'forward', forwarding.close);
-  useBackLayer(joinOpen, 'join', closeJoinSheet);
-  useBackLayer(pendingFriendHandle !== null, 'friendLink', clearPendingFriend);
   return (
     <View style={styles.shell}>
-      {stripShown && <TopStrip shell={shell} covered={sheetOpen} dimmed={reportOpen} />}
+      {stripShown && <TopStrip covered={sheetOpen} dimmed={reporting} />}
       <View style={[styles.body, stripShown && { marginTop: -top }]}>
         {/* What is covered is hidden from screen readers, too. */}
-        <View aria-hidden={sheetOpen || places.profile !== null} style={styles.body}>
+        <View aria-hidden={sheetOpen || profile !== null} style={styles.body}>
           {children}
         </View>
-        {places.profile && (
+        {profile && (
           <View aria-hidden={sheetOpen} style={styles.over}>
-            <Profile shell={shell} target={places.profile} onReportOpenChange={setReportOpen} />
+            <Profile key={profile.userId} target={profile} />
           </View>
         )}
-        <NoticeLine shell={overlays.notices} root={notices} top={top} />
+        <NoticeLine shell={over.notices} root={notices} top={top} />
       </View>
-      <Forward shell={shell} forwarding={forwarding} />
-      <Events shell={shell} showNotice={overlays.notices.showNotice} />
-      {joinOpen && <JoinSheet shell={shell} onClose={closeJoinSheet} />}
-      {pendingFriendHandle !== null && (
-        <KeyboardSheetOverlay onClose={clearPendingFriend}>
-          <FriendLinkSheet
-            key={pendingFriendHandle}
-            handle={pendingFriendHandle}
-            selfHandle={self?.username ?? null}
-            gateway={gateway}
-            onClose={clearPendingFriend}
-          />
-        </KeyboardSheetOverlay>
-      )}
+      <Forward />
+      <Events />
+      <JoinSheet />
+      <FriendLink />
     </View>
   );
 }
 
-interface ProfileProps extends ShellViewProps {
-  readonly target: NonNullable<Shell['places']['profile']>;
-  readonly onReportOpenChange: (open: boolean) => void;
-}
-
-function Profile({ shell, target, onReportOpenChange }: ProfileProps) {
-  const { self, gateway, go, call, callBusy } = shell;
+function Profile({ target }: { readonly target: ProfileTarget }) {
+  const { session, gateway, navigation } = usePhone();
+  const { go } = navigation;
   return (
     <ProfileScreen
-      key={target.userId}
       target={target}
-      selfUserId={self?.id ?? null}
+      selfUserId={useStore(session, ({ self }) => self?.id ?? null)}
       gateway={gateway}
-      onBack={go.closeProfile}
-      onMessage={({ userId }) => {
-        openSecretThread(null);
-        go.openDm(userId);
-      }}
-      onCall={call?.startCall}
-      callBusy={callBusy}
-      onReportOpenChange={onReportOpenChange}
+      onBack={() => go(closeProfile)}
+      onMessage={({ userId }) => go(openThread({ kind: 'dm', userId }))}
+      onReportOpenChange={useOverShell().reporting.set}
     />
   );
 }
 
-interface ForwardProps extends ShellViewProps {
-  readonly forwarding: Forwarding;
-}
-
-function Forward({ shell, forwarding }: ForwardProps) {
-  const { subject, sending, send, retry, sendWithout, close } = forwarding;
-  return (
-    subject && (
-      <ForwardSheet
-        subject={subject}
-        destinations={destinationsOf(shell)}
-        carriesMedia={false}
-        sending={sending}
-        onConfirm={send}
-        onRetry={retry}
-        onSendWithout={sendWithout}
-        onClose={close}
-      />
-    )
-  );
-}
-
-const destinationsOf = ({ self, gateway }: Shell) =>
-  self
+function Forward() {
+  const { subject, state, send, retry, sendWithout, close } = useForwarding();
+  useBackLayer(subject !== null, 'forward', close);
+  const { session, gateway } = usePhone();
+  const selfId = useStore(session, ({ self }) => self?.id);
+  if (!subject) return null;
+  const destinations = selfId
     ? buildForwardDestinations({
         friends: gateway.friends,
         groups: gateway.groups.values(),
         communities: gateway.communities.values(),
-        selfId: self.id,
+        selfId,
       })
     : [];
-
-interface EventsProps extends ShellViewProps {
-  readonly showNotice: (text: string) => void;
+  return (
+    <ForwardSheet
+      subject={subject}
+      destinations={destinations}
+      carriesMedia={false}
+      sending={state}
+      onConfirm={send}
+      onRetry={retry}
+      onSendWithout={sendWithout}
+      onClose={close}
+    />
+  );
 }
 
-function Events({ shell, showNotice }: EventsProps) {
-  const { self, gateway, call, callBusy, state, change } = shell;
-  const { communityId = '', focusEventId = null } = state.events ?? {};
+function Events() {
+  const { session, gateway, navigation } = usePhone();
+  const { communityId = '', focusEventId = null } = useStore(navigation, ({ events }) => events) ?? {};
   const community = useGatewayValue(gateway, (g) => g.communities.get(communityId));
   const events = useGatewayValue(gateway, (g) => g.events.communityEvents.get(communityId));
   const perms = useGatewayValue(gateway, (g) => g.communityPerms.get(communityId)) ?? null;
-  const eventApi = useGatewayValue(gateway, (g) => g.events);
-  const { join, joiningEvents } = useEventJoin(eventApi, call?.notify ?? showNotice);
+  const selfId = useStore(session, ({ self }) => self?.id ?? null);
   if (!community) return null;
   return (
     <EventsSheet
       key={`${communityId} ${focusEventId}`}
       community={community}
       events={events}
-      selfId={self?.id ?? null}
+      selfId={selfId}
       focusEventId={focusEventId}
-      requestEvents={eventApi.requestCommunityEvents}
-      onRsvp={eventApi.rsvpCommunityEvent}
+      requestEvents={gateway.events.requestCommunityEvents}
+      onRsvp={gateway.events.rsvpCommunityEvent}
       perms={perms}
-      activeEventCall={call?.activeEventCall ?? null}
-      callBusy={callBusy}
-      joiningEvents={joiningEvents}
-      onJoin={call ? join : undefined}
-      onClose={() => change(openEvents(null))}
+      onClose={() => navigation.go(openEvents(null))}
     />
   );
 }
 
-interface JoinSheetProps extends ShellViewProps {
-  readonly onClose: () => void;
+function JoinSheet() {
+  const { gateway, links, navigation } = usePhone();
+  const open = useJoinSheetOpen();
+  const code = useStore(links, ({ pendingInviteCode }) => pendingInviteCode);
+  const inviteInfoByCode = useGatewayValue(gateway, (g) => g.inviteInfoByCode);
+  const close = () => {
+    navigation.go(setJoining(false));
+    links.clearPendingInvite();
+  };
+  useBackLayer(open, 'join', close);
+  return (
+    open && (
+      <KeyboardSheetOverlay onClose={close}>
+        <JoinCommunitySheet
+          key={code}
+          initialCode={code ?? undefined}
+          inviteInfoByCode={inviteInfoByCode}
+          onPeek={gateway.peekInvite}
+          onJoin={gateway.acceptCommunityInvite}
+          onOpenCommunity={(communityId) => navigation.go(showCommunity(communityId))}
+          onClose={close}
+        />
+      </KeyboardSheetOverlay>
+    )
+  );
 }
 
-function JoinSheet({ shell, onClose }: JoinSheetProps) {
-  const { gateway, links, change } = shell;
-  const { pendingInviteCode } = links;
-  const inviteInfoByCode = useGatewayValue(gateway, (g) => g.inviteInfoByCode);
+function FriendLink() {
+  const { session, gateway, links } = usePhone();
+  const handle = useStore(links, ({ pendingFriendHandle }) => pendingFriendHandle);
+  const selfHandle = useStore(session, ({ self }) => self?.username ?? null);
+  useBackLayer(handle !== null, 'friendLink', links.clearPendingFriend);
   return (
-    <KeyboardSheetOverlay onClose={onClose}>
-      <JoinCommunitySheet
-        key={pendingInviteCode}
-        initialCode={pendingInviteCode ?? undefined}
-        inviteInfoByCode={inviteInfoByCode}
-        onPeek={gateway.peekInvite}
-        onJoin={gateway.acceptCommunityInvite}
-        onOpenCommunity={(communityId) => change(showCommunity(communityId))}
-        onClose={onClose}
-      />
-    </KeyboardSheetOverlay>
+    handle !== null && (
+      <KeyboardSheetOverlay onClose={links.clearPendingFriend}>
+        <FriendLinkSheet
+          key={handle}
+          handle={handle}
+          selfHandle={selfHandle}
+          gateway={gateway}
+          onClose={links.clearPendingFriend}
+        />
+      </KeyboardSheetOverlay>
+    )
   );
 }
 

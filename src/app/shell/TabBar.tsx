@@ -1,12 +1,11 @@
 import { Pressable, StyleSheet, View } from 'react-native';
+import type { ShellTab } from '../../phone/navigation/whereabouts';
 import { pressOnSpace } from '../../ui/browserProps';
 import { Icon, type IconName } from '../../ui/Icon';
 import { useSafeInsets } from '../../ui/safeArea';
 import { Text } from '../../ui/Text';
 import { badgeFill, colors, iconSize, radius, space, touch, typeScale } from '../../ui/theme';
 import { type UnreadTotals, unreadBadgeText, unreadSpoken } from '../../vocabulary/chat/unread';
-
-export type ShellTab = 'home' | 'messages' | 'friends' | 'you';
 
 const BADGE_CAP = 99;
 

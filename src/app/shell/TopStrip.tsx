@@ -1,33 +1,30 @@
 import { StyleSheet, View } from 'react-native';
+import { useSelfUpdate } from '../../account/updates/useSelfUpdate';
+import { usePhone } from '../../phone/usePhone';
+import { useStore } from '../../state/hooks/useStore';
 import { useSafeInsets } from '../../ui/safeArea';
 import { UpdateBanner, updateBannerVisible } from '../../ui/settings/UpdateBanner';
 import { colors, space } from '../../ui/theme';
-import { CallBar } from '../neighbours/calls';
-import type { Shell } from './shellContext';
 
 interface TopStripProps {
-  readonly shell: Shell;
   /** A sheet lies over the app. */
   readonly covered: boolean;
   /** The sheet lies over the profile alone and has to reach up here, too. */
   readonly dimmed: boolean;
 }
 
-export const hasTopStrip = ({ host, update }: Pick<Shell, 'host' | 'update'>): boolean =>
-  host.bar !== null || updateBannerVisible(update.state, update.available);
+export const useHasTopStrip = (): boolean =>
+  useStore(usePhone().selfUpdate, ({ state, available }) => updateBannerVisible(state, available));
 
-/** The running call and the app's own update, above everything else. */
-export function TopStrip({ shell, covered, dimmed }: TopStripProps) {
-  const { host, update } = shell;
+/** The app's own update, above everything else. */
+export function TopStrip({ covered, dimmed }: TopStripProps) {
+  const update = useSelfUpdate(usePhone().selfUpdate);
   const { top } = useSafeInsets();
   return (
     <View aria-hidden={covered || dimmed} style={[styles.strip, dimmed && styles.untouchable]}>
-      {host.bar && CallBar && <CallBar {...host.bar} topInset={top} />}
-      {updateBannerVisible(update.state, update.available) && (
-        <View style={{ paddingTop: (host.bar ? 0 : top) + space.sm, paddingHorizontal: space.sm }}>
-          <UpdateBanner {...update} />
-        </View>
-      )}
+      <View style={{ paddingTop: top + space.sm, paddingHorizontal: space.sm }}>
+        <UpdateBanner {...update} />
+      </View>
       {dimmed && <View style={styles.scrim} />}
     </View>
   );

@@ -1,14 +1,16 @@
-import { useState } from 'react';
 import type { MobileGateway } from '../../phone/mobileGateway';
+import { useGatewayValue } from '../../phone/useGatewayValue';
+import { usePhone } from '../../phone/usePhone';
+import { useStore } from '../../state/hooks/useStore';
 import { droppedAttachmentsLabel, type ForwardDestination } from '../../ui/thread/forward/forwarding';
 import { usePhoneForwardSend } from '../../ui/thread/forward/usePhoneForwardSend';
 import type { ForwardSubject } from '../../ui/thread/threadTypes';
 import type { SendExtras } from '../../vocabulary/chat/messages';
-import { forwardOutAllowed } from '../neighbours/secretChats';
+import { useOverShell } from './overShell';
 
 type ForwardGateway = Pick<
   MobileGateway,
-  'friends' | 'communities' | 'sendDm' | 'sendGroupMessage' | 'sendChannelMessage'
+  'communities' | 'sendDm' | 'sendGroupMessage' | 'sendChannelMessage'
 >;
 
 interface ForwardTarget {
@@ -31,33 +33,30 @@ export function postForward({ gateway, subject, destination, extras }: ForwardTa
   return null;
 }
 
+/** Lets a message be sent on; absent while the server takes no forwarded ones. */
+export function useOnForward(): ((subject: ForwardSubject) => void) | undefined {
+  const { forwarded } = useOverShell();
+  const offered = useGatewayValue(usePhone().gateway, (g) => g.features.forwarding === true);
+  return offered ? forwarded.set : undefined;
+}
+
 /** The message on its way to another conversation, from the choice of the person to the notice that it went. */
-export function useForwarding(
-  gateway: MobileGateway,
-  forwardingOn: boolean,
-  showNotice: (text: string) => void,
-) {
-  const [chosen, setSubject] = useState<ForwardSubject | null>(null);
-  const subject = chosen?.plain || forwardingOn ? chosen : null;
-  const close = () => setSubject(null);
-  const { state, send, retry, sendWithout } = usePhoneForwardSend({
+export function useForwarding() {
+  const { gateway } = usePhone();
+  const { forwarded, notices } = useOverShell();
+  const chosen = useStore(forwarded);
+  const subject = useOnForward() ? chosen : null;
+  const close = () => forwarded.set(null);
+  const sending = usePhoneForwardSend({
     subject,
     carryMedia: null,
     post(destination, extras) {
-      if (!subject) return false;
-      const { plain, senderId, authorName } = subject;
-      if (plain && !forwardOutAllowed(gateway, senderId)) {
-        const name = gateway.friends.find((friend) => friend.userId === senderId)?.displayName ?? authorName;
-        showNotice(`${name} doesn’t allow forwarding out.`);
-        close();
-        return false;
-      }
-      const problem = postForward({ gateway, subject, destination, extras });
-      if (problem) showNotice(problem);
+      const problem = subject && postForward({ gateway, subject, destination, extras });
+      if (problem) notices.showNotice(problem);
       return problem === null;
     },
     onSent({ name }, leftBehind) {
-      showNotice(
+      notices.showNotice(
         leftBehind > 0
           ? `Forwarded to ${name} — ${droppedAttachmentsLabel(leftBehind)}`
           : `Forwarded to ${name}`,
@@ -65,7 +64,5 @@ export function useForwarding(
       close();
     },
   });
-  return { subject, setSubject, close, sending: state, send, retry, sendWithout };
+  return { subject, close, ...sending };
 }
-
-export type Forwarding = ReturnType<typeof useForwarding>;

@@ -93,7 +93,8 @@ test('drafts end with their account', () => {
   expect([released, drafts.peekDraft('other|dm:a')]).toEqual([['3'], null]);
   drafts.resetDraftsForAccount(null);
   drafts.handBack(A, draft('x', ['4']), release);
-  expect([released, drafts.peekDraft(A)]).toEqual([['3', '1', '2', '4'], null]);
+  drafts.stashDraft(A, draft('of a screen that closes late', ['5']), release);
+  expect([released, drafts.peekDraft(A)]).toEqual([['3', '1', '2', '4', '5'], null]);
 });
 
 test('an update waits for drafts written lately', async () => {

@@ -71,6 +71,10 @@ export class DraftStore {
   constructor(private readonly clock: Clock) {}
 
   stashDraft = <Item>(key: DraftKey, draft: ComposerDraft<Item>, release: Release<Item>): void => {
+    if (this.isForeign(key)) {
+      draft.tray.forEach(release);
+      return;
+    }
     const before = this.entries.get(key);
     const kept = new Set<unknown>(draft.tray);
     for (const item of before?.draft.tray ?? []) if (!kept.has(item)) before?.release(item);
@@ -101,7 +105,7 @@ export class DraftStore {
 
   /** Returns what a send could not deliver after its composer was left. */
   handBack = <Item>(key: DraftKey, returned: ComposerDraft<Item>, release: Release<Item>): void => {
-    if (this.account !== undefined && (this.account === null || !key.startsWith(`${this.account}|`))) {
+    if (this.isForeign(key)) {
       returned.tray.forEach(release);
       return;
     }
@@ -144,6 +148,11 @@ export class DraftStore {
     if (this.account !== undefined && this.account !== userId) this.clearAllDrafts();
     this.account = userId;
   };
+
+  /** The screens of an account close, and its sends fail, only after it has gone. */
+  private isForeign(key: DraftKey): boolean {
+    return this.account !== undefined && !key.startsWith(`${this.account}|`);
+  }
 
   private write<Item>(key: DraftKey, draft: ComposerDraft<Item>, release: Release<Item>) {
     this.entries.delete(key);

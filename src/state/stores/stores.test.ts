@@ -1,7 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { createFakeClock } from '../../platform/doubles/clock';
 import { getCallCameraState, setCallCameraState, subscribeCallCameraState } from './callCamera';
-import { clearFriendsTap, friendsTapPending, requestFriendsPending, subscribeFriendsTap } from './friendsTap';
 import { openInviteUrl, setInviteBase, setInviteHandler } from './inviteLinks';
 import { createNoticeBoard } from './transientNotice';
 
@@ -34,18 +33,6 @@ test('priority notices gather and keep ordinary ones away', async () => {
   expect(board.get().notice).toBe('ordinary');
   board.dispose();
   expect(clock.pending).toBe(0);
-});
-
-test('a repeated friends tap is told again, an idle clearing is not', () => {
-  const heard = vi.fn();
-  const off = subscribeFriendsTap(heard);
-  clearFriendsTap();
-  requestFriendsPending();
-  requestFriendsPending();
-  expect([friendsTapPending(), heard.mock.calls.length]).toEqual([true, 2]);
-  clearFriendsTap();
-  expect([friendsTapPending(), heard.mock.calls.length]).toEqual([false, 3]);
-  off();
 });
 
 test('the call camera keeps its record while nothing changes', () => {

@@ -12,6 +12,7 @@ import {
   PERM,
   resolveMask,
 } from '../../vocabulary/community/permissions';
+import type { ProfileTarget } from '../../vocabulary/people/people';
 import { ConnectionWaitLine, useConnectionWait } from '../controls/connectionWait';
 import { Icon } from '../Icon';
 import { AiDraftBanner, hasAiDraftBanner } from '../messages/talks/AiCards';
@@ -23,7 +24,7 @@ import { slashEntriesForChannel } from '../thread/composer/slashCommands';
 import { conversationRefFor } from '../thread/forward/forwarding';
 import { type ThreadWindowSource, useThreadWindow } from '../thread/messageWindow';
 import { ThreadScreen } from '../thread/ThreadScreen';
-import type { ProfileTarget, ThreadScreenProps, ThreadSlashProps } from '../thread/threadTypes';
+import type { ThreadScreenProps, ThreadSlashProps } from '../thread/threadTypes';
 import { type ThreadLifecycle, useThreadLifecycle } from '../thread/useThreadLifecycle';
 import { RetentionNote } from './RetentionNote';
 import { useRosterRequest } from './useRosterRequest';

@@ -1,12 +1,11 @@
 import { memo } from 'react';
 import { StyleSheet } from 'react-native';
 import { unreadSpoken } from '../../vocabulary/chat/unread';
-import type { Friend } from '../../vocabulary/people/people';
+import type { Friend, ProfileTarget } from '../../vocabulary/people/people';
 import { IconButton } from '../controls/IconButton';
 import { JoinChip, UnreadPill } from '../controls/listWidgets';
 import { Text } from '../Text';
 import { colors, space, typeScale } from '../theme';
-import type { ProfileTarget } from '../thread/threadTypes';
 import type { FriendRow } from './friendRows';
 import { FRIEND_REQUEST_WAITING } from './friendTexts';
 import { PersonRow } from './PersonRow';

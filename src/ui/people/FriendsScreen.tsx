@@ -4,7 +4,7 @@ import type { MobileGateway } from '../../phone/mobileGateway';
 import { useGatewayValue } from '../../phone/useGatewayValue';
 import { useLatest } from '../../state/hooks/useLatest';
 import { useMinute } from '../../state/hooks/useMinute';
-import type { Friend, SelfUser } from '../../vocabulary/people/people';
+import type { Friend, ProfileTarget, SelfUser } from '../../vocabulary/people/people';
 import { rosterSubLabel } from '../../vocabulary/people/presence';
 import { ActionButton } from '../controls/ActionButton';
 import { IconButton } from '../controls/IconButton';
@@ -14,7 +14,6 @@ import { Icon } from '../Icon';
 import { useBackLayer } from '../overlays/backLayers';
 import { Text } from '../Text';
 import { colors, space, typeScale } from '../theme';
-import type { ProfileTarget } from '../thread/threadTypes';
 import { AddFriendCard } from './AddFriendCard';
 import { useAddFriendFeedback } from './addFriendFeedback';
 import { FriendItem, type FriendListActions, OtherItem } from './FriendListRow';
@@ -39,7 +38,7 @@ export interface FriendsScreenProps {
   readonly onCall?: (friend: Friend) => void;
   readonly onJoin?: (friend: Friend, roomId: string) => void;
   /** A call runs, so that no other can begin. */
-  readonly callBusy: boolean;
+  readonly callBusy?: boolean;
 }
 
 const EMPTY: Readonly<Record<FriendSegment, string>> = {
@@ -131,7 +130,7 @@ function useFriendLists(gateway: MobileGateway) {
 
 /** Each row gets values that only change with what it shows, so that one person's news draws one row. */
 function useRowDrawing(props: FriendsScreenProps, hintId: string) {
-  const { gateway, callBusy } = props;
+  const { gateway, callBusy = false } = props;
   const actions = useListActions(props);
   const presenceLive = useGatewayValue(gateway, (g) => g.presenceLive);
   const unread = useGatewayValue(gateway, (g) => g.unread);

@@ -11,7 +11,7 @@ import type { ConversationRef } from '../../vocabulary/chat/previews';
 import type { Attachment, RetentionPick } from '../../vocabulary/files/media';
 import type { TransferView } from '../../vocabulary/files/transfers';
 import type { ResolvedAuthor } from '../../vocabulary/people/names';
-import type { PresenceStatus } from '../../vocabulary/people/people';
+import type { ProfileTarget } from '../../vocabulary/people/people';
 import type { IconName } from '../Icon';
 
 /** Marks that a secret thread puts on its messages. */
@@ -28,18 +28,6 @@ export interface SealedMarks {
 
 export interface ThreadMessage extends ChatMessage {
   readonly sealed?: SealedMarks;
-}
-
-/** What a screen knows of a person when it opens the profile. */
-export interface ProfileTarget {
-  readonly userId: string;
-  readonly displayName: string;
-  readonly username?: string;
-  readonly avatarAccent?: string;
-  readonly avatarUrl?: string;
-  readonly status?: PresenceStatus;
-  readonly mobile?: boolean;
-  readonly lastSeen?: number | null;
 }
 
 export interface ThreadAuthor extends ResolvedAuthor {

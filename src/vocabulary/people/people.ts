@@ -100,3 +100,15 @@ export interface Group {
   readonly members: readonly GroupMember[];
   readonly aiPosts?: boolean;
 }
+
+/** Whose profile to open, with what the opening screen knows of them. */
+export interface ProfileTarget {
+  readonly userId: string;
+  readonly displayName: string;
+  readonly username?: string;
+  readonly avatarAccent?: string;
+  readonly avatarUrl?: string;
+  readonly status?: PresenceStatus;
+  readonly mobile?: boolean;
+  readonly lastSeen?: number | null;
+}

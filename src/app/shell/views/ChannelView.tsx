@@ -1,20 +1,26 @@
+import { closeThread, openProfile } from '../../../phone/navigation/whereabouts';
+import { usePhone } from '../../../phone/usePhone';
 import { ChannelScreen } from '../../../ui/community/ChannelScreen';
 import type { Channel, Community } from '../../../vocabulary/community/communities';
-import type { SelfViewProps } from '../shellContext';
+import { useOnForward } from '../useForwarding';
 
-interface ChannelViewProps extends SelfViewProps {
+interface ChannelViewProps {
+  readonly selfUserId: string;
   readonly community: Community;
   readonly channel: Channel;
 }
 
-export const ChannelView = ({ shell, selfUserId, community, channel }: ChannelViewProps) => (
-  <ChannelScreen
-    community={community}
-    channel={channel}
-    selfUserId={selfUserId}
-    sync={shell.gateway}
-    onForward={shell.onForward}
-    onBack={shell.go.closeThread}
-    onOpenProfile={shell.go.openProfile}
-  />
-);
+export function ChannelView({ selfUserId, community, channel }: ChannelViewProps) {
+  const { gateway, navigation } = usePhone();
+  return (
+    <ChannelScreen
+      community={community}
+      channel={channel}
+      selfUserId={selfUserId}
+      sync={gateway}
+      onForward={useOnForward()}
+      onBack={() => navigation.go(closeThread)}
+      onOpenProfile={(profile) => navigation.go(openProfile(profile))}
+    />
+  );
+}

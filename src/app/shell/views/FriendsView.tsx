@@ -1,22 +1,21 @@
+import { openProfile, openThread } from '../../../phone/navigation/whereabouts';
+import { usePhone } from '../../../phone/usePhone';
+import { useStore } from '../../../state/hooks/useStore';
 import { FriendsScreen } from '../../../ui/people/FriendsScreen';
-import type { ShellViewProps } from '../shellContext';
 
-export function FriendsView({ shell }: ShellViewProps) {
-  const { self, gateway, call, callBusy, go, state } = shell;
-  const { friendsAsked } = state;
+export function FriendsView() {
+  const { session, gateway, navigation } = usePhone();
+  const asked = useStore(navigation, ({ friendsAsked }) => friendsAsked);
   return (
     <FriendsScreen
       // Each asking opens the tab anew.
-      key={friendsAsked?.count}
-      self={self}
+      key={asked?.count}
+      self={useStore(session, ({ self }) => self)}
       gateway={gateway}
-      initialSegment={friendsAsked?.to === 'answer' ? 'pending' : undefined}
-      initialAdding={friendsAsked?.to === 'add'}
-      onOpenDm={(friend) => go.openDm(friend.userId)}
-      onOpenProfile={go.openProfile}
-      onCall={call?.startCall}
-      onJoin={call?.joinDmCall}
-      callBusy={callBusy}
+      initialSegment={asked?.to === 'answer' ? 'pending' : undefined}
+      initialAdding={asked?.to === 'add'}
+      onOpenDm={({ userId }) => navigation.go(openThread({ kind: 'dm', userId }))}
+      onOpenProfile={(profile) => navigation.go(openProfile(profile))}
     />
   );
 }

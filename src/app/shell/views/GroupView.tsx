@@ -1,19 +1,24 @@
+import { closeThread, openProfile } from '../../../phone/navigation/whereabouts';
+import { usePhone } from '../../../phone/usePhone';
 import { GroupScreen } from '../../../ui/messages/talks/GroupScreen';
 import type { Group } from '../../../vocabulary/people/people';
-import type { SelfViewProps } from '../shellContext';
+import { useOnForward } from '../useForwarding';
 
-export function GroupView({ shell, selfUserId, group }: SelfViewProps & { readonly group: Group }) {
-  const { gateway, call, callBusy, go, onForward } = shell;
+interface GroupViewProps {
+  readonly selfUserId: string;
+  readonly group: Group;
+}
+
+export function GroupView({ selfUserId, group }: GroupViewProps) {
+  const { gateway, navigation } = usePhone();
   return (
     <GroupScreen
       group={group}
       selfUserId={selfUserId}
       groups={gateway}
-      onForward={onForward}
-      onBack={go.closeThread}
-      onOpenProfile={go.openProfile}
-      onJoinCall={call?.joinGroupCall}
-      callBusy={callBusy}
+      onForward={useOnForward()}
+      onBack={() => navigation.go(closeThread)}
+      onOpenProfile={(profile) => navigation.go(openProfile(profile))}
     />
   );
 }

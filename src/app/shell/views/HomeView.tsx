@@ -1,26 +1,38 @@
 import { useMemo } from 'react';
 import { StyleSheet, View } from 'react-native';
+import {
+  homeCommunity,
+  openEvents,
+  openThread,
+  orderCommunities,
+  selectCommunity,
+  setJoining,
+} from '../../../phone/navigation/whereabouts';
 import { useGatewayValue } from '../../../phone/useGatewayValue';
+import { usePhone } from '../../../phone/usePhone';
+import { useStore } from '../../../state/hooks/useStore';
 import { CommunityRail } from '../../../ui/community/CommunityRail';
 import { ChannelListScreen, type ChannelListScreenProps } from '../../../ui/community/home/ChannelListScreen';
 import { ActionButton } from '../../../ui/controls/ActionButton';
 import { useSafeInsets } from '../../../ui/safeArea';
 import { Text } from '../../../ui/Text';
 import { colors, space, typeScale } from '../../../ui/theme';
-import { timeScreens } from '../../neighbours/time';
-import type { ShellViewProps } from '../shellContext';
-import { homeCommunity, openEvents, openTime, orderCommunities, selectCommunity } from '../shellView';
 import { ConnectingView } from './ConnectingView';
 
-export function HomeView({ shell }: ShellViewProps) {
-  const { gateway, state, change, openJoinSheet } = shell;
+export function HomeView() {
+  const { gateway, navigation } = usePhone();
+  const { go } = navigation;
   const communities = useGatewayValue(gateway, (g) => g.communities);
   const loaded = useGatewayValue(gateway, (g) => g.communitiesLoaded);
   const ordered = useMemo(() => orderCommunities(communities.values()), [communities]);
   const channelUnread = useGatewayValue(gateway, (g) => g.channelUnread);
   const channelMentionUnread = useGatewayValue(gateway, (g) => g.channelMentionUnread);
-  const community = homeCommunity(ordered, state.homeCommunityId);
-  if (!community) return loaded ? <NoCommunities onJoin={openJoinSheet} /> : <ConnectingView />;
+  const community = homeCommunity(
+    ordered,
+    useStore(navigation, ({ homeCommunityId }) => homeCommunityId),
+  );
+  const join = () => go(setJoining(true));
+  if (!community) return loaded ? <NoCommunities onJoin={join} /> : <ConnectingView />;
   return (
     <View style={styles.home}>
       <CommunityRail
@@ -28,12 +40,11 @@ export function HomeView({ shell }: ShellViewProps) {
         selectedId={community.id}
         channelUnread={channelUnread}
         channelMentionUnread={channelMentionUnread}
-        onSelect={(communityId) => change(selectCommunity(communityId))}
-        onAdd={openJoinSheet}
+        onSelect={(communityId) => go(selectCommunity(communityId))}
+        onAdd={join}
       />
       <ChannelList
         key={community.id}
-        shell={shell}
         community={community}
         channelUnread={channelUnread}
         channelMentionUnread={channelMentionUnread}
@@ -42,43 +53,24 @@ export function HomeView({ shell }: ShellViewProps) {
   );
 }
 
-interface ChannelListProps
-  extends ShellViewProps,
-    Pick<ChannelListScreenProps, 'community' | 'channelUnread' | 'channelMentionUnread'> {}
+type ChannelListProps = Pick<ChannelListScreenProps, 'community' | 'channelUnread' | 'channelMentionUnread'>;
 
-function ChannelList({ shell, community, ...unread }: ChannelListProps) {
-  const { gateway, host, call, callBusy, go, change } = shell;
+function ChannelList({ community, ...unread }: ChannelListProps) {
+  const { gateway, navigation } = usePhone();
+  const { go } = navigation;
   const { id: communityId } = community;
-  const voiceStates = useGatewayValue(gateway, (g) => g.voiceStates);
-  const perms = useGatewayValue(gateway, (g) => g.communityPerms.get(communityId)) ?? null;
-  const rosters = useGatewayValue(gateway, (g) => g.communityRosters);
-  const events = useGatewayValue(gateway, (g) => g.events.communityEvents.get(communityId));
-  const connectedId = call?.voiceChannel?.channelId ?? null;
   return (
     <ChannelListScreen
       {...unread}
       community={community}
-      voiceStates={voiceStates}
-      perms={perms}
-      connectedVoiceChannelId={connectedId}
-      callBusy={callBusy}
+      voiceStates={useGatewayValue(gateway, (g) => g.voiceStates)}
+      perms={useGatewayValue(gateway, (g) => g.communityPerms.get(communityId)) ?? null}
       requestRoster={gateway.requestRoster}
-      rosters={rosters}
-      onOpenChannel={(channel) => go.openChannel({ communityId, channelId: channel.id })}
-      onJoinVoice={
-        call
-          ? (channel) => {
-              if (host.bar && channel.id === connectedId) host.bar.onReturn();
-              else call.joinVoiceChannel(community, channel);
-            }
-          : undefined
-      }
-      events={events}
+      rosters={useGatewayValue(gateway, (g) => g.communityRosters)}
+      onOpenChannel={({ id }) => go(openThread({ kind: 'channel', communityId, channelId: id }))}
+      events={useGatewayValue(gateway, (g) => g.events.communityEvents.get(communityId))}
       requestEvents={gateway.events.requestCommunityEvents}
-      onOpenEvents={() => change(openEvents({ communityId, focusEventId: null }))}
-      approvals={timeScreens?.useTimeInbox(gateway, communityId)}
-      onOpenMyTime={timeScreens ? () => change(openTime({ communityId, view: 'home' })) : undefined}
-      onOpenApprovals={timeScreens ? () => change(openTime({ communityId, view: 'approvals' })) : undefined}
+      onOpenEvents={() => go(openEvents({ communityId, focusEventId: null }))}
     />
   );
 }

@@ -1,24 +1,22 @@
+import { openFriends, openProfile, openThread, setSearch } from '../../../phone/navigation/whereabouts';
 import { useGatewayValue } from '../../../phone/useGatewayValue';
+import { usePhone } from '../../../phone/usePhone';
+import { useStore } from '../../../state/hooks/useStore';
 import { MessagesScreen } from '../../../ui/messages/inbox/MessagesScreen';
-import type { ShellViewProps } from '../shellContext';
-import { openFriends, setSearch } from '../shellView';
 
-export function MessagesView({ shell }: ShellViewProps) {
-  const { self, gateway, secret, call, callBusy, go, change } = shell;
+export function MessagesView() {
+  const { session, gateway, navigation } = usePhone();
+  const { go } = navigation;
   const canSearch = useGatewayValue(gateway, (g) => g.features.search === true);
   return (
     <MessagesScreen
-      selfUserId={self?.id ?? null}
+      selfUserId={useStore(session, ({ self }) => self?.id ?? null)}
       gateway={gateway}
-      secret={secret ?? undefined}
-      callBusy={callBusy}
-      onOpenSearch={canSearch ? () => change(setSearch(true)) : undefined}
-      onOpenDm={(friend) => go.openDm(friend.userId)}
-      onOpenGroup={(group) => go.openGroup(group.id)}
-      onOpenProfile={go.openProfile}
-      onJoin={call?.joinDmCall}
-      onJoinGroup={call?.joinGroupCall}
-      onFindFriends={() => change(openFriends('add'))}
+      onOpenSearch={canSearch ? () => go(setSearch(true)) : undefined}
+      onOpenDm={({ userId }) => go(openThread({ kind: 'dm', userId }))}
+      onOpenGroup={({ id }) => go(openThread({ kind: 'group', groupId: id }))}
+      onOpenProfile={(profile) => go(openProfile(profile))}
+      onFindFriends={() => go(openFriends('add'))}
     />
   );
 }

@@ -1,13 +1,14 @@
 import { useMemo } from 'react';
 import { StyleSheet, View } from 'react-native';
+import { selectTab } from '../../../phone/navigation/whereabouts';
 import { useGatewayValue } from '../../../phone/useGatewayValue';
+import { usePhone } from '../../../phone/usePhone';
+import { useStore } from '../../../state/hooks/useStore';
 import {
   communityUnreadTotals,
   conversationUnreadTotals,
   type UnreadTotals,
 } from '../../../vocabulary/chat/unread';
-import type { Shell, ShellViewProps } from '../shellContext';
-import { selectTab } from '../shellView';
 import { TabBar } from '../TabBar';
 import { ConnectingView } from './ConnectingView';
 import { FriendsView } from './FriendsView';
@@ -17,46 +18,53 @@ import { YouView } from './YouView';
 
 const TABS = { home: HomeView, messages: MessagesView, friends: FriendsView, you: YouView } as const;
 
-export function TabsView({ shell }: ShellViewProps) {
-  const { self, state } = shell;
-  const Tab = self || state.tab === 'you' ? TABS[state.tab] : ConnectingView;
-  const friendsBadge = useGatewayValue(shell.gateway, (g) => g.incoming.length);
+export function TabsView() {
+  const { session, navigation } = usePhone();
+  const tab = useStore(navigation, (now) => now.tab);
+  const selfKnown = useStore(session, ({ self }) => self !== null);
+  const Tab = selfKnown || tab === 'you' ? TABS[tab] : ConnectingView;
   return (
     <>
       <View style={styles.tab}>
-        <Tab shell={shell} />
+        <Tab />
       </View>
-      <TabBar
-        active={state.tab}
-        onSelect={(tab) => shell.change(selectTab(tab))}
-        homeBadge={useHomeBadge(shell)}
-        messagesBadge={useMessagesBadge(shell)}
-        friendsBadge={friendsBadge}
-        youDot={shell.update.available !== null}
-      />
+      <Badges />
     </>
   );
 }
 
-function useHomeBadge({ gateway }: Shell): UnreadTotals {
+/** Draws for each message that is counted, and so apart from the tab. */
+function Badges() {
+  const { gateway, navigation, selfUpdate } = usePhone();
+  return (
+    <TabBar
+      active={useStore(navigation, ({ tab }) => tab)}
+      onSelect={(tab) => navigation.go(selectTab(tab))}
+      homeBadge={useHomeBadge()}
+      messagesBadge={useMessagesBadge()}
+      friendsBadge={useGatewayValue(gateway, (g) => g.incoming.length)}
+      youDot={useStore(selfUpdate, ({ available }) => available !== null)}
+    />
+  );
+}
+
+function useHomeBadge(): UnreadTotals {
+  const { gateway } = usePhone();
   const unread = useGatewayValue(gateway, (g) => g.channelUnread);
   const mentions = useGatewayValue(gateway, (g) => g.channelMentionUnread);
   return useMemo(() => communityUnreadTotals([...unread.keys()], unread, mentions), [unread, mentions]);
 }
 
-function useMessagesBadge({ gateway, secret }: Shell): UnreadTotals {
+function useMessagesBadge(): UnreadTotals {
+  const { gateway } = usePhone();
   const unread = useGatewayValue(gateway, (g) => g.unread);
   const mentions = useGatewayValue(gateway, (g) => g.mentionUnread);
   const groupUnread = useGatewayValue(gateway, (g) => g.groupUnread);
   const groupMentions = useGatewayValue(gateway, (g) => g.groupMentionUnread);
-  const friends = useGatewayValue(gateway, (g) => g.friends);
-  return useMemo(() => {
-    const totals = conversationUnreadTotals(unread, mentions, groupUnread, groupMentions);
-    if (!secret) return totals;
-    const friendIds = new Set(friends.map(({ userId }) => userId));
-    const shown = secret.threads.filter(({ id }) => friendIds.has(id));
-    return { ...totals, count: shown.reduce((count, thread) => count + thread.unread, totals.count) };
-  }, [unread, mentions, groupUnread, groupMentions, friends, secret]);
+  return useMemo(
+    () => conversationUnreadTotals(unread, mentions, groupUnread, groupMentions),
+    [unread, mentions, groupUnread, groupMentions],
+  );
 }
 
 const styles = StyleSheet.create({ tab: { flex: 1, minHeight: 0 } });

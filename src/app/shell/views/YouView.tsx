@@ -1,8 +1,12 @@
 import { useEffect, useState } from 'react';
 import { Pressable, ScrollView, StyleSheet, View } from 'react-native';
-import { useGatewayValue } from '../../../phone/useGatewayValue';
+import { setPref } from '../../../account/prefs';
+import { openProfile } from '../../../phone/navigation/whereabouts';
+import { usePhone } from '../../../phone/usePhone';
 import { systemClock } from '../../../platform/clock';
 import { useOnForeground } from '../../../state/hooks/useIsForeground';
+import { useStore } from '../../../state/hooks/useStore';
+import { prefsStore } from '../../../state/stores/prefsCache';
 import { Avatar } from '../../../ui/controls/Avatar';
 import {
   SettingsAction,
@@ -24,8 +28,6 @@ import {
   CUSTOM_STATUS_PLACEMENT,
   customStatusLabel,
 } from '../../../vocabulary/people/presence';
-import { useSecretSignOut } from '../../neighbours/secretChats';
-import type { ShellViewProps } from '../shellContext';
 
 /** Kept current while the person is away in the system's settings. */
 function useNotificationsBlocked(onRefused: () => void) {
@@ -40,21 +42,20 @@ function useNotificationsBlocked(onRefused: () => void) {
   return { blocked, ask };
 }
 
-export function YouView({ shell }: ShellViewProps) {
-  const { self, gateway, prefs, setPref, go } = shell;
+export function YouView() {
+  const { session, gateway, navigation, notices, signOut } = usePhone();
+  const self = useStore(session, (now) => now.self);
+  const messageNotifications = useStore(prefsStore, (prefs) => prefs.messageNotifications);
   const { top } = useSafeInsets();
   const { blocked, ask } = useNotificationsBlocked(() =>
-    shell.notices.showNotice('Allow notifications for Rozerivu in your browser’s settings.'),
+    notices.showNotice('Allow notifications for Rozerivu in your browser’s settings.'),
   );
-  const signOut = useSecretSignOut(gateway, shell.signOut);
   const status = activeCustomStatus(self?.customStatus, systemClock.now());
-  const setReadReceipts = useGatewayValue(gateway, (g) => g.setReadReceipts);
-  const setShareLastSeen = useGatewayValue(gateway, (g) => g.setShareLastSeen);
 
   const askSignOut = () =>
     showAlert('Sign out of Rozerivu on this phone?', 'To get back in, you’ll need your email and password.', [
       { text: 'Cancel', style: 'cancel' },
-      { text: 'Sign out', style: 'destructive', onPress: signOut },
+      { text: 'Sign out', style: 'destructive', onPress: () => void signOut() },
     ]);
 
   return (
@@ -62,7 +63,10 @@ export function YouView({ shell }: ShellViewProps) {
       <Text role="heading" style={styles.title}>
         You
       </Text>
-      <OwnCard self={self} onOpen={(me) => go.openProfile(profileTargetOf({ ...me, userId: me.id }))} />
+      <OwnCard
+        self={self}
+        onOpen={(me) => navigation.go(openProfile(profileTargetOf({ ...me, userId: me.id })))}
+      />
       {status && (
         <SettingsSection title="Status">
           <SettingsValue label={customStatusLabel(status)} hint={CUSTOM_STATUS_PLACEMENT} value="" />
@@ -80,7 +84,7 @@ export function YouView({ shell }: ShellViewProps) {
         <SettingsToggle
           label="Message notifications"
           hint="A banner when a message arrives while you’re not in the app."
-          value={prefs.messageNotifications}
+          value={messageNotifications}
           onChange={(on) => setPref('messageNotifications', on)}
         />
       </SettingsSection>
@@ -90,14 +94,14 @@ export function YouView({ shell }: ShellViewProps) {
           hint="Friends see when you’ve read their messages, and you see when they’ve read yours. Off, neither of you sees “Seen” (you’ll still see “Delivered”)."
           value={self?.readReceipts ?? true}
           disabled={!self}
-          onChange={setReadReceipts}
+          onChange={gateway.setReadReceipts}
         />
         <SettingsToggle
           label="Share my last seen"
           hint="Friends can see when you were last online, and you can see theirs. Off, neither of you sees a last-seen time. It doesn’t hide that you’re online: friends still see your green dot while you’re using Rozerivu."
           value={self?.shareLastSeen ?? true}
           disabled={!self}
-          onChange={setShareLastSeen}
+          onChange={gateway.setShareLastSeen}
         />
       </SettingsSection>
       <Pressable role="button" onPress={askSignOut} style={settingsButtonStyles.signOut}>

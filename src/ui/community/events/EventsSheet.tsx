@@ -20,13 +20,14 @@ const HEIGHT_SHARE = 0.78;
 /** Left above the event that the sheet was opened for. */
 const FOCUS_GAP = 8;
 const NO_SERIES: ReadonlySet<string> = new Set();
+const NO_CALL: CallState = { activeEventCall: null, callBusy: false, joiningEvents: new Map() };
 
 interface CallState extends Pick<EventJoinInput, 'activeEventCall' | 'callBusy'> {
   /** The events whose call is being joined. */
   readonly joiningEvents: ReadonlyMap<string, true>;
 }
 
-export interface EventsSheetProps extends CallState {
+export interface EventsSheetProps extends Partial<CallState> {
   readonly community: Community;
   /** In the order of their start; absent until the first list has arrived. */
   readonly events?: readonly CommunityEvent[];
@@ -54,6 +55,7 @@ export function EventsSheet(props: EventsSheetProps) {
   useOnForeground(() => setNow(systemClock.now()));
   return (
     <EventsSheetView
+      {...NO_CALL}
       {...rest}
       community={community}
       events={events}

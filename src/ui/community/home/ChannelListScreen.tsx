@@ -33,7 +33,7 @@ export interface ChannelListScreenProps {
   /** The voice channel of the call that this device is in. */
   readonly connectedVoiceChannelId?: string | null;
   /** A call rings out or runs. */
-  readonly callBusy: boolean;
+  readonly callBusy?: boolean;
   readonly requestRoster: (communityId: string) => void;
   readonly rosters: ReadonlyMap<string, ReadonlyMap<string, CommunityMember>>;
   readonly onOpenChannel: (channel: Channel) => void;
@@ -122,7 +122,7 @@ export function ChannelListScreen(props: ChannelListScreenProps) {
         <JoinVoiceSheet
           channelName={asking.name}
           {...voiceNames(voiceStates.get(asking.id) ?? NOBODY, rosters.get(id))}
-          busy={props.callBusy}
+          busy={props.callBusy === true}
           onJoin={() => props.onJoinVoice?.(asking)}
           onClose={() => setAsking(null)}
         />

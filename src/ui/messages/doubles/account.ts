@@ -1,8 +1,8 @@
 import type { Frame } from '../../../gateway/contracts';
 import { createGatewaySyncs } from '../../../gateway/gatewaySyncs';
 import { createGatewayChannel } from '../../../gateway/line/channel';
-import { joinAreas } from '../../../phone/areas';
 import type { MobileGateway } from '../../../phone/mobileGateway';
+import { joinAreas } from '../../../phone/subsystems';
 import { batch } from '../../../state/signal';
 import { createStore, patch } from '../../../state/store';
 

@@ -1,13 +1,13 @@
 import { memo } from 'react';
 import { StyleSheet, View } from 'react-native';
 import { railTimeLabel } from '../../../vocabulary/dates/timeLabels';
+import type { ProfileTarget } from '../../../vocabulary/people/people';
 import { ListRow } from '../../controls/ListRow';
 import { JoinChip, UnreadPill } from '../../controls/listWidgets';
 import { Icon, type IconName } from '../../Icon';
 import { PersonPicture } from '../../people/PersonRow';
 import { Text } from '../../Text';
 import { colors, iconSize, typeScale } from '../../theme';
-import type { ProfileTarget } from '../../thread/threadTypes';
 import type { ConversationRow as Row } from './conversationList';
 
 const PICTURE = 44;

@@ -8,14 +8,13 @@ import { useMidnightRefresh } from '../../../state/hooks/useMidnightRefresh';
 import { useOverdue } from '../../../state/hooks/useOverdue';
 import { useStore } from '../../../state/hooks/useStore';
 import { openSecretThread } from '../../../state/stores/openSecretThread';
-import type { Friend, Group } from '../../../vocabulary/people/people';
+import type { Friend, Group, ProfileTarget } from '../../../vocabulary/people/people';
 import { ActionButton } from '../../controls/ActionButton';
 import { IconButton } from '../../controls/IconButton';
 import { TabHeader } from '../../controls/TabHeader';
 import { Icon } from '../../Icon';
 import { Text } from '../../Text';
 import { colors, iconSize, radius, space, typeScale } from '../../theme';
-import type { ProfileTarget } from '../../thread/threadTypes';
 import { ConversationRow, type ConversationRowActions } from './ConversationRow';
 import {
   conversationRowKey,
@@ -33,7 +32,7 @@ export interface MessagesScreenProps {
   /** Only while secret chats are on. */
   readonly secret?: SecretConversations;
   /** A call is running, so that no other can be joined. */
-  readonly callBusy: boolean;
+  readonly callBusy?: boolean;
   /** Absent while the server offers no search. */
   readonly onOpenSearch?: () => void;
   readonly onOpenDm: (friend: Friend) => void;
@@ -48,7 +47,7 @@ export interface MessagesScreenProps {
 
 /** Every direct, group and secret conversation, the most active first. */
 export function MessagesScreen(props: MessagesScreenProps) {
-  const { selfUserId, gateway, secret, callBusy, onOpenSearch, onOpenDm, onFindFriends } = props;
+  const { selfUserId, gateway, secret, callBusy = false, onOpenSearch, onOpenDm, onFindFriends } = props;
   const rows = useConversationRows(gateway, selfUserId, secret);
   const presenceLive = useGatewayValue(gateway, (g) => g.presenceLive);
   const pending = useGatewayValue(gateway, (g) => g.conversationList === null);

@@ -12,7 +12,7 @@ import type { CallEvent } from '../../../vocabulary/callRows';
 import type { PendingSend } from '../../../vocabulary/chat/pendingRows';
 import { dmReceiptLabel, dmSeenMarkerId } from '../../../vocabulary/chat/receipts';
 import type { TransferView } from '../../../vocabulary/files/transfers';
-import type { Friend } from '../../../vocabulary/people/people';
+import type { Friend, ProfileTarget } from '../../../vocabulary/people/people';
 import { Avatar } from '../../controls/Avatar';
 import { ConnectionWaitLine, useConnectionWait } from '../../controls/connectionWait';
 import { IconButton } from '../../controls/IconButton';
@@ -22,7 +22,7 @@ import { conversationRefFor } from '../../thread/forward/forwarding';
 import { hasUnsentAfter } from '../../thread/list/unsentRows';
 import { type ThreadWindowSource, useThreadWindow } from '../../thread/messageWindow';
 import { ThreadScreen } from '../../thread/ThreadScreen';
-import type { FileActions, ProfileTarget, ThreadMenuRow, ThreadScreenProps } from '../../thread/threadTypes';
+import type { FileActions, ThreadMenuRow, ThreadScreenProps } from '../../thread/threadTypes';
 import { type ThreadLifecycle, useThreadLifecycle } from '../../thread/useThreadLifecycle';
 import { AiDraftBanner, AiRequestCard, hasAiDraftBanner } from './AiCards';
 import { CallbackRequestBanner } from './CallbackRequestBanner';
@@ -49,7 +49,7 @@ export interface DmScreenProps {
   readonly onCall?: (friend: Friend) => void;
   readonly onOpenProfile: (profile: ProfileTarget) => void;
   /** A call rings out or runs. */
-  readonly callBusy: boolean;
+  readonly callBusy?: boolean;
   readonly presenceLive: boolean;
   /** Absent while secret chats can't be used here. */
   readonly secret?: { readonly started: boolean };
@@ -68,7 +68,7 @@ const NOBODY: readonly string[] = [];
 
 /** The conversation with one friend. */
 export function DmScreen(props: DmScreenProps) {
-  const { friend, selfUserId, dm, files, onForward, onBack, onCall, onOpenProfile, callBusy } = props;
+  const { friend, selfUserId, dm, files, onForward, onBack, onCall, onOpenProfile, callBusy = false } = props;
   const { userId, displayName: name, avatarAccent, avatarUrl } = friend;
   const latest = useLatest(props);
   const { canJump, ...features } = useThreadFeatures(dm);

@@ -7,7 +7,7 @@ import { AI_POSTS_HINT, AI_POSTS_LABEL, AI_POSTS_ON_LINE } from '../../../vocabu
 import type { PendingSend } from '../../../vocabulary/chat/pendingRows';
 import { groupLabel } from '../../../vocabulary/people/names';
 import { groupCallButtonLabel } from '../../../vocabulary/people/noticeTexts';
-import type { Group } from '../../../vocabulary/people/people';
+import type { Group, ProfileTarget } from '../../../vocabulary/people/people';
 import { ConnectionWaitLine } from '../../controls/connectionWait';
 import { IconButton } from '../../controls/IconButton';
 import { showAlert } from '../../overlays/alert';
@@ -22,7 +22,7 @@ import { colors, space, typeScale } from '../../theme';
 import { conversationRefFor } from '../../thread/forward/forwarding';
 import { type ThreadWindowSource, useThreadWindow } from '../../thread/messageWindow';
 import { ThreadScreen } from '../../thread/ThreadScreen';
-import type { ProfileTarget, ThreadMenuRow, ThreadScreenProps } from '../../thread/threadTypes';
+import type { ThreadMenuRow, ThreadScreenProps } from '../../thread/threadTypes';
 import { useThreadLifecycle } from '../../thread/useThreadLifecycle';
 import { AiDraftBanner, hasAiDraftBanner } from './AiCards';
 import { BlockedGroupNotice } from './BlockedGroupNotice';
@@ -40,7 +40,7 @@ export interface GroupScreenProps {
   /** Starts the group's call, or joins the one that runs; absent where the app can make no calls. */
   readonly onJoinCall?: (group: Group) => void;
   /** A call runs already. */
-  readonly callBusy: boolean;
+  readonly callBusy?: boolean;
 }
 
 const WINDOW: ThreadWindowSource = {
@@ -53,7 +53,7 @@ const WINDOW: ThreadWindowSource = {
 const NO_SENDS: readonly PendingSend[] = [];
 
 export function GroupScreen(props: GroupScreenProps) {
-  const { group, selfUserId, groups, onForward, onBack, onOpenProfile, onJoinCall, callBusy } = props;
+  const { group, selfUserId, groups, onForward, onBack, onOpenProfile, onJoinCall, callBusy = false } = props;
   const { id, members } = group;
   const title = groupLabel(group, selfUserId);
   const { canJump, ...features } = useThreadFeatures(groups);

@@ -5,8 +5,8 @@ import { useLatest } from '../../../state/hooks/useLatest';
 import type { ChatMessage } from '../../../vocabulary/chat/messages';
 import { seenByMembers } from '../../../vocabulary/chat/seenBy';
 import type { CommunityBot } from '../../../vocabulary/community/communities';
-import type { GroupMember } from '../../../vocabulary/people/people';
-import type { ProfileTarget, ThreadScreenProps } from '../../thread/threadTypes';
+import type { GroupMember, ProfileTarget } from '../../../vocabulary/people/people';
+import type { ThreadScreenProps } from '../../thread/threadTypes';
 import { mentionCandidates, roomAuthors, sameFaces } from './roomAuthors';
 
 interface RoomPeopleInput {

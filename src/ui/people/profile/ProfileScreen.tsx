@@ -4,7 +4,7 @@ import type { MobileGateway } from '../../../phone/mobileGateway';
 import { useGatewayValue } from '../../../phone/useGatewayValue';
 import { useLatest } from '../../../state/hooks/useLatest';
 import { useMinute } from '../../../state/hooks/useMinute';
-import type { Friend } from '../../../vocabulary/people/people';
+import type { Friend, ProfileTarget } from '../../../vocabulary/people/people';
 import { accentColor } from '../../controls/Avatar';
 import { KeyboardSheetOverlay } from '../../keyboard/KeyboardSheetOverlay';
 import { useBackLayer } from '../../overlays/backLayers';
@@ -12,7 +12,6 @@ import { useHeldFocus } from '../../overlays/useHeldFocus';
 import { useSafeInsets } from '../../safeArea';
 import { Text } from '../../Text';
 import { colors, space, typeScale } from '../../theme';
-import type { ProfileTarget } from '../../thread/threadTypes';
 import { friendErrorText } from '../friendTexts';
 import { Bio, FormerHandles, MemberSince, MutualFriends } from './ProfileAbout';
 import { ProfileActions } from './ProfileActions';
@@ -31,7 +30,7 @@ export interface ProfileScreenProps {
   /** Absent where the app can make no calls. */
   readonly onCall?: (friend: Friend) => void;
   /** A call runs, so that no other can begin. */
-  readonly callBusy: boolean;
+  readonly callBusy?: boolean;
   /** Told whether the report sheet lies over the screen. */
   readonly onReportOpenChange?: (open: boolean) => void;
   readonly initialReportOpen?: boolean;
@@ -40,7 +39,7 @@ export interface ProfileScreenProps {
 
 /** One person, over everything else. Mount it anew for each. */
 export function ProfileScreen(props: ProfileScreenProps) {
-  const { target, selfUserId, gateway, onBack, onMessage, onCall, callBusy } = props;
+  const { target, selfUserId, gateway, onBack, onMessage, onCall, callBusy = false } = props;
   const { userId } = target;
   const friends = useGatewayValue(gateway, (g) => g.friends);
   const incoming = useGatewayValue(gateway, (g) => g.incoming);

@@ -1,8 +1,12 @@
 // Who somebody is to the signed-in person, and what a profile shows of them.
-import type { PresenceStatus, RequestEntry, UserProfile } from '../../../vocabulary/people/people';
+import type {
+  PresenceStatus,
+  ProfileTarget,
+  RequestEntry,
+  UserProfile,
+} from '../../../vocabulary/people/people';
 import { presenceSubLabel } from '../../../vocabulary/people/presence';
 import { plural } from '../../../vocabulary/plural';
-import type { ProfileTarget } from '../../thread/threadTypes';
 
 export type ProfileRelationship = 'self' | 'friend' | 'incoming' | 'outgoing' | 'blocked' | 'none';
 

@@ -1,13 +1,15 @@
 // How a thread names who wrote, or who made a bot write.
+
 import { StyleSheet, View } from 'react-native';
 import { formatInvocation } from '../../../vocabulary/chat/botCommands';
 import type { CommandInteraction } from '../../../vocabulary/chat/messages';
 import { marksBot, senderTag } from '../../../vocabulary/people/names';
+import type { ProfileTarget } from '../../../vocabulary/people/people';
 import { Avatar } from '../../controls/Avatar';
 import { Icon } from '../../Icon';
 import { Text } from '../../Text';
 import { colors, space, typeScale } from '../../theme';
-import type { ProfileTarget, ThreadAuthor } from '../threadTypes';
+import type { ThreadAuthor } from '../threadTypes';
 import { SENDER_AVATAR_SIZE } from './messageRowRules';
 import { AvatarButton, BotChip, spokenAuthor } from './rowWidgets';
 

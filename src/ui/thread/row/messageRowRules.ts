@@ -1,12 +1,14 @@
 // What a message's row shows, and what may be done with it.
+
 import type { ConversationRef } from '../../../vocabulary/chat/previews';
 import { timeLabel } from '../../../vocabulary/dates/timeLabels';
+import type { ProfileTarget } from '../../../vocabulary/people/people';
 import { emojiOnlyCount, JUMBO_MAX, type JumboTier, jumboTier } from '../../emoji/runs';
 import { isLongBody, splitLongBody } from '../body/longMessage';
 import type { ThreadItemRow } from '../list/timeline';
 import type { PendingThreadRow } from '../list/unsentRows';
 import { isRenderableDice } from '../scenes/DiceRoll';
-import type { AuthorOf, ProfileTarget, ThreadMessage, ThreadScreenProps } from '../threadTypes';
+import type { AuthorOf, ThreadMessage, ThreadScreenProps } from '../threadTypes';
 
 export const SENDER_AVATAR_SIZE = 32;
 export const ROW_LONG_PRESS_MS = 280;

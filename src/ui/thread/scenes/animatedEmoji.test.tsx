@@ -1,8 +1,8 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { page } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
+import { setAnimEmojiBase } from '../../../vocabulary/server';
 import { AnimatedEmoji } from './animatedEmoji';
-import { setAnimEmojiBase } from './emojiAnimation';
 
 const still = (k: unknown) => ({ a: 0, k });
 const square = {

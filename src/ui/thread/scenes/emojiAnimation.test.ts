@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { loadAnimEmoji, readAnimation, setAnimEmojiBase } from './emojiAnimation';
+import { setAnimEmojiBase } from '../../../vocabulary/server';
+import { loadAnimEmoji, readAnimation } from './emojiAnimation';
 
 const document = (more: object = {}) => ({ fr: 60, op: 60, w: 100, h: 100, layers: [{ ty: 4 }], ...more });
 const read = (more: object) => readAnimation(JSON.stringify(document(more)));

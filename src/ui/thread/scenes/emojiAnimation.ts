@@ -1,6 +1,6 @@
 // The animations of emoji, as the server keeps them: Lottie documents, one an emoji.
 import { request } from '../../../platform/http';
-import { httpBase } from '../../../vocabulary/server';
+import { animEmojiBase } from '../../../vocabulary/server';
 
 /** A document that was looked through: it fetches nothing and is small enough to be drawn. */
 export interface AnimationDocument {
@@ -85,14 +85,7 @@ export function readAnimation(text: string): AnimationDocument | null {
 
 const ANSWER_MS = 20_000;
 
-let base = '';
 const loads = new Map<string, Promise<AnimationDocument | null>>();
-
-export function setAnimEmojiBase(serverUrl: string | null | undefined): void {
-  base = serverUrl ? `${httpBase(serverUrl)}/updates/emoji-anim` : '';
-}
-
-export const animEmojiBase = (): string => base;
 
 async function load(url: string): Promise<AnimationDocument | null> {
   try {
@@ -106,6 +99,7 @@ async function load(url: string): Promise<AnimationDocument | null> {
 
 /** Null when there is none. Each is asked for once; only a failed try is made again. */
 export function loadAnimEmoji(name: string): Promise<AnimationDocument | null> {
+  const base = animEmojiBase();
   if (!base) return Promise.resolve(null);
   const url = `${base}/${name}.json`;
   const loading = loads.get(url) ?? load(url);

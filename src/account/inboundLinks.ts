@@ -1,0 +1,60 @@
+import type { Links } from '../platform/links';
+import { createStore } from '../state/store';
+import { inviteCodeOf, setInviteHandler } from '../state/stores/inviteLinks';
+import { handleFromFriendLink } from '../vocabulary/people/friendLinks';
+
+export interface PendingLinks {
+  readonly pendingInviteCode: string | null;
+  /** A handle in written form. */
+  readonly pendingFriendHandle: string | null;
+}
+
+const NOTHING: PendingLinks = { pendingInviteCode: null, pendingFriendHandle: null };
+
+/**
+ * The invite or friend link that opened the app or was tapped in it. It waits until somebody has signed in, and
+ * goes when they sign out.
+ */
+export function createInboundLinks(links: Links) {
+  const { get, set, subscribe } = createStore(NOTHING);
+  const wait = (patch: Partial<PendingLinks>) => set({ ...get(), ...patch });
+
+  const open = (url: string) => {
+    const pendingInviteCode = inviteCodeOf(url);
+    const pendingFriendHandle = pendingInviteCode ? null : handleFromFriendLink(url);
+    if (pendingInviteCode) wait({ pendingInviteCode });
+    else if (pendingFriendHandle) wait({ pendingFriendHandle });
+  };
+
+  const clearPendingInvite = () => {
+    wait({ pendingInviteCode: null });
+    // A reload would ask about it again.
+    links.forgetInitialUrl();
+  };
+  const clearPendingFriend = () => wait({ pendingFriendHandle: null });
+
+  return {
+    get,
+    subscribe,
+    clearPendingInvite,
+    clearPendingFriend,
+    isWaiting: () => get().pendingInviteCode !== null || get().pendingFriendHandle !== null,
+    /** To be called once the person's server is known, by which a web link is judged. */
+    start(): () => void {
+      setInviteHandler((pendingInviteCode) => wait({ pendingInviteCode }));
+      const stop = links.onUrl(open);
+      const initial = links.initialUrl();
+      if (initial) open(initial);
+      return () => {
+        stop();
+        setInviteHandler(null);
+      };
+    },
+    forget(): void {
+      clearPendingInvite();
+      clearPendingFriend();
+    },
+  };
+}
+
+export type InboundLinks = ReturnType<typeof createInboundLinks>;

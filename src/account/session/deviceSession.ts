@@ -1,0 +1,11 @@
+import { secureTokenStore } from '../../state/stores/secureTokenStore';
+import { authApi } from './authApi';
+import { Session } from './session';
+import { SignUpNotes } from './signUpNotes';
+
+/** The one session of this device. The sign-in form needs no more of the phone than this. */
+export const deviceSession = new Session({
+  tokenStore: secureTokenStore,
+  auth: authApi,
+  signUpNotes: new SignUpNotes(),
+});

@@ -1,0 +1,137 @@
+import { useCallback, useEffect, useRef, useState } from 'react';
+import { ScrollView, StyleSheet, View } from 'react-native';
+import type { SelfUpdateControls } from '../../account/updates/selfUpdate';
+import { describeCheckResult, type UpdateCheckResult } from '../../account/updates/selfUpdateCore';
+import { links } from '../../platform/links';
+import { log } from '../../platform/log';
+import { useOnForeground } from '../../state/hooks/useIsForeground';
+import { useLatest } from '../../state/hooks/useLatest';
+import { useMounted } from '../../state/hooks/useMounted';
+import { useSafeInsets } from '../../ui/safeArea';
+import { UpdateBanner, UpdateButton, UpdateLink, updateBannerVisible } from '../../ui/settings/UpdateBanner';
+import { Text } from '../../ui/Text';
+import { colors, space, typeScale } from '../../ui/theme';
+import { version } from '../../vocabulary/config';
+import { httpBase } from '../../vocabulary/server';
+
+const CHECK = 'Check for the update';
+
+interface UpdateChecks {
+  readonly checking: boolean;
+  /** Of the last check, until the banner comes or goes. */
+  readonly line: string | null;
+  check(): void;
+}
+
+/** Checks at once, and again whenever the person comes back to the app after a check that failed. */
+function useUpdateChecks(onCheck: () => Promise<UpdateCheckResult>, bannerVisible: boolean): UpdateChecks {
+  const [checking, setChecking] = useState(false);
+  const [line, setLine] = useState<string | null>(null);
+  const latest = useLatest(onCheck);
+  const mounted = useMounted();
+  const running = useRef(false);
+  const cameBack = useRef(false);
+  const failed = useRef(false);
+
+  const check = useCallback(async () => {
+    if (running.current) return;
+    running.current = true;
+    setChecking(true);
+    let text = describeCheckResult(null);
+    do {
+      cameBack.current = false;
+      text = describeCheckResult(await latest.current());
+    } while (!text.ok && cameBack.current && mounted.current);
+    running.current = false;
+    failed.current = !text.ok;
+    setChecking(false);
+    setLine(text.line);
+  }, [latest, mounted]);
+
+  useEffect(() => void check(), [check]);
+  useOnForeground(() => {
+    cameBack.current = true;
+    if (failed.current) void check();
+  });
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the line goes with each change of the banner
+  useEffect(() => setLine(null), [bannerVisible]);
+
+  return { checking, line: checking ? null : line, check };
+}
+
+interface UpdateRequiredScreenProps {
+  /** The oldest version that the server takes. */
+  minVersion?: string | null;
+  update: SelfUpdateControls;
+  serverUrl: string;
+  /** Present where a new start is all that an update takes. */
+  onReload?: () => void;
+}
+
+/** Stands in place of the whole app while the server refuses this version of it. */
+export function UpdateRequiredScreen({ minVersion, update, serverUrl, onReload }: UpdateRequiredScreenProps) {
+  const { top, bottom } = useSafeInsets();
+  return (
+    <ScrollView
+      style={styles.screen}
+      contentContainerStyle={[
+        styles.content,
+        { paddingTop: top + space.xl, paddingBottom: bottom + space.xl },
+      ]}
+    >
+      <Text style={styles.product}>Rozerivu</Text>
+      <Text role="heading" aria-live="polite" style={styles.heading}>
+        Update Rozerivu to keep using it
+      </Text>
+      <Text style={styles.text}>
+        {`This version (${version}) is no longer supported.`}
+        {minVersion ? ` Rozerivu ${minVersion} or newer is needed.` : ''}
+      </Text>
+      {onReload ? (
+        <UpdateButton label="Reload" onPress={onReload} />
+      ) : (
+        <PackageUpdate update={update} serverUrl={serverUrl} />
+      )}
+    </ScrollView>
+  );
+}
+
+function PackageUpdate({ update, serverUrl }: Pick<UpdateRequiredScreenProps, 'update' | 'serverUrl'>) {
+  const { onCheck, ...banner } = update;
+  const bannerVisible = updateBannerVisible(update.state, update.available);
+  const { checking, line, check } = useUpdateChecks(onCheck, bannerVisible);
+  const openWebsite = () =>
+    links.openUrl(httpBase(serverUrl)).catch((error) => log.warn('[selfUpdate] no browser opened', error));
+  return (
+    <>
+      <View style={styles.banner}>
+        <UpdateBanner {...banner} />
+      </View>
+      {!bannerVisible && (
+        <>
+          <UpdateButton label={CHECK} text={checking ? 'Checking…' : CHECK} busy={checking} onPress={check} />
+          <View aria-live="polite">{line !== null && <Text style={styles.text}>{line}</Text>}</View>
+          <UpdateLink label="Or download it from the website" onPress={openWebsite} />
+        </>
+      )}
+    </>
+  );
+}
+
+const styles = StyleSheet.create({
+  screen: { flex: 1, backgroundColor: colors.bg },
+  content: {
+    flexGrow: 1,
+    width: '100%',
+    maxWidth: 480,
+    alignSelf: 'center',
+    alignItems: 'center',
+    justifyContent: 'center',
+    gap: space.lg,
+    paddingHorizontal: space.xl,
+  },
+  product: { color: colors.text, fontSize: 32, fontWeight: '800' },
+  heading: { color: colors.text, fontSize: 20, fontWeight: '700', textAlign: 'center' },
+  text: { color: colors.textDim, fontSize: typeScale.bodyLg, lineHeight: 20, textAlign: 'center' },
+  banner: { alignSelf: 'stretch' },
+});

@@ -1,0 +1,29 @@
+import { createContext, useContext } from 'react';
+import type { Clock } from '../../platform/clock';
+import { createStore, type Store } from '../../state/store';
+import { createNoticeBoard, type NoticeBoard } from '../../state/stores/transientNotice';
+import type { ForwardSubject } from '../../ui/thread/threadTypes';
+
+/** What lies over the shell and goes with it, whoever opened it. */
+export interface OverShell {
+  /** The message that is being sent on. */
+  readonly forwarded: Store<ForwardSubject | null>;
+  /** The sheet that reports a person is open. */
+  readonly reporting: Store<boolean>;
+  /** What has become of the person's own steps. */
+  readonly notices: NoticeBoard;
+}
+
+export const createOverShell = (clock: Clock): OverShell => ({
+  forwarded: createStore<ForwardSubject | null>(null),
+  reporting: createStore(false),
+  notices: createNoticeBoard(clock),
+});
+
+export const OverShellContext = createContext<OverShell | null>(null);
+
+export function useOverShell(): OverShell {
+  const over = useContext(OverShellContext);
+  if (!over) throw new Error('There is no shell around this screen');
+  return over;
+}

@@ -1,0 +1,40 @@
+import { expect, test, vi } from 'vitest';
+import {
+  type AvatarRefusal,
+  avatarActions,
+  dmFilesWith,
+  type FileSendRefusal,
+  type MobileFiles,
+} from './refusals';
+
+test('what goes wrong with a file or a picture is told, and nothing else', async () => {
+  const showNotice = vi.fn();
+  const outcome: { file: FileSendRefusal | null; avatar: AvatarRefusal | null; opens: boolean } = {
+    file: null,
+    avatar: null,
+    opens: true,
+  };
+  const files = {
+    transfersWith: () => [],
+    sendFile: async () => outcome.file,
+    open: async () => outcome.opens,
+    saveToDevice: async () => null,
+  } as unknown as MobileFiles;
+  const avatar = { busy: false, setAvatar: async () => outcome.avatar, clearAvatar() {} };
+  const tryAll = async () => {
+    const dm = dmFilesWith('ann', files, showNotice);
+    await dm.onSend();
+    await dm.onOpen('t');
+    await dm.onSaveToDevice('t');
+    await avatarActions(avatar, showNotice).onChange();
+  };
+  await tryAll();
+  expect(showNotice).not.toHaveBeenCalled();
+  Object.assign(outcome, { file: 'too-large', avatar: 'expired', opens: false });
+  await tryAll();
+  expect(showNotice.mock.calls.flat()).toEqual([
+    'Files must be under 64 MB to send from a phone.',
+    'No app on this phone can open that file.',
+    'That took too long — try again.',
+  ]);
+});

@@ -1,0 +1,79 @@
+// What the person reads when a file or a profile picture doesn't go out, or doesn't open.
+import type { NoticeBoard } from '../state/stores/transientNotice';
+import { formatBytes } from '../vocabulary/bytes';
+import type { TransferView } from '../vocabulary/files/transfers';
+import { MOBILE_FILE_SEND_MAX_BYTES } from '../vocabulary/limits';
+
+/** The largest file that goes through the server. */
+export const MOBILE_RELAY_MAX_BYTES = MOBILE_FILE_SEND_MAX_BYTES;
+
+export type FileSendRefusal = 'too-large' | 'unreadable' | 'unavailable' | 'offline';
+export type AvatarRefusal = 'too-large' | 'unreadable' | 'unavailable' | 'expired' | 'offline' | 'failed';
+
+export interface MobileFiles {
+  readonly running: ReadonlySet<string>;
+  transfersWith(userId: string): readonly TransferView[];
+  /** Lets the person pick the file; null when it went out or none was picked. */
+  sendFile(toUserId: string): Promise<FileSendRefusal | null>;
+  saveIncoming(transferId: string): void;
+  declineIncoming(transferId: string): void;
+  cancel(transferId: string): void;
+  /** False when no app can open it. */
+  open(transferId: string): Promise<boolean>;
+  /** What to tell the person; null for nothing. */
+  saveToDevice(transferId: string): Promise<string | null>;
+}
+
+export interface AvatarControls {
+  readonly busy: boolean;
+  /** Lets the person pick the picture. */
+  setAvatar(): Promise<AvatarRefusal | null>;
+  clearAvatar(): void;
+}
+
+type ShowNotice = NoticeBoard['showNotice'];
+
+const FILE_NOTICES: Readonly<Record<FileSendRefusal, string>> = {
+  'too-large': `Files must be under ${formatBytes(MOBILE_RELAY_MAX_BYTES)} to send from a phone.`,
+  unreadable: "Couldn't read that file.",
+  unavailable: "This server can't relay files.",
+  offline: "Couldn't reach the server — try sending it again.",
+};
+
+const AVATAR_NOTICES: Readonly<Record<AvatarRefusal, string>> = {
+  'too-large': "Couldn't shrink that image enough — try a different one.",
+  unreadable: "Couldn't read that image.",
+  unavailable: "This server can't store profile pictures.",
+  expired: 'That took too long — try again.',
+  offline: "Couldn't reach the server — try again.",
+  failed: "Couldn't upload that picture — try again.",
+};
+
+/** One friend's files, as a conversation shows them. */
+export const dmFilesWith = (userId: string, files: MobileFiles, showNotice: ShowNotice) => ({
+  transfers: files.transfersWith(userId),
+  running: files.running,
+  async onSend() {
+    const refusal = await files.sendFile(userId);
+    if (refusal) showNotice(FILE_NOTICES[refusal]);
+  },
+  onSave: files.saveIncoming,
+  onDecline: files.declineIncoming,
+  onCancel: files.cancel,
+  async onOpen(transferId: string) {
+    if (!(await files.open(transferId))) showNotice('No app on this phone can open that file.');
+  },
+  async onSaveToDevice(transferId: string) {
+    const outcome = await files.saveToDevice(transferId);
+    if (outcome) showNotice(outcome);
+  },
+});
+
+export const avatarActions = (avatar: AvatarControls, showNotice: ShowNotice) => ({
+  busy: avatar.busy,
+  async onChange() {
+    const refusal = await avatar.setAvatar();
+    if (refusal) showNotice(AVATAR_NOTICES[refusal]);
+  },
+  onRemove: avatar.clearAvatar,
+});

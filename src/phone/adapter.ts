@@ -1,0 +1,36 @@
+import type { OutboxFiles } from '../account/outboxFiles';
+import type { Session } from '../account/session/session';
+import type { GatewayAdapter } from '../gateway/contracts';
+import { JOIN_TOKEN, STUN_SERVERS, version } from '../vocabulary/config';
+import { MEDIA_DIRECT_CLAIM, MOBILE_DRAWN_KINDS } from '../vocabulary/files/media';
+import type { PhoneHosts } from './hosts';
+
+export interface AdapterParts extends Pick<PhoneHosts, 'appState' | 'ota'> {
+  readonly session: Pick<Session, 'getSessionToken' | 'storeRotatedToken'>;
+  readonly outbox: OutboxFiles;
+  readonly onUpdateAvailable: () => void;
+}
+
+/** Bound to one server, so that a connection on its way out never gets the token of the next one. */
+export function createAdapter(serverUrl: string, parts: AdapterParts): GatewayAdapter {
+  const { appState, ota, session, outbox, onUpdateAvailable } = parts;
+  return {
+    async getSessionToken() {
+      const token = await session.getSessionToken(serverUrl);
+      // Also for a session that was found late.
+      if (token) outbox.armPersistedOutbox();
+      return token;
+    },
+    onSessionToken: (token) => session.storeRotatedToken(token, serverUrl),
+    getAppVersion: async () => `${version}-android`,
+    getAppBuild: () => (ota.embedded ? null : ota.updateId),
+    mediaKinds: [...MOBILE_DRAWN_KINDS, MEDIA_DIRECT_CLAIM],
+    drawsLongText: true,
+    onUpdateAvailable,
+    joinToken: JOIN_TOKEN || undefined,
+    stunServers: STUN_SERVERS,
+    getPresence: () => (appState.current() === 'active' ? 'online' : 'background'),
+    platform: 'android',
+    outbox: { load: outbox.loadPersistedOutbox, save: outbox.savePersistedOutbox },
+  };
+}

@@ -1,0 +1,101 @@
+import { authApi } from '../../account/session/authApi';
+import { Session } from '../../account/session/session';
+import { SignUpNotes } from '../../account/session/signUpNotes';
+import { createFakeAppState } from '../../platform/doubles/appState';
+import { createFakeClock } from '../../platform/doubles/clock';
+import { createMemoryFolder } from '../../platform/doubles/files';
+import { createFakeSecureStore } from '../../platform/doubles/secureStore';
+import { createFakeSockets } from '../../platform/doubles/socket';
+import { createListeners } from '../../platform/listeners';
+import { createTokenStore } from '../../state/stores/secureTokenStore';
+import { type PhoneHosts, thisDevice } from '../hosts';
+import { createPhone } from '../phone';
+
+export type TestFrame = { readonly type: string } & Readonly<Record<string, unknown>>;
+
+export const HOME = 'wss://home.example';
+
+export const createDisk = (token: string | null = 'secret') => ({
+  secureStore: createFakeSecureStore({
+    'rozerivu.serverUrl': HOME,
+    ...(token && { 'rozerivu.sessionToken': token }),
+  }),
+  documents: createMemoryFolder(),
+});
+type Disk = ReturnType<typeof createDisk>;
+
+export interface TestPhoneOptions {
+  /** What an earlier phone has left, or nothing but a session. */
+  readonly disk?: Disk;
+  /** The address that opened the app. */
+  readonly opened?: string | null;
+  readonly hosts?: Partial<PhoneHosts>;
+}
+
+/** The whole phone as the app makes it, with time and the server in the hands of the test. */
+export async function startTestPhone({
+  disk = createDisk(),
+  opened = null,
+  hosts = {},
+}: TestPhoneOptions = {}) {
+  const clock = createFakeClock();
+  const appState = createFakeAppState();
+  const sockets = createFakeSockets();
+  const urls = createListeners<string>();
+  const session = new Session({
+    tokenStore: createTokenStore(disk.secureStore),
+    auth: { ...authApi, logout: async () => {} },
+    signUpNotes: new SignUpNotes(clock),
+  });
+  const phone = createPhone(session, {
+    ...thisDevice,
+    clock,
+    appState,
+    openSocket: sockets.open,
+    secureStore: disk.secureStore,
+    documents: () => disk.documents,
+    selfUpdate: { ...thisDevice.selfUpdate, clock },
+    ...hosts,
+    links: {
+      initialUrl: () => opened,
+      forgetInitialUrl() {},
+      onUrl: urls.add,
+      openUrl: async () => {},
+      canOpenAppSettings: false,
+      openAppSettings: async () => {},
+    },
+  });
+  const stop = phone.start();
+  session.start();
+  await clock.advance(0);
+  const server = () => sockets.last();
+
+  return {
+    phone,
+    session,
+    clock,
+    appState,
+    sockets,
+    openUrl: urls.call,
+    stop,
+    /** What comes from the server. */
+    deliver(...frames: readonly TestFrame[]) {
+      for (const frame of frames) server().deliver(frame);
+    },
+    /** The server takes the newest connection, and the account with it. */
+    async signIn(features: object = {}) {
+      server().accept();
+      await clock.advance(0);
+      server().deliver({ type: 'auth-ok', self: { id: 'me', displayName: 'Me' }, sessionId: 's', features });
+    },
+    /** The frames of one type since the last look, without it. */
+    take(wanted: string) {
+      const { sent, frames } = server();
+      const found = frames.filter(({ type }) => type === wanted);
+      sent.splice(0, sent.length, ...sent.filter((text) => JSON.parse(text).type !== wanted));
+      return found.map(({ type: _, ...fields }) => fields);
+    },
+  };
+}
+
+export type TestPhone = Awaited<ReturnType<typeof startTestPhone>>;

@@ -1,0 +1,35 @@
+import type { SelfUpdateHost } from '../account/updates/selfUpdate';
+import { selfUpdateHost } from '../account/updates/selfUpdateHost';
+import { type AppState, appState } from '../platform/appState';
+import { type Clock, systemClock } from '../platform/clock';
+import { type Folder, files } from '../platform/files';
+import { type Links, links } from '../platform/links';
+import { type Network, network } from '../platform/network';
+import { type OverTheAir, ota } from '../platform/ota';
+import { type SecureStore, secureStore } from '../platform/secureStore';
+import { openSocket, type SocketOpener } from '../platform/socket';
+
+/** What the phone stands on. */
+export interface PhoneHosts {
+  readonly clock: Clock;
+  readonly openSocket: SocketOpener;
+  readonly appState: AppState;
+  readonly links: Links;
+  readonly network: Network;
+  readonly ota: OverTheAir;
+  readonly secureStore: SecureStore;
+  readonly documents: () => Folder;
+  readonly selfUpdate: SelfUpdateHost;
+}
+
+export const thisDevice: PhoneHosts = {
+  clock: systemClock,
+  openSocket,
+  appState,
+  links,
+  network,
+  ota,
+  secureStore,
+  documents: () => files.documents,
+  selfUpdate: selfUpdateHost,
+};

@@ -1,0 +1,89 @@
+import { expect, test } from 'vitest';
+import type { SessionState } from '../account/session/session';
+import { createStore } from '../state/store';
+import { createLifecycle } from './lifecycle';
+
+const ann = { id: 'ann' } as SessionState['self'];
+
+function setUp(first: Partial<SessionState> = {}) {
+  const session = createStore<SessionState>({
+    phase: 'checking',
+    self: null,
+    serverUrl: 'wss://home',
+    authEpoch: 0,
+    signOutNotice: null,
+    ...first,
+  });
+  const change = (patch: Partial<SessionState>) => session.set({ ...session.get(), ...patch });
+  const done: string[] = [];
+  const note = (name: string) => (value?: unknown) => void done.push(`${name} ${value ?? ''}`.trim());
+  const lifecycle = createLifecycle({
+    session: {
+      ...session,
+      async logout() {
+        change({ phase: 'signed-out', self: null, authEpoch: session.get().authEpoch + 1 });
+        done.push('tell the server');
+      },
+    },
+    services: [
+      () => {
+        done.push('services');
+        return note('end services');
+      },
+    ],
+    setServer: note('server'),
+    connect: (serverUrl, authEpoch) => void done.push(`connect ${serverUrl} ${authEpoch}`),
+    disconnect: note('disconnect'),
+    setWriter: note('writer'),
+    setSignedIn: note('signed in'),
+    dropLinks: note('drop links'),
+    clear: note('clear'),
+    unregisterPush: note('unregister push'),
+  });
+  /** What was done since the last look. */
+  const since = () => done.splice(0);
+  return { lifecycle, change, since };
+}
+
+test('nothing runs before the stored session is read; then its server is known to all before they start', () => {
+  const { lifecycle, change, since } = setUp();
+  const stop = lifecycle.start();
+  expect(since()).toEqual([]);
+  change({ phase: 'signed-in' });
+  expect(since()).toEqual([
+    'server wss://home',
+    'services',
+    'writer',
+    'connect wss://home 0',
+    'signed in true',
+  ]);
+  change({ self: ann });
+  expect(since()).toEqual(['writer ann', 'connect wss://home 0']);
+  stop();
+  change({ phase: 'signed-out' });
+  expect(since()).toEqual(['end services', 'disconnect']);
+});
+
+test('a sign-out leaves the server on the old connection and nothing for the next person', async () => {
+  const { lifecycle, since } = setUp({ phase: 'signed-in', self: ann });
+  lifecycle.start();
+  since();
+  await lifecycle.signOut();
+  expect(since()).toEqual([
+    'unregister push',
+    'writer',
+    'connect wss://home 1',
+    'drop links',
+    'clear',
+    'signed in false',
+    'tell the server',
+  ]);
+});
+
+test('who starts signed out keeps the link that opened the app, and may choose another server', () => {
+  const { lifecycle, change, since } = setUp({ phase: 'signed-out' });
+  lifecycle.start();
+  expect(since().slice(-3)).toEqual(['connect wss://home 0', 'clear', 'signed in false']);
+  change({ serverUrl: 'wss://other' });
+  expect(since()).toEqual(['server wss://other', 'connect wss://other 0']);
+});

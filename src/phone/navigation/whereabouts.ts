@@ -1,0 +1,139 @@
+// Where in the app the person is. Every step is a function from the state before to the state after.
+import {
+  channelTag,
+  dmTag,
+  groupTag,
+  type NotificationTag,
+  type ParsedNotificationTag,
+  sdmTag,
+} from '../../account/notices/notificationTags';
+import type { Community } from '../../vocabulary/community/communities';
+import type { ProfileTarget } from '../../vocabulary/people/people';
+
+export type ShellTab = 'home' | 'messages' | 'friends' | 'you';
+
+/** A conversation as notifications name it. */
+export type ConversationPlace = Extract<
+  ParsedNotificationTag,
+  { readonly kind: 'dm' | 'sdm' | 'group' | 'channel' }
+>;
+
+export interface EventsSheetFocus {
+  readonly communityId: string;
+  readonly focusEventId: string | null;
+}
+
+export interface Whereabouts {
+  readonly tab: ShellTab;
+  /** Null for the oldest. */
+  readonly homeCommunityId: string | null;
+  readonly searchOpen: boolean;
+  /** What the Friends tab was asked to open with; each asking has its own number. */
+  readonly friendsAsked: { readonly to: 'answer' | 'add'; readonly count: number } | null;
+  /** The conversation over the tabs. */
+  readonly thread: ConversationPlace | null;
+  /** Over the conversation. */
+  readonly profile: ProfileTarget | null;
+  readonly events: EventsSheetFocus | null;
+  /** The person wants to join a community. */
+  readonly joining: boolean;
+}
+
+export type Step = (now: Whereabouts) => Whereabouts;
+
+export const AT_START: Whereabouts = {
+  tab: 'messages',
+  homeCommunityId: null,
+  searchOpen: false,
+  friendsAsked: null,
+  thread: null,
+  profile: null,
+  events: null,
+  joining: false,
+};
+
+/** What notifications about the open conversation are called. */
+export function threadTag({ thread }: Whereabouts): NotificationTag | null {
+  switch (thread?.kind) {
+    case 'dm':
+      return dmTag(thread.userId);
+    case 'sdm':
+      return sdmTag(thread.userId);
+    case 'group':
+      return groupTag(thread.groupId);
+    case 'channel':
+      return channelTag(thread.communityId, thread.channelId);
+    case undefined:
+      return null;
+  }
+}
+
+export const selectTab =
+  (tab: ShellTab): Step =>
+  (now) => ({ ...now, tab, friendsAsked: tab === 'friends' ? now.friendsAsked : null });
+
+export const selectCommunity =
+  (homeCommunityId: string): Step =>
+  (now) => ({ ...now, homeCommunityId });
+
+export const showCommunity =
+  (communityId: string): Step =>
+  (now) =>
+    selectTab('home')({ ...now, homeCommunityId: communityId, searchOpen: false });
+
+export const setSearch =
+  (searchOpen: boolean): Step =>
+  (now) =>
+    now.searchOpen === searchOpen ? now : { ...now, searchOpen };
+
+/** Exactly this conversation is open afterwards. */
+export const openThread =
+  (thread: ConversationPlace): Step =>
+  (now) => ({ ...now, thread, profile: null, friendsAsked: null });
+
+export const closeThread: Step = (now) => (now.thread ? { ...now, thread: null } : now);
+
+export const openProfile =
+  (profile: ProfileTarget): Step =>
+  (now) => ({ ...now, profile });
+
+export const closeProfile: Step = (now) => (now.profile ? { ...now, profile: null } : now);
+
+export const openEvents =
+  (events: EventsSheetFocus | null): Step =>
+  (now) => ({ ...now, events });
+
+export const setJoining =
+  (joining: boolean): Step =>
+  (now) => ({ ...now, joining });
+
+/** Shows the requests that wait for an answer, or the way to add somebody. */
+export const openFriends =
+  (to: 'answer' | 'add'): Step =>
+  (now) => ({
+    ...AT_START,
+    tab: 'friends',
+    homeCommunityId: now.homeCommunityId,
+    friendsAsked: { to, count: (now.friendsAsked?.count ?? 0) + 1 },
+  });
+
+/** Lets go of communities that the account no longer has. */
+export const settleCommunities =
+  (held: { has(communityId: string): boolean }): Step =>
+  (now) => {
+    const gone = (communityId: string | undefined | null) => !!communityId && !held.has(communityId);
+    const { homeCommunityId, events } = now;
+    if (!gone(homeCommunityId) && !gone(events?.communityId)) return now;
+    return {
+      ...now,
+      homeCommunityId: gone(homeCommunityId) ? null : homeCommunityId,
+      events: gone(events?.communityId) ? null : events,
+    };
+  };
+
+/** Oldest first. */
+export const orderCommunities = (communities: Iterable<Community>): readonly Community[] =>
+  [...communities].sort((a, b) => (a.createdAt ?? 0) - (b.createdAt ?? 0));
+
+export const homeCommunity = (ordered: readonly Community[], id: string | null): Community | undefined =>
+  ordered.find((community) => community.id === id) ?? ordered[0];

@@ -1,0 +1,55 @@
+// Who is told of what the account hears: the person by notices and notifications, and the app itself.
+import { createMessageAlerts } from '../account/notices/messageAlerts';
+import { isConversationMuted, muteSink } from '../account/notices/mutes';
+import {
+  cancelMessageNotification,
+  displayEventNotification,
+  displayTimeNotification,
+  scheduleMessageNotification,
+} from '../account/notices/notifications';
+import { dmTag, groupTag } from '../account/notices/notificationTags';
+import type { Session } from '../account/session/session';
+import type { GatewaySyncOptions } from '../gateway/gatewaySyncs';
+import { cachedPrefs } from '../state/stores/prefsCache';
+import type { NoticeBoard } from '../state/stores/transientNotice';
+import type { TimeHosts } from '../time/subsystem';
+import type { PhoneHosts } from './hosts';
+import type { Navigation } from './navigation/navigation';
+import { showCommunity, threadTag } from './navigation/whereabouts';
+
+export interface NewsParts extends Pick<PhoneHosts, 'clock' | 'appState'> {
+  readonly session: Pick<Session, 'get'>;
+  readonly notices: Pick<NoticeBoard, 'showNotice'>;
+  readonly navigation: Navigation;
+}
+
+export function createNews(parts: NewsParts): GatewaySyncOptions & TimeHosts {
+  const { clock, appState, session, notices, navigation } = parts;
+  const { showNotice } = notices;
+  const alerts = createMessageAlerts({
+    now: clock.now,
+    isForeground: () => appState.current() === 'active',
+    isMuted: isConversationMuted,
+    openTag: () => threadTag(navigation.get()),
+    selfUserId: () => session.get().self?.id ?? null,
+    bannersEnabled: () => cachedPrefs().messageNotifications,
+    showNotice,
+    notifyOfMessage: scheduleMessageNotification,
+    notifyOfEvent: displayEventNotification,
+    notifyOfTime: displayTimeNotification,
+  });
+  return {
+    ...alerts,
+    // What waited already when the connection came up is no news.
+    onAiRequest: (userId, name, _requestedAt, first, held) =>
+      first ? undefined : alerts.onAiRequest(userId, name, held),
+    onDmReadElsewhere: (userId) => void cancelMessageNotification(dmTag(userId)),
+    onGroupReadElsewhere: (groupId) => void cancelMessageNotification(groupTag(groupId)),
+    onCommunityError: showNotice,
+    onCommunityCreated(community) {
+      navigation.go(showCommunity(community.id));
+      showNotice(`Joined ${community.name}`);
+    },
+    muteSink,
+  };
+}

@@ -1,0 +1,172 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { applyOneMute, cachedMutes } from '../account/notices/mutes';
+import { rememberNotificationTap } from '../account/notices/tapStore';
+import { log } from '../platform/log';
+import { push } from '../platform/push';
+import { peekDraft, stashDraft } from '../state/stores/drafts';
+import { version } from '../vocabulary/config';
+import { createDisk, HOME, startTestPhone, type TestPhone, type TestPhoneOptions } from './doubles/phone';
+import { openThread } from './navigation/whereabouts';
+
+let running: TestPhone[] = [];
+beforeEach(() => void vi.spyOn(log, 'info').mockImplementation(() => {}));
+afterEach(() => {
+  for (const { stop } of running) stop();
+  running = [];
+  vi.restoreAllMocks();
+});
+
+async function start(options?: TestPhoneOptions) {
+  const phone = await startTestPhone(options);
+  running.push(phone);
+  return phone;
+}
+
+const friends = (...ids: readonly string[]) => ({
+  type: 'friend-list',
+  friends: ids.map((userId) => ({ userId, displayName: userId.toUpperCase(), status: 'online' })),
+  incoming: [],
+  outgoing: [],
+});
+
+test('the person comes back to their server and their account', async () => {
+  const { phone, sockets, signIn, deliver, take } = await start();
+  await signIn({ search: true });
+  expect(sockets.last().url).toBe(HOME);
+  expect(take('hello')).toMatchObject([
+    {
+      sessionToken: 'secret',
+      platform: 'android',
+      presence: 'online',
+      appVersion: `${version}-android`,
+      mediaKinds: ['image', 'file', 'video', 'direct'],
+      rotateTokens: true,
+      longText: true,
+    },
+  ]);
+  deliver(friends('ann'));
+  const { gateway } = phone;
+  expect(gateway).toMatchObject({ authed: true, features: { search: true }, friends: [{ userId: 'ann' }] });
+  expect(gateway.events.communityEvents.size).toBe(0);
+  gateway.sendDm('ann', 'Hi');
+  expect(take('dm-send')).toMatchObject([{ toUserId: 'ann', body: 'Hi' }]);
+});
+
+test('a renewed token is confirmed only when it was kept', async () => {
+  const disk = createDisk();
+  const { signIn, deliver, take, clock } = await start({ disk });
+  await signIn();
+  disk.secureStore.broken = true;
+  deliver({ type: 'session-token', token: 'lost' });
+  await clock.advance(0);
+  expect(take('session-token-ack')).toEqual([]);
+  disk.secureStore.broken = false;
+  deliver({ type: 'session-token', token: 'kept' });
+  await clock.advance(0);
+  expect(take('session-token-ack')).toHaveLength(1);
+  expect(await disk.secureStore.get('rozerivu.sessionToken')).toBe('kept');
+});
+
+test('the server knows whether the app is in sight', async () => {
+  const { appState, signIn, take } = await start();
+  await signIn();
+  appState.become('background');
+  appState.become('active');
+  expect(take('set-presence')).toEqual([{ status: 'background' }, { status: 'online' }]);
+});
+
+test('what was written offline goes out after the app has started anew', async () => {
+  const disk = createDisk();
+  const first = await start({ disk });
+  await first.signIn();
+  first.sockets.last().drop();
+  first.phone.gateway.sendDm('ann', 'Offline');
+  await first.clock.advance(0);
+  first.stop();
+  const next = await start({ disk });
+  await next.signIn();
+  expect(next.take('dm-send')).toMatchObject([{ toUserId: 'ann', body: 'Offline' }]);
+});
+
+test('nothing of an account is left for the next one, and the server hears of it in time', async () => {
+  vi.spyOn(push, 'getToken').mockResolvedValue('push-token');
+  const disk = createDisk();
+  const { phone, sockets, clock, signIn, deliver, take } = await start({ disk });
+  await signIn();
+  await clock.advance(0);
+  expect(take('push-register')).toMatchObject([{ token: 'push-token', platform: 'android' }]);
+  deliver(friends('ann'));
+  phone.navigation.go(openThread({ kind: 'dm', userId: 'ann' }));
+  applyOneMute('ann', clock.now() * 2);
+  const draft = {
+    text: 'Half',
+    picked: [],
+    tray: [],
+    retention: null,
+    uploadError: null,
+    uploadRefusal: null,
+  };
+  stashDraft('me|dm:ann', draft, () => {});
+
+  const old = sockets.last();
+  await phone.signOut();
+  expect(old.frames.at(-1)).toEqual({ type: 'push-unregister', token: 'push-token' });
+  expect(old.readyState).toBe('closing');
+  expect([phone.gateway.friends, phone.navigation.get().thread, cachedMutes().size]).toEqual([[], null, 0]);
+  // As the composer does whose screen closes only now.
+  stashDraft('me|dm:ann', draft, () => {});
+  expect(peekDraft('me|dm:ann')).toBeNull();
+  sockets.last().accept();
+  await clock.advance(0);
+  expect(take('hello')[0]).not.toHaveProperty('sessionToken');
+  expect(await disk.secureStore.get('rozerivu.sessionToken')).toBeNull();
+});
+
+test('news reach the person, but not of what lies before their eyes or was old already', async () => {
+  const { phone, signIn, deliver } = await start();
+  await signIn();
+  const asking = (requestedAt: number) => ({
+    type: 'ai-permissions',
+    permissions: [{ fromUserId: 'ann', state: 'pending', requestedAt }],
+  });
+  const message = (id: string) => ({
+    type: 'dm',
+    message: { id, ts: 1, fromUserId: 'ann', toUserId: 'me', body: 'Hi' },
+  });
+  deliver(friends('ann'), asking(1));
+  expect(phone.notices.get().notice).toBeNull();
+  deliver(asking(2));
+  expect(phone.notices.get().notice).toContain('ANN wants to use AI');
+  phone.navigation.go(openThread({ kind: 'dm', userId: 'ann' }));
+  deliver(message('1'));
+  expect(phone.notices.get().notice).toBeNull();
+  phone.navigation.go(openThread({ kind: 'group', groupId: 'g' }));
+  deliver(message('2'));
+  expect(phone.notices.get().notice).toBe('New message from ANN');
+});
+
+test('a tapped notification waits for the session, and for the community that it leads into', async () => {
+  rememberNotificationTap('event:club:e1');
+  const { phone, session, signIn, deliver } = await start();
+  await signIn();
+  expect(phone.navigation.get().events).toBeNull();
+  const communities = [{ id: 'club', name: 'Club', channels: [], members: [], createdAt: 1 }];
+  deliver({ type: 'community-list', communities });
+  expect(phone.navigation.get().events).toEqual({ communityId: 'club', focusEventId: 'e1' });
+  rememberNotificationTap('dm:ann');
+  expect(phone.navigation.get().thread).toEqual({ kind: 'dm', userId: 'ann' });
+  session.onGatewayAuth(null, 'revoked');
+  rememberNotificationTap('dm:ann');
+  expect(phone.navigation.get().thread).toBeNull();
+});
+
+test.each([
+  [`${HOME.replace('wss', 'https')}/invite/ef56`, 'EF56'],
+  ['https://elsewhere.example/invite/ef56', null],
+])(
+  'the link that opened the app is an invite when it is of the person’s server: %s',
+  async (opened, code) => {
+    const { phone } = await start({ disk: createDisk(null), opened });
+    expect(phone.links.get().pendingInviteCode).toBe(code);
+  },
+);

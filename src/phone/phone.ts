@@ -1,0 +1,195 @@
+// Everything of the phone that is no screen, made here once and without React. Screens select from it what they
+// show: `useStore(phone.navigation, ({ tab }) => tab)`, `useGatewayValue(phone.gateway, (g) => g.friends)`.
+//
+// To add a subsystem, make it in a folder of its own as a `Subsystem` (src/gateway/subsystem.ts): its
+// synchronisers, what it deletes at sign-out, and whether it is at work. Its line in subsystems.ts brings it into
+// the phone: screens find its apis under their names in `phone.gateway`, a sign-out waits for what it deletes,
+// and no update cuts off its work. Its screens come late, by `lateCode`.
+import { createInboundLinks, type InboundLinks } from '../account/inboundLinks';
+import { clearAllMutes, loadMutes } from '../account/notices/mutes';
+import { clearTimeNotifications } from '../account/notices/notifications';
+import type { NotificationTag } from '../account/notices/notificationTags';
+import { createPushRegistration } from '../account/notices/pushRegistration';
+import { onNotificationTap, subscribeForegroundTaps, takeNotificationTap } from '../account/notices/tapStore';
+import { createOutboxFiles } from '../account/outboxFiles';
+import { loadPrefs } from '../account/prefs';
+import { takeCarriedDrafts } from '../account/session/carriedDrafts';
+import { clearDeviceKey } from '../account/session/deviceKey';
+import type { Session } from '../account/session/session';
+import type { SelfUpdate } from '../account/updates/selfUpdate';
+import * as ringer from '../calls/callNotify';
+import { createFullScreenPrompt } from '../calls/fullScreenPrompt';
+import { createKeyguardGate } from '../calls/keyguardGate';
+import { createGatewaySyncs } from '../gateway/gatewaySyncs';
+import { createGatewayChannel } from '../gateway/line/channel';
+import { createGatewayConnection } from '../gateway/line/connection';
+import type { Subsystem } from '../gateway/subsystem';
+import { dialogs } from '../platform/dialogs';
+import type { Readable } from '../state/store';
+import { createStoreCell } from '../state/storeCell';
+import { resetDraftsForAccount } from '../state/stores/drafts';
+import { setInviteBase } from '../state/stores/inviteLinks';
+import * as keyguard from '../state/stores/keyguardBridge';
+import { createNoticeBoard, type NoticeBoard } from '../state/stores/transientNotice';
+import { setAnimEmojiBase, setMediaOrigin } from '../vocabulary/server';
+import { createAdapter } from './adapter';
+import { followForeground } from './foreground';
+import { type PhoneHosts, thisDevice } from './hosts';
+import { createLifecycle } from './lifecycle';
+import { createMobileGateway, type MobileGateway } from './mobileGateway';
+import { createDeepLinks } from './navigation/deepLinks';
+import { createNavigation, keepToAccount, type Navigation, onThreadOpened } from './navigation/navigation';
+import { AT_START } from './navigation/whereabouts';
+import { createNews } from './news';
+import { createOnboarding, type Onboarding } from './onboarding';
+import { createSubsystems, joinAreas } from './subsystems';
+import { createUpdates } from './updates';
+
+export interface Phone {
+  readonly session: Session;
+  readonly gateway: MobileGateway;
+  /** Where in the app the person is, and the steps from there to elsewhere. */
+  readonly navigation: Navigation;
+  /** Short notices over the screen. */
+  readonly notices: NoticeBoard;
+  /** Links that wait for the person. */
+  readonly links: InboundLinks;
+  readonly onboarding: Onboarding;
+  /** Whether the phone's lock screen is up. */
+  readonly locked: Readable<boolean>;
+  readonly selfUpdate: SelfUpdate;
+  /** Opens what a notification, or a search hit, is about. */
+  openTag(tag: NotificationTag): void;
+  signOut(): Promise<void>;
+  /** Gives the function that ends it for good. */
+  start(): () => void;
+}
+
+export function createPhone(session: Session, hosts: PhoneHosts = thisDevice): Phone {
+  const { clock, openSocket, appState, secureStore } = hosts;
+  const notices = createNoticeBoard(clock);
+  const navigation = createNavigation();
+  const outbox = createOutboxFiles(createStoreCell(secureStore, 'rozerivu.outboxKey'), hosts.documents);
+  const links = createInboundLinks(hosts.links);
+  const onboarding = createOnboarding(secureStore);
+  const lock = createKeyguardGate({ keyguard, appState, clock, isRinging: ringer.isRinging });
+
+  const news = createNews({ clock, appState, session, notices, navigation });
+  const channel = createGatewayChannel();
+  const account = createGatewaySyncs(channel, news, clock);
+  const subsystems = createSubsystems(account, news);
+  const each: readonly Subsystem[] = Object.values(subsystems);
+  const areas = joinAreas(account, subsystems);
+
+  const updates = createUpdates({
+    ...hosts,
+    session,
+    restartInputs: () => ({
+      phase: session.get().phase,
+      onboarded: onboarding.get(),
+      locked: lock.locked.get(),
+      whereabouts: navigation.get(),
+      linkWaits: links.isWaiting(),
+    }),
+    restartSources: [session, onboarding, lock.locked, navigation, links],
+    isAtWork: () => each.some((subsystem) => subsystem.isAtWork?.()),
+  });
+
+  const adapterFor = (serverUrl: string) =>
+    createAdapter(serverUrl, {
+      ...hosts,
+      session,
+      outbox,
+      onUpdateAvailable: () => void updates.selfUpdate.check(),
+    });
+  const inputs = {
+    adapter: adapterFor(session.get().serverUrl),
+    syncs: areas,
+    onAuth: session.onGatewayAuth,
+  };
+  const connection = createGatewayConnection(channel, inputs, { clock, openSocket });
+  const gateway = createMobileGateway({ ...channel, awaitLive: account.awaitLive, areas, connection });
+
+  const push = createPushRegistration(gateway);
+  const taps = { takeNotificationTap, onNotificationTap };
+  const deepLinks = createDeepLinks({ taps, gateway, navigation });
+
+  session.forgetToo(
+    outbox.clearPersistedOutbox,
+    clearDeviceKey,
+    ...each.map((subsystem) => () => subsystem.forget?.()),
+  );
+
+  const fullScreenPrompt = createFullScreenPrompt(ringer, dialogs);
+  const askForFullScreenCalls = () => {
+    if (session.get().phase === 'signed-in' && onboarding.get()) fullScreenPrompt();
+  };
+
+  const { start, signOut } = createLifecycle({
+    session,
+    services: [
+      () => {
+        void loadPrefs();
+        void loadMutes();
+        void onboarding.load();
+        return () => notices.dispose();
+      },
+      () => followForeground(appState, gateway, connection),
+      () => keepToAccount(navigation, gateway),
+      // It would cover the name of the very conversation that it told of.
+      () => onThreadOpened(navigation, notices.dismiss),
+      () => onboarding.subscribe(askForFullScreenCalls),
+      () => session.subscribe(askForFullScreenCalls),
+      lock.start,
+      links.start,
+      subscribeForegroundTaps,
+      deepLinks.start,
+      push.start,
+      updates.start,
+    ],
+    setServer(serverUrl) {
+      setMediaOrigin(serverUrl);
+      setInviteBase(serverUrl);
+      setAnimEmojiBase(serverUrl);
+    },
+    connect(serverUrl, authEpoch) {
+      inputs.adapter = adapterFor(serverUrl);
+      connection.connect(serverUrl, authEpoch);
+    },
+    disconnect() {
+      connection.dispose();
+      areas.dispose();
+      for (const subsystem of each) subsystem.dispose?.();
+    },
+    setWriter(userId) {
+      resetDraftsForAccount(userId);
+      if (userId) void takeCarriedDrafts();
+    },
+    dropLinks: links.forget,
+    clear() {
+      navigation.go(() => AT_START);
+      clearAllMutes();
+      void clearTimeNotifications();
+    },
+    setSignedIn(signedIn) {
+      if (signedIn) outbox.armPersistedOutbox();
+      push.setSignedIn(signedIn);
+      deepLinks.setSignedIn(signedIn);
+    },
+    unregisterPush: push.unregisterNow,
+  });
+
+  return {
+    session,
+    gateway,
+    navigation,
+    notices,
+    links,
+    onboarding,
+    locked: lock.locked,
+    selfUpdate: updates.selfUpdate,
+    openTag: deepLinks.openTag,
+    signOut,
+    start,
+  };
+}

@@ -1,0 +1,45 @@
+import type { SessionPhase } from '../account/session/session';
+import type { OtaUpdateOptions } from '../account/updates/otaUpdate';
+import type { Whereabouts } from './navigation/whereabouts';
+
+/** How long an unsent text keeps the app from starting anew, which would lose it. */
+const DRAFT_HOLD_MS = 30 * 60_000;
+
+export interface RestartInputs {
+  readonly phase: SessionPhase;
+  /** Null until the stored answer has been read. */
+  readonly onboarded: boolean | null;
+  /** The phone's lock screen is up. */
+  readonly locked: boolean;
+  readonly whereabouts: Pick<Whereabouts, 'thread' | 'profile'>;
+  /** An invite or friend link waits for the person. */
+  readonly linkWaits: boolean;
+}
+
+/** Whether the app may start anew without taking anything from the person. */
+export const mayRestart = ({ phase, onboarded, locked, whereabouts, linkWaits }: RestartInputs): boolean =>
+  !locked &&
+  whereabouts.thread === null &&
+  whereabouts.profile === null &&
+  // Without an account a link waits for the next sign-in, and outlives the new start no less than this one.
+  !(linkWaits && phase === 'signed-in') &&
+  onboarded !== false;
+
+export interface WorkUnderWay {
+  readonly foreground: boolean;
+  readonly now: number;
+  /** Whether a subsystem does what a new start would cut off. */
+  isAtWork(): boolean;
+  anyDraftWithContent(since: number): boolean;
+}
+
+/** Whether the work under way allows a new start at this moment. */
+export function decideRestart({
+  foreground,
+  now,
+  isAtWork,
+  anyDraftWithContent,
+}: WorkUnderWay): ReturnType<OtaUpdateOptions['decide']> {
+  if (!foreground) return 'wait-foreground';
+  return isAtWork() || anyDraftWithContent(now - DRAFT_HOLD_MS) ? 'wait' : 'reload';
+}

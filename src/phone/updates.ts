@@ -1,0 +1,69 @@
+// The app's own updates: packages, and scripts that take effect when nothing would be lost.
+import type { Session } from '../account/session/session';
+import { OtaUpdater } from '../account/updates/otaUpdate';
+import { SelfUpdate } from '../account/updates/selfUpdate';
+import type { Readable } from '../state/store';
+import { anyDraftWithContent } from '../state/stores/drafts';
+import { prefsStore } from '../state/stores/prefsCache';
+import type { PhoneHosts } from './hosts';
+import { decideRestart, mayRestart, type RestartInputs } from './restartSafety';
+
+export interface UpdateParts
+  extends Pick<PhoneHosts, 'clock' | 'appState' | 'network' | 'ota' | 'selfUpdate'> {
+  readonly session: Pick<Session, 'get' | 'subscribe'>;
+  /** What a new start would take from the person. */
+  restartInputs(): RestartInputs;
+  /** Where that may change. */
+  readonly restartSources: readonly Pick<Readable<unknown>, 'subscribe'>[];
+  /** Whether a subsystem does what a new start would cut off. */
+  isAtWork(): boolean;
+}
+
+export function createUpdates(parts: UpdateParts) {
+  const { clock, appState, network, ota, session, restartInputs, restartSources, isAtWork } = parts;
+  const selfUpdate = new SelfUpdate(parts.selfUpdate);
+  const otaUpdater = new OtaUpdater({ ota, appState, clock });
+
+  const configurePackages = () => {
+    const { autoDownloadApk, autoDownloadApkWifiOnly } = prefsStore.get();
+    selfUpdate.configure({
+      serverUrl: session.get().serverUrl,
+      autoDownload: autoDownloadApk,
+      wifiOnly: autoDownloadApkWifiOnly,
+      unmetered: network.current()?.unmetered ?? null,
+    });
+  };
+
+  const configureScripts = () =>
+    otaUpdater.configure({
+      safeToApply: mayRestart(restartInputs()),
+      applyWhileOpen: prefsStore.get().otaApplyWhileOpen,
+      decide: () =>
+        decideRestart({
+          foreground: appState.current() === 'active',
+          now: clock.now(),
+          isAtWork,
+          anyDraftWithContent,
+        }),
+    });
+
+  return {
+    selfUpdate,
+    start(): () => void {
+      configurePackages();
+      configureScripts();
+      const ends = [
+        otaUpdater.start(),
+        ...[session, prefsStore].map((source) => source.subscribe(configurePackages)),
+        network.onChange(configurePackages),
+        appState.onChange((phase) => {
+          if (phase === 'active') selfUpdate.onForeground();
+        }),
+        ...[prefsStore, ...restartSources].map((source) => source.subscribe(configureScripts)),
+      ];
+      return () => {
+        for (const end of ends) end();
+      };
+    },
+  };
+}

@@ -1,0 +1,19 @@
+import type { ReactNode } from 'react';
+import { StyleSheet, View } from 'react-native';
+import { colors, space } from '../theme';
+
+/** A whole screen with little to say, in its middle. */
+export const CentredScreen = ({ children }: { children: ReactNode }) => (
+  <View style={styles.screen}>{children}</View>
+);
+
+const styles = StyleSheet.create({
+  screen: {
+    flex: 1,
+    alignItems: 'center',
+    justifyContent: 'center',
+    gap: space.lg,
+    padding: space.xl,
+    backgroundColor: colors.bg,
+  },
+});

@@ -1,0 +1,38 @@
+import { type ReactNode, useEffect } from 'react';
+import { ActivityIndicator, StyleSheet } from 'react-native';
+import { useStore } from '../../state/hooks/useStore';
+import type { LateCode } from '../../state/lateCode';
+import { Text } from '../Text';
+import { colors, typeScale } from '../theme';
+import { ActionButton } from './ActionButton';
+import { CentredScreen } from './CentredScreen';
+
+interface LateScreenProps<T> {
+  from: LateCode<T>;
+  children: (code: T) => ReactNode;
+}
+
+/** Draws with late code once it is there; without the server the person can try again. */
+export function LateScreen<T>({ from, children }: LateScreenProps<T>) {
+  const { code, failed } = useStore(from);
+  useEffect(() => void from.load(), [from]);
+  if (code) return children(code);
+  return failed ? <NotLoaded onRetry={from.load} /> : <Waiting />;
+}
+
+export const Waiting = () => (
+  <CentredScreen>
+    <ActivityIndicator size="large" color={colors.accent} />
+  </CentredScreen>
+);
+
+const NotLoaded = ({ onRetry }: { onRetry: () => void }) => (
+  <CentredScreen>
+    <Text style={styles.text}>Can't reach the server. Check your connection.</Text>
+    <ActionButton label="Try again" onPress={onRetry} />
+  </CentredScreen>
+);
+
+const styles = StyleSheet.create({
+  text: { color: colors.textDim, fontSize: typeScale.bodyLg, textAlign: 'center' },
+});
