@@ -1,5 +1,4 @@
 import { expect, test } from 'vitest';
-import { isMutedIn, MUTE_FOREVER, parseMutes, serializeMutes, withMute } from '../account/notices/mutes';
 import { createFakeSecureStore } from '../platform/doubles/secureStore';
 import { KeptValue } from './keptValue';
 import { createStore } from './store';
@@ -38,12 +37,4 @@ test('what could not be read is not written over', async () => {
   const both = { ...stored, autoDownloadApk: false, autoLeaveWhenAlone: false };
   expect(await onDisk()).toEqual(both);
   expect([store.get(), await kept.peek()]).toEqual([both, both]);
-});
-
-test('mutes end by themselves, and what is no mute is not read', () => {
-  const mutes = parseMutes(`{"a":5,"b":20,"":20,"c":"20","d":null,"__proto__":30,"e":${MUTE_FOREVER}}`, 10);
-  expect([...mutes.keys()]).toEqual(['b', '__proto__', 'e']);
-  expect(['b', 'e', 'toString'].map((key) => isMutedIn(mutes, key, 20))).toEqual([false, true, false]);
-  expect(parseMutes(serializeMutes(mutes, 25), 25)).toEqual(withMute(mutes, 'b', 25, 25));
-  expect(['[1]', 'null', 'x', null].map((text) => parseMutes(text).size)).toEqual([0, 0, 0, 0]);
 });

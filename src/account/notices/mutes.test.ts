@@ -6,12 +6,16 @@ import {
   clearAllMutes,
   clearConversationMute,
   isConversationMuted,
+  isMutedIn,
   MUTE_FOREVER,
   mutedUntilOf,
   muteSink,
   muteUntil,
   onMutesChanged,
+  parseMutes,
+  serializeMutes,
   setConversationMute,
+  withMute,
 } from './mutes';
 
 afterEach(clearAllMutes);
@@ -58,4 +62,12 @@ test('muting a community leaves longer mutes of its channels', () => {
   const reader = (id: string) => until.get(id) ?? 0;
   expect(channelsToMute(['day', 'over', 'none'], reader, HOUR)).toEqual(['over', 'none']);
   expect(channelsToUnmute(['day', 'over', 'none'], reader, 10)).toEqual(['day']);
+});
+
+test('mutes end by themselves, and what is no mute is not read', () => {
+  const mutes = parseMutes(`{"a":5,"b":20,"":20,"c":"20","d":null,"__proto__":30,"e":${MUTE_FOREVER}}`, 10);
+  expect([...mutes.keys()]).toEqual(['b', '__proto__', 'e']);
+  expect(['b', 'e', 'toString'].map((key) => isMutedIn(mutes, key, 20))).toEqual([false, true, false]);
+  expect(parseMutes(serializeMutes(mutes, 25), 25)).toEqual(withMute(mutes, 'b', 25, 25));
+  expect(['[1]', 'null', 'x', null].map((text) => parseMutes(text).size)).toEqual([0, 0, 0, 0]);
 });
