@@ -4,18 +4,26 @@ import { deviceSession } from '../account/session/deviceSession';
 import { soleWindow } from '../platform/soleWindow';
 import { lateCode } from '../state/lateCode';
 
-let stop = () => {};
+let stopPhone = () => {};
+let stopSession = () => {};
 
 export const thisPhone = lateCode(async () => {
   const { createPhone } = await import('../phone/phone');
   const phone = createPhone(deviceSession);
-  if (soleWindow.get() !== 'elsewhere') stop = phone.start();
+  if (soleWindow.get() !== 'elsewhere') stopPhone = phone.start();
   return phone;
 });
 
+/** Reads the stored session as soon as no other window works with it. */
+export async function takeOver(): Promise<void> {
+  await soleWindow.enter();
+  stopSession = deviceSession.start();
+}
+
 /** Leaves everything to the next window. To be called when the screens have gone, which put away their drafts. */
 export async function handOver(): Promise<void> {
-  stop();
+  stopSession();
+  stopPhone();
   await carryDrafts();
   await soleWindow.leave();
 }

@@ -1,6 +1,7 @@
 import type { Session, SessionPhase } from '../account/session/session';
 import type { Phone } from '../phone/phone';
 import type { Readable } from '../state/store';
+import { subscribeToAll } from '../state/subscribeToAll';
 
 export type TopScreen = 'update-required' | 'waiting' | 'login' | 'onboarding' | 'shell' | 'locked';
 
@@ -35,11 +36,6 @@ export function topScreenOf(session: Session, phone: Phone | undefined): Readabl
         onboarded: phone?.onboarding.get() ?? null,
         locked: phone?.locked.get() ?? false,
       }),
-    subscribe(listener) {
-      const ends = sources.map((source) => source.subscribe(listener));
-      return () => {
-        for (const end of ends) end();
-      };
-    },
+    subscribe: subscribeToAll(...sources),
   };
 }

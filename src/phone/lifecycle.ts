@@ -1,10 +1,12 @@
 // The order in which the phone starts, takes an account in and lets it go.
 import type { Session, SessionState } from '../account/session/session';
 
+/** Runs as long as the phone does; gives the function that ends it. */
+export type Service = () => () => void;
+
 export interface LifecycleSteps {
   readonly session: Pick<Session, 'get' | 'subscribe' | 'logout'>;
-  /** What runs as long as the phone does; each gives the function that ends it. */
-  readonly services: readonly (() => () => void)[];
+  readonly services: readonly Service[];
   /** Tells everybody who has to know where the person's server is. */
   setServer(serverUrl: string): void;
   /** Does nothing while neither of them has changed. */

@@ -1,6 +1,7 @@
 import type { GatewayChannel } from '../gateway/contracts';
 import type { GatewayConnection, GatewayConnectionEngine } from '../gateway/line/connection';
 import type { GatewayBase } from '../gateway/subsystem';
+import { subscribeToAll } from '../state/subscribeToAll';
 import type { AreaApis, Areas } from './subsystems';
 
 /** The areas whose members stand in the gateway itself. Every other area stands under its own name. */
@@ -46,12 +47,7 @@ export function createMobileGateway(parts: MobileGatewayParts): MobileGateway {
   const { apis } = areas;
   const fixed: Partial<MobileGateway> = {
     awaitLive,
-    subscribe(listener) {
-      const ends = [areas.subscribe(listener), connection.subscribe(listener)];
-      return () => {
-        for (const end of ends) end();
-      };
-    },
+    subscribe: subscribeToAll(areas, connection),
     registerPushToken: (token, deviceId, notifKey) =>
       send({ type: 'push-register', token, platform: 'android', deviceId, notifKey }),
     unregisterPushToken: (token) => send({ type: 'push-unregister', token }),

@@ -31,6 +31,7 @@ import { resetDraftsForAccount } from '../state/stores/drafts';
 import { setInviteBase } from '../state/stores/inviteLinks';
 import * as keyguard from '../state/stores/keyguardBridge';
 import { createNoticeBoard, type NoticeBoard } from '../state/stores/transientNotice';
+import { subscribeToAll } from '../state/subscribeToAll';
 import { setAnimEmojiBase, setMediaOrigin } from '../vocabulary/server';
 import { createAdapter } from './adapter';
 import { followForeground } from './foreground';
@@ -38,7 +39,13 @@ import { type PhoneHosts, thisDevice } from './hosts';
 import { createLifecycle } from './lifecycle';
 import { createMobileGateway, type MobileGateway } from './mobileGateway';
 import { createDeepLinks } from './navigation/deepLinks';
-import { createNavigation, keepToAccount, type Navigation, onThreadOpened } from './navigation/navigation';
+import {
+  clearClosedSearch,
+  createNavigation,
+  keepToAccount,
+  type Navigation,
+  onThreadOpened,
+} from './navigation/navigation';
 import { AT_START } from './navigation/whereabouts';
 import { createNews } from './news';
 import { createOnboarding, type Onboarding } from './onboarding';
@@ -136,16 +143,16 @@ export function createPhone(session: Session, hosts: PhoneHosts = thisDevice): P
       },
       () => followForeground(appState, gateway, connection),
       () => keepToAccount(navigation, gateway),
+      () => clearClosedSearch(navigation, gateway),
       // It would cover the name of the very conversation that it told of.
       () => onThreadOpened(navigation, notices.dismiss),
-      () => onboarding.subscribe(askForFullScreenCalls),
-      () => session.subscribe(askForFullScreenCalls),
+      () => subscribeToAll(session, onboarding)(askForFullScreenCalls),
       lock.start,
       links.start,
       subscribeForegroundTaps,
-      deepLinks.start,
+      ...deepLinks.services,
       push.start,
-      updates.start,
+      ...updates.services,
     ],
     setServer(serverUrl) {
       setMediaOrigin(serverUrl);

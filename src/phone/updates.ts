@@ -5,6 +5,7 @@ import { SelfUpdate } from '../account/updates/selfUpdate';
 import type { Readable } from '../state/store';
 import { anyDraftWithContent } from '../state/stores/drafts';
 import { prefsStore } from '../state/stores/prefsCache';
+import { subscribeToAll } from '../state/subscribeToAll';
 import type { PhoneHosts } from './hosts';
 import { decideRestart, mayRestart, type RestartInputs } from './restartSafety';
 
@@ -49,21 +50,20 @@ export function createUpdates(parts: UpdateParts) {
 
   return {
     selfUpdate,
-    start(): () => void {
-      configurePackages();
-      configureScripts();
-      const ends = [
-        otaUpdater.start(),
-        ...[session, prefsStore].map((source) => source.subscribe(configurePackages)),
-        network.onChange(configurePackages),
+    services: [
+      () => {
+        configurePackages();
+        return subscribeToAll(session, prefsStore, { subscribe: network.onChange })(configurePackages);
+      },
+      () =>
         appState.onChange((phase) => {
           if (phase === 'active') selfUpdate.onForeground();
         }),
-        ...[prefsStore, ...restartSources].map((source) => source.subscribe(configureScripts)),
-      ];
-      return () => {
-        for (const end of ends) end();
-      };
-    },
+      () => {
+        configureScripts();
+        return subscribeToAll(prefsStore, ...restartSources)(configureScripts);
+      },
+      () => otaUpdater.start(),
+    ],
   };
 }

@@ -50,12 +50,7 @@ export function createDeepLinks({ taps, gateway, navigation }: DeepLinkHost) {
 
   return {
     openTag,
-    start(): () => void {
-      const ends = [taps.onNotificationTap(route), gateway.subscribe(showEvent)];
-      return () => {
-        for (const end of ends) end();
-      };
-    },
+    services: [() => taps.onNotificationTap(route), () => gateway.subscribe(showEvent)],
     setSignedIn(next: boolean): void {
       signedIn = next;
       event = null;

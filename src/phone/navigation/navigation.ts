@@ -14,23 +14,21 @@ export function createNavigation(): Navigation {
 
 type Known = Pick<MobileGateway, 'communities' | 'communitiesLoaded' | 'features' | 'search' | 'subscribe'>;
 
-/** Leads the person away from what the account no longer has; gives the function that ends this. */
-export function keepToAccount({ get, subscribe, go }: Navigation, gateway: Known): () => void {
-  let searching = get().searchOpen;
-  const ends = [
-    gateway.subscribe(() => {
-      if (gateway.communitiesLoaded) go(settleCommunities(gateway.communities));
-      if (gateway.features.search !== true) go(setSearch(false));
-    }),
-    subscribe(() => {
-      const { searchOpen } = get();
-      if (searching && !searchOpen) gateway.search.clearSearch();
-      searching = searchOpen;
-    }),
-  ];
-  return () => {
-    for (const end of ends) end();
-  };
+/** Leads the person away from what the account no longer has. */
+export const keepToAccount = ({ go }: Navigation, gateway: Known): (() => void) =>
+  gateway.subscribe(() => {
+    if (gateway.communitiesLoaded) go(settleCommunities(gateway.communities));
+    if (gateway.features.search !== true) go(setSearch(false));
+  });
+
+/** The next search starts without the hits of the last one. */
+export function clearClosedSearch(navigation: Navigation, { search }: Pick<Known, 'search'>): () => void {
+  let wasOpen = navigation.get().searchOpen;
+  return navigation.subscribe(() => {
+    const { searchOpen } = navigation.get();
+    if (wasOpen && !searchOpen) search.clearSearch();
+    wasOpen = searchOpen;
+  });
 }
 
 export function onThreadOpened({ get, subscribe }: Navigation, opened: () => void): () => void {
