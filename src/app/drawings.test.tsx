@@ -1,0 +1,91 @@
+import '../ui/doubles/drawings';
+
+import { expect, test } from 'vitest';
+import { page, userEvent } from 'vitest/browser';
+import { render } from 'vitest-browser-react';
+import { startTestPhone, type TestFrame } from '../phone/doubles/phone';
+import { openThread, type Step, selectTab } from '../phone/navigation/whereabouts';
+import { systemClock } from '../platform/clock';
+import { lateCode } from '../state/lateCode';
+import { takeDrawings } from '../ui/doubles/drawings';
+import { App } from './App';
+
+const person = (displayName: string) => ({
+  userId: displayName.toLowerCase(),
+  displayName,
+  username: `${displayName}#0001`,
+  status: 'online',
+});
+
+const said = (id: string, fromUserId: string) => ({
+  type: 'dm',
+  message: { id, ts: 1, fromUserId, toUserId: 'me', body: `Message ${id}` },
+});
+
+/** What happens in an account without concerning the open screens. */
+const ELSEWHERE: readonly TestFrame[] = [
+  { type: 'dm-typing', fromUserId: 'ben', isTyping: true },
+  { type: 'dm-receipt', byUserId: 'ben', state: 'read', upToTs: 1, readAt: 2 },
+  { type: 'group-typing', groupId: 'hike', fromUserId: 'ben', isTyping: true },
+  { type: 'call-invite-in', from: person('Ben'), roomId: 'room', kind: 'voice' },
+  {
+    type: 'call-event',
+    event: {
+      id: 'e',
+      ts: 2,
+      callerId: 'ben',
+      calleeId: 'me',
+      outcome: 'missed',
+      kind: 'voice',
+      durationSec: 0,
+    },
+  },
+  { type: 'media-direct-state', mediaId: 'm', state: 'offered' },
+  { type: 'turn-credentials', iceServers: [], ttlSec: 60 },
+];
+
+/** Two frames of the browser: whatever was to be drawn is on the screen. */
+const drawn = () =>
+  new Promise<void>((done) => requestAnimationFrame(() => requestAnimationFrame(() => done())));
+
+const atRest = () =>
+  expect
+    .poll(async () => {
+      takeDrawings();
+      await drawn();
+      return takeDrawings();
+    })
+    .toEqual([]);
+
+test('an event that no open screen shows draws nothing, and a keystroke draws no more than the composer', async () => {
+  const { phone, session, signIn, deliver } = await startTestPhone({ hosts: { clock: systemClock } });
+  phone.onboarding.complete();
+  await signIn();
+  deliver({ type: 'friend-list', friends: [person('Ann'), person('Ben')], incoming: [], outgoing: [] });
+  deliver(said('1', 'ann'), said('2', 'ben'));
+  await render(<App session={session} phone={lateCode(async () => phone)} />);
+
+  const places: readonly Step[] = [selectTab('you'), openThread({ kind: 'dm', userId: 'ann' })];
+  for (const step of places) {
+    phone.navigation.go(step);
+    await atRest();
+    for (const frame of ELSEWHERE) {
+      deliver(frame);
+      await drawn();
+      expect([frame.type, takeDrawings()]).toEqual([frame.type, []]);
+    }
+  }
+
+  expect(phone.gateway.typing.get('ben')).toBe(true);
+  expect(phone.gateway.incomingCall?.roomId).toBe('room');
+
+  const field = page.getByTestId('composer-input');
+  await field.click();
+  await userEvent.keyboard('S');
+  await atRest();
+  await userEvent.keyboard('e');
+  await expect.element(field).toHaveValue('Se');
+  const pieces = takeDrawings();
+  expect(pieces).toContain('OpenComposer');
+  expect(pieces.filter((name) => /View|Screen|Shell|Row|List|Header/.test(name))).toEqual([]);
+});
