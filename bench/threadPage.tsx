@@ -1,16 +1,13 @@
 // The page in which `thread.ts` measures: a conversation of any length, and what happens to it.
 import { createRoot, type Root } from 'react-dom/client';
-import { sampleMessage, sampleMessages, sampleScreen } from '../src/ui/thread/doubles/sampleThread';
+import { sampleConversation, sampleMessage, sampleMessages } from '../src/ui/thread/doubles/sampleThread';
 import { ThreadScreen } from '../src/ui/thread/ThreadScreen';
-import type { ThreadMessage } from '../src/ui/thread/threadTypes';
 
 const painted = () => new Promise<void>((done) => requestAnimationFrame(() => setTimeout(done)));
 
 const place = document.getElementById('root')!;
 let root: Root | null = null;
-let messages: readonly ThreadMessage[] = [];
-
-const draw = () => root?.render(<ThreadScreen {...sampleScreen} messages={messages} />);
+let conversation = sampleConversation();
 
 const scroller = (): HTMLElement => {
   const found = [...place.querySelectorAll('div')].find(
@@ -25,11 +22,12 @@ const threadBench = {
   async open(count: number): Promise<number> {
     root?.unmount();
     const newest = `The newest of ${count}`;
-    messages = [...sampleMessages(0, count - 1), sampleMessage(count - 1, { body: newest })];
+    const messages = [...sampleMessages(0, count - 1), sampleMessage(count - 1, { body: newest })];
+    conversation = sampleConversation({ history: { messages } });
     await painted();
     const start = performance.now();
     root = createRoot(place);
-    draw();
+    root.render(<ThreadScreen conversation={conversation} onBack={() => {}} />);
     do await painted();
     while (!place.textContent?.includes(newest));
     return performance.now() - start;
@@ -46,8 +44,8 @@ const threadBench = {
   },
   async receive(count: number): Promise<void> {
     for (let i = 0; i < count; i++) {
-      messages = [...messages, sampleMessage(messages.length)];
-      draw();
+      const { messages } = conversation.history;
+      conversation.set({ history: { messages: [...messages, sampleMessage(messages.length)] } });
       await painted();
     }
   },

@@ -115,11 +115,13 @@ export class LiveLists<K, T> extends LiveMap<K, GrowingList<T>> {
   }
 }
 
-/** A value worked out from another: the same object again for the same input. */
-export function derived<I, O>(compute: (input: I) => O): (input: I) => O {
-  let last: { input: I; output: O } | undefined;
-  return (input) => {
-    if (!last || last.input !== input) last = { input, output: compute(input) };
+/** A value worked out from others: the same object again for the same inputs. */
+export function derived<I extends readonly unknown[], O>(compute: (...inputs: I) => O): (...inputs: I) => O {
+  let last: { readonly inputs: I; readonly output: O } | undefined;
+  return (...inputs) => {
+    if (!last || inputs.some((input, i) => !Object.is(input, last?.inputs[i]))) {
+      last = { inputs, output: compute(...inputs) };
+    }
     return last.output;
   };
 }

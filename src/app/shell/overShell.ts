@@ -2,7 +2,7 @@ import { createContext, useContext } from 'react';
 import type { Clock } from '../../platform/clock';
 import { createStore, type Store } from '../../state/store';
 import { createNoticeBoard, type NoticeBoard } from '../../state/stores/transientNotice';
-import type { ForwardSubject } from '../../ui/thread/threadTypes';
+import type { ForwardSubject } from '../../ui/thread/forward/forwarding';
 
 /** What lies over the shell and goes with it, whoever opened it. */
 export interface OverShell {

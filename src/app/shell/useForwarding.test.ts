@@ -1,6 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import type { ForwardDestination } from '../../ui/thread/forward/forwarding';
-import type { ForwardSubject } from '../../ui/thread/threadTypes';
+import type { ForwardDestination, ForwardSubject } from '../../ui/thread/forward/forwarding';
 import { postForward } from './useForwarding';
 
 test('a message goes on with its origin, out of a secret chat without, and not to a channel that is gone', () => {

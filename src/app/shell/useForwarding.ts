@@ -2,9 +2,12 @@ import type { MobileGateway } from '../../phone/mobileGateway';
 import { useGatewayValue } from '../../phone/useGatewayValue';
 import { usePhone } from '../../phone/usePhone';
 import { useStore } from '../../state/hooks/useStore';
-import { droppedAttachmentsLabel, type ForwardDestination } from '../../ui/thread/forward/forwarding';
+import {
+  droppedAttachmentsLabel,
+  type ForwardDestination,
+  type ForwardSubject,
+} from '../../ui/thread/forward/forwarding';
 import { usePhoneForwardSend } from '../../ui/thread/forward/usePhoneForwardSend';
-import type { ForwardSubject } from '../../ui/thread/threadTypes';
 import type { SendExtras } from '../../vocabulary/chat/messages';
 import { useOverShell } from './overShell';
 

@@ -4,7 +4,7 @@ import type { MobileGateway } from '../../phone/mobileGateway';
 import { useGatewayValue } from '../../phone/useGatewayValue';
 import type { Channel, Community } from '../../vocabulary/community/communities';
 import { PERM } from '../../vocabulary/community/permissions';
-import { openPhone } from '../messages/talks/doubles/phone';
+import { openPhone } from '../messages/conversations/doubles/phone';
 import { ChannelScreen } from './ChannelScreen';
 
 const channel: Channel = { id: 'h', name: 'harbour', kind: 'text', position: 1, private: true };

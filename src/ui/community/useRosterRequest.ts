@@ -1,5 +1,5 @@
 import { useEffect } from 'react';
-import { useAskAgain } from '../thread/useAskAgain';
+import { useAskAgain } from '../../state/hooks/useAskAgain';
 
 /** Has the server name a community's members, unless it has done so. */
 export function useRosterRequest(
@@ -10,5 +10,5 @@ export function useRosterRequest(
   useEffect(() => {
     if (!known) requestRoster(communityId);
   }, [communityId, known, requestRoster]);
-  useAskAgain(communityId, known, requestRoster);
+  useAskAgain(communityId, known, () => requestRoster(communityId));
 }

@@ -1,24 +1,32 @@
+import { memo, type ReactNode } from 'react';
 import { Pressable, StyleSheet, View } from 'react-native';
-import { patch } from '../../state/store';
 import { unseenInPlace } from '../browserProps';
 import { IconButton } from '../controls/IconButton';
 import { Icon } from '../Icon';
 import { useSafeInsets } from '../safeArea';
 import { Text } from '../Text';
 import { colors, iconSize, space } from '../theme';
-import { closeComposerPanels, useThread, useThreadState } from './threadContext';
-import type { ThreadScreenProps } from './threadTypes';
+import { ThreadMenu } from './sheets/ThreadMenu';
+import type { ThreadMenuRow } from './sheets/ThreadMenuSheet';
+import { useConversation, useThreadState } from './threadContext';
+
+export interface ThreadHeaderProps {
+  readonly onBack: () => void;
+  /** Stands before the title. */
+  readonly leading?: ReactNode;
+  readonly subtitle?: ReactNode;
+  readonly onPressTitle?: () => void;
+  readonly isMuted?: boolean;
+  readonly menuRows?: readonly ThreadMenuRow[];
+  /** Stands at the end. */
+  readonly headerAction?: ReactNode;
+}
 
 /** Keeps its place while messages are being picked, unseen beneath the selection bar. */
-export function ThreadHeader({ screen, hasMenu }: { screen: ThreadScreenProps; hasMenu: boolean }) {
-  const { title, onBack, headerAction } = screen;
-  const thread = useThread();
+export const ThreadHeader = memo(function ThreadHeader(props: ThreadHeaderProps) {
+  const { onBack, headerAction, menuRows } = props;
   const insets = useSafeInsets();
   const hidden = useThreadState(({ selection }) => selection !== null);
-  const openMenu = () => {
-    closeComposerPanels(thread);
-    patch(thread.state, { menuOpen: true });
-  };
   return (
     <View style={[styles.header, { paddingTop: insets.top + space.sm }, hidden && unseenInPlace]}>
       <IconButton
@@ -30,23 +38,15 @@ export function ThreadHeader({ screen, hasMenu }: { screen: ThreadScreenProps; h
         testID="thread-back"
         onPress={onBack}
       />
-      <Identity screen={screen} />
-      {hasMenu && (
-        <IconButton
-          name="more"
-          variant="plain"
-          accessibilityLabel={`More for ${title}`}
-          testID="thread-more"
-          onPress={openMenu}
-        />
-      )}
+      <Identity {...props} />
+      <ThreadMenu rows={menuRows} />
       {headerAction}
     </View>
   );
-}
+});
 
-function Identity({ screen }: { screen: ThreadScreenProps }) {
-  const { title, leading, subtitle, muted, onPressTitle } = screen;
+function Identity({ leading, subtitle, isMuted, onPressTitle }: ThreadHeaderProps) {
+  const title = useConversation((conversation) => conversation.title);
   const content = (
     <>
       {leading}
@@ -55,7 +55,7 @@ function Identity({ screen }: { screen: ThreadScreenProps }) {
           <Text numberOfLines={1} style={styles.title}>
             {title}
           </Text>
-          {muted && (
+          {isMuted && (
             <View role="img" aria-label="Muted" testID="thread-muted-marker">
               <Icon name="bellOff" size={iconSize.marker} color={colors.textFaint} />
             </View>
@@ -75,7 +75,7 @@ function Identity({ screen }: { screen: ThreadScreenProps }) {
   return (
     <Pressable
       role="button"
-      aria-label={`View ${title}'s profile${muted ? ', muted' : ''}`}
+      aria-label={`View ${title}'s profile${isMuted ? ', muted' : ''}`}
       testID="thread-title"
       onPress={onPressTitle}
       style={({ pressed }) => [styles.identity, pressed && styles.pressed]}

@@ -1,11 +1,13 @@
 // What the pieces of an open thread offer one another: rows, list, actions and composer meet here alone.
 
-import { createContext, type RefObject, useContext } from 'react';
+import { createContext, type RefObject, useContext, useRef, useSyncExternalStore } from 'react';
 import { useStore } from '../../state/hooks/useStore';
 import { createStore, patch, type Store } from '../../state/store';
-import type { DraftKey } from '../../state/stores/drafts';
+import { type DraftKey, draftKeyFor } from '../../state/stores/drafts';
+import type { EditState } from './composer/editRules';
+import type { EmojiDrawerState } from './composer/emojiDrawer';
+import type { Conversation, ThreadMessage } from './conversation';
 import type { LongReaderTarget } from './sheets/LongMessageSheet';
-import type { EditState, EmojiDrawerState, ThreadMessage, ThreadScreenProps } from './threadTypes';
 
 /** What more than one piece shows. Each watches only its own part, so that a change draws little again. */
 export interface ThreadState {
@@ -25,9 +27,7 @@ export interface ThreadState {
   readonly longTarget: (LongReaderTarget & { readonly ts: number }) | null;
   /** The message that was jumped to a moment ago. */
   readonly flashId: string | null;
-  readonly menuOpen: boolean;
   readonly pinsOpen: boolean;
-  readonly galleryOpen: boolean;
 }
 
 /** Given by the composer through `useImperativeHandle`. */
@@ -48,29 +48,20 @@ export interface ListPort {
 }
 
 export interface Thread {
+  /** For handlers. What is drawn from it must be read by `useConversation`. */
+  readonly conversation: Conversation;
   readonly state: Store<ThreadState>;
-  /** The props as last drawn, for handlers. What is drawn from props must take them as props. */
-  readonly props: Readonly<RefObject<ThreadScreenProps>>;
   /** Names the composer among drafts; null where nothing may be kept. */
   readonly draftKey: DraftKey | null;
-  /** Names the composer among media sends: the draft key, or one of this screen alone. */
-  readonly composerKey: string;
   readonly composer: RefObject<ComposerPort | null>;
   readonly list: RefObject<ListPort | null>;
 }
 
-/**
- * A piece of the thread that takes the screen's props. The composer stays mounted while `canPost` is false, so
- * that its text is still there afterwards, and draws nothing meanwhile.
- */
-export interface ThreadPieceProps {
-  readonly screen: ThreadScreenProps;
-}
-
 const NOTHING: ReadonlySet<string> = new Set();
 
-export const createThreadState = (): Store<ThreadState> =>
-  createStore<ThreadState>({
+export const createThread = (conversation: Conversation): Thread => ({
+  conversation,
+  state: createStore<ThreadState>({
     replyTarget: null,
     edit: null,
     editsOnTheWay: NOTHING,
@@ -81,10 +72,12 @@ export const createThreadState = (): Store<ThreadState> =>
     revealed: NOTHING,
     longTarget: null,
     flashId: null,
-    menuOpen: false,
     pinsOpen: false,
-    galleryOpen: false,
-  });
+  }),
+  draftKey: draftKeyFor(conversation.selfUserId, conversation.ref),
+  composer: { current: null },
+  list: { current: null },
+});
 
 const Context = createContext<Thread | null>(null);
 
@@ -100,16 +93,31 @@ export function useThread(): Thread {
 export const useThreadState = <T>(select: (state: ThreadState) => T): T =>
   useStore(useThread().state, select);
 
+/** What a piece shows of the conversation; it draws again only when that very value changes. */
+export function useConversation<T>(select: (conversation: Conversation) => T): T {
+  const { conversation } = useThread();
+  return useSyncExternalStore(conversation.subscribe, () => select(conversation));
+}
+
+const hasSameFields = <T extends object>(a: T, b: T): boolean =>
+  Object.entries(a).every(([name, value]) => Object.is(value, b[name as keyof T]));
+
+/** Several values at once, as a record that always has the same fields. */
+export function useConversationFields<T extends object>(select: (conversation: Conversation) => T): T {
+  const last = useRef<T>(null);
+  return useConversation((conversation) => {
+    const fields = select(conversation);
+    if (!last.current || !hasSameFields(last.current, fields)) last.current = fields;
+    return last.current;
+  });
+}
+
 export const closeComposerPanels = ({ state }: Thread): void =>
   patch(state, { drawer: 'off', formatOpen: false });
 
 /** Whether something lies over the composer, so that it must not take the keyboard. */
 export const coversComposer = (state: ThreadState): boolean =>
-  state.drawer !== 'off' ||
-  state.actionTarget !== null ||
-  state.pinsOpen ||
-  state.longTarget !== null ||
-  state.galleryOpen;
+  state.drawer !== 'off' || state.actionTarget !== null || state.pinsOpen || state.longTarget !== null;
 
 /** Picks a message for copying, or lets go of it. */
 export function toggleSelected({ state }: Thread, messageId: string): void {

@@ -1,7 +1,7 @@
 import { closeThread, openProfile } from '../../../phone/navigation/whereabouts';
 import { useGatewayValue } from '../../../phone/useGatewayValue';
 import { usePhone } from '../../../phone/usePhone';
-import { DmScreen } from '../../../ui/messages/talks/DmScreen';
+import { DmScreen } from '../../../ui/messages/conversations/DmScreen';
 import type { Friend } from '../../../vocabulary/people/people';
 import { useOnForward } from '../useForwarding';
 

@@ -1,6 +1,6 @@
 import { closeThread, openProfile } from '../../../phone/navigation/whereabouts';
 import { usePhone } from '../../../phone/usePhone';
-import { GroupScreen } from '../../../ui/messages/talks/GroupScreen';
+import { GroupScreen } from '../../../ui/messages/conversations/GroupScreen';
 import type { Group } from '../../../vocabulary/people/people';
 import { useOnForward } from '../useForwarding';
 

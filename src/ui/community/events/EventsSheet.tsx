@@ -1,6 +1,7 @@
 import { type ReactNode, useEffect, useRef, useState } from 'react';
 import { ScrollView, StyleSheet, useWindowDimensions, View } from 'react-native';
 import { systemClock } from '../../../platform/clock';
+import { useAskAgain } from '../../../state/hooks/useAskAgain';
 import { useOnForeground } from '../../../state/hooks/useIsForeground';
 import type { Community, CommunityEvent, Rsvp } from '../../../vocabulary/community/communities';
 import { type EventJoinInput, eventJoinAffordance } from '../../../vocabulary/community/eventCalls';
@@ -11,7 +12,6 @@ import { Icon } from '../../Icon';
 import { BottomSheet } from '../../overlays/BottomSheet';
 import { Text } from '../../Text';
 import { colors, iconSize, space, typeScale } from '../../theme';
-import { useAskAgain } from '../../thread/useAskAgain';
 import { EventCard } from './EventCard';
 import { foldAgenda, upcomingEvents } from './eventRules';
 
@@ -49,7 +49,7 @@ export function EventsSheet(props: EventsSheetProps) {
   useEffect(() => {
     requestEvents(id);
   }, [id, requestEvents]);
-  const { load, retry } = useAskAgain(id, events !== undefined, requestEvents);
+  const { load, retry } = useAskAgain(id, events !== undefined, () => requestEvents(id));
   const [now, setNow] = useState(systemClock.now);
   useEffect(() => systemClock.setTicker(CLOCK_MS, () => setNow(systemClock.now())), []);
   useOnForeground(() => setNow(systemClock.now()));

@@ -4,7 +4,7 @@ import { page, userEvent } from 'vitest/browser';
 import type { MobileGateway } from '../../../phone/mobileGateway';
 import { useGatewayValue } from '../../../phone/useGatewayValue';
 import { PERM } from '../../../vocabulary/community/permissions';
-import { openPhone } from '../../messages/talks/doubles/phone';
+import { openPhone } from '../../messages/conversations/doubles/phone';
 import { EventsSheet } from '../events/EventsSheet';
 import { useEventJoin } from '../events/useEventJoin';
 import { ChannelListScreen, type ChannelListScreenProps } from './ChannelListScreen';

@@ -11,7 +11,7 @@ import type {
 import { isCompanyCommunity } from '../../../vocabulary/community/communityKinds';
 import { hasPerm, type MyPerms, PERM, resolveMask } from '../../../vocabulary/community/permissions';
 import { CountBadge } from '../../controls/listWidgets';
-import { MuteBell } from '../../messages/talks/muteControls';
+import { MuteBell } from '../../messages/conversations/muteControls';
 import { useSafeInsets } from '../../safeArea';
 import { Text } from '../../Text';
 import { colors, space, typeScale } from '../../theme';

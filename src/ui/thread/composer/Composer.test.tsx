@@ -7,10 +7,13 @@ import { clipboard } from '../../../platform/clipboard';
 import { clearAllDrafts, handBack } from '../../../state/stores/drafts';
 import { ConnectionWaitContext } from '../../controls/connectionWait';
 import { AlertHost } from '../../overlays/AlertHost';
-import { sampleScreen } from '../doubles/sampleThread';
-import { mediaSendSlots, NO_MEDIA } from '../media/mediaSend';
+import type { ThreadMessage } from '../conversation';
+import {
+  type ConversationChange,
+  type SampleConversation,
+  sampleConversation,
+} from '../doubles/sampleThread';
 import { ThreadScreen } from '../ThreadScreen';
-import type { ThreadMessage, ThreadScreenProps } from '../threadTypes';
 
 const ann = { userId: 'ann', name: 'Ann' };
 const nameOf = (userId: string) => ({ name: userId === 'ann' ? 'Ann' : 'Me', isBot: false });
@@ -22,29 +25,38 @@ const messages: ThreadMessage[] = [
 ];
 
 const createHandlers = () => ({
-  onSend: vi.fn(),
-  onTyping: vi.fn(),
-  onEditMessage: vi.fn(),
-  onDeleteMessage: vi.fn(),
-  onForward: vi.fn(),
+  send: vi.fn(),
+  sendTyping: vi.fn(),
+  edit: vi.fn(),
+  remove: vi.fn(),
+  forward: vi.fn(),
 });
 let handlers: ReturnType<typeof createHandlers>;
 
-const Thread = (props: Partial<ThreadScreenProps>) => (
+function conversationWith(change: ConversationChange = {}): SampleConversation {
+  const { send, sendTyping, edit, remove, forward } = handlers;
+  const conversation = sampleConversation({
+    ref: 'dm:ann',
+    history: { messages },
+    people: { resolveAuthor: nameOf },
+    writing: { mentionCandidates: [ann], send, sendTyping },
+    actions: { edit, remove, forward },
+  });
+  conversation.set(change);
+  return conversation;
+}
+
+const Thread = ({ conversation }: { conversation: SampleConversation }) => (
   <View style={{ height: 900 }}>
-    <ThreadScreen
-      {...sampleScreen}
-      selfUserId="me"
-      conversationRef="dm:ann"
-      messages={messages}
-      resolveAuthor={nameOf}
-      mentionCandidates={[ann]}
-      {...handlers}
-      {...props}
-    />
+    <ThreadScreen key={conversation.ref} conversation={conversation} onBack={() => {}} />
     <AlertHost />
   </View>
 );
+
+async function open(change?: ConversationChange) {
+  const conversation = conversationWith(change);
+  return { conversation, view: await render(<Thread conversation={conversation} />) };
+}
 
 const NO_DRAFT = {
   picked: [],
@@ -73,7 +85,7 @@ afterEach(() => {
 
 test('a message is written with a mention and a reply, and no keystroke draws another one', async () => {
   const drawn = vi.fn(nameOf);
-  await render(<Thread senderAuthor={drawn} />);
+  await open({ people: { senderAuthor: drawn } });
   await act('A question', 'reply');
   await expect.element(page.getByText('Replying to Ann')).toBeVisible();
   await expect.element(field).toHaveFocus();
@@ -83,19 +95,19 @@ test('a message is written with a mention and a reply, and no keystroke draws an
   await userEvent.keyboard('{Shift>}{Enter}{/Shift}hello');
   await expect.element(field).toHaveValue('Dear @Ann \nhello');
   expect(drawn).not.toHaveBeenCalled();
-  expect(handlers.onTyping.mock.calls).toEqual([[true]]);
+  expect(handlers.sendTyping.mock.calls).toEqual([[true]]);
 
   await userEvent.keyboard('{Enter}');
   const options = { replyToId: '1', mentions: [ann] };
-  expect(handlers.onSend).toHaveBeenCalledExactlyOnceWith('Dear @Ann \nhello', options);
+  expect(handlers.send).toHaveBeenCalledExactlyOnceWith('Dear @Ann \nhello', options);
   await expect.element(field).toHaveValue('');
   await expect.element(field).toHaveFocus();
   await expect.element(page.getByText('Replying to Ann')).not.toBeInTheDocument();
-  expect(handlers.onTyping).toHaveBeenLastCalledWith(false);
+  expect(handlers.sendTyping).toHaveBeenLastCalledWith(false);
 });
 
 test('markup and emoji go where the caret is, and typing goes on behind them', async () => {
-  await render(<Thread />);
+  await open();
   await field.fill('one two');
   await field.click();
   await userEvent.keyboard('{Home}{Shift>}{ArrowRight}{ArrowRight}{ArrowRight}{/Shift}');
@@ -118,7 +130,7 @@ test('markup and emoji go where the caret is, and typing goes on behind them', a
 });
 
 test('a keyboard alone is enough: it opens what can be done, takes a name and leaves an edit', async () => {
-  await render(<Thread />);
+  await open();
   await expect.element(field).toHaveFocus();
   await field.clear();
   await userEvent.keyboard('Hi @an{Tab}');
@@ -135,14 +147,14 @@ test('a keyboard alone is enough: it opens what can be done, takes a name and le
 });
 
 test('what was written waits in its conversation, without the edit that was open', async () => {
-  const view = await render(<Thread />);
+  const { conversation, view } = await open();
   await field.fill('For Ann');
   await act('An answer', 'edit');
   await expect.element(field).toHaveValue('An answer');
-  await view.rerender(<Thread conversationRef="dm:bob" />);
+  await view.rerender(<Thread conversation={conversationWith({ ref: 'dm:bob' })} />);
   await expect.element(field).toHaveValue('');
   handBack('me|dm:ann', { ...NO_DRAFT, text: 'Unsent' }, () => {});
-  await view.rerender(<Thread />);
+  await view.rerender(<Thread conversation={conversation} />);
   await expect.element(field).toHaveValue('For Ann\nUnsent');
   handBack('me|dm:ann', { ...NO_DRAFT, text: 'Another' }, () => {});
   await expect.element(field).toHaveValue('For Ann\nUnsent\nAnother');
@@ -157,7 +169,7 @@ test('a long message is loaded whole to be edited, and its refused edit comes ba
     cachedVersion: () => 7,
     fetchFull: () => new Promise<string | null>((done) => (answer = done)),
   } as unknown as LongTextApi;
-  const view = await render(<Thread longText={longText} textCap={50_000} />);
+  const { conversation } = await open({ longText, writing: { textCap: 50_000 } });
   await field.fill('A draft');
   await act('whole whole', 'edit');
   await expect.element(page.getByText('Loading the full message…')).toBeVisible();
@@ -165,11 +177,11 @@ test('a long message is loaded whole to be edited, and its refused edit comes ba
   answer(whole);
   await expect.element(field).toHaveValue(whole);
   await userEvent.keyboard('!{Enter}');
-  expect(handlers.onEditMessage).toHaveBeenCalledExactlyOnceWith('3', `${whole}!`, [], 7);
+  expect(handlers.edit).toHaveBeenCalledExactlyOnceWith('3', `${whole}!`, [], 7);
   await expect.element(field).toHaveValue('A draft');
 
   const editRejections = new Map([['3', 'stale']]);
-  await view.rerender(<Thread longText={{ ...longText, editRejections }} textCap={50_000} />);
+  conversation.set({ longText: { ...longText, editRejections } });
   await expect.element(field).toHaveValue(`${whole}!`);
   await expect.element(page.getByText('Edited elsewhere — send to replace that edit')).toBeVisible();
   await page.getByRole('button', { name: 'Cancel edit' }).click();
@@ -177,24 +189,24 @@ test('a long message is loaded whole to be edited, and its refused edit comes ba
 });
 
 test('an edit saved without the server says that it waits, until the server has it', async () => {
-  const offline = (shown: readonly ThreadMessage[]) => (
+  const conversation = conversationWith();
+  await render(
     <ConnectionWaitContext value={true}>
-      <Thread messages={shown} />
-    </ConnectionWaitContext>
+      <Thread conversation={conversation} />
+    </ConnectionWaitContext>,
   );
-  const view = await render(offline(messages));
   await act('An answer', 'edit');
   await field.fill('A better answer');
   await sendButton.click();
   const waits = page.getByText('Edited · Waiting for connection…');
   await expect.element(waits).toBeVisible();
   const stored = { ...messages[1]!, body: 'A better answer', editedAt: 5 };
-  await view.rerender(offline(messages.with(1, stored)));
+  conversation.set({ history: { messages: messages.with(1, stored) } });
   await expect.element(waits).not.toBeInTheDocument();
 });
 
 test('a text over the limit is not sent and says why', async () => {
-  await render(<Thread textCap={5} />);
+  await open({ writing: { textCap: 5 } });
   await field.fill('123456');
   await expect
     .element(page.getByTestId('composer-limit'))
@@ -202,21 +214,21 @@ test('a text over the limit is not sent and says why', async () => {
   await expect.element(sendButton).toBeDisabled();
   await field.fill('12345 ');
   await sendButton.click();
-  expect(handlers.onSend).toHaveBeenCalledExactlyOnceWith('12345', undefined);
+  expect(handlers.send).toHaveBeenCalledExactlyOnceWith('12345', undefined);
 });
 
 test('a long message is forwarded and copied whole, or the person is told', async () => {
   const copied = vi.spyOn(clipboard, 'setText').mockResolvedValue();
   const fetchFull = vi.fn(async (): Promise<string | null> => whole);
   const longText = { editRejections: new Map(), fullText: () => null, fetchFull } as unknown as LongTextApi;
-  await render(<Thread longText={longText} />);
+  await open({ longText });
   await act('whole whole', 'forward');
-  await expect.poll(() => handlers.onForward.mock.calls).toMatchObject([[{ messageId: '3', body: whole }]]);
+  await expect.poll(() => handlers.forward.mock.calls).toMatchObject([[{ messageId: '3', body: whole }]]);
 
   fetchFull.mockResolvedValue(null);
   await act('whole whole', 'forward');
   await expect.element(page.getByTestId('toast')).toHaveTextContent(/^Couldn’t load the whole message/);
-  expect(handlers.onForward).toHaveBeenCalledTimes(1);
+  expect(handlers.forward).toHaveBeenCalledTimes(1);
 
   await act('whole whole', 'select');
   await page.getByRole('checkbox').first().click();
@@ -229,38 +241,11 @@ test('a long message is forwarded and copied whole, or the person is told', asyn
 });
 
 test('deleting the message being edited gives the draft back', async () => {
-  await render(<Thread />);
+  await open();
   await field.fill('A draft');
   await act('An answer', 'edit');
   await act('An answer', 'delete');
   await page.getByRole('button', { name: 'Delete', exact: true }).click();
-  expect(handlers.onDeleteMessage).toHaveBeenCalledExactlyOnceWith('2');
+  expect(handlers.remove).toHaveBeenCalledExactlyOnceWith('2');
   await expect.element(field).toHaveValue('A draft');
-});
-
-test('a media send takes along all that belongs to its conversation', async () => {
-  const send = vi.fn();
-  const media = {
-    ...NO_MEDIA,
-    attachable: true,
-    situation: { ...NO_MEDIA.situation, tray: ['photo'] },
-    send,
-  };
-  vi.spyOn(mediaSendSlots, 'useComposerMedia').mockReturnValue(media);
-  await render(<Thread />);
-  await field.fill(' Look ');
-  await sendButton.click();
-  expect(send.mock.calls).toMatchObject([
-    [
-      {
-        conversationRef: 'dm:ann',
-        draftKey: 'me|dm:ann',
-        items: ['photo'],
-        caption: ' Look ',
-        onSend: handlers.onSend,
-      },
-    ],
-  ]);
-  expect(handlers.onSend).not.toHaveBeenCalled();
-  await expect.element(field).toHaveValue('');
 });

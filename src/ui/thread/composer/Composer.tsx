@@ -1,24 +1,21 @@
-import { useEffect, useMemo, useState } from 'react';
+import { memo, useEffect, useMemo, useState } from 'react';
 import { StyleSheet, TextInput, View } from 'react-native';
 import { announce } from '../../../platform/announce';
 import { useStore } from '../../../state/hooks/useStore';
-import { MAX_TEXT_LEN } from '../../../vocabulary/limits';
 import { type TextBudget, textBudget, textCounterLabel, textOverReason } from '../../../vocabulary/text';
 import { growsWithText, keepsFieldFocus } from '../../browserProps';
 import { IconButton } from '../../controls/IconButton';
 import { EmojiSearchStrip } from '../../emoji/picker/EmojiSearchStrip';
 import { Text } from '../../Text';
 import { colors, radius, space, typeScale } from '../../theme';
-import type { ComposerMedia } from '../media/mediaSend';
-import { type ThreadPieceProps, useThreadState } from '../threadContext';
-import type { MentionCandidate, ThreadScreenProps } from '../threadTypes';
+import type { MentionCandidate } from '../threadAuthors';
+import { useConversation, useConversationFields, useThread, useThreadState } from '../threadContext';
 import { EditBanner, ReplyBanner } from './bars/ComposerBanner';
 import { FormatBar } from './bars/FormatBar';
 import { MentionBar } from './bars/MentionBar';
 import { SlashBar } from './bars/SlashBar';
-import { AttachTool, CameraTool, EmojiTool, FormatTool, TOOL } from './ComposerTools';
+import { EmojiTool, FileTool, FormatTool, TOOL } from './ComposerTools';
 import type { ComposerModel, ComposerState } from './composerModel';
-import { sendPlan, trailingTool } from './composerRules';
 import { canSaveEdit } from './editRules';
 import { fieldKeys } from './fieldKeys';
 import { detectMentionQuery, searchMentions } from './mentionPicks';
@@ -26,19 +23,33 @@ import { NO_SLASH_VIEW, type SlashViewState } from './slashCommands';
 import { commandView } from './submitRules';
 import { useComposer } from './useComposer';
 
-/** Where messages are written. What stands in it changes with each keystroke, and only it is drawn again. */
-export function Composer({ screen }: ThreadPieceProps) {
-  const { model, media } = useComposer(screen);
-  return screen.canPost === false ? null : <OpenComposer model={model} media={media} screen={screen} />;
-}
+/**
+ * Where messages are written. What stands in it changes with each keystroke, and only it is drawn again. It stays
+ * mounted while nothing may be posted, so that its text is still there afterwards, and draws nothing meanwhile.
+ */
+export const Composer = memo(function Composer() {
+  const model = useComposer();
+  const canPost = useConversation(({ writing }) => writing.canPost);
+  return (
+    <>
+      <EditReview model={model} />
+      {canPost && <OpenComposer model={model} />}
+    </>
+  );
+});
 
-interface OpenComposerProps extends ThreadPieceProps {
-  readonly model: ComposerModel;
-  readonly media: ComposerMedia;
-}
-
-function OpenComposer({ model, media, screen }: OpenComposerProps) {
-  const { slash, resolveAuthor, textCap = MAX_TEXT_LEN } = screen;
+function OpenComposer({ model }: { readonly model: ComposerModel }) {
+  const { conversation } = useThread();
+  const { slash, textCap, placeholder, mentionCandidates, resolveAuthor, sendsFiles } = useConversationFields(
+    ({ writing, people, files }) => ({
+      slash: writing.slash,
+      textCap: writing.textCap,
+      placeholder: writing.placeholder,
+      mentionCandidates: writing.mentionCandidates,
+      resolveAuthor: people.resolveAuthor,
+      sendsFiles: files !== undefined,
+    }),
+  );
   const composer = useStore(model.store);
   const edit = useThreadState((state) => state.edit);
   const replyTarget = useThreadState((state) => state.replyTarget);
@@ -47,9 +58,9 @@ function OpenComposer({ model, media, screen }: OpenComposerProps) {
   const [isTall, setTall] = useState(false);
 
   const isRange = composer.selection.start !== composer.selection.end;
-  const view = isRange ? NO_SLASH_VIEW : commandView(composer, edit, screen);
-  useCommandsOpened(view, slash?.onOpen);
-  const matches = useMentionMatches(composer, view, screen.mentionCandidates);
+  const view = isRange ? NO_SLASH_VIEW : commandView(composer, edit, slash);
+  useCommandsOpened(view, slash?.requestRecents);
+  const matches = useMentionMatches(composer, view, mentionCandidates);
 
   const budget = textBudget(composer.text, textCap);
   const isOver = budget.over > 0;
@@ -57,10 +68,8 @@ function OpenComposer({ model, media, screen }: OpenComposerProps) {
     if (isOver) announce('Message too long. Shorten it to send.');
   }, [isOver]);
 
-  const { Tray } = media;
   return (
     <View>
-      {Tray && !edit && <Tray />}
       {replyTarget && !edit && (
         <ReplyBanner target={replyTarget} resolveAuthor={resolveAuthor} onClose={model.cancelReply} />
       )}
@@ -73,7 +82,7 @@ function OpenComposer({ model, media, screen }: OpenComposerProps) {
           onPick={(row) => view.mode === 'pick' && model.pickCommand(row, view)}
           onChoice={(choice) => view.mode === 'args' && model.pickChoice(choice, view)}
           onDismissList={model.dismissCommands}
-          onDismissStatus={slash.onDismissStatus}
+          onDismissStatus={slash.dismissStatus}
         />
       )}
       <MentionBar matches={matches} onPick={model.pickMention} />
@@ -82,7 +91,7 @@ function OpenComposer({ model, media, screen }: OpenComposerProps) {
       <View style={[styles.row, !budget.showCounter && styles.ruled]}>
         <View
           onLayout={({ nativeEvent }) => setTall(nativeEvent.layout.height > TALL_FROM)}
-          style={[styles.field, isTall && styles.tallField, screen.secret && styles.secretField]}
+          style={[styles.field, isTall && styles.tallField, conversation.isSecret && styles.secretField]}
         >
           <EmojiTool drawer={drawer} onPress={model.toggleEmoji} />
           <TextInput
@@ -95,7 +104,7 @@ function OpenComposer({ model, media, screen }: OpenComposerProps) {
             onSelectionChange={({ nativeEvent }) => model.select(nativeEvent.selection)}
             onFocus={model.focused}
             editable={!edit?.loading}
-            placeholder={edit ? 'Edit your message' : screen.placeholder}
+            placeholder={edit ? 'Edit your message' : placeholder}
             placeholderTextColor={colors.placeholder}
             disableFullscreenUI
             testID="composer-input"
@@ -109,14 +118,8 @@ function OpenComposer({ model, media, screen }: OpenComposerProps) {
               Tab: () => model.complete(matches, view),
             })}
           />
-          {!edit && <AttachTool media={media} onAttachFile={screen.onAttachFile} />}
-          {!edit &&
-          trailingTool({ attachable: media.attachable, draft: composer.text, fmtOpen: formatOpen }) ===
-            'camera' ? (
-            <CameraTool media={media} />
-          ) : (
-            <FormatTool isOpen={formatOpen} onPress={model.toggleFormat} />
-          )}
+          {!edit && sendsFiles && <FileTool onPress={() => conversation.files?.onSend()} />}
+          <FormatTool isOpen={formatOpen} onPress={model.toggleFormat} />
         </View>
         <View {...keepsFieldFocus}>
           <IconButton
@@ -124,12 +127,7 @@ function OpenComposer({ model, media, screen }: OpenComposerProps) {
             variant="accent"
             size={TOOL}
             glyphSize={20}
-            disabled={
-              isOver ||
-              (edit
-                ? !canSaveEdit(edit, composer.text)
-                : sendPlan({ ...media.situation, raw: composer.text }).kind === 'none')
-            }
+            disabled={isOver || (edit ? !canSaveEdit(edit, composer.text) : composer.text.trim() === '')}
             accessibilityLabel={edit ? 'Save changes' : 'Send'}
             accessibilityHint={textOverReason(budget)}
             testID="composer-send"
@@ -140,6 +138,21 @@ function OpenComposer({ model, media, screen }: OpenComposerProps) {
       {drawer === 'search' && <EmojiSearchStrip onPick={model.insertEmoji} onBack={model.browseEmoji} />}
     </View>
   );
+}
+
+/** Draws nothing. Follows what becomes of the message being edited and of the edits already saved. */
+function EditReview({ model }: { readonly model: ComposerModel }) {
+  const editId = useThreadState(({ edit }) => edit?.id);
+  const around = useConversationFields(({ history, writing, longText }) => ({
+    messages: history.messages,
+    hasMore: history.hasMore,
+    hasMoreNewer: history.hasMoreNewer,
+    canPost: writing.canPost,
+    rejections: longText?.editRejections,
+  }));
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each of these may settle an edit
+  useEffect(() => model.reviewEdits(), [model, around, editId]);
+  return null;
 }
 
 /** Tells each time the commands come into view. */
@@ -156,7 +169,7 @@ const NOBODY: readonly MentionCandidate[] = [];
 function useMentionMatches(
   { text, selection }: ComposerState,
   view: SlashViewState,
-  candidates: ThreadScreenProps['mentionCandidates'] = NOBODY,
+  candidates: readonly MentionCandidate[],
 ): readonly MentionCandidate[] {
   const isHidden =
     candidates.length === 0 ||

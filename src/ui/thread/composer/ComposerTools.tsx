@@ -1,15 +1,11 @@
 // The buttons inside the composer's field.
-import { useState } from 'react';
 import { Pressable, StyleSheet, View } from 'react-native';
 import { keepsFieldFocus } from '../../browserProps';
 import { HitArea } from '../../controls/HitArea';
 import { IconButton } from '../../controls/IconButton';
 import { Text } from '../../Text';
 import { colors, typeScale } from '../../theme';
-import type { ComposerMedia } from '../media/mediaSend';
-import type { EmojiDrawerState } from '../threadTypes';
-import { AttachSheet } from './AttachSheet';
-import { type AttachAction, attachActions, paperclipBehaviour, paperclipLabel } from './composerRules';
+import type { EmojiDrawerState } from './emojiDrawer';
 
 export const TOOL = 40;
 
@@ -40,52 +36,15 @@ export function EmojiTool({
   );
 }
 
-interface AttachToolProps {
-  readonly media: ComposerMedia;
-  readonly onAttachFile: (() => void) | undefined;
-}
-
-export function AttachTool({ media, onAttachFile }: AttachToolProps) {
-  const [isOpen, setOpen] = useState(false);
-  const { attachable, filesEnabled, videos, full } = media;
-  const actions = attachActions({ attachable, filesEnabled, legacyFile: onAttachFile !== undefined });
-  const behaviour = paperclipBehaviour(actions);
-  if (behaviour === 'hidden') return null;
-  const run = (action: AttachAction) =>
-    action.fileMode === 'transfer' ? onAttachFile?.() : media.attach(action);
-  return (
-    <>
-      <IconButton
-        name="paperclip"
-        variant="plain"
-        size={TOOL}
-        disabled={full && actions.every(({ fileMode }) => fileMode !== 'transfer')}
-        accessibilityLabel={paperclipLabel(actions, videos)}
-        testID="composer-attach"
-        onPress={() => (behaviour === 'direct' ? run(actions[0]!) : setOpen(true))}
-      />
-      {isOpen && (
-        <AttachSheet
-          actions={actions}
-          disabled={full}
-          videos={videos}
-          onPick={run}
-          onClose={() => setOpen(false)}
-        />
-      )}
-    </>
-  );
-}
-
-export const CameraTool = ({ media }: { readonly media: ComposerMedia }) => (
+/** Hands a file over to the other person; it is no attachment of the message. */
+export const FileTool = ({ onPress }: { readonly onPress: () => void }) => (
   <IconButton
-    name="camera"
+    name="paperclip"
     variant="plain"
     size={TOOL}
-    disabled={media.full}
-    accessibilityLabel={media.videos ? 'Take a photo or video' : 'Take a photo'}
-    testID="composer-camera"
-    onPress={() => media.attach({ key: 'camera' })}
+    accessibilityLabel="Send a file"
+    testID="composer-attach"
+    onPress={onPress}
   />
 );
 

@@ -3,8 +3,7 @@ import { Animated } from 'react-native';
 import { systemClock } from '../../../platform/clock';
 import { useKeyboardLift } from '../../keyboard/lift';
 import { useSafeInsets } from '../../safeArea';
-import type { EmojiDrawerState } from '../threadTypes';
-import { composerSitsFlush } from './composerRules';
+import { composerSitsFlush, type EmojiDrawerState } from './emojiDrawer';
 
 export const EMOJI_PANEL_HEIGHT = 300;
 const RESERVE_HOLD_MS = 700;

@@ -10,11 +10,10 @@ import type { Mention } from '../../../vocabulary/chat/messages';
 import { bumpEmojiRecent } from '../../emoji/picker/emojiStore';
 import { systemKeyboard } from '../../keyboard/systemKeyboard';
 import { type FormatId, MARKUP_ACTIONS } from '../body/markupActions';
-import { type ComposerMedia, NO_MEDIA } from '../media/mediaSend';
+import type { ThreadMessage } from '../conversation';
 import { fullTextOf } from '../sheets/messageCopy';
+import type { MentionCandidate } from '../threadAuthors';
 import type { ComposerPort, Thread } from '../threadContext';
-import type { MentionCandidate, SlashEntry, ThreadMessage } from '../threadTypes';
-import { emojiDrawerBack } from './composerRules';
 import {
   beginEdit,
   type Composing,
@@ -27,11 +26,13 @@ import {
   takeBack,
   takeFullText,
 } from './editRules';
+import { emojiDrawerBack } from './emojiDrawer';
 import { caretAfter, insertAtCaret, type SentEcho, stripSentEcho, type TextSpan } from './fieldText';
 import { applyMentionPick, detectMentionQuery, survivingMentions } from './mentionPicks';
 import {
   type SlashArgsView,
   type SlashChoiceRow,
+  type SlashEntry,
   type SlashPickRow,
   type SlashPickView,
   type SlashViewState,
@@ -69,14 +70,13 @@ export class ComposerModel implements ComposerPort {
   });
   /** The text field, while it is drawn. */
   readonly field: { current: TextInput | null } = { current: null };
-  media: ComposerMedia = NO_MEDIA;
   private readonly typing: TypingFlag;
 
   constructor(
     private readonly thread: Thread,
     private readonly clock: Clock = systemClock,
   ) {
-    this.typing = new TypingFlag((isTyping) => thread.props.current.onTyping?.(isTyping), clock);
+    this.typing = new TypingFlag((isTyping) => thread.conversation.writing.sendTyping(isTyping), clock);
   }
 
   // What the field reports.
@@ -203,7 +203,7 @@ export class ComposerModel implements ComposerPort {
 
   startEdit = (message: ThreadMessage): void => {
     const { id, editedAt, body, fullLen } = message;
-    const { longText } = this.thread.props.current;
+    const { longText } = this.thread.conversation;
     longText?.clearEditRejection(id);
     const held = longText?.fullText(id, editedAt) ?? null;
     const full = fullLen === undefined ? { text: body } : this.fullText(id, held);
@@ -218,12 +218,18 @@ export class ComposerModel implements ComposerPort {
 
   /** To be called when messages or rejections have come, or an edit has ended. */
   reviewEdits = (): void => {
-    const { messages, hasMore, hasMoreNewer, longText, canPost = true } = this.thread.props.current;
+    const { history, longText, writing } = this.thread.conversation;
     const rejections = longText?.editRejections ?? NO_REJECTIONS;
     let heard: readonly string[] = [];
     let says: readonly string[] = [];
     this.compose((before) => {
-      const review = reviewEdits(before, { messages, hasMore, hasMoreNewer, rejections, canPost });
+      const review = reviewEdits(before, {
+        messages: history.messages,
+        hasMore: history.hasMore,
+        hasMoreNewer: history.hasMoreNewer,
+        rejections,
+        canPost: writing.canPost,
+      });
       ({ heard, says } = review);
       return review.now;
     });
@@ -234,9 +240,8 @@ export class ComposerModel implements ComposerPort {
   // Sending.
 
   send = (): void => {
-    const { state, props } = this.thread;
-    const { edit } = state.get();
-    const submit = submitOf(this.store.get(), edit, props.current, this.media.situation);
+    const { state, conversation } = this.thread;
+    const submit = submitOf(this.store.get(), state.get().edit, conversation.writing);
     switch (submit.kind) {
       case 'refused':
         patch(this.store, { tried: true });
@@ -251,8 +256,7 @@ export class ComposerModel implements ComposerPort {
         this.save();
         break;
       case 'text':
-      case 'media':
-        this.post(submit.kind === 'media' ? submit.items : null);
+        this.post();
         break;
     }
   };
@@ -317,46 +321,40 @@ export class ComposerModel implements ComposerPort {
   }
 
   private invoke(entry: SlashEntry, args: readonly CommandArg[]): void {
-    this.thread.props.current.slash?.onInvoke(entry, args);
+    this.thread.conversation.writing.slash?.invoke(entry, args);
     this.clear();
   }
 
   private save(): void {
-    const { state, props } = this.thread;
+    const { state, conversation } = this.thread;
     const { edit } = state.get();
     if (!edit) return;
     const { text, picked } = this.store.get();
-    const { longText, onEditMessage } = props.current;
-    longText?.clearEditRejection(edit.id);
+    conversation.longText?.clearEditRejection(edit.id);
     this.compose(saveEdit);
     patch(this.store, { echo: { text, base: edit.prevDraft, at: this.clock.now() } });
-    onEditMessage?.(edit.id, text.trim(), survivingMentions(text.trim(), picked) ?? [], edit.base);
+    const mentions = survivingMentions(text.trim(), picked) ?? [];
+    conversation.actions.edit?.(edit.id, text.trim(), mentions, edit.base);
   }
 
-  private post(items: readonly unknown[] | null): void {
-    const { state, props, list, draftKey } = this.thread;
-    const { onSend, conversationRef } = props.current;
-    const { replyTarget } = state.get();
+  private post(): void {
+    const { state, conversation, list } = this.thread;
     const { text, picked } = this.store.get();
-    const options = sendOptions(text, picked, replyTarget);
-    if (items && !(conversationRef && draftKey)) return;
+    const options = sendOptions(text, picked, state.get().replyTarget);
     list.current?.scrollToNewest();
     this.clear();
     this.cancelReply();
-    if (items && conversationRef && draftKey) {
-      const { media } = this;
-      media.send({ conversationRef, draftKey, items, caption: text, picked, replyTarget, options, onSend });
-    } else onSend(text.trim(), options);
+    conversation.writing.send(text.trim(), options);
   }
 
   private fullText(messageId: string, text: string | null): FullText | null {
-    const base = this.thread.props.current.longText?.cachedVersion(messageId);
+    const base = this.thread.conversation.longText?.cachedVersion(messageId);
     return text === null ? null : { text, base };
   }
 
   private async loadFullText(message: ThreadMessage): Promise<void> {
     const { id } = message;
-    const text = await fullTextOf(message, this.thread.props.current);
+    const text = await fullTextOf(message, this.thread.conversation);
     this.compose((now) => takeFullText(now, id, this.fullText(id, text)));
     const { edit } = this.thread.state.get();
     if (edit?.id === id && edit.failed) announce(LOAD_FAILED);

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { ThreadMessage } from '../threadTypes';
+import type { ThreadMessage } from '../conversation';
 import {
   beginEdit,
   type Composing,
@@ -25,6 +25,7 @@ const around = (changed: Partial<ThreadMessage> | null, rejections: [string, str
   ({
     messages: [messageOf('1'), ...(changed ? [messageOf('2', changed)] : []), messageOf('3')],
     hasMore: true,
+    hasMoreNewer: false,
     rejections: new Map(rejections),
     canPost: true,
   }) satisfies EditSurroundings;

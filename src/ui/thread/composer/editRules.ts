@@ -4,8 +4,25 @@ import { type ComposerDraft, joinCaption, joinPicks } from '../../../state/store
 import type { Mention } from '../../../vocabulary/chat/messages';
 import { pruneWhere, withKey, withoutKey } from '../../../vocabulary/maps';
 import { editRejectedNotice } from '../../../vocabulary/text';
-import { isGoneFromWindow } from '../list/timeline';
-import type { EditState, ThreadMessage, ThreadScreenProps } from '../threadTypes';
+import type { ThreadMessage } from '../conversation';
+import { isGoneFromWindow, type LoadedWindow } from '../list/loadedWindow';
+
+/** An own message being edited in the composer. */
+export interface EditState {
+  readonly id: string;
+  readonly ts: number;
+  /** What stood in the composer before; comes back when the edit ends. */
+  readonly prevDraft: string;
+  readonly prevPicked: readonly Mention[];
+  /** The version that the edit rests on; 0 for a message never edited. */
+  readonly base: number;
+  /** The full text is still being fetched. */
+  readonly loading?: boolean;
+  readonly failed?: boolean;
+  /** The message was deleted meanwhile. */
+  readonly gone?: boolean;
+  readonly notice?: string;
+}
 
 /** A saved edit of which the server has said nothing yet, or that it refused. */
 export interface SentEdit {
@@ -92,11 +109,11 @@ function isStored({ text, base }: SentEdit, message: ThreadMessage | undefined):
   return fullLen === undefined ? body === saved : fullLen === saved.length && saved.startsWith(body);
 }
 
-export type EditSurroundings = Pick<ThreadScreenProps, 'messages' | 'hasMore' | 'hasMoreNewer'> & {
+export interface EditSurroundings extends LoadedWindow {
   /** The reason of each refused edit, by message. */
   readonly rejections: ReadonlyMap<string, string>;
   readonly canPost: boolean;
-};
+}
 
 export interface EditReview {
   readonly now: Composing;
@@ -110,11 +127,10 @@ const NAMED_REASONS: ReadonlySet<string> = new Set(['stale', 'too-long', 'thrott
 
 /** Looks after the edits when messages or rejections have come, or an edit has ended. */
 export function reviewEdits(now: Composing, around: EditSurroundings): EditReview {
-  const { messages, hasMore, hasMoreNewer = false, rejections, canPost } = around;
+  const { messages, rejections, canPost } = around;
   if (!now.edit && now.sent.size === 0) return { now, says: [], heard: [] };
   const find = (messageId: string) => messages.find(({ id }) => id === messageId);
-  const isGone = (id: string, ts: number) =>
-    isGoneFromWindow({ id, ts }, messages, { hasMore, hasMoreNewer });
+  const isGone = (id: string, ts: number) => isGoneFromWindow({ id, ts }, around);
   const says: string[] = [];
 
   let { edit } = now;

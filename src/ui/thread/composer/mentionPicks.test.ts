@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { MentionCandidate } from '../threadTypes';
+import type { MentionCandidate } from '../threadAuthors';
 import { applyMentionPick, detectMentionQuery, searchMentions, survivingMentions } from './mentionPicks';
 
 test.each([

@@ -1,7 +1,7 @@
 // Finds the person whose name is being typed, and who of those picked is mentioned in the end.
 import { compareText } from '../../../platform/locale';
 import type { Mention } from '../../../vocabulary/chat/messages';
-import type { MentionCandidate } from '../threadTypes';
+import type { MentionCandidate } from '../threadAuthors';
 import type { CaretText, TextSpan } from './fieldText';
 
 export interface MentionQuery {

@@ -1,11 +1,11 @@
 import { describe, expect, test } from 'vitest';
 import type { BotCommand, BotCommandOption } from '../../../vocabulary/chat/botCommands';
 import type { CommunityBot } from '../../../vocabulary/community/communities';
-import type { SlashEntry } from '../threadTypes';
 import { parseSlashArgs } from './slashArgs';
 import {
   detectSlashToken,
   rankSlashCommands,
+  type SlashEntry,
   slashApplyChoice,
   slashEntriesForChannel,
   slashPicksOnSubmit,

@@ -2,14 +2,23 @@
 
 import type { CommandRecent } from '../../../gateway/chats/commandSync';
 import { compareText } from '../../../platform/locale';
-import { type BotCommandOption, spellArgValue } from '../../../vocabulary/chat/botCommands';
+import { type BotCommand, type BotCommandOption, spellArgValue } from '../../../vocabulary/chat/botCommands';
 import type { CommunityBot } from '../../../vocabulary/community/communities';
 import { MAX_BOT_COMMAND_NAME_LEN } from '../../../vocabulary/limits';
-import type { SlashEntry } from '../threadTypes';
 import type { CaretText } from './fieldText';
 import { parseSlashArgs, type SlashParse } from './slashArgs';
 
 export const SLASH_PICK_LIMIT = 25;
+
+/** A command that a bot offers in the conversation. */
+export interface SlashEntry {
+  readonly botId: string;
+  readonly botName: string;
+  readonly botAvatarAccent?: string;
+  readonly botAvatarUrl?: string;
+  readonly online?: boolean;
+  readonly command: BotCommand;
+}
 
 /** The "/name" at the start of the composer's text. */
 export interface SlashToken {

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
-import { NO_MEDIA } from '../media/mediaSend';
-import type { EditState, SlashEntry, ThreadSlashProps } from '../threadTypes';
+import type { BotCommands } from '../conversation';
+import type { EditState } from './editRules';
+import type { SlashEntry } from './slashCommands';
 import { type ComposerText, type Submit, sendOptions, submitOf } from './submitRules';
 
 const ping: SlashEntry = { botId: 'b', botName: 'Bot', command: { name: 'ping', description: 'Answers' } };
@@ -13,7 +14,7 @@ const say: SlashEntry = {
     options: [{ name: 'what', description: 'The words', type: 'string', required: true }],
   },
 };
-const slash = { entries: [ping, say], recents: [] } as unknown as ThreadSlashProps;
+const slash = { entries: [ping, say], recents: [] } as unknown as BotCommands;
 const edit: EditState = { id: '1', ts: 1, prevDraft: '', prevPicked: [], base: 0 };
 const composerOf = (text: string, more: Partial<ComposerText> = {}): ComposerText => ({
   text,
@@ -40,7 +41,7 @@ test.each<[string, Submit['kind'], Partial<ComposerText>?, EditState?]>([
   ['x'.repeat(21), 'none', {}, edit],
 ])('sending %j is %s', (text, kind, more, editing) => {
   const composer = composerOf(text, more);
-  expect(submitOf(composer, editing ?? null, { slash, textCap: 20 }, NO_MEDIA.situation).kind).toBe(kind);
+  expect(submitOf(composer, editing ?? null, { slash, textCap: 20 }).kind).toBe(kind);
 });
 
 test('a text goes with its reply and with the people whose names it still holds', () => {

@@ -1,16 +1,15 @@
 // What the composer's text is at this moment, and so what sending it does.
 import type { CommandArg } from '../../../vocabulary/chat/botCommands';
 import type { Mention, SendExtras } from '../../../vocabulary/chat/messages';
-import { MAX_TEXT_LEN } from '../../../vocabulary/limits';
 import { textBudget } from '../../../vocabulary/text';
-import type { EditState, SlashEntry, ThreadMessage, ThreadScreenProps } from '../threadTypes';
-import { type SendSituation, sendPlan } from './composerRules';
-import { canSaveEdit } from './editRules';
+import type { ConversationWriting, ThreadMessage } from '../conversation';
+import { canSaveEdit, type EditState } from './editRules';
 import type { TextSpan } from './fieldText';
 import { survivingMentions } from './mentionPicks';
 import {
   type ChosenCommand,
   NO_SLASH_VIEW,
+  type SlashEntry,
   type SlashPickRow,
   type SlashPickView,
   type SlashViewState,
@@ -30,7 +29,7 @@ export interface ComposerText {
 export function commandView(
   { text, selection, chosen, dismissedAt }: ComposerText,
   edit: EditState | null,
-  { slash }: Pick<ThreadScreenProps, 'slash'>,
+  slash: ConversationWriting['slash'],
 ): SlashViewState {
   if (edit || !slash) return NO_SLASH_VIEW;
   const view = slashView(text, selection.end, slash.entries, slash.recents, chosen);
@@ -42,26 +41,24 @@ export type Submit =
   /** The command's options don't allow it yet. */
   | { readonly kind: 'refused' }
   | { readonly kind: 'invoke'; readonly entry: SlashEntry; readonly args: readonly CommandArg[] }
-  | { readonly kind: 'pick'; readonly row: SlashPickRow; readonly view: SlashPickView }
-  | { readonly kind: 'media'; readonly items: readonly unknown[] };
+  | { readonly kind: 'pick'; readonly row: SlashPickRow; readonly view: SlashPickView };
 
 export function submitOf(
   composer: ComposerText,
   edit: EditState | null,
-  screen: Pick<ThreadScreenProps, 'slash' | 'textCap'>,
-  media: Omit<SendSituation<unknown>, 'raw'>,
+  { slash, textCap }: Pick<ConversationWriting, 'slash' | 'textCap'>,
 ): Submit {
   const { text } = composer;
-  const view = commandView(composer, edit, screen);
+  const view = commandView(composer, edit, slash);
   if (view.mode === 'args') {
     const { entry, parse } = view;
     return parse.args ? { kind: 'invoke', entry, args: parse.args } : { kind: 'refused' };
   }
   const row = view.mode === 'pick' ? view.rows[0] : undefined;
   if (view.mode === 'pick' && row && slashPicksOnSubmit(row, view.token)) return { kind: 'pick', row, view };
-  if (textBudget(text, screen.textCap ?? MAX_TEXT_LEN).over > 0) return { kind: 'none' };
+  if (textBudget(text, textCap).over > 0) return { kind: 'none' };
   if (edit) return { kind: canSaveEdit(edit, text) ? 'save' : 'none' };
-  return sendPlan({ ...media, raw: text });
+  return { kind: text.trim() === '' ? 'none' : 'text' };
 }
 
 /** What goes along with a text; undefined when nothing does. */

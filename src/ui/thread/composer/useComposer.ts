@@ -1,28 +1,20 @@
-import { useEffect, useImperativeHandle, useLayoutEffect, useState } from 'react';
+import { useEffect, useImperativeHandle, useState } from 'react';
 import { hasKeyboard } from '../../browserProps';
 import { useRestoreKeyboardOnResume } from '../../keyboard/resume';
 import { useBackLayer } from '../../overlays/backLayers';
-import { type ComposerMedia, mediaSendSlots } from '../media/mediaSend';
-import { coversComposer, useThread, useThreadState } from '../threadContext';
-import type { ThreadScreenProps } from '../threadTypes';
+import { coversComposer, useConversation, useThread, useThreadState } from '../threadContext';
 import { ComposerModel } from './composerModel';
 import { useDraftLife } from './useDraftLife';
-import { useEditing } from './useEditing';
 
 /** The composer of this thread, tied to what goes on around it. */
-export function useComposer(screen: ThreadScreenProps): { model: ComposerModel; media: ComposerMedia } {
+export function useComposer(): ComposerModel {
   const thread = useThread();
-  const { draftKey, composerKey, composer } = thread;
+  const { conversation, draftKey, composer } = thread;
   const [model] = useState(() => new ComposerModel(thread));
-  const media = mediaSendSlots.useComposerMedia(composerKey, screen);
-  useLayoutEffect(() => {
-    model.media = media;
-  }, [model, media]);
   useImperativeHandle(composer, () => model, [model]);
   useDraftLife(model, draftKey);
-  useEditing(model, screen);
 
-  const { canPost = true, restoreKey, title } = screen;
+  const canPost = useConversation(({ writing }) => writing.canPost);
   useEffect(() => {
     if (!canPost) model.stopTyping();
   }, [model, canPost]);
@@ -34,6 +26,7 @@ export function useComposer(screen: ThreadScreenProps): { model: ComposerModel; 
   const isPanelOpen = useThreadState(({ drawer, formatOpen }) => drawer !== 'off' || formatOpen);
   useBackLayer(isPanelOpen, 'composerPanel', model.closePanel);
   const isCovered = useThreadState(coversComposer);
+  const { restoreKey, title } = conversation;
   useRestoreKeyboardOnResume(model.field, draftKey ?? restoreKey ?? title, isCovered);
-  return { model, media };
+  return model;
 }

@@ -1,5 +1,7 @@
 // A lively conversation of any length, for tests and measurements.
-import type { ThreadAuthor, ThreadMessage, ThreadScreenProps } from '../threadTypes';
+import { Signal } from '../../../state/signal';
+import type { Conversation, ThreadMessage } from '../conversation';
+import type { ThreadAuthor } from '../threadAuthors';
 
 const MINUTE = 60_000;
 
@@ -43,19 +45,71 @@ export function sampleMessage(i: number, more: Partial<ThreadMessage> = {}): Thr
 export const sampleMessages = (from: number, to: number): ThreadMessage[] =>
   Array.from({ length: to - from }, (_, i) => sampleMessage(from + i));
 
-/** The group as its screen hands it to the thread. */
-export const sampleScreen: ThreadScreenProps = {
-  title: 'Saturday crew',
-  onBack: () => {},
+const nothing = () => {};
+
+/** A group in which all is quiet. */
+const quiet = () => ({
   selfUserId: 'me',
-  conversationRef: 'group:crew',
-  messages: [],
-  hasMore: false,
-  onLoadOlder: () => {},
+  title: 'Saturday crew',
+  ref: 'group:crew' as const,
   emptyText: 'No messages yet.',
-  onSend: () => {},
-  placeholder: 'Message Saturday crew',
-  senderAuthor: (userId) => people[userId],
-  resolveAuthor: (userId) => (userId === 'me' ? { name: 'You', isBot: false } : people[userId]),
-  onReact: () => {},
+  history: {
+    messages: [],
+    isLoaded: true,
+    hasMore: false,
+    hasMoreNewer: false,
+    clearLanding: nothing,
+    request: nothing,
+    loadOlder: nothing,
+    setActive: nothing,
+    markRead: nothing,
+    sendRead: nothing,
+  },
+  people: {
+    senderAuthor: (userId: string) => people[userId],
+    resolveAuthor: (userId: string) => (userId === 'me' ? { name: 'You', isBot: false } : people[userId]),
+    blockedIds: new Set<string>(),
+    typingNames: [],
+    seenBy: [],
+  },
+  writing: {
+    canPost: true,
+    placeholder: 'Message Saturday crew',
+    textCap: 2000,
+    mentionCandidates: [],
+    send: nothing,
+    sendTyping: nothing,
+  },
+  actions: { react: nothing },
+  unsent: { sends: [], retry: nothing, discard: nothing },
+});
+
+type Part = 'history' | 'people' | 'writing' | 'actions' | 'unsent';
+
+export type ConversationChange = Partial<Omit<Conversation, Part>> & {
+  readonly [P in Part]?: Partial<Conversation[P]>;
 };
+
+export interface SampleConversation extends Conversation {
+  /** Takes over the fields that are given, also those within a part. */
+  set(change: ConversationChange): void;
+}
+
+export function sampleConversation(start: ConversationChange = {}): SampleConversation {
+  const signal = new Signal();
+  const conversation = {
+    ...quiet(),
+    subscribe: signal.subscribe,
+    set({ history, people, writing, actions, unsent, ...rest }: ConversationChange) {
+      Object.assign(conversation.history, history);
+      Object.assign(conversation.people, people);
+      Object.assign(conversation.writing, writing);
+      Object.assign(conversation.actions, actions);
+      Object.assign(conversation.unsent, unsent);
+      Object.assign(conversation, rest);
+      signal.changed();
+    },
+  };
+  conversation.set(start);
+  return conversation;
+}

@@ -2,9 +2,8 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import { page } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
 import type { Attachment } from '../../../vocabulary/files/media';
-import type { ForwardSubject } from '../threadTypes';
 import { ForwardSheet } from './ForwardSheet';
-import type { ForwardDestination } from './forwarding';
+import type { ForwardDestination, ForwardSubject } from './forwarding';
 import { type CarryMedia, usePhoneForwardSend } from './usePhoneForwardSend';
 
 const ann: ForwardDestination = { ref: 'dm:ann', kind: 'dm', id: 'ann', name: 'Ann' };

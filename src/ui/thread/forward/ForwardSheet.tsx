@@ -7,9 +7,8 @@ import { KeyboardSheetOverlay } from '../../keyboard/KeyboardSheetOverlay';
 import { SheetCard } from '../../overlays/SheetCard';
 import { Text } from '../../Text';
 import { colors, radius, space, typeScale } from '../../theme';
-import type { ForwardSubject } from '../threadTypes';
 import { ForwardDestinations } from './ForwardDestinations';
-import { FORWARD_LABEL, type ForwardDestination } from './forwarding';
+import { FORWARD_LABEL, type ForwardDestination, type ForwardSubject } from './forwarding';
 import type { ForwardSendState } from './usePhoneForwardSend';
 
 interface ForwardSheetProps {

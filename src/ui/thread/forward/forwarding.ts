@@ -4,8 +4,23 @@ import type { ForwardRecord } from '../../../vocabulary/chat/messages';
 import type { ConversationRef } from '../../../vocabulary/chat/previews';
 import type { Community } from '../../../vocabulary/community/communities';
 import { hasPerm, PERM, resolveMask } from '../../../vocabulary/community/permissions';
+import type { Attachment } from '../../../vocabulary/files/media';
 import { groupLabel, memberCountLabel } from '../../../vocabulary/people/names';
 import type { Friend, Group } from '../../../vocabulary/people/people';
+
+/** A message on its way to another conversation. */
+export interface ForwardSubject {
+  readonly ref: ConversationRef;
+  readonly messageId: string;
+  readonly body: string;
+  readonly authorName: string;
+  readonly attachments: readonly Attachment[];
+  readonly senderId: string;
+  /** Attachments that an earlier forward had already lost. */
+  readonly priorDropped: number;
+  /** It leaves a secret chat as plain text, without a trace of where it comes from. */
+  readonly plain?: boolean;
+}
 
 export type ConversationKind = 'dm' | 'group' | 'channel';
 

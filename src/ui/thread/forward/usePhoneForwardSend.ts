@@ -3,8 +3,7 @@ import { log } from '../../../platform/log';
 import { useLatest } from '../../../state/hooks/useLatest';
 import { FORWARD_UNEXPECTED_TEXT, forwardNothingLeftText } from '../../../vocabulary/chat/forwarding';
 import type { SendExtras } from '../../../vocabulary/chat/messages';
-import type { ForwardSubject } from '../threadTypes';
-import type { ForwardDestination } from './forwarding';
+import type { ForwardDestination, ForwardSubject } from './forwarding';
 
 /** What to do with attachments that are not ready: wait for them, leave those out, or send the text alone. */
 export type ForwardMode = 'wait' | 'drop' | 'none';

@@ -1,51 +1,49 @@
-import { type ReactNode, useMemo, useRef } from 'react';
-import { ActivityIndicator, StyleSheet, View } from 'react-native';
-import { ActionButton } from '../../controls/ActionButton';
+import { memo, type ReactNode, useRef } from 'react';
+import { StyleSheet, View } from 'react-native';
 import { Text } from '../../Text';
 import { colors, radius, space, typeScale } from '../../theme';
-import { mediaSlots } from '../media/mediaSlots';
+import { LIST_PAD_H } from '../row/measures';
 import { RowButton } from '../row/RowButton';
-import { useThread } from '../threadContext';
-import type { ThreadScreenProps } from '../threadTypes';
+import { useConversation, useThread } from '../threadContext';
 import { BottomList, type BottomListHandle } from './BottomList';
 import { useRowDrawing } from './drawRow';
-import { serverRowCount, threadBody } from './historyState';
-import { threadRowKey } from './listedRows';
-import { LIST_PAD_H } from './timeline';
+import { NoRows } from './NoRows';
+import { threadRowKey } from './threadRow';
 import { useThreadJump } from './useThreadJump';
-import { useThreadRows } from './useThreadRows';
+import { useThreadLifecycle } from './useThreadLifecycle';
+import { useTimeline } from './useTimeline';
 
 /** The messages of a thread, or what stands in their place while there are none. */
-export function ThreadList({ screen }: { screen: ThreadScreenProps }) {
-  const { composerKey } = useThread();
+export const ThreadList = memo(function ThreadList() {
+  const { conversation } = useThread();
+  const { load, retry } = useThreadLifecycle(conversation);
   const list = useRef<BottomListHandle>(null);
-  const upload = mediaSlots.useMediaSend(composerKey);
-  const rows = useThreadRows(screen, upload, composerKey);
-  const { unreachable, returnToPresent } = useThreadJump(screen, rows, list);
-  const drawRow = useRowDrawing(screen);
-
-  const { hasMore, onLoadOlder, hasMoreNewer, onReturnToPresent, receipt } = screen;
-  const body = useMemo(() => threadBody(serverRowCount(rows), screen.load ?? 'ready'), [rows, screen.load]);
-  const showsReceipt = receipt !== undefined && !upload?.preview;
+  const rows = useTimeline();
+  const { unreachable, returnToPresent } = useThreadJump(rows, list);
+  const drawRow = useRowDrawing();
+  const receipt = useConversation(({ people }) => people.receipt);
+  const canReturn = useConversation(
+    ({ history }) => history.hasMoreNewer && Boolean(history.returnToPresent),
+  );
   return (
     <>
-      <ListState body={body} screen={screen} isStrip={rows.length > 0} />
+      <NoRows rows={rows} load={load} onRetry={retry} />
       {rows.length > 0 && (
         <BottomList
           ref={list}
           rows={rows}
           keyOf={threadRowKey}
           padding={space.md}
-          footer={showsReceipt ? <Receipt text={receipt} /> : null}
+          footer={receipt !== undefined && <Receipt text={receipt} />}
           onNearStart={() => {
-            if (hasMore) onLoadOlder();
+            if (conversation.history.hasMore) conversation.history.loadOlder();
           }}
         >
           {drawRow}
         </BottomList>
       )}
       {unreachable && <Note text="Couldn't reach that message" />}
-      {hasMoreNewer && onReturnToPresent && (
+      {canReturn && (
         <Note text="Viewing older messages">
           <RowButton
             label="Jump to present"
@@ -57,38 +55,7 @@ export function ThreadList({ screen }: { screen: ThreadScreenProps }) {
       )}
     </>
   );
-}
-
-interface ListStateProps {
-  readonly body: ReturnType<typeof threadBody>;
-  readonly screen: ThreadScreenProps;
-  /** Rows stand below, though none of them came from the server. */
-  readonly isStrip: boolean;
-}
-
-function ListState({ body, screen, isStrip }: ListStateProps) {
-  if (body === 'rows' || (body === 'empty' && isStrip)) return null;
-  return (
-    <View style={[styles.state, !isStrip && styles.whole]}>
-      {body === 'loading' && <ActivityIndicator color={colors.textFaint} />}
-      {body === 'empty' && <Text style={styles.stateText}>{screen.emptyText}</Text>}
-      {body === 'failed' && (
-        <>
-          <Text style={styles.stateText}>Couldn't load these messages.</Text>
-          {screen.onRetry && (
-            <ActionButton
-              tone="plain"
-              label="Try again"
-              spoken="Try loading these messages again"
-              testID="thread-load-retry"
-              onPress={screen.onRetry}
-            />
-          )}
-        </>
-      )}
-    </View>
-  );
-}
+});
 
 const Receipt = ({ text }: { text: string }) => (
   // The line takes the width of the list, so that its text can stand at the end.
@@ -109,9 +76,6 @@ const Note = ({ text, children }: { text: string; children?: ReactNode }) => (
 );
 
 const styles = StyleSheet.create({
-  state: { alignItems: 'center', justifyContent: 'center', gap: space.md, padding: space.lg },
-  whole: { flex: 1 },
-  stateText: { color: colors.textDim, fontSize: typeScale.bodyLg, textAlign: 'center' },
   receipt: {
     paddingHorizontal: LIST_PAD_H,
     color: colors.textFaint,

@@ -58,7 +58,7 @@ export class BottomView<Row> {
       const before = this.rows;
       this.rows = rows;
       this.keyOf = keyOf;
-      this.span = this.atEnd ? firstSpan(rows.length) : this.spanAfter(before);
+      this.span = this.atEnd ? this.spanAtEnd(before) : this.spanAfter(before);
       this.height = this.likelyHeight();
     }
     const { span } = this;
@@ -173,6 +173,13 @@ export class BottomView<Row> {
 
   private spanAround = (low: number, high: number, last: Span): Span =>
     spanBetween(low, high, last, this.rows.length, this.sizeAt);
+
+  /** The rows that were drawn, with those that came below them. */
+  private spanAtEnd(before: readonly Row[]): Span {
+    const first = firstSpan(this.rows.length);
+    // A list that was drawn whole says nothing of how many rows the view has room for.
+    return this.span.to === before.length ? first : { ...first, to: this.spanAfter(before).to };
+  }
 
   /** The rows that were drawn, in the changed list; the end when none of them is left. */
   private spanAfter(before: readonly Row[]): Span {

@@ -5,40 +5,27 @@ import { useSameRecord } from '../../../state/hooks/useSameRecord';
 import { newestCallEventId } from '../../../vocabulary/callRows';
 import { useInvite } from '../../community/inviteContext';
 import { space } from '../../theme';
+import type { CallLog, FileActions } from '../conversation';
 import { FileBubble } from '../media/FileBubble';
 import { CallLogRow } from '../row/CallLogRow';
 import { MessageRow } from '../row/MessageRow';
-import { offersActions, type RowSurroundings, SENDER_AVATAR_SIZE } from '../row/messageRowRules';
+import { LIST_PAD_H, SENDER_AVATAR_SIZE } from '../row/measures';
+import { offersActions, type RowSurroundings } from '../row/messageRowRules';
 import { DayDivider, SeenByStack } from '../row/rowWidgets';
-import type { SeenByMember, ThreadScreenProps } from '../threadTypes';
-import { threadRowKey } from './listedRows';
-import { LIST_PAD_H, type ThreadRow } from './timeline';
-
-const NOBODY: ReadonlySet<string> = new Set();
-
-/** The message above the readers; none where nobody has read or the screen says so. */
-function seenByAnchor({ seenBy = [], seenByAt, messages }: ThreadScreenProps): string | undefined {
-  if (seenBy.length === 0 || seenByAt === null) return undefined;
-  return seenByAt ?? messages.at(-1)?.id;
-}
-
-type CallSurroundings = Pick<
-  ThreadScreenProps,
-  'selfUserId' | 'onCallBack' | 'callBackDisabled' | 'onAskCallBack'
-> & { readonly newestId: string | null };
+import type { SeenByMember } from '../threadAuthors';
+import { useConversation, useConversationFields, useThread } from '../threadContext';
+import { type ThreadRow, threadRowKey } from './threadRow';
 
 /** Draws a row; the same function again while no row would come out differently. */
-export function useRowDrawing(screen: ThreadScreenProps): (row: ThreadRow) => React.ReactElement {
-  const around = useSurroundings(screen);
-  const { seenBy, fileActions, callEvents, selfUserId, onCallBack, callBackDisabled, onAskCallBack } = screen;
-  const anchor = seenByAnchor(screen);
-  const calls = useSameRecord<CallSurroundings>({
-    selfUserId,
-    onCallBack,
-    callBackDisabled,
-    onAskCallBack,
-    newestId: useMemo(() => newestCallEventId(callEvents ?? []), [callEvents]),
-  });
+export function useRowDrawing(): (row: ThreadRow) => React.ReactElement {
+  const around = useSurroundings();
+  const calls = useCallSurroundings();
+  const fileActions = useFileActions();
+  const running = useConversation(({ files }) => files?.running);
+  const { seenBy, seenByAt } = useConversationFields(({ people }) => ({
+    seenBy: people.seenBy,
+    seenByAt: people.seenByAt,
+  }));
   return useCallback(
     (row) => {
       const key = threadRowKey(row);
@@ -47,37 +34,62 @@ export function useRowDrawing(screen: ThreadScreenProps): (row: ThreadRow) => Re
           key={key}
           row={row}
           around={around}
-          seenBy={row.kind === 'msg' && key === anchor ? seenBy : undefined}
+          seenBy={row.kind === 'msg' && key === seenByAt ? seenBy : undefined}
           calls={row.kind === 'call' ? calls : undefined}
           fileActions={row.kind === 'file' ? fileActions : undefined}
+          isRunning={row.kind === 'file' && running?.has(row.item.transferId)}
         />
       );
     },
-    [around, anchor, seenBy, calls, fileActions],
+    [around, seenBy, seenByAt, calls, fileActions, running],
   );
 }
 
-/** Handlers are looked up when they are called, so that new ones draw no row again. */
-function useSurroundings(screen: ThreadScreenProps): RowSurroundings {
-  const { selfUserId, conversationRef, senderAuthor, resolveAuthor, blockedIds = NOBODY } = screen;
-  const { onOpenProfile, canPost = true, canReact = true } = screen;
-  return useSameRecord({
+function useSurroundings(): RowSurroundings {
+  const inviteBase = useInvite()?.inviteBase ?? '';
+  const read = useConversationFields(({ selfUserId, isSecret = false, people, writing, actions }) => ({
     selfUserId,
-    conversationRef,
-    senderAuthor,
-    resolveAuthor,
-    blockedIds,
-    onOpenProfile,
-    inviteBase: useInvite()?.inviteBase ?? '',
-    isSecret: screen.secret !== undefined,
-    canPost,
-    canReact,
-    showsReactions: screen.onReact !== undefined,
-    offersActions: offersActions(screen),
-    canRetry: screen.onRetryPending !== undefined,
-    canDiscard: screen.onDiscardPending !== undefined,
-    canDismiss: screen.onDismissPrivate !== undefined,
-  });
+    isSecret,
+    senderAuthor: people.senderAuthor,
+    resolveAuthor: people.resolveAuthor,
+    blockedIds: people.blockedIds,
+    openProfile: people.openProfile,
+    canPost: writing.canPost,
+    canReact: actions.react !== undefined,
+    offersActions: offersActions(actions),
+  }));
+  return useSameRecord({ ...read, inviteBase });
+}
+
+interface CallSurroundings extends Omit<CallLog, 'events'> {
+  readonly selfUserId: string;
+  readonly newestId: string | null;
+}
+
+function useCallSurroundings(): CallSurroundings {
+  const { events, ...rest } = useConversationFields(({ selfUserId, calls }) => ({
+    selfUserId,
+    events: calls?.events,
+    callBack: calls?.callBack,
+    isBusy: calls?.isBusy ?? false,
+    askCallBack: calls?.askCallBack,
+  }));
+  return useSameRecord({ ...rest, newestId: useMemo(() => newestCallEventId(events ?? []), [events]) });
+}
+
+/** Looked up when they are called, so that a transfer that goes on draws no other again. */
+function useFileActions(): FileActions {
+  const { conversation } = useThread();
+  return useMemo(
+    () => ({
+      onSave: (transferId) => conversation.files?.onSave(transferId),
+      onDecline: (transferId) => conversation.files?.onDecline(transferId),
+      onCancel: (transferId) => conversation.files?.onCancel(transferId),
+      onOpen: (transferId) => conversation.files?.onOpen(transferId),
+      onSaveToDevice: (transferId) => conversation.files?.onSaveToDevice(transferId),
+    }),
+    [conversation],
+  );
 }
 
 interface ListRowProps {
@@ -86,27 +98,34 @@ interface ListRowProps {
   /** Who has read up to this message. */
   readonly seenBy?: readonly SeenByMember[];
   readonly calls?: CallSurroundings;
-  readonly fileActions?: ThreadScreenProps['fileActions'];
+  readonly fileActions?: FileActions;
+  /** This device is moving the bytes of the row's file. */
+  readonly isRunning?: boolean;
 }
 
 const ListRow = memo(function ListRow(props: ListRowProps) {
   return <View style={styles.row}>{drawRow(props)}</View>;
 });
 
-function drawRow({ row, around, seenBy, calls, fileActions }: ListRowProps): ReactNode {
+function drawRow({ row, around, seenBy, calls, fileActions, isRunning = false }: ListRowProps): ReactNode {
   switch (row.kind) {
     case 'day':
       return <DayDivider label={row.label} />;
-    case 'file': {
-      if (!fileActions) return null;
-      const { running, ...actions } = fileActions;
-      return <FileBubble {...actions} transfer={row.item} isRunning={running.has(row.item.transferId)} />;
-    }
+    case 'file':
+      return fileActions && <FileBubble {...fileActions} transfer={row.item} isRunning={isRunning} />;
     case 'call': {
       if (!calls) return null;
-      const { newestId, onAskCallBack, ...rest } = calls;
-      const ask = row.item.id === newestId ? onAskCallBack : undefined;
-      return <CallLogRow {...rest} event={row.item} gapAbove={row.gapAbove} onAskCallBack={ask} />;
+      const { selfUserId, newestId, callBack, isBusy, askCallBack } = calls;
+      return (
+        <CallLogRow
+          event={row.item}
+          selfUserId={selfUserId}
+          gapAbove={row.gapAbove}
+          onCallBack={callBack}
+          callBackDisabled={isBusy}
+          onAskCallBack={row.item.id === newestId ? askCallBack : undefined}
+        />
+      );
     }
     default: {
       const mine = row.item.fromUserId === around.selfUserId;

@@ -1,162 +1,123 @@
-import { describe, expect, test } from 'vitest';
-import type { ChatMessage } from '../../../vocabulary/chat/messages';
-import type { PendingSend } from '../../../vocabulary/chat/pendingRows';
-import {
-  GROUP_GAP_MS,
-  isGoneFromWindow,
-  type ThreadItem,
-  type ThreadRow,
-  withDayDividers,
-  withSenderRuns,
-} from './timeline';
-import { pendingThreadRows, uploadingThreadRow, uploadPercent } from './unsentRows';
+import { expect, test } from 'vitest';
+import type { CallEvent } from '../../../vocabulary/callRows';
+import type { TransferPhase, TransferView } from '../../../vocabulary/files/transfers';
+import { threadRowKey } from './threadRow';
+import { latchTransfers, type TimelineInput, timelineOf } from './timeline';
 
-const today = new Date(2024, 4, 2).getTime();
-const noon = today + 43_200_000;
-
-const message = (ts: number, fromUserId = 'ann', more: Partial<ChatMessage> = {}): ThreadItem => ({
-  kind: 'msg',
-  item: { id: `${ts}`, ts, fromUserId, body: 'x', ...more },
+const MINUTE = 60_000;
+const noon = new Date(2026, 2, 10, 12).getTime();
+const at = (minute: number) => noon + minute * MINUTE;
+const message = (id: string, minute: number, fromUserId = 'ann') => ({
+  id,
+  ts: at(minute),
+  fromUserId,
+  body: id,
 });
-const pending = (status: 'sending' | 'failed', ts: number): ThreadItem => ({
-  kind: 'pending',
-  item: {
-    id: `p${ts}`,
-    nonce: `${ts}`,
-    fromUserId: 'ann',
-    body: 'x',
-    ts,
-    status,
-    label: '',
-    retryable: false,
-  },
+const call = (id: string, minute: number): CallEvent => ({
+  id,
+  ts: at(minute),
+  callerId: 'ann',
+  calleeId: 'me',
+  outcome: 'missed',
+  kind: 'voice',
+  durationSec: 0,
 });
-const transfer = (ts: number) => ({ kind: 'file', item: { ts } }) as ThreadItem;
+const transfer = (transferId: string, minute: number, phase: TransferPhase) =>
+  ({ transferId, ts: at(minute), phase }) as TransferView;
 
-const rowsOf = (items: readonly ThreadItem[]) => withDayDividers(withSenderRuns(items, today), today);
+const nothing: TimelineInput = {
+  messages: [],
+  selfUserId: 'me',
+  hasMore: false,
+  hasMoreNewer: false,
+  unsent: [],
+  latched: new Set(),
+  waiting: false,
+  today: new Date(2026, 2, 10).getTime(),
+};
+const keys = (input: Partial<TimelineInput>) => timelineOf({ ...nothing, ...input }).rows.map(threadRowKey);
 
-/** Oldest first: "r" starts a run, "R" with a gap above, "." goes on, a day by its label. */
-const drawn = (rows: readonly ThreadRow[]) =>
-  rows
-    .toReversed()
-    .map((row) => (row.kind === 'day' ? row.label : row.gapAbove ? 'R' : row.startsRun ? 'r' : '.'));
+test('rows of all kinds stand by time, messages first, and unsent ones below everything', () => {
+  const listed = keys({
+    messages: [message('a', 0), message('b', 5)],
+    transfers: [transfer('t', 0, 'ready'), { ...transfer('old', 1, 'ready'), superseded: true }],
+    calls: [call('c', 3)],
+    unsent: [{ nonce: 'n', toUserId: 'ann', body: 'hi', queuedAt: at(-9) }],
+  });
+  expect(listed.slice(0, -1)).toEqual(['pending:n', 'b', 'c:c', 'f:t', 'a']);
+  expect(listed.at(-1)).toMatch(/^d:/);
+});
 
-describe('runs of one sender', () => {
-  test.each<[string, ThreadItem[], string[]]>([
-    [
-      'last as long as no pause is over five minutes',
-      [message(noon), message(noon + GROUP_GAP_MS), message(noon + 2 * GROUP_GAP_MS + 1)],
-      ['Today', 'r', '.', 'R'],
+test('what lies outside the loaded window is left out, but for a transfer that was seen at work', () => {
+  const fileTransfers = [transfer('running', 0, 'downloading'), transfer('done', 0, 'completed')];
+  const latched = latchTransfers(new Set(), fileTransfers);
+  const finished = [transfer('running', 0, 'completed'), transfer('done', 0, 'completed')];
+  expect(latchTransfers(latched, finished)).toBe(latched);
+  const thread = {
+    messages: [message('a', 5)],
+    transfers: finished,
+    latched,
+    calls: [call('early', 0), call('late', 9)],
+  };
+  const calls = (input: Partial<TimelineInput>) =>
+    keys({ ...thread, ...input }).filter((key) => /^[cf]:/.test(key));
+  expect(calls({ hasMore: true })).toEqual(['c:late', 'f:running']);
+  expect(calls({ hasMoreNewer: true })).toEqual(['c:early', 'f:done', 'f:running']);
+});
+
+test('a failed secret send takes the words of its thread, and a waiting one says what it waits for', () => {
+  const send = { toUserId: 'ann', body: 'hi', queuedAt: noon };
+  const { rows } = timelineOf({
+    ...nothing,
+    waiting: true,
+    unsent: [
+      { ...send, nonce: 'failed', failed: 'timeout' },
+      { ...send, nonce: 'sending' },
     ],
-    ['end with the day', [message(today - 1), message(today)], ['Yesterday', 'r', 'Today', 'r']],
-    [
-      'end with another sender',
-      [message(noon), message(noon, 'bob'), message(noon, 'bob')],
-      ['Today', 'r', 'R', '.'],
-    ],
-    [
-      'keep what an AI wrote apart',
-      [message(noon), message(noon, 'ann', { ai: { tokenName: 'a' } })],
-      ['Today', 'r', 'R'],
-    ],
-    ['are split by transfers', [message(noon), transfer(noon), message(noon)], ['Today', 'r', 'R', 'R']],
-    [
-      'are split by a failed send, not by one under way',
-      [message(noon), pending('sending', noon), pending('failed', noon), pending('sending', noon)],
-      ['Today', 'r', '.', 'R', 'R'],
-    ],
-    ['of nothing are nothing', [], []],
-  ])('%s', (_, items, expected) => expect(drawn(rowsOf(items))).toEqual(expected));
+    wordings: new Map([['failed', { label: 'Held back', retryable: false }]]),
+  });
+  expect(
+    rows.flatMap((row) => (row.kind === 'pending' ? [[row.item.label, row.item.retryable]] : [])),
+  ).toEqual([
+    ['Waiting for connection…', false],
+    ['Held back', false],
+  ]);
 });
 
-test('a new message leaves every other row the same object', () => {
-  const stored = Array.from({ length: 500 }, (_, i) => message(noon - (500 - i) * 400_000));
-  const again = () => stored.map(({ kind, item }) => ({ kind, item }) as ThreadItem);
-  const before = rowsOf(again());
-  const after = rowsOf([...again(), message(noon)]);
-  expect(after).toHaveLength(before.length + 1);
-  expect(after.slice(1).every((row, i) => row === before[i])).toBe(true);
+test('working on from the last list gives the rows of a fresh one, the unchanged among them the very same', () => {
+  const messages = Array.from({ length: 60 }, (_, i) => message(`m${i}`, i * 37, i % 5 < 2 ? 'ann' : 'bob'));
+  const input = {
+    ...nothing,
+    messages,
+    calls: [call('c1', 37 * 20), call('c2', 37 * 59)],
+    transfers: [transfer('t', 37 * 50, 'ready')],
+    unsent: [{ nonce: 'n', toUserId: 'ann', body: 'hi', queuedAt: noon }],
+  };
+  const before = timelineOf(input);
+  const edited = { ...messages[40]!, body: 'edited' };
+  const changes: Record<string, Partial<TimelineInput>> = {
+    added: { messages: [...messages, message('new', 37 * 60)] },
+    edited: { messages: messages.with(40, edited) },
+    deleted: { messages: messages.toSpliced(20, 1) },
+    older: { messages: [message('older', -5), ...messages] },
+    emptied: { messages: [] },
+    'a call more': { calls: [...input.calls, call('c3', 37 * 30)] },
+    'a call less': { calls: input.calls.slice(1) },
+    'a transfer that goes on': { transfers: [transfer('t', 37 * 50, 'completed')] },
+  };
+  const known = new Set(before.rows);
+  const drawn = timelineOf({ ...input, ...changes.edited }, before).rows.filter((row) => !known.has(row));
+  expect(drawn.map(threadRowKey)).toEqual(['m40']);
+  for (const [name, change] of Object.entries(changes)) {
+    const after = timelineOf({ ...input, ...change }, before);
+    expect(after.rows, name).toEqual(timelineOf({ ...input, ...change }).rows);
+  }
 });
 
-test('rows are right after any change of the items before', () => {
-  const items = Array.from({ length: 9 }, (_, i) => message(noon + i, i % 4 === 0 ? 'bob' : 'ann'));
-  const changes: ThreadItem[][] = [
-    items,
-    items.toSpliced(4, 1),
-    items.toSpliced(5, 0, transfer(noon + 4)),
-    items.with(8, pending('failed', noon + 8)),
-    [message(noon - 1, 'bob'), ...items],
-    items.slice(0, 3),
-    items,
-  ];
-  for (const now of changes) expect(rowsOf(now)).toEqual(rowsOf(structuredClone(now)));
-});
-
-describe('unconfirmed sends', () => {
-  const send = (fields: Partial<PendingSend>): PendingSend => ({
-    nonce: 'n',
-    toUserId: 'bob',
-    body: ' hi ',
-    queuedAt: noon,
-    ...fields,
-  });
-  const row = (fields: Partial<PendingSend>, lastTs: number | null = null) =>
-    pendingThreadRows([send(fields)], 'me', lastTs)[0];
-
-  test('stand after everything else', () => {
-    expect(row({}, noon + 5000)).toMatchObject({
-      id: 'pending:n',
-      fromUserId: 'me',
-      body: 'hi',
-      ts: noon + 5001,
-    });
-    expect(row({}, noon - 5000)?.ts).toBe(noon);
-  });
-
-  test('can be tried again when they hold no media', () => {
-    const attachments = [{ id: 'a' }];
-    expect(row({ failed: 'timeout' })).toMatchObject({
-      status: 'failed',
-      retryable: true,
-      failure: 'timeout',
-    });
-    expect(row({ failed: 'timeout', extra: { attachments }, body: ' ' })).toMatchObject({
-      retryable: false,
-      body: '',
-      attachments,
-    });
-    expect(row({ failed: 'timeout', sentId: 'm' })).toMatchObject({ status: 'sent', retryable: false });
-  });
-
-  test('keep their row while nothing about it changes', () => {
-    const sends = [send({})];
-    const first = pendingThreadRows(sends, 'me', noon);
-    expect(pendingThreadRows(sends, 'me', noon)[0]).toBe(first[0]);
-    expect(pendingThreadRows(sends, 'me', noon + 1)[0]?.ts).toBe(noon + 2);
-  });
-
-  test('a media send shows its caption and how far it is', () => {
-    const preview = { items: [], caption: ' look ', startedAt: noon };
-    expect(uploadingThreadRow({ stopping: true, preview }, 'k', 'me', noon)).toMatchObject({
-      id: 'pending:upload:k',
-      nonce: 'upload:k',
-      body: 'look',
-      ts: noon + 1,
-      label: 'Stopping…',
-    });
-    expect(uploadingThreadRow({ stopping: false }, 'k', 'me', null)).toBeNull();
-    expect([-0.1, 0.425, 0.999, 1].map(uploadPercent)).toEqual([0, 42, 99, 99]);
-  });
-});
-
-test('a message is gone when the window holds its time but not it', () => {
-  const at = (ts: number) => ({ id: `${ts}`, ts });
-  const window = [at(10), at(20), at(30)];
-  const open = { hasMore: true, hasMoreNewer: true };
-  const whole = { hasMore: false, hasMoreNewer: false };
-  expect(isGoneFromWindow(at(15), window, open)).toBe(true);
-  expect(isGoneFromWindow(at(20), window, open)).toBe(false);
-  expect([5, 35].map((ts) => isGoneFromWindow(at(ts), window, open))).toEqual([false, false]);
-  expect([5, 35].map((ts) => isGoneFromWindow(at(ts), window, whole))).toEqual([true, true]);
-  expect(isGoneFromWindow(at(5), [], whole)).toBe(false);
+test('a message that came while the thread was open keeps its row when everything is listed anew', () => {
+  const messages = Array.from({ length: 5 }, (_, i) => message(`m${i}`, i));
+  let list: ReturnType<typeof timelineOf> | null = null;
+  for (const count of [3, 4, 5]) list = timelineOf({ ...nothing, messages: messages.slice(0, count) }, list);
+  const anew = timelineOf({ ...nothing, messages, calls: [] }, list);
+  expect(anew.rows.every((row, i) => row === list?.rows[i])).toBe(true);
 });

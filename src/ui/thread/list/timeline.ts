@@ -1,172 +1,125 @@
-// A conversation as the flat list of rows that its screen draws.
-//
-// Rows are built anew for each change of the thread, so a message that did not change must get its very row
-// back: of ten thousand rows, one new message then draws one.
+// What a thread lists, in which order.
 import type { PrivateReply } from '../../../gateway/chats/privateReplies';
-import { aiClusterKey } from '../../../vocabulary/aiTexts';
 import type { CallEvent } from '../../../vocabulary/callRows';
-import type { ChatMessage } from '../../../vocabulary/chat/messages';
-import { type CalendarDay, dayKey, startOfDay, startOfDayAfter } from '../../../vocabulary/dates/calendar';
-import { dayLabel } from '../../../vocabulary/dates/timeLabels';
-import type { TransferView } from '../../../vocabulary/files/transfers';
-import type { PendingThreadRow } from './unsentRows';
+import { type PendingSend, pendingLabelWhileWaiting } from '../../../vocabulary/chat/pendingRows';
+import { inLoadedWindow, latchedExemptions } from '../../../vocabulary/chat/seenBy';
+import { isTerminalPhase, type TransferView } from '../../../vocabulary/files/transfers';
+import type { UnsentMessages } from '../conversation';
+import type { LoadedWindow } from './loadedWindow';
+import { withDayDividers, withSenderRuns } from './rowGroups';
+import type { ThreadItem, ThreadRow } from './threadRow';
+import { type PendingThreadRow, pendingThreadRows } from './unsentRows';
 
-/** Longest time between two rows of one run. */
-export const GROUP_GAP_MS = 300_000;
-export const LIST_PAD_H = 12;
-/** Widest a message column may be, as a part of the list's inner width. */
-export const COLUMN_MAX_FRACTION = 0.82;
-export const BUBBLE_PAD_H = 12;
-
-interface ItemOfKind {
-  readonly msg: ChatMessage;
-  readonly file: TransferView;
-  readonly call: CallEvent;
-  readonly private: PrivateReply;
-  readonly pending: PendingThreadRow;
+export interface TimelineInput extends LoadedWindow {
+  readonly selfUserId: string;
+  readonly transfers?: readonly TransferView[];
+  /** The transfers that stay listed wherever they lie. */
+  readonly latched: ReadonlySet<string>;
+  readonly calls?: readonly CallEvent[];
+  readonly privateReplies?: readonly PrivateReply[];
+  readonly unsent: readonly PendingSend[];
+  readonly wordings?: UnsentMessages['wordings'];
+  /** The app has been without the server for a while. */
+  readonly waiting: boolean;
+  /** The local midnight that began today. */
+  readonly today: number;
 }
 
-/** A row before its place among the others is known. */
-export type ThreadItem = {
-  readonly [K in keyof ItemOfKind]: { readonly kind: K; readonly item: ItemOfKind[K] };
-}[keyof ItemOfKind];
+const NONE: readonly never[] = [];
 
-export type ThreadItemRow = ThreadItem & {
-  /** The first of a run of one sender, where name and picture stand. */
-  readonly startsRun: boolean;
-  /** Starts a run within its day, and so stands off from the row above. */
-  readonly gapAbove: boolean;
-};
+/** A transfer that was once seen at work stays listed: it would vanish at its end otherwise. */
+export const latchTransfers = (
+  latched: ReadonlySet<string>,
+  transfers: readonly TransferView[] = NONE,
+): ReadonlySet<string> =>
+  latchedExemptions(
+    latched,
+    transfers,
+    ({ transferId }) => transferId,
+    ({ phase, superseded }) => !superseded && !isTerminalPhase(phase),
+  );
 
-export interface ThreadDayRow {
-  readonly kind: 'day';
-  readonly key: CalendarDay;
-  readonly label: string;
+function worded(row: PendingThreadRow, { wordings, waiting }: TimelineInput): PendingThreadRow {
+  const wording = row.status === 'failed' ? wordings?.get(row.nonce) : undefined;
+  if (wording) return { ...row, ...wording };
+  const label = pendingLabelWhileWaiting(row, waiting);
+  return label === row.label ? row : { ...row, label };
 }
 
-export type ThreadRow = ThreadItemRow | ThreadDayRow;
+/** It remembers what it was made of, so that the next one only works out what follows the first change. */
+export interface Timeline {
+  readonly input: TimelineInput;
+  /** Newest first. */
+  readonly rows: readonly ThreadRow[];
+}
 
-export interface ClusterItem {
+interface Timed {
   readonly ts: number;
-  readonly senderId: string;
-  readonly breaksCluster: boolean;
 }
 
-export interface ClusterMark {
-  /** Null unless the item is the first of its day. */
-  readonly dividerLabel: string | null;
-  readonly startsGroup: boolean;
+/** The time of the earliest row that stands in one of the lists alone. */
+function changedSince(before: readonly Timed[] = NONE, now: readonly Timed[] = NONE): number {
+  if (before === now) return Number.POSITIVE_INFINITY;
+  const [old, current] = [new Set(before), new Set(now)];
+  const changed = [...before.filter((row) => !current.has(row)), ...now.filter((row) => !old.has(row))];
+  return Math.min(...changed.map(({ ts }) => ts));
 }
 
-export const messageClusterItem = (message: ChatMessage): ClusterItem => ({
-  ts: message.ts,
-  senderId: aiClusterKey(message.fromUserId, message.ai),
-  breaksCluster: message.kind === 'call',
-});
+/** How many messages at the start are listed just as before, with all that stands among them. */
+function unchangedMessages(input: TimelineInput, last: Timeline | null): number {
+  const before = last?.input;
+  const sameRest =
+    before &&
+    before.selfUserId === input.selfUserId &&
+    before.today === input.today &&
+    before.hasMore === input.hasMore &&
+    before.hasMoreNewer === input.hasMoreNewer &&
+    before.latched === input.latched;
+  if (!sameRest) return 0;
+  const { messages } = input;
+  const since = Math.min(
+    changedSince(before.transfers, input.transfers),
+    changedSince(before.calls, input.calls),
+    changedSince(before.privateReplies, input.privateReplies),
+  );
+  let count = 0;
+  while (messages[count] && messages[count] === before.messages[count] && messages[count]!.ts < since)
+    count++;
+  return count;
+}
 
-function clusterItemOf({ kind, item }: ThreadItem): ClusterItem {
-  switch (kind) {
-    case 'msg':
-      return messageClusterItem(item);
-    case 'pending':
-      return { ts: item.ts, senderId: item.fromUserId, breaksCluster: item.status === 'failed' };
-    case 'private':
-      return { ts: item.ts, senderId: item.fromUserId, breaksCluster: true };
-    default:
-      return { ts: item.ts, senderId: '', breaksCluster: true };
+/** What is listed from that message on, oldest first. */
+function itemsFrom(start: number, input: TimelineInput): ThreadItem[] {
+  const { messages, selfUserId, hasMore, hasMoreNewer } = input;
+  const startTs = start > 0 ? messages[start]!.ts : Number.NEGATIVE_INFINITY;
+  const newest = hasMoreNewer ? messages.at(-1)?.ts : undefined;
+  const loaded = <R extends { readonly ts: number }>(rows: readonly R[] = NONE, keep?: (row: R) => boolean) =>
+    inLoadedWindow(rows, messages[0]?.ts, hasMore, keep, newest).filter(({ ts }) => ts >= startTs);
+
+  const items: ThreadItem[] = [];
+  for (let i = start; i < messages.length; i++) items.push({ kind: 'msg', item: messages[i]! });
+  const files = loaded(input.transfers, ({ transferId }) => input.latched.has(transferId));
+  for (const item of files) if (!item.superseded) items.push({ kind: 'file', item });
+  for (const item of loaded(input.calls)) items.push({ kind: 'call', item });
+  for (const item of loaded(input.privateReplies)) items.push({ kind: 'private', item });
+
+  let lastTs: number | null = null;
+  for (const { item } of items) if (lastTs === null || item.ts > lastTs) lastTs = item.ts;
+  for (const row of pendingThreadRows(input.unsent, selfUserId, lastTs)) {
+    items.push({ kind: 'pending', item: worded(row, input) });
   }
+  return items.sort((a, b) => a.item.ts - b.item.ts);
 }
 
-/** Tells for one time after the other whether it lies on another day than the one before. */
-function dayChanges(): (ts: number) => boolean {
-  let [from, to] = [Number.NaN, Number.NaN];
-  return (ts) => {
-    if (ts >= from && ts < to) return false;
-    from = startOfDay(ts);
-    to = startOfDayAfter(ts, 1);
-    return true;
-  };
-}
-
-export function computeClusters(
-  items: readonly ClusterItem[],
-  now: number,
-  gap: number = GROUP_GAP_MS,
-): ClusterMark[] {
-  const isNewDay = dayChanges();
-  let before: ClusterItem | undefined;
-  return items.map((item) => {
-    const firstOfDay = isNewDay(item.ts);
-    const startsGroup =
-      firstOfDay ||
-      !before ||
-      item.breaksCluster ||
-      before.breaksCluster ||
-      before.senderId !== item.senderId ||
-      item.ts - before.ts > gap;
-    before = item;
-    return { dividerLabel: firstOfDay ? dayLabel(item.ts, now) : null, startsGroup };
-  });
-}
-
-const itemRows = new WeakMap<ThreadItem['item'], ThreadItemRow>();
-
-function itemRow({ kind, item }: ThreadItem, startsRun: boolean, gapAbove: boolean): ThreadItemRow {
-  const held = itemRows.get(item);
-  if (held?.kind === kind && held.startsRun === startsRun && held.gapAbove === gapAbove) return held;
-  const row = { kind, item, startsRun, gapAbove } as ThreadItemRow;
-  itemRows.set(item, row);
-  return row;
-}
-
-/**
- * Takes the items oldest first. `known` is the row of the first one where the items before it, on which it
- * depends, are left out.
- */
-export function withSenderRuns(
-  items: readonly ThreadItem[],
-  now: number,
-  known?: ThreadRow,
-): readonly ThreadItemRow[] {
-  const marks = computeClusters(items.map(clusterItemOf), now);
-  return items.map((item, i) => {
-    if (known && known.kind !== 'day' && known.item === item.item) return known;
-    const { startsGroup, dividerLabel } = marks[i]!;
-    return itemRow(item, startsGroup, startsGroup && dividerLabel === null);
-  });
-}
-
-const dayRows = new WeakMap<ThreadItem['item'], ThreadDayRow>();
-
-function dayRow({ item }: ThreadItemRow, now: number): ThreadDayRow {
-  const label = dayLabel(item.ts, now);
-  const held = dayRows.get(item);
-  if (held?.label === label) return held;
-  const row: ThreadDayRow = { kind: 'day', key: dayKey(item.ts), label };
-  dayRows.set(item, row);
-  return row;
-}
-
-/** Takes the rows oldest first and gives them newest first, each day's row above its rows. */
-export function withDayDividers(rows: readonly ThreadItemRow[], now: number): ThreadRow[] {
-  const isNewDay = dayChanges();
-  const all: ThreadRow[] = [];
-  for (const row of rows) {
-    if (isNewDay(row.item.ts)) all.push(dayRow(row, now));
-    all.push(row);
-  }
-  return all.reverse();
-}
-
-/** Whether the message was deleted, or scrolled away with its page, rather than being not loaded yet. */
-export function isGoneFromWindow(
-  message: Pick<ChatMessage, 'id' | 'ts'>,
-  window: readonly Pick<ChatMessage, 'id' | 'ts'>[],
-  { hasMore, hasMoreNewer }: { readonly hasMore: boolean; readonly hasMoreNewer: boolean },
-): boolean {
-  const [oldest, newest] = [window[0], window.at(-1)];
-  if (!oldest || !newest) return false;
-  if (hasMore && message.ts <= oldest.ts) return false;
-  if (hasMoreNewer && message.ts >= newest.ts) return false;
-  return !window.some(({ id }) => id === message.id);
+export function timelineOf(input: TimelineInput, last: Timeline | null = null): Timeline {
+  const rowsOf = (items: readonly ThreadItem[], known?: ThreadRow) =>
+    withDayDividers(withSenderRuns(items, input.today, known), input.today);
+  // The last unchanged message only says how the next one follows it.
+  const joint = unchangedMessages(input, last) - 1;
+  if (!last || joint <= 0) return { input, rows: rowsOf(itemsFrom(0, input)) };
+  const isJoint = (row: ThreadRow) => row.kind === 'msg' && row.item === input.messages[joint];
+  const kept = last.rows.slice(last.rows.findIndex(isJoint));
+  const changed = rowsOf(itemsFrom(joint, input), kept[0]);
+  const rows = [...changed.slice(0, changed.findIndex(isJoint)), ...kept];
+  return { input, rows };
 }

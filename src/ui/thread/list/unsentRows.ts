@@ -10,25 +10,7 @@ import {
 import { dmFailureRetryable, type SendFailureReason } from '../../../vocabulary/chat/sendFailures';
 import type { Attachment } from '../../../vocabulary/files/media';
 
-export interface UploadItem {
-  readonly id: string;
-  readonly kind: 'image' | 'video' | 'file';
-  readonly uri: string;
-  readonly name: string;
-  readonly bytes: number;
-}
-
-/** What a row needs to know of a media send under way. */
-export interface MediaSendInFlight {
-  readonly stopping: boolean;
-  readonly preview?: {
-    readonly items: readonly UploadItem[];
-    readonly caption: string;
-    readonly startedAt: number;
-  };
-}
-
-/** A send that the server has not confirmed, or the media send in progress. */
+/** A send that the server has not confirmed. */
 export interface PendingThreadRow {
   readonly id: string;
   readonly fromUserId: string;
@@ -41,7 +23,6 @@ export interface PendingThreadRow {
   readonly label: string;
   readonly retryable: boolean;
   readonly attachments?: readonly Attachment[];
-  readonly upload?: { readonly items: readonly UploadItem[]; readonly stopping: boolean };
 }
 
 const listOf = <T>(value: unknown): readonly T[] | undefined =>
@@ -85,36 +66,5 @@ export const pendingThreadRows = (
     return row;
   });
 
-export function uploadingThreadRow(
-  state: MediaSendInFlight | null,
-  sendKey: string,
-  selfId: string,
-  lastTs: number | null,
-): PendingThreadRow | null {
-  if (!state?.preview) return null;
-  const { items, caption, startedAt } = state.preview;
-  const nonce = `upload:${sendKey}`;
-  return {
-    id: pendingIdFor(nonce),
-    fromUserId: selfId,
-    body: caption.trim(),
-    ts: pendingRowTs(startedAt, lastTs ?? undefined),
-    nonce,
-    status: 'sending',
-    label: uploadLabel(null, state.stopping),
-    retryable: false,
-    upload: { items, stopping: state.stopping },
-  };
-}
-
 export const hasUnsentAfter = (sends: readonly PendingSend[]): boolean =>
   sends.some((send) => pendingRowStatus(send) === 'sending');
-
-/** Never 100 while the send is still running. */
-export const uploadPercent = (fraction: number): number =>
-  Math.min(99, Math.max(0, Math.floor(fraction * 100)));
-
-export function uploadLabel(fraction: number | null, stopping: boolean): string {
-  if (stopping) return 'Stopping…';
-  return fraction === null ? 'Uploading…' : `Uploading ${uploadPercent(fraction)}%`;
-}

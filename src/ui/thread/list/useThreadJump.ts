@@ -8,10 +8,9 @@ import {
 } from 'react';
 import { type Cancel, systemClock } from '../../../platform/clock';
 import { patch } from '../../../state/store';
-import { useThread } from '../threadContext';
-import type { ThreadScreenProps } from '../threadTypes';
+import { useConversation, useThread } from '../threadContext';
 import type { BottomListHandle } from './BottomList';
-import type { ThreadRow } from './timeline';
+import type { ThreadRow } from './threadRow';
 
 export const JUMP_FLASH_MS = 1600;
 /** How long the server may take to load a message that was asked for. */
@@ -39,13 +38,14 @@ interface ThreadJump {
 
 /** Brings messages into view: those of quotes, pins and search hits, loaded or not. */
 export function useThreadJump(
-  screen: ThreadScreenProps,
   rows: readonly ThreadRow[],
   list: RefObject<BottomListHandle | null>,
 ): ThreadJump {
   const thread = useThread();
-  const { state, props } = thread;
-  const { landOnId, hasMoreNewer = false } = screen;
+  const { state } = thread;
+  const { history } = thread.conversation;
+  const landOnId = useConversation((open) => open.history.landOnId);
+  const hasMoreNewer = useConversation((open) => open.history.hasMoreNewer);
   const [unreachable, setUnreachable] = useState(false);
   const [jump] = useState(() => ({
     /** The message that the server was asked for. */
@@ -77,20 +77,20 @@ export function useThreadJump(
         setUnreachable(true);
         jump.wait.start(UNREACHABLE_NOTE_MS, () => setUnreachable(false));
       });
-      props.current.onJumpTo?.(messageId);
+      history.jumpTo?.(messageId);
     },
-    [jump, props],
+    [jump, history],
   );
 
   useImperativeHandle(
     thread.list,
     () => ({
       jumpTo(messageId) {
-        if (!scrollToMessage(messageId) && props.current.onJumpTo) awaitMessage(messageId);
+        if (!scrollToMessage(messageId) && history.jumpTo) awaitMessage(messageId);
       },
       scrollToNewest: () => list.current?.scrollToEnd(),
     }),
-    [scrollToMessage, awaitMessage, list, props],
+    [scrollToMessage, awaitMessage, list, history],
   );
 
   // Before anything of the new rows shows.
@@ -103,8 +103,8 @@ export function useThreadJump(
     if (landOnId === undefined) return;
     // Where the server can't jump, the newest page may still hold it.
     if (!scrollToMessage(landOnId)) awaitMessage(landOnId);
-    props.current.onLanded?.();
-  }, [landOnId, scrollToMessage, awaitMessage, props]);
+    history.clearLanding();
+  }, [landOnId, scrollToMessage, awaitMessage, history]);
 
   useEffect(() => {
     if (hasMoreNewer || !jump.returning) return;
@@ -124,7 +124,7 @@ export function useThreadJump(
     unreachable,
     returnToPresent: useCallback(() => {
       jump.returning = true;
-      props.current.onReturnToPresent?.();
-    }, [jump, props]),
+      history.returnToPresent?.();
+    }, [jump, history]),
   };
 }

@@ -14,7 +14,7 @@ import { HitArea } from '../../controls/HitArea';
 import { Icon } from '../../Icon';
 import { Text } from '../../Text';
 import { colors, iconSize, radius, space, typeScale } from '../../theme';
-import type { FileBubbleProps } from './mediaSlots';
+import type { FileActions } from '../conversation';
 
 const SPOKEN_WHOLE = 28;
 const SPOKEN_START = 16;
@@ -36,6 +36,12 @@ function statusLine({ mode, phase, direction, size, error }: TransferView): stri
     (mode === 'p2p' ? bystanderStatusLabel(phase, direction, 'your desktop') : undefined) ??
     transferStatusLabel(phase, direction, mode);
   return [formatBytes(size), status, error].filter(Boolean).join(' · ');
+}
+
+interface FileBubbleProps extends FileActions {
+  readonly transfer: TransferView;
+  /** This device is moving its bytes. */
+  readonly isRunning: boolean;
 }
 
 /** A file on its way between two people, as a row of their conversation. */

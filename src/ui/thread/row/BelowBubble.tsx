@@ -7,8 +7,9 @@ import { useConnectionWait } from '../../controls/connectionWait';
 import { Text } from '../../Text';
 import { colors, space, typeScale } from '../../theme';
 import { groupDigits, longShowMoreLabel } from '../body/longMessage';
+import type { ThreadMessage } from '../conversation';
+import { authorOf } from '../threadAuthors';
 import { useThread, useThreadState } from '../threadContext';
-import { authorOf, type ThreadMessage } from '../threadTypes';
 import { type MessageRowProps, type RowSurroundings, wholeLength } from './messageRowRules';
 import { PendingStatus } from './PendingStatus';
 import { RowButton } from './RowButton';
@@ -32,19 +33,17 @@ export function BelowBubble({ row, around, mine, selecting }: BelowBubbleProps) 
         <ShowMore message={message} length={length} around={around} mine={mine} />
       )}
       {row.kind === 'msg' && mine && <EditWaits messageId={id} />}
-      {row.kind === 'pending' && (
-        <PendingStatus send={row.item} canRetry={around.canRetry} canDiscard={around.canDiscard} />
-      )}
+      {row.kind === 'pending' && <PendingStatus send={row.item} />}
       {sealed?.note !== undefined && <Text style={styles.note}>{sealed.note}</Text>}
-      {row.kind === 'private' && <PrivateNote message={message} canDismiss={around.canDismiss} />}
-      {around.showsReactions && reactions && reactions.length > 0 && (
+      {row.kind === 'private' && <PrivateNote message={message} />}
+      {reactions && reactions.length > 0 && (
         <View style={styles.reactions}>
           <MessageReactions
             reactions={reactions}
             selfUserId={around.selfUserId}
             mine={mine}
             canToggle={around.canReact}
-            onToggle={(emoji, add) => thread.props.current.onReact?.(id, emoji, add)}
+            onToggle={(emoji, add) => thread.conversation.actions.react?.(id, emoji, add)}
           />
         </View>
       )}
@@ -86,18 +85,16 @@ function EditWaits({ messageId }: { messageId: string }) {
   return waiting && isOnTheWay && <Text style={styles.faint}>{`Edited · ${WAITING_FOR_CONNECTION}`}</Text>;
 }
 
-function PrivateNote({ message, canDismiss }: { message: ThreadMessage; canDismiss: boolean }) {
+function PrivateNote({ message }: { message: ThreadMessage }) {
   const thread = useThread();
   return (
     <View style={styles.privateNote}>
       <Text style={styles.faint}>{PRIVATE_REPLY_NOTE}</Text>
-      {canDismiss && (
-        <RowButton
-          label={PRIVATE_REPLY_DISMISS}
-          spoken={`${PRIVATE_REPLY_DISMISS} ${snippetOf(message.body)}`}
-          onPress={() => thread.props.current.onDismissPrivate?.(message.id)}
-        />
-      )}
+      <RowButton
+        label={PRIVATE_REPLY_DISMISS}
+        spoken={`${PRIVATE_REPLY_DISMISS} ${snippetOf(message.body)}`}
+        onPress={() => thread.conversation.privateReplies?.dismiss(message.id)}
+      />
     </View>
   );
 }

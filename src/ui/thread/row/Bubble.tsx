@@ -4,8 +4,9 @@ import { extractInviteCodes } from '../../../vocabulary/community/invites';
 import { Text } from '../../Text';
 import { colors, radius, space, typeScale } from '../../theme';
 import { InviteEmbed } from '../body/InviteEmbed';
+import type { ThreadMessage } from '../conversation';
 import { ForwardedFromCard } from '../forward/ForwardedFromCard';
-import { BUBBLE_PAD_H } from '../list/timeline';
+import { authorOf } from '../threadAuthors';
 import {
   closeComposerPanels,
   type Thread,
@@ -13,10 +14,11 @@ import {
   useThread,
   useThreadState,
 } from '../threadContext';
-import { authorOf, type ThreadMessage } from '../threadTypes';
+
 import { BubbleTouch } from './BubbleTouch';
 import { MessageContent } from './MessageContent';
 import { MessageQuote } from './MessageQuote';
+import { BUBBLE_PAD_H } from './measures';
 import { contentOf, isBare, isCall, type MessageRowProps, timeText } from './messageRowRules';
 import { CommandLine } from './SenderMarks';
 
@@ -38,8 +40,7 @@ export function Bubble({ row, around, mine, selecting }: BubbleProps) {
   const flashes = useThreadState(({ flashId }) => flashId === id);
   const selected = useThreadState(({ selection }) => selection?.has(id) ?? false);
 
-  const upload = row.kind === 'pending' ? row.item.upload : undefined;
-  const content = contentOf(message, upload);
+  const content = contentOf(message);
   const bare = isBare(row.kind, message, content);
   const inviteCodes =
     sealed || around.isSecret || !message.body ? [] : extractInviteCodes(message.body, around.inviteBase);
@@ -79,12 +80,9 @@ export function Bubble({ row, around, mine, selecting }: BubbleProps) {
       <MessageContent
         content={content}
         message={message}
-        upload={upload}
-        around={around}
+        selfUserId={around.selfUserId}
         mine={mine}
-        isSent={isSent}
         time={inlineTime ? time : null}
-        onLongPress={act}
       />
       {inviteCodes.map((code) => (
         <InviteEmbed key={code} code={code} mine={mine} />

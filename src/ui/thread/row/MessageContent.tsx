@@ -4,38 +4,25 @@ import { ATTACHMENT_PREVIEW } from '../../../vocabulary/chat/previews';
 import { Text } from '../../Text';
 import { colors, markdown, space, typeScale } from '../../theme';
 import { MessageMarkdown } from '../body/MessageMarkdown';
-import type { PendingThreadRow } from '../list/unsentRows';
-import { mediaSlots } from '../media/mediaSlots';
+import type { ThreadMessage } from '../conversation';
 import { AnimatedEmoji } from '../scenes/animatedEmoji';
 import { DiceRoll } from '../scenes/DiceRoll';
-import { useThread } from '../threadContext';
-import type { ThreadMessage } from '../threadTypes';
-import {
-  type MessageContent as Content,
-  JUMBO_EMOJI_SIZES,
-  type RowSurroundings,
-  shownBody,
-} from './messageRowRules';
+import { type MessageContent as Content, JUMBO_EMOJI_SIZES, shownBody } from './messageRowRules';
 
 interface MessageContentProps {
   readonly content: Content;
   readonly message: ThreadMessage;
-  readonly upload?: PendingThreadRow['upload'];
-  readonly around: RowSurroundings;
+  readonly selfUserId: string;
   readonly mine: boolean;
-  /** The server knows the message. */
-  readonly isSent: boolean;
   /** Stands at the end of the text. */
   readonly time: ReactNode;
-  readonly onLongPress?: () => void;
 }
 
 /** What a message says, or shows. */
-export function MessageContent(props: MessageContentProps) {
-  const { content, message, upload, around, mine, time } = props;
+export function MessageContent({ content, message, selfUserId, mine, time }: MessageContentProps) {
   const { body, mentions } = message;
   const text = (
-    <MessageMarkdown body={shownBody(message)} mentions={mentions} selfId={around.selfUserId} mine={mine} />
+    <MessageMarkdown body={shownBody(message)} mentions={mentions} selfId={selfUserId} mine={mine} />
   );
   switch (content.kind) {
     case 'unopened':
@@ -55,21 +42,14 @@ export function MessageContent(props: MessageContentProps) {
       return (
         <>
           <DiceRoll dice={content.dice} messageId={message.id} ts={message.ts} />
-          <Album {...props} />
+          <Attachments message={message} />
         </>
-      );
-    case 'upload':
-      return (
-        <View style={styles.stack}>
-          {body.trim() !== '' && text}
-          {upload && <Upload upload={upload} />}
-        </View>
       );
     case 'media':
       return (
         <View style={styles.stack}>
           {body.trim() !== '' && text}
-          <Album {...props} />
+          <Attachments message={message} />
         </View>
       );
     case 'emoji':
@@ -87,35 +67,16 @@ export function MessageContent(props: MessageContentProps) {
   }
 }
 
-function Upload({ upload }: { upload: NonNullable<PendingThreadRow['upload']> }) {
-  const { composerKey } = useThread();
-  const { UploadingAlbum } = mediaSlots;
-  if (!UploadingAlbum) return <Unseen count={upload.items.length} />;
-  return <UploadingAlbum items={upload.items} sendKey={composerKey} />;
-}
-
-function Album({ message, around, isSent, onLongPress }: MessageContentProps) {
-  const { attachments = [], fromUserId, fromKind, id } = message;
-  const { MediaAlbum } = mediaSlots;
-  if (attachments.length === 0) return null;
-  if (!MediaAlbum) return <Unseen count={attachments.length} />;
+/** Told in words, for want of anything that shows them. */
+function Attachments({ message: { attachments = [] } }: { readonly message: ThreadMessage }) {
+  const count = attachments.length;
+  if (count === 0) return null;
   return (
-    <MediaAlbum
-      attachments={attachments}
-      senderId={fromUserId}
-      conversationRef={around.conversationRef}
-      messageId={isSent ? id : undefined}
-      senderName={around.resolveAuthor?.(fromUserId, fromKind)?.name ?? ''}
-      selfId={around.selfUserId}
-      nameOf={(userId) => around.resolveAuthor?.(userId)?.name ?? ''}
-      onLongPress={onLongPress}
-    />
+    <Text style={styles.attachments}>
+      {count > 1 ? `${ATTACHMENT_PREVIEW} × ${count}` : ATTACHMENT_PREVIEW}
+    </Text>
   );
 }
-
-const Unseen = ({ count }: { count: number }) => (
-  <Text style={styles.unseen}>{count > 1 ? `${ATTACHMENT_PREVIEW} × ${count}` : ATTACHMENT_PREVIEW}</Text>
-);
 
 const styles = StyleSheet.create({
   unopened: { color: colors.textDim, fontSize: typeScale.title, lineHeight: 20, fontStyle: 'italic' },
@@ -123,7 +84,7 @@ const styles = StyleSheet.create({
   red: { fontStyle: 'normal', fontWeight: '600' },
   redText: { color: colors.dangerText },
   stack: { gap: space.xs },
-  unseen: { color: colors.text, fontSize: typeScale.title, lineHeight: 20 },
+  attachments: { color: colors.text, fontSize: typeScale.title, lineHeight: 20 },
   withTime: { flexDirection: 'row', flexWrap: 'wrap', alignItems: 'flex-end', columnGap: space.sm },
   text: { flexShrink: 1, minWidth: 0 },
   time: { marginLeft: 'auto' },

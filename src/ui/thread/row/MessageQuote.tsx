@@ -3,7 +3,7 @@ import type { ReplyRecord } from '../../../vocabulary/chat/messages';
 import { marksBot } from '../../../vocabulary/people/names';
 import { Text } from '../../Text';
 import { colors, space, typeScale } from '../../theme';
-import type { ThreadAuthor } from '../threadTypes';
+import type { ThreadAuthor } from '../threadAuthors';
 import { ROW_LONG_PRESS_MS } from './messageRowRules';
 import { BOT_SPOKEN, BotChip } from './rowWidgets';
 import { snippetOf } from './snippet';

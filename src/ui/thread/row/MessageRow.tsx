@@ -3,12 +3,13 @@ import { StyleSheet, View } from 'react-native';
 import { patch } from '../../../state/store';
 import { Text } from '../../Text';
 import { colors, radius, space, typeScale } from '../../theme';
-import { COLUMN_MAX_FRACTION } from '../list/timeline';
+import type { ThreadMessage } from '../conversation';
+import type { ThreadAuthor } from '../threadAuthors';
 import { useThread, useThreadState } from '../threadContext';
-import type { ThreadAuthor, ThreadMessage } from '../threadTypes';
 import { BelowBubble } from './BelowBubble';
 import { Bubble } from './Bubble';
-import { isCall, type MessageItemRow, type MessageRowProps, SENDER_AVATAR_SIZE } from './messageRowRules';
+import { COLUMN_MAX_FRACTION, SENDER_AVATAR_SIZE } from './measures';
+import { isCall, type MessageItemRow, type MessageRowProps } from './messageRowRules';
 import { RowButton } from './RowButton';
 import { spokenAuthor } from './rowWidgets';
 import { SenderAvatar, SenderLabel } from './SenderMarks';
@@ -59,7 +60,7 @@ function OpenMessage({ row, around, isBlocked }: MessageRowProps & { isBlocked: 
 
   const sender = mine ? undefined : around.senderAuthor?.(fromUserId, fromKind);
   const shownSender = row.startsRun || isBlocked ? sender : undefined;
-  const opensProfile = Boolean(sender?.profile && around.onOpenProfile);
+  const opensProfile = Boolean(sender?.profile && around.openProfile);
 
   const canReply = isSent && !selecting && around.canPost;
   const reply = () => thread.composer.current?.startReply(message);
@@ -69,7 +70,7 @@ function OpenMessage({ row, around, isBlocked }: MessageRowProps & { isBlocked: 
         {sender && (
           <Gutter author={sender}>
             {shownSender && (
-              <SenderAvatar author={shownSender} userId={fromUserId} onOpenProfile={around.onOpenProfile} />
+              <SenderAvatar author={shownSender} userId={fromUserId} onOpenProfile={around.openProfile} />
             )}
           </Gutter>
         )}

@@ -2,41 +2,14 @@ import { StyleSheet, View } from 'react-native';
 import { Text } from '../../Text';
 import { colors, space, typeScale } from '../../theme';
 import type { PendingThreadRow } from '../list/unsentRows';
-import { mediaSlots } from '../media/mediaSlots';
 import { useThread } from '../threadContext';
 import { RowButton } from './RowButton';
 import { snippetOf } from './snippet';
 
-interface PendingStatusProps {
-  readonly send: PendingThreadRow;
-  readonly canRetry: boolean;
-  readonly canDiscard: boolean;
-}
-
 /** Says under an unsent message how it is going, and what can be done about it. */
-export function PendingStatus({ send, canRetry, canDiscard }: PendingStatusProps) {
-  const thread = useThread();
-  const { nonce, status, label, retryable, upload } = send;
-  const { UploadPercent } = mediaSlots;
-  if (upload) {
-    return (
-      <View style={styles.line}>
-        {UploadPercent ? (
-          <UploadPercent sendKey={thread.composerKey} stopping={upload.stopping} />
-        ) : (
-          <Text style={styles.label}>{label}</Text>
-        )}
-        {!upload.stopping && (
-          <RowButton
-            label="Cancel"
-            spoken="Cancel this upload"
-            testID="upload-cancel"
-            onPress={() => mediaSlots.stopSend(thread.composerKey)}
-          />
-        )}
-      </View>
-    );
-  }
+export function PendingStatus({ send }: { readonly send: PendingThreadRow }) {
+  const { conversation } = useThread();
+  const { nonce, status, label, retryable } = send;
   const failed = status === 'failed';
   const snippet = snippetOf(send.body);
   return (
@@ -46,20 +19,18 @@ export function PendingStatus({ send, canRetry, canDiscard }: PendingStatusProps
       </Text>
       {failed && (
         <View style={styles.line}>
-          {retryable && canRetry && (
+          {retryable && (
             <RowButton
               label="Try again"
               spoken={`Try sending ${snippet} again`}
-              onPress={() => thread.props.current.onRetryPending?.(nonce)}
+              onPress={() => conversation.unsent.retry(nonce)}
             />
           )}
-          {canDiscard && (
-            <RowButton
-              label="Discard"
-              spoken={`Discard ${snippet}`}
-              onPress={() => thread.props.current.onDiscardPending?.(nonce)}
-            />
-          )}
+          <RowButton
+            label="Discard"
+            spoken={`Discard ${snippet}`}
+            onPress={() => conversation.unsent.discard(nonce)}
+          />
         </View>
       )}
     </View>

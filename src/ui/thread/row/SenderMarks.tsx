@@ -1,5 +1,4 @@
 // How a thread names who wrote, or who made a bot write.
-
 import { StyleSheet, View } from 'react-native';
 import { formatInvocation } from '../../../vocabulary/chat/botCommands';
 import type { CommandInteraction } from '../../../vocabulary/chat/messages';
@@ -9,8 +8,8 @@ import { Avatar } from '../../controls/Avatar';
 import { Icon } from '../../Icon';
 import { Text } from '../../Text';
 import { colors, space, typeScale } from '../../theme';
-import type { ThreadAuthor } from '../threadTypes';
-import { SENDER_AVATAR_SIZE } from './messageRowRules';
+import type { ThreadAuthor } from '../threadAuthors';
+import { SENDER_AVATAR_SIZE } from './measures';
 import { AvatarButton, BotChip, spokenAuthor } from './rowWidgets';
 
 interface SenderAvatarProps {

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
-import { sampleMessage, sampleScreen } from '../doubles/sampleThread';
-import type { ThreadMessage, ThreadScreenProps } from '../threadTypes';
+import type { ThreadMessage } from '../conversation';
+import { sampleMessage } from '../doubles/sampleThread';
 import { contentOf, isBare, offersActions, shownBody, wholeLength } from './messageRowRules';
 
 const photo = { mediaId: 'p', kind: 'image', mime: 'image/webp', name: 'p.webp', bytes: 1, sha256: '' };
@@ -35,11 +35,7 @@ test('a long text shows its start, whether the server or this device holds the r
 });
 
 test('a long press needs something to offer', () => {
-  const { onReact, ...plain } = sampleScreen;
-  const offers = (more: Partial<ThreadScreenProps>) => offersActions({ ...plain, ...more });
-  expect(offers({})).toBe(false);
-  expect(offers({ onReact, canReact: false })).toBe(false);
-  expect(offers({ onReact })).toBe(true);
-  expect(offers({ onPin: () => {}, canPin: false })).toBe(false);
-  expect(offers({ onDeleteMessage: () => {} })).toBe(true);
+  expect(offersActions({})).toBe(false);
+  expect(offersActions({ canModerate: true, stopAi: () => {} })).toBe(false);
+  expect(offersActions({ react: () => {} })).toBe(true);
 });

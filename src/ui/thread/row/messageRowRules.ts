@@ -1,36 +1,28 @@
 // What a message's row shows, and what may be done with it.
-
-import type { ConversationRef } from '../../../vocabulary/chat/previews';
 import { timeLabel } from '../../../vocabulary/dates/timeLabels';
 import type { ProfileTarget } from '../../../vocabulary/people/people';
 import { emojiOnlyCount, JUMBO_MAX, type JumboTier, jumboTier } from '../../emoji/runs';
 import { isLongBody, splitLongBody } from '../body/longMessage';
-import type { ThreadItemRow } from '../list/timeline';
-import type { PendingThreadRow } from '../list/unsentRows';
+import type { MessageOperations, ThreadMessage } from '../conversation';
+import type { ThreadItemRow } from '../list/threadRow';
 import { isRenderableDice } from '../scenes/DiceRoll';
-import type { AuthorOf, ThreadMessage, ThreadScreenProps } from '../threadTypes';
+import type { AuthorOf } from '../threadAuthors';
 
-export const SENDER_AVATAR_SIZE = 32;
 export const ROW_LONG_PRESS_MS = 280;
 export const JUMBO_EMOJI_SIZES: Readonly<Record<JumboTier, number>> = { lg: 40, md: 32, sm: 26 };
 
 /** What the rows are drawn from besides their messages. One object for all; a new one draws them all again. */
 export interface RowSurroundings {
   readonly selfUserId: string;
-  readonly conversationRef?: ConversationRef;
   readonly senderAuthor?: AuthorOf;
-  readonly resolveAuthor?: AuthorOf;
+  readonly resolveAuthor: AuthorOf;
   readonly blockedIds: ReadonlySet<string>;
-  readonly onOpenProfile?: (profile: ProfileTarget) => void;
+  readonly openProfile?: (profile: ProfileTarget) => void;
   readonly inviteBase: string;
   readonly isSecret: boolean;
   readonly canPost: boolean;
   readonly canReact: boolean;
-  readonly showsReactions: boolean;
   readonly offersActions: boolean;
-  readonly canRetry: boolean;
-  readonly canDiscard: boolean;
-  readonly canDismiss: boolean;
 }
 
 /** The rows that carry a message, or something like one. */
@@ -44,18 +36,17 @@ export interface MessageRowProps {
 export type MessageContent =
   | { readonly kind: 'unopened'; readonly tone: 'red' | 'muted' }
   | { readonly kind: 'dice'; readonly dice: NonNullable<ThreadMessage['dice']> }
-  | { readonly kind: 'upload' | 'media' | 'emoji' | 'text' }
+  | { readonly kind: 'media' | 'emoji' | 'text' }
   | { readonly kind: 'emojis'; readonly size: number };
 
 export const isCall = (message: ThreadMessage): boolean => message.kind === 'call';
 
 const hasAttachments = (message: ThreadMessage): boolean => (message.attachments?.length ?? 0) > 0;
 
-export function contentOf(message: ThreadMessage, upload?: PendingThreadRow['upload']): MessageContent {
+export function contentOf(message: ThreadMessage): MessageContent {
   const { sealed, dice, body, replyTo } = message;
   if (sealed?.unopened) return { kind: 'unopened', tone: sealed.unopened };
   if (dice && isRenderableDice(dice)) return { kind: 'dice', dice };
-  if (upload) return { kind: 'upload' };
   if (hasAttachments(message)) return { kind: 'media' };
   const emojis = replyTo ? 0 : emojiOnlyCount(body, JUMBO_MAX);
   if (emojis === 0) return { kind: 'text' };
@@ -86,12 +77,12 @@ export const wholeLength = ({ body, fullLen }: ThreadMessage): number | null =>
   fullLen ?? (isLongBody(body) ? body.length : null);
 
 /** Whether a message has anything to offer on a long press. */
-export const offersActions = (screen: ThreadScreenProps): boolean =>
-  Boolean(
-    (screen.onReact && screen.canReact !== false) ||
-      screen.onEditMessage ||
-      screen.onDeleteMessage ||
-      screen.onForward ||
-      screen.secret?.onForwardOut ||
-      (screen.onPin && screen.canPin !== false),
-  );
+export const offersActions = ({
+  react,
+  edit,
+  remove,
+  pin,
+  forward,
+  forwardOut,
+}: MessageOperations): boolean =>
+  [react, edit, remove, pin, forward, forwardOut].some((operation) => operation !== undefined);

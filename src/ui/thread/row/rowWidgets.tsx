@@ -8,7 +8,7 @@ import { Avatar } from '../../controls/Avatar';
 import { HitArea } from '../../controls/HitArea';
 import { Text } from '../../Text';
 import { colors, radius, space, touch, typeScale } from '../../theme';
-import type { SeenByMember } from '../threadTypes';
+import type { SeenByMember } from '../threadAuthors';
 
 export const BOT_SPOKEN = 'a bot — a program, not a person';
 

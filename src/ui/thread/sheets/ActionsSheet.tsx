@@ -4,26 +4,35 @@ import { patch } from '../../../state/store';
 import { aiSentByLabel } from '../../../vocabulary/aiTexts';
 import { authorLabel } from '../../../vocabulary/people/names';
 import { showAlert } from '../../overlays/alert';
-import { type Thread, type ThreadPieceProps, useThread, useThreadState } from '../threadContext';
-import { authorOf, type ThreadMessage, type ThreadScreenProps } from '../threadTypes';
+import type { Conversation, ThreadMessage } from '../conversation';
+import { authorOf } from '../threadAuthors';
+import {
+  type Thread,
+  useConversation,
+  useConversationFields,
+  useThread,
+  useThreadState,
+} from '../threadContext';
 import { MessageActionsSheet } from './MessageActionsSheet';
 import { type ActionEffects, forwardSubject, messageActions } from './messageActions';
 import { copyMessage, wholeText } from './messageCopy';
 
 /** What can be done with the message that was pressed. */
-export function ActionsSheet({ screen }: ThreadPieceProps) {
+export function ActionsSheet() {
   const target = useThreadState(({ actionTarget }) => actionTarget);
-  // The message may have changed since, by an edit or a pin.
-  const message = target && (screen.messages.find(({ id }) => id === target.id) ?? target);
-  return message && <OpenActions message={message} screen={screen} />;
+  return target && <OpenActions target={target} />;
 }
 
-function OpenActions({ message, screen }: ThreadPieceProps & { readonly message: ThreadMessage }) {
+function OpenActions({ target }: { readonly target: ThreadMessage }) {
   const thread = useThread();
-  const { onReact, canReact = true, selfUserId } = screen;
+  const { selfUserId, people } = thread.conversation;
+  // It may have changed since, by an edit or a pin.
+  const message =
+    useConversation(({ history }) => history.messages.find(({ id }) => id === target.id)) ?? target;
+  const allowed = useConversationFields(({ actions, writing }) => ({ ...actions, canPost: writing.canPost }));
+  const { react } = allowed;
   const { id, ai, reactions = [], fromUserId } = message;
-  const react = canReact ? onReact : undefined;
-  const actions = messageActions(message, screen, effectsOn(message, thread));
+  const actions = messageActions(message, allowed, thread.conversation, effectsOn(message, thread));
   const close = () => patch(thread.state, { actionTarget: null });
 
   const isEmpty = actions.length === 0 && !react;
@@ -39,7 +48,7 @@ function OpenActions({ message, screen }: ThreadPieceProps & { readonly message:
       onReact={react && toggle}
       actions={actions}
       note={
-        ai && aiSentByLabel(authorLabel(authorOf(screen, message)), ai.tokenName, fromUserId === selfUserId)
+        ai && aiSentByLabel(authorLabel(authorOf(people, message)), ai.tokenName, fromUserId === selfUserId)
       }
       onClose={close}
     />
@@ -47,12 +56,12 @@ function OpenActions({ message, screen }: ThreadPieceProps & { readonly message:
 }
 
 function effectsOn(message: ThreadMessage, thread: Thread): ActionEffects {
-  const { state, composer, props } = thread;
+  const { state, composer, conversation } = thread;
   return {
     reply: () => composer.current?.startReply(message),
-    forward: () => void forward(message, props.current, () => composer.current !== null),
+    forward: () => void forward(message, conversation, () => composer.current !== null),
     edit: () => composer.current?.startEdit(message),
-    copy: () => void copyMessage(message, props.current),
+    copy: () => void copyMessage(message, conversation),
     select: () => patch(state, { selection: new Set([message.id]) }),
     remove: () => askToDelete(message, thread),
   };
@@ -60,22 +69,22 @@ function effectsOn(message: ThreadMessage, thread: Thread): ActionEffects {
 
 async function forward(
   message: ThreadMessage,
-  screen: ThreadScreenProps,
+  conversation: Conversation,
   isStillOpen: () => boolean,
 ): Promise<void> {
-  const body = await wholeText(message, screen);
+  const body = await wholeText(message, conversation);
   if (body === null) {
     toast('Couldn’t load the whole message, so it can’t be forwarded now');
     return;
   }
-  const subject = forwardSubject(message, body, screen);
-  if (subject && isStillOpen()) screen.onForward?.(subject);
+  const subject = forwardSubject(message, body, conversation);
+  if (subject && isStillOpen()) conversation.actions.forward?.(subject);
 }
 
-function askToDelete({ id, fromUserId }: ThreadMessage, { state, composer, props }: Thread): void {
-  const isOwn = fromUserId === props.current.selfUserId;
+function askToDelete({ id, fromUserId }: ThreadMessage, { state, composer, conversation }: Thread): void {
+  const isOwn = fromUserId === conversation.selfUserId;
   const remove = () => {
-    props.current.onDeleteMessage?.(id);
+    conversation.actions.remove?.(id);
     const { replyTarget, edit } = state.get();
     if (replyTarget?.id === id) patch(state, { replyTarget: null });
     if (edit?.id === id) composer.current?.cancelEdit();

@@ -7,12 +7,12 @@ import { useBackLayer } from '../../overlays/backLayers';
 import { useSafeInsets } from '../../safeArea';
 import { Text } from '../../Text';
 import { colors, iconSize, radius, space, typeScale } from '../../theme';
-import { type ThreadPieceProps, useThread, useThreadState } from '../threadContext';
+import { useThread, useThreadState } from '../threadContext';
 import { copyMessages } from './messageCopy';
 
 /** Copies the messages that are being picked, or lets go of them. */
-export function SelectionBar({ screen }: ThreadPieceProps) {
-  const { state } = useThread();
+export function SelectionBar() {
+  const { state, conversation } = useThread();
   const { top } = useSafeInsets();
   const selection = useThreadState((all) => all.selection);
   const end = () => patch(state, { selection: null });
@@ -21,7 +21,7 @@ export function SelectionBar({ screen }: ThreadPieceProps) {
 
   const copy = () => {
     end();
-    void copyMessages(selection, state.get().revealed, screen);
+    void copyMessages(selection, state.get().revealed, conversation);
   };
   return (
     <View style={[styles.bar, { paddingTop: top + space.sm }]}>

@@ -1,9 +1,17 @@
 import { StyleSheet } from 'react-native';
+import type { IconName } from '../../Icon';
 import { BottomSheet } from '../../overlays/BottomSheet';
 import { SheetRow } from '../../overlays/SheetRow';
 import { Text } from '../../Text';
 import { colors, space, typeScale } from '../../theme';
-import type { ThreadMenuRow } from '../threadTypes';
+
+export interface ThreadMenuRow {
+  readonly key: string;
+  readonly label: string;
+  readonly icon: IconName;
+  readonly onPress: () => void;
+  readonly testID?: string;
+}
 
 interface ThreadMenuSheetProps {
   readonly title: string;

@@ -1,7 +1,9 @@
 import { expect, test } from 'vitest';
-import type { ThreadMessage, ThreadScreenProps } from '../threadTypes';
+import type { MessageOperations, ThreadMessage } from '../conversation';
+import { sampleConversation } from '../doubles/sampleThread';
 import { forwardSubject, messageActions } from './messageActions';
 
+const conversation = sampleConversation();
 const nothing = () => {};
 const effects = {
   reply: nothing,
@@ -11,20 +13,18 @@ const effects = {
   select: nothing,
   remove: nothing,
 };
-const channel = {
-  selfUserId: 'me',
-  conversationRef: 'chan:1',
-  onForward: nothing,
-  onPin: nothing,
-  onEditMessage: nothing,
-  onDeleteMessage: nothing,
-  onStopAi: nothing,
-} as unknown as ThreadScreenProps;
+const channel: MessageOperations = {
+  forward: nothing,
+  pin: nothing,
+  edit: nothing,
+  remove: nothing,
+  stopAi: nothing,
+};
+const secret: MessageOperations = { ...channel, forward: undefined, pin: undefined, forwardOut: nothing };
 const mine: ThreadMessage = { id: '1', ts: 1, fromUserId: 'me', body: 'hi' };
 const theirs = { ...mine, fromUserId: 'ann' };
-const secret = { composerBlock: null, pendingOverrides: new Map(), onForwardOut: nothing };
 
-test.each<[string, ThreadMessage, Partial<ThreadScreenProps>, string]>([
+test.each<[string, ThreadMessage, MessageOperations & { canPost?: boolean }, string]>([
   ['own', mine, {}, 'reply forward pin edit copy select delete'],
   ['of somebody else', theirs, {}, 'reply forward pin copy select'],
   [
@@ -37,7 +37,7 @@ test.each<[string, ThreadMessage, Partial<ThreadScreenProps>, string]>([
   [
     'pinned, where pinning is not allowed',
     { ...theirs, pinnedAt: 5 },
-    { canPin: false },
+    { pin: undefined },
     'reply forward copy select',
   ],
   ['pinned', { ...theirs, pinnedAt: 5 }, {}, 'reply forward unpin copy select'],
@@ -51,22 +51,17 @@ test.each<[string, ThreadMessage, Partial<ThreadScreenProps>, string]>([
     'reply forward pin copy select delete',
   ],
   ['a call', { ...mine, kind: 'call' }, {}, 'reply forward'],
-  ['secret', theirs, { secret, onForward: undefined, onPin: undefined }, 'reply forward copy select'],
-  [
-    'secret and shut',
-    { ...mine, sealed: { unopened: 'muted' } },
-    { secret, onForward: undefined, onPin: undefined },
-    'select delete',
-  ],
-])('a message %s', (_, message, screen, keys) => {
-  const actions = messageActions(message, { ...channel, ...screen }, effects);
+  ['secret', theirs, secret, 'reply forward copy select'],
+  ['secret and shut', { ...mine, sealed: { unopened: 'muted' } }, secret, 'select delete'],
+])('a message %s', (_, message, more, keys) => {
+  const actions = messageActions(message, { canPost: true, ...channel, ...more }, conversation, effects);
   expect(actions.map(({ key }) => key).join(' ')).toBe(keys);
 });
 
 test('a message forwarded once more keeps its first author and counts what it lost', () => {
   const forwardedFrom = { authorName: 'Bob', sourceKind: 'dm', droppedAttachments: 2 } as const;
-  expect(forwardSubject({ ...theirs, forwardedFrom }, 'whole text', channel)).toMatchObject({
-    ref: 'chan:1',
+  expect(forwardSubject({ ...theirs, forwardedFrom }, 'whole text', conversation)).toMatchObject({
+    ref: 'group:crew',
     body: 'whole text',
     authorName: 'Bob',
     senderId: 'ann',

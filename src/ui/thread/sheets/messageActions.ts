@@ -1,9 +1,10 @@
 // What can be done with a message, in the order in which it is offered.
 import { aiStopLabel } from '../../../vocabulary/aiTexts';
 import { authorLabel } from '../../../vocabulary/people/names';
-import { mediaSendSlots } from '../media/mediaSend';
+import type { Conversation, MessageOperations, ThreadMessage } from '../conversation';
+import type { ForwardSubject } from '../forward/forwarding';
 import { isCall } from '../row/messageRowRules';
-import { authorOf, type ForwardSubject, type ThreadMessage, type ThreadScreenProps } from '../threadTypes';
+import { authorOf } from '../threadAuthors';
 import type { MessageAction } from './MessageActionsSheet';
 
 /** What the thread itself does with the message. */
@@ -17,21 +18,24 @@ export interface ActionEffects {
   readonly remove: () => void;
 }
 
+interface Allowed extends MessageOperations {
+  readonly canPost: boolean;
+}
+
 export function messageActions(
   message: ThreadMessage,
-  screen: ThreadScreenProps,
+  allowed: Allowed,
+  { selfUserId, ref, people }: Pick<Conversation, 'selfUserId' | 'ref' | 'people'>,
   effects: ActionEffects,
 ): readonly MessageAction[] {
-  const { id, fromUserId, sealed, dice, pinnedAt, ai, attachments = [] } = message;
-  const { canPost = true, canPin = true, canModerate = false, conversationRef, secret } = screen;
-  const { onForward, onPin, onEditMessage, onStopAi, onDeleteMessage } = screen;
-  const isOwn = fromUserId === screen.selfUserId;
+  const { id, fromUserId, sealed, dice, pinnedAt, ai } = message;
+  const { canPost, canModerate = false, forward, pin, edit, stopAi, remove } = allowed;
+  const isOwn = fromUserId === selfUserId;
   const isOpen = !sealed?.unopened && !sealed?.system;
   const hasText = message.body.trim() !== '';
   const isMessage = !isCall(message);
-  const forwardOut = isOpen && hasText ? secret?.onForwardOut : undefined;
-  const carries = attachments.length > 0 && mediaSendSlots.forwardCarries();
-  const canForward = conversationRef !== undefined && !dice && (hasText || carries);
+  const forwardOut = isOpen && hasText ? allowed.forwardOut : undefined;
+  const canForward = ref !== undefined && !dice && hasText;
   const isPinned = pinnedAt !== undefined;
   const canEdit = isOwn && canPost && isMessage && isOpen && hasText && !dice && !message.forwardedFrom;
 
@@ -44,31 +48,29 @@ export function messageActions(
       onPress: () => forwardOut(message),
     },
     !forwardOut &&
-      onForward &&
+      forward &&
       canForward && { key: 'forward', label: 'Forward', icon: 'forward', onPress: effects.forward },
-    onPin &&
-      canPin &&
+    pin &&
       isMessage && {
         key: isPinned ? 'unpin' : 'pin',
         label: isPinned ? 'Unpin message' : 'Pin message',
         icon: isPinned ? 'pinOff' : 'pin',
-        onPress: () => onPin(id, !isPinned),
+        onPress: () => pin(id, !isPinned),
       },
-    onEditMessage && canEdit && { key: 'edit', label: 'Edit', icon: 'pencil', onPress: effects.edit },
+    edit && canEdit && { key: 'edit', label: 'Edit', icon: 'pencil', onPress: effects.edit },
     isMessage &&
       isOpen &&
       hasText && { key: 'copy', label: 'Copy text', icon: 'copy', onPress: effects.copy },
-    ...(isOpen ? mediaSendSlots.videoActions(message) : []),
     isMessage && { key: 'select', label: 'Select messages', icon: 'check', onPress: effects.select },
-    onStopAi &&
+    stopAi &&
       ai &&
       !isOwn && {
         key: 'stop-ai',
-        label: aiStopLabel(authorLabel(authorOf(screen, message))),
+        label: aiStopLabel(authorLabel(authorOf(people, message))),
         icon: 'ban',
-        onPress: () => onStopAi(fromUserId),
+        onPress: () => stopAi(fromUserId),
       },
-    onDeleteMessage &&
+    remove &&
       isMessage &&
       (isOwn || canModerate) && {
         key: 'delete',
@@ -85,16 +87,15 @@ export function messageActions(
 export function forwardSubject(
   message: ThreadMessage,
   body: string,
-  screen: ThreadScreenProps,
+  { ref, people }: Pick<Conversation, 'ref' | 'people'>,
 ): ForwardSubject | null {
   const { id, fromUserId, forwardedFrom, attachments = [] } = message;
-  const { conversationRef: ref } = screen;
   if (!ref) return null;
   return {
     ref,
     messageId: id,
     body,
-    authorName: forwardedFrom?.authorName ?? authorOf(screen, message).name,
+    authorName: forwardedFrom?.authorName ?? authorOf(people, message).name,
     attachments,
     senderId: fromUserId,
     priorDropped: forwardedFrom?.droppedAttachments ?? 0,

@@ -5,8 +5,9 @@ import { toast } from '../../../platform/toast';
 import { authorLabel } from '../../../vocabulary/people/names';
 import { bodyCopyText, type CopyMessage, formatMessagesForCopy, truncatedCopyText } from '../body/copyText';
 import { LONG_LOADING_LABEL } from '../body/longMessage';
+import type { Conversation, ThreadMessage } from '../conversation';
 import { isCall } from '../row/messageRowRules';
-import { authorOf, type ThreadMessage, type ThreadScreenProps, UNKNOWN_SENDER } from '../threadTypes';
+import { authorOf, UNKNOWN_SENDER } from '../threadAuthors';
 
 /** From this level on Android itself shows what was copied. */
 const SHOWS_COPIES_API = 33;
@@ -25,14 +26,14 @@ async function copy(text: string, done: string, important = false): Promise<void
   copyNotice(done, important);
 }
 
-type LongTextSource = Pick<ThreadScreenProps, 'longText' | 'conversationRef'>;
+type LongTextSource = Pick<Conversation, 'longText' | 'ref'>;
 
 /** The text of a message that was loaded with its beginning alone; null when it can't be had. */
 export async function fullTextOf(
   { id, editedAt }: Pick<ThreadMessage, 'id' | 'editedAt'>,
-  { longText, conversationRef }: LongTextSource,
+  { longText, ref }: LongTextSource,
 ): Promise<string | null> {
-  return longText && conversationRef ? longText.fetchFull(conversationRef, id, editedAt) : null;
+  return longText && ref ? longText.fetchFull(ref, id, editedAt) : null;
 }
 
 /** The text of one message, which may take a while and says so; null when only its beginning can be had. */
@@ -52,19 +53,19 @@ export async function copyMessage(message: ThreadMessage, source: LongTextSource
   return copy(plain, 'Copied the preview only — the rest couldn’t be loaded', true);
 }
 
-function copiedAuthor(message: ThreadMessage, screen: ThreadScreenProps): string {
+function copiedAuthor(message: ThreadMessage, { selfUserId, ref, people }: Conversation): string {
   if (message.sealed?.unopened) return UNKNOWN_SENDER.name;
-  const isOwn = message.fromUserId === screen.selfUserId;
-  if (isOwn && screen.conversationRef?.startsWith('dm:')) return 'You';
-  return authorLabel(authorOf(screen, message));
+  const isOwn = message.fromUserId === selfUserId;
+  if (isOwn && ref?.startsWith('dm:')) return 'You';
+  return authorLabel(authorOf(people, message));
 }
 
 export async function copyMessages(
   selection: ReadonlySet<string>,
   revealed: ReadonlySet<string>,
-  screen: ThreadScreenProps,
+  conversation: Conversation,
 ): Promise<void> {
-  const chosen = screen.messages
+  const chosen = conversation.history.messages
     .filter((message) => selection.has(message.id) && !isCall(message))
     .sort((a, b) => a.ts - b.ts);
   if (chosen.length === 0) return;
@@ -72,11 +73,11 @@ export async function copyMessages(
   let cut = 0;
   for (const message of chosen) {
     const { id, ts, body, mentions = [], attachments, forwardedFrom, dice, fromUserId } = message;
-    const isHidden = screen.blockedIds?.has(fromUserId) && !revealed.has(id);
-    const full = message.fullLen === undefined || isHidden ? body : await fullTextOf(message, screen);
+    const isHidden = conversation.people.blockedIds.has(fromUserId) && !revealed.has(id);
+    const full = message.fullLen === undefined || isHidden ? body : await fullTextOf(message, conversation);
     if (full === null) cut++;
     copied.push({
-      authorName: copiedAuthor(message, screen),
+      authorName: copiedAuthor(message, conversation),
       ts,
       body: full ?? body,
       mentions,

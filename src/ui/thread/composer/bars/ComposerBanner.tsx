@@ -6,10 +6,11 @@ import { HitArea } from '../../../controls/HitArea';
 import { Icon, type IconName } from '../../../Icon';
 import { Text } from '../../../Text';
 import { colors, iconSize, space, typeScale } from '../../../theme';
+import type { ThreadMessage } from '../../conversation';
 import { BotChip } from '../../row/rowWidgets';
 import { snippetOf } from '../../row/snippet';
-import type { AuthorOf, EditState, ThreadMessage } from '../../threadTypes';
-import { LOAD_FAILED } from '../editRules';
+import type { AuthorOf } from '../../threadAuthors';
+import { type EditState, LOAD_FAILED } from '../editRules';
 
 interface ComposerBannerProps {
   readonly icon: IconName;
@@ -53,12 +54,12 @@ function ComposerBanner({ icon, label, badge, snippet, closeLabel, onClose }: Co
 
 interface ReplyBannerProps {
   readonly target: ThreadMessage;
-  readonly resolveAuthor?: AuthorOf;
+  readonly resolveAuthor: AuthorOf;
   readonly onClose: () => void;
 }
 
 export function ReplyBanner({ target, resolveAuthor, onClose }: ReplyBannerProps) {
-  const author = resolveAuthor?.(target.fromUserId, target.fromKind);
+  const author = resolveAuthor(target.fromUserId, target.fromKind);
   return (
     <ComposerBanner
       icon="reply"

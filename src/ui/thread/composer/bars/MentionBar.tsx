@@ -4,7 +4,7 @@ import { BarScroller, composerBar } from '../../../controls/BarScroller';
 import { Text } from '../../../Text';
 import { colors, radius, space, typeScale } from '../../../theme';
 import { BOT_SPOKEN, BotChip } from '../../row/rowWidgets';
-import type { MentionCandidate } from '../../threadTypes';
+import type { MentionCandidate } from '../../threadAuthors';
 import { mentionKey } from '../mentionPicks';
 
 interface MentionBarProps {

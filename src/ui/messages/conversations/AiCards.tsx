@@ -1,0 +1,228 @@
+// What AI tools bring into a conversation: drafts of the person's own one, and the request of a friend's.
+import { type ReactNode, useEffect, useState } from 'react';
+import { ScrollView, StyleSheet, useWindowDimensions, View } from 'react-native';
+import type { AiDraft, AiDraftNotice, AiDraftResult, ConversationTarget } from '../../../gateway/ai/records';
+import type { AiApi } from '../../../gateway/ai/sync';
+import { aiDraftNoticeFresh, aiDraftsFor } from '../../../gateway/ai/views';
+import type { MobileGateway } from '../../../phone/mobileGateway';
+import { useGatewayValue } from '../../../phone/useGatewayValue';
+import { systemClock } from '../../../platform/clock';
+import {
+  AI_CARD_PRESENCE_LABEL,
+  AI_DRAFT_DETAIL,
+  AI_REQUEST_DETAIL,
+  aiDraftOutcomeText,
+  aiDraftTitle,
+  aiHeldLine,
+  aiRequestText,
+} from '../../../vocabulary/aiTexts';
+import { ActionButton } from '../../controls/ActionButton';
+import { SettingsToggle } from '../../controls/settingsRows';
+import { Text } from '../../Text';
+import { colors, radius, space, typeScale } from '../../theme';
+
+const OUTCOME_SHOWN_MS = 6000;
+/** Of the window's height. */
+const MAX_FRACTION = 0.4;
+
+function isSameConversation(a: ConversationTarget, b: ConversationTarget): boolean {
+  if (a.kind === 'dm') return b.kind === 'dm' && a.userId === b.userId;
+  if (a.kind === 'group') return b.kind === 'group' && a.groupId === b.groupId;
+  return b.kind === 'channel' && a.channelId === b.channelId;
+}
+
+/** What became of the conversation's last draft, for as long as that is news. */
+function freshNotice({ aiDraftNotice: notice }: AiApi, target: ConversationTarget): AiDraftNotice | null {
+  if (!notice || !aiDraftNoticeFresh(notice, systemClock.now())) return null;
+  return isSameConversation(notice.target, target) ? notice : null;
+}
+
+interface AiDraftBannerProps {
+  readonly gateway: MobileGateway;
+  readonly target: ConversationTarget;
+}
+
+/** The drafts that wait in a conversation, where the server knows of such; nothing while there are none. */
+export function AiDraftBanner({ gateway, target }: AiDraftBannerProps) {
+  const ai = useGatewayValue(gateway, (g) => (g.features.aiSettings === true ? g.ai : undefined));
+  return ai && <OpenDrafts ai={ai} target={target} />;
+}
+
+function OpenDrafts({ ai, target }: { readonly ai: AiApi; readonly target: ConversationTarget }) {
+  const { clearAiDraftNotice } = ai;
+  const notice = freshNotice(ai, target);
+  useEffect(() => {
+    if (notice) return systemClock.setTimer(OUTCOME_SHOWN_MS, clearAiDraftNotice);
+  }, [notice, clearAiDraftNotice]);
+  return (
+    <>
+      {notice && (
+        <Text role="status" testID="ai-draft-outcome" style={styles.outcome}>
+          {aiDraftOutcomeText(notice.outcome, notice.message)}
+        </Text>
+      )}
+      <AiDraftCards
+        drafts={aiDraftsFor(ai.aiDrafts, target)}
+        results={ai.aiDraftResults}
+        onSend={ai.sendAiDraft}
+        onDiscard={ai.discardAiDraft}
+      />
+    </>
+  );
+}
+
+interface AiDraftCardsProps {
+  readonly drafts: readonly AiDraft[];
+  /** Why the server refused to send a draft. */
+  readonly results: ReadonlyMap<string, AiDraftResult>;
+  readonly onSend: (draftId: string) => void;
+  readonly onDiscard: (draftId: string) => void;
+}
+
+/** A draft stays until the server's next list lacks it. */
+function AiDraftCards({ drafts, results, onSend, onDiscard }: AiDraftCardsProps) {
+  if (drafts.length === 0) return null;
+  return (
+    <Stack testID="ai-draft-stack">
+      {drafts.map(({ id, tokenName, body }) => {
+        const { outcome, message } = results.get(id) ?? {};
+        const refusal = outcome === 'refused' && message;
+        return (
+          <Card key={id} testID="ai-draft-card">
+            <Text style={styles.dim}>{aiDraftTitle(tokenName)}</Text>
+            <Text selectable numberOfLines={8} style={styles.body}>
+              {body}
+            </Text>
+            {refusal ? (
+              <Text role="alert" testID="ai-draft-refused" style={styles.refusal}>
+                {refusal}
+              </Text>
+            ) : (
+              <Text style={styles.dim}>{AI_DRAFT_DETAIL}</Text>
+            )}
+            <View style={styles.buttons}>
+              <ActionButton
+                tone="quiet"
+                label="Discard"
+                spoken={`Discard the draft from ${tokenName}`}
+                testID="ai-draft-discard"
+                onPress={() => onDiscard(id)}
+              />
+              <ActionButton
+                label="Send"
+                spoken={`Send the draft from ${tokenName}`}
+                testID="ai-draft-send"
+                onPress={() => onSend(id)}
+              />
+            </View>
+          </Card>
+        );
+      })}
+    </Stack>
+  );
+}
+
+interface AiRequestCardProps {
+  readonly name: string;
+  /** How many messages wait for the answer, and when they are deleted without one. */
+  readonly held?: number;
+  readonly dropsAt?: number;
+  /** Whether the person may also let the AI see when they are online. */
+  readonly presenceChoice?: boolean;
+  readonly onAllow: (seePresence?: boolean) => void;
+  readonly onDeny: () => void;
+}
+
+export function AiRequestCard(props: AiRequestCardProps) {
+  const { name, held, dropsAt, presenceChoice = false, onAllow, onDeny } = props;
+  const [seePresence, setSeePresence] = useState(true);
+  const heldLine = aiHeldLine(name, held, dropsAt);
+  return (
+    <Stack>
+      <Card testID="ai-request-card">
+        <Text style={styles.title}>{aiRequestText(name)}</Text>
+        {heldLine && <Text style={styles.body}>{heldLine}</Text>}
+        <Text style={styles.dim}>{AI_REQUEST_DETAIL}</Text>
+        {presenceChoice && (
+          <View style={styles.toggle}>
+            <SettingsToggle
+              label={AI_CARD_PRESENCE_LABEL}
+              value={seePresence}
+              onChange={setSeePresence}
+              testID="ai-request-presence"
+            />
+          </View>
+        )}
+        <View style={styles.buttons}>
+          <ActionButton
+            tone="quiet"
+            label="Don’t allow"
+            spoken={`Don’t allow AI messages from ${name}`}
+            testID="ai-request-deny"
+            onPress={onDeny}
+          />
+          <ActionButton
+            label="Allow"
+            spoken={`Allow AI messages from ${name}`}
+            testID="ai-request-allow"
+            onPress={() => onAllow(presenceChoice ? seePresence : undefined)}
+          />
+        </View>
+      </Card>
+    </Stack>
+  );
+}
+
+interface PartProps {
+  readonly testID?: string;
+  readonly children: ReactNode;
+}
+
+/** Scrolls rather than take the room of the conversation beneath. */
+function Stack({ testID, children }: PartProps) {
+  const { height } = useWindowDimensions();
+  return (
+    <ScrollView
+      testID={testID}
+      keyboardShouldPersistTaps="handled"
+      style={[styles.stack, { maxHeight: Math.round(height * MAX_FRACTION) }]}
+    >
+      {children}
+    </ScrollView>
+  );
+}
+
+const Card = ({ testID, children }: PartProps) => (
+  <View testID={testID} style={styles.card}>
+    {children}
+  </View>
+);
+
+const styles = StyleSheet.create({
+  outcome: {
+    margin: space.sm,
+    padding: space.md,
+    borderRadius: radius.sm,
+    backgroundColor: colors.bgElevated,
+    color: colors.text,
+    fontSize: typeScale.bodyLg,
+  },
+  stack: { flexGrow: 0, flexShrink: 0 },
+  card: {
+    gap: space.sm,
+    margin: space.sm,
+    paddingVertical: space.md,
+    paddingHorizontal: space.md,
+    borderRadius: radius.sm,
+    borderLeftWidth: 3,
+    borderLeftColor: colors.accent,
+    backgroundColor: colors.bgElevated,
+  },
+  title: { color: colors.text, fontSize: typeScale.title, fontWeight: '600', lineHeight: 21 },
+  body: { color: colors.text, fontSize: typeScale.bodyLg, lineHeight: 20 },
+  dim: { color: colors.textDim, fontSize: typeScale.meta, lineHeight: 17 },
+  refusal: { color: colors.dangerText, fontSize: typeScale.bodyLg },
+  // The row brings its own margins, which the card has already.
+  toggle: { marginHorizontal: -space.md },
+  buttons: { flexDirection: 'row', justifyContent: 'flex-end', gap: space.sm },
+});

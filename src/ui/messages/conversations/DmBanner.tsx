@@ -1,0 +1,60 @@
+import { pendingAiRequestFrom } from '../../../gateway/ai/views';
+import type { MobileGateway } from '../../../phone/mobileGateway';
+import { useGatewayValue } from '../../../phone/useGatewayValue';
+import { aiDenyConfirm } from '../../../vocabulary/aiTexts';
+import type { Friend } from '../../../vocabulary/people/people';
+import { showAlert } from '../../overlays/alert';
+import { AiDraftBanner, AiRequestCard } from './AiCards';
+import { CallbackRequestBanner } from './CallbackRequestBanner';
+
+interface DmBannerProps {
+  readonly dm: MobileGateway;
+  readonly friend: Friend;
+  readonly callBusy: boolean;
+  readonly onCallBack?: () => void;
+}
+
+/** What a friend, or an AI, waits for: a call back, a permission, a draft to be sent. */
+export function DmBanner({ dm, friend, callBusy, onCallBack }: DmBannerProps) {
+  const { userId, displayName: name } = friend;
+  const callback = useGatewayValue(dm, (g) => g.callbackRequests.find((one) => one.fromUserId === userId));
+  const request = useGatewayValue(dm, (g) =>
+    g.features.aiDms === true ? pendingAiRequestFrom(g.ai.aiPermissions, userId) : null,
+  );
+  const answer = (allow: boolean, requestedAt: number, seePresence?: boolean) =>
+    dm.ai.setAiPermission(userId, allow, 'pending', requestedAt, seePresence);
+
+  function denyAi(held: number | undefined, requestedAt: number): void {
+    const { title, body } = aiDenyConfirm(name, held);
+    showAlert(title, body, [
+      { text: 'Cancel', style: 'cancel' },
+      { text: 'Don’t allow', style: 'destructive', onPress: () => answer(false, requestedAt) },
+    ]);
+  }
+
+  return (
+    <>
+      {callback && (
+        <CallbackRequestBanner
+          name={name}
+          at={callback.at}
+          callBusy={callBusy}
+          onCallBack={onCallBack}
+          onDismiss={() => dm.dismissCallback(userId)}
+        />
+      )}
+      {request && (
+        <AiRequestCard
+          key={`${userId} ${request.requestedAt}`}
+          name={name}
+          presenceChoice={dm.features.aiReach === true}
+          held={request.held}
+          dropsAt={request.dropsAt}
+          onAllow={(seePresence) => answer(true, request.requestedAt, seePresence)}
+          onDeny={() => denyAi(request.held, request.requestedAt)}
+        />
+      )}
+      {dm.features.aiDms === true && <AiDraftBanner gateway={dm} target={{ kind: 'dm', userId }} />}
+    </>
+  );
+}

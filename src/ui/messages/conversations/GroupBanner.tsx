@@ -1,0 +1,83 @@
+import { useEffect, useMemo, useState } from 'react';
+import { StyleSheet } from 'react-native';
+import type { MobileGateway } from '../../../phone/mobileGateway';
+import { useGatewayValue } from '../../../phone/useGatewayValue';
+import { AI_POSTS_ON_LINE } from '../../../vocabulary/aiTexts';
+import { groupLabel } from '../../../vocabulary/people/names';
+import type { Group } from '../../../vocabulary/people/people';
+import { showAlert } from '../../overlays/alert';
+import {
+  ackBlockNotice,
+  type BlockNoticeAcks,
+  loadBlockNoticeAcks,
+  unacknowledgedBlocked,
+} from '../../people/blockedNotice';
+import { Text } from '../../Text';
+import { colors, space, typeScale } from '../../theme';
+import { AiDraftBanner } from './AiCards';
+import { BlockedGroupNotice } from './BlockedGroupNotice';
+
+interface GroupBannerProps {
+  readonly group: Group;
+  readonly selfUserId: string;
+  readonly groups: MobileGateway;
+  /** The person has left the group. */
+  readonly onLeft: () => void;
+}
+
+/** What there is to know of a group before one writes there. */
+export function GroupBanner({ group, selfUserId, groups, onLeft }: GroupBannerProps) {
+  const { id, ownerId, aiPosts } = group;
+  const { blockedHere, stay } = useBlockNotice(groups, group);
+  const knowsAi = useGatewayValue(groups, (g) => g.features.aiSettings === true);
+  const leave = () =>
+    showAlert(`Leave ${groupLabel(group, selfUserId)}?`, "You'll stop getting its messages.", [
+      { text: 'Cancel', style: 'cancel' },
+      {
+        text: 'Leave',
+        style: 'destructive',
+        onPress() {
+          groups.leaveGroup(id);
+          onLeft();
+        },
+      },
+    ]);
+  return (
+    <>
+      {blockedHere.length > 0 && <BlockedGroupNotice onLeave={leave} onStay={stay} />}
+      {knowsAi && aiPosts && ownerId !== selfUserId && <Text style={styles.aiPosts}>{AI_POSTS_ON_LINE}</Text>}
+      <AiDraftBanner gateway={groups} target={{ kind: 'group', groupId: id }} />
+    </>
+  );
+}
+
+/** The members whom the person blocked and has not yet said to stay beside. */
+function useBlockNotice(groups: MobileGateway, { id, members }: Group) {
+  const blocked = useGatewayValue(groups, (g) => g.blocked);
+  /** Null until the stored ones are read: before that everybody would look new. */
+  const [acks, setAcks] = useState<BlockNoticeAcks | null>(null);
+  useEffect(() => {
+    let left = false;
+    void loadBlockNoticeAcks().then((loaded) => {
+      if (!left) setAcks(loaded);
+    });
+    return () => {
+      left = true;
+    };
+  }, []);
+  const blockedHere = useMemo(() => {
+    const memberIds = members.map(({ userId }) => userId);
+    const blockedIds = new Set(blocked.map(({ userId }) => userId));
+    return acks ? unacknowledgedBlocked(memberIds, blockedIds, acks.get(id)) : [];
+  }, [members, blocked, acks, id]);
+  return { blockedHere, stay: () => setAcks(ackBlockNotice(id, blockedHere)) };
+}
+
+const styles = StyleSheet.create({
+  aiPosts: {
+    paddingVertical: space.sm,
+    paddingHorizontal: space.lg,
+    color: colors.textDim,
+    fontSize: typeScale.meta,
+  },
+});

@@ -1,0 +1,85 @@
+import { useState } from 'react';
+import type { MobileGateway } from '../../../phone/mobileGateway';
+import { useGatewayValue } from '../../../phone/useGatewayValue';
+import { useGiven } from '../../../state/hooks/useGiven';
+import { AI_POSTS_HINT, AI_POSTS_LABEL } from '../../../vocabulary/aiTexts';
+import { groupLabel } from '../../../vocabulary/people/names';
+import { groupCallButtonLabel } from '../../../vocabulary/people/noticeTexts';
+import type { Group } from '../../../vocabulary/people/people';
+import { ConnectionWaitLine } from '../../controls/connectionWait';
+import { IconButton } from '../../controls/IconButton';
+import { showAlert } from '../../overlays/alert';
+import type { ThreadMenuRow } from '../../thread/sheets/ThreadMenuSheet';
+import { ThreadScreen } from '../../thread/ThreadScreen';
+import { GroupBanner } from './GroupBanner';
+import { type GroupSurroundings, groupConversation } from './groupConversation';
+import { useMuteControl } from './muteControls';
+
+export interface GroupScreenProps extends GroupSurroundings {
+  readonly onBack: () => void;
+  /** Starts the group's call, or joins the one that runs; absent where the app can make no calls. */
+  readonly onJoinCall?: (group: Group) => void;
+  /** A call runs already. */
+  readonly callBusy?: boolean;
+}
+
+export const GroupScreen = (props: GroupScreenProps) => <OpenGroup key={props.group.id} {...props} />;
+
+function OpenGroup(props: GroupScreenProps) {
+  const { group, selfUserId, groups, onBack, onJoinCall, callBusy } = props;
+  const { id } = group;
+  const title = groupLabel(group, selfUserId);
+  const given = useGiven(props);
+  const [conversation] = useState(() => groupConversation(given));
+  const callRuns = useGatewayValue(
+    groups,
+    (g) => g.groupCalls.get(id)?.some((userId) => userId !== selfUserId) ?? false,
+  );
+  const mute = useMuteControl({ convoId: id, title });
+  const aiPostsRows = useAiPostsRows(groups, group, selfUserId);
+  return (
+    <>
+      <ThreadScreen
+        conversation={conversation}
+        onBack={onBack}
+        subtitle={<ConnectionWaitLine />}
+        isMuted={mute.muted}
+        menuRows={[mute.menuRow, ...aiPostsRows]}
+        headerAction={
+          onJoinCall && (
+            <IconButton
+              name="phone"
+              variant="plain"
+              disabled={callBusy}
+              accessibilityLabel={groupCallButtonLabel(title, callRuns)}
+              onPress={() => onJoinCall(group)}
+            />
+          )
+        }
+        banner={<GroupBanner group={group} selfUserId={selfUserId} groups={groups} onLeft={onBack} />}
+      />
+      {mute.sheet}
+    </>
+  );
+}
+
+/** The owner decides whether members' AIs may post. */
+function useAiPostsRows(
+  groups: MobileGateway,
+  { id, ownerId, aiPosts = false }: Group,
+  selfUserId: string,
+): readonly ThreadMenuRow[] {
+  const offered = useGatewayValue(groups, (g) => g.features.aiSettings === true);
+  if (!offered || ownerId !== selfUserId) return [];
+  const state = aiPosts ? 'on' : 'off';
+  const ask = () =>
+    showAlert(`${AI_POSTS_LABEL}?`, `${AI_POSTS_HINT} It is ${state} now.`, [
+      { text: 'Cancel', style: 'cancel' },
+      {
+        text: aiPosts ? 'Turn off' : 'Allow',
+        style: aiPosts ? 'destructive' : 'default',
+        onPress: () => groups.setGroupAiPosts(id, !aiPosts),
+      },
+    ]);
+  return [{ key: 'ai-posts', icon: 'sliders', label: `${AI_POSTS_LABEL}: ${state}`, onPress: ask }];
+}

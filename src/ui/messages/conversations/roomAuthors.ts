@@ -1,0 +1,83 @@
+// Who is who in a group or a channel.
+import type { CommunityBot } from '../../../vocabulary/community/communities';
+import { unresolvedAuthor } from '../../../vocabulary/people/names';
+import type { GroupMember } from '../../../vocabulary/people/people';
+import { typingPrincipal } from '../../../vocabulary/people/presence';
+import type { MentionCandidate, ThreadAuthor } from '../../thread/threadAuthors';
+
+export interface RoomPeople {
+  readonly members: readonly GroupMember[];
+  readonly bots: readonly CommunityBot[];
+  readonly selfUserId: string;
+}
+
+export interface RoomAuthors {
+  /** As a message shows its sender, with picture and profile. */
+  readonly senderAuthor: (userId: string, fromKind?: 'bot') => ThreadAuthor;
+  /** As texts name somebody. */
+  readonly resolveAuthor: (userId: string, fromKind?: 'bot') => ThreadAuthor;
+  /** By typing key, as the frames give it. */
+  readonly typingNames: (typing: ReadonlyMap<string, boolean>) => readonly string[];
+}
+
+const STRANGER = 'Someone';
+
+export function roomAuthors({ members, bots, selfUserId }: RoomPeople): RoomAuthors {
+  const botById = new Map(bots.map((bot) => [bot.botId, bot]));
+  const memberById = new Map(members.map((member) => [member.userId, member]));
+  const nameOfMember = (userId: string) => memberById.get(userId)?.displayName;
+
+  function senderAuthor(userId: string, fromKind?: 'bot'): ThreadAuthor {
+    const bot = botById.get(userId);
+    if (bot) {
+      const { name, avatarUrl, avatarAccent } = bot;
+      return { name, isBot: true, avatarUrl, avatarAccent };
+    }
+    const profile = memberById.get(userId);
+    if (!profile?.displayName) return unresolvedAuthor(fromKind, STRANGER);
+    const { displayName: name, discriminator, avatarUrl, avatarAccent } = profile;
+    return { name, isBot: false, discriminator, avatarUrl, avatarAccent, profile };
+  }
+
+  function resolveAuthor(userId: string, fromKind?: 'bot'): ThreadAuthor {
+    if (userId === selfUserId) return { name: 'You', isBot: false };
+    const { name, isBot, nameSaysBot } = senderAuthor(userId, fromKind);
+    return { name, isBot, nameSaysBot };
+  }
+
+  return {
+    senderAuthor,
+    resolveAuthor,
+    typingNames: (typing) =>
+      [...typing]
+        .filter(([key, isTyping]) => isTyping && key !== selfUserId)
+        .map(([key]) => typingPrincipal(key, nameOfMember, (botId) => botById.get(botId)?.name)),
+  };
+}
+
+/** Whom a message can mention: the others, then the bots that hear it. */
+export const mentionCandidates = ({ members, bots, selfUserId }: RoomPeople): readonly MentionCandidate[] => [
+  ...members
+    .filter(({ userId }) => userId !== selfUserId)
+    .map(({ userId, displayName: name, avatarAccent, avatarUrl }) => ({
+      userId,
+      name,
+      avatarAccent,
+      avatarUrl,
+    })),
+  ...bots.map(({ botId: userId, name, avatarAccent, avatarUrl }) => ({
+    userId,
+    name,
+    avatarAccent,
+    avatarUrl,
+    kind: 'bot' as const,
+  })),
+];
+
+const FACE = ['userId', 'displayName', 'discriminator', 'avatarUrl', 'avatarAccent'] as const;
+
+/** Whether the same people show with the same names and pictures, whatever else is new of them. */
+export const sameFaces = (a: readonly GroupMember[], b: readonly GroupMember[]): boolean =>
+  a === b ||
+  (a.length === b.length &&
+    a.every((member, i) => member === b[i] || FACE.every((field) => member[field] === b[i]?.[field])));

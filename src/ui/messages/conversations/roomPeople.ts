@@ -1,0 +1,81 @@
+import type { MobileGateway } from '../../../phone/mobileGateway';
+import { derived } from '../../../state/live';
+import { seenByMembers } from '../../../vocabulary/chat/seenBy';
+import type { CommunityBot } from '../../../vocabulary/community/communities';
+import type { GroupMember, ProfileTarget } from '../../../vocabulary/people/people';
+import type { ConversationHistory, ConversationPeople } from '../../thread/conversation';
+import { mentionCandidates, type RoomAuthors, roomAuthors, sameFaces } from './roomAuthors';
+
+/** Where a group or a channel learns of its people; each answers with the value of the moment. */
+interface Room {
+  readonly selfUserId: string;
+  readonly history: ConversationHistory;
+  readonly gateway: MobileGateway;
+  members(): readonly GroupMember[];
+  bots?(): readonly CommunityBot[] | undefined;
+  /** Those of the bots that a message here can mention. */
+  hearingBots?(): readonly CommunityBot[] | undefined;
+  typing(): ReadonlyMap<string, boolean> | undefined;
+  /** How far each has read. */
+  reads(): ReadonlyMap<string, number> | undefined;
+  openProfile(profile: ProfileTarget): void;
+}
+
+const NO_BOTS: readonly CommunityBot[] = [];
+const NOBODY: readonly never[] = [];
+
+/** The people of a group or channel as its thread shows them. Who comes online there draws no message again. */
+export function roomPeople(room: Room) {
+  const { selfUserId, history } = room;
+  let faces: readonly GroupMember[] = NOBODY;
+  const facesOf = derived((now: readonly GroupMember[]) => {
+    if (!sameFaces(faces, now)) faces = now;
+    return faces;
+  });
+  const members = () => facesOf(room.members());
+
+  const authorsOf = derived((people: readonly GroupMember[], bots: readonly CommunityBot[]) =>
+    roomAuthors({ members: people, bots, selfUserId }),
+  );
+  const authors = () => authorsOf(members(), room.bots?.() ?? NO_BOTS);
+  const candidatesOf = derived((people: readonly GroupMember[], bots: readonly CommunityBot[]) =>
+    mentionCandidates({ members: people, bots, selfUserId }),
+  );
+  const typingOf = derived((typing: ReadonlyMap<string, boolean>, { typingNames }: RoomAuthors) => {
+    const names = typingNames(typing);
+    return names.length > 0 ? names : NOBODY;
+  });
+  const readersOf = derived(seenByMembers<GroupMember>);
+  // As one text between, since the list comes anew with each change among the friends.
+  const blockedText = derived((blocked: MobileGateway['blocked']) =>
+    blocked.map(({ userId }) => userId).join('\n'),
+  );
+  const blockedIds = derived((text: string): ReadonlySet<string> => new Set(text.split('\n')));
+
+  const people: ConversationPeople = {
+    get senderAuthor() {
+      return authors().senderAuthor;
+    },
+    get resolveAuthor() {
+      return authors().resolveAuthor;
+    },
+    // The profile opens with what is known of the person by then.
+    openProfile: (profile) =>
+      room.openProfile(members().find(({ userId }) => userId === profile.userId) ?? profile),
+    get blockedIds() {
+      return blockedIds(blockedText(room.gateway.blocked));
+    },
+    get typingNames() {
+      const typing = room.typing();
+      return typing ? typingOf(typing, authors()) : NOBODY;
+    },
+    get seenBy() {
+      return readersOf(history.messages.at(-1), members(), room.reads(), selfUserId, history.hasMoreNewer);
+    },
+    get seenByAt() {
+      return people.seenBy.length > 0 ? history.messages.at(-1)?.id : undefined;
+    },
+  };
+  const mentionable = () => candidatesOf(members(), room.hearingBots?.() ?? NO_BOTS);
+  return { people, mentionable };
+}

@@ -1,0 +1,50 @@
+import { useEffect } from 'react';
+import { patch } from '../../state/store';
+import { systemKeyboard } from '../keyboard/systemKeyboard';
+import { isGoneFromWindow } from './list/loadedWindow';
+import { closeComposerPanels, useConversation, useConversationFields, useThread } from './threadContext';
+
+const NOTHING: ReadonlySet<string> = new Set();
+
+/** Draws nothing. Lets go of what the thread held when its messages or the person's rights have gone. */
+export function ThreadResets() {
+  const thread = useThread();
+  const { state, composer } = thread;
+  const window = useConversationFields(({ history: { messages, hasMore, hasMoreNewer } }) => ({
+    messages,
+    hasMore,
+    hasMoreNewer,
+  }));
+  useEffect(() => {
+    const { actionTarget, replyTarget, longTarget, selection } = state.get();
+    const isGone = (message: { id: string; ts: number } | null) =>
+      message !== null && isGoneFromWindow(message, window);
+    if (isGone(actionTarget)) patch(state, { actionTarget: null });
+    if (isGone(replyTarget)) patch(state, { replyTarget: null });
+    if (isGone(longTarget)) patch(state, { longTarget: null });
+    if (!selection) return;
+    const kept = new Set(window.messages.flatMap(({ id }) => (selection.has(id) ? [id] : [])));
+    if (kept.size < selection.size) patch(state, { selection: kept.size > 0 ? kept : null });
+  }, [state, window]);
+
+  const blockedIds = useConversation(({ people }) => people.blockedIds);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a new list hides them again
+  useEffect(() => {
+    if (state.get().revealed.size > 0) patch(state, { revealed: NOTHING });
+  }, [state, blockedIds]);
+
+  const canReact = useConversation(({ actions }) => actions.react !== undefined);
+  useEffect(() => {
+    if (!canReact) patch(state, { actionTarget: null });
+  }, [state, canReact]);
+
+  const canPost = useConversation(({ writing }) => writing.canPost);
+  useEffect(() => {
+    if (canPost) return;
+    composer.current?.cancelEdit();
+    patch(state, { replyTarget: null });
+    closeComposerPanels(thread);
+    systemKeyboard.dismiss();
+  }, [thread, state, composer, canPost]);
+  return null;
+}

@@ -1,0 +1,51 @@
+import { memo, type ReactNode } from 'react';
+import { Animated, StyleSheet, View } from 'react-native';
+import { typingLabel } from '../../../vocabulary/people/presence';
+import { Text } from '../../Text';
+import { colors, space, typeScale } from '../../theme';
+import { useConversation, useThreadState } from '../threadContext';
+import { Composer } from './Composer';
+import { useComposerLift } from './composerLift';
+
+/** The end of the thread, above the keyboard: who is typing, and the composer or what stands in its place. */
+export const ComposerArea = memo(function ComposerArea({ block }: { readonly block?: ReactNode }) {
+  const room = useComposerLift(useThreadState(({ drawer }) => drawer));
+  const canPost = useConversation(({ writing }) => writing.canPost);
+  return (
+    <Animated.View style={{ paddingBottom: room }}>
+      <TypingLine />
+      <Composer />
+      {!canPost && (
+        <View style={styles.block}>
+          {block ?? <Text style={styles.blockText}>You don't have permission to post in this channel.</Text>}
+        </View>
+      )}
+    </Animated.View>
+  );
+});
+
+/** Keeps its height while nobody types. */
+function TypingLine() {
+  const names = useConversation(({ people }) => people.typingNames);
+  return (
+    <Text aria-hidden={names.length === 0} numberOfLines={1} testID="thread-typing" style={styles.typing}>
+      {typingLabel(names) || ' '}
+    </Text>
+  );
+}
+
+const styles = StyleSheet.create({
+  typing: {
+    paddingHorizontal: space.lg,
+    paddingVertical: 2,
+    color: colors.textFaint,
+    fontSize: typeScale.meta,
+    fontStyle: 'italic',
+  },
+  block: {
+    padding: space.lg,
+    borderTopWidth: StyleSheet.hairlineWidth,
+    borderTopColor: colors.border,
+  },
+  blockText: { color: colors.textDim, fontSize: typeScale.body, textAlign: 'center' },
+});

@@ -1,0 +1,185 @@
+// What a thread shows of its conversation, and what can be done there: the same for every kind of conversation.
+import type { CommandRecent, CommandStatus } from '../../gateway/chats/commandSync';
+import type { LongTextApi } from '../../gateway/chats/longTextSync';
+import type { PrivateReply } from '../../gateway/chats/privateReplies';
+import type { CallEvent } from '../../vocabulary/callRows';
+import type { CommandArg } from '../../vocabulary/chat/botCommands';
+import type { ChatMessage, Mention, SendExtras } from '../../vocabulary/chat/messages';
+import type { PendingSend } from '../../vocabulary/chat/pendingRows';
+import type { ConversationRef } from '../../vocabulary/chat/previews';
+import type { TransferView } from '../../vocabulary/files/transfers';
+import type { ProfileTarget } from '../../vocabulary/people/people';
+import type { SlashEntry } from './composer/slashCommands';
+import type { ForwardSubject } from './forward/forwarding';
+import type { AuthorOf, MentionCandidate, SeenByMember } from './threadAuthors';
+
+/** Marks that a secret thread puts on its messages. */
+export interface SealedMarks {
+  /** A line of the thread itself, not a message. */
+  readonly system?: boolean;
+  /** The message can't be opened on this device; its body says why. */
+  readonly unopened?: 'red' | 'muted';
+  readonly note?: string;
+  readonly forwardedLine?: string;
+  /** Stands in place of a quote that is not available. */
+  readonly replyMissing?: string;
+}
+
+export interface ThreadMessage extends ChatMessage {
+  readonly sealed?: SealedMarks;
+}
+
+/**
+ * One open conversation. It and its parts are the same objects for as long as the thread is open; what they hold
+ * answers with the value of the moment, the very same value until it changes. What is absent is not offered.
+ */
+export interface Conversation {
+  /** The listener runs after each change; gives back the way out. */
+  readonly subscribe: (listener: () => void) => () => void;
+  readonly selfUserId: string;
+  readonly title: string;
+  /** Stands in place of the messages while there are none. */
+  readonly emptyText: string;
+  /** Absent in secret threads, which keep nothing once closed. */
+  readonly ref?: ConversationRef;
+  /** Names the composer to the keyboard where no `ref` does. */
+  readonly restoreKey?: string;
+  readonly isSecret?: boolean;
+
+  readonly history: ConversationHistory;
+  readonly people: ConversationPeople;
+  readonly writing: ConversationWriting;
+  readonly actions: MessageOperations;
+  readonly unsent: UnsentMessages;
+  readonly pins?: PinnedMessages;
+  readonly longText?: LongTextApi;
+  readonly privateReplies?: PrivateReplies;
+  readonly calls?: CallLog;
+  readonly files?: FileTransfers;
+}
+
+/** The messages that are loaded, and the way to the others. */
+export interface ConversationHistory {
+  /** Oldest first. */
+  readonly messages: readonly ThreadMessage[];
+  /** The server has answered. An empty conversation has no messages even then. */
+  readonly isLoaded: boolean;
+  /** There are older messages than those loaded. */
+  readonly hasMore: boolean;
+  /** There are newer ones: the thread looks at the past. */
+  readonly hasMoreNewer: boolean;
+  /** The message that a search hit or a notification opened the conversation at. */
+  readonly landOnId?: string;
+  clearLanding(): void;
+  request(): void;
+  loadOlder(): void;
+  readonly jumpTo?: (messageId: string) => void;
+  readonly returnToPresent?: () => void;
+  /** The person is in the conversation, or has left it. */
+  setActive(isActive: boolean): void;
+  /** Clears the conversation's count of unread messages. */
+  markRead(): void;
+  /** Tells the others how far the person has read. */
+  sendRead(upToTs: number): void;
+}
+
+export interface ConversationPeople {
+  /** As texts name somebody. */
+  readonly resolveAuthor: AuthorOf;
+  /** As a message shows its sender. Absent between two people, who need no names. */
+  readonly senderAuthor?: AuthorOf;
+  readonly openProfile?: (profile: ProfileTarget) => void;
+  readonly blockedIds: ReadonlySet<string>;
+  readonly typingNames: readonly string[];
+  /** How the newest message fares, in words. */
+  readonly receipt?: string;
+  readonly seenBy: readonly SeenByMember[];
+  /** The message above those readers. */
+  readonly seenByAt?: string;
+}
+
+/** What the composer offers. */
+export interface ConversationWriting {
+  readonly canPost: boolean;
+  readonly placeholder: string;
+  /** The longest text that goes out as one message. */
+  readonly textCap: number;
+  readonly mentionCandidates: readonly MentionCandidate[];
+  readonly slash?: BotCommands;
+  send(text: string, extras?: SendExtras): void;
+  sendTyping(isTyping: boolean): void;
+}
+
+/** The commands of the bots here: another record whenever something of it changes. */
+export interface BotCommands {
+  readonly entries: readonly SlashEntry[];
+  readonly recents: readonly CommandRecent[];
+  requestRecents(): void;
+  invoke(entry: SlashEntry, args: readonly CommandArg[]): void;
+  readonly status?: CommandStatus;
+  dismissStatus(): void;
+}
+
+/** What may be done with messages now. */
+export interface MessageOperations {
+  readonly react?: (messageId: string, emoji: string, add: boolean) => void;
+  /** `base` is the version that the edit was made on. */
+  readonly edit?: (messageId: string, text: string, mentions: readonly Mention[], base: number) => void;
+  readonly remove?: (messageId: string) => void;
+  /** Also the messages of others. */
+  readonly canModerate?: boolean;
+  readonly pin?: (messageId: string, pinned: boolean) => void;
+  readonly forward?: (subject: ForwardSubject) => void;
+  /** Takes a message out of a secret thread, in place of `forward`. */
+  readonly forwardOut?: (message: ThreadMessage) => void;
+  /** Takes back what the person's AI was allowed. */
+  readonly stopAi?: (userId: string) => void;
+}
+
+/** The own messages that the server has not stored yet. */
+export interface UnsentMessages {
+  readonly sends: readonly PendingSend[];
+  retry(nonce: string): void;
+  discard(nonce: string): void;
+  /** What a secret thread says of failed ones, by nonce. */
+  readonly wordings?: ReadonlyMap<string, { readonly label: string; readonly retryable: boolean }>;
+}
+
+export interface PinnedMessages {
+  /** Newest pin first; absent until they are loaded. */
+  readonly records?: readonly ChatMessage[];
+  request(): void;
+}
+
+/** Answers of bots that only this person sees. */
+export interface PrivateReplies {
+  readonly replies: readonly PrivateReply[];
+  dismiss(replyId: string): void;
+}
+
+/** The calls between two people. */
+export interface CallLog {
+  readonly events: readonly CallEvent[];
+  /** Absent where the app can make no calls. */
+  readonly callBack?: () => void;
+  /** A call runs already. */
+  readonly isBusy: boolean;
+  readonly askCallBack?: () => void;
+}
+
+/** The files that go straight from one person to the other, rather than as attachments of a message. */
+export interface FileTransfers extends FileActions {
+  readonly transfers: readonly TransferView[];
+  /** Those whose bytes this device is moving. */
+  readonly running: ReadonlySet<string>;
+  /** Lets the person pick a file, and offers it. */
+  readonly onSend: () => void;
+}
+
+export interface FileActions {
+  readonly onSave: (transferId: string) => void;
+  readonly onDecline: (transferId: string) => void;
+  readonly onCancel: (transferId: string) => void;
+  readonly onOpen: (transferId: string) => void;
+  readonly onSaveToDevice: (transferId: string) => void;
+}

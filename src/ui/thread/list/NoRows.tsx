@@ -1,0 +1,45 @@
+import { ActivityIndicator, StyleSheet, View } from 'react-native';
+import type { HistoryLoad } from '../../../state/hooks/useAskAgain';
+import { ActionButton } from '../../controls/ActionButton';
+import { Text } from '../../Text';
+import { colors, space, typeScale } from '../../theme';
+import { useConversation } from '../threadContext';
+import type { ThreadRow } from './threadRow';
+
+interface NoRowsProps {
+  readonly rows: readonly ThreadRow[];
+  readonly load: HistoryLoad;
+  readonly onRetry: () => void;
+}
+
+/** Stands in place of the messages while there are none, and above what stands without the server. */
+export function NoRows({ rows, load, onRetry }: NoRowsProps) {
+  const emptyText = useConversation((conversation) => conversation.emptyText);
+  const isStrip = rows.length > 0;
+  if (rows.some(({ kind }) => kind === 'msg' || kind === 'file') || (load === 'ready' && isStrip))
+    return null;
+  return (
+    <View style={[styles.state, !isStrip && styles.whole]}>
+      {load === 'loading' && <ActivityIndicator color={colors.textFaint} />}
+      {load === 'ready' && <Text style={styles.text}>{emptyText}</Text>}
+      {load === 'failed' && (
+        <>
+          <Text style={styles.text}>Couldn't load these messages.</Text>
+          <ActionButton
+            tone="plain"
+            label="Try again"
+            spoken="Try loading these messages again"
+            testID="thread-load-retry"
+            onPress={onRetry}
+          />
+        </>
+      )}
+    </View>
+  );
+}
+
+const styles = StyleSheet.create({
+  state: { alignItems: 'center', justifyContent: 'center', gap: space.md, padding: space.lg },
+  whole: { flex: 1 },
+  text: { color: colors.textDim, fontSize: typeScale.bodyLg, textAlign: 'center' },
+});

@@ -1,0 +1,51 @@
+// The rows that a thread's list is made of.
+import type { PrivateReply } from '../../../gateway/chats/privateReplies';
+import type { CallEvent } from '../../../vocabulary/callRows';
+import type { CalendarDay } from '../../../vocabulary/dates/calendar';
+import type { TransferView } from '../../../vocabulary/files/transfers';
+import type { ThreadMessage } from '../conversation';
+import type { PendingThreadRow } from './unsentRows';
+
+interface ItemOfKind {
+  readonly msg: ThreadMessage;
+  readonly file: TransferView;
+  readonly call: CallEvent;
+  readonly private: PrivateReply;
+  readonly pending: PendingThreadRow;
+}
+
+/** A row before its place among the others is known. */
+export type ThreadItem = {
+  readonly [K in keyof ItemOfKind]: { readonly kind: K; readonly item: ItemOfKind[K] };
+}[keyof ItemOfKind];
+
+export type ThreadItemRow = ThreadItem & {
+  /** The first of a run of one sender, where name and picture stand. */
+  readonly startsRun: boolean;
+  /** Starts a run within its day, and so stands off from the row above. */
+  readonly gapAbove: boolean;
+};
+
+export interface ThreadDayRow {
+  readonly kind: 'day';
+  readonly key: CalendarDay;
+  readonly label: string;
+}
+
+export type ThreadRow = ThreadItemRow | ThreadDayRow;
+
+/** A message's row has the message's own id, by which it is jumped to. */
+export function threadRowKey(row: ThreadRow): string {
+  switch (row.kind) {
+    case 'day':
+      return `d:${row.key}`;
+    case 'file':
+      return `f:${row.item.transferId}`;
+    case 'call':
+      return `c:${row.item.id}`;
+    case 'private':
+      return `p:${row.item.id}`;
+    default:
+      return row.item.id;
+  }
+}

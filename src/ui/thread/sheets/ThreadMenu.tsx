@@ -1,0 +1,43 @@
+import { useState } from 'react';
+import { patch } from '../../../state/store';
+import { IconButton } from '../../controls/IconButton';
+import { closeComposerPanels, useConversation, useThread } from '../threadContext';
+import { type ThreadMenuRow, ThreadMenuSheet } from './ThreadMenuSheet';
+
+const NO_ROWS: readonly ThreadMenuRow[] = [];
+
+/** Opens what else can be done with the conversation; not there when that is nothing. */
+export function ThreadMenu({ rows = NO_ROWS }: { readonly rows?: readonly ThreadMenuRow[] }) {
+  const thread = useThread();
+  const title = useConversation((conversation) => conversation.title);
+  const hasPins = useConversation(({ pins }) => pins !== undefined);
+  const [isOpen, setOpen] = useState(false);
+  const pinned: ThreadMenuRow = {
+    key: 'pins',
+    label: 'Pinned messages',
+    icon: 'pin',
+    testID: 'thread-pins',
+    onPress: () => {
+      thread.conversation.pins?.request();
+      patch(thread.state, { pinsOpen: true });
+    },
+  };
+  const all = hasPins ? [pinned, ...rows] : rows;
+  if (all.length === 0) return null;
+  const open = () => {
+    closeComposerPanels(thread);
+    setOpen(true);
+  };
+  return (
+    <>
+      <IconButton
+        name="more"
+        variant="plain"
+        accessibilityLabel={`More for ${title}`}
+        testID="thread-more"
+        onPress={open}
+      />
+      {isOpen && <ThreadMenuSheet title={title} rows={all} onClose={() => setOpen(false)} />}
+    </>
+  );
+}
