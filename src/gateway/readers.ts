@@ -25,7 +25,7 @@ export type Read<S extends Shape> = {
 };
 
 /** A reader for every field of a type, so that none is forgotten. */
-export type ShapeOf<T> = {
+type ShapeOf<T> = {
   readonly [K in keyof T]-?: Partial<Pick<T, K>> extends Pick<T, K>
     ? Maybe<Exclude<T[K], undefined>>
     : Reader<T[K]>;

@@ -22,7 +22,7 @@ export function applyBotUpsert(bots: BotList, bot: BotRecord): BotList {
 export const applyBotRemoval = (bots: BotList, botId: string): BotList =>
   bots?.some(({ id }) => id === botId) ? bots.filter(({ id }) => id !== botId) : bots;
 
-export interface BotSyncOptions {
+interface BotSyncOptions {
   readonly send: SendFrame;
   readonly clock?: Pick<Clock, 'now'>;
 }
@@ -68,6 +68,3 @@ export function createBotSync({ send, clock = systemClock }: BotSyncOptions) {
     },
   });
 }
-
-export type BotSync = ReturnType<typeof createBotSync>;
-export type BotApi = BotSync['api'];

@@ -57,7 +57,7 @@ interface InvokeResult {
   readonly detail?: string;
 }
 
-export interface CommandSyncOptions {
+interface CommandSyncOptions {
   readonly send: SendFrame;
   readonly awaitLive: (ms: number) => Promise<boolean>;
   readonly clock?: Clock;
@@ -179,4 +179,3 @@ export function createCommandSync({ send, awaitLive, clock = systemClock }: Comm
 }
 
 export type CommandSync = ReturnType<typeof createCommandSync>;
-export type CommandApi = CommandSync['api'];

@@ -59,5 +59,5 @@ export function createConversationSync(options: ConversationSyncOptions) {
   });
 }
 
-export type ConversationSync = ReturnType<typeof createConversationSync>;
+type ConversationSync = ReturnType<typeof createConversationSync>;
 export type ConversationApi = ConversationSync['api'];

@@ -30,7 +30,7 @@ export const LONG_TEXT_RETRY_DEFAULT_MS = 1000;
 export const MESSAGE_FULL_UNAVAILABLE_REASONS = ['unavailable', 'retry'] as const;
 export type MessageFullUnavailableReason = (typeof MESSAGE_FULL_UNAVAILABLE_REASONS)[number];
 
-export interface LongTextSyncOptions {
+interface LongTextSyncOptions {
   readonly send: SendFrame;
   readonly awaitLive: (ms: number) => Promise<boolean>;
   readonly clock?: Clock;

@@ -17,7 +17,7 @@ import {
 } from '../../vocabulary/chat/pendingRows';
 import { DM_ACK_SWEEP_MS } from '../../vocabulary/chat/timing';
 
-export interface PendingSendsOptions {
+interface PendingSendsOptions {
   readonly type: SendFrameType;
   readonly clock: Clock;
   readonly isLive: () => boolean;

@@ -31,7 +31,7 @@ export interface SearchState {
   readonly truncated: boolean;
 }
 
-export interface SearchSyncOptions {
+interface SearchSyncOptions {
   readonly send: SendFrame;
   readonly awaitLive: (ms: number) => Promise<boolean>;
   readonly clock?: Clock;
@@ -94,4 +94,3 @@ export function createSearchSync({ send, awaitLive, clock = systemClock }: Searc
 }
 
 export type SearchSync = ReturnType<typeof createSearchSync>;
-export type SearchApi = SearchSync['api'];

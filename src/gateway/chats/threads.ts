@@ -33,7 +33,7 @@ import { PendingSends } from './pendingSends';
 /** The fields by which frames name a conversation. */
 export type Names = Readonly<Record<string, string>>;
 
-export interface ThreadFamily {
+interface ThreadFamily {
   readonly prefix: 'dm' | 'group' | 'channel';
   /** Direct messages alert even while they are looked at; whoever is told decides. */
   readonly alertsInView: boolean;

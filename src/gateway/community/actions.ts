@@ -6,18 +6,18 @@ import type { PermMask } from '../../vocabulary/community/permissions';
 import { given } from '../../vocabulary/given';
 import type { SendFrame } from '../contracts';
 
-export interface AuditCursor {
+interface AuditCursor {
   readonly ts: number;
   readonly id: string;
 }
 
-export interface RoleOptions {
+interface RoleOptions {
   readonly permissions?: PermMask;
   readonly color?: string;
   readonly rank?: number;
 }
 
-export interface InviteOptions {
+interface InviteOptions {
   readonly maxUses?: number;
   readonly expiresIn?: number;
 }

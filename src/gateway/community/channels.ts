@@ -7,7 +7,7 @@ import type { messageFrames } from '../chats/frames';
 import { Threads, type ThreadsOptions } from '../chats/threads';
 import type { Handlers } from '../synchroniser';
 
-export interface ChannelsOptions extends Omit<ThreadsOptions, 'family'> {
+interface ChannelsOptions extends Omit<ThreadsOptions, 'family'> {
   readonly onReadElsewhere: (communityId: string, channelId: string, upToTs: number) => void;
 }
 

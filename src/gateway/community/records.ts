@@ -90,9 +90,9 @@ export interface AuditPage {
 }
 
 /** Community to the action that was filtered by, "" for all, to what is loaded of its log. */
-export type CommunityAudit = ReadonlyMap<string, ReadonlyMap<string, AuditPage>>;
+type CommunityAudit = ReadonlyMap<string, ReadonlyMap<string, AuditPage>>;
 
-export interface AuditFrame extends AuditPage {
+interface AuditFrame extends AuditPage {
   readonly communityId: string;
   readonly action?: string;
   /** On a page of older entries: the last entry of the page before it. */
@@ -110,7 +110,7 @@ export function applyCommunityAudit(audit: CommunityAudit, frame: AuditFrame): C
 
 export type ErrorHandler = (error: string) => void;
 
-export interface CommunityErrorFrame {
+interface CommunityErrorFrame {
   readonly error: string;
   /** The type of the frame that was refused. */
   readonly for?: string;

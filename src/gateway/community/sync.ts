@@ -61,7 +61,7 @@ export const KIND_NOT_SUPPORTED =
   "This server doesn't support company communities yet, so this was created as a regular community. A community’s kind cannot be changed — delete it and try again once the server is updated.";
 
 /** Records whose content is the server's own; the screens show them as they came. */
-export type ServerRecord = Readonly<Record<string, unknown>>;
+type ServerRecord = Readonly<Record<string, unknown>>;
 
 /** Everything about the account's communities: who is in them, what they may do, and what is said there. */
 export function createCommunitySync(options: CommunitySyncOptions) {

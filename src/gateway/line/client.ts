@@ -23,7 +23,7 @@ export const BACKOFF_MAX_MS = 30_000;
 
 const PING: Frame = { type: 'ping' };
 
-export interface GatewayClientOptions {
+interface GatewayClientOptions {
   readonly url: string;
   readonly openSocket: SocketOpener;
   readonly clock: Clock;

@@ -18,7 +18,7 @@ interface Waiter<T> {
   sent: boolean;
 }
 
-export interface WaitersOptions {
+interface WaitersOptions {
   readonly send: SendFrame;
   readonly awaitLive: (ms: number) => Promise<boolean>;
   readonly clock: Pick<Clock, 'setTimer' | 'monotonic'>;

@@ -45,6 +45,3 @@ export function createSessionSync({ send }: { readonly send: SendFrame }) {
     },
   });
 }
-
-export type SessionSync = ReturnType<typeof createSessionSync>;
-export type SessionApi = SessionSync['api'];

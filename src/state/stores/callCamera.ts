@@ -3,7 +3,7 @@ import { createStore } from '../store';
 export type CallCameraState = { readonly inCall: boolean; readonly cameraOn: boolean };
 
 /** Whether a call runs and uses the camera, for those who would open the camera themselves. */
-export const callCameraStore = createStore<CallCameraState>(
+const callCameraStore = createStore<CallCameraState>(
   { inCall: false, cameraOn: false },
   (a, b) => a.inCall === b.inCall && a.cameraOn === b.cameraOn,
 );

@@ -45,7 +45,7 @@ export function joinPicks(stored: readonly Mention[], returned: readonly Mention
   return [...stored, ...returned.filter((pick) => !known.has(pick.userId))];
 }
 
-export type ClosingComposer<Item> = Pick<ComposerDraft<Item>, 'text' | 'picked' | 'tray'> & {
+type ClosingComposer<Item> = Pick<ComposerDraft<Item>, 'text' | 'picked' | 'tray'> & {
   /** The open edit of a sent message, with what stood in the composer before it. */
   readonly editing?: { readonly prevDraft: string; readonly prevPicked: readonly Mention[] } | null;
 };
