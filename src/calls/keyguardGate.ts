@@ -5,6 +5,7 @@ import { log } from '../platform/log';
 import { createStore } from '../state/store';
 import type * as phoneKeyguard from '../state/stores/keyguardBridge';
 
+/** A call may follow the one that just ended; the lock screen doesn't flash up between them. */
 export const RETURN_SETTLE_MS = 600;
 /** After the start of a schedule: the phone may tell late that it was unlocked. */
 export const FOREGROUND_RECHECK_MS: readonly number[] = [250, 500, 750, 1000, 1500, 2000, 3000, 5000];

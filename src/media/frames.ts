@@ -1,5 +1,6 @@
 import type { SentFrames } from '../gateway/line/frameSets';
 
+/** Nothing of an upload or a key exchange outlives the connection it was begun on. */
 export const mediaSends: SentFrames = {
   ephemeral: [
     'file-offer',

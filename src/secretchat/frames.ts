@@ -1,5 +1,6 @@
 import type { SentFrames } from '../gateway/line/frameSets';
 
+/** The server ties these to the device that the connection has claimed. */
 const claimBound = [
   'secret-dm-send',
   'secret-dm-edit',

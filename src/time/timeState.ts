@@ -173,6 +173,7 @@ const READS: Readonly<Record<string, Read>> = {
   'holiday-impact': { field: 'holidayImpact', value: whole },
 };
 
+/** More writes than a person has under way at once. */
 const MAX_APPLIED = 16;
 
 export function createTimeState(clock: Pick<Clock, 'now'>) {

@@ -27,6 +27,7 @@ import { ackSent, baseFor, nextSent, type SentEdits, settleSent } from './settin
 export const AI_CREATE_TIMEOUT_MS = 8000;
 export const AI_ASK_TIMEOUT_MS = 8000;
 export const AI_ASK_TIMEOUT_TEXT = 'The server didn’t answer. Check your connection and ask again.';
+/** An outcome comes soon after its draft has left the list, so the latest are enough. */
 const MAX_REMEMBERED_DRAFTS = 64;
 
 export interface AiSyncOptions {

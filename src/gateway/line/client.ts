@@ -15,8 +15,10 @@ import {
 } from './outbox';
 
 export const PING_INTERVAL_MS = 15_000;
+/** With the next heartbeat the line counts as dead: 45 seconds without a word. */
 export const MISSED_PINGS_LIMIT = 2;
 export const LIVENESS_PROBE_MS = 3000;
+/** Several parts of the app may find the line silent at once; the first one's new socket gets its chance. */
 export const RECONNECT_GUARD_MS = 3000;
 export const BACKOFF_START_MS = 1000;
 export const BACKOFF_MAX_MS = 30_000;
