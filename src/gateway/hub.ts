@@ -2,7 +2,6 @@
 // screens one set of apis.
 
 import { log } from '../platform/log';
-import type { Readable } from '../state/store';
 import type { ConnectionSyncs, Frame } from './contracts';
 import { gatewaySends, joinFrameSets } from './line/frameSets';
 import { connectionFrames } from './line/frames';
@@ -10,12 +9,11 @@ import type { Reader } from './readers';
 import type { ApisOf, Synchronisers } from './subsystem';
 import type { Synchroniser } from './synchroniser';
 
-/**
- * As a store it tells of every change in any area, once a frame. What it gives is always the same object, whose
- * members answer with the value of the moment: select from it, as in `useStore(hub, (apis) => apis.dms.unread)`.
- */
-export interface Hub<Syncs extends Synchronisers> extends ConnectionSyncs, Readable<ApisOf<Syncs>> {
+export interface Hub<Syncs extends Synchronisers> extends ConnectionSyncs {
+  /** Always the same object, whose members answer with the value of the moment. */
   readonly apis: ApisOf<Syncs>;
+  /** Tells of changes in any area, once a frame. */
+  subscribe(listener: () => void): () => void;
   dispose(): void;
 }
 
@@ -47,7 +45,6 @@ export function createHub<Syncs extends Synchronisers>(synchronisers: Syncs): Hu
   return {
     apis,
     frameSets: joinFrameSets([gatewaySends, ...named.map(([, sync]) => sync.sends ?? {})]),
-    get: () => apis,
     subscribe(listener) {
       const ends = named.map(([, sync]) => sync.subscribe(listener));
       return () => {
