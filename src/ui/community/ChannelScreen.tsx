@@ -11,7 +11,7 @@ import { type ChannelSurroundings, channelConversation } from './channelConversa
 import { RetentionNote } from './RetentionNote';
 import { useRosterRequest } from './useRosterRequest';
 
-export interface ChannelScreenProps extends ChannelSurroundings {
+interface ChannelScreenProps extends ChannelSurroundings {
   readonly onBack: () => void;
 }
 

@@ -6,11 +6,11 @@ import { type Fields, isObject, jsonObject } from '../../vocabulary/jsonObject';
 import { WORK_LIMIT_MAX_REMOTE_DAYS } from '../../vocabulary/limits';
 import { plural } from '../../vocabulary/plural';
 
-export const COMMUNITY_FEATURES = ['attachments', 'reactions', 'voice', 'invites', 'remoteControl'] as const;
-export type CommunityFeature = (typeof COMMUNITY_FEATURES)[number];
+const COMMUNITY_FEATURES = ['attachments', 'reactions', 'voice', 'invites', 'remoteControl'] as const;
+type CommunityFeature = (typeof COMMUNITY_FEATURES)[number];
 
 /** The rights that a switched-off feature takes away. */
-export const COMMUNITY_FEATURE_PERMS: Readonly<Record<CommunityFeature, PermMask>> = {
+const COMMUNITY_FEATURE_PERMS: Readonly<Record<CommunityFeature, PermMask>> = {
   attachments: PERM.ATTACH_FILES,
   reactions: PERM.ADD_REACTIONS,
   voice: PERM.JOIN_CALL | PERM.START_CALL,
@@ -41,7 +41,7 @@ export const COMMUNITY_FEATURE_META: Readonly<
 };
 
 /** What a picker offers; a policy may hold any whole number up to the longest. */
-export const CHANNEL_RETENTION_DAYS_OPTIONS: readonly number[] = [1, 7, 30, 90, 365];
+const CHANNEL_RETENTION_DAYS_OPTIONS: readonly number[] = [1, 7, 30, 90, 365];
 const LONGEST_RETENTION_DAYS = 36_500;
 
 type PolicyText = string | null | undefined;
@@ -60,7 +60,7 @@ function withPolicyKey(text: PolicyText, key: PolicyKey, value: unknown): string
   return next === '{}' ? null : next;
 }
 
-export function normalizeDisabledFeatures(features: readonly unknown[]): CommunityFeature[] {
+function normalizeDisabledFeatures(features: readonly unknown[]): CommunityFeature[] {
   return COMMUNITY_FEATURES.filter((feature) => features.includes(feature));
 }
 
@@ -80,7 +80,7 @@ export function withDisabledFeatures(text: PolicyText, features: readonly string
   return withPolicyKey(text, 'disabled', disabled.length > 0 ? disabled : undefined);
 }
 
-export const policyDeniedBits = (features: readonly string[]): PermMask =>
+const policyDeniedBits = (features: readonly string[]): PermMask =>
   normalizeDisabledFeatures(features).reduce((bits, name) => bits | COMMUNITY_FEATURE_PERMS[name], 0);
 
 export const applyPolicyClamp = (mask: PermMask, features: readonly string[]): PermMask =>

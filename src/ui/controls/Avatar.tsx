@@ -38,7 +38,7 @@ function Picture({ url, size, borderRadius, onError }: AvatarImageProps) {
   );
 }
 
-export interface AvatarProps {
+interface AvatarProps {
   size?: number;
   accent?: string;
   /** What the colour is hashed from: the user id, or a `PeerAvatar`'s seed. */

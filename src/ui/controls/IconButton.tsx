@@ -19,7 +19,7 @@ const variants = {
   danger: { backgroundColor: colors.danger, glyph: colors.onAccent },
 } as const;
 
-export interface IconButtonProps {
+interface IconButtonProps {
   name: IconName;
   variant?: keyof typeof variants;
   size?: number;

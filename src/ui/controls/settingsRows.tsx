@@ -40,7 +40,7 @@ function RowText({ label, hint, hintLines, hintId, color = colors.text }: RowTex
   );
 }
 
-export interface SettingsToggleProps {
+interface SettingsToggleProps {
   label: string;
   hint?: string;
   value: boolean;
@@ -101,7 +101,7 @@ export function SettingsToggle({
   );
 }
 
-export interface SettingsValueProps {
+interface SettingsValueProps {
   label: string;
   hint?: string;
   value: string;
@@ -135,7 +135,7 @@ export function SettingsValue({ label, hint, value, valueTone, onLongPress, test
   );
 }
 
-export interface SettingsActionProps {
+interface SettingsActionProps {
   label: string;
   hint?: string;
   hintLines?: number;
@@ -219,12 +219,12 @@ export function SettingsChip({ tone = 'neutral', children, testID }: SettingsChi
   );
 }
 
-export interface SegmentOption<V extends string = string> {
+interface SegmentOption<V extends string = string> {
   readonly value: V;
   readonly label: string;
 }
 
-export interface SettingsSegmentedProps<V extends string> {
+interface SettingsSegmentedProps<V extends string> {
   label: string;
   hint?: string;
   options: readonly SegmentOption<V>[];
@@ -273,7 +273,7 @@ export function SettingsSegmented<V extends string>({
   );
 }
 
-export interface ItemRowAction {
+interface ItemRowAction {
   label: string;
   onPress: () => void;
   tone?: 'danger';
@@ -282,7 +282,7 @@ export interface ItemRowAction {
   expanded?: boolean;
 }
 
-export interface SettingsItemRowProps {
+interface SettingsItemRowProps {
   lead?: ReactNode;
   title: string;
   badge?: ReactNode;
@@ -322,7 +322,7 @@ export function SettingsItemRow({ lead, title, badge, sub, action, testID }: Set
   );
 }
 
-export interface SettingsDeviceRowProps {
+interface SettingsDeviceRowProps {
   platform: string;
   label: string;
   sub?: string;

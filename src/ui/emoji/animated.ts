@@ -6,7 +6,7 @@ export const ANIMATED_EMOJI: ReadonlySet<string> = new Set(ANIMATED_NAMES.split(
 const LEAST_REST_SECONDS = 0.4;
 const USUAL_FRAME_RATE = 60;
 
-export function toCodePoint(text: string): string {
+function toCodePoint(text: string): string {
   const points: string[] = [];
   let high = 0;
   for (let i = 0; i < text.length; i++) {

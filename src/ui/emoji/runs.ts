@@ -1,7 +1,7 @@
 // What counts as one emoji in running text. Stays small: every text of the app goes through it.
 import { KEYCAP_STARTER_CODES, STARTER_RANGES } from './generated/starters';
 
-export type EmojiRun = { readonly emoji: boolean; readonly text: string };
+type EmojiRun = { readonly emoji: boolean; readonly text: string };
 export type JumboTier = 'lg' | 'md' | 'sm';
 
 /** The largest count of an emoji-only message that is drawn large. */

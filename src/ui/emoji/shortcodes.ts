@@ -1,4 +1,4 @@
-export type EmojiQuery = { readonly query: string; readonly start: number };
+type EmojiQuery = { readonly query: string; readonly start: number };
 
 /** The shortcode being typed before the caret (":smi"), with the place of its colon. */
 export function detectEmojiQuery(text: string, caret: number): EmojiQuery | null {

@@ -6,7 +6,7 @@ export type EmojiCatalogue = typeof import('./catalogue');
 
 const loaded = createStore<EmojiCatalogue | null>(null);
 
-export async function loadEmojiCatalogue(): Promise<EmojiCatalogue> {
+async function loadEmojiCatalogue(): Promise<EmojiCatalogue> {
   const catalogue = loaded.get() ?? (await import('./catalogue'));
   loaded.set(catalogue);
   return catalogue;

@@ -14,7 +14,7 @@ import type { ForwardSubject } from './forward/forwarding';
 import type { AuthorOf, MentionCandidate, SeenByMember } from './threadAuthors';
 
 /** Marks that a secret thread puts on its messages. */
-export interface SealedMarks {
+interface SealedMarks {
   /** A line of the thread itself, not a message. */
   readonly system?: boolean;
   /** The message can't be opened on this device; its body says why. */
@@ -145,14 +145,14 @@ export interface UnsentMessages {
   readonly wordings?: ReadonlyMap<string, { readonly label: string; readonly retryable: boolean }>;
 }
 
-export interface PinnedMessages {
+interface PinnedMessages {
   /** Newest pin first; absent until they are loaded. */
   readonly records?: readonly ChatMessage[];
   request(): void;
 }
 
 /** Answers of bots that only this person sees. */
-export interface PrivateReplies {
+interface PrivateReplies {
   readonly replies: readonly PrivateReply[];
   dismiss(replyId: string): void;
 }

@@ -10,7 +10,7 @@ import type { Conversation, ThreadMessage } from './conversation';
 import type { LongReaderTarget } from './sheets/LongMessageSheet';
 
 /** What more than one piece shows. Each watches only its own part, so that a change draws little again. */
-export interface ThreadState {
+interface ThreadState {
   readonly replyTarget: ThreadMessage | null;
   readonly edit: EditState | null;
   /** The messages whose edits the server has not stored yet. */
@@ -41,7 +41,7 @@ export interface ComposerPort {
 }
 
 /** Given by the list. */
-export interface ListPort {
+interface ListPort {
   /** Scrolls to the message and lights it up; asks for it when it is not loaded. */
   jumpTo(messageId: string): void;
   scrollToNewest(): void;

@@ -96,7 +96,7 @@ interface EventJoinRowProps {
 }
 
 /** The way into the event's call. */
-export function EventJoinRow({ event, join, onJoin }: EventJoinRowProps) {
+function EventJoinRow({ event, join, onJoin }: EventJoinRowProps) {
   if (join === 'hidden') return null;
   if (join === 'here') {
     return (

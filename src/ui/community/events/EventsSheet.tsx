@@ -27,7 +27,7 @@ interface CallState extends Pick<EventJoinInput, 'activeEventCall' | 'callBusy'>
   readonly joiningEvents: ReadonlyMap<string, true>;
 }
 
-export interface EventsSheetProps extends Partial<CallState> {
+interface EventsSheetProps extends Partial<CallState> {
   readonly community: Community;
   /** In the order of their start; absent until the first list has arrived. */
   readonly events?: readonly CommunityEvent[];
@@ -83,7 +83,7 @@ interface EventsSheetViewProps
   readonly onJoin: (eventId: string) => void;
 }
 
-export function EventsSheetView(props: EventsSheetViewProps) {
+function EventsSheetView(props: EventsSheetViewProps) {
   const { community, onClose } = props;
   const { height } = useWindowDimensions();
   return (

@@ -5,7 +5,7 @@ import { type CalendarDay, dayKey, dayNumberFromCalendarDay } from '../../../voc
 import { calendarDayLabel, relativeRemaining, relativeUntil } from '../../../vocabulary/dates/timeLabels';
 
 /** "pending" without an answer. */
-export type RsvpAnswer = Rsvp | 'pending';
+type RsvpAnswer = Rsvp | 'pending';
 
 export const RSVP_CHOICES: readonly { readonly value: Rsvp; readonly label: string }[] = [
   { value: 'yes', label: 'Going' },
@@ -19,7 +19,7 @@ export const myRsvp = ({ attendees }: CommunityEvent, selfId: string | null): Rs
 export const goingCount = ({ attendees = [] }: CommunityEvent): number =>
   attendees.filter(({ rsvp }) => rsvp === 'yes').length;
 
-export type EventPhase = 'upcoming' | 'running' | 'over';
+type EventPhase = 'upcoming' | 'running' | 'over';
 
 interface WholeDays {
   readonly startDay: CalendarDay;

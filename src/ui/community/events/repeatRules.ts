@@ -27,7 +27,7 @@ export const repeatDayOptions = (firstWeekday = DEFAULT_FIRST_WEEKDAY): readonly
     return { weekday, label, bit: weekdayBit(weekday) };
   });
 
-export const repeatDayLabels = (days: WeekdayMask, firstWeekday?: number): readonly string[] =>
+const repeatDayLabels = (days: WeekdayMask, firstWeekday?: number): readonly string[] =>
   repeatDayOptions(firstWeekday)
     .filter(({ weekday }) => maskHasWeekday(days, weekday))
     .map(({ label }) => label);

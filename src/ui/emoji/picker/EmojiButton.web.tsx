@@ -4,7 +4,7 @@ import './emojiButton.css';
 // The browser's own button: a grid brings dozens into view with each flick, and the toolkit's pressable takes
 // ten times as long to draw.
 
-export interface EmojiButtonProps {
+interface EmojiButtonProps {
   readonly emoji: string;
   /** Left out, the emoji speaks for itself. */
   readonly label?: string;

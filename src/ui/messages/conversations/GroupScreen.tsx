@@ -15,7 +15,7 @@ import { GroupBanner } from './GroupBanner';
 import { type GroupSurroundings, groupConversation } from './groupConversation';
 import { useMuteControl } from './muteControls';
 
-export interface GroupScreenProps extends GroupSurroundings {
+interface GroupScreenProps extends GroupSurroundings {
   readonly onBack: () => void;
   /** Starts the group's call, or joins the one that runs; absent where the app can make no calls. */
   readonly onJoinCall?: (group: Group) => void;

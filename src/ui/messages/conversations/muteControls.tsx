@@ -19,7 +19,7 @@ import type { ThreadMenuRow } from '../../thread/sheets/ThreadMenuSheet';
 import { MuteSheet } from './MuteSheet';
 
 /** Whether the conversation is muted; draws again the moment that its mute ends. */
-export function useMuted(convoId: string): boolean {
+function useMuted(convoId: string): boolean {
   const until = useStore(mutesStore).get(convoId) ?? 0;
   const [, drawAgain] = useReducer((n: number) => n + 1, 0);
   useEffect(() => {
@@ -46,7 +46,7 @@ export interface MuteControlInput {
   readonly channelIds?: readonly string[];
 }
 
-export interface MuteControl {
+interface MuteControl {
   readonly muted: boolean;
   readonly open: () => void;
   /** The way in from a thread's menu. */

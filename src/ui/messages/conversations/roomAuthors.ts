@@ -5,7 +5,7 @@ import type { GroupMember } from '../../../vocabulary/people/people';
 import { typingPrincipal } from '../../../vocabulary/people/presence';
 import type { MentionCandidate, ThreadAuthor } from '../../thread/threadAuthors';
 
-export interface RoomPeople {
+interface RoomPeople {
   readonly members: readonly GroupMember[];
   readonly bots: readonly CommunityBot[];
   readonly selfUserId: string;

@@ -67,19 +67,19 @@ interface RowBase {
   readonly mentionUnread: number;
 }
 
-export interface DmRow extends RowBase {
+interface DmRow extends RowBase {
   readonly kind: 'dm';
   readonly friend: Friend;
   readonly live: { readonly roomId: string; readonly participants: number } | null;
 }
 
-export interface GroupRow extends RowBase {
+interface GroupRow extends RowBase {
   readonly kind: 'group';
   readonly group: Group;
   readonly live: { readonly participants: number } | null;
 }
 
-export interface SecretRow extends RowBase {
+interface SecretRow extends RowBase {
   readonly kind: 'secret';
   readonly friend: Friend;
   readonly live: null;

@@ -27,7 +27,7 @@ import {
 
 const TYPING_PAUSE_MS = 350;
 
-export interface SearchScreenProps {
+interface SearchScreenProps {
   readonly gateway: MobileGateway;
   readonly selfUserId: string | null;
   readonly initialQuery?: string;

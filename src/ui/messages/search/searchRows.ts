@@ -8,10 +8,10 @@ import { groupLabel } from '../../../vocabulary/people/names';
 import type { Group } from '../../../vocabulary/people/people';
 import { surrogateSafeEnd } from '../../../vocabulary/text';
 
-export const SEARCH_CUT_NOTE = 'Results may be incomplete — some matches or conversations aren’t shown.';
-export const SEARCH_CUT_EMPTY_NOTE =
+const SEARCH_CUT_NOTE = 'Results may be incomplete — some matches or conversations aren’t shown.';
+const SEARCH_CUT_EMPTY_NOTE =
   'No matches found, but some conversations weren’t searched — results may be incomplete.';
-export const UNKNOWN_AUTHOR = 'Someone';
+const UNKNOWN_AUTHOR = 'Someone';
 
 const BEFORE_MATCH = 48;
 const AFTER_MATCH = 120;
@@ -105,7 +105,7 @@ export function searchAuthorName(hit: SearchHit, names: SearchNames, communityId
   );
 }
 
-export interface SearchSnippet {
+interface SearchSnippet {
   readonly before: string;
   readonly match: string;
   readonly after: string;
@@ -130,7 +130,7 @@ export function searchSnippet(body: string, query: string): SearchSnippet {
 }
 
 /** The line above the hits of a finished search. */
-export function searchDoneNote(count: number, truncated: boolean, settled: string): string | null {
+function searchDoneNote(count: number, truncated: boolean, settled: string): string | null {
   if (count > 0) return truncated ? SEARCH_CUT_NOTE : null;
   return truncated ? SEARCH_CUT_EMPTY_NOTE : `No messages match “${settled}”.`;
 }

@@ -6,8 +6,8 @@ import { type MarkdownPalette, markdown, radius, space, touch, typeScale } from 
 import type { HighlightRun, SyntaxToken } from './codeHighlight';
 
 /** A block with more lines folds. */
-export const CODE_FOLD_THRESHOLD = 15;
-export const CODE_FOLDED_LINES = 12;
+const CODE_FOLD_THRESHOLD = 15;
+const CODE_FOLDED_LINES = 12;
 
 export const MONOSPACE = 'monospace';
 const TOGGLE_HEIGHT = 32;
@@ -69,7 +69,7 @@ function codeRuns(runs: readonly HighlightRun[], { syntax }: Colours): ReactNode
   );
 }
 
-export interface CodeBlockProps {
+interface CodeBlockProps {
   text: string;
   lang?: string | undefined;
   /** On a bubble of the person's own. */

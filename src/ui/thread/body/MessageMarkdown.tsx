@@ -194,7 +194,7 @@ function drawBlock(block: BodyBlock, key: number, ink: Ink): ReactNode {
 const drawBlocks = (blocks: readonly BodyBlock[], ink: Ink): ReactNode[] =>
   blocks.map((block, i) => drawBlock(block, i, ink));
 
-export interface MessageMarkdownProps {
+interface MessageMarkdownProps {
   body: string;
   mentions?: readonly Mention[] | undefined;
   selfId?: string | undefined;

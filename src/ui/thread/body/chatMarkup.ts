@@ -11,7 +11,7 @@ export const MENTION_CLASS = 'mention';
 export const SPOILER_CLASS = 'spoiler';
 
 /** What a pass makes of an emphasis that Markdown itself has no element for. */
-export interface ChatMark {
+interface ChatMark {
   readonly classes?: readonly string[];
   readonly underline?: boolean;
   readonly userId?: string;
@@ -31,7 +31,7 @@ export const markedSpan = (chat: ChatMark, children: PhrasingContent[]): Phrasin
   data: { chat } as MarkedData,
 });
 
-export type Visitor = (element: Nodes, parent: Parent | undefined) => void;
+type Visitor = (element: Nodes, parent: Parent | undefined) => void;
 
 function walkChildren(parent: Parent, visitor: Visitor): void {
   let at = 0;

@@ -33,7 +33,7 @@ const SCOPES: Readonly<Record<SyntaxToken, readonly string[]>> = {
 };
 
 /** By the part of a scope's name before its first ".". */
-export const SCOPE_TOKENS: ReadonlyMap<string, SyntaxToken> = new Map(
+const SCOPE_TOKENS: ReadonlyMap<string, SyntaxToken> = new Map(
   (Object.keys(SCOPES) as SyntaxToken[]).flatMap((token) =>
     SCOPES[token].map((scope) => [scope, token] as const),
   ),

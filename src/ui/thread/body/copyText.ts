@@ -8,12 +8,12 @@ import { isLongBody, longChunks } from './longMessage';
 import { type BodyBlock, type BodyInline, type ParsedMessageBody, parseMessageBody } from './messageBody';
 
 export const SPOILER_COPY = '[spoiler]';
-export const LONG_COPY_MARKER = '[…message continues — open it to copy all of it]';
+const LONG_COPY_MARKER = '[…message continues — open it to copy all of it]';
 
 /** Stands behind a link whose text names another host than it leads to. */
 export const linkWarning = (host: string): string => ` (⚠ goes to ${host})`;
 
-export interface CopyText {
+interface CopyText {
   readonly plain: string;
 }
 

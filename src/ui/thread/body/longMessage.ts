@@ -8,12 +8,12 @@ import { findMentionSpans } from './mentionSpans';
 import { type BodyBlock, type BodyInline, parseMessageBody } from './messageBody';
 
 /** How far back before a cut white space is looked for. */
-export const PREFER_BREAK_WITHIN = 200;
+const PREFER_BREAK_WITHIN = 200;
 /** Moves of a cut to the "||" before it, until it jumps to the first one. */
-export const SPOILER_CUT_TRIES = 16;
-export const CHUNK_TARGET = 1500;
+const SPOILER_CUT_TRIES = 16;
+const CHUNK_TARGET = 1500;
 /** Least room for the lines of one slice of a long code block. */
-export const FENCE_SLICE_MIN = 750;
+const FENCE_SLICE_MIN = 750;
 
 const EDGE = '||';
 
@@ -43,7 +43,7 @@ function blockShowsEdge(block: BodyBlock): boolean {
 }
 
 /** Whether the end of the text, drawn on its own, shows a "||" as typed: a cut there would open a spoiler. */
-export function rendersLoneSpoilerOpener(text: string): boolean {
+function rendersLoneSpoilerOpener(text: string): boolean {
   if (!text.includes(EDGE)) return false;
   const parsed = parseMessageBody(text);
   if (parsed.kind === 'plain') return true;

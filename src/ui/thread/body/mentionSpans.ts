@@ -2,7 +2,7 @@ import type { PhrasingContent, Root } from 'mdast';
 import type { Mention } from '../../../vocabulary/chat/messages';
 import { MENTION_CLASS, markedSpan, walk } from './chatMarkup';
 
-export interface MentionSpan {
+interface MentionSpan {
   /** At the "@". */
   readonly start: number;
   /** Just after the name. */
@@ -51,7 +51,7 @@ function mentionElement({ userId, name, kind }: Mention, selfId: string | undefi
 }
 
 /** What takes the place of a text element; null when it holds no mention. */
-export function splitMentions(
+function splitMentions(
   text: string,
   mentions: Mentions,
   selfId: string | undefined,

@@ -49,7 +49,7 @@ export type ParsedMessageBody =
   | { readonly kind: 'plain'; readonly text: string }
   | { readonly kind: 'md'; readonly blocks: readonly BodyBlock[] };
 
-export interface BodyOptions {
+interface BodyOptions {
   readonly mentions?: readonly Mention[] | undefined;
   readonly selfId?: string | undefined;
 }

@@ -115,7 +115,7 @@ export interface EditSurroundings extends LoadedWindow {
   readonly canPost: boolean;
 }
 
-export interface EditReview {
+interface EditReview {
   readonly now: Composing;
   /** For the screen reader. */
   readonly says: readonly string[];

@@ -8,7 +8,7 @@ interface KeyPress {
 }
 
 /** What a key does to the composer; false leaves the press to the field. */
-export interface FieldKeys {
+interface FieldKeys {
   readonly Enter: () => boolean;
   readonly Escape: () => boolean;
   readonly Tab: () => boolean;

@@ -31,7 +31,7 @@ export function insertAtCaret(text: string, selection: TextSpan, insert: string)
   return { text: text.slice(0, from) + insert + text.slice(to), caret: from + insert.length };
 }
 
-export const SENT_ECHO_MS = 600;
+const SENT_ECHO_MS = 600;
 
 /** A text that the composer took out of its field. */
 export interface SentEcho {

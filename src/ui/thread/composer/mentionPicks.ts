@@ -4,7 +4,7 @@ import type { Mention } from '../../../vocabulary/chat/messages';
 import type { MentionCandidate } from '../threadAuthors';
 import type { CaretText, TextSpan } from './fieldText';
 
-export interface MentionQuery {
+interface MentionQuery {
   readonly query: string;
   /** The place of the "@". */
   readonly start: number;

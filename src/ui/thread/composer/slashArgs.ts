@@ -10,7 +10,7 @@ import {
 import type { TextSpan } from './fieldText';
 
 /** One piece of the text after the name. */
-export interface SlashArgToken extends TextSpan {
+interface SlashArgToken extends TextSpan {
   readonly valueStart: number;
   /** The option that the text names itself, as in "option:value". */
   readonly key?: string;
@@ -50,7 +50,7 @@ const BLANK_RUN = /\s+/y;
 const WORD_RUN = /\S+/y;
 
 /** Cuts the text after a command's name into values, "in quotes" and with their option's name or not. */
-export function tokenize(argText: string, optionNames: ReadonlySet<string>): readonly SlashArgToken[] {
+function tokenize(argText: string, optionNames: ReadonlySet<string>): readonly SlashArgToken[] {
   const tokens: SlashArgToken[] = [];
   let at = runEnd(BLANK_RUN, argText, 0);
   while (at < argText.length) {

@@ -8,7 +8,7 @@ import { MAX_BOT_COMMAND_NAME_LEN } from '../../../vocabulary/limits';
 import type { CaretText } from './fieldText';
 import { parseSlashArgs, type SlashParse } from './slashArgs';
 
-export const SLASH_PICK_LIMIT = 25;
+const SLASH_PICK_LIMIT = 25;
 
 /** A command that a bot offers in the conversation. */
 export interface SlashEntry {
@@ -21,7 +21,7 @@ export interface SlashEntry {
 }
 
 /** The "/name" at the start of the composer's text. */
-export interface SlashToken {
+interface SlashToken {
   /** In lower case; may be empty. */
   readonly name: string;
   /** The place just past the name. */
@@ -137,7 +137,7 @@ const YES_NO: readonly SlashChoiceRow[] = [
 ];
 
 /** The values to propose for an option; none for one that takes free text or numbers. */
-export function slashChoiceRows(option: BotCommandOption, query: string): readonly SlashChoiceRow[] {
+function slashChoiceRows(option: BotCommandOption, query: string): readonly SlashChoiceRow[] {
   const rows = option.choices?.length
     ? option.choices.map(({ name, value }) => ({ label: name, insert: spellArgValue(value) }))
     : option.type === 'boolean'

@@ -22,7 +22,7 @@ export interface ForwardSubject {
   readonly plain?: boolean;
 }
 
-export type ConversationKind = 'dm' | 'group' | 'channel';
+type ConversationKind = 'dm' | 'group' | 'channel';
 
 export const conversationRefFor = (kind: ConversationKind, id: string): ConversationRef =>
   `${kind === 'channel' ? 'chan' : kind}:${id}`;

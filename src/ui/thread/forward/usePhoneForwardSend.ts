@@ -6,7 +6,7 @@ import type { SendExtras } from '../../../vocabulary/chat/messages';
 import type { ForwardDestination, ForwardSubject } from './forwarding';
 
 /** What to do with attachments that are not ready: wait for them, leave those out, or send the text alone. */
-export type ForwardMode = 'wait' | 'drop' | 'none';
+type ForwardMode = 'wait' | 'drop' | 'none';
 
 interface ForwardProblem {
   readonly text: string;
@@ -31,7 +31,7 @@ export type CarryMedia = (
   | { readonly problem: ForwardProblem }
 >;
 
-export interface ForwardSendOptions {
+interface ForwardSendOptions {
   readonly subject: ForwardSubject | null;
   /** Null while attachments can't be forwarded; the text then goes alone. */
   readonly carryMedia: CarryMedia | null;

@@ -17,7 +17,7 @@ export interface BottomListHandle {
   scrollToEnd(): void;
 }
 
-export interface BottomListProps<Row> {
+interface BottomListProps<Row> {
   readonly ref?: Ref<BottomListHandle>;
   /** The last row first. */
   readonly rows: readonly Row[];

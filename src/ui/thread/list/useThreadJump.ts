@@ -12,10 +12,10 @@ import { useConversation, useThread } from '../threadContext';
 import type { BottomListHandle } from './BottomList';
 import type { ThreadRow } from './threadRow';
 
-export const JUMP_FLASH_MS = 1600;
+const JUMP_FLASH_MS = 1600;
 /** How long the server may take to load a message that was asked for. */
-export const JUMP_WAIT_MS = 8000;
-export const UNREACHABLE_NOTE_MS = 4000;
+const JUMP_WAIT_MS = 8000;
+const UNREACHABLE_NOTE_MS = 4000;
 
 /** One timer, which each start puts in place of the one before. */
 function createTimer() {

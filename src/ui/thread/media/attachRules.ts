@@ -72,7 +72,7 @@ export function attachActions({
   return actions;
 }
 
-export type PaperclipBehaviour = 'hidden' | 'direct' | 'sheet';
+type PaperclipBehaviour = 'hidden' | 'direct' | 'sheet';
 
 export const paperclipBehaviour = ({ length }: readonly AttachAction[]): PaperclipBehaviour =>
   length === 0 ? 'hidden' : length === 1 ? 'direct' : 'sheet';
@@ -85,7 +85,7 @@ export function paperclipLabel(actions: readonly AttachAction[], videos: boolean
   return `Attach ${parts.join(' or ')}`;
 }
 
-export type TrailingTool = 'format' | 'camera';
+type TrailingTool = 'format' | 'camera';
 
 /** The button at the end of the text field. */
 export const trailingTool = (field: {

@@ -2,7 +2,7 @@
 import { pendingIdFor, pendingRowTs } from '../../../vocabulary/chat/pendingRows';
 import type { PendingThreadRow } from '../list/unsentRows';
 
-export interface UploadItem {
+interface UploadItem {
   readonly id: string;
   readonly kind: 'image' | 'video' | 'file';
   readonly uri: string;
@@ -11,7 +11,7 @@ export interface UploadItem {
 }
 
 /** What a row needs to know of a media send under way. */
-export interface MediaSendInFlight {
+interface MediaSendInFlight {
   readonly stopping: boolean;
   readonly preview?: {
     readonly items: readonly UploadItem[];
@@ -20,7 +20,7 @@ export interface MediaSendInFlight {
   };
 }
 
-export interface UploadingThreadRow extends PendingThreadRow {
+interface UploadingThreadRow extends PendingThreadRow {
   readonly upload: { readonly items: readonly UploadItem[]; readonly stopping: boolean };
 }
 

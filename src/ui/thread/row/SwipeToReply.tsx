@@ -13,9 +13,9 @@ import { Icon } from '../../Icon';
 import { NATIVE_DRIVER } from '../../overlays/ModalWindow';
 import { colors } from '../../theme';
 
-export const SWIPE_REPLY_CLAIM = 14;
-export const SWIPE_REPLY_TRIGGER = 56;
-export const SWIPE_REPLY_MAX = 88;
+const SWIPE_REPLY_CLAIM = 14;
+const SWIPE_REPLY_TRIGGER = 56;
+const SWIPE_REPLY_MAX = 88;
 const PULSE_MS = 18;
 
 /** Whether the finger moves right clearly enough to be no scrolling. */
@@ -28,7 +28,7 @@ export function swipeOffset(dx: number): number {
   return Math.min(SWIPE_REPLY_MAX, SWIPE_REPLY_TRIGGER + (dx - SWIPE_REPLY_TRIGGER) / 3);
 }
 
-export const pastTrigger = (dx: number): boolean => dx >= SWIPE_REPLY_TRIGGER;
+const pastTrigger = (dx: number): boolean => dx >= SWIPE_REPLY_TRIGGER;
 
 /** A mouse that is dragged over a message selects its text. */
 const byMouse = ({ nativeEvent }: GestureResponderEvent): boolean =>

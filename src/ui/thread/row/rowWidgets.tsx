@@ -102,7 +102,7 @@ interface ReactionGroup {
 }
 
 /** One group an emoji, in the order in which each was first used. */
-export function groupReactions(reactions: readonly Reaction[], selfUserId: string): ReactionGroup[] {
+function groupReactions(reactions: readonly Reaction[], selfUserId: string): ReactionGroup[] {
   const groups = new Map<string, ReactionGroup>();
   for (const { emoji, userId } of reactions) {
     const { count, mine } = groups.get(emoji) ?? { count: 0, mine: false };

@@ -2,7 +2,7 @@ import { ATTACHMENT_PREVIEW } from '../../../vocabulary/chat/previews';
 import { surrogateSafeEnd } from '../../../vocabulary/text';
 import { SPOILER_COPY } from '../body/copyText';
 
-export const SNIPPET_MAX = 120;
+const SNIPPET_MAX = 120;
 const MARK = '||';
 
 /**

@@ -58,7 +58,7 @@ function useFullText({ id, editedAt, localFull }: LongReaderTarget, fetchFull: F
   return { text, failed, retry: () => setRetries((n) => n + 1) };
 }
 
-export interface LongMessageSheetProps {
+interface LongMessageSheetProps {
   target: LongReaderTarget;
   /** Answers null when the text can't be had. */
   fetchFull: FetchFullText;

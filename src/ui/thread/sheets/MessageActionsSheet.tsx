@@ -14,7 +14,7 @@ import { SheetRow } from '../../overlays/SheetRow';
 import { Text } from '../../Text';
 import { colors, space, touch, typeScale } from '../../theme';
 
-export const QUICK_REACTIONS = ['👍', '❤️', '😂', '😮', '😢', '🙏', '🔥', '🎉'] as const;
+const QUICK_REACTIONS = ['👍', '❤️', '😂', '😮', '😢', '🙏', '🔥', '🎉'] as const;
 
 const PICKER_SHARE = 0.75;
 /** Where the keyboard makes the window itself smaller, the picker needs more than its share. */

@@ -16,7 +16,7 @@ interface FormatButton {
 
 const mono: TextStyle = { fontFamily: MONOSPACE };
 
-export const FORMAT_BUTTONS: readonly FormatButton[] = [
+const FORMAT_BUTTONS: readonly FormatButton[] = [
   { id: 'bold', label: 'B', spoken: 'Bold', style: { fontWeight: '700' } },
   { id: 'italic', label: 'I', spoken: 'Italic', style: { fontStyle: 'italic' } },
   { id: 'underline', label: 'U', spoken: 'Underline', style: { textDecorationLine: 'underline' } },
