@@ -7,8 +7,9 @@ import { log } from '../../platform/log';
 import { useOnForeground } from '../../state/hooks/useIsForeground';
 import { useLatest } from '../../state/hooks/useLatest';
 import { useMounted } from '../../state/hooks/useMounted';
+import { ActionButton } from '../../ui/controls/ActionButton';
 import { useSafeInsets } from '../../ui/safeArea';
-import { UpdateBanner, UpdateButton, UpdateLink, updateBannerVisible } from '../../ui/settings/UpdateBanner';
+import { UpdateBanner, UpdateLink, updateBannerVisible } from '../../ui/settings/UpdateBanner';
 import { Text } from '../../ui/Text';
 import { colors, space, typeScale } from '../../ui/theme';
 import { version } from '../../vocabulary/config';
@@ -88,7 +89,7 @@ export function UpdateRequiredScreen({ minVersion, update, serverUrl, onReload }
         {minVersion ? ` Rozerivu ${minVersion} or newer is needed.` : ''}
       </Text>
       {onReload ? (
-        <UpdateButton label="Reload" onPress={onReload} />
+        <ActionButton label="Reload" onPress={onReload} />
       ) : (
         <PackageUpdate update={update} serverUrl={serverUrl} />
       )}
@@ -109,7 +110,12 @@ function PackageUpdate({ update, serverUrl }: Pick<UpdateRequiredScreenProps, 'u
       </View>
       {!bannerVisible && (
         <>
-          <UpdateButton label={CHECK} text={checking ? 'Checking…' : CHECK} busy={checking} onPress={check} />
+          <ActionButton
+            label={checking ? 'Checking…' : CHECK}
+            spoken={CHECK}
+            busy={checking}
+            onPress={check}
+          />
           <View aria-live="polite">{line !== null && <Text style={styles.text}>{line}</Text>}</View>
           <UpdateLink label="Or download it from the website" onPress={openWebsite} />
         </>

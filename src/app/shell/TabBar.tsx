@@ -7,8 +7,6 @@ import { Text } from '../../ui/Text';
 import { badgeFill, colors, iconSize, radius, space, touch, typeScale } from '../../ui/theme';
 import { type UnreadTotals, unreadBadgeText, unreadSpoken } from '../../vocabulary/chat/unread';
 
-const BADGE_CAP = 99;
-
 const TABS: readonly { readonly key: ShellTab; readonly label: string; readonly icon: IconName }[] = [
   { key: 'home', label: 'Home', icon: 'home' },
   { key: 'messages', label: 'Messages', icon: 'chat' },
@@ -62,7 +60,7 @@ export function TabBar({ active, onSelect, homeBadge, messagesBadge, friendsBadg
               <Icon name={icon} size={iconSize.tab} filled={selected} color={color} />
               {count > 0 && (
                 <View style={[styles.badge, { backgroundColor: badgeFill(mentions) }]}>
-                  <Text style={styles.badgeText}>{unreadBadgeText({ count, mentions }, BADGE_CAP)}</Text>
+                  <Text style={styles.badgeText}>{unreadBadgeText({ count, mentions })}</Text>
                 </View>
               )}
               {key === 'you' && youDot && <View testID="update-dot" style={styles.dot} />}

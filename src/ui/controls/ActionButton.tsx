@@ -26,6 +26,8 @@ interface ActionButtonProps {
   /** Takes the room that is left in its row, rather than that of its label. */
   readonly wide?: boolean;
   readonly disabled?: boolean;
+  /** What it does is under way. */
+  readonly busy?: boolean;
   readonly testID?: string;
   readonly onPress?: () => void;
 }
@@ -37,7 +39,8 @@ export function ActionButton({
   tone = 'accent',
   onBubble = false,
   wide = false,
-  disabled = false,
+  busy = false,
+  disabled = busy,
   testID,
   onPress,
 }: ActionButtonProps) {
@@ -47,6 +50,7 @@ export function ActionButton({
     <Pressable
       role="button"
       aria-label={spoken}
+      aria-busy={busy}
       aria-disabled={disabled}
       testID={testID}
       disabled={disabled}

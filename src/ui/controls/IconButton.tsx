@@ -8,7 +8,6 @@ import { badgeFill, badge as badgeSize, colors, iconSize, radius, typeScale } fr
 import { HitArea } from './HitArea';
 import { hitSlopFor } from './hitSlop';
 
-const BADGE_CAP = 99;
 const BADGE_RING = 2;
 
 const variants = {
@@ -77,7 +76,7 @@ export function IconButton({
       <Icon name={name} size={glyphSize} color={glyph} />
       {badge > 0 && (
         <View style={[styles.badge, { backgroundColor: badgeFill(badgeMentions) }]}>
-          <Text style={styles.badgeText}>{unreadBadgeText(totals, BADGE_CAP)}</Text>
+          <Text style={styles.badgeText}>{unreadBadgeText(totals)}</Text>
         </View>
       )}
       {accessibilityHint !== undefined && (

@@ -6,10 +6,8 @@ import { Text } from '../Text';
 import { badge as badgeSize, badgeTone, chipTones, colors, radius, space, touch, typeScale } from '../theme';
 import { HitArea } from './HitArea';
 
-const BADGE_CAP = 99;
-
 /** A count as a badge shows it. */
-export const cappedCount = (count: number): string => unreadBadgeText({ count, mentions: 0 }, BADGE_CAP);
+export const cappedCount = (count: number): string => unreadBadgeText({ count, mentions: 0 });
 
 interface CountBadgeProps {
   readonly text: string;
@@ -109,7 +107,7 @@ export function UnreadPill({ count, mentions }: UnreadPillProps) {
   const totals = { count, mentions };
   return (
     <View role="img" aria-label={unreadSpoken(totals)}>
-      <CountBadge text={unreadBadgeText(totals, BADGE_CAP)} mentions={mentions > 0} />
+      <CountBadge text={unreadBadgeText(totals)} mentions={mentions > 0} />
     </View>
   );
 }

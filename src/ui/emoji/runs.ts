@@ -4,7 +4,7 @@ import { KEYCAP_STARTER_CODES, STARTER_RANGES } from './generated/starters';
 type EmojiRun = { readonly emoji: boolean; readonly text: string };
 export type JumboTier = 'lg' | 'md' | 'sm';
 
-/** The largest count of an emoji-only message that is drawn large. */
+/** More emoji than these are drawn like any text, even when there is nothing else. */
 export const JUMBO_MAX = 8;
 
 const ZWJ = 0x200d;

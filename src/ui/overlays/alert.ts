@@ -9,6 +9,9 @@ export function alertBackOptions(buttons?: readonly AlertButton[]): AlertOptions
   return { cancelable: true, ...(onPress && { onDismiss: () => onPress() }) };
 }
 
+/** Leaves everything as it is. */
+export const CANCEL: AlertButton = { text: 'Cancel', style: 'cancel' };
+
 export function showAlert(title: string, message?: string, buttons?: readonly AlertButton[]): void {
   dialogs.alert(title, message, buttons, alertBackOptions(buttons));
 }

@@ -1,8 +1,6 @@
 // Questions before a friendship ends, and what a long press on a friend offers.
-import { showAlert } from '../overlays/alert';
+import { CANCEL, showAlert } from '../overlays/alert';
 import { cancelFriendRequestConfirm } from './friendTexts';
-
-const CANCEL = { text: 'Cancel', style: 'cancel' } as const;
 
 export function confirmRemoveFriend(name: string, onConfirm: () => void): void {
   showAlert(

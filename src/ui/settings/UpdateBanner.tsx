@@ -2,6 +2,7 @@ import type { ReactNode } from 'react';
 import { Pressable, StyleSheet, View } from 'react-native';
 import type { SelfUpdateControls, SelfUpdateState } from '../../account/updates/selfUpdate';
 import type { UpdateManifest } from '../../account/updates/selfUpdateCore';
+import { ActionButton } from '../controls/ActionButton';
 import { HitArea } from '../controls/HitArea';
 import { Icon } from '../Icon';
 import { Text } from '../Text';
@@ -119,30 +120,9 @@ const Actions = ({
   onOpenInstallSettings,
 }: ActionProps & { offersSettings: boolean }) => (
   <View style={styles.actions}>
-    <UpdateButton label={label} onPress={onPress} />
+    <ActionButton label={label} onPress={onPress} />
     {offersSettings && <UpdateLink label={ALLOW_INSTALLS} onPress={onOpenInstallSettings} />}
   </View>
-);
-
-interface UpdateButtonProps {
-  label: string;
-  /** What is drawn, where that is not the button's name. */
-  text?: string;
-  busy?: boolean;
-  onPress: () => void;
-}
-
-export const UpdateButton = ({ label, text = label, busy = false, onPress }: UpdateButtonProps) => (
-  <Pressable
-    role="button"
-    aria-label={label}
-    aria-busy={busy}
-    disabled={busy}
-    onPress={onPress}
-    style={({ pressed }) => [styles.button, busy ? styles.busy : pressed && styles.buttonPressed]}
-  >
-    <Text style={styles.buttonText}>{text}</Text>
-  </Pressable>
 );
 
 export const UpdateLink = ({ label, onPress }: { label: string; onPress: () => void }) => (
@@ -170,16 +150,6 @@ const styles = StyleSheet.create({
   track: { height: 4, borderRadius: 2, overflow: 'hidden', backgroundColor: colors.bgInput },
   fill: { height: '100%', backgroundColor: colors.accent },
   actions: { flexDirection: 'row', flexWrap: 'wrap', alignItems: 'center', columnGap: space.sm },
-  button: {
-    minHeight: touch.min,
-    justifyContent: 'center',
-    paddingHorizontal: space.xl,
-    borderRadius: radius.sm,
-    backgroundColor: colors.accent,
-  },
-  buttonPressed: { backgroundColor: colors.accentDeep },
-  busy: { opacity: 0.6 },
-  buttonText: { color: colors.onAccent, fontSize: typeScale.title, fontWeight: '600', textAlign: 'center' },
   link: { minHeight: touch.min, justifyContent: 'center', paddingHorizontal: space.sm },
   linkText: { color: colors.link, fontSize: typeScale.bodyLg, fontWeight: '600', textAlign: 'center' },
   pressed: { opacity: 0.65 },

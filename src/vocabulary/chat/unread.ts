@@ -34,5 +34,8 @@ export function communityUnreadTotals(
 export const unreadSpoken = ({ count, mentions }: UnreadTotals): string =>
   mentions > 0 ? `${count} unread, ${mentions} mention you` : `${count} unread`;
 
-export const unreadBadgeText = ({ count, mentions }: UnreadTotals, cap: number): string =>
+/** A badge has no room for longer counts. */
+const BADGE_CAP = 99;
+
+export const unreadBadgeText = ({ count, mentions }: UnreadTotals, cap = BADGE_CAP): string =>
   `${mentions > 0 ? '@' : ''}${count > cap ? `${cap}+` : count}`;

@@ -17,7 +17,7 @@ import {
 } from '../../../ui/controls/settingsRows';
 import { notificationsBlocked, requestNotifications } from '../../../ui/device/permissions';
 import { Icon } from '../../../ui/Icon';
-import { showAlert } from '../../../ui/overlays/alert';
+import { CANCEL, showAlert } from '../../../ui/overlays/alert';
 import { profileTargetOf } from '../../../ui/people/profile/profileCard';
 import { useSafeInsets } from '../../../ui/safeArea';
 import { Text } from '../../../ui/Text';
@@ -54,7 +54,7 @@ export function YouView() {
 
   const askSignOut = () =>
     showAlert('Sign out of Rozerivu on this phone?', 'To get back in, you’ll need your email and password.', [
-      { text: 'Cancel', style: 'cancel' },
+      CANCEL,
       { text: 'Sign out', style: 'destructive', onPress: () => void signOut() },
     ]);
 

@@ -3,7 +3,7 @@ import type { MobileGateway } from '../../../phone/mobileGateway';
 import { useGatewayValue } from '../../../phone/useGatewayValue';
 import { aiDenyConfirm } from '../../../vocabulary/aiTexts';
 import type { Friend } from '../../../vocabulary/people/people';
-import { showAlert } from '../../overlays/alert';
+import { CANCEL, showAlert } from '../../overlays/alert';
 import { AiDraftBanner, AiRequestCard } from './AiCards';
 import { CallbackRequestBanner } from './CallbackRequestBanner';
 
@@ -27,7 +27,7 @@ export function DmBanner({ dm, friend, callBusy, onCallBack }: DmBannerProps) {
   function denyAi(held: number | undefined, requestedAt: number): void {
     const { title, body } = aiDenyConfirm(name, held);
     showAlert(title, body, [
-      { text: 'Cancel', style: 'cancel' },
+      CANCEL,
       { text: 'Don’t allow', style: 'destructive', onPress: () => answer(false, requestedAt) },
     ]);
   }

@@ -5,7 +5,7 @@ import { useGatewayValue } from '../../../phone/useGatewayValue';
 import { AI_POSTS_ON_LINE } from '../../../vocabulary/aiTexts';
 import { groupLabel } from '../../../vocabulary/people/names';
 import type { Group } from '../../../vocabulary/people/people';
-import { showAlert } from '../../overlays/alert';
+import { CANCEL, showAlert } from '../../overlays/alert';
 import {
   ackBlockNotice,
   type BlockNoticeAcks,
@@ -32,7 +32,7 @@ export function GroupBanner({ group, selfUserId, groups, onLeft }: GroupBannerPr
   const knowsAi = useGatewayValue(groups, (g) => g.features.aiSettings === true);
   const leave = () =>
     showAlert(`Leave ${groupLabel(group, selfUserId)}?`, "You'll stop getting its messages.", [
-      { text: 'Cancel', style: 'cancel' },
+      CANCEL,
       {
         text: 'Leave',
         style: 'destructive',

@@ -8,7 +8,7 @@ import { groupCallButtonLabel } from '../../../vocabulary/people/noticeTexts';
 import type { Group } from '../../../vocabulary/people/people';
 import { ConnectionWaitLine } from '../../controls/connectionWait';
 import { IconButton } from '../../controls/IconButton';
-import { showAlert } from '../../overlays/alert';
+import { CANCEL, showAlert } from '../../overlays/alert';
 import type { ThreadMenuRow } from '../../thread/sheets/ThreadMenuSheet';
 import { ThreadScreen } from '../../thread/ThreadScreen';
 import { GroupBanner } from './GroupBanner';
@@ -74,7 +74,7 @@ function useAiPostsRows(
   const state = aiPosts ? 'on' : 'off';
   const ask = () =>
     showAlert(`${AI_POSTS_LABEL}?`, `${AI_POSTS_HINT} It is ${state} now.`, [
-      { text: 'Cancel', style: 'cancel' },
+      CANCEL,
       {
         text: aiPosts ? 'Turn off' : 'Allow',
         style: aiPosts ? 'destructive' : 'default',

@@ -5,7 +5,7 @@ import { Text } from '../../Text';
 import { type MarkdownPalette, markdown, radius, space, touch, typeScale } from '../../theme';
 import type { HighlightRun, SyntaxToken } from './codeHighlight';
 
-/** A block with more lines folds. */
+/** More lines than these would push the conversation out of view, so the block folds. */
 const CODE_FOLD_THRESHOLD = 15;
 const CODE_FOLDED_LINES = 12;
 

@@ -7,7 +7,7 @@ import { dayKey, startOfDay, startOfDayAfter } from '../../../vocabulary/dates/c
 import { dayLabel } from '../../../vocabulary/dates/timeLabels';
 import type { ThreadDayRow, ThreadItem, ThreadItemRow, ThreadRow } from './threadRow';
 
-/** Longest time between two rows of one run. */
+/** Who writes on after a longer pause is named anew. */
 export const GROUP_GAP_MS = 300_000;
 
 interface ClusterItem {

@@ -10,19 +10,14 @@ import { groupDigits, longShowMoreLabel } from '../body/longMessage';
 import type { ThreadMessage } from '../conversation';
 import { authorOf } from '../threadAuthors';
 import { useThread, useThreadState } from '../threadContext';
-import { type MessageRowProps, type RowSurroundings, wholeLength } from './messageRowRules';
+import { type OpenMessageProps, type RowSurroundings, wholeLength } from './messageRowRules';
 import { PendingStatus } from './PendingStatus';
 import { RowButton } from './RowButton';
 import { MessageReactions } from './rowWidgets';
 import { snippetOf } from './snippet';
 
-interface BelowBubbleProps extends MessageRowProps {
-  readonly mine: boolean;
-  readonly selecting: boolean;
-}
-
 /** How the message fares, what others say to it, and the way to the rest of a long one. */
-export function BelowBubble({ row, around, mine, selecting }: BelowBubbleProps) {
+export function BelowBubble({ row, around, mine, selecting }: OpenMessageProps) {
   const thread = useThread();
   const message: ThreadMessage = row.item;
   const { id, sealed, reactions } = message;

@@ -19,7 +19,7 @@ import { BubbleTouch } from './BubbleTouch';
 import { MessageContent } from './MessageContent';
 import { MessageQuote } from './MessageQuote';
 import { BUBBLE_PAD_H } from './measures';
-import { contentOf, isBare, isCall, type MessageRowProps, timeText } from './messageRowRules';
+import { contentOf, isBare, isCall, type OpenMessageProps, timeText } from './messageRowRules';
 import { CommandLine } from './SenderMarks';
 
 function openActions(thread: Thread, message: ThreadMessage): void {
@@ -27,13 +27,8 @@ function openActions(thread: Thread, message: ThreadMessage): void {
   patch(thread.state, { actionTarget: message });
 }
 
-interface BubbleProps extends MessageRowProps {
-  readonly mine: boolean;
-  readonly selecting: boolean;
-}
-
 /** What the message says, in its frame, and what a touch on it does. */
-export function Bubble({ row, around, mine, selecting }: BubbleProps) {
+export function Bubble({ row, around, mine, selecting }: OpenMessageProps) {
   const thread = useThread();
   const message: ThreadMessage = row.item;
   const { id, sealed, interaction, forwardedFrom, replyTo } = message;

@@ -33,6 +33,13 @@ export interface MessageRowProps {
   readonly around: RowSurroundings;
 }
 
+/** A message that is not hidden. */
+export interface OpenMessageProps extends MessageRowProps {
+  readonly mine: boolean;
+  /** Messages are being picked. */
+  readonly selecting: boolean;
+}
+
 export type MessageContent =
   | { readonly kind: 'unopened'; readonly tone: 'red' | 'muted' }
   | { readonly kind: 'dice'; readonly dice: NonNullable<ThreadMessage['dice']> }

@@ -3,7 +3,7 @@ import { toast } from '../../../platform/toast';
 import { patch } from '../../../state/store';
 import { aiSentByLabel } from '../../../vocabulary/aiTexts';
 import { authorLabel } from '../../../vocabulary/people/names';
-import { showAlert } from '../../overlays/alert';
+import { CANCEL, showAlert } from '../../overlays/alert';
 import type { Conversation, ThreadMessage } from '../conversation';
 import { authorOf } from '../threadAuthors';
 import {
@@ -92,9 +92,6 @@ function askToDelete({ id, fromUserId }: ThreadMessage, { state, composer, conve
   showAlert(
     isOwn ? 'Delete message?' : "Delete someone else's message?",
     'This removes it for everyone in the conversation.',
-    [
-      { text: 'Cancel', style: 'cancel' },
-      { text: 'Delete', style: 'destructive', onPress: remove },
-    ],
+    [CANCEL, { text: 'Delete', style: 'destructive', onPress: remove }],
   );
 }

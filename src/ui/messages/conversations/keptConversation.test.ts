@@ -1,0 +1,110 @@
+import { expect, test } from 'vitest';
+import { startTestPhone } from '../../../phone/doubles/phone';
+import type { MobileGateway } from '../../../phone/mobileGateway';
+import { createStore } from '../../../state/store';
+import { channelConversation } from '../../community/channelConversation';
+import type { Conversation } from '../../thread/conversation';
+import { dmConversation } from './dmConversation';
+import { groupConversation } from './groupConversation';
+
+const person = (userId: string) => ({
+  userId,
+  displayName: userId,
+  username: `${userId}#0001`,
+  discriminator: '0001',
+  status: 'online',
+  lastSeen: null,
+  customStatus: null,
+  roleIds: [],
+});
+const people = [person('me'), person('ann'), person('ben')];
+const message = (place: object) => ({ id: '1', ts: 1, fromUserId: 'ann', body: 'Hi', ...place });
+const place = { communityId: 'c', channelId: 'h' };
+const bot = {
+  botId: 'w',
+  name: 'Weather',
+  permissions: 1,
+  commandChannelIds: ['h'],
+  commands: [{ name: 'sun', description: '' }],
+};
+
+const account = [
+  { type: 'friend-list', friends: [person('ann'), person('ben')], incoming: [], outgoing: [] },
+  { type: 'group-upsert', group: { id: 'g', name: 'Crew', ownerId: 'me', members: people } },
+  {
+    type: 'community-list',
+    communities: [
+      {
+        id: 'c',
+        name: 'Club',
+        ownerId: 'ann',
+        channels: [{ id: 'h', name: 'harbour', kind: 'text', position: 1 }],
+        roles: [],
+        bots: [bot],
+        myPerms: { community: 0, channels: { h: -1 } },
+      },
+    ],
+  },
+  { type: 'community-roster', communityId: 'c', members: people },
+  {
+    type: 'dm-history',
+    withUserId: 'ann',
+    messages: [message({ toUserId: 'me' })],
+    hasMore: false,
+    readUpTo: 1,
+  },
+  {
+    type: 'group-history',
+    groupId: 'g',
+    messages: [message({ groupId: 'g' })],
+    hasMore: false,
+    reads: [{ userId: 'ben', upToTs: 1 }],
+  },
+  { type: 'channel-history', ...place, messages: [message(place)], hasMore: false },
+  { type: 'dm-typing', fromUserId: 'ann', isTyping: true },
+  { type: 'group-typing', groupId: 'g', fromUserId: 'ann', isTyping: true },
+  { type: 'channel-typing', ...place, fromUserId: 'ann', isTyping: true },
+];
+
+const given = { selfUserId: 'me', onOpenProfile() {}, onForward() {} };
+
+const kinds: Record<string, (gateway: MobileGateway) => Conversation> = {
+  direct: (dm) =>
+    dmConversation(createStore({ ...given, dm, friend: dm.friends.find((one) => one.userId === 'ann')! })),
+  group: (groups) => groupConversation(createStore({ ...given, groups, group: groups.groups.get('g')! })),
+  channel(sync) {
+    const community = sync.communities.get('c')!;
+    return channelConversation(createStore({ ...given, sync, community, channel: community.channels[0]! }));
+  },
+};
+
+/** All that the conversation holds, by the way to it. */
+function contentOf(conversation: Conversation): Map<string, unknown> {
+  const found = new Map<string, unknown>();
+  for (const [part, held] of Object.entries(conversation)) {
+    found.set(part, held);
+    if (held === null || typeof held !== 'object' || Array.isArray(held)) continue;
+    for (const [name, value] of Object.entries(held)) found.set(`${part}.${name}`, value);
+  }
+  return found;
+}
+
+test.each(Object.entries(kinds))(
+  'a %s conversation holds the very same values while things happen elsewhere',
+  async (_, open) => {
+    const { phone, signIn, deliver } = await startTestPhone();
+    await signIn();
+    deliver(...account);
+    const conversation = open(phone.gateway);
+    const before = contentOf(conversation);
+    expect(before.get('people.typingNames')).toEqual(['ann']);
+    deliver(
+      { type: 'dm-typing', fromUserId: 'ben', isTyping: true },
+      { type: 'presence', userId: 'ben', status: 'away' },
+      // The whole list comes anew with each change among the friends.
+      account[0]!,
+    );
+    const after = contentOf(conversation);
+    expect([...before.keys()].filter((name) => before.get(name) !== after.get(name))).toEqual([]);
+  },
+);
