@@ -1,8 +1,10 @@
+import { createCalls } from '../src/calls/subsystem';
 import type { Frame } from '../src/gateway/contracts';
 import { createGatewaySyncs } from '../src/gateway/gatewaySyncs';
+import { createHub } from '../src/gateway/hub';
 import { createGatewayChannel } from '../src/gateway/line/channel';
-import { joinAreas } from '../src/phone/subsystems';
 import { batch } from '../src/state/signal';
+import { createTime } from '../src/time/subsystem';
 import { collectGarbage, type Figure, quickest } from './measure';
 import { createTraffic, friendIds, ME, messageFrom, openCommunities, welcome } from './traffic';
 
@@ -10,7 +12,12 @@ import { createTraffic, friendIds, ME, messageFrom, openCommunities, welcome } f
 function createAccount() {
   const channel = createGatewayChannel();
   channel.selfIdRef.current = ME;
-  const hub = joinAreas(createGatewaySyncs(channel));
+  const gateway = createGatewaySyncs(channel);
+  const hub = createHub({
+    ...gateway.syncs,
+    ...createCalls(gateway).synchronisers,
+    ...createTime(gateway).synchronisers,
+  });
   const take = (received: Frame) =>
     batch(() => {
       const frame = hub.read(received);

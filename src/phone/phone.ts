@@ -84,7 +84,14 @@ export function createPhone(session: Session, hosts: PhoneHosts = thisDevice): P
   const news = createNews({ clock, appState, session, notices, navigation });
   const channel = createGatewayChannel();
   const account = createGatewaySyncs(channel, news, clock);
-  const subsystems = createSubsystems(account, news);
+  const subsystems = createSubsystems({
+    gateway: account,
+    alerts: news,
+    notices,
+    session,
+    hosts,
+    connection: () => connection.api,
+  });
   const each: readonly Subsystem[] = Object.values(subsystems);
   const areas = joinAreas(account, subsystems);
 

@@ -1,11 +1,28 @@
+import type { Session } from '../account/session/session';
 import { createCalls } from '../calls/subsystem';
 import type { Gateway } from '../gateway/gatewaySyncs';
 import { createHub } from '../gateway/hub';
+import type { GatewayConnection } from '../gateway/line/connection';
 import type { Subsystem, Synchronisers } from '../gateway/subsystem';
+import type { NoticeBoard } from '../state/stores/transientNotice';
 import { createTime, type TimeHosts } from '../time/subsystem';
+import type { PhoneHosts } from './hosts';
+
+/** What a subsystem can be made with. */
+export interface SubsystemParts {
+  /** The account's people and conversations, and the way to the server. */
+  readonly gateway: Gateway;
+  /** How the person is told of what happens. */
+  readonly alerts: TimeHosts;
+  readonly notices: Pick<NoticeBoard, 'showNotice'>;
+  readonly session: Pick<Session, 'get' | 'subscribe' | 'takeArrival'>;
+  readonly hosts: PhoneHosts;
+  /** To be read at the moment of use: it is made last. */
+  connection(): GatewayConnection;
+}
 
 /** One line for each, in the order in which they hear frames. */
-export const createSubsystems = (gateway: Gateway, alerts: TimeHosts = {}) => ({
+export const createSubsystems = ({ gateway, alerts }: SubsystemParts) => ({
   calls: createCalls(gateway),
   time: createTime(gateway, alerts),
 });
@@ -17,7 +34,7 @@ type All<T> = (T extends unknown ? (each: T) => void : never) extends (all: infe
   : never;
 
 /** All that the app knows of the account, by area: those of the gateway itself, and those of the subsystems. */
-export function joinAreas(gateway: Gateway, subsystems: Subsystems = createSubsystems(gateway)) {
+export function joinAreas(gateway: Gateway, subsystems: Subsystems) {
   const each: readonly Subsystem[] = Object.values(subsystems);
   const synchronisers: Synchronisers = Object.assign({}, ...each.map((one) => one.synchronisers));
   return createHub({

@@ -2,9 +2,9 @@ import { View } from 'react-native';
 import { afterEach, expect, test, vi } from 'vitest';
 import { page } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
+import { startTestPhone } from '../../../phone/doubles/phone';
 import { openSecretPeer, openSecretThread } from '../../../state/stores/openSecretThread';
 import type { Friend } from '../../../vocabulary/people/people';
-import { createAccount } from '../doubles/account';
 import { MessagesScreen, type MessagesScreenProps } from './MessagesScreen';
 
 afterEach(() => vi.useRealTimers());
@@ -31,7 +31,8 @@ const ben = friend('ben', 'Ben');
 const button = (name: string | RegExp) => page.getByRole('button', { name, exact: true });
 
 async function setUp(extra: Partial<MessagesScreenProps> = {}) {
-  const account = createAccount();
+  const device = await startTestPhone();
+  await device.signIn();
   const log = vi.fn();
   const logged = (name: string) => (about: object, room?: string) =>
     log(name, about, ...(room ? [room] : []));
@@ -39,8 +40,7 @@ async function setUp(extra: Partial<MessagesScreenProps> = {}) {
     <View style={{ height: 800 }}>
       <MessagesScreen
         selfUserId="me"
-        gateway={account.gateway}
-        callBusy={false}
+        gateway={device.phone.gateway}
         onOpenDm={logged('dm')}
         onOpenGroup={logged('group')}
         onOpenProfile={logged('profile')}
@@ -53,18 +53,18 @@ async function setUp(extra: Partial<MessagesScreenProps> = {}) {
     </View>
   );
   const screen = await render(draw());
-  return { ...account, log, redraw: (more: Partial<MessagesScreenProps>) => screen.rerender(draw(more)) };
+  return { ...device, log, redraw: (more: Partial<MessagesScreenProps>) => screen.rerender(draw(more)) };
 }
 
 test('an empty list loads for eight seconds, and for no longer than the server takes', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
-  const { server, log } = await setUp();
+  const { deliver, log } = await setUp();
   await expect.element(page.getByText('Loading your conversations…')).toBeVisible();
   await expect.element(button('Message a friend')).not.toBeInTheDocument();
   vi.advanceTimersByTime(8000);
   await expect.element(page.getByText('No conversations yet.')).toBeVisible();
   vi.useRealTimers();
-  server(noConversations);
+  deliver(noConversations);
   await button('Message a friend').click();
   await button('Add a friend').click();
   expect(log.mock.calls).toEqual([['find friends']]);
@@ -74,9 +74,9 @@ test('an empty list loads for eight seconds, and for no longer than the server t
 test('a row opens its own kind of conversation, its picture the profile, its chip the call', async () => {
   openSecretThread(null);
   const secret = { threads: [{ id: 'ann', lastActivityTs: 2, unread: 3 }], byPeer: new Map() };
-  const { server, log, redraw } = await setUp({ secret });
+  const { deliver, log, redraw } = await setUp({ secret });
   const group = { id: 'g', name: 'Boat', ownerId: 'me', members: [] };
-  server(
+  deliver(
     friendList([ann, ben]),
     { type: 'group-list', groups: [group] },
     { type: 'dm-call-state', withUserId: 'ben', roomId: 'r1', participantIds: ['ben'] },
@@ -102,9 +102,9 @@ test('a row opens its own kind of conversation, its picture the profile, its chi
 });
 
 test('a new message goes to a friend who is not blocked, those online first while that is known', async () => {
-  const { server, connection, log } = await setUp();
+  const { deliver, sockets, clock, log } = await setUp();
   const cat = friend('cat', 'Cat');
-  server(friendList([ann, cat, ben], [cat]), noConversations);
+  deliver(friendList([ann, cat, ben], [cat]), noConversations);
   await button('Message a friend').click();
   const offered = () =>
     page
@@ -112,7 +112,8 @@ test('a new message goes to a friend who is not blocked, those online first whil
       .elements()
       .map((element) => element.textContent);
   await expect.poll(offered).toEqual(['BBenOnline', 'AAnnAway']);
-  connection.set({ presenceLive: false });
+  sockets.last().drop();
+  await clock.advance(3000);
   await expect.poll(offered).toEqual(['AAnn', 'BBen']);
   await button('Message Ben').click();
   expect(log.mock.calls).toEqual([['dm', ben]]);

@@ -2,11 +2,13 @@ import { View } from 'react-native';
 import { expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
-import { createAccount } from '../doubles/account';
+import { startTestPhone } from '../../../phone/doubles/phone';
 import { SearchScreen } from './SearchScreen';
 
 test('the first search goes out at once, later ones when the typing pauses', async () => {
-  const { gateway, server, sent, connection } = createAccount();
+  const { phone, sockets, clock, signIn, deliver } = await startTestPhone();
+  await signIn();
+  const { gateway } = phone;
   const onOpenHit = vi.fn();
   await render(
     <View style={{ height: 800 }}>
@@ -14,7 +16,10 @@ test('the first search goes out at once, later ones when the typing pauses', asy
     </View>,
   );
   const field = page.getByRole('textbox', { name: 'Search all messages' });
-  const asked = () => sent.map((frame) => frame.query);
+  const asked = () =>
+    sockets.sockets
+      .flatMap(({ frames }) => frames.filter(({ type }) => type === 'message-search-req'))
+      .map((frame) => frame.query);
   await expect.element(field).toHaveFocus();
 
   await userEvent.keyboard('b');
@@ -24,7 +29,7 @@ test('the first search goes out at once, later ones when the typing pauses', asy
   await expect.poll(asked).toEqual(['bo', 'boat']);
 
   const hit = { fromId: 'me', ts: 1, body: 'The boat' };
-  server({
+  deliver({
     type: 'message-search-result',
     query: 'boat',
     truncated: false,
@@ -41,11 +46,16 @@ test('the first search goes out at once, later ones when the typing pauses', asy
   expect(gateway.groupJumpTarget.get('g')).toBe('1');
   expect(onOpenHit.mock.calls).toEqual([['group:g']]);
 
-  connection.set({ isLive: false });
+  sockets.last().drop();
   await field.fill('sail');
   const retry = page.getByRole('button', { name: 'Try the search again' });
-  await expect.element(retry).toBeVisible();
-  connection.set({ isLive: true });
+  await expect
+    .poll(async () => {
+      await clock.advance(10_000);
+      return retry.query();
+    })
+    .not.toBeNull();
+  await signIn();
   await retry.click();
   await expect.poll(asked).toEqual(['bo', 'boat', 'sail']);
 });
