@@ -1,5 +1,5 @@
 import type { Links } from '../platform/links';
-import { createStore } from '../state/store';
+import { createStore, patch } from '../state/store';
 import { inviteCodeOf, setInviteHandler } from '../state/stores/inviteLinks';
 import { handleFromFriendLink } from '../vocabulary/people/friendLinks';
 
@@ -16,8 +16,9 @@ const NOTHING: PendingLinks = { pendingInviteCode: null, pendingFriendHandle: nu
  * goes when they sign out.
  */
 export function createInboundLinks(links: Links) {
-  const { get, set, subscribe } = createStore(NOTHING);
-  const wait = (patch: Partial<PendingLinks>) => set({ ...get(), ...patch });
+  const store = createStore(NOTHING);
+  const { get, subscribe } = store;
+  const wait = (links: Partial<PendingLinks>) => patch(store, links);
 
   const open = (url: string) => {
     const pendingInviteCode = inviteCodeOf(url);
