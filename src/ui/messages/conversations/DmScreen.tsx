@@ -1,6 +1,5 @@
 import { useState } from 'react';
 import { useGiven } from '../../../state/hooks/useGiven';
-import { openSecretThread } from '../../../state/stores/openSecretThread';
 import type { ProfileTarget } from '../../../vocabulary/people/people';
 import { Avatar } from '../../controls/Avatar';
 import { ConnectionWaitLine, useConnectionWait } from '../../controls/connectionWait';
@@ -13,12 +12,18 @@ import { type DmSurroundings, dmConversation } from './dmConversation';
 import { useMuteControl } from './muteControls';
 import { PresenceSubtitle } from './PresenceSubtitle';
 
+/** The way from here to the friend's secret chat. */
+interface SecretEntry {
+  readonly started: boolean;
+  readonly onOpen: () => void;
+}
+
 export interface DmScreenProps extends DmSurroundings {
   readonly onBack: () => void;
   readonly onOpenProfile: (profile: ProfileTarget) => void;
   readonly presenceLive: boolean;
   /** Absent while secret chats can't be used here. */
-  readonly secret?: { readonly started: boolean };
+  readonly secret?: SecretEntry;
 }
 
 /** The conversation with one friend. */
@@ -50,7 +55,7 @@ function OpenDm(props: DmScreenProps) {
         subtitle={waiting ? <ConnectionWaitLine /> : <PresenceSubtitle friend={friend} live={presenceLive} />}
         onPressTitle={() => onOpenProfile(profileTargetOf(friend))}
         isMuted={mute.muted}
-        menuRows={secret ? [mute.menuRow, secretRow(userId, secret.started)] : [mute.menuRow]}
+        menuRows={secret ? [mute.menuRow, secretRow(secret)] : [mute.menuRow]}
         headerAction={
           call && (
             <IconButton
@@ -69,10 +74,10 @@ function OpenDm(props: DmScreenProps) {
   );
 }
 
-const secretRow = (userId: string, started: boolean): ThreadMenuRow => ({
+const secretRow = ({ started, onOpen }: SecretEntry): ThreadMenuRow => ({
   key: 'secret',
   icon: 'lock',
   label: started ? 'Open the secret chat' : 'Start a secret chat',
   testID: 'dm-secret-chat',
-  onPress: () => openSecretThread(userId),
+  onPress: onOpen,
 });

@@ -3,7 +3,6 @@ import { afterEach, expect, test, vi } from 'vitest';
 import { page } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
 import { startTestPhone } from '../../../phone/doubles/phone';
-import { openSecretPeer, openSecretThread } from '../../../state/stores/openSecretThread';
 import type { Friend } from '../../../vocabulary/people/people';
 import { MessagesScreen, type MessagesScreenProps } from './MessagesScreen';
 
@@ -72,8 +71,8 @@ test('an empty list loads for eight seconds, and for no longer than the server t
 });
 
 test('a row opens its own kind of conversation, its picture the profile, its chip the call', async () => {
-  openSecretThread(null);
-  const secret = { threads: [{ id: 'ann', lastActivityTs: 2, unread: 3 }], byPeer: new Map() };
+  const open = vi.fn();
+  const secret = { threads: [{ id: 'ann', lastActivityTs: 2, unread: 3 }], byPeer: new Map(), open };
   const { deliver, log, redraw } = await setUp({ secret });
   const group = { id: 'g', name: 'Boat', ownerId: 'me', members: [] };
   deliver(
@@ -85,7 +84,7 @@ test('a row opens its own kind of conversation, its picture the profile, its chi
   );
   await button(/^Ann Hello .*1 unread$/).click();
   await button(/^Ann Secret chat Secret message .*3 unread$/).click();
-  expect(openSecretPeer()).toBe('ann');
+  expect(open).toHaveBeenCalledExactlyOnceWith('ann');
   await button('Boat 2 in call').click();
   await button("View Ben's profile").click();
   await button('Join the call in Ben').click();

@@ -7,7 +7,6 @@ import { useLatest } from '../../../state/hooks/useLatest';
 import { useMidnightRefresh } from '../../../state/hooks/useMidnightRefresh';
 import { useOverdue } from '../../../state/hooks/useOverdue';
 import { useStore } from '../../../state/hooks/useStore';
-import { openSecretThread } from '../../../state/stores/openSecretThread';
 import type { Friend, Group, ProfileTarget } from '../../../vocabulary/people/people';
 import { ActionButton } from '../../controls/ActionButton';
 import { IconButton } from '../../controls/IconButton';
@@ -30,7 +29,7 @@ export interface MessagesScreenProps {
   readonly selfUserId: string | null;
   readonly gateway: MobileGateway;
   /** Only while secret chats are on. */
-  readonly secret?: SecretConversations;
+  readonly secret?: SecretConversations & { open(userId: string): void };
   /** A call is running, so that no other can be joined. */
   readonly callBusy?: boolean;
   /** Absent while the server offers no search. */
@@ -116,7 +115,7 @@ function useRowActions(props: MessagesScreenProps): ConversationRowActions {
       open(row) {
         if (row.kind === 'dm') latest.current.onOpenDm(row.friend);
         else if (row.kind === 'group') latest.current.onOpenGroup(row.group);
-        else openSecretThread(row.id);
+        else latest.current.secret?.open(row.id);
       },
       openProfile: (profile) => latest.current.onOpenProfile(profile),
       join: canJoin
