@@ -3,7 +3,7 @@ import { createStore, patch } from '../state/store';
 import { inviteCodeOf, setInviteHandler } from '../state/stores/inviteLinks';
 import { handleFromFriendLink } from '../vocabulary/people/friendLinks';
 
-export interface PendingLinks {
+interface PendingLinks {
   readonly pendingInviteCode: string | null;
   /** A handle in written form. */
   readonly pendingFriendHandle: string | null;

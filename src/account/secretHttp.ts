@@ -2,9 +2,9 @@ import { JOIN_TOKEN } from '../vocabulary/config';
 import { httpBase } from '../vocabulary/server';
 import { type JsonAnswer, NO_ANSWER, postJson } from './jsonPost';
 
-export const SECRET_POST_TIMEOUT_MS = 15_000;
+const SECRET_POST_TIMEOUT_MS = 15_000;
 
-export type SecretHttpPost = (path: string, fields: object) => Promise<JsonAnswer>;
+type SecretHttpPost = (path: string, fields: object) => Promise<JsonAnswer>;
 
 /** How the secret chats reach the server beside the gateway; without a server there is no answer. */
 export const mobileSecretHttpPost =

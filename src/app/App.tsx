@@ -16,7 +16,7 @@ import { topScreenOf } from './topScreen';
 
 const lateScreens = lateCode(() => import('./lateScreens'));
 
-export interface AppProps {
+interface AppProps {
   readonly session: Session;
   readonly phone: LateCode<Phone>;
 }

@@ -5,7 +5,7 @@ import { JOIN_TOKEN, STUN_SERVERS, version } from '../vocabulary/config';
 import { MEDIA_DIRECT_CLAIM, MOBILE_DRAWN_KINDS } from '../vocabulary/files/media';
 import type { PhoneHosts } from './hosts';
 
-export interface AdapterParts extends Pick<PhoneHosts, 'appState' | 'ota'> {
+interface AdapterParts extends Pick<PhoneHosts, 'appState' | 'ota'> {
   readonly session: Pick<Session, 'getSessionToken' | 'storeRotatedToken'>;
   readonly outbox: OutboxFiles;
   readonly onUpdateAvailable: () => void;

@@ -2,9 +2,9 @@
 import type { Session, SessionState } from '../account/session/session';
 
 /** Runs as long as the phone does; gives the function that ends it. */
-export type Service = () => () => void;
+type Service = () => () => void;
 
-export interface LifecycleSteps {
+interface LifecycleSteps {
   readonly session: Pick<Session, 'get' | 'subscribe' | 'logout'>;
   readonly services: readonly Service[];
   /** Tells everybody who has to know where the person's server is. */

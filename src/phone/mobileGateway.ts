@@ -37,7 +37,7 @@ export interface MobileGateway
   unregisterPushToken(token: string): boolean;
 }
 
-export interface MobileGatewayParts extends Pick<GatewayBase, 'awaitLive'>, Pick<GatewayChannel, 'send'> {
+interface MobileGatewayParts extends Pick<GatewayBase, 'awaitLive'>, Pick<GatewayChannel, 'send'> {
   readonly areas: Areas;
   readonly connection: Pick<GatewayConnectionEngine, 'get' | 'subscribe'>;
 }

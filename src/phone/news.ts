@@ -17,7 +17,7 @@ import type { PhoneHosts } from './hosts';
 import type { Navigation } from './navigation/navigation';
 import { showCommunity, threadTag } from './navigation/whereabouts';
 
-export interface NewsParts extends Pick<PhoneHosts, 'clock' | 'appState'> {
+interface NewsParts extends Pick<PhoneHosts, 'clock' | 'appState'> {
   readonly session: Pick<Session, 'get'>;
   readonly notices: Pick<NoticeBoard, 'showNotice'>;
   readonly navigation: Navigation;

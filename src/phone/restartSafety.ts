@@ -25,7 +25,7 @@ export const mayRestart = ({ phase, onboarded, locked, whereabouts, linkWaits }:
   !(linkWaits && phase === 'signed-in') &&
   onboarded !== false;
 
-export interface WorkUnderWay {
+interface WorkUnderWay {
   readonly foreground: boolean;
   readonly now: number;
   /** Whether a subsystem does what a new start would cut off. */

@@ -9,7 +9,7 @@ import { createTime, type TimeHosts } from '../time/subsystem';
 import type { PhoneHosts } from './hosts';
 
 /** What a subsystem can be made with. */
-export interface SubsystemParts {
+interface SubsystemParts {
   /** The account's people and conversations, and the way to the server. */
   readonly gateway: Gateway;
   /** How the person is told of what happens. */

@@ -9,8 +9,7 @@ import { subscribeToAll } from '../state/subscribeToAll';
 import type { PhoneHosts } from './hosts';
 import { decideRestart, mayRestart, type RestartInputs } from './restartSafety';
 
-export interface UpdateParts
-  extends Pick<PhoneHosts, 'clock' | 'appState' | 'network' | 'ota' | 'selfUpdate'> {
+interface UpdateParts extends Pick<PhoneHosts, 'clock' | 'appState' | 'network' | 'ota' | 'selfUpdate'> {
   readonly session: Pick<Session, 'get' | 'subscribe'>;
   /** What a new start would take from the person. */
   restartInputs(): RestartInputs;

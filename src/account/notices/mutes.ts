@@ -11,7 +11,7 @@ import { withKey, withoutKey } from '../../vocabulary/maps';
 import type { MuteEntry } from '../../vocabulary/people/people';
 
 /** By mute key, as a notification's tag gives it: when the mute ends. One that has ended counts as absent. */
-export type MuteMap = ReadonlyMap<string, number>;
+type MuteMap = ReadonlyMap<string, number>;
 export type MuteScope = 'conversation' | 'community';
 
 /** The latest time that a date can hold. */

@@ -12,7 +12,7 @@ import type { NotificationTag } from './notificationTags';
 const FORMAT_VERSION = 1;
 
 /** What an opened notification says; the names are those of the format. */
-export interface NotifBlob {
+interface NotifBlob {
   /** What it is about. */
   readonly c: NotificationTag;
   readonly t: string;

@@ -20,7 +20,7 @@ const MESSAGE_RESHOW_MS = 30_000;
 const MESSAGE_DEBOUNCE_MS = 1500;
 /** Shorter than the server's own pause, so that clocks which differ a little swallow no event. */
 const EVENT_WINDOW_MS = EVENT_FIRE_COOLDOWN_SEC * 1000 * 0.8;
-export const TIME_NOTICE_DEDUPE_MS = 600_000;
+const TIME_NOTICE_DEDUPE_MS = 600_000;
 
 const DECIDE_ACTIONS = [
   { title: 'Decline', pressActionId: 'decline' },

@@ -21,7 +21,7 @@ import { noticeAsksToDecide } from './timeNoticeTexts';
 export type PushWakeKind = 'call' | 'dismiss' | 'msg' | 'msg-clear' | 'event' | 'time';
 
 /** The data of a push message; the names are those of the format. */
-export interface PushWake {
+interface PushWake {
   /** A `PushWakeKind`, or one of a newer server. */
   readonly t?: string;
   /** The tag of a call. */

@@ -2,7 +2,7 @@ import { clearNotifKey, getOrCreateNotifKey } from './notifBlob';
 import { getFcmToken, onFcmTokenRefresh, subscribeForegroundMessages } from './push';
 
 /** How the server is told of a token; false when it did not hear at once. */
-export interface PushServer {
+interface PushServer {
   registerPushToken(token: string, deviceId?: string, notifKey?: string): boolean;
   unregisterPushToken(token: string): boolean;
 }

@@ -5,9 +5,9 @@ import { createListeners } from '../../platform/listeners';
 import { type NotificationPress, type Notifications, notifications } from '../../platform/notifications';
 import { type NotificationTag, type ParsedNotificationTag, parseNotificationTag } from './notificationTags';
 
-export type TapIntent = 'approve' | 'decline';
+type TapIntent = 'approve' | 'decline';
 
-export interface NotificationTap {
+interface NotificationTap {
   readonly tag: NotificationTag;
   /** The pressed button of a request to decide. */
   readonly intent?: TapIntent;
@@ -16,10 +16,10 @@ export interface NotificationTap {
 /** Systems report one press twice, or a plain tap after the press of a button. */
 const REPEAT_MS = 5000;
 
-export const deepLinkTargetOf = (tag: string | null | undefined): ParsedNotificationTag | null =>
+const deepLinkTargetOf = (tag: string | null | undefined): ParsedNotificationTag | null =>
   tag ? parseNotificationTag(tag) : null;
 
-export const tapIntentOf = (pressActionId: string | undefined): TapIntent | undefined =>
+const tapIntentOf = (pressActionId: string | undefined): TapIntent | undefined =>
   pressActionId === 'approve' || pressActionId === 'decline' ? pressActionId : undefined;
 
 export function createTapStore(clock: Pick<Clock, 'now'>) {

@@ -5,7 +5,7 @@ import { calendarDayLabel } from '../../vocabulary/dates/timeLabels';
 import { plural } from '../../vocabulary/plural';
 import { myTimeTag, type NotificationTag, timeTag } from './notificationTags';
 
-export interface NoticeLines {
+interface NoticeLines {
   readonly title: string;
   readonly body: string;
 }

@@ -21,7 +21,7 @@ const LINK_CODES = ['invalid-code', 'rate-limited'] as const;
 
 export type LoginError = (typeof LOGIN_CODES)[number] | ReachError;
 /** What redeeming a code answers; the session adds what it finds before it asks. */
-export type RedeemError = (typeof LINK_CODES)[number] | ReachError;
+type RedeemError = (typeof LINK_CODES)[number] | ReachError;
 export type LinkError = RedeemError | 'bad-qr' | 'cancelled';
 export type EmailRequestOutcome = 'ok' | 'rate-limited' | 'failed' | ReachError;
 /** One of the codes that have a text, or any other that the server sends. */

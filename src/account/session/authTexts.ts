@@ -57,7 +57,7 @@ const SIGNUP_ERROR_TEXT: ReadonlyMap<string, string> = new Map(
   }),
 );
 
-export const signupErrorMessage = (error: SignupError): string =>
+const signupErrorMessage = (error: SignupError): string =>
   SIGNUP_ERROR_TEXT.get(error) ?? 'Something went wrong — please try again.';
 
 export function signupFailureText(error: SignupError): string {

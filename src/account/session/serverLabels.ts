@@ -18,7 +18,7 @@ function readServer(text: string) {
   return url && url.origin !== 'null' ? url : undefined;
 }
 
-export const serverOrigin = (text: string): string | undefined => readServer(text)?.origin;
+const serverOrigin = (text: string): string | undefined => readServer(text)?.origin;
 
 function identityOf(text: string): string | undefined {
   const url = readServer(text);

@@ -43,7 +43,7 @@ export interface Arrival {
   readonly secretLink: SecretDeviceLink | null;
 }
 
-export interface SessionHost {
+interface SessionHost {
   readonly tokenStore: SecureTokenStore;
   readonly auth: AuthApi;
   readonly signUpNotes: SignUpNotes;

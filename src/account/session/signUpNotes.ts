@@ -1,7 +1,7 @@
 import { type Clock, systemClock } from '../../platform/clock';
 
 /** How long a new account counts as made on this device. */
-export const SIGNUP_NOTE_MAX_AGE_MS = 3_600_000;
+const SIGNUP_NOTE_MAX_AGE_MS = 3_600_000;
 
 const signUpKey = (serverUrl: string, email: string) => `${serverUrl}|${email.trim().toLowerCase()}`;
 

@@ -13,7 +13,7 @@ import {
 } from '../../vocabulary/people/names';
 import type { SignupForm } from './authApi';
 
-export const EMAIL_RE = /^[^@\s]+@[^@\s]+\.[^@\s]+$/;
+const EMAIL_RE = /^[^@\s]+@[^@\s]+\.[^@\s]+$/;
 
 const cleanName = (name: string) => sanitizeSingleLineName(name, name.length);
 

@@ -18,7 +18,7 @@ export interface OtaUpdateOptions {
   decide(): 'reload' | 'wait' | 'wait-foreground';
 }
 
-export interface OtaHost {
+interface OtaHost {
   readonly ota: OverTheAir;
   readonly appState: AppState;
   readonly clock: Pick<Clock, 'now' | 'setTimer'>;

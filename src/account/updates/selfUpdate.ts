@@ -28,7 +28,7 @@ export interface SelfUpdateSettings {
   readonly unmetered: boolean | null;
 }
 
-export interface SelfUpdateSnapshot {
+interface SelfUpdateSnapshot {
   readonly state: SelfUpdateState;
   /** The package shown last; a dismissal leaves it. */
   readonly available: UpdateManifest | null;
@@ -49,7 +49,7 @@ export interface SelfUpdateControls extends SelfUpdateSnapshot {
   onOpenInstallSettings(): void;
 }
 
-export interface SelfInstallStore {
+interface SelfInstallStore {
   installedOnce(): Promise<boolean>;
   noteInstallerOpened(): Promise<void>;
 }

@@ -37,7 +37,7 @@ export type UpdateCheckResult =
   /** The person does not want that version. */
   | { readonly kind: 'dismissed' };
 
-export interface CheckResultText {
+interface CheckResultText {
   readonly ok: boolean;
   readonly short: string;
   readonly line: string;
@@ -45,8 +45,8 @@ export interface CheckResultText {
 
 export type UpdateStage = 'download' | 'install';
 
-export const CHECK_TIMEOUT_MS = 20_000;
-export const CHECK_HEADERS = { 'Cache-Control': 'no-cache' } as const;
+const CHECK_TIMEOUT_MS = 20_000;
+const CHECK_HEADERS = { 'Cache-Control': 'no-cache' } as const;
 
 const PACKAGE = 'rozerivu-update.apk';
 const PACKAGE_TYPE = 'application/vnd.android.package-archive';
@@ -54,7 +54,7 @@ const FLAG_GRANT_READ = 1;
 /** Hashing more at once would hold up the screen. */
 const HASHED_AT_ONCE = 262_144;
 
-export const updatesBaseUrl = (serverUrl: string): string => `${httpBase(serverUrl)}/updates/android`;
+const updatesBaseUrl = (serverUrl: string): string => `${httpBase(serverUrl)}/updates/android`;
 
 /** Null where no package is installed. */
 export function installedVersionCode(): number | null {
@@ -66,7 +66,7 @@ const isText = (value: unknown): value is string => typeof value === 'string' &&
 const isCount = (value: unknown): value is number => Number.isSafeInteger(value) && Number(value) > 0;
 
 /** None for a manifest that breaks a rule: above all, a package may only come from the manifest's own server. */
-export function parseUpdateManifest(value: unknown, manifestUrl: string): UpdateManifest | undefined {
+function parseUpdateManifest(value: unknown, manifestUrl: string): UpdateManifest | undefined {
   const { versionName, versionCode, apkUrl, sha256, md5, size } = (value ?? {}) as Record<string, unknown>;
   if (!isText(versionName) || !isCount(versionCode) || !isText(apkUrl)) return undefined;
   if (!isText(sha256) || !isText(md5) || !isCount(size)) return undefined;
@@ -166,7 +166,7 @@ export function describeCheckResult(result: UpdateCheckResult | null): CheckResu
   }
 }
 
-export interface CheckToSettle {
+interface CheckToSettle {
   readonly outcome: UpdateCheckResult;
   readonly busy: boolean;
   /** The person asked for the check. */
@@ -176,7 +176,7 @@ export interface CheckToSettle {
   readonly readyVersionCode: number | null;
 }
 
-export type SettledCheck =
+type SettledCheck =
   | { readonly show: false; readonly result: UpdateCheckResult }
   | {
       readonly show: true;
@@ -275,7 +275,7 @@ export const updateFailureMessage = (stage: UpdateStage): string =>
     ? 'The update didn’t download completely. Check your internet and tap Try again.'
     : 'Android didn’t open the installer. Tap Try again.';
 
-export interface SettledSelfInstall {
+interface SettledSelfInstall {
   readonly installedOnce: boolean;
   /** The marker to store from now on. */
   readonly write?: string;

@@ -29,7 +29,7 @@ import { AuthColumn } from './AuthColumn';
 import { CheckEmailStep } from './CheckEmailStep';
 import { AuthField, AuthMessage, AuthPrimaryButton, AuthTextButton, authText } from './widgets';
 
-export const webSignupUrl = (serverUrl: string): string => `${httpBase(serverUrl)}/signup`;
+const webSignupUrl = (serverUrl: string): string => `${httpBase(serverUrl)}/signup`;
 
 async function openWebSignup(serverUrl: string): Promise<void> {
   const address = webSignupUrl(serverUrl);

@@ -13,7 +13,7 @@ import {
   secretResetsAt,
 } from './secretResets';
 
-export interface SignedOutResetCheck {
+interface SignedOutResetCheck {
   readonly pending: readonly PendingSecretReset[];
   /** The last check got no answer for at least one account. */
   readonly unchecked: boolean;
@@ -25,7 +25,7 @@ type Found = Pick<SignedOutResetCheck, 'pending' | 'unchecked'>;
 const NOTHING: Found = { pending: [], unchecked: false };
 
 /** Asks for one account after another. One that fails counts as unanswered and holds up no other. */
-export async function findPendingResets(resets: SecretResets): Promise<Found> {
+async function findPendingResets(resets: SecretResets): Promise<Found> {
   const pending: PendingSecretReset[] = [];
   let unchecked = false;
   for (const userId of await resets.accounts()) {

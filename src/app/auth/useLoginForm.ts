@@ -27,7 +27,7 @@ interface LoginForm {
 }
 
 /** Asks before a scanned code moves the sign-in to another server; leaving the question is a no. */
-export function confirmScannedServer({ fromHost, toHost, fromDefault }: ServerChange): Promise<boolean> {
+function confirmScannedServer({ fromHost, toHost, fromDefault }: ServerChange): Promise<boolean> {
   const title = fromDefault ? 'Sign in to a different server?' : 'Change servers?';
   const where = fromDefault
     ? `This code points at ${toHost}, not the usual Rozerivu server.`

@@ -42,7 +42,7 @@ export function AuthInput({ children, onFocus, onBlur, ...rest }: InputProps & {
   );
 }
 
-export type AuthFieldProps = Omit<InputProps, 'children' | 'style' | 'secureTextEntry'> & {
+type AuthFieldProps = Omit<InputProps, 'children' | 'style' | 'secureTextEntry'> & {
   label: string;
   help?: string;
   /** Takes the place of the help. */

@@ -135,7 +135,7 @@ interface PermCardProps {
   flush?: boolean;
 }
 
-export function PermCard({ icon, label, why, granted, flush = false }: PermCardProps) {
+function PermCard({ icon, label, why, granted, flush = false }: PermCardProps) {
   return (
     <View style={[styles.card, !flush && styles.frame]}>
       <Icon name={icon} size={iconSize.lg} color={granted ? colors.success : colors.textDim} />

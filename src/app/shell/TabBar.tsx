@@ -14,7 +14,7 @@ const TABS: readonly { readonly key: ShellTab; readonly label: string; readonly 
   { key: 'you', label: 'You', icon: 'person' },
 ];
 
-export interface TabBarProps {
+interface TabBarProps {
   active: ShellTab;
   /** Also called for the tab that is active already. */
   onSelect: (tab: ShellTab) => void;

@@ -5,7 +5,7 @@ import { createNoticeBoard, type NoticeBoard } from '../../state/stores/transien
 import type { ForwardSubject } from '../../ui/thread/forward/forwarding';
 
 /** What lies over the shell and goes with it, whoever opened it. */
-export interface OverShell {
+interface OverShell {
   /** The message that is being sent on. */
   readonly forwarded: Store<ForwardSubject | null>;
   /** The sheet that reports a person is open. */

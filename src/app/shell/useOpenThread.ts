@@ -5,7 +5,7 @@ import { useStore } from '../../state/hooks/useStore';
 import type { Channel, Community } from '../../vocabulary/community/communities';
 import type { Friend, Group } from '../../vocabulary/people/people';
 
-export interface OpenThread {
+interface OpenThread {
   readonly dm?: Friend;
   readonly group?: Group;
   readonly channel?: { readonly community: Community; readonly channel: Channel };

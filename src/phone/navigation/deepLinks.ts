@@ -5,7 +5,7 @@ import type { MobileGateway } from '../mobileGateway';
 import type { Navigation } from './navigation';
 import { type EventsSheetFocus, openEvents, openFriends, openThread } from './whereabouts';
 
-export interface DeepLinkHost {
+interface DeepLinkHost {
   readonly taps: Pick<TapStore, 'takeNotificationTap' | 'onNotificationTap'>;
   readonly gateway: Pick<MobileGateway, 'communities' | 'communitiesLoaded' | 'subscribe'>;
   readonly navigation: Navigation;

@@ -13,7 +13,7 @@ import type { ProfileTarget } from '../../vocabulary/people/people';
 export type ShellTab = 'home' | 'messages' | 'friends' | 'you';
 
 /** A conversation as notifications name it. */
-export type ConversationPlace = Extract<
+type ConversationPlace = Extract<
   ParsedNotificationTag,
   { readonly kind: 'dm' | 'sdm' | 'group' | 'channel' }
 >;
