@@ -1,7 +1,7 @@
 import '../ui/doubles/drawings';
 
 import { expect, test } from 'vitest';
-import { page, userEvent } from 'vitest/browser';
+import { type Locator, page, userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
 import { startTestPhone, type TestFrame } from '../phone/doubles/phone';
 import { openThread, type Step, selectTab } from '../phone/navigation/whereabouts';
@@ -65,9 +65,14 @@ test('an event that no open screen shows draws nothing, and a keystroke draws no
   deliver(said('1', 'ann'), said('2', 'ben'));
   await render(<App session={session} phone={lateCode(async () => phone)} />);
 
-  const places: readonly Step[] = [selectTab('you'), openThread({ kind: 'dm', userId: 'ann' })];
-  for (const step of places) {
+  const field = page.getByTestId('composer-input');
+  const places: readonly (readonly [Step, Locator])[] = [
+    [selectTab('you'), page.getByRole('heading', { name: 'You' })],
+    [openThread({ kind: 'dm', userId: 'ann' }), field],
+  ];
+  for (const [step, sign] of places) {
     phone.navigation.go(step);
+    await expect.element(sign).toBeVisible();
     await atRest();
     for (const frame of ELSEWHERE) {
       deliver(frame);
@@ -79,7 +84,6 @@ test('an event that no open screen shows draws nothing, and a keystroke draws no
   expect(phone.gateway.typing.get('ben')).toBe(true);
   expect(phone.gateway.incomingCall?.roomId).toBe('room');
 
-  const field = page.getByTestId('composer-input');
   await field.click();
   await userEvent.keyboard('S');
   await atRest();
