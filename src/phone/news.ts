@@ -1,5 +1,5 @@
 // Who is told of what the account hears: the person by notices and notifications, and the app itself.
-import { createMessageAlerts } from '../account/notices/messageAlerts';
+import { createMessageAlerts, type MessageAlertCallbacks } from '../account/notices/messageAlerts';
 import { isConversationMuted, muteSink } from '../account/notices/mutes';
 import {
   cancelMessageNotification,
@@ -12,7 +12,6 @@ import type { Session } from '../account/session/session';
 import type { GatewaySyncOptions } from '../gateway/gatewaySyncs';
 import { cachedPrefs } from '../state/stores/prefsCache';
 import type { NoticeBoard } from '../state/stores/transientNotice';
-import type { TimeHosts } from '../time/subsystem';
 import type { PhoneHosts } from './hosts';
 import type { Navigation } from './navigation/navigation';
 import { showCommunity, threadTag } from './navigation/whereabouts';
@@ -23,7 +22,13 @@ interface NewsParts extends Pick<PhoneHosts, 'clock' | 'appState'> {
   readonly navigation: Navigation;
 }
 
-export function createNews(parts: NewsParts): GatewaySyncOptions & TimeHosts {
+/** The alerts that wait for a subsystem's own news. */
+export type SubsystemAlerts = Pick<
+  MessageAlertCallbacks,
+  'onTimeNotice' | 'onSecretMessage' | 'onMediaKeyNotice'
+>;
+
+export function createNews(parts: NewsParts): GatewaySyncOptions & SubsystemAlerts {
   const { clock, appState, session, notices, navigation } = parts;
   const { showNotice } = notices;
   const alerts = createMessageAlerts({

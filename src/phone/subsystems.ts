@@ -5,15 +5,16 @@ import { createHub } from '../gateway/hub';
 import type { GatewayConnection } from '../gateway/line/connection';
 import type { Subsystem, Synchronisers } from '../gateway/subsystem';
 import type { NoticeBoard } from '../state/stores/transientNotice';
-import { createTime, type TimeHosts } from '../time/subsystem';
+import { createTime } from '../time/subsystem';
 import type { PhoneHosts } from './hosts';
+import type { SubsystemAlerts } from './news';
 
 /** What a subsystem can be made with. */
 interface SubsystemParts {
   /** The account's people and conversations, and the way to the server. */
   readonly gateway: Gateway;
   /** How the person is told of what happens. */
-  readonly alerts: TimeHosts;
+  readonly alerts: SubsystemAlerts;
   readonly notices: Pick<NoticeBoard, 'showNotice'>;
   readonly session: Pick<Session, 'get' | 'subscribe' | 'takeArrival'>;
   readonly hosts: PhoneHosts;
