@@ -20,6 +20,7 @@ import { sessions } from './people/sessions';
 import { signIn } from './people/signIn';
 import { practice } from './practice';
 import { callRooms } from './rooms/callRooms';
+import { signalling } from './rooms/signalling';
 /**
  * All that the server does. They stand in the order in which a new device is told of them: counts come after
  * the lists they belong to.
@@ -33,6 +34,7 @@ export const concerns: readonly Concern[] = [
   aiAccess,
   directMessages,
   callRooms,
+  signalling,
   calls,
   channels,
   roles,

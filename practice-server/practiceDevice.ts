@@ -43,7 +43,7 @@ export async function startPractice(concerns?: readonly Concern[]) {
       }, PATIENCE);
       return frames.splice(0);
     };
-    return { send, next, settle, close: () => socket.close() };
+    return { send, next, settle, close: () => socket.close(), breakLine: () => socket.terminate() };
   }
 
   async function join(name: string) {

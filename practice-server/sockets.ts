@@ -10,7 +10,17 @@ export interface Line {
 }
 
 /** Serves one connection from its first frame, which it receives like the others, to its end. */
-export type SocketKind = (line: Line, hub: Hub) => { receive(frame: Frame): void; closed?(): void };
+export type SocketKind = (
+  line: Line,
+  hub: Hub,
+) => {
+  receive(frame: Frame): void;
+  /** `isLost`: the line broke, and nobody hung up. */
+  closed?(isLost: boolean): void;
+};
+
+/** What a socket's end is called when no closing was agreed on. */
+const BROKEN = 1006;
 
 /** Hands a new socket to whoever serves frames like its first one; the gateway takes what nobody claims. */
 export function serveSocket(socket: WebSocket, hub: Hub): void {
@@ -42,7 +52,7 @@ export function serveSocket(socket: WebSocket, hub: Hub): void {
   });
   // A frame that breaks the protocol closes its socket, and nothing else.
   socket.on('error', () => socket.terminate());
-  socket.on('close', () => server?.closed?.());
+  socket.on('close', (code) => server?.closed?.(code === BROKEN));
 }
 
 function kindFor(type: string, { concerns }: Hub): SocketKind {

@@ -1,0 +1,64 @@
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { MAX_PEERS_PER_ROOM } from '../../src/vocabulary/limits';
+import { openSession } from '../people/sessions';
+import { type Practice, startPractice } from '../practiceDevice';
+
+let practice: Practice;
+beforeEach(async () => {
+  practice = await startPractice();
+});
+afterEach(() => practice.end());
+
+async function enter(name: string, fields: object = {}) {
+  const device = await practice.connect();
+  device.send('join', { room: 'attic', name, clientId: name, ...fields });
+  const { self, peers } = await device.next('peers');
+  return { id: self as string, peers, ...device };
+}
+
+test('who comes into a room learns who is there, and everybody can be reached', async () => {
+  const session = openSession(practice.world, practice.userId('ben'));
+  const ada = await enter('ada', { protocol: 4 });
+  await enter('elsewhere', { room: 'cellar' });
+  const ben = await enter('ben', { sessionId: session.id });
+  expect(ben.peers).toEqual([{ id: ada.id, name: 'ada', clientId: 'ada', protocol: 4 }]);
+  expect((await ada.next('peer-joined')).peer).toMatchObject({ id: ben.id, userId: practice.userId('ben') });
+  const cleo = await enter('cleo');
+
+  ben.send('offer', { to: ada.id, sdp: 'text' });
+  expect(await ada.next('offer')).toMatchObject({ from: ben.id, sdp: 'text' });
+  ben.send('state', { micOn: true });
+  expect(await ada.next('state')).toMatchObject({ from: ben.id, micOn: true });
+  expect((await cleo.settle()).map(({ type }) => type)).toEqual(['state', 'pong']);
+  expect((await ben.settle()).map(({ type }) => type)).toEqual(['peer-joined', 'pong']);
+});
+
+test('who hangs up is gone, who loses the line may come back, and nobody is there twice', async () => {
+  const [ada, ben, cleo] = [await enter('ada'), await enter('ben'), await enter('cleo')];
+  cleo.close();
+  expect(await ada.next('peer-left')).toMatchObject({ id: cleo.id });
+
+  ben.breakLine();
+  expect(await ada.next('peer-reconnecting')).toMatchObject({ id: ben.id });
+  const back = await enter('ben');
+  expect(back.peers).toHaveLength(1);
+  expect((await ada.next('peer-joined')).peer).toMatchObject({ id: back.id });
+  // His old line still seems to be there.
+  const again = await enter('ben');
+  await ada.next('peer-reconnecting', ({ id }) => id === back.id);
+  expect((await ada.next('peer-joined')).peer).toMatchObject({ id: again.id });
+
+  again.breakLine();
+  await ada.next('peer-reconnecting');
+  practice.pass(60_000);
+  expect(await ada.next('peer-left')).toMatchObject({ id: again.id });
+});
+
+test('a full room and a device that was signed out are refused', async () => {
+  for (let i = 0; i < MAX_PEERS_PER_ROOM; i++) await enter(`guest ${i}`);
+  const late = await practice.connect();
+  late.send('join', { room: 'attic', clientId: 'late' });
+  expect(await late.next('rejected')).toMatchObject({ reason: 'full' });
+  late.send('join', { room: 'cellar', clientId: 'late', sessionId: 'gone' });
+  expect(await late.next('rejected')).toMatchObject({ reason: 'session-revoked' });
+});

@@ -1,0 +1,127 @@
+// Where devices meet to set up their direct connections to one another, for calls and for files. A room is there
+// while somebody is in it, and whoever knows its id may come in.
+import type { Frame } from '../../src/vocabulary/chat/outbox';
+import { MAX_PEERS_PER_ROOM } from '../../src/vocabulary/limits';
+import type { Concern } from '../concern';
+import { number, text } from '../fields';
+import type { Hub } from '../hub';
+import { newId } from '../ids';
+import type { Line, SocketKind } from '../sockets';
+import { part } from '../world';
+
+/** How long somebody whose line broke is still expected back. */
+const GRACE_MS = 20_000;
+
+interface Peer {
+  readonly id: string;
+  readonly roomId: string;
+  readonly name: string;
+  /** Names a participant over all their connections. */
+  readonly clientId: string;
+  readonly protocol?: number | undefined;
+  readonly userId?: string | undefined;
+  readonly line: Line;
+  /** Since when the line is broken. */
+  lostAt?: number;
+}
+
+const peersOf = part((_: Hub) => new Set<Peer>());
+
+const othersIn = (me: Peer, hub: Hub): Peer[] =>
+  [...peersOf(hub)].filter((peer) => peer !== me && peer.roomId === me.roomId && peer.lostAt === undefined);
+
+const tellOthers = (me: Peer, frame: Frame, hub: Hub): void => {
+  for (const peer of othersIn(me, hub)) peer.line.send(frame);
+};
+
+const cardOf = ({ id, name, clientId, protocol, userId }: Peer) => ({ id, name, clientId, protocol, userId });
+
+/** To the one that the frame names. */
+const ADDRESSED: ReadonlySet<string> = new Set([
+  'offer',
+  'answer',
+  'ice',
+  'control-request',
+  'control-grant',
+  'control-deny',
+  'control-revoke',
+]);
+/** To everybody else in the room. */
+const ROOM_WIDE: ReadonlySet<string> = new Set(['state', 'chat', 'typing', 'reaction', 'hand']);
+
+function relay(me: Peer, { to, ...frame }: Frame, hub: Hub): void {
+  const relayed = { ...frame, from: me.id, name: me.name, ts: hub.world.now() };
+  if (ROOM_WIDE.has(frame.type)) tellOthers(me, relayed, hub);
+  else if (ADDRESSED.has(frame.type)) {
+    othersIn(me, hub)
+      .find(({ id }) => id === to)
+      ?.line.send(relayed);
+  }
+}
+
+const serveRoom: SocketKind = (line, hub) => {
+  const peers = peersOf(hub);
+  let me: Peer | null = null;
+
+  const leave = (isLost: boolean) => {
+    if (!me || !peers.has(me)) return;
+    if (isLost) {
+      me.lostAt = hub.world.now();
+      tellOthers(me, { type: 'peer-reconnecting', id: me.id }, hub);
+    } else {
+      peers.delete(me);
+      tellOthers(me, { type: 'peer-left', id: me.id }, hub);
+    }
+  };
+
+  const join = (frame: Frame) => {
+    leave(false);
+    const session = hub.world.sessions.get(text(frame, 'sessionId'));
+    if (frame.sessionId && !session) return line.send({ type: 'rejected', reason: 'session-revoked' });
+    const peer: Peer = {
+      id: newId(),
+      roomId: text(frame, 'room'),
+      name: text(frame, 'name'),
+      clientId: text(frame, 'clientId'),
+      protocol: number(frame, 'protocol'),
+      userId: session?.accountId,
+      line,
+    };
+    // The line that a participant had before may not have been found dead yet. The others let go of it first,
+    // so that nobody is ever there twice.
+    for (const before of peers) {
+      if (before.roomId !== peer.roomId || before.clientId !== peer.clientId) continue;
+      peers.delete(before);
+      if (before.lostAt === undefined) {
+        tellOthers(before, { type: 'peer-reconnecting', id: before.id }, hub);
+      }
+    }
+    const others = othersIn(peer, hub);
+    if (others.length >= MAX_PEERS_PER_ROOM) return line.send({ type: 'rejected', reason: 'full' });
+    me = peer;
+    peers.add(peer);
+    line.send({ type: 'peers', self: peer.id, peers: others.map(cardOf) });
+    tellOthers(peer, { type: 'peer-joined', peer: cardOf(peer) }, hub);
+  };
+
+  return {
+    receive(frame) {
+      if (frame.type === 'ping') line.send({ type: 'pong' });
+      else if (frame.type === 'join') join(frame);
+      else if (me && peers.has(me)) relay(me, frame, hub);
+    },
+    closed: leave,
+  };
+};
+
+export const signalling: Concern = {
+  sockets: { join: serveRoom },
+  tick(hub, _since, now) {
+    const peers = peersOf(hub);
+    for (const peer of peers) {
+      if (peer.lostAt === undefined || now - peer.lostAt < GRACE_MS) continue;
+      peers.delete(peer);
+      tellOthers(peer, { type: 'peer-left', id: peer.id }, hub);
+    }
+  },
+};
