@@ -3,6 +3,7 @@ import { selfUpdateHost } from '../account/updates/selfUpdateHost';
 import { type AppState, appState } from '../platform/appState';
 import { type Clock, systemClock } from '../platform/clock';
 import { type Folder, files } from '../platform/files';
+import { type FileTransfers, fileTransfers } from '../platform/http';
 import { type Links, links } from '../platform/links';
 import { type Network, network } from '../platform/network';
 import { type OverTheAir, ota } from '../platform/ota';
@@ -19,6 +20,8 @@ export interface PhoneHosts {
   readonly ota: OverTheAir;
   readonly secureStore: SecureStore;
   readonly documents: () => Folder;
+  readonly media: () => Folder;
+  readonly fileTransfers: FileTransfers;
   readonly selfUpdate: SelfUpdateHost;
 }
 
@@ -31,5 +34,7 @@ export const thisDevice: PhoneHosts = {
   ota,
   secureStore,
   documents: () => files.documents,
+  media: () => files.media,
+  fileTransfers,
   selfUpdate: selfUpdateHost,
 };

@@ -4,6 +4,7 @@ import type { Gateway } from '../gateway/gatewaySyncs';
 import { createHub } from '../gateway/hub';
 import type { GatewayConnection } from '../gateway/line/connection';
 import type { Subsystem, Synchronisers } from '../gateway/subsystem';
+import { createMedia } from '../media/subsystem';
 import type { NoticeBoard } from '../state/stores/transientNotice';
 import { createTime } from '../time/subsystem';
 import type { PhoneHosts } from './hosts';
@@ -23,7 +24,8 @@ interface SubsystemParts {
 }
 
 /** One line for each, in the order in which they hear frames. */
-export const createSubsystems = ({ gateway, alerts }: SubsystemParts) => ({
+export const createSubsystems = ({ gateway, alerts, hosts }: SubsystemParts) => ({
+  media: createMedia(gateway, hosts),
   calls: createCalls(gateway),
   time: createTime(gateway, alerts),
 });

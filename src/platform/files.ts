@@ -288,6 +288,7 @@ async function openHere(folder: string): Promise<FileBackend> {
 
 let documents: Folder | null = null;
 let cache: Folder | null = null;
+let media: Folder | null = null;
 
 export const files = {
   /** What the person would miss. */
@@ -303,5 +304,10 @@ export const files = {
   get cache(): Folder {
     cache ??= createFolder(() => openHere('cache'));
     return cache;
+  },
+  /** Pictures, videos and files of the account, with all that is half done of them: a sign-out empties it. */
+  get media(): Folder {
+    media ??= createFolder(() => openHere('media'));
+    return media;
   },
 };

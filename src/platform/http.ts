@@ -96,3 +96,46 @@ export const downloadBlob = (
   url: string,
   options: TransferOptions = {},
 ): Promise<{ status: number; body: Blob }> => transfer('GET', url, null, options);
+
+export interface Download {
+  readonly status: number;
+  /** Where in the file the pieces begin; null when the server doesn't tell. */
+  readonly start: number | null;
+  /** The body as it comes, no faster than it is taken; none unless the status is 2xx. Throws when it breaks off. */
+  readonly pieces: AsyncIterable<Uint8Array<ArrayBuffer>>;
+}
+
+async function* piecesOf(response: Response) {
+  const reader = response.body?.getReader();
+  if (!reader) return;
+  try {
+    for (let next = await reader.read(); !next.done; next = await reader.read()) yield next.value;
+  } finally {
+    // Who stops reading wants no more of it.
+    await reader.cancel().catch(() => {});
+  }
+}
+
+/** For files too large for memory, and for going on where an earlier download broke off (by a Range header). */
+export async function openDownload(
+  url: string,
+  { headers, signal }: Omit<TransferOptions, 'onProgress'> = {},
+): Promise<Download> {
+  // What was kept of an earlier answer would hide how far the server really goes along with a range.
+  const response = await fetch(url, { headers, signal, cache: 'no-store', credentials: 'omit' });
+  if (!response.ok) void response.body?.cancel();
+  const range = /^bytes (\d+)-/.exec(response.headers.get('content-range') ?? '');
+  return {
+    status: response.status,
+    start: range ? Number(range[1]) : response.status === 200 ? 0 : null,
+    pieces: response.ok ? piecesOf(response) : { async *[Symbol.asyncIterator]() {} },
+  };
+}
+
+/** The way of files to and from a server. */
+export interface FileTransfers {
+  uploadBlob: typeof uploadBlob;
+  openDownload: typeof openDownload;
+}
+
+export const fileTransfers: FileTransfers = { uploadBlob, openDownload };

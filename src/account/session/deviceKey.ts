@@ -1,7 +1,9 @@
 // This device's key pair for media. Its cryptography is fetched when it is first needed, after signing in.
+
+import type { DeviceKeyHost } from '../../media/types';
 import { secureStore } from '../../platform/secureStore';
 import { createStoreCell } from '../../state/storeCell';
-import type { ClearableDeviceKeyHost, DeviceKeyHost } from './deviceKeyHost';
+import type { ClearableDeviceKeyHost } from './deviceKeyHost';
 
 const cell = createStoreCell(secureStore, 'rozerivu.deviceKey');
 let host: Promise<ClearableDeviceKeyHost> | null = null;

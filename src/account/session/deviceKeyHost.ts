@@ -11,20 +11,9 @@ import {
   parseDevicePub,
   rewrap,
 } from '../../e2e/mediaKeys/mediaWrap';
+import type { DeviceKeyHost } from '../../media/types';
 import { type CellSteps, type StoreCell, UNREADABLE } from '../../state/storeCell';
 import { jsonObject } from '../../vocabulary/jsonObject';
-
-/** `keyId` is always the server's name for this device's key. */
-export interface DeviceKeyHost {
-  /** The public key of the session's pair, made when there is none; null when the store failed. */
-  ensure(sessionId: string): Promise<string | null>;
-  /** The key envelope of a media item; null without a key. Rejects with a `WrapError` for a bad wrap. */
-  unwrap(mediaId: string, keyId: string, wrap: string): Promise<string | null>;
-  /** The same media key, wrapped for another device of the account. */
-  rewrap(mediaId: string, keyId: string, wrap: string, otherKeyId: string, otherPub: string): Promise<string>;
-  /** A channel's media key, on the same terms as `unwrap`. */
-  unwrapEpoch(channelId: string, epoch: number, keyId: string, wrap: string): Promise<Bytes | null>;
-}
 
 interface DeviceKey {
   readonly sessionId: string;

@@ -6,6 +6,7 @@ import { createFakeClock } from '../../platform/doubles/clock';
 import { createMemoryFolder } from '../../platform/doubles/files';
 import { createFakeSecureStore } from '../../platform/doubles/secureStore';
 import { createFakeSockets } from '../../platform/doubles/socket';
+import { createFakeTransfers } from '../../platform/doubles/transfers';
 import { createListeners } from '../../platform/listeners';
 import { createTokenStore } from '../../state/stores/secureTokenStore';
 import { type PhoneHosts, thisDevice } from '../hosts';
@@ -21,6 +22,7 @@ export const createDisk = (token: string | null = 'secret') => ({
     ...(token && { 'rozerivu.sessionToken': token }),
   }),
   documents: createMemoryFolder(),
+  media: createMemoryFolder(),
 });
 type Disk = ReturnType<typeof createDisk>;
 
@@ -54,6 +56,8 @@ export async function startTestPhone({
     openSocket: sockets.open,
     secureStore: disk.secureStore,
     documents: () => disk.documents,
+    media: () => disk.media,
+    fileTransfers: createFakeTransfers(),
     selfUpdate: { ...thisDevice.selfUpdate, clock },
     ...hosts,
     links: {

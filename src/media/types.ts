@@ -1,0 +1,390 @@
+// Where the rooms of the media engine meet. A file's contents travel as a `Blob`: a handle that reads from disk,
+// however large the file is. Names of stored files are names in the media folder (`files.media`).
+
+import type { Bytes } from '../e2e/bytes';
+import type { ChannelEpochKey, MediaDeviceKey, MediaSendKeys } from '../e2e/mediaKeys/sendKeys';
+import type { ServerFeatures } from '../gateway/contracts';
+import type { ConversationRef } from '../vocabulary/chat/previews';
+import type {
+  Attachment,
+  MediaDirectState,
+  MediaRequestState,
+  MediaUnavailableReason,
+  RetentionPick,
+  RetentionTier,
+  UploadRefusal,
+} from '../vocabulary/files/media';
+import type { MediaStoreBucket } from '../vocabulary/files/mediaFiles';
+
+export type Unsubscribe = () => void;
+
+/** What long file work takes: an abort ends it with `RelayAborted`; progress goes from 0 to 1, a call a percent. */
+export interface WorkOptions {
+  readonly signal?: AbortSignal;
+  readonly onProgress?: (fraction: number) => void;
+}
+
+// ---- files ----
+
+/** A file being made. Nobody finds it before it is finished; whoever made it discards it, or puts it in the store. */
+export interface ScratchFile {
+  readonly size: number;
+  write(bytes: Bytes): Promise<void>;
+  /** Ends the writing and gives the contents, good until `discard` or `moveTo`. */
+  finish(): Promise<Blob>;
+  /** Puts the finished file under a name of the media folder, in place of an earlier one. */
+  moveTo(name: string): Promise<void>;
+  /** Never rejects, and does nothing once the file was moved. */
+  discard(): Promise<void>;
+}
+
+export interface EncryptedFile {
+  readonly cipher: Blob;
+  readonly keyEnvelope: string;
+  /** To be called once the ciphertext is no longer needed. Never rejects. */
+  discard(): Promise<void>;
+}
+
+/** What a ciphertext must turn out to be. */
+export interface CipherFileInfo {
+  /** The id that the ciphertext is bound to. */
+  readonly transferId: string;
+  readonly keyEnvelope: string;
+  readonly size: number;
+  readonly sha256: string;
+}
+
+/** Where, and with which headers, a file may be put. */
+export interface PutGrant {
+  readonly url: string;
+  readonly headers: Readonly<Record<string, string>>;
+}
+
+export interface UploadGrant extends PutGrant {
+  readonly expiresAt: number;
+}
+
+/** The work on files that every transfer is made of. None of it holds more than some chunks in memory. */
+export interface RelayFileIo {
+  /** `size` is what is expected: small files stay in memory. */
+  createScratch(size: number): ScratchFile;
+  /** Rejects when the source can't be read to its end. */
+  encryptToFile(source: Blob, transferId: string, options?: WorkOptions): Promise<EncryptedFile>;
+  /** The plaintext, finished, with every check passed. */
+  decryptToFile(cipher: Blob, info: CipherFileInfo, options?: WorkOptions): Promise<ScratchFile>;
+  /** The SHA-256 as 64 lower-case hex digits. */
+  hashFile(source: Blob, options?: WorkOptions): Promise<string>;
+  /**
+   * Gives the status. A line that stands still is given up, and what fails on the way is tried again, so that it
+   * rejects only when the server can't be reached for a while, or at once on an abort.
+   */
+  putCipher(cipher: Blob, grant: PutGrant, options?: WorkOptions): Promise<number>;
+  /** The whole ciphertext of `total` bytes, resumed where the line broke; to be discarded by the caller. */
+  downloadCipher(
+    url: string,
+    total: number,
+    options?: WorkOptions & { readonly refreshUrl?: () => Promise<string | null> },
+  ): Promise<EncryptedDownload>;
+}
+
+export type EncryptedDownload = Pick<EncryptedFile, 'cipher' | 'discard'>;
+
+// ---- the store on this device ----
+
+/** What the store needs to know of an attachment to find it. */
+export type MediaRef = Pick<Attachment, 'mediaId' | 'kind' | 'mime'>;
+/** Where an item lies: "own" when this account sent it (`mediaOriginFor`). */
+export type LiveBucket = Exclude<MediaStoreBucket, 'quarantine'>;
+
+/**
+ * Puts files into the store for as long as the account stays the same; after that every call rejects. Take it
+ * before the first wait of a piece of work, so that a late end never writes into the next account's life.
+ */
+export interface StoreIntake {
+  /** Rejects for what was unsent meanwhile, has no place in the store, or would take too much memory to show. */
+  put(item: MediaRef, contents: Blob, bucket: LiveBucket): Promise<void>;
+  /** The same for a finished scratch file, which is moved, not copied. */
+  finalize(item: MediaRef, file: ScratchFile, bucket: LiveBucket): Promise<void>;
+  /** The name that a Direct-only item is shown with; the server never learns it. */
+  rememberName(mediaId: string, name: string): void;
+}
+
+export interface StoreCount {
+  readonly count: number;
+  readonly bytes: number;
+}
+
+export type MediaStoreStats = Readonly<Record<LiveBucket, StoreCount>>;
+
+/** Lookups answer at once once `ready` has resolved. Nothing but the intake rejects. */
+export interface LocalMediaStore {
+  readonly ready: Promise<void>;
+  intake(): StoreIntake;
+  /** Looks into the other bucket too. */
+  hasLocal(item: MediaRef, bucket: LiveBucket): boolean;
+  /** The contents, with the item's type; null when it isn't here. */
+  localFile(item: MediaRef, bucket: LiveBucket): Promise<Blob | null>;
+  /** A live copy, or one kept in quarantine because it was unsent. */
+  evidenceFile(item: MediaRef, bucket: LiveBucket): Promise<Blob | null>;
+  directNameOf(mediaId: string): string | null;
+  forgetDirectNames(mediaIds: readonly string[]): void;
+  deleteOwnCopy(item: MediaRef): Promise<void>;
+  deleteLocal(item: MediaRef): Promise<void>;
+  dropUnsent(mediaIds: readonly string[], keepQuarantine: boolean): Promise<void>;
+  onUnsent(listener: (mediaIds: readonly string[]) => void): Unsubscribe;
+  sweepQuarantine(): Promise<void>;
+  stats(): MediaStoreStats;
+  /** Gives what was there. */
+  clear(bucket: LiveBucket): Promise<StoreCount>;
+  /** The name in the media folder where half of a direct transfer waits; null for an impossible id. */
+  directPartialName(mediaId: string): string | null;
+  clearDirectPartials(): Promise<void>;
+  onDirectPartialsCleared(listener: () => void): Unsubscribe;
+}
+
+// ---- keys ----
+
+/** `keyId` is always the server's name for this device's key. */
+export interface DeviceKeyHost {
+  /** The public key of the session's pair, made when there is none; null when the store failed. */
+  ensure(sessionId: string): Promise<string | null>;
+  /** The key envelope of a media item; null without a key. Rejects with a `WrapError` for a bad wrap. */
+  unwrap(mediaId: string, keyId: string, wrap: string): Promise<string | null>;
+  /** The same media key, wrapped for another device of the account. */
+  rewrap(mediaId: string, keyId: string, wrap: string, otherKeyId: string, otherPub: string): Promise<string>;
+  /** A channel's media key, on the same terms as `unwrap`. */
+  unwrapEpoch(channelId: string, epoch: number, keyId: string, wrap: string): Promise<Bytes | null>;
+}
+
+export interface ChannelEpochRef {
+  readonly channelId: string;
+  readonly epoch: number;
+  /** The check value of the epoch's key; absent while it has none. */
+  readonly kcv?: string;
+  /** The key, wrapped for this device. */
+  readonly wrap?: string;
+  /** Whom to wrap a new key for. */
+  readonly devices?: readonly MediaDeviceKey[];
+}
+
+// ---- the media synchroniser ----
+
+export interface UploadRequestItem {
+  /** Absent for images. */
+  readonly kind?: 'file' | 'video';
+  readonly mime: string;
+  readonly bytes: number;
+  readonly cipherSize: number;
+  readonly sha256: string;
+}
+
+export interface MediaGrant extends PutGrant {
+  readonly mediaId: string;
+}
+
+export type UploadOutcome =
+  | {
+      readonly ok: true;
+      readonly grants: readonly MediaGrant[];
+      readonly devices?: readonly MediaDeviceKey[];
+      readonly legacy?: boolean;
+      readonly tier?: string;
+      readonly epoch?: ChannelEpochRef;
+    }
+  | { readonly ok: false; readonly reason: 'offline' | 'no-reply' }
+  | { readonly ok: false; readonly reason: 'refused'; readonly refusal: UploadRefusal };
+
+export interface MediaUrl {
+  readonly mediaId: string;
+  readonly url: string;
+  readonly expiresAt: number;
+  readonly keyEnvelope: string;
+  /** The id that the ciphertext is bound to, when another device served the item again. */
+  readonly servedAs?: string;
+}
+
+export type MediaUrlAnswer =
+  | ({ readonly ok: true } & MediaUrl)
+  | { readonly ok: false; readonly reason: MediaUnavailableReason; readonly retryAfterMs?: number };
+
+export interface MediaUsageItem {
+  readonly mediaId: string;
+  readonly bytes: number;
+  readonly conversationRef: string;
+  readonly createdAt: number;
+  readonly serverUntil?: number;
+  readonly retention?: RetentionTier;
+}
+
+export interface MediaUsage {
+  readonly usedBytes: number;
+  readonly quotaBytes: number;
+  readonly items: readonly MediaUsageItem[];
+  /** The item whose copy on the server was just removed. */
+  readonly removed?: string;
+}
+
+export interface MediaHistoryPage {
+  readonly items: readonly {
+    readonly messageId: string;
+    readonly fromUserId: string;
+    readonly ts: number;
+    readonly attachments: readonly Attachment[];
+  }[];
+  readonly hasMore: boolean;
+  readonly before?: number;
+}
+
+export interface MediaSyncApi {
+  requestUpload(
+    conversationRef: ConversationRef,
+    items: readonly UploadRequestItem[],
+    retention?: RetentionPick,
+  ): Promise<UploadOutcome>;
+  /** Never rejects; null when no key can be had now. */
+  prepareChannelEpoch(epoch: ChannelEpochRef): Promise<ChannelEpochKey | null>;
+  requestUrl(mediaId: string): Promise<MediaUrlAnswer>;
+  requestMediaHistory(
+    conversationRef: ConversationRef,
+    before?: number,
+    beforeId?: string,
+  ): Promise<MediaHistoryPage | null>;
+  /** Null stands for any item. */
+  onKeysArrived(listener: (mediaIds: readonly string[] | null) => void): Unsubscribe;
+  requestUsage(): Promise<MediaUsage | null>;
+  removeServerCopy(mediaId: string): Promise<MediaUsage | null>;
+  onUsage(listener: (usage: MediaUsage) => void): Unsubscribe;
+  requestMedia(
+    conversationRef: ConversationRef,
+    messageId: string,
+    mediaId: string,
+  ): Promise<MediaRequestState>;
+  onRequestState(listener: (mediaId: string, state: MediaRequestState) => void): Unsubscribe;
+  onReconnect(listener: () => void): Unsubscribe;
+  reportBadReserve(mediaId: string): void;
+}
+
+/** What must be known of a copy before it is served to others. */
+export interface HeldItem extends MediaRef {
+  readonly sha256: string;
+  readonly bytes: number;
+  readonly origin: LiveBucket;
+}
+
+/** What serves media again that the server lost. "defer" means: ask again later. */
+export interface MediaHolder {
+  has(item: HeldItem): Promise<boolean | 'defer'>;
+  encryptAndPut(
+    reserveId: string,
+    item: HeldItem,
+    grant: PutGrant,
+  ): Promise<{ readonly keyEnvelope: string } | null | 'defer'>;
+  /** Tells when deferred work may go on. */
+  onServable?(listener: () => void): Unsubscribe;
+}
+
+/** What hands over the media of a reported conversation. */
+export interface EvidenceHost {
+  readVerified(item: HeldItem): Promise<Blob | null | 'defer'>;
+  /** The key envelope; null when it couldn't be uploaded. */
+  encryptAndPut(contents: Blob, aadId: string, grant: PutGrant): Promise<string | null>;
+}
+
+// ---- sending ----
+
+interface Prepared {
+  readonly id: string;
+  readonly name: string;
+  readonly mime: string;
+  /** What is sent, to the byte. */
+  readonly file: Blob;
+  readonly bytes: number;
+  readonly sha256: string;
+}
+
+export interface PreparedImage extends Prepared {
+  readonly kind?: undefined;
+  readonly w: number;
+  readonly h: number;
+  /** A thumbnail hash, or "". */
+  readonly blurhash: string;
+}
+
+export interface PreparedFile extends Prepared {
+  readonly kind: 'file';
+  /** Present when it goes as a video. */
+  readonly video?: {
+    readonly w?: number;
+    readonly h?: number;
+    readonly durationMs?: number;
+    readonly blurhash?: string;
+  };
+}
+
+export type PreparedMedia = PreparedImage | PreparedFile;
+
+export interface PreparedPicks {
+  readonly prepared: readonly PreparedMedia[];
+  /** How many were left out without a word of their own. */
+  readonly dropped: number;
+  readonly tooBig: readonly { readonly name: string }[];
+}
+
+export type UploadResult =
+  | {
+      readonly ok: true;
+      readonly media: { readonly attachments: readonly Attachment[]; readonly keys: MediaSendKeys };
+      readonly tier?: string;
+    }
+  | {
+      readonly ok: false;
+      readonly reason: 'offline' | 'refused' | 'upload-failed';
+      readonly refusal?: UploadRefusal;
+    };
+
+// ---- from phone to phone ----
+
+/** What is shown of one Direct-only item on this device. Fractions go from 0 to 1, estimates are in seconds. */
+export interface DirectView {
+  readonly state?: MediaDirectState;
+  readonly progress: number | null;
+  readonly eta?: number | null;
+  readonly failed?: boolean;
+  readonly failReason?: 'left' | 'failed' | 'gone' | null;
+  /** The device that left or failed is one of this account's own. */
+  readonly failOwn?: boolean;
+  readonly retryAt?: number | null;
+  readonly pausedAt?: number | null;
+  readonly sendPausedAt?: number | null;
+  readonly serving?: number | null;
+  readonly servingEta?: number | null;
+  readonly delivery?: readonly { readonly userId: string; readonly delivered: boolean }[];
+}
+
+/** An item that somebody's phone offers. */
+export interface DirectOffer extends MediaRef {
+  readonly bytes: number;
+  readonly sha256: string;
+  readonly senderId: string;
+}
+
+export interface DirectSyncApi {
+  watchDirect(mediaId: string, conversationRef: ConversationRef): Unsubscribe;
+  wantDirect(mediaId: string, conversationRef: ConversationRef): void;
+  directView(mediaId: string): DirectView;
+  onDirect(listener: (mediaId: string) => void): Unsubscribe;
+  /** Which offers are taken without a tap; null for none. */
+  setDirectAutoAccept(rule: ((offer: DirectOffer) => boolean) | null): void;
+}
+
+export type MediaFeatures = Pick<
+  ServerFeatures,
+  | 'mediaAttachments'
+  | 'mediaTiers'
+  | 'mediaEpochs'
+  | 'unifiedFiles'
+  | 'videoAttachments'
+  | 'mediaRerequest'
+  | 'forwardMedia'
+  | 'mediaDirect'
+>;
