@@ -3,6 +3,8 @@ export type SocketState = 'connecting' | 'open' | 'closing' | 'closed';
 /** A connection that carries text messages. Set a handler to null to stop hearing of its event. */
 export interface Socket {
   readonly readyState: SocketState;
+  /** Bytes that were written and have not left yet. */
+  readonly bufferedAmount: number;
   /** Throws while connecting; after the end it does nothing. */
   send(text: string): void;
   close(): void;
@@ -21,6 +23,7 @@ const STATES: readonly SocketState[] = ['connecting', 'open', 'closing', 'closed
 /** What the browser's socket and Node's have in common. */
 interface StandardSocket {
   readonly readyState: number;
+  readonly bufferedAmount: number;
   send(text: string): void;
   close(): void;
   onopen: unknown;
@@ -33,6 +36,9 @@ export function wrapSocket(raw: StandardSocket): Socket {
   const socket: Socket = {
     get readyState() {
       return STATES[raw.readyState] ?? 'closed';
+    },
+    get bufferedAmount() {
+      return raw.bufferedAmount;
     },
     send: (text) => raw.send(text),
     close: () => raw.close(),
@@ -48,6 +54,16 @@ export function wrapSocket(raw: StandardSocket): Socket {
   raw.onclose = () => socket.onClose?.();
   raw.onerror = () => socket.onError?.();
   return socket;
+}
+
+/** Closes a socket of which nobody is to hear again. */
+export function abandonSocket(socket: Socket): void {
+  socket.onOpen = socket.onMessage = socket.onClose = socket.onError = null;
+  try {
+    socket.close();
+  } catch {
+    // It is gone either way.
+  }
 }
 
 /** A page served over https may open only `wss:` addresses, and those of its own machine. */

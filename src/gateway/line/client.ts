@@ -1,6 +1,6 @@
 import type { Cancel, Clock } from '../../platform/clock';
 import { log } from '../../platform/log';
-import type { Socket, SocketOpener } from '../../platform/socket';
+import { abandonSocket, type Socket, type SocketOpener } from '../../platform/socket';
 import { MAX_FRAME_BYTES } from '../../vocabulary/limits';
 import type { Frame, LiveClient, OutboxEntry } from '../contracts';
 import { type FrameSets, PRE_AUTH_TYPES } from './frameSets';
@@ -238,12 +238,7 @@ export class GatewayClient implements LiveClient {
     this.authenticated = false;
     this.helloSent = false;
     if (!socket) return false;
-    socket.onOpen = socket.onMessage = socket.onClose = socket.onError = null;
-    try {
-      socket.close();
-    } catch {
-      // It is gone either way.
-    }
+    abandonSocket(socket);
     return true;
   }
 

@@ -3,6 +3,7 @@ import type { Socket, SocketOpener, SocketState } from '../socket';
 /** A socket whose other end is the test. */
 export class FakeSocket implements Socket {
   readyState: SocketState = 'connecting';
+  bufferedAmount = 0;
   onOpen: (() => void) | null = null;
   onMessage: ((text: string) => void) | null = null;
   onClose: (() => void) | null = null;

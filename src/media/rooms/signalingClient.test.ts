@@ -1,0 +1,91 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import { createFakeClock } from '../../platform/doubles/clock';
+import { createFakeSockets } from '../../platform/doubles/socket';
+import { SignalingClient } from './signalingClient';
+
+beforeEach(() => {
+  for (const level of ['info', 'warn'] as const) vi.spyOn(console, level).mockImplementation(() => {});
+});
+
+function setUp() {
+  const clock = createFakeClock();
+  const { open, sockets, last } = createFakeSockets();
+  const client = new SignalingClient('ws://server', { clock, openSocket: open });
+  const heard: string[] = [];
+  client.onOpen = () => {
+    heard.push('open');
+    client.send({ type: 'join', room: 'r' });
+  };
+  client.onClose = () => heard.push('close');
+  client.onMessage = ({ type }) => heard.push(type);
+  return { clock, sockets, last, client, heard };
+}
+
+test('every new socket joins again, and what is sent in between is lost', async () => {
+  const { clock, sockets, last, client, heard } = setUp();
+  client.connect();
+  client.send({ type: 'offer' });
+  last().accept();
+  last().drop();
+  client.send({ type: 'offer' });
+  await clock.advance(1499);
+  expect(sockets).toHaveLength(1);
+  await clock.advance(1);
+  last().accept();
+  expect(sockets.map(({ frames }) => frames)).toEqual(Array(2).fill([{ type: 'join', room: 'r' }]));
+  expect(heard).toEqual(['open', 'close', 'open']);
+
+  for (const odd of ['{', 'null', '7', '{"type":5}']) last().deliver(odd);
+  client.onMessage = () => {
+    throw new Error('a fault of the user');
+  };
+  last().deliver({ type: 'offer' });
+  client.close();
+  await clock.advance(60_000);
+  expect([heard.length, sockets.length, clock.pending]).toEqual([3, 2, 0]);
+});
+
+test('only a server that once answered is given up for its silence, whatever the phone’s clock says', async () => {
+  const { clock, sockets, last, client, heard } = setUp();
+  client.connect();
+  last().accept();
+  await clock.advance(60_000);
+  expect(sockets).toHaveLength(1);
+  last().deliver({ type: 'pong' });
+  clock.setNow(clock.now() + 3_600_000);
+  await clock.advance(12_000);
+  expect(sockets).toHaveLength(1);
+  clock.setNow(0);
+  await clock.advance(6000);
+  expect(sockets).toHaveLength(2);
+  expect(heard).toEqual(['open', 'close']);
+
+  // The new one gets its chance first.
+  client.reconnectNow();
+  last().accept();
+  client.reconnectNow();
+  expect(sockets).toHaveLength(2);
+  await clock.advance(3000);
+  client.onClose = () => client.close();
+  client.reconnectNow();
+  expect([sockets.length, clock.pending]).toEqual([2, 0]);
+});
+
+test('flushing waits until everything has left, but not for ever', async () => {
+  const { clock, last, client } = setUp();
+  await client.flush();
+  client.connect();
+  last().accept();
+  last().bufferedAmount = 10;
+  let flushed = 0;
+  void client.flush().then(() => flushed++);
+  await clock.advance(100);
+  expect(flushed).toBe(0);
+  last().bufferedAmount = 0;
+  await clock.advance(20);
+  expect(flushed).toBe(1);
+  last().bufferedAmount = 10;
+  void client.flush(500).then(() => flushed++);
+  await clock.advance(500);
+  expect(flushed).toBe(2);
+});

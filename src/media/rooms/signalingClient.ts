@@ -1,0 +1,172 @@
+import type { Frame } from '../../gateway/contracts';
+import { type Cancel, type Clock, systemClock } from '../../platform/clock';
+import { log } from '../../platform/log';
+import { abandonSocket, openSocket, type Socket, type SocketOpener } from '../../platform/socket';
+
+const PING_INTERVAL_MS = 6000;
+const SILENCE_LIMIT_MS = 15_000;
+const REOPEN_DELAY_MS = 1500;
+/** A new socket gets this long before it may be replaced in its turn. */
+const RECONNECT_GUARD_MS = 3000;
+const FLUSH_POLL_MS = 20;
+
+export interface RoomLineHosts {
+  readonly clock: Clock;
+  readonly openSocket: SocketOpener;
+}
+
+/**
+ * One participant's line to the rooms of the server, where devices meet to set up their direct connections.
+ * It lives beside the gateway's and opens again by itself; its user joins the room at each `onOpen`.
+ */
+export class SignalingClient {
+  onMessage: (frame: Frame) => void = () => {};
+  onOpen: () => void = () => {};
+  onClose: () => void = () => {};
+
+  private readonly clock: Clock;
+  private readonly openSocket: SocketOpener;
+  private socket: Socket | null = null;
+  private shouldReconnect = false;
+  private stopReopen: Cancel | null = null;
+  private stopHeartbeat: Cancel | null = null;
+  // Spans are measured by a clock that nobody can set: the person may change the phone's time in mid-call.
+  private lastConnectAt = Number.NEGATIVE_INFINITY;
+  private lastAliveAt = 0;
+  // Silence means something only from a server that is known to answer pings.
+  private pongSeen = false;
+
+  constructor(
+    private readonly url: string,
+    hosts: RoomLineHosts = { clock: systemClock, openSocket },
+  ) {
+    this.clock = hosts.clock;
+    this.openSocket = hosts.openSocket;
+  }
+
+  connect(): void {
+    this.shouldReconnect = true;
+    this.open();
+  }
+
+  /** Ends the client for good, without a word to its user. */
+  close(): void {
+    this.shouldReconnect = false;
+    this.stopTimers();
+    this.detachSocket();
+  }
+
+  /** What can't be written now is lost: after a break everything begins again with the join. */
+  send(frame: Frame): void {
+    if (this.socket?.readyState === 'open') this.socket.send(JSON.stringify(frame));
+  }
+
+  /** Resolves once all that was sent has left, or can't any more, or the time is up. */
+  async flush(maxMs = 1000): Promise<void> {
+    const until = this.clock.monotonic() + maxMs;
+    while (
+      this.socket?.readyState === 'open' &&
+      this.socket.bufferedAmount > 0 &&
+      this.clock.monotonic() < until
+    ) {
+      await new Promise<void>((done) => this.clock.setTimer(FLUSH_POLL_MS, done));
+    }
+  }
+
+  /** Replaces the socket at once, whatever state it is in. */
+  reconnectNow(): void {
+    if (!this.shouldReconnect || this.socket?.readyState === 'connecting') return;
+    if (this.clock.monotonic() - this.lastConnectAt < RECONNECT_GUARD_MS) return;
+    log.info('[signaling] forcing immediate reconnect');
+    this.stopTimers();
+    if (this.detachSocket()) this.onClose();
+    // Its user may have closed the client just now.
+    if (this.shouldReconnect) this.open();
+  }
+
+  private open(): void {
+    log.info(`[signaling] connecting to ${this.url}`);
+    this.lastConnectAt = this.clock.monotonic();
+    let socket: Socket;
+    try {
+      socket = this.openSocket(this.url);
+    } catch {
+      this.reopenLater();
+      return;
+    }
+    this.socket = socket;
+    socket.onOpen = () => {
+      log.info('[signaling] open');
+      this.startHeartbeat();
+      this.onOpen();
+    };
+    socket.onMessage = (text) => this.receive(text);
+    socket.onError = () => {
+      log.warn('[signaling] error');
+      socket.close();
+    };
+    socket.onClose = () => {
+      log.info('[signaling] close');
+      this.onClose();
+      this.reopenLater();
+    };
+  }
+
+  private receive(text: string): void {
+    this.lastAliveAt = this.clock.monotonic();
+    let frame: Partial<Frame> | null;
+    try {
+      frame = JSON.parse(text);
+    } catch {
+      return;
+    }
+    if (typeof frame?.type !== 'string') return;
+    if (frame.type === 'pong') {
+      this.pongSeen = true;
+      return;
+    }
+    // There are dozens of candidates for each connection.
+    if (frame.type !== 'ice') log.info(`[signaling] recv ${frame.type}`);
+    try {
+      this.onMessage(frame as Frame);
+    } catch (error) {
+      log.warn(`[signaling] handling a ${frame.type} frame failed`, error);
+    }
+  }
+
+  private reopenLater(): void {
+    if (!this.shouldReconnect) return;
+    this.stopReopen?.();
+    this.stopReopen = this.clock.setTimer(REOPEN_DELAY_MS, () => {
+      this.stopReopen = null;
+      this.open();
+    });
+  }
+
+  /** Goes on after the socket has closed: a tick may bring the next one sooner. */
+  private startHeartbeat(): void {
+    this.stopHeartbeat?.();
+    this.lastAliveAt = this.clock.monotonic();
+    this.stopHeartbeat = this.clock.setTicker(PING_INTERVAL_MS, () => {
+      if (this.pongSeen && this.clock.monotonic() - this.lastAliveAt > SILENCE_LIMIT_MS) {
+        log.warn('[signaling] no server traffic within timeout — reconnecting');
+        this.reconnectNow();
+      } else this.send({ type: 'ping' });
+    });
+  }
+
+  private stopTimers(): void {
+    this.stopHeartbeat?.();
+    this.stopHeartbeat = null;
+    this.stopReopen?.();
+    this.stopReopen = null;
+  }
+
+  /** False when there was none. */
+  private detachSocket(): boolean {
+    const { socket } = this;
+    this.socket = null;
+    if (socket) abandonSocket(socket);
+    return socket !== null;
+  }
+}
