@@ -18,7 +18,7 @@ import type { MediaStoreBucket } from '../vocabulary/files/mediaFiles';
 
 export type Unsubscribe = () => void;
 
-/** What long file work takes: an abort ends it with `RelayAborted`; progress goes from 0 to 1, a call a percent. */
+/** What long file work takes: after an abort it rejects with the signal's reason; progress goes from 0 to 1, a call a percent. */
 export interface WorkOptions {
   readonly signal?: AbortSignal;
   readonly onProgress?: (fraction: number) => void;
@@ -45,13 +45,26 @@ export interface EncryptedFile {
   discard(): Promise<void>;
 }
 
-/** What a ciphertext must turn out to be. */
-export interface CipherFileInfo {
+/** A ciphertext on a server, and what it takes to open it. */
+export interface CipherSource {
+  readonly url: string;
   /** The id that the ciphertext is bound to. */
   readonly transferId: string;
   readonly keyEnvelope: string;
-  readonly size: number;
+}
+
+/** What the plaintext must turn out to be. */
+export interface ExpectedFile {
+  readonly bytes: number;
+  /** 64 lower-case hex digits. */
   readonly sha256: string;
+}
+
+export interface ReceiveOptions extends WorkOptions {
+  /** Asked when the address was refused; null when there is no other. */
+  readonly refresh?: () => Promise<CipherSource | null>;
+  /** How many attempts may bring nothing at all before it is given up. */
+  readonly patience?: number;
 }
 
 /** Where, and with which headers, a file may be put. */
@@ -70,8 +83,11 @@ export interface RelayFileIo {
   createScratch(size: number): ScratchFile;
   /** Rejects when the source can't be read to its end. */
   encryptToFile(source: Blob, transferId: string, options?: WorkOptions): Promise<EncryptedFile>;
-  /** The plaintext, finished, with every check passed. */
-  decryptToFile(cipher: Blob, info: CipherFileInfo, options?: WorkOptions): Promise<ScratchFile>;
+  /**
+   * Downloads a file, decrypting as it comes and resuming where the line broke. What it gives is finished and has
+   * passed every check. Rejects with a `BadFileError` when the server's copy can never become that file.
+   */
+  receiveFile(source: CipherSource, expected: ExpectedFile, options?: ReceiveOptions): Promise<ScratchFile>;
   /** The SHA-256 as 64 lower-case hex digits. */
   hashFile(source: Blob, options?: WorkOptions): Promise<string>;
   /**
@@ -79,15 +95,7 @@ export interface RelayFileIo {
    * rejects only when the server can't be reached for a while, or at once on an abort.
    */
   putCipher(cipher: Blob, grant: PutGrant, options?: WorkOptions): Promise<number>;
-  /** The whole ciphertext of `total` bytes, resumed where the line broke; to be discarded by the caller. */
-  downloadCipher(
-    url: string,
-    total: number,
-    options?: WorkOptions & { readonly refreshUrl?: () => Promise<string | null> },
-  ): Promise<EncryptedDownload>;
 }
-
-export type EncryptedDownload = Pick<EncryptedFile, 'cipher' | 'discard'>;
 
 // ---- the store on this device ----
 
