@@ -1,0 +1,35 @@
+import { expect, test, vi } from 'vitest';
+import { openCamera } from './camera';
+import { videos } from './videos';
+
+test('the camera takes a picture, and a video that can be looked at', async () => {
+  const camera = await openCamera('back');
+  const { picture, w, h } = await camera.takePicture();
+  expect(picture.size).toBeGreaterThan(0);
+  expect(Math.min(w, h)).toBeGreaterThan(0);
+
+  const onProgress = vi.fn();
+  const recording = await camera.record({ sound: true, maxBytes: 64_000_000, onProgress });
+  await expect.poll(() => onProgress.mock.lastCall?.[0] ?? 0).toBeGreaterThan(700);
+  recording.stop();
+  const video = await recording.video;
+  const facts = await videos.look(video);
+  expect(facts.w).toBeGreaterThan(0);
+  const poster = await videos.poster(video, () => ({ w: 16, h: 9 }));
+  expect(new Set(poster.pixels()).size).toBeGreaterThan(2);
+  camera.close();
+  expect(camera.stream.getTracks().every((track) => track.readyState === 'ended')).toBe(true);
+});
+
+test('a recording ends by itself before it is too large, and when the camera closes', async () => {
+  const camera = await openCamera('back');
+  const full = await camera.record({ sound: false, maxBytes: 2_200_000 });
+  expect((await full.video).size).toBeLessThan(2_200_000);
+  const cut = await camera.record({ sound: false, maxBytes: 64_000_000 });
+  camera.close();
+  expect(await cut.video).toBeInstanceOf(Blob);
+});
+
+test('a file that says it is a video and is none is refused', async () => {
+  await expect(videos.look(new Blob(['hello'], { type: 'video/mp4' }))).rejects.toThrow();
+});

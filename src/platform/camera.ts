@@ -1,0 +1,113 @@
+import { pictures, type Size } from './pictures';
+
+export type Lens = 'back' | 'front';
+
+export interface RecordOptions {
+  /** Rejects when the microphone can't be had. */
+  readonly sound: boolean;
+  /** The recording ends by itself before the file grows larger. */
+  readonly maxBytes: number;
+  /** How long it runs already. */
+  readonly onProgress?: (ms: number) => void;
+}
+
+export interface Recording {
+  /** The finished video, however it came to its end; rejects when the camera failed. */
+  readonly video: Promise<Blob>;
+  stop(): void;
+}
+
+export interface Camera {
+  /** The live picture, for a video element. */
+  readonly stream: MediaStream;
+  takePicture(): Promise<Size & { readonly picture: Blob }>;
+  record(options: RecordOptions): Promise<Recording>;
+  /** False where there is no lamp beside the lens. */
+  light(on: boolean): Promise<boolean>;
+  /** The system took the camera away, or it was unplugged. */
+  onLost(listener: () => void): () => void;
+  /** Ends a recording as well. */
+  close(): void;
+}
+
+const FACING: Readonly<Record<Lens, string>> = { back: 'environment', front: 'user' };
+const VIDEO_SIZE = { width: { ideal: 1280 }, height: { ideal: 720 } };
+const VIDEO_BPS = 2_500_000;
+const TELL_EVERY_MS = 250;
+/** A finished piece ends where the next whole picture begins. */
+const PIECE_MS = 1000;
+/** What still comes after the stop: at this rate far less. */
+const LAST_PIECES_BYTES = 2_097_152;
+
+/** The first is what other phones play. */
+const VIDEO_TYPES = ['video/mp4;codecs=avc1.42E01F,mp4a.40.2', 'video/mp4', 'video/webm'];
+
+const endTracks = (stream: MediaStream) => {
+  for (const track of stream.getTracks()) track.stop();
+};
+
+async function record(picture: MediaStream, options: RecordOptions): Promise<Recording> {
+  const { sound, maxBytes, onProgress } = options;
+  const microphone = sound ? await navigator.mediaDevices.getUserMedia({ audio: true }) : new MediaStream();
+  const mimeType = VIDEO_TYPES.find((type) => MediaRecorder.isTypeSupported(type));
+  const recorder = new MediaRecorder(
+    new MediaStream([...picture.getVideoTracks(), ...microphone.getAudioTracks()]),
+    {
+      mimeType,
+      videoBitsPerSecond: VIDEO_BPS,
+      videoKeyFrameIntervalDuration: PIECE_MS,
+    } as MediaRecorderOptions,
+  );
+  const stop = () => {
+    if (recorder.state !== 'inactive') recorder.stop();
+  };
+  const pieces: Blob[] = [];
+  let size = 0;
+  let ticker: ReturnType<typeof setInterval> | undefined;
+  const video = new Promise<Blob>((resolve, reject) => {
+    recorder.onstart = () => {
+      const startedAt = performance.now();
+      ticker = setInterval(() => onProgress?.(performance.now() - startedAt), TELL_EVERY_MS);
+    };
+    recorder.ondataavailable = ({ data }) => {
+      pieces.push(data);
+      size += data.size;
+      if (size > maxBytes - LAST_PIECES_BYTES) stop();
+    };
+    recorder.onerror = () => reject(new Error('The camera stopped recording'));
+    recorder.onstop = () => resolve(new Blob(pieces, { type: recorder.mimeType.split(';', 1)[0] }));
+  }).finally(() => {
+    clearInterval(ticker);
+    endTracks(microphone);
+  });
+  recorder.start(PIECE_MS);
+  return { video, stop };
+}
+
+/** Rejects when there is none, or none that may be used; asks the person where that is still open. */
+export async function openCamera(lens: Lens): Promise<Camera> {
+  const stream = await navigator.mediaDevices.getUserMedia({
+    video: { facingMode: FACING[lens], ...VIDEO_SIZE },
+  });
+  const track = stream.getVideoTracks()[0]!;
+  return {
+    stream,
+    async takePicture() {
+      const picture = await new ImageCapture(track).takePhoto();
+      return { picture, ...(await pictures.sizeOf(picture)) };
+    },
+    record: (options) => record(stream, options),
+    async light(on) {
+      const advanced = [{ torch: on } as MediaTrackConstraintSet];
+      return track.applyConstraints({ advanced }).then(
+        () => (track.getSettings() as { torch?: boolean }).torch === on,
+        () => false,
+      );
+    },
+    onLost(listener) {
+      track.addEventListener('ended', listener);
+      return () => track.removeEventListener('ended', listener);
+    },
+    close: () => endTracks(stream),
+  };
+}

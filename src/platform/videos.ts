@@ -1,0 +1,67 @@
+import { type Drawing, drawingOf, type Size } from './pictures';
+
+export interface VideoFacts extends Size {
+  /** Null for one that doesn't say, such as a live recording. */
+  readonly durationMs: number | null;
+}
+
+export interface Videos {
+  /** What the browser finds in the file; rejects when it can't play it. */
+  look(video: Blob): Promise<VideoFacts>;
+  /** A picture from near its beginning, at the size that `scale` makes of its own. */
+  poster(video: Blob, scale: (size: Size) => Size): Promise<Drawing>;
+}
+
+/** A player may wait for good for what a damaged file doesn't hold. */
+const PATIENCE_MS = 10_000;
+/** Many begin with a black picture. */
+const POSTER_AT_S = 0.5;
+
+async function withPlayer<T>(video: Blob, use: (player: Player) => Promise<T>): Promise<T> {
+  const element = document.createElement('video');
+  element.muted = true;
+  element.preload = 'auto';
+  const address = URL.createObjectURL(video);
+  const ending = new AbortController();
+  const { signal } = ending;
+  const failure = new Promise<never>((_, reject) => {
+    const fail = () => reject(new Error('The video can’t be read here'));
+    element.addEventListener('error', fail, { signal });
+    const timer = setTimeout(fail, PATIENCE_MS);
+    signal.addEventListener('abort', () => clearTimeout(timer));
+  });
+  const happened = (event: string) =>
+    new Promise((resolve) => element.addEventListener(event, resolve, { once: true, signal }));
+  try {
+    const ready = happened('loadedmetadata');
+    element.src = address;
+    return await Promise.race([failure, ready.then(() => use({ element, happened }))]);
+  } finally {
+    ending.abort();
+    element.removeAttribute('src');
+    element.load();
+    URL.revokeObjectURL(address);
+  }
+}
+
+interface Player {
+  readonly element: HTMLVideoElement;
+  happened(event: string): Promise<unknown>;
+}
+
+const sizeOf = ({ videoWidth: w, videoHeight: h }: HTMLVideoElement): Size => ({ w, h });
+
+export const videos: Videos = {
+  look: (video) =>
+    withPlayer(video, async ({ element }) => ({
+      ...sizeOf(element),
+      durationMs: Number.isFinite(element.duration) ? Math.round(element.duration * 1000) : null,
+    })),
+  poster: (video, scale) =>
+    withPlayer(video, async ({ element, happened }) => {
+      const shown = happened('seeked');
+      element.currentTime = Math.min(POSTER_AT_S, element.duration / 2);
+      await shown;
+      return drawingOf(element, scale(sizeOf(element)));
+    }),
+};
