@@ -1,9 +1,10 @@
+import type { IceServer } from '../platform/webrtc';
 import type { Frame, OutboxEntry } from '../vocabulary/chat/outbox';
 import type { SelfUser } from '../vocabulary/people/people';
 import type { ServerFeatures } from './line/features';
 import type { FrameSets } from './line/frameSets';
 
-export type { Frame, OutboxEntry, ServerFeatures };
+export type { Frame, IceServer, OutboxEntry, ServerFeatures };
 
 /** True when the frame was written to the socket at once; false when it was queued, dropped or refused. */
 export type SendFrame = (frame: Frame) => boolean;
@@ -24,12 +25,6 @@ export interface GatewayChannel {
   /** The signed-in user's id. */
   readonly selfIdRef: Holder<string | null>;
   readonly gwRef: Holder<LiveClient | null>;
-}
-
-export interface IceServer {
-  readonly urls: string | readonly string[];
-  readonly username?: string;
-  readonly credential?: string;
 }
 
 /** What the phone supplies to the gateway connection. */

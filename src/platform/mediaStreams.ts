@@ -1,0 +1,63 @@
+import { log } from './log';
+import { NotAvailable } from './notAvailable';
+
+/** One microphone, camera or screen, here or at the other end of a connection. */
+export interface MediaTrack {
+  readonly id: string;
+  readonly kind: string;
+  readonly label: string;
+  readonly readyState: 'live' | 'ended';
+  /** While false it carries silence or black. */
+  enabled: boolean;
+  /** Gives the device back; the track never starts again. */
+  stop(): void;
+  applyConstraints(constraints: CameraConstraints): Promise<void>;
+}
+
+export interface MediaTracks {
+  readonly id: string;
+  getTracks(): MediaTrack[];
+  getAudioTracks(): MediaTrack[];
+  getVideoTracks(): MediaTrack[];
+  addTrack(track: MediaTrack): void;
+  removeTrack(track: MediaTrack): void;
+}
+
+export interface CameraConstraints {
+  readonly facingMode?: 'user' | 'environment';
+  readonly width?: { readonly ideal: number };
+  readonly height?: { readonly ideal: number };
+  readonly frameRate?: { readonly ideal: number };
+}
+
+export interface MediaStreams {
+  /** Rejects when there is no such device, when it is in use, or when the person said no. */
+  openMicrophone(): Promise<MediaTracks>;
+  openCamera(constraints: CameraConstraints): Promise<MediaTracks>;
+  create(): MediaTracks;
+  /** Lets a stream be heard, whatever is on the screen, until the function it gives is called. */
+  playAudio(stream: MediaTracks): () => void;
+}
+
+async function open(wanted: MediaStreamConstraints): Promise<MediaTracks> {
+  // Missing on plain http.
+  if (!navigator.mediaDevices) throw new NotAvailable('Recording');
+  return navigator.mediaDevices.getUserMedia(wanted);
+}
+
+export const mediaStreams: MediaStreams = {
+  openMicrophone: () => open({ audio: true }),
+  openCamera: (video) => open({ video }),
+  create: () => new MediaStream(),
+  playAudio(stream) {
+    const player = new Audio();
+    player.srcObject = stream as MediaStream;
+    player.play().catch((error: unknown) => {
+      if (player.srcObject) log.warn('[media] the browser does not play the sound', error);
+    });
+    return () => {
+      player.pause();
+      player.srcObject = null;
+    };
+  },
+};
