@@ -32,6 +32,12 @@ test('Ed25519 agrees with RFC 8032, section 7.1, test 2, and is strict about key
   expect(c.ed25519Verify(signature, hex('72'), key)).toBe(true);
   expect(c.ed25519Verify(signature, hex('73'), key)).toBe(false);
   expect(c.ed25519Verify(signature.subarray(1), hex('72'), key)).toBe(false);
+  // Made with the same seed, but with a point of order 8 added to the one in the signature.
+  const stray = hex(
+    '7bbe89802b25f672b1f1a193dde2485508375efe39e56779e532ea868f53d716' +
+      '23378d5d17bf8ffe2e0f0d9e183fa8114655422e519314d854e444eff83d220d',
+  );
+  expect(c.ed25519Verify(stray, hex('72'), key)).toBe(false);
 
   expect(c.ed25519PointOk(key)).toBe(true);
   const bad: Record<string, string> = {

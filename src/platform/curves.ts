@@ -12,10 +12,16 @@ export const ed25519Public = (seed: Uint8Array): Bytes => ed25519.getPublicKey(s
 
 export const ed25519Sign = (seed: Uint8Array, message: Uint8Array): Bytes => ed25519.sign(message, seed);
 
-/** False for anything malformed. The strict rules: every device must judge a signature alike. */
+/**
+ * False for anything malformed. Every device must judge a signature alike, so the strict rules hold, and the
+ * point in it must be one of the main group: the library overlooks that, other implementations don't.
+ */
 export function ed25519Verify(signature: Uint8Array, message: Uint8Array, publicKey: Uint8Array): boolean {
   try {
-    return ed25519.verify(signature, message, publicKey, { zip215: false });
+    return (
+      ed25519.verify(signature, message, publicKey, { zip215: false }) &&
+      ed25519.Point.fromBytes(signature.subarray(0, 32)).isTorsionFree()
+    );
   } catch {
     return false;
   }
