@@ -26,6 +26,8 @@ export interface Concern {
   tick?(hub: Hub, since: number, now: number): void;
   /** Whom a person meets through it; those see one another's profile and presence, as friends do. */
   companionsOf?(account: Account, hub: Hub): Iterable<string>;
+  /** A person has another name or picture. */
+  renewed?(account: Account, hub: Hub): void;
   /** Two people are no longer friends. */
   parted?(one: Account, other: Account): void;
 }

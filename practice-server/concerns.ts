@@ -12,7 +12,7 @@ import { events } from './communities/events';
 import { invites } from './communities/invites';
 import { roles } from './communities/roles';
 import type { Concern } from './concern';
-import { emojiAnimations } from './media/emojiAnimations';
+import { mediaConcerns } from './media/mediaConcerns';
 import { friends } from './people/friends';
 import { presence } from './people/presence';
 import { profiles } from './people/profiles';
@@ -21,6 +21,7 @@ import { signIn } from './people/signIn';
 import { practice } from './practice';
 import { callRooms } from './rooms/callRooms';
 import { signalling } from './rooms/signalling';
+
 /**
  * All that the server does. They stand in the order in which a new device is told of them: counts come after
  * the lists they belong to.
@@ -45,7 +46,7 @@ export const concerns: readonly Concern[] = [
   profiles,
   sessions,
   signIn,
-  emojiAnimations,
+  ...mediaConcerns,
   practice,
   toolForm,
 ];

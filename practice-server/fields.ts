@@ -15,3 +15,9 @@ export function texts(frame: Frame, field: string): string[] {
   const value = frame[field];
   return Array.isArray(value) ? value.filter((v): v is string => typeof v === 'string') : [];
 }
+
+/** A list of objects; whatever else stands in it is left out. */
+export function objects(frame: Frame, field: string): Frame[] {
+  const value = frame[field];
+  return Array.isArray(value) ? value.filter((v): v is Frame => !!v && typeof v === 'object') : [];
+}

@@ -46,6 +46,7 @@ export const gateway: SocketKind = (line, hub) => {
       type: 'auth-ok',
       self: selfOf(account),
       sessionId: session.id,
+      ...(session.deviceKey ? { deviceKeyId: session.deviceKey.keyId } : {}),
       features: Object.assign({}, ...concerns.map((c) => c.features), mischief.features),
     });
     // The order of the concerns counts: the conversation list prunes by the lists before it.

@@ -1,6 +1,7 @@
 import { once } from 'node:events';
 import type { Socket } from 'node:net';
 import { Readable } from 'node:stream';
+import { setTimeout as pass } from 'node:timers/promises';
 import type { ServerFeatures } from '../src/gateway/contracts';
 import type { Frame } from '../src/vocabulary/chat/outbox';
 import type { Answer, HttpRequest } from './http/routes';
@@ -20,12 +21,16 @@ export class Mischief {
   private readonly replies = new Map<string, (request: HttpRequest) => Answer>();
   private readonly delays = new Map<string, number>();
   private readonly breaks = new Map<string, number>();
+  private readonly damages = new Map<string, number>();
+  private readonly rates = new Map<string, number>();
   /** A version below which a hello is refused. */
   minVersion: string | null = null;
   /** Features to switch off or on against the server's own list. */
   features: ServerFeatures = {};
   /** True: connections stay open, but nothing is read or written. */
   silent = false;
+  /** True: a download always begins at its first byte, whatever range was asked for. */
+  ignoresRanges = false;
 
   ignore(name: string, times = 1): void {
     this.ignored.set(name, times);
@@ -53,6 +58,16 @@ export class Mischief {
     this.breaks.set(route, bytes);
   }
 
+  /** One byte of a route's content, once, is another one on the way. */
+  damage(route: string, at = 0): void {
+    this.damages.set(route, at);
+  }
+
+  /** From now on a route's content passes at this speed; 0 lets it run free again. */
+  slowDown(route: string, bytesPerSecond: number): void {
+    this.rates.set(route, bytesPerSecond);
+  }
+
   ignores(name: string): boolean {
     return this.silent || take(this.ignored, name);
   }
@@ -73,13 +88,34 @@ export class Mischief {
     return this.delays.get(name) ?? 0;
   }
 
-  /** A route's content, as far as it gets through. */
+  /** A route's content as it gets through. */
   carry(route: string, content: Readable, line: Socket): Readable {
-    const bytes = this.breaks.get(route);
-    return bytes === undefined ? content : Readable.from(this.breaking(route, content, bytes, line));
+    const [rate, damagedAt, brokenAt] = [this.rates, this.damages, this.breaks].map((m) => m.get(route));
+    if (!rate && damagedAt === undefined && brokenAt === undefined) return content;
+    let carried: AsyncIterable<Buffer> = content;
+    if (rate) carried = slowly(carried, rate);
+    if (damagedAt !== undefined) carried = this.damaging(route, carried, damagedAt);
+    if (brokenAt !== undefined) carried = this.breaking(route, carried, brokenAt, line);
+    return Readable.from(carried);
   }
 
-  private async *breaking(route: string, content: Readable, bytes: number, line: Socket) {
+  private async *damaging(route: string, content: AsyncIterable<Buffer>, at: number) {
+    let passed = 0;
+    for await (const chunk of content) {
+      const spot = at - passed;
+      passed += chunk.length;
+      if (spot < 0 || spot >= chunk.length) {
+        yield chunk;
+        continue;
+      }
+      this.damages.delete(route);
+      const damaged = Buffer.from(chunk);
+      damaged[spot]! ^= 1;
+      yield damaged;
+    }
+  }
+
+  private async *breaking(route: string, content: AsyncIterable<Buffer>, bytes: number, line: Socket) {
     let left = bytes;
     for await (const chunk of content) {
       yield chunk.subarray(0, left);
@@ -90,6 +126,18 @@ export class Mischief {
       line.destroySoon();
       await broken;
       throw new Error('The line broke.');
+    }
+  }
+}
+
+const STEPS_PER_SECOND = 20;
+
+async function* slowly(content: AsyncIterable<Buffer>, bytesPerSecond: number) {
+  const step = Math.max(1, Math.round(bytesPerSecond / STEPS_PER_SECOND));
+  for await (const chunk of content) {
+    for (let at = 0; at < chunk.length; at += step) {
+      yield chunk.subarray(at, at + step);
+      await pass(1000 / STEPS_PER_SECOND);
     }
   }
 }

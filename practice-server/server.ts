@@ -43,7 +43,10 @@ export async function startPracticeServer(options: PracticeServerOptions = {}): 
   const hub = new Hub(world, concerns, new Mailbox(onMail));
   const http = createServer(createHttpHandler(hub, pagesDir));
   const sockets = new WebSocketServer({ server: http, maxPayload: 1 << 20 });
-  sockets.on('connection', (socket) => serveSocket(socket, hub));
+  sockets.on('connection', (socket, { headers }) => {
+    const scheme = headers['x-forwarded-proto'] === 'https' ? 'https' : 'http';
+    serveSocket(socket, hub, `${scheme}://${headers.host}`);
+  });
   await new Promise<void>((done, fail) => {
     http.once('error', fail);
     http.listen(port, host, done);

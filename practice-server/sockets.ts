@@ -2,6 +2,13 @@ import type { WebSocket } from 'ws';
 import type { Frame } from '../src/vocabulary/chat/outbox';
 import { gateway } from './gateway';
 import type { Hub } from './hub';
+import { newId } from './ids';
+
+/** Stands in frames for the server's own address, which is another one for whoever came another way. */
+const OWN_ORIGIN = `own-${newId()}:`;
+
+/** An address on this server, for a frame. */
+export const ownAddress = (path: string): string => OWN_ORIGIN + path;
 
 /** A connection as the one who serves it sees it. */
 export interface Line {
@@ -23,14 +30,16 @@ export type SocketKind = (
 const BROKEN = 1006;
 
 /** Hands a new socket to whoever serves frames like its first one; the gateway takes what nobody claims. */
-export function serveSocket(socket: WebSocket, hub: Hub): void {
+export function serveSocket(socket: WebSocket, hub: Hub, origin: string): void {
   const { mischief } = hub;
   let server: ReturnType<SocketKind> | undefined;
 
   const line: Line = {
     send(frame) {
       if (mischief.swallows(frame.type)) return;
-      const write = () => socket.readyState === socket.OPEN && socket.send(JSON.stringify(frame));
+      const write = () =>
+        socket.readyState === socket.OPEN &&
+        socket.send(JSON.stringify(frame).replaceAll(OWN_ORIGIN, origin));
       const delay = mischief.delayOf(frame.type);
       if (delay) setTimeout(write, delay);
       else write();

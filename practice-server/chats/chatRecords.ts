@@ -1,4 +1,5 @@
 import type { Group } from '../../src/vocabulary/people/people';
+import { releaseMedia } from '../media/mediaRecords';
 import type { Account } from '../people/accounts';
 import { part, type World } from '../world';
 import { newThread, type Thread } from './threads';
@@ -11,6 +12,11 @@ export function threadOf(world: World, key: string): Thread {
   const thread = threads.get(key) ?? newThread();
   threads.set(key, thread);
   return thread;
+}
+
+export function forgetThread(world: World, key: string): void {
+  releaseMedia(threadsIn(world).get(key)?.messages ?? [], world);
+  threadsIn(world).delete(key);
 }
 
 export const dmKey = (a: string, b: string): string => `dm:${[a, b].sort().join(':')}`;

@@ -2,6 +2,7 @@ import type { Frame } from '../../src/vocabulary/chat/outbox';
 import type { Concern } from '../concern';
 import { text } from '../fields';
 import type { Hub } from '../hub';
+import { transfersBetween } from '../media/fileRelay';
 import type { Account } from '../people/accounts';
 import { callEvents } from './calls';
 import { dmKey, threadOf, threadsIn } from './chatRecords';
@@ -45,7 +46,7 @@ const kind: ThreadKind = registerKind({
       audience: [me.id, other.id],
       names: (reader) => ({ withUserId: reader === me.id ? other.id : me.id }),
       messageFields: { toUserId: other.id },
-      may: { post: friends, react: friends, pin: friends, moderate: false },
+      may: { post: friends, attach: friends, react: friends, pin: friends, moderate: false },
     };
   },
   idsOf: (me) => me.friends,
@@ -61,9 +62,11 @@ const kind: ThreadKind = registerKind({
     const other = otherOf(place, readerId);
     const read = readOf(place, other, hub);
     const calls = callEvents(hub.world, [readerId, other], span);
+    const fileTransfers = transfersBetween(hub.world, [readerId, other], span);
     return {
       ...(read ? { readUpTo: read.upTo, readAt: read.at } : {}),
       ...(calls.length ? { callEvents: calls } : {}),
+      ...(fileTransfers.length ? { fileTransfers } : {}),
     };
   },
 });

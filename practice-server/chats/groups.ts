@@ -8,7 +8,7 @@ import { newId } from '../ids';
 import type { Account } from '../people/accounts';
 import { memberCard } from '../people/presence';
 import { type Call, enterCall, leaveCall, runningCall } from '../rooms/callRooms';
-import { groupsIn, threadOf, threadsIn } from './chatRecords';
+import { forgetThread, groupsIn, threadOf } from './chatRecords';
 import { memberReads, post, registerKind, type ThreadKind, threadFrames } from './threadFrames';
 
 export const groupsOf = (userId: string, hub: Hub): Group[] =>
@@ -52,7 +52,7 @@ const kind: ThreadKind = registerKind({
       audience: idsOf(group),
       names: () => names,
       messageFields: names,
-      may: { post: true, react: true, pin: true, moderate: false },
+      may: { post: true, attach: true, react: true, pin: true, moderate: false },
     };
   },
   idsOf: (me, hub) => groupsOf(me.id, hub).map((g) => g.id),
@@ -119,7 +119,7 @@ export const groups: Concern = {
       hub.push([me], { type: 'group-removed', groupId: group.id });
       if (!members.length) {
         groupsIn(hub.world).delete(group.id);
-        threadsIn(hub.world).delete(`group:${group.id}`);
+        forgetThread(hub.world, `group:${group.id}`);
         return;
       }
       const next = { ...group, members, ownerId: group.ownerId === me ? members[0]!.userId : group.ownerId };
@@ -135,6 +135,9 @@ export const groups: Concern = {
     },
   },
   companionsOf: ({ id }, hub) => groupsOf(id, hub).flatMap(idsOf),
+  renewed({ id }, hub) {
+    for (const group of groupsOf(id, hub)) announce(group, hub);
+  },
   welcome(client, hub) {
     const own = groupsOf(client.account.id, hub).map((g) => groupView(g, hub));
     client.send({ type: 'group-list', groups: own });

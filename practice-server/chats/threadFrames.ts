@@ -5,6 +5,8 @@ import type { FrameHandler, FrameHandlers } from '../concern';
 import { number, text } from '../fields';
 import type { Hub } from '../hub';
 import { newId } from '../ids';
+import { claimMedia } from '../media/attachments';
+import { releaseMedia } from '../media/mediaRecords';
 import { type Account, handleOf } from '../people/accounts';
 import { findBot } from './botCatalogue';
 import { shelfOf } from './chatRecords';
@@ -39,6 +41,7 @@ export interface Place {
   readonly messageFields: Record<string, string>;
   readonly may: {
     readonly post: boolean;
+    readonly attach: boolean;
     readonly react: boolean;
     readonly pin: boolean;
     readonly moderate: boolean;
@@ -129,12 +132,14 @@ export function threadFrames(kind: ThreadKind): FrameHandlers {
     const forwardedFrom = frame.forwardOf ? readForward(me, frame.forwardOf, hub) : undefined;
     if (frame.forwardOf && !forwardedFrom) return refuse('forward-unavailable');
     const body = text(frame, 'body');
-    const attachments = Array.isArray(frame.attachments) ? frame.attachments : [];
+    const media = claimMedia(place, from, frame, hub);
+    if (!media) return refuse('bad-attachments');
+    const { attachments } = media;
     if (body.length > MAX_LONG_TEXT_LEN) return refuse('too-long');
     if (!body.trim() && !attachments.length) return refuse('empty');
     const mentions = readMentions(frame.mentions);
     const replyTo = replyRecord(thread, text(frame, 'replyToId'));
-    post(
+    const posted = post(
       place,
       {
         fromUserId: me.id,
@@ -147,6 +152,7 @@ export function threadFrames(kind: ThreadKind): FrameHandlers {
       },
       hub,
     );
+    media.settle(posted);
   };
 
   return {
@@ -210,8 +216,15 @@ export function threadFrames(kind: ThreadKind): FrameHandlers {
       const message = find(place.thread, messageId);
       if (!message || (message.fromUserId !== me.id && !place.may.moderate)) return undefined;
       remove(place.thread, messageId);
+      const mediaIds = releaseMedia([message], hub.world);
       const type = `${prefix}-deleted`;
-      hub.push(place.audience, (reader) => ({ type, ...place.names(reader), messageId }));
+      hub.push(place.audience, (reader) => ({
+        type,
+        ...place.names(reader),
+        messageId,
+        fromUserId: message.fromUserId,
+        ...(mediaIds.length ? { mediaIds } : {}),
+      }));
       return undefined;
     }),
     [`${prefix}-react`]: withPlace((place, me, frame, hub) => {
@@ -310,6 +323,14 @@ export function locateRef(me: Account, ref: string, hub: Hub): Place | undefined
   const cut = ref.indexOf(':');
   const kind = kinds.get(ref.slice(0, cut));
   return kind && locateId(kind, me, ref.slice(cut + 1), hub);
+}
+
+/** Finds a conversation again for each who may read it, by whatever name it has for them. */
+export function samePlace({ kind, thread, names }: Place) {
+  return (reader: Account, hub: Hub): Place | undefined => {
+    const place = locateId(kind, reader, names(reader.id)[kind.refField] ?? '', hub);
+    return place?.thread === thread ? place : undefined;
+  };
 }
 
 /** Every conversation that this person may read. */

@@ -60,11 +60,11 @@ export function react(thread: Thread, change: ReactionChange): boolean {
   return next !== message;
 }
 
-/** Forgets what is older; true when there was anything. */
-export function dropBefore(thread: Thread, cutoff: number): boolean {
+/** Forgets what is older, and gives it. */
+export function dropBefore(thread: Thread, cutoff: number): StoredMessage[] {
   const expired = thread.messages.filter((m) => m.ts < cutoff);
   for (const { id } of expired) remove(thread, id);
-  return expired.length > 0;
+  return expired;
 }
 
 /** Notes that everything this person wrote up to then has arrived. */

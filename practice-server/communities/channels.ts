@@ -2,12 +2,13 @@ import type { Frame } from '../../src/vocabulary/chat/outbox';
 import { hasPerm, PERM } from '../../src/vocabulary/community/permissions';
 import { DAY_MS } from '../../src/vocabulary/dates/calendar';
 import { MAX_CHANNEL_NAME_LEN, MAX_CHANNEL_TOPIC_LEN } from '../../src/vocabulary/limits';
-import { threadOf, threadsIn } from '../chats/chatRecords';
+import { forgetThread, threadOf, threadsIn } from '../chats/chatRecords';
 import { memberReads, registerKind, type ThreadKind, threadFrames } from '../chats/threadFrames';
 import { dropBefore, unreadOf } from '../chats/threads';
 import type { Concern } from '../concern';
 import { number, text, texts } from '../fields';
 import type { Hub } from '../hub';
+import { releaseMedia } from '../media/mediaRecords';
 import { type Call, enterCall, leaveCall, runningCall } from '../rooms/callRooms';
 import { announce, change, NOT_ALLOWED, question, request } from './communityFrames';
 import {
@@ -52,6 +53,7 @@ const kind: ThreadKind = registerKind({
         messageFields: names,
         may: {
           post: hasPerm(rights, PERM.POST),
+          attach: hasPerm(rights, PERM.POST | PERM.ATTACH_FILES),
           react: hasPerm(rights, PERM.ADD_REACTIONS),
           pin: manages,
           moderate: manages,
@@ -81,7 +83,9 @@ function expire(community: CommunityRecord, hub: Hub): void {
   const before = hub.world.now() - days * DAY_MS;
   for (const channel of community.channels) {
     const thread = threadsIn(hub.world).get(`chan:${channel.id}`);
-    if (!thread || !dropBefore(thread, before)) continue;
+    const dropped = thread ? dropBefore(thread, before) : [];
+    if (!thread || !dropped.length) continue;
+    releaseMedia(dropped, hub.world);
     hub.push(viewersOf(community, channel), (reader) => ({
       type: 'channel-pruned',
       channelId: channel.id,
@@ -124,7 +128,7 @@ export const channels: Concern = {
     }),
     'channel-delete': managed((community, channel, _frame, hub) => {
       community.channels = community.channels.filter((c) => c !== channel);
-      threadsIn(hub.world).delete(`chan:${channel.id}`);
+      forgetThread(hub.world, `chan:${channel.id}`);
     }),
     'channel-reorder': change(PERM.MANAGE_CHANNELS, (community, _from, frame, hub) => {
       const order = texts(frame, 'orderedChannelIds');

@@ -3,7 +3,7 @@ import { parseCommunityKind } from '../../src/vocabulary/community/communityKind
 import { clampKickLockoutMs } from '../../src/vocabulary/community/lockout';
 import { PERM } from '../../src/vocabulary/community/permissions';
 import { MAX_COMMUNITY_NAME_LEN } from '../../src/vocabulary/limits';
-import { threadsIn } from '../chats/chatRecords';
+import { forgetThread, threadsIn } from '../chats/chatRecords';
 import { unreadOf } from '../chats/threads';
 import type { Concern } from '../concern';
 import { number, text } from '../fields';
@@ -100,7 +100,7 @@ export const communities: Concern = {
     'community-delete': request(0, (community, from, _frame, hub) => {
       if (community.ownerId !== from.account.id) return NOT_ALLOWED;
       communitiesIn(hub.world).delete(community.id);
-      for (const { id } of community.channels) threadsIn(hub.world).delete(`chan:${id}`);
+      for (const { id } of community.channels) forgetThread(hub.world, `chan:${id}`);
       dismiss(community, [...community.members.keys()], hub);
       return undefined;
     }),

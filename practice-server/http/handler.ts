@@ -82,7 +82,10 @@ export function createHttpHandler(hub: Hub, pagesDir: string | undefined) {
     const delay = mischief.delayOf(key);
     if (delay) await pass(delay);
     if (mischief.swallows(key)) socket.destroy();
-    else await send(inRange(answer, request), response, (content) => mischief.carry(key, content, socket));
+    else {
+      const given = mischief.ignoresRanges ? answer : inRange(answer, request);
+      await send(given, response, (content) => mischief.carry(key, content, socket));
+    }
   }
 
   return async (incoming: IncomingMessage, response: ServerResponse): Promise<void> => {

@@ -2,11 +2,8 @@ import type { Frame } from '../../src/vocabulary/chat/outbox';
 import type { Concern } from '../concern';
 import { text } from '../fields';
 import type { Client, Hub } from '../hub';
-import { part, type World } from '../world';
 import { type Account, cardOf, findByHandle } from './accounts';
 import { friendView } from './presence';
-
-const reportsIn = part((_: World): { by: string; userId: string; reason: string }[] => []);
 
 function friendList(me: Account, hub: Hub) {
   const known = (ids: Iterable<string>) =>
@@ -97,13 +94,7 @@ export const friends: Concern = {
       from.account.blocked.delete(text(frame, 'userId'));
       tellFriendLists([from.account.id], hub);
     },
-    'report-user'(from, frame, hub) {
-      reportsIn(hub.world).push({
-        by: from.account.id,
-        userId: text(frame, 'userId'),
-        reason: text(frame, 'reason'),
-      });
-    },
   },
   welcome: (client, hub) => client.send(friendList(client.account, hub)),
+  renewed: ({ friends: own }, hub) => tellFriendLists(own, hub),
 };

@@ -67,6 +67,12 @@ function settlePresence(account: Account, hub: Hub): void {
 export const tellSelf = (account: Account, hub: Hub): void =>
   hub.push([account.id], { type: 'self-updated', self: selfOf(account) });
 
+/** Brings a new name or picture to everybody who sees the person. */
+export function announceCard(account: Account, hub: Hub): void {
+  announcePresence(account, hub);
+  for (const { renewed } of hub.concerns) renewed?.(account, hub);
+}
+
 /** Busy pauses the account's notifications, for a while or until the person says otherwise. */
 function setBusyUntil(account: Account, busyUntil: number | undefined, hub: Hub): void {
   const { busyUntil: _old, ...profile } = account.profile;

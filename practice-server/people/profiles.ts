@@ -5,16 +5,19 @@ import type { Concern, FrameHandler } from '../concern';
 import { text } from '../fields';
 import type { Hub } from '../hub';
 import { type Account, findByHandle, readDisplayName } from './accounts';
-import { acquaintances, announcePresence, friendView, tellSelf } from './presence';
+import { acquaintances, announceCard, announcePresence, friendView, tellSelf } from './presence';
 
 /** Changes the sender's own record and tells all of the sender's devices. */
 const selfChange =
-  (change: (account: Account, frame: Frame, hub: Hub) => string | undefined): FrameHandler =>
+  (
+    change: (account: Account, frame: Frame, hub: Hub) => string | undefined,
+    announce = announcePresence,
+  ): FrameHandler =>
   (from, frame, hub) => {
     const error = change(from.account, frame, hub);
     if (error) return from.send({ type: 'friend-error', error });
     tellSelf(from.account, hub);
-    announcePresence(from.account, hub);
+    announce(from.account, hub);
   };
 
 const flag = (name: 'readReceipts' | 'shareLastSeen' | 'aiAllowAll', field: string): FrameHandler =>
@@ -78,7 +81,7 @@ export const profiles: Concern = {
       account.discriminator = number;
       account.profile = { ...account.profile, lastIdentityChangeAt: hub.world.now() };
       return undefined;
-    }),
+    }, announceCard),
     'set-bio': selfChange((account, frame) => {
       account.profile = { ...account.profile, bio: text(frame, 'bio').slice(0, MAX_BIO_LEN) };
       return undefined;
@@ -86,7 +89,7 @@ export const profiles: Concern = {
     'set-avatar-accent': selfChange((account, frame) => {
       account.profile = { ...account.profile, avatarAccent: text(frame, 'accent') };
       return undefined;
-    }),
+    }, announceCard),
     'set-read-receipts': flag('readReceipts', 'enabled'),
     'set-share-last-seen': flag('shareLastSeen', 'enabled'),
     'set-ai-allow-all': flag('aiAllowAll', 'on'),

@@ -4,6 +4,13 @@ import type { Client, Hub } from '../hub';
 import { newId, newToken } from '../ids';
 import type { World } from '../world';
 
+/** The public half of a device's key pair for media. */
+export interface DeviceKey {
+  readonly keyId: string;
+  readonly pub: string;
+  readonly at: number;
+}
+
 export interface Session {
   readonly id: string;
   token: string;
@@ -16,6 +23,7 @@ export interface Session {
   lastUsed: number;
   /** Where the device can be woken, and the key that seals what it is told. */
   push?: { readonly token: string; readonly notifKey?: string };
+  deviceKey?: DeviceKey;
 }
 
 export function openSession(
@@ -42,15 +50,19 @@ function sessionList(client: Client, hub: Hub) {
   const online = new Set([...hub.clients].map((c) => c.session.id));
   return {
     type: 'sessions',
-    sessions: sessionsOf(client.account.id, hub).map(({ id, label, platform, lastUsed, createdAt }) => ({
-      id,
-      label,
-      platform,
-      current: id === client.session.id,
-      online: online.has(id),
-      lastUsed,
-      createdAt,
-    })),
+    sessions: sessionsOf(client.account.id, hub).map((session) => {
+      const { id, label, platform, lastUsed, createdAt, deviceKey } = session;
+      return {
+        id,
+        label,
+        platform,
+        current: id === client.session.id,
+        online: online.has(id),
+        lastUsed,
+        createdAt,
+        ...(deviceKey ? { mediaKeysAt: deviceKey.at } : {}),
+      };
+    }),
   };
 }
 

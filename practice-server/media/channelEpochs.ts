@@ -1,0 +1,122 @@
+// The pictures of a channel are sealed under one key, which its members' devices have from one another. Whoever
+// leaves takes the key along, so that the next picture begins an epoch with a new one.
+import { isCmkWrapShape, isKcvShape } from '../../src/e2e/mediaKeys/channelKeys';
+import { locateRef, type Place } from '../chats/threadFrames';
+import type { Concern } from '../concern';
+import { number, objects, text } from '../fields';
+import type { Client, Hub } from '../hub';
+import type { Session } from '../people/sessions';
+import { part, type World } from '../world';
+import { devicesOf } from './deviceKeys';
+import { type Locked, replaceWrap, requestWrap, takeWrap } from './keyRequests';
+
+export interface Epoch {
+  readonly channelId: string;
+  readonly epoch: number;
+  /** Everybody who has seen the channel since it began. */
+  readonly members: Set<string>;
+  /** The check value of its key, once a device has made one. */
+  kcv?: string;
+  readonly lock: Locked;
+}
+
+const epochsIn = part((_: World) => new Map<string, Epoch[]>());
+
+function newEpoch(channelId: string, epoch: number): Epoch {
+  const name = { channelId, epoch };
+  const made: Epoch = {
+    ...name,
+    members: new Set(),
+    lock: {
+      wraps: new Map(),
+      askType: 'chan-epoch-needed',
+      get name() {
+        return { ...name, kcv: made.kcv };
+      },
+      mayOpen: (account, hub) => !!locateRef(account, `chan:${channelId}`, hub),
+      tell: (client, wrap) => client.send({ type: 'chan-epoch-key', ...name, kcv: made.kcv, wrap }),
+    },
+  };
+  return made;
+}
+
+/** Whether all who may have the key are still there, and any device that has it. */
+const serves = ({ kcv, members, lock }: Epoch, audience: readonly string[], hub: Hub): boolean =>
+  !kcv ||
+  ([...members].every((id) => audience.includes(id)) &&
+    devicesOf(members, hub).some(({ keyId }) => lock.wraps.has(keyId)));
+
+/** The epoch that new pictures of a channel belong to. */
+export function currentEpoch({ names, audience }: Place, hub: Hub): Epoch {
+  const { channelId = '' } = names('');
+  const epochs = epochsIn(hub.world).get(channelId) ?? [];
+  epochsIn(hub.world).set(channelId, epochs);
+  const last = epochs.at(-1);
+  const current = last && serves(last, audience, hub) ? last : newEpoch(channelId, epochs.length);
+  if (current !== last) epochs.push(current);
+  for (const id of audience) current.members.add(id);
+  return current;
+}
+
+const wrapFor = ({ lock }: Epoch, { deviceKey }: Session): string | undefined =>
+  deviceKey && lock.wraps.get(deviceKey.keyId);
+
+/** What a device is told that is to seal something: the key's wrap, or for whom it may make a key. */
+export function epochFor(epoch: Epoch, { session }: Client, hub: Hub) {
+  const { channelId, kcv } = epoch;
+  const about = { channelId, epoch: epoch.epoch };
+  if (!kcv) return { ...about, devices: devicesOf(epoch.members, hub) };
+  const wrap = wrapFor(epoch, session);
+  if (!wrap) requestWrap(epoch.lock, session, hub);
+  return { ...about, kcv, ...(wrap ? { wrap } : {}) };
+}
+
+const epochNamed = (frame: object, hub: Hub): Epoch | undefined => {
+  const { channelId, epoch } = frame as { channelId?: unknown; epoch?: unknown };
+  return epochsIn(hub.world)
+    .get(String(channelId))
+    ?.find((e) => e.epoch === epoch);
+};
+
+export const channelEpochs: Concern = {
+  frames: {
+    'chan-epoch-commit'(from, frame, hub) {
+      const epoch = epochNamed(frame, hub);
+      const about = { channelId: text(frame, 'channelId'), epoch: number(frame, 'epoch') };
+      const answer = (accepted: boolean) =>
+        from.send({
+          type: 'chan-epoch-committed',
+          ...about,
+          accepted,
+          ...(epoch?.kcv ? { kcv: epoch.kcv, wrap: wrapFor(epoch, from.session) } : {}),
+        });
+      if (!epoch?.lock.mayOpen(from.account, hub) || epoch.kcv) return answer(false);
+      const allowed = new Set(devicesOf(epoch.members, hub).map(({ keyId }) => keyId));
+      const wraps = objects(frame, 'wraps').flatMap(({ keyId, wrap }) =>
+        typeof keyId === 'string' && allowed.has(keyId) && isCmkWrapShape(wrap)
+          ? [[keyId, wrap] as const]
+          : [],
+      );
+      const kcv = text(frame, 'kcv');
+      // A key that not even its maker can open again would lock the channel.
+      if (!isKcvShape(kcv) || !wraps.some(([keyId]) => keyId === from.session.deviceKey?.keyId)) {
+        return answer(false);
+      }
+      epoch.kcv = kcv;
+      for (const [keyId, wrap] of wraps) epoch.lock.wraps.set(keyId, wrap);
+      answer(true);
+    },
+    'chan-epoch-wrap'(from, frame, hub) {
+      for (const item of objects(frame, 'items')) {
+        const epoch = epochNamed(item, hub);
+        const wrap = text(item, 'wrap');
+        if (epoch && isCmkWrapShape(wrap)) takeWrap(epoch.lock, from, text(item, 'forKeyId'), wrap, hub);
+      }
+    },
+    'chan-epoch-bad'(from, frame, hub) {
+      const epoch = epochNamed(frame, hub);
+      if (epoch?.lock.mayOpen(from.account, hub)) replaceWrap(epoch.lock, from.session, hub);
+    },
+  },
+  features: { mediaEpochs: true },
+};

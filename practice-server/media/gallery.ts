@@ -1,0 +1,78 @@
+import type { MediaHistoryItem } from '../../src/vocabulary/files/media';
+import { locateRef } from '../chats/threadFrames';
+import type { Concern } from '../concern';
+import { number, text } from '../fields';
+import type { Client, Hub } from '../hub';
+import { liveCopy, mediaIn, mediaLimitsIn } from './mediaRecords';
+import { usedBytes } from './uploads';
+
+const PAGE_SIZE = 50;
+
+/** What of a person's media the server holds, the newest first. */
+function usage({ account }: Client, { world }: Hub) {
+  return {
+    type: 'media-usage',
+    usedBytes: usedBytes(account.id, world),
+    quotaBytes: mediaLimitsIn(world).quotaBytes,
+    items: [...mediaIn(world).values()]
+      .filter(({ ownerId }) => ownerId === account.id)
+      .flatMap((media) => {
+        const copy = liveCopy(media, world);
+        const { id: mediaId, item, ref: conversationRef, createdAt, tier } = media;
+        return copy
+          ? [
+              {
+                mediaId,
+                bytes: item.bytes,
+                conversationRef,
+                createdAt,
+                serverUntil: copy.until,
+                retention: tier,
+              },
+            ]
+          : [];
+      })
+      .reverse(),
+  };
+}
+
+/** Looking back over what was sent, and making room for more. */
+export const gallery: Concern = {
+  frames: {
+    'media-history-req'(from, frame, hub) {
+      const conversationRef = text(frame, 'conversationRef');
+      const [before, beforeId] = [number(frame, 'before'), text(frame, 'beforeId')];
+      const messages = locateRef(from.account, conversationRef, hub)?.thread.messages ?? [];
+      const at = messages.findIndex((m) => m.id === beforeId);
+      const older = messages
+        .slice(0, at < 0 ? undefined : at)
+        .filter((m) => m.attachments && (before === undefined || m.ts <= before));
+      const items = older
+        .slice(-PAGE_SIZE)
+        .reverse()
+        .map(
+          ({ id: messageId, fromUserId, ts, attachments = [] }): MediaHistoryItem => ({
+            messageId,
+            fromUserId,
+            ts,
+            attachments,
+          }),
+        );
+      from.send({
+        type: 'media-history',
+        conversationRef,
+        ...(before === undefined ? {} : { before }),
+        items,
+        hasMore: older.length > PAGE_SIZE,
+      });
+    },
+    'media-usage-req': (from, _frame, hub) => from.send(usage(from, hub)),
+    'media-remove-server-copy'(from, frame, hub) {
+      const mediaId = text(frame, 'mediaId');
+      const media = mediaIn(hub.world).get(mediaId);
+      if (media?.ownerId !== from.account.id) return from.send(usage(from, hub));
+      delete media.copy;
+      from.send({ ...usage(from, hub), removed: mediaId });
+    },
+  },
+};

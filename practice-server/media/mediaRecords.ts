@@ -1,0 +1,87 @@
+import { DAY_MS } from '../../src/vocabulary/dates/calendar';
+import type { AttachmentKind, RetentionTier } from '../../src/vocabulary/files/media';
+import { STORAGE_QUOTA_BYTES_DEFAULT } from '../../src/vocabulary/limits';
+import type { Place } from '../chats/threadFrames';
+import type { StoredMessage, Thread } from '../chats/threads';
+import type { Hub } from '../hub';
+import type { Account } from '../people/accounts';
+import type { Session } from '../people/sessions';
+import { part, type World } from '../world';
+import type { Epoch } from './channelEpochs';
+import type { Locked } from './keyRequests';
+import type { Wanted } from './rerequests';
+
+/** What the server holds of a picture, video or file. */
+export interface Copy {
+  /** What its cipher and its keys are bound to: the media id, or that of a later serving. */
+  readonly id: string;
+  readonly content: Blob;
+  readonly until: number;
+  readonly key: CopyKey;
+  /** The device that brought it back after the first copy had run out. */
+  readonly servedBy?: Session;
+}
+
+/** How a device comes to the key: by a wrap of its own, through its channel's key, or from the server. */
+export type CopyKey =
+  | { readonly kind: 'wraps'; readonly lock: Locked }
+  | { readonly kind: 'seal'; readonly epoch: Epoch; readonly seal: string }
+  | { readonly kind: 'plain'; readonly keyEnvelope: string };
+
+export interface UploadItem {
+  readonly kind: AttachmentKind;
+  readonly mime: string;
+  readonly bytes: number;
+  readonly cipherSize: number;
+  readonly sha256: string;
+}
+
+export type Tier = RetentionTier | 'direct' | 'legacy';
+
+export interface Media {
+  readonly id: string;
+  readonly item: UploadItem;
+  readonly ownerId: string;
+  readonly thread: Thread;
+  /** The conversation as its owner names it. */
+  readonly ref: string;
+  /** The conversation as this person finds it; nothing for whoever may not read it. */
+  placeFor(reader: Account, hub: Hub): Place | undefined;
+  readonly tier: Tier;
+  readonly createdAt: number;
+  /** The epoch whose key must seal it. */
+  readonly epoch?: Epoch;
+  /** Brought, but not yet part of a message. */
+  content?: Blob;
+  copy?: Copy;
+  message?: Pick<StoredMessage, 'id' | 'ts'>;
+  deletedAt?: number;
+  /** The sessions whose devices have a Direct-only item, which never rests here. */
+  holders?: Set<string>;
+  wanted?: Wanted;
+}
+
+export const mediaIn = part((_: World) => new Map<string, Media>());
+
+/** What a test may tighten. */
+export const mediaLimitsIn = part((_: World) => ({ quotaBytes: STORAGE_QUOTA_BYTES_DEFAULT }));
+
+export const lifeOf = (tier: Tier): number => (tier === '1d' ? 1 : 30) * DAY_MS;
+
+/** The copy, unless its time is over. */
+export const liveCopy = ({ copy }: Media, world: World): Copy | undefined =>
+  copy && copy.until > world.now() ? copy : undefined;
+
+/** Forgets the media of messages that are gone, and names them. */
+export function releaseMedia(messages: readonly StoredMessage[], world: World): string[] {
+  const ids = messages.flatMap(({ attachments = [] }) => attachments.map((a) => a.mediaId));
+  for (const id of ids) {
+    const media = mediaIn(world).get(id);
+    if (!media) continue;
+    media.deletedAt = world.now();
+    delete media.copy;
+  }
+  return ids;
+}
+
+export const isSha256 = (value: string): boolean => /^[0-9a-f]{64}$/.test(value);
