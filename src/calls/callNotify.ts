@@ -2,7 +2,7 @@
 import { type Ringer, type RingerEvent, ringer } from '../platform/ringer';
 import { type SecureTokenStore, secureTokenStore } from '../state/stores/secureTokenStore';
 import { DEFAULT_SERVER_URL, JOIN_TOKEN } from '../vocabulary/config';
-import { httpBase, validateServerUrl } from '../vocabulary/server';
+import { httpBase, serverUrlOf } from '../vocabulary/server';
 
 /** Lets the ringer decline a call by itself, while the app does not run. */
 export interface DeclineGrant {
@@ -39,7 +39,7 @@ export function createCallNotify(native: Ringer | null, tokenStore: Pick<SecureT
 
   async function declineGrant(nonce: string): Promise<DeclineGrant> {
     const stored = await tokenStore.getServerUrl().catch(() => null);
-    const serverUrl = stored && !validateServerUrl(stored) ? stored : DEFAULT_SERVER_URL;
+    const serverUrl = (stored && serverUrlOf(stored)) ?? DEFAULT_SERVER_URL;
     return { nonce, url: `${httpBase(serverUrl)}/call/decline`, joinToken: JOIN_TOKEN };
   }
 

@@ -4,6 +4,7 @@ import {
   httpBase,
   isAllowedMediaUrl,
   isLocalOrPrivateHost,
+  serverUrlOf,
   setMediaOrigin,
   validateServerUrl,
 } from './server';
@@ -35,6 +36,17 @@ test('a typed server address is refused with its reason', () => {
     if (reason) expect(told).toMatch(reason);
     else expect(told, text).toBeUndefined();
   }
+});
+
+test.each([
+  ['wss:chat.example', 'wss://chat.example'],
+  [' WSS:\\\\Chat.example:443/team// ', 'wss://chat.example/team'],
+  ['wss://home.example@other.example/?token=x#y', 'wss://other.example'],
+  ['ws:/[::1]:8080', 'ws://[::1]:8080'],
+  ['wss:', null],
+  ['ws:chat.example', null],
+])('the address %j stands for %j', (typed, address) => {
+  expect(serverUrlOf(typed)).toBe(address);
 });
 
 test('media load from the current server alone', () => {

@@ -24,6 +24,15 @@ export function validateServerUrl(text: string): string | undefined {
   return undefined;
 }
 
+/**
+ * A server's address as it is kept and used: the scheme, host, port and path of what was typed, scanned or
+ * stored, and nothing else, so that everybody reads the same server from it. Null when it can't be used.
+ */
+export function serverUrlOf(text: string): string | null {
+  const url = validateServerUrl(text) === undefined && parseUrl(text.trim());
+  return url ? `${url.protocol}//${url.host}${url.pathname.replace(/\/+$/, '')}` : null;
+}
+
 const originOf = (serverUrl: string): string => {
   const url = parseUrl(httpBase(serverUrl));
   return url && url.origin !== 'null' ? url.origin : '';

@@ -1,10 +1,10 @@
 // The account's HTTP side. Every failure is a result, and no request leaves for an address that
-// `validateServerUrl` refuses.
+// `serverUrlOf` refuses.
 
 import { JOIN_TOKEN } from '../../vocabulary/config';
 import { isObject } from '../../vocabulary/jsonObject';
 import type { SelfUser } from '../../vocabulary/people/people';
-import { httpBase, validateServerUrl } from '../../vocabulary/server';
+import { httpBase, serverUrlOf } from '../../vocabulary/server';
 import { type JsonAnswer, postJson } from '../jsonPost';
 
 export interface SignupForm {
@@ -40,8 +40,9 @@ export type SignInResult<E> = SignedIn | Refused<E>;
 export type SignupResult = { readonly ok: true } | Refused<SignupError>;
 
 async function post(serverUrl: string, path: string, fields: object): Promise<JsonAnswer | ReachError> {
-  if (validateServerUrl(serverUrl)) return 'insecure-server';
-  const answer = await postJson(httpBase(serverUrl.trim()) + path, fields);
+  const address = serverUrlOf(serverUrl);
+  if (!address) return 'insecure-server';
+  const answer = await postJson(httpBase(address) + path, fields);
   return answer.status === 0 ? 'network' : answer;
 }
 

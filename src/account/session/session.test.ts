@@ -166,7 +166,7 @@ test.each<[string, Record<string, string>, RegExp | null]>([
   expect(await session.getSessionToken(DEFAULT_SERVER_URL)).toBeNull();
   expect(await store.get(TOKEN)).toBe('secret');
   // Another server's address must not take its place beside the old token.
-  expect(await session.setServerUrl('wss://third.example')).toBe(true);
+  expect(await session.setServerUrl('wss:third.example')).toBe(true);
   const next = setUp({}, {}, store);
   await settle();
   expect(next.session.state).toMatchObject({ phase: 'signed-out', serverUrl: 'wss://third.example' });
@@ -274,10 +274,23 @@ test.each<[string, (session: Session, stop: () => void) => Promise<unknown>]>([
   const signingIn = session.login('a@b.c', 'x');
   await meanwhile(session, stop);
   answer(signedInAs('late'));
-  expect(await signingIn).toBe('network');
+  // No fault of the connection: the person has moved on.
+  expect(await signingIn).toBeNull();
   expect(session.state).toMatchObject({ phase: 'signed-out', self: null });
   expect(await secureStore.get(TOKEN)).toBeNull();
   expect(done.at(-1)).toBe(`logout late at ${DEFAULT_SERVER_URL}`);
+});
+
+test('saving the server that is in use already leaves a sign-in under way alone', async () => {
+  const { session } = setUp(
+    { [ADDRESS]: OTHER },
+    loginAnswering(async () => signedInAs('new')),
+  );
+  await settle();
+  const signingIn = session.login('a@b.c', 'x');
+  void session.setServerUrl('wss:other.example/');
+  expect(await signingIn).toBeNull();
+  expect(session.state).toMatchObject({ phase: 'signed-in', serverUrl: OTHER });
 });
 
 test('each server’s reason has its notice, and a vague one never hides a clear one', async () => {

@@ -7,7 +7,7 @@ import type { SecureTokenStore } from '../../state/stores/secureTokenStore';
 import { DEFAULT_SERVER_URL } from '../../vocabulary/config';
 import { createOpQueue } from '../../vocabulary/opQueue';
 import type { SelfUser } from '../../vocabulary/people/people';
-import { validateServerUrl } from '../../vocabulary/server';
+import { serverUrlOf } from '../../vocabulary/server';
 import type {
   AuthApi,
   EmailRequestOutcome,
@@ -115,13 +115,13 @@ export class Session {
       const [token, address] = await Promise.allSettled([tokenStore.getToken(), tokenStore.getServerUrl()]);
       if (life !== this.life || this.state.phase !== 'checking') return;
       // Without its address nobody knows whose token it is, so it stays where it is and unused.
-      const addressKnown =
-        address.status === 'fulfilled' && (!address.value || !validateServerUrl(address.value));
-      const serverUrl = (addressKnown && address.value) || DEFAULT_SERVER_URL;
-      if (addressKnown && token.status === 'fulfilled' && token.value) {
+      const known =
+        address.status === 'fulfilled' && (address.value ? serverUrlOf(address.value) : DEFAULT_SERVER_URL);
+      const serverUrl = known || DEFAULT_SERVER_URL;
+      if (known && token.status === 'fulfilled' && token.value) {
         this.held = { token: token.value, serverUrl, stored: true };
       }
-      this.mayRecover = addressKnown && token.status === 'rejected';
+      this.mayRecover = Boolean(known) && token.status === 'rejected';
       this.set({ serverUrl, phase: this.held ? 'signed-in' : 'signed-out' });
     });
     return () => {
@@ -129,13 +129,17 @@ export class Session {
     };
   };
 
+  /** Null as well when the person has meanwhile done something that overrules it. */
   login = async (email: string, password: string): Promise<LoginError | null> => {
     const { auth, signUpNotes } = this.host;
     const { serverUrl } = this.state;
     const life = this.life;
     const result = await auth.login(serverUrl, email.trim(), password);
     if (!result.ok) return result.error;
-    if (life !== this.life) return this.giveUp(serverUrl, result);
+    if (life !== this.life) {
+      this.giveUp(serverUrl, result);
+      return null;
+    }
     await this.signIn(serverUrl, result, {
       isNewAccount: signUpNotes.take(serverUrl, email),
       secretLink: null,
@@ -164,15 +168,18 @@ export class Session {
   ): Promise<LinkError | null> => {
     const payload = parseLinkQrPayload(qrText);
     if (!payload) return 'bad-qr';
-    const serverUrl = payload.url.trim();
-    if (validateServerUrl(serverUrl)) return 'insecure-server';
+    const serverUrl = serverUrlOf(payload.url);
+    if (!serverUrl) return 'insecure-server';
     const life = this.life;
     const change = scannedServerChange(this.state.serverUrl, serverUrl);
     if (change && !(await confirm(change))) return 'cancelled';
     if (life !== this.life) return 'cancelled';
     const result = await this.host.auth.redeem(serverUrl, payload.code);
     if (!result.ok) return result.error;
-    if (life !== this.life) return this.giveUp(serverUrl, result);
+    if (life !== this.life) {
+      this.giveUp(serverUrl, result);
+      return 'cancelled';
+    }
     await this.signIn(serverUrl, result, { isNewAccount: false, secretLink: payload.secret ?? null });
     return null;
   };
@@ -188,12 +195,18 @@ export class Session {
     if (this.signingOut === signingOut) this.signingOut = null;
   };
 
-  /** Null stands for the default server. False while signed in, and when the choice could not be stored. */
+  /**
+   * Null stands for the default server. False while signed in, for an address that can't be used, and when the
+   * choice could not be stored.
+   */
   setServerUrl = async (url: string | null): Promise<boolean> => {
-    if (this.state.phase !== 'signed-out') return false;
-    const serverUrl = url?.trim() || DEFAULT_SERVER_URL;
-    this.dropToken();
-    this.set({ serverUrl });
+    const serverUrl = url === null ? DEFAULT_SERVER_URL : serverUrlOf(url);
+    if (!serverUrl || this.state.phase !== 'signed-out') return false;
+    // A sign-in under way goes on when nothing changes for it.
+    if (serverUrl !== this.state.serverUrl) {
+      this.dropToken();
+      this.set({ serverUrl });
+    }
     const stored = await this.storing.run(() => this.storeAddress(serverUrl).then(() => true));
     return stored ?? false;
   };
@@ -264,9 +277,8 @@ export class Session {
   }
 
   /** A sign-in that came too late: its session must not live on unseen. */
-  private giveUp(serverUrl: string, { token }: SignedIn): 'network' {
+  private giveUp(serverUrl: string, { token }: SignedIn): void {
     void this.host.auth.logout(serverUrl, token);
-    return 'network';
   }
 
   private showSignedOut(patch: Partial<SessionState>): void {

@@ -55,15 +55,16 @@ test('the verification mail is offered after a sign-in that lacked it, until it 
   await expect.element(resend).not.toBeInTheDocument();
 });
 
-test('a server address is checked, trimmed and stored', async () => {
+test('a server address is checked, and shown as it is used', async () => {
   const { setServerUrl } = await open({ setServerUrl: vi.fn(async () => false) });
   await button('Advanced').click();
   await field('Server address').fill('ws://chat.example');
   await button('Save server').click();
   await expect.element(text('Plaintext ws:// is only allowed')).toBeVisible();
-  await field('Server address').fill(' wss://chat.example ');
+  await field('Server address').fill(' wss:chat.example/ ');
   await button('Save server').click();
   await expect.element(text('Server set to wss://chat.example')).toBeVisible();
+  await expect.element(field('Server address')).toHaveValue('wss://chat.example');
   await field('Server address').fill(DEFAULT_SERVER_URL);
   await button('Save server').click();
   expect(vi.mocked(setServerUrl).mock.calls).toEqual([['wss://chat.example'], [null]]);

@@ -6,7 +6,7 @@ import type { AuthSession } from '../../account/session/useAuthSession';
 import { announce } from '../../platform/announce';
 import { showAlert } from '../../ui/overlays/alert';
 import { DEFAULT_SERVER_URL } from '../../vocabulary/config';
-import { validateServerUrl } from '../../vocabulary/server';
+import { serverUrlOf, validateServerUrl } from '../../vocabulary/server';
 
 interface LoginForm {
   readonly mode: 'login' | 'signup' | 'reset';
@@ -124,15 +124,17 @@ export function useLoginForm({ serverUrl, login, requestVerify, redeemLink, setS
     },
 
     saveServer() {
-      const address = form.serverField.trim();
-      const problem = validateServerUrl(address);
-      if (problem) {
-        change({ serverNote: problem });
+      const address = serverUrlOf(form.serverField);
+      if (!address) {
+        change({ serverNote: validateServerUrl(form.serverField) ?? null });
         return;
       }
       const isDefault = address === DEFAULT_SERVER_URL;
       void setServerUrl(isDefault ? null : address);
-      change({ serverNote: isDefault ? 'Using the default server.' : `Server set to ${address}` });
+      change({
+        serverField: address,
+        serverNote: isDefault ? 'Using the default server.' : `Server set to ${address}`,
+      });
     },
 
     /** Back from the sign-up or reset screen. */
