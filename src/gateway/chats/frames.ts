@@ -33,7 +33,7 @@ const bot = maybe(oneOf(['bot']));
 
 const mention = record<Mention>({ userId: text, name: or(text, ''), kind: bot });
 
-const attachment = record<Attachment>({
+export const attachment = record<Attachment>({
   mediaId: text,
   kind: text,
   mime: or(text, ''),
@@ -105,6 +105,8 @@ const groupMessage = fields({ ...messageFields, groupId: text });
 export const channelMessage = fields({ ...messageFields, communityId: text, channelId: text });
 
 const ofMessage = { messageId: text };
+/** With the media that go along, which the threads leave to others. */
+const deleted = { ...ofMessage, mediaIds: maybe(list(text)) };
 
 const page = {
   messages: list(message),
@@ -171,7 +173,7 @@ export const messageFrames = {
     callEvents: maybe(list(callEvent)),
   }),
   'dm-edited': either(fields(edited), sealedEdit as Reader<never>),
-  'dm-deleted': fields(ofMessage),
+  'dm-deleted': fields({ ...deleted, fromUserId: maybe(text), purge: maybe(truth) }),
   'dm-reaction': fields(reaction),
   'dm-pinned': fields({ ...withFriend, ...pinned }),
   'dm-pins': fields({ ...withFriend, messages: list(message) }),
@@ -182,7 +184,7 @@ export const messageFrames = {
   'group-message': fields({ message: groupMessage }),
   'group-history': fields({ ...inGroup, ...page }),
   'group-edited': fields({ ...inGroup, ...edited }),
-  'group-deleted': fields({ ...inGroup, ...ofMessage }),
+  'group-deleted': fields({ ...inGroup, ...deleted }),
   'group-reaction': fields({ ...inGroup, ...reaction }),
   'group-pinned': fields({ ...inGroup, ...pinned }),
   'group-pins': fields({ ...inGroup, messages: list(message) }),
@@ -193,7 +195,7 @@ export const messageFrames = {
   'channel-message': fields({ message: channelMessage }),
   'channel-history': fields({ ...inChannel, ...page }),
   'channel-edited': fields({ ...inChannel, ...edited }),
-  'channel-deleted': fields({ ...inChannel, ...ofMessage }),
+  'channel-deleted': fields({ ...inChannel, ...deleted }),
   'channel-reaction': fields({ ...inChannel, ...reaction }),
   'channel-pinned': fields({ ...inChannel, ...pinned }),
   'channel-pins': fields({ ...inChannel, messages: list(message) }),

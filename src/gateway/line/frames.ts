@@ -12,7 +12,12 @@ const iceServer = record<IceServer>({
 });
 
 export const connectionFrames = {
-  'auth-ok': fields({ self: selfUser, sessionId: maybe(text), features: readFeatures }),
+  'auth-ok': fields({
+    self: selfUser,
+    sessionId: maybe(text),
+    deviceKeyId: maybe(text),
+    features: readFeatures,
+  }),
   'auth-failed': fields({ reason: or(text, ''), minVersion: or(text, '') }),
   rejected: fields({ reason: or(text, '') }),
   'session-token': fields({ token: text }),
