@@ -26,6 +26,8 @@ export default defineConfig({
       'idb',
       'jsqr',
       'lottie-web/build/player/lottie_light',
+      'mediabunny',
+      'thumbhash',
       'uqr',
     ],
   },

@@ -1,0 +1,180 @@
+import type { KeepAwake } from '../../platform/keepAwake';
+import { log } from '../../platform/log';
+import type { Pickers, PickRequest } from '../../platform/pickers';
+import type { Size } from '../../platform/pictures';
+import type { ShrinkVideo } from '../../platform/videoShrinker';
+import type { Videos } from '../../platform/videos';
+import { MAX_MEDIA_ATTACHMENTS_PER_MSG } from '../../vocabulary/files/media';
+import { isVideoMime, normalizeFileMime, safeFileName } from '../../vocabulary/files/mediaFiles';
+import { newId } from '../../vocabulary/ids';
+import type { PreparedFile, PreparedMedia, PreparedPicks } from '../types';
+import {
+  isTooBig,
+  isVideoPick,
+  type Picked,
+  type PickPlaceholder,
+  placeholdersFor,
+  typeOfPick,
+} from './picks';
+import { type ImageHosts, prepareImage } from './prepareImage';
+import type { RunningSends } from './runningSends';
+import { thumbnailHash, thumbnailSize } from './thumbnailHash';
+import { canShrinkToFit, shrinkForSend, shrunkSize } from './videoShrink';
+
+export interface PickingHosts extends ImageHosts {
+  readonly pickers: Pickers;
+  readonly videos: Videos;
+  readonly shrinkVideo: ShrinkVideo | null;
+  readonly keepAwake: KeepAwake;
+  readonly sends: Pick<RunningSends, 'track'>;
+  /** What the server takes, asked at the moment of use. */
+  readonly takes: () => { readonly videos: boolean; readonly files: boolean };
+}
+
+type OnPlaceholders = (placeholders: readonly PickPlaceholder[]) => void;
+
+/** From what the person picks to what can be sent. */
+export interface Picking {
+  /** Pictures, and videos where the server takes them. Placeholders come once, before the work begins. */
+  pickMedia(room: number, onPlaceholders?: OnPlaceholders): Promise<PreparedPicks>;
+  pickFiles(room: number, onPlaceholders?: OnPlaceholders): Promise<PreparedPicks>;
+  /** For what the camera has just taken. */
+  prepare(picks: readonly Picked[]): Promise<PreparedPicks>;
+}
+
+/** What became of one pick: ready, left out, or too large. */
+type Outcome = PreparedMedia | 'dropped' | { readonly tooBig: string };
+
+interface VideoLook extends Size {
+  readonly durationMs?: number;
+}
+
+export function createPicking(hosts: PickingHosts): Picking {
+  const { pickers, pictures, videos, io, shrinkVideo, keepAwake, sends, takes } = hosts;
+
+  const look = async ({ file, durationMs }: Picked): Promise<VideoLook | null> => {
+    try {
+      const { w, h, durationMs: found } = await videos.look(file);
+      return { w, h, durationMs: found ?? durationMs };
+    } catch {
+      // It can be sent all the same: others may play what this device doesn't.
+      return null;
+    }
+  };
+
+  /** `looks`: it goes as a video, and is shown as one before it is played. */
+  const asFile = async (
+    file: Blob,
+    name: string,
+    mime: string,
+    looks: VideoLook | null | undefined,
+  ): Promise<PreparedFile> => ({
+    kind: 'file',
+    id: newId(),
+    name,
+    mime,
+    file,
+    bytes: file.size,
+    sha256: await io.hashFile(file),
+    ...(looks !== undefined && {
+      video: looks
+        ? { ...looks, blurhash: await thumbnailHash(() => videos.poster(file, thumbnailSize)) }
+        : {},
+    }),
+  });
+
+  const prepareVideo = async (pick: Picked): Promise<Outcome> => {
+    const mime = normalizeFileMime(typeOfPick(pick));
+    const allowed = takes();
+    const goesAsVideo = allowed.videos && isVideoMime(mime);
+    if (!goesAsVideo && !allowed.files) return 'dropped';
+    const name = pick.name ? safeFileName(pick.name) : `video.${mime === 'video/webm' ? 'webm' : 'mp4'}`;
+    const seen = await look(pick);
+    if (!isTooBig(pick)) return asFile(pick.file, name, mime, goesAsVideo ? seen : undefined);
+
+    // It can take minutes, in which neither the phone may sleep nor the app start anew.
+    const work = sends.track();
+    keepAwake.activate('shrink');
+    const small = await shrinkForSend(
+      { file: pick.file, size: seen ?? undefined, durationMs: seen?.durationMs },
+      shrinkVideo,
+    ).finally(() => {
+      keepAwake.deactivate('shrink');
+      work.end();
+    });
+    if (!small) return { tooBig: name };
+    const smallName = safeFileName(`${name.replace(/\.[^.]*$/, '')}.mp4`);
+    const smallSeen = seen && { ...seen, ...shrunkSize(seen) };
+    return asFile(small, smallName, 'video/mp4', allowed.videos ? smallSeen : undefined);
+  };
+
+  const prepareMedia = async (pick: Picked): Promise<Outcome> =>
+    isVideoPick(pick) ? prepareVideo(pick) : ((await prepareImage(pick, { pictures, io })) ?? 'dropped');
+
+  const prepareDocument = async (pick: Picked): Promise<Outcome> => {
+    const name = safeFileName(pick.name);
+    if (isTooBig(pick)) return { tooBig: name };
+    const mime = normalizeFileMime(typeOfPick(pick));
+    const goesAsVideo = takes().videos && isVideoMime(mime);
+    return asFile(pick.file, name, mime, goesAsVideo ? await look(pick) : undefined);
+  };
+
+  /** One after another, so that a phone holds one large picture at a time. */
+  const prepareEach = async (
+    picks: readonly Picked[],
+    prepareOne: (pick: Picked) => Promise<Outcome>,
+  ): Promise<PreparedPicks> => {
+    const prepared: PreparedMedia[] = [];
+    const tooBig: { name: string }[] = [];
+    let dropped = 0;
+    for (const pick of picks) {
+      const outcome = await (pick.file.size > 0 ? prepareOne(pick) : 'dropped');
+      if (outcome === 'dropped') dropped++;
+      else if ('tooBig' in outcome) tooBig.push({ name: outcome.tooBig });
+      else prepared.push(outcome);
+    }
+    return { prepared, dropped, tooBig };
+  };
+
+  const orDropped =
+    (prepareOne: (pick: Picked) => Promise<Outcome>) =>
+    (pick: Picked): Promise<Outcome> =>
+      prepareOne(pick).catch((error: unknown) => {
+        log.warn('[media] could not prepare what was picked', error);
+        return 'dropped';
+      });
+
+  /** A dialog takes as many as the person likes; those for whom there is no room count as left out. */
+  const pickUpTo = async (room: number, what: PickRequest['what']) => {
+    const limit = Math.max(0, Math.min(room, MAX_MEDIA_ATTACHMENTS_PER_MSG));
+    try {
+      const files = limit > 0 ? await pickers.pick({ what, multiple: limit > 1 }) : [];
+      const picks = files.map((file): Picked => ({ file, name: file.name }));
+      return { picks: picks.slice(0, limit), over: Math.max(0, picks.length - limit) };
+    } catch (error) {
+      log.warn('[media] could not open the picker', error);
+      return { picks: [], over: 0 };
+    }
+  };
+
+  const willShrink = ({ durationMs }: Picked) => shrinkVideo !== null && canShrinkToFit(durationMs);
+
+  const run = async (
+    room: number,
+    what: PickRequest['what'],
+    onPlaceholders: OnPlaceholders | undefined,
+    prepareOne: (pick: Picked) => Promise<Outcome>,
+  ): Promise<PreparedPicks> => {
+    const { picks, over } = await pickUpTo(room, what);
+    if (picks.length > 0) onPlaceholders?.(placeholdersFor(picks, { media: what !== 'files', willShrink }));
+    const result = await prepareEach(picks, orDropped(prepareOne));
+    return { ...result, dropped: result.dropped + over };
+  };
+
+  return {
+    pickMedia: (room, onPlaceholders) =>
+      run(room, takes().videos ? 'pictures and videos' : 'pictures', onPlaceholders, prepareMedia),
+    pickFiles: (room, onPlaceholders) => run(room, 'files', onPlaceholders, prepareDocument),
+    prepare: (picks) => prepareEach(picks, orDropped(prepareMedia)),
+  };
+}

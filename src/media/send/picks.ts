@@ -1,0 +1,72 @@
+// What the person has picked or taken with the camera, before it is ready to be sent.
+import { safeFileName } from '../../vocabulary/files/mediaFiles';
+import { newId } from '../../vocabulary/ids';
+import { MOBILE_FILE_SEND_MAX_BYTES } from '../../vocabulary/limits';
+
+export interface Picked {
+  readonly file: Blob;
+  readonly name: string;
+  /** Of a video, when it is known already. */
+  readonly durationMs?: number;
+}
+
+/** Stands in the tray until the item is ready. */
+export interface PickPlaceholder {
+  readonly id: string;
+  readonly kind: 'image' | 'video' | 'file';
+  /** Of pictures, which can be shown already. */
+  readonly file?: Blob;
+  readonly name: string;
+  readonly bytes?: number;
+  readonly durationMs?: number;
+  /** It can't be sent from a phone. */
+  readonly tooBig: boolean;
+  /** It is too large, and being made smaller. */
+  readonly shrinking?: boolean;
+}
+
+const TYPES_BY_ENDING: Readonly<Record<string, string>> = {
+  jpg: 'image/jpeg',
+  jpeg: 'image/jpeg',
+  png: 'image/png',
+  webp: 'image/webp',
+  gif: 'image/gif',
+  mp4: 'video/mp4',
+  webm: 'video/webm',
+};
+
+/** As the system tells it, else by the ending of the name; "" when neither says. */
+export function typeOfPick({ file, name }: Picked): string {
+  const ending = /\.([a-z0-9]+)$/i.exec(name)?.[1]?.toLowerCase() ?? '';
+  return file.type || (TYPES_BY_ENDING[ending] ?? '');
+}
+
+export const isVideoPick = (pick: Picked): boolean => typeOfPick(pick).startsWith('video/');
+
+export const isTooBig = ({ file }: Picked): boolean => file.size > MOBILE_FILE_SEND_MAX_BYTES;
+
+interface PlaceholderRules {
+  /** The picks are pictures and videos, not documents. */
+  readonly media: boolean;
+  readonly willShrink: (pick: Picked) => boolean;
+}
+
+export const placeholdersFor = (
+  picks: readonly Picked[],
+  { media, willShrink }: PlaceholderRules,
+): PickPlaceholder[] =>
+  picks.map((pick, index) => {
+    const { file, name, durationMs } = pick;
+    const kind = isVideoPick(pick) ? 'video' : media ? 'image' : 'file';
+    const shrinking = media && isTooBig(pick) && willShrink(pick);
+    return {
+      id: newId(),
+      kind,
+      name: name ? safeFileName(name) : `${kind === 'video' ? 'Video' : 'Picture'} ${index + 1}`,
+      ...(kind === 'image' && { file }),
+      ...(file.size > 0 && { bytes: file.size }),
+      ...(durationMs && { durationMs }),
+      tooBig: isTooBig(pick) && kind !== 'image' && !shrinking,
+      ...(shrinking && { shrinking }),
+    };
+  });

@@ -1,0 +1,80 @@
+import type { Drawing, Pictures } from '../../platform/pictures';
+import {
+  fitWithin,
+  isPlausibleMediaSize,
+  MEDIA_MAX_DIM,
+  MEDIA_QUALITY_STEPS,
+  PREPARABLE_MIMES,
+  safeName,
+} from '../../vocabulary/files/mediaFiles';
+import { newId } from '../../vocabulary/ids';
+import type { PreparedImage, RelayFileIo } from '../types';
+import { type Picked, typeOfPick } from './picks';
+import { thumbnailHash, thumbnailSize } from './thumbnailHash';
+
+/** The first quality that brings a picture down to this is good enough. */
+const GOOD_BYTES = 1_048_576;
+
+export interface ImageHosts {
+  readonly pictures: Pictures;
+  readonly io: Pick<RelayFileIo, 'hashFile'>;
+}
+
+/** Encodes at ever lower quality while that helps. */
+export async function encodeWithin(
+  drawing: Drawing,
+  qualities: readonly number[],
+  goodBytes: number,
+): Promise<Blob> {
+  let best: Blob | null = null;
+  for (const quality of qualities) {
+    const encoded = await drawing.encode('image/webp', quality);
+    if (best && encoded.size >= best.size) break;
+    best = encoded;
+    if (best.size <= goodBytes) break;
+  }
+  if (!best) throw new Error('There is no quality to encode at');
+  return best;
+}
+
+/**
+ * Makes a picture fit for sending. A still one is always drawn anew, which also takes away where and when it was
+ * taken; an animated one stays as it is. Null for what is no such picture, or too large; rejects for a damaged one.
+ */
+export async function prepareImage(
+  pick: Picked,
+  { pictures, io }: ImageHosts,
+): Promise<PreparedImage | null> {
+  const type = typeOfPick(pick);
+  if (!PREPARABLE_MIMES.has(type)) return null;
+  const isAnimated = type === 'image/gif';
+  if (isAnimated && !isPlausibleMediaSize(pick.file.size)) return null;
+
+  const original = await pictures.sizeOf(pick.file);
+  let size = original;
+  let file: Blob;
+  if (isAnimated) {
+    // A copy: the picked file may change or go before it is sent.
+    file = new Blob([await pick.file.arrayBuffer()], { type });
+  } else {
+    size = fitWithin(original.w, original.h, MEDIA_MAX_DIM);
+    const drawing = await pictures.draw(pick.file, size);
+    try {
+      file = await encodeWithin(drawing, MEDIA_QUALITY_STEPS, GOOD_BYTES);
+    } finally {
+      drawing.close();
+    }
+  }
+  if (!isPlausibleMediaSize(file.size)) return null;
+  return {
+    id: newId(),
+    name: safeName(pick.name, file.type),
+    mime: file.type,
+    file,
+    bytes: file.size,
+    w: size.w,
+    h: size.h,
+    sha256: await io.hashFile(file),
+    blurhash: await thumbnailHash(() => pictures.draw(file, thumbnailSize(size))),
+  };
+}

@@ -1,0 +1,37 @@
+import { expect, test, vi } from 'vitest';
+import { RunningSends } from './runningSends';
+
+const preview = { items: [], caption: 'Look', startedAt: 0 };
+
+test('a conversation has one message with media on its way, and hears of each whole percent', () => {
+  const sends = new RunningSends();
+  const send = sends.begin('ann', preview)!;
+  expect(sends.begin('ann', preview)).toBeNull();
+
+  const listener = vi.fn();
+  sends.byKey.subscribe(listener);
+  for (const fraction of [0.004, 0.009, 0.01, 0.019, 7]) send.report(fraction);
+  expect(listener).toHaveBeenCalledTimes(2);
+  expect(sends.byKey.get().get('ann')?.progress).toBe(1);
+
+  sends.stop('ann');
+  expect(send.signal.aborted).toBe(true);
+  expect(sends.byKey.get().get('ann')?.stopping).toBe(true);
+  send.end();
+  expect([sends.byKey.get().size, sends.isBusy.get()]).toEqual([0, false]);
+});
+
+test('a change of account ends everything, and a late end of it touches nothing of the next', () => {
+  const sends = new RunningSends();
+  const old = sends.begin('ann', preview)!;
+  const avatar = sends.track();
+  sends.endAll();
+  expect([old.signal.aborted, avatar.signal.aborted, sends.isBusy.get()]).toEqual([true, true, false]);
+
+  const next = sends.begin('ann', preview)!;
+  old.report(0.5);
+  old.end();
+  avatar.end();
+  expect(next.signal.aborted).toBe(false);
+  expect(sends.byKey.get().get('ann')?.progress).toBe(0);
+});

@@ -1,0 +1,114 @@
+import { createStore, type Readable } from '../../state/store';
+import { withKey, withoutKey } from '../../vocabulary/maps';
+
+/** What a thread shows of an item that is on its way. */
+export interface SendPreviewItem {
+  readonly id: string;
+  readonly kind: 'image' | 'video' | 'file';
+  readonly name: string;
+  readonly bytes: number;
+  readonly file: Blob;
+}
+
+export interface SendPreview {
+  readonly items: readonly SendPreviewItem[];
+  readonly caption: string;
+  readonly startedAt: number;
+}
+
+/** One message with media on its way. */
+export interface SendState {
+  /** From 0 to 1, in whole hundredths. */
+  readonly progress: number;
+  /** The person has cancelled it, and it hasn't come to its end yet. */
+  readonly stopping: boolean;
+  readonly preview: SendPreview;
+}
+
+/** Something that goes up for the account. */
+export interface RunningWork {
+  /** Aborts when the person cancels, or signs out. */
+  readonly signal: AbortSignal;
+  /** To be called once, however the work came out. */
+  end(): void;
+}
+
+export interface RunningSend extends RunningWork {
+  report(fraction: number): void;
+  show(items: readonly SendPreviewItem[]): void;
+}
+
+/** All that goes up for the account at this moment, so that threads can show it and a sign-out can end it. */
+export class RunningSends {
+  private readonly store = createStore<ReadonlyMap<string, SendState>>(new Map());
+  private readonly working = createStore<ReadonlySet<AbortController>>(new Set());
+  private readonly controllers = new Map<string, AbortController>();
+
+  /** Messages by the key of their conversation's draft. */
+  readonly byKey: Readable<ReadonlyMap<string, SendState>> = this.store;
+  /** Whether anything goes up, messages or other things. */
+  readonly isBusy: Readable<boolean> = {
+    get: () => this.working.get().size > 0,
+    subscribe: this.working.subscribe,
+  };
+
+  /** Null while another message with media is on its way there. */
+  begin(key: string, preview: SendPreview): RunningSend | null {
+    if (this.controllers.has(key)) return null;
+    const controller = new AbortController();
+    this.controllers.set(key, controller);
+    const work = this.track(controller);
+    const change = (step: (state: SendState) => SendState) => {
+      const state = this.store.get().get(key);
+      if (state && this.controllers.get(key) === controller) {
+        this.store.set(withKey(this.store.get(), key, step(state)));
+      }
+    };
+    this.store.set(withKey(this.store.get(), key, { progress: 0, stopping: false, preview }));
+    return {
+      signal: work.signal,
+      report(fraction) {
+        const progress = Math.floor(Math.min(1, Math.max(0, fraction)) * 100) / 100;
+        change((state) => (state.progress === progress ? state : { ...state, progress }));
+      },
+      show: (items) => change((state) => ({ ...state, preview: { ...state.preview, items } })),
+      end: () => {
+        work.end();
+        if (this.controllers.get(key) !== controller) return;
+        this.controllers.delete(key);
+        this.store.set(withoutKey(this.store.get(), key));
+      },
+    };
+  }
+
+  /** For what no thread shows, such as the files of a forwarded message. */
+  track(controller = new AbortController()): RunningWork {
+    this.working.set(new Set([...this.working.get(), controller]));
+    return {
+      signal: controller.signal,
+      end: () => {
+        const rest = new Set(this.working.get());
+        if (rest.delete(controller)) this.working.set(rest);
+      },
+    };
+  }
+
+  stop(key: string): void {
+    const state = this.store.get().get(key);
+    if (!state || state.stopping) return;
+    this.store.set(withKey(this.store.get(), key, { ...state, stopping: true }));
+    this.controllers.get(key)?.abort();
+  }
+
+  /** The account has gone. */
+  endAll(): void {
+    const running = [...this.working.get()];
+    this.controllers.clear();
+    this.store.reset();
+    this.working.reset();
+    for (const controller of running) controller.abort();
+  }
+}
+
+export const hasVideo = (sends: ReadonlyMap<string, SendState>): boolean =>
+  [...sends.values()].some(({ preview }) => preview.items.some(({ kind }) => kind === 'video'));

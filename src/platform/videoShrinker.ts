@@ -1,0 +1,47 @@
+import type { Size } from './pictures';
+
+export interface ShrinkJob {
+  readonly video: Blob;
+  /** Bits of picture a second. */
+  readonly bitsPerSecond: number;
+  /** Its own size when left out. */
+  readonly size?: Size;
+}
+
+/** Gives an MP4; rejects when it can't read the video or write one. */
+export type ShrinkVideo = (job: ShrinkJob) => Promise<Blob>;
+
+async function shrink({ video, bitsPerSecond, size }: ShrinkJob): Promise<Blob> {
+  // Large, and needed by few.
+  const { ALL_FORMATS, BlobSource, Conversion, Input, Mp4OutputFormat, Output, StreamTarget } = await import(
+    'mediabunny'
+  );
+  // Handed over as they come, so that the page never holds the whole of it.
+  const pieces: Blob[] = [];
+  const target = new StreamTarget(
+    new WritableStream({ write: ({ data }) => void pieces.push(new Blob([data])) }),
+    { chunked: true, chunkSize: 1_048_576 },
+  );
+  const conversion = await Conversion.init({
+    input: new Input({ source: new BlobSource(video), formats: ALL_FORMATS }),
+    output: new Output({ format: new Mp4OutputFormat({ fastStart: 'fragmented' }), target }),
+    tracks: 'primary',
+    video: {
+      ...(size && { width: size.w, height: size.h, fit: 'fill' }),
+      codec: 'avc',
+      bitrate: bitsPerSecond,
+    },
+    // Where and with what it was taken is nobody's business.
+    tags: {},
+    showWarnings: false,
+  });
+  // A film without its sound, or a sound without its film, would be no smaller copy of it.
+  if (!conversion.isValid || conversion.discardedTracks.length > 0) {
+    throw new Error('The video can’t be made smaller here');
+  }
+  await conversion.execute();
+  return new Blob(pieces, { type: 'video/mp4' });
+}
+
+/** Null where there is no encoder, as on plain http. */
+export const shrinkVideo: ShrinkVideo | null = typeof VideoEncoder === 'undefined' ? null : shrink;
