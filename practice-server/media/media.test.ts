@@ -59,7 +59,7 @@ async function sendPicture(from: Device, toUserId: string, fields = {}) {
     toUserId,
     clientNonce: mediaId,
     attachments: [{ ...attachment, mediaId }],
-    ...(items[0].url ? sendKeysFor(target, [{ mediaId, keyEnvelope }]) : {}),
+    ...(items[0].url ? await sendKeysFor(target, [{ mediaId, keyEnvelope }]) : {}),
   });
   const { message } = await from.next('dm', (f) => f.message.clientNonce === mediaId);
   return { mediaId, messageId: message.id, message };
@@ -121,7 +121,7 @@ describe('the server does not take', () => {
     const { mediaId: used } = await sendPicture(ada, ben.id);
     const { items, ...target } = await askUpload(ada, `dm:${ben.id}`);
     const [{ mediaId }] = items;
-    const keys = sendKeysFor(target, [{ mediaId, keyEnvelope }]);
+    const keys = await sendKeysFor(target, [{ mediaId, keyEnvelope }]);
     const whole = { toUserId: ben.id, attachments: [{ ...attachment, mediaId }], ...keys };
     const refused = async (fields: object) => {
       ada.send('dm-send', { ...whole, ...fields, clientNonce: 'n' });
@@ -212,7 +212,7 @@ test('a channel has one key for its members, and a new one once somebody has lef
     channelId,
     clientNonce: 'n',
     attachments: [{ ...attachment, mediaId }],
-    ...sendKeysFor(target, [{ mediaId, keyEnvelope }], { channelId, epoch: 0, cmk }),
+    ...(await sendKeysFor(target, [{ mediaId, keyEnvelope }], { channelId, epoch: 0, cmk })),
   });
   await ben.next('channel-message');
   expect(await fetchMedia(ben, mediaId)).toMatchObject({ reason: 'need-key' });

@@ -1,3 +1,5 @@
+import { nextTask } from './nextTask';
+
 // What stores and files have under way, so that it can be waited for as a whole.
 const pending = new Set<Promise<unknown>>();
 
@@ -7,17 +9,6 @@ export function notePending<T>(work: Promise<T>): Promise<T> {
   work.then(done, done);
   return work;
 }
-
-/** A message to oneself, since a hidden page's timers come late. */
-const nextTask = () =>
-  new Promise<void>((resolve) => {
-    const { port1, port2 } = new MessageChannel();
-    port1.onmessage = () => {
-      port1.close();
-      resolve();
-    };
-    port2.postMessage(null);
-  });
 
 /** Resolves when nothing is under way any more, not even what followed on the work before it. */
 export async function pendingDone(): Promise<void> {

@@ -132,18 +132,19 @@ describe('the keys of a send', () => {
     ['to an epoch whose key is held', { epoch: { channelId: 'c', epoch: 2 } }, 'mediaSeals'],
     ['to another epoch', { epoch: { channelId: 'c', epoch: 3 }, tier: 'legacy' }, null],
     ['to devices', { devices, legacy: false, tier: '30d' }, 'mediaWraps'],
-    ['to a broken device, strictly', { devices: broken, legacy: false, tier: '30d' }, null],
+    ['to a broken device among others', { devices: broken, legacy: false, tier: '30d' }, 'mediaWraps'],
+    ['to nothing but a broken device', { devices: broken.slice(2), legacy: false, tier: '30d' }, null],
     [
       'to a broken device, in the legacy tier',
-      { devices: broken, legacy: false, tier: 'legacy' },
+      { devices: broken.slice(2), legacy: false, tier: 'legacy' },
       'mediaKeys',
     ],
     ['where wraps are not asked for', { devices }, 'mediaKeys'],
     ['to nobody, strictly', { legacy: false, tier: '30d' }, null],
-  ])('%s', (_what, target, member) => {
-    const keys = sendKeysFor(target, media, epochKey);
+  ])('%s', async (_what, target, member) => {
+    const keys = await sendKeysFor(target, media, epochKey);
     expect(keys && Object.keys(keys)).toEqual(member && [member]);
-    expect(sendKeysFor(target, [], null)).toEqual({});
+    expect(await sendKeysFor(target, [], null)).toEqual({});
   });
 
   test('open on each device, media first', () => {

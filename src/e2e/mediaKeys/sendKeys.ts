@@ -78,6 +78,7 @@ export function sealEpochSeals(
   );
 }
 
+/** For every device whose key is usable: one that isn't must not keep the others from the pictures. */
 export function sealSendWraps(
   mediaKeys: readonly MediaKeyEntry[],
   devices: readonly MediaDeviceKey[],
@@ -87,8 +88,7 @@ export function sealSendWraps(
   try {
     for (const { keyId, pub } of devices) {
       const devicePub = parseDevicePub(pub);
-      if (!devicePub) throw new Error('roster device has an unusable key');
-      prepared.push({ keyId, ephemeral: wrapEphemeralFor(devicePub) });
+      if (devicePub) prepared.push({ keyId, ephemeral: wrapEphemeralFor(devicePub) });
     }
     return mediaKeys.flatMap((entry) =>
       withContentKey(entry, (contentKey) =>
@@ -115,25 +115,30 @@ export function mintEpochWraps(
   });
 }
 
-/** Null when the keys cannot travel as the target demands: the message must not be sent then. */
-export function sendKeysFor(
+/**
+ * Null when the keys cannot travel as the target demands: the message must not be sent then. `pause` is waited for
+ * after each device, since a large group has many and each takes a phone some of the time between two frames.
+ */
+export async function sendKeysFor(
   target: MediaSendTarget,
   mediaKeys: readonly MediaKeyEntry[],
   epochKey?: ChannelEpochKey | null,
-): MediaSendKeys | null {
+  pause?: () => Promise<void>,
+): Promise<MediaSendKeys | null> {
   if (mediaKeys.length === 0) return {};
   const { epoch, devices = [], tier } = target;
   if (epoch) {
     if (epochKey?.channelId !== epoch.channelId || epochKey.epoch !== epoch.epoch) return null;
     return orNull(() => ({ mediaSeals: sealEpochSeals(mediaKeys, epochKey) }));
   }
-  const wrapped =
-    devices.length > 0 && target.legacy === false
-      ? orNull(() => ({ mediaWraps: sealSendWraps(mediaKeys, devices) }))
-      : null;
+  const mediaWraps: MediaWrap[] = [];
+  for (const device of target.legacy === false ? devices : []) {
+    mediaWraps.push(...(orNull(() => sealSendWraps(mediaKeys, [device])) ?? []));
+    await pause?.();
+  }
+  if (mediaWraps.length > 0) return { mediaWraps };
   // Only the legacy tier may fall back to keys that the server can read.
-  const strict = tier !== undefined && tier !== 'legacy';
-  return wrapped ?? (strict ? null : { mediaKeys });
+  return tier !== undefined && tier !== 'legacy' ? null : { mediaKeys };
 }
 
 const PLATFORM_WORDS: ReadonlyMap<string | undefined, string> = new Map([

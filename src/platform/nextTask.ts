@@ -1,0 +1,13 @@
+/**
+ * Lets the page draw, and everybody else do what is due, before long work goes on. By a message to oneself, since a
+ * hidden page's timers come late.
+ */
+export const nextTask = () =>
+  new Promise<void>((resolve) => {
+    const { port1, port2 } = new MessageChannel();
+    port1.onmessage = () => {
+      port1.close();
+      resolve();
+    };
+    port2.postMessage(null);
+  });
