@@ -85,7 +85,7 @@ export interface RelayFileIo {
   encryptToFile(source: Blob, transferId: string, options?: WorkOptions): Promise<EncryptedFile>;
   /**
    * Downloads a file, decrypting as it comes and resuming where the line broke. What it gives is finished and has
-   * passed every check. Rejects with a `BadFileError` when the server's copy can never become that file.
+   * passed every check. Rejects with an `EnvelopeError` when the server's copy can never become that file.
    */
   receiveFile(source: CipherSource, expected: ExpectedFile, options?: ReceiveOptions): Promise<ScratchFile>;
   /** The SHA-256 as 64 lower-case hex digits. */

@@ -1,4 +1,5 @@
 // The steps by which the app replaces its own package, and what the person reads of them.
+import { hexOf } from '../../e2e/bytes';
 import { systemClock } from '../../platform/clock';
 import { startHash } from '../../platform/crypto';
 import { device } from '../../platform/device';
@@ -215,8 +216,6 @@ export async function downloadApk(
   return PACKAGE;
 }
 
-const hex = (bytes: Uint8Array) => Array.from(bytes, (byte) => byte.toString(16).padStart(2, '0')).join('');
-
 async function hasDigests(blob: Blob, expected: Pick<UpdateManifest, 'sha256' | 'md5'>): Promise<boolean> {
   const [sha256, md5] = [startHash('sha256'), startHash('md5')];
   for (let at = 0; at < blob.size; at += HASHED_AT_ONCE) {
@@ -225,7 +224,8 @@ async function hasDigests(blob: Blob, expected: Pick<UpdateManifest, 'sha256' | 
     md5.update(piece);
   }
   return (
-    hex(sha256.digest()) === expected.sha256.toLowerCase() && hex(md5.digest()) === expected.md5.toLowerCase()
+    hexOf(sha256.digest()) === expected.sha256.toLowerCase() &&
+    hexOf(md5.digest()) === expected.md5.toLowerCase()
   );
 }
 

@@ -7,8 +7,9 @@ export const KEY_BYTES = 32;
 export const PACKED_KEY_BYTES = KEY_BYTES + 4;
 
 const ENVELOPE_VERSION = 1;
-/** A chunk is decrypted whole in memory, so its size must not be the sender's to choose freely. */
-const CHUNK_SIZE_MAX = 16 * 1024 * 1024;
+// A chunk is decrypted whole in memory, and costs a call, so its size must not be the sender's to choose freely.
+const CHUNK_SIZE_MIN = 64 * 1024;
+const CHUNK_SIZE_MAX = 4 * 1024 * 1024;
 
 export interface ContentKey {
   readonly key: Bytes;
@@ -17,7 +18,7 @@ export interface ContentKey {
 }
 
 export const isValidChunkSize = (size: number): boolean =>
-  Number.isInteger(size) && size >= 1 && size <= CHUNK_SIZE_MAX;
+  Number.isInteger(size) && size >= CHUNK_SIZE_MIN && size <= CHUNK_SIZE_MAX;
 
 export const isContentKey = ({ key, chunkSize }: ContentKey): boolean =>
   key instanceof Uint8Array && key.length === KEY_BYTES && isValidChunkSize(chunkSize);

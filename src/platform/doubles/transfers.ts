@@ -1,4 +1,5 @@
 import type { FileTransfers, TransferOptions } from '../http';
+import type { FakeClock } from './clock';
 
 export interface TransferRequest {
   readonly method: 'GET' | 'PUT';
@@ -24,6 +25,8 @@ export interface FakeTransfers extends FileTransfers {
   readonly requests: TransferRequest[];
   /** Asked at the start of every exchange. */
   fault: (request: TransferRequest) => TransferFault | undefined;
+  /** Lets time pass while nothing moves, until the work is over. */
+  until<T>(clock: FakeClock, work: Promise<T>): Promise<T>;
 }
 
 const PIECE_BYTES = 65_536;
@@ -38,14 +41,20 @@ const untilAborted = (signal?: AbortSignal) =>
 export function createFakeTransfers(): FakeTransfers {
   const objects = new Map<string, Uint8Array<ArrayBuffer>>();
   const requests: TransferRequest[] = [];
+  let moving = 0;
 
   /** Gives the pieces that get through. */
   async function* carry(bytes: Uint8Array<ArrayBuffer>, fault: TransferFault, signal?: AbortSignal) {
     const { breaksAt = Number.POSITIVE_INFINITY, stallsAt = Number.POSITIVE_INFINITY } = fault;
     const end = Math.min(bytes.length, breaksAt, stallsAt);
-    for (let at = 0; at < end; at += PIECE_BYTES) {
-      signal?.throwIfAborted();
-      yield bytes.slice(at, Math.min(at + PIECE_BYTES, end));
+    moving++;
+    try {
+      for (let at = 0; at < end; at += PIECE_BYTES) {
+        signal?.throwIfAborted();
+        yield bytes.slice(at, Math.min(at + PIECE_BYTES, end));
+      }
+    } finally {
+      moving--;
     }
     if (stallsAt <= bytes.length) await untilAborted(signal);
     if (breaksAt <= bytes.length) throw new TypeError('The line broke');
@@ -63,6 +72,15 @@ export function createFakeTransfers(): FakeTransfers {
     objects,
     requests,
     fault: () => undefined,
+    async until(clock, work) {
+      let over = false;
+      const end = () => {
+        over = true;
+      };
+      work.then(end, end);
+      while (!over) await clock.advance(moving > 0 ? 0 : 500);
+      return work;
+    },
     async uploadBlob(url, body, options = {}) {
       const fault = begin('PUT', url, options);
       const bytes = new Uint8Array(await body.arrayBuffer());

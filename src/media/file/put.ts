@@ -1,0 +1,50 @@
+import type { Clock } from '../../platform/clock';
+import type { FileTransfers } from '../../platform/http';
+import type { PutGrant, WorkOptions } from '../types';
+import { eachPercent } from './percent';
+import { pause, watchForStall } from './stillness';
+
+/** The server may have to take the whole file over before it answers. */
+const ANSWER_MS = 60_000;
+const RETRY_AFTER_MS = [1000, 3000] as const;
+
+/** Answers that another try may change. */
+export const isPassingStatus = (status: number): boolean => status >= 500 || status === 408 || status === 429;
+
+export const isSuccess = (status: number): boolean => status >= 200 && status < 300;
+
+export async function putFile(
+  { uploadBlob }: Pick<FileTransfers, 'uploadBlob'>,
+  clock: Clock,
+  file: Blob,
+  { url, headers }: PutGrant,
+  { signal, onProgress }: WorkOptions = {},
+): Promise<number> {
+  let furthest = 0;
+  const report = eachPercent(onProgress);
+
+  const attempt = async () => {
+    const stall = watchForStall(clock, signal);
+    try {
+      return await uploadBlob(url, file, {
+        headers,
+        signal: stall.signal,
+        onProgress(sent, total) {
+          stall.moved(sent >= total ? ANSWER_MS : undefined);
+          if (total > 0) furthest = Math.max(furthest, Math.min(1, sent / total));
+          report(furthest);
+        },
+      });
+    } finally {
+      stall.end();
+    }
+  };
+
+  for (const wait of RETRY_AFTER_MS) {
+    const status = await attempt().catch(() => null);
+    signal?.throwIfAborted();
+    if (status !== null && !isPassingStatus(status)) return status;
+    await pause(clock, wait, signal);
+  }
+  return attempt();
+}

@@ -1,0 +1,148 @@
+// A download that is opened as it comes: a broken line costs nothing of what came, and the ciphertext never lies
+// on the disk.
+import { type Bytes, hexOf } from '../../e2e/bytes';
+import { startBulkHash } from '../../platform/bulkCrypto';
+import type { Clock } from '../../platform/clock';
+import type { FileTransfers } from '../../platform/http';
+import type { CipherSource, ExpectedFile, ReceiveOptions, ScratchFile } from '../types';
+import { createDecryptor, EnvelopeError } from './envelope';
+import { eachPercent } from './percent';
+import { isPassingStatus, isSuccess } from './put';
+import { pause, watchForStall } from './stillness';
+
+const PATIENCE = 13;
+const LONGEST_WAIT_MS = 30_000;
+
+/** Turns the ciphertext, handed over in whatever pieces, into the file. */
+function startOpening(
+  { transferId, keyEnvelope }: CipherSource,
+  expected: ExpectedFile,
+  createScratch: ReceiveHosts['createScratch'],
+) {
+  const decryptor = createDecryptor(transferId, expected.bytes, keyEnvelope);
+  const out = createScratch(expected.bytes);
+  const hash = startBulkHash();
+  let chunk: Bytes = new Uint8Array(decryptor.nextLength() ?? 0);
+  let filled = 0;
+  let have = 0;
+  let sound = true;
+  return {
+    total: decryptor.total,
+    have: () => have,
+    /** False when a piece could not be used: then nothing can follow it. */
+    isSound: () => sound,
+    async take(piece: Uint8Array): Promise<void> {
+      sound = false;
+      if (have + piece.length > decryptor.total)
+        throw new EnvelopeError('shape', 'there is more than announced');
+      for (let at = 0; at < piece.length; ) {
+        const part = piece.subarray(at, at + chunk.length - filled);
+        chunk.set(part, filled);
+        filled += part.length;
+        at += part.length;
+        have += part.length;
+        if (filled < chunk.length) break;
+        const plain = await decryptor.decryptChunk(chunk);
+        chunk = new Uint8Array(decryptor.nextLength() ?? 0);
+        filled = 0;
+        await Promise.all([hash.update(plain), out.write(plain)]);
+      }
+      sound = true;
+    },
+    async finish(): Promise<ScratchFile> {
+      if (hexOf(await hash.digest()) !== expected.sha256) {
+        throw new EnvelopeError('checksum', 'the file did not match its checksum');
+      }
+      await out.finish();
+      return out;
+    },
+    async discard(): Promise<void> {
+      await Promise.all([hash.digest().catch(() => {}), out.discard()]);
+    },
+  };
+}
+
+type Opening = ReturnType<typeof startOpening>;
+
+export interface ReceiveHosts {
+  readonly clock: Clock;
+  readonly transfers: Pick<FileTransfers, 'openDownload'>;
+  createScratch(size: number): ScratchFile;
+}
+
+/** Gives the status of the answer. What came stays in the opening, however it ends. */
+async function fetchRest(
+  { clock, transfers }: ReceiveHosts,
+  url: string,
+  opening: Opening,
+  onPiece: () => void,
+  signal?: AbortSignal,
+): Promise<number> {
+  const stall = watchForStall(clock, signal);
+  const from = opening.have();
+  try {
+    const headers: Record<string, string> = from > 0 ? { Range: `bytes=${from}-` } : {};
+    const { status, start, pieces } = await transfers.openDownload(url, { headers, signal: stall.signal });
+    if (!isSuccess(status)) return status;
+    // A server that takes no ranges begins anew; one that doesn't say where it begins did as it was asked.
+    let known = from - (start ?? from);
+    if (known < 0) throw new Error('The server left something out');
+    for await (const piece of pieces) {
+      await opening.take(piece.subarray(known));
+      known = Math.max(0, known - piece.length);
+      stall.moved();
+      onPiece();
+    }
+    // The answer came to its end. Only a part that was asked for may end before the file does.
+    if (opening.have() < opening.total && (start === 0 || opening.have() === from)) {
+      throw new EnvelopeError('shape', 'the ciphertext is truncated');
+    }
+    return status;
+  } finally {
+    stall.end();
+  }
+}
+
+export async function receiveFile(
+  hosts: ReceiveHosts,
+  source: CipherSource,
+  expected: ExpectedFile,
+  { signal, onProgress, refresh, patience = PATIENCE }: ReceiveOptions = {},
+): Promise<ScratchFile> {
+  const report = eachPercent(onProgress);
+  let from = source;
+  let opening = startOpening(from, expected, hosts.createScratch);
+
+  const renewSource = async () => {
+    const fresh = await refresh?.().catch(() => null);
+    if (!fresh) return;
+    const isSameCopy = fresh.transferId === from.transferId && fresh.keyEnvelope === from.keyEnvelope;
+    from = fresh;
+    if (isSameCopy) return;
+    await opening.discard();
+    opening = startOpening(from, expected, hosts.createScratch);
+  };
+
+  try {
+    for (let fruitless = 0; opening.have() < opening.total; ) {
+      signal?.throwIfAborted();
+      const before = opening.have();
+      const onPiece = () => report(opening.have() / opening.total);
+      const result = await fetchRest(hosts, from.url, opening, onPiece, signal).catch((error) => {
+        if (signal?.aborted || !opening.isSound() || error instanceof EnvelopeError) throw error;
+        return error as Error;
+      });
+      if (typeof result === 'number' && isSuccess(result)) continue;
+      const problem = typeof result === 'number' ? new Error(`The server answered ${result}`) : result;
+      fruitless = opening.have() > before ? 0 : fruitless + 1;
+      if (result === 403) await renewSource();
+      else if (typeof result === 'number' && !isPassingStatus(result)) throw problem;
+      if (fruitless >= patience) throw problem;
+      await pause(hosts.clock, Math.min(1000 * 2 ** Math.max(0, fruitless - 1), LONGEST_WAIT_MS), signal);
+    }
+    return await opening.finish();
+  } catch (error) {
+    await opening.discard();
+    throw error;
+  }
+}

@@ -1,0 +1,56 @@
+import type { Bytes } from '../../e2e/bytes';
+import type { Folder } from '../../platform/files';
+import { randomUuid } from '../../platform/random';
+import type { ScratchFile } from '../types';
+
+/** What lies here belongs to nobody once the app has ended. */
+export const SCRATCH_FOLDER = 'scratch/';
+/** An ordinary picture would take longer to go to disk and back than to be sent. */
+const IN_MEMORY_MAX = 2 * 1024 * 1024;
+
+export function createScratch(folder: Folder, expectedSize: number): ScratchFile {
+  const name = expectedSize > IN_MEMORY_MAX ? SCRATCH_FOLDER + randomUuid() : null;
+  const writer = name === null ? null : folder.openWriter(name);
+  // Heard of by the first write.
+  writer?.catch(() => {});
+  let pieces: Bytes[] = [];
+  let size = 0;
+  let whole: Blob | null = null;
+  let moved = false;
+
+  async function finish(): Promise<Blob> {
+    if (whole) return whole;
+    if (name === null) {
+      whole = new Blob(pieces);
+      pieces = [];
+      return whole;
+    }
+    await (await writer)!.close();
+    whole = await folder.blob(name);
+    if (!whole) throw new Error('The file is gone');
+    return whole;
+  }
+
+  return {
+    get size() {
+      return size;
+    },
+    async write(bytes) {
+      if (whole) throw new Error('The file is finished');
+      if (writer) await (await writer).write(bytes);
+      else pieces.push(bytes);
+      size += bytes.length;
+    },
+    finish,
+    async moveTo(target) {
+      const contents = await finish();
+      if (name === null) await folder.write(target, contents);
+      else await folder.move(name, target);
+      moved = true;
+    },
+    async discard() {
+      pieces = [];
+      if (name !== null && !moved) await folder.delete(name).catch(() => {});
+    },
+  };
+}

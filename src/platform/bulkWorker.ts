@@ -1,0 +1,14 @@
+import { bulkWork } from './bulkWork';
+
+type Work = (...args: readonly unknown[]) => unknown;
+
+addEventListener('message', ({ data }: MessageEvent<[number, keyof typeof bulkWork, unknown[]]>) => {
+  const [call, name, args] = data;
+  try {
+    postMessage([call, true, (bulkWork[name] as Work)(...args)]);
+  } catch (error) {
+    postMessage([call, false, error]);
+  }
+});
+// Tells that it could be loaded.
+postMessage(null);
