@@ -80,7 +80,9 @@ test('a new password comes by mail, and signs the other devices out', async ({ f
   await shown(page, 'Set up Rozerivu').waitFor();
 });
 
-test('a scanned code signs in, and moves to another server only after a yes', async ({ flow }) => {
+test('a scanned code moves to another server only after a yes, and a server that refuses the app keeps nobody', async ({
+  flow,
+}) => {
   const page = await flow.phone();
   const elsewhere = await startPracticeServer();
   try {
@@ -95,7 +97,12 @@ test('a scanned code signs in, and moves to another server only after a yes', as
     await shown(page, 'Set up Rozerivu').waitFor();
     await button(page, 'Continue').click();
 
-    await signOut(page);
+    // This page is not from there, so that a new start would change nothing.
+    elsewhere.mischief.minVersion = '100.0';
+    elsewhere.dropSockets();
+    await button(page, 'Open the newer version').waitFor();
+    await button(page, 'Sign out or use another server').click();
+    await button(page, 'Sign out').click();
     await page.getByText(elsewhere.url).waitFor();
     await button(page, 'Use the default Rozerivu server').click();
     await signIn(page, 'ada@example.org');

@@ -5,12 +5,16 @@ import { useSelfUpdate } from '../account/updates/useSelfUpdate';
 import type { Phone } from '../phone/phone';
 import { useGatewayValue } from '../phone/useGatewayValue';
 import { PhoneContext, usePhone } from '../phone/usePhone';
+import { device } from '../platform/device';
+import { links } from '../platform/links';
 import { restart } from '../platform/restart';
 import { useStore } from '../state/hooks/useStore';
 import { Waiting } from '../ui/controls/LateScreen';
+import { httpBase } from '../vocabulary/server';
+import { askSignOut } from './askSignOut';
 import { LockedScreen } from './gates/LockedScreen';
 import { PermissionOnboardingScreen } from './gates/Onboarding';
-import { UpdateRequiredScreen } from './gates/UpdateRequiredScreen';
+import { type NewerPage, UpdateRequiredScreen } from './gates/UpdateRequiredScreen';
 import { MainShell } from './shell/MainShell';
 import type { TopScreen } from './topScreen';
 
@@ -18,14 +22,25 @@ type LateScreenName = Exclude<TopScreen, 'login'>;
 
 const reloadWithDrafts = () => void carryDrafts().then(restart.now);
 
+/** Where the app is a page, its newest version is at the server itself. */
+function newerPageOf(serverUrl: string): NewerPage | undefined {
+  if (device.appInfo.nativeBuildVersion !== null) return undefined;
+  const address = httpBase(serverUrl);
+  return restart.bringsUpdateOf(address)
+    ? { label: 'Reload', onOpen: reloadWithDrafts }
+    : { label: 'Open the newer version', onOpen: () => void links.openUrl(address) };
+}
+
 function UpdateRequired() {
-  const { gateway, session, selfUpdate } = usePhone();
+  const { gateway, session, selfUpdate, signOut } = usePhone();
+  const serverUrl = useStore(session, (now) => now.serverUrl);
   return (
     <UpdateRequiredScreen
       minVersion={useGatewayValue(gateway, (g) => g.updateRequired?.minVersion)}
       update={useSelfUpdate(selfUpdate)}
-      serverUrl={useStore(session, ({ serverUrl }) => serverUrl)}
-      onReload={restart.bringsUpdate ? reloadWithDrafts : undefined}
+      serverUrl={serverUrl}
+      newerPage={newerPageOf(serverUrl)}
+      onSignOut={() => askSignOut(signOut)}
     />
   );
 }

@@ -5,11 +5,8 @@ const ready: TopScreenInputs = { phase: 'signed-in', updateRequired: false, onbo
 
 test.each<[string, Partial<TopScreenInputs>, string]>([
   ['signed in and set up', {}, 'shell'],
-  [
-    'the server wants a newer app, whoever is signed in',
-    { updateRequired: true, phase: 'checking' },
-    'update-required',
-  ],
+  ['the server wants a newer app', { updateRequired: true, onboarded: false }, 'update-required'],
+  ['the same, signed out', { updateRequired: true, phase: 'signed-out' }, 'login'],
   ['the stored session is being read', { phase: 'checking' }, 'waiting'],
   ['signed out', { phase: 'signed-out', onboarded: false }, 'login'],
   ['not set up yet', { onboarded: false }, 'onboarding'],

@@ -18,9 +18,10 @@ export interface TopScreenInputs {
 /** The one screen that the person sees. */
 export function topScreen({ phase, updateRequired, onboarded, locked }: TopScreenInputs): TopScreen {
   if (locked) return 'locked';
-  if (updateRequired) return 'update-required';
   if (phase === 'checking') return 'waiting';
+  // Also where the server refuses this version: there the person chooses another one.
   if (phase === 'signed-out') return 'login';
+  if (updateRequired) return 'update-required';
   if (onboarded === null) return 'waiting';
   return onboarded ? 'shell' : 'onboarding';
 }

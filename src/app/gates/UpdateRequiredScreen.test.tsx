@@ -36,6 +36,9 @@ const controls = (patch: Partial<SelfUpdateControls> = {}) => ({
   ...patch,
 });
 
+const SIGN_OUT = 'Sign out or use another server';
+const onSignOut = vi.fn();
+
 const button = (name: string) => page.getByRole('button', { name, exact: true });
 const buttons = () =>
   page
@@ -85,6 +88,7 @@ test('a person whose version is refused reads why, checks, and finds the way to 
         minVersion="2.0"
         serverUrl="wss://home.example/"
         update={{ ...update, ...patch }}
+        onSignOut={onSignOut}
       />
     </StrictMode>
   );
@@ -97,20 +101,21 @@ test('a person whose version is refused reads why, checks, and finds the way to 
   expect(openUrl).toHaveBeenCalledWith('https://home.example');
 
   await rerender(screen({ state: { phase: 'available' }, available: manifest }));
-  expect(buttons()).toEqual(['Dismiss', 'Download']);
+  expect(buttons()).toEqual(['Dismiss', 'Download', SIGN_OUT]);
   await rerender(screen());
   await expect.element(button('Check for the update')).toBeVisible();
   await expect.element(failure).not.toBeInTheDocument();
 });
 
-test('where the newest version comes with a new start, that is all there is to do', async () => {
-  const onReload = vi.fn();
-  const update = controls();
-  await render(<UpdateRequiredScreen serverUrl="wss://home.example" update={update} onReload={onReload} />);
-  expect(buttons()).toEqual(['Reload']);
+test('a page needs no package, and nobody is held by a server that refuses it', async () => {
+  const onOpen = vi.fn();
+  const props = { serverUrl: 'wss://home.example', update: controls(), onSignOut };
+  await render(<UpdateRequiredScreen {...props} newerPage={{ label: 'Reload', onOpen }} />);
+  expect(buttons()).toEqual(['Reload', SIGN_OUT]);
   await button('Reload').click();
-  expect(onReload).toHaveBeenCalledOnce();
-  expect(update.onCheck).not.toHaveBeenCalled();
+  await button(SIGN_OUT).click();
+  expect([onOpen, onSignOut].map(({ mock }) => mock.calls.length)).toEqual([1, 1]);
+  expect(props.update.onCheck).not.toHaveBeenCalled();
 });
 
 test('coming back to the app tries a failed check again, and no other', async () => {
@@ -123,7 +128,8 @@ test('coming back to the app tries a failed check again, and no other', async ()
         answer = resolve;
       }),
   );
-  await render(<UpdateRequiredScreen serverUrl="wss://home.example" update={controls({ onCheck })} />);
+  const props = { serverUrl: 'wss://home.example', update: controls({ onCheck }), onSignOut };
+  await render(<UpdateRequiredScreen {...props} />);
   fake.become('active');
   answer(offline);
   await expect.poll(() => onCheck).toHaveBeenCalledTimes(2);

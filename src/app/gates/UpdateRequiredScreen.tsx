@@ -60,17 +60,25 @@ function useUpdateChecks(onCheck: () => Promise<UpdateCheckResult>, bannerVisibl
   return { checking, line: checking ? null : line, check };
 }
 
+/** The way to an update that takes no package. */
+export interface NewerPage {
+  readonly label: string;
+  readonly onOpen: () => void;
+}
+
 interface UpdateRequiredScreenProps {
   /** The oldest version that the server takes. */
   minVersion?: string | null;
   update: SelfUpdateControls;
   serverUrl: string;
-  /** Present where a new start is all that an update takes. */
-  onReload?: () => void;
+  newerPage?: NewerPage;
+  /** Leads to the sign-in, where the person may choose another server. */
+  onSignOut: () => void;
 }
 
 /** Stands in place of the whole app while the server refuses this version of it. */
-export function UpdateRequiredScreen({ minVersion, update, serverUrl, onReload }: UpdateRequiredScreenProps) {
+export function UpdateRequiredScreen(props: UpdateRequiredScreenProps) {
+  const { minVersion, update, serverUrl, newerPage, onSignOut } = props;
   const { top, bottom } = useSafeInsets();
   return (
     <ScrollView
@@ -88,11 +96,12 @@ export function UpdateRequiredScreen({ minVersion, update, serverUrl, onReload }
         {`This version (${version}) is no longer supported.`}
         {minVersion ? ` Rozerivu ${minVersion} or newer is needed.` : ''}
       </Text>
-      {onReload ? (
-        <ActionButton label="Reload" onPress={onReload} />
+      {newerPage ? (
+        <ActionButton label={newerPage.label} onPress={newerPage.onOpen} />
       ) : (
         <PackageUpdate update={update} serverUrl={serverUrl} />
       )}
+      <ActionButton tone="quiet" label="Sign out or use another server" onPress={onSignOut} />
     </ScrollView>
   );
 }

@@ -17,7 +17,6 @@ import {
 } from '../../../ui/controls/settingsRows';
 import { notificationsBlocked, requestNotifications } from '../../../ui/device/permissions';
 import { Icon } from '../../../ui/Icon';
-import { CANCEL, showAlert } from '../../../ui/overlays/alert';
 import { profileTargetOf } from '../../../ui/people/profile/profileCard';
 import { useSafeInsets } from '../../../ui/safeArea';
 import { Text } from '../../../ui/Text';
@@ -28,6 +27,7 @@ import {
   CUSTOM_STATUS_PLACEMENT,
   customStatusLabel,
 } from '../../../vocabulary/people/presence';
+import { askSignOut } from '../../askSignOut';
 
 /** Kept current while the person is away in the system's settings. */
 function useNotificationsBlocked(onRefused: () => void) {
@@ -51,12 +51,6 @@ export function YouView() {
     notices.showNotice('Allow notifications for Rozerivu in your browser’s settings.'),
   );
   const status = activeCustomStatus(self?.customStatus, systemClock.now());
-
-  const askSignOut = () =>
-    showAlert('Sign out of Rozerivu on this phone?', 'To get back in, you’ll need your email and password.', [
-      CANCEL,
-      { text: 'Sign out', style: 'destructive', onPress: () => void signOut() },
-    ]);
 
   return (
     <ScrollView contentContainerStyle={[styles.page, { paddingTop: top + space.lg }]}>
@@ -104,7 +98,7 @@ export function YouView() {
           onChange={gateway.setShareLastSeen}
         />
       </SettingsSection>
-      <Pressable role="button" onPress={askSignOut} style={settingsButtonStyles.signOut}>
+      <Pressable role="button" onPress={() => askSignOut(signOut)} style={settingsButtonStyles.signOut}>
         <Icon name="logout" size={iconSize.sm} color={colors.dangerText} />
         <Text style={settingsButtonStyles.signOutText}>Sign out</Text>
       </Pressable>
