@@ -31,3 +31,13 @@ export function pruneWhere<K, V>(
   }
   return next ?? map;
 }
+
+/** Puts an entry at the newest place of a memory that may hold so many; the oldest make room. */
+export function remember<K, V>(memory: Map<K, V>, key: K, value: V, most: number): void {
+  memory.delete(key);
+  memory.set(key, value);
+  for (const oldest of memory.keys()) {
+    if (memory.size <= most) return;
+    memory.delete(oldest);
+  }
+}

@@ -4,7 +4,7 @@ import { randomUuid } from '../../platform/random';
 import type { ScratchFile } from '../types';
 
 /** What lies here belongs to nobody once the app has ended. */
-export const SCRATCH_FOLDER = 'scratch/';
+const SCRATCH_FOLDER = 'scratch/';
 /** An ordinary picture would take longer to go to disk and back than to be sent. */
 const IN_MEMORY_MAX = 2 * 1024 * 1024;
 
@@ -52,5 +52,18 @@ export function createScratch(folder: Folder, expectedSize: number): ScratchFile
       pieces = [];
       if (name !== null && !moved) await folder.delete(name).catch(() => {});
     },
+  };
+}
+
+/** Opens the folder when it is first needed, and clears what an earlier run of the app left half done. */
+export function sweptOnce(open: () => Folder): () => Folder {
+  let swept = false;
+  return () => {
+    const folder = open();
+    if (!swept) {
+      swept = true;
+      folder.deleteAll(SCRATCH_FOLDER).catch(() => {});
+    }
+    return folder;
   };
 }

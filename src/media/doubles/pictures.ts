@@ -1,0 +1,8 @@
+/** The beginning of a PNG that says how large it is, and nothing to see. */
+export function fakePicture(w: number, h: number, length = 40): Blob {
+  const view = new DataView(new ArrayBuffer(Math.max(length, 24)));
+  view.setUint32(0, 0x89504e47);
+  view.setUint32(16, w);
+  view.setUint32(20, h);
+  return new Blob([view]);
+}

@@ -1,0 +1,211 @@
+// The pictures, videos and files that this device keeps: sent ones, received ones, and for a week those that were
+// unsent, so that a report can still show them.
+import type { Clock } from '../../platform/clock';
+import type { Folder } from '../../platform/files';
+import { createListeners } from '../../platform/listeners';
+import {
+  ALLOWED_MEDIA_EXTS,
+  isValidMediaRef,
+  MEDIA_ID_RE,
+  maxStoreBytesFor,
+  parseQuarantineFileName,
+  quarantineDue,
+  quarantineFileName,
+  storeExtFor,
+} from '../../vocabulary/files/mediaFiles';
+import { remember } from '../../vocabulary/maps';
+import type { LiveBucket, LocalMediaStore, MediaRef, StoreIntake } from '../types';
+import { createDirectNames } from './directNames';
+import { MAX_PIXELS, pixelsOf } from './pixels';
+
+/** A picture may stand in another message too, from where it can be fetched again after a while. */
+const IMAGE_REFUSED_MS = 15 * 60_000;
+const MAX_UNSENT_IDS = 5000;
+/** More than any message holds. */
+const MAX_UNSENT_AT_ONCE = 64;
+
+const QUARANTINE = 'quarantine/';
+const PARTIAL = 'partial/';
+
+/** This item will never be in the store. */
+export class StoreRefusal extends Error {
+  override readonly name = 'StoreRefusal';
+}
+
+export interface MediaStoreHosts {
+  readonly media: () => Folder;
+  readonly clock: Pick<Clock, 'now'>;
+}
+
+export interface AccountMediaStore extends LocalMediaStore {
+  /** Leaves no byte of the account. What is still on its way comes too late. */
+  forget(): Promise<void>;
+}
+
+/** Null for an item that has no place here. */
+function fileNameOf(item: MediaRef): string | null {
+  const ext = storeExtFor(item);
+  return isValidMediaRef(item.mediaId, ext) ? `${item.mediaId}.${ext}` : null;
+}
+
+export function createMediaStore({ media, clock }: MediaStoreHosts): AccountMediaStore {
+  const names = createDirectNames(media);
+  const unsentListeners = createListeners<readonly string[]>();
+  const partialListeners = createListeners<void>();
+  /** When each was unsent. */
+  const unsent = new Map<string, number>();
+  let life = 0;
+
+  const locate = (item: MediaRef, bucket: LiveBucket): string | null => {
+    const name = fileNameOf(item);
+    if (!name) return null;
+    const other = bucket === 'own' ? 'received' : 'own';
+    return [`${bucket}/${name}`, `${other}/${name}`].find((path) => media().stat(path)) ?? null;
+  };
+
+  /** With the type that the sender gave it; the disk knows none. */
+  const open = async (path: string | null, { mime }: MediaRef): Promise<Blob | null> => {
+    const found =
+      path &&
+      (await media()
+        .blob(path)
+        .catch(() => null));
+    return found ? found.slice(0, found.size, mime) : null;
+  };
+
+  const remove = (path: string) =>
+    media()
+      .delete(path)
+      .catch(() => {});
+
+  const wasUnsent = ({ mediaId, kind }: MediaRef) => {
+    const at = unsent.get(mediaId);
+    return at !== undefined && (kind !== 'image' || clock.now() - at < IMAGE_REFUSED_MS);
+  };
+
+  function createIntake(): StoreIntake {
+    const born = life;
+    const check = (item: MediaRef) => {
+      if (life !== born) throw new StoreRefusal('media of another account');
+      if (wasUnsent(item)) throw new StoreRefusal('media was unsent');
+    };
+    const take = async (
+      item: MediaRef,
+      bucket: LiveBucket,
+      contents: Blob,
+      write: (path: string) => Promise<void>,
+    ) => {
+      const name = fileNameOf(item);
+      if (!name) throw new StoreRefusal('invalid media id/mime');
+      const isSizeFit = contents.size > 0 && contents.size <= maxStoreBytesFor(storeExtFor(item));
+      const pixels = item.kind === 'image' && isSizeFit ? await pixelsOf(contents) : 0;
+      if (!isSizeFit || pixels === null || pixels > MAX_PIXELS) {
+        throw new StoreRefusal('media payload out of range');
+      }
+      check(item);
+      const path = `${bucket}/${name}`;
+      await write(path);
+      try {
+        check(item);
+      } catch (error) {
+        await remove(path);
+        throw error;
+      }
+    };
+    return {
+      put: (item, contents, bucket) => take(item, bucket, contents, (path) => media().write(path, contents)),
+      finalize: async (item, file, bucket) => take(item, bucket, await file.finish(), file.moveTo),
+      rememberName(mediaId, name) {
+        if (life === born) names.remember(mediaId, name);
+      },
+    };
+  }
+
+  const countOf = (bucket: LiveBucket) => {
+    const found = media().names(`${bucket}/`);
+    return {
+      count: found.length,
+      bytes: found.reduce((sum, path) => sum + (media().stat(path)?.size ?? 0), 0),
+    };
+  };
+
+  const clearPartials = async () => {
+    await media()
+      .deleteAll(PARTIAL)
+      .catch(() => {});
+    partialListeners.call();
+  };
+
+  return {
+    get ready() {
+      return media().ready.then(names.loaded);
+    },
+    intake: createIntake,
+    hasLocal: (item, bucket) => locate(item, bucket) !== null,
+    localFile: (item, bucket) => open(locate(item, bucket), item),
+    async evidenceFile(item, bucket) {
+      const live = await open(locate(item, bucket), item);
+      if (live) return live;
+      const kept = media()
+        .names(QUARANTINE)
+        .map((path) => ({ path, name: path.slice(QUARANTINE.length) }))
+        .filter(({ name }) => !quarantineDue(name, clock.now()))
+        .flatMap(({ path, name }) => ({ path, ...parseQuarantineFileName(name)! }))
+        .filter(({ mediaId, ext }) => mediaId === item.mediaId && ext === storeExtFor(item))
+        .sort((a, b) => b.unsentAt - a.unsentAt);
+      return open(kept[0]?.path ?? null, item);
+    },
+    directNameOf: names.nameOf,
+    forgetDirectNames: names.forget,
+    async deleteOwnCopy(item) {
+      const name = fileNameOf(item);
+      if (name) await remove(`own/${name}`);
+    },
+    async deleteLocal(item) {
+      const name = fileNameOf(item);
+      if (name) await Promise.all([remove(`own/${name}`), remove(`received/${name}`)]);
+    },
+    async dropUnsent(mediaIds, keepQuarantine) {
+      const batch = mediaIds.slice(0, MAX_UNSENT_AT_ONCE).filter((id) => MEDIA_ID_RE.test(id));
+      const now = clock.now();
+      for (const id of batch) remember(unsent, id, now, MAX_UNSENT_IDS);
+      unsentListeners.call(batch);
+      // Without looking first: a file that is just being written is in no index yet.
+      const drop = async (id: string, ext: string) => {
+        const received = `received/${id}.${ext}`;
+        const quarantined = keepQuarantine ? quarantineFileName(id, ext, now) : undefined;
+        const moved = quarantined
+          ? media().move(received, QUARANTINE + quarantined)
+          : Promise.reject(new Error('It is not kept'));
+        await Promise.all([remove(`own/${id}.${ext}`), moved.catch(() => remove(received))]);
+      };
+      await Promise.all(batch.flatMap((id) => [...ALLOWED_MEDIA_EXTS].map((ext) => drop(id, ext))));
+    },
+    onUnsent: unsentListeners.add,
+    async sweepQuarantine() {
+      const due = media()
+        .names(QUARANTINE)
+        .filter((path) => quarantineDue(path.slice(QUARANTINE.length), clock.now()));
+      await Promise.all(due.map(remove));
+    },
+    stats: () => ({ own: countOf('own'), received: countOf('received') }),
+    async clear(bucket) {
+      const cleared = countOf(bucket);
+      if (bucket === 'received') await clearPartials();
+      await media()
+        .deleteAll(`${bucket}/`)
+        .catch(() => {});
+      return cleared;
+    },
+    directPartialName: (mediaId) => (MEDIA_ID_RE.test(mediaId) ? `${PARTIAL}${mediaId}.part` : null),
+    clearDirectPartials: clearPartials,
+    onDirectPartialsCleared: partialListeners.add,
+    async forget() {
+      life++;
+      unsent.clear();
+      names.clear();
+      await media().deleteAll('');
+      partialListeners.call();
+    },
+  };
+}
