@@ -4,6 +4,7 @@ import { MOBILE_DIRECT_RECEIVE_MAX_BYTES } from '../../src/vocabulary/limits';
 import type { Concern } from '../concern';
 import { texts } from '../fields';
 import type { Client, Hub } from '../hub';
+import { waitsForTap } from './directWishes';
 import { type Media, mediaIn } from './mediaRecords';
 
 const hasIt = (media: Media, userId: string, { world }: Hub): boolean =>
@@ -12,24 +13,22 @@ const hasIt = (media: Media, userId: string, { world }: Hub): boolean =>
 const isHeld = ({ holders = new Set() }: Media, { world }: Hub): boolean =>
   [...holders].some((id) => world.sessions.has(id));
 
-function stateFor(
-  media: Media | undefined,
-  { account, session, mobile }: Client,
-  hub: Hub,
-): MediaDirectState {
+function stateFor(media: Media | undefined, client: Client, hub: Hub): MediaDirectState {
+  const { account, session, mobile } = client;
   if (!media?.placeFor(account, hub) || media.tier !== MEDIA_DIRECT) return 'not-allowed';
   if (media.deletedAt) return 'deleted';
   if (media.holders?.has(session.id)) return 'delivered';
   if (mobile && media.item.bytes > MOBILE_DIRECT_RECEIVE_MAX_BYTES) return 'phone-too-large';
   if (!isHeld(media, hub)) return 'unservable';
-  return media.item.kind === 'file' ? 'tap' : 'waiting';
+  return waitsForTap(media, client) ? 'tap' : 'waiting';
 }
 
-function directState(mediaId: string, to: Client, hub: Hub) {
+/** What has become of an item, as one device sees it. */
+export function tellState(mediaId: string, to: Client, hub: Hub): void {
   const media = mediaIn(hub.world).get(mediaId);
   const state = stateFor(media, to, hub);
   const others = media?.placeFor(to.account, hub)?.audience.filter((id) => id !== media.ownerId) ?? [];
-  return {
+  to.send({
     type: 'media-direct-state',
     mediaId,
     state,
@@ -37,21 +36,21 @@ function directState(mediaId: string, to: Client, hub: Hub) {
     ...(media?.ownerId === to.account.id
       ? { delivery: others.map((userId) => ({ userId, delivered: hasIt(media, userId, hub) })) }
       : {}),
-  };
+  });
 }
 
 /** Notes that a device has an item, and tells everybody whom that concerns. */
 export function noteHolder(media: Media, { account, session }: Client, hub: Hub): void {
   media.holders?.add(session.id);
   for (const client of [...hub.clientsOf(account.id), ...hub.clientsOf(media.ownerId)]) {
-    client.send(directState(media.id, client, hub));
+    tellState(media.id, client, hub);
   }
 }
 
 export const directItems: Concern = {
   frames: {
     'media-direct-status-req'(from, frame, hub) {
-      for (const id of texts(frame, 'mediaIds')) from.send(directState(id, from, hub));
+      for (const id of texts(frame, 'mediaIds')) tellState(id, from, hub);
     },
   },
   features: { mediaDirect: true },

@@ -292,6 +292,35 @@ test('of a Direct-only picture the server has neither bytes nor name', async () 
   expect(await ask(ben, ada.id)).toEqual({ type: 'media-direct-state', mediaId, state: 'waiting' });
 });
 
+test('devices are brought together until each that wants a Direct-only picture has it', async () => {
+  const [ada, ben] = [await join('ada'), await join('ben')];
+  const { mediaId } = await sendPicture(ada, ben.id, { retention: 'direct' });
+  const giving = await ada.next('media-session');
+  expect(giving).toMatchObject({ role: 'send', mediaId, senderId: ada.id, bytes: 1000, toOwn: false });
+  const { roomId, role, requested } = await ben.next('media-session');
+  expect([roomId, role, requested]).toEqual([giving.roomId, 'receive', false]);
+
+  const finish = (by: Device, outcome: string, room: string) =>
+    by.send('media-direct-done', { mediaId, roomId: room, outcome });
+  finish(ben, 'failed', roomId);
+  expect(await ada.next('media-session-end')).toMatchObject({ reason: 'failed', retryInMs: 5000 });
+  practice.pass(5000);
+  finish(ben, 'declined', (await ben.next('media-session')).roomId);
+  await ada.next('media-session-end');
+  practice.pass(60_000);
+  ben.send('media-direct-want', { conversationRef: `dm:${ada.id}`, mediaId });
+  const wanted = await ben.next('media-session');
+  expect(wanted.requested).toBe(true);
+  finish(ben, 'delivered', wanted.roomId);
+  await ada.next('media-direct-state', (f) => f.delivery[0].delivered);
+
+  const tablet = await join('ben');
+  await tablet.next('media-session');
+  ada.close();
+  ben.close();
+  expect(await tablet.next('media-session-end')).toMatchObject({ reason: 'left' });
+});
+
 test('a file reaches a friend, however often the line breaks in between', async () => {
   const [ada, ben] = [await practice.join('ada'), await practice.join('ben')];
   const offer = { name: 'map.pdf', size: 1000, mime: 'application/pdf', sha256: item.sha256, mode: 'relay' };

@@ -7,6 +7,7 @@ import { downloads } from './downloads';
 import { emojiAnimations } from './emojiAnimations';
 import { fileRelay } from './fileRelay';
 import { gallery } from './gallery';
+import { handovers } from './handovers';
 import { links } from './links';
 import { reports } from './reports';
 import { rerequests } from './rerequests';
@@ -23,6 +24,7 @@ export const mediaConcerns: readonly Concern[] = [
   rerequests,
   reports,
   directItems,
+  handovers,
   fileRelay,
   avatars,
   emojiAnimations,
