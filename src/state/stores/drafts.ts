@@ -53,6 +53,9 @@ type ClosingComposer<Item> = Pick<ComposerDraft<Item>, 'text' | 'picked' | 'tray
 export const draftOnClose = <Item>({ text, picked, tray, editing }: ClosingComposer<Item>) =>
   editing ? { text: editing.prevDraft, picked: editing.prevPicked, tray } : { text, picked, tray };
 
+/** Where it is now: before the person's eyes, put away, or gone because nothing was left of it. */
+export type HandedBack = 'composer' | 'draft' | 'nowhere';
+
 type Release<Item> = (item: Item) => void;
 type Entry<Item> = {
   readonly draft: ComposerDraft<Item>;
@@ -104,15 +107,15 @@ export class DraftStore {
   };
 
   /** Returns what a send could not deliver after its composer was left. */
-  handBack = <Item>(key: DraftKey, returned: ComposerDraft<Item>, release: Release<Item>): void => {
+  handBack = <Item>(key: DraftKey, returned: ComposerDraft<Item>, release: Release<Item>): HandedBack => {
     if (this.isForeign(key)) {
       returned.tray.forEach(release);
-      return;
+      return 'nowhere';
     }
     const receive = this.composers.get(key) as ((draft: ComposerDraft<Item>) => void) | undefined;
     if (receive) {
       receive(returned);
-      return;
+      return 'composer';
     }
     const stored = this.peekDraft<Item>(key);
     const merged: ComposerDraft<Item> = stored
@@ -125,7 +128,9 @@ export class DraftStore {
           uploadRefusal: returned.uploadError ? returned.uploadRefusal : stored.uploadRefusal,
         }
       : { ...returned, uploadRefusal: returned.uploadError ? returned.uploadRefusal : null };
-    if (!isEmptyDraft(merged)) this.write(key, merged, release);
+    if (isEmptyDraft(merged)) return 'nowhere';
+    this.write(key, merged, release);
+    return 'draft';
   };
 
   /** What was written, without the files, which can't leave this window. */

@@ -1,0 +1,180 @@
+import { expect, test, vi } from 'vitest';
+import { createFakeClock } from '../../platform/doubles/clock';
+import { createMemoryFolder } from '../../platform/doubles/files';
+import { createFakeSecureStore } from '../../platform/doubles/secureStore';
+import { createStoreCell } from '../../state/storeCell';
+import { type ComposerDraft, type DraftKey, DraftStore } from '../../state/stores/drafts';
+import { preparedImage, preparedVideo } from '../doubles/prepared';
+import type { PreparedMedia, PreparedPicks, UploadResult } from '../types';
+import { type MediaMessage, MediaSends } from './mediaSends';
+import { RunningSends } from './runningSends';
+import { UnfinishedSends } from './unfinishedSends';
+
+const KEY: DraftKey = 'me|dm:ann';
+const done: UploadResult = { ok: true, media: { attachments: [], keys: { mediaKeys: [] } }, tier: '30d' };
+const disk = () => ({ store: createFakeSecureStore(), media: createMemoryFolder() });
+
+/** The app, from one start to its end. */
+function start({ store, media } = disk()) {
+  const clock = createFakeClock();
+  const drafts = new DraftStore(clock);
+  drafts.resetDraftsForAccount('me');
+  const running = new RunningSends();
+  const showNotice = vi.fn();
+  const discard = vi.fn();
+  const post = vi.fn();
+  /** Ends the upload under way. */
+  let finish: (result: UploadResult) => void = () => {};
+  const upload = vi.fn(
+    () =>
+      new Promise<UploadResult>((resolve) => {
+        finish = resolve;
+      }),
+  );
+  let picks: PreparedPicks = { prepared: [preparedImage('shot')], dropped: 0, tooBig: [] };
+  const sends = new MediaSends({
+    clock,
+    running,
+    drafts,
+    unfinished: new UnfinishedSends(createStoreCell(store, 'sends'), () => media),
+    uploads: { upload, discard },
+    picking: { prepare: async () => picks },
+    notices: { showNotice },
+  });
+  const message = (text = ' Look '): MediaMessage => ({
+    key: KEY,
+    ref: 'dm:ann',
+    title: 'Ann',
+    text,
+    picked: [],
+    retention: '1d',
+    extras: { replyToId: 'r1' },
+    post,
+  });
+  return {
+    ...{ sends, running, drafts, showNotice, discard, post, upload, message },
+    finish: (result: UploadResult) => finish(result),
+    setPicks: (next: PreparedPicks) => {
+      picks = next;
+    },
+    draft: () => drafts.peekDraft<PreparedMedia>(KEY),
+    uploading: (times = 1) => vi.waitFor(() => expect(upload).toHaveBeenCalledTimes(times)),
+  };
+}
+
+test('a message with media goes to the outbox once its media are up, whoever watches', async () => {
+  const { sends, running, message, post, finish, uploading, draft } = start();
+  const outcome = sends.send(message(), [preparedImage('a'), preparedVideo('b')]);
+  expect(sends.send(message(), [preparedImage('c')])).toBeNull();
+  expect(running.byKey.get().get(KEY)?.preview).toMatchObject({
+    caption: 'Look',
+    items: [{ kind: 'image' }, { kind: 'video' }],
+  });
+  await uploading();
+  finish(done);
+  expect(await outcome).toEqual({ kind: 'sent', tier: '30d' });
+  expect(post.mock.calls).toEqual([['Look', { replyToId: 'r1', attachments: [], mediaKeys: [] }]]);
+  expect([running.byKey.get().size, draft()]).toEqual([0, null]);
+});
+
+test('one that fails goes back into its composer, or into the draft and is told of', async () => {
+  const { sends, message, finish, uploading, draft, drafts, showNotice, post } = start();
+  const items = [preparedImage('a')];
+  const refusal = { reason: 'rate' } as const;
+  void sends.send(message(), items);
+  await uploading();
+  finish({ ok: false, reason: 'refused', refusal });
+  await vi.waitFor(() =>
+    expect(showNotice).toHaveBeenCalledWith("Couldn't send to Ann. It's in your draft."),
+  );
+  const returned = {
+    text: ' Look ',
+    tray: items,
+    retention: '1d',
+    uploadError: 'refused',
+    uploadRefusal: refusal,
+  };
+  expect(draft()).toMatchObject(returned);
+
+  const receive = vi.fn();
+  drafts.registerLiveComposer(KEY, receive);
+  const outcome = sends.send(message(), items);
+  await uploading(2);
+  finish({ ok: false, reason: 'offline' });
+  expect(await outcome).toEqual({ kind: 'returned' });
+  expect(receive.mock.calls[0]![0]).toMatchObject({ tray: items, uploadError: 'offline' });
+  expect([showNotice.mock.calls.length, post.mock.calls.length]).toEqual([1, 0]);
+});
+
+test('a cancelled one comes back without a word, even when its media were up already', async () => {
+  const { sends, running, message, finish, uploading, draft, discard, post, showNotice } = start();
+  const outcome = sends.send(message(), [preparedImage('a')]);
+  await uploading();
+  running.stop(KEY);
+  finish(done);
+  expect(await outcome).toEqual({ kind: 'returned' });
+  expect(draft()).toMatchObject({ uploadError: null, tray: [{ id: 'a' }] });
+  expect([discard.mock.calls.length, post.mock.calls.length, showNotice.mock.calls.length]).toEqual([
+    1, 0, 0,
+  ]);
+});
+
+test('what the camera took is on its way at once, and gives its text back when it can’t be sent', async () => {
+  const { sends, running, message, upload, uploading, setPicks, finish, draft, showNotice } = start();
+  const capture = { file: new Blob(['x'], { type: 'image/jpeg' }), name: 'photo.jpg' };
+  const outcome = sends.sendCapture(message(), capture);
+  expect(running.byKey.get().get(KEY)?.preview.items).toMatchObject([{ kind: 'image', name: 'photo.jpg' }]);
+  await uploading();
+  expect(upload.mock.calls[0]).toMatchObject([{ items: [{ id: 'shot' }] }]);
+  finish(done);
+  expect(await outcome).toMatchObject({ kind: 'sent' });
+
+  const picks = { prepared: [], dropped: 0, tooBig: [{ name: 'film.mp4' }] };
+  setPicks(picks);
+  expect(await sends.sendCapture(message(), capture)).toEqual({ kind: 'unusable', picks });
+  expect(draft()).toMatchObject({ text: ' Look ', tray: [], uploadError: null });
+  expect(await sends.sendCapture(message(''), capture)).toMatchObject({ kind: 'unusable' });
+  expect(showNotice.mock.calls.flat()).toEqual([
+    "Couldn't send to Ann. It's in your draft.",
+    "Couldn't send to Ann. It's in your draft.",
+  ]);
+});
+
+test('when the app ends on the way, the message stands in its composer after the next start, once', async () => {
+  const kept = disk();
+  const first = start(kept);
+  void first.sends.send(first.message(), [preparedImage('a'), preparedVideo('b', 5000)]);
+  await first.uploading();
+  await vi.waitFor(() => expect(kept.media.names()).toHaveLength(2));
+  const gone = start(kept);
+  void gone.sends.send(gone.message('Sent'), [preparedImage('c')]);
+  await gone.uploading();
+  gone.finish(done);
+  await vi.waitFor(() => expect(kept.media.names()).toHaveLength(2));
+
+  const next = start(kept);
+  await next.sends.restore();
+  const draft = next.draft() as ComposerDraft<PreparedMedia>;
+  expect(draft).toMatchObject({ text: ' Look ', retention: '1d', uploadError: 'upload-failed' });
+  expect(draft.tray).toMatchObject([
+    { id: 'a', w: 40 },
+    { id: 'b', video: { w: 640 } },
+  ]);
+  expect((await draft.tray[1]!.file.arrayBuffer()).byteLength).toBe(5000);
+
+  const last = start(kept);
+  await last.sends.restore();
+  expect(last.draft()).toBeNull();
+  await vi.waitFor(() => expect(kept.media.names()).toEqual([]));
+});
+
+test('a change of account ends what is under way, and its late end touches nothing', async () => {
+  const { sends, running, message, uploading, finish, post, draft, showNotice } = start();
+  const outcome = sends.send(message(), [preparedImage('a')]);
+  await uploading();
+  sends.endAll();
+  finish(done);
+  expect(await outcome).toEqual({ kind: 'returned' });
+  expect([post.mock.calls.length, draft(), showNotice.mock.calls.length]).toEqual([0, null, 0]);
+  expect(running.isBusy.get()).toBe(false);
+});

@@ -1,0 +1,182 @@
+import { type MediaKeyEntry, sendKeysFor } from '../../e2e/mediaKeys/sendKeys';
+import { log } from '../../platform/log';
+import { nextTask } from '../../platform/nextTask';
+import type { ConversationRef } from '../../vocabulary/chat/previews';
+import { type Attachment, isDirectAttachment, type RetentionPick } from '../../vocabulary/files/media';
+import {
+  isPlausibleFileSize,
+  isPlausibleMediaSize,
+  isVideoMime,
+  type VideoLook,
+  videoLook,
+} from '../../vocabulary/files/mediaFiles';
+import { ciphertextTotalSize, DEFAULT_CHUNK_SIZE } from '../file/envelope';
+import { isSuccess } from '../file/put';
+import type {
+  LocalMediaStore,
+  MediaGrant,
+  MediaSyncApi,
+  PreparedMedia,
+  RelayFileIo,
+  UploadOutcome,
+  UploadRequestItem,
+  UploadResult,
+  WorkOptions,
+} from '../types';
+
+export interface UploadHosts {
+  readonly sync: Pick<MediaSyncApi, 'requestUpload' | 'prepareChannelEpoch'>;
+  readonly io: Pick<RelayFileIo, 'encryptToFile' | 'putCipher'>;
+  readonly store: Pick<LocalMediaStore, 'intake' | 'deleteOwnCopy' | 'forgetDirectNames'>;
+}
+
+export interface UploadJob extends WorkOptions {
+  readonly ref: ConversationRef;
+  readonly items: readonly PreparedMedia[];
+  /** The server's default when left out. */
+  readonly retention?: RetentionPick;
+}
+
+/** How far an item is when it is encrypted, and when the server has it. */
+const ENCRYPTED = 0.3;
+const SENT = 0.95;
+
+const REFUSED = { ok: false, reason: 'refused' } as const;
+
+type Granted = Extract<UploadOutcome, { ok: true }>;
+
+const kindOf = (item: PreparedMedia) => {
+  if (!item.kind) return 'image';
+  return item.video && isVideoMime(item.mime) ? 'video' : 'file';
+};
+
+const hasPlausibleSize = ({ kind, bytes }: PreparedMedia) =>
+  kind ? isPlausibleFileSize(bytes) : isPlausibleMediaSize(bytes);
+
+const cipherSizeOf = ({ bytes }: PreparedMedia) => ciphertextTotalSize(bytes, DEFAULT_CHUNK_SIZE);
+
+function requestItem(item: PreparedMedia): UploadRequestItem {
+  const { mime, bytes, sha256 } = item;
+  const kind = kindOf(item);
+  return { ...(kind !== 'image' && { kind }), mime, bytes, cipherSize: cipherSizeOf(item), sha256 };
+}
+
+function lookOf(item: PreparedMedia): VideoLook {
+  if (!item.kind) return { w: item.w, h: item.h, ...(item.blurhash && { blurhash: item.blurhash }) };
+  return kindOf(item) === 'video' ? videoLook(item.video ?? {}) : {};
+}
+
+function attachmentOf(item: PreparedMedia, mediaId: string, isDirect: boolean): Attachment {
+  const { name, mime, bytes, sha256 } = item;
+  const attachment = { mediaId, kind: kindOf(item), mime, name, bytes, sha256, ...lookOf(item) };
+  if (!isDirect) return attachment;
+  // The server learns neither what it is called nor what it looks like.
+  const { blurhash: _, ...unseen } = attachment;
+  return { ...unseen, name: '', retention: 'direct' };
+}
+
+/** Rejects at once when the signal is aborted, whatever the answer is still waiting for. */
+function unlessAborted<T>(answer: Promise<T>, signal: AbortSignal | undefined): Promise<T> {
+  if (!signal) return answer;
+  return new Promise((resolve, reject) => {
+    const leave = () => reject(signal.reason);
+    if (signal.aborted) leave();
+    signal.addEventListener('abort', leave, { once: true });
+    answer.then(resolve, reject).finally(() => signal.removeEventListener('abort', leave));
+  });
+}
+
+/** Whether the server has granted what was asked for, and not another request's wish. */
+function isMeantFor({ ref, items, retention }: UploadJob, grant: Granted): boolean {
+  const { grants, tier, epoch } = grant;
+  return (
+    grants.length === items.length &&
+    (tier === 'direct') === (retention === 'direct') &&
+    (!epoch || ref === `chan:${epoch.channelId}`)
+  );
+}
+
+/** Brings the items of messages to where their readers find them. */
+export interface Uploads {
+  /**
+   * Encrypted onto the server, or, as Direct-only, into this device's own store. What it gives goes into the message.
+   * Never rejects; after a failure nothing is left behind here, and the items are as good as before.
+   */
+  upload(job: UploadJob): Promise<UploadResult>;
+  /** For an upload that no message will name after all. */
+  discard(attachments: readonly Attachment[]): void;
+}
+
+export function createUploads({ sync, io, store }: UploadHosts): Uploads {
+  const discard = (attachments: readonly Attachment[]) => {
+    for (const attachment of attachments) void store.deleteOwnCopy(attachment);
+    store.forgetDirectNames(attachments.filter(isDirectAttachment).map(({ mediaId }) => mediaId));
+  };
+
+  /** Gives the key envelope. */
+  const put = async (item: PreparedMedia, grant: MediaGrant, { signal, onProgress }: WorkOptions) => {
+    const encrypted = await io.encryptToFile(item.file, grant.mediaId, {
+      signal,
+      onProgress: (fraction) => onProgress?.(ENCRYPTED * fraction),
+    });
+    try {
+      if (encrypted.cipher.size !== cipherSizeOf(item)) throw new Error('The file has changed');
+      const status = await io.putCipher(encrypted.cipher, grant, {
+        signal,
+        onProgress: (fraction) => onProgress?.(ENCRYPTED + (SENT - ENCRYPTED) * fraction),
+      });
+      if (!isSuccess(status)) throw new Error(`The server answered ${status}`);
+      return encrypted.keyEnvelope;
+    } finally {
+      await encrypted.discard();
+    }
+  };
+
+  const upload = async (job: UploadJob): Promise<UploadResult> => {
+    const { ref, items, retention, signal, onProgress } = job;
+    if (items.length === 0) return { ok: true, media: { attachments: [], keys: {} } };
+    if (!items.every(hasPlausibleSize)) return REFUSED;
+    const intake = store.intake();
+    const attachments: Attachment[] = [];
+    const total = items.reduce((sum, { bytes }) => sum + bytes, 0);
+    let done = 0;
+    try {
+      const granted = await unlessAborted(sync.requestUpload(ref, items.map(requestItem), retention), signal);
+      if (!granted.ok) return granted.reason === 'refused' ? granted : { ok: false, reason: 'offline' };
+      if (!isMeantFor(job, granted)) return REFUSED;
+      const { tier, epoch } = granted;
+      const epochKey = epoch && (await unlessAborted(sync.prepareChannelEpoch(epoch), signal));
+      if (epoch && !epochKey) return { ...REFUSED, refusal: { reason: 'channel-key' } };
+
+      const isDirect = tier === 'direct';
+      const mediaKeys: MediaKeyEntry[] = [];
+      for (const [index, item] of items.entries()) {
+        signal?.throwIfAborted();
+        const grant = granted.grants[index]!;
+        const { mediaId } = grant;
+        const report = (fraction: number) => onProgress?.((done + item.bytes * fraction) / total);
+        if (!isDirect) {
+          mediaKeys.push({ mediaId, keyEnvelope: await put(item, grant, { signal, onProgress: report }) });
+        }
+        const attachment = attachmentOf(item, mediaId, isDirect);
+        attachments.push(attachment);
+        const kept = intake.put(attachment, item.file, 'own');
+        // What isn't on the server exists only here.
+        if (isDirect) await kept.then(() => intake.rememberName(mediaId, item.name));
+        else await kept.catch((error) => log.warn('[media] could not keep a copy of what was sent', error));
+        report(1);
+        done += item.bytes;
+      }
+      const keys = await sendKeysFor(granted, mediaKeys, epochKey, nextTask);
+      signal?.throwIfAborted();
+      if (keys) return { ok: true, media: { attachments, keys }, tier };
+      log.warn('[media] the keys of an upload could not be wrapped');
+    } catch (error) {
+      if (!signal?.aborted) log.warn('[media] upload failed:', error);
+    }
+    discard(attachments);
+    return { ok: false, reason: 'upload-failed' };
+  };
+
+  return { upload, discard };
+}
