@@ -39,7 +39,7 @@ export function serveSocket(socket: WebSocket, hub: Hub, origin: string): void {
       if (mischief.swallows(frame.type)) return;
       const write = () =>
         socket.readyState === socket.OPEN &&
-        socket.send(JSON.stringify(frame).replaceAll(OWN_ORIGIN, origin));
+        socket.send(String(JSON.stringify(frame)).replaceAll(OWN_ORIGIN, origin));
       const delay = mischief.delayOf(frame.type);
       if (delay) setTimeout(write, delay);
       else write();

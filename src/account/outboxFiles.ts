@@ -1,5 +1,5 @@
-// What waits to be sent outlives the app in two sealed files. Their key lives and dies with the session, so
-// that nobody who signs in later can read them.
+// What waits to be sent outlives the app in two sealed files. Their key lives and dies with the session, and each
+// says inside whose it is, so that nobody who signs in later can read them or sends them as their own.
 import type { Bytes } from '../e2e/bytes';
 import { randomBytes } from '../platform/crypto';
 import type { Folder } from '../platform/files';
@@ -10,23 +10,29 @@ import type { OutboxEntry } from '../vocabulary/chat/outbox';
 import { isObject, jsonObject } from '../vocabulary/jsonObject';
 import { capPersistedOutbox } from '../vocabulary/limits';
 import { createOpQueue } from '../vocabulary/opQueue';
+import { httpBase } from '../vocabulary/server';
 import { utf8ByteLength } from '../vocabulary/text';
 import { MIN_SEALED_BYTES, openSealed, SEAL_KEY_BYTES, seal } from './sealed';
 
 export const MAX_PERSISTED_JSON_BYTES = 3_145_728;
 const MAX_FILE_BYTES = 4_194_304;
-const MAX_SECRET_TEXT_LENGTH = 4_194_304;
+
+/** An account is one user on one server. */
+export interface OutboxOwner {
+  readonly userId: string;
+  readonly serverUrl: string;
+}
 
 const isOutboxEntry = (value: unknown): value is OutboxEntry =>
   isObject(value) &&
   Number.isFinite(value.queuedAt) &&
   isObject(value.msg) &&
-  typeof value.msg.type === 'string';
+  typeof value.msg.type === 'string' &&
+  (value.writtenAt === undefined || Number.isFinite(value.writtenAt)) &&
+  (value.failed === undefined || typeof value.failed === 'string');
 
-export function parsePersistedOutbox(text: string): readonly OutboxEntry[] {
-  const value = jsonObject(text);
-  return Array.isArray(value) ? capPersistedOutbox(value.filter(isOutboxEntry)) : [];
-}
+export const readPersistedOutbox = (value: unknown): readonly OutboxEntry[] =>
+  Array.isArray(value) ? capPersistedOutbox(value.filter(isOutboxEntry)) : [];
 
 /** The newest entries that fit. */
 export function serializePersistedOutbox(entries: readonly OutboxEntry[]): string {
@@ -45,27 +51,31 @@ interface SealedFile {
   readonly name: string;
   /** Whether the file goes when its newest state can't be written: an old one would send again. */
   readonly deleteWhenStale: boolean;
+  /** Null until somebody has taken over what it held: a save before that would lose it. */
+  owner: string | null;
   /** The number of the newest write asked for; older ones are skipped. */
   writes: number;
-  /** Set when its content is there but could not be read: writing would lose it. */
-  unread: boolean;
 }
 
 const sealedFile = (name: string, deleteWhenStale: boolean): SealedFile => ({
   name,
   deleteWhenStale,
+  owner: null,
   writes: 0,
-  unread: false,
 });
 
+const nameOf = ({ userId, serverUrl }: OutboxOwner): string => JSON.stringify([userId, httpBase(serverUrl)]);
+
+/**
+ * Opening one gives what was saved of this account, and deletes what was saved of any other; only then are saves
+ * taken. It fails when there is something that can't be read now, which then stays as it is.
+ */
 export interface OutboxFiles {
-  loadPersistedOutbox(): Promise<readonly OutboxEntry[]>;
+  openPersistedOutbox(owner: OutboxOwner): Promise<readonly OutboxEntry[]>;
   /** Takes the list as it is now and writes it soon; an empty one deletes the file. */
   savePersistedOutbox(entries: readonly OutboxEntry[]): void;
-  loadPersistedSecretOutbox(): Promise<object | null>;
+  openPersistedSecretOutbox(owner: OutboxOwner): Promise<object | null>;
   savePersistedSecretOutbox(value: object | null): void;
-  /** Lets saves through; to be called once there is a session. */
-  armPersistedOutbox(): void;
   /** Ends all saving and deletes the files and their key. */
   clearPersistedOutbox(): Promise<void>;
 }
@@ -73,9 +83,8 @@ export interface OutboxFiles {
 export function createOutboxFiles(keyCell: StoreCell, documents: () => Folder): OutboxFiles {
   const outbox = sealedFile('outbox.bin', false);
   const secretOutbox = sealedFile('secret-outbox.bin', true);
-  // One after another: a save never overtakes the load that has yet to read the file.
+  // One after another: a save never overtakes the opening that has yet to read the file.
   const ops = createOpQueue(() => log.warn('[outbox] a file could not be read or written'));
-  let armed = false;
   let life = 0;
   let heldKey: Bytes | null = null;
   let warned = false;
@@ -96,37 +105,48 @@ export function createOutboxFiles(keyCell: StoreCell, documents: () => Folder): 
       return heldKey;
     });
 
-  async function load(file: SealedFile): Promise<string | null> {
+  /** Null when there is nothing, or nothing that anybody could ever read. */
+  async function read(file: SealedFile): Promise<string | null> {
     const folder = documents();
     await folder.ready;
     const size = folder.stat(file.name)?.size;
-    if (size === undefined) return null;
-    if (size >= MIN_SEALED_BYTES && size <= MAX_FILE_BYTES) {
-      const sealed = await folder.read(file.name).catch(() => null);
-      const key = sealed && (await readKey(false));
-      if (!sealed || key === UNREADABLE) {
-        file.unread = true;
-        return null;
-      }
-      const plain = key && openSealed(key, sealed);
-      if (plain) return new TextDecoder().decode(plain);
-    }
-    await folder.delete(file.name);
+    if (size === undefined || size < MIN_SEALED_BYTES || size > MAX_FILE_BYTES) return null;
+    const sealed = await folder.read(file.name);
+    const key = sealed && (await readKey(false));
+    if (key === UNREADABLE) throw new Error('There is no key to open it with');
+    const plain = sealed && key && openSealed(key, sealed);
+    return plain ? new TextDecoder().decode(plain) : null;
+  }
+
+  /** What the file holds of this account; one that is of anybody else goes. */
+  async function takeOwn(file: SealedFile, name: string): Promise<unknown> {
+    const held = jsonObject(await read(file));
+    if (held?.owner === name) return held.kept;
+    await documents().delete(file.name);
     return null;
   }
 
-  /** Null when the files were cleared meanwhile: what they held belongs to an account that is gone. */
-  async function loadInTurn(file: SealedFile): Promise<string | null> {
+  /** Null also when the files were cleared meanwhile: what they held belongs to an account that is gone. */
+  async function open(file: SealedFile, owner: OutboxOwner): Promise<unknown> {
     const asked = life;
-    const text = await ops.run(() => (asked === life ? load(file) : null));
-    return asked === life ? (text ?? null) : null;
+    const name = nameOf(owner);
+    const opened = await ops.run(async () => {
+      if (asked !== life) return { kept: null };
+      const kept = await takeOwn(file, name);
+      if (asked === life) file.owner = name;
+      return { kept };
+    });
+    if (!opened) throw new Error('What was saved can not be read now');
+    return asked === life ? opened.kept : null;
   }
 
   async function write(file: SealedFile, text: string, isNewest: () => boolean): Promise<void> {
     const key = await readKey(true);
     if (!isNewest()) return;
     if (key && key !== UNREADABLE) {
-      await documents().write(file.name, seal(key, new TextEncoder().encode(text)));
+      const sealed = seal(key, new TextEncoder().encode(text));
+      if (sealed.length > MAX_FILE_BYTES) throw new Error('It could never be read again');
+      await documents().write(file.name, sealed);
       return;
     }
     if (!warned) log.warn('[outbox] keystore unavailable — not persisting queued messages');
@@ -134,13 +154,14 @@ export function createOutboxFiles(keyCell: StoreCell, documents: () => Folder): 
     throw new Error('There is no key to seal with');
   }
 
-  /** Without a text the file is deleted. */
-  function save(file: SealedFile, text: string | null): void {
-    if (!armed) return;
+  /** `kept` gives the JSON of what is to be kept. Without one the file is deleted. */
+  function save(file: SealedFile, kept: (() => string) | null): void {
+    if (file.owner === null) return;
+    const text = kept && `{"owner":${JSON.stringify(file.owner)},"kept":${kept()}}`;
     const number = ++file.writes;
     const isNewest = () => number === file.writes;
     void ops.run(async () => {
-      if (!isNewest() || file.unread) return;
+      if (!isNewest()) return;
       if (text === null) {
         await documents().delete(file.name);
         return;
@@ -152,28 +173,23 @@ export function createOutboxFiles(keyCell: StoreCell, documents: () => Folder): 
   }
 
   return {
-    async loadPersistedOutbox() {
-      const text = await loadInTurn(outbox);
-      return text === null ? [] : parsePersistedOutbox(text);
+    async openPersistedOutbox(owner) {
+      // Also when this account has no use for secret sends.
+      if (secretOutbox.owner === null) await takeOwn(secretOutbox, nameOf(owner)).catch(() => null);
+      return readPersistedOutbox(await open(outbox, owner));
     },
     savePersistedOutbox: (entries) =>
-      save(outbox, armed && entries.length > 0 ? serializePersistedOutbox(entries) : null),
-    async loadPersistedSecretOutbox() {
-      return jsonObject(await loadInTurn(secretOutbox));
+      save(outbox, entries.length > 0 ? () => serializePersistedOutbox(entries) : null),
+    async openPersistedSecretOutbox(owner) {
+      const kept = await open(secretOutbox, owner);
+      return isObject(kept) ? kept : null;
     },
-    savePersistedSecretOutbox(value) {
-      const text = armed && value ? JSON.stringify(value) : null;
-      save(secretOutbox, text !== null && text.length <= MAX_SECRET_TEXT_LENGTH ? text : null);
-    },
-    armPersistedOutbox() {
-      armed = true;
-    },
+    savePersistedSecretOutbox: (value) => save(secretOutbox, value && (() => JSON.stringify(value))),
     async clearPersistedOutbox() {
-      armed = false;
       life++;
       for (const file of [outbox, secretOutbox]) {
+        file.owner = null;
         file.writes++;
-        file.unread = false;
         void ops.run(() => documents().delete(file.name));
       }
       heldKey = null;

@@ -1,5 +1,6 @@
 import type { IceServer } from '../platform/webrtc';
 import type { Frame, OutboxEntry } from '../vocabulary/chat/outbox';
+import type { SendFailureReason } from '../vocabulary/chat/sendFailures';
 import type { SelfUser } from '../vocabulary/people/people';
 import type { ServerFeatures } from './line/features';
 import type { FrameSets } from './line/frameSets';
@@ -13,9 +14,22 @@ export interface Holder<T> {
   current: T;
 }
 
+/** What the client keeps of the texts that were sent, by their nonces, until somebody says what became of them. */
+export interface KeptSends {
+  /** When a text was last written; undefined while it waits. */
+  writtenAt(nonce: string): number | undefined;
+  /** It is stored, or the person has let go of it. */
+  settle(nonce: string): void;
+  /** It stays, and waits for the person. */
+  fail(nonce: string, reason: SendFailureReason): void;
+  /** It never arrived, and goes out again under its nonce. */
+  sendAgain(nonce: string): void;
+}
+
 /** What the synchronisers need to know of the gateway client. */
 export interface LiveClient {
   readonly isLive: boolean;
+  readonly sends: KeptSends;
   send(frame: Frame): boolean;
   awaitLive(ms: number): Promise<boolean>;
 }
@@ -25,6 +39,7 @@ export interface GatewayChannel {
   /** The signed-in user's id. */
   readonly selfIdRef: Holder<string | null>;
   readonly gwRef: Holder<LiveClient | null>;
+  readonly sends: KeptSends;
 }
 
 /** What the phone supplies to the gateway connection. */
@@ -42,7 +57,8 @@ export interface GatewayAdapter {
   readonly stunServers: readonly IceServer[];
   onUpdateAvailable?(version: string): void;
   readonly outbox?: {
-    load(): Promise<readonly OutboxEntry[]>;
+    /** What was saved of this user on this server. What is saved of anybody else goes; saves count from now on. */
+    open(userId: string): Promise<readonly OutboxEntry[]>;
     save(entries: readonly OutboxEntry[]): void;
   };
   onOutboxDrop?(entries: readonly OutboxEntry[]): void;
@@ -59,6 +75,7 @@ export interface ConnectionSyncs {
   offer(frame: Frame): void;
   /** Puts the state of the account back to its beginnings. */
   reset(): void;
+  /** Given at each sign-in: the texts whose fate is open. */
   restoreOutbox(entries: readonly OutboxEntry[]): void;
   outboxDropped(entries: readonly OutboxEntry[]): void;
   /** Which frames are not to wait in the outbox like others. */

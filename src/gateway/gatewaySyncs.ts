@@ -35,9 +35,10 @@ export function createGatewaySyncs(
   options: GatewaySyncOptions = {},
   clock: Clock = systemClock,
 ) {
-  const { send, selfIdRef, gwRef } = channel;
+  const { send, sends, selfIdRef, gwRef } = channel;
   const line = {
     send,
+    sends,
     selfIdRef,
     clock,
     isLive: () => gwRef.current?.isLive ?? false,

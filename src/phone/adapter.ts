@@ -15,12 +15,7 @@ interface AdapterParts extends Pick<PhoneHosts, 'appState' | 'ota'> {
 export function createAdapter(serverUrl: string, parts: AdapterParts): GatewayAdapter {
   const { appState, ota, session, outbox, onUpdateAvailable } = parts;
   return {
-    async getSessionToken() {
-      const token = await session.getSessionToken(serverUrl);
-      // Also for a session that was found late.
-      if (token) outbox.armPersistedOutbox();
-      return token;
-    },
+    getSessionToken: () => session.getSessionToken(serverUrl),
     onSessionToken: (token) => session.storeRotatedToken(token, serverUrl),
     getAppVersion: async () => `${version}-android`,
     getAppBuild: () => (ota.embedded ? null : ota.updateId),
@@ -31,6 +26,9 @@ export function createAdapter(serverUrl: string, parts: AdapterParts): GatewayAd
     stunServers: STUN_SERVERS,
     getPresence: () => (appState.current() === 'active' ? 'online' : 'background'),
     platform: 'android',
-    outbox: { load: outbox.loadPersistedOutbox, save: outbox.savePersistedOutbox },
+    outbox: {
+      open: (userId) => outbox.openPersistedOutbox({ userId, serverUrl }),
+      save: outbox.savePersistedOutbox,
+    },
   };
 }

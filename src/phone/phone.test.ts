@@ -85,7 +85,7 @@ test('what was written offline goes out after the app has started anew', async (
   first.stop();
   const next = await start({ disk });
   await next.signIn();
-  expect(next.take('dm-send')).toMatchObject([{ toUserId: 'ann', body: 'Offline' }]);
+  await vi.waitFor(() => expect(next.take('dm-send')).toMatchObject([{ toUserId: 'ann', body: 'Offline' }]));
 });
 
 test('nothing of an account is left for the next one, and the server hears of it in time', async () => {

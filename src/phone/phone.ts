@@ -186,7 +186,6 @@ export function createPhone(session: Session, hosts: PhoneHosts = thisDevice): P
       void clearTimeNotifications();
     },
     setSignedIn(signedIn) {
-      if (signedIn) outbox.armPersistedOutbox();
       push.setSignedIn(signedIn);
       deepLinks.setSignedIn(signedIn);
     },

@@ -5,7 +5,7 @@ import { findDmConv } from '../../vocabulary/chat/conversationState';
 import type { ChatMessage, Mention } from '../../vocabulary/chat/messages';
 import { advanceReadCursor, type ReadCursor, readCursorFromHistory } from '../../vocabulary/chat/receipts';
 import type { Friend } from '../../vocabulary/people/people';
-import type { Frame, Holder, SendFrame } from '../contracts';
+import type { Frame, Holder, KeptSends, SendFrame } from '../contracts';
 import { connectionFrames } from '../line/frames';
 import { peopleFrames } from '../people/frames';
 import { createSynchroniser, type Handlers } from '../synchroniser';
@@ -14,6 +14,7 @@ import { Threads } from './threads';
 
 export interface DmSyncOptions {
   readonly send: SendFrame;
+  readonly sends: KeptSends;
   readonly selfIdRef: Holder<string | null>;
   readonly friendsRef: Holder<readonly Friend[]>;
   readonly isLive: () => boolean;
@@ -46,7 +47,7 @@ export function isSecretDmFrame(frame: Frame): boolean {
 
 /** The plain direct messages with each friend: what is loaded, what is unread, what is on its way. */
 export function createDmSync(options: DmSyncOptions) {
-  const { send, selfIdRef, friendsRef, clock = systemClock } = options;
+  const { send, sends, selfIdRef, friendsRef, clock = systemClock } = options;
 
   const names = (withUserId: string) => ({ withUserId });
   const nameOf = (userId: string): string =>
@@ -57,10 +58,11 @@ export function createDmSync(options: DmSyncOptions) {
       prefix: 'dm',
       alertsInView: true,
       readMarks: false,
-      namesOf: (row) => names(row.toUserId),
+      namesOf: names,
     },
     clock,
     send,
+    sends,
     selfId: () => selfIdRef.current,
     isLive: options.isLive,
     isFocused: () => options.isFocused?.() ?? true,
@@ -79,21 +81,20 @@ export function createDmSync(options: DmSyncOptions) {
   const actions = {
     sendDm: (userId: string, body: string, extra?: Readonly<Record<string, unknown>>) =>
       threads.sendMessage(userId, { toUserId: userId }, body, extra),
-    retryPendingDm(userId: string, nonce: string) {
-      const row = threads.pending.takeFailed(userId, nonce);
-      if (row) actions.sendDm(userId, row.body, row.extra);
-    },
+    retryPendingDm: (userId: string, nonce: string) =>
+      threads.retry(userId, nonce, () => ({ toUserId: userId })),
     discardPendingDm: (userId: string, nonce: string) => void threads.pending.takeFailed(userId, nonce),
-    requestHistory: (userId: string) => threads.requestHistory(names(userId)),
-    loadOlderHistory: (userId: string) => threads.loadOlder(userId, names(userId)),
-    jumpToMessage: (userId: string, messageId: string) => threads.jump(userId, names(userId), messageId),
+    requestHistory: (userId: string) => void threads.windows.request(userId, names(userId)),
+    loadOlderHistory: (userId: string) => threads.windows.loadOlder(userId, names(userId)),
+    jumpToMessage: (userId: string, messageId: string) =>
+      threads.windows.jump(userId, names(userId), messageId),
     landOnMessage: (userId: string, messageId: string) => threads.jumpTarget.set(userId, messageId),
     clearJumpTarget: (userId: string) => threads.jumpTarget.delete(userId),
-    returnToPresent: (userId: string) => threads.returnToPresent(userId, names(userId)),
-    cancelJump: (userId: string) => threads.cancelJump(userId),
-    markRead: (userId: string) => threads.markRead(userId),
+    returnToPresent: (userId: string) => threads.windows.returnToPresent(userId, names(userId)),
+    cancelJump: (userId: string) => threads.windows.cancelJump(userId),
+    markRead: (userId: string) => threads.counts.markRead(userId),
     setActiveConversation: (userId: string | null) => threads.setActive(userId, userId ? names(userId) : {}),
-    sendRead: (userId: string, upToTs: number) => threads.sendRead(userId, names(userId), upToTs),
+    sendRead: (userId: string, upToTs: number) => threads.counts.sendRead(userId, names(userId), upToTs),
     setReadReceipts: (enabled: boolean) => void send({ type: 'set-read-receipts', enabled }),
     sendDmTyping: (toUserId: string, isTyping: boolean) =>
       void send({ type: 'dm-typing', toUserId, isTyping }),
@@ -124,12 +125,13 @@ export function createDmSync(options: DmSyncOptions) {
   );
 
   const api = apiOf(signal, actions, () => ({
-    dms: threads.messages.snapshot,
-    unread: threads.unread.snapshot,
-    mentionUnread: threads.mentionUnread.snapshot,
+    dms: threads.windows.messages.snapshot,
+    newestDms: threads.newest.known.snapshot,
+    unread: threads.counts.unread.snapshot,
+    mentionUnread: threads.counts.mentions.snapshot,
     pins: threads.pins.snapshot,
-    hasMoreHistory: threads.hasMore.snapshot,
-    hasMoreNewerHistory: threads.hasMoreNewer.snapshot,
+    hasMoreHistory: threads.windows.hasMore.snapshot,
+    hasMoreNewerHistory: threads.windows.hasMoreNewer.snapshot,
     pendingDms: threads.pending.rows,
     jumpTarget: threads.jumpTarget.snapshot,
     receipts: receiptsOf(cursors.snapshot),
@@ -139,22 +141,20 @@ export function createDmSync(options: DmSyncOptions) {
 
   /** Frames about a message don't say in which thread it stands. */
   const holderOf = (messageId: string, likely = '') =>
-    threads.messages.now(likely)?.some((m) => m.id === messageId)
+    threads.windows.messages.now(likely)?.some((m) => m.id === messageId)
       ? likely
-      : findDmConv(threads.messages.lists(), messageId);
+      : findDmConv(threads.windows.messages.lists(), messageId);
 
   const frames = { ...connectionFrames, ...peopleFrames, ...messageFrames };
   const handlers: Handlers<typeof frames> = {
     'auth-ok': ({ features }) => threads.onAuthOk(features),
     'friend-list'({ friends }) {
       const ids = new Set(friends.map((f) => f.userId));
-      threads.keep((key) => ids.has(key), { rows: false, reads: false });
+      threads.keep((key) => ids.has(key), { rows: false });
     },
     'conversation-list'({ conversations }) {
-      threads.markResync();
-      const own = conversations.filter((c) => c.kind === 'dm');
-      threads.recount(own);
-      threads.forgetSentReads(new Set(own.filter((c) => c.unread > 0).map((c) => c.id)));
+      threads.windows.markResync();
+      threads.onList(conversations.filter((c) => c.kind === 'dm'));
     },
     dm({ message }) {
       const other = message.fromUserId === selfIdRef.current ? message.toUserId : message.fromUserId;
@@ -169,7 +169,7 @@ export function createDmSync(options: DmSyncOptions) {
     },
     'read-elsewhere'(frame) {
       if (frame.kind !== 'dm') return;
-      threads.onReadElsewhere(frame.id, frame);
+      threads.counts.onReadElsewhere(frame.id, frame);
       options.onReadElsewhere?.(frame.id, frame.upToTs);
     },
     'dm-receipt'(frame) {
@@ -178,14 +178,16 @@ export function createDmSync(options: DmSyncOptions) {
       } else threads.onDelivered(frame.byUserId, frame.upToTs);
     },
     'dm-edited'(frame) {
-      const key = holderOf(frame.messageId, frame.fromUserId);
+      const key = frame.withUserId ?? holderOf(frame.messageId, frame.fromUserId);
       const author =
         frame.fromUserId ??
-        threads.messages.now(key ?? '')?.find((m) => m.id === frame.messageId)?.fromUserId;
+        threads.windows.messages.now(key ?? '')?.find((m) => m.id === frame.messageId)?.fromUserId;
       threads.onEdited(key, frame, author);
     },
-    'dm-deleted': ({ messageId }) => threads.onDeleted(holderOf(messageId), messageId),
-    'dm-reaction': (frame) => threads.onReaction(holderOf(frame.messageId, frame.userId), frame),
+    'dm-deleted': ({ messageId, withUserId }) =>
+      threads.onDeleted(withUserId ?? holderOf(messageId), messageId),
+    'dm-reaction': (frame) =>
+      threads.onReaction(frame.withUserId ?? holderOf(frame.messageId, frame.userId), frame),
     'dm-pinned': (frame) => threads.onPinned(frame.withUserId, frame),
     'dm-pins': (frame) => threads.pins.set(frame.withUserId, frame.messages),
   };

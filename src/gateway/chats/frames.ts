@@ -150,6 +150,8 @@ export type PinnedFrame = Read<typeof pinned>;
 const inGroup = { groupId: text };
 const inChannel = { channelId: text };
 const withFriend = { withUserId: text };
+/** What is said of a message need not say in which conversation it stands. */
+const inDm = { withUserId: maybe(text) };
 
 export const callKind = or(oneOf<CallEvent['kind']>(['voice', 'video']), 'voice');
 
@@ -172,9 +174,9 @@ export const messageFrames = {
     readAt: maybe(number),
     callEvents: maybe(list(callEvent)),
   }),
-  'dm-edited': either(fields(edited), sealedEdit as Reader<never>),
-  'dm-deleted': fields({ ...deleted, fromUserId: maybe(text), purge: maybe(truth) }),
-  'dm-reaction': fields(reaction),
+  'dm-edited': either(fields({ ...inDm, ...edited }), sealedEdit as Reader<never>),
+  'dm-deleted': fields({ ...inDm, ...deleted, fromUserId: maybe(text), purge: maybe(truth) }),
+  'dm-reaction': fields({ ...inDm, ...reaction }),
   'dm-pinned': fields({ ...withFriend, ...pinned }),
   'dm-pins': fields({ ...withFriend, messages: list(message) }),
   'dm-typing': fields(typing),

@@ -3,7 +3,7 @@ import { LiveMap } from '../../state/live';
 import { apiOf } from '../../state/store';
 import type { ChatMessage, Mention } from '../../vocabulary/chat/messages';
 import type { Group } from '../../vocabulary/people/people';
-import type { Holder, SendFrame } from '../contracts';
+import type { Holder, KeptSends, SendFrame } from '../contracts';
 import { connectionFrames } from '../line/frames';
 import { peopleFrames } from '../people/frames';
 import { withPresence } from '../people/presence';
@@ -13,6 +13,7 @@ import { Threads } from './threads';
 
 export interface GroupSyncOptions {
   readonly send: SendFrame;
+  readonly sends: KeptSends;
   readonly selfIdRef: Holder<string | null>;
   readonly blockedIdsRef: Holder<ReadonlySet<string>>;
   readonly isLive: () => boolean;
@@ -40,7 +41,7 @@ function membershipsOf(groups: Iterable<readonly [string, Group]>): ReadonlyMap<
 
 /** The account's groups: who is in them, what is said there, and who is in a call. */
 export function createGroupSync(options: GroupSyncOptions) {
-  const { send, clock = systemClock } = options;
+  const { send, sends, clock = systemClock } = options;
   /** Set from a "create" until its group, or a refusal, arrives. */
   let creating = false;
   /** The groups of each person, worked out when a presence first asks after the groups have changed. */
@@ -55,10 +56,11 @@ export function createGroupSync(options: GroupSyncOptions) {
       prefix: 'group',
       alertsInView: false,
       readMarks: true,
-      namesOf: (row) => names(row.toUserId),
+      namesOf: names,
     },
     clock,
     send,
+    sends,
     selfId: () => options.selfIdRef.current,
     isLive: options.isLive,
     isFocused: () => options.isFocused?.() ?? true,
@@ -83,10 +85,8 @@ export function createGroupSync(options: GroupSyncOptions) {
     setGroupAiPosts: (groupId: string, allow: boolean) => void send({ type: 'group-ai-set', groupId, allow }),
     sendGroupMessage: (groupId: string, body: string, extras?: Readonly<Record<string, unknown>>) =>
       threads.sendMessage(groupId, names(groupId), body, extras),
-    retryPendingGroupSend(groupId: string, nonce: string) {
-      const row = threads.pending.takeFailed(groupId, nonce);
-      if (row) actions.sendGroupMessage(groupId, row.body, row.extra);
-    },
+    retryPendingGroupSend: (groupId: string, nonce: string) =>
+      threads.retry(groupId, nonce, () => names(groupId)),
     discardPendingGroupSend: (groupId: string, nonce: string) =>
       void threads.pending.takeFailed(groupId, nonce),
     editGroupMessage: (
@@ -111,16 +111,17 @@ export function createGroupSync(options: GroupSyncOptions) {
     pinGroupMessage: (groupId: string, messageId: string, pinned: boolean) =>
       void send({ type: 'group-pin', groupId, messageId, pinned }),
     requestGroupPins: (groupId: string) => void send({ type: 'group-pins-req', groupId }),
-    requestGroupHistory: (groupId: string) => threads.requestHistory(names(groupId)),
-    loadOlderGroupHistory: (groupId: string) => threads.loadOlder(groupId, names(groupId)),
+    requestGroupHistory: (groupId: string) => void threads.windows.request(groupId, names(groupId)),
+    loadOlderGroupHistory: (groupId: string) => threads.windows.loadOlder(groupId, names(groupId)),
     jumpToGroupMessage: (groupId: string, messageId: string) =>
-      threads.jump(groupId, names(groupId), messageId),
-    returnGroupToPresent: (groupId: string) => threads.returnToPresent(groupId, names(groupId)),
-    cancelGroupJump: (groupId: string) => threads.cancelJump(groupId),
+      threads.windows.jump(groupId, names(groupId), messageId),
+    returnGroupToPresent: (groupId: string) => threads.windows.returnToPresent(groupId, names(groupId)),
+    cancelGroupJump: (groupId: string) => threads.windows.cancelJump(groupId),
     landOnGroupMessage: (groupId: string, messageId: string) => threads.jumpTarget.set(groupId, messageId),
     clearGroupJumpTarget: (groupId: string) => threads.jumpTarget.delete(groupId),
-    markGroupRead: (groupId: string) => threads.markRead(groupId),
-    sendGroupRead: (groupId: string, upToTs: number) => threads.sendRead(groupId, names(groupId), upToTs),
+    markGroupRead: (groupId: string) => threads.counts.markRead(groupId),
+    sendGroupRead: (groupId: string, upToTs: number) =>
+      threads.counts.sendRead(groupId, names(groupId), upToTs),
     setActiveGroup: (groupId: string | null) => threads.setActive(groupId, groupId ? names(groupId) : {}),
     sendGroupTyping: (groupId: string, isTyping: boolean) =>
       void send({ type: 'group-typing', groupId, isTyping }),
@@ -136,12 +137,13 @@ export function createGroupSync(options: GroupSyncOptions) {
 
   const api = apiOf(threads.signal, actions, () => ({
     groups: groups.snapshot,
-    groupMessages: threads.messages.snapshot,
-    groupUnread: threads.unread.snapshot,
-    groupMentionUnread: threads.mentionUnread.snapshot,
+    groupMessages: threads.windows.messages.snapshot,
+    newestGroupMessages: threads.newest.known.snapshot,
+    groupUnread: threads.counts.unread.snapshot,
+    groupMentionUnread: threads.counts.mentions.snapshot,
     groupPins: threads.pins.snapshot,
-    groupHasMore: threads.hasMore.snapshot,
-    groupHasMoreNewer: threads.hasMoreNewer.snapshot,
+    groupHasMore: threads.windows.hasMore.snapshot,
+    groupHasMoreNewer: threads.windows.hasMoreNewer.snapshot,
     groupTyping: threads.typing.snapshot,
     groupCalls: calls.snapshot,
     groupReads: threads.reads.snapshot,
@@ -171,12 +173,11 @@ export function createGroupSync(options: GroupSyncOptions) {
       groupsOf = null;
       groups.replace(new Map(frame.groups.map((g) => [g.id, g])));
       const isListed = (id: string) => groups.has(id);
-      threads.keep(isListed, { rows: false, reads: true });
+      threads.keep(isListed, { rows: false });
       calls.keep(isListed);
-      threads.forgetSentReads();
     },
     'conversation-list': ({ conversations }) =>
-      threads.recount(conversations.filter((c) => c.kind === 'group')),
+      threads.onList(conversations.filter((c) => c.kind === 'group')),
     'group-upsert'({ group }) {
       const created = creating && !groups.has(group.id);
       groupsOf = null;
@@ -187,7 +188,7 @@ export function createGroupSync(options: GroupSyncOptions) {
     },
     'group-removed'({ groupId }) {
       const isOther = (id: string) => id !== groupId;
-      threads.keep(isOther, { rows: true, reads: true });
+      threads.keep(isOther, { rows: true });
       groups.delete(groupId);
       calls.delete(groupId);
     },
@@ -205,7 +206,7 @@ export function createGroupSync(options: GroupSyncOptions) {
     'group-pins': (frame) => threads.pins.set(frame.groupId, frame.messages),
     'read-elsewhere'(frame) {
       if (frame.kind !== 'group') return;
-      threads.onReadElsewhere(frame.id, frame);
+      threads.counts.onReadElsewhere(frame.id, frame);
       options.onGroupReadElsewhere?.(frame.id, frame.upToTs);
     },
     'group-receipt': (frame) => threads.onReceipt(frame.groupId, frame.userId, frame.upToTs),

@@ -1,4 +1,5 @@
 import type { Cancel, Clock } from '../../platform/clock';
+import { randomBytes } from '../../platform/random';
 import type { Signal } from '../../state/signal';
 import type { ChatMessage } from '../../vocabulary/chat/messages';
 import type { OutboxEntry } from '../../vocabulary/chat/outbox';
@@ -8,20 +9,34 @@ import {
   mergeRestoredPending,
   type PendingRows,
   type PendingSend,
-  pendingSendExpired,
   retireDeletedPending,
   retireSettledPending,
   type SendFrameType,
+  sendIsOverdue,
   settlePendingByNonce,
   withPendingRows,
 } from '../../vocabulary/chat/pendingRows';
-import { DM_ACK_SWEEP_MS } from '../../vocabulary/chat/timing';
+import { DM_ACK_SWEEP_MS, requestStillPending, WAITER_TIMEOUT_MS } from '../../vocabulary/chat/timing';
+import type { KeptSends } from '../contracts';
+import { OUTBOX_FUTURE_SKEW_MS } from '../line/outbox';
 
 interface PendingSendsOptions {
   readonly type: SendFrameType;
   readonly clock: Clock;
   readonly isLive: () => boolean;
   readonly signal: Signal;
+  readonly sends: KeptSends;
+  /** Asks for the newest page of the history that a row's message would stand in. */
+  readonly readHistory: (row: PendingSend) => void;
+}
+
+/** A text that may have arrived without a word of it: the history tells. */
+interface Search {
+  /** How far back the history has to be read. */
+  readonly since: number;
+  /** What becomes of it when it never arrived. */
+  readonly ifMissing: 'send again' | 'fail';
+  askedAt: number;
 }
 
 type Extra = Readonly<Record<string, unknown>>;
@@ -30,7 +45,10 @@ const NONCE_LETTER: Record<SendFrameType, string> = { 'dm-send': '', 'group-send
 
 /** Neither stored, as far as is known, nor refused. */
 const isUnsettled = ({ sentId, failed }: PendingSend) =>
-  sentId === undefined && (failed === undefined || failed === 'timeout');
+  sentId === undefined && (failed === undefined || failed === 'timeout' || failed === 'outbox-dropped');
+
+/** Two devices of one account may write in the same millisecond. */
+const randomMark = () => randomBytes(6).reduce((text, byte) => text + byte.toString(36).padStart(2, '0'), '');
 
 /** The messages on their way: each shows at once, and goes, fails or stays by what the server answers. */
 export class PendingSends {
@@ -39,7 +57,8 @@ export class PendingSends {
   private liveSince: number | undefined;
   /** Whether the server echoes nonces; direct messages always carry one. */
   private nonces: boolean | undefined;
-  private counter = 0;
+  /** By nonce. */
+  private readonly searches = new Map<string, Search>();
   private readonly stopSweep: Cancel;
 
   constructor(private readonly options: PendingSendsOptions) {
@@ -50,31 +69,24 @@ export class PendingSends {
     return this.pending;
   }
 
-  /** One row of each conversation that has any whose fate is not known. */
-  get unsettled(): readonly PendingSend[] {
-    return [...this.pending.values()].flatMap((rows) => rows.find(isUnsettled) ?? []);
-  }
-
   enqueue(
     conversation: string,
     body: string,
     extra: Extra | undefined,
     send: (nonce?: string) => void,
     communityId?: string,
+    nonce = this.newNonce(),
   ): void {
     if (this.nonces === false) {
       send();
       return;
     }
-    const { type, clock } = this.options;
-    const now = clock.now();
-    const nonce = `${NONCE_LETTER[type]}${now.toString(36)}-${(++this.counter).toString(36)}`;
     const row: PendingSend = {
       nonce,
       toUserId: conversation,
       ...(communityId === undefined ? {} : { communityId }),
       body,
-      queuedAt: now,
+      queuedAt: this.options.clock.now(),
       ...(extra ? { extra } : {}),
     };
     this.setRows(conversation, [...this.rowsOf(conversation), row]);
@@ -83,6 +95,7 @@ export class PendingSends {
 
   onAuthOk(echoesNonces: boolean): void {
     this.liveSince = this.options.clock.now();
+    this.searches.clear();
     if (this.options.type === 'dm-send') return;
     this.nonces = echoesNonces;
     if (!echoesNonces) this.set(this.pending.size ? new Map() : this.pending);
@@ -130,8 +143,33 @@ export class PendingSends {
     for (const key of this.pending.keys()) if (!isKept(key)) this.setRows(key, []);
   }
 
+  /** Takes in the texts whose fate is open, at each sign-in: each waits, or has to be looked for. */
   restore(entries: readonly OutboxEntry[]): void {
-    if (this.nonces !== false) this.set(mergeRestoredPending(this.pending, entries, this.options.type));
+    if (this.nonces === false) return;
+    this.set(mergeRestoredPending(this.pending, entries, this.options.type));
+    this.lookFor([...this.pending.values()].flat().filter(isUnsettled), 'send again');
+  }
+
+  /** How far back the history of a conversation has to be read; infinity when nothing is looked for there. */
+  searchedSince(conversation: string): number {
+    const since = this.rowsOf(conversation).map(({ nonce }) => this.searches.get(nonce)?.since);
+    return Math.min(...since.map((time) => time ?? Number.POSITIVE_INFINITY));
+  }
+
+  /** The history was read back to that time: what was looked for, written since, and is not there never arrived. */
+  onReadBackTo(conversation: string, ts: number): void {
+    for (const { nonce, failed } of this.rowsOf(conversation)) {
+      const search = this.searches.get(nonce);
+      if (!search) continue;
+      if (ts > search.since) {
+        search.askedAt = this.options.clock.now();
+        continue;
+      }
+      this.searches.delete(nonce);
+      if (failed !== undefined) continue;
+      if (search.ifMissing === 'send again') this.options.sends.sendAgain(nonce);
+      else this.fail(conversation, new Set([nonce]), 'timeout');
+    }
   }
 
   dropped(entries: readonly OutboxEntry[]): void {
@@ -151,6 +189,12 @@ export class PendingSends {
     return row;
   }
 
+  /** Forgets the rows. What is kept of them elsewhere is not theirs to settle. */
+  reset(): void {
+    this.searches.clear();
+    this.set(this.pending.size ? new Map() : this.pending);
+  }
+
   dispose(): void {
     this.stopSweep();
   }
@@ -167,14 +211,47 @@ export class PendingSends {
       return;
     }
     for (const [key, rows] of this.pending) {
-      const expired = (row: PendingSend) => pendingSendExpired(row, now, this.liveSince);
-      if (rows.some(expired)) {
-        this.setRows(
-          key,
-          rows.map((r) => (expired(r) ? { ...r, failed: 'timeout' } : r)),
-        );
-      }
+      const overdue = rows.filter(
+        ({ nonce, sentId, failed }) =>
+          sentId === undefined &&
+          failed === undefined &&
+          sendIsOverdue(this.options.sends.writtenAt(nonce), now, this.liveSince),
+      );
+      // Before it fails, the history is asked: only the answer may have been lost.
+      this.lookFor(
+        overdue.filter(({ nonce }) => !this.searches.has(nonce)),
+        'fail',
+      );
+      const isAskedFor = ({ nonce }: PendingSend) =>
+        requestStillPending(this.searches.get(nonce)?.askedAt, now, WAITER_TIMEOUT_MS);
+      const given = overdue.filter((row) => !isAskedFor(row)).map(({ nonce }) => nonce);
+      if (given.length > 0) this.fail(key, new Set(given), 'timeout');
     }
+  }
+
+  private newNonce(): string {
+    const { type, clock } = this.options;
+    return `${NONCE_LETTER[type]}${clock.now().toString(36)}-${randomMark()}`;
+  }
+
+  private lookFor(rows: readonly PendingSend[], ifMissing: Search['ifMissing']): void {
+    const asked = new Set<string>();
+    for (const row of rows) {
+      const writtenAt = this.options.sends.writtenAt(row.nonce);
+      if (writtenAt === undefined) continue;
+      // The server's clock may be behind this one.
+      const since = writtenAt - OUTBOX_FUTURE_SKEW_MS;
+      this.searches.set(row.nonce, { since, ifMissing, askedAt: this.options.clock.now() });
+      if (!asked.has(row.toUserId)) this.options.readHistory(row);
+      asked.add(row.toUserId);
+    }
+  }
+
+  private fail(conversation: string, nonces: ReadonlySet<string>, failed: string): void {
+    this.setRows(
+      conversation,
+      this.rowsOf(conversation).map((row) => (nonces.has(row.nonce) ? { ...row, failed } : row)),
+    );
   }
 
   private rowsOf(conversation: string): readonly PendingSend[] {
@@ -182,7 +259,23 @@ export class PendingSends {
   }
 
   private setRows(conversation: string, rows: readonly PendingSend[]): void {
-    if (rows !== this.rowsOf(conversation)) this.set(withPendingRows(this.pending, conversation, rows));
+    const before = this.rowsOf(conversation);
+    if (rows === before) return;
+    this.set(withPendingRows(this.pending, conversation, rows));
+    this.tellOutbox(before, rows);
+  }
+
+  /** The outbox keeps each text until its row is settled, and knows why one has failed. */
+  private tellOutbox(before: readonly PendingSend[], after: readonly PendingSend[]): void {
+    const { sends } = this.options;
+    for (const { nonce, sentId, failed } of before) {
+      if (sentId !== undefined) continue;
+      const row = after.find((r) => r.nonce === nonce);
+      if (!row || row.sentId !== undefined) {
+        this.searches.delete(nonce);
+        sends.settle(nonce);
+      } else if (row.failed !== undefined && row.failed !== failed) sends.fail(nonce, row.failed);
+    }
   }
 
   private set(rows: PendingRows): void {

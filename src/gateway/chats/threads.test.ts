@@ -3,6 +3,7 @@ import { createFakeClock, type FakeClock } from '../../platform/doubles/clock';
 import type { ChatMessage } from '../../vocabulary/chat/messages';
 import type { Frame } from '../../vocabulary/chat/outbox';
 import type { Friend } from '../../vocabulary/people/people';
+import { createOpenLine } from '../doubles/openLine';
 import { createDmSync, type DmSync } from './dmSync';
 import { createGroupSync, type GroupSync } from './groupSync';
 
@@ -10,24 +11,22 @@ const ME = 'me';
 const friend = (userId: string) => ({ userId, displayName: `Name of ${userId}` }) as Friend;
 
 let clock: FakeClock;
+let line: ReturnType<typeof createOpenLine>;
 let sent: Frame[];
 let live: boolean;
 let dms: DmSync;
 const onDirectMessage = vi.fn();
 
-const send = (frame: Frame) => {
-  sent.push(frame);
-  return true;
-};
 const last = () => sent.at(-1);
 
 beforeEach(() => {
   clock = createFakeClock();
-  sent = [];
+  line = createOpenLine(clock);
+  sent = line.sent;
   live = true;
   onDirectMessage.mockClear();
   dms = createDmSync({
-    send,
+    ...line,
     clock,
     selfIdRef: { current: ME },
     friendsRef: { current: [friend('ann')] },
@@ -64,16 +63,53 @@ describe('a send', () => {
     expect(dms.api.unread.get('ann') ?? 0).toBe(0);
   });
 
-  test('fails only after 15 seconds of live connection, and a late echo still settles it', async () => {
+  test('fails only after 15 seconds of live connection, when the history lacks it too', async () => {
     live = false;
     dms.api.sendDm('ann', 'Hi');
     await clock.advance(60_000);
-    expect(rows()[0]?.failed).toBeUndefined();
+    expect(last()?.type).toBe('dm-send');
     live = true;
     await clock.advance(25_000);
+    expect([last()?.type, rows()[0]?.failed]).toEqual(['dm-history-req', undefined]);
+    // A page that ends too early says nothing.
+    const now = clock.now();
+    history([from('ann', now)]);
+    expect([last(), rows()[0]?.failed]).toMatchObject([{ before: now }, undefined]);
+    history([from('ann', now - 999_999)], { before: now });
     expect(rows()[0]?.failed).toBe('timeout');
-    dm(from(ME, 10, { clientNonce: rows()[0]!.nonce }));
-    expect(rows()).toEqual([]);
+    const { nonce } = rows()[0]!;
+    dms.api.retryPendingDm('ann', nonce);
+    expect([last()?.clientNonce, rows()]).toMatchObject([nonce, [{ nonce }]]);
+    dm(from(ME, 10, { clientNonce: nonce }));
+    expect([rows(), line.kept.sends]).toEqual([[], []]);
+  });
+
+  test('that the server refused goes out anew as another one', () => {
+    dms.api.sendDm('ann', 'Hi');
+    const { nonce } = rows()[0]!;
+    dms.handle({ type: 'dm-rejected', toUserId: 'ann', clientNonce: nonce, reason: 'throttled' });
+    expect(line.kept.sends).toMatchObject([{ failed: 'throttled' }]);
+    dms.api.retryPendingDm('ann', nonce);
+    expect(last()?.clientNonce).not.toBe(nonce);
+    dms.handle({ type: 'dm-rejected', toUserId: 'ann', clientNonce: rows()[0]!.nonce, reason: 'throttled' });
+    dms.api.discardPendingDm('ann', rows()[0]!.nonce);
+    expect([rows(), line.kept.sends]).toEqual([[], []]);
+  });
+
+  test('that was written before the line broke goes out again only when the history lacks it', () => {
+    for (const body of ['stored', 'lost', 'refused']) dms.api.sendDm('ann', body);
+    const [stored, lost, refused] = rows().map(({ nonce }) => nonce);
+    dms.handle({ type: 'dm-rejected', toUserId: 'ann', clientNonce: refused, reason: 'throttled' });
+    line.kept.lineLost();
+    dms.handle({ type: 'auth-ok', features: {} });
+    dms.restoreOutbox(line.kept.sends);
+    sent.length = 0;
+    history([from(ME, clock.now(), { clientNonce: stored! })], { hasMore: false });
+    expect(sent).toMatchObject([{ type: 'dm-send', body: 'lost', clientNonce: lost }]);
+    expect(rows().map(({ nonce, failed }) => [nonce, failed])).toEqual([
+      [lost, undefined],
+      [refused, 'throttled'],
+    ]);
   });
 
   test('whose echo was lost is settled by the history that holds it', () => {
@@ -91,6 +127,7 @@ describe('a send', () => {
     dm(mine);
     expect(rows()).toMatchObject([{ sentId: mine.id }]);
     expect(dms.api.dms.get('ann')?.all).toEqual([old]);
+    expect(dms.api.newestDms.get('ann')).toEqual(mine);
     expect(last()).toEqual({ type: 'dm-history-req', withUserId: 'ann' });
     history([mine]);
     expect(rows()).toEqual([]);
@@ -150,6 +187,102 @@ test('an older page that comes after a jump would leave a hole, and is not taken
   expect(dms.api.dms.get('ann')?.all).toEqual([found]);
 });
 
+describe('after a break', () => {
+  const again = () => {
+    sent.length = 0;
+    dms.handle({ type: 'auth-ok', features: { jumpToMessage: true } });
+  };
+  const loaded = () => dms.api.dms.get('ann')?.all.map((m) => m.id);
+
+  test('what was taken back meanwhile goes, from the far end of an open thread too, and out of quotes', () => {
+    const [first, second, third] = [from('ann', 10), from('ann', 20), from('ann', 30)];
+    const answer = from('ann', 40, { replyTo: { id: third.id, body: 'Hello' } });
+    dms.api.setActiveConversation('ann');
+    history([first, second, third, answer]);
+    dms.handle({ type: 'dm-pins', withUserId: 'ann', messages: [second, third] });
+    again();
+    const shown = { ...answer, replyTo: { id: third.id, deleted: true } };
+    history([shown]);
+    expect(sent.filter((f) => f.before !== undefined)).toMatchObject([{ before: 40, beforeId: answer.id }]);
+    history([first], { before: 40 });
+    expect(loaded()).toEqual([first.id, answer.id]);
+    expect(dms.api.pins.get('ann')).toEqual([]);
+    expect(sent.filter((f) => f.before !== undefined)).toHaveLength(1);
+  });
+
+  test('whoever reads in the past is left there, and a jump that nobody waits for changes nothing', async () => {
+    const old = from('ann', 5);
+    dms.api.setActiveConversation('ann');
+    dms.api.jumpToMessage('ann', old.id);
+    history([old], { aroundId: old.id, hasMoreNewer: true });
+    again();
+    expect(sent).toEqual([]);
+    history([from('ann', 99)]);
+    expect(loaded()).toEqual([old.id]);
+    dms.api.returnToPresent('ann');
+    const present = from('ann', 100);
+    history([present]);
+    dms.api.jumpToMessage('ann', old.id);
+    dms.api.cancelJump('ann');
+    history([old], { aroundId: old.id, hasMoreNewer: true });
+    dms.api.jumpToMessage('ann', old.id);
+    await clock.advance(25_000);
+    history([old], { aroundId: old.id, hasMoreNewer: true });
+    expect(loaded()).toEqual([present.id]);
+  });
+
+  test('badges stay away from what was read here, as long as nothing newer came', () => {
+    const counted = (lastActivityTs: number, unread = 2) => {
+      const summary = { kind: 'dm', id: 'ann', unread, mentionUnread: unread, lastActivityTs };
+      dms.handle({ type: 'conversation-list', conversations: [summary] });
+      return [dms.api.unread.get('ann') ?? 0, dms.api.mentionUnread.get('ann') ?? 0];
+    };
+    expect(counted(20)).toEqual([2, 2]);
+    dms.api.markRead('ann');
+    dms.api.sendRead('ann', 20);
+    again();
+    expect([counted(20), sent]).toEqual([[0, 0], [{ type: 'dm-read', withUserId: 'ann', upToTs: 20 }]]);
+    expect(counted(30, 3)).toEqual([3, 3]);
+    history([from('ann', 20), from('ann', 30)]);
+    expect([dms.api.unread.get('ann'), dms.api.mentionUnread.get('ann') ?? 0]).toEqual([1, 0]);
+  });
+});
+
+test('a deleted message leaves nothing of its text, in no quote and not in the list of conversations', () => {
+  const newest = () => dms.api.newestDms.get('ann');
+  const [one, two] = [from('ann', 10, { body: 'one' }), from('ann', 20, { body: 'two' })];
+  const answer = from(ME, 30, { replyTo: { id: two.id, body: 'two' } });
+  history([one, two, answer]);
+  expect(newest()).toEqual(answer);
+  dms.handle({ type: 'dm-deleted', messageId: two.id });
+  expect(dms.api.dms.get('ann')?.at(-1)?.replyTo).toEqual({ id: two.id, deleted: true });
+  dms.handle({ type: 'dm-deleted', messageId: answer.id });
+  expect(newest()).toEqual(one);
+  dms.handle({ type: 'dm-edited', messageId: one.id, fromUserId: 'ann', body: 'better', editedAt: 40 });
+  expect(newest()?.body).toBe('better');
+});
+
+test('a text that only the list of conversations gave is shown no more once it may have changed', () => {
+  const summary = (id: string) => ({
+    kind: 'dm',
+    id,
+    unread: 0,
+    mentionUnread: 0,
+    lastActivityTs: 10,
+    lastMessage: { body: 'old', fromUserId: id },
+  });
+  dms.handle({ type: 'conversation-list', conversations: [summary('ann'), summary('ben')] });
+  sent.length = 0;
+  dms.handle({ type: 'dm-edited', messageId: 'x', fromUserId: 'ann', body: 'new', editedAt: 40 });
+  expect([[...dms.api.newestDms], sent]).toEqual([
+    [['ann', null]],
+    [{ type: 'dm-history-req', withUserId: 'ann' }],
+  ]);
+  const edited = from('ann', 10, { body: 'new' });
+  history([edited]);
+  expect(dms.api.newestDms.get('ann')).toEqual(edited);
+});
+
 test('edits, reactions, pins, deletions and receipts reach the loaded message', () => {
   const mine = from(ME, 10);
   history([mine], { readUpTo: 0 });
@@ -190,13 +323,12 @@ test('typing clears by itself, each new sign of it anew', async () => {
   expect(dms.api.typing.get('ann')).toBe(false);
 });
 
-test('after a reset nothing is left but the counter of the nonces', () => {
+test('after a reset nothing is left, but what the outbox keeps', () => {
   dms.api.sendDm('ann', 'one');
   dm(from('ann', 1));
   dms.reset();
   expect([dms.api.dms.size, dms.api.pendingDms.size, dms.api.unread.size]).toEqual([0, 0, 0]);
-  dms.api.sendDm('ann', 'two');
-  expect(rows()[0]?.nonce).toMatch(/-2$/);
+  expect(line.kept.sends).toHaveLength(1);
 });
 
 describe('a group', () => {
@@ -216,7 +348,7 @@ describe('a group', () => {
     onGroupMessage.mockClear();
     onGroupCreated.mockClear();
     groups = createGroupSync({
-      send,
+      ...line,
       clock,
       selfIdRef: { current: ME },
       blockedIdsRef: { current: new Set(['bad']) },

@@ -1,44 +1,33 @@
 // The one engine under direct messages, groups and channels: loaded windows, paging, jumps into the
 // past, counters, pins, typing and sends. What differs between the three comes in as a family.
 import type { Clock } from '../../platform/clock';
-import { LiveLists, LiveMap, LiveMaps } from '../../state/live';
+import { LiveMap, LiveMaps } from '../../state/live';
 import { Signal } from '../../state/signal';
 import {
   applyEditedFrame,
   applyPinnedDelta,
   applyPinsListDelta,
-  badgesAfterRead,
-  clampMentionUnread,
   editPingsMe,
   isMentionOf,
-  lowerCount,
-  sentReadsToKeep,
 } from '../../vocabulary/chat/conversationState';
-import { mergeHistoryPage, pushResyncCut } from '../../vocabulary/chat/history';
 import { applyReaction, type ChatMessage } from '../../vocabulary/chat/messages';
 import type { PendingSend, SendFrameType } from '../../vocabulary/chat/pendingRows';
-import {
-  pageRequestBlocks,
-  requestStillPending,
-  TYPING_AUTOCLEAR_MS,
-  WAITER_TIMEOUT_MS,
-} from '../../vocabulary/chat/timing';
-import { pruneWhere, withKey } from '../../vocabulary/maps';
-import type { Frame, OutboxEntry, SendFrame } from '../contracts';
+import { TYPING_AUTOCLEAR_MS } from '../../vocabulary/chat/timing';
+import type { ConversationSummary } from '../../vocabulary/people/people';
+import type { KeptSends, OutboxEntry, SendFrame } from '../contracts';
 import { KeyedTimers } from '../line/keyedTimers';
 import { frameText } from '../line/outbox';
 import type { EditedFrame, HistoryFrame, PinnedFrame, ReactionFrame } from './frames';
+import { HistoryWindows, type Names } from './historyWindows';
+import { NewestMessages } from './newestMessages';
 import { PendingSends } from './pendingSends';
-
-/** The fields by which frames name a conversation. */
-export type Names = Readonly<Record<string, string>>;
+import { UnreadCounts } from './unreadCounts';
 
 interface ThreadFamily {
   readonly prefix: 'dm' | 'group' | 'channel';
   /** Direct messages alert even while they are looked at; whoever is told decides. */
   readonly alertsInView: boolean;
-  /** The names of the conversation that a row stands in. */
-  readonly namesOf: (row: PendingSend) => Names;
+  readonly namesOf: (conversation: string, communityId?: string) => Names;
   /** A read mark for each member, where direct messages keep one cursor of the other side. */
   readonly readMarks: boolean;
 }
@@ -47,6 +36,7 @@ export interface ThreadsOptions {
   readonly family: ThreadFamily;
   readonly clock: Clock;
   readonly send: SendFrame;
+  readonly sends: KeptSends;
   readonly selfId: () => string | null;
   readonly isLive: () => boolean;
   /** Absent: whatever is open counts as looked at. */
@@ -55,20 +45,12 @@ export interface ThreadsOptions {
   readonly onAlert: (message: ChatMessage, conversation: string, isMention: boolean) => void;
 }
 
-interface Asked<T> {
-  readonly value: T;
-  readonly at: number;
-}
-
 export class Threads {
   readonly signal = new Signal();
-  readonly messages = new LiveLists<string, ChatMessage>(this.signal);
-  readonly unread = new LiveMap<string, number>(this.signal);
-  readonly mentionUnread = new LiveMap<string, number>(this.signal);
+  readonly windows: HistoryWindows;
+  readonly counts: UnreadCounts;
+  readonly newest: NewestMessages;
   readonly pins = new LiveMap<string, readonly ChatMessage[]>(this.signal);
-  readonly hasMore = new LiveMap<string, boolean>(this.signal);
-  /** Set while the window is parked on older history. */
-  readonly hasMoreNewer = new LiveMap<string, boolean>(this.signal);
   readonly jumpTarget = new LiveMap<string, string>(this.signal);
   /** Conversation to who types there. */
   readonly typing = new LiveMaps<string, string, boolean>(this.signal);
@@ -80,17 +62,30 @@ export class Threads {
   active: string | null = null;
   private last: { readonly key: string; readonly names: Names } | null = null;
 
-  private readonly olderAsks = new Map<string, Asked<number>>();
-  private readonly jumpAsks = new Map<string, Asked<string>>();
-  private sentReads: ReadonlyMap<string, number> = new Map();
   private readonly typingTimers: KeyedTimers;
-  private cuts = new Map<string, readonly number[]>();
 
   constructor(private readonly options: ThreadsOptions) {
-    const { clock, family, isLive } = options;
+    const { clock, family, isLive, sends } = options;
+    const { signal } = this;
     this.typingTimers = new KeyedTimers(clock);
+    this.windows = new HistoryWindows({
+      signal,
+      clock,
+      ask: (names, page) => options.send({ type: `${family.prefix}-history-req`, ...names, ...page }),
+    });
+    this.counts = new UnreadCounts({
+      signal,
+      sendMark: (names, upToTs) => options.send({ type: `${family.prefix}-read`, ...names, upToTs }),
+    });
+    this.newest = new NewestMessages({
+      signal,
+      isNews: this.windows.isNews,
+      ask: (key) => void this.windows.askNewest(key, family.namesOf(key)),
+    });
     const type: SendFrameType = `${family.prefix}-send`;
-    this.pending = new PendingSends({ type, clock, isLive, signal: this.signal });
+    const readHistory = (row: PendingSend) =>
+      void this.windows.askNewest(row.toUserId, family.namesOf(row.toUserId, row.communityId));
+    this.pending = new PendingSends({ type, clock, isLive, signal, sends, readHistory });
   }
 
   // --- What the screens ask for
@@ -101,6 +96,7 @@ export class Threads {
     body: string,
     extra?: Readonly<Record<string, unknown>>,
     communityId?: string,
+    nonce?: string,
   ): void {
     this.pending.enqueue(
       key,
@@ -115,45 +111,17 @@ export class Threads {
         } else this.options.send(frame);
       },
       communityId,
+      nonce,
     );
   }
 
-  requestHistory(names: Names): void {
-    this.ask(names, {});
-  }
-
-  loadOlder(key: string, names: Names): void {
-    const now = this.options.clock.now();
-    const oldest = this.messages.now(key)?.[0];
-    if (!oldest || !this.hasMore.get(key) || pageRequestBlocks(this.olderAsks.get(key), now)) return;
-    this.olderAsks.set(key, { value: oldest.ts, at: now });
-    this.ask(names, { before: oldest.ts, beforeId: oldest.id });
-  }
-
-  jump(key: string, names: Names, messageId: string): void {
-    this.jumpAsks.set(key, { value: messageId, at: this.options.clock.now() });
-    this.ask(names, { aroundId: messageId });
-  }
-
-  returnToPresent(key: string, names: Names): void {
-    this.cancelJump(key);
-    this.ask(names, {});
-  }
-
-  cancelJump(key: string): void {
-    this.jumpAsks.delete(key);
-  }
-
-  /** Clears the badges; the server hears of it by `sendRead`. */
-  markRead(key: string): void {
-    if (this.unread.get(key)) this.unread.set(key, 0);
-    if (this.mentionUnread.get(key)) this.mentionUnread.set(key, 0);
-  }
-
-  sendRead(key: string, names: Names, upToTs: number): void {
-    if (upToTs <= (this.sentReads.get(key) ?? 0)) return;
-    this.sentReads = withKey(this.sentReads, key, upToTs);
-    this.options.send({ type: `${this.options.family.prefix}-read`, ...names, upToTs });
+  /** Sends a failed text again. Unless the server refused it, it may be stored: then its nonce tells so. */
+  retry(key: string, nonce: string, namesOf: (row: PendingSend) => Names): void {
+    const row = this.pending.takeFailed(key, nonce);
+    if (!row) return;
+    const mayBeStored = row.failed === 'timeout' || row.failed === 'outbox-dropped';
+    const { body, extra, communityId } = row;
+    this.sendMessage(key, namesOf(row), body, extra, communityId, mayBeStored ? nonce : undefined);
   }
 
   setActive(key: string | null, names: Names = {}): void {
@@ -169,45 +137,20 @@ export class Threads {
 
   onAuthOk(features: { readonly chatSendNonce?: unknown; readonly jumpToMessage?: unknown }): void {
     this.pending.onAuthOk(features.chatSendNonce === true);
-    this.markResync();
-    if (features.jumpToMessage !== true) {
-      this.hasMoreNewer.clear();
-      this.jumpAsks.clear();
-    }
-    this.olderAsks.clear();
-    if (this.last) this.ask(this.last.names, {});
-    // A message whose echo was lost with the line stands in the history, wherever one is by now.
-    for (const row of this.pending.unsettled) {
-      if (row.toUserId !== this.last?.key) this.ask(this.options.family.namesOf(row), {});
-    }
-  }
-
-  /** Notes where the windows end, so that the next page can tell a hole in the history. */
-  markResync(): void {
-    this.cuts = pushResyncCut(this.cuts, this.messages.entries());
+    this.windows.onConnected(features.jumpToMessage === true);
+    const { last } = this;
+    if (last && !this.windows.isLeftInThePast(last.key)) this.windows.askNewest(last.key, last.names);
   }
 
   /** Forgets the conversations that are gone; `rows` says whether their unsent messages go too. */
-  keep(isKept: (key: string) => boolean, { rows, reads }: { rows: boolean; reads: boolean }): void {
-    for (const map of [
-      this.messages,
-      this.unread,
-      this.mentionUnread,
-      this.pins,
-      this.hasMore,
-      this.hasMoreNewer,
-      this.jumpTarget,
-    ]) {
+  keep(isKept: (key: string) => boolean, { rows }: { readonly rows: boolean }): void {
+    for (const map of [this.windows, this.counts, this.newest.known, this.pins, this.jumpTarget]) {
       map.keep(isKept);
     }
     if (this.options.family.readMarks) {
       this.typing.keep(isKept);
       this.reads.keep(isKept);
     }
-    for (const asks of [this.olderAsks, this.jumpAsks, this.cuts]) {
-      for (const key of asks.keys()) if (!isKept(key)) asks.delete(key);
-    }
-    if (reads) this.sentReads = pruneWhere(this.sentReads, (_ts, key) => !isKept(key));
     if (rows) this.pending.prune(isKept);
     if (this.last && !isKept(this.last.key)) this.last = null;
   }
@@ -216,93 +159,79 @@ export class Threads {
   expire(key: string, before: number): void {
     const pins = pruneBefore(this.pins.get(key) ?? [], before);
     if (pins) this.pins.set(key, pins);
-    const window = pruneBefore(this.messages.now(key) ?? [], before);
+    const { messages, hasMore } = this.windows;
+    const window = pruneBefore(messages.now(key) ?? [], before);
     if (!window) return;
-    this.messages.setAll(key, window);
-    if (this.hasMore.get(key)) this.hasMore.set(key, false);
+    messages.setAll(key, window);
+    if (hasMore.get(key)) hasMore.set(key, false);
   }
 
   /** Takes the server's counts in place of ours; the conversation being looked at has none. */
-  recount(
-    counts: Iterable<{
-      readonly id: string;
-      readonly unread?: number | undefined;
-      readonly mentionUnread?: number | undefined;
-    }>,
-  ): void {
-    const unread = new Map<string, number>();
-    const mentions = new Map<string, number>();
-    for (const { id, unread: n = 0, mentionUnread: m = 0 } of counts) {
-      if (id === this.active && this.focused()) continue;
-      if (n > 0) unread.set(id, n);
-      if (m > 0) mentions.set(id, m);
-    }
-    this.unread.replace(unread);
-    this.mentionUnread.replace(clampMentionUnread(unread, mentions));
+  recount(counts: Parameters<UnreadCounts['recount']>[0]): void {
+    const unclear = this.counts.recount(counts, (key) => key === this.active && this.focused());
+    for (const [key, names] of unclear) this.windows.askNewest(key, names);
   }
 
-  /** The next read mark for these is sent again, even for the same time. */
-  forgetSentReads(keys: ReadonlySet<string> = new Set(this.sentReads.keys())): void {
-    this.sentReads = sentReadsToKeep(this.sentReads, keys);
+  /** Takes the server's list of conversations. */
+  onList(summaries: readonly ConversationSummary[]): void {
+    this.recount(summaries);
+    this.newest.onList(summaries);
   }
 
   onMessage(key: string, names: Names, message: ChatMessage): void {
-    const parked = this.isParked(key);
-    this.pending.onEcho(key, message, parked);
-    const window = this.messages.now(key) ?? [];
-    const place = placeIn(window, message);
-    if (place === null) return;
+    const isParked = this.windows.isParked(key);
+    this.pending.onEcho(key, message, isParked);
+    if (!this.windows.add(key, names, message, this.newest.lastTsOf(key))) return;
+    this.newest.onMessage(key, message);
     const own = message.fromUserId === this.options.selfId();
-    if (parked) {
-      // What I just wrote must be seen: back to the present.
-      if (own) this.returnToPresent(key, names);
-    } else if (place === window.length) this.messages.append(key, message);
-    else this.messages.setAll(key, window.toSpliced(place, 0, message));
+    // What I just wrote must be seen: back to the present.
+    if (own && isParked) this.windows.returnToPresent(key, names);
     if (own) return;
     const inView = this.isInView(key);
     const blocked = this.options.isBlocked?.(message.fromUserId) ?? false;
     const mention = !blocked && isMentionOf(message, this.options.selfId() ?? undefined);
-    if (!inView) {
-      this.unread.set(key, (this.unread.get(key) ?? 0) + 1);
-      if (mention) this.mentionUnread.set(key, (this.mentionUnread.get(key) ?? 0) + 1);
-    }
+    if (!inView) this.counts.add(key, mention);
     if (!blocked && (!inView || this.options.family.alertsInView))
       this.options.onAlert(message, key, mention);
   }
 
-  /** Gives back whether the page was taken. */
+  /** Gives back whether the page was taken into the window. */
   onHistory(key: string, page: HistoryFrame): boolean {
     const { before, aroundId, messages } = page;
-    if (before !== undefined && this.olderAsks.get(key)?.value !== before) return false;
-    const now = this.options.clock.now();
-    const jump = this.jumpAsks.get(key);
-    const answersJump =
-      aroundId !== undefined &&
-      jump?.value === aroundId &&
-      requestStillPending(jump.at, now, WAITER_TIMEOUT_MS);
-    if (answersJump) this.jumpAsks.delete(key);
+    const isNewest = before === undefined && aroundId === undefined;
+    const newest = messages.reduce<ChatMessage | undefined>((a, b) => (a && a.ts >= b.ts ? a : b), undefined);
+    // Whatever becomes of the page: a text that stands in it has arrived.
     this.pending.beforeHistory(key, messages, this.options.selfId() ?? undefined);
-    const merged = mergeHistoryPage(
-      this.messages.now(key),
-      answersJump ? page : { ...page, aroundId: undefined },
-      this.hasMore.get(key),
-      this.cuts.get(key),
-      this.hasMoreNewer.get(key),
-    );
-    if (before === undefined) this.cuts.delete(key);
-    // An older page that is still to come fits only where it was asked for.
-    const awaited = this.olderAsks.get(key)?.value;
-    if (before !== undefined || merged.messages[0]?.ts !== awaited) this.olderAsks.delete(key);
-    this.messages.setAll(key, merged.messages);
-    const newest = messages.length ? Math.max(...messages.map((m) => m.ts)) : undefined;
-    const isPresent = before === undefined && aroundId === undefined;
-    this.pending.onHistory(key, merged.messages, isPresent ? newest : undefined);
-    this.hasMore.set(key, merged.hasMore);
-    this.hasMoreNewer.set(key, merged.hasMoreNewer);
-    if (before === undefined && page.reads) {
-      this.reads.set(key, new Map(page.reads.map((r) => [r.userId, r.upToTs])));
+    const readBackTo = this.windows.readBackBy(key, page);
+    const merged = this.windows.takePage(key, page);
+    if (merged) {
+      if (merged.gone.length > 0) this.forget(key, new Set(merged.gone.map((m) => m.id)));
+      this.pending.onHistory(key, merged.messages, isNewest ? newest?.ts : undefined);
+      if (before === undefined && page.reads) {
+        this.reads.set(key, new Map(page.reads.map((r) => [r.userId, r.upToTs])));
+      }
     }
-    return true;
+    if (isNewest) this.newest.onPage(key, newest);
+    if (readBackTo !== undefined) this.onReadBackTo(key, readBackTo, page);
+    return merged !== null;
+  }
+
+  /** The history has been read from the present back to that time, the start of this page. */
+  private onReadBackTo(key: string, ts: number, page: HistoryFrame): void {
+    this.pending.onReadBackTo(key, ts);
+    const readUpTo = this.counts.markOfUnread(key);
+    if (readUpTo !== undefined && ts <= readUpTo) {
+      const loaded = this.windows.isParked(key) ? undefined : this.windows.messages.now(key);
+      this.countFrom(key, readUpTo, loaded ?? page.messages);
+    }
+    this.windows.readOn(key, page, this.pending.searchedSince(key), key === this.active);
+  }
+
+  /** What others wrote after that time is all that can be unread. */
+  private countFrom(key: string, readUpTo: number, messages: readonly ChatMessage[]): void {
+    const me = this.options.selfId() ?? undefined;
+    const newer = messages.filter((m) => m.ts > readUpTo && m.fromUserId !== me);
+    this.counts.lower(key, newer.length, newer.filter((m) => isMentionOf(m, me)).length);
   }
 
   onTyping(key: string, typist: string, isTyping: boolean): void {
@@ -318,40 +247,36 @@ export class Threads {
   /** `countKey`: the conversation whose mention count the frame corrects. */
   onEdited(key: string | undefined, edit: EditedFrame, countKey = key): void {
     if (edit.mentionUnread !== undefined && countKey !== undefined) {
-      const most = this.unread.get(countKey) ?? 0;
-      this.setCount(this.mentionUnread, countKey, Math.min(edit.mentionUnread, most));
+      this.counts.setMentions(countKey, edit.mentionUnread);
     }
+    this.newest.onEdited(key, edit, key !== undefined && this.windows.isOlder(key, edit.messageId));
     if (key === undefined) return;
-    const edited = this.change(key, edit.messageId, (m) => applyEditedFrame(m, edit));
+    const edited = this.windows.change(key, edit.messageId, (m) => applyEditedFrame(m, edit));
     if (!edited || this.options.isBlocked?.(edited.fromUserId)) return;
     if (!editPingsMe(edit, edited.fromUserId, this.options.selfId() ?? undefined)) return;
     if (!this.isInView(key)) this.options.onAlert(edited, key, true);
   }
 
   onDeleted(key: string | undefined, messageId: string): void {
-    this.pending.onDeleted(messageId);
-    for (const [pinsKey, pins] of this.pins.entries()) {
-      if (!pins.some((m) => m.id === messageId)) continue;
-      this.pins.set(pinsKey, without(pins, messageId));
-      break;
-    }
-    const window = key === undefined ? undefined : this.messages.now(key);
-    if (key !== undefined && window?.some((m) => m.id === messageId)) {
-      this.messages.setAll(key, without(window, messageId));
-    }
+    const isOlder = key !== undefined && this.windows.isOlder(key, messageId);
+    const places =
+      key === undefined ? new Set([...this.windows.messages.keys(), ...this.pins.keys()]) : [key];
+    for (const place of places) this.forget(place, new Set([messageId]));
+    const next = key === undefined ? undefined : this.windows.newest(key);
+    this.newest.onDeleted(key, messageId, next, isOlder);
   }
 
   onReaction(key: string | undefined, reaction: ReactionFrame): void {
-    if (key !== undefined) this.change(key, reaction.messageId, (m) => applyReaction(m, reaction));
+    if (key !== undefined) this.windows.change(key, reaction.messageId, (m) => applyReaction(m, reaction));
   }
 
   /** The other side's devices have what I sent up to this time. */
   onDelivered(key: string, upToTs: number): void {
     const me = this.options.selfId();
-    const window = this.messages.now(key);
+    const window = this.windows.messages.now(key);
     const isNews = (m: ChatMessage) => m.fromUserId === me && m.deliveredAt === undefined && m.ts <= upToTs;
     if (!me || !window?.some(isNews)) return;
-    this.messages.setAll(
+    this.windows.messages.setAll(
       key,
       window.map((m) => (isNews(m) ? { ...m, deliveredAt: upToTs } : m)),
     );
@@ -359,24 +284,12 @@ export class Threads {
 
   onPinned(key: string, pin: PinnedFrame): void {
     const { messageId, pinned } = pin;
-    const window = applyPinnedDelta(this.messages.now(key), messageId, pinned, pin.pinnedAt, pin.userId);
-    if (window) this.messages.setAll(key, window);
+    const { messages } = this.windows;
+    const window = applyPinnedDelta(messages.now(key), messageId, pinned, pin.pinnedAt, pin.userId);
+    if (window) messages.setAll(key, window);
     const pins = this.pins.get(key);
     const loaded = window?.find((m) => m.id === messageId);
     if (pins) this.pins.set(key, applyPinsListDelta(pins, messageId, pinned, loaded));
-  }
-
-  onReadElsewhere(key: string, frame: { readonly unread?: number; readonly mentionUnread?: number }): void {
-    const left = badgesAfterRead(frame);
-    this.lower(key, left.unread, left.mention);
-  }
-
-  /** Lowers the counts to these, never raises them; an absent one changes nothing. */
-  lower(key: string, unread: number | undefined, mentions: number | undefined): void {
-    this.unread.replace(lowerCount(this.unread.snapshot, key, unread));
-    this.mentionUnread.replace(lowerCount(this.mentionUnread.snapshot, key, mentions));
-    const most = this.unread.get(key) ?? 0;
-    if ((this.mentionUnread.get(key) ?? 0) > most) this.setCount(this.mentionUnread, key, most);
   }
 
   onReceipt(key: string, userId: string, upToTs: number): void {
@@ -393,7 +306,9 @@ export class Threads {
     this.typingTimers.stopAll();
     this.typing.clear();
     this.reads.clear();
-    this.keep(() => false, { rows: true, reads: true });
+    this.keep(() => false, { rows: false });
+    this.pending.reset();
+    this.newest.reset();
     this.active = null;
     this.last = null;
   }
@@ -407,62 +322,32 @@ export class Threads {
     return this.options.isFocused?.() ?? true;
   }
 
-  private isParked(key: string): boolean {
-    return this.hasMoreNewer.get(key) === true;
-  }
-
   private isInView(key: string): boolean {
-    return key === this.active && this.focused() && !this.isParked(key);
+    return key === this.active && this.focused() && !this.windows.isParked(key);
   }
 
-  private ask(names: Names, page: object): void {
-    this.options.send({ type: `${this.options.family.prefix}-history-req`, ...names, ...page } as Frame);
-  }
-
-  /** Puts a changed message in its place; gives it back when it is loaded. */
-  private change(
-    key: string,
-    messageId: string,
-    change: (message: ChatMessage) => ChatMessage,
-  ): ChatMessage | undefined {
-    const window = this.messages.now(key);
-    const at = window?.findLastIndex((m) => m.id === messageId) ?? -1;
-    const before = window?.[at];
-    if (!window || !before) return undefined;
-    const after = change(before);
-    if (after !== before) this.messages.setAll(key, window.with(at, after));
-    return after;
-  }
-
-  private setCount(counts: LiveMap<string, number>, key: string, count: number): void {
-    if (count > 0) counts.set(key, count);
-    else counts.delete(key);
+  /** These messages are no longer there: nothing that shows them may stay. */
+  private forget(key: string, gone: ReadonlySet<string>): void {
+    for (const id of gone) this.pending.onDeleted(id);
+    const { messages } = this.windows;
+    const left = withoutMessages(messages.now(key) ?? [], gone);
+    if (left) messages.setAll(key, left);
+    const pins = withoutMessages(this.pins.get(key) ?? [], gone);
+    if (pins) this.pins.set(key, pins);
   }
 }
 
-/** Null when no message is older. A reply to one that goes keeps only the mark that it is gone. */
-export function pruneBefore(messages: readonly ChatMessage[], cutoffTs: number): ChatMessage[] | null {
-  const gone = new Set(messages.filter((m) => m.ts < cutoffTs).map((m) => m.id));
-  if (gone.size === 0) return null;
+/** Null when none of them is there. A reply to one that goes keeps only the mark that it is gone. */
+function withoutMessages(
+  messages: readonly ChatMessage[],
+  gone: ReadonlySet<string>,
+): readonly ChatMessage[] | null {
+  const isQuoted = ({ replyTo }: ChatMessage) => !!replyTo && !replyTo.deleted && gone.has(replyTo.id);
+  if (!messages.some((m) => gone.has(m.id) || isQuoted(m))) return null;
   return messages
     .filter((m) => !gone.has(m.id))
-    .map((m) =>
-      m.replyTo && !m.replyTo.deleted && gone.has(m.replyTo.id)
-        ? { ...m, replyTo: { id: m.replyTo.id, deleted: true } }
-        : m,
-    );
+    .map((m) => (isQuoted(m) ? { ...m, replyTo: { id: m.replyTo!.id, deleted: true } } : m));
 }
 
-/** Where a message belongs in its window by time; null when it stands there already. */
-function placeIn(window: readonly ChatMessage[], { id, ts }: ChatMessage): number | null {
-  let place = window.length;
-  for (let at = place - 1; at >= 0; at--) {
-    const held = window[at]!;
-    if (held.ts < ts) break;
-    if (held.id === id) return null;
-    if (held.ts > ts) place = at;
-  }
-  return place;
-}
-
-const without = (messages: readonly ChatMessage[], id: string) => messages.filter((m) => m.id !== id);
+const pruneBefore = (messages: readonly ChatMessage[], cutoffTs: number): readonly ChatMessage[] | null =>
+  withoutMessages(messages, new Set(messages.filter((m) => m.ts < cutoffTs).map((m) => m.id)));

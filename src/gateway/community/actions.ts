@@ -86,8 +86,6 @@ export function createCommunityActions(send: SendFrame) {
       ask('channel-pin', { communityId, channelId, messageId, pinned }),
     requestChannelPins: (communityId: string, channelId: string) =>
       ask('channel-pins-req', { communityId, channelId }),
-    requestChannelHistory: (communityId: string, channelId: string) =>
-      ask('channel-history-req', { communityId, channelId }),
     sendChannelTyping: (communityId: string, channelId: string, isTyping: boolean) =>
       ask('channel-typing', { communityId, channelId, isTyping }),
   };

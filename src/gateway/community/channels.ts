@@ -22,7 +22,7 @@ export function createChannels(options: ChannelsOptions) {
       prefix: 'channel',
       alertsInView: false,
       readMarks: true,
-      namesOf: (row) => names(row.communityId ?? '', row.toUserId),
+      namesOf: (channelId, communityId = '') => names(communityId, channelId),
     },
   });
 
@@ -33,25 +33,25 @@ export function createChannels(options: ChannelsOptions) {
       body: string,
       extra?: Readonly<Record<string, unknown>>,
     ) => threads.sendMessage(channelId, names(communityId, channelId), body, extra, communityId),
-    retryPendingChannelSend(channelId: string, nonce: string) {
-      const row = threads.pending.takeFailed(channelId, nonce);
-      if (row?.communityId) actions.sendChannelMessage(row.communityId, channelId, row.body, row.extra);
-    },
+    retryPendingChannelSend: (channelId: string, nonce: string) =>
+      threads.retry(channelId, nonce, ({ communityId = '' }) => names(communityId, channelId)),
     discardPendingChannelSend: (channelId: string, nonce: string) =>
       void threads.pending.takeFailed(channelId, nonce),
+    requestChannelHistory: (communityId: string, channelId: string) =>
+      threads.windows.request(channelId, names(communityId, channelId)),
     loadOlderChannelHistory: (communityId: string, channelId: string) =>
-      threads.loadOlder(channelId, names(communityId, channelId)),
+      threads.windows.loadOlder(channelId, names(communityId, channelId)),
     jumpToChannelMessage: (communityId: string, channelId: string, messageId: string) =>
-      threads.jump(channelId, names(communityId, channelId), messageId),
+      threads.windows.jump(channelId, names(communityId, channelId), messageId),
     returnChannelToPresent: (communityId: string, channelId: string) =>
-      threads.returnToPresent(channelId, names(communityId, channelId)),
-    cancelChannelJump: (channelId: string) => threads.cancelJump(channelId),
+      threads.windows.returnToPresent(channelId, names(communityId, channelId)),
+    cancelChannelJump: (channelId: string) => threads.windows.cancelJump(channelId),
     landOnChannelMessage: (channelId: string, messageId: string) =>
       threads.jumpTarget.set(channelId, messageId),
     clearChannelJumpTarget: (channelId: string) => threads.jumpTarget.delete(channelId),
-    markChannelRead: (channelId: string) => threads.markRead(channelId),
+    markChannelRead: (channelId: string) => threads.counts.markRead(channelId),
     sendChannelRead: (communityId: string, channelId: string, upToTs: number) =>
-      threads.sendRead(channelId, names(communityId, channelId), upToTs),
+      threads.counts.sendRead(channelId, names(communityId, channelId), upToTs),
   };
 
   const handlers: Handlers<typeof messageFrames> = {
@@ -67,7 +67,7 @@ export function createChannels(options: ChannelsOptions) {
     'channel-deleted': (frame) => threads.onDeleted(frame.channelId, frame.messageId),
     'channel-pruned'({ channelId, before, unread, mentionUnread }) {
       threads.expire(channelId, before);
-      threads.lower(
+      threads.counts.lower(
         channelId,
         unread,
         unread === undefined ? mentionUnread : Math.min(unread, mentionUnread ?? unread),
@@ -79,7 +79,7 @@ export function createChannels(options: ChannelsOptions) {
     'channel-receipt': (frame) => threads.onReceipt(frame.channelId, frame.userId, frame.upToTs),
     'read-elsewhere'(frame) {
       if (frame.kind !== 'channel') return;
-      threads.onReadElsewhere(frame.id, frame);
+      threads.counts.onReadElsewhere(frame.id, frame);
       options.onReadElsewhere(frame.communityId ?? '', frame.id, frame.upToTs);
     },
   };
@@ -90,12 +90,12 @@ export function createChannels(options: ChannelsOptions) {
     handlers,
 
     fields: () => ({
-      channelMessages: threads.messages.snapshot,
-      channelHasMore: threads.hasMore.snapshot,
-      channelHasMoreNewer: threads.hasMoreNewer.snapshot,
+      channelMessages: threads.windows.messages.snapshot,
+      channelHasMore: threads.windows.hasMore.snapshot,
+      channelHasMoreNewer: threads.windows.hasMoreNewer.snapshot,
       channelJumpTarget: threads.jumpTarget.snapshot,
-      channelUnread: threads.unread.snapshot,
-      channelMentionUnread: threads.mentionUnread.snapshot,
+      channelUnread: threads.counts.unread.snapshot,
+      channelMentionUnread: threads.counts.mentions.snapshot,
       channelPins: threads.pins.snapshot,
       channelTyping: threads.typing.snapshot,
       channelReads: threads.reads.snapshot,
@@ -113,10 +113,6 @@ export function createChannels(options: ChannelsOptions) {
     },
 
     /** Takes the counts of the server's full list in place of ours. */
-    recount(communities: readonly Community[]) {
-      const channels = communities.flatMap((c) => c.channels);
-      threads.recount(channels);
-      threads.forgetSentReads(new Set(channels.filter((c) => (c.unread ?? 0) > 0).map((c) => c.id)));
-    },
+    recount: (communities: readonly Community[]) => threads.recount(communities.flatMap((c) => c.channels)),
   };
 }

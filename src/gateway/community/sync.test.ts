@@ -2,6 +2,7 @@ import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { createFakeClock, type FakeClock } from '../../platform/doubles/clock';
 import type { ChatMessage } from '../../vocabulary/chat/messages';
 import type { Frame } from '../contracts';
+import { createOpenLine } from '../doubles/openLine';
 import {
   type CommunitySync,
   type CommunitySyncOptions,
@@ -24,13 +25,15 @@ const told = {
 
 beforeEach(() => {
   clock = createFakeClock();
-  sent = [];
+  const { send, sends, ...line } = createOpenLine(clock);
+  sent = line.sent;
   focused = true;
   vi.clearAllMocks();
   sync = createCommunitySync({
     ...told,
     clock,
-    send: (frame) => sent.push(frame) > 0,
+    send,
+    sends,
     selfIdRef: { current: ME },
     blockedIdsRef: { current: new Set(['bad']) },
     isLive: () => true,
@@ -38,7 +41,7 @@ beforeEach(() => {
   });
   sync.handle({ type: 'auth-ok', features: FEATURES });
   list(community('c'));
-  sent = [];
+  sent.length = 0;
 });
 afterEach(() => sync.dispose());
 
@@ -127,7 +130,7 @@ describe('communities', () => {
     );
     expect(left.map(([name]) => name)).toEqual(['inviteInfoByCode']);
     expect([...sync.api.inviteInfoByCode.keys()]).toEqual(['locked-out']);
-    sent = [];
+    sent.length = 0;
     sync.handle({ type: 'auth-ok', features: FEATURES });
     expect(sent).toEqual([]);
   });

@@ -13,7 +13,7 @@ import type {
 import { type CommunityKind, parseCommunityKind } from '../../vocabulary/community/communityKinds';
 import type { ChannelOverride, MyPerms } from '../../vocabulary/community/permissions';
 import { messageFrames } from '../chats/frames';
-import type { Holder, SendFrame } from '../contracts';
+import type { Holder, KeptSends, SendFrame } from '../contracts';
 import { connectionFrames } from '../line/frames';
 import { peopleFrames } from '../people/frames';
 import { withPresence } from '../people/presence';
@@ -41,6 +41,7 @@ import {
 
 export interface CommunitySyncOptions {
   readonly send: SendFrame;
+  readonly sends: KeptSends;
   readonly selfIdRef: Holder<string | null>;
   readonly blockedIdsRef: Holder<ReadonlySet<string>>;
   readonly isLive: () => boolean;
@@ -65,11 +66,12 @@ type ServerRecord = Readonly<Record<string, unknown>>;
 
 /** Everything about the account's communities: who is in them, what they may do, and what is said there. */
 export function createCommunitySync(options: CommunitySyncOptions) {
-  const { send, clock = systemClock } = options;
+  const { send, sends, clock = systemClock } = options;
 
   const channels = createChannels({
     clock,
     send,
+    sends,
     selfId: () => options.selfIdRef.current,
     isLive: () => options.isLive(),
     isFocused: () => options.isFocused?.() ?? true,
@@ -206,7 +208,7 @@ export function createCommunitySync(options: CommunitySyncOptions) {
   }));
 
   function keepChannels(isKept: (channelId: string) => boolean): void {
-    threads.keep(isKept, { rows: true, reads: true });
+    threads.keep(isKept, { rows: true });
     voice.keep(isKept);
     overrides.keep(isKept);
     if (joinedVoice && !isKept(joinedVoice.channelId)) joinedVoice = null;

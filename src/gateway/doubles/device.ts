@@ -25,14 +25,18 @@ export function startDevice<More extends Synchronisers = Record<never, never>>(
   const hub = createHub({ ...gateway.syncs, ...(more?.(gateway) as More) });
   /** "in" for each sign-in, and the reason of each sign-out. */
   const account: string[] = [];
+  let isOpen = false;
   const adapter = {
     platform: 'android',
     stunServers: [],
     getSessionToken: async () => kept.token,
     outbox: {
-      load: async () => kept.outbox,
+      async open() {
+        isOpen = true;
+        return kept.outbox;
+      },
       save(entries: readonly OutboxEntry[]) {
-        kept.outbox = entries;
+        if (isOpen) kept.outbox = entries;
       },
     },
   };

@@ -7,5 +7,11 @@ export function createGatewayChannel(): GatewayChannel {
     gwRef,
     selfIdRef: { current: null },
     send: (frame) => gwRef.current?.send(frame) ?? false,
+    sends: {
+      writtenAt: (nonce) => gwRef.current?.sends.writtenAt(nonce),
+      settle: (nonce) => gwRef.current?.sends.settle(nonce),
+      fail: (nonce, reason) => gwRef.current?.sends.fail(nonce, reason),
+      sendAgain: (nonce) => gwRef.current?.sends.sendAgain(nonce),
+    },
   };
 }

@@ -93,7 +93,12 @@ test('a socket that fails midway through a flush loses nothing and repeats nothi
     send(text);
   };
   signIn();
-  expect(saved.at(-1)?.map(({ msg }) => msg.body)).toEqual(['b', 'c']);
+  expect(saved.at(-1)?.map(({ msg, writtenAt }) => [msg.body, writtenAt !== undefined])).toEqual([
+    ['a', true],
+    ['b', false],
+    ['c', false],
+  ]);
+  client.sends.settle('a');
   socket.drop();
   await clock.advance(1000);
   signIn();
@@ -105,10 +110,53 @@ test('restored entries take their place by date, expired ones are reported', () 
   const { client, clock, dropped, saved } = setUp();
   client.send(message('now'));
   const entry = (body: string, age: number) => ({ msg: message(body), queuedAt: clock.now() - age });
-  const restored = client.restoreOutbox([entry('old', 864e5), entry('late', 10), entry('early', 20)]);
-  expect(restored.map(({ msg }) => msg.body)).toEqual(['late', 'early']);
-  expect(saved.at(-1)?.map(({ msg }) => msg.body)).toEqual(['early', 'late', 'now']);
+  client.restoreOutbox([entry('old', 864e5), entry('late', 10), entry('early', 20)]);
+  expect(saved.at(-1)?.map(({ msg, failed }) => [msg.body, failed])).toEqual([
+    ['old', 'outbox-dropped'],
+    ['early', undefined],
+    ['late', undefined],
+    ['now', undefined],
+  ]);
   expect(dropped.map(({ body }) => body)).toEqual(['old']);
+});
+
+test('a text stays until its fate is known, and those after it wait for that', async () => {
+  const { client, clock, last, saved, signIn, written } = setUp();
+  const kept = () => saved.at(-1)?.map(({ msg }) => msg.body);
+  const texts = () => last().frames.flatMap(({ body }) => body ?? []);
+  client.connect();
+  signIn();
+  for (const body of ['stored', 'lost', 'late']) client.send(message(body));
+  client.send({ type: 'dm-react' });
+  expect(written()).toEqual(['dm-send', 'dm-send', 'dm-send', 'dm-react']);
+  client.sends.settle('stored');
+  expect(kept()).toEqual(['lost', 'late']);
+
+  last().drop();
+  client.send(message('next'));
+  client.send({ ...message('elsewhere'), toUserId: 'u2' });
+  await clock.advance(1000);
+  signIn();
+  expect([texts(), client.send(message('newest'))]).toEqual([['elsewhere'], false]);
+  client.sends.sendAgain('lost');
+  expect(texts()).toEqual(['elsewhere', 'lost']);
+  client.sends.fail('late', 'timeout');
+  expect(texts()).toEqual(['elsewhere', 'lost', 'next', 'newest']);
+  expect(saved.at(-1)?.find(({ msg }) => msg.body === 'late')?.failed).toBe('timeout');
+});
+
+test('a server that confirms no texts of groups leaves none of them behind', () => {
+  const { client, last, saved, signIn } = setUp();
+  const entry = { msg: { type: 'group-send', groupId: 'g', clientNonce: 'n' }, queuedAt: 0 };
+  client.connect();
+  client.send(entry.msg);
+  last().accept();
+  client.markAuthenticated(false);
+  client.flushOutbox();
+  expect(saved.at(-1)).toEqual([]);
+  client.restoreOutbox([{ ...entry, writtenAt: 1 }]);
+  signIn();
+  expect(saved.at(-1)).toEqual([]);
 });
 
 test('a frame too large to write is answered as the server would, after send has returned', async () => {

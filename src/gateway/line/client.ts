@@ -2,17 +2,10 @@ import type { Cancel, Clock } from '../../platform/clock';
 import { log } from '../../platform/log';
 import { abandonSocket, type Socket, type SocketOpener } from '../../platform/socket';
 import { MAX_FRAME_BYTES } from '../../vocabulary/limits';
-import type { Frame, LiveClient, OutboxEntry } from '../contracts';
+import type { Frame, KeptSends, LiveClient, OutboxEntry } from '../contracts';
 import { type FrameSets, PRE_AUTH_TYPES } from './frameSets';
-import {
-  dedupeOutbox,
-  dropSupersededTeardown,
-  frameText,
-  OUTBOX_MAX_ENTRIES,
-  requestKey,
-  splitExpiredOutbox,
-  tooLongAnswer,
-} from './outbox';
+import { KeptFrames } from './keptFrames';
+import { frameText, tooLongAnswer } from './outbox';
 
 export const PING_INTERVAL_MS = 15_000;
 /** With the next heartbeat the line counts as dead: 45 seconds without a word. */
@@ -32,7 +25,7 @@ interface GatewayClientOptions {
   readonly frameSets: FrameSets;
   /** Given the whole outbox, oldest first, each time it changes. */
   readonly outboxStore?: { save(entries: readonly OutboxEntry[]): void };
-  /** Told of entries that left the outbox without being written. */
+  /** Told of entries that will not be written any more by themselves. */
   readonly onOutboxDrop?: (entries: readonly OutboxEntry[]) => void;
 }
 
@@ -70,11 +63,13 @@ export class GatewayClient implements LiveClient {
   private authenticated = false;
   private helloSent = false;
   private noAccount = false;
-  private outbox: readonly OutboxEntry[] = [];
+  private readonly outbox: KeptFrames;
   private readonly liveWaiters = new Set<LiveWaiter>();
 
   constructor(private readonly options: GatewayClientOptions) {
-    this.clock = options.clock;
+    const { clock, frameSets, outboxStore: store, onOutboxDrop: onDrop } = options;
+    this.clock = clock;
+    this.outbox = new KeptFrames({ clock, frameSets, store, onDrop });
   }
 
   get isLive(): boolean {
@@ -82,7 +77,25 @@ export class GatewayClient implements LiveClient {
   }
 
   get outboxSize(): number {
-    return this.outbox.length;
+    return this.outbox.waiting;
+  }
+
+  /** The texts whose fate is open, failed ones included. */
+  get openSends(): readonly OutboxEntry[] {
+    return this.outbox.sends;
+  }
+
+  /** Whatever becomes of a text, others may have waited for it. */
+  readonly sends: KeptSends = {
+    writtenAt: (nonce) => this.outbox.writtenAt(nonce),
+    settle: (nonce) => this.afterwardsFlush(() => this.outbox.settle(nonce)),
+    fail: (nonce, reason) => this.afterwardsFlush(() => this.outbox.fail(nonce, reason)),
+    sendAgain: (nonce) => this.afterwardsFlush(() => this.outbox.sendAgain(nonce)),
+  };
+
+  private afterwardsFlush(change: () => void): void {
+    change();
+    if (this.isLive) this.flushOutbox();
   }
 
   private get isOpen(): boolean {
@@ -101,7 +114,7 @@ export class GatewayClient implements LiveClient {
   /** Ends the client for good. The saved outbox stays as it is, for the next client to restore. */
   close(): void {
     this.shouldReconnect = false;
-    this.outbox = [];
+    this.outbox.forget();
     this.stopTimers();
     this.detachSocket();
     this.settleLiveWaiters(false);
@@ -112,24 +125,17 @@ export class GatewayClient implements LiveClient {
     const text = this.textOf(frame);
     if (text === null) return false;
     const { type } = frame;
-    const { ephemeral, dedupeOnFlush } = this.options.frameSets;
+    this.outbox.dropSuperseded(frame);
 
-    const remaining = dropSupersededTeardown(this.outbox, frame, this.options.frameSets);
-    if (remaining !== this.outbox) this.setOutbox(remaining);
-
-    if (this.mayWrite(type) && this.write(text)) {
+    if (this.mayWrite(type) && !this.outbox.mustWait(frame) && this.write(text)) {
+      this.outbox.wrote(frame);
       if (type === 'hello') {
         this.helloSent = true;
         this.noAccount = !frame.sessionToken && !frame.botToken;
       }
       return true;
     }
-    if (this.noAccount || ephemeral.has(type)) return false;
-    if (dedupeOnFlush.has(type)) {
-      const key = requestKey(frame);
-      if (this.outbox.some(({ msg }) => msg.type === type && requestKey(msg) === key)) return false;
-    }
-    this.keepNewest([...this.outbox, { msg: frame, queuedAt: this.clock.now() }]);
+    if (!this.noAccount && !this.options.frameSets.ephemeral.has(type)) this.outbox.add(frame);
     return false;
   }
 
@@ -161,9 +167,11 @@ export class GatewayClient implements LiveClient {
     return null;
   }
 
-  markAuthenticated(): void {
+  /** `confirmsAll`: the server gives the nonces of all texts back, not only those of direct messages. */
+  markAuthenticated(confirmsAll = true): void {
     this.backoff = BACKOFF_START_MS;
     this.authenticated = true;
+    this.outbox.setConfirmsAll(confirmsAll);
     if (this.isLive) this.settleLiveWaiters(true);
   }
 
@@ -235,17 +243,21 @@ export class GatewayClient implements LiveClient {
   private detachSocket(): boolean {
     const { socket } = this;
     this.socket = null;
-    this.authenticated = false;
-    this.helloSent = false;
+    this.lineLost();
     if (!socket) return false;
     abandonSocket(socket);
     return true;
   }
 
-  private open(): void {
-    this.lastConnectAt = this.clock.monotonic();
+  private lineLost(): void {
     this.authenticated = false;
     this.helloSent = false;
+    this.outbox.lineLost();
+  }
+
+  private open(): void {
+    this.lastConnectAt = this.clock.monotonic();
+    this.lineLost();
     let socket: Socket;
     try {
       socket = this.options.openSocket(this.options.url);
@@ -264,8 +276,7 @@ export class GatewayClient implements LiveClient {
     socket.onClose = () => {
       this.stopHeartbeat?.();
       this.stopHeartbeat = null;
-      this.authenticated = false;
-      this.helloSent = false;
+      this.lineLost();
       this.onClose();
       this.scheduleReconnect();
     };
@@ -275,7 +286,7 @@ export class GatewayClient implements LiveClient {
     this.missedPings = 0;
     this.inboundCount++;
     if (this.liveWaiters.size > 0 && this.isLive) this.settleLiveWaiters(true);
-    if (this.probe && this.outbox.length > 0) this.flushOutbox();
+    if (this.probe) this.flushOutbox();
     let frame: Partial<Frame> | null;
     try {
       frame = JSON.parse(text);
@@ -317,59 +328,20 @@ export class GatewayClient implements LiveClient {
     this.backoff = Math.min(this.backoff * 2, BACKOFF_MAX_MS);
   }
 
-  /** Merges saved entries into the outbox and returns those that found room. */
-  restoreOutbox(entries: readonly OutboxEntry[]): OutboxEntry[] {
-    const { kept, dropped } = splitExpiredOutbox(entries, this.clock.now());
-    this.reportDropped(dropped);
-    if (kept.length === 0) {
-      if (dropped.length > 0) this.setOutbox(this.outbox);
-      return [];
-    }
-    this.keepNewest([...this.outbox, ...kept].sort((a, b) => a.queuedAt - b.queuedAt));
-    return kept.filter((entry) => this.outbox.includes(entry));
+  /** Takes in what was saved by an earlier run. */
+  restoreOutbox(entries: readonly OutboxEntry[]): void {
+    this.outbox.restore(entries);
   }
 
   flushOutbox(): void {
-    if (this.outbox.length === 0 || !this.isOpen || !this.authenticated) return;
-    const { kept: fresh, dropped } = splitExpiredOutbox(this.outbox, this.clock.now());
-    // Saved empty before anything is written: a crash in between must not send a message twice.
-    this.setOutbox([]);
-    this.reportDropped(dropped);
-    if (fresh.length === 0) return;
-
-    const { kept, collapsed } = dedupeOutbox(fresh, this.options.frameSets);
-    const note = collapsed > 0 ? ` (${collapsed} duplicate request(s) collapsed)` : '';
-    log.info(`[gateway] flushing ${kept.length} queued message(s)${note}`);
-    for (const [index, { msg }] of kept.entries()) {
-      const text = this.textOf(msg);
-      if (text === null || this.write(text)) continue;
-      this.setOutbox([...kept.slice(index), ...this.outbox]);
-      return;
-    }
+    if (!this.isOpen || !this.authenticated) return;
+    this.outbox.flush((frame) => {
+      const text = this.textOf(frame);
+      return text === null || this.write(text);
+    });
   }
 
   clearOutbox(): void {
-    const dropped = this.outbox;
-    this.setOutbox([]);
-    this.reportDropped(dropped);
-  }
-
-  private keepNewest(entries: readonly OutboxEntry[]): void {
-    const excess = Math.max(entries.length - OUTBOX_MAX_ENTRIES, 0);
-    this.setOutbox(entries.slice(excess));
-    this.reportDropped(entries.slice(0, excess));
-  }
-
-  private reportDropped(entries: readonly OutboxEntry[]): void {
-    if (entries.length > 0) this.options.onOutboxDrop?.(entries);
-  }
-
-  private setOutbox(entries: readonly OutboxEntry[]): void {
-    this.outbox = entries;
-    try {
-      this.options.outboxStore?.save(entries);
-    } catch {
-      // The outbox in memory goes on without its copy.
-    }
+    this.outbox.clear();
   }
 }

@@ -51,7 +51,7 @@ function setUp(adapter: Partial<GatewayAdapter> = {}) {
 }
 
 const queued = (clock: { now(): number }): OutboxEntry => ({
-  msg: { type: 'dm-send', body: 'Hi' },
+  msg: { type: 'dm-send', body: 'Hi', clientNonce: 'n' },
   queuedAt: clock.now(),
 });
 
@@ -171,7 +171,7 @@ test('saved sends come back once they are loaded, unless the server has ended th
   for (const signedOut of [false, true]) {
     let finish = (_: OutboxEntry[]) => {};
     const outbox = {
-      load: () => new Promise<OutboxEntry[]>((resolve) => (finish = resolve)),
+      open: () => new Promise<OutboxEntry[]>((resolve) => (finish = resolve)),
       save: vi.fn(),
     };
     const { clock, events, last, start, types } = setUp({ outbox });

@@ -70,6 +70,8 @@ interface Build {
   /** Rises with each socket, so that a slow hello never goes out on the next one. */
   opening: number;
   signedOutByServer: boolean;
+  /** Set once the saved outbox is asked for. */
+  outboxOpened: boolean;
 }
 
 function signOutReasonFor(rejection: string): SignOutReason | null {
@@ -173,11 +175,10 @@ export function createGatewayConnection(
       outboxStore: outbox,
       onOutboxDrop: (entries) => reportDropped(own, entries),
     });
-    const own: Build = { client, opening: 0, signedOutByServer: false };
+    const own: Build = { client, opening: 0, signedOutByServer: false, outboxOpened: false };
     build = own;
     channel.gwRef.current = client;
     patch(store, { updateRequired: null });
-    if (outbox) void restoreOutbox(own, outbox);
     client.onOpen = () => void sayHello(own);
     client.onClose = () => {
       if (build === own) setAuthed(false);
@@ -197,19 +198,29 @@ export function createGatewayConnection(
     attempt('[gateway] reporting dropped sends failed', () => inputs.adapter.onOutboxDrop?.(entries));
   }
 
-  async function restoreOutbox(own: Build, outbox: NonNullable<GatewayAdapter['outbox']>): Promise<void> {
-    let saved: readonly OutboxEntry[];
+  /** Only now is it known whose the saved outbox has to be. */
+  async function openOutbox(own: Build, userId: string): Promise<void> {
+    own.outboxOpened = true;
+    let saved: readonly OutboxEntry[] = [];
     try {
-      saved = await outbox.load();
+      saved = (await inputs.adapter.outbox?.open(userId)) ?? [];
     } catch {
-      return;
+      // What was written since goes out all the same, and the next sign-in tries again.
+      own.outboxOpened = false;
     }
-    if (build !== own || own.signedOutByServer || saved.length === 0) return;
-    const restored = own.client.restoreOutbox(saved);
-    attempt('[gateway] showing restored sends failed', () =>
-      batch(() => inputs.syncs.restoreOutbox(restored)),
-    );
-    if (own.client.isLive) own.client.flushOutbox();
+    if (build !== own || own.signedOutByServer) return;
+    own.client.restoreOutbox(saved);
+    resumeSends(own);
+  }
+
+  function resumeSends({ client }: Build): void {
+    const { openSends } = client;
+    if (openSends.length > 0) {
+      attempt('[gateway] showing restored sends failed', () =>
+        batch(() => inputs.syncs.restoreOutbox(openSends)),
+      );
+    }
+    client.flushOutbox();
   }
 
   async function sayHello(own: Build): Promise<void> {
@@ -271,7 +282,7 @@ export function createGatewayConnection(
   function authenticate(own: Build, frame: Frame & ConnectionFrames['auth-ok']): void {
     const { self } = frame;
     log.info('[gateway] authenticated');
-    own.client.markAuthenticated();
+    own.client.markAuthenticated(frame.features.chatSendNonce === true);
     channel.selfIdRef.current = self.id;
     sessionId = frame.sessionId ?? null;
     patch(store, {
@@ -282,7 +293,8 @@ export function createGatewayConnection(
     announceAuth(self);
     own.client.send({ type: 'turn-request' });
     inputs.syncs.offer(frame);
-    own.client.flushOutbox();
+    if (inputs.adapter.outbox && !own.outboxOpened) void openOutbox(own, self.id);
+    else resumeSends(own);
   }
 
   function refuse(own: Build, { reason, minVersion }: ConnectionFrames['auth-failed']): void {

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { MAX_FRAME_BYTES } from '../../vocabulary/limits';
-import { dedupeOutbox, frameText, requestKey, splitExpiredOutbox } from './outbox';
+import { dedupeOutbox, frameText, requestKey, roomFor, splitExpiredOutbox } from './outbox';
 
 test('the size limit counts bytes, not characters', () => {
   const room = MAX_FRAME_BYTES - JSON.stringify({ type: 'dm-send', body: '' }).length;
@@ -17,6 +17,15 @@ test('entries a day old, from five minutes ahead or without a date leave the out
     kept: [entries[0], entries[2]],
     dropped: [entries[1], entries[3], entries[4]],
   });
+});
+
+test('requests and read marks make room first, and what a person wrote last', () => {
+  const types = ['dm-send', 'dm-react', 'dm-read', 'group-edit', 'profile-request', 'group-history-req'];
+  const entries = types.map((type) => ({ msg: { type }, queuedAt: 1 }));
+  const sets = { dedupeOnFlush: new Set(['profile-request']) };
+  const gone = (most: number) => roomFor(entries, most, sets).map(({ msg }) => msg.type);
+  expect(gone(6)).toEqual([]);
+  expect(gone(1)).toEqual(['dm-read', 'profile-request', 'group-history-req', 'dm-react', 'dm-send']);
 });
 
 test('only requests collapse, whatever the order of their fields', () => {

@@ -73,6 +73,21 @@ export function dedupeOutbox(
   return { kept, collapsed: entries.length - kept.length };
 }
 
+const ASKED = /-(?:req|read)$/;
+const WRITTEN = /-(?:send|edit|create)$/;
+
+/** Those that have to go when there are too many: requests and read marks first, what a person wrote last. */
+export function roomFor(
+  entries: readonly OutboxEntry[],
+  most: number,
+  { dedupeOnFlush }: Pick<FrameSets, 'dedupeOnFlush'>,
+): readonly OutboxEntry[] {
+  const worth = ({ msg: { type } }: OutboxEntry) =>
+    ASKED.test(type) || dedupeOnFlush.has(type) ? 0 : WRITTEN.test(type) ? 2 : 1;
+  const excess = Math.max(entries.length - most, 0);
+  return excess === 0 ? [] : [...entries].sort((a, b) => worth(a) - worth(b)).slice(0, excess);
+}
+
 /** Without the leave frames that joining the same call again makes pointless. */
 export function dropSupersededTeardown(
   entries: readonly OutboxEntry[],

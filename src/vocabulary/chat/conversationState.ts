@@ -16,12 +16,6 @@ export interface EditFrame {
   readonly mentionsAdded?: readonly Mention[];
 }
 
-/** Drops the conversations that the server still lists as unread, so that their next read mark is sent again. */
-export const sentReadsToKeep = (
-  sentReads: ReadonlyMap<string, number>,
-  stillUnread: ReadonlySet<string>,
-): ReadonlyMap<string, number> => pruneWhere(sentReads, (_ts, conversation) => stillUnread.has(conversation));
-
 export function clampMentionUnread(unread: CountMap, mentions: CountMap): CountMap {
   const cap = (count: number, key: string) => Math.min(count, unread.get(key) ?? 0);
   const entries = [...mentions];

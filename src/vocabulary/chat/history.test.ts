@@ -1,94 +1,106 @@
-import { describe, expect, it } from 'vitest';
-import { mergeHistoryPage, pushResyncCut } from './history';
+import { describe, expect, it, test } from 'vitest';
+import {
+  type HistoryPage,
+  MAX_RESYNC_CUTS,
+  mergeHistoryPage,
+  type PageContext,
+  pushResyncCut,
+} from './history';
 
-describe('history pages', () => {
-  const at = (...times: number[]) => times.map((ts) => ({ id: `m${ts}`, ts }));
-  const loaded = at(10, 20, 30);
+interface Message {
+  readonly id: string;
+  readonly ts: number;
+}
 
-  it.each([
+const at = (...times: number[]): Message[] => times.map((ts) => ({ id: `m${ts}`, ts }));
+const loaded = at(10, 20, 30);
+
+describe('a page joins what is loaded', () => {
+  it.each<[string, PageContext<Message>, HistoryPage<Message>, times: number[], flags: [boolean, boolean]]>([
     [
-      'a newest page that overlaps',
-      { messages: at(40, 30) },
-      true,
-      undefined,
-      false,
+      'where it overlaps',
+      { hasMore: true },
+      { messages: at(40, 30), hasMore: true },
       [10, 20, 30, 40],
-      true,
-      false,
+      [true, false],
     ],
     [
-      'a newest page after a gap',
+      'in place of it after a gap',
+      { hasMore: false, cuts: [30] },
       { messages: at(50, 60), hasMore: true },
-      false,
-      [30],
-      false,
       [50, 60],
-      true,
-      false,
+      [true, false],
     ],
     [
-      'a gap with live messages after it',
-      { messages: at(25, 26) },
-      true,
-      [5, 20],
-      false,
+      'after a gap, before what came live since',
+      { hasMore: true, cuts: [5, 20], isNews: ({ ts }) => ts === 30 },
+      { messages: at(25, 26), hasMore: true },
       [25, 26, 30],
-      false,
-      false,
+      [true, false],
     ],
     [
-      'a cut that the page reaches over',
-      { messages: at(30, 40) },
-      true,
-      [30],
-      false,
-      [10, 20, 30, 40],
-      true,
-      false,
-    ],
-    [
-      'an older page while parked',
-      { messages: at(5), before: 10 },
-      true,
-      [7],
-      true,
-      [5, 10, 20, 30],
-      false,
-      true,
-    ],
-    [
-      'a newest page while parked',
+      'as a cut lies within the page',
+      { hasMore: true, cuts: [30] },
       { messages: at(30, 40), hasMore: true },
-      false,
-      undefined,
-      true,
-      [30, 40],
-      true,
-      false,
+      [10, 20, 30, 40],
+      [true, false],
     ],
     [
-      'a page around a message',
-      { messages: at(20, 15), aroundId: 'm20', hasMoreNewer: true },
-      true,
-      undefined,
-      false,
-      [15, 20],
-      false,
-      true,
+      'at the start of a parked window',
+      { hasMore: true, cuts: [7], hasMoreNewer: true },
+      { messages: at(5), before: 10 },
+      [5, 10, 20, 30],
+      [false, true],
     ],
-  ])('%s', (_, page, hadMore, cuts, parked, times, hasMore, hasMoreNewer) => {
-    const merged = mergeHistoryPage(loaded, page, hadMore, cuts, parked);
+    [
+      'in place of a parked window',
+      { hasMore: false, hasMoreNewer: true },
+      { messages: at(30, 40), hasMore: true },
+      [30, 40],
+      [true, false],
+    ],
+    [
+      'in place of everything around a message',
+      { hasMore: true },
+      { messages: at(20, 15), aroundId: 'm20', hasMoreNewer: true },
+      [15, 20],
+      [false, true],
+    ],
+  ])('%s', (_, context, page, times, [hasMore, hasMoreNewer]) => {
+    const merged = mergeHistoryPage({ messages: loaded, ...context }, page);
     expect({ ...merged, messages: merged.messages.map((m) => m.ts) }).toEqual({
       messages: times,
       hasMore,
       hasMoreNewer,
+      gone: [],
     });
   });
+});
 
-  it('keeps the first cut and the newest ones, and forgets unloaded conversations', () => {
-    let cuts = pushResyncCut(new Map([['gone', [1]]]), new Map([['ann', at(1)]]));
-    for (let ts = 1; ts <= 33; ts++) cuts = pushResyncCut(cuts, new Map([['ann', at(ts)]]));
-    expect([...cuts.keys()]).toEqual(['ann']);
-    expect(cuts.get('ann')).toEqual([1, ...Array.from({ length: 31 }, (_, i) => i + 3)]);
-  });
+test.each<[string, HistoryPage<Message>, left: number[]]>([
+  ['up to the present', { messages: at(20), hasMore: true }, [10, 20, 40]],
+  ['from its own oldest message on', { messages: at(15, 30), hasMore: true }, [10, 15, 30, 40]],
+  ['for everything before it when there is no more', { messages: at(30) }, [30, 40]],
+  ['for the whole conversation when it is empty', { messages: [] }, [40]],
+  ['up to where it was asked for', { messages: at(10), before: 30, hasMore: true }, [10, 30, 40]],
+  ['for nothing after what it was asked for', { messages: [], before: 20 }, [20, 30, 40]],
+])('a page speaks %s, but never of what came live since', (_, page, left) => {
+  const window = [...loaded, ...at(40)];
+  const { messages, gone } = mergeHistoryPage({ messages: window, isNews: ({ ts }) => ts === 40 }, page);
+  expect(messages.map((m) => m.ts)).toEqual(left);
+  expect(gone).toEqual(window.filter((m) => !left.includes(m.ts)));
+});
+
+test('a page that says what is known changes nothing', () => {
+  const { messages } = mergeHistoryPage({ messages: loaded }, { messages: at(20, 30), hasMore: true });
+  expect(messages).toBe(loaded);
+});
+
+test('what lies before a forgotten cut has to go', () => {
+  let cuts: readonly number[] = [];
+  for (let ts = 1; ts <= MAX_RESYNC_CUTS; ts++) {
+    cuts = pushResyncCut(cuts, ts).cuts;
+    expect(pushResyncCut(cuts, ts)).toEqual({ cuts });
+  }
+  expect(pushResyncCut(cuts, 99)).toEqual({ cuts: [...cuts.slice(1), 99], dropUpTo: 2 });
 });

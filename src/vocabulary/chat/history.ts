@@ -23,103 +23,106 @@ export interface HistoryWindow<M extends Dated> {
   readonly hasMoreNewer: boolean;
 }
 
-/** Per conversation the newest loaded `ts` at each resync: a later page that starts after one may hide a gap. */
-export type ResyncCuts = ReadonlyMap<string, readonly number[]>;
+/** What a window was before a page comes, and what has happened to it since it was loaded. */
+export interface PageContext<M extends Dated> extends Partial<HistoryWindow<M>> {
+  /** Where the window ended each time the line was lost: a page that starts after one may hide a gap. */
+  readonly cuts?: readonly number[];
+  /** Whether a message came live, so that the page may have been read before it was stored. */
+  readonly isNews?: (message: M) => boolean;
+}
+
+export interface MergedHistory<M extends Dated> extends HistoryWindow<M> {
+  /** What was loaded and is no longer there. */
+  readonly gone: readonly M[];
+}
 
 export const MAX_RESYNC_CUTS = 32;
 
 const byTs = (a: Dated, b: Dated) => a.ts - b.ts;
 
-const oldestTs = (messages: readonly Dated[]): number =>
-  messages.reduce((oldest, m) => Math.min(oldest, m.ts), Number.POSITIVE_INFINITY);
-
 const sorted = <M extends Dated>(messages: readonly M[]): readonly M[] =>
   messages.every((m, at) => at === 0 || messages[at - 1]!.ts <= m.ts) ? messages : [...messages].sort(byTs);
 
-/** Joins a page to a window in ascending `ts`; only where their times overlap is anything looked for. */
-function merge<M extends Dated>(window: readonly M[], page: readonly M[]): M[] {
-  const added = sorted(page);
-  const [first, last] = [added[0], added.at(-1)];
-  if (!first || !last || !window[0]) return window.concat(added);
-  if (last.ts < window[0].ts) return added.concat(window);
-  const kept = window.findLastIndex((m) => m.ts < first.ts) + 1;
-  if (kept === window.length) return window.concat(added);
-  const byId = new Map<string, M>();
-  for (const message of window.slice(kept)) byId.set(message.id, message);
-  for (const message of added) byId.set(message.id, message);
-  return window.slice(0, kept).concat([...byId.values()].sort(byTs));
+/** How far back a page speaks for the conversation: what it doesn't hold from then on isn't there. */
+export function pageReachesBackTo({ messages, hasMore }: HistoryPage<Dated>): number {
+  if (!hasMore) return Number.NEGATIVE_INFINITY;
+  return messages.reduce((oldest, m) => Math.min(oldest, m.ts), Number.POSITIVE_INFINITY);
 }
 
-function gapCut<M extends Dated>(
-  loaded: readonly M[],
+/** The very same object for a message that has not changed, so that no screen draws it again. */
+const asHeld = <M extends Dated>(message: M, held: M | undefined): M =>
+  held && JSON.stringify(held) === JSON.stringify(message) ? held : message;
+
+/** Joins a page to a window in ascending `ts`; only where their times overlap is anything looked for. */
+function join<M extends Dated>(
+  window: readonly M[],
   page: HistoryPage<M>,
+  isNews: (message: M) => boolean = () => false,
+): { readonly messages: readonly M[]; readonly gone: readonly M[] } {
+  const inPage = sorted(page.messages);
+  const from = pageReachesBackTo(page);
+  const until = page.before ?? Number.POSITIVE_INFINITY;
+  const pageEnd = inPage.at(-1)?.ts ?? Number.NEGATIVE_INFINITY;
+  const start = window.findLastIndex((m) => m.ts < from) + 1;
+  const end = window.findLastIndex((m) => m.ts < until) + 1;
+  const ids = new Set(inPage.map((m) => m.id));
+  const held = new Map(window.slice(start).map((m) => [m.id, m]));
+  const missing = window.slice(start, Math.max(start, end)).filter((m) => !ids.has(m.id));
+  // Of several messages at one time, a page may begin in the middle.
+  const stays = new Set(missing.filter((m) => m.ts === from || (isNews(m) && m.ts > pageEnd)));
+  const messages = sorted([
+    ...window.slice(0, start),
+    ...inPage.map((m) => asHeld(m, held.get(m.id))),
+    ...stays,
+    ...window.slice(Math.max(start, end)).filter((m) => !ids.has(m.id)),
+  ]);
+  const isSame = messages.length === window.length && messages.every((m, at) => m === window[at]);
+  return { messages: isSame ? window : messages, gone: missing.filter((m) => !stays.has(m)) };
+}
+
+function gapCut(
+  loaded: readonly Dated[],
+  page: HistoryPage<Dated>,
   cuts: readonly number[],
 ): number | undefined {
   if (page.before !== undefined || loaded.length === 0 || page.messages.length === 0) return undefined;
-  const pageStart = oldestTs(page.messages);
+  const pageStart = pageReachesBackTo(page);
   const cut = cuts.reduce((best, c) => (c < pageStart && c > best ? c : best), Number.NEGATIVE_INFINITY);
   return loaded[0]!.ts <= cut ? cut : undefined;
 }
 
-export function nextHasMore<M extends Dated>(
-  loaded: readonly M[] | undefined,
-  page: HistoryPage<M>,
-  previous: boolean | undefined,
-): boolean {
-  const flag = page.hasMore ?? false;
-  if (page.before !== undefined || !loaded || loaded.length === 0) return flag;
-  // A page that ends inside the window says nothing about what lies before the window.
-  const reachesStart = page.messages.length > 0 && oldestTs(page.messages) <= loaded[0]!.ts;
-  return reachesStart ? flag : (previous ?? flag);
-}
-
 export function mergeHistoryPage<M extends Dated>(
-  loaded: readonly M[] | undefined,
+  { messages: window = [], hasMore, hasMoreNewer = false, cuts = [], isNews }: PageContext<M>,
   page: HistoryPage<M>,
-  previousHasMore?: boolean,
-  cuts: readonly number[] = [],
-  previousHasMoreNewer = false,
-): HistoryWindow<M> {
-  const window = loaded ?? [];
-  const hasMore = page.hasMore ?? false;
-  if (page.aroundId !== undefined) {
-    return { messages: merge([], page.messages), hasMore, hasMoreNewer: page.hasMoreNewer ?? false };
-  }
+): MergedHistory<M> {
+  const pageHasMore = page.hasMore ?? false;
+  const anew = { messages: sorted(page.messages), hasMore: pageHasMore, gone: [] };
+  if (page.aroundId !== undefined) return { ...anew, hasMoreNewer: page.hasMoreNewer ?? false };
+  const isOlder = page.before !== undefined;
+  if (hasMoreNewer && !isOlder) return { ...anew, hasMoreNewer: false };
   const cut = gapCut(window, page, cuts);
   if (cut !== undefined) {
     const newer = window.filter((m) => m.ts > cut);
-    return { messages: merge(merge([], page.messages), newer), hasMore, hasMoreNewer: false };
+    return { ...join(newer, page, isNews), hasMore: pageHasMore, hasMoreNewer: false };
   }
-  const older = page.before !== undefined;
-  if (older || !previousHasMoreNewer) {
-    return {
-      messages: merge(window, page.messages),
-      hasMore: nextHasMore(window, page, previousHasMore),
-      hasMoreNewer: older && previousHasMoreNewer,
-    };
-  }
-  return { messages: merge([], page.messages), hasMore, hasMoreNewer: false };
+  // A page that ends inside the window says nothing about what lies before the window.
+  const reachesStart = window.length === 0 || pageReachesBackTo(page) <= window[0]!.ts;
+  return {
+    ...join(window, page, isNews),
+    hasMore: reachesStart ? pageHasMore : (hasMore ?? pageHasMore),
+    hasMoreNewer: isOlder && hasMoreNewer,
+  };
 }
 
-/** Notes where each loaded window ends now. The first cut always stays, so that the oldest gap is still found. */
+/**
+ * Notes where a loaded window ends now. Past the most cuts the oldest is forgotten, and with it the gap it stood for:
+ * what is loaded up to `dropUpTo` can't stay then.
+ */
 export function pushResyncCut(
-  cuts: ResyncCuts,
-  loaded: Iterable<readonly [string, { at(index: number): Dated | undefined }]>,
-): Map<string, readonly number[]> {
-  const next = new Map<string, readonly number[]>();
-  for (const [conversation, messages] of loaded) {
-    const newest = messages.at(-1);
-    if (!newest) continue;
-    const list = cuts.get(conversation) ?? [];
-    if (list.at(-1) === newest.ts) {
-      next.set(conversation, list);
-      continue;
-    }
-    const grown = [...list, newest.ts];
-    next.set(
-      conversation,
-      grown.length > MAX_RESYNC_CUTS ? [grown[0]!, ...grown.slice(1 - MAX_RESYNC_CUTS)] : grown,
-    );
-  }
-  return next;
+  cuts: readonly number[],
+  newestTs: number,
+): { readonly cuts: readonly number[]; readonly dropUpTo?: number } {
+  if (cuts.at(-1) === newestTs) return { cuts };
+  const grown = [...cuts, newestTs];
+  return grown.length > MAX_RESYNC_CUTS ? { cuts: grown.slice(1), dropUpTo: grown[1]! } : { cuts: grown };
 }

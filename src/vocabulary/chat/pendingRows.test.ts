@@ -6,9 +6,9 @@ import {
   type PendingRows,
   type PendingSend,
   pendingRowLabel,
-  pendingSendExpired,
   retireDeletedPending,
   retireSettledPending,
+  sendIsOverdue,
   settlePendingByNonce,
 } from './pendingRows';
 import { requestStillPending } from './timing';
@@ -90,10 +90,10 @@ describe('settling', () => {
   });
 
   it('counts only live time towards the time limit', () => {
-    expect(pendingSendExpired(row('a'), 99_000, undefined)).toBe(false);
-    expect(pendingSendExpired(row('a'), 20_000, 5001)).toBe(false);
-    expect(pendingSendExpired(row('a'), 20_001, 5001)).toBe(true);
-    expect(pendingSendExpired(row('a', { sentId: 'm' }), 99_000, 0)).toBe(false);
+    expect(sendIsOverdue(10, 99_000, undefined)).toBe(false);
+    expect(sendIsOverdue(10, 20_000, 5001)).toBe(false);
+    expect(sendIsOverdue(10, 20_001, 5001)).toBe(true);
+    expect(sendIsOverdue(undefined, 99_000, 0)).toBe(false);
   });
 });
 

@@ -62,15 +62,13 @@ export const pendingRowTs = (queuedAt: number, newestOtherTs?: number): number =
   newestOtherTs === undefined ? queuedAt : Math.max(queuedAt, newestOtherTs + 1);
 
 /** `liveSince` is absent while the gateway is not live: time offline never counts. */
-export function pendingSendExpired(
-  row: PendingSend,
+export const sendIsOverdue = (
+  writtenAt: number | undefined,
   now: number,
   liveSince: number | undefined,
   timeoutMs: number = DM_ACK_TIMEOUT_MS,
-): boolean {
-  if (liveSince === undefined || pendingRowStatus(row) !== 'sending') return false;
-  return now - Math.max(row.queuedAt, liveSince) >= timeoutMs;
-}
+): boolean =>
+  writtenAt !== undefined && liveSince !== undefined && now - Math.max(writtenAt, liveSince) >= timeoutMs;
 
 export const withPendingRows = (
   rows: PendingRows,
@@ -142,21 +140,33 @@ const CONVERSATION_FIELD: Record<SendFrameType, string> = {
   'channel-send': 'channelId',
 };
 
-function rowOfFrame(frame: Frame, type: SendFrameType, queuedAt: number): PendingSend | undefined {
-  if (frame.type !== type) return undefined;
-  const { type: _, clientNonce, body, [CONVERSATION_FIELD[type]]: conversation, ...rest } = frame;
-  if (typeof clientNonce !== 'string' || clientNonce === '' || typeof conversation !== 'string') {
-    return undefined;
-  }
+const isSendType = (type: string): type is SendFrameType => Object.hasOwn(CONVERSATION_FIELD, type);
+
+/** The nonce of a text that the server answers with its stored message; none for any other frame. */
+export const confirmedNonce = ({ type, clientNonce }: Frame): string | undefined =>
+  isSendType(type) && typeof clientNonce === 'string' && clientNonce !== '' ? clientNonce : undefined;
+
+/** Equal for the texts of one conversation, which have to arrive in their order. */
+export const sendPlace = (frame: Frame): string | undefined =>
+  isSendType(frame.type) && confirmedNonce(frame) !== undefined
+    ? `${frame.type} ${frame[CONVERSATION_FIELD[frame.type]]}`
+    : undefined;
+
+function rowOfFrame({ msg, queuedAt, failed }: OutboxEntry, type: SendFrameType): PendingSend | undefined {
+  if (msg.type !== type) return undefined;
+  const { type: _, clientNonce: __, body, [CONVERSATION_FIELD[type]]: conversation, ...rest } = msg;
+  const nonce = confirmedNonce(msg);
+  if (nonce === undefined || typeof conversation !== 'string') return undefined;
   const { communityId, ...channelExtra } = rest;
   const extra = type === 'channel-send' ? channelExtra : rest;
   return {
-    nonce: clientNonce,
+    nonce,
     toUserId: conversation,
     ...(type === 'channel-send' && typeof communityId === 'string' ? { communityId } : {}),
     body: typeof body === 'string' ? body : '',
     queuedAt,
     ...(Object.keys(extra).length > 0 ? { extra } : {}),
+    ...(failed === undefined ? {} : { failed }),
   };
 }
 
@@ -171,8 +181,8 @@ function foldOutbox(
   const next = new Map(rows);
   const grown = new Set<string>();
   let changed = false;
-  for (const { msg, queuedAt } of entries) {
-    const row = rowOfFrame(msg, type, queuedAt);
+  for (const entry of entries) {
+    const row = rowOfFrame(entry, type);
     if (!row) continue;
     const list = next.get(row.toUserId) ?? [];
     const existing = list.find((r) => r.nonce === row.nonce);

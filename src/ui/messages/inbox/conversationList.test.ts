@@ -41,14 +41,12 @@ const listed = (
 const nothing: ConversationListInput = {
   selfId: 'me',
   friends: [],
-  dms: new Map(),
-  hasMoreNewerHistory: new Map(),
+  newestDms: new Map(),
   unread: new Map(),
   mentionUnread: new Map(),
   dmCalls: new Map(),
   groups: new Map(),
-  groupMessages: new Map(),
-  groupHasMoreNewer: new Map(),
+  newestGroupMessages: new Map(),
   groupUnread: new Map(),
   groupMentionUnread: new Map(),
   groupCalls: new Map(),
@@ -62,7 +60,7 @@ test('calls lead, then the latest activity, then what is unread, and names order
   const rows = buildConversationList({
     ...nothing,
     friends: ['ann', 'ben', 'cat', 'dan', 'eve'].map((id) => friend(id)),
-    dms: new Map([['ann', [said(50, 'hi')]]]),
+    newestDms: new Map([['ann', said(50, 'hi')]]),
     unread: new Map([['cat', 2]]),
     dmCalls: new Map([['dan', { roomId: 'r', participantIds: ['dan', 'x'] }]]),
     groups: new Map(
@@ -108,24 +106,25 @@ test('a secret conversation previews the newest message that opened and says som
   expect(preview(sealed, control)).toBe('Secret message');
 });
 
-test('a conversation left at an old message still previews its newest', () => {
+test('a text that may have been taken back does not show', () => {
   const rows = buildConversationList({
     ...nothing,
     friends: [friend('ann')],
-    dms: new Map([['ann', [said(5, 'long ago')]]]),
-    hasMoreNewerHistory: new Map([['ann', true]]),
+    newestDms: new Map([['ann', null]]),
     groups: new Map([['g', group('g', 'Boat')]]),
-    groupMessages: new Map([['g', [said(5, 'long ago')]]]),
-    groupHasMoreNewer: new Map([['g', true]]),
-    conversationList: [listed('dm', 'ann', 90, 'today'), listed('group', 'g', 80, 'yesterday')],
+    newestGroupMessages: new Map([['g', null]]),
+    conversationList: [listed('dm', 'ann', 90, 'oh no'), listed('group', 'g', 80, 'oh no')],
   });
-  expect(rows.map(({ preview }) => preview)).toEqual(['today', 'Someone: yesterday']);
+  expect(rows.map(({ preview, lastTs }) => [preview, lastTs])).toEqual([
+    ['', 90],
+    ['0 members', 80],
+  ]);
 });
 
 test('a blocked person’s words do not show in a group, whether loaded or told by the server', () => {
   const input = { ...nothing, groups: new Map([['g', group('g', 'Boat')]]), blockedIds: new Set(['ben']) };
   const previews = [
-    { ...input, groupMessages: new Map([['g', [said(1, 'rude', 'ben')]]]) },
+    { ...input, newestGroupMessages: new Map([['g', said(1, 'rude', 'ben')]]) },
     { ...input, conversationList: [listed('group', 'g', 1, 'rude')] },
   ].map((each) => buildConversationList(each)[0]?.preview);
   expect(previews).toEqual(['Blocked message', 'Blocked message']);
@@ -139,7 +138,7 @@ test('a new message makes one row anew, and no change makes nothing', () => {
     conversationList: [listed('dm', 'ann', 20), listed('dm', 'ben', 10)],
   };
   const first = build(input);
-  expect(build({ ...input, dms: new Map() })).toBe(first);
-  const [ben, ann] = build({ ...input, dms: new Map([['ben', [said(30, 'new', 'ben')]]]) });
+  expect(build({ ...input, newestDms: new Map() })).toBe(first);
+  const [ben, ann] = build({ ...input, newestDms: new Map([['ben', said(30, 'new', 'ben')]]) });
   expect([ben?.preview, ann === first[0], ben === first[1]]).toEqual(['new', true, false]);
 });

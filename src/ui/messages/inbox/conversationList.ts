@@ -9,11 +9,6 @@ import type { ConversationSummary, Friend, Group } from '../../../vocabulary/peo
 /** A secret message without a text to show. */
 const SECRET_PREVIEW = 'Secret message';
 
-/** Messages oldest first, of which the list reads the newest only. */
-interface Loaded {
-  at(index: number): ChatMessage | undefined;
-}
-
 interface SecretMessage {
   readonly body: string;
   readonly fromUserId: string;
@@ -32,19 +27,18 @@ export interface SecretConversations {
 }
 
 type Counts = ReadonlyMap<string, number>;
+/** Absent where only the server's list knows it; null where no text may be shown. */
+type Newest = ReadonlyMap<string, ChatMessage | null>;
 
 export interface ConversationListInput {
   readonly selfId: string;
   readonly friends: readonly Friend[];
-  readonly dms: ReadonlyMap<string, Loaded>;
-  /** Where an old part of the conversation is loaded, and so not its newest message. */
-  readonly hasMoreNewerHistory: ReadonlyMap<string, boolean>;
+  readonly newestDms: Newest;
   readonly unread: Counts;
   readonly mentionUnread: Counts;
   readonly dmCalls: ReadonlyMap<string, DmCallState>;
   readonly groups: ReadonlyMap<string, Group>;
-  readonly groupMessages: ReadonlyMap<string, Loaded>;
-  readonly groupHasMoreNewer: ReadonlyMap<string, boolean>;
+  readonly newestGroupMessages: Newest;
   readonly groupUnread: Counts;
   readonly groupMentionUnread: Counts;
   /** Who is in the group's call. */
@@ -109,6 +103,11 @@ function secretPreview(messages: readonly SecretMessage[] | undefined, selfId: s
   return previewLine(shown.body, 'text', shown.fromUserId === selfId ? 'You' : undefined);
 }
 
+const listOf = (newest: ChatMessage | null | undefined) => (newest ? [newest] : undefined);
+
+const textOf = (summary: ConversationSummary | undefined, newest: ChatMessage | null | undefined) =>
+  newest === undefined ? summary?.lastMessage : undefined;
+
 const sameItems = (a: readonly unknown[], b: readonly unknown[]): boolean =>
   a.length === b.length && a.every((item, i) => Object.is(item, b[i]));
 
@@ -139,7 +138,7 @@ export function conversationListBuilder(): (input: ConversationListInput) => rea
 
     const addDm = (friend: Friend, summary?: ConversationSummary) => {
       const id = friend.userId;
-      const newest = input.hasMoreNewerHistory.get(id) ? undefined : input.dms.get(id)?.at(-1);
+      const newest = input.newestDms.get(id);
       const unread = input.unread.get(id) ?? 0;
       const mentionUnread = input.mentionUnread.get(id) ?? 0;
       const call = input.dmCalls.get(id);
@@ -152,7 +151,7 @@ export function conversationListBuilder(): (input: ConversationListInput) => rea
         live: call ? { roomId: call.roomId, participants: call.participantIds.length } : null,
         preview: call
           ? 'In a call'
-          : dmRowPreview(newest && [newest], selfId, unread, summary?.lastMessage, true),
+          : dmRowPreview(listOf(newest), selfId, unread, textOf(summary, newest), true),
         unread,
         mentionUnread,
       }));
@@ -160,7 +159,7 @@ export function conversationListBuilder(): (input: ConversationListInput) => rea
 
     const addGroup = (group: Group, summary?: ConversationSummary) => {
       const { id } = group;
-      const newest = input.groupHasMoreNewer.get(id) ? undefined : input.groupMessages.get(id)?.at(-1);
+      const newest = input.newestGroupMessages.get(id);
       const unread = input.groupUnread.get(id) ?? 0;
       const mentionUnread = input.groupMentionUnread.get(id) ?? 0;
       const participants = input.groupCalls.get(id)?.length ?? 0;
@@ -176,7 +175,7 @@ export function conversationListBuilder(): (input: ConversationListInput) => rea
         preview:
           participants > 0
             ? `${participants} in call`
-            : groupRowPreview(group, newest && [newest], selfId, summary?.lastMessage, blockedIds, true),
+            : groupRowPreview(group, listOf(newest), selfId, textOf(summary, newest), blockedIds, true),
         unread,
         mentionUnread,
       }));
@@ -210,7 +209,7 @@ export function conversationListBuilder(): (input: ConversationListInput) => rea
 
     for (const friend of friends) {
       const id = friend.userId;
-      if (input.dms.get(id)?.at(-1) || input.unread.get(id) || input.dmCalls.has(id)) addDm(friend);
+      if (input.newestDms.get(id) || input.unread.get(id) || input.dmCalls.has(id)) addDm(friend);
     }
     for (const group of groups.values()) addGroup(group);
 

@@ -10,14 +10,12 @@ export function useConversationRows(
   secret: SecretConversations | undefined,
 ): readonly ConversationRow[] {
   const friends = useGatewayValue(gateway, (g) => g.friends);
-  const dms = useGatewayValue(gateway, (g) => g.dms);
-  const hasMoreNewerHistory = useGatewayValue(gateway, (g) => g.hasMoreNewerHistory);
+  const newestDms = useGatewayValue(gateway, (g) => g.newestDms);
   const unread = useGatewayValue(gateway, (g) => g.unread);
   const mentionUnread = useGatewayValue(gateway, (g) => g.mentionUnread);
   const dmCalls = useGatewayValue(gateway, (g) => g.dmCalls);
   const groups = useGatewayValue(gateway, (g) => g.groups);
-  const groupMessages = useGatewayValue(gateway, (g) => g.groupMessages);
-  const groupHasMoreNewer = useGatewayValue(gateway, (g) => g.groupHasMoreNewer);
+  const newestGroupMessages = useGatewayValue(gateway, (g) => g.newestGroupMessages);
   const groupUnread = useGatewayValue(gateway, (g) => g.groupUnread);
   const groupMentionUnread = useGatewayValue(gateway, (g) => g.groupMentionUnread);
   const groupCalls = useGatewayValue(gateway, (g) => g.groupCalls);
@@ -29,14 +27,12 @@ export function useConversationRows(
   return build({
     selfId: selfUserId ?? '',
     friends,
-    dms,
-    hasMoreNewerHistory,
+    newestDms,
     unread,
     mentionUnread,
     dmCalls,
     groups,
-    groupMessages,
-    groupHasMoreNewer,
+    newestGroupMessages,
     groupUnread,
     groupMentionUnread,
     groupCalls,

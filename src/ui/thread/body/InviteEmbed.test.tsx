@@ -3,6 +3,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { page } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
 import { type CommunitySync, createCommunitySync } from '../../../gateway/community/sync';
+import { createGatewayChannel } from '../../../gateway/line/channel';
 import { type InviteContext, InviteProvider } from '../../community/inviteContext';
 import { InviteEmbed } from './InviteEmbed';
 
@@ -18,6 +19,7 @@ beforeEach(() => {
   });
   sent = [];
   sync = createCommunitySync({
+    ...createGatewayChannel(),
     send: ({ type }) => sent.push(type) > 0,
     selfIdRef: { current: 'me' },
     blockedIdsRef: { current: new Set() },

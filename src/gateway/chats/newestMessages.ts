@@ -1,0 +1,106 @@
+// The newest message of each conversation, for the list of them. The server's list gives a text without saying which
+// message it is of; what is known here replaces it, so that no text stays that was changed or taken back.
+import { LiveMap } from '../../state/live';
+import type { Signal } from '../../state/signal';
+import { applyEditedFrame } from '../../vocabulary/chat/conversationState';
+import type { ChatMessage } from '../../vocabulary/chat/messages';
+import { previewBody, previewKindOfMessage } from '../../vocabulary/chat/previews';
+import type { ConversationSummary } from '../../vocabulary/people/people';
+import type { EditedFrame } from './frames';
+
+interface NewestMessagesOptions {
+  readonly signal: Signal;
+  /** Whether the message came live since the connection was made. */
+  readonly isNews: (message: ChatMessage) => boolean;
+  /** Asks for the newest page, which then reaches `onPage`. */
+  readonly ask: (key: string) => void;
+}
+
+const isTextOf = (message: ChatMessage, { lastActivityTs, lastMessage }: ConversationSummary): boolean =>
+  message.ts === lastActivityTs &&
+  message.fromUserId === lastMessage?.fromUserId &&
+  previewBody(message.body, previewKindOfMessage(message)) ===
+    previewBody(lastMessage.body, lastMessage.kind);
+
+export class NewestMessages {
+  /** Null where no text may be shown, be it that there is none or that it has yet to come. */
+  readonly known: LiveMap<string, ChatMessage | null>;
+  private listed: ReadonlyMap<string, ConversationSummary> = new Map();
+
+  constructor(private readonly options: NewestMessagesOptions) {
+    this.known = new LiveMap(options.signal);
+  }
+
+  /** The server's list was made now, or a moment ago. */
+  onList(summaries: readonly ConversationSummary[]): void {
+    this.listed = new Map(summaries.map((summary) => [summary.id, summary]));
+    this.known.keep((key) => {
+      const [message, summary] = [this.known.get(key), this.listed.get(key)];
+      if (!message) return false;
+      const isNewer = this.options.isNews(message) && message.ts > (summary?.lastActivityTs ?? 0);
+      return isNewer || (summary !== undefined && isTextOf(message, summary));
+    });
+  }
+
+  onMessage(key: string, message: ChatMessage): void {
+    if (message.ts >= this.lastTsOf(key)) this.known.set(key, message);
+  }
+
+  /** The time of the newest message, as far as it is known. */
+  lastTsOf(key: string): number {
+    const known = this.known.get(key);
+    return known === undefined ? (this.listed.get(key)?.lastActivityTs ?? 0) : (known?.ts ?? 0);
+  }
+
+  /** `newest`: of a page that reaches up to the present. */
+  onPage(key: string, newest: ChatMessage | undefined): void {
+    const known = this.known.get(key);
+    if (known && this.options.isNews(known) && known.ts > (newest?.ts ?? 0)) return;
+    this.known.set(key, newest ?? null);
+  }
+
+  /** `isOlder`: the message is loaded, and there are newer ones. */
+  onEdited(key: string | undefined, edit: EditedFrame, isOlder: boolean): void {
+    for (const [id, message] of this.knownAt(key)) {
+      if (message?.id === edit.messageId) {
+        this.known.set(id, applyEditedFrame(message, edit));
+        return;
+      }
+    }
+    if (!isOlder) this.doubt(key, (summary) => summary.lastMessage?.fromUserId === edit.fromUserId);
+  }
+
+  /** `next`: what stands before it in the loaded window. */
+  onDeleted(
+    key: string | undefined,
+    messageId: string,
+    next: ChatMessage | undefined,
+    isOlder: boolean,
+  ): void {
+    for (const [id, message] of this.knownAt(key)) {
+      if (message?.id !== messageId) continue;
+      this.known.set(id, next ?? null);
+      if (!next) this.options.ask(id);
+      return;
+    }
+    if (!isOlder) this.doubt(key, () => true);
+  }
+
+  private knownAt(key: string | undefined): Iterable<readonly [string, ChatMessage | null | undefined]> {
+    return key === undefined ? [...this.known.entries()] : [[key, this.known.get(key)]];
+  }
+
+  reset(): void {
+    this.listed = new Map();
+    this.known.clear();
+  }
+
+  /** Any text that the server's list gave may be of the message that was changed. */
+  private doubt(key: string | undefined, mayBeOf: (summary: ConversationSummary) => boolean): void {
+    for (const summary of key === undefined ? this.listed.values() : [this.listed.get(key)]) {
+      if (!summary?.lastMessage || this.known.has(summary.id) || !mayBeOf(summary)) continue;
+      this.known.set(summary.id, null);
+      this.options.ask(summary.id);
+    }
+  }
+}

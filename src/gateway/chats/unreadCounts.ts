@@ -1,0 +1,120 @@
+// What is unread in each conversation: the server's counts, and what was read here that it doesn't know of yet.
+import { LiveMap } from '../../state/live';
+import type { Signal } from '../../state/signal';
+import { badgesAfterRead, clampMentionUnread, lowerCount } from '../../vocabulary/chat/conversationState';
+import type { Names } from './historyWindows';
+
+/** How far the person has read on this device. */
+interface ReadMark {
+  readonly names: Names;
+  readonly upToTs: number;
+  /** It could not be written at once. */
+  readonly waits: boolean;
+  /** The server counted as if it had never heard of it, so that it is sent again even for the same time. */
+  readonly isUnheard: boolean;
+}
+
+interface ServerCount {
+  readonly id: string;
+  readonly unread?: number | undefined;
+  readonly mentionUnread?: number | undefined;
+  /** When something last happened there, where the server says it. */
+  readonly lastActivityTs?: number;
+}
+
+interface UnreadCountsOptions {
+  readonly signal: Signal;
+  /** True when it was written at once. */
+  readonly sendMark: (names: Names, upToTs: number) => boolean;
+}
+
+export class UnreadCounts {
+  readonly unread: LiveMap<string, number>;
+  readonly mentions: LiveMap<string, number>;
+  private readonly marks = new Map<string, ReadMark>();
+
+  constructor(private readonly options: UnreadCountsOptions) {
+    this.unread = new LiveMap(options.signal);
+    this.mentions = new LiveMap(options.signal);
+  }
+
+  add(key: string, isMention: boolean): void {
+    this.unread.set(key, (this.unread.get(key) ?? 0) + 1);
+    if (isMention) this.mentions.set(key, (this.mentions.get(key) ?? 0) + 1);
+  }
+
+  /** Clears the badges; the server hears of it by `sendRead`. */
+  markRead(key: string): void {
+    if (this.unread.get(key)) this.unread.set(key, 0);
+    if (this.mentions.get(key)) this.mentions.set(key, 0);
+  }
+
+  sendRead(key: string, names: Names, upToTs: number): void {
+    const before = this.marks.get(key);
+    if (before && (upToTs < before.upToTs || (upToTs === before.upToTs && !before.isUnheard))) return;
+    this.send(key, names, upToTs);
+  }
+
+  /**
+   * Takes the server's counts in place of ours, but for what was read here since. Gives the conversations where only
+   * the history can tell how much of the count that is.
+   */
+  recount(
+    counts: Iterable<ServerCount>,
+    isLookedAt: (key: string) => boolean,
+  ): readonly (readonly [key: string, names: Names])[] {
+    const unread = new Map<string, number>();
+    const mentions = new Map<string, number>();
+    const unclear: (readonly [string, Names])[] = [];
+    for (const { id, unread: n = 0, mentionUnread: m = 0, lastActivityTs } of counts) {
+      if (n <= 0 || isLookedAt(id)) continue;
+      const mark = this.marks.get(id);
+      if (mark && lastActivityTs !== undefined && lastActivityTs <= mark.upToTs) {
+        this.send(id, mark.names, mark.upToTs);
+        continue;
+      }
+      if (mark?.waits) unclear.push([id, mark.names]);
+      if (mark) this.marks.set(id, { ...mark, waits: false, isUnheard: true });
+      unread.set(id, n);
+      if (m > 0) mentions.set(id, m);
+    }
+    this.unread.replace(unread);
+    this.mentions.replace(clampMentionUnread(unread, mentions));
+    return unclear;
+  }
+
+  /** How far the person has read here; undefined when that is not known, or nothing counts as unread. */
+  markOfUnread(key: string): number | undefined {
+    return this.unread.get(key) ? this.marks.get(key)?.upToTs : undefined;
+  }
+
+  onReadElsewhere(key: string, frame: { readonly unread?: number; readonly mentionUnread?: number }): void {
+    const left = badgesAfterRead(frame);
+    this.lower(key, left.unread, left.mention);
+  }
+
+  /** Lowers the counts to these, never raises them; an absent one changes nothing. */
+  lower(key: string, unread: number | undefined, mentions: number | undefined): void {
+    this.unread.replace(lowerCount(this.unread.snapshot, key, unread));
+    this.mentions.replace(lowerCount(this.mentions.snapshot, key, mentions));
+    const most = this.unread.get(key) ?? 0;
+    if ((this.mentions.get(key) ?? 0) > most) this.setMentions(key, most);
+  }
+
+  setMentions(key: string, count: number): void {
+    const most = Math.min(count, this.unread.get(key) ?? 0);
+    if (most > 0) this.mentions.set(key, most);
+    else this.mentions.delete(key);
+  }
+
+  keep(isKept: (key: string) => boolean): void {
+    this.unread.keep(isKept);
+    this.mentions.keep(isKept);
+    for (const key of this.marks.keys()) if (!isKept(key)) this.marks.delete(key);
+  }
+
+  private send(key: string, names: Names, upToTs: number): void {
+    const isWritten = this.options.sendMark(names, upToTs);
+    this.marks.set(key, { names, upToTs, waits: !isWritten, isUnheard: false });
+  }
+}

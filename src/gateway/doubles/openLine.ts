@@ -1,0 +1,25 @@
+import type { Clock } from '../../platform/clock';
+import type { Frame, GatewayChannel } from '../contracts';
+import { gatewaySends, joinFrameSets } from '../line/frameSets';
+import { KeptFrames } from '../line/keptFrames';
+
+/** A line that takes every frame at once, and keeps the texts as the client does. */
+export function createOpenLine(clock: Clock) {
+  const sent: Frame[] = [];
+  const kept = new KeptFrames({ clock, frameSets: joinFrameSets([gatewaySends]) });
+  const send = (frame: Frame) => {
+    sent.push(frame);
+    kept.wrote(frame);
+    return true;
+  };
+  const sends: GatewayChannel['sends'] = {
+    writtenAt: (nonce) => kept.writtenAt(nonce),
+    settle: (nonce) => kept.settle(nonce),
+    fail: (nonce, reason) => kept.fail(nonce, reason),
+    sendAgain(nonce) {
+      kept.sendAgain(nonce);
+      kept.flush((frame) => sent.push(frame) > 0);
+    },
+  };
+  return { sent, kept, send, sends };
+}
