@@ -113,8 +113,18 @@ export interface StoreIntake {
   put(item: MediaRef, contents: Blob, bucket: LiveBucket): Promise<void>;
   /** The same for a finished scratch file, which is moved, not copied. */
   finalize(item: MediaRef, file: ScratchFile, bucket: LiveBucket): Promise<void>;
+  /** Keeps a file that came through the server's relay. */
+  receive(transferId: string, file: ScratchFile): Promise<void>;
   /** The name that a Direct-only item is shown with; the server never learns it. */
   rememberName(mediaId: string, name: string): void;
+}
+
+/** The files that friends have sent, by their transfers. Their names stand in the transfers. */
+export interface ReceivedFiles {
+  has(transferId: string): boolean;
+  file(transferId: string): Promise<Blob | null>;
+  delete(transferId: string): Promise<void>;
+  stats(): StoreCount;
 }
 
 export interface StoreCount {
@@ -134,6 +144,7 @@ export interface LocalMediaStore {
   localFile(item: MediaRef, bucket: LiveBucket): Promise<Blob | null>;
   /** A live copy, or one kept in quarantine because it was unsent. */
   evidenceFile(item: MediaRef, bucket: LiveBucket): Promise<Blob | null>;
+  readonly receivedFiles: ReceivedFiles;
   directNameOf(mediaId: string): string | null;
   forgetDirectNames(mediaIds: readonly string[]): void;
   deleteOwnCopy(item: MediaRef): Promise<void>;

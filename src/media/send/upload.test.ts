@@ -23,7 +23,12 @@ function start(answer: UploadOutcome | Promise<UploadOutcome>) {
     io: createFileIo({ media: () => scratch, transfers, clock }),
     sync: { requestUpload, prepareChannelEpoch: async () => null },
     store: {
-      intake: () => ({ put, finalize: put as never, rememberName: (id, name) => void names.set(id, name) }),
+      intake: () => ({
+        put,
+        finalize: put as never,
+        receive: put as never,
+        rememberName: (id, name) => void names.set(id, name),
+      }),
       deleteOwnCopy: async ({ mediaId }) => void own.delete(mediaId),
       forgetDirectNames: (ids) => {
         for (const id of ids) names.delete(id);

@@ -12,6 +12,7 @@ import {
 } from '../../vocabulary/files/mediaFiles';
 import { ciphertextTotalSize, DEFAULT_CHUNK_SIZE } from '../file/envelope';
 import { isSuccess } from '../file/put';
+import { unlessAborted } from '../file/stillness';
 import type {
   LocalMediaStore,
   MediaGrant,
@@ -73,17 +74,6 @@ function attachmentOf(item: PreparedMedia, mediaId: string, isDirect: boolean): 
   // The server learns neither what it is called nor what it looks like.
   const { blurhash: _, ...unseen } = attachment;
   return { ...unseen, name: '', retention: 'direct' };
-}
-
-/** Rejects at once when the signal is aborted, whatever the answer is still waiting for. */
-function unlessAborted<T>(answer: Promise<T>, signal: AbortSignal | undefined): Promise<T> {
-  if (!signal) return answer;
-  return new Promise((resolve, reject) => {
-    const leave = () => reject(signal.reason);
-    if (signal.aborted) leave();
-    signal.addEventListener('abort', leave, { once: true });
-    answer.then(resolve, reject).finally(() => signal.removeEventListener('abort', leave));
-  });
 }
 
 /** Whether the server has granted what was asked for, and not another request's wish. */

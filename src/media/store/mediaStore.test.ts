@@ -112,6 +112,20 @@ test('names of Direct-only items survive a restart, until they are forgotten', a
   expect([later.directNameOf('a'), later.directNameOf('b')]).toEqual(['plan.pdf', null]);
 });
 
+test('a friend’s file is kept by its transfer, until it is deleted', async () => {
+  const received = createScratch(folder, 5);
+  await received.write(new Uint8Array(5));
+  await store.intake().receive('t1', received);
+  expect([store.receivedFiles.has('t1'), store.receivedFiles.stats()]).toEqual([
+    true,
+    { count: 1, bytes: 5 },
+  ]);
+  expect((await store.receivedFiles.file('t1'))?.size).toBe(5);
+  await expect(store.intake().receive('../t1', received)).rejects.toThrow('invalid');
+  await store.receivedFiles.delete('t1');
+  expect(await store.receivedFiles.file('t1')).toBeNull();
+});
+
 test('clearing what was received takes half-received transfers along, and leaves the rest', async () => {
   const cleared = vi.fn();
   store.onDirectPartialsCleared(cleared);

@@ -26,6 +26,7 @@ const MAX_UNSENT_AT_ONCE = 64;
 
 const QUARANTINE = 'quarantine/';
 const PARTIAL = 'partial/';
+const RELAYED = 'files/';
 
 /** This item will never be in the store. */
 export class StoreRefusal extends Error {
@@ -85,9 +86,20 @@ export function createMediaStore({ media, clock }: MediaStoreHosts): AccountMedi
 
   function createIntake(): StoreIntake {
     const born = life;
-    const check = (item: MediaRef) => {
-      if (life !== born) throw new StoreRefusal('media of another account');
-      if (wasUnsent(item)) throw new StoreRefusal('media was unsent');
+    /** Nothing stays that a sign-out, or the sender, has taken back meanwhile. */
+    const keep = async (path: string, write: (path: string) => Promise<void>, check = () => {}) => {
+      const checkAll = () => {
+        if (life !== born) throw new StoreRefusal('media of another account');
+        check();
+      };
+      checkAll();
+      await write(path);
+      try {
+        checkAll();
+      } catch (error) {
+        await remove(path);
+        throw error;
+      }
     };
     const take = async (
       item: MediaRef,
@@ -102,27 +114,25 @@ export function createMediaStore({ media, clock }: MediaStoreHosts): AccountMedi
       if (!isSizeFit || pixels === null || pixels > MAX_PIXELS) {
         throw new StoreRefusal('media payload out of range');
       }
-      check(item);
-      const path = `${bucket}/${name}`;
-      await write(path);
-      try {
-        check(item);
-      } catch (error) {
-        await remove(path);
-        throw error;
-      }
+      await keep(`${bucket}/${name}`, write, () => {
+        if (wasUnsent(item)) throw new StoreRefusal('media was unsent');
+      });
     };
     return {
       put: (item, contents, bucket) => take(item, bucket, contents, (path) => media().write(path, contents)),
       finalize: async (item, file, bucket) => take(item, bucket, await file.finish(), file.moveTo),
+      async receive(transferId, file) {
+        if (!MEDIA_ID_RE.test(transferId)) throw new StoreRefusal('invalid transfer id');
+        await keep(RELAYED + transferId, file.moveTo);
+      },
       rememberName(mediaId, name) {
         if (life === born) names.remember(mediaId, name);
       },
     };
   }
 
-  const countOf = (bucket: LiveBucket) => {
-    const found = media().names(`${bucket}/`);
+  const countOf = (prefix: string) => {
+    const found = media().names(prefix);
     return {
       count: found.length,
       bytes: found.reduce((sum, path) => sum + (media().stat(path)?.size ?? 0), 0),
@@ -154,6 +164,15 @@ export function createMediaStore({ media, clock }: MediaStoreHosts): AccountMedi
         .filter(({ mediaId, ext }) => mediaId === item.mediaId && ext === storeExtFor(item))
         .sort((a, b) => b.unsentAt - a.unsentAt);
       return open(kept[0]?.path ?? null, item);
+    },
+    receivedFiles: {
+      has: (transferId) => media().stat(RELAYED + transferId) !== null,
+      file: (transferId) =>
+        media()
+          .blob(RELAYED + transferId)
+          .catch(() => null),
+      delete: (transferId) => remove(RELAYED + transferId),
+      stats: () => countOf(RELAYED),
     },
     directNameOf: names.nameOf,
     forgetDirectNames: names.forget,
@@ -188,9 +207,9 @@ export function createMediaStore({ media, clock }: MediaStoreHosts): AccountMedi
         .filter((path) => quarantineDue(path.slice(QUARANTINE.length), clock.now()));
       await Promise.all(due.map(remove));
     },
-    stats: () => ({ own: countOf('own'), received: countOf('received') }),
+    stats: () => ({ own: countOf('own/'), received: countOf('received/') }),
     async clear(bucket) {
-      const cleared = countOf(bucket);
+      const cleared = countOf(`${bucket}/`);
       if (bucket === 'received') await clearPartials();
       await media()
         .deleteAll(`${bucket}/`)

@@ -1,0 +1,105 @@
+// With which name and type a file leaves the app. Both were chosen by whoever sent it.
+import { stripNameInvisible } from '../invisible';
+import { DEFAULT_FILE_MIME, extForMime, hasTrailingExt } from './mediaFiles';
+
+const MAX_NAME_LEN = 200;
+const NAMELESS = 'received-file';
+/** Never offered under a type that a tap would install. */
+const PACKAGE_TYPE = 'application/vnd.android.package-archive';
+const PACKAGE_EXTS: ReadonlySet<string> = new Set(['apk', 'apex', 'apks', 'xapk', 'apkm']);
+
+const HALF = '[a-z0-9][a-z0-9!#$&^_.+-]{0,126}';
+const TYPE_RE = new RegExp(`^${HALF}/${HALF}$`);
+
+const OFFICE = 'application/vnd.openxmlformats-officedocument';
+const TYPES: ReadonlyMap<string, string> = new Map([
+  ['jpg', 'image/jpeg'],
+  ['jpeg', 'image/jpeg'],
+  ['png', 'image/png'],
+  ['gif', 'image/gif'],
+  ['webp', 'image/webp'],
+  ['bmp', 'image/bmp'],
+  ['heic', 'image/heic'],
+  ['pdf', 'application/pdf'],
+  ['txt', 'text/plain'],
+  ['md', 'text/markdown'],
+  ['csv', 'text/csv'],
+  ['json', 'application/json'],
+  ['xml', 'text/xml'],
+  ['rtf', 'application/rtf'],
+  ['doc', 'application/msword'],
+  ['docx', `${OFFICE}.wordprocessingml.document`],
+  ['xls', 'application/vnd.ms-excel'],
+  ['xlsx', `${OFFICE}.spreadsheetml.sheet`],
+  ['ppt', 'application/vnd.ms-powerpoint'],
+  ['pptx', `${OFFICE}.presentationml.presentation`],
+  ['mp3', 'audio/mpeg'],
+  ['m4a', 'audio/mp4'],
+  ['aac', 'audio/aac'],
+  ['ogg', 'audio/ogg'],
+  ['opus', 'audio/opus'],
+  ['wav', 'audio/wav'],
+  ['flac', 'audio/flac'],
+  ['mp4', 'video/mp4'],
+  ['m4v', 'video/mp4'],
+  ['webm', 'video/webm'],
+  ['mkv', 'video/x-matroska'],
+  ['mov', 'video/quicktime'],
+  ['3gp', 'video/3gpp'],
+  ['zip', 'application/zip'],
+  ['gz', 'application/gzip'],
+  ['tar', 'application/x-tar'],
+  ['7z', 'application/x-7z-compressed'],
+  ['rar', 'application/vnd.rar'],
+]);
+
+function decoded(text: string): string {
+  try {
+    return decodeURIComponent(text);
+  } catch {
+    return text;
+  }
+}
+
+const extensionOf = (name: string): string | undefined =>
+  /[^/\\]\.([a-z0-9]{1,8})$/i.exec(name)?.[1]?.toLowerCase();
+
+/** As which type another app is asked to show a file. Its ending says more than the sender's claim. */
+export function viewType(name: string, claimedMime: string | undefined): string {
+  const whole = decoded(name);
+  // What takes the name for an address sees only this much of it.
+  const ext = extensionOf(whole.replace(/[?#].*$/s, ''));
+  const exts = [ext, extensionOf(whole)];
+  if (exts.some((each) => each !== undefined && PACKAGE_EXTS.has(each))) return DEFAULT_FILE_MIME;
+  const known = ext && TYPES.get(ext);
+  if (known) return known;
+  const claimed = (claimedMime ?? '').split(';', 1)[0]!.trim().toLowerCase();
+  return TYPE_RE.test(claimed) && claimed !== PACKAGE_TYPE ? claimed : DEFAULT_FILE_MIME;
+}
+
+/** The name of a copy outside the app: no path, nothing hidden, and with an ending where the type knows one. */
+export function exportName(name: string, mime: string): string {
+  const clean =
+    stripNameInvisible(name)
+      .replace(/[\u0000-\u001f\u007f]/g, '')
+      .replace(/[/\\]/g, '_')
+      .replace(/^\.+/, '')
+      .replace(/[.\s]+$/, '')
+      .trim() || NAMELESS;
+  const ext = extForMime(mime);
+  const named = hasTrailingExt(clean) || ext === 'bin' ? clean : `${clean}.${ext}`;
+  if (named.length <= MAX_NAME_LEN) return named;
+  const dot = named.lastIndexOf('.');
+  const ending = dot > 0 && named.length - dot < MAX_NAME_LEN ? named.slice(dot) : '';
+  return named.slice(0, MAX_NAME_LEN - ending.length) + ending;
+}
+
+export type SaveOutcome = 'saved' | 'cancelled' | 'unavailable' | 'failed';
+
+/** Null when there is nothing to tell. */
+export const SAVE_NOTICES: Readonly<Record<SaveOutcome, string | null>> = {
+  saved: 'Saved to your device.',
+  cancelled: null,
+  unavailable: "That file isn't on this phone any more.",
+  failed: "Couldn't save that file — try again.",
+};
