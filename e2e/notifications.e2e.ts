@@ -59,12 +59,15 @@ test('a message notifies who looks elsewhere, a tap leads to it, and a muted fri
     await back(ben);
   };
 
+  await button(ada, 'New message').click();
+  await ada.getByRole('dialog').waitFor();
   await setHidden(ada, true);
   await write(/^Ada /, 'Lunch at 1 & cake?');
   await expect.poll(() => told).toEqual(['Ben: Lunch at 1 & cake?']);
   await tap(ada);
   await setHidden(ada, false);
   await shown(ada, 'Lunch at 1 & cake?').waitFor();
+  expect(await ada.getByRole('dialog').count()).toBe(0);
 
   await ada.getByRole('button', { name: 'More for Ben' }).click();
   await ada.getByTestId('thread-mute').click();
@@ -72,5 +75,17 @@ test('a message notifies who looks elsewhere, a tap leads to it, and a muted fri
   await setHidden(ada, true);
   await write(/^Ada /, 'Never heard');
   await write(/^Weekend hike /, 'I bring it');
-  await expect.poll(() => told).toEqual(['Ben: Lunch at 1 & cake?', 'Weekend hike: Ben: I bring it']);
+  await ben.getByRole('tab', { name: 'Home' }).click();
+  await write(/^general/, 'Just talking');
+  await button(ben, /^general/).click();
+  await ben.getByTestId('composer-input').pressSequentially('@Ad');
+  await button(ben, 'Mention Ada').click();
+  await button(ben, 'Send').click();
+  await expect
+    .poll(() => told)
+    .toEqual([
+      'Ben: Lunch at 1 & cake?',
+      'Weekend hike: Ben: I bring it',
+      expect.stringMatching(/^#general: .*@Ada$/),
+    ]);
 });

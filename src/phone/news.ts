@@ -10,6 +10,7 @@ import {
 import { dmTag, groupTag } from '../account/notices/notificationTags';
 import type { Session } from '../account/session/session';
 import type { GatewaySyncOptions } from '../gateway/gatewaySyncs';
+import { push } from '../platform/push';
 import { cachedPrefs } from '../state/stores/prefsCache';
 import type { NoticeBoard } from '../state/stores/transientNotice';
 import type { PhoneHosts } from './hosts';
@@ -37,6 +38,7 @@ export function createNews(parts: NewsParts): GatewaySyncOptions & SubsystemAler
     isMuted: isConversationMuted,
     openTag: () => threadTag(navigation.get()),
     selfUserId: () => session.get().self?.id ?? null,
+    hasPush: () => push.available,
     bannersEnabled: () => cachedPrefs().messageNotifications,
     showNotice,
     notifyOfMessage: scheduleMessageNotification,

@@ -3,10 +3,11 @@ import { applyOneMute, cachedMutes } from '../account/notices/mutes';
 import { rememberNotificationTap } from '../account/notices/tapStore';
 import { log } from '../platform/log';
 import { push } from '../platform/push';
+import { secureStore } from '../platform/secureStore';
 import { peekDraft, stashDraft } from '../state/stores/drafts';
 import { version } from '../vocabulary/config';
 import { createDisk, HOME, startTestPhone, type TestPhone, type TestPhoneOptions } from './doubles/phone';
-import { openThread } from './navigation/whereabouts';
+import { openThread, setSearch } from './navigation/whereabouts';
 
 let running: TestPhone[] = [];
 beforeEach(() => void vi.spyOn(log, 'info').mockImplementation(() => {}));
@@ -108,11 +109,14 @@ test('nothing of an account is left for the next one, and the server hears of it
   };
   stashDraft('me|dm:ann', draft, () => {});
 
+  await secureStore.set('rozerivu.drafts.v1', 'what another window left');
+
   const old = sockets.last();
   await phone.signOut();
   expect(old.frames.at(-1)).toEqual({ type: 'push-unregister', token: 'push-token' });
   expect(old.readyState).toBe('closing');
   expect([phone.gateway.friends, phone.navigation.get().thread, cachedMutes().size]).toEqual([[], null, 0]);
+  expect(await secureStore.get('rozerivu.drafts.v1')).toBeNull();
   // As the composer does whose screen closes only now.
   stashDraft('me|dm:ann', draft, () => {});
   expect(peekDraft('me|dm:ann')).toBeNull();
@@ -143,6 +147,21 @@ test('news reach the person, but not of what lies before their eyes or was old a
   phone.navigation.go(openThread({ kind: 'group', groupId: 'g' }));
   deliver(message('2'));
   expect(phone.notices.get().notice).toBe('New message from ANN');
+});
+
+test('a conversation that is gone stays closed, and one still to come is waited for', async () => {
+  const { phone, signIn, deliver } = await start();
+  await signIn();
+  const { navigation } = phone;
+  navigation.go(setSearch(true));
+  navigation.go(openThread({ kind: 'dm', userId: 'ann' }));
+  deliver(friends('ben'));
+  expect(navigation.get().thread).toEqual({ kind: 'dm', userId: 'ann' });
+  deliver(friends('ann'));
+  deliver(friends('ben'));
+  expect(navigation.get()).toMatchObject({ thread: null, searchOpen: false });
+  deliver(friends('ann'));
+  expect(navigation.get().thread).toBeNull();
 });
 
 test('a tapped notification waits for the session, and for the community that it leads into', async () => {

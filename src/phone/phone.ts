@@ -7,13 +7,13 @@
 // and no update cuts off its work. Its screens come late, by `lateCode`.
 import { createInboundLinks, type InboundLinks } from '../account/inboundLinks';
 import { clearAllMutes, loadMutes } from '../account/notices/mutes';
-import { clearTimeNotifications } from '../account/notices/notifications';
+import { clearNotifications } from '../account/notices/notifications';
 import type { NotificationTag } from '../account/notices/notificationTags';
 import { createPushRegistration } from '../account/notices/pushRegistration';
 import { onNotificationTap, subscribeForegroundTaps, takeNotificationTap } from '../account/notices/tapStore';
 import { createOutboxFiles } from '../account/outboxFiles';
 import { loadPrefs } from '../account/prefs';
-import { takeCarriedDrafts } from '../account/session/carriedDrafts';
+import { forgetCarriedDrafts, takeCarriedDrafts } from '../account/session/carriedDrafts';
 import { clearDeviceKey } from '../account/session/deviceKey';
 import type { Session } from '../account/session/session';
 import type { SelfUpdate } from '../account/updates/selfUpdate';
@@ -43,6 +43,7 @@ import {
   clearClosedSearch,
   createNavigation,
   keepToAccount,
+  leaveGoneThread,
   type Navigation,
   onThreadOpened,
 } from './navigation/navigation';
@@ -131,6 +132,7 @@ export function createPhone(session: Session, hosts: PhoneHosts = thisDevice): P
   session.forgetToo(
     outbox.clearPersistedOutbox,
     clearDeviceKey,
+    forgetCarriedDrafts,
     ...each.map((subsystem) => () => subsystem.forget?.()),
   );
 
@@ -150,6 +152,7 @@ export function createPhone(session: Session, hosts: PhoneHosts = thisDevice): P
       },
       () => followForeground(appState, gateway, connection),
       () => keepToAccount(navigation, gateway),
+      () => leaveGoneThread(navigation, gateway),
       () => clearClosedSearch(navigation, gateway),
       // It would cover the name of the very conversation that it told of.
       () => onThreadOpened(navigation, notices.dismiss),
@@ -183,7 +186,7 @@ export function createPhone(session: Session, hosts: PhoneHosts = thisDevice): P
     clear() {
       navigation.go(() => AT_START);
       clearAllMutes();
-      void clearTimeNotifications();
+      void clearNotifications();
     },
     setSignedIn(signedIn) {
       push.setSignedIn(signedIn);

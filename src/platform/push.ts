@@ -5,6 +5,8 @@ export interface PushMessage {
 }
 
 export interface Push {
+  /** Whether the server can reach this device while the app is closed. */
+  readonly available: boolean;
   /** Rejects where no push service reaches the app; then there is nothing to register. */
   getToken(): Promise<string>;
   onTokenRefresh(listener: (token: string) => void): () => void;
@@ -14,6 +16,7 @@ export interface Push {
 }
 
 export const push: Push = {
+  available: false,
   getToken: notAvailable('Push'),
   onTokenRefresh: () => () => {},
   setBackgroundHandler: () => {},

@@ -6,13 +6,14 @@ interface Situation {
   background?: boolean;
   banners?: boolean;
   muted?: string;
+  push?: boolean;
   /** The tag of the conversation on the screen. */
   open?: string;
 }
 
 /** What the person hears of one piece of news. */
 function heard(news: (alerts: MessageAlertCallbacks) => void, situation: Situation = {}): unknown[] {
-  const { background = false, banners = true, muted, open = null } = situation;
+  const { background = false, banners = true, muted, push = false, open = null } = situation;
   const told: unknown[] = [];
   const notify = (...notification: unknown[]) => told.push(notification);
   const alerts = createMessageAlerts({
@@ -21,6 +22,7 @@ function heard(news: (alerts: MessageAlertCallbacks) => void, situation: Situati
     isMuted: (key) => key === muted,
     openTag: () => open,
     selfUserId: () => 'me',
+    hasPush: () => push,
     bannersEnabled: () => banners,
     showNotice: (text) => told.push(text),
     notifyOfMessage: notify,
@@ -64,13 +66,21 @@ test.each<[string, (alerts: MessageAlertCallbacks) => void, string, string[]]>([
   expect(heard(news, { background: true, banners: false })).toEqual([]);
 });
 
-test('channels never notify from here', () => {
-  const news = (channelId: string) => (alerts: MessageAlertCallbacks) =>
-    alerts.onChannelMessage(
-      { channelId },
-      { id: 'c', name: 'Acme', channels: [{ id: 'ch', name: 'general' } as never] },
-      'Ann',
-    );
+test('a channel notifies of mentions alone, and only where no push does', () => {
+  const news =
+    (channelId: string, mentionsMe = false) =>
+    (alerts: MessageAlertCallbacks) =>
+      alerts.onChannelMessage(
+        { channelId, body: 'Look' },
+        { id: 'c', name: 'Acme', channels: [{ id: 'ch', name: 'general' } as never] },
+        'Ann',
+        mentionsMe,
+      );
+  const mention = news('ch', true);
+  expect(heard(mention, { background: true })).toEqual([['channel:c:ch', '#general', 'Ann: Look']]);
+  for (const quiet of [{ push: true }, { banners: false }, { muted: 'ch' }]) {
+    expect(heard(mention, { background: true, ...quiet })).toEqual([]);
+  }
   expect([heard(news('ch')), heard(news('new'))]).toEqual([['Ann in #general'], ['Ann in Acme']]);
   for (const situation of [{ open: 'channel:c:ch' }, { muted: 'ch' }, { background: true }]) {
     expect(heard(news('ch'), situation)).toEqual([]);

@@ -25,6 +25,8 @@ export interface AlertHost {
   /** The conversation on the screen. */
   openTag(): NotificationTag | null;
   selfUserId(): string | null;
+  /** Whether the server tells of what happens while the app is closed. */
+  hasPush(): boolean;
   /** The preference for message notifications. */
   bannersEnabled(): boolean;
   readonly showNotice: NoticeBoard['showNotice'];
@@ -50,9 +52,10 @@ export interface MessageAlertCallbacks {
     authorName: string,
   ): void;
   onChannelMessage(
-    message: Pick<ChatMessage, 'channelId'>,
+    message: Pick<ChatMessage, 'channelId' | 'body' | 'attachments' | 'kind'>,
     community: Pick<Community, 'id' | 'name' | 'channels'>,
     authorName: string,
+    mentionsMe: boolean,
   ): void;
   onEventFire(kind: string, event: Pick<CommunityEvent, 'id' | 'communityId' | 'title' | 'ringing'>): void;
   onTimeNotice(notice: TimeNotice, names: TimeNoticeNames): void;
@@ -129,12 +132,20 @@ export function createMessageAlerts(host: AlertHost): MessageAlertCallbacks {
       });
     },
 
-    // The server itself notifies of the few channel messages that concern the person.
-    onChannelMessage({ channelId }, { id, name, channels }, author) {
-      if (!channelId || !host.isForeground() || host.isMuted(channelId)) return;
-      if (host.openTag() === channelTag(id, channelId)) return;
+    onChannelMessage(message, { id, name, channels }, author, mentionsMe) {
+      const { channelId } = message;
+      if (!channelId) return;
+      // While the app is hidden, only a mention counts, and where there is push the server itself tells of it.
+      if (!host.isForeground() && (!mentionsMe || host.hasPush())) return;
       const channel = channels.find((known) => known.id === channelId);
-      showNotice(`${author} in ${channel ? `#${channel.name}` : name}`);
+      const where = channel ? `#${channel.name}` : name;
+      tell({
+        muteKey: channelId,
+        notice: `${author} in ${where}`,
+        tag: channelTag(id, channelId),
+        title: where,
+        body: previewLine(message.body, previewKindOfMessage(message), author),
+      });
     },
 
     onEventFire(kind, { id, communityId, title, ringing }) {

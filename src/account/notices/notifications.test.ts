@@ -67,8 +67,8 @@ test('a time notice is a duplicate by its title, for ten minutes', () => {
   expect(duplicate('b', 600_002)).toBe(false);
 });
 
-test('clearing takes away what belongs together', async () => {
-  const { system, display } = setUp();
+test('clearing takes away what belongs together, and with the account everything that was told of it', async () => {
+  const { clock, system, display } = setUp();
   system.shown.set('old', { id: 'old', channelId: 'messages', title: '', body: '' });
   await display.displayMessageNotification('dm:ann', 'Ann', 'hi');
   await display.displayGenericMessageNotification();
@@ -83,6 +83,9 @@ test('clearing takes away what belongs together', async () => {
   ]);
   await display.cancelMessageNotifications();
   expect([...system.shown.keys()]).toEqual(['event:c:e', 'time:c:r', 'mytime:c:2026-03-31', 'time-generic']);
-  await display.clearTimeNotifications();
-  expect([...system.shown.keys()]).toEqual(['event:c:e']);
+  await system.display({ id: 'call', channelId: 'calls', title: '', body: '' });
+  display.scheduleMessageNotification('dm:ann', 'Ann', 'late');
+  await display.clearNotifications();
+  await clock.advance(5000);
+  expect([...system.shown.keys()]).toEqual(['call']);
 });

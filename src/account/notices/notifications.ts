@@ -13,6 +13,8 @@ const TIME = { id: 'time-v1', name: 'Time off and hours' };
 /** The message channel of earlier versions. */
 const OLD_MESSAGES = 'messages';
 
+const CHANNELS: ReadonlySet<string> = new Set([MESSAGES.id, OLD_MESSAGES, EVENTS.id, TIME.id]);
+
 const SECRET_DEVICES = 'secret-devices';
 const TIME_GENERIC = 'time-generic';
 
@@ -112,6 +114,10 @@ export function createNotificationDisplay(system: Notifications, clock: Clock) {
     delayed.delete(tag);
   };
 
+  const stopAllDelayed = () => {
+    for (const tag of [...delayed.keys()]) stopDelayed(tag);
+  };
+
   const cancelMessage = (id: string) => {
     stopDelayed(id);
     return run(() => {
@@ -149,7 +155,7 @@ export function createNotificationDisplay(system: Notifications, clock: Clock) {
     cancelMessageNotification: (tag: NotificationTag) => cancelMessage(tag),
 
     cancelMessageNotifications() {
-      for (const tag of [...delayed.keys()]) stopDelayed(tag);
+      stopAllDelayed();
       void run(() => messages.clear());
       return cancelShown(({ channelId }) => channelId === MESSAGES.id || channelId === OLD_MESSAGES);
     },
@@ -186,7 +192,16 @@ export function createNotificationDisplay(system: Notifications, clock: Clock) {
         }),
       ),
 
-    clearTimeNotifications: () => cancelShown(({ id }) => id === TIME_GENERIC || /^(my)?time:/.test(id)),
+    /** Takes away all that an account has left here, and what was about to follow. */
+    clearNotifications() {
+      stopAllDelayed();
+      void run(() => {
+        messages.clear();
+        events.clear();
+        timeNotices.clear();
+      });
+      return cancelShown(({ channelId }) => CHANNELS.has(channelId));
+    },
   };
 }
 
@@ -202,5 +217,5 @@ export const {
   displayGenericEventNotification,
   displayTimeNotification,
   displayGenericTimeNotification,
-  clearTimeNotifications,
+  clearNotifications,
 } = createNotificationDisplay(notifications, systemClock);

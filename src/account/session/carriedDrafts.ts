@@ -3,6 +3,7 @@
 import { secureStore } from '../../platform/secureStore';
 import { createStoreCell, UNREADABLE } from '../../state/storeCell';
 import { type DraftKey, handBack, type WrittenDraft, writtenDrafts } from '../../state/stores/drafts';
+import { secureTokenStore } from '../../state/stores/secureTokenStore';
 import { isObject, jsonObject } from '../../vocabulary/jsonObject';
 
 const cell = createStoreCell(secureStore, 'rozerivu.drafts.v1');
@@ -16,8 +17,16 @@ const isWrittenDraft = (value: unknown): value is WrittenDraft =>
 /** To be called when the composers have closed. */
 export async function carryDrafts(): Promise<void> {
   const drafts = writtenDrafts();
-  if (drafts.length > 0) await cell.write(JSON.stringify(drafts));
+  // Another window may have signed out while this one slept, and what it wrote went with the account.
+  const signedOut = await secureTokenStore.getToken().then(
+    (token) => !token,
+    () => false,
+  );
+  if (drafts.length > 0 && !signedOut) await cell.write(JSON.stringify(drafts));
 }
+
+/** Deletes the stored copy. */
+export const forgetCarriedDrafts = async (): Promise<void> => void (await cell.delete());
 
 /** To be called when it is known whose drafts are wanted; those of anybody else are gone after it. */
 export async function takeCarriedDrafts(): Promise<void> {

@@ -1,5 +1,5 @@
 import { type ReactNode, useMemo } from 'react';
-import { closeThread, showCommunity } from '../../phone/navigation/whereabouts';
+import { openCommunity } from '../../phone/navigation/whereabouts';
 import { useGatewayValue } from '../../phone/useGatewayValue';
 import { usePhone } from '../../phone/usePhone';
 import { useStore } from '../../state/hooks/useStore';
@@ -20,11 +20,7 @@ export function InviteLinks({ children }: { readonly children: ReactNode }) {
       peekInvite: gateway.peekInvite,
       acceptCommunityInvite: gateway.acceptCommunityInvite,
       isMember: (communityId) => communities.has(communityId),
-      openCommunity(communityId) {
-        // The community would stay hidden behind the message that leads to it.
-        navigation.go(closeThread);
-        navigation.go(showCommunity(communityId));
-      },
+      openCommunity: (communityId) => navigation.go(openCommunity(communityId)),
     }),
     [serverUrl, inviteInfoByCode, communities, gateway, navigation],
   );

@@ -8,6 +8,7 @@ import { useWaitingForConnection } from '../../state/hooks/useWaitingForConnecti
 import { ConnectionWaitContext } from '../../ui/controls/connectionWait';
 import { loadEmojiPickerState } from '../../ui/emoji/picker/emojiStore';
 import { useBackLayer } from '../../ui/overlays/backLayers';
+import { closeOverlays } from '../../ui/overlays/openOverlays';
 import { InviteLinks } from './InviteLinks';
 import { createOverShell, OverShellContext } from './overShell';
 import { ShellOverlays } from './ShellOverlays';
@@ -20,9 +21,11 @@ import { TabsView } from './views/TabsView';
 
 /** The signed-in app: one view at a time, and what lies over it. */
 export function MainShell() {
+  const { onLead } = usePhone().navigation;
   const [over] = useState(() => createOverShell(systemClock));
   useEffect(() => over.notices.dispose, [over]);
   useEffect(() => void loadEmojiPickerState(), []);
+  useEffect(() => onLead(closeOverlays), [onLead]);
   return (
     <ConnectionWait>
       <OverShellContext value={over}>

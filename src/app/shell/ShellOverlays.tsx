@@ -3,10 +3,10 @@ import type { ReactNode } from 'react';
 import { StyleSheet, View } from 'react-native';
 import {
   closeProfile,
+  openCommunity,
   openEvents,
   openThread,
   setJoining,
-  showCommunity,
 } from '../../phone/navigation/whereabouts';
 import { useGatewayValue } from '../../phone/useGatewayValue';
 import { usePhone } from '../../phone/usePhone';
@@ -158,7 +158,7 @@ function JoinSheet() {
           inviteInfoByCode={inviteInfoByCode}
           onPeek={gateway.peekInvite}
           onJoin={gateway.acceptCommunityInvite}
-          onOpenCommunity={(communityId) => navigation.go(showCommunity(communityId))}
+          onOpenCommunity={(communityId) => navigation.go(openCommunity(communityId))}
           onClose={close}
         />
       </KeyboardSheetOverlay>

@@ -12,7 +12,7 @@ interface DeepLinkHost {
 }
 
 export function createDeepLinks({ taps, gateway, navigation }: DeepLinkHost) {
-  const { go } = navigation;
+  const { lead } = navigation;
   let signedIn = false;
   /** Waits until its community is known. */
   let event: EventsSheetFocus | null = null;
@@ -22,7 +22,7 @@ export function createDeepLinks({ taps, gateway, navigation }: DeepLinkHost) {
     const held = found !== null && gateway.communities.has(found.communityId);
     if (!held && !gateway.communitiesLoaded) return;
     event = null;
-    if (held) go(openEvents(found));
+    if (held) lead(openEvents(found));
   };
 
   /** Opens what a notification, or a search hit, is about. */
@@ -33,9 +33,9 @@ export function createDeepLinks({ taps, gateway, navigation }: DeepLinkHost) {
       case 'sdm':
       case 'group':
       case 'channel':
-        return go(openThread(target));
+        return lead(openThread(target));
       case 'friends':
-        return go(openFriends('answer'));
+        return lead(openFriends('answer'));
       case 'event':
         event = { communityId: target.communityId, focusEventId: target.eventId };
         return showEvent();

@@ -1,15 +1,39 @@
+import { createListeners } from '../../platform/listeners';
 import { createStore, type Readable } from '../../state/store';
+import { subscribeToAll } from '../../state/subscribeToAll';
 import type { MobileGateway } from '../mobileGateway';
-import { AT_START, type Step, setSearch, settleCommunities, type Whereabouts } from './whereabouts';
+import {
+  AT_START,
+  dropThread,
+  type Step,
+  setSearch,
+  settleCommunities,
+  type Whereabouts,
+} from './whereabouts';
 
 export interface Navigation extends Readable<Whereabouts> {
   /** `go(openThread(…))`, `go(closeThread)` and so on. */
   go(step: Step): void;
+  /** The same for somebody who is led there from outside: whatever lies over the screens closes first. */
+  lead(step: Step): void;
+  /** Called before the person is led elsewhere. */
+  onLead(listener: () => void): () => void;
 }
 
 export function createNavigation(): Navigation {
   const { get, set, subscribe } = createStore(AT_START);
-  return { get, subscribe, go: (step) => set(step(get())) };
+  const leads = createListeners<void>();
+  const go = (step: Step) => set(step(get()));
+  return {
+    get,
+    subscribe,
+    go,
+    lead(step) {
+      leads.call();
+      go(step);
+    },
+    onLead: leads.add,
+  };
 }
 
 type Known = Pick<MobileGateway, 'communities' | 'communitiesLoaded' | 'features' | 'search' | 'subscribe'>;
@@ -20,6 +44,37 @@ export const keepToAccount = ({ go }: Navigation, gateway: Known): (() => void) 
     if (gateway.communitiesLoaded) go(settleCommunities(gateway.communities));
     if (gateway.features.search !== true) go(setSearch(false));
   });
+
+type Lists = Pick<MobileGateway, 'friends' | 'groups' | 'communities' | 'subscribe'>;
+
+function isHeld(place: NonNullable<Whereabouts['thread']>, { friends, groups, communities }: Lists): boolean {
+  switch (place.kind) {
+    case 'dm':
+    case 'sdm':
+      return friends.some(({ userId }) => userId === place.userId);
+    case 'group':
+      return groups.has(place.groupId);
+    case 'channel':
+      return communities.get(place.communityId)?.channels.some(({ id }) => id === place.channelId) ?? false;
+  }
+}
+
+/**
+ * Closes a conversation for good that was there and is gone. Should it come back, it would open over whatever the
+ * person does by then. One that has yet to come is waited for.
+ */
+export function leaveGoneThread(navigation: Navigation, lists: Lists): () => void {
+  let seen: Whereabouts['thread'] = null;
+  return subscribeToAll(
+    navigation,
+    lists,
+  )(() => {
+    const { thread } = navigation.get();
+    if (!thread) return;
+    if (isHeld(thread, lists)) seen = thread;
+    else if (thread === seen) navigation.go(dropThread);
+  });
+}
 
 /** The next search starts without the hits of the last one. */
 export function clearClosedSearch(navigation: Navigation, { search }: Pick<Known, 'search'>): () => void {

@@ -4,6 +4,7 @@ import {
   AT_START,
   closeThread,
   homeCommunity,
+  openCommunity,
   openEvents,
   openFriends,
   openProfile,
@@ -26,6 +27,8 @@ test('a conversation takes the place of what was open, and closes without a trac
   );
   expect(opened).toEqual({ ...AT_START, thread: { kind: 'dm', userId: 'ann' } });
   expect(closeThread(opened)).toEqual(AT_START);
+  expect(showCommunity('club')(opened).thread).toEqual(opened.thread);
+  expect(openCommunity('club')(opened)).toEqual({ ...AT_START, tab: 'home', homeCommunityId: 'club' });
 });
 
 test('friend requests uncover the Friends tab, until the person goes elsewhere', () => {

@@ -76,10 +76,16 @@ export const selectCommunity =
   (homeCommunityId: string): Step =>
   (now) => ({ ...now, homeCommunityId });
 
+/** On the tabs, which may lie under something else. */
 export const showCommunity =
   (communityId: string): Step =>
   (now) =>
     selectTab('home')({ ...now, homeCommunityId: communityId, searchOpen: false });
+
+/** Leads there, whatever lies over the tabs. */
+export const openCommunity =
+  (communityId: string): Step =>
+  (now) => ({ ...showCommunity(communityId)(now), thread: null, profile: null });
 
 export const setSearch =
   (searchOpen: boolean): Step =>
@@ -92,6 +98,12 @@ export const openThread =
   (now) => ({ ...now, thread, profile: null, friendsAsked: null });
 
 export const closeThread: Step = (now) => (now.thread ? { ...now, thread: null } : now);
+
+/**
+ * The open conversation is no more. The search closes with it, since its field would take the words that the
+ * person is in the middle of.
+ */
+export const dropThread: Step = (now) => ({ ...now, thread: null, searchOpen: false });
 
 export const openProfile =
   (profile: ProfileTarget): Step =>

@@ -1,5 +1,6 @@
 import type { ReactNode } from 'react';
 import { Animated, ScrollView, StyleSheet, View } from 'react-native';
+import { useOpenOverlay } from '../overlays/openOverlays';
 import { useHeldFocus } from '../overlays/useHeldFocus';
 import { useSafeInsets } from '../safeArea';
 import { colors, space } from '../theme';
@@ -9,6 +10,7 @@ type KeyboardSheetOverlayProps = { readonly onClose: () => void; readonly childr
 
 /** A small sheet at the bottom that rides above the keyboard; a tap above it closes it. */
 export function KeyboardSheetOverlay({ onClose, children }: KeyboardSheetOverlayProps) {
+  useOpenOverlay(onClose);
   const { bottom } = useSafeInsets();
   const root = useHeldFocus({ closed: true });
   // The larger of the safe inset and the keyboard, and the same gap on top of either.

@@ -81,7 +81,7 @@ export function BottomSheet({
   const { height: windowHeight } = useWindowDimensions();
   const room = sheetRoom({ windowHeight, insets, statusBar: StatusBar.currentHeight, extraBottomPad });
   return (
-    <ModalWindow onRequestClose={onRequestClose} label={accessibilityLabel}>
+    <ModalWindow onRequestClose={onRequestClose} onClose={onClose} label={accessibilityLabel}>
       <View style={styles.window}>
         {/* Beside the panel, not around it: touches on the panel never come here. No pressable, since those
             take the focus. */}

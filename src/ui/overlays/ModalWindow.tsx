@@ -1,6 +1,7 @@
 import { type ReactNode, useEffect, useState } from 'react';
 import { Animated, Modal, Platform, StyleSheet } from 'react-native';
 import { createStore } from '../../state/store';
+import { useOpenOverlay } from './openOverlays';
 
 /** Browsers have no native animation driver; asking for it there only warns. */
 export const NATIVE_DRIVER = Platform.OS !== 'web';
@@ -11,7 +12,10 @@ const FADE_MS = 250;
 export const modalWindowsOpened = createStore(0);
 
 interface ModalWindowProps {
+  /** Back. */
   onRequestClose: () => void;
+  /** Closes the window, where back closes something in it first. */
+  onClose?: () => void;
   /** What a screen reader calls the window. */
   label?: string;
   /** Stays above windows that open later. */
@@ -23,7 +27,9 @@ interface ModalWindowProps {
  * A window over the whole app that fades in and gets back before any screen. The toolkit's own fade stays
  * unused: until its end the window would hold neither the focus nor the back press.
  */
-export function ModalWindow({ onRequestClose, label, alert = false, children }: ModalWindowProps) {
+export function ModalWindow(props: ModalWindowProps) {
+  const { onRequestClose, onClose = onRequestClose, label, alert = false, children } = props;
+  useOpenOverlay(onClose);
   const [opacity] = useState(() => new Animated.Value(0));
   useEffect(() => {
     if (!alert) modalWindowsOpened.set(modalWindowsOpened.get() + 1);
