@@ -1,7 +1,7 @@
 // Files from friend to friend. Every frame may come twice, after a break in the line: the second one finds its
 // work done and is answered like the first.
 import { DAY_MS } from '../../src/vocabulary/dates/calendar';
-import { normalizeFileMime, safeFileName } from '../../src/vocabulary/files/mediaFiles';
+import { isSha256, normalizeFileMime, safeFileName } from '../../src/vocabulary/files/mediaFiles';
 import {
   isTerminalPhase,
   type TransferPhase,
@@ -15,7 +15,6 @@ import type { Client, Hub } from '../hub';
 import { newId } from '../ids';
 import { part, type World } from '../world';
 import { downloadLink, uploadLink } from './links';
-import { isSha256 } from './mediaRecords';
 
 const LIFE_MS = 7 * DAY_MS;
 

@@ -83,5 +83,3 @@ export function releaseMedia(messages: readonly StoredMessage[], world: World): 
   }
   return ids;
 }
-
-export const isSha256 = (value: string): boolean => /^[0-9a-f]{64}$/.test(value);

@@ -58,6 +58,17 @@ function evidenceOf({ account }: Client, frame: Frame, hub: Hub): Evidence | und
   return report?.by === account.id ? report.evidence.get(text(frame, 'mediaId')) : undefined;
 }
 
+/** Asks the reporter's phone for what the admin can't see yet. */
+function askForEvidence(reporter: Client, { id, evidence }: Report): void {
+  const items = [...evidence.values()]
+    .filter(({ shown }) => !shown)
+    .map(({ media }) => {
+      const { kind, mime, bytes, sha256 } = media.item;
+      return { mediaId: media.id, senderId: media.ownerId, kind, mime, bytes, sha256 };
+    });
+  if (items.length) reporter.send({ type: 'report-evidence-req', reportId: id, items });
+}
+
 const answer = (from: Client, { about }: Evidence, state: string): void =>
   from.send({ type: 'report-evidence-state', ...about, state });
 
@@ -79,15 +90,7 @@ export const reports: Concern = {
         evidence: new Map(evidence),
       };
       reportsIn(hub.world).set(id, report);
-      if (!media.length) return;
-      from.send({
-        type: 'report-evidence-req',
-        reportId: id,
-        items: media.map(({ id: mediaId, ownerId: senderId, item }) => {
-          const { kind, mime, bytes, sha256 } = item;
-          return { mediaId, senderId, kind, mime, bytes, sha256 };
-        }),
-      });
+      askForEvidence(from, report);
     },
     async 'report-evidence-copy'(from, frame, hub) {
       const evidence = evidenceOf(from, frame, hub);
@@ -119,5 +122,10 @@ export const reports: Concern = {
       if (shown) evidence.shown = shown;
       answer(from, evidence, evidence.shown ? 'stored' : 'retry');
     },
+  },
+  welcome(client, { world }) {
+    for (const report of reportsIn(world).values()) {
+      if (report.by === client.account.id) askForEvidence(client, report);
+    }
   },
 };

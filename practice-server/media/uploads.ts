@@ -3,6 +3,7 @@ import { knownMediaRetentionPick, MEDIA_DIRECT } from '../../src/vocabulary/file
 import {
   isPlausibleFileSize,
   isPlausibleMediaSize,
+  isSha256,
   isVideoMime,
   normalizeFileMime,
   PREPARABLE_MIMES,
@@ -17,15 +18,7 @@ import type { World } from '../world';
 import { currentEpoch, epochFor } from './channelEpochs';
 import { devicesOf } from './deviceKeys';
 import { uploadLink } from './links';
-import {
-  isSha256,
-  liveCopy,
-  type Media,
-  mediaIn,
-  mediaLimitsIn,
-  type Tier,
-  type UploadItem,
-} from './mediaRecords';
+import { liveCopy, type Media, mediaIn, mediaLimitsIn, type Tier, type UploadItem } from './mediaRecords';
 
 const UNSENT_LIFE_MS = 3_600_000;
 const TAG_BYTES = 16;

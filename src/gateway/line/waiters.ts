@@ -3,7 +3,8 @@ import type { Frame, SendFrame } from '../contracts';
 import { KeyedTimers } from './keyedTimers';
 
 export interface Request<T> {
-  readonly frame: Frame;
+  /** Absent where the server answers something that it was asked before. */
+  readonly frame?: Frame;
   /** How long to wait for a live connection, and the answer when none comes. */
   readonly liveMs: number;
   readonly offline: T;
@@ -58,17 +59,18 @@ export class Waiters<T> {
     }
     waiter.sent = true;
     this.timers.start(key, request.replyMs, () => this.end(key, request.noReply));
-    this.options.send(request.frame);
+    if (request.frame) this.options.send(request.frame);
   }
 
-  /** Answers the askers of a key, if there are any. */
-  end(key: string, value: T): void {
+  /** Answers the askers of a key; false when there are none. */
+  end(key: string, value: T): boolean {
     const waiter = this.waiting.get(key);
-    if (!waiter) return;
+    if (!waiter) return false;
     this.waiting.delete(key);
     this.timers.stop(key);
     this.options.onEnd?.(key);
     waiter.settle(value);
+    return true;
   }
 
   /** Ends those whose frame is out; the ones still waiting for the connection go on. */

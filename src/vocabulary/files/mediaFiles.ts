@@ -31,6 +31,8 @@ export const PREPARABLE_MIMES: ReadonlySet<string> = new Set([
   'image/gif',
 ]);
 export const MEDIA_ID_RE = /^[A-Za-z0-9_-]{1,128}$/;
+/** As digests travel: 64 lower-case hex digits. */
+export const isSha256 = (value: string): boolean => /^[0-9a-f]{64}$/.test(value);
 export const FILE_STORE_EXT = 'file';
 export const ALLOWED_MEDIA_EXTS: ReadonlySet<string> = new Set([
   'webp',

@@ -1,6 +1,12 @@
 import { pad2 } from '../dates/calendar';
 import { MAX_MEDIA_FILE_BYTES } from '../limits';
-import type { MediaOutcome, MediaUploadRefusedReason, RetentionPick, UploadRefusal } from './media';
+import type {
+  MediaOutcome,
+  MediaRequestState,
+  MediaUploadRefusedReason,
+  RetentionPick,
+  UploadRefusal,
+} from './media';
 
 export type FormatBytes = (bytes: number) => string;
 
@@ -100,6 +106,32 @@ export const MEDIA_TILE_COPY: Readonly<Record<Exclude<MediaTileState, 'ready' | 
   },
   'key-unavailable': { label: 'Can’t open here', a11y: (name) => `${name} can’t be opened on this device` },
 };
+
+type DrawnTileState = keyof typeof MEDIA_TILE_COPY;
+
+/** `canRequest`: this place offers to ask for expired pictures. */
+export function mediaTileFace(state: DrawnTileState, canRequest: boolean): TileCopy {
+  if (state !== 'expired' || canRequest) return MEDIA_TILE_COPY[state];
+  const { noteLabel, noteA11y } = MEDIA_TILE_COPY.expired;
+  return { label: noteLabel, a11y: noteA11y };
+}
+
+/** What a tile does once the server has said how it stands with a picture that was asked for again. */
+export type MediaRequestStep =
+  { readonly kind: 'load' } | { readonly kind: 'show'; readonly state: DrawnTileState };
+
+export function mediaRequestStep(state: MediaRequestState): MediaRequestStep {
+  switch (state) {
+    case 'available':
+      return { kind: 'load' };
+    case 'waiting':
+      return { kind: 'show', state: 'requested' };
+    case 'retry':
+      return { kind: 'show', state: 'expired' };
+    default:
+      return { kind: 'show', state };
+  }
+}
 
 export type FileCardState =
   | 'idle'

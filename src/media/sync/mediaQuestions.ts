@@ -1,0 +1,133 @@
+// What is asked of the server about media, besides where they are: room for new ones, what a conversation had, what
+// is stored, and to have expired pictures back.
+import type { SendFrame } from '../../gateway/contracts';
+import { Waiters } from '../../gateway/line/waiters';
+import type { Clock } from '../../platform/clock';
+import { createListeners } from '../../platform/listeners';
+import { LIVE_WAIT_MS, WAITER_TIMEOUT_MS } from '../../vocabulary/chat/timing';
+import type { MediaRequestState } from '../../vocabulary/files/media';
+import { given } from '../../vocabulary/given';
+import type { MediaHistoryPage, MediaSyncApi, MediaUsage, UploadOutcome } from '../types';
+import type { MediaFrames } from './mediaFrames';
+
+interface QuestionsOptions {
+  readonly send: SendFrame;
+  readonly awaitLive: (ms: number) => Promise<boolean>;
+  readonly clock: Clock;
+  /** Whether this device could take part in a channel's key. */
+  readonly hasKey: () => boolean;
+}
+
+const PATIENCE = { liveMs: LIVE_WAIT_MS, replyMs: WAITER_TIMEOUT_MS };
+
+const NO_REPLY: UploadOutcome = { ok: false, reason: 'no-reply' };
+
+const pageKey = (conversationRef: string, before?: number): string => `${conversationRef} ${before ?? ''}`;
+
+/** The one question of its kind that may wait for an answer. */
+const ONLY = '';
+
+export function createMediaQuestions({ hasKey, ...line }: QuestionsOptions) {
+  const uploads = new Waiters<UploadOutcome>(line);
+  const histories = new Waiters<MediaHistoryPage | null>(line);
+  const usages = new Waiters<MediaUsage | null>(line);
+  const removals = new Set<string>();
+  const removing = new Waiters<MediaUsage | null>({ ...line, onEnd: (mediaId) => removals.delete(mediaId) });
+  const rerequests = new Waiters<MediaRequestState>(line);
+  const usageListeners = createListeners<MediaUsage>();
+  const stateListeners = createListeners<{ mediaId: string; state: MediaRequestState }>();
+  /** The answers of uploads don't say what they answer, so one is asked after the other. */
+  let lastUpload: Promise<unknown> = Promise.resolve();
+  let life = 0;
+
+  const askUpload = (frame: Parameters<SendFrame>[0]): Promise<UploadOutcome> =>
+    uploads.ask(ONLY, {
+      ...PATIENCE,
+      frame,
+      offline: { ok: false, reason: 'offline' },
+      noReply: NO_REPLY,
+    });
+
+  const askUsage = (frame: Parameters<SendFrame>[0], waiters: Waiters<MediaUsage | null>, key: string) =>
+    waiters.ask(key, { ...PATIENCE, frame, offline: null, noReply: null });
+
+  const actions = {
+    async requestUpload(conversationRef, items, retention) {
+      const begun = life;
+      const before = lastUpload;
+      const answer = before.then(() =>
+        begun === life
+          ? askUpload({
+              type: 'media-upload-request',
+              conversationRef,
+              items,
+              ...(retention ? { retention } : {}),
+              ...(hasKey() ? { epochs: true } : {}),
+            })
+          : NO_REPLY,
+      );
+      lastUpload = answer;
+      return answer;
+    },
+    requestMediaHistory: (conversationRef, before, beforeId) =>
+      histories.ask(pageKey(conversationRef, beforeId === undefined ? undefined : before), {
+        ...PATIENCE,
+        frame: { type: 'media-history-req', conversationRef, before, beforeId },
+        offline: null,
+        noReply: null,
+      }),
+    requestUsage: () => askUsage({ type: 'media-usage-req' }, usages, ONLY),
+    removeServerCopy(mediaId) {
+      removals.add(mediaId);
+      return askUsage({ type: 'media-remove-server-copy', mediaId }, removing, mediaId);
+    },
+    onUsage: usageListeners.add,
+    requestMedia: (conversationRef, messageId, mediaId) =>
+      rerequests.ask(mediaId, {
+        ...PATIENCE,
+        frame: { type: 'media-rerequest', conversationRef, messageId, mediaId },
+        offline: 'retry',
+        noReply: 'retry',
+      }),
+    onRequestState: (listener) => stateListeners.add(({ mediaId, state }) => listener(mediaId, state)),
+  } satisfies Partial<MediaSyncApi>;
+
+  return {
+    actions,
+    onGrant({ items: grants, devices, legacy, tier, epoch }: MediaFrames['media-upload-grant']) {
+      uploads.end(ONLY, { ok: true, grants, ...given({ devices, legacy, tier, epoch }) });
+    },
+    onRefused({ reason, usedBytes, quotaBytes }: MediaFrames['media-upload-refused']) {
+      const refusal = { reason, ...given({ usedBytes, quotaBytes }) };
+      uploads.end(ONLY, { ok: false, reason: 'refused', refusal });
+    },
+    onHistory({ conversationRef, before, items, hasMore }: MediaFrames['media-history']) {
+      histories.end(pageKey(conversationRef, before), { items, hasMore, ...given({ before }) });
+    },
+    onUsage({ usedBytes, quotaBytes, items, removed }: MediaFrames['media-usage']) {
+      const usage = { usedBytes, quotaBytes, items, ...given({ removed }) };
+      usages.end(ONLY, usage);
+      for (const mediaId of [...removals]) {
+        // A count taken before the removal says nothing of it.
+        if (removed === mediaId || !items.some((item) => item.mediaId === mediaId))
+          removing.end(mediaId, usage);
+      }
+      usageListeners.call(usage);
+    },
+    onState({ mediaId, state }: MediaFrames['media-request-state']) {
+      rerequests.end(mediaId, state);
+      stateListeners.call({ mediaId, state });
+    },
+    /** An earlier connection's answers don't come any more. */
+    onAuthOk: () => rerequests.endSent('retry'),
+    reset() {
+      life++;
+      lastUpload = Promise.resolve();
+      uploads.endAll(NO_REPLY);
+      histories.endAll(null);
+      usages.endAll(null);
+      removing.endAll(null);
+      rerequests.endAll('retry');
+    },
+  };
+}

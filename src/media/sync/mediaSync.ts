@@ -1,0 +1,151 @@
+import type { MediaKeyNotice } from '../../e2e/mediaKeys/sendKeys';
+import type { Holder, SendFrame } from '../../gateway/contracts';
+import { createSynchroniser, type Handlers } from '../../gateway/synchroniser';
+import type { Clock } from '../../platform/clock';
+import { createListeners } from '../../platform/listeners';
+import { unsentKeepsQuarantine } from '../../vocabulary/files/mediaFiles';
+import { given } from '../../vocabulary/given';
+import { mediaSends } from '../frames';
+import type { DeviceKeyHost, EvidenceHost, MediaHolder, MediaSyncApi } from '../types';
+import { createChannelKeys } from './channelKeys';
+import { createDeviceKeys } from './deviceKeys';
+import { type MediaFrames, mediaFrames } from './mediaFrames';
+import { createMediaQuestions } from './mediaQuestions';
+import { createMediaUrls } from './mediaUrls';
+import { createReportEvidence } from './reportEvidence';
+import { createReserveHolder } from './reserveHolder';
+
+export interface MediaSyncOptions {
+  readonly send: SendFrame;
+  readonly awaitLive: (ms: number) => Promise<boolean>;
+  readonly clock: Clock;
+  readonly selfIdRef: Readonly<Holder<string | null>>;
+  readonly deviceKeys: DeviceKeyHost;
+  readonly holder: MediaHolder;
+  readonly evidence: EvidenceHost;
+  /** Messages with media were deleted. The device's copies go, or are kept a while as evidence for a report. */
+  readonly onMediaUnsent: (mediaIds: readonly string[], keepQuarantine: boolean) => void;
+  readonly onMediaKeyNotice?: (notice: MediaKeyNotice) => void;
+}
+
+type Deleted = MediaFrames['dm-deleted' | 'group-deleted' | 'channel-deleted'];
+
+/** All that the server and this device say to one another about pictures, videos and files in messages. */
+export function createMediaSync(options: MediaSyncOptions) {
+  const { send, awaitLive, clock, selfIdRef } = options;
+  const line = { send, awaitLive, clock };
+  const selfId = () => selfIdRef.current;
+  const keyListeners = createListeners<readonly string[] | null>();
+  const reconnectListeners = createListeners<void>();
+  /** Told of once a connection. */
+  const badReserves = new Set<string>();
+
+  const deviceKeys = createDeviceKeys({
+    send,
+    clock,
+    host: options.deviceKeys,
+    onNotice: (notice) => options.onMediaKeyNotice?.(notice),
+    onReady: () => keyListeners.call(null),
+  });
+  const hasKey = () => deviceKeys.hasKey;
+  const channelKeys = createChannelKeys({ ...line, deviceKeys });
+  const urls = createMediaUrls({ ...line, deviceKeys, channelKeys });
+  const questions = createMediaQuestions({ ...line, hasKey });
+  const reserves = createReserveHolder({
+    ...line,
+    holder: options.holder,
+    selfId,
+    hasKey,
+    connection: () => deviceKeys.connection,
+    prepareChannelEpoch: channelKeys.prepare,
+  });
+  const evidence = createReportEvidence({
+    ...line,
+    host: options.evidence,
+    selfId,
+    requestUrl: urls.request,
+  });
+
+  const api: MediaSyncApi = {
+    ...questions.actions,
+    requestUrl: urls.request,
+    prepareChannelEpoch: channelKeys.prepare,
+    onKeysArrived: keyListeners.add,
+    onReconnect: reconnectListeners.add,
+    reportBadReserve(mediaId) {
+      if (badReserves.has(mediaId)) return;
+      badReserves.add(mediaId);
+      send({ type: 'media-reserve-bad', mediaId });
+    },
+  };
+
+  const unsent = (scope: 'dm' | 'group' | 'community') => (frame: Deleted) => {
+    const { mediaIds = [], ...deleted } = frame;
+    if (mediaIds.length > 0)
+      options.onMediaUnsent(mediaIds, unsentKeepsQuarantine({ scope, ...deleted }, selfId()));
+  };
+
+  const handlers: Handlers<typeof mediaFrames> = {
+    'auth-ok'(frame) {
+      deviceKeys.onAuthOk(frame);
+      channelKeys.onAuthOk();
+      reserves.onAuthOk();
+      evidence.onAuthOk();
+      questions.onAuthOk();
+      badReserves.clear();
+      reconnectListeners.call();
+      keyListeners.call(null);
+    },
+    'dm-deleted': unsent('dm'),
+    'group-deleted': unsent('group'),
+    'channel-deleted': unsent('community'),
+
+    'media-upload-grant': questions.onGrant,
+    'media-upload-refused': questions.onRefused,
+    'media-usage': questions.onUsage,
+    'media-history': questions.onHistory,
+    'media-request-state': questions.onState,
+    'media-url': (frame) => void urls.onUrl(frame),
+    'media-unavailable': urls.onUnavailable,
+
+    'device-key-registered': deviceKeys.onRegistered,
+    'device-key-added': ({ label, platform }) =>
+      options.onMediaKeyNotice?.({ kind: 'added', ...given({ label, platform }) }),
+    'media-key-needed': ({ items }) =>
+      void deviceKeys.answerNeeds('media-key-wrap', items, deviceKeys.rewrap),
+    'media-key': ({ mediaIds }) => keyListeners.call(mediaIds),
+    'chan-epoch-committed': (frame) => void channelKeys.onCommitted(frame),
+    'chan-epoch-needed': ({ items }) =>
+      void deviceKeys.answerNeeds('chan-epoch-wrap', items, channelKeys.rewrap),
+    'chan-epoch-key'(frame) {
+      channelKeys.onKey(frame);
+      keyListeners.call(null);
+    },
+
+    'media-wanted': (frame) => void reserves.onWanted(frame),
+    'media-reserve-grant': reserves.onGrant,
+    'media-reserve-refused': reserves.onRefused,
+    'report-evidence-req': evidence.onRequest,
+    'report-evidence-grant': evidence.onGrant,
+    'report-evidence-state': evidence.onState,
+  };
+
+  function reset(): void {
+    deviceKeys.reset();
+    channelKeys.reset();
+    reserves.reset();
+    evidence.reset();
+    urls.reset();
+    questions.reset();
+    badReserves.clear();
+  }
+
+  return createSynchroniser({
+    api: { get: () => api, subscribe: () => () => {} },
+    frames: mediaFrames,
+    handlers,
+    sends: mediaSends,
+    reset,
+    dispose: reset,
+  });
+}

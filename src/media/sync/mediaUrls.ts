@@ -1,0 +1,100 @@
+// Where a picture or file can be fetched, with the key that opens it.
+import { orNull } from '../../e2e/errors';
+import { openContentKeyToEnvelope } from '../../e2e/mediaKeys/channelKeys';
+import type { SendFrame } from '../../gateway/contracts';
+import { Waiters } from '../../gateway/line/waiters';
+import type { Clock } from '../../platform/clock';
+import { LIVE_WAIT_MS, WAITER_TIMEOUT_MS } from '../../vocabulary/chat/timing';
+import { remember } from '../../vocabulary/maps';
+import type { MediaUrl, MediaUrlAnswer } from '../types';
+import type { ChannelKeys } from './channelKeys';
+import { type DeviceKeys, type Opened, unopened } from './deviceKeys';
+import type { MediaFrames } from './mediaFrames';
+
+/** An address that ends sooner is not worth beginning with. */
+const MIN_LIFE_MS = 30_000;
+const MAX_LATE = 64;
+const MAX_ASKED = 256;
+
+type Sealed = NonNullable<MediaFrames['media-url']['epoch']>;
+
+interface MediaUrlsOptions {
+  readonly send: SendFrame;
+  readonly awaitLive: (ms: number) => Promise<boolean>;
+  readonly clock: Clock;
+  readonly deviceKeys: DeviceKeys;
+  readonly channelKeys: ChannelKeys;
+}
+
+const RETRY: MediaUrlAnswer = { ok: false, reason: 'retry' };
+
+export function createMediaUrls({ send, awaitLive, clock, deviceKeys, channelKeys }: MediaUrlsOptions) {
+  const fetches = new Waiters<MediaUrlAnswer>({ send, awaitLive, clock });
+  const asked = new Map<string, true>();
+  /** Answers whose askers had given up; each is good for one more. */
+  const late = new Map<string, MediaUrl>();
+  let life = 0;
+
+  async function openSeal(epoch: Sealed, boundTo: string): Promise<Opened<string>> {
+    const cmk = await channelKeys.open(epoch, epoch);
+    if ('reason' in cmk) return cmk;
+    const { channelId, epoch: number, seal } = epoch;
+    const key = orNull(() => openContentKeyToEnvelope(seal, cmk.key, channelId, number, boundTo));
+    return key === null ? unopened('key-unavailable') : { key };
+  }
+
+  async function openWrap(wrap: string, boundTo: string): Promise<Opened<string>> {
+    const begun = deviceKeys.connection;
+    const opened = await deviceKeys.unwrap(boundTo, wrap);
+    if ('reason' in opened && opened.reason === 'need-key' && begun === deviceKeys.connection) {
+      send({ type: 'media-key-bad', mediaId: boundTo });
+    }
+    return opened;
+  }
+
+  return {
+    /** Who asks while the same is being asked shares the answer. */
+    request(mediaId: string): Promise<MediaUrlAnswer> {
+      const known = late.get(mediaId);
+      late.delete(mediaId);
+      if (known && known.expiresAt - clock.now() >= MIN_LIFE_MS)
+        return Promise.resolve({ ok: true, ...known });
+      remember(asked, mediaId, true, MAX_ASKED);
+      return fetches.ask(mediaId, {
+        frame: { type: 'media-fetch', mediaId },
+        liveMs: LIVE_WAIT_MS,
+        offline: RETRY,
+        replyMs: WAITER_TIMEOUT_MS,
+        noReply: RETRY,
+      });
+    },
+    async onUrl({ mediaId, url, expiresAt, keyEnvelope, wrap, epoch, servedAs }: MediaFrames['media-url']) {
+      const begun = life;
+      const boundTo = servedAs || mediaId;
+      const opened = epoch
+        ? await openSeal(epoch, boundTo)
+        : wrap
+          ? await openWrap(wrap, boundTo)
+          : { key: keyEnvelope };
+      if (begun !== life) return;
+      if ('reason' in opened) {
+        fetches.end(mediaId, { ok: false, reason: opened.reason });
+        return;
+      }
+      const found = { mediaId, url, expiresAt, keyEnvelope: opened.key, ...(servedAs ? { servedAs } : {}) };
+      if (!fetches.end(mediaId, { ok: true, ...found }) && asked.has(mediaId)) {
+        remember(late, mediaId, found, MAX_LATE);
+      }
+    },
+    onUnavailable({ mediaId, reason, retryAfterMs }: MediaFrames['media-unavailable']) {
+      const later = retryAfterMs === undefined ? {} : { retryAfterMs };
+      fetches.end(mediaId, { ok: false, reason, ...later });
+    },
+    reset() {
+      life++;
+      asked.clear();
+      late.clear();
+      fetches.endAll(RETRY);
+    },
+  };
+}

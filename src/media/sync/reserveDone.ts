@@ -1,0 +1,27 @@
+import { orNull } from '../../e2e/errors';
+import { MEDIA_WRAPS_MAX_PER_OBJECT } from '../../e2e/mediaKeys/mediaWrap';
+import { type ChannelEpochKey, sealEpochSeals, sealSendWraps } from '../../e2e/mediaKeys/sendKeys';
+import type { MediaFrames } from './mediaFrames';
+
+export type ReserveGrant = MediaFrames['media-reserve-grant'];
+
+/** Tells how the copy opens that was brought back; null where its key can't travel as the grant demands. */
+export function reserveDoneFrame(
+  { mediaId, reserveId, epoch, devices = [] }: ReserveGrant,
+  keyEnvelope: string,
+  epochKey: ChannelEpochKey | null,
+) {
+  const frame = { type: 'media-reserve-done', mediaId, reserveId };
+  // The copy and its key are bound to the reserve, so that nothing of the first one fits it.
+  const keys = [{ mediaId: reserveId, keyEnvelope }];
+  return orNull(() => {
+    if (epoch) {
+      if (epochKey?.channelId !== epoch.channelId || epochKey.epoch !== epoch.epoch) return null;
+      const [sealed] = sealEpochSeals(keys, epochKey);
+      return sealed ? { ...frame, seal: { epoch: sealed.epoch, seal: sealed.seal } } : null;
+    }
+    if (devices.length === 0 || devices.length > MEDIA_WRAPS_MAX_PER_OBJECT) return null;
+    const wraps = sealSendWraps(keys, devices).map(({ keyId, wrap }) => ({ keyId, wrap }));
+    return wraps.length > 0 ? { ...frame, wraps } : null;
+  });
+}
