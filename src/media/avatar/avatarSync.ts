@@ -1,0 +1,131 @@
+// The person's own profile picture: chosen, cut square, brought to the server and taken into use there.
+import { Waiters } from '../../gateway/line/waiters';
+import { byId, fields, text } from '../../gateway/readers';
+import type { GatewayBase } from '../../gateway/subsystem';
+import { createSynchroniser, type Handlers } from '../../gateway/synchroniser';
+import { log } from '../../platform/log';
+import type { Pickers } from '../../platform/pickers';
+import type { Pictures } from '../../platform/pictures';
+import { apiOf, createStore } from '../../state/store';
+import { MAX_AVATAR_BYTES } from '../../vocabulary/limits';
+import { isSuccess } from '../file/put';
+import type { AvatarRefusal } from '../refusals';
+import { encodeWithin } from '../send/prepareImage';
+import type { RunningSends } from '../send/runningSends';
+import type { PutGrant, RelayFileIo } from '../types';
+import { coverCrop } from './crop';
+
+const EDGE = 256;
+const QUALITIES = [0.9, 0.8, 0.7, 0.6, 0.5, 0.4];
+const LIVE_WAIT_MS = 12_000;
+const GRANT_WAIT_MS = 20_000;
+/** How a server answers once the address it gave has run out. */
+const EXPIRED_STATUSES: readonly number[] = [403, 410];
+/** The grants carry no id: there is one wish at a time. */
+const WISH = 'avatar';
+
+const frames = {
+  'avatar-upload-grant': fields({ url: text, headers: byId(text) }),
+};
+
+export interface AvatarHosts extends Pick<GatewayBase, 'send' | 'awaitLive' | 'clock'> {
+  readonly pickers: Pickers;
+  readonly pictures: Pictures;
+  readonly io: Pick<RelayFileIo, 'putCipher'>;
+  readonly sends: Pick<RunningSends, 'track'>;
+  /** Whether the server keeps profile pictures; asked at the moment of use. */
+  readonly isOffered: () => boolean;
+}
+
+export function createAvatarSync(hosts: AvatarHosts) {
+  const { send, pickers, pictures, io, sends, isOffered } = hosts;
+  /** Of the account that is signed in: what an earlier one began may still be ending. */
+  const current = createStore<AbortSignal | null>(null);
+  const grants = new Waiters<PutGrant | null>(hosts);
+
+  const pick = () =>
+    pickers.pick({ what: 'pictures', multiple: false }).catch((error: unknown) => {
+      log.warn('[avatar] could not open the picker', error);
+      return [];
+    });
+
+  const drawSquare = async (file: Blob): Promise<Blob> => {
+    const { x, y, size } = coverCrop(await pictures.sizeOf(file));
+    const drawing = await pictures.draw(file, { w: EDGE, h: EDGE }, { x, y, w: size, h: size });
+    try {
+      return await encodeWithin(drawing, QUALITIES, MAX_AVATAR_BYTES);
+    } finally {
+      drawing.close();
+    }
+  };
+
+  const put = async (picture: Blob, grant: PutGrant, signal: AbortSignal): Promise<AvatarRefusal | null> => {
+    const status = await io.putCipher(picture, grant, { signal });
+    if (isSuccess(status)) return null;
+    log.warn('[avatar] the upload was refused', status);
+    return EXPIRED_STATUSES.includes(status) ? 'expired' : 'failed';
+  };
+
+  /** Null when the picture is set, when none was chosen, and when the account has gone meanwhile. */
+  const run = async (signal: AbortSignal): Promise<AvatarRefusal | null> => {
+    const [file] = await pick();
+    if (!file || signal.aborted) return null;
+    const picture = await drawSquare(file).catch((error: unknown) => {
+      log.warn('[avatar] could not read the picked image', error);
+      return null;
+    });
+    if (signal.aborted) return null;
+    if (!picture) return 'unreadable';
+    if (picture.size > MAX_AVATAR_BYTES) return 'too-large';
+
+    const grant = await grants.ask(WISH, {
+      frame: { type: 'avatar-upload-request', size: picture.size, mime: picture.type },
+      liveMs: LIVE_WAIT_MS,
+      offline: null,
+      replyMs: GRANT_WAIT_MS,
+      noReply: null,
+    });
+    if (signal.aborted) return null;
+    if (!grant) return 'offline';
+    const refusal = await put(picture, grant, signal).catch((error: unknown): AvatarRefusal => {
+      if (!signal.aborted) log.warn('[avatar] could not upload', error);
+      return 'failed';
+    });
+    if (signal.aborted) return null;
+    if (!refusal) send({ type: 'avatar-commit' });
+    return refusal;
+  };
+
+  const api = apiOf(
+    current,
+    {
+      async setAvatar(): Promise<AvatarRefusal | null> {
+        if (!isOffered()) return 'unavailable';
+        if (current.get()) return null;
+        const work = sends.track();
+        current.set(work.signal);
+        try {
+          return await run(work.signal);
+        } finally {
+          work.end();
+          if (current.get() === work.signal) current.reset();
+        }
+      },
+      clearAvatar: () => void send({ type: 'avatar-clear' }),
+    },
+    () => ({ busy: current.get() !== null }),
+  );
+
+  const handlers: Handlers<typeof frames> = {
+    'avatar-upload-grant': ({ url, headers }) => void grants.end(WISH, { url, headers }),
+  };
+  return createSynchroniser({
+    api,
+    frames,
+    handlers,
+    reset() {
+      current.reset();
+      grants.endAll(null);
+    },
+  });
+}
