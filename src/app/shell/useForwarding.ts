@@ -67,5 +67,12 @@ export function useForwarding() {
       close();
     },
   });
-  return { subject, close, ...sending };
+  return {
+    ...sending,
+    subject,
+    close() {
+      if (sending.state.kind === 'busy') notices.showNotice("The message wasn't forwarded.");
+      close();
+    },
+  };
 }

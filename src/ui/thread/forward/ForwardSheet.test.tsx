@@ -1,10 +1,11 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { page } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
+import type { CarryMedia } from '../../../media/send/forwardMedia';
 import type { Attachment } from '../../../vocabulary/files/media';
 import { ForwardSheet } from './ForwardSheet';
 import type { ForwardDestination, ForwardSubject } from './forwarding';
-import { type CarryMedia, usePhoneForwardSend } from './usePhoneForwardSend';
+import { usePhoneForwardSend } from './usePhoneForwardSend';
 
 const ann: ForwardDestination = { ref: 'dm:ann', kind: 'dm', id: 'ann', name: 'Ann' };
 const general: ForwardDestination = {
@@ -108,17 +109,19 @@ test('attachments that are not ready are tried again, or left behind', async () 
 
 test('what was meant for another message is dropped, and a failure is told', async () => {
   let arrive: () => void = () => {};
+  const discard = vi.fn();
   carry.mockReturnValueOnce(
     new Promise((resolve) => {
-      arrive = () => resolve({ extras: {}, leftBehind: 0 });
+      arrive = () => resolve({ extras: {}, leftBehind: 0, discard });
     }),
   );
   const screen = await render(<Forward />);
   await row('dm:ann').click();
   await screen.rerender(<Forward what={{ ...subject, messageId: 'n' }} />);
   await expect.element(row('dm:ann')).toHaveAttribute('aria-label', 'Direct message, Ann');
+  expect(carry.mock.lastCall?.[3].aborted).toBe(true);
   arrive();
-  await Promise.resolve();
+  await vi.waitFor(() => expect(discard).toHaveBeenCalled());
   expect(post).not.toHaveBeenCalled();
 
   vi.spyOn(console, 'error').mockImplementationOnce(() => {});

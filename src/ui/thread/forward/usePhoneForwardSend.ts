@@ -1,35 +1,19 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
+import type { CarryMedia, CarryMode, ForwardProblem } from '../../../media/send/forwardMedia';
 import { log } from '../../../platform/log';
 import { useLatest } from '../../../state/hooks/useLatest';
 import { FORWARD_UNEXPECTED_TEXT, forwardNothingLeftText } from '../../../vocabulary/chat/forwarding';
 import type { SendExtras } from '../../../vocabulary/chat/messages';
 import type { ForwardDestination, ForwardSubject } from './forwarding';
 
-/** What to do with attachments that are not ready: wait for them, leave those out, or send the text alone. */
-type ForwardMode = 'wait' | 'drop' | 'none';
-
-interface ForwardProblem {
-  readonly text: string;
-  readonly retryable: boolean;
-  /** How the forward can go on, and how many attachments that leaves behind. */
-  readonly without?: { readonly mode: Exclude<ForwardMode, 'wait'>; readonly count: number };
-}
+/** "none": the text goes alone. */
+type ForwardMode = CarryMode | 'none';
 
 export type ForwardSendState =
   | { readonly kind: 'idle' }
   /** The attachments are on their way to that destination. */
   | { readonly kind: 'busy'; readonly destRef: string }
   | ({ readonly kind: 'problem'; readonly dest: ForwardDestination } & ForwardProblem);
-
-/** Takes the attachments along: what goes into the message for them, and how many stay behind. */
-export type CarryMedia = (
-  subject: ForwardSubject,
-  destination: ForwardDestination,
-  mode: Exclude<ForwardMode, 'none'>,
-) => Promise<
-  | { readonly extras: SendExtras; readonly leftBehind: number; readonly problem?: undefined }
-  | { readonly problem: ForwardProblem }
->;
 
 interface ForwardSendOptions {
   readonly subject: ForwardSubject | null;
@@ -49,31 +33,35 @@ export function usePhoneForwardSend(options: ForwardSendOptions) {
   const [held, setHeld] = useState({ subject, state: IDLE });
   // What was held for another message says nothing about this one.
   const state = held.subject === subject ? held.state : IDLE;
-  const lastRun = useRef(0);
+  const lastRun = useRef({ subject, ending: new AbortController() });
+  // What runs for this message ends with it, uploads included.
   useEffect(
     () => () => {
-      lastRun.current += 1;
+      if (lastRun.current.subject === subject) lastRun.current.ending.abort();
     },
-    [],
+    [subject],
   );
 
   const run = useCallback(
     async (destination: ForwardDestination, mode: ForwardMode) => {
       const { subject, carryMedia } = latest.current;
       if (!subject) return;
-      lastRun.current += 1;
-      const thisRun = lastRun.current;
-      const isStale = () => thisRun !== lastRun.current || latest.current.subject !== subject;
+      lastRun.current.ending.abort();
+      const ending = new AbortController();
+      lastRun.current = { subject, ending };
+      const { signal } = ending;
       const show = (state: ForwardSendState) => setHeld({ subject, state });
       const fail = (problem: ForwardProblem) => show({ kind: 'problem', dest: destination, ...problem });
       const { ref, messageId, body, attachments } = subject;
       let extras: SendExtras = { forwardOf: { ref, messageId } };
       let leftBehind = attachments.length;
+      let discard = () => {};
       try {
         if (mode !== 'none' && carryMedia && attachments.length > 0) {
           show({ kind: 'busy', destRef: destination.ref });
-          const carried = await carryMedia(subject, destination, mode);
-          if (isStale()) return;
+          const carried = await carryMedia(subject, destination.ref, mode, signal);
+          if (!carried.problem) discard = carried.discard;
+          if (signal.aborted) return discard();
           if (carried.problem) return fail(carried.problem);
           extras = { ...carried.extras, ...extras };
           leftBehind = carried.leftBehind;
@@ -84,9 +72,12 @@ export function usePhoneForwardSend(options: ForwardSendOptions) {
         show(IDLE);
         const { post, onSent } = latest.current;
         if (post(destination, extras)) onSent(destination, leftBehind);
+        else discard();
       } catch (error) {
+        discard();
+        if (signal.aborted) return;
         log.error('[forward] stopped unexpectedly:', error instanceof Error ? error.message : error);
-        if (!isStale()) fail({ text: FORWARD_UNEXPECTED_TEXT, retryable: true });
+        fail({ text: FORWARD_UNEXPECTED_TEXT, retryable: true });
       }
     },
     [latest],
