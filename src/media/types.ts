@@ -137,6 +137,8 @@ export type MediaStoreStats = Readonly<Record<LiveBucket, StoreCount>>;
 /** Lookups answer at once once `ready` has resolved. Nothing but the intake rejects. */
 export interface LocalMediaStore {
   readonly ready: Promise<void>;
+  /** Tells when something has come or gone. */
+  subscribe(listener: () => void): Unsubscribe;
   intake(): StoreIntake;
   /** Looks into the other bucket too. */
   hasLocal(item: MediaRef, bucket: LiveBucket): boolean;

@@ -7,8 +7,10 @@ export const httpBase = (serverUrl: string): string => serverUrl.replace(/^ws/i,
 const PRIVATE_HOST = /^(?:10(?:\.\d{1,3}){3}|(?:192\.168|172\.(?:1[6-9]|2\d|3[01]))(?:\.\d{1,3}){2})$/;
 const LOOPBACK_HOSTS = ['localhost', '127.0.0.1', '::1', '[::1]'];
 
+export const isLoopbackHost = (host: string): boolean => LOOPBACK_HOSTS.includes(host);
+
 export const isLocalOrPrivateHost = (host: string): boolean =>
-  LOOPBACK_HOSTS.includes(host) || PRIVATE_HOST.test(host);
+  isLoopbackHost(host) || PRIVATE_HOST.test(host);
 
 /** What is wrong with a server address that somebody typed; none when it can be used. */
 export function validateServerUrl(text: string): string | undefined {

@@ -3,6 +3,7 @@
 import type { Clock } from '../../platform/clock';
 import type { Folder } from '../../platform/files';
 import { createListeners } from '../../platform/listeners';
+import { Signal } from '../../state/signal';
 import {
   ALLOWED_MEDIA_EXTS,
   isValidMediaRef,
@@ -55,7 +56,9 @@ export function createMediaStore({ media, clock }: MediaStoreHosts): AccountMedi
   const partialListeners = createListeners<void>();
   /** When each was unsent. */
   const unsent = new Map<string, number>();
+  const signal = new Signal();
   let life = 0;
+  let opening: Promise<void> | null = null;
 
   const locate = (item: MediaRef, bucket: LiveBucket): string | null => {
     const name = fileNameOf(item);
@@ -77,6 +80,7 @@ export function createMediaStore({ media, clock }: MediaStoreHosts): AccountMedi
   const remove = (path: string) =>
     media()
       .delete(path)
+      .then(() => signal.changed())
       .catch(() => {});
 
   const wasUnsent = ({ mediaId, kind }: MediaRef) => {
@@ -100,6 +104,7 @@ export function createMediaStore({ media, clock }: MediaStoreHosts): AccountMedi
         await remove(path);
         throw error;
       }
+      signal.changed();
     };
     const take = async (
       item: MediaRef,
@@ -148,8 +153,12 @@ export function createMediaStore({ media, clock }: MediaStoreHosts): AccountMedi
 
   return {
     get ready() {
-      return media().ready.then(names.loaded);
+      opening ??= media()
+        .ready.then(names.loaded)
+        .then(() => signal.changed());
+      return opening;
     },
+    subscribe: signal.subscribe,
     intake: createIntake,
     hasLocal: (item, bucket) => locate(item, bucket) !== null,
     localFile: (item, bucket) => open(locate(item, bucket), item),
@@ -214,6 +223,7 @@ export function createMediaStore({ media, clock }: MediaStoreHosts): AccountMedi
       await media()
         .deleteAll(`${bucket}/`)
         .catch(() => {});
+      signal.changed();
       return cleared;
     },
     directPartialName: (mediaId) => (MEDIA_ID_RE.test(mediaId) ? `${PARTIAL}${mediaId}.part` : null),
@@ -224,6 +234,7 @@ export function createMediaStore({ media, clock }: MediaStoreHosts): AccountMedi
       unsent.clear();
       names.clear();
       await media().deleteAll('');
+      signal.changed();
       partialListeners.call();
     },
   };

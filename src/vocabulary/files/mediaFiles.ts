@@ -16,9 +16,6 @@ export const MAX_MEDIA_IMAGE_BYTES = 8 * MIB;
 export const MAX_BLURHASH_LEN = 40;
 /** Files have a limit of their own, see `maxStoreBytesFor`. */
 export const MAX_STORE_ITEM_BYTES = 32 * MIB;
-export const MAX_CHUNKS_PER_IMAGE = 512;
-export const MAX_CHUNKS_PER_FILE = 1024;
-export const MAX_FILE_CHUNK_SIZE = 4 * MIB;
 export const REPORT_EVIDENCE_UPLOAD_MAX_BYTES = 32 * MIB;
 export const MEDIA_MAX_DIM = 1600;
 export const MEDIA_WEBP_QUALITY = 0.82;

@@ -1,0 +1,120 @@
+// What screens do with the media of messages. It stays the very same object: nothing that a screen has under way
+// begins anew because a friend came online or a setting changed.
+import type { Holder, ServerFeatures } from '../../gateway/contracts';
+import type { AppState } from '../../platform/appState';
+import type { Readable } from '../../state/store';
+import type { AppPrefs } from '../../state/stores/prefsCache';
+import type { SaveOutcome } from '../../vocabulary/files/handingOn';
+import { type Attachment, autoDownloadAllowed, type MediaLoadOutcome } from '../../vocabulary/files/media';
+import { isPlausibleMediaSize, mediaOriginFor } from '../../vocabulary/files/mediaFiles';
+import type { Friend } from '../../vocabulary/people/people';
+import { type FetchHosts, fetchMedia } from '../fetch/fetchMedia';
+import { Loads } from '../fetch/loads';
+import { saveToDevice, showFile } from '../file/handOn';
+import type { DirectOffer, LocalMediaStore, MediaSyncApi, Unsubscribe } from '../types';
+import { mediaOffers } from './offers';
+
+export interface MediaClientHosts extends Omit<FetchHosts, 'sync' | 'store'> {
+  readonly sync: FetchHosts['sync'] & Pick<MediaSyncApi, 'onReconnect'>;
+  readonly store: FetchHosts['store'] &
+    Pick<LocalMediaStore, 'localFile' | 'directNameOf' | 'onUnsent' | 'sweepQuarantine'>;
+  readonly features: () => ServerFeatures;
+  readonly selfIdRef: Readonly<Holder<string | null>>;
+  readonly friendsRef: Readonly<Holder<readonly Friend[]>>;
+  readonly prefs: () => Pick<AppPrefs, 'autoDownloadFromFriends'>;
+  readonly appState: AppState;
+}
+
+export interface MediaClient {
+  /**
+   * Brings an item into this device's store, for all who want it at once. `signal`: this caller wants it no more,
+   * as when its tile has gone; what is already coming still comes.
+   */
+  ensure(attachment: Attachment, senderId: string, signal?: AbortSignal): Promise<MediaLoadOutcome>;
+  /** Ends a download for everybody. */
+  cancel(mediaId: string): void;
+  /** How far each download of a file is, from 0 to 1. */
+  readonly progress: Readable<ReadonlyMap<string, number>>;
+  isLocal(attachment: Attachment, senderId: string): boolean;
+  fileOf(attachment: Attachment, senderId: string): Promise<Blob | null>;
+  /** False when it isn't here, or nothing can show it. */
+  open(attachment: Attachment, senderId: string): Promise<boolean>;
+  save(attachment: Attachment, senderId: string): Promise<SaveOutcome>;
+  /** By which name it goes, on this device at least. */
+  nameOf(attachment: Attachment): string;
+  /** Whether it comes without a tap. */
+  loadsByItself(attachment: Pick<Attachment, 'kind' | 'bytes'>, senderId: string): boolean;
+  /** Whether a Direct-only item is taken without a tap. */
+  takesDirect(offer: DirectOffer): boolean;
+  /** Then only that phone could hand over what is Direct-only. */
+  senderOnPhoneOnly(userId: string): boolean;
+}
+
+export interface MediaClientEngine extends MediaClient {
+  /** Whether a download would be cut off by a new start of the app. */
+  isAtWork(): boolean;
+  /** Ends everything that is under way for the account. */
+  endAll(): void;
+  dispose(): void;
+}
+
+export function createMediaClient(hosts: MediaClientHosts): MediaClientEngine {
+  const { sync, store, features, selfIdRef, friendsRef, prefs, appState } = hosts;
+  const loads = new Loads((attachment, bucket, options) => fetchMedia(attachment, bucket, hosts, options));
+  const bucketOf = (senderId: string) => mediaOriginFor(senderId, selfIdRef.current);
+  const isSelf = (userId: string) => mediaOriginFor(userId, selfIdRef.current) === 'own';
+  const isOn = () => mediaOffers(features()).canSend;
+  const friendOf = (userId: string) => friendsRef.current.find((friend) => friend.userId === userId);
+
+  const sweep = () => void store.sweepQuarantine();
+  const ways: Unsubscribe[] = [
+    store.onUnsent((mediaIds) => {
+      for (const mediaId of mediaIds) loads.cancel(mediaId);
+    }),
+    sync.onReconnect(sweep),
+    appState.onChange((phase) => {
+      if (phase === 'active' && selfIdRef.current) sweep();
+    }),
+  ];
+
+  const nameOf: MediaClient['nameOf'] = ({ name, mediaId }) => name || (store.directNameOf(mediaId) ?? '');
+  const fileOf: MediaClient['fileOf'] = (attachment, senderId) =>
+    store.localFile(attachment, bucketOf(senderId));
+
+  const loadsByItself: MediaClient['loadsByItself'] = ({ kind, bytes }, senderId) => {
+    if (!isOn()) return false;
+    // From another device of one's own.
+    if (kind !== 'image') return isSelf(senderId) && isPlausibleMediaSize(bytes);
+    const { autoDownloadFromFriends } = prefs();
+    const isFriend = (userId: string) => friendOf(userId) !== undefined;
+    return autoDownloadAllowed({ autoDownloadFromFriends, selfId: selfIdRef.current, senderId, isFriend });
+  };
+
+  return {
+    async ensure(attachment, senderId, signal) {
+      return isOn() ? loads.ensure(attachment, bucketOf(senderId), signal) : { outcome: 'retry' };
+    },
+    cancel: (mediaId) => loads.cancel(mediaId),
+    progress: loads.progress,
+    isLocal: (attachment, senderId) => store.hasLocal(attachment, bucketOf(senderId)),
+    fileOf,
+    open: async (attachment, senderId) =>
+      showFile(await fileOf(attachment, senderId), nameOf(attachment), attachment.mime),
+    save: async (attachment, senderId) =>
+      saveToDevice(await fileOf(attachment, senderId), nameOf(attachment), attachment.mime),
+    nameOf,
+    loadsByItself,
+    takesDirect: (offer) =>
+      (offer.kind === 'image' || offer.kind === 'video') && loadsByItself(offer, offer.senderId),
+    senderOnPhoneOnly(userId) {
+      const friend = friendOf(userId);
+      return friend?.status === 'online' && friend.mobile === true;
+    },
+    isAtWork: () => loads.progress.get().size > 0,
+    endAll: () => loads.cancelAll(),
+    dispose() {
+      for (const leave of ways) leave();
+      loads.cancelAll();
+    },
+  };
+}

@@ -1,0 +1,99 @@
+import { log } from '../../platform/log';
+import { parseUrl } from '../../platform/url';
+import type { Attachment, MediaLoadOutcome } from '../../vocabulary/files/media';
+import {
+  isPlausibleFileSize,
+  isPlausibleMediaSize,
+  isValidMediaRef,
+  storeExtFor,
+} from '../../vocabulary/files/mediaFiles';
+import { isLoopbackHost } from '../../vocabulary/server';
+import { EnvelopeError } from '../file/envelope';
+import { unlessAborted } from '../file/stillness';
+import { StoreRefusal } from '../store/mediaStore';
+import type {
+  CipherSource,
+  LiveBucket,
+  LocalMediaStore,
+  MediaSyncApi,
+  MediaUrl,
+  RelayFileIo,
+  WorkOptions,
+} from '../types';
+
+export interface FetchHosts {
+  readonly sync: Pick<MediaSyncApi, 'requestUrl' | 'reportBadReserve'>;
+  readonly io: Pick<RelayFileIo, 'receiveFile'>;
+  readonly store: Pick<LocalMediaStore, 'ready' | 'intake' | 'hasLocal'>;
+}
+
+/** A picture's tile tries again by itself, and others wait for its turn meanwhile. */
+const IMAGE_PATIENCE = 3;
+
+/** Plain http is for a server on this very machine. */
+function isSafeForPictures(address: string): boolean {
+  const url = parseUrl(address);
+  return url?.protocol === 'https:' || (url?.protocol === 'http:' && isLoopbackHost(url.hostname));
+}
+
+const sourceOf = ({ url, mediaId, servedAs, keyEnvelope }: MediaUrl): CipherSource => ({
+  url,
+  transferId: servedAs ?? mediaId,
+  keyEnvelope,
+});
+
+const isFull = (error: unknown) => error instanceof Error && error.name === 'QuotaExceededError';
+
+/** Brings an attachment into the store of this device. Never rejects. */
+export async function fetchMedia(
+  attachment: Attachment,
+  bucket: LiveBucket,
+  { sync, io, store }: FetchHosts,
+  { signal, onProgress }: WorkOptions = {},
+): Promise<MediaLoadOutcome> {
+  const { mediaId, bytes, sha256, kind } = attachment;
+  const isImage = kind === 'image';
+  const intake = store.intake();
+  let servedAs: string | undefined;
+
+  const take = (answer: MediaUrl): CipherSource => {
+    if (isImage && !isSafeForPictures(answer.url)) throw new StoreRefusal('the address is not safe');
+    servedAs = answer.servedAs;
+    return sourceOf(answer);
+  };
+
+  try {
+    await unlessAborted(store.ready, signal);
+    if (!isValidMediaRef(mediaId, storeExtFor(attachment))) return { outcome: 'failed' };
+    if (store.hasLocal(attachment, bucket)) return { outcome: 'ready' };
+    if (!(isImage ? isPlausibleMediaSize : isPlausibleFileSize)(bytes)) return { outcome: 'failed' };
+    const answer = await unlessAborted(sync.requestUrl(mediaId), signal);
+    if (!answer.ok) return { outcome: answer.reason, retryAfterMs: answer.retryAfterMs };
+    const file = await io.receiveFile(
+      take(answer),
+      { bytes, sha256 },
+      {
+        signal,
+        onProgress,
+        ...(isImage && { patience: IMAGE_PATIENCE }),
+        async refresh() {
+          const next = await sync.requestUrl(mediaId);
+          return next.ok ? take(next) : null;
+        },
+      },
+    );
+    try {
+      signal?.throwIfAborted();
+      await intake.finalize(attachment, file, bucket);
+    } finally {
+      await file.discard();
+    }
+    return { outcome: 'ready' };
+  } catch (error) {
+    if (signal?.aborted) return { outcome: 'cancelled' };
+    log.warn(`[media] could not fetch ${mediaId}:`, error);
+    if (error instanceof EnvelopeError && servedAs) sync.reportBadReserve(mediaId);
+    const isFinal = error instanceof EnvelopeError || error instanceof StoreRefusal || isFull(error);
+    return { outcome: isFinal ? 'failed' : 'retry' };
+  }
+}
