@@ -4,9 +4,11 @@ import type { Session } from '../account/session/session';
 import { useAuthSession } from '../account/session/useAuthSession';
 import type { Phone } from '../phone/phone';
 import { keepAppOffline } from '../platform/appWorker';
+import { restart } from '../platform/restart';
 import { useStore } from '../state/hooks/useStore';
 import { type LateCode, lateCode } from '../state/lateCode';
 import { LateScreen, Waiting } from '../ui/controls/LateScreen';
+import { ScreenBoundary } from '../ui/controls/ScreenBoundary';
 import { KeyboardResumeReset } from '../ui/keyboard/resume';
 import { AlertHost } from '../ui/overlays/AlertHost';
 import { colors } from '../ui/theme';
@@ -44,7 +46,11 @@ export function App({ session, phone: latePhone }: AppProps) {
         <LateScreen from={latePhone}>
           {(ready) => (
             <LateScreen from={lateScreens}>
-              {({ Screens }) => <Screens phone={ready} shown={screen} />}
+              {({ Screens }) => (
+                <ScreenBoundary key={screen} leave={{ label: 'Start again', onPress: restart.now }}>
+                  <Screens phone={ready} shown={screen} />
+                </ScreenBoundary>
+              )}
             </LateScreen>
           )}
         </LateScreen>

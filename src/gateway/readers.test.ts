@@ -1,5 +1,7 @@
 import { expect, test } from 'vitest';
 import { createFakeClock } from '../platform/doubles/clock';
+import { planForwardMedia } from '../vocabulary/chat/forwarding';
+import type { ChatMessage } from '../vocabulary/chat/messages';
 import { createGatewaySyncs } from './gatewaySyncs';
 import { createHub } from './hub';
 import { createGatewayChannel } from './line/channel';
@@ -48,6 +50,27 @@ test.each([
   ],
 ])('%s', (_, frame, read) => {
   expect(readFrame(frame)).toEqual({ ...frame, ...read });
+});
+
+test('a time or day that no calendar can show never reaches a screen', () => {
+  const event = { id: 'e', communityId: 'c', title: 'Party', description: '', startsAt: 1, endsAt: 2 };
+  const read = (type: string, fields: object) => readFrame({ type, ...fields });
+  const events = [event, { ...event, endsAt: 9e15 }, { ...event, startDay: '2026-02-31', timezone: 'Mars' }];
+  expect(read('community-events', { communityId: 'c', events })).toMatchObject({ events: [event, event] });
+  expect(read('dm', { message: { ...message, ts: 9e15 } })).toBeNull();
+  expect(read('dm', { message: { ...message, editedAt: -9e15 } })).toMatchObject({ message });
+  expect(read('presence', { userId: 'ann', status: 'offline', lastSeen: 9e15 })).toMatchObject({
+    lastSeen: null,
+  });
+});
+
+test('a picture under a retention that only a newer app knows stays behind when it is forwarded', async () => {
+  const attachments = [{ mediaId: 'p', kind: 'image', retention: '7d' }];
+  const frame = readFrame({ type: 'dm', message: { ...message, attachments } });
+  const load = async () => ({ outcome: 'ready', item: 'picture' }) as const;
+  const held = (frame!.message as ChatMessage).attachments ?? [];
+  const plan = await planForwardMedia({ attachments: held, tiered: true, waiting: 'wait', load });
+  expect(plan).toMatchObject({ kind: 'go', carried: [], dropped: 1 });
 });
 
 test.each([

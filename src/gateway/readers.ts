@@ -1,6 +1,12 @@
 // What the server sends is read once, at the door, by readers put together from these. A reader gives the
 // value as the app may use it: the very same one where nothing was wrong with it.
 
+import { type CalendarDay, isCalendarDay } from '../vocabulary/dates/calendar';
+import { isValidTimeZone } from '../vocabulary/dates/zones';
+
+const FIRST_TIME = Date.UTC(1000, 0, 1);
+const LAST_TIME = Date.UTC(9999, 0, 1);
+
 /** Undefined for what can't be used. */
 export type Reader<T> = (value: unknown) => T | undefined;
 
@@ -37,6 +43,13 @@ const isFields = (value: unknown): value is Fields =>
 
 export const text: Reader<string> = (value) => (typeof value === 'string' ? value : undefined);
 export const number: Reader<number> = (value) => (Number.isFinite(value) ? (value as number) : undefined);
+/** A moment in a year of four digits. Any other could not be drawn as a date, and a screen would fail over it. */
+export const time: Reader<number> = (value) =>
+  typeof value === 'number' && value >= FIRST_TIME && value < LAST_TIME ? value : undefined;
+export const day: Reader<CalendarDay> = (value) =>
+  typeof value === 'string' && isCalendarDay(value) ? value : undefined;
+export const zone: Reader<string> = (value) =>
+  typeof value === 'string' && isValidTimeZone(value) ? value : undefined;
 export const truth: Reader<boolean> = (value) => (typeof value === 'boolean' ? value : undefined);
 /** On only when it is exactly true. */
 export const flag: Reader<boolean> = (value) => value === true;

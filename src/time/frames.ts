@@ -5,6 +5,7 @@ import type { SentFrames } from '../gateway/line/frameSets';
 import {
   anyFields,
   anything,
+  day,
   fields,
   list,
   maybe,
@@ -14,8 +15,8 @@ import {
   type Reader,
   record,
   text,
+  time,
 } from '../gateway/readers';
-import { type CalendarDay, isCalendarDay } from '../vocabulary/dates/calendar';
 import type {
   HolidayCalendars,
   HoursRequest,
@@ -33,9 +34,6 @@ import type {
   WorkingRulesAnswer,
 } from './records';
 
-const day: Reader<CalendarDay> = (value) =>
-  typeof value === 'string' && isCalendarDay(value) ? value : undefined;
-
 const ofCommunity = { communityId: text };
 const ofMember = { ...ofCommunity, userId: text };
 const days = { fromDay: day, toDay: day };
@@ -45,7 +43,7 @@ const rows = <T>() => list(partly<T>(anyFields));
 const rowsOfMembers = <T>() => list(partly<T>(fields({ userId: text })));
 
 const spans = list(partly<TeamAbsence>(fields(days)));
-const correction = record<ScheduleCorrection>({ dayKey: day, correctedAt: number, correctedBy: text });
+const correction = record<ScheduleCorrection>({ dayKey: day, correctedAt: time, correctedBy: text });
 /** The type that the whole frame is kept as. */
 const whole = <T>() =>
   partly<T & { readonly communityId: string; readonly appliedNonce?: string }>(

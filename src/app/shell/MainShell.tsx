@@ -6,6 +6,7 @@ import { systemClock } from '../../platform/clock';
 import { useStore } from '../../state/hooks/useStore';
 import { useWaitingForConnection } from '../../state/hooks/useWaitingForConnection';
 import { ConnectionWaitContext } from '../../ui/controls/connectionWait';
+import { ScreenBoundary } from '../../ui/controls/ScreenBoundary';
 import { loadEmojiPickerState } from '../../ui/emoji/picker/emojiStore';
 import { useBackLayer } from '../../ui/overlays/backLayers';
 import { closeOverlays } from '../../ui/overlays/openOverlays';
@@ -51,11 +52,17 @@ function CurrentView() {
   const selfUserId = useStore(session, ({ self }) => self?.id);
   const searchOpen = useStore(navigation, (now) => now.searchOpen);
   const { dm, group, channel } = useOpenThread();
-  if (!selfUserId) return <TabsView />;
-  if (dm) return <DmView selfUserId={selfUserId} friend={dm} />;
-  if (group) return <GroupView selfUserId={selfUserId} group={group} />;
-  if (channel) return <ChannelView selfUserId={selfUserId} {...channel} />;
-  return searchOpen ? <SearchView selfUserId={selfUserId} /> : <TabsView />;
+  const threadId = dm?.userId ?? group?.id ?? channel?.channel.id;
+  if (!selfUserId || (threadId === undefined && !searchOpen)) return <TabsView />;
+  const onPress = () => navigation.go(threadId === undefined ? setSearch(false) : closeThread);
+  return (
+    <ScreenBoundary key={threadId} leave={{ label: 'Back', onPress }}>
+      {dm && <DmView selfUserId={selfUserId} friend={dm} />}
+      {group && <GroupView selfUserId={selfUserId} group={group} />}
+      {channel && <ChannelView selfUserId={selfUserId} {...channel} />}
+      {threadId === undefined && <SearchView selfUserId={selfUserId} />}
+    </ScreenBoundary>
+  );
 }
 
 /** What back closes, apart from the sheets. */

@@ -13,6 +13,7 @@ import { usePhone } from '../../phone/usePhone';
 import { useStore } from '../../state/hooks/useStore';
 import { EventsSheet } from '../../ui/community/events/EventsSheet';
 import { JoinCommunitySheet } from '../../ui/community/JoinCommunitySheet';
+import { ScreenBoundary } from '../../ui/controls/ScreenBoundary';
 import { KeyboardSheetOverlay } from '../../ui/keyboard/KeyboardSheetOverlay';
 import { useBackLayer } from '../../ui/overlays/backLayers';
 import { FriendLinkSheet } from '../../ui/people/FriendLinkSheet';
@@ -60,7 +61,12 @@ export function ShellOverlays({ children }: { readonly children: ReactNode }) {
         </View>
         {profile && (
           <View aria-hidden={sheetOpen} style={styles.over}>
-            <Profile key={profile.userId} target={profile} />
+            <ScreenBoundary
+              key={profile.userId}
+              leave={{ label: 'Back', onPress: () => navigation.go(closeProfile) }}
+            >
+              <Profile target={profile} />
+            </ScreenBoundary>
           </View>
         )}
         <NoticeLine shell={over.notices} root={notices} top={top} />
@@ -72,6 +78,18 @@ export function ShellOverlays({ children }: { readonly children: ReactNode }) {
     </View>
   );
 }
+
+const SheetBoundary = ({
+  children,
+  onClose,
+}: {
+  readonly children: ReactNode;
+  readonly onClose: () => void;
+}) => (
+  <ScreenBoundary over leave={{ label: 'Close', onPress: onClose }}>
+    {children}
+  </ScreenBoundary>
+);
 
 function Profile({ target }: { readonly target: ProfileTarget }) {
   const { session, gateway, navigation } = usePhone();
@@ -103,16 +121,18 @@ function Forward() {
       })
     : [];
   return (
-    <ForwardSheet
-      subject={subject}
-      destinations={destinations}
-      carriesMedia={false}
-      sending={state}
-      onConfirm={send}
-      onRetry={retry}
-      onSendWithout={sendWithout}
-      onClose={close}
-    />
+    <SheetBoundary onClose={close}>
+      <ForwardSheet
+        subject={subject}
+        destinations={destinations}
+        carriesMedia={false}
+        sending={state}
+        onConfirm={send}
+        onRetry={retry}
+        onSendWithout={sendWithout}
+        onClose={close}
+      />
+    </SheetBoundary>
   );
 }
 
@@ -124,18 +144,20 @@ function Events() {
   const perms = useGatewayValue(gateway, (g) => g.communityPerms.get(communityId)) ?? null;
   const selfId = useStore(session, ({ self }) => self?.id ?? null);
   if (!community) return null;
+  const close = () => navigation.go(openEvents(null));
   return (
-    <EventsSheet
-      key={`${communityId} ${focusEventId}`}
-      community={community}
-      events={events}
-      selfId={selfId}
-      focusEventId={focusEventId}
-      requestEvents={gateway.events.requestCommunityEvents}
-      onRsvp={gateway.events.rsvpCommunityEvent}
-      perms={perms}
-      onClose={() => navigation.go(openEvents(null))}
-    />
+    <SheetBoundary key={`${communityId} ${focusEventId}`} onClose={close}>
+      <EventsSheet
+        community={community}
+        events={events}
+        selfId={selfId}
+        focusEventId={focusEventId}
+        requestEvents={gateway.events.requestCommunityEvents}
+        onRsvp={gateway.events.rsvpCommunityEvent}
+        perms={perms}
+        onClose={close}
+      />
+    </SheetBoundary>
   );
 }
 
@@ -151,17 +173,18 @@ function JoinSheet() {
   useBackLayer(open, 'join', close);
   return (
     open && (
-      <KeyboardSheetOverlay onClose={close}>
-        <JoinCommunitySheet
-          key={code}
-          initialCode={code ?? undefined}
-          inviteInfoByCode={inviteInfoByCode}
-          onPeek={gateway.peekInvite}
-          onJoin={gateway.acceptCommunityInvite}
-          onOpenCommunity={(communityId) => navigation.go(openCommunity(communityId))}
-          onClose={close}
-        />
-      </KeyboardSheetOverlay>
+      <SheetBoundary key={code} onClose={close}>
+        <KeyboardSheetOverlay onClose={close}>
+          <JoinCommunitySheet
+            initialCode={code ?? undefined}
+            inviteInfoByCode={inviteInfoByCode}
+            onPeek={gateway.peekInvite}
+            onJoin={gateway.acceptCommunityInvite}
+            onOpenCommunity={(communityId) => navigation.go(openCommunity(communityId))}
+            onClose={close}
+          />
+        </KeyboardSheetOverlay>
+      </SheetBoundary>
     )
   );
 }
@@ -173,15 +196,16 @@ function FriendLink() {
   useBackLayer(handle !== null, 'friendLink', links.clearPendingFriend);
   return (
     handle !== null && (
-      <KeyboardSheetOverlay onClose={links.clearPendingFriend}>
-        <FriendLinkSheet
-          key={handle}
-          handle={handle}
-          selfHandle={selfHandle}
-          gateway={gateway}
-          onClose={links.clearPendingFriend}
-        />
-      </KeyboardSheetOverlay>
+      <SheetBoundary key={handle} onClose={links.clearPendingFriend}>
+        <KeyboardSheetOverlay onClose={links.clearPendingFriend}>
+          <FriendLinkSheet
+            handle={handle}
+            selfHandle={selfHandle}
+            gateway={gateway}
+            onClose={links.clearPendingFriend}
+          />
+        </KeyboardSheetOverlay>
+      </SheetBoundary>
     )
   );
 }

@@ -11,6 +11,7 @@ import {
   type Reader,
   record,
   text,
+  time,
   truth,
 } from '../readers';
 import type {
@@ -32,9 +33,9 @@ const target: Reader<ConversationTarget> = either(fields({ kind: oneOf(['dm']), 
 const aiToken = record<AiToken>({
   id: text,
   name: or(text, ''),
-  createdAt: or(number, 0),
-  lastUsedAt: maybe(orNull(number)),
-  expiresAt: maybe(orNull(number)),
+  createdAt: or(time, 0),
+  lastUsedAt: maybe(orNull(time)),
+  expiresAt: maybe(orNull(time)),
   caps: maybe(number),
   askFirst: maybe(truth),
   recipients: maybe(orNull(list(text))),
@@ -44,12 +45,12 @@ const aiToken = record<AiToken>({
 const aiPermission = record<AiPermission>({
   fromUserId: text,
   state: oneOf(['pending', 'allowed', 'off', 'declined']),
-  requestedAt: or(number, 0),
-  decidedAt: maybe(orNull(number)),
+  requestedAt: or(time, 0),
+  decidedAt: maybe(orNull(time)),
   quiet: flag,
   seePresence: maybe(truth),
   held: maybe(number),
-  dropsAt: maybe(number),
+  dropsAt: maybe(time),
 });
 
 const aiActivity = record<AiActivityEntry>({
@@ -59,7 +60,7 @@ const aiActivity = record<AiActivityEntry>({
   kind: text,
   target: or(text, ''),
   count: or(number, 1),
-  at: or(number, 0),
+  at: or(time, 0),
 });
 
 const aiDraft = record<AiDraft>({ id: text, target, tokenName: or(text, ''), body: or(text, '') });

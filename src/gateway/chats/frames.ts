@@ -9,7 +9,7 @@ import type {
   ReplyRecord,
 } from '../../vocabulary/chat/messages';
 import type { ConversationRef } from '../../vocabulary/chat/previews';
-import { type Attachment, MEDIA_RETENTION_PICKS } from '../../vocabulary/files/media';
+import type { Attachment, RetentionPick } from '../../vocabulary/files/media';
 import {
   anyFields,
   anything,
@@ -25,6 +25,7 @@ import {
   type Reader,
   record,
   text,
+  time,
   truth,
 } from '../readers';
 import type { SearchHit } from './searchSync';
@@ -44,12 +45,13 @@ export const attachment = record<Attachment>({
   h: maybe(number),
   durationMs: maybe(number),
   blurhash: maybe(text),
-  retention: maybe(oneOf(MEDIA_RETENTION_PICKS)),
+  // A newer one is let through: what isn't known here stays behind when the message is forwarded.
+  retention: maybe(text as Reader<RetentionPick>),
 });
 
 const messageFields = {
   id: text,
-  ts: number,
+  ts: time,
   fromUserId: text,
   fromKind: bot,
   body: or(text, ''),
@@ -59,11 +61,11 @@ const messageFields = {
   communityId: maybe(text),
   channelId: maybe(text),
   kind: maybe(text),
-  editedAt: maybe(number),
+  editedAt: maybe(time),
   fullLen: maybe(number),
   mentions: maybe(list(mention)),
   reactions: maybe(list(record<Reaction>({ emoji: text, userId: text }))),
-  pinnedAt: maybe(number),
+  pinnedAt: maybe(time),
   pinnedBy: maybe(text),
   replyTo: maybe(
     record<ReplyRecord>({
@@ -85,7 +87,7 @@ const messageFields = {
     }),
   ),
   attachments: maybe(list(attachment)),
-  deliveredAt: maybe(number),
+  deliveredAt: maybe(time),
   ai: maybe(fields({ tokenName: or(text, '') })),
   dice: maybe(fields({ kind: oneOf(Object.keys(DICE_KIND_LABEL) as DiceKind[]), value: number })),
   interaction: maybe(
@@ -119,7 +121,7 @@ const page = {
 const edited = {
   ...ofMessage,
   body: text,
-  editedAt: number,
+  editedAt: time,
   fromUserId: maybe(text),
   fullLen: maybe(number),
   mentions: maybe(list(mention)),
@@ -127,9 +129,9 @@ const edited = {
   mentionUnread: maybe(number),
 };
 /** Without a text to read; the secret threads alone know what to do with it. */
-const sealedEdit = fields({ ...ofMessage, editedAt: number, envelope: anyFields });
+const sealedEdit = fields({ ...ofMessage, editedAt: time, envelope: anyFields });
 const reaction = { ...ofMessage, userId: text, emoji: text, add: flag };
-const pinned = { ...ofMessage, userId: maybe(text), pinned: flag, pinnedAt: maybe(number) };
+const pinned = { ...ofMessage, userId: maybe(text), pinned: flag, pinnedAt: maybe(time) };
 const readElsewhere = {
   kind: text,
   id: text,
@@ -157,7 +159,7 @@ export const callKind = or(oneOf<CallEvent['kind']>(['voice', 'video']), 'voice'
 
 export const callEvent = record<CallEvent>({
   id: text,
-  ts: number,
+  ts: time,
   callerId: text,
   calleeId: text,
   outcome: oneOf(['answered', 'missed', 'declined']),
@@ -171,7 +173,7 @@ export const messageFrames = {
     ...withFriend,
     ...page,
     readUpTo: maybe(number),
-    readAt: maybe(number),
+    readAt: maybe(time),
     callEvents: maybe(list(callEvent)),
   }),
   'dm-edited': either(fields({ ...inDm, ...edited }), sealedEdit as Reader<never>),
@@ -181,7 +183,7 @@ export const messageFrames = {
   'dm-pins': fields({ ...withFriend, messages: list(message) }),
   'dm-typing': fields(typing),
   'dm-rejected': fields({ toUserId: text, ...rejected }),
-  'dm-receipt': fields({ byUserId: text, state: text, upToTs: number, readAt: maybe(number) }),
+  'dm-receipt': fields({ byUserId: text, state: text, upToTs: number, readAt: maybe(time) }),
 
   'group-message': fields({ message: groupMessage }),
   'group-history': fields({ ...inGroup, ...page }),
@@ -212,7 +214,7 @@ export const messageFrames = {
   }),
 
   'read-elsewhere': fields(readElsewhere),
-  'message-full': fields({ ...ofMessage, editedAt: maybe(number), body: text }),
+  'message-full': fields({ ...ofMessage, editedAt: maybe(time), body: text }),
   'message-full-unavailable': fields({ ...ofMessage, reason: text, retryAfterMs: maybe(number) }),
   'message-edit-rejected': fields({ ...ofMessage, reason: or(text, '') }),
   'message-search-result': fields({
@@ -225,7 +227,7 @@ export const messageFrames = {
         fromId: text,
         fromKind: bot,
         body: or(text, ''),
-        ts: number,
+        ts: time,
       }),
     ),
     truncated: flag,

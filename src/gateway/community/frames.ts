@@ -16,6 +16,7 @@ import {
   anyFields,
   anything,
   byId,
+  day,
   either,
   fields,
   flag,
@@ -26,7 +27,9 @@ import {
   or,
   record,
   text,
+  time,
   truth,
+  zone,
 } from '../readers';
 import type { FramedCommunity } from './records';
 
@@ -112,7 +115,7 @@ const community = record<FramedCommunity>({
   scheduleHorizonDays: maybe(number),
   workLimit: maybe(anything),
   workLocationsOff: maybe(truth),
-  createdAt: maybe(number),
+  createdAt: maybe(time),
   leaveCarry: maybe(anything),
 });
 
@@ -127,7 +130,7 @@ const invitePreview = record<InvitePreview>({
   iconUrl: maybe(text),
   memberCount: maybe(number),
   reason: maybe(text),
-  lockedUntil: maybe(number),
+  lockedUntil: maybe(time),
 });
 
 const event = record<CommunityEvent>({
@@ -135,12 +138,12 @@ const event = record<CommunityEvent>({
   communityId: or(text, ''),
   title: or(text, ''),
   description: or(text, ''),
-  startsAt: number,
-  endsAt: number,
+  startsAt: time,
+  endsAt: time,
   allDay: maybe(truth),
-  startDay: maybe(text),
-  endDay: maybe(text),
-  timezone: maybe(text),
+  startDay: maybe(day),
+  endDay: maybe(day),
+  timezone: maybe(zone),
   live: maybe(truth),
   ringing: maybe(truth),
   visibility: maybe(text),
@@ -152,7 +155,7 @@ const event = record<CommunityEvent>({
       intervalWeeks: maybe(number),
       startMinute: number,
       durationSec: number,
-      zone: text,
+      zone,
     }),
   ),
   seriesId: maybe(text),
@@ -185,7 +188,7 @@ export const communityFrames = {
   'community-invite-info': invitePreview,
   'community-audit': fields({
     ...ofCommunity,
-    entries: list(fields({ id: text, ts: number })),
+    entries: list(fields({ id: text, ts: time })),
     more: flag,
     action: maybe(text),
     beforeId: maybe(text),
@@ -205,7 +208,7 @@ export const communityFrames = {
   'bot-removed': fields({ botId: text }),
   'command-recents': fields({
     channelId: text,
-    recents: list(record<CommandRecent>({ botId: text, command: text, lastUsedAt: or(number, 0) })),
+    recents: list(record<CommandRecent>({ botId: text, command: text, lastUsedAt: or(time, 0) })),
   }),
   'command-invoke-result': fields({
     nonce: text,

@@ -24,6 +24,7 @@ import {
   type Reader,
   record,
   text,
+  time,
   truth,
 } from '../readers';
 
@@ -32,12 +33,12 @@ const presence: Reader<PresenceStatus> = oneOf(Object.keys(STATUS_LABEL) as Pres
 const customStatus = record<CustomStatus>({
   emoji: maybe(text),
   text: or(text, ''),
-  expiresAt: orNull(number),
+  expiresAt: orNull(time),
 });
 
 const presenceFields = {
   status: or(presence, 'offline'),
-  lastSeen: orNull(number),
+  lastSeen: orNull(time),
   customStatus: orNull(customStatus),
 };
 
@@ -58,10 +59,10 @@ const userProfile = record<UserProfile>({
   ...presenceFields,
   mobile: maybe(truth),
   bio: maybe(text),
-  createdAt: maybe(number),
+  createdAt: maybe(time),
   mutualCount: maybe(number),
   mutuals: maybe(list(fields({ userId: text, displayName: or(text, '') }))),
-  formerHandles: maybe(list(fields({ handle: text, until: number }))),
+  formerHandles: maybe(list(fields({ handle: text, until: time }))),
 });
 
 export const selfUser = record<SelfUser>({
@@ -72,12 +73,12 @@ export const selfUser = record<SelfUser>({
   avatarAccent: maybe(text),
   bio: maybe(text),
   customStatus: orNull(customStatus),
-  busyUntil: maybe(number),
+  busyUntil: maybe(time),
   notificationsPaused: maybe(truth),
   readReceipts: maybe(truth),
   shareLastSeen: maybe(truth),
   aiAllowAll: maybe(truth),
-  lastIdentityChangeAt: orNull(number),
+  lastIdentityChangeAt: orNull(time),
 });
 
 const conversationSummary = record<ConversationSummary>({
@@ -85,7 +86,7 @@ const conversationSummary = record<ConversationSummary>({
   id: text,
   unread: or(number, 0),
   mentionUnread: or(number, 0),
-  lastActivityTs: or(number, 0),
+  lastActivityTs: or(time, 0),
   lastMessage: maybe(fields({ body: or(text, ''), kind: maybe(text), fromUserId: or(text, '') })),
 });
 
@@ -97,9 +98,9 @@ const deviceSession = record<DeviceSession>({
   platform: or(text, ''),
   current: flag,
   online: flag,
-  lastUsed: or(number, 0),
-  createdAt: or(number, 0),
-  mediaKeysAt: maybe(number),
+  lastUsed: or(time, 0),
+  createdAt: or(time, 0),
+  mediaKeysAt: maybe(time),
 });
 
 export const memberFields = {

@@ -4,6 +4,7 @@ import { selectTab } from '../../../phone/navigation/whereabouts';
 import { useGatewayValue } from '../../../phone/useGatewayValue';
 import { usePhone } from '../../../phone/usePhone';
 import { useStore } from '../../../state/hooks/useStore';
+import { ScreenBoundary } from '../../../ui/controls/ScreenBoundary';
 import {
   communityUnreadTotals,
   conversationUnreadTotals,
@@ -26,7 +27,9 @@ export function TabsView() {
   return (
     <>
       <View style={styles.tab}>
-        <Tab />
+        <ScreenBoundary key={tab}>
+          <Tab />
+        </ScreenBoundary>
       </View>
       <Badges />
     </>

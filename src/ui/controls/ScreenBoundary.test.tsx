@@ -1,0 +1,33 @@
+import { expect, test, vi } from 'vitest';
+import { page } from 'vitest/browser';
+import { render } from 'vitest-browser-react';
+import { log } from '../../platform/log';
+import { fullDate } from '../../vocabulary/dates/timeLabels';
+import { Text } from '../Text';
+import { ScreenBoundary } from './ScreenBoundary';
+
+const shown = { ts: 0 };
+const Dated = () => <Text>{fullDate(shown.ts)}</Text>;
+
+test('a screen that can’t be drawn takes no other with it, and there are two ways on', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  const logged = vi.spyOn(log, 'error').mockImplementation(() => {});
+  const onPress = vi.fn();
+  shown.ts = 9e15;
+  await render(
+    <>
+      <Text>Elsewhere</Text>
+      <ScreenBoundary leave={{ label: 'Back', onPress }}>
+        <Dated />
+      </ScreenBoundary>
+    </>,
+  );
+  await expect.element(page.getByText('Elsewhere')).toBeVisible();
+  await page.getByRole('button', { name: 'Back' }).click();
+  expect(onPress).toHaveBeenCalledOnce();
+  expect(logged.mock.calls).toEqual([['[screen] drawing failed: RangeError']]);
+  shown.ts = Date.UTC(2026, 5, 15);
+  await page.getByRole('button', { name: 'Try again' }).click();
+  await expect.element(page.getByText(/2026/)).toBeVisible();
+  vi.restoreAllMocks();
+});

@@ -1,0 +1,46 @@
+import { Component, type ReactNode } from 'react';
+import { StyleSheet, View } from 'react-native';
+import { log } from '../../platform/log';
+import { Text } from '../Text';
+import { colors, typeScale } from '../theme';
+import { ActionButton } from './ActionButton';
+import { CentredScreen } from './CentredScreen';
+
+interface ScreenBoundaryProps {
+  readonly children: ReactNode;
+  /** The way out of the screen, where there is one beside trying again. */
+  readonly leave?: { readonly label: string; readonly onPress: () => void };
+  /** What stands in for a sheet covers what the sheet would cover. */
+  readonly over?: boolean;
+}
+
+/** A screen that fails while it is drawn costs that screen, and not the app. */
+export class ScreenBoundary extends Component<ScreenBoundaryProps, { readonly failed: boolean }> {
+  override state = { failed: false };
+
+  static getDerivedStateFromError = () => ({ failed: true });
+
+  override componentDidCatch(error: unknown): void {
+    // Its message may hold what somebody wrote.
+    log.error(`[screen] drawing failed: ${error instanceof Error ? error.name : typeof error}`);
+  }
+
+  override render() {
+    const { children, leave, over = false } = this.props;
+    if (!this.state.failed) return children;
+    return (
+      <View role="alert" style={over ? StyleSheet.absoluteFill : styles.whole}>
+        <CentredScreen>
+          <Text style={styles.text}>Something here can't be shown.</Text>
+          <ActionButton label="Try again" onPress={() => this.setState({ failed: false })} />
+          {leave && <ActionButton tone="quiet" {...leave} />}
+        </CentredScreen>
+      </View>
+    );
+  }
+}
+
+const styles = StyleSheet.create({
+  whole: { flex: 1, minHeight: 0 },
+  text: { color: colors.textDim, fontSize: typeScale.bodyLg, textAlign: 'center' },
+});
