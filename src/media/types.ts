@@ -153,7 +153,8 @@ export interface LocalMediaStore {
   deleteLocal(item: MediaRef): Promise<void>;
   dropUnsent(mediaIds: readonly string[], keepQuarantine: boolean): Promise<void>;
   onUnsent(listener: (mediaIds: readonly string[]) => void): Unsubscribe;
-  sweepQuarantine(): Promise<void>;
+  /** Deletes what was kept for a while only: unsent items, and halves of direct transfers. */
+  sweepOld(): Promise<void>;
   stats(): MediaStoreStats;
   /** Gives what was there. */
   clear(bucket: LiveBucket): Promise<StoreCount>;

@@ -17,7 +17,7 @@ import { mediaOffers } from './offers';
 export interface MediaClientHosts extends Omit<FetchHosts, 'sync' | 'store'> {
   readonly sync: FetchHosts['sync'] & Pick<MediaSyncApi, 'onReconnect'>;
   readonly store: FetchHosts['store'] &
-    Pick<LocalMediaStore, 'localFile' | 'directNameOf' | 'onUnsent' | 'sweepQuarantine'>;
+    Pick<LocalMediaStore, 'localFile' | 'directNameOf' | 'onUnsent' | 'sweepOld'>;
   readonly features: () => ServerFeatures;
   readonly selfIdRef: Readonly<Holder<string | null>>;
   readonly friendsRef: Readonly<Holder<readonly Friend[]>>;
@@ -66,7 +66,7 @@ export function createMediaClient(hosts: MediaClientHosts): MediaClientEngine {
   const isOn = () => mediaOffers(features()).canSend;
   const friendOf = (userId: string) => friendsRef.current.find((friend) => friend.userId === userId);
 
-  const sweep = () => void store.sweepQuarantine();
+  const sweep = () => void store.sweepOld();
   const ways: Unsubscribe[] = [
     store.onUnsent((mediaIds) => {
       for (const mediaId of mediaIds) loads.cancel(mediaId);

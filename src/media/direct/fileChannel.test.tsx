@@ -4,7 +4,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { concat } from '../../e2e/bytes';
 import { systemClock } from '../../platform/clock';
 import { connectPeer } from '../../platform/webrtc';
-import { createFakeRoom } from '../doubles/room';
+import { createFakeRooms } from '../doubles/rooms';
 import { FileChannel, type FileChannelOptions } from './fileChannel';
 import type { FileChannelError } from './fileChannelError';
 
@@ -20,7 +20,7 @@ type Fields = Partial<FileChannelOptions>;
 
 /** Both ends of a transfer, each with how it ended; `held` is what the receiver has of earlier ones. */
 function transfer({ held = [] as Uint8Array[], send = {} as Fields, receive = {} as Fields } = {}) {
-  const hosts = { clock: systemClock, openSocket: createFakeRoom(), connectPeer };
+  const hosts = { clock: systemClock, openSocket: createFakeRooms(), connectPeer };
   const room = { serverUrl: 'ws://x', room: 'r', name: 'phone', joinToken: null, getSessionId: () => null };
   const run = (options: object) => {
     const moved: number[] = [];

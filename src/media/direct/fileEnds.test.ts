@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { createFakeClock } from '../../platform/doubles/clock';
 import type { DataChannel } from '../../platform/webrtc';
-import { createFakeRoom } from '../doubles/room';
+import { createFakeRooms } from '../doubles/rooms';
 import { FileChannel } from './fileChannel';
 import type { FileLine } from './fileEnds';
 import { decodeControlFrame, type FileFrame } from './fileFrames';
@@ -120,7 +120,7 @@ test('a channel to which nobody comes ends by itself', async () => {
       onDone: () => ended.push('done'),
       onError: ({ message }) => ended.push(message),
     },
-    { clock, openSocket: createFakeRoom(), connectPeer },
+    { clock, openSocket: createFakeRooms(), connectPeer },
   );
   channel.start();
   await clock.advance(55_000);

@@ -80,7 +80,11 @@ test('an unsent item goes at once, and one on its way does not come back', async
 
   await clock.advance(7 * 24 * 60 * MINUTE);
   expect(await store.evidenceFile(image('kept'), 'received')).toBeNull();
-  await store.sweepQuarantine();
+  await folder.write('partial/half.part/0', new Uint8Array(9));
+  await store.sweepOld();
+  expect(folder.names()).toEqual(['partial/half.part/0']);
+  clock.setNow(Date.now() + 25 * 60 * MINUTE);
+  await store.sweepOld();
   expect(folder.names()).toEqual([]);
 });
 

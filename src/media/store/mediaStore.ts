@@ -4,6 +4,7 @@ import type { Clock } from '../../platform/clock';
 import type { Folder } from '../../platform/files';
 import { createListeners } from '../../platform/listeners';
 import { Signal } from '../../state/signal';
+import { DAY_MS } from '../../vocabulary/dates/calendar';
 import {
   ALLOWED_MEDIA_EXTS,
   isValidMediaRef,
@@ -28,6 +29,8 @@ const MAX_UNSENT_AT_ONCE = 64;
 const QUARANTINE = 'quarantine/';
 const PARTIAL = 'partial/';
 const RELAYED = 'files/';
+/** After this long the rest of a direct transfer hardly comes any more. */
+const PARTIAL_LIFE_MS = DAY_MS;
 
 /** This item will never be in the store. */
 export class StoreRefusal extends Error {
@@ -210,11 +213,14 @@ export function createMediaStore({ media, clock }: MediaStoreHosts): AccountMedi
       await Promise.all(batch.flatMap((id) => [...ALLOWED_MEDIA_EXTS].map((ext) => drop(id, ext))));
     },
     onUnsent: unsentListeners.add,
-    async sweepQuarantine() {
-      const due = media()
-        .names(QUARANTINE)
-        .filter((path) => quarantineDue(path.slice(QUARANTINE.length), clock.now()));
-      await Promise.all(due.map(remove));
+    async sweepOld() {
+      const now = clock.now();
+      const isDue = (path: string) =>
+        path.startsWith(PARTIAL)
+          ? now - (media().stat(path)?.modifiedAt ?? now) > PARTIAL_LIFE_MS
+          : path.startsWith(QUARANTINE) && quarantineDue(path.slice(QUARANTINE.length), now);
+      await media().ready;
+      await Promise.all(media().names().filter(isDue).map(remove));
     },
     stats: () => ({ own: countOf('own/'), received: countOf('received/') }),
     async clear(bucket) {

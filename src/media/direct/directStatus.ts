@@ -1,0 +1,38 @@
+import { MEDIA_KEY_PAGE } from '../../e2e/mediaKeys/mediaWrap';
+import type { SendFrame } from '../../gateway/contracts';
+import type { Cancel, Clock } from '../../platform/clock';
+import type { ConversationRef } from '../../vocabulary/chat/previews';
+
+/** Asks the server how it stands with items; a screen that opens asks for many at once. */
+export function createStatusQueue(send: SendFrame, clock: Clock) {
+  const queue = new Map<ConversationRef, Set<string>>();
+  let cancel: Cancel | null = null;
+
+  const flush = () => {
+    cancel = null;
+    for (const [conversationRef, ids] of queue) {
+      const mediaIds = [...ids];
+      for (let at = 0; at < mediaIds.length; at += MEDIA_KEY_PAGE) {
+        send({
+          type: 'media-direct-status-req',
+          conversationRef,
+          mediaIds: mediaIds.slice(at, at + MEDIA_KEY_PAGE),
+        });
+      }
+    }
+    queue.clear();
+  };
+
+  return {
+    ask(mediaId: string, conversationRef: ConversationRef): void {
+      const ids = queue.get(conversationRef) ?? new Set();
+      queue.set(conversationRef, ids.add(mediaId));
+      cancel ??= clock.setTimer(0, flush);
+    },
+    clear(): void {
+      cancel?.();
+      cancel = null;
+      queue.clear();
+    },
+  };
+}
