@@ -1,0 +1,88 @@
+import { createStore, patch, type Readable, type Store } from '../../state/store';
+
+/** So near to the last picture the next ones are fetched. */
+const PREFETCH_WITHIN = 3;
+
+/** What there is to page through. */
+export interface PagedPictures {
+  readonly count: number;
+  /** Absent where there is no more than this. */
+  readonly hasMore?: boolean;
+  readonly isLoading?: boolean;
+  readonly olderFailed?: boolean;
+}
+
+export interface PagerActions {
+  /** Quietly, before anybody waits for it. */
+  loadOlder(): void;
+  /** Because the person wants to go on. */
+  lookFurther(): void;
+}
+
+export interface PagerView {
+  readonly index: number;
+  readonly canGoBack: boolean;
+  readonly canGoOn: boolean;
+  /** The person has stepped past the end, and sees the next picture as soon as it is there. */
+  readonly isWaiting: boolean;
+  /** There is more, but it didn't come. */
+  readonly failedAtEnd: boolean;
+}
+
+/** The way through the pictures of a lightbox, one at a time, on into those that are still to be loaded. */
+export class LightboxPager implements Readable<PagerView> {
+  private readonly store: Store<PagerView>;
+  private readonly leave: () => void;
+  /** How many there were when more were fetched ahead: once for each length of the list. */
+  private prefetchedAt = -1;
+
+  constructor(
+    private readonly pictures: Readable<PagedPictures>,
+    first: number,
+    private readonly actions?: PagerActions,
+  ) {
+    this.store = createStore<PagerView>({
+      ...{ index: first, isWaiting: false },
+      ...{ canGoBack: false, canGoOn: false, failedAtEnd: false },
+    });
+    this.leave = pictures.subscribe(this.settle);
+    this.settle();
+  }
+
+  get = (): PagerView => this.store.get();
+  subscribe = (listener: () => void): (() => void) => this.store.subscribe(listener);
+
+  close(): void {
+    this.leave();
+  }
+
+  go = (step: 1 | -1): void => {
+    const { count, hasMore } = this.pictures.get();
+    const next = this.get().index + step;
+    if (count === 0 || next < 0) return;
+    const isPastEnd = next >= count;
+    if (isPastEnd && !hasMore) return;
+    patch(this.store, isPastEnd ? { isWaiting: true } : { index: next, isWaiting: false });
+    if (isPastEnd) this.actions?.lookFurther();
+    this.settle();
+  };
+
+  private settle = (): void => {
+    const { count, hasMore = false, isLoading = false, olderFailed = false } = this.pictures.get();
+    const held = this.get();
+    const last = Math.max(0, count - 1);
+    const hasCome = held.isWaiting && held.index < last;
+    const index = Math.min(hasCome ? held.index + 1 : held.index, last);
+    patch(this.store, {
+      index,
+      isWaiting: held.isWaiting && !hasCome && hasMore && isLoading,
+      canGoBack: index > 0,
+      canGoOn: index < last || hasMore,
+      failedAtEnd: hasMore && olderFailed && !isLoading && index === last,
+    });
+    if (!hasMore || isLoading || count === 0 || index < count - PREFETCH_WITHIN) return;
+    if (this.prefetchedAt === count) return;
+    this.prefetchedAt = count;
+    this.actions?.loadOlder();
+  };
+}
