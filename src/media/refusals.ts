@@ -11,7 +11,12 @@ export type FileSendRefusal = 'too-large' | 'unreadable' | 'unavailable' | 'offl
 export type AvatarRefusal = 'too-large' | 'unreadable' | 'unavailable' | 'expired' | 'offline' | 'failed';
 
 export interface MobileFiles {
+  /** The transfers that this phone moves. */
   readonly running: ReadonlySet<string>;
+  /** Whether the server passes files on. */
+  canSend(): boolean;
+  /** Whether a received file is on this phone. */
+  holdsFile(transferId: string): boolean;
   transfersWith(userId: string): readonly TransferView[];
   /** Lets the person pick the file; null when it went out or none was picked. */
   sendFile(toUserId: string): Promise<FileSendRefusal | null>;
@@ -22,6 +27,7 @@ export interface MobileFiles {
   open(transferId: string): Promise<boolean>;
   /** What to tell the person; null for nothing. */
   saveToDevice(transferId: string): Promise<string | null>;
+  removeLocal(transferId: string): Promise<void>;
 }
 
 export interface AvatarControls {
@@ -53,6 +59,7 @@ const AVATAR_NOTICES: Readonly<Record<AvatarRefusal, string>> = {
 export const dmFilesWith = (userId: string, files: MobileFiles, showNotice: ShowNotice) => ({
   transfers: files.transfersWith(userId),
   running: files.running,
+  holdsFile: files.holdsFile,
   async onSend() {
     const refusal = await files.sendFile(userId);
     if (refusal) showNotice(FILE_NOTICES[refusal]);

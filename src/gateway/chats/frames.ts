@@ -10,6 +10,7 @@ import type {
 } from '../../vocabulary/chat/messages';
 import type { ConversationRef } from '../../vocabulary/chat/previews';
 import type { Attachment, RetentionPick } from '../../vocabulary/files/media';
+import type { TransferMode, TransferPhase, TransferRecord } from '../../vocabulary/files/transfers';
 import {
   anyFields,
   anything,
@@ -167,6 +168,20 @@ export const callEvent = record<CallEvent>({
   durationSec: or(number, 0),
 });
 
+/** A file that goes from one of the two to the other beside the messages. */
+export const transferRecord = record<TransferRecord>({
+  transferId: text,
+  fromUserId: text,
+  toUserId: text,
+  name: or(text, ''),
+  size: or(number, 0),
+  mime: or(text, ''),
+  mode: or(oneOf<TransferMode>(['relay', 'p2p']), 'relay'),
+  // A newer server may know more phases; then the row says nothing of it.
+  state: text as Reader<TransferPhase>,
+  ts: time,
+});
+
 export const messageFrames = {
   dm: fields({ message: directMessage }),
   'dm-history': fields({
@@ -175,6 +190,7 @@ export const messageFrames = {
     readUpTo: maybe(number),
     readAt: maybe(time),
     callEvents: maybe(list(callEvent)),
+    fileTransfers: maybe(list(transferRecord)),
   }),
   'dm-edited': either(fields({ ...inDm, ...edited }), sealedEdit as Reader<never>),
   'dm-deleted': fields({ ...inDm, ...deleted, fromUserId: maybe(text), purge: maybe(truth) }),

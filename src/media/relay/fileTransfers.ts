@@ -1,0 +1,404 @@
+// Files from friend to friend through the server, which holds them only until they are fetched.
+import { Waiters } from '../../gateway/line/waiters';
+import type { GatewayBase } from '../../gateway/subsystem';
+import { createSynchroniser, type Handlers } from '../../gateway/synchroniser';
+import { log } from '../../platform/log';
+import type { Pickers } from '../../platform/pickers';
+import { derived } from '../../state/live';
+import { apiOf, createStore, patch } from '../../state/store';
+import { SAVE_NOTICES } from '../../vocabulary/files/handingOn';
+import {
+  closedReasonToPhase,
+  indexByUser,
+  isTerminalPhase,
+  mergeRecord,
+  patchTransfer,
+  pruneTransfers,
+  type TransferPatch,
+  type TransferRecord,
+  type TransferView,
+  type TransferViews,
+} from '../../vocabulary/files/transfers';
+import { withKey } from '../../vocabulary/maps';
+import { ciphertextTotalSize, DEFAULT_CHUNK_SIZE, EnvelopeError } from '../file/envelope';
+import { saveToDevice, showFile } from '../file/handOn';
+import { type FileSendRefusal, MOBILE_RELAY_MAX_BYTES, type MobileFiles } from '../refusals';
+import type { TransferHolds } from '../service/transferHolds';
+import type { CipherSource, ExpectedFile, LocalMediaStore, PutGrant, RelayFileIo } from '../types';
+import { type SealedUpload, uploadSealed } from './sealedUpload';
+import { transferFrames } from './transferFrames';
+
+const LIVE_WAIT_MS = 12_000;
+const ANSWER_WAIT_MS = 20_000;
+
+export interface FileTransferHosts extends Pick<GatewayBase, 'send' | 'awaitLive' | 'clock' | 'selfIdRef'> {
+  readonly io: RelayFileIo;
+  readonly store: LocalMediaStore;
+  readonly holds: TransferHolds;
+  readonly pickers: Pickers;
+  /** The largest file that the server passes on; 0 where it passes none. */
+  readonly serverLimit: () => number;
+  /** When the newest message with this friend was sent. */
+  readonly newestTs: (userId: string) => number;
+}
+
+/** A picked file that was offered, until the server has given the transfer its id. */
+interface Offer {
+  readonly file: File;
+  readonly sha256: string;
+  readonly toUserId: string;
+  readonly key: string;
+  /** The person has been told that it didn't go out. */
+  givenUp: boolean;
+}
+
+/** This phone's end of a file that it sends. */
+interface Outgoing {
+  readonly file: File;
+  /** Set once it is on the server. */
+  sealed?: SealedUpload;
+}
+
+/** Files that go from phone to phone by an agreement of their own. */
+interface DirectOffers {
+  acceptOffer(transferId: string): void;
+  sendFileComplete(transferId: string, ok: boolean): void;
+}
+
+interface TransfersState {
+  readonly views: TransferViews;
+  /** What this phone moves, or would move when the time comes. */
+  readonly running: ReadonlySet<string>;
+}
+
+export function createFileTransfers(hosts: FileTransferHosts) {
+  const { send, clock, selfIdRef, io, store, holds, pickers, serverLimit, newestTs } = hosts;
+  const state = createStore<TransfersState>({ views: new Map(), running: new Set() });
+  const offers = new Set<Offer>();
+  const outgoing = new Map<string, Outgoing>();
+  /** What the server says of files that wait there for this account. */
+  const announced = new Map<string, ExpectedFile & { readonly keyEnvelope: string }>();
+  const jobs = new Map<string, AbortController>();
+  const echoes = new Waiters<boolean>(hosts);
+  const addresses = new Waiters<string | null>(hosts);
+  let account = new AbortController();
+  let offered = 0;
+
+  const limit = () => Math.min(serverLimit(), MOBILE_RELAY_MAX_BYTES);
+  const viewOf = (transferId: string) => state.get().views.get(transferId);
+
+  function showRunning(): void {
+    const next = new Set([...outgoing.keys(), ...jobs.keys()]);
+    const { running } = state.get();
+    if (next.size !== running.size || [...next].some((id) => !running.has(id)))
+      patch(state, { running: next });
+  }
+
+  /** What the server has ended goes no further here. */
+  function setViews(views: TransferViews): void {
+    patch(state, { views });
+    const isOver = (transferId: string) => {
+      const phase = views.get(transferId)?.phase;
+      return phase === undefined || isTerminalPhase(phase);
+    };
+    for (const [transferId, job] of jobs) if (isOver(transferId)) job.abort();
+    for (const transferId of [...outgoing.keys()]) if (isOver(transferId)) outgoing.delete(transferId);
+    showRunning();
+  }
+
+  const change = (transferId: string, fields: TransferPatch, allowRevive = false) =>
+    setViews(patchTransfer(state.get().views, transferId, fields, { allowRevive }));
+
+  const put = (view: TransferView) => setViews(withKey(state.get().views, view.transferId, view));
+
+  /** A phone whose clock is behind still shows a new file below the messages before it. */
+  const nowWith = (userId: string) => Math.max(clock.now(), newestTs(userId));
+
+  /** Runs one transfer's work; a failure changes the view, but an abort says nothing. */
+  async function run(
+    transferId: string,
+    kind: 'send' | 'receive',
+    work: (signal: AbortSignal) => Promise<void>,
+    onFailure: (error: unknown) => TransferPatch,
+  ): Promise<void> {
+    if (jobs.has(transferId)) return;
+    const job = new AbortController();
+    const release = holds.hold(kind);
+    jobs.set(transferId, job);
+    showRunning();
+    let failure: TransferPatch | null = null;
+    try {
+      await work(job.signal);
+    } catch (error) {
+      if (!job.signal.aborted) {
+        log.warn(`[files] relay ${kind === 'send' ? 'upload' : 'download'} failed`, error);
+        failure = onFailure(error);
+      }
+    }
+    release();
+    if (jobs.get(transferId) === job) jobs.delete(transferId);
+    if (failure) change(transferId, failure);
+    showRunning();
+  }
+
+  // ---- sending ----
+
+  const askGrant = (transferId: string, { file }: Outgoing) =>
+    send({
+      type: 'file-relay-request',
+      transferId,
+      cipherSize: ciphertextTotalSize(file.size, DEFAULT_CHUNK_SIZE),
+    });
+
+  const sayDone = (transferId: string, sealed: SealedUpload) =>
+    send({ type: 'file-relay-done', transferId, ...sealed });
+
+  const upload = (transferId: string, own: Outgoing, grant: PutGrant) =>
+    run(
+      transferId,
+      'send',
+      async (signal) => {
+        const onProgress = (progress: number) => change(transferId, { progress });
+        own.sealed = await uploadSealed(io, own.file, transferId, grant, { signal, onProgress });
+        signal.throwIfAborted();
+        sayDone(transferId, own.sealed);
+        change(transferId, { phase: 'ready', progress: 1 });
+      },
+      () => ({ phase: 'failed', error: 'Upload failed.' }),
+    );
+
+  async function sendFile(toUserId: string): Promise<FileSendRefusal | null> {
+    if (limit() <= 0) return 'unavailable';
+    const { signal } = account;
+    const [file] = await pickers.pick({ what: 'files', multiple: false }).catch(() => []);
+    if (!file || signal.aborted) return null;
+    if (file.size === 0 || file.size > limit()) return 'too-large';
+    const sha256 = await io.hashFile(file, { signal }).catch((error: unknown) => {
+      if (!signal.aborted) log.warn('[files] could not read the picked file', error);
+      return null;
+    });
+    if (signal.aborted) return null;
+    if (!sha256) return 'unreadable';
+    const offer: Offer = { file, sha256, toUserId, key: `${++offered}`, givenUp: false };
+    offers.add(offer);
+    const { name, size, type: mime } = file;
+    const isOut = await echoes.ask(offer.key, {
+      frame: { type: 'file-offer', toUserId, name, size, mime, mode: 'relay', sha256 },
+      liveMs: LIVE_WAIT_MS,
+      offline: false,
+      replyMs: ANSWER_WAIT_MS,
+      noReply: false,
+    });
+    if (isOut || signal.aborted) return null;
+    offer.givenUp = true;
+    return 'offline';
+  }
+
+  /** The answer to an offer carries no word of it but the file itself. */
+  function takeOffer(sha256: string, toUserId: string): Offer | undefined {
+    const same = [...offers].filter((offer) => offer.sha256 === sha256 && offer.toUserId === toUserId);
+    const found = same.find(({ givenUp }) => !givenUp) ?? same[0];
+    if (found) offers.delete(found);
+    return found;
+  }
+
+  // ---- receiving ----
+
+  /** An address is good for a while, so it is asked for when it is needed. */
+  async function sourceOf(transferId: string): Promise<CipherSource | null> {
+    const url = await addresses.ask(transferId, {
+      frame: { type: 'file-relay-fetch', transferId },
+      liveMs: LIVE_WAIT_MS,
+      offline: null,
+      replyMs: ANSWER_WAIT_MS,
+      noReply: null,
+    });
+    const file = announced.get(transferId);
+    return url && file ? { url, transferId, keyEnvelope: file.keyEnvelope } : null;
+  }
+
+  const download = (transferId: string) =>
+    run(
+      transferId,
+      'receive',
+      async (signal) => {
+        change(transferId, { phase: 'downloading', progress: 0, error: undefined }, true);
+        const intake = store.intake();
+        const source = await sourceOf(transferId);
+        signal.throwIfAborted();
+        const file = announced.get(transferId);
+        if (!source || !file) throw new Error('The server gave no address');
+        const received = await io.receiveFile(source, file, {
+          signal,
+          onProgress: (progress) => change(transferId, { progress }),
+          refresh: () => sourceOf(transferId),
+        });
+        try {
+          signal.throwIfAborted();
+          await intake.receive(transferId, received);
+        } finally {
+          await received.discard();
+        }
+        confirm(transferId);
+      },
+      // It waits on the server as before, so the person may try again.
+      (error) => ({
+        phase: 'ready',
+        progress: 0,
+        error:
+          error instanceof EnvelopeError && error.kind === 'checksum'
+            ? 'File was corrupted.'
+            : 'Download failed.',
+      }),
+    );
+
+  function confirm(transferId: string): void {
+    send({ type: 'file-relay-ack', transferId });
+    change(transferId, { phase: 'completed', progress: 1 });
+  }
+
+  // ---- what the server says ----
+
+  function merge(views: TransferViews, record: TransferRecord): TransferViews {
+    const selfId = selfIdRef.current ?? '';
+    const { transferId, toUserId, mode, state: phase } = record;
+    // Whoever began it on this phone has ended since: the file can be fetched again.
+    const isStranded =
+      phase === 'downloading' && mode === 'relay' && toUserId === selfId && !jobs.has(transferId);
+    return mergeRecord(views, isStranded ? { ...record, state: 'ready' } : record, selfId);
+  }
+
+  const byUser = derived(indexByUser);
+
+  const actions: Omit<MobileFiles, 'running'> & DirectOffers = {
+    transfersWith: (userId: string) => byUser(state.get().views).get(userId) ?? [],
+    sendFile,
+    saveIncoming(transferId: string) {
+      if (viewOf(transferId)?.direction === 'incoming') void download(transferId);
+    },
+    declineIncoming: (transferId: string) => void send({ type: 'file-decline', transferId }),
+    cancel(transferId: string) {
+      jobs.get(transferId)?.abort();
+      send({ type: 'file-cancel', transferId });
+    },
+    async open(transferId: string) {
+      const { name = '', mime = '' } = viewOf(transferId) ?? {};
+      return showFile(await store.receivedFiles.file(transferId), name, mime);
+    },
+    async saveToDevice(transferId: string) {
+      const { name = '', mime = '' } = viewOf(transferId) ?? {};
+      return SAVE_NOTICES[saveToDevice(await store.receivedFiles.file(transferId), name, mime)];
+    },
+    removeLocal: (transferId: string) => store.receivedFiles.delete(transferId),
+    holdsFile: (transferId: string) => store.receivedFiles.has(transferId),
+    canSend: () => limit() > 0,
+    acceptOffer: (transferId: string) => void send({ type: 'file-accept', transferId }),
+    sendFileComplete: (transferId: string, ok: boolean) =>
+      void send({ type: 'file-complete', transferId, ok }),
+  };
+
+  const handlers: Handlers<typeof transferFrames> = {
+    'auth-ok'() {
+      // What was said into the line that broke may never have arrived.
+      for (const [transferId, own] of outgoing) {
+        if (own.sealed) sayDone(transferId, own.sealed);
+        else if (!jobs.has(transferId)) askGrant(transferId, own);
+      }
+    },
+    'friend-list': ({ friends }) =>
+      setViews(pruneTransfers(state.get().views, new Set(friends.map(({ userId }) => userId)))),
+    'dm-history'({ fileTransfers = [] }) {
+      if (fileTransfers.length > 0) setViews(fileTransfers.reduce(merge, state.get().views));
+    },
+    'file-event': ({ record }) => setViews(merge(state.get().views, record)),
+
+    'file-offer-in'({ transferId, fromUserId, name, size, mime, sha256, mode }) {
+      put({
+        transferId,
+        direction: 'incoming',
+        fromUserId,
+        toUserId: selfIdRef.current ?? '',
+        otherUserId: fromUserId,
+        ...{ name, size, mime, sha256, mode },
+        phase: 'offered',
+        progress: 0,
+        ts: nowWith(fromUserId),
+      });
+    },
+    'file-offer-out'({ transferId, toUserId, name, size, mime, sha256, mode }) {
+      const offer = takeOffer(sha256, toUserId);
+      if (offer && !offer.givenUp) outgoing.set(transferId, { file: offer.file });
+      put({
+        transferId,
+        direction: 'outgoing',
+        fromUserId: selfIdRef.current ?? '',
+        toUserId,
+        otherUserId: toUserId,
+        ...{ name, size, mime, sha256, mode },
+        phase: 'offered',
+        progress: 0,
+        ts: nowWith(toUserId),
+      });
+      if (!offer) return;
+      echoes.end(offer.key, true);
+      const own = outgoing.get(transferId);
+      if (own) askGrant(transferId, own);
+      else actions.cancel(transferId);
+    },
+    'file-session': ({ transferId }) => change(transferId, { phase: 'connecting' }, true),
+    'file-closed'({ transferId, reason }) {
+      const phase = closedReasonToPhase(reason);
+      change(transferId, { ...(phase && { phase }), closedReason: reason, resumable: reason === 'failed' });
+    },
+    'file-delivered': ({ transferId }) => change(transferId, { phase: 'delivered', progress: 1 }),
+
+    'file-relay-grant'({ transferId, url, headers }) {
+      change(transferId, { phase: 'uploading' }, true);
+      const own = outgoing.get(transferId);
+      if (own && !own.sealed) void upload(transferId, own, { url, headers });
+    },
+    'file-relay-in'({ transferId, fromUserId, name, size, mime, sha256, keyEnvelope }) {
+      announced.set(transferId, { bytes: size, sha256, keyEnvelope });
+      const old = viewOf(transferId);
+      // After each reconnect the server names all that still waits there, also what is just coming.
+      if (!old || old.phase === 'offered' || old.phase === 'ready' || old.phase === 'failed') {
+        put({
+          transferId,
+          direction: 'incoming',
+          fromUserId,
+          toUserId: selfIdRef.current ?? '',
+          otherUserId: fromUserId,
+          ...{ name, size, mime, sha256 },
+          mode: 'relay',
+          phase: 'ready',
+          progress: 0,
+          ts: old?.ts ?? nowWith(fromUserId),
+        });
+      }
+      const { signal } = account;
+      void store.ready.then(() => {
+        // The word that it has arrived was lost.
+        if (!signal.aborted && store.receivedFiles.has(transferId)) confirm(transferId);
+      });
+    },
+    'file-relay-url': ({ transferId, url }) => void addresses.end(transferId, url),
+  };
+
+  return createSynchroniser({
+    api: apiOf(state, actions, () => ({ running: state.get().running, transfers: state.get().views })),
+    frames: transferFrames,
+    handlers,
+    reset() {
+      account.abort();
+      account = new AbortController();
+      for (const job of jobs.values()) job.abort();
+      jobs.clear();
+      outgoing.clear();
+      offers.clear();
+      announced.clear();
+      echoes.endAll(false);
+      addresses.endAll(null);
+      state.reset();
+    },
+  });
+}
