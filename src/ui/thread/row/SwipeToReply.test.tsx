@@ -26,9 +26,12 @@ async function drag(...path: readonly (readonly [dx: number, dy: number])[]) {
   const session = cdp() as unknown as { send(method: string, params: object): Promise<void> };
   const send = (type: string, touchPoints: object[]) =>
     session.send('Input.dispatchTouchEvent', { type, touchPoints });
+  const move = async (...points: typeof path) => {
+    for (const [dx, dy] of points) await send('touchMove', [at(dx, dy)]);
+  };
   await send('touchStart', [at(0, 0)]);
-  for (const [dx, dy] of path) await send('touchMove', [at(dx, dy)]);
-  return () => send('touchEnd', []);
+  await move(...path);
+  return { move, release: () => send('touchEnd', []) };
 }
 
 const Thread = ({ reply }: { reply?: () => void }) => (
@@ -48,7 +51,7 @@ const shiftOfRow = () => {
 
 test('a row pulled far enough replies when it is let go, with a pulse each time it gets there', async () => {
   await render(<Thread reply={onReply} />);
-  const release = await drag([20, 2], [60, 2], [40, 2], [100, 2]);
+  const { release } = await drag([20, 2], [60, 2], [40, 2], [100, 2]);
   await expect.poll(shiftOfRow).toBeCloseTo(56 + 44 / 3, 1);
   expect(pulse.mock.calls).toEqual([[18], [18]]);
   expect(onReply).not.toHaveBeenCalled();
@@ -59,14 +62,16 @@ test('a row pulled far enough replies when it is let go, with a pulse each time 
 
 test('a row pulled back, scrolled, or without an answer does not reply', async () => {
   const screen = await render(<Thread reply={onReply} />);
-  await (await drag([20, 0], [70, 0], [40, 0]))();
+  await (await drag([20, 0], [70, 0], [40, 0])).release();
   expect(pulse).toHaveBeenCalledOnce();
 
-  await (await drag([5, -30], [8, -60], [80, -70]))();
-  await expect.poll(() => page.getByTestId('list').element().scrollTop).toBeGreaterThan(20);
+  const scrolling = await drag([5, -60], [8, -120]);
+  await expect.poll(() => page.getByTestId('list').element().scrollTop).toBeGreaterThan(0);
+  await scrolling.move([80, -70]);
+  await scrolling.release();
 
   await screen.rerender(<Thread />);
-  await (await drag([20, 0], [100, 0]))();
+  await (await drag([20, 0], [100, 0])).release();
   expect(shiftOfRow()).toBe(0);
   expect(onReply).not.toHaveBeenCalled();
 });
