@@ -1,4 +1,5 @@
-// What a thread shows of its conversation, and what can be done there: the same for every kind of conversation.
+// What a thread shows of its conversation, and what can be done there. Each kind of conversation makes one of these
+// (`dmConversation.ts` is a good example), and its screen hands it to `ThreadScreen`.
 import type { CommandRecent, CommandStatus } from '../../gateway/chats/commandSync';
 import type { LongTextApi } from '../../gateway/chats/longTextSync';
 import type { PrivateReply } from '../../gateway/chats/privateReplies';

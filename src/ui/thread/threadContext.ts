@@ -1,6 +1,6 @@
 // What the pieces of an open thread offer one another: rows, list, actions and composer meet here alone.
 
-import { createContext, type RefObject, useContext, useRef, useSyncExternalStore } from 'react';
+import { createContext, type RefObject, useContext, useRef } from 'react';
 import { useStore } from '../../state/hooks/useStore';
 import { createStore, patch, type Store } from '../../state/store';
 import { type DraftKey, draftKeyFor } from '../../state/stores/drafts';
@@ -96,7 +96,7 @@ export const useThreadState = <T>(select: (state: ThreadState) => T): T =>
 /** What a piece shows of the conversation; it draws again only when that very value changes. */
 export function useConversation<T>(select: (conversation: Conversation) => T): T {
   const { conversation } = useThread();
-  return useSyncExternalStore(conversation.subscribe, () => select(conversation));
+  return useStore({ get: () => select(conversation), subscribe: conversation.subscribe });
 }
 
 const hasSameFields = <T extends object>(a: T, b: T): boolean =>

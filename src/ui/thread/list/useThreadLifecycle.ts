@@ -1,6 +1,7 @@
-import { useEffect, useLayoutEffect, useSyncExternalStore } from 'react';
+import { useEffect, useLayoutEffect } from 'react';
 import { useAskAgain } from '../../../state/hooks/useAskAgain';
 import { useIsForeground } from '../../../state/hooks/useIsForeground';
+import { useStore } from '../../../state/hooks/useStore';
 import type { Conversation } from '../conversation';
 
 /** Keeps a conversation active, loaded and read for as long as its messages are on the screen. */
@@ -18,11 +19,11 @@ export function useThreadLifecycle({ history, subscribe }: Conversation) {
     };
   }, [history]);
 
-  const isLoaded = useSyncExternalStore(subscribe, () => history.isLoaded);
+  const isLoaded = useStore({ get: () => history.isLoaded, subscribe });
   const wait = useAskAgain(history, isLoaded, () => history.request());
 
   // A list that came anew is told of anew, though it may end in the same message.
-  const messages = useSyncExternalStore(subscribe, () => history.messages);
+  const messages = useStore({ get: () => history.messages, subscribe });
   const foreground = useIsForeground();
   useEffect(() => {
     const newest = messages.at(-1)?.ts ?? 0;
