@@ -5,7 +5,7 @@ import { Avatar } from '../controls/Avatar';
 import { ListRow, type RowPress } from '../controls/ListRow';
 import { Text } from '../Text';
 import { colors, typeScale } from '../theme';
-import { AvatarButton } from '../thread/row/rowWidgets';
+import { AvatarButton } from './AvatarButton';
 
 const PICTURE = 44;
 

@@ -6,7 +6,7 @@ import type { Mention } from '../../../vocabulary/chat/messages';
 import { botDisplayLabel } from '../../../vocabulary/people/names';
 import { Text } from '../../Text';
 import { type MarkdownPalette, markdown, space, typeScale } from '../../theme';
-import { BOT_SPOKEN } from '../row/rowWidgets';
+import { BOT_SPOKEN } from '../row/BotChip';
 import { CodeBlock, MONOSPACE } from './CodeBlock';
 import { linkWarning } from './copyText';
 import { urlTransform } from './linkSafety';

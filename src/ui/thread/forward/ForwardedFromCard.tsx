@@ -4,7 +4,7 @@ import type { ForwardRecord } from '../../../vocabulary/chat/messages';
 import { Icon } from '../../Icon';
 import { Text } from '../../Text';
 import { colors, space, typeScale } from '../../theme';
-import { BOT_SPOKEN, BotChip, SmallChip } from '../row/rowWidgets';
+import { BOT_SPOKEN, BotChip, SmallChip } from '../row/BotChip';
 import {
   droppedAttachmentsLabel,
   FORWARD_LABEL,

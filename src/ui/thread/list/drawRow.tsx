@@ -11,9 +11,10 @@ import { CallLogRow } from '../row/CallLogRow';
 import { MessageRow } from '../row/MessageRow';
 import { LIST_PAD_H, SENDER_AVATAR_SIZE } from '../row/measures';
 import { offersActions, type RowSurroundings } from '../row/messageRowRules';
-import { DayDivider, SeenByStack } from '../row/rowWidgets';
+import { SeenByStack } from '../row/SeenByStack';
 import type { SeenByMember } from '../threadAuthors';
 import { useConversation, useConversationFields, useThread } from '../threadContext';
+import { DayDivider } from './DayDivider';
 import { type ThreadRow, threadRowKey } from './threadRow';
 
 /** Draws a row; the same function again while no row would come out differently. */

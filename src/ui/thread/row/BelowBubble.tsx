@@ -10,10 +10,10 @@ import { groupDigits, longShowMoreLabel } from '../body/longMessage';
 import type { ThreadMessage } from '../conversation';
 import { authorOf } from '../threadAuthors';
 import { useThread, useThreadState } from '../threadContext';
+import { MessageReactions } from './MessageReactions';
 import { type OpenMessageProps, type RowSurroundings, wholeLength } from './messageRowRules';
 import { PendingStatus } from './PendingStatus';
 import { RowButton } from './RowButton';
-import { MessageReactions } from './rowWidgets';
 import { snippetOf } from './snippet';
 
 /** How the message fares, what others say to it, and the way to the rest of a long one. */

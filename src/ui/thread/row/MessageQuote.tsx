@@ -4,8 +4,8 @@ import { marksBot } from '../../../vocabulary/people/names';
 import { Text } from '../../Text';
 import { colors, space, typeScale } from '../../theme';
 import type { ThreadAuthor } from '../threadAuthors';
+import { BOT_SPOKEN, BotChip } from './BotChip';
 import { ROW_LONG_PRESS_MS } from './messageRowRules';
-import { BOT_SPOKEN, BotChip } from './rowWidgets';
 import { snippetOf } from './snippet';
 
 interface MessageQuoteProps {

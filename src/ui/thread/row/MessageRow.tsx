@@ -7,11 +7,11 @@ import type { ThreadMessage } from '../conversation';
 import type { ThreadAuthor } from '../threadAuthors';
 import { useThread, useThreadState } from '../threadContext';
 import { BelowBubble } from './BelowBubble';
+import { spokenAuthor } from './BotChip';
 import { Bubble } from './Bubble';
 import { COLUMN_MAX_FRACTION, SENDER_AVATAR_SIZE } from './measures';
 import { isCall, type MessageItemRow, type MessageRowProps } from './messageRowRules';
 import { RowButton } from './RowButton';
-import { spokenAuthor } from './rowWidgets';
 import { SenderAvatar, SenderLabel } from './SenderMarks';
 import { SwipeToReply } from './SwipeToReply';
 

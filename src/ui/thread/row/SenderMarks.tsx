@@ -6,11 +6,12 @@ import { marksBot, senderTag } from '../../../vocabulary/people/names';
 import type { ProfileTarget } from '../../../vocabulary/people/people';
 import { Avatar } from '../../controls/Avatar';
 import { Icon } from '../../Icon';
+import { AvatarButton } from '../../people/AvatarButton';
 import { Text } from '../../Text';
 import { colors, space, typeScale } from '../../theme';
 import type { ThreadAuthor } from '../threadAuthors';
+import { BotChip, spokenAuthor } from './BotChip';
 import { SENDER_AVATAR_SIZE } from './measures';
-import { AvatarButton, BotChip, spokenAuthor } from './rowWidgets';
 
 interface SenderAvatarProps {
   readonly author: ThreadAuthor;

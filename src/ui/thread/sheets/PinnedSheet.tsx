@@ -9,7 +9,7 @@ import { BottomSheet } from '../../overlays/BottomSheet';
 import { Text } from '../../Text';
 import { colors, iconSize, radius, space, touch, typeScale } from '../../theme';
 import { MessageMarkdown } from '../body/MessageMarkdown';
-import { BotChip } from '../row/rowWidgets';
+import { BotChip } from '../row/BotChip';
 
 const SHEET_SHARE = 0.75;
 const BODY_HEIGHT = 60;

@@ -7,7 +7,7 @@ import { Icon, type IconName } from '../../../Icon';
 import { Text } from '../../../Text';
 import { colors, iconSize, space, typeScale } from '../../../theme';
 import type { ThreadMessage } from '../../conversation';
-import { BotChip } from '../../row/rowWidgets';
+import { BotChip } from '../../row/BotChip';
 import { snippetOf } from '../../row/snippet';
 import type { AuthorOf } from '../../threadAuthors';
 import { type EditState, LOAD_FAILED } from '../editRules';

@@ -3,7 +3,7 @@ import { Avatar } from '../../../controls/Avatar';
 import { BarScroller, composerBar } from '../../../controls/BarScroller';
 import { Text } from '../../../Text';
 import { colors, radius, space, typeScale } from '../../../theme';
-import { BOT_SPOKEN, BotChip } from '../../row/rowWidgets';
+import { BOT_SPOKEN, BotChip } from '../../row/BotChip';
 import type { MentionCandidate } from '../../threadAuthors';
 import { mentionKey } from '../mentionPicks';
 

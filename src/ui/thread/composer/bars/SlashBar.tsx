@@ -10,7 +10,7 @@ import { HitArea } from '../../../controls/HitArea';
 import { Icon } from '../../../Icon';
 import { Text } from '../../../Text';
 import { colors, iconSize, radius, space, touch, typeScale } from '../../../theme';
-import { BOT_SPOKEN, BotChip } from '../../row/rowWidgets';
+import { BOT_SPOKEN, BotChip } from '../../row/BotChip';
 import type { SlashSlot } from '../slashArgs';
 import type { SlashArgsView, SlashChoiceRow, SlashPickRow, SlashViewState } from '../slashCommands';
 

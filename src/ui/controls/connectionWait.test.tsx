@@ -1,0 +1,22 @@
+import { expect, test } from 'vitest';
+import { page } from 'vitest/browser';
+import { render } from 'vitest-browser-react';
+import { ConnectionWaitContext, ConnectionWaitLine } from './connectionWait';
+
+test('a header says that the app waits, also to a screen reader', async () => {
+  const header = (waits: boolean) => (
+    <ConnectionWaitContext value={waits}>
+      <ConnectionWaitLine />
+    </ConnectionWaitContext>
+  );
+  const screen = await render(header(false));
+  const line = page.elementLocator(screen.container).getByText('Waiting for connection…');
+  await expect.element(line).not.toBeInTheDocument();
+  await screen.rerender(header(true));
+  await expect.element(line).toBeVisible();
+  await expect
+    .poll(() => document.querySelector('body > [aria-live]')?.textContent)
+    .toBe('Waiting for connection…');
+  await screen.rerender(header(false));
+  await expect.element(line).not.toBeInTheDocument();
+});

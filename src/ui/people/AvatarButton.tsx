@@ -1,0 +1,48 @@
+import type { ReactNode } from 'react';
+import { Pressable, StyleSheet } from 'react-native';
+import { HitArea } from '../controls/HitArea';
+import { radius, touch } from '../theme';
+
+const LEAST_SLOP = 4;
+
+interface AvatarButtonProps {
+  /** The person's name. */
+  readonly label: string;
+  /** Such as "#1234". */
+  readonly tag?: string;
+  /** The picture's diameter, where it is smaller than a finger. */
+  readonly size?: number;
+  readonly onPress: () => void;
+  readonly onLongPress?: () => void;
+  readonly children: ReactNode;
+}
+
+/** A person's picture that opens their profile. */
+export function AvatarButton({
+  label,
+  tag,
+  size = touch.min,
+  onPress,
+  onLongPress,
+  children,
+}: AvatarButtonProps) {
+  const slop = Math.max(LEAST_SLOP, (touch.min - size) / 2);
+  return (
+    <Pressable
+      role="button"
+      aria-label={`View ${label}'s profile${tag ? `, ${tag}` : ''}`}
+      onPress={onPress}
+      onLongPress={onLongPress}
+      style={({ pressed }) => [styles.picture, pressed && styles.pressed]}
+    >
+      <HitArea x={slop} y={slop} />
+      {children}
+    </Pressable>
+  );
+}
+
+const styles = StyleSheet.create({
+  // Gives the frame of the focus its shape.
+  picture: { borderRadius: radius.pill },
+  pressed: { opacity: 0.6 },
+});
