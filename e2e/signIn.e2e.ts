@@ -112,3 +112,16 @@ test('a scanned code moves to another server only after a yes, and a server that
     await elsewhere.close();
   }
 });
+
+test('a phone is told when somebody else signs in who can open the pictures from now on', async ({
+  flow,
+}) => {
+  const first = await flow.signedIn('ada');
+  await flow.signedIn('ada');
+  await first
+    .getByText(/just signed in to your account and can now open your pictures/)
+    .first()
+    .waitFor();
+  const keys = [...flow.server.hub.clients].map(({ session }) => session.deviceKey?.pub);
+  expect(new Set(keys).size).toBe(2);
+});

@@ -1,3 +1,4 @@
+import { mobileDeviceKeyHost } from '../account/session/deviceKey';
 import type { Session } from '../account/session/session';
 import { createCalls } from '../calls/subsystem';
 import type { Gateway } from '../gateway/gatewaySyncs';
@@ -25,7 +26,7 @@ interface SubsystemParts {
 
 /** One line for each, in the order in which they hear frames. */
 export const createSubsystems = ({ gateway, alerts, hosts }: SubsystemParts) => ({
-  media: createMedia(gateway, hosts),
+  media: createMedia(gateway, { ...hosts, ...alerts, deviceKeys: mobileDeviceKeyHost }),
   calls: createCalls(gateway),
   time: createTime(gateway, alerts),
 });

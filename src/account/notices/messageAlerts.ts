@@ -1,5 +1,5 @@
 // What the person hears of live news: a short notice while they use the app, else a notification.
-import { type MediaKeyNotice, mediaKeyNoticeText } from '../../e2e/mediaKeys/sendKeys';
+import { type MediaKeyNotice, mediaKeyNoticeText } from '../../e2e/mediaKeys/keyNotices';
 import type { NoticeBoard } from '../../state/stores/transientNotice';
 import type { TimeNotice, TimeNoticeNames } from '../../time/records';
 import { aiRequestPreview } from '../../vocabulary/aiTexts';

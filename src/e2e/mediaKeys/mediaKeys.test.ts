@@ -13,6 +13,7 @@ import {
   sealContentKey,
 } from './channelKeys';
 import { type ContentKey, parseKeyEnvelope, serializeKeyEnvelope } from './contentKey';
+import { mediaKeyNoticeText } from './keyNotices';
 import {
   generateDeviceKeyPair,
   openWrap,
@@ -21,13 +22,7 @@ import {
   rewrap,
   wrapForDevice,
 } from './mediaWrap';
-import {
-  type MediaSendTarget,
-  mediaKeyNoticeText,
-  mintEpochWraps,
-  sealSendWraps,
-  sendKeysFor,
-} from './sendKeys';
+import { type MediaSendTarget, mintEpochWraps, sealSendWraps, sendKeysFor } from './sendKeys';
 
 const contentKey: ContentKey = { key: new Uint8Array(32).fill(7), chunkSize: 1 << 20 };
 const keyEnvelope = serializeKeyEnvelope(contentKey);

@@ -2,13 +2,18 @@
 // epoch makes its key; everybody else gets it wrapped.
 import { type Bytes, wipe } from '../../e2e/bytes';
 import { orNull } from '../../e2e/errors';
-import { cmkKcv, cmkMatchesKcv, cmkWrapForDevice, generateCmk } from '../../e2e/mediaKeys/channelKeys';
+import {
+  cmkKcv,
+  cmkMatchesKcv,
+  cmkWrapForDevice,
+  generateCmk,
+  openContentKeyToEnvelope,
+} from '../../e2e/mediaKeys/channelKeys';
 import { parseDevicePub } from '../../e2e/mediaKeys/mediaWrap';
 import { type ChannelEpochKey, mintEpochWraps } from '../../e2e/mediaKeys/sendKeys';
 import type { SendFrame } from '../../gateway/contracts';
 import { Waiters } from '../../gateway/line/waiters';
 import type { Clock } from '../../platform/clock';
-import { log } from '../../platform/log';
 import { LIVE_WAIT_MS, WAITER_TIMEOUT_MS } from '../../vocabulary/chat/timing';
 import type { ChannelEpochRef } from '../types';
 import { type DeviceKeys, type Opened, unopened } from './deviceKeys';
@@ -16,9 +21,10 @@ import type { MediaFrames } from './mediaFrames';
 
 type Named = Pick<ChannelEpochRef, 'channelId' | 'epoch'>;
 type Committed = Omit<MediaFrames['chan-epoch-committed'], keyof Named>;
+type Sealed = NonNullable<MediaFrames['media-url']['epoch']>;
 type Wrapped = Required<Pick<ChannelEpochRef, 'kcv' | 'wrap'>>;
 
-interface ChannelKeysOptions {
+export interface ChannelKeysOptions {
   readonly send: SendFrame;
   readonly awaitLive: (ms: number) => Promise<boolean>;
   readonly clock: Clock;
@@ -145,19 +151,21 @@ export function createChannelKeys({ send, awaitLive, clock, deviceKeys }: Channe
   }
 
   return {
-    open,
+    /** The key envelope of an item, sealed under its channel's key. */
+    async openSeal(sealed: Sealed, boundTo: string): Promise<Opened<string>> {
+      const cmk = await open(sealed, sealed);
+      if ('reason' in cmk) return cmk;
+      const { channelId, epoch, seal } = sealed;
+      const key = orNull(() => openContentKeyToEnvelope(seal, cmk.key, channelId, epoch, boundTo));
+      return key === null ? unopened('key-unavailable') : { key };
+    },
     /** The key to seal with; null when none can be had now. */
     async prepare(ref: ChannelEpochRef): Promise<ChannelEpochKey | null> {
       if (!deviceKeys.hasKey) return null;
       const { channelId, epoch, kcv, wrap } = ref;
       const begun = life;
-      try {
-        const cmk = await (kcv === undefined ? makeOnce(ref) : obtain(ref, kcv, wrap));
-        return cmk && begun === life ? { channelId, epoch, cmk } : null;
-      } catch (error) {
-        log.warn('[media] channel epoch key unavailable:', error);
-        return null;
-      }
+      const cmk = await (kcv === undefined ? makeOnce(ref) : obtain(ref, kcv, wrap));
+      return cmk && begun === life ? { channelId, epoch, cmk } : null;
     },
     /** The same key for a device that lacks it. */
     async rewrap(need: MediaFrames['chan-epoch-needed']['items'][number]) {

@@ -1,6 +1,6 @@
 // This device's key pair as the server knows it: one for each connection. Media keys come wrapped to it, and
 // other devices that lack one get it from here.
-import type { MediaKeyNotice } from '../../e2e/mediaKeys/sendKeys';
+import type { MediaKeyNotice } from '../../e2e/mediaKeys/keyNotices';
 import type { SendFrame } from '../../gateway/contracts';
 import type { Clock } from '../../platform/clock';
 import { log } from '../../platform/log';

@@ -1,4 +1,4 @@
-import type { MediaKeyNotice } from '../../e2e/mediaKeys/sendKeys';
+import type { MediaKeyNotice } from '../../e2e/mediaKeys/keyNotices';
 import type { Holder, SendFrame } from '../../gateway/contracts';
 import { createSynchroniser, type Handlers } from '../../gateway/synchroniser';
 import type { Clock } from '../../platform/clock';
@@ -7,8 +7,8 @@ import { unsentKeepsQuarantine } from '../../vocabulary/files/mediaFiles';
 import { given } from '../../vocabulary/given';
 import { mediaSends } from '../frames';
 import type { DeviceKeyHost, EvidenceHost, MediaHolder, MediaSyncApi } from '../types';
-import { createChannelKeys } from './channelKeys';
 import { createDeviceKeys } from './deviceKeys';
+import { createLateChannelKeys } from './lateChannelKeys';
 import { type MediaFrames, mediaFrames } from './mediaFrames';
 import { createMediaQuestions } from './mediaQuestions';
 import { createMediaUrls } from './mediaUrls';
@@ -48,7 +48,7 @@ export function createMediaSync(options: MediaSyncOptions) {
     onReady: () => keyListeners.call(null),
   });
   const hasKey = () => deviceKeys.hasKey;
-  const channelKeys = createChannelKeys({ ...line, deviceKeys });
+  const channelKeys = createLateChannelKeys({ ...line, deviceKeys });
   const urls = createMediaUrls({ ...line, deviceKeys, channelKeys });
   const questions = createMediaQuestions({ ...line, hasKey });
   const reserves = createReserveHolder({
@@ -114,7 +114,7 @@ export function createMediaSync(options: MediaSyncOptions) {
     'media-key-needed': ({ items }) =>
       void deviceKeys.answerNeeds('media-key-wrap', items, deviceKeys.rewrap),
     'media-key': ({ mediaIds }) => keyListeners.call(mediaIds),
-    'chan-epoch-committed': (frame) => void channelKeys.onCommitted(frame),
+    'chan-epoch-committed': channelKeys.onCommitted,
     'chan-epoch-needed': ({ items }) =>
       void deviceKeys.answerNeeds('chan-epoch-wrap', items, channelKeys.rewrap),
     'chan-epoch-key'(frame) {

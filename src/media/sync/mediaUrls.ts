@@ -1,14 +1,12 @@
 // Where a picture or file can be fetched, with the key that opens it.
-import { orNull } from '../../e2e/errors';
-import { openContentKeyToEnvelope } from '../../e2e/mediaKeys/channelKeys';
 import type { SendFrame } from '../../gateway/contracts';
 import { Waiters } from '../../gateway/line/waiters';
 import type { Clock } from '../../platform/clock';
 import { LIVE_WAIT_MS, WAITER_TIMEOUT_MS } from '../../vocabulary/chat/timing';
 import { remember } from '../../vocabulary/maps';
 import type { MediaUrl, MediaUrlAnswer } from '../types';
-import type { ChannelKeys } from './channelKeys';
-import { type DeviceKeys, type Opened, unopened } from './deviceKeys';
+import type { DeviceKeys, Opened } from './deviceKeys';
+import type { LateChannelKeys } from './lateChannelKeys';
 import type { MediaFrames } from './mediaFrames';
 
 /** An address that ends sooner is not worth beginning with. */
@@ -16,14 +14,12 @@ const MIN_LIFE_MS = 30_000;
 const MAX_LATE = 64;
 const MAX_ASKED = 256;
 
-type Sealed = NonNullable<MediaFrames['media-url']['epoch']>;
-
 interface MediaUrlsOptions {
   readonly send: SendFrame;
   readonly awaitLive: (ms: number) => Promise<boolean>;
   readonly clock: Clock;
   readonly deviceKeys: DeviceKeys;
-  readonly channelKeys: ChannelKeys;
+  readonly channelKeys: Pick<LateChannelKeys, 'openSeal'>;
 }
 
 const RETRY: MediaUrlAnswer = { ok: false, reason: 'retry' };
@@ -34,14 +30,6 @@ export function createMediaUrls({ send, awaitLive, clock, deviceKeys, channelKey
   /** Answers whose askers had given up; each is good for one more. */
   const late = new Map<string, MediaUrl>();
   let life = 0;
-
-  async function openSeal(epoch: Sealed, boundTo: string): Promise<Opened<string>> {
-    const cmk = await channelKeys.open(epoch, epoch);
-    if ('reason' in cmk) return cmk;
-    const { channelId, epoch: number, seal } = epoch;
-    const key = orNull(() => openContentKeyToEnvelope(seal, cmk.key, channelId, number, boundTo));
-    return key === null ? unopened('key-unavailable') : { key };
-  }
 
   async function openWrap(wrap: string, boundTo: string): Promise<Opened<string>> {
     const begun = deviceKeys.connection;
@@ -72,7 +60,7 @@ export function createMediaUrls({ send, awaitLive, clock, deviceKeys, channelKey
       const begun = life;
       const boundTo = servedAs || mediaId;
       const opened = epoch
-        ? await openSeal(epoch, boundTo)
+        ? await channelKeys.openSeal(epoch, boundTo)
         : wrap
           ? await openWrap(wrap, boundTo)
           : { key: keyEnvelope };

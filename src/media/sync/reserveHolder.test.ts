@@ -1,10 +1,13 @@
-import { expect, test, vi } from 'vitest';
+import { beforeAll, expect, test, vi } from 'vitest';
 import { b64u } from '../../e2e/bytes';
 import { serializeKeyEnvelope } from '../../e2e/mediaKeys/contentKey';
 import { generateDeviceKeyPair } from '../../e2e/mediaKeys/mediaWrap';
 import { startMediaSync } from '../doubles/mediaSync';
 import type { MediaHolder } from '../types';
 import { RESERVE_BUSY_RETRY_MS, RESERVE_DEFER_RETRY_MS } from './reserveHolder';
+
+// What the app fetches only when it needs it is there from the start, so that no test waits for it.
+beforeAll(() => import('./reserveDone'));
 
 const keyEnvelope = serializeKeyEnvelope({ key: new Uint8Array(32), chunkSize: 65_536 });
 const devices = [{ keyId: 'k', pub: b64u(generateDeviceKeyPair().publicKey) }];

@@ -16,7 +16,7 @@ import {
 import type { ChannelEpochRef, HeldItem, MediaHolder } from '../types';
 import type { MediaFrames } from './mediaFrames';
 import { createRecents } from './recents';
-import { type ReserveGrant, reserveDoneFrame } from './reserveDone';
+import type { ReserveGrant } from './reserveDone';
 
 export const RESERVE_BUSY_RETRY_MS = 5000;
 const BUSY_RETRIES = 3;
@@ -153,8 +153,13 @@ export function createReserveHolder(options: ReserveHolderOptions) {
     if (!holds(slot)) return 'defer';
     if (grant.epoch && !epochKey) return 'defer';
     if (!grant.epoch && !grant.devices?.length) return null;
-    const put = await holder.encryptAndPut(grant.reserveId, slot.item, grant).catch(() => 'defer' as const);
-    return put === 'defer' ? put : put && reserveDoneFrame(grant, put.keyEnvelope, epochKey);
+    try {
+      const { reserveDoneFrame } = await import('./reserveDone');
+      const put = await holder.encryptAndPut(grant.reserveId, slot.item, grant);
+      return put === 'defer' ? put : put && reserveDoneFrame(grant, put.keyEnvelope, epochKey);
+    } catch {
+      return 'defer';
+    }
   }
 
   async function serve(slot: Slot): Promise<void> {
