@@ -1,0 +1,74 @@
+// What a voice note looks like, how fast it may play, and which one comes next.
+import type { ChatMessage } from '../chat/messages';
+
+/** Bars of a waveform as it is made here; one from elsewhere may have 16 to 128. */
+const WAVEFORM_BARS = 64;
+const WAVEFORM_RE = /^[A-Za-z0-9_-]{16,128}$/;
+const LEVELS = 'ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789-_';
+/** Quieter than this is silence, which isn't drawn as if it were speech. */
+const SILENCE = 0.02;
+/** Even silence shows as a small bar. */
+const LEAST_BAR = 0.06;
+/** How often the level is taken while a note is recorded. */
+export const LEVEL_SAMPLE_MS = 100;
+
+const clamp = (level: number): number => (Number.isFinite(level) ? Math.min(1, Math.max(0, level)) : 0);
+
+/** Spreads levels over `bars`: of many the loudest counts, and between few it runs in a straight line. */
+export function resampleWaveform(levels: readonly number[], bars: number): number[] {
+  const count = levels.length;
+  if (count === 0 || bars <= 0) return [];
+  return Array.from({ length: bars }, (_, bar) => {
+    if (count >= bars) {
+      const from = Math.floor((bar * count) / bars);
+      const to = Math.max(from + 1, Math.floor(((bar + 1) * count) / bars));
+      return Math.max(0, ...levels.slice(from, to));
+    }
+    const at = bars === 1 ? 0 : (bar * (count - 1)) / (bars - 1);
+    const before = Math.floor(at);
+    const [a = 0, b = a] = levels.slice(before, before + 2);
+    return a + (b - a) * (at - before);
+  });
+}
+
+/** A character for each bar; none without levels. */
+export function waveformFromLevels(levels: readonly number[], bars = WAVEFORM_BARS): string | undefined {
+  const drawn = resampleWaveform(levels.map(clamp), bars);
+  if (drawn.length === 0) return undefined;
+  const loudest = Math.max(...drawn);
+  const scale = loudest >= SILENCE ? 1 / loudest : 1;
+  return drawn.map((level) => LEVELS[Math.min(63, Math.round(level * scale * 63))]).join('');
+}
+
+/** Levels from 0 to 1; null for a text that is no waveform. */
+export const decodeWaveform = (text: unknown): number[] | null =>
+  typeof text === 'string' && WAVEFORM_RE.test(text)
+    ? Array.from(text, (char) => Math.max(LEAST_BAR, LEVELS.indexOf(char) / 63))
+    : null;
+
+export const dbToLevel = (db: number): number => (Number.isFinite(db) ? clamp(10 ** (db / 20)) : 0);
+
+const PLAYBACK_RATES: readonly number[] = [1, 1.5, 2];
+
+export const nextPlaybackRate = (rate: number): number =>
+  PLAYBACK_RATES[(PLAYBACK_RATES.indexOf(rate) + 1) % PLAYBACK_RATES.length]!;
+export const knownPlaybackRate = (rate: number): number => (PLAYBACK_RATES.includes(rate) ? rate : 1);
+export const playbackRateLabel = (rate: number): string => `${rate}×`;
+
+type WithMedia = Pick<ChatMessage, 'fromUserId' | 'attachments'>;
+
+/** The notes after this one that somebody else has sent and nobody has played here yet. */
+export function* unplayedVoices(
+  messages: readonly WithMedia[],
+  mediaId: string,
+  { selfId, isPlayed }: { readonly selfId: string | null; isPlayed(mediaId: string): boolean },
+): Generator<string> {
+  let passed = false;
+  for (const { fromUserId, attachments = [] } of messages) {
+    for (const { kind, mediaId: id } of attachments) {
+      if (kind !== 'voice') continue;
+      if (passed && fromUserId !== selfId && !isPlayed(id)) yield id;
+      if (id === mediaId) passed = true;
+    }
+  }
+}
