@@ -1,12 +1,14 @@
 // Work over many bytes, for wherever it runs: in a worker of its own, or on the page where there is none.
 import { aesGcmOpen, aesGcmSeal } from './aesGcm';
 import { type RunningHash, startHash } from './crypto';
+import { drawingWork } from './drawingWork';
 
 type Bytes = Uint8Array<ArrayBuffer>;
 
 const hashes = new Map<number, RunningHash>();
 
 export const bulkWork = {
+  ...drawingWork,
   seal: aesGcmSeal,
   open: aesGcmOpen,
   hashMore(id: number, data: Bytes) {

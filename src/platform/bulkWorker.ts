@@ -2,10 +2,10 @@ import { bulkWork } from './bulkWork';
 
 type Work = (...args: readonly unknown[]) => unknown;
 
-addEventListener('message', ({ data }: MessageEvent<[number, keyof typeof bulkWork, unknown[]]>) => {
+addEventListener('message', async ({ data }: MessageEvent<[number, keyof typeof bulkWork, unknown[]]>) => {
   const [call, name, args] = data;
   try {
-    postMessage([call, true, (bulkWork[name] as Work)(...args)]);
+    postMessage([call, true, await (bulkWork[name] as Work)(...args)]);
   } catch (error) {
     postMessage([call, false, error]);
   }

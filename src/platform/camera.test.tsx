@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { openCamera } from './camera';
+import { pictures } from './pictures';
 import { videos } from './videos';
 
 test('the camera takes a picture, and a video that can be looked at', async () => {
@@ -15,8 +16,9 @@ test('the camera takes a picture, and a video that can be looked at', async () =
   const video = await recording.video;
   const facts = await videos.look(video);
   expect(facts.w).toBeGreaterThan(0);
-  const poster = await videos.poster(video, () => ({ w: 16, h: 9 }));
-  expect(new Set(poster.pixels()).size).toBeGreaterThan(2);
+  const size = { w: 16, h: 9 };
+  const poster = await pictures.draw(await videos.poster(video, size), size);
+  expect(new Set(await poster.pixels()).size).toBeGreaterThan(2);
   camera.close();
   expect(camera.stream.getTracks().every((track) => track.readyState === 'ended')).toBe(true);
 });

@@ -31,13 +31,14 @@ test('a picture taken upright is drawn upright, at the size asked for', async ()
   expect(await pictures.sizeOf(photo)).toEqual({ w: 200, h: 400 });
 
   const drawing = await pictures.draw(photo, { w: 20, h: 40 });
-  expect([colourAt(drawing.pixels(), 0), colourAt(drawing.pixels(), 20 * 40 - 1)]).toEqual(['red', 'blue']);
+  const pixels = await drawing.pixels();
+  expect([colourAt(pixels, 0), colourAt(pixels, 20 * 40 - 1)]).toEqual(['red', 'blue']);
   const sent = await drawing.encode('image/webp', 0.8);
   expect(sent.type).toBe('image/webp');
   expect(await pictures.sizeOf(sent)).toEqual({ w: 20, h: 40 });
 
   const part = await pictures.draw(photo, { w: 10, h: 10 }, { x: 0, y: 200, w: 200, h: 200 });
-  expect(colourAt(part.pixels(), 0)).toBe('blue');
+  expect(colourAt(await part.pixels(), 0)).toBe('blue');
 });
 
 test('what is no picture is refused', async () => {

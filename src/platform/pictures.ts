@@ -1,4 +1,7 @@
-// Pictures decoded, scaled and encoded by the browser, which does the heavy part off the page's thread.
+// Pictures decoded, scaled and encoded by the browser, away from the page.
+import { createBulkRunner } from './bulkRunner';
+
+const run = createBulkRunner();
 
 export interface Size {
   readonly w: number;
@@ -16,7 +19,7 @@ export interface Drawing extends Size {
   /** Rejects where the browser can't write that type. */
   encode(type: 'image/webp', quality: number): Promise<Blob>;
   /** Four bytes a pixel, row after row: red, green, blue and opacity. */
-  pixels(): Uint8ClampedArray;
+  pixels(): Promise<Uint8ClampedArray>;
   close(): void;
 }
 
@@ -44,50 +47,23 @@ async function sizeOf(picture: Blob): Promise<Size> {
   }
 }
 
-/** Of something that the browser can already draw, or of a part of it. */
-export function drawingOf(source: CanvasImageSource, { w, h }: Size, part?: Crop): Drawing {
-  const canvas = new OffscreenCanvas(w, h);
-  const context = canvas.getContext('2d');
-  if (!context) throw new Error('There is no memory for another picture');
-  context.imageSmoothingQuality = 'high';
-  if (part) context.drawImage(source, part.x, part.y, part.w, part.h, 0, 0, w, h);
-  else context.drawImage(source, 0, 0, w, h);
-  return {
-    w,
-    h,
-    async encode(type, quality) {
-      const encoded = await canvas.convertToBlob({ type, quality });
-      // What it can't write becomes a PNG without a word.
-      if (encoded.type !== type) throw new Error(`This browser writes no ${type}`);
-      return encoded;
-    },
-    pixels: () => context.getImageData(0, 0, w, h).data,
-    close() {
-      // Its memory goes now, and not when the page is tidied next.
-      canvas.width = 0;
-      canvas.height = 0;
-    },
-  };
-}
+let lastDrawing = 0;
 
 async function draw(picture: Blob, size: Size, crop?: Crop): Promise<Drawing> {
-  // Scaled while it is decoded, so that the large picture never reaches the page.
+  lastDrawing++;
+  const id = lastDrawing;
   const whole = crop ? await sizeOf(picture) : size;
   const scale = crop ? Math.min(1, size.w / crop.w) : 1;
-  const bitmap = await createImageBitmap(picture, {
-    resizeWidth: Math.max(1, Math.round(whole.w * scale)),
-    resizeHeight: Math.max(1, Math.round(whole.h * scale)),
-    resizeQuality: 'high',
-  });
-  try {
-    return drawingOf(
-      bitmap,
-      size,
-      crop && { x: crop.x * scale, y: crop.y * scale, w: crop.w * scale, h: crop.h * scale },
-    );
-  } finally {
-    bitmap.close();
-  }
+  const scaled = (length: number) => Math.max(1, Math.round(length * scale));
+  const { x, y, w, h } = crop ?? { x: 0, y: 0, ...size };
+  const part = { x: x * scale, y: y * scale, w: w * scale, h: h * scale };
+  await run('draw', id, picture, { w: scaled(whole.w), h: scaled(whole.h) }, size, part);
+  return {
+    ...size,
+    encode: (type, quality) => run('encodeDrawing', id, type, quality),
+    pixels: () => run('drawingPixels', id),
+    close: () => void run('closeDrawing', id),
+  };
 }
 
 export const pictures: Pictures = { sizeOf, draw };

@@ -1,4 +1,4 @@
-import { type Drawing, drawingOf, type Size } from './pictures';
+import type { Size } from './pictures';
 
 export interface VideoFacts extends Size {
   /** Null for one that doesn't say, such as a live recording. */
@@ -8,8 +8,8 @@ export interface VideoFacts extends Size {
 export interface Videos {
   /** What the browser finds in the file; rejects when it can't play it. */
   look(video: Blob): Promise<VideoFacts>;
-  /** A picture from near its beginning, at the size that `scale` makes of its own. */
-  poster(video: Blob, scale: (size: Size) => Size): Promise<Drawing>;
+  /** A picture from near its beginning. */
+  poster(video: Blob, size: Size): Promise<Blob>;
 }
 
 /** A player may wait for good for what a damaged file doesn't hold. */
@@ -49,19 +49,20 @@ interface Player {
   happened(event: string): Promise<unknown>;
 }
 
-const sizeOf = ({ videoWidth: w, videoHeight: h }: HTMLVideoElement): Size => ({ w, h });
-
 export const videos: Videos = {
   look: (video) =>
     withPlayer(video, async ({ element }) => ({
-      ...sizeOf(element),
+      w: element.videoWidth,
+      h: element.videoHeight,
       durationMs: Number.isFinite(element.duration) ? Math.round(element.duration * 1000) : null,
     })),
-  poster: (video, scale) =>
+  poster: (video, { w, h }) =>
     withPlayer(video, async ({ element, happened }) => {
       const shown = happened('seeked');
       element.currentTime = Math.min(POSTER_AT_S, element.duration / 2);
       await shown;
-      return drawingOf(element, scale(sizeOf(element)));
+      const canvas = new OffscreenCanvas(w, h);
+      canvas.getContext('2d')?.drawImage(element, 0, 0, w, h);
+      return canvas.convertToBlob();
     }),
 };

@@ -10,7 +10,7 @@ import { apiOf, createStore } from '../../state/store';
 import { MAX_AVATAR_BYTES } from '../../vocabulary/limits';
 import { isSuccess } from '../file/put';
 import type { AvatarRefusal } from '../refusals';
-import { encodeWithin } from '../send/prepareImage';
+import { encodeWithin } from '../send/encodeWithin';
 import type { RunningSends } from '../send/runningSends';
 import type { PutGrant, RelayFileIo } from '../types';
 import { coverCrop } from './crop';

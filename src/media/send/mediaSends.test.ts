@@ -172,7 +172,7 @@ test('a change of account ends what is under way, and its late end touches nothi
   const { sends, running, message, uploading, finish, post, draft, showNotice } = start();
   const outcome = sends.send(message(), [preparedImage('a')]);
   await uploading();
-  sends.endAll();
+  running.endAll();
   finish(done);
   expect(await outcome).toEqual({ kind: 'returned' });
   expect([post.mock.calls.length, draft(), showNotice.mock.calls.length]).toEqual([0, null, 0]);

@@ -62,9 +62,6 @@ const previewOf = (item: PreparedMedia): SendPreviewItem => {
  * in the outbox, or back in the composer it came from.
  */
 export class MediaSends {
-  /** Rises when the account goes; what was under way for it then touches nothing any more. */
-  private life = 0;
-
   constructor(private readonly hosts: MediaSendHosts) {}
 
   /** Null while another message with media is on its way there. */
@@ -97,12 +94,6 @@ export class MediaSends {
     }
   }
 
-  /** Ends all that is under way, and leaves it written down as unfinished. */
-  endAll(): void {
-    this.life++;
-    this.hosts.running.endAll();
-  }
-
   private begin(
     message: MediaMessage,
     items: readonly SendPreviewItem[],
@@ -120,7 +111,6 @@ export class MediaSends {
     prepare: () => Promise<PreparedPicks>,
   ): Promise<MediaSendOutcome> {
     const { unfinished, uploads } = this.hosts;
-    const { life } = this;
     const { signal } = send;
     const note = unfinished.note(message);
     const giveBack = (items: readonly PreparedMedia[], failure?: FailedUpload) => {
@@ -130,7 +120,7 @@ export class MediaSends {
     };
 
     const picks = await prepare();
-    if (life !== this.life) return { kind: 'returned' };
+    if (!send.isCurrent()) return { kind: 'returned' };
     const items = picks.prepared;
     if (items.length === 0 && !signal.aborted) {
       giveBack(items, { reason: 'unusable' });
@@ -141,7 +131,7 @@ export class MediaSends {
 
     const { ref, keepFor: retention, text, extras, post } = message;
     const result = await uploads.upload({ ref, items, retention, signal, onProgress: send.report });
-    if (life !== this.life) return { kind: 'returned' };
+    if (!send.isCurrent()) return { kind: 'returned' };
     if (!result.ok || signal.aborted) {
       if (result.ok) uploads.discard(result.media.attachments);
       giveBack(items, result.ok ? undefined : result);

@@ -2,8 +2,8 @@ import { expect, test, vi } from 'vitest';
 import { sha256 } from '../../platform/crypto';
 import { createFakePictures, drawing, fakePicture, fakeVideos } from '../../platform/doubles/pictures';
 import { MOBILE_FILE_SEND_MAX_BYTES } from '../../vocabulary/limits';
+import { encodeWithin } from './encodeWithin';
 import { createPicking, type PickingHosts } from './picking';
-import { encodeWithin } from './prepareImage';
 import { RunningSends } from './runningSends';
 import { canShrinkToFit, shrinkBitrate, shrunkSize } from './videoShrink';
 

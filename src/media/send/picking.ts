@@ -62,6 +62,9 @@ export function createPicking(hosts: PickingHosts): Picking {
     }
   };
 
+  const posterHash = (file: Blob, size: Size) =>
+    thumbnailHash(async () => pictures.draw(await videos.poster(file, size), size));
+
   /** `looks`: it goes as a video, and is shown as one before it is played. */
   const asFile = async (
     file: Blob,
@@ -77,9 +80,7 @@ export function createPicking(hosts: PickingHosts): Picking {
     bytes: file.size,
     sha256: await io.hashFile(file),
     ...(looks !== undefined && {
-      video: looks
-        ? { ...looks, blurhash: await thumbnailHash(() => videos.poster(file, thumbnailSize)) }
-        : {},
+      video: looks ? { ...looks, blurhash: await posterHash(file, thumbnailSize(looks)) } : {},
     }),
   });
 

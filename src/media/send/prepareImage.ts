@@ -1,4 +1,4 @@
-import type { Drawing, Pictures } from '../../platform/pictures';
+import type { Pictures } from '../../platform/pictures';
 import {
   fitWithin,
   isPlausibleMediaSize,
@@ -9,6 +9,7 @@ import {
 } from '../../vocabulary/files/mediaFiles';
 import { newId } from '../../vocabulary/ids';
 import type { PreparedImage, RelayFileIo } from '../types';
+import { encodeWithin } from './encodeWithin';
 import { type Picked, typeOfPick } from './picks';
 import { thumbnailHash, thumbnailSize } from './thumbnailHash';
 
@@ -18,23 +19,6 @@ const GOOD_BYTES = 1_048_576;
 export interface ImageHosts {
   readonly pictures: Pictures;
   readonly io: Pick<RelayFileIo, 'hashFile'>;
-}
-
-/** Encodes at ever lower quality while that helps. */
-export async function encodeWithin(
-  drawing: Drawing,
-  qualities: readonly number[],
-  goodBytes: number,
-): Promise<Blob> {
-  let best: Blob | null = null;
-  for (const quality of qualities) {
-    const encoded = await drawing.encode('image/webp', quality);
-    if (best && encoded.size >= best.size) break;
-    best = encoded;
-    if (best.size <= goodBytes) break;
-  }
-  if (!best) throw new Error('There is no quality to encode at');
-  return best;
 }
 
 /**

@@ -34,6 +34,8 @@ export interface RunningWork {
 }
 
 export interface RunningSend extends RunningWork {
+  /** False once the account has gone: then the work must touch nothing any more. */
+  isCurrent(): boolean;
   report(fraction: number): void;
   show(items: readonly SendPreviewItem[]): void;
 }
@@ -58,15 +60,15 @@ export class RunningSends {
     const controller = new AbortController();
     this.controllers.set(key, controller);
     const work = this.track(controller);
+    const isCurrent = () => this.controllers.get(key) === controller;
     const change = (step: (state: SendState) => SendState) => {
       const state = this.store.get().get(key);
-      if (state && this.controllers.get(key) === controller) {
-        this.store.set(withKey(this.store.get(), key, step(state)));
-      }
+      if (state && isCurrent()) this.store.set(withKey(this.store.get(), key, step(state)));
     };
     this.store.set(withKey(this.store.get(), key, { progress: 0, stopping: false, preview }));
     return {
       signal: work.signal,
+      isCurrent,
       report(fraction) {
         const progress = Math.floor(Math.min(1, Math.max(0, fraction)) * 100) / 100;
         change((state) => (state.progress === progress ? state : { ...state, progress }));
@@ -74,7 +76,7 @@ export class RunningSends {
       show: (items) => change((state) => ({ ...state, preview: { ...state.preview, items } })),
       end: () => {
         work.end();
-        if (this.controllers.get(key) !== controller) return;
+        if (!isCurrent()) return;
         this.controllers.delete(key);
         this.store.set(withoutKey(this.store.get(), key));
       },

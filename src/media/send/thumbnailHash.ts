@@ -10,7 +10,7 @@ export const thumbnailSize = ({ w, h }: Size): Size => fitWithin(w, h, THUMB_MAX
 export async function thumbnailHash(draw: () => Promise<Drawing>): Promise<string> {
   try {
     const drawing = await draw();
-    const hash = rgbaToThumbHash(drawing.w, drawing.h, drawing.pixels());
+    const hash = rgbaToThumbHash(drawing.w, drawing.h, await drawing.pixels());
     drawing.close();
     return bytesToBase64(hash).slice(0, MAX_BLURHASH_LEN);
   } catch (error) {

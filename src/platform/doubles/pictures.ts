@@ -15,7 +15,7 @@ async function sizeOf(picture: Blob): Promise<Size> {
 export const drawing = (size: Size, encodedBytes: (quality: number) => number = () => 100): Drawing => ({
   ...size,
   encode: async (type, quality) => fakePicture(size, type, encodedBytes(quality)),
-  pixels: () => new Uint8ClampedArray(size.w * size.h * 4).fill(200),
+  pixels: async () => new Uint8ClampedArray(size.w * size.h * 4).fill(200),
   close() {},
 });
 
@@ -29,5 +29,5 @@ export const createFakePictures = (encodedBytes?: (quality: number) => number): 
 
 export const fakeVideos: Videos = {
   look: async (video) => ({ ...(await sizeOf(video)), durationMs: 60_000 }),
-  poster: async (video, scale) => drawing(scale(await sizeOf(video))),
+  poster: async (_video, size) => fakePicture(size, 'image/png'),
 };

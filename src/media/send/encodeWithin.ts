@@ -1,0 +1,18 @@
+import type { Drawing } from '../../platform/pictures';
+
+/** Encodes at ever lower quality while that helps. */
+export async function encodeWithin(
+  drawing: Drawing,
+  qualities: readonly number[],
+  goodBytes: number,
+): Promise<Blob> {
+  let best: Blob | null = null;
+  for (const quality of qualities) {
+    const encoded = await drawing.encode('image/webp', quality);
+    if (best && encoded.size >= best.size) break;
+    best = encoded;
+    if (best.size <= goodBytes) break;
+  }
+  if (!best) throw new Error('There is no quality to encode at');
+  return best;
+}

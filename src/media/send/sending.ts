@@ -1,0 +1,72 @@
+// All that sending media takes. It is no part of the first download: most people read first.
+import type { Clock } from '../../platform/clock';
+import type { Folder } from '../../platform/files';
+import { keepAwake } from '../../platform/keepAwake';
+import { pickers } from '../../platform/pickers';
+import { pictures } from '../../platform/pictures';
+import type { SecureStore } from '../../platform/secureStore';
+import { shrinkVideo } from '../../platform/videoShrinker';
+import { videos } from '../../platform/videos';
+import { createStoreCell } from '../../state/storeCell';
+import { handBack } from '../../state/stores/drafts';
+import type { NoticeBoard } from '../../state/stores/transientNotice';
+import { mediaTierApplies, type RetentionPick } from '../../vocabulary/files/media';
+import type { MediaClient } from '../client/mediaClient';
+import type { MediaOffers } from '../client/offers';
+import type { LocalMediaStore, MediaSyncApi, RelayFileIo } from '../types';
+import { type CarryMedia, createForwardMedia } from './forwardMedia';
+import { MediaSends } from './mediaSends';
+import { createPicking, type Picking } from './picking';
+import type { RunningSends } from './runningSends';
+import { UnfinishedSends } from './unfinishedSends';
+import { createUploads } from './upload';
+
+export interface SendingHosts {
+  readonly clock: Clock;
+  readonly secureStore: SecureStore;
+  readonly media: () => Folder;
+  readonly notices: Pick<NoticeBoard, 'showNotice'>;
+  readonly running: RunningSends;
+  readonly io: RelayFileIo;
+  readonly store: LocalMediaStore;
+  readonly sync: MediaSyncApi;
+  readonly client: Pick<MediaClient, 'ensure'>;
+  readonly selfId: () => string | null;
+  /** What the server takes, and what the person has set; both asked at the moment of use. */
+  readonly offers: () => MediaOffers;
+  readonly defaultRetention: () => RetentionPick;
+}
+
+export interface Sending {
+  readonly picking: Picking;
+  readonly sends: MediaSends;
+  /** For the attachments of a message that is forwarded. */
+  readonly carryMedia: CarryMedia;
+}
+
+export function createSending(hosts: SendingHosts): Sending {
+  const { clock, running, io, store, sync, client, selfId, offers, defaultRetention } = hosts;
+  const uploads = createUploads({ sync, io, store });
+  const picking = createPicking({
+    ...{ pickers, pictures, videos, shrinkVideo, keepAwake },
+    ...{ io, sends: running, takes: offers },
+  });
+  const unfinished = new UnfinishedSends(
+    createStoreCell(hosts.secureStore, 'rozerivu.unfinishedSends.v1'),
+    hosts.media,
+  );
+  return {
+    picking,
+    sends: new MediaSends({
+      ...{ clock, running, unfinished, uploads, picking },
+      drafts: { handBack },
+      notices: hosts.notices,
+    }),
+    carryMedia: createForwardMedia({
+      ...{ uploads, store, selfId, sends: running, takes: offers },
+      fetch: client.ensure,
+      isTiered: (ref) => offers().tiers && mediaTierApplies(ref, offers().epochs),
+      choice: defaultRetention,
+    }),
+  };
+}
