@@ -49,6 +49,48 @@ export interface Folder {
   move(from: string, to: string): Promise<void>;
 }
 
+/** Each write costs a call to the browser's other process, which takes as long as writing this much. */
+const WRITTEN_AT_ONCE = 1024 * 1024;
+
+/** Writes in large pieces, one of them while the next is gathered. What fails is heard of by a later call. */
+function inLargePieces(writer: FileWriter): FileWriter {
+  let gathering = new Uint8Array(WRITTEN_AT_ONCE);
+  let spare = new Uint8Array(WRITTEN_AT_ONCE);
+  let filled = 0;
+  let writing: Promise<void> = Promise.resolve();
+  const flush = async () => {
+    await writing;
+    if (filled === 0) return;
+    writing = writer.write(gathering.subarray(0, filled));
+    writing.catch(() => {});
+    [gathering, spare] = [spare, gathering];
+    filled = 0;
+  };
+  return {
+    async write(data) {
+      if (data instanceof Blob) {
+        await flush();
+        await writing;
+        await writer.write(data);
+        return;
+      }
+      for (let at = 0; at < data.length; ) {
+        const part = data.subarray(at, at + gathering.length - filled);
+        gathering.set(part, filled);
+        filled += part.length;
+        at += part.length;
+        if (filled === gathering.length) await flush();
+      }
+    },
+    async close() {
+      await flush();
+      await writing;
+      await writer.close();
+    },
+    abort: writer.abort,
+  };
+}
+
 export function createFolder(openBackend: () => Promise<FileBackend>): Folder {
   const index = new Map<string, FileStat>();
   const writers = new Map<string, FileWriter>();
@@ -147,7 +189,7 @@ export function createFolder(openBackend: () => Promise<FileBackend>): Folder {
       inTurn(async (backend) => {
         const writer = await startWriter(backend, name, append);
         // In turn as well, so that a deletion falls before or after it, never within.
-        return { ...writer, close: () => inTurn(() => writer.close()) };
+        return inLargePieces({ ...writer, close: () => inTurn(() => writer.close()) });
       }),
     delete: (name) => inTurn((backend) => remove(backend, name)),
     deleteAll: (prefix) =>

@@ -7,6 +7,7 @@ import type { EncryptedFile, RelayFileIo, WorkOptions } from '../types';
 import { ciphertextTotalSize, createEncryptor, DEFAULT_CHUNK_SIZE } from './envelope';
 import { eachPercent } from './percent';
 import { putFile } from './put';
+import { startReading } from './reading';
 import { receiveFile } from './receive';
 import { createScratch } from './scratch';
 
@@ -16,24 +17,25 @@ export interface FileIoHosts {
   readonly clock: Clock;
 }
 
-const HASHED_AT_ONCE = 1024 * 1024;
-
-/** Rejects when the file is gone or was changed since it was picked. */
-const readPart = async (file: Blob, at: number, length: number) =>
-  new Uint8Array(await file.slice(at, at + length).arrayBuffer());
+const HASHED_AT_ONCE = 512 * 1024;
 
 async function hashFile(file: Blob, { signal, onProgress }: WorkOptions = {}): Promise<string> {
   const report = eachPercent(onProgress);
   const hash = startBulkHash();
+  const reading = startReading(file);
   try {
-    for (let at = 0; at < file.size; at += HASHED_AT_ONCE) {
+    for (let at = 0; at < file.size; ) {
       signal?.throwIfAborted();
-      await hash.update(await readPart(file, at, HASHED_AT_ONCE));
-      report(Math.min(1, (at + HASHED_AT_ONCE) / file.size));
+      const piece = await reading.next(Math.min(HASHED_AT_ONCE, file.size - at));
+      await hash.update(piece);
+      at += piece.length;
+      report(at / file.size);
     }
   } catch (error) {
     await hash.digest().catch(() => {});
     throw error;
+  } finally {
+    reading.end();
   }
   return hexOf(await hash.digest());
 }
@@ -49,11 +51,12 @@ export function createFileIo({ media, transfers, clock }: FileIoHosts): RelayFil
     const report = eachPercent(onProgress);
     const { keyEnvelope, nextLength, encryptChunk } = createEncryptor(transferId, file.size);
     const out = scratch(ciphertextTotalSize(file.size, DEFAULT_CHUNK_SIZE));
+    const reading = startReading(file);
     try {
       let at = 0;
       for (let length = nextLength(); length !== null; length = nextLength()) {
         signal?.throwIfAborted();
-        await out.write(await encryptChunk(await readPart(file, at, length)));
+        await out.write(await encryptChunk(await reading.next(length)));
         at += length;
         report(file.size > 0 ? at / file.size : 1);
       }
@@ -61,6 +64,8 @@ export function createFileIo({ media, transfers, clock }: FileIoHosts): RelayFil
     } catch (error) {
       await out.discard();
       throw error;
+    } finally {
+      reading.end();
     }
   }
 

@@ -43,7 +43,9 @@ function startOpening(
         have += part.length;
         if (filled < chunk.length) break;
         const plain = await decryptor.decryptChunk(chunk);
-        chunk = new Uint8Array(decryptor.nextLength() ?? 0);
+        // The same memory serves every chunk but the last, shorter one.
+        const next = decryptor.nextLength() ?? 0;
+        if (next !== chunk.length) chunk = new Uint8Array(next);
         filled = 0;
         await Promise.all([hash.update(plain), out.write(plain)]);
       }
