@@ -11,6 +11,8 @@ export interface Client {
   readonly account: Account;
   readonly session: Session;
   presence: string;
+  /** The app moves files on, although it isn't in front. */
+  transfers?: boolean;
   mobile: boolean;
   send(frame: Frame): void;
   close(): void;

@@ -24,8 +24,8 @@ interface Handover {
 
 const runningIn = part((_: Hub) => new Set<Handover>());
 
-/** A phone that nobody looks at neither gives nor takes. */
-const isAwake = ({ presence }: Client): boolean => presence !== 'background';
+/** A phone that nobody looks at neither gives nor takes, unless it is at it already. */
+const isAwake = ({ presence, transfers }: Client): boolean => presence !== 'background' || transfers === true;
 
 function start(media: Media, giver: Client, taker: Client, hub: Hub): void {
   const handover: Handover = { roomId: newId(), media, giver, taker };

@@ -91,6 +91,7 @@ export const presence: Concern = {
     'set-presence'(from, frame, hub) {
       const was = from.presence;
       from.presence = text(frame, 'status') || 'online';
+      from.transfers = frame.transfers === true;
       if (was === 'busy' || from.presence === 'busy')
         setBusyUntil(from.account, number(frame, 'busyUntil'), hub);
       else settlePresence(from.account, hub);

@@ -1,12 +1,33 @@
 import type { MediaKeyNotice } from '../e2e/mediaKeys/keyNotices';
 import type { Gateway } from '../gateway/gatewaySyncs';
+import type { GatewayConnection } from '../gateway/line/connection';
 import type { Subsystem } from '../gateway/subsystem';
 import type { AppState } from '../platform/appState';
 import type { Folder } from '../platform/files';
+import type { ForegroundService } from '../platform/foregroundService';
 import type { FileTransfers } from '../platform/http';
 import { whenIdle } from '../platform/idle';
+import type { KeepAwake } from '../platform/keepAwake';
+import type { Pickers } from '../platform/pickers';
+import type { Pictures } from '../platform/pictures';
+import type { SocketOpener } from '../platform/socket';
+import type { PeerConnector } from '../platform/webrtc';
+import { derived } from '../state/live';
+import type { Readable } from '../state/store';
+import { prefsStore } from '../state/stores/prefsCache';
+import { subscribeToAll } from '../state/subscribeToAll';
+import { JOIN_TOKEN } from '../vocabulary/config';
+import { createAvatarSync } from './avatar/avatarSync';
+import { createMediaClient } from './client/mediaClient';
+import { createDirectHost } from './direct/directHost';
+import { createDirectSync } from './direct/directSync';
 import { createFileIo } from './file/fileIo';
 import { sweptOnce } from './file/scratch';
+import { createFileTransfers } from './relay/fileTransfers';
+import { hasVideo, RunningSends } from './send/runningSends';
+import { ServiceOwner } from './service/serviceOwner';
+import { TransferHolds } from './service/transferHolds';
+import { TransferService, type TransferWork } from './service/transferService';
 import { createMediaStore } from './store/mediaStore';
 import { createHeldCopies } from './sync/heldCopies';
 import { createMediaSync } from './sync/mediaSync';
@@ -17,26 +38,118 @@ export interface MediaHosts {
   readonly media: () => Folder;
   readonly fileTransfers: FileTransfers;
   readonly appState: AppState;
+  readonly openSocket: SocketOpener;
+  readonly connectPeer: PeerConnector;
+  readonly keepAwake: KeepAwake;
+  readonly foregroundService: ForegroundService;
+  readonly pickers: Pickers;
+  readonly pictures: Pictures;
   readonly deviceKeys: DeviceKeyHost;
   readonly onMediaKeyNotice?: (notice: MediaKeyNotice) => void;
+  readonly serverUrl: () => string;
+  readonly connection: () => Pick<GatewayConnection, 'features' | 'getIceServers' | 'getSessionId'>;
 }
 
 export function createMedia(gateway: Gateway, hosts: MediaHosts) {
-  const { clock } = gateway;
+  const { clock, selfIdRef, syncs } = gateway;
+  const { appState, connection } = hosts;
   const media = sweptOnce(hosts.media);
+  const features = () => connection().features;
   const io = createFileIo({ media, transfers: hosts.fileTransfers, clock });
   const store = createMediaStore({ media, clock });
+
+  const sends = new RunningSends();
+  const holds = new TransferHolds();
+  const serviceOwner = new ServiceOwner();
+  const workOf = derived(
+    (busy: boolean, video: boolean, sending: boolean, receiving: boolean): TransferWork => ({
+      sending: busy || sending,
+      sendingVideo: video,
+      receiving,
+    }),
+  );
+  const work: Readable<TransferWork> = {
+    get() {
+      const { sending, receiving } = holds.get();
+      return workOf(sends.isBusy.get(), hasVideo(sends.byKey.get()), sending, receiving);
+    },
+    subscribe: subscribeToAll(sends.isBusy, sends.byKey, holds),
+  };
+  const transfers = new TransferService({
+    ...hosts,
+    clock,
+    work,
+    owner: serviceOwner,
+    service: hosts.foregroundService,
+  });
+
+  const sync = createMediaSync({
+    ...gateway,
+    ...createHeldCopies({ store, io, appState, whenIdle }),
+    deviceKeys: hosts.deviceKeys,
+    onMediaKeyNotice: (notice) => hosts.onMediaKeyNotice?.(notice),
+    onMediaUnsent: (mediaIds, keepQuarantine) => void store.dropUnsent(mediaIds, keepQuarantine),
+  });
+  const client = createMediaClient({
+    ...gateway,
+    sync: sync.api,
+    io,
+    store,
+    features,
+    prefs: prefsStore.get,
+    appState,
+  });
+  const direct = createDirectSync({
+    ...gateway,
+    host: createDirectHost({
+      ...hosts,
+      clock,
+      store,
+      media,
+      io,
+      holds,
+      isAwake: () => appState.current() === 'active' || transfers.keepAlive.get(),
+      selfId: () => selfIdRef.current,
+      rooms: {
+        serverUrl: hosts.serverUrl,
+        joinToken: JOIN_TOKEN || null,
+        getIceServers: () => connection().getIceServers(),
+        getSessionId: () => connection().getSessionId(),
+      },
+    }),
+  });
+  direct.api.setDirectAutoAccept(client.takesDirect);
+
   const subsystem = {
     synchronisers: {
-      media: createMediaSync({
+      files: createFileTransfers({
         ...gateway,
-        ...createHeldCopies({ store, io, appState: hosts.appState, whenIdle }),
-        deviceKeys: hosts.deviceKeys,
-        onMediaKeyNotice: (notice) => hosts.onMediaKeyNotice?.(notice),
-        onMediaUnsent: (mediaIds, keepQuarantine) => void store.dropUnsent(mediaIds, keepQuarantine),
+        ...hosts,
+        io,
+        store,
+        holds,
+        serverLimit: () => (features().fileRelay ? (features().relayMaxBytes ?? 0) : 0),
+        newestTs: (userId) => syncs.dms.api.newestDms.get(userId)?.ts ?? 0,
+      }),
+      media: sync,
+      direct,
+      avatar: createAvatarSync({
+        ...gateway,
+        ...hosts,
+        io,
+        sends,
+        isOffered: () => features().avatars === true,
       }),
     },
-    forget: store.forget,
+    isAtWork: () => {
+      const { sending, receiving } = work.get();
+      return sending || receiving || client.isAtWork();
+    },
+    forget() {
+      sends.endAll();
+      client.endAll();
+      return store.forget();
+    },
   } satisfies Subsystem;
-  return { ...subsystem, io, store };
+  return { ...subsystem, io, store, client, sends, transfers, serviceOwner };
 }

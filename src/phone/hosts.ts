@@ -3,17 +3,23 @@ import { selfUpdateHost } from '../account/updates/selfUpdateHost';
 import { type AppState, appState } from '../platform/appState';
 import { type Clock, systemClock } from '../platform/clock';
 import { type Folder, files } from '../platform/files';
+import { type ForegroundService, foregroundService } from '../platform/foregroundService';
 import { type FileTransfers, fileTransfers } from '../platform/http';
+import { type KeepAwake, keepAwake } from '../platform/keepAwake';
 import { type Links, links } from '../platform/links';
 import { type Network, network } from '../platform/network';
 import { type OverTheAir, ota } from '../platform/ota';
+import { type Pickers, pickers } from '../platform/pickers';
+import { type Pictures, pictures } from '../platform/pictures';
 import { type SecureStore, secureStore } from '../platform/secureStore';
 import { openSocket, type SocketOpener } from '../platform/socket';
+import { connectPeer, type PeerConnector } from '../platform/webrtc';
 
 /** What the phone stands on. */
 export interface PhoneHosts {
   readonly clock: Clock;
   readonly openSocket: SocketOpener;
+  readonly connectPeer: PeerConnector;
   readonly appState: AppState;
   readonly links: Links;
   readonly network: Network;
@@ -22,12 +28,17 @@ export interface PhoneHosts {
   readonly documents: () => Folder;
   readonly media: () => Folder;
   readonly fileTransfers: FileTransfers;
+  readonly pickers: Pickers;
+  readonly pictures: Pictures;
+  readonly keepAwake: KeepAwake;
+  readonly foregroundService: ForegroundService;
   readonly selfUpdate: SelfUpdateHost;
 }
 
 export const thisDevice: PhoneHosts = {
   clock: systemClock,
   openSocket,
+  connectPeer,
   appState,
   links,
   network,
@@ -36,5 +47,9 @@ export const thisDevice: PhoneHosts = {
   documents: () => files.documents,
   media: () => files.media,
   fileTransfers,
+  pickers,
+  pictures,
+  keepAwake,
+  foregroundService,
   selfUpdate: selfUpdateHost,
 };

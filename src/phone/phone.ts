@@ -150,7 +150,8 @@ export function createPhone(session: Session, hosts: PhoneHosts = thisDevice): P
         void onboarding.load();
         return () => notices.dispose();
       },
-      () => followForeground(appState, gateway, connection),
+      subsystems.media.transfers.start,
+      () => followForeground(appState, gateway, connection, subsystems.media.transfers.keepAlive),
       () => keepToAccount(navigation, gateway),
       () => leaveGoneThread(navigation, gateway),
       () => clearClosedSearch(navigation, gateway),

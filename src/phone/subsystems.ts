@@ -25,8 +25,14 @@ interface SubsystemParts {
 }
 
 /** One line for each, in the order in which they hear frames. */
-export const createSubsystems = ({ gateway, alerts, hosts }: SubsystemParts) => ({
-  media: createMedia(gateway, { ...hosts, ...alerts, deviceKeys: mobileDeviceKeyHost }),
+export const createSubsystems = ({ gateway, alerts, session, hosts, connection }: SubsystemParts) => ({
+  media: createMedia(gateway, {
+    ...hosts,
+    ...alerts,
+    connection,
+    serverUrl: () => session.get().serverUrl,
+    deviceKeys: mobileDeviceKeyHost,
+  }),
   calls: createCalls(gateway),
   time: createTime(gateway, alerts),
 });

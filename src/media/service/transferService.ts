@@ -54,12 +54,12 @@ export class TransferService {
   }
 
   /** Gives the function that ends the watching. */
-  start(): () => void {
+  readonly start = (): (() => void) => {
     const { work, owner, appState } = this.parts;
     const leave = subscribeToAll(work, owner, { subscribe: appState.onChange })(this.evaluate);
     this.evaluate();
     return leave;
-  }
+  };
 
   private get isBusy(): boolean {
     const { sending, receiving } = this.parts.work.get();
