@@ -195,7 +195,7 @@ test('with the account goes all that was under way', async () => {
   void ada.say('file-relay-grant', { transferId: 't', url: 'up', headers: {} });
   expect(ada.holds.get().sending).toBe(true);
   ada.reset();
-  await ada.clock.advance(100);
-  expect([ada.files().transfers.size, ada.holds.get().sending]).toEqual([0, false]);
+  await vi.waitFor(() => expect(ada.holds.get().sending).toBe(false));
+  expect(ada.files().transfers.size).toBe(0);
   expect(ada.sent.some(({ type }) => type === 'file-relay-done')).toBe(false);
 });

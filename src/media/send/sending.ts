@@ -4,10 +4,9 @@ import type { Folder } from '../../platform/files';
 import { keepAwake } from '../../platform/keepAwake';
 import { pickers } from '../../platform/pickers';
 import { pictures } from '../../platform/pictures';
-import type { SecureStore } from '../../platform/secureStore';
 import { shrinkVideo } from '../../platform/videoShrinker';
 import { videos } from '../../platform/videos';
-import { createStoreCell } from '../../state/storeCell';
+import type { StoreCell } from '../../state/storeCell';
 import { handBack } from '../../state/stores/drafts';
 import type { NoticeBoard } from '../../state/stores/transientNotice';
 import { mediaTierApplies, type RetentionPick } from '../../vocabulary/files/media';
@@ -23,7 +22,8 @@ import { createUploads } from './upload';
 
 export interface SendingHosts {
   readonly clock: Clock;
-  readonly secureStore: SecureStore;
+  /** Holds the texts of messages on their way. */
+  readonly unfinished: StoreCell;
   readonly media: () => Folder;
   readonly notices: Pick<NoticeBoard, 'showNotice'>;
   readonly running: RunningSends;
@@ -42,6 +42,8 @@ export interface Sending {
   readonly sends: MediaSends;
   /** For the attachments of a message that is forwarded. */
   readonly carryMedia: CarryMedia;
+  /** The account has gone. */
+  forget(): void;
 }
 
 export function createSending(hosts: SendingHosts): Sending {
@@ -51,10 +53,7 @@ export function createSending(hosts: SendingHosts): Sending {
     ...{ pickers, pictures, videos, shrinkVideo, keepAwake },
     ...{ io, sends: running, takes: offers },
   });
-  const unfinished = new UnfinishedSends(
-    createStoreCell(hosts.secureStore, 'rozerivu.unfinishedSends.v1'),
-    hosts.media,
-  );
+  const unfinished = new UnfinishedSends(hosts.unfinished, hosts.media);
   return {
     picking,
     sends: new MediaSends({
@@ -68,5 +67,6 @@ export function createSending(hosts: SendingHosts): Sending {
       isTiered: (ref) => offers().tiers && mediaTierApplies(ref, offers().epochs),
       choice: defaultRetention,
     }),
+    forget: () => unfinished.forget(),
   };
 }
