@@ -1,4 +1,5 @@
 import { resolve } from 'node:path';
+import { seedPictures } from './media/seedPictures';
 import { seed } from './seed';
 import { startPracticeServer } from './server';
 import { createWorld } from './world';
@@ -14,6 +15,8 @@ const server = await startPracticeServer({
   onMail: ({ to, purpose, path }) =>
     console.log(`Mail to ${to} (${purpose}): http://localhost:${server.port}${path}`),
 });
+
+await seedPictures(server.hub);
 
 console.log(`Rozerivu runs at http://localhost:${server.port}\n\nSign in as one of:`);
 for (const { email, password } of accounts) console.log(`  ${email}  ${password}`);

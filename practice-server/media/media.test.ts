@@ -15,6 +15,8 @@ import { DAY_MS } from '../../src/vocabulary/dates/calendar';
 import { communitiesIn } from '../communities/communityRecords';
 import { type Practice, startPractice } from '../practiceDevice';
 import { mediaLimitsIn } from './mediaRecords';
+import { openCopy } from './openCopy';
+import { seedPictures } from './seedPictures';
 
 let practice: Practice;
 beforeEach(async () => {
@@ -369,4 +371,15 @@ test('a profile picture stands at an address of the server, and friends hear of 
   expect(friends[0]).toMatchObject({ userId: ada.id, avatarUrl: self.avatarUrl });
   ada.send('avatar-clear');
   expect((await ada.next('self-updated')).self).not.toHaveProperty('avatarUrl');
+});
+
+test('the pictures of the small world open on every device of its people', async () => {
+  await seedPictures(practice.server.hub);
+  const emil = await join('emil');
+  const club = [...communitiesIn(practice.world).values()].find((c) => c.name === 'Lakeside Club')!;
+  emil.send('media-history-req', { conversationRef: `chan:${club.channels[0]!.id}` });
+  const [{ attachments }] = (await emil.next('media-history')).items;
+  const { url, keyEnvelope } = await fetchMedia(emil, attachments[0].mediaId);
+  const sealed = await (await fetch(url)).blob();
+  expect(await openCopy(sealed, attachments[0].mediaId, keyEnvelope, attachments[0])).toBeDefined();
 });
