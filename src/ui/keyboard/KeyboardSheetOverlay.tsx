@@ -1,5 +1,6 @@
 import type { ReactNode } from 'react';
 import { Animated, ScrollView, StyleSheet, View } from 'react-native';
+import { NewlyShown } from '../overlays/NewlyShown';
 import { useOpenOverlay } from '../overlays/openOverlays';
 import { useHeldFocus } from '../overlays/useHeldFocus';
 import { useSafeInsets } from '../safeArea';
@@ -20,16 +21,18 @@ export function KeyboardSheetOverlay({ onClose, children }: KeyboardSheetOverlay
   });
   return (
     <View ref={root} style={styles.overlay} accessibilityViewIsModal aria-modal role="dialog">
-      <View aria-hidden testID="keyboard-sheet-backdrop" style={styles.above} {...{ onClick: onClose }} />
-      <Animated.View style={[styles.sheet, { paddingBottom }]}>
-        <ScrollView
-          style={styles.scroll}
-          contentContainerStyle={styles.content}
-          keyboardShouldPersistTaps="handled"
-        >
-          {children}
-        </ScrollView>
-      </Animated.View>
+      <NewlyShown style={styles.whole}>
+        <View aria-hidden testID="keyboard-sheet-backdrop" style={styles.above} {...{ onClick: onClose }} />
+        <Animated.View style={[styles.sheet, { paddingBottom }]}>
+          <ScrollView
+            style={styles.scroll}
+            contentContainerStyle={styles.content}
+            keyboardShouldPersistTaps="handled"
+          >
+            {children}
+          </ScrollView>
+        </Animated.View>
+      </NewlyShown>
     </View>
   );
 }
@@ -41,9 +44,9 @@ const styles = StyleSheet.create({
     right: 0,
     bottom: 0,
     left: 0,
-    justifyContent: 'flex-end',
     backgroundColor: colors.scrimHeavy,
   },
+  whole: { flex: 1, justifyContent: 'flex-end' },
   above: { flex: 1 },
   sheet: { flexShrink: 1 },
   scroll: { flexGrow: 0, flexShrink: 1 },

@@ -1,6 +1,7 @@
 import { type ReactNode, useEffect, useState } from 'react';
 import { Animated, Modal, Platform, StyleSheet } from 'react-native';
 import { createStore } from '../../state/store';
+import { NewlyShown } from './NewlyShown';
 import { useOpenOverlay } from './openOverlays';
 
 /** Browsers have no native animation driver; asking for it there only warns. */
@@ -51,7 +52,9 @@ export function ModalWindow(props: ModalWindowProps) {
       onRequestClose={onRequestClose}
       aria-label={label}
     >
-      <Animated.View style={[styles.fill, { opacity }]}>{children}</Animated.View>
+      <NewlyShown question={alert} style={styles.fill}>
+        <Animated.View style={[styles.fill, { opacity }]}>{children}</Animated.View>
+      </NewlyShown>
     </Modal>
   );
 }

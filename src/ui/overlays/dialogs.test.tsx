@@ -7,6 +7,7 @@ import { AlertHost } from './AlertHost';
 import { showAlert } from './alert';
 import { BottomSheet, sheetRoom } from './BottomSheet';
 import { useBackLayer } from './backLayers';
+import { NewlyShown } from './NewlyShown';
 
 const button = (name: string) => page.getByRole('button', { name });
 
@@ -77,6 +78,27 @@ test('a sheet closes by a tap on the dimmed app, not on itself', async () => {
   expect(log.mock.calls).toEqual([['sheet']]);
 });
 
+test('buttons that take the place of others take no press at first', async () => {
+  const pressed = vi.fn();
+  const asking = (question: string) => (
+    <NewlyShown question={question}>
+      <Pressable role="button" onPress={() => pressed(question)}>
+        <Text>Allow</Text>
+      </Pressable>
+    </NewlyShown>
+  );
+  const screen = await render(asking('Ann?'));
+  const allow = button('Allow');
+  (allow.element() as HTMLElement).click();
+  expect(pressed).not.toHaveBeenCalled();
+  await allow.click();
+  await screen.rerender(asking('Ben?'));
+  (allow.element() as HTMLElement).click();
+  expect(pressed.mock.calls).toEqual([['Ann?']]);
+  await allow.click();
+  expect(pressed.mock.calls).toEqual([['Ann?'], ['Ben?']]);
+});
+
 test('a sheet leaves room for the system bars and the keyboard', () => {
   const insets = { top: 24, bottom: 16 };
   expect(sheetRoom({ windowHeight: 800, insets, statusBar: 30, extraBottomPad: 300 })).toEqual({
@@ -99,6 +121,10 @@ test('alerts wait for one another and may ask again', async () => {
     { text: 'Keep', style: 'cancel', onPress: () => done('keep') },
     { text: 'Delete', style: 'destructive', onPress: () => done('delete') },
   ]);
+  // Nobody can have read it by then.
+  for (const find of [() => button('Yes').query(), () => page.getByTestId('alert-backdrop').query()]) {
+    ((await vi.waitUntil(find, { interval: 1 })) as HTMLElement).click();
+  }
   await expect.element(page.getByText('First')).toBeVisible();
   await expect.element(page.getByText('Second')).not.toBeInTheDocument();
   await button('Yes').click();

@@ -1,9 +1,10 @@
-import { memo } from 'react';
+import { memo, type ReactNode } from 'react';
 import { StyleSheet } from 'react-native';
 import { unreadSpoken } from '../../vocabulary/chat/unread';
 import type { Friend, ProfileTarget } from '../../vocabulary/people/people';
 import { IconButton } from '../controls/IconButton';
 import { JoinChip, UnreadPill } from '../controls/listWidgets';
+import { NewlyShown } from '../overlays/NewlyShown';
 import { Text } from '../Text';
 import { colors, space, typeScale } from '../theme';
 import type { FriendRow } from './friendRows';
@@ -78,11 +79,13 @@ export const FriendItem = memo(function FriendItem(props: FriendItemProps) {
 
 interface OtherItemProps {
   readonly row: Exclude<FriendRow, { kind: 'friend' }>;
+  /** Its number in the list. */
+  readonly place: number;
   readonly actions: FriendListActions;
 }
 
 /** A request, somebody blocked, or the heading above. */
-export const OtherItem = memo(function OtherItem({ row, actions }: OtherItemProps) {
+export const OtherItem = memo(function OtherItem({ row, place, actions }: OtherItemProps) {
   if (row.kind === 'heading') {
     return (
       <Text role="heading" style={styles.heading}>
@@ -96,39 +99,53 @@ export const OtherItem = memo(function OtherItem({ row, actions }: OtherItemProp
   if (kind === 'incoming') {
     return (
       <PersonRow person={person} sub={person.username} onOpenProfile={openProfile}>
-        <IconButton
-          name="check"
-          variant="success"
-          accessibilityLabel={`Accept friend request from ${name}`}
-          onPress={() => actions.respond(userId, true)}
-        />
-        <IconButton
-          name="close"
-          accessibilityLabel={`Decline friend request from ${name}`}
-          onPress={() => actions.respond(userId, false)}
-        />
+        <RowButtons place={place}>
+          <IconButton
+            name="check"
+            variant="success"
+            accessibilityLabel={`Accept friend request from ${name}`}
+            onPress={() => actions.respond(userId, true)}
+          />
+          <IconButton
+            name="close"
+            accessibilityLabel={`Decline friend request from ${name}`}
+            onPress={() => actions.respond(userId, false)}
+          />
+        </RowButtons>
       </PersonRow>
     );
   }
   if (kind === 'outgoing') {
     return (
       <PersonRow person={person} sub={FRIEND_REQUEST_WAITING} onOpenProfile={openProfile}>
-        <IconButton
-          name="close"
-          accessibilityLabel={`Cancel friend request to ${name}`}
-          onPress={() => actions.withdraw(userId, name)}
-        />
+        <RowButtons place={place}>
+          <IconButton
+            name="close"
+            accessibilityLabel={`Cancel friend request to ${name}`}
+            onPress={() => actions.withdraw(userId, name)}
+          />
+        </RowButtons>
       </PersonRow>
     );
   }
   return (
     <PersonRow person={person} sub="Blocked" onOpenProfile={openProfile}>
-      <Pill label="Unblock" spoken={`Unblock ${name}`} onPress={() => actions.unblock(userId)} />
+      <RowButtons place={place}>
+        <Pill label="Unblock" spoken={`Unblock ${name}`} onPress={() => actions.unblock(userId)} />
+      </RowButtons>
     </PersonRow>
   );
 });
 
+/** An answer takes its row away, and the next one's buttons come up under the finger. */
+const RowButtons = ({ place, children }: { readonly place: number; readonly children: ReactNode }) => (
+  <NewlyShown question={place} style={styles.buttons}>
+    {children}
+  </NewlyShown>
+);
+
 const styles = StyleSheet.create({
+  buttons: { flexDirection: 'row', alignItems: 'center', gap: space.md },
   heading: {
     paddingHorizontal: space.lg,
     paddingTop: space.md,

@@ -138,8 +138,8 @@ function useRowDrawing(props: FriendsScreenProps, hintId: string) {
   const dmCalls = useGatewayValue(gateway, (g) => g.dmCalls);
   const now = useMinute();
   return useCallback(
-    ({ item }: { item: FriendRow }) => {
-      if (item.kind !== 'friend') return <OtherItem row={item} actions={actions} />;
+    ({ item, index }: { item: FriendRow; index: number }) => {
+      if (item.kind !== 'friend') return <OtherItem row={item} place={index} actions={actions} />;
       const { userId, status, lastSeen, customStatus, mobile } = item.person;
       return (
         <FriendItem

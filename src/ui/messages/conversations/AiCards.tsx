@@ -18,6 +18,7 @@ import {
 } from '../../../vocabulary/aiTexts';
 import { ActionButton } from '../../controls/ActionButton';
 import { SettingsToggle } from '../../controls/settingsRows';
+import { NewlyShown } from '../../overlays/NewlyShown';
 import { Text } from '../../Text';
 import { colors, radius, space, typeScale } from '../../theme';
 
@@ -84,7 +85,7 @@ function AiDraftCards({ drafts, results, onSend, onDiscard }: AiDraftCardsProps)
   if (drafts.length === 0) return null;
   return (
     <Stack testID="ai-draft-stack">
-      {drafts.map(({ id, tokenName, body }) => {
+      {drafts.map(({ id, tokenName, body }, place) => {
         const { outcome, message } = results.get(id) ?? {};
         const refusal = outcome === 'refused' && message;
         return (
@@ -100,7 +101,8 @@ function AiDraftCards({ drafts, results, onSend, onDiscard }: AiDraftCardsProps)
             ) : (
               <Text style={styles.dim}>{AI_DRAFT_DETAIL}</Text>
             )}
-            <View style={styles.buttons}>
+            {/* A draft that is gone leaves its place under the finger to the next one. */}
+            <NewlyShown question={place} style={styles.buttons}>
               <ActionButton
                 tone="quiet"
                 label="Discard"
@@ -114,7 +116,7 @@ function AiDraftCards({ drafts, results, onSend, onDiscard }: AiDraftCardsProps)
                 testID="ai-draft-send"
                 onPress={() => onSend(id)}
               />
-            </View>
+            </NewlyShown>
           </Card>
         );
       })}
@@ -153,7 +155,7 @@ export function AiRequestCard(props: AiRequestCardProps) {
             />
           </View>
         )}
-        <View style={styles.buttons}>
+        <NewlyShown question style={styles.buttons}>
           <ActionButton
             tone="quiet"
             label="Don’t allow"
@@ -167,7 +169,7 @@ export function AiRequestCard(props: AiRequestCardProps) {
             testID="ai-request-allow"
             onPress={() => onAllow(presenceChoice ? seePresence : undefined)}
           />
-        </View>
+        </NewlyShown>
       </Card>
     </Stack>
   );

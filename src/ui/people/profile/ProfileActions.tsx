@@ -1,7 +1,8 @@
 // What a person can do about somebody, on their profile.
-import { Pressable, StyleSheet, View } from 'react-native';
+import { Pressable, StyleSheet } from 'react-native';
 import { IconButton } from '../../controls/IconButton';
 import { Icon, type IconName } from '../../Icon';
+import { NewlyShown } from '../../overlays/NewlyShown';
 import { Text } from '../../Text';
 import { colors, iconSize, radius, space, touch, typeScale } from '../../theme';
 import { PILL_HEIGHT, Pill } from '../Pill';
@@ -27,7 +28,7 @@ export function ProfileActions(props: ProfileActionsProps) {
       return null;
     case 'friend':
       return (
-        <View style={styles.row}>
+        <NewlyShown question={relationship} style={styles.row}>
           <Pill wide accent icon="chat" label="Message" spoken={`Message ${name}`} onPress={onMessage} />
           {onCall && (
             <IconButton
@@ -39,11 +40,11 @@ export function ProfileActions(props: ProfileActionsProps) {
               onPress={onCall}
             />
           )}
-        </View>
+        </NewlyShown>
       );
     case 'incoming':
       return (
-        <View style={styles.row}>
+        <NewlyShown question={relationship} style={styles.row}>
           <Pill
             wide
             accent
@@ -58,17 +59,17 @@ export function ProfileActions(props: ProfileActionsProps) {
             spoken={`Decline friend request from ${name}`}
             onPress={() => onRespond(false)}
           />
-        </View>
+        </NewlyShown>
       );
     case 'outgoing':
       return (
-        <View style={styles.row}>
+        <NewlyShown question={relationship} style={styles.row}>
           <Pill wide disabled label="Friend request sent" />
-        </View>
+        </NewlyShown>
       );
     case 'none':
       return (
-        <View style={styles.row}>
+        <NewlyShown question={relationship} style={styles.row}>
           <Pill
             wide
             accent
@@ -78,7 +79,7 @@ export function ProfileActions(props: ProfileActionsProps) {
             disabled={!canAdd}
             onPress={onAdd}
           />
-        </View>
+        </NewlyShown>
       );
   }
 }

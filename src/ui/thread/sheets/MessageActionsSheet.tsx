@@ -16,6 +16,10 @@ import { colors, space, touch, typeScale } from '../../theme';
 
 const QUICK_REACTIONS = ['👍', '❤️', '😂', '😮', '😢', '🙏', '🔥', '🎉'] as const;
 
+const QUICK_WIDTH = 40;
+/** The way to all other emoji, and the edges of the sheet. */
+const BESIDE_QUICK = 60;
+
 const PICKER_SHARE = 0.75;
 /** Where the keyboard makes the window itself smaller, the picker needs more than its share. */
 const LEAST_PICKER = 560;
@@ -81,15 +85,16 @@ function QuickReactions({ picking, onReact, onToggle }: QuickReactionsProps) {
   // Loads meanwhile, so that the whole picker opens at once.
   useEmojiCatalogue();
   const tone = useStore(skinToneStore);
+  const room = useWindowDimensions().width - BESIDE_QUICK;
   return (
     <View style={styles.quick}>
-      {QUICK_REACTIONS.map((base) => {
+      {QUICK_REACTIONS.slice(0, Math.floor(room / QUICK_WIDTH)).map((base) => {
         const emoji = applySkinTone(base, tone);
         return (
           <EmojiButton
             key={base}
             emoji={emoji}
-            width={40}
+            width={QUICK_WIDTH}
             height={touch.min}
             fontSize={27}
             onPress={() => onReact(emoji)}

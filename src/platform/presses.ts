@@ -1,0 +1,38 @@
+/** When the newest press of a finger or a mouse began. */
+let lastBegan = 0;
+let installed = false;
+
+function install() {
+  if (installed) return;
+  installed = true;
+  window.addEventListener(
+    'pointerdown',
+    ({ timeStamp }) => {
+      lastBegan = timeStamp;
+    },
+    true,
+  );
+}
+
+/**
+ * Keeps a view, given by its ref, from presses that began before it was there, or less than `afterMs` later. The
+ * browser sends the end of a touch to whatever lies under the finger by then. Gives the function that ends this.
+ */
+export function refuseEarlyPresses(view: unknown, afterMs: number): () => void {
+  if (!(view instanceof HTMLElement)) return () => {};
+  install();
+  const from = performance.now() + afterMs;
+  const judge = (event: MouseEvent) => {
+    // A click by the keyboard or a screen reader has no pointer, and begins where it ends.
+    const ofPointer = event.type === 'mousedown' || Boolean((event as PointerEvent).pointerType);
+    if ((ofPointer ? lastBegan : event.timeStamp) >= from) return;
+    event.preventDefault();
+    event.stopPropagation();
+  };
+  view.addEventListener('mousedown', judge, true);
+  view.addEventListener('click', judge, true);
+  return () => {
+    view.removeEventListener('mousedown', judge, true);
+    view.removeEventListener('click', judge, true);
+  };
+}
