@@ -5,7 +5,7 @@ import type { FilesBench } from './filesPage';
 import type { Bench } from './measure';
 import { longestTask, withBenchPage } from './page';
 
-const ROUNDS = 5;
+const ROUNDS = 25;
 const MEMORY_MAX_BYTES = 32 * 1024 * 1024;
 const STALL_MAX_MS = 50;
 
