@@ -147,6 +147,8 @@ export interface LocalMediaStore {
   /** A live copy, or one kept in quarantine because it was unsent. */
   evidenceFile(item: MediaRef, bucket: LiveBucket): Promise<Blob | null>;
   readonly receivedFiles: ReceivedFiles;
+  /** Whether it holds Direct-only items that were sent from here: some may have arrived nowhere yet. */
+  holdsOnlyCopies(): boolean;
   directNameOf(mediaId: string): string | null;
   forgetDirectNames(mediaIds: readonly string[]): void;
   deleteOwnCopy(item: MediaRef): Promise<void>;

@@ -195,7 +195,10 @@ export function createFolder(openBackend: () => Promise<FileBackend>): Folder {
     deleteAll: (prefix) =>
       inTurn(async (backend) => {
         const open = [...writers.keys()].filter((name) => name.startsWith(prefix));
-        for (const name of new Set([...names(prefix), ...open])) await remove(backend, name);
+        const all = [...new Set([...names(prefix), ...open])];
+        // All at once, for the app may end before the last of many; and one that fails keeps no other.
+        const results = await Promise.allSettled(all.map((name) => remove(backend, name)));
+        for (const result of results) if (result.status === 'rejected') throw result.reason;
       }),
     move: (from, to) =>
       inTurn(async (backend) => {

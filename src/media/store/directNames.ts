@@ -40,6 +40,7 @@ export function createDirectNames(media: () => Folder) {
 
   return {
     loaded,
+    ids: () => [...names.keys()],
     nameOf: (mediaId: string) => names.get(mediaId) ?? null,
     remember(mediaId: string, name: string) {
       const clean = cleanDirectName(name);

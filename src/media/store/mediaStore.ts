@@ -186,6 +186,10 @@ export function createMediaStore({ media, clock }: MediaStoreHosts): AccountMedi
       delete: (transferId) => remove(RELAYED + transferId),
       stats: () => countOf(RELAYED),
     },
+    holdsOnlyCopies: () =>
+      names
+        .ids()
+        .some((id) => [...ALLOWED_MEDIA_EXTS].some((ext) => media().stat(`own/${id}.${ext}`) !== null)),
     directNameOf: names.nameOf,
     forgetDirectNames: names.forget,
     async deleteOwnCopy(item) {
@@ -201,6 +205,7 @@ export function createMediaStore({ media, clock }: MediaStoreHosts): AccountMedi
       const now = clock.now();
       for (const id of batch) remember(unsent, id, now, MAX_UNSENT_IDS);
       unsentListeners.call(batch);
+      if (!keepQuarantine) names.forget(batch);
       // Without looking first: a file that is just being written is in no index yet.
       const drop = async (id: string, ext: string) => {
         const received = `received/${id}.${ext}`;
