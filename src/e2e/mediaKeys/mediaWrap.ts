@@ -29,8 +29,6 @@ export const DEVICE_PUB_B64_LEN = 43;
 export const MEDIA_KEY_ID_MAX = 64;
 /** Most device wraps for one media object. */
 export const MEDIA_WRAPS_MAX_PER_OBJECT = 48;
-/** Most media ids asked about in one frame. */
-export const MEDIA_KEY_PAGE = 50;
 
 const ID_MAX = 128;
 

@@ -1,7 +1,9 @@
-import { MEDIA_KEY_PAGE } from '../../e2e/mediaKeys/mediaWrap';
 import type { SendFrame } from '../../gateway/contracts';
 import type { Cancel, Clock } from '../../platform/clock';
 import type { ConversationRef } from '../../vocabulary/chat/previews';
+
+/** Most items asked about in one frame. */
+const ITEMS_PER_FRAME = 50;
 
 /** Asks the server how it stands with items; a screen that opens asks for many at once. */
 export function createStatusQueue(send: SendFrame, clock: Clock) {
@@ -12,11 +14,11 @@ export function createStatusQueue(send: SendFrame, clock: Clock) {
     cancel = null;
     for (const [conversationRef, ids] of queue) {
       const mediaIds = [...ids];
-      for (let at = 0; at < mediaIds.length; at += MEDIA_KEY_PAGE) {
+      for (let at = 0; at < mediaIds.length; at += ITEMS_PER_FRAME) {
         send({
           type: 'media-direct-status-req',
           conversationRef,
-          mediaIds: mediaIds.slice(at, at + MEDIA_KEY_PAGE),
+          mediaIds: mediaIds.slice(at, at + ITEMS_PER_FRAME),
         });
       }
     }

@@ -1,4 +1,4 @@
-import { type MediaKeyEntry, sendKeysFor } from '../../e2e/mediaKeys/sendKeys';
+import type { MediaKeyEntry } from '../../e2e/mediaKeys/sendKeys';
 import { log } from '../../platform/log';
 import { nextTask } from '../../platform/nextTask';
 import type { ConversationRef } from '../../vocabulary/chat/previews';
@@ -138,6 +138,8 @@ export function createUploads({ sync, io, store }: UploadHosts): Uploads {
       const epochKey = epoch && (await unlessAborted(sync.prepareChannelEpoch(epoch), signal));
       if (epoch && !epochKey) return { ...REFUSED, refusal: { reason: 'channel-key' } };
 
+      // Before anything is sent: without the code for its keys it would be sent in vain.
+      const { sendKeysFor } = await import('../../e2e/mediaKeys/sendKeys');
       const isDirect = tier === 'direct';
       const mediaKeys: MediaKeyEntry[] = [];
       for (const [index, item] of items.entries()) {

@@ -21,5 +21,3 @@ export function createRecents<T>(clock: Pick<Clock, 'monotonic'>, { most, lifeMs
     clear: () => entries.clear(),
   };
 }
-
-export type Recents<T> = ReturnType<typeof createRecents<T>>;

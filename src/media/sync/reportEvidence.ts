@@ -47,7 +47,7 @@ interface ReportEvidenceOptions {
   readonly requestUrl: (mediaId: string) => Promise<MediaUrlAnswer>;
 }
 
-export const evidenceItemUsable = ({ mediaId, sha256, bytes, kind }: EvidenceItem): boolean =>
+const evidenceItemUsable = ({ mediaId, sha256, bytes, kind }: EvidenceItem): boolean =>
   MEDIA_ID_RE.test(mediaId) &&
   isSha256(sha256) &&
   Number.isSafeInteger(bytes) &&

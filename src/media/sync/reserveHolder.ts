@@ -56,7 +56,7 @@ interface Known {
 }
 
 /** Only pictures come back, and only those that could be sent today. */
-export const wantedItemServable = ({ mediaId, mime, sha256, bytes }: Omit<WantedItem, 'senderId'>): boolean =>
+const wantedItemServable = ({ mediaId, mime, sha256, bytes }: Omit<WantedItem, 'senderId'>): boolean =>
   MEDIA_ID_RE.test(mediaId) && PREPARABLE_MIMES.has(mime) && isPlausibleMediaSize(bytes) && isSha256(sha256);
 
 export function createReserveHolder(options: ReserveHolderOptions) {
