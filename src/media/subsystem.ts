@@ -106,7 +106,6 @@ export function createMedia(gateway: Gateway, hosts: MediaHosts) {
       clock,
       store,
       media,
-      io,
       holds,
       isAwake: () => appState.current() === 'active' || transfers.keepAlive.get(),
       selfId: () => selfIdRef.current,

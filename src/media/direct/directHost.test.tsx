@@ -35,7 +35,6 @@ function createDevice(selfId: string, openSocket = createFakeRooms()) {
     connectPeer,
     openSocket,
     store,
-    io,
     media,
     holds,
     keepAwake: { activate: (tag) => void awake.add(tag), deactivate: (tag) => void awake.delete(tag) },

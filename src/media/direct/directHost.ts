@@ -15,7 +15,7 @@ import {
 import { remember } from '../../vocabulary/maps';
 import type { TransferHolds } from '../service/transferHolds';
 import { StoreRefusal } from '../store/mediaStore';
-import type { LocalMediaStore, RelayFileIo, Unsubscribe } from '../types';
+import type { LocalMediaStore, Unsubscribe } from '../types';
 import type { DirectSession } from './directFrames';
 import type { LinkHosts } from './directLink';
 import { FileChannel } from './fileChannel';
@@ -23,7 +23,7 @@ import { FileChannelError, type FileChannelFailure } from './fileChannelError';
 import type { TransferredFile } from './fileEnds';
 import type { ReceiveOptions } from './fileReceiver';
 import type { SendOptions } from './fileSender';
-import { PartialFile } from './partialFile';
+import { bytesOnDisk, PartialFile } from './partialFile';
 import { readAhead } from './readAhead';
 
 const MAX_SIZES = 500;
@@ -57,7 +57,6 @@ export interface DirectHost {
 export interface DirectHostParts extends LinkHosts {
   readonly store: LocalMediaStore;
   readonly media: () => Folder;
-  readonly io: Pick<RelayFileIo, 'hashFile'>;
   readonly holds: TransferHolds;
   readonly keepAwake: KeepAwake;
   /** Whether the app is in front, or kept alive for its transfers. */
@@ -75,15 +74,12 @@ export interface DirectHostParts extends LinkHosts {
 type FileEndOptions = Omit<SendOptions, keyof TransferredFile> | Omit<ReceiveOptions, keyof TransferredFile>;
 
 export function createDirectHost(parts: DirectHostParts): DirectHost {
-  const { store, media, io, holds, keepAwake, isAwake, selfId, rooms } = parts;
+  const { store, media, holds, keepAwake, isAwake, selfId, rooms } = parts;
   /** How large the items are that were last received. */
   const sizes = new Map<string, number>();
   let open = 0;
 
   const bucketOf = ({ senderId }: DirectSession) => mediaOriginFor(senderId, selfId());
-
-  const partialOf = (mediaId: string, bytes: number) =>
-    new PartialFile(media(), store.directPartialName(mediaId) ?? '', bytes);
 
   function discardPartial(mediaId: string): void {
     const name = store.directPartialName(mediaId);
@@ -185,18 +181,17 @@ export function createDirectHost(parts: DirectHostParts): DirectHost {
     openReceive(session, report) {
       const { mediaId, bytes } = session;
       const intake = store.intake();
-      const partial = partialOf(mediaId, bytes);
+      const partial = new PartialFile(media(), store.directPartialName(mediaId) ?? '', bytes);
       remember(sizes, mediaId, bytes, MAX_SIZES);
       let resumedAt = 0;
       const receive: FileEndOptions = {
         role: 'receive',
         async getResumeOffset() {
-          await media().ready;
-          resumedAt = partial.resume();
+          resumedAt = await partial.resume();
           return resumedAt;
         },
         writeChunk: (piece) => partial.write(piece),
-        hashReceived: async () => io.hashFile(await partial.contents()),
+        hashReceived: () => partial.digest(),
         async finalize() {
           try {
             await intake.put(session, await partial.contents(), bucketOf(session));
@@ -210,6 +205,7 @@ export function createDirectHost(parts: DirectHostParts): DirectHost {
         },
       };
       return run(session, report, receive, (keep, error) => {
+        partial.close();
         // The sender won't go on from there, so the next try begins anew.
         const isUseless = error?.kind === 'aborted' && resumedAt > 0 && partial.have === resumedAt;
         if (!keep || isUseless) discardPartial(mediaId);
@@ -217,7 +213,7 @@ export function createDirectHost(parts: DirectHostParts): DirectHost {
     },
     keptFraction(mediaId) {
       const bytes = sizes.get(mediaId) ?? 0;
-      const have = bytes && partialOf(mediaId, bytes).resume();
+      const have = bytes && bytesOnDisk(media(), store.directPartialName(mediaId) ?? '', bytes);
       return have > 0 && have < bytes ? have / bytes : null;
     },
     discardPartial,

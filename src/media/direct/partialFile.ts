@@ -1,11 +1,26 @@
-import type { Bytes } from '../../e2e/bytes';
+import { type Bytes, hexOf } from '../../e2e/bytes';
+import { type BulkHash, startBulkHash } from '../../platform/bulkCrypto';
 import type { Folder } from '../../platform/files';
 
 /** What is lost at most when the line breaks or the app ends. */
 const PART_BYTES = 1_048_576;
 
+const partName = (name: string, part: number) => `${name}/${part}`;
+const partSize = (size: number, part: number) => Math.min(PART_BYTES, size - part * PART_BYTES);
+
+/** How many parts of such a file lie on the disk, from the first on. */
+function partsOnDisk(folder: Folder, name: string, size: number): number {
+  let part = 0;
+  while (partSize(size, part) > 0 && folder.stat(partName(name, part))?.size === partSize(size, part)) part++;
+  return part;
+}
+
+export const bytesOnDisk = (folder: Folder, name: string, size: number): number =>
+  Math.min(partsOnDisk(folder, name, size) * PART_BYTES, size);
+
 /** A file that comes in parts, each on the disk as soon as it is whole, so that a later try goes on from there. */
 export class PartialFile {
+  private hash: BulkHash | null = null;
   private part: Bytes | null = null;
   private filled = 0;
   private parts = 0;
@@ -16,51 +31,60 @@ export class PartialFile {
     private readonly size: number,
   ) {}
 
-  private nameOf(part: number): string {
-    return `${this.name}/${part}`;
-  }
-
-  private sizeOf(part: number): number {
-    return Math.min(PART_BYTES, this.size - part * PART_BYTES);
-  }
-
   get have(): number {
     return Math.min(this.parts * PART_BYTES, this.size) + this.filled;
   }
 
-  /** Gives how many bytes lie on the disk, and goes on from there. */
-  resume(): number {
-    const { folder } = this;
-    while (
-      this.sizeOf(this.parts) > 0 &&
-      folder.stat(this.nameOf(this.parts))?.size === this.sizeOf(this.parts)
-    ) {
-      this.parts++;
+  /** Gives how many bytes there are already. */
+  async resume(): Promise<number> {
+    const { folder, name, size } = this;
+    await folder.ready;
+    this.hash = startBulkHash();
+    for (const parts = partsOnDisk(folder, name, size); this.parts < parts; this.parts++) {
+      const bytes = await folder.read(partName(name, this.parts));
+      if (!bytes) break;
+      await this.hash.update(bytes);
     }
     return this.have;
   }
 
   async write(bytes: Bytes): Promise<void> {
     for (let at = 0; at < bytes.length; ) {
-      this.part ??= new Uint8Array(Math.max(0, this.sizeOf(this.parts)));
+      this.part ??= new Uint8Array(Math.max(0, partSize(this.size, this.parts)));
       const piece = bytes.subarray(at, at + this.part.length - this.filled);
       if (piece.length === 0) throw new Error('there is no place for more');
       this.part.set(piece, this.filled);
       this.filled += piece.length;
       at += piece.length;
       if (this.filled < this.part.length) return;
-      await this.folder.write(this.nameOf(this.parts), this.part);
+      await Promise.all([
+        this.hash?.update(this.part),
+        this.folder.write(partName(this.name, this.parts), this.part),
+      ]);
       this.parts++;
       this.part = null;
       this.filled = 0;
     }
   }
 
+  /** The SHA-256 of all that is there; nothing can be written afterwards. */
+  async digest(): Promise<string> {
+    const { hash } = this;
+    this.hash = null;
+    if (!hash) throw new Error('there is nothing yet');
+    return hexOf(await hash.digest());
+  }
+
+  /** To be called at the end, whatever became of it. What lies on the disk stays there. */
+  close(): void {
+    this.digest().catch(() => {});
+  }
+
   /** The whole file, without reading it. */
   async contents(): Promise<Blob> {
     const parts: Blob[] = [];
     for (let part = 0; part < this.parts; part++) {
-      const blob = await this.folder.blob(this.nameOf(part));
+      const blob = await this.folder.blob(partName(this.name, part));
       if (!blob) throw new Error('a part of the file is gone');
       parts.push(blob);
     }
