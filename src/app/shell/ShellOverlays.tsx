@@ -16,6 +16,7 @@ import { JoinCommunitySheet } from '../../ui/community/JoinCommunitySheet';
 import { ScreenBoundary } from '../../ui/controls/ScreenBoundary';
 import { KeyboardSheetOverlay } from '../../ui/keyboard/KeyboardSheetOverlay';
 import { useBackLayer } from '../../ui/overlays/backLayers';
+import { useCoversScreen } from '../../ui/overlays/openOverlays';
 import { FriendLinkSheet } from '../../ui/people/FriendLinkSheet';
 import { ProfileScreen } from '../../ui/people/profile/ProfileScreen';
 import { useSafeInsets } from '../../ui/safeArea';
@@ -92,6 +93,7 @@ const SheetBoundary = ({
 );
 
 function Profile({ target }: { readonly target: ProfileTarget }) {
+  useCoversScreen();
   const { session, gateway, navigation } = usePhone();
   const { go } = navigation;
   return (

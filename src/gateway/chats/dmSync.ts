@@ -18,7 +18,6 @@ export interface DmSyncOptions {
   readonly selfIdRef: Holder<string | null>;
   readonly friendsRef: Holder<readonly Friend[]>;
   readonly isLive: () => boolean;
-  readonly isFocused?: (() => boolean) | undefined;
   readonly onDirectMessage?:
     | ((message: ChatMessage, senderLabel: string, isMention: boolean) => void)
     | undefined;
@@ -65,7 +64,6 @@ export function createDmSync(options: DmSyncOptions) {
     sends,
     selfId: () => selfIdRef.current,
     isLive: options.isLive,
-    isFocused: () => options.isFocused?.() ?? true,
     onAlert: (message, _key, isMention) =>
       options.onDirectMessage?.(
         message,
@@ -94,6 +92,7 @@ export function createDmSync(options: DmSyncOptions) {
     cancelJump: (userId: string) => threads.windows.cancelJump(userId),
     markRead: (userId: string) => threads.counts.markRead(userId),
     setActiveConversation: (userId: string | null) => threads.setActive(userId, userId ? names(userId) : {}),
+    seeDm: (userId: string, messageId: string | null) => threads.see(userId, messageId),
     sendRead: (userId: string, upToTs: number) => threads.counts.sendRead(userId, names(userId), upToTs),
     setReadReceipts: (enabled: boolean) => void send({ type: 'set-read-receipts', enabled }),
     sendDmTyping: (toUserId: string, isTyping: boolean) =>

@@ -17,7 +17,6 @@ export interface GroupSyncOptions {
   readonly selfIdRef: Holder<string | null>;
   readonly blockedIdsRef: Holder<ReadonlySet<string>>;
   readonly isLive: () => boolean;
-  readonly isFocused?: (() => boolean) | undefined;
   readonly onGroupMessage?:
     | ((message: ChatMessage, group: Group, senderName: string, isMention: boolean) => void)
     | undefined;
@@ -63,7 +62,6 @@ export function createGroupSync(options: GroupSyncOptions) {
     sends,
     selfId: () => options.selfIdRef.current,
     isLive: options.isLive,
-    isFocused: () => options.isFocused?.() ?? true,
     isBlocked: (id) => options.blockedIdsRef.current.has(id),
     onAlert(message, groupId, isMention) {
       const group = groups.get(groupId);
@@ -123,6 +121,7 @@ export function createGroupSync(options: GroupSyncOptions) {
     sendGroupRead: (groupId: string, upToTs: number) =>
       threads.counts.sendRead(groupId, names(groupId), upToTs),
     setActiveGroup: (groupId: string | null) => threads.setActive(groupId, groupId ? names(groupId) : {}),
+    seeGroupMessage: (groupId: string, messageId: string | null) => threads.see(groupId, messageId),
     sendGroupTyping: (groupId: string, isTyping: boolean) =>
       void send({ type: 'group-typing', groupId, isTyping }),
     sendGroupCallJoin(groupId: string) {

@@ -43,6 +43,8 @@ export class HistoryWindows {
   private readonly unproven = new Set<string>();
   /** The messages that came live since then. */
   private readonly news = new Set<string>();
+  /** Windows that hold all that was written up to now: the newest page came, and since then each message. */
+  private readonly complete = new Set<string>();
   private readonly cuts = new Map<string, readonly number[]>();
   private readonly names = new Map<string, Names>();
 
@@ -99,6 +101,11 @@ export class HistoryWindows {
     return this.isParked(key) && !this.returning.has(key);
   }
 
+  /** Nothing newer is missing: who sees the end of the window has seen what there is. */
+  reachesPresent(key: string): boolean {
+    return this.complete.has(key) && !this.isParked(key);
+  }
+
   /** Whether the message came live since the connection was made. */
   readonly isNews = (message: ChatMessage): boolean => this.news.has(message.id);
 
@@ -126,6 +133,7 @@ export class HistoryWindows {
     this.olderAsks.clear();
     this.readingBack.clear();
     this.news.clear();
+    this.complete.clear();
     for (const key of this.messages.keys()) this.unproven.add(key);
   }
 
@@ -189,7 +197,10 @@ export class HistoryWindows {
     );
     if (aroundId !== undefined) this.jumpAsks.delete(key);
     else if (before === undefined) this.returning.delete(key);
-    if (before === undefined) this.cuts.delete(key);
+    if (before === undefined) {
+      this.cuts.delete(key);
+      this.complete.add(key);
+    }
     // An older page that is still to come fits only where it was asked for.
     const awaited = this.olderAsks.get(key)?.value;
     if (awaited === before || merged.messages[0]?.ts !== awaited) this.olderAsks.delete(key);
@@ -228,8 +239,8 @@ export class HistoryWindows {
 
   keep(isKept: (key: string) => boolean): void {
     for (const map of [this.messages, this.hasMore, this.hasMoreNewer]) map.keep(isKept);
-    const { olderAsks, jumpAsks, cuts, returning, readingBack, unproven, names } = this;
-    for (const held of [olderAsks, jumpAsks, cuts, returning, readingBack, unproven, names]) {
+    const { olderAsks, jumpAsks, cuts, returning, readingBack, unproven, complete, names } = this;
+    for (const held of [olderAsks, jumpAsks, cuts, returning, readingBack, unproven, complete, names]) {
       for (const key of held.keys()) if (!isKept(key)) held.delete(key);
     }
   }

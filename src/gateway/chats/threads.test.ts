@@ -142,12 +142,42 @@ test('a message counts once, alerts with the name of its sender, and mentions st
   expect(dms.api.dms.get('ann')?.all).toEqual([message]);
   expect([dms.api.unread.get('ann'), dms.api.mentionUnread.get('ann')]).toEqual([1, 1]);
   expect(onDirectMessage.mock.calls).toEqual([[message, 'Name of ann', true]]);
-  dms.api.setActiveConversation('ann');
-  dm(from('ann', 11));
-  expect(dms.api.unread.get('ann')).toBe(1);
   dms.handle({ type: 'read-elsewhere', kind: 'dm', id: 'ann', upToTs: 11 });
   expect(dms.api.unread.has('ann')).toBe(false);
   expect(dms.api.mentionUnread.has('ann')).toBe(false);
+});
+
+test('only who sees the newest of all messages has read them', () => {
+  const marks = () => sent.filter(({ type }) => type === 'dm-read').map(({ upToTs }) => upToTs);
+  const state = () => [dms.api.unread.get('ann') ?? 0, marks()];
+  const [old, first, second, third] = [from('ann', 5), from('ann', 10), from('ann', 20), from('ann', 30)];
+  dm(first);
+  dms.api.setActiveConversation('ann');
+  dms.api.seeDm('ann', first.id);
+  // What else there is has yet to come.
+  expect(state()).toEqual([1, []]);
+  history([old, first]);
+  expect(state()).toEqual([0, [10]]);
+  dms.api.seeDm('ann', null);
+  dm(second);
+  expect(state()).toEqual([1, [10]]);
+  // Around a search hit, the last message that is listed isn't the newest.
+  dms.api.jumpToMessage('ann', old.id);
+  history([old], { aroundId: old.id, hasMoreNewer: true });
+  dms.api.seeDm('ann', old.id);
+  expect(state()).toEqual([1, [10]]);
+  dms.api.returnToPresent('ann');
+  history([old, first, second]);
+  dms.api.seeDm('ann', second.id);
+  expect(state()).toEqual([0, [10, 20]]);
+  // After a break, more may have been written than what comes now.
+  dms.handle({ type: 'auth-ok', features: { jumpToMessage: true } });
+  dm(third);
+  dms.api.seeDm('ann', third.id);
+  expect(state()).toEqual([1, [10, 20]]);
+  dms.api.setActiveConversation(null);
+  history([from('ann', 25), third]);
+  expect(state()).toEqual([1, [10, 20]]);
 });
 
 test('what a reader holds never changes under it, and stays the same object until something changes', () => {
@@ -366,8 +396,11 @@ describe('a group', () => {
     say(2, { fromUserId: 'bad', mentions: [{ userId: ME, name: 'Me' }] });
     expect([groups.api.groupUnread.get('g'), groups.api.groupMentionUnread.get('g') ?? 0]).toEqual([2, 0]);
     groups.api.setActiveGroup('g');
+    const message = from('ann', 2);
+    groups.handle({ type: 'group-history', groupId: 'g', messages: [message], hasMore: false });
+    groups.api.seeGroupMessage('g', message.id);
     say(3);
-    expect(groups.api.groupUnread.get('g')).toBe(2);
+    expect(groups.api.groupUnread.get('g')).toBe(0);
     expect(onGroupMessage).toHaveBeenCalledTimes(1);
   });
 

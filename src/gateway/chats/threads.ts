@@ -39,8 +39,6 @@ export interface ThreadsOptions {
   readonly sends: KeptSends;
   readonly selfId: () => string | null;
   readonly isLive: () => boolean;
-  /** Absent: whatever is open counts as looked at. */
-  readonly isFocused?: (() => boolean) | undefined;
   readonly isBlocked?: (userId: string) => boolean;
   readonly onAlert: (message: ChatMessage, conversation: string, isMention: boolean) => void;
 }
@@ -60,6 +58,8 @@ export class Threads {
 
   /** The conversation on screen, and the last that was. */
   active: string | null = null;
+  /** The newest message there, while it is before the person's eyes. */
+  private seen: string | null = null;
   private last: { readonly key: string; readonly names: Names } | null = null;
 
   private readonly typingTimers: KeyedTimers;
@@ -126,7 +126,18 @@ export class Threads {
 
   setActive(key: string | null, names: Names = {}): void {
     this.active = key;
+    this.seen = null;
     if (key !== null) this.last = { key, names };
+  }
+
+  /**
+   * The person sees this message, the last one listed in the conversation on screen; null when they look at something
+   * else. Nothing counts as read but by this.
+   */
+  see(key: string, messageId: string | null): void {
+    if (key !== this.active) return;
+    this.seen = messageId;
+    this.readWhatIsSeen();
   }
 
   get lastActive(): Names | null {
@@ -168,7 +179,7 @@ export class Threads {
 
   /** Takes the server's counts in place of ours; the conversation being looked at has none. */
   recount(counts: Parameters<UnreadCounts['recount']>[0]): void {
-    const unclear = this.counts.recount(counts, (key) => key === this.active && this.focused());
+    const unclear = this.counts.recount(counts, (key) => this.isInView(key));
     for (const [key, names] of unclear) this.windows.askNewest(key, names);
   }
 
@@ -213,6 +224,7 @@ export class Threads {
     }
     if (isNewest) this.newest.onPage(key, newest);
     if (readBackTo !== undefined) this.onReadBackTo(key, readBackTo, page);
+    if (merged && key === this.active) this.readWhatIsSeen();
     return merged !== null;
   }
 
@@ -309,7 +321,7 @@ export class Threads {
     this.keep(() => false, { rows: false });
     this.pending.reset();
     this.newest.reset();
-    this.active = null;
+    this.setActive(null);
     this.last = null;
   }
 
@@ -318,12 +330,18 @@ export class Threads {
     this.pending.dispose();
   }
 
-  private focused(): boolean {
-    return this.options.isFocused?.() ?? true;
+  /** Whether a message that comes now is seen at once. */
+  private isInView(key: string): boolean {
+    return key === this.active && this.seen !== null && this.windows.reachesPresent(key);
   }
 
-  private isInView(key: string): boolean {
-    return key === this.active && this.focused() && !this.windows.isParked(key);
+  private readWhatIsSeen(): void {
+    const { active, last, seen } = this;
+    if (active === null || !last || !this.windows.reachesPresent(active)) return;
+    const newest = this.windows.newest(active);
+    if (newest && newest.id !== seen) return;
+    this.counts.markRead(active);
+    if (newest) this.counts.sendRead(active, last.names, newest.ts);
   }
 
   /** These messages are no longer there: nothing that shows them may stay. */

@@ -49,6 +49,7 @@ export function createChannels(options: ChannelsOptions) {
     landOnChannelMessage: (channelId: string, messageId: string) =>
       threads.jumpTarget.set(channelId, messageId),
     clearChannelJumpTarget: (channelId: string) => threads.jumpTarget.delete(channelId),
+    seeChannelMessage: (channelId: string, messageId: string | null) => threads.see(channelId, messageId),
     markChannelRead: (channelId: string) => threads.counts.markRead(channelId),
     sendChannelRead: (communityId: string, channelId: string, upToTs: number) =>
       threads.counts.sendRead(channelId, names(communityId, channelId), upToTs),

@@ -15,7 +15,6 @@ const FEATURES = { chatSendNonce: true, jumpToMessage: true };
 
 let clock: FakeClock;
 let sent: Frame[];
-let focused: boolean;
 let sync: CommunitySync;
 const told = {
   onChannelMessage: vi.fn(),
@@ -27,7 +26,6 @@ beforeEach(() => {
   clock = createFakeClock();
   const { send, sends, ...line } = createOpenLine(clock);
   sent = line.sent;
-  focused = true;
   vi.clearAllMocks();
   sync = createCommunitySync({
     ...told,
@@ -37,7 +35,6 @@ beforeEach(() => {
     selfIdRef: { current: ME },
     blockedIdsRef: { current: new Set(['bad']) },
     isLive: () => true,
-    isFocused: () => focused,
   });
   sync.handle({ type: 'auth-ok', features: FEATURES });
   list(community('c'));
@@ -233,6 +230,14 @@ describe('channels', () => {
     sync.api.channelUnread.get(id) ?? 0,
     sync.api.channelMentionUnread.get(id) ?? 0,
   ];
+  /** The person has the newest message of the channel before their eyes. */
+  const look = (channelId: string) => {
+    const place = { communityId: 'c', channelId };
+    const message = { ...place, id: 'newest', ts: 9, fromUserId: 'ann', body: 'Hi' };
+    sync.api.setActiveChannel(place);
+    sync.handle({ type: 'channel-history', ...place, messages: [message], hasMore: false });
+    sync.api.seeChannelMessage(channelId, message.id);
+  };
   const toMe = { mentions: [{ userId: ME, name: 'Me' }] };
 
   test('alert by the name of who wrote, and keep silent of the blocked and of what is in view', () => {
@@ -243,11 +248,12 @@ describe('channels', () => {
     say(3, { fromUserId: 'b2', fromKind: 'bot' });
     say(4, { fromUserId: 'bad', ...toMe });
     expect(counts()).toEqual([4, 1]);
-    sync.api.setActiveChannel({ communityId: 'c', channelId: 'c1' });
+    look('c1');
+    expect(counts()).toEqual([0, 0]);
     say(5);
-    focused = false;
+    sync.api.seeChannelMessage('c1', null);
     say(6, { fromUserId: 'gone' });
-    expect(counts()).toEqual([5, 1]);
+    expect(counts()).toEqual([1, 0]);
     expect(told.onChannelMessage.mock.calls.map(([, , name, mention]) => [name, mention])).toEqual([
       ['Name of ann', true],
       ['Helper (bot)', false],
@@ -266,7 +272,7 @@ describe('channels', () => {
           ],
         }),
       );
-    sync.api.setActiveChannel({ communityId: 'c', channelId: 'c2' });
+    look('c2');
     listed();
     expect([counts('c1'), counts('c2')]).toEqual([
       [2, 2],
@@ -276,7 +282,7 @@ describe('channels', () => {
     sync.api.sendChannelRead('c', 'c1', 9);
     listed();
     sync.api.sendChannelRead('c', 'c1', 9);
-    expect(sent.filter((f) => f.type === 'channel-read')).toEqual(
+    expect(sent.filter((f) => f.type === 'channel-read' && f.channelId === 'c1')).toEqual(
       Array(2).fill({ type: 'channel-read', communityId: 'c', channelId: 'c1', upToTs: 9 }),
     );
     sync.handle({ type: 'channel-pruned', channelId: 'c1', before: 0, unread: 1 });

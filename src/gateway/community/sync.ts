@@ -45,7 +45,6 @@ export interface CommunitySyncOptions {
   readonly selfIdRef: Holder<string | null>;
   readonly blockedIdsRef: Holder<ReadonlySet<string>>;
   readonly isLive: () => boolean;
-  readonly isFocused?: (() => boolean) | undefined;
   readonly onChannelMessage?:
     | ((message: ChatMessage, community: Community, authorName: string, isMention: boolean) => void)
     | undefined;
@@ -74,7 +73,6 @@ export function createCommunitySync(options: CommunitySyncOptions) {
     sends,
     selfId: () => options.selfIdRef.current,
     isLive: () => options.isLive(),
-    isFocused: () => options.isFocused?.() ?? true,
     isBlocked: (id) => options.blockedIdsRef.current.has(id),
     onAlert(message, _channelId, isMention) {
       const community = communities.get(message.communityId ?? '');

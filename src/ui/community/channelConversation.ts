@@ -55,8 +55,7 @@ export function channelConversation(given: Readable<ChannelSurroundings>): Conve
     jumpTo: (messageId) => sync.jumpToChannelMessage(communityId, id, messageId),
     returnToPresent: () => sync.returnChannelToPresent(communityId, id),
     setActive: (isActive) => sync.setActiveChannel(isActive ? { communityId, channelId: id } : null),
-    markRead: () => sync.markChannelRead(id),
-    sendRead: (upToTs) => sync.sendChannelRead(communityId, id, upToTs),
+    see: (newestId) => sync.seeChannelMessage(id, newestId),
   });
 
   const membersOf = derived((roster: ReadonlyMap<string, CommunityMember> | undefined) =>

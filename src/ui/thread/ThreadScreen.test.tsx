@@ -9,7 +9,10 @@ import {
 } from './doubles/sampleThread';
 import { ThreadScreen } from './ThreadScreen';
 
-afterEach(() => void vi.useRealTimers());
+afterEach(() => {
+  vi.useRealTimers();
+  vi.restoreAllMocks();
+});
 
 const pause = (ms: number) => new Promise((done) => setTimeout(done, ms));
 
@@ -68,6 +71,36 @@ test('opens at the message that a search found', async () => {
   expect(clearLanding).toHaveBeenCalledTimes(1);
   await pause(400);
   await expect.element(page.getByText('The needle')).toBeInViewport();
+});
+
+test('counts as read only while its newest message is seen: not further up, beneath a sheet or behind another app', async () => {
+  const messages = sampleMessages(0, 100);
+  const see = vi.fn();
+  const thread = await open({ history: { messages, see }, pins: { records: [], request() {} } });
+  const seen = (id: string | null) => expect.poll(() => see.mock.lastCall).toEqual([id]);
+  await seen('m99');
+
+  const scroller = document.querySelector('[data-row]')!.parentElement!.parentElement!;
+  scroller.scrollTo({ top: -600 });
+  await seen(null);
+  await thread.set({ history: { messages: [...messages, sampleMessage(100)] } });
+  expect(see.mock.lastCall).toEqual([null]);
+  scroller.scrollTo({ top: 0 });
+  await seen('m100');
+
+  await page.getByRole('button', { name: 'More for Saturday crew' }).click();
+  await seen(null);
+  await userEvent.keyboard('{Escape}');
+  await seen('m100');
+
+  const turn = (state: DocumentVisibilityState) => {
+    vi.spyOn(document, 'visibilityState', 'get').mockReturnValue(state);
+    document.dispatchEvent(new Event('visibilitychange'));
+  };
+  turn('hidden');
+  await seen(null);
+  turn('visible');
+  await seen('m100');
 });
 
 test('a blocked person stays unread until asked for, and again once the list of the blocked changes', async () => {

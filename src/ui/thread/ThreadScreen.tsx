@@ -4,6 +4,7 @@ import { colors } from '../theme';
 import { ComposerArea } from './composer/ComposerArea';
 import { EmojiPanel } from './composer/EmojiPanel';
 import type { Conversation } from './conversation';
+import { ReadMark } from './list/ReadMark';
 import { ThreadList } from './list/ThreadList';
 import { ActionsSheet } from './sheets/ActionsSheet';
 import { OpenLongMessage } from './sheets/OpenLongMessage';
@@ -34,6 +35,7 @@ export function ThreadScreen({ conversation, banner, composerBlock, ...header }:
         <ThreadHeader {...header} />
         {banner}
         <ThreadList />
+        <ReadMark />
         <ComposerArea block={composerBlock} />
         <EmojiPanel />
         <OpenLongMessage />

@@ -78,10 +78,11 @@ export interface ConversationHistory {
   readonly returnToPresent?: () => void;
   /** The person is in the conversation, or has left it. */
   setActive(isActive: boolean): void;
-  /** Clears the conversation's count of unread messages. */
-  markRead(): void;
-  /** Tells the others how far the person has read. */
-  sendRead(upToTs: number): void;
+  /**
+   * Names the newest of the messages while it is before the person's eyes, and null when it isn't. The conversation
+   * counts as read, here and for the others, by this alone.
+   */
+  see(newestId: string | null): void;
 }
 
 export interface ConversationPeople {

@@ -28,6 +28,8 @@ interface ThreadState {
   /** The message that was jumped to a moment ago. */
   readonly flashId: string | null;
   readonly pinsOpen: boolean;
+  /** The newest message, while its end lies within the list's view. */
+  readonly newestInView: string | null;
 }
 
 /** Given by the composer through `useImperativeHandle`. */
@@ -73,6 +75,7 @@ export const createThread = (conversation: Conversation): Thread => ({
     longTarget: null,
     flashId: null,
     pinsOpen: false,
+    newestInView: null,
   }),
   draftKey: draftKeyFor(conversation.selfUserId, conversation.ref),
   composer: { current: null },

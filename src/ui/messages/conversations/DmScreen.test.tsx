@@ -108,7 +108,7 @@ test('two people talk: what is written arrives, is read, and says so', async () 
   phone.deliver({ type: 'dm', message: message('2', 200, 'ann', 'Hello you') });
   await expect.element(page.getByText('Hello you')).toBeVisible();
   await expect.element(page.getByTestId('thread-receipt')).not.toBeInTheDocument();
-  expect(phone.take('dm-read').at(-1)).toEqual({ withUserId: 'ann', upToTs: 200 });
+  await expect.poll(() => phone.take('dm-read').at(-1)).toEqual({ withUserId: 'ann', upToTs: 200 });
 });
 
 test('the friend’s face stands under the last message they read, never under the newest', async () => {

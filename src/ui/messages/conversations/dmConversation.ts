@@ -53,8 +53,7 @@ export function dmConversation(given: Readable<DmSurroundings>): Conversation {
     jumpTo: (messageId) => dm.jumpToMessage(userId, messageId),
     returnToPresent: () => dm.returnToPresent(userId),
     setActive: (isActive) => dm.setActiveConversation(isActive ? userId : null),
-    markRead: () => dm.markRead(userId),
-    sendRead: (upToTs) => dm.sendRead(userId, upToTs),
+    see: (newestId) => dm.seeDm(userId, newestId),
   });
   const sends = () => dm.pendingDms.get(userId) ?? NO_SENDS;
   const readUpTo = () => dm.receipts.get(userId) ?? 0;

@@ -39,8 +39,7 @@ export function groupConversation(given: Readable<GroupSurroundings>): Conversat
     jumpTo: (messageId) => groups.jumpToGroupMessage(id, messageId),
     returnToPresent: () => groups.returnGroupToPresent(id),
     setActive: (isActive) => groups.setActiveGroup(isActive ? id : null),
-    markRead: () => groups.markGroupRead(id),
-    sendRead: (upToTs) => groups.sendGroupRead(id, upToTs),
+    see: (newestId) => groups.seeGroupMessage(id, newestId),
   });
   const { people, mentionable } = roomPeople({
     selfUserId,

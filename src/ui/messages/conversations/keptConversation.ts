@@ -17,7 +17,7 @@ export interface LoadedHistories {
 
 type HistoryOperations = Pick<
   ConversationHistory,
-  'clearLanding' | 'request' | 'loadOlder' | 'setActive' | 'markRead' | 'sendRead'
+  'clearLanding' | 'request' | 'loadOlder' | 'setActive' | 'see'
 > &
   Required<Pick<ConversationHistory, 'jumpTo' | 'returnToPresent'>>;
 

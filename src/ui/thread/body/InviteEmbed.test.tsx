@@ -24,7 +24,6 @@ beforeEach(() => {
     selfIdRef: { current: 'me' },
     blockedIdsRef: { current: new Set() },
     isLive: () => true,
-    isFocused: () => true,
   });
 });
 afterEach(() => {

@@ -62,8 +62,7 @@ const quiet = () => ({
     request: nothing,
     loadOlder: nothing,
     setActive: nothing,
-    markRead: nothing,
-    sendRead: nothing,
+    see: nothing,
   },
   people: {
     senderAuthor: (userId: string) => people[userId],

@@ -27,6 +27,9 @@ interface BottomListProps<Row> {
   /** Stands below the last row. */
   readonly footer?: ReactNode;
   readonly padding: number;
+  /** The row of which to tell whether its end is in view. */
+  readonly watched?: string | undefined;
+  readonly onWatched?: (key: string, inView: boolean) => void;
   /** The view comes near the first row. */
   readonly onNearStart: () => void;
 }
@@ -36,12 +39,13 @@ interface BottomListProps<Row> {
  * rows arrive above or below it, or grow; at the very end, the list follows.
  */
 export function BottomList<Row>(props: BottomListProps<Row>) {
-  const { ref, rows, keyOf, children, footer, padding } = props;
+  const { ref, rows, keyOf, children, footer, padding, watched } = props;
   const element = useRef<HTMLDivElement>(null);
   const latest = useLatest(props);
   const [, redraw] = useReducer((drawings: number) => drawings + 1, 0);
   const [view] = useState(() => new BottomView<Row>(element, redraw, () => latest.current.onNearStart()));
   const { drawn, below, height } = view.take(rows, keyOf);
+  const [tell] = useState(() => (key: string, inView: boolean) => latest.current.onWatched?.(key, inView));
 
   useLayoutEffect(() => view.watch(), [view]);
   // Rows that scrolled in are settled once they are laid out, which costs no layout of its own.
@@ -80,6 +84,7 @@ export function BottomList<Row>(props: BottomListProps<Row>) {
           return (
             <Item key={key} name={key} mount={view.mount}>
               {children(row)}
+              {key === watched && <EndInView name={key} tell={tell} />}
             </Item>
           );
         })}
@@ -93,7 +98,7 @@ export function BottomList<Row>(props: BottomListProps<Row>) {
 interface ItemProps {
   readonly name: string;
   readonly mount: (item: HTMLElement, key: string) => () => void;
-  readonly children: ReactElement;
+  readonly children: ReactNode;
 }
 
 function Item({ name, mount, children }: ItemProps) {
@@ -105,4 +110,23 @@ function Item({ name, mount, children }: ItemProps) {
       {children}
     </div>
   );
+}
+
+interface EndInViewProps {
+  readonly name: string;
+  readonly tell: (key: string, inView: boolean) => void;
+}
+
+/** A mark just above the end of its row, so that a row of which the last line can be read counts. */
+function EndInView({ name, tell }: EndInViewProps) {
+  const mark = useRef<HTMLDivElement>(null);
+  useLayoutEffect(() => {
+    const sight = new IntersectionObserver((seen) => tell(name, seen.at(-1)!.isIntersecting));
+    sight.observe(mark.current!);
+    return () => {
+      sight.disconnect();
+      tell(name, false);
+    };
+  }, [name, tell]);
+  return <div ref={mark} style={{ position: 'absolute', bottom: 12, width: 1, height: 1 }} />;
 }

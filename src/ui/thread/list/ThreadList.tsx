@@ -1,5 +1,6 @@
 import { memo, type ReactNode, useRef } from 'react';
 import { StyleSheet, View } from 'react-native';
+import { patch } from '../../../state/store';
 import { Text } from '../../Text';
 import { colors, radius, space, typeScale } from '../../theme';
 import { LIST_PAD_H } from '../row/measures';
@@ -15,13 +16,14 @@ import { useTimeline } from './useTimeline';
 
 /** The messages of a thread, or what stands in their place while there are none. */
 export const ThreadList = memo(function ThreadList() {
-  const { conversation } = useThread();
+  const { conversation, state } = useThread();
   const { load, retry } = useThreadLifecycle(conversation);
   const list = useRef<BottomListHandle>(null);
   const rows = useTimeline();
   const { unreachable, returnToPresent } = useThreadJump(rows, list);
   const drawRow = useRowDrawing();
   const receipt = useConversation(({ people }) => people.receipt);
+  const newestId = useConversation(({ history }) => history.messages.at(-1)?.id);
   const canReturn = useConversation(
     ({ history }) => history.hasMoreNewer && Boolean(history.returnToPresent),
   );
@@ -34,6 +36,8 @@ export const ThreadList = memo(function ThreadList() {
           rows={rows}
           keyOf={threadRowKey}
           padding={space.md}
+          watched={newestId}
+          onWatched={(key, inView) => patch(state, { newestInView: inView ? key : null })}
           footer={receipt !== undefined && <Receipt text={receipt} />}
           onNearStart={() => {
             if (conversation.history.hasMore) conversation.history.loadOlder();

@@ -22,17 +22,12 @@ async function open(start: Partial<ConversationHistory> = {}) {
       isLoaded: false,
       setActive: note('active'),
       request: note('history'),
-      markRead: note('read'),
-      sendRead: note('sendRead'),
       ...start,
     },
   });
   const hook = await renderHook(() => useThreadLifecycle(conversation));
   return { hook, take: () => asked.splice(0), set: conversation.set };
 }
-
-const messagesAt = (...times: number[]) =>
-  times.map((ts) => ({ id: `${ts}`, ts, fromUserId: 'ann', body: 'hi' }));
 
 test('history is asked for twice, then given up; an answer still counts, and a retry waits anew', async () => {
   const { hook, take, set } = await open();
@@ -50,31 +45,9 @@ test('history is asked for twice, then given up; an answer still counts, and a r
   expect(hook.result.current.load).toBe('ready');
 });
 
-test('a conversation counts as read when it is opened, and again when it is left', async () => {
-  const { hook, take } = await open();
-  expect(take()).toEqual(['active true', 'history', 'read']);
-  await hook.unmount();
-  expect(take()).toEqual(['active false', 'read']);
-});
-
 test('a landing target takes the place of the newest page only where the server can jump', async () => {
   const able = await open({ landOnId: 'm1', jumpTo: () => {} });
-  expect(able.take()).toEqual(['active true', 'read']);
+  expect(able.take()).toEqual(['active true']);
   const unable = await open({ landOnId: 'm1' });
   expect(unable.take()).toContain('history');
-});
-
-test('messages count as read while the app is in front, and on its return', async () => {
-  const { hook, take, set } = await open({ messages: messagesAt(5) });
-  expect(take()).toContain('sendRead 5');
-  const turn = (state: DocumentVisibilityState) =>
-    hook.act(() => {
-      vi.spyOn(document, 'visibilityState', 'get').mockReturnValue(state);
-      document.dispatchEvent(new Event('visibilitychange'));
-    });
-  await turn('hidden');
-  await hook.act(() => set({ history: { messages: messagesAt(5, 7) } }));
-  expect(take()).toEqual([]);
-  await turn('visible');
-  expect(take()).toEqual(['sendRead 7']);
 });

@@ -1,0 +1,17 @@
+import { useLayoutEffect } from 'react';
+import { useIsForeground } from '../../../state/hooks/useIsForeground';
+import { useStore } from '../../../state/hooks/useStore';
+import { screenIsCovered } from '../../overlays/openOverlays';
+import { useConversation, useThread, useThreadState } from '../threadContext';
+
+/** Draws nothing. Tells the conversation while its newest message is before the person's eyes. */
+export function ReadMark(): null {
+  const { history } = useThread().conversation;
+  const newestId = useConversation((open) => open.history.messages.at(-1)?.id);
+  const idInView = useThreadState(({ newestInView }) => newestInView);
+  const isForeground = useIsForeground();
+  const isCovered = useStore(screenIsCovered);
+  const isSeen = newestId !== undefined && newestId === idInView && isForeground && !isCovered;
+  useLayoutEffect(() => history.see(isSeen ? newestId : null), [history, isSeen, newestId]);
+  return null;
+}
