@@ -17,7 +17,7 @@ import { mediaOffers } from './offers';
 export interface MediaClientHosts extends Omit<FetchHosts, 'sync' | 'store'> {
   readonly sync: FetchHosts['sync'] & Pick<MediaSyncApi, 'onReconnect'>;
   readonly store: FetchHosts['store'] &
-    Pick<LocalMediaStore, 'localFile' | 'directNameOf' | 'onUnsent' | 'sweepOld'>;
+    Pick<LocalMediaStore, 'subscribe' | 'localFile' | 'directNameOf' | 'onUnsent' | 'sweepOld'>;
   readonly features: () => ServerFeatures;
   readonly selfIdRef: Readonly<Holder<string | null>>;
   readonly friendsRef: Readonly<Holder<readonly Friend[]>>;
@@ -35,6 +35,8 @@ export interface MediaClient {
   cancel(mediaId: string): void;
   /** How far each download of a file is, from 0 to 1. */
   readonly progress: Readable<ReadonlyMap<string, number>>;
+  /** Tells when something has come onto this device, or gone from it. */
+  subscribe(listener: () => void): Unsubscribe;
   isLocal(attachment: Attachment, senderId: string): boolean;
   fileOf(attachment: Attachment, senderId: string): Promise<Blob | null>;
   /** False when it isn't here, or nothing can show it. */
@@ -96,6 +98,7 @@ export function createMediaClient(hosts: MediaClientHosts): MediaClientEngine {
     },
     cancel: (mediaId) => loads.cancel(mediaId),
     progress: loads.progress,
+    subscribe: store.subscribe,
     isLocal: (attachment, senderId) => store.hasLocal(attachment, bucketOf(senderId)),
     fileOf,
     open: async (attachment, senderId) =>

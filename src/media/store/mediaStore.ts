@@ -63,6 +63,13 @@ export function createMediaStore({ media, clock }: MediaStoreHosts): AccountMedi
   let life = 0;
   let opening: Promise<void> | null = null;
 
+  const start = () => {
+    opening ??= media()
+      .ready.then(names.loaded)
+      .then(() => signal.changed());
+    return opening;
+  };
+
   const locate = (item: MediaRef, bucket: LiveBucket): string | null => {
     const name = fileNameOf(item);
     if (!name) return null;
@@ -156,12 +163,13 @@ export function createMediaStore({ media, clock }: MediaStoreHosts): AccountMedi
 
   return {
     get ready() {
-      opening ??= media()
-        .ready.then(names.loaded)
-        .then(() => signal.changed());
-      return opening;
+      return start();
     },
-    subscribe: signal.subscribe,
+    subscribe(listener) {
+      // Somebody shows what is here, and will want to hear when that is known.
+      start().catch(() => {});
+      return signal.subscribe(listener);
+    },
     intake: createIntake,
     hasLocal: (item, bucket) => locate(item, bucket) !== null,
     localFile: (item, bucket) => open(locate(item, bucket), item),
