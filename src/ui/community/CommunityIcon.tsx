@@ -1,8 +1,8 @@
 import { StyleSheet, View } from 'react-native';
 import { avatarInitial, communityInitials } from '../../vocabulary/people/names';
 import { AvatarImage, accentColor } from '../controls/Avatar';
+import { avatarLetterColor } from '../controls/avatarColors';
 import { Text } from '../Text';
-import { colors } from '../theme';
 
 interface CommunityIconProps {
   readonly name: string;
@@ -18,18 +18,16 @@ export function CommunityIcon({ name, accent, iconUrl, id, size = 44 }: Communit
   const initials = communityInitials(name);
   const isPair = initials !== avatarInitial(name);
   const borderRadius = 0.3 * size;
+  const backgroundColor = accentColor(accent, id);
   return (
-    <View
-      aria-hidden
-      style={[
-        styles.tile,
-        { width: size, height: size, borderRadius, backgroundColor: accentColor(accent, id) },
-      ]}
-    >
+    <View aria-hidden style={[styles.tile, { width: size, height: size, borderRadius, backgroundColor }]}>
       <Text
         numberOfLines={1}
         allowFontScaling={false}
-        style={[styles.initials, { fontSize: size * (isPair ? 0.34 : 0.42) }]}
+        style={[
+          styles.initials,
+          { fontSize: size * (isPair ? 0.34 : 0.42), color: avatarLetterColor(backgroundColor) },
+        ]}
       >
         {initials}
       </Text>
@@ -40,5 +38,5 @@ export function CommunityIcon({ name, accent, iconUrl, id, size = 44 }: Communit
 
 const styles = StyleSheet.create({
   tile: { alignItems: 'center', justifyContent: 'center', flexShrink: 0, overflow: 'hidden' },
-  initials: { color: colors.text, fontWeight: '700' },
+  initials: { fontWeight: '700' },
 });

@@ -5,7 +5,7 @@ import type { PresenceStatus } from '../../vocabulary/people/people';
 import { isAllowedMediaUrl } from '../../vocabulary/server';
 import { Text } from '../Text';
 import { colors, STATUS_COLOR } from '../theme';
-import { resolveAvatarColor } from './avatarColors';
+import { avatarLetterColor, resolveAvatarColor } from './avatarColors';
 
 export { resolveAvatarColor as accentColor } from './avatarColors';
 
@@ -51,15 +51,12 @@ interface AvatarProps {
 
 export function Avatar({ size = 40, accent, userId, name, avatarUrl, status, onImgError }: AvatarProps) {
   const borderRadius = size / 2;
+  const backgroundColor = resolveAvatarColor(accent, userId);
   const circle = (
-    <View
-      aria-hidden
-      style={[
-        styles.circle,
-        { width: size, height: size, borderRadius, backgroundColor: resolveAvatarColor(accent, userId) },
-      ]}
-    >
-      <Text style={[styles.initial, { fontSize: size * 0.42 }]}>{avatarInitial(name ?? '')}</Text>
+    <View aria-hidden style={[styles.circle, { width: size, height: size, borderRadius, backgroundColor }]}>
+      <Text style={[styles.initial, { fontSize: size * 0.42, color: avatarLetterColor(backgroundColor) }]}>
+        {avatarInitial(name ?? '')}
+      </Text>
       {avatarUrl ? (
         <AvatarImage url={avatarUrl} size={size} borderRadius={borderRadius} onError={onImgError} />
       ) : null}
@@ -88,7 +85,7 @@ export function Avatar({ size = 40, accent, userId, name, avatarUrl, status, onI
 
 const styles = StyleSheet.create({
   circle: { alignItems: 'center', justifyContent: 'center', flexShrink: 0, overflow: 'hidden' },
-  initial: { color: colors.text, fontWeight: '700' },
+  initial: { fontWeight: '700' },
   picture: { position: 'absolute', top: 0, left: 0, backgroundColor: colors.bgInput },
   dot: { position: 'absolute', right: -1, bottom: -1, borderColor: colors.bg },
 });

@@ -1,8 +1,10 @@
 import { expect, test } from 'vitest';
+import { colors } from '../theme';
 import {
   autoAvatarColor,
   autoAvatarGrad,
   avatarGrad,
+  avatarLetterColor,
   resolveAvatarColor,
   resolveAvatarGrad,
   senderHue,
@@ -15,6 +17,13 @@ test('a seed has the same colours everywhere', () => {
   expect([autoAvatarColor(''), senderHue()]).toEqual(['hsl(135, 68%, 55%)', 120]);
   // Hashed by UTF-16 unit, not by byte.
   expect(autoAvatarColor('é')).toBe('hsl(100, 68%, 55%)');
+});
+
+test('letters are dark where white ones would be hard to read', () => {
+  const [white, dark] = [colors.onAccent, colors.bg];
+  const letters = [0, 60, 120, 180, 240, 300].map((hue) => avatarLetterColor(`hsl(${hue}, 68%, 55%)`));
+  expect(letters).toEqual([white, dark, dark, dark, white, white]);
+  expect(['#ff963d', '#727c90'].map(avatarLetterColor)).toEqual([dark, white]);
 });
 
 test('a chosen accent wins over the seed; "default" and unknown accents do not', () => {

@@ -1,3 +1,5 @@
+import { colors } from '../theme';
+
 /** An accent that a person can choose for their avatar. */
 export interface AvatarPreset {
   readonly id: string;
@@ -60,6 +62,27 @@ function chosenPreset(accent: string | undefined): AvatarPreset | undefined {
 
 export function resolveAvatarColor(accent?: string, seed?: string): string {
   return chosenPreset(accent)?.flat ?? autoAvatarColor(seed);
+}
+
+/** Red, green and blue from 0 to 1, of the two notations above. */
+function channelsOf(color: string): readonly number[] {
+  if (color.startsWith('#')) return [1, 3, 5].map((at) => Number.parseInt(color.slice(at, at + 2), 16) / 255);
+  const [hue = 0, saturation = 0, lightness = 0] = color.match(/[\d.]+/g)?.map(Number) ?? [];
+  const light = lightness / 100;
+  const reach = (saturation / 100) * Math.min(light, 1 - light);
+  return [0, 8, 4].map((turn) => {
+    const k = (turn + hue / 30) % 12;
+    return light - reach * Math.max(-1, Math.min(k - 3, 9 - k, 1));
+  });
+}
+
+/** White, or dark where white would be hard to read: at less than 3 to 1. */
+export function avatarLetterColor(background: string): string {
+  const [red = 0, green = 0, blue = 0] = channelsOf(background).map((value) =>
+    value <= 0.04045 ? value / 12.92 : ((value + 0.055) / 1.055) ** 2.4,
+  );
+  const luminance = 0.2126 * red + 0.7152 * green + 0.0722 * blue;
+  return 1.05 / (luminance + 0.05) < 3 ? colors.bg : colors.onAccent;
 }
 
 export function resolveAvatarGrad(accent?: string, seed?: string): string {

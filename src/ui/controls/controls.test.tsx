@@ -90,6 +90,26 @@ test('a value row answers a long press alone', async () => {
   expect(onLongPress).toHaveBeenCalledOnce();
 });
 
+test('a long value gives way to its label, and a long label leaves room for its value', async () => {
+  const long = 'Longer than any phone is wide '.repeat(4);
+  const boxOf = (text: string) =>
+    page.getByText(text, { exact: true }).first().element().getBoundingClientRect();
+  for (const tone of [undefined, 'ok'] as const) {
+    const screen = await render(
+      <div style={{ width: 320 }}>
+        <SettingsValue label="Device name" hint={long} value={'Long'.repeat(50)} valueTone={tone} />
+        <SettingsValue label={long} value="Off" valueTone={tone} />
+      </div>,
+    );
+    const label = boxOf('Device name');
+    expect(label.height).toBeLessThan(25);
+    expect(boxOf('Long'.repeat(50)).left).toBeGreaterThan(label.right);
+    const { left, right } = boxOf('Off');
+    expect([right <= 320, right - left > 15]).toEqual([true, true]);
+    await screen.unmount();
+  }
+});
+
 test('a segment can be chosen again', async () => {
   const onChange = vi.fn();
   const options = [

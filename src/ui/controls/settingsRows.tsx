@@ -32,7 +32,7 @@ function RowText({ label, hint, hintLines, hintId, color = colors.text }: RowTex
     <View style={styles.rowText}>
       <Text style={[styles.label, { color }]}>{label}</Text>
       {hint ? (
-        <Text nativeID={hintId} numberOfLines={hintLines} style={styles.hint}>
+        <Text nativeID={hintId} numberOfLines={hintLines} style={[styles.hint, styles.rowHint]}>
           {hint}
         </Text>
       ) : null}
@@ -115,12 +115,16 @@ export function SettingsValue({ label, hint, value, valueTone, onLongPress, test
   const content = (
     <>
       <RowText label={label} hint={hint} />
-      {valueTone ? (
-        <SettingsChip tone={valueTone}>{value}</SettingsChip>
-      ) : (
-        <Text numberOfLines={1} style={styles.value}>
-          {value}
-        </Text>
+      {value !== '' && (
+        <View style={styles.valueRoom}>
+          {valueTone ? (
+            <SettingsChip tone={valueTone}>{value}</SettingsChip>
+          ) : (
+            <Text numberOfLines={1} style={styles.value}>
+              {value}
+            </Text>
+          )}
+        </View>
       )}
     </>
   );
@@ -404,15 +408,20 @@ const styles = StyleSheet.create({
   },
   rowPressed: { backgroundColor: colors.bgInput },
   nested: { paddingLeft: 2 * space.lg, paddingVertical: space.sm },
-  rowText: { flex: 1, minWidth: 0, gap: 2 },
+  rowText: { flexGrow: 1, flexShrink: 1, minWidth: 0, gap: 2 },
   label: { color: colors.text, fontSize: typeScale.title },
   hint: { color: colors.textFaint, fontSize: typeScale.meta, lineHeight: 16 },
+  // As wide as the row allows, without asking for more room than the label does.
+  rowHint: { width: 0, minWidth: '100%' },
   note: { flex: 1 },
   // Gives way long before the badge beside it does.
   itemName: { flexShrink: 100 },
   untouchable: { pointerEvents: 'none' },
-  value: { color: colors.textFaint, fontSize: typeScale.body, flexShrink: 1 },
+  // What the label leaves, and enough for a short word in any case.
+  valueRoom: { flexGrow: 1000, flexShrink: 1, flexBasis: 0, minWidth: 64, alignItems: 'flex-end' },
+  value: { color: colors.textFaint, fontSize: typeScale.body },
   chip: {
+    maxWidth: '100%',
     flexShrink: 1,
     overflow: 'hidden',
     borderRadius: radius.pill,

@@ -8,7 +8,7 @@ import {
   startOfDay,
   startOfDayAfter,
 } from '../dates/calendar';
-import { calendarDayLabel, timeRangeLabel } from '../dates/timeLabels';
+import { calendarDayLabel, dayAndTimeRangeLabel } from '../dates/timeLabels';
 import { EVENT_JOIN_GRACE_SEC, MAX_EVENT_DURATION_SEC, MAX_EVENT_SPAN_DAYS } from '../limits';
 import type { CommunityEvent } from './communities';
 
@@ -163,5 +163,5 @@ export function eventWhenLabel(event: EventTimes, referenceDay?: CalendarDay): s
   const range = allDayRange(event);
   return range
     ? allDayRangeLabel(range.fromDay, range.toDay, referenceDay)
-    : timeRangeLabel(event.startsAt, event.endsAt);
+    : dayAndTimeRangeLabel(event.startsAt, event.endsAt, referenceDay);
 }

@@ -3,6 +3,7 @@ import { startOfDay } from './calendar';
 import {
   calendarDayLabel,
   calendarRangeTitle,
+  dayAndTimeRangeLabel,
   dayLabel,
   fullDate,
   monthYear,
@@ -13,6 +14,7 @@ import {
   relativeUntil,
   seenTimeLabel,
   shortDate,
+  timeElsewhereLabel,
   untilTimeLabel,
   weekdayLabels,
   weekdayShort,
@@ -100,8 +102,24 @@ test('ranges name the second date only when it differs', () => {
   expect(zonedOccurrenceRangeLabel(start, start + 20 * HOUR, 'Asia/Tokyo')).toBe(
     `${saturday} 11 May · 05:00 – 12 May 01:00`,
   );
+  const friday = calendarDayLabel('2024-05-10');
+  expect(dayAndTimeRangeLabel(start, start + HOUR)).toBe(`${friday}, 22:00 – 23:00`);
+  expect(dayAndTimeRangeLabel(start, start + 3 * HOUR)).toBe(
+    `${friday}, 22:00 – ${calendarDayLabel('2024-05-11')}, 01:00`,
+  );
   expect(calendarRangeTitle(start, start + HOUR)).toBe(monthYear(start));
   expect(calendarRangeTitle(at('2023-12-25T00:00'), start)).toMatch(/2023 – .*2024$/);
+});
+
+test.each([
+  ['America/New_York', '16:00 in New York'],
+  ['Asia/Tokyo', /^\S+ 05:00 in Tokyo$/],
+  ['Europe/Berlin', undefined],
+  ['Nowhere/At_all', undefined],
+])('22:00 in Amsterdam, told in %s', (zone, told) => {
+  const label = timeElsewhereLabel(at('2024-05-10T22:00'), zone);
+  if (told instanceof RegExp) expect(label).toMatch(told);
+  else expect(label).toBe(told);
 });
 
 test('labels of calendar days are the same in every zone', () => {

@@ -6,13 +6,14 @@ import {
   type CalendarDay,
   DAY_MS,
   DEFAULT_FIRST_WEEKDAY,
+  dayKey,
   dayNumberFromCalendarDay,
   isSameLocalDay,
   pad2,
   startOfDay,
   startOfDayAfter,
 } from './calendar';
-import { type ZonedDateParts, zonedDateParts } from './zones';
+import { isValidTimeZone, type ZonedDateParts, zonedDateParts } from './zones';
 
 export { numericDate } from '../../platform/locale';
 
@@ -135,9 +136,21 @@ export function relativeRemaining(prefix: string, ts: number, now: number, long 
   return `${prefix} in ${long ? plural(n, unit) : `${n}${unit.charAt(0)}`}`;
 }
 
-export function timeRangeLabel(start: number, end: number): string {
-  if (isSameLocalDay(start, end)) return `${timeLabel(start)} – ${timeLabel(end)}`;
-  return `${shortDate(start)} ${timeLabel(start)} – ${shortDate(end)} ${timeLabel(end)}`;
+/** "Wed 30 Dec, 17:30 – 19:00". Names the year only when `today` lies in another one. */
+export function dayAndTimeRangeLabel(start: number, end: number, today?: CalendarDay): string {
+  const dayAndTime = (ts: number) => `${calendarDayLabel(dayKey(ts), today)}, ${timeLabel(ts)}`;
+  return `${dayAndTime(start)} – ${isSameLocalDay(start, end) ? timeLabel(end) : dayAndTime(end)}`;
+}
+
+/** "18:30 in Berlin"; none for an unknown zone, and for one whose clock shows the same as the device's. */
+export function timeElsewhereLabel(ts: number, zone: string): string | undefined {
+  if (!isValidTimeZone(zone)) return undefined;
+  const there = zonedDateParts(ts, zone);
+  const time = `${pad2(there.hour)}:${pad2(there.minute)}`;
+  const isSameDay = there.day === new Date(ts).getDate();
+  if (isSameDay && time === timeLabel(ts)) return undefined;
+  const city = zone.slice(zone.lastIndexOf('/') + 1).replaceAll('_', ' ');
+  return `${isSameDay ? '' : `${shortWeekdayName(there.weekday)} `}${time} in ${city}`;
 }
 
 export function occurrenceRangeLabel(start: number, end: number): string {

@@ -7,6 +7,8 @@ import {
   JOINING_LABEL,
   REJOIN_WHY,
 } from '../../../vocabulary/community/eventCalls';
+import { dayKey } from '../../../vocabulary/dates/calendar';
+import { timeElsewhereLabel } from '../../../vocabulary/dates/timeLabels';
 import { MAX_PEERS_PER_ROOM } from '../../../vocabulary/limits';
 import { pressOnSpace } from '../../browserProps';
 import { Icon } from '../../Icon';
@@ -33,7 +35,11 @@ export function EventCard(props: EventCardProps) {
   const { row, selfId, now, focused, onLayout, join, onJoin, onRsvp, onToggleSeries } = props;
   const { event } = row;
   const { title, description, live, ringing, visibility, allDay, timezone } = event;
-  const when = [eventWhenLabel(event), eventCountdown(event, now), !allDay && timezone];
+  const when = [
+    eventWhenLabel(event, dayKey(now)),
+    !allDay && timezone && timeElsewhereLabel(event.startsAt, timezone),
+    eventCountdown(event, now),
+  ];
   return (
     <View
       onLayout={onLayout && (({ nativeEvent }) => onLayout(nativeEvent.layout.y))}
