@@ -22,6 +22,8 @@ export interface GatewayBase extends Pick<GatewayChannel, 'send' | 'sends' | 'se
 /** A part of the app beyond the chats (calls, media, a company's time) as the phone takes it in. */
 export interface Subsystem<Syncs extends Synchronisers = Synchronisers> {
   readonly synchronisers: Syncs;
+  /** Brings back what the end of the app has cut off, once it is known whose account this is. */
+  restore?(): void;
   /** Deletes what the device keeps of the account, at sign-out. */
   forget?(): void | Promise<void>;
   /** Whether something is under way that a new start of the app would cut off. */

@@ -10,20 +10,24 @@ import { whenIdle } from '../platform/idle';
 import type { KeepAwake } from '../platform/keepAwake';
 import type { Pickers } from '../platform/pickers';
 import type { Pictures } from '../platform/pictures';
+import type { SecureStore } from '../platform/secureStore';
 import type { SocketOpener } from '../platform/socket';
 import type { PeerConnector } from '../platform/webrtc';
 import { derived } from '../state/live';
 import type { Readable } from '../state/store';
 import { prefsStore } from '../state/stores/prefsCache';
+import type { NoticeBoard } from '../state/stores/transientNotice';
 import { subscribeToAll } from '../state/subscribeToAll';
 import { JOIN_TOKEN } from '../vocabulary/config';
 import { createAvatarSync } from './avatar/avatarSync';
 import { createMediaClient } from './client/mediaClient';
+import { mediaOffers } from './client/offers';
 import { createDirectHost } from './direct/directHost';
 import { createDirectSync } from './direct/directSync';
 import { createFileIo } from './file/fileIo';
 import { sweptOnce } from './file/scratch';
 import { createFileTransfers } from './relay/fileTransfers';
+import { createLateSending } from './send/lateSending';
 import { hasVideo, RunningSends } from './send/runningSends';
 import { ServiceOwner } from './service/serviceOwner';
 import { TransferHolds } from './service/transferHolds';
@@ -44,6 +48,8 @@ export interface MediaHosts {
   readonly foregroundService: ForegroundService;
   readonly pickers: Pickers;
   readonly pictures: Pictures;
+  readonly secureStore: SecureStore;
+  readonly notices: Pick<NoticeBoard, 'showNotice'>;
   readonly deviceKeys: DeviceKeyHost;
   readonly onMediaKeyNotice?: (notice: MediaKeyNotice) => void;
   readonly serverUrl: () => string;
@@ -119,6 +125,15 @@ export function createMedia(gateway: Gateway, hosts: MediaHosts) {
   });
   direct.api.setDirectAutoAccept(client.takesDirect);
 
+  const offers = () => mediaOffers(features());
+  const sending = createLateSending({
+    ...hosts,
+    ...{ clock, media, io, store, client, offers, running: sends },
+    sync: sync.api,
+    selfId: () => selfIdRef.current,
+    defaultRetention: () => prefsStore.get().defaultRetention,
+  });
+
   const subsystem = {
     synchronisers: {
       files: createFileTransfers({
@@ -144,11 +159,19 @@ export function createMedia(gateway: Gateway, hosts: MediaHosts) {
       const { sending, receiving } = work.get();
       return sending || receiving || client.isAtWork();
     },
-    forget() {
+    restore: sending.restore,
+    async forget() {
       sends.endAll();
       client.endAll();
-      return store.forget();
+      await Promise.all([store.forget(), sending.forget()]);
+    },
+    dispose() {
+      sends.endAll();
+      client.dispose();
     },
   } satisfies Subsystem;
-  return { ...subsystem, io, store, client, sends, transfers, serviceOwner };
+  return { ...subsystem, io, store, client, offers, sends, sending, transfers, serviceOwner };
 }
+
+/** What screens need to pick, send, fetch and show media. */
+export type Media = Pick<ReturnType<typeof createMedia>, 'client' | 'store' | 'offers' | 'sends' | 'sending'>;

@@ -189,3 +189,15 @@ test.each([
     expect(phone.links.get().pendingInviteCode).toBe(code);
   },
 );
+
+test('a message whose pictures were on their way when the app ended stands in its composer', async () => {
+  const disk = createDisk();
+  const left = { id: 's', key: 'me|dm:ann', text: 'Look', picked: [], retention: null, items: [] };
+  await disk.secureStore.set('rozerivu.unfinishedSends.v1', JSON.stringify([left]));
+  const { signIn, phone } = await start({ disk });
+  await signIn();
+  await vi.waitFor(() => expect(peekDraft('me|dm:ann')?.text).toBe('Look'));
+  expect(peekDraft('me|dm:ann')?.uploadError).toBe('upload-failed');
+  await phone.signOut();
+  await vi.waitFor(async () => expect(await disk.secureStore.get('rozerivu.unfinishedSends.v1')).toBeNull());
+});

@@ -24,6 +24,7 @@ import { createGatewaySyncs } from '../gateway/gatewaySyncs';
 import { createGatewayChannel } from '../gateway/line/channel';
 import { createGatewayConnection } from '../gateway/line/connection';
 import type { Subsystem } from '../gateway/subsystem';
+import type { Media } from '../media/subsystem';
 import { dialogs } from '../platform/dialogs';
 import type { Readable } from '../state/store';
 import { createStoreCell } from '../state/storeCell';
@@ -56,6 +57,8 @@ import { createUpdates } from './updates';
 export interface Phone {
   readonly session: Session;
   readonly gateway: MobileGateway;
+  /** Pictures, videos and files of messages. */
+  readonly media: Media;
   /** Where in the app the person is, and the steps from there to elsewhere. */
   readonly navigation: Navigation;
   /** Short notices over the screen. */
@@ -181,7 +184,9 @@ export function createPhone(session: Session, hosts: PhoneHosts = thisDevice): P
     },
     setWriter(userId) {
       resetDraftsForAccount(userId);
-      if (userId) void takeCarriedDrafts();
+      if (!userId) return;
+      void takeCarriedDrafts();
+      for (const subsystem of each) subsystem.restore?.();
     },
     dropLinks: links.forget,
     clear() {
@@ -199,6 +204,7 @@ export function createPhone(session: Session, hosts: PhoneHosts = thisDevice): P
   return {
     session,
     gateway,
+    media: subsystems.media,
     navigation,
     notices,
     links,

@@ -25,10 +25,18 @@ interface SubsystemParts {
 }
 
 /** One line for each, in the order in which they hear frames. */
-export const createSubsystems = ({ gateway, alerts, session, hosts, connection }: SubsystemParts) => ({
+export const createSubsystems = ({
+  gateway,
+  alerts,
+  notices,
+  session,
+  hosts,
+  connection,
+}: SubsystemParts) => ({
   media: createMedia(gateway, {
     ...hosts,
     ...alerts,
+    notices,
     connection,
     serverUrl: () => session.get().serverUrl,
     deviceKeys: mobileDeviceKeyHost,

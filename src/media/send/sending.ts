@@ -1,9 +1,9 @@
 // All that sending media takes. It is no part of the first download: most people read first.
 import type { Clock } from '../../platform/clock';
 import type { Folder } from '../../platform/files';
-import { keepAwake } from '../../platform/keepAwake';
-import { pickers } from '../../platform/pickers';
-import { pictures } from '../../platform/pictures';
+import type { KeepAwake } from '../../platform/keepAwake';
+import type { Pickers } from '../../platform/pickers';
+import type { Pictures } from '../../platform/pictures';
 import { shrinkVideo } from '../../platform/videoShrinker';
 import { videos } from '../../platform/videos';
 import type { StoreCell } from '../../state/storeCell';
@@ -24,6 +24,9 @@ export interface SendingHosts {
   readonly clock: Clock;
   /** Holds the texts of messages on their way. */
   readonly unfinished: StoreCell;
+  readonly pickers: Pickers;
+  readonly pictures: Pictures;
+  readonly keepAwake: KeepAwake;
   readonly media: () => Folder;
   readonly notices: Pick<NoticeBoard, 'showNotice'>;
   readonly running: RunningSends;
@@ -50,8 +53,8 @@ export function createSending(hosts: SendingHosts): Sending {
   const { clock, running, io, store, sync, client, selfId, offers, defaultRetention } = hosts;
   const uploads = createUploads({ sync, io, store });
   const picking = createPicking({
-    ...{ pickers, pictures, videos, shrinkVideo, keepAwake },
-    ...{ io, sends: running, takes: offers },
+    ...hosts,
+    ...{ videos, shrinkVideo, sends: running, takes: offers },
   });
   const unfinished = new UnfinishedSends(hosts.unfinished, hosts.media);
   return {
