@@ -13,9 +13,8 @@ export type ShrinkVideo = (job: ShrinkJob) => Promise<Blob>;
 
 async function shrink({ video, bitsPerSecond, size }: ShrinkJob): Promise<Blob> {
   // Large, and needed by few.
-  const { ALL_FORMATS, BlobSource, Conversion, Input, Mp4OutputFormat, Output, StreamTarget } = await import(
-    'mediabunny'
-  );
+  const { BlobSource, Conversion, Input, MATROSKA, MP4, Mp4OutputFormat, Output, QTFF, StreamTarget, WEBM } =
+    await import('mediabunny');
   // Handed over as they come, so that the page never holds the whole of it.
   const pieces: Blob[] = [];
   const target = new StreamTarget(
@@ -23,7 +22,7 @@ async function shrink({ video, bitsPerSecond, size }: ShrinkJob): Promise<Blob> 
     { chunked: true, chunkSize: 1_048_576 },
   );
   const conversion = await Conversion.init({
-    input: new Input({ source: new BlobSource(video), formats: ALL_FORMATS }),
+    input: new Input({ source: new BlobSource(video), formats: [MP4, QTFF, MATROSKA, WEBM] }),
     output: new Output({ format: new Mp4OutputFormat({ fastStart: 'fragmented' }), target }),
     tracks: 'primary',
     video: {

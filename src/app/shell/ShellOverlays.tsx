@@ -109,7 +109,7 @@ function Profile({ target }: { readonly target: ProfileTarget }) {
 }
 
 function Forward() {
-  const { subject, state, send, retry, sendWithout, close } = useForwarding();
+  const { subject, carriesMedia, state, send, retry, sendWithout, close } = useForwarding();
   useBackLayer(subject !== null, 'forward', close);
   const { session, gateway } = usePhone();
   const selfId = useStore(session, ({ self }) => self?.id);
@@ -127,7 +127,7 @@ function Forward() {
       <ForwardSheet
         subject={subject}
         destinations={destinations}
-        carriesMedia={false}
+        carriesMedia={carriesMedia}
         sending={state}
         onConfirm={send}
         onRetry={retry}

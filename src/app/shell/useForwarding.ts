@@ -1,3 +1,4 @@
+import { mediaOffers } from '../../media/client/offers';
 import type { MobileGateway } from '../../phone/mobileGateway';
 import { useGatewayValue } from '../../phone/useGatewayValue';
 import { usePhone } from '../../phone/usePhone';
@@ -45,14 +46,17 @@ export function useOnForward(): ((subject: ForwardSubject) => void) | undefined 
 
 /** The message on its way to another conversation, from the choice of the person to the notice that it went. */
 export function useForwarding() {
-  const { gateway } = usePhone();
+  const { gateway, media } = usePhone();
   const { forwarded, notices } = useOverShell();
+  const carriesMedia = useGatewayValue(gateway, ({ features }) => mediaOffers(features).forwardCarries);
   const chosen = useStore(forwarded);
   const subject = useOnForward() ? chosen : null;
   const close = () => forwarded.set(null);
   const sending = usePhoneForwardSend({
     subject,
-    carryMedia: null,
+    carryMedia: carriesMedia
+      ? async (...carried) => (await media.sending.get()).carryMedia(...carried)
+      : null,
     post(destination, extras) {
       const problem = subject && postForward({ gateway, subject, destination, extras });
       if (problem) notices.showNotice(problem);
@@ -70,6 +74,7 @@ export function useForwarding() {
   return {
     ...sending,
     subject,
+    carriesMedia,
     close() {
       if (sending.state.kind === 'busy') notices.showNotice("The message wasn't forwarded.");
       close();
