@@ -8,6 +8,7 @@ import {
   safeName,
 } from '../../vocabulary/files/mediaFiles';
 import { newId } from '../../vocabulary/ids';
+import { MAX_PIXELS } from '../store/pixels';
 import type { PreparedImage, RelayFileIo } from '../types';
 import { encodeWithin } from './encodeWithin';
 import { type Picked, typeOfPick } from './picks';
@@ -35,6 +36,8 @@ export async function prepareImage(
   if (isAnimated && !isPlausibleMediaSize(pick.file.size)) return null;
 
   const original = await pictures.sizeOf(pick.file);
+  // Nobody's device would show it.
+  if (isAnimated && original.w * original.h > MAX_PIXELS) return null;
   let size = original;
   let file: Blob;
   if (isAnimated) {

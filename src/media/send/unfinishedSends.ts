@@ -94,7 +94,8 @@ export class UnfinishedSends {
         const found = await Promise.all(
           items.map(async (item) => {
             const file = await folder.blob(nameOf(id, item.id));
-            return file?.size === item.bytes ? [{ ...item, file } as PreparedMedia] : [];
+            if (file?.size !== item.bytes) return [];
+            return [{ ...item, file: file.slice(0, file.size, item.mime) } as PreparedMedia];
           }),
         );
         return { ...draft, items: found.flat() };

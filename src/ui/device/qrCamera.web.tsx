@@ -1,4 +1,5 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
+import { type Camera, openCamera } from '../../platform/camera';
 import { systemClock } from '../../platform/clock';
 import { log } from '../../platform/log';
 import { permissions } from '../../platform/permissions';
@@ -33,11 +34,6 @@ async function createReader(): Promise<ReadCode> {
     return (pixels && decode(pixels, width, height, { inversionAttempts: 'attemptBoth' })?.data) || undefined;
   };
 }
-
-const openCamera = () => navigator.mediaDevices.getUserMedia({ video: { facingMode: 'environment' } });
-const closeCamera = (stream: MediaStream) => {
-  for (const track of stream.getTracks()) track.stop();
-};
 
 const STATES = { granted: 'granted', prompt: 'askable', denied: 'blocked' } as const;
 const ANSWERS = { granted: 'granted', denied: 'askable', never_ask_again: 'blocked' } as const;
@@ -78,7 +74,7 @@ export function QrCamera({ onCode }: { onCode: (text: string) => void }) {
 
   useEffect(() => {
     let gone = false;
-    let stream: MediaStream | undefined;
+    let camera: Camera | undefined;
     let cancel = () => {};
     const canvas = document.createElement('canvas');
 
@@ -97,17 +93,17 @@ export function QrCamera({ onCode }: { onCode: (text: string) => void }) {
 
     const start = async () => {
       const [opened, read] = await Promise.all([
-        openCamera().then((camera) => {
-          stream = camera;
+        openCamera('back').then((found) => {
+          camera = found;
           // Left while the camera was still starting.
-          if (gone) closeCamera(camera);
-          return camera;
+          if (gone) found.close();
+          return found;
         }),
         createReader(),
       ]);
       const target = video.current;
       if (gone || !target) return;
-      target.srcObject = opened;
+      target.srcObject = opened.stream;
       await target.play();
       await readFrame(read, target);
     };
@@ -118,7 +114,7 @@ export function QrCamera({ onCode }: { onCode: (text: string) => void }) {
     return () => {
       gone = true;
       cancel();
-      if (stream) closeCamera(stream);
+      camera?.close();
     };
   }, [latest]);
 
