@@ -20,6 +20,7 @@ import type { NoticeBoard } from '../state/stores/transientNotice';
 import { subscribeToAll } from '../state/subscribeToAll';
 import { JOIN_TOKEN } from '../vocabulary/config';
 import { createAvatarSync } from './avatar/avatarSync';
+import { createCommunityIconSync } from './avatar/communityIcons';
 import { createMediaClient } from './client/mediaClient';
 import { mediaOffers } from './client/offers';
 import { createDirectHost } from './direct/directHost';
@@ -154,6 +155,7 @@ export function createMedia(gateway: Gateway, hosts: MediaHosts) {
         sends,
         isOffered: () => features().avatars === true,
       }),
+      communityIcons: createCommunityIconSync(gateway),
     },
     isAtWork: () => {
       const { sending, receiving } = work.get();

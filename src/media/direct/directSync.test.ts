@@ -4,6 +4,7 @@ import { createFakeClock } from '../../platform/doubles/clock';
 import { createListeners } from '../../platform/listeners';
 import type { DirectFailure, DirectHost } from './directHost';
 import { createDirectSync } from './directSync';
+import { directCountdownUntil } from './directViews';
 
 beforeEach(() => {
   vi.spyOn(console, 'warn').mockImplementation(() => {});
@@ -146,6 +147,8 @@ test('a failed receive says why and counts down, and goes on when the server say
     holderOwn: true,
   });
   expect(view()).toMatchObject({ failReason: 'left', failOwn: true, retryAt: clock.now() + 600_000 });
+  // Nobody can say when somebody who has left comes back.
+  expect(directCountdownUntil(view())).toBeNull();
   await clock.advance(609_999);
   expect(view().failed).toBe(true);
   await clock.advance(1);
@@ -155,7 +158,7 @@ test('a failed receive says why and counts down, and goes on when the server say
 
   const next = await meet();
   await say('media-session-end', { roomId: next, mediaId: 'a', reason: 'failed', retryInMs: -5 });
-  expect([runs.get(next)!.kept, view().retryAt]).toEqual([true, clock.now()]);
+  expect([runs.get(next)!.kept, directCountdownUntil(view())]).toEqual([true, clock.now()]);
 });
 
 test('what this device can’t keep is not fetched again and again', async () => {

@@ -20,6 +20,14 @@ const NO_FAILURE = {
   retryAt: null,
 } satisfies Partial<DirectView>;
 
+/** Until when a tile counts down to the next try; null when it doesn't. */
+export function directCountdownUntil(view: DirectView): number | null {
+  const { failed, failReason, state, progress, retryAt = null } = view;
+  if (!failed || failReason === 'left') return null;
+  const isStalled = state === undefined || state === 'waiting' || state === 'tap';
+  return isStalled || (state === 'sending' && progress === null) ? retryAt : null;
+}
+
 /** What is shown of each Direct-only item, with marks that go by themselves. */
 export class DirectViews {
   private readonly views = new Map<string, DirectView>();

@@ -1,5 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { renderHook } from 'vitest-browser-react';
+import { useDirectClock } from './useDirectClock';
 import { useMidnightRefresh } from './useMidnightRefresh';
 import { useWaitingForConnection } from './useWaitingForConnection';
 
@@ -42,4 +43,18 @@ test('a new day shows at midnight, and at once after sleeping through it', async
   vi.setSystemTime(midnight(5) + 1);
   await hook.act(() => turn('visible'));
   expect(hook.result.current).toBe(midnight(5));
+});
+
+test('a countdown is read each second until its end', async () => {
+  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval', 'Date'] });
+  const start = Date.now();
+  const hook = await renderHook(() => useDirectClock(start + 2500));
+  const after = async (ms: number) => {
+    await hook.act(() => vi.advanceTimersByTime(ms));
+    return hook.result.current - start;
+  };
+  expect([await after(1999), await after(1), await after(1000), await after(9000)]).toEqual([
+    1000, 2000, 3000, 3000,
+  ]);
+  expect(vi.getTimerCount()).toBe(0);
 });
