@@ -94,6 +94,7 @@ test('a file goes to the server sealed, and to the friend’s phone whole', asyn
   expect(await ada.next('file-relay-request')).toMatchObject({ transferId: 't', cipherSize: plan.size + 16 });
   await ada.say('file-relay-grant', { transferId: 't', url: 'up', headers: {} });
   const { type: _, ...done } = await ada.next('file-relay-done');
+  await ada.say('file-relay-grant', { transferId: 't', url: 'late', headers: {} });
   expect(ada.view()).toMatchObject({ phase: 'ready', progress: 1 });
   expect(await ada.web.get('up')!.text()).not.toContain('plan');
   // The word may have been lost with its line.

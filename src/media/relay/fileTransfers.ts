@@ -5,27 +5,16 @@ import { createSynchroniser, type Handlers } from '../../gateway/synchroniser';
 import { log } from '../../platform/log';
 import type { Pickers } from '../../platform/pickers';
 import { derived } from '../../state/live';
-import { apiOf, createStore, patch } from '../../state/store';
+import { apiOf } from '../../state/store';
 import { SAVE_NOTICES } from '../../vocabulary/files/handingOn';
-import {
-  closedReasonToPhase,
-  indexByUser,
-  isTerminalPhase,
-  mergeRecord,
-  patchTransfer,
-  pruneTransfers,
-  type TransferPatch,
-  type TransferRecord,
-  type TransferView,
-  type TransferViews,
-} from '../../vocabulary/files/transfers';
-import { withKey } from '../../vocabulary/maps';
+import { closedReasonToPhase, indexByUser, pruneTransfers } from '../../vocabulary/files/transfers';
 import { ciphertextTotalSize, DEFAULT_CHUNK_SIZE, EnvelopeError } from '../file/envelope';
 import { saveToDevice, showFile } from '../file/handOn';
 import { type FileSendRefusal, MOBILE_RELAY_MAX_BYTES, type MobileFiles } from '../refusals';
 import type { TransferHolds } from '../service/transferHolds';
 import type { CipherSource, ExpectedFile, LocalMediaStore, PutGrant, RelayFileIo } from '../types';
 import { type SealedUpload, uploadSealed } from './sealedUpload';
+import { TransferBoard } from './transferBoard';
 import { transferFrames } from './transferFrames';
 
 const LIVE_WAIT_MS = 12_000;
@@ -65,81 +54,23 @@ interface DirectOffers {
   sendFileComplete(transferId: string, ok: boolean): void;
 }
 
-interface TransfersState {
-  readonly views: TransferViews;
-  /** What this phone moves, or would move when the time comes. */
-  readonly running: ReadonlySet<string>;
-}
-
 export function createFileTransfers(hosts: FileTransferHosts) {
   const { send, clock, selfIdRef, io, store, holds, pickers, serverLimit, newestTs } = hosts;
-  const state = createStore<TransfersState>({ views: new Map(), running: new Set() });
+  const board = new TransferBoard<Outgoing>({
+    holds,
+    selfId: () => selfIdRef.current ?? '',
+    // A phone whose clock is behind still shows a new file below the messages before it.
+    nowWith: (userId) => Math.max(clock.now(), newestTs(userId)),
+  });
   const offers = new Set<Offer>();
-  const outgoing = new Map<string, Outgoing>();
   /** What the server says of files that wait there for this account. */
   const announced = new Map<string, ExpectedFile & { readonly keyEnvelope: string }>();
-  const jobs = new Map<string, AbortController>();
   const echoes = new Waiters<boolean>(hosts);
   const addresses = new Waiters<string | null>(hosts);
   let account = new AbortController();
   let offered = 0;
 
   const limit = () => Math.min(serverLimit(), MOBILE_RELAY_MAX_BYTES);
-  const viewOf = (transferId: string) => state.get().views.get(transferId);
-
-  function showRunning(): void {
-    const next = new Set([...outgoing.keys(), ...jobs.keys()]);
-    const { running } = state.get();
-    if (next.size !== running.size || [...next].some((id) => !running.has(id)))
-      patch(state, { running: next });
-  }
-
-  /** What the server has ended goes no further here. */
-  function setViews(views: TransferViews): void {
-    patch(state, { views });
-    const isOver = (transferId: string) => {
-      const phase = views.get(transferId)?.phase;
-      return phase === undefined || isTerminalPhase(phase);
-    };
-    for (const [transferId, job] of jobs) if (isOver(transferId)) job.abort();
-    for (const transferId of [...outgoing.keys()]) if (isOver(transferId)) outgoing.delete(transferId);
-    showRunning();
-  }
-
-  const change = (transferId: string, fields: TransferPatch, allowRevive = false) =>
-    setViews(patchTransfer(state.get().views, transferId, fields, { allowRevive }));
-
-  const put = (view: TransferView) => setViews(withKey(state.get().views, view.transferId, view));
-
-  /** A phone whose clock is behind still shows a new file below the messages before it. */
-  const nowWith = (userId: string) => Math.max(clock.now(), newestTs(userId));
-
-  /** Runs one transfer's work; a failure changes the view, but an abort says nothing. */
-  async function run(
-    transferId: string,
-    kind: 'send' | 'receive',
-    work: (signal: AbortSignal) => Promise<void>,
-    onFailure: (error: unknown) => TransferPatch,
-  ): Promise<void> {
-    if (jobs.has(transferId)) return;
-    const job = new AbortController();
-    const release = holds.hold(kind);
-    jobs.set(transferId, job);
-    showRunning();
-    let failure: TransferPatch | null = null;
-    try {
-      await work(job.signal);
-    } catch (error) {
-      if (!job.signal.aborted) {
-        log.warn(`[files] relay ${kind === 'send' ? 'upload' : 'download'} failed`, error);
-        failure = onFailure(error);
-      }
-    }
-    release();
-    if (jobs.get(transferId) === job) jobs.delete(transferId);
-    if (failure) change(transferId, failure);
-    showRunning();
-  }
 
   // ---- sending ----
 
@@ -154,15 +85,15 @@ export function createFileTransfers(hosts: FileTransferHosts) {
     send({ type: 'file-relay-done', transferId, ...sealed });
 
   const upload = (transferId: string, own: Outgoing, grant: PutGrant) =>
-    run(
+    board.run(
       transferId,
       'send',
       async (signal) => {
-        const onProgress = (progress: number) => change(transferId, { progress });
+        const onProgress = (progress: number) => board.change(transferId, { progress });
         own.sealed = await uploadSealed(io, own.file, transferId, grant, { signal, onProgress });
         signal.throwIfAborted();
         sayDone(transferId, own.sealed);
-        change(transferId, { phase: 'ready', progress: 1 });
+        board.change(transferId, { phase: 'ready', progress: 1 });
       },
       () => ({ phase: 'failed', error: 'Upload failed.' }),
     );
@@ -218,11 +149,11 @@ export function createFileTransfers(hosts: FileTransferHosts) {
   }
 
   const download = (transferId: string) =>
-    run(
+    board.run(
       transferId,
       'receive',
       async (signal) => {
-        change(transferId, { phase: 'downloading', progress: 0, error: undefined }, true);
+        board.change(transferId, { phase: 'downloading', progress: 0, error: undefined }, true);
         const intake = store.intake();
         const source = await sourceOf(transferId);
         signal.throwIfAborted();
@@ -230,7 +161,7 @@ export function createFileTransfers(hosts: FileTransferHosts) {
         if (!source || !file) throw new Error('The server gave no address');
         const received = await io.receiveFile(source, file, {
           signal,
-          onProgress: (progress) => change(transferId, { progress }),
+          onProgress: (progress) => board.change(transferId, { progress }),
           refresh: () => sourceOf(transferId),
         });
         try {
@@ -254,39 +185,30 @@ export function createFileTransfers(hosts: FileTransferHosts) {
 
   function confirm(transferId: string): void {
     send({ type: 'file-relay-ack', transferId });
-    change(transferId, { phase: 'completed', progress: 1 });
+    board.change(transferId, { phase: 'completed', progress: 1 });
   }
 
   // ---- what the server says ----
 
-  function merge(views: TransferViews, record: TransferRecord): TransferViews {
-    const selfId = selfIdRef.current ?? '';
-    const { transferId, toUserId, mode, state: phase } = record;
-    // Whoever began it on this phone has ended since: the file can be fetched again.
-    const isStranded =
-      phase === 'downloading' && mode === 'relay' && toUserId === selfId && !jobs.has(transferId);
-    return mergeRecord(views, isStranded ? { ...record, state: 'ready' } : record, selfId);
-  }
-
   const byUser = derived(indexByUser);
 
   const actions: Omit<MobileFiles, 'running'> & DirectOffers = {
-    transfersWith: (userId: string) => byUser(state.get().views).get(userId) ?? [],
+    transfersWith: (userId: string) => byUser(board.get().views).get(userId) ?? [],
     sendFile,
     saveIncoming(transferId: string) {
-      if (viewOf(transferId)?.direction === 'incoming') void download(transferId);
+      if (board.viewOf(transferId)?.direction === 'incoming') void download(transferId);
     },
     declineIncoming: (transferId: string) => void send({ type: 'file-decline', transferId }),
     cancel(transferId: string) {
-      jobs.get(transferId)?.abort();
+      board.stop(transferId);
       send({ type: 'file-cancel', transferId });
     },
     async open(transferId: string) {
-      const { name = '', mime = '' } = viewOf(transferId) ?? {};
+      const { name = '', mime = '' } = board.viewOf(transferId) ?? {};
       return showFile(await store.receivedFiles.file(transferId), name, mime);
     },
     async saveToDevice(transferId: string) {
-      const { name = '', mime = '' } = viewOf(transferId) ?? {};
+      const { name = '', mime = '' } = board.viewOf(transferId) ?? {};
       return SAVE_NOTICES[saveToDevice(await store.receivedFiles.file(transferId), name, mime)];
     },
     removeLocal: (transferId: string) => store.receivedFiles.delete(transferId),
@@ -300,80 +222,56 @@ export function createFileTransfers(hosts: FileTransferHosts) {
   const handlers: Handlers<typeof transferFrames> = {
     'auth-ok'() {
       // What was said into the line that broke may never have arrived.
-      for (const [transferId, own] of outgoing) {
+      for (const [transferId, own] of board.idle()) {
         if (own.sealed) sayDone(transferId, own.sealed);
-        else if (!jobs.has(transferId)) askGrant(transferId, own);
+        else askGrant(transferId, own);
       }
     },
     'friend-list': ({ friends }) =>
-      setViews(pruneTransfers(state.get().views, new Set(friends.map(({ userId }) => userId)))),
-    'dm-history'({ fileTransfers = [] }) {
-      if (fileTransfers.length > 0) setViews(fileTransfers.reduce(merge, state.get().views));
-    },
-    'file-event': ({ record }) => setViews(merge(state.get().views, record)),
+      board.setViews(pruneTransfers(board.get().views, new Set(friends.map(({ userId }) => userId)))),
+    'dm-history': ({ fileTransfers = [] }) => board.merge(fileTransfers),
+    'file-event': ({ record }) => board.merge([record]),
 
-    'file-offer-in'({ transferId, fromUserId, name, size, mime, sha256, mode }) {
-      put({
-        transferId,
-        direction: 'incoming',
-        fromUserId,
-        toUserId: selfIdRef.current ?? '',
-        otherUserId: fromUserId,
-        ...{ name, size, mime, sha256, mode },
-        phase: 'offered',
-        progress: 0,
-        ts: nowWith(fromUserId),
-      });
-    },
-    'file-offer-out'({ transferId, toUserId, name, size, mime, sha256, mode }) {
+    'file-offer-in': (frame) => board.begin(frame, 'incoming', frame.fromUserId, 'offered'),
+    'file-offer-out'(frame) {
+      const { transferId, toUserId, sha256 } = frame;
       const offer = takeOffer(sha256, toUserId);
-      if (offer && !offer.givenUp) outgoing.set(transferId, { file: offer.file });
-      put({
-        transferId,
-        direction: 'outgoing',
-        fromUserId: selfIdRef.current ?? '',
-        toUserId,
-        otherUserId: toUserId,
-        ...{ name, size, mime, sha256, mode },
-        phase: 'offered',
-        progress: 0,
-        ts: nowWith(toUserId),
-      });
+      board.begin(frame, 'outgoing', toUserId, 'offered');
       if (!offer) return;
       echoes.end(offer.key, true);
-      const own = outgoing.get(transferId);
-      if (own) askGrant(transferId, own);
-      else actions.cancel(transferId);
+      if (offer.givenUp) {
+        actions.cancel(transferId);
+        return;
+      }
+      const own: Outgoing = { file: offer.file };
+      board.own(transferId, own);
+      askGrant(transferId, own);
     },
-    'file-session': ({ transferId }) => change(transferId, { phase: 'connecting' }, true),
+    'file-session': ({ transferId }) => board.change(transferId, { phase: 'connecting' }, true),
     'file-closed'({ transferId, reason }) {
       const phase = closedReasonToPhase(reason);
-      change(transferId, { ...(phase && { phase }), closedReason: reason, resumable: reason === 'failed' });
+      board.change(transferId, {
+        ...(phase && { phase }),
+        closedReason: reason,
+        resumable: reason === 'failed',
+      });
     },
-    'file-delivered': ({ transferId }) => change(transferId, { phase: 'delivered', progress: 1 }),
+    'file-delivered': ({ transferId }) => board.change(transferId, { phase: 'delivered', progress: 1 }),
 
     'file-relay-grant'({ transferId, url, headers }) {
-      change(transferId, { phase: 'uploading' }, true);
-      const own = outgoing.get(transferId);
-      if (own && !own.sealed) void upload(transferId, own, { url, headers });
+      const own = board.ownOf(transferId);
+      // A question that was asked twice has two answers.
+      if (own?.sealed) return;
+      board.change(transferId, { phase: 'uploading' }, true);
+      if (own) void upload(transferId, own, { url, headers });
     },
-    'file-relay-in'({ transferId, fromUserId, name, size, mime, sha256, keyEnvelope }) {
+    'file-relay-in'(frame) {
+      const { transferId, fromUserId, size, sha256, keyEnvelope } = frame;
       announced.set(transferId, { bytes: size, sha256, keyEnvelope });
-      const old = viewOf(transferId);
+      const phase = board.viewOf(transferId)?.phase ?? 'offered';
       // After each reconnect the server names all that still waits there, also what is just coming.
-      if (!old || old.phase === 'offered' || old.phase === 'ready' || old.phase === 'failed') {
-        put({
-          transferId,
-          direction: 'incoming',
-          fromUserId,
-          toUserId: selfIdRef.current ?? '',
-          otherUserId: fromUserId,
-          ...{ name, size, mime, sha256 },
-          mode: 'relay',
-          phase: 'ready',
-          progress: 0,
-          ts: old?.ts ?? nowWith(fromUserId),
-        });
+      if (phase === 'offered' || phase === 'ready' || phase === 'failed') {
+        board.begin({ ...frame, mode: 'relay' }, 'incoming', fromUserId, 'ready');
       }
       const { signal } = account;
       void store.ready.then(() => {
@@ -385,20 +283,20 @@ export function createFileTransfers(hosts: FileTransferHosts) {
   };
 
   return createSynchroniser({
-    api: apiOf(state, actions, () => ({ running: state.get().running, transfers: state.get().views })),
+    api: apiOf(board.store, actions, () => {
+      const { views, running } = board.get();
+      return { transfers: views, running };
+    }),
     frames: transferFrames,
     handlers,
     reset() {
       account.abort();
       account = new AbortController();
-      for (const job of jobs.values()) job.abort();
-      jobs.clear();
-      outgoing.clear();
+      board.reset();
       offers.clear();
       announced.clear();
       echoes.endAll(false);
       addresses.endAll(null);
-      state.reset();
     },
   });
 }

@@ -2,6 +2,7 @@ import type { Frame } from '../../gateway/contracts';
 import { type Cancel, type Clock, systemClock } from '../../platform/clock';
 import { log } from '../../platform/log';
 import { abandonSocket, openSocket, type Socket, type SocketOpener } from '../../platform/socket';
+import { jsonObject } from '../../vocabulary/jsonObject';
 
 const PING_INTERVAL_MS = 6000;
 const SILENCE_LIMIT_MS = 15_000;
@@ -114,12 +115,7 @@ export class SignalingClient {
 
   private receive(text: string): void {
     this.lastAliveAt = this.clock.monotonic();
-    let frame: Partial<Frame> | null;
-    try {
-      frame = JSON.parse(text);
-    } catch {
-      return;
-    }
+    const frame = jsonObject(text);
     if (typeof frame?.type !== 'string') return;
     if (frame.type === 'pong') {
       this.pongSeen = true;
