@@ -125,8 +125,8 @@ export interface BotCommands {
 /** What may be done with messages now. */
 export interface MessageOperations {
   readonly react?: (messageId: string, emoji: string, add: boolean) => void;
-  /** `base` is the version that the edit was made on. */
-  readonly edit?: (messageId: string, text: string, mentions: readonly Mention[], base: number) => void;
+  /** `base` is the version that the edit was made on; without it, the edit replaces whatever it finds. */
+  readonly edit?: (messageId: string, text: string, mentions: readonly Mention[], base?: number) => void;
   readonly remove?: (messageId: string) => void;
   /** Also the messages of others. */
   readonly canModerate?: boolean;

@@ -4,7 +4,7 @@ import { createContext, type RefObject, useContext, useRef } from 'react';
 import { useStore } from '../../state/hooks/useStore';
 import { createStore, patch, type Store } from '../../state/store';
 import { type DraftKey, draftKeyFor } from '../../state/stores/drafts';
-import type { EditState } from './composer/editRules';
+import type { EditState, SentEdit } from './composer/editRules';
 import type { EmojiDrawerState } from './composer/emojiDrawer';
 import type { Conversation, ThreadMessage } from './conversation';
 import type { LongReaderTarget } from './sheets/LongMessageSheet';
@@ -13,8 +13,8 @@ import type { LongReaderTarget } from './sheets/LongMessageSheet';
 interface ThreadState {
   readonly replyTarget: ThreadMessage | null;
   readonly edit: EditState | null;
-  /** The messages whose edits the server has not stored yet. */
-  readonly editsOnTheWay: ReadonlySet<string>;
+  /** By message, the saved edits that the server has not stored yet, or refused. */
+  readonly sentEdits: ReadonlyMap<string, SentEdit>;
   readonly drawer: EmojiDrawerState;
   readonly formatOpen: boolean;
   /** The message whose actions are open. */
@@ -38,6 +38,8 @@ export interface ComposerPort {
   startEdit(message: ThreadMessage): void;
   /** Ends an open edit and puts back what stood in the composer before it. */
   cancelEdit(): void;
+  /** Lets go of an edit that the server refused. */
+  discardEdit(messageId: string): void;
   insertEmoji(emoji: string): void;
   openEmojiSearch(): void;
 }
@@ -66,7 +68,7 @@ export const createThread = (conversation: Conversation): Thread => ({
   state: createStore<ThreadState>({
     replyTarget: null,
     edit: null,
-    editsOnTheWay: NOTHING,
+    sentEdits: new Map(),
     drawer: 'off',
     formatOpen: false,
     actionTarget: null,

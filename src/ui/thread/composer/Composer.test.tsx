@@ -182,6 +182,9 @@ test('a long message is loaded whole to be edited, and its refused edit comes ba
 
   const editRejections = new Map([['3', 'stale']]);
   conversation.set({ longText: { ...longText, editRejections } });
+  await expect.element(page.getByText('Your edit wasn’t saved', { exact: true })).toBeVisible();
+  await expect.element(field).toHaveValue('A draft');
+  await page.getByText('Edit again').click();
   await expect.element(field).toHaveValue(`${whole}!`);
   await expect.element(page.getByText('Edited elsewhere — send to replace that edit')).toBeVisible();
   await page.getByRole('button', { name: 'Cancel edit' }).click();

@@ -7,6 +7,7 @@ import { createStore, patch } from '../../../state/store';
 import { type ComposerDraft, draftOnClose } from '../../../state/stores/drafts';
 import type { CommandArg } from '../../../vocabulary/chat/botCommands';
 import type { Mention } from '../../../vocabulary/chat/messages';
+import { withKey, withoutKey } from '../../../vocabulary/maps';
 import { bumpEmojiRecent } from '../../emoji/picker/emojiStore';
 import { systemKeyboard } from '../../keyboard/systemKeyboard';
 import { type FormatId, MARKUP_ACTIONS } from '../body/markupActions';
@@ -20,8 +21,8 @@ import {
   endEdit,
   type FullText,
   LOAD_FAILED,
+  nextEdit,
   reviewEdits,
-  type SentEdit,
   saveEdit,
   takeBack,
   takeFullText,
@@ -49,7 +50,6 @@ export interface ComposerState extends ComposerText {
   readonly echo: SentEcho | null;
   /** The command in the text was to be sent and couldn't. */
   readonly tried: boolean;
-  readonly sentEdits: ReadonlyMap<string, SentEdit>;
 }
 
 const NO_REJECTIONS: ReadonlyMap<string, string> = new Map();
@@ -66,7 +66,6 @@ export class ComposerModel implements ComposerPort {
     chosen: null,
     dismissedAt: null,
     tried: false,
-    sentEdits: new Map(),
   });
   /** The text field, while it is drawn. */
   readonly field: { current: TextInput | null } = { current: null };
@@ -211,30 +210,45 @@ export class ComposerModel implements ComposerPort {
     this.stopTyping();
     this.compose((now) => beginEdit(now, message, full));
     this.focus();
-    if (!full) void this.loadFullText(message);
+    if (this.isLocked()) void this.loadFullText(message);
   };
 
   cancelEdit = (): void => this.compose(endEdit);
 
-  /** To be called when messages or rejections have come, or an edit has ended. */
+  discardEdit = (messageId: string): void =>
+    this.compose((now) => ({ ...now, sent: withoutKey(now.sent, messageId) }));
+
+  /** To be called when messages or rejections have come. */
   reviewEdits = (): void => {
     const { history, longText, writing } = this.thread.conversation;
     const rejections = longText?.editRejections ?? NO_REJECTIONS;
     let heard: readonly string[] = [];
     let says: readonly string[] = [];
+    let sends: readonly string[] = [];
     this.compose((before) => {
       const review = reviewEdits(before, {
         messages: history.messages,
         hasMore: history.hasMore,
         hasMoreNewer: history.hasMoreNewer,
         rejections,
-        canPost: writing.canPost,
+        isFree: writing.canPost && !this.thread.state.get().replyTarget,
       });
-      ({ heard, says } = review);
+      ({ heard, says, sends } = review);
       return review.now;
     });
     for (const text of says) announce(text);
     for (const messageId of heard) longText?.clearEditRejection(messageId);
+    for (const messageId of sends) this.sendEdit(messageId);
+  };
+
+  /** Sends the edits that wait for another: after this, nobody might be there to do it. */
+  sendWaitingEdits = (): void => {
+    for (const [messageId, saved] of this.thread.state.get().sentEdits) {
+      const next = nextEdit(saved, saved.base);
+      if (!next) continue;
+      this.compose((now) => ({ ...now, sent: withKey(now.sent, messageId, next) }));
+      this.sendEdit(messageId, true);
+    }
   };
 
   // Sending.
@@ -309,13 +323,14 @@ export class ComposerModel implements ComposerPort {
 
   private compose(change: (now: Composing) => Composing): void {
     const { state } = this.thread;
-    const { text, picked, sentEdits: sent } = this.store.get();
-    const now = { text, picked, sent, edit: state.get().edit };
+    const { text, picked } = this.store.get();
+    const { edit, sentEdits: sent } = state.get();
+    const now = { text, picked, sent, edit };
     const next = change(now);
     if (next === now) return;
     if (next.edit !== now.edit) patch(state, { edit: next.edit });
-    if (next.sent !== sent) patch(state, { editsOnTheWay: new Set(next.sent.keys()) });
-    const rest = { picked: next.picked, sentEdits: next.sent };
+    if (next.sent !== sent) patch(state, { sentEdits: next.sent });
+    const rest = { picked: next.picked };
     if (next.text !== text) this.set(next.text, undefined, rest);
     else patch(this.store, rest);
   }
@@ -329,12 +344,19 @@ export class ComposerModel implements ComposerPort {
     const { state, conversation } = this.thread;
     const { edit } = state.get();
     if (!edit) return;
-    const { text, picked } = this.store.get();
+    const { text } = this.store.get();
     conversation.longText?.clearEditRejection(edit.id);
     this.compose(saveEdit);
     patch(this.store, { echo: { text, base: edit.prevDraft, at: this.clock.now() } });
+    if (!state.get().sentEdits.get(edit.id)?.next) this.sendEdit(edit.id);
+  }
+
+  /** Without `anyVersion` the server refuses it when the message was edited elsewhere since. */
+  private sendEdit(messageId: string, anyVersion = false): void {
+    const { state, conversation } = this.thread;
+    const { text, picked, base } = state.get().sentEdits.get(messageId)!;
     const mentions = survivingMentions(text.trim(), picked) ?? [];
-    conversation.actions.edit?.(edit.id, text.trim(), mentions, edit.base);
+    conversation.actions.edit?.(messageId, text.trim(), mentions, anyVersion ? undefined : base);
   }
 
   private post(): void {

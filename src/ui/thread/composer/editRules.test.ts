@@ -27,7 +27,7 @@ const around = (changed: Partial<ThreadMessage> | null, rejections: [string, str
     hasMore: true,
     hasMoreNewer: false,
     rejections: new Map(rejections),
-    canPost: true,
+    isFree: true,
   }) satisfies EditSurroundings;
 
 const long = 'long '.repeat(500).trim();
@@ -42,37 +42,50 @@ test.each<[string, string, Partial<ThreadMessage>, boolean]>([
   expect(reviewEdits(saved(text), around(message)).now.sent.has('2')).toBe(!isStored);
 });
 
-test('a refused edit comes back, though the edit that overtook it was seen first', () => {
+test('a refused edit comes back into an empty composer, though the edit that overtook it was seen first', () => {
   const theirs = { editedAt: 5, body: 'theirs' };
-  const overtaken = reviewEdits({ ...saved('mine'), text: 'draft' }, around(theirs)).now;
+  const overtaken = reviewEdits(saved('mine'), around(theirs)).now;
   const { now, says, heard } = reviewEdits(overtaken, around(theirs, [['2', 'stale']]));
   expect(now).toMatchObject({
     text: 'mine',
-    edit: { id: '2', base: 5, prevDraft: 'draft', notice: 'Edited elsewhere — send to replace that edit' },
+    edit: { id: '2', base: 5, prevDraft: '', notice: 'Edited elsewhere — send to replace that edit' },
   });
   expect(says[0]).toMatch(/^Your edit wasn’t saved. This message was edited/);
   expect([heard, now.sent.size]).toEqual([['2'], 0]);
 });
 
-test('a refused edit waits for the open one to end, and says so once', () => {
-  const busy = beginEdit(saved('mine'), messageOf('3'), { text: 'other' });
-  const refused = reviewEdits(busy, around({}, [['2', 'throttled']]));
-  expect(refused.says).toEqual(['An edit couldn’t be saved — it reopens when you finish this one.']);
-  expect(reviewEdits(refused.now, around({}))).toEqual({ now: refused.now, says: [], heard: [] });
-  expect(reviewEdits(endEdit(refused.now), around({})).now.text).toBe('mine');
-
-  const again = beginEdit(saved('mine'), messageOf('2'), { text: 'once more' });
-  const dropped = reviewEdits(again, around({}, [['2', 'stale']]));
-  expect([dropped.says, dropped.now.sent.size, dropped.now.text]).toEqual([[], 0, 'once more']);
+test.each<[string, Composing, object]>([
+  ['writing', { ...saved('mine'), text: 'Half a sent' }, {}],
+  ['editing another message', beginEdit(saved('mine'), messageOf('3'), { text: 'other' }), {}],
+  ['about to reply', saved('mine'), { isFree: false }],
+])('a refused edit leaves alone who is %s, and is taken up again at its message', (_, busy, more) => {
+  const refused = reviewEdits(busy, { ...around({}, [['2', 'throttled']]), ...more });
+  expect(refused.says).toEqual(['An edit couldn’t be saved. It waits at its message.']);
+  expect([refused.now.text, refused.now.edit]).toEqual([busy.text, busy.edit]);
+  const free = { ...endEdit(refused.now), text: '' };
+  expect(reviewEdits(free, around({})).now).toBe(free);
+  expect(beginEdit(free, messageOf('2'), { text: 'body 2' })).toMatchObject({
+    text: 'mine',
+    sent: new Map(),
+  });
 });
 
-test('a refused edit waits while its message is not loaded, and goes with a deleted one', () => {
-  const refusal: [string, string][] = [['2', 'stale']];
-  const later = { ...around(null, refusal), messages: [messageOf('7')] };
-  const waiting = reviewEdits(saved('mine'), later).now;
-  expect(waiting.edit).toBe(null);
-  expect(reviewEdits(waiting, around({})).now.text).toBe('mine');
-  expect(reviewEdits(waiting, around(null)).now).toEqual(empty);
+test('a message can be edited again before its edit is stored, without a conflict with oneself', () => {
+  const again = beginEdit(saved('first'), messageOf('2'), { text: 'body 2' });
+  expect(again.text).toBe('first');
+  const stored = { editedAt: 5, body: 'first' };
+  // Saved before the first one is stored: it waits for that.
+  const waits = saveEdit({ ...again, text: 'second' });
+  const sent = reviewEdits(waits, around(stored));
+  expect([sent.sends, sent.now.sent.get('2')]).toMatchObject([['2'], { text: 'second', base: 5 }]);
+  // Saved after it.
+  const goesOn = reviewEdits(again, around(stored)).now;
+  expect(saveEdit({ ...goesOn, text: 'second' }).sent.get('2')).toMatchObject({ text: 'second', base: 5 });
+  // The first one was refused, and the text of the second comes back.
+  expect(reviewEdits(waits, around({ editedAt: 7 }, [['2', 'stale']])).now).toMatchObject({
+    text: 'second',
+    edit: { base: 7 },
+  });
 });
 
 test('an edit whose message is deleted can’t be saved, and says so once', () => {

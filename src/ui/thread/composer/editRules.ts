@@ -2,7 +2,7 @@
 
 import { type ComposerDraft, joinCaption, joinPicks } from '../../../state/stores/drafts';
 import type { Mention } from '../../../vocabulary/chat/messages';
-import { pruneWhere, withKey, withoutKey } from '../../../vocabulary/maps';
+import { withKey, withoutKey } from '../../../vocabulary/maps';
 import { editRejectedNotice } from '../../../vocabulary/text';
 import type { ThreadMessage } from '../conversation';
 import { isGoneFromWindow, type LoadedWindow } from '../list/loadedWindow';
@@ -24,13 +24,15 @@ export interface EditState {
   readonly notice?: string;
 }
 
+type EditedText = Pick<Composing, 'text' | 'picked'>;
+
 /** A saved edit of which the server has said nothing yet, or that it refused. */
-export interface SentEdit {
-  readonly text: string;
-  readonly picked: readonly Mention[];
+export interface SentEdit extends EditedText {
   readonly ts: number;
   readonly base: number;
-  /** Why it was refused. */
+  /** What was saved over it since. It goes out once this one is stored: before, the two would be in conflict. */
+  readonly next?: EditedText;
+  /** Why it was refused. It waits at its message until the person takes it up again. */
   readonly reason?: string;
 }
 
@@ -50,19 +52,29 @@ export interface FullText {
 
 export const LOAD_FAILED = 'Couldn’t load the full message — cancel and try again';
 
-/** Without its full text the edit waits for it. */
+/**
+ * Without its full text the edit waits for it. An edit that the server hasn't stored is what the person last made of
+ * the message, and so goes on from there.
+ */
 export function beginEdit(now: Composing, message: ThreadMessage, full: FullText | null): Composing {
   const { id, ts, editedAt = 0, mentions = [] } = message;
   const { prevDraft, prevPicked } = now.edit ?? { prevDraft: now.text, prevPicked: now.picked };
-  const edit: EditState = {
-    id,
-    ts,
-    prevDraft,
-    prevPicked,
-    base: full?.base ?? editedAt,
-    loading: full === null,
-  };
-  return { ...now, text: full?.text ?? '', picked: mentions, edit };
+  const edit = { id, ts, prevDraft, prevPicked, base: editedAt };
+  const unstored = now.sent.get(id);
+  if (!unstored) {
+    const { text = '', base = editedAt } = full ?? {};
+    return {
+      ...now,
+      text,
+      picked: mentions,
+      edit: { ...edit, base: base ?? editedAt, loading: full === null },
+    };
+  }
+  const { text, picked } = unstored.next ?? unstored;
+  const { reason } = unstored;
+  if (reason === undefined) return { ...now, text, picked, edit };
+  const notice = editRejectedNotice(reason, 'send', 'short');
+  return { text, picked, edit: { ...edit, notice }, sent: withoutKey(now.sent, id) };
 }
 
 /** Takes the full text that an edit waits for; null when it could not be had. */
@@ -82,13 +94,19 @@ export function endEdit(now: Composing): Composing {
 export const canSaveEdit = ({ gone, loading, failed }: EditState, text: string): boolean =>
   !gone && !loading && !failed && text.trim() !== '';
 
-/** Ends the edit and remembers it, should the server refuse it. */
+/** Ends the edit and remembers it, should the server refuse it. It can be sent unless it has to wait for another. */
 export function saveEdit(now: Composing): Composing {
   const { edit, text, picked, sent } = now;
   if (!edit) return now;
   const { id, ts, base } = edit;
-  return endEdit({ ...now, sent: withKey(withoutKey(sent, id), id, { text, picked, ts, base }) });
+  const before = sent.get(id);
+  const saved = before ? { ...before, next: { text, picked } } : { text, picked, ts, base };
+  return endEdit({ ...now, sent: withKey(sent, id, saved) });
 }
+
+/** The edit that waited for this one takes its place. */
+export const nextEdit = ({ next, ts }: SentEdit, base: number): SentEdit | null =>
+  next ? { ...next, ts, base } : null;
 
 /** Takes back what a send could not deliver; during an edit it waits with the earlier draft. */
 export function takeBack(
@@ -112,7 +130,8 @@ function isStored({ text, base }: SentEdit, message: ThreadMessage | undefined):
 export interface EditSurroundings extends LoadedWindow {
   /** The reason of each refused edit, by message. */
   readonly rejections: ReadonlyMap<string, string>;
-  readonly canPost: boolean;
+  /** The person may post, and is about nothing else that the composer doesn't show in its text. */
+  readonly isFree: boolean;
 }
 
 interface EditReview {
@@ -121,59 +140,63 @@ interface EditReview {
   readonly says: readonly string[];
   /** The rejections that were taken over. */
   readonly heard: readonly string[];
+  /** The messages of which the waiting edit can be sent now. */
+  readonly sends: readonly string[];
 }
 
 const NAMED_REASONS: ReadonlySet<string> = new Set(['stale', 'too-long', 'throttled']);
 
-/** Looks after the edits when messages or rejections have come, or an edit has ended. */
+/** Looks after the edits when messages or rejections have come. */
 export function reviewEdits(now: Composing, around: EditSurroundings): EditReview {
-  const { messages, rejections, canPost } = around;
-  if (!now.edit && now.sent.size === 0) return { now, says: [], heard: [] };
+  const { messages, rejections } = around;
+  if (!now.edit && now.sent.size === 0) return { now, says: [], heard: [], sends: [] };
   const find = (messageId: string) => messages.find(({ id }) => id === messageId);
   const isGone = (id: string, ts: number) => isGoneFromWindow({ id, ts }, around);
   const says: string[] = [];
+  const heard: string[] = [];
+  const sends: string[] = [];
+  let { edit, sent } = now;
 
-  let { edit } = now;
   if (edit && isGone(edit.id, edit.ts) !== Boolean(edit.gone)) {
     edit = { ...edit, gone: !edit.gone };
     if (edit.gone) says.push('The message you were editing was deleted. Your changes can’t be saved.');
   }
 
-  let sent = pruneWhere(
-    now.sent,
-    (saved, id) => isGone(id, saved.ts) || (saved.reason === undefined && isStored(saved, find(id))),
-  );
-  const heard = [...sent.keys()].filter((id) => rejections.has(id));
-  for (const id of heard) sent = withKey(sent, id, { ...sent.get(id)!, reason: rejections.get(id)! });
-
-  if (edit) {
-    const { id } = edit;
-    // It is being edited once more, which replaces what was refused.
-    if (sent.get(id)?.reason !== undefined) sent = withoutKey(sent, id);
-    if (heard.some((other) => other !== id)) {
-      says.push('An edit couldn’t be saved — it reopens when you finish this one.');
+  for (const [id, saved] of now.sent) {
+    const message = find(id);
+    const editedAt = message?.editedAt ?? 0;
+    const reason = rejections.get(id);
+    if (isGone(id, saved.ts)) sent = withoutKey(sent, id);
+    else if (saved.reason === undefined && isStored(saved, message)) {
+      const next = nextEdit(saved, editedAt);
+      sent = next ? withKey(sent, id, next) : withoutKey(sent, id);
+      if (next) sends.push(id);
+      if (edit?.id === id) edit = { ...edit, base: editedAt };
+    } else if (reason !== undefined) {
+      heard.push(id);
+      const { text, picked } = saved.next ?? saved;
+      sent = withKey(sent, id, { text, picked, ts: saved.ts, base: saved.base, reason });
+      if (edit?.id !== id) continue;
+      // What is being written now replaces it.
+      sent = withoutKey(sent, id);
+      edit = { ...edit, base: editedAt, notice: editRejectedNotice(reason, 'send', 'short') };
     }
   }
   const same = edit === now.edit && sent === now.sent;
   const reviewed = same ? now : { ...now, edit, sent };
 
-  // One whose message is not loaded at the moment waits until it is.
-  const reopens = !edit && canPost && [...sent].find(([id, { reason }]) => reason !== undefined && find(id));
-  if (!reopens) return { now: reviewed, says, heard };
-  const [id, { text, picked, reason = '' }] = reopens;
-  const { ts, editedAt = 0 } = find(id)!;
-  const notice = editRejectedNotice(reason, 'send', 'short');
+  const refused = heard.filter((id) => sent.has(id));
+  if (refused.length === 0) return { now: reviewed, says, heard, sends };
+  // Whoever is writing goes on: their next words would end up in the old message, before everybody's eyes.
+  const isFree = around.isFree && !edit && now.text.trim() === '';
+  const reopened = isFree ? refused.map(find).find((message) => message !== undefined) : undefined;
+  if (!reopened) {
+    says.push('An edit couldn’t be saved. It waits at its message.');
+    return { now: reviewed, says, heard, sends };
+  }
+  const { reason = '' } = sent.get(reopened.id)!;
   says.push(
     `${NAMED_REASONS.has(reason) ? 'Your edit wasn’t saved. ' : ''}${editRejectedNotice(reason, 'send')}`,
   );
-  return {
-    now: {
-      text,
-      picked,
-      edit: { id, ts, prevDraft: now.text, prevPicked: now.picked, base: editedAt, notice },
-      sent: withoutKey(sent, id),
-    },
-    says,
-    heard,
-  };
+  return { now: beginEdit(reviewed, reopened, null), says, heard, sends };
 }

@@ -18,7 +18,13 @@ export function useComposer(): ComposerModel {
   useEffect(() => {
     if (!canPost) model.stopTyping();
   }, [model, canPost]);
-  useEffect(() => () => model.stopTyping(), [model]);
+  useEffect(
+    () => () => {
+      model.stopTyping();
+      model.sendWaitingEdits();
+    },
+    [model],
+  );
   useEffect(() => {
     if (hasKeyboard) model.focus();
   }, [model]);

@@ -1,15 +1,14 @@
 import { StyleSheet, View } from 'react-native';
 import { patch } from '../../../state/store';
 import { PRIVATE_REPLY_DISMISS, PRIVATE_REPLY_NOTE } from '../../../vocabulary/chat/botCommands';
-import { WAITING_FOR_CONNECTION } from '../../../vocabulary/chat/pendingRows';
 import { authorLabel } from '../../../vocabulary/people/names';
-import { useConnectionWait } from '../../controls/connectionWait';
 import { Text } from '../../Text';
 import { colors, space, typeScale } from '../../theme';
 import { groupDigits, longShowMoreLabel } from '../body/longMessage';
 import type { ThreadMessage } from '../conversation';
 import { authorOf } from '../threadAuthors';
-import { useThread, useThreadState } from '../threadContext';
+import { useThread } from '../threadContext';
+import { EditStatus } from './EditStatus';
 import { MessageReactions } from './MessageReactions';
 import { type OpenMessageProps, type RowSurroundings, wholeLength } from './messageRowRules';
 import { PendingStatus } from './PendingStatus';
@@ -27,7 +26,7 @@ export function BelowBubble({ row, around, mine, selecting }: OpenMessageProps) 
       {length !== null && !selecting && (
         <ShowMore message={message} length={length} around={around} mine={mine} />
       )}
-      {row.kind === 'msg' && mine && <EditWaits messageId={id} />}
+      {row.kind === 'msg' && mine && <EditStatus message={message} canPost={around.canPost} />}
       {row.kind === 'pending' && <PendingStatus send={row.item} />}
       {sealed?.note !== undefined && <Text style={styles.note}>{sealed.note}</Text>}
       {row.kind === 'private' && <PrivateNote message={message} />}
@@ -71,13 +70,6 @@ function ShowMore({ message, length, around, mine }: ShowMoreProps) {
       />
     </View>
   );
-}
-
-/** Without the server a saved edit doesn't show in the message yet. */
-function EditWaits({ messageId }: { messageId: string }) {
-  const waiting = useConnectionWait();
-  const isOnTheWay = useThreadState(({ editsOnTheWay }) => editsOnTheWay.has(messageId));
-  return waiting && isOnTheWay && <Text style={styles.faint}>{`Edited · ${WAITING_FOR_CONNECTION}`}</Text>;
 }
 
 function PrivateNote({ message }: { message: ThreadMessage }) {

@@ -1,0 +1,40 @@
+import { WAITING_FOR_CONNECTION } from '../../../vocabulary/chat/pendingRows';
+import { useConnectionWait } from '../../controls/connectionWait';
+import type { ThreadMessage } from '../conversation';
+import { useThread, useThreadState } from '../threadContext';
+import { RowButton } from './RowButton';
+import { RowStatus } from './RowStatus';
+import { snippetOf } from './snippet';
+
+interface EditStatusProps {
+  readonly message: ThreadMessage;
+  readonly canPost: boolean;
+}
+
+/** Says under a message how its last edit fares while the message itself can't show it. */
+export function EditStatus({ message, canPost }: EditStatusProps) {
+  const { composer } = useThread();
+  const waiting = useConnectionWait();
+  const edit = useThreadState(({ sentEdits }) => sentEdits.get(message.id));
+  if (!edit) return null;
+  if (edit.reason === undefined) {
+    return waiting && <RowStatus label={`Edited · ${WAITING_FOR_CONNECTION}`} />;
+  }
+  const snippet = snippetOf(edit.text);
+  return (
+    <RowStatus label="Your edit wasn’t saved" hasFailed>
+      {canPost && (
+        <RowButton
+          label="Edit again"
+          spoken={`Go on with the edit ${snippet}`}
+          onPress={() => composer.current?.startEdit(message)}
+        />
+      )}
+      <RowButton
+        label="Discard"
+        spoken={`Discard the edit ${snippet}`}
+        onPress={() => composer.current?.discardEdit(message.id)}
+      />
+    </RowStatus>
+  );
+}

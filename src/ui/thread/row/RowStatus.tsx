@@ -1,0 +1,28 @@
+import type { ReactNode } from 'react';
+import { StyleSheet, View } from 'react-native';
+import { Text } from '../../Text';
+import { colors, space, typeScale } from '../../theme';
+
+interface RowStatusProps {
+  readonly label: string;
+  readonly hasFailed?: boolean;
+  /** What can be done about it. */
+  readonly children?: ReactNode;
+}
+
+/** Says under an own message how something is going that others don't see yet. */
+export const RowStatus = ({ label, hasFailed = false, children }: RowStatusProps) => (
+  <View style={styles.lines}>
+    <Text aria-live="polite" style={[styles.label, hasFailed && styles.failed]}>
+      {label}
+    </Text>
+    {children && <View style={styles.line}>{children}</View>}
+  </View>
+);
+
+const styles = StyleSheet.create({
+  lines: { alignItems: 'flex-end', gap: space.xs, paddingTop: 3 },
+  line: { flexDirection: 'row', alignItems: 'center', gap: space.lg },
+  label: { color: colors.textFaint, fontSize: typeScale.meta, textAlign: 'right' },
+  failed: { color: colors.dangerText },
+});
