@@ -149,8 +149,8 @@ test('news reach the person, but not of what lies before their eyes or was old a
   expect(phone.notices.get().notice).toBe('New message from ANN');
 });
 
-test('a conversation that is gone stays closed, and one still to come is waited for', async () => {
-  const { phone, signIn, deliver } = await start();
+test('a conversation that is gone stays closed, and one still to come is waited for a while', async () => {
+  const { phone, signIn, deliver, clock } = await start();
   await signIn();
   const { navigation } = phone;
   navigation.go(setSearch(true));
@@ -161,6 +161,9 @@ test('a conversation that is gone stays closed, and one still to come is waited 
   deliver(friends('ben'));
   expect(navigation.get()).toMatchObject({ thread: null, searchOpen: false });
   deliver(friends('ann'));
+  expect(navigation.get().thread).toBeNull();
+  navigation.go(openThread({ kind: 'dm', userId: 'cleo' }));
+  await clock.advance(10_000);
   expect(navigation.get().thread).toBeNull();
 });
 

@@ -156,7 +156,7 @@ export function createPhone(session: Session, hosts: PhoneHosts = thisDevice): P
       subsystems.media.transfers.start,
       () => followForeground(appState, gateway, connection, subsystems.media.transfers.keepAlive),
       () => keepToAccount(navigation, gateway),
-      () => leaveGoneThread(navigation, gateway),
+      () => leaveGoneThread(navigation, gateway, clock),
       () => clearClosedSearch(navigation, gateway),
       // It would cover the name of the very conversation that it told of.
       () => onThreadOpened(navigation, notices.dismiss),

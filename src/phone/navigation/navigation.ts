@@ -1,9 +1,11 @@
+import type { Cancel, Clock } from '../../platform/clock';
 import { createListeners } from '../../platform/listeners';
 import { createStore, type Readable } from '../../state/store';
 import { subscribeToAll } from '../../state/subscribeToAll';
 import type { MobileGateway } from '../mobileGateway';
 import {
   AT_START,
+  closeThread,
   dropThread,
   type Step,
   setSearch,
@@ -45,7 +47,7 @@ export const keepToAccount = ({ go }: Navigation, gateway: Known): (() => void) 
     if (gateway.features.search !== true) go(setSearch(false));
   });
 
-type Lists = Pick<MobileGateway, 'friends' | 'groups' | 'communities' | 'subscribe'>;
+type Lists = Pick<MobileGateway, 'friends' | 'groups' | 'communities' | 'authed' | 'subscribe'>;
 
 function isHeld(place: NonNullable<Whereabouts['thread']>, { friends, groups, communities }: Lists): boolean {
   switch (place.kind) {
@@ -59,21 +61,38 @@ function isHeld(place: NonNullable<Whereabouts['thread']>, { friends, groups, co
   }
 }
 
+/** How long a conversation that the account doesn't have may take to come, once there is a connection. */
+const THREAD_WAIT_MS = 10_000;
+
 /**
- * Closes a conversation for good that was there and is gone. Should it come back, it would open over whatever the
- * person does by then. One that has yet to come is waited for.
+ * Closes a conversation for good that was there and is gone, or that never came. Should it come later, it would open
+ * over whatever the person does by then.
  */
-export function leaveGoneThread(navigation: Navigation, lists: Lists): () => void {
+export function leaveGoneThread(navigation: Navigation, lists: Lists, clock: Clock): () => void {
   let seen: Whereabouts['thread'] = null;
-  return subscribeToAll(
+  let awaited: Whereabouts['thread'] = null;
+  let stopWaiting: Cancel = () => {};
+  const stopLooking = subscribeToAll(
     navigation,
     lists,
   )(() => {
     const { thread } = navigation.get();
-    if (!thread) return;
-    if (isHeld(thread, lists)) seen = thread;
-    else if (thread === seen) navigation.go(dropThread);
+    if (thread && isHeld(thread, lists)) seen = thread;
+    else if (thread && thread === seen) navigation.go(dropThread);
+    else if (thread && thread !== awaited && lists.authed) {
+      awaited = thread;
+      stopWaiting();
+      stopWaiting = clock.setTimer(THREAD_WAIT_MS, () => {
+        awaited = null;
+        const isMissing = navigation.get().thread === thread && !isHeld(thread, lists);
+        if (isMissing && lists.authed) navigation.go(closeThread);
+      });
+    }
   });
+  return () => {
+    stopLooking();
+    stopWaiting();
+  };
 }
 
 /** The next search starts without the hits of the last one. */

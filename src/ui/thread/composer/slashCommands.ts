@@ -85,9 +85,12 @@ export function slashEntriesForChannel(
 
 export function detectSlashToken(text: string, caret: number): SlashToken | null {
   const name = /^\/([\w-]*)(?!\S)/.exec(text)?.[1];
-  if (name === undefined || name.length > MAX_BOT_COMMAND_NAME_LEN || text.includes('\n')) return null;
+  if (name === undefined || name.length > MAX_BOT_COMMAND_NAME_LEN || text.trimEnd().includes('\n'))
+    return null;
   const nameEnd = name.length + 1;
-  return { name: name.toLowerCase(), nameEnd, inName: caret <= nameEnd };
+  // On a phone, Enter starts a new line: whoever pressed it after the name meant to take the command.
+  const isEntered = text.includes('\n') && text.trimEnd().length === nameEnd;
+  return { name: name.toLowerCase(), nameEnd, inName: caret <= nameEnd || isEntered };
 }
 
 /** How well an entry fits what was typed, 0 being best; null when it doesn't. */

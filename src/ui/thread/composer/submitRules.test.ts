@@ -27,21 +27,24 @@ const composerOf = (text: string, more: Partial<ComposerText> = {}): ComposerTex
 test.each<[string, Submit['kind'], Partial<ComposerText>?, EditState?]>([
   ['hello', 'text'],
   [' \n', 'none'],
-  [` ${'x'.repeat(20)} `, 'text'],
-  ['x'.repeat(21), 'none'],
+  [` ${'x'.repeat(30)} `, 'text'],
+  ['x'.repeat(31), 'none'],
   ['/pi', 'pick'],
   ['/pi', 'text', { dismissedAt: '/pi' }],
   ['/nothing', 'text'],
+  ['/ping\n', 'pick'],
+  ['/say hi \n', 'invoke'],
+  ['/ping\nis what I typed', 'text'],
   ['/say ', 'refused'],
   ['/say hi', 'invoke'],
   ['/say hi', 'invoke', { selection: { start: 0, end: 7 } }],
   ['/say hi', 'save', {}, edit],
   [' ', 'none', {}, edit],
   ['hello', 'none', {}, { ...edit, gone: true }],
-  ['x'.repeat(21), 'none', {}, edit],
+  ['x'.repeat(31), 'none', {}, edit],
 ])('sending %j is %s', (text, kind, more, editing) => {
   const composer = composerOf(text, more);
-  expect(submitOf(composer, editing ?? null, { slash, textCap: 20 }).kind).toBe(kind);
+  expect(submitOf(composer, editing ?? null, { slash, textCap: 30 }).kind).toBe(kind);
 });
 
 test('a text goes with its reply and with the people whose names it still holds', () => {
