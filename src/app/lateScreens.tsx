@@ -32,7 +32,8 @@ function newerPageOf(serverUrl: string): NewerPage | undefined {
 }
 
 function UpdateRequired() {
-  const { gateway, session, selfUpdate, signOut } = usePhone();
+  const phone = usePhone();
+  const { gateway, session, selfUpdate } = phone;
   const serverUrl = useStore(session, (now) => now.serverUrl);
   return (
     <UpdateRequiredScreen
@@ -40,7 +41,7 @@ function UpdateRequired() {
       update={useSelfUpdate(selfUpdate)}
       serverUrl={serverUrl}
       newerPage={newerPageOf(serverUrl)}
-      onSignOut={() => askSignOut(signOut)}
+      onSignOut={() => askSignOut(phone)}
     />
   );
 }

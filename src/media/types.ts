@@ -148,7 +148,7 @@ export interface LocalMediaStore {
   evidenceFile(item: MediaRef, bucket: LiveBucket): Promise<Blob | null>;
   readonly receivedFiles: ReceivedFiles;
   /** Whether it holds Direct-only items that were sent from here: some may have arrived nowhere yet. */
-  holdsOnlyCopies(): boolean;
+  holdsOnlyCopies(): Promise<boolean>;
   directNameOf(mediaId: string): string | null;
   forgetDirectNames(mediaIds: readonly string[]): void;
   deleteOwnCopy(item: MediaRef): Promise<void>;

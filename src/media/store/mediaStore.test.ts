@@ -107,9 +107,9 @@ test('a sign-out leaves nothing, and what was on its way comes too late', async 
 test('names of Direct-only items survive a restart, until they are forgotten', async () => {
   store.intake().rememberName('a', 'plan\u202e.pdf');
   store.intake().rememberName('b', 'notes.txt');
-  expect(store.holdsOnlyCopies()).toBe(false);
+  expect(await store.holdsOnlyCopies()).toBe(false);
   await put(file('b'), new Blob(['bytes']), 'own');
-  expect(store.holdsOnlyCopies()).toBe(true);
+  expect(await store.holdsOnlyCopies()).toBe(true);
   store.forgetDirectNames(['b', 'unknown']);
   await vi.waitFor(async () =>
     expect(await (await folder.blob('direct-names.json'))?.text()).toBe('[["a","plan.pdf"]]'),

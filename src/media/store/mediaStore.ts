@@ -194,10 +194,12 @@ export function createMediaStore({ media, clock }: MediaStoreHosts): AccountMedi
       delete: (transferId) => remove(RELAYED + transferId),
       stats: () => countOf(RELAYED),
     },
-    holdsOnlyCopies: () =>
-      names
-        .ids()
-        .some((id) => [...ALLOWED_MEDIA_EXTS].some((ext) => media().stat(`own/${id}.${ext}`) !== null)),
+    async holdsOnlyCopies() {
+      await start().catch(() => {});
+      const isOwn = (id: string) =>
+        [...ALLOWED_MEDIA_EXTS].some((ext) => media().stat(`own/${id}.${ext}`) !== null);
+      return names.ids().some(isOwn);
+    },
     directNameOf: names.nameOf,
     forgetDirectNames: names.forget,
     async deleteOwnCopy(item) {

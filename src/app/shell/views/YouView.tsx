@@ -43,7 +43,8 @@ function useNotificationsBlocked(onRefused: () => void) {
 }
 
 export function YouView() {
-  const { session, gateway, navigation, notices, signOut } = usePhone();
+  const phone = usePhone();
+  const { session, gateway, navigation, notices } = phone;
   const self = useStore(session, (now) => now.self);
   const messageNotifications = useStore(prefsStore, (prefs) => prefs.messageNotifications);
   const { top } = useSafeInsets();
@@ -98,7 +99,7 @@ export function YouView() {
           onChange={gateway.setShareLastSeen}
         />
       </SettingsSection>
-      <Pressable role="button" onPress={() => askSignOut(signOut)} style={settingsButtonStyles.signOut}>
+      <Pressable role="button" onPress={() => askSignOut(phone)} style={settingsButtonStyles.signOut}>
         <Icon name="logout" size={iconSize.sm} color={colors.dangerText} />
         <Text style={settingsButtonStyles.signOutText}>Sign out</Text>
       </Pressable>
