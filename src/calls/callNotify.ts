@@ -44,6 +44,8 @@ export function createCallNotify(native: Ringer | null, tokenStore: Pick<SecureT
   }
 
   return {
+    /** Whether the phone itself rings, also over the lock screen and while the app is closed. */
+    hasRinger: native !== null,
     showIncomingCall,
     /** Without a tag, whatever rings. */
     cancelIncomingCall,
@@ -74,6 +76,7 @@ export function createCallNotify(native: Ringer | null, tokenStore: Pick<SecureT
 }
 
 export const {
+  hasRinger,
   showIncomingCall,
   cancelIncomingCall,
   isRinging,

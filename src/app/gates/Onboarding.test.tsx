@@ -19,8 +19,9 @@ test('permissions are asked one after another, and may be refused', async () => 
   const onDone = vi.fn();
   await render(<PermissionOnboardingScreen onDone={onDone} />);
   await page.getByRole('button', { name: 'Allow permissions' }).click();
-  // Microphone, camera, and the full-screen calls that this system has no say in.
-  await expect.poll(() => page.getByRole('img', { name: 'Allowed' }).elements().length).toBe(3);
+  await expect.poll(() => page.getByRole('img', { name: 'Allowed' }).elements().length).toBe(2);
+  // Nothing here rings while the app is closed.
+  expect(page.getByText('Full-screen calls').elements()).toEqual([]);
   expect(asked).toEqual(['notifications', 'audio', 'video']);
   await expect.element(page.getByRole('button', { name: 'Allow permissions' })).toBeVisible();
   expect(onDone).not.toHaveBeenCalled();

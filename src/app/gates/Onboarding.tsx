@@ -1,6 +1,6 @@
 import { useCallback, useEffect, useState } from 'react';
 import { ActivityIndicator, Pressable, ScrollView, StyleSheet, View } from 'react-native';
-import { canUseFullScreenIntent, openFullScreenIntentSettings } from '../../calls/callNotify';
+import { canUseFullScreenIntent, hasRinger, openFullScreenIntentSettings } from '../../calls/callNotify';
 import { useOnForeground } from '../../state/hooks/useIsForeground';
 import {
   ANDROID_CAMERA,
@@ -16,6 +16,19 @@ import { Icon, type IconName } from '../../ui/Icon';
 import { useSafeInsets } from '../../ui/safeArea';
 import { Text } from '../../ui/Text';
 import { colors, iconSize, radius, space, touch, typeScale } from '../../ui/theme';
+
+/** Promises no more than this device holds. */
+const texts = hasRinger
+  ? {
+      subtitle: 'A few permissions so calls reach you reliably — even when your phone is locked.',
+      notifications: 'Ring and show incoming calls, even when the app is closed.',
+      settings: "your phone's app settings",
+    }
+  : {
+      subtitle: 'A few permissions so that you miss nothing while Rozerivu is open.',
+      notifications: 'Show what is new while you use other apps. Nothing arrives once Rozerivu is closed.',
+      settings: "your browser's settings",
+    };
 
 /** Asks once for what calls need; "Continue" ends it whatever was allowed. */
 export function PermissionOnboardingScreen({ onDone }: { onDone: () => void }) {
@@ -61,13 +74,11 @@ export function PermissionOnboardingScreen({ onDone }: { onDone: () => void }) {
         <Text role="heading" style={styles.title}>
           Set up Rozerivu
         </Text>
-        <Text style={styles.subtitle}>
-          A few permissions so calls reach you reliably — even when your phone is locked.
-        </Text>
+        <Text style={styles.subtitle}>{texts.subtitle}</Text>
         <PermCard
           icon="bell"
           label="Notifications"
-          why="Ring and show incoming calls, even when the app is closed."
+          why={texts.notifications}
           granted={notifications === 'granted'}
         />
         <PermCard
@@ -98,29 +109,31 @@ export function PermissionOnboardingScreen({ onDone }: { onDone: () => void }) {
           )}
         </Pressable>
 
-        <View style={styles.group}>
-          <PermCard
-            icon="screen"
-            label="Full-screen calls"
-            why="Show incoming calls full-screen over your lock screen (a system setting)."
-            granted={fullScreen}
-            flush
-          />
-          {!fullScreen && (
-            <Pressable
-              role="button"
-              onPress={openFullScreenIntentSettings}
-              style={[styles.button, styles.framed, styles.inGroup]}
-            >
-              <Text style={styles.buttonText}>Open settings</Text>
-            </Pressable>
-          )}
-        </View>
+        {hasRinger && (
+          <View style={styles.group}>
+            <PermCard
+              icon="screen"
+              label="Full-screen calls"
+              why="Show incoming calls full-screen over your lock screen (a system setting)."
+              granted={fullScreen}
+              flush
+            />
+            {!fullScreen && (
+              <Pressable
+                role="button"
+                onPress={openFullScreenIntentSettings}
+                style={[styles.button, styles.framed, styles.inGroup]}
+              >
+                <Text style={styles.buttonText}>Open settings</Text>
+              </Pressable>
+            )}
+          </View>
+        )}
 
         <Pressable role="button" onPress={onDone} style={[styles.button, styles.framed]}>
           <Text style={styles.buttonText}>Continue</Text>
         </Pressable>
-        <Text style={styles.foot}>You can change these anytime in your phone's app settings.</Text>
+        <Text style={styles.foot}>You can change these anytime in {texts.settings}.</Text>
       </View>
     </ScrollView>
   );

@@ -1,6 +1,7 @@
 import { encode } from 'uqr';
 import { afterEach, expect, test, vi } from 'vitest';
 import { render } from 'vitest-browser-react';
+import { log } from '../../platform/log';
 import { QrScanner } from './QrScanner';
 
 /** A camera that sees a code on a desk. */
@@ -62,4 +63,17 @@ test.each([
   await expect.element(screen.getByText(shown)).toBeVisible();
   await screen.getByText('Back to sign in').click();
   expect(onCancel).toHaveBeenCalledTimes(1);
+});
+
+test.each([
+  ['NotFoundError', 'No camera found'],
+  ['NotReadableError', 'The camera is in use'],
+])('a camera that fails with %s says so, and is tried again', async (name, title) => {
+  vi.spyOn(log, 'warn').mockImplementation(() => {});
+  const open = vi.spyOn(navigator.mediaDevices, 'getUserMedia').mockRejectedValue(new DOMException('', name));
+  const screen = await render(<QrScanner onScanned={() => {}} onCancel={() => {}} busy={false} />);
+  await expect.element(screen.getByText(title)).toBeVisible();
+  open.mockResolvedValue(cameraThatSees('nothing'));
+  await screen.getByRole('button', { name: 'Try again' }).click();
+  await expect.element(screen.getByText('Scan the code on your desktop')).toBeVisible();
 });

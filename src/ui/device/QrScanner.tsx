@@ -1,10 +1,11 @@
 import { useRef } from 'react';
 import { ActivityIndicator, Pressable, StyleSheet, View } from 'react-native';
+import { ActionButton } from '../controls/ActionButton';
 import { useBackLayer } from '../overlays/backLayers';
 import { useSafeInsets } from '../safeArea';
 import { Text } from '../Text';
 import { colors, radius, space, touch, typeScale } from '../theme';
-import { QrCamera, useCameraPermission } from './qrCamera';
+import { type CameraAccess, QrCamera, useCameraAccess } from './qrCamera';
 
 export type QrScannerCopy = {
   readonly title: string;
@@ -31,14 +32,40 @@ export type QrScannerProps = {
   readonly copy?: QrScannerCopy;
 };
 
+interface NoPicture {
+  readonly title: string;
+  /** Left out, it is told what the camera is for. */
+  readonly text?: string;
+  /** Tries again. */
+  readonly button?: string;
+}
+
+const NO_PICTURE: Readonly<Record<Exclude<CameraAccess, 'unknown' | 'granted'>, NoPicture>> = {
+  askable: { title: 'Camera access needed', button: 'Allow camera' },
+  blocked: {
+    title: 'Camera access needed',
+    text: "Camera access is off. Enable it for Rozerivu in your phone's Settings, then try again.",
+  },
+  missing: {
+    title: 'No camera found',
+    text: 'This device has no camera that Rozerivu can use. Connect one, then try again.',
+    button: 'Try again',
+  },
+  busy: {
+    title: 'The camera is in use',
+    text: 'Another app may be using it. Close that app, then try again.',
+    button: 'Try again',
+  },
+};
+
 /** Fills its parent with the back camera and hands over the first QR code in view. */
 export function QrScanner({ onScanned, onCancel, busy, copy = SIGN_IN_COPY }: QrScannerProps) {
-  const { permission, request } = useCameraPermission();
+  const { access, request, fail } = useCameraAccess();
   const { bottom } = useSafeInsets();
   const delivered = useRef(false);
   useBackLayer(true, 'scanner', onCancel);
 
-  if (permission === 'unknown') {
+  if (access === 'unknown') {
     return (
       <View style={[styles.screen, styles.centred]}>
         <ActivityIndicator color={colors.accent} />
@@ -46,26 +73,15 @@ export function QrScanner({ onScanned, onCancel, busy, copy = SIGN_IN_COPY }: Qr
     );
   }
 
-  if (permission !== 'granted') {
+  if (access !== 'granted') {
+    const { title, text = copy.why, button } = NO_PICTURE[access];
     return (
       <View style={[styles.screen, styles.centred, styles.explained]}>
         <Text role="heading" style={styles.needed}>
-          Camera access needed
+          {title}
         </Text>
-        <Text style={styles.why}>{copy.why}</Text>
-        {permission === 'askable' ? (
-          <Pressable
-            role="button"
-            onPress={request}
-            style={({ pressed }) => [styles.allow, pressed && styles.allowPressed]}
-          >
-            <Text style={styles.allowText}>Allow camera</Text>
-          </Pressable>
-        ) : (
-          <Text style={styles.why}>
-            Camera access is off. Enable it for Rozerivu in your phone's Settings, then try again.
-          </Text>
-        )}
+        <Text style={styles.why}>{text}</Text>
+        {button && <ActionButton label={button} onPress={request} />}
         <Pressable role="button" onPress={onCancel} style={styles.link}>
           <Text style={styles.linkText}>{copy.back}</Text>
         </Pressable>
@@ -80,7 +96,7 @@ export function QrScanner({ onScanned, onCancel, busy, copy = SIGN_IN_COPY }: Qr
   };
   return (
     <View style={[styles.screen, styles.centred, styles.camera]}>
-      <QrCamera onCode={onCode} />
+      <QrCamera onCode={onCode} onFail={fail} />
       <Text role="heading" style={styles.title}>
         {copy.title}
       </Text>
@@ -111,15 +127,6 @@ const styles = StyleSheet.create({
     textAlign: 'center',
     maxWidth: 360,
   },
-  allow: {
-    minHeight: touch.min,
-    justifyContent: 'center',
-    paddingHorizontal: space.xl,
-    borderRadius: radius.md,
-    backgroundColor: colors.accent,
-  },
-  allowPressed: { backgroundColor: colors.accentDeep },
-  allowText: { color: colors.onAccent, fontSize: typeScale.title, fontWeight: '600' },
   link: { minHeight: touch.min, justifyContent: 'center', paddingHorizontal: space.lg },
   linkText: { color: colors.link, fontSize: typeScale.bodyLg },
   camera: { backgroundColor: '#000000' },

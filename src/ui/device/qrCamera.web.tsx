@@ -2,11 +2,10 @@ import { useCallback, useEffect, useRef, useState } from 'react';
 import { type Camera, openCamera } from '../../platform/camera';
 import { systemClock } from '../../platform/clock';
 import { log } from '../../platform/log';
-import { permissions } from '../../platform/permissions';
 import { useLatest } from '../../state/hooks/useLatest';
 
-/** "blocked": the system no longer asks. */
-export type CameraPermission = 'unknown' | 'granted' | 'askable' | 'blocked';
+/** "blocked": the system no longer asks. "missing" and "busy" are the camera's own faults. */
+export type CameraAccess = 'unknown' | 'granted' | 'askable' | 'blocked' | 'missing' | 'busy';
 
 const READ_EVERY_MS = 150;
 /** Codes on screens and paper are found at this width, at a fraction of the work of a full picture. */
@@ -36,7 +35,6 @@ async function createReader(): Promise<ReadCode> {
 }
 
 const STATES = { granted: 'granted', prompt: 'askable', denied: 'blocked' } as const;
-const ANSWERS = { granted: 'granted', denied: 'askable', never_ask_again: 'blocked' } as const;
 
 /** Null where the browser does not tell. */
 async function permissionStatus(): Promise<PermissionStatus | null> {
@@ -47,13 +45,22 @@ async function permissionStatus(): Promise<PermissionStatus | null> {
   }
 }
 
-export function useCameraPermission(): { permission: CameraPermission; request: () => Promise<void> } {
-  const [permission, setPermission] = useState<CameraPermission>('unknown');
+async function accessAfter(error: unknown): Promise<CameraAccess> {
+  // Missing on plain http, where nobody can grant it either.
+  if (!navigator.mediaDevices) return 'blocked';
+  const name = error instanceof DOMException ? error.name : '';
+  if (name === 'NotFoundError') return 'missing';
+  if (name !== 'NotAllowedError') return 'busy';
+  return (await permissionStatus())?.state === 'denied' ? 'blocked' : 'askable';
+}
+
+export function useCameraAccess() {
+  const [access, setAccess] = useState<CameraAccess>('unknown');
   useEffect(() => {
     let end: (() => void) | null = () => {};
     permissionStatus().then((status) => {
       if (!end) return;
-      const follow = () => setPermission(status ? STATES[status.state] : 'askable');
+      const follow = () => setAccess(status ? STATES[status.state] : 'askable');
       follow();
       status?.addEventListener('change', follow);
       end = () => status?.removeEventListener('change', follow);
@@ -63,14 +70,28 @@ export function useCameraPermission(): { permission: CameraPermission; request: 
       end = null;
     };
   }, []);
-  const request = useCallback(async () => setPermission(ANSWERS[await permissions.request('CAMERA')]), []);
-  return { permission, request };
+  const fail = useCallback(async (error: unknown) => setAccess(await accessAfter(error)), []);
+  /** Tries the camera, which has the browser ask where that is still open. */
+  const request = useCallback(async () => {
+    try {
+      (await openCamera('back')).close();
+      setAccess('granted');
+    } catch (error) {
+      await fail(error);
+    }
+  }, [fail]);
+  return { access, request, fail };
+}
+
+interface QrCameraProps {
+  readonly onCode: (text: string) => void;
+  readonly onFail: (error: unknown) => void;
 }
 
 /** The live picture of the back camera, filling its parent; reports every code it reads. */
-export function QrCamera({ onCode }: { onCode: (text: string) => void }) {
+export function QrCamera(props: QrCameraProps) {
   const video = useRef<HTMLVideoElement>(null);
-  const latest = useLatest(onCode);
+  const latest = useLatest(props);
 
   useEffect(() => {
     let gone = false;
@@ -86,7 +107,7 @@ export function QrCamera({ onCode }: { onCode: (text: string) => void }) {
           .getContext('2d', { willReadFrequently: true })
           ?.drawImage(from, 0, 0, canvas.width, canvas.height);
         const text = await read(canvas).catch(() => undefined);
-        if (text && !gone) latest.current(text);
+        if (text && !gone) latest.current.onCode(text);
       }
       if (!gone) cancel = systemClock.setTimer(READ_EVERY_MS, () => readFrame(read, from));
     };
@@ -108,7 +129,9 @@ export function QrCamera({ onCode }: { onCode: (text: string) => void }) {
       await readFrame(read, target);
     };
     start().catch((error) => {
-      if (!gone) log.warn('[scanner] camera failed', error);
+      if (gone) return;
+      log.warn('[scanner] camera failed', error);
+      latest.current.onFail(error);
     });
 
     return () => {

@@ -10,7 +10,7 @@ import { FriendQr } from './FriendQr';
 /** What the scanner will see; a test of its own covers the camera. */
 const camera = vi.hoisted(() => ({ code: '' }));
 vi.mock('../device/qrCamera', () => ({
-  useCameraPermission: () => ({ permission: 'granted', request: () => {} }),
+  useCameraAccess: () => ({ access: 'granted', request: () => {}, fail: () => {} }),
   QrCamera: ({ onCode }: { onCode: (text: string) => void }) => (
     <button type="button" aria-label="shutter" style={{ padding: 20 }} onClick={() => onCode(camera.code)} />
   ),
