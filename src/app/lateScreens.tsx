@@ -1,6 +1,5 @@
 // The screens that the sign-in form doesn't wait for.
 import type { ComponentType } from 'react';
-import { carryDrafts } from '../account/session/carriedDrafts';
 import { useSelfUpdate } from '../account/updates/useSelfUpdate';
 import type { Phone } from '../phone/phone';
 import { useGatewayValue } from '../phone/useGatewayValue';
@@ -20,14 +19,12 @@ import type { TopScreen } from './topScreen';
 
 type LateScreenName = Exclude<TopScreen, 'login'>;
 
-const reloadWithDrafts = () => void carryDrafts().then(restart.now);
-
 /** Where the app is a page, its newest version is at the server itself. */
-function newerPageOf(serverUrl: string): NewerPage | undefined {
+function newerPageOf(serverUrl: string, carryDrafts: Phone['carryDrafts']): NewerPage | undefined {
   if (device.appInfo.nativeBuildVersion !== null) return undefined;
   const address = httpBase(serverUrl);
   return restart.bringsUpdateOf(address)
-    ? { label: 'Reload', onOpen: reloadWithDrafts }
+    ? { label: 'Reload', onOpen: () => void carryDrafts().then(restart.now) }
     : { label: 'Open the newer version', onOpen: () => void links.openUrl(address) };
 }
 
@@ -40,7 +37,7 @@ function UpdateRequired() {
       minVersion={useGatewayValue(gateway, (g) => g.updateRequired?.minVersion)}
       update={useSelfUpdate(selfUpdate)}
       serverUrl={serverUrl}
-      newerPage={newerPageOf(serverUrl)}
+      newerPage={newerPageOf(serverUrl, phone.carryDrafts)}
       onSignOut={() => askSignOut(phone)}
     />
   );

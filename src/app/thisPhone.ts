@@ -1,5 +1,4 @@
 // The phone of this window. Its code comes after the sign-in form, which needs the session alone.
-import { carryDrafts } from '../account/session/carriedDrafts';
 import { deviceSession } from '../account/session/deviceSession';
 import { soleWindow } from '../platform/soleWindow';
 import { lateCode } from '../state/lateCode';
@@ -24,6 +23,6 @@ export async function takeOver(): Promise<void> {
 export async function handOver(): Promise<void> {
   stopSession();
   stopPhone();
-  await carryDrafts();
+  await thisPhone.get().code?.carryDrafts();
   await soleWindow.leave();
 }

@@ -3,8 +3,7 @@ import { applyOneMute, cachedMutes } from '../account/notices/mutes';
 import { rememberNotificationTap } from '../account/notices/tapStore';
 import { log } from '../platform/log';
 import { push } from '../platform/push';
-import { secureStore } from '../platform/secureStore';
-import { peekDraft, stashDraft } from '../state/stores/drafts';
+import { noteWriting, peekDraft, registerLiveComposer, stashDraft, takeDraft } from '../state/stores/drafts';
 import { version } from '../vocabulary/config';
 import { createDisk, HOME, startTestPhone, type TestPhone, type TestPhoneOptions } from './doubles/phone';
 import { openThread, setSearch } from './navigation/whereabouts';
@@ -109,14 +108,14 @@ test('nothing of an account is left for the next one, and the server hears of it
   };
   stashDraft('me|dm:ann', draft, () => {});
 
-  await secureStore.set('rozerivu.drafts.v1', 'what another window left');
+  await disk.secureStore.set('rozerivu.drafts.v1', 'what another window left');
 
   const old = sockets.last();
   await phone.signOut();
   expect(old.frames.at(-1)).toEqual({ type: 'push-unregister', token: 'push-token' });
   expect(old.readyState).toBe('closing');
   expect([phone.gateway.friends, phone.navigation.get().thread, cachedMutes().size]).toEqual([[], null, 0]);
-  expect(await secureStore.get('rozerivu.drafts.v1')).toBeNull();
+  expect(await disk.secureStore.get('rozerivu.drafts.v1')).toBeNull();
   // As the composer does whose screen closes only now.
   stashDraft('me|dm:ann', draft, () => {});
   expect(peekDraft('me|dm:ann')).toBeNull();
@@ -124,6 +123,33 @@ test('nothing of an account is left for the next one, and the server hears of it
   await clock.advance(0);
   expect(take('hello')[0]).not.toHaveProperty('sessionToken');
   expect(await disk.secureStore.get('rozerivu.sessionToken')).toBeNull();
+});
+
+test('what stands in the composers outlives the app as soon as it leaves the screen, until it is sent', async () => {
+  const disk = createDisk();
+  const composer = { text: 'Half a sentence', picked: [] };
+  const first = await start({ disk });
+  await first.signIn();
+  const stored = () => disk.secureStore.get('rozerivu.drafts.v1');
+  const close = registerLiveComposer(
+    'me|dm:ann',
+    () => {},
+    () => composer,
+  );
+  first.appState.become('background');
+  await vi.waitFor(async () => expect(await stored()).toContain('Half a sentence'));
+  // The system drops the app here.
+  close();
+  first.stop();
+  const next = await start({ disk });
+  await next.signIn();
+  await vi.waitFor(() => expect(peekDraft('me|dm:ann')?.text).toBe('Half a sentence'));
+  takeDraft('me|dm:ann');
+  noteWriting();
+  await vi.waitFor(async () => {
+    await next.clock.advance(300);
+    expect(await stored()).toBeNull();
+  });
 });
 
 test('news reach the person, but not of what lies before their eyes or was old already', async () => {

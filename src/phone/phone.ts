@@ -13,7 +13,7 @@ import { createPushRegistration } from '../account/notices/pushRegistration';
 import { onNotificationTap, subscribeForegroundTaps, takeNotificationTap } from '../account/notices/tapStore';
 import { createOutboxFiles } from '../account/outboxFiles';
 import { loadPrefs } from '../account/prefs';
-import { forgetCarriedDrafts, takeCarriedDrafts } from '../account/session/carriedDrafts';
+import { createCarriedDrafts } from '../account/session/carriedDrafts';
 import { clearDeviceKey } from '../account/session/deviceKey';
 import type { Session } from '../account/session/session';
 import type { SelfUpdate } from '../account/updates/selfUpdate';
@@ -72,6 +72,8 @@ export interface Phone {
   /** Opens what a notification, or a search hit, is about. */
   openTag(tag: NotificationTag): void;
   signOut(): Promise<void>;
+  /** Stores what stands in the composers, for the window or the start that comes next. */
+  carryDrafts(): Promise<void>;
   /** Gives the function that ends it for good. */
   start(): () => void;
 }
@@ -81,6 +83,7 @@ export function createPhone(session: Session, hosts: PhoneHosts = thisDevice): P
   const notices = createNoticeBoard(clock);
   const navigation = createNavigation();
   const outbox = createOutboxFiles(createStoreCell(secureStore, 'rozerivu.outboxKey'), hosts.documents);
+  const drafts = createCarriedDrafts(secureStore);
   const links = createInboundLinks(hosts.links);
   const onboarding = createOnboarding(secureStore);
   const lock = createKeyguardGate({ keyguard, appState, clock, isRinging: ringer.isRinging });
@@ -135,7 +138,7 @@ export function createPhone(session: Session, hosts: PhoneHosts = thisDevice): P
   session.forgetToo(
     outbox.clearPersistedOutbox,
     clearDeviceKey,
-    forgetCarriedDrafts,
+    drafts.forget,
     ...each.map((subsystem) => () => subsystem.forget?.()),
   );
 
@@ -155,6 +158,7 @@ export function createPhone(session: Session, hosts: PhoneHosts = thisDevice): P
       },
       subsystems.media.transfers.start,
       () => followForeground(appState, gateway, connection, subsystems.media.transfers.keepAlive),
+      () => drafts.follow(appState, clock),
       () => keepToAccount(navigation, gateway),
       () => leaveGoneThread(navigation, gateway, clock),
       () => clearClosedSearch(navigation, gateway),
@@ -184,9 +188,8 @@ export function createPhone(session: Session, hosts: PhoneHosts = thisDevice): P
     },
     setWriter(userId) {
       resetDraftsForAccount(userId);
-      if (!userId) return;
-      void takeCarriedDrafts();
-      for (const subsystem of each) subsystem.restore?.();
+      void drafts.take(userId);
+      if (userId) for (const subsystem of each) subsystem.restore?.();
     },
     dropLinks: links.forget,
     clear() {
@@ -213,6 +216,7 @@ export function createPhone(session: Session, hosts: PhoneHosts = thisDevice): P
     selfUpdate: updates.selfUpdate,
     openTag: deepLinks.openTag,
     signOut,
+    carryDrafts: drafts.save,
     start,
   };
 }

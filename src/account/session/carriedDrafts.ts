@@ -1,12 +1,22 @@
-// Drafts live in the memory of one window. These go with the person when another window takes its place.
+// Drafts live in the memory of one window. A sealed copy goes on to the window that takes its place, and to the next
+// start when the system has dropped the app.
 
-import { secureStore } from '../../platform/secureStore';
+import type { AppState } from '../../platform/appState';
+import type { Cancel, Clock } from '../../platform/clock';
+import type { SecureStore } from '../../platform/secureStore';
 import { createStoreCell, UNREADABLE } from '../../state/storeCell';
-import { type DraftKey, handBack, type WrittenDraft, writtenDrafts } from '../../state/stores/drafts';
-import { secureTokenStore } from '../../state/stores/secureTokenStore';
+import {
+  type DraftKey,
+  handBack,
+  onWriting,
+  type WrittenDraft,
+  writtenDrafts,
+} from '../../state/stores/drafts';
+import { createTokenStore } from '../../state/stores/secureTokenStore';
 import { isObject, jsonObject } from '../../vocabulary/jsonObject';
 
-const cell = createStoreCell(secureStore, 'rozerivu.drafts.v1');
+/** Long enough to take in a few keystrokes, and too short for anybody to miss what is lost with it. */
+const SAVE_AFTER_MS = 300;
 
 const isWrittenDraft = (value: unknown): value is WrittenDraft =>
   isObject(value) &&
@@ -14,34 +24,75 @@ const isWrittenDraft = (value: unknown): value is WrittenDraft =>
   typeof value.text === 'string' &&
   Array.isArray(value.picked);
 
-/** To be called when the composers have closed. */
-export async function carryDrafts(): Promise<void> {
-  const drafts = writtenDrafts();
-  // Another window may have signed out while this one slept, and what it wrote went with the account.
-  const signedOut = await secureTokenStore.getToken().then(
-    (token) => !token,
-    () => false,
-  );
-  if (drafts.length > 0 && !signedOut) await cell.write(JSON.stringify(drafts));
-}
+export function createCarriedDrafts(secureStore: SecureStore) {
+  const cell = createStoreCell(secureStore, 'rozerivu.drafts.v1');
+  const { getToken } = createTokenStore(secureStore);
+  /** What is stored; undefined as long as this window hasn't taken it over, and so must not replace it. */
+  let stored: string | null | undefined;
 
-/** Deletes the stored copy. */
-export const forgetCarriedDrafts = async (): Promise<void> => void (await cell.delete());
+  /** Brings the stored copy up to date. */
+  const save = (): Promise<void> =>
+    cell.inTurn(async ({ write, delete: forget }) => {
+      // Another window may have signed out while this one slept, and what it wrote went with the account.
+      const signedOut = await getToken().then(
+        (token) => !token,
+        () => false,
+      );
+      if (stored === undefined || signedOut) return;
+      const drafts = writtenDrafts();
+      const text = drafts.length > 0 ? JSON.stringify(drafts) : null;
+      // A window that slept since must not replace what the next one has written.
+      if (text === stored) return;
+      if (await (text === null ? forget() : write(text))) stored = text;
+    });
 
-/** To be called when it is known whose drafts are wanted; those of anybody else are gone after it. */
-export async function takeCarriedDrafts(): Promise<void> {
-  const stored = await cell.inTurn(async ({ read, delete: forget }) => {
-    const text = await read();
-    if (text !== null) await forget();
-    return text === UNREADABLE ? null : text;
-  });
-  const drafts = jsonObject(stored);
-  if (!Array.isArray(drafts)) return;
-  for (const { key, text, picked } of drafts.filter(isWrittenDraft)) {
-    handBack(
-      key as DraftKey,
-      { text, picked, tray: [], retention: null, uploadError: null, uploadRefusal: null },
-      () => {},
-    );
-  }
+  return {
+    save,
+
+    /** Keeps the copy up to date while people write, and at the latest when the app leaves the screen. */
+    follow(appState: AppState, clock: Clock): () => void {
+      let waiting: Cancel | null = null;
+      const saveNow = () => {
+        waiting?.();
+        waiting = null;
+        void save();
+      };
+      const ends = [
+        onWriting(() => {
+          waiting ??= clock.setTimer(SAVE_AFTER_MS, saveNow);
+        }),
+        appState.onChange((phase) => phase !== 'active' && saveNow()),
+      ];
+      return () => {
+        waiting?.();
+        for (const end of ends) end();
+      };
+    },
+
+    /** Deletes the stored copy. */
+    forget: (): Promise<void> =>
+      cell.inTurn(async ({ delete: forget }) => {
+        stored = undefined;
+        await forget();
+      }),
+
+    /** To be called when it is known whose drafts are wanted, or that nobody's are; those of anybody else go. */
+    async take(userId: string | null): Promise<void> {
+      stored = undefined;
+      if (!userId) return;
+      await cell.inTurn(async ({ read }) => {
+        const found = await read();
+        stored = found === UNREADABLE ? null : found;
+      });
+      const drafts = jsonObject(stored);
+      for (const { key, text, picked } of Array.isArray(drafts) ? drafts.filter(isWrittenDraft) : []) {
+        handBack(
+          key as DraftKey,
+          { text, picked, tray: [], retention: null, uploadError: null, uploadRefusal: null },
+          () => {},
+        );
+      }
+      await save();
+    },
+  };
 }

@@ -1,5 +1,6 @@
-// What stands unsent in the composers of closed conversations. Lives in memory only.
+// What stands unsent in the composers of the conversations. Lives in memory only.
 import { type Clock, systemClock } from '../../platform/clock';
+import { createListeners } from '../../platform/listeners';
 import type { Mention } from '../../vocabulary/chat/messages';
 import type { ConversationRef } from '../../vocabulary/chat/previews';
 import type { RetentionPick, UploadRefusal } from '../../vocabulary/files/media';
@@ -18,7 +19,8 @@ export type ComposerDraft<Item = unknown> = {
 /** Names the account and the conversation. */
 export type DraftKey = `${string}|${ConversationRef}`;
 
-export type WrittenDraft = Pick<ComposerDraft, 'text' | 'picked'> & { readonly key: DraftKey };
+type WrittenText = Pick<ComposerDraft, 'text' | 'picked'>;
+export type WrittenDraft = WrittenText & { readonly key: DraftKey };
 
 /** At most this many stored drafts hold attachments. */
 export const MAX_DRAFT_TRAYS = 5;
@@ -64,14 +66,27 @@ type Entry<Item> = {
   readonly at: number;
 };
 
+interface LiveComposer {
+  readonly receive: (draft: ComposerDraft<never>) => void;
+  /** What stands in it now. */
+  readonly read?: () => WrittenText;
+}
+
 export class DraftStore {
   /** In the order of writing, oldest first. */
   private readonly entries = new Map<DraftKey, Entry<unknown>>();
-  private readonly composers = new Map<DraftKey, (draft: ComposerDraft<never>) => void>();
+  private readonly composers = new Map<DraftKey, LiveComposer>();
+  private readonly changes = createListeners<void>();
   /** Undefined until an account, or its absence, was recorded. */
   private account: string | null | undefined;
 
   constructor(private readonly clock: Clock) {}
+
+  /** Tells of whatever may change a text, that of an open composer included. */
+  onWriting = this.changes.add;
+
+  /** To be called when the text of an open composer changes. */
+  noteWriting = (): void => this.changes.call();
 
   stashDraft = <Item>(key: DraftKey, draft: ComposerDraft<Item>, release: Release<Item>): void => {
     if (this.isForeign(key)) {
@@ -83,6 +98,7 @@ export class DraftStore {
     for (const item of before?.draft.tray ?? []) if (!kept.has(item)) before?.release(item);
     if (isEmptyDraft(draft)) this.entries.delete(key);
     else this.write(key, draft, release);
+    this.noteWriting();
   };
 
   /** The type of the tray's items is that of the composer which stashed them. */
@@ -99,10 +115,12 @@ export class DraftStore {
   registerLiveComposer = <Item>(
     key: DraftKey,
     receive: (draft: ComposerDraft<Item>) => void,
+    read?: () => WrittenText,
   ): (() => void) => {
-    this.composers.set(key, receive);
+    const composer: LiveComposer = { receive, read };
+    this.composers.set(key, composer);
     return () => {
-      if (this.composers.get(key) === receive) this.composers.delete(key);
+      if (this.composers.get(key) === composer) this.composers.delete(key);
     };
   };
 
@@ -112,9 +130,9 @@ export class DraftStore {
       returned.tray.forEach(release);
       return 'nowhere';
     }
-    const receive = this.composers.get(key) as ((draft: ComposerDraft<Item>) => void) | undefined;
-    if (receive) {
-      receive(returned);
+    const composer = this.composers.get(key);
+    if (composer) {
+      composer.receive(returned as ComposerDraft<never>);
       return 'composer';
     }
     const stored = this.peekDraft<Item>(key);
@@ -130,14 +148,19 @@ export class DraftStore {
       : { ...returned, uploadRefusal: returned.uploadError ? returned.uploadRefusal : null };
     if (isEmptyDraft(merged)) return 'nowhere';
     this.write(key, merged, release);
+    this.noteWriting();
     return 'draft';
   };
 
   /** What was written, without the files, which can't leave this window. */
-  writtenDrafts = (): readonly WrittenDraft[] =>
-    Array.from(this.entries, ([key, { draft }]) => ({ key, text: draft.text, picked: draft.picked })).filter(
-      ({ text }) => !isBlank(text),
-    );
+  writtenDrafts = (): readonly WrittenDraft[] => {
+    const texts = new Map<DraftKey, WrittenText>();
+    for (const [key, { draft }] of this.entries) texts.set(key, draft);
+    for (const [key, { read }] of this.composers) if (read) texts.set(key, read());
+    return Array.from(texts, ([key, { text, picked }]) => ({ key, text, picked }))
+      .filter(({ key, text }) => !isBlank(text) && !this.isForeign(key))
+      .sort((a, b) => (a.key < b.key ? -1 : 1));
+  };
 
   /** Whether somebody has written a draft since then that an update would lose. */
   anyDraftWithContent = (since: number): boolean =>
@@ -190,6 +213,8 @@ export const {
   takeDraft,
   registerLiveComposer,
   handBack,
+  onWriting,
+  noteWriting,
   writtenDrafts,
   anyDraftWithContent,
   clearAllDrafts,

@@ -1,4 +1,5 @@
 import { useEffect, useImperativeHandle, useState } from 'react';
+import { useIsForeground } from '../../../state/hooks/useIsForeground';
 import { hasKeyboard } from '../../browserProps';
 import { useRestoreKeyboardOnResume } from '../../keyboard/resume';
 import { useBackLayer } from '../../overlays/backLayers';
@@ -25,6 +26,10 @@ export function useComposer(): ComposerModel {
     },
     [model],
   );
+  const isForeground = useIsForeground();
+  useEffect(() => {
+    if (!isForeground) model.sendWaitingEdits();
+  }, [model, isForeground]);
   useEffect(() => {
     if (hasKeyboard) model.focus();
   }, [model]);

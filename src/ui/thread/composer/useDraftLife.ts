@@ -1,5 +1,11 @@
 import { useLayoutEffect } from 'react';
-import { type DraftKey, registerLiveComposer, stashDraft, takeDraft } from '../../../state/stores/drafts';
+import {
+  type DraftKey,
+  noteWriting,
+  registerLiveComposer,
+  stashDraft,
+  takeDraft,
+} from '../../../state/stores/drafts';
 import type { ComposerModel } from './composerModel';
 
 /** Takes the conversation's draft as the composer opens, before it is seen, and puts it back as it closes. */
@@ -8,9 +14,11 @@ export function useDraftLife(model: ComposerModel, draftKey: DraftKey | null): v
     if (!draftKey) return;
     const draft = takeDraft(draftKey);
     if (draft) model.receive(draft);
-    const leave = registerLiveComposer(draftKey, model.receive);
+    const leave = registerLiveComposer(draftKey, model.receive, () => model.draft());
+    const stopNoting = model.store.subscribe(noteWriting);
     return () => {
       leave();
+      stopNoting();
       stashDraft(draftKey, model.draft(), () => {});
     };
   }, [model, draftKey]);
