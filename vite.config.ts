@@ -38,7 +38,7 @@ export default defineConfig({
         extends: true,
         test: {
           name: 'node',
-          include: ['{src,practice-server,scripts}/**/*.test.ts'],
+          include: ['{src,practice-server,scripts,soak}/**/*.test.ts'],
           testTimeout: 30_000,
           sequence: { groupOrder: 0 },
         },

@@ -15,8 +15,8 @@ export class Mischief {
   private readonly ignored = new Map<string, number>();
   /** What the server does not send, with how often still. */
   private readonly swallowed = new Map<string, number>();
-  /** Frames that get an answer of the test's own, once. */
-  private readonly answers = new Map<string, (frame: Frame) => Frame>();
+  /** Frames that get an answer of the test's own, once; without one they are treated like others. */
+  private readonly answers = new Map<string, (frame: Frame) => Frame | undefined>();
   /** The same for routes. */
   private readonly replies = new Map<string, (request: HttpRequest) => Answer>();
   private readonly delays = new Map<string, number>();
@@ -41,7 +41,7 @@ export class Mischief {
     this.swallowed.set(name, times);
   }
 
-  answer(type: string, answer: (frame: Frame) => Frame): void {
+  answer(type: string, answer: (frame: Frame) => Frame | undefined): void {
     this.answers.set(type, answer);
   }
 

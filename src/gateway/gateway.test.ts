@@ -6,6 +6,7 @@ import { handleOf } from '../../practice-server/people/accounts';
 import { openSession } from '../../practice-server/people/sessions';
 import { type Practice, startPractice } from '../../practice-server/practiceDevice';
 import { type PracticeServer, startPracticeServer } from '../../practice-server/server';
+import { seededDice } from '../platform/doubles/dice';
 import { MAX_TEXT_LEN } from '../vocabulary/limits';
 import type { Frame } from './contracts';
 import { type Device, type Kept, startDevice } from './doubles/device';
@@ -58,14 +59,6 @@ async function settle({ syncs }: Device) {
   const query = `settled ${Math.random()}`;
   void syncs.search.search(query);
   await until(() => syncs.search.query === query && syncs.search.status === 'done');
-}
-
-function seededDice(seed: number) {
-  let state = seed;
-  return (sides: number) => {
-    state = (state * 48_271) % 2_147_483_647;
-    return state % sides;
-  };
 }
 
 /** Takes one field, however deep, away or puts something else in its place. */

@@ -16,7 +16,7 @@ import {
   settlePendingByNonce,
   withPendingRows,
 } from '../../vocabulary/chat/pendingRows';
-import { DM_ACK_SWEEP_MS, requestStillPending, WAITER_TIMEOUT_MS } from '../../vocabulary/chat/timing';
+import { DM_ACK_SWEEP_MS, requestStillPending, SEND_SEARCH_TIMEOUT_MS } from '../../vocabulary/chat/timing';
 import type { KeptSends } from '../contracts';
 import { OUTBOX_FUTURE_SKEW_MS } from '../line/outbox';
 
@@ -223,7 +223,7 @@ export class PendingSends {
         'fail',
       );
       const isAskedFor = ({ nonce }: PendingSend) =>
-        requestStillPending(this.searches.get(nonce)?.askedAt, now, WAITER_TIMEOUT_MS);
+        requestStillPending(this.searches.get(nonce)?.askedAt, now, SEND_SEARCH_TIMEOUT_MS);
       const given = overdue.filter((row) => !isAskedFor(row)).map(({ nonce }) => nonce);
       if (given.length > 0) this.fail(key, new Set(given), 'timeout');
     }

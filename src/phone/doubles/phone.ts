@@ -2,7 +2,7 @@ import { authApi } from '../../account/session/authApi';
 import { Session } from '../../account/session/session';
 import { SignUpNotes } from '../../account/session/signUpNotes';
 import { createFakeAppState } from '../../platform/doubles/appState';
-import { createFakeClock } from '../../platform/doubles/clock';
+import { createFakeClock, type FakeClock } from '../../platform/doubles/clock';
 import { createMemoryFolder } from '../../platform/doubles/files';
 import { createFakeSecureStore } from '../../platform/doubles/secureStore';
 import { createFakeSockets } from '../../platform/doubles/socket';
@@ -16,21 +16,23 @@ export type TestFrame = { readonly type: string } & Readonly<Record<string, unkn
 
 export const HOME = 'wss://home.example';
 
-export const createDisk = (token: string | null = 'secret') => ({
+export const createDisk = (token: string | null = 'secret', serverUrl = HOME) => ({
   secureStore: createFakeSecureStore({
-    'rozerivu.serverUrl': HOME,
+    'rozerivu.serverUrl': serverUrl,
     ...(token && { 'rozerivu.sessionToken': token }),
   }),
   documents: createMemoryFolder(),
   media: createMemoryFolder(),
 });
-type Disk = ReturnType<typeof createDisk>;
+export type Disk = ReturnType<typeof createDisk>;
 
 export interface TestPhoneOptions {
   /** What an earlier phone has left, or nothing but a session. */
   readonly disk?: Disk;
   /** The address that opened the app. */
   readonly opened?: string | null;
+  /** One that several phones share. */
+  readonly clock?: FakeClock;
   readonly hosts?: Partial<PhoneHosts>;
 }
 
@@ -38,9 +40,9 @@ export interface TestPhoneOptions {
 export async function startTestPhone({
   disk = createDisk(),
   opened = null,
+  clock = createFakeClock(),
   hosts = {},
 }: TestPhoneOptions = {}) {
-  const clock = createFakeClock();
   const appState = createFakeAppState();
   const sockets = createFakeSockets();
   const urls = createListeners<string>();

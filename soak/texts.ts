@@ -1,0 +1,320 @@
+// Texts between people: each stands exactly once and in its order, at the server and on every screen.
+import { dmKey, groupsIn, threadOf } from '../practice-server/chats/chatRecords';
+import { communitiesIn, newCommunity } from '../practice-server/communities/communityRecords';
+import { newId } from '../practice-server/ids';
+import { befriend } from '../practice-server/people/friends';
+import { memberCard } from '../practice-server/people/presence';
+import type { World } from '../practice-server/world';
+import type { MobileGateway } from '../src/phone/mobileGateway';
+import { pick } from '../src/platform/doubles/dice';
+import type { GrowingList } from '../src/vocabulary/chat/growingList';
+import type { ChatMessage } from '../src/vocabulary/chat/messages';
+import { type PendingSend, pendingRowStatus } from '../src/vocabulary/chat/pendingRows';
+import type { Device } from './device';
+import type { Soak, SoakPart } from './soak';
+
+/** A conversation as one device has it. */
+interface Talk {
+  readonly messages: GrowingList<ChatMessage> | undefined;
+  readonly hasMore: boolean | undefined;
+  readonly isParked: boolean | undefined;
+  readonly pending: readonly PendingSend[];
+  /** As the list of conversations shows it; channels stand in no such list. */
+  readonly newest?: ChatMessage | null | undefined;
+  send(body: string): void;
+  retry(nonce: string): void;
+  open(): void;
+  close(): void;
+  loadOlder(): void;
+  jumpTo(messageId: string): void;
+  read(upToTs: number): void;
+  remove(messageId: string): void;
+}
+
+interface Place {
+  readonly name: string;
+  /** The server's key of it. */
+  readonly key: string;
+  readonly members: readonly string[];
+  on(device: Device): Talk;
+}
+
+const directTalk = (g: MobileGateway, id: string): Talk => ({
+  messages: g.dms.get(id),
+  hasMore: g.hasMoreHistory.get(id),
+  isParked: g.hasMoreNewerHistory.get(id),
+  pending: g.pendingDms.get(id) ?? [],
+  newest: g.newestDms.get(id),
+  send: (body) => g.sendDm(id, body),
+  retry: (nonce) => g.retryPendingDm(id, nonce),
+  open() {
+    g.setActiveConversation(id);
+    g.requestHistory(id);
+  },
+  close: () => g.setActiveConversation(null),
+  loadOlder: () => g.loadOlderHistory(id),
+  jumpTo: (messageId) => g.jumpToMessage(id, messageId),
+  read(upToTs) {
+    g.markRead(id);
+    g.sendRead(id, upToTs);
+  },
+  remove: (messageId) => g.deleteDm(messageId),
+});
+
+const groupTalk = (g: MobileGateway, id: string): Talk => ({
+  messages: g.groupMessages.get(id),
+  hasMore: g.groupHasMore.get(id),
+  isParked: g.groupHasMoreNewer.get(id),
+  pending: g.pendingGroupSends.get(id) ?? [],
+  newest: g.newestGroupMessages.get(id),
+  send: (body) => g.sendGroupMessage(id, body),
+  retry: (nonce) => g.retryPendingGroupSend(id, nonce),
+  open() {
+    g.setActiveGroup(id);
+    g.requestGroupHistory(id);
+  },
+  close: () => g.setActiveGroup(null),
+  loadOlder: () => g.loadOlderGroupHistory(id),
+  jumpTo: (messageId) => g.jumpToGroupMessage(id, messageId),
+  read(upToTs) {
+    g.markGroupRead(id);
+    g.sendGroupRead(id, upToTs);
+  },
+  remove: (messageId) => g.deleteGroupMessage(id, messageId),
+});
+
+const channelTalk = (g: MobileGateway, communityId: string, id: string): Talk => ({
+  messages: g.channelMessages.get(id),
+  hasMore: g.channelHasMore.get(id),
+  isParked: g.channelHasMoreNewer.get(id),
+  pending: g.pendingChannelSends.get(id) ?? [],
+  send: (body) => g.sendChannelMessage(communityId, id, body),
+  retry: (nonce) => g.retryPendingChannelSend(id, nonce),
+  open() {
+    g.setActiveChannel({ communityId, channelId: id });
+    g.requestChannelHistory(communityId, id);
+  },
+  close: () => g.setActiveChannel(null),
+  loadOlder: () => g.loadOlderChannelHistory(communityId, id),
+  jumpTo: (messageId) => g.jumpToChannelMessage(communityId, id, messageId),
+  read(upToTs) {
+    g.markChannelRead(id);
+    g.sendChannelRead(communityId, id, upToTs);
+  },
+  remove: (messageId) => void g.deleteChannelMessage(communityId, id, messageId),
+});
+
+function makePlaces(world: World, people: Readonly<Record<string, string>>): readonly Place[] {
+  const members = Object.values(people);
+  const accounts = members.map((id) => world.accounts.get(id)!);
+  const [ada, ben] = accounts as [(typeof accounts)[0], (typeof accounts)[0]];
+  befriend(ada!, ben!);
+  const group = { id: newId(), name: 'Group', ownerId: ada!.id, members: accounts.map(memberCard) };
+  groupsIn(world).set(group.id, group);
+  const club = newCommunity('Club', 'social', ada!.id);
+  for (const id of members.slice(1)) club.members.set(id, { roleIds: [] });
+  communitiesIn(world).set(club.id, club);
+  const channelId = club.channels.find(({ kind }) => kind === 'text')!.id;
+  const couple = [ada!.id, ben!.id];
+  return [
+    {
+      name: 'their conversation',
+      key: dmKey(ada!.id, ben!.id),
+      members: couple,
+      on: ({ app, userId }) => directTalk(app.phone.gateway, couple.find((id) => id !== userId)!),
+    },
+    {
+      name: 'the group',
+      key: `group:${group.id}`,
+      members,
+      on: ({ app }) => groupTalk(app.phone.gateway, group.id),
+    },
+    {
+      name: 'the channel',
+      key: `chan:${channelId}`,
+      members,
+      on: ({ app }) => channelTalk(app.phone.gateway, club.id, channelId),
+    },
+  ];
+}
+
+export function texts(): SoakPart {
+  let places: readonly Place[] = [];
+  let written = 0;
+  /** What each device has written at each place, in its order. */
+  const expected = new Map<string, string[]>();
+  const orderOf = (device: Device, place: Place): string[] => {
+    const key = `${device.name} at ${place.name}`;
+    const order = expected.get(key) ?? [];
+    expected.set(key, order);
+    return order;
+  };
+
+  const placesOf = ({ userId }: Device) => places.filter(({ members }) => members.includes(userId));
+  const stored = ({ server }: Soak, { key }: Place) => threadOf(server.world, key).messages;
+
+  /** What was refused or sent anew by hand stands where it came to stand. */
+  const outOfOrder = new Set<string>();
+  /** Whether the server hears of it is another matter. */
+  const takenBack = new Set<string>();
+  const wronglyFailed: string[] = [];
+
+  const retry = (soak: Soak, device: Device, place: Place, { nonce, body }: PendingSend) => {
+    if (stored(soak, place).some((m) => m.clientNonce === nonce)) {
+      wronglyFailed.push(`${device.name} saw "${body}" fail, which is stored`);
+    }
+    place.on(device).retry(nonce);
+    outOfOrder.add(body);
+  };
+
+  const somewhere = (device: Device, soak: Soak) => {
+    const place = pick(soak.roll, placesOf(device));
+    return { place, talk: place.on(device) };
+  };
+
+  const write: SoakPart['deeds'][number] = (device, soak) => {
+    const { place, talk } = somewhere(device, soak);
+    const body = `${++written} from ${device.name}`;
+    // Who is not there yet has no conversation to write in.
+    if (!device.app.phone.gateway.friends.length && !device.app.phone.gateway.groups.size) return undefined;
+    talk.send(body);
+    orderOf(device, place).push(body);
+    return `writes ${written} at ${place.name}`;
+  };
+
+  return {
+    prepare(world, people) {
+      places = makePlaces(world, people);
+    },
+    deeds: [
+      write,
+      write,
+      write,
+      (device, soak) => {
+        const { place, talk } = somewhere(device, soak);
+        talk.open();
+        return `opens ${place.name}`;
+      },
+      (device, soak) => {
+        const { place, talk } = somewhere(device, soak);
+        const newest = talk.messages?.at(-1);
+        if (newest && !talk.isParked) talk.read(newest.ts);
+        talk.close();
+        return `reads and leaves ${place.name}`;
+      },
+      (device, soak) => {
+        const { place, talk } = somewhere(device, soak);
+        talk.loadOlder();
+        return `scrolls up at ${place.name}`;
+      },
+      (device, soak) => {
+        const { place, talk } = somewhere(device, soak);
+        const all = stored(soak, place);
+        if (all.length === 0) return undefined;
+        talk.jumpTo(pick(soak.roll, all).id);
+        return `jumps into the past of ${place.name}`;
+      },
+      (device, soak) => {
+        const { place, talk } = somewhere(device, soak);
+        const own = talk.messages?.all.filter((m) => m.fromUserId === device.userId) ?? [];
+        if (own.length === 0) return undefined;
+        const { id, body } = pick(soak.roll, own);
+        talk.remove(id);
+        takenBack.add(body);
+        return `takes "${body}" back at ${place.name}`;
+      },
+      (device, soak) => {
+        const { place, talk } = somewhere(device, soak);
+        const failed = talk.pending.find((row) => pendingRowStatus(row) === 'failed');
+        if (!failed) return undefined;
+        retry(soak, device, place, failed);
+        return `tries "${failed.body}" again at ${place.name}`;
+      },
+      ({ app }) => {
+        const next = app.appState.current() === 'active' ? 'background' : 'active';
+        app.appState.become(next);
+        return `goes ${next}`;
+      },
+    ],
+    faults: [
+      (_device, { roll, server, devices }) => {
+        const [kind, refusal] = pick(roll, [
+          ['dm-send', 'dm-rejected'],
+          ['group-send', 'group-rejected'],
+          ['channel-send', 'channel-rejected'],
+        ] as const);
+        server.mischief.answer(kind, ({ clientNonce, toUserId, body }) => {
+          // A text that also arrives by an older way would be both refused and stored.
+          if (devices.some(({ line }) => line.holdsBack)) return undefined;
+          outOfOrder.add(String(body));
+          return { type: refusal, clientNonce, toUserId, reason: 'throttled' };
+        });
+        return `the server will refuse a ${kind}`;
+      },
+    ],
+
+    settle(soak) {
+      let isCalm = true;
+      for (const device of soak.devices) {
+        for (const place of placesOf(device)) {
+          const talk = place.on(device);
+          const { pending } = talk;
+          if (pending.length === 0) continue;
+          isCalm = false;
+          // Only once nothing is under way any more: until then a failed row may still learn better.
+          if (pending.some((row) => pendingRowStatus(row) === 'sending')) continue;
+          for (const row of pending) if (pendingRowStatus(row) === 'failed') retry(soak, device, place, row);
+          // What was sent while reading in the past shows at the present.
+          talk.open();
+        }
+      }
+      return isCalm;
+    },
+
+    async check(soak) {
+      const complaints = [...wronglyFailed];
+      for (const place of places) {
+        const bodies = stored(soak, place).map((m) => m.body);
+        for (const device of soak.devices) {
+          const stays = (body: string) => !takenBack.has(body);
+          const wanted = orderOf(device, place).filter(stays);
+          const found = bodies.filter((body) => body.endsWith(` from ${device.name}`)).filter(stays);
+          const inOrder = (list: readonly string[]) => [
+            ...list.filter((body) => !outOfOrder.has(body)),
+            ...list.filter((body) => outOfOrder.has(body)).sort(),
+          ];
+          if (inOrder(wanted).join('\n') !== inOrder(found).join('\n')) {
+            const what = difference(inOrder(wanted), inOrder(found));
+            complaints.push(`${place.name} has of ${device.name}: ${what}`);
+          }
+        }
+      }
+      for (const device of soak.devices) {
+        for (const place of placesOf(device)) {
+          const all = stored(soak, place).map((m) => m.body);
+          const talk = () => place.on(device);
+          const shown = () => talk().messages?.all.map((m) => m.body) ?? [];
+          talk().open();
+          const isWhole = await soak.until(() => {
+            if (talk().hasMore) talk().loadOlder();
+            return talk().hasMore === false && !talk().isParked && shown().join('\n') === all.join('\n');
+          });
+          if (!isWhole) complaints.push(`${device.name} shows at ${place.name}: ${difference(all, shown())}`);
+          const newest = talk().newest;
+          if (newest !== undefined && (newest?.body ?? '') !== (all.at(-1) ?? '')) {
+            complaints.push(`${device.name} lists ${place.name} with "${newest?.body}"`);
+          }
+        }
+      }
+      return complaints;
+    },
+  };
+}
+
+/** Where two lists begin to differ, and by what. */
+function difference(wanted: readonly string[], found: readonly string[]): string {
+  const at = wanted.findIndex((body, i) => body !== found[i]);
+  const from = at < 0 ? wanted.length : at;
+  const some = (list: readonly string[]) => list.slice(from, from + 4).join(', ') || 'nothing';
+  return `${found.length} texts for ${wanted.length}; after ${from}: ${some(found)}. Wanted: ${some(wanted)}`;
+}
