@@ -1,24 +1,85 @@
-import { seedPictures } from '../practice-server/media/seedPictures';
-import { shown, test } from './harness';
-import { button, open, tab } from './steps';
+import { readFile } from 'node:fs/promises';
+import type { Page } from 'playwright-core';
+import { communitiesIn } from '../practice-server/communities/communityRecords';
+import { expect, type Flow, shown, test } from './harness';
+import { picture, recordVideo, startSender, textFile, video } from './sender';
+import { accountOf, act, button, open, tab } from './steps';
 
-test('a message that is forwarded takes its picture along', async ({ flow }) => {
-  await seedPictures(flow.server.hub);
+const pictures = (page: Page) => button(page, 'Image, open full screen');
+
+const channelNamed = ({ server }: Flow, name: string) =>
+  [...communitiesIn(server.world).values()]
+    .flatMap(({ channels }) => channels)
+    .find((channel) => channel.name === name)!;
+
+/** What the phone saves while this runs. */
+async function savedBy(page: Page, press: () => Promise<void>) {
+  const saving = page.waitForEvent('download');
+  await press();
+  const download = await saving;
+  return { name: download.suggestedFilename(), bytes: (await readFile(await download.path())).length };
+}
+
+test('a friend’s pictures, video and file are seen, paged through, played and saved', async ({ flow }) => {
   const ada = await flow.signedIn('ada');
-  const cleo = await flow.signedIn('cleo');
+  const film = video('Ice.webm', await recordVideo(ada));
+  const ben = await startSender(flow, 'Ben');
+  await open(ada, 'Ben');
+  const dm = `dm:${accountOf(flow, 'Ada').id}` as const;
+  const lakes = [0, 1, 2].map((light) => picture(`Lake ${light}`, 900, 600, light));
+
+  await ben.send(dm, lakes, 'This morning');
+  await pictures(ada).nth(2).waitFor();
+  await pictures(ada).nth(1).click();
+  await shown(ada, '2/3').waitFor();
+  await button(ada, 'Next image').click();
+  await shown(ada, 'Lake 2.png').waitFor();
+  expect(await button(ada, 'Next image').isDisabled()).toBe(true);
+  // Others go on writing, until the message has left the list.
+  for (let i = 0; i < 40; i++) await ben.send(dm, [], `Line ${i}`);
+  await pictures(ada).first().waitFor({ state: 'detached' });
+  const saved = await savedBy(ada, () => button(ada, 'Save image to device').click());
+  expect(saved).toEqual({ name: 'Lake 2.png', bytes: lakes[2]!.bytes });
+  await shown(ada, 'Saved to your device.').waitFor();
+  await button(ada, 'Close image').click();
+
+  await ben.send(dm, [film, textFile('Plan.txt', 'Skates, tea')]);
+  await button(ada, /^Download video Ice.webm/).click();
+  await button(ada, /^Play video Ice.webm/).click();
+  const playsOn = () => ada.waitForFunction(() => document.querySelector('video')!.currentTime > 0);
+  await playsOn();
+  await button(ada, 'Full screen').click();
+  await ada.waitForFunction(() => document.fullscreenElement?.tagName === 'VIDEO');
+  await playsOn();
+  await ada.evaluate(() => document.exitFullscreen());
+  await button(ada, /^Play video Ice.webm/).waitFor();
+  await button(ada, 'Download Plan.txt').click();
+  expect(await savedBy(ada, () => button(ada, 'Save to… Plan.txt').click())).toEqual({
+    name: 'Plan.txt',
+    bytes: 11,
+  });
+
+  await button(ada, 'More for Ben').click();
+  await button(ada, 'Media gallery').click();
+  await button(ada, 'Picture 2, open full screen').click();
+  await button(ada, 'Show in chat').click();
+  await expect.poll(() => pictures(ada).count()).toBe(3);
+  ben.end();
+});
+
+test('a stranger’s picture in a channel waits for a tap, and is forwarded to a group', async ({ flow }) => {
+  const [ada, ben] = [await flow.signedIn('ada'), await flow.signedIn('ben')];
+  const noor = await startSender(flow, 'Noor');
   await tab(ada, 'Home').click();
-  await open(ada, 'general');
-  await ada
-    .getByText(/^The lake was frozen/)
-    .first()
-    .click({ delay: 700 });
-  await button(ada, 'Forward').click();
-  await shown(ada, '1 attachment').waitFor();
-  await button(ada, 'Direct message, Cleo').click();
-  await shown(ada, 'Forwarded to Cleo').waitFor();
-  await open(cleo, 'Ada');
-  await cleo
-    .getByText(/Attachment$/)
-    .first()
-    .waitFor();
+  await open(ada, 'counting');
+  await noor.send(`chan:${channelNamed(flow, 'counting').id}`, [picture('Hills', 600, 600)], 'Counted these');
+  await button(ada, 'Load image').click();
+  await pictures(ada).waitFor();
+
+  await act(ada, 'Counted these', 'Forward');
+  await button(ada, /^Group Weekend hike/).click();
+  await shown(ada, 'Forwarded to Weekend hike').waitFor();
+  await open(ben, 'Weekend hike');
+  await pictures(ben).waitFor();
+  noor.end();
 });

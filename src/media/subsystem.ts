@@ -172,8 +172,16 @@ export function createMedia(gateway: Gateway, hosts: MediaHosts) {
       client.dispose();
     },
   } satisfies Subsystem;
-  return { ...subsystem, io, store, client, offers, sends, sending, transfers, serviceOwner };
+  return {
+    ...subsystem,
+    ...{ io, store, client, offers, sends, sending, transfers, serviceOwner },
+    sync: sync.api,
+    direct: direct.api,
+  };
 }
 
 /** What screens need to pick, send, fetch and show media. */
-export type Media = Pick<ReturnType<typeof createMedia>, 'client' | 'store' | 'offers' | 'sends' | 'sending'>;
+export type Media = Pick<
+  ReturnType<typeof createMedia>,
+  'client' | 'store' | 'offers' | 'sends' | 'sending' | 'sync' | 'direct'
+>;

@@ -99,6 +99,17 @@ test('a file shows how far it is, and ends for its person, its sender and its ac
   expect([await third, client.isAtWork()]).toEqual([{ outcome: 'cancelled' }, false]);
 });
 
+test('a download that was cancelled waits until it is asked for', async () => {
+  const { client } = start();
+  const file = attachment('f', 'file');
+  const first = client.ensure(file, 'me');
+  client.cancel('f');
+  expect([(await first).outcome, client.loadsByItself(file, 'me')]).toEqual(['cancelled', false]);
+  void client.ensure(file, 'me');
+  expect(client.loadsByItself(file, 'me')).toBe(true);
+  client.endAll();
+});
+
 test('what comes without a tap depends on who sent it, what it is and what was chosen', async () => {
   const { client, settings } = start();
   const [image, file] = [attachment('i'), attachment('f', 'file', 8_388_608)];

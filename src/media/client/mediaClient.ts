@@ -31,7 +31,7 @@ export interface MediaClient {
    * as when its tile has gone; what is already coming still comes.
    */
   ensure(attachment: Attachment, senderId: string, signal?: AbortSignal): Promise<MediaLoadOutcome>;
-  /** Ends a download for everybody. */
+  /** Ends a download for everybody; it doesn't begin by itself again. */
   cancel(mediaId: string): void;
   /** How far each download of a file is, from 0 to 1. */
   readonly progress: Readable<ReadonlyMap<string, number>>;
@@ -45,7 +45,7 @@ export interface MediaClient {
   /** By which name it goes, on this device at least. */
   nameOf(attachment: Attachment): string;
   /** Whether it comes without a tap. */
-  loadsByItself(attachment: Pick<Attachment, 'kind' | 'bytes'>, senderId: string): boolean;
+  loadsByItself(attachment: Pick<Attachment, 'mediaId' | 'kind' | 'bytes'>, senderId: string): boolean;
   /** Whether a Direct-only item is taken without a tap. */
   takesDirect(offer: DirectOffer): boolean;
   /** Then only that phone could hand over what is Direct-only. */
@@ -63,6 +63,8 @@ export interface MediaClientEngine extends MediaClient {
 export function createMediaClient(hosts: MediaClientHosts): MediaClientEngine {
   const { sync, store, features, selfIdRef, friendsRef, prefs, appState } = hosts;
   const loads = new Loads((attachment, bucket, options) => fetchMedia(attachment, bucket, hosts, options));
+  /** What the person doesn't want until they ask for it. */
+  const cancelled = new Set<string>();
   const bucketOf = (senderId: string) => mediaOriginFor(senderId, selfIdRef.current);
   const isSelf = (userId: string) => mediaOriginFor(userId, selfIdRef.current) === 'own';
   const isOn = () => mediaOffers(features()).canSend;
@@ -83,8 +85,8 @@ export function createMediaClient(hosts: MediaClientHosts): MediaClientEngine {
   const fileOf: MediaClient['fileOf'] = (attachment, senderId) =>
     store.localFile(attachment, bucketOf(senderId));
 
-  const loadsByItself: MediaClient['loadsByItself'] = ({ kind, bytes }, senderId) => {
-    if (!isOn()) return false;
+  const loadsByItself: MediaClient['loadsByItself'] = ({ mediaId, kind, bytes }, senderId) => {
+    if (!isOn() || cancelled.has(mediaId)) return false;
     // From another device of one's own.
     if (kind !== 'image') return isSelf(senderId) && isPlausibleMediaSize(bytes);
     const { autoDownloadFromFriends } = prefs();
@@ -94,9 +96,13 @@ export function createMediaClient(hosts: MediaClientHosts): MediaClientEngine {
 
   return {
     async ensure(attachment, senderId, signal) {
+      cancelled.delete(attachment.mediaId);
       return isOn() ? loads.ensure(attachment, bucketOf(senderId), signal) : { outcome: 'retry' };
     },
-    cancel: (mediaId) => loads.cancel(mediaId),
+    cancel(mediaId) {
+      cancelled.add(mediaId);
+      loads.cancel(mediaId);
+    },
     progress: loads.progress,
     subscribe: store.subscribe,
     isLocal: (attachment, senderId) => store.hasLocal(attachment, bucketOf(senderId)),
@@ -114,7 +120,10 @@ export function createMediaClient(hosts: MediaClientHosts): MediaClientEngine {
       return friend?.status === 'online' && friend.mobile === true;
     },
     isAtWork: () => loads.progress.get().size > 0,
-    endAll: () => loads.cancelAll(),
+    endAll() {
+      cancelled.clear();
+      loads.cancelAll();
+    },
     dispose() {
       for (const leave of ways) leave();
       loads.cancelAll();

@@ -3,23 +3,15 @@ import { communitiesIn } from '../../../practice-server/communities/communityRec
 import { reportsIn } from '../../../practice-server/media/reports';
 import { openSession } from '../../../practice-server/people/sessions';
 import { type Practice, startPractice } from '../../../practice-server/practiceDevice';
-import { b64u } from '../../e2e/bytes';
-import { openCmkWrap } from '../../e2e/mediaKeys/channelKeys';
-import {
-  generateDeviceKeyPair,
-  openWrapToEnvelope,
-  parseDevicePub,
-  rewrap,
-} from '../../e2e/mediaKeys/mediaWrap';
 import { sendKeysFor } from '../../e2e/mediaKeys/sendKeys';
 import { type Device, startDevice } from '../../gateway/doubles/device';
 import { createFakeAppState } from '../../platform/doubles/appState';
 import { createMemoryFolder } from '../../platform/doubles/files';
 import { openDownload } from '../../platform/http';
 import { DAY_MS } from '../../vocabulary/dates/calendar';
+import { createKeyHost } from '../doubles/keyHost';
 import { ciphertextTotalSize, DEFAULT_CHUNK_SIZE } from '../file/envelope';
 import { createFileIo } from '../file/fileIo';
-import type { DeviceKeyHost } from '../types';
 import { createHeldCopies } from './heldCopies';
 import { createMediaSync, type MediaSyncOptions } from './mediaSync';
 
@@ -46,18 +38,6 @@ const until = <T>(fact: () => T) =>
     },
     { timeout: 5000, interval: 2 },
   );
-
-function createKeyHost(): DeviceKeyHost {
-  const { secretKey, publicKey } = generateDeviceKeyPair();
-  return {
-    ensure: async () => b64u(publicKey),
-    unwrap: async (mediaId, keyId, wrap) => openWrapToEnvelope(wrap, mediaId, keyId, secretKey),
-    rewrap: async (mediaId, keyId, wrap, otherId, otherPub) =>
-      rewrap(wrap, mediaId, keyId, secretKey, otherId, parseDevicePub(otherPub)!),
-    unwrapEpoch: async (channelId, epoch, keyId, wrap) =>
-      openCmkWrap(wrap, channelId, epoch, keyId, secretKey),
-  };
-}
 
 const uploadBlob = async (
   url: string,

@@ -16,7 +16,7 @@ import type { ProfileTarget } from '../../vocabulary/people/people';
 import { keptHistory, type LoadedHistories, textCapOf } from '../messages/conversations/keptConversation';
 import { roomPeople } from '../messages/conversations/roomPeople';
 import { type SlashEntry, slashEntriesForChannel } from '../thread/composer/slashCommands';
-import type { BotCommands, Conversation, MessageOperations } from '../thread/conversation';
+import type { BotCommands, Conversation, ConversationMedia, MessageOperations } from '../thread/conversation';
 import { conversationRefFor } from '../thread/forward/forwarding';
 
 /** What the channel's screen was given. */
@@ -25,6 +25,7 @@ export interface ChannelSurroundings {
   readonly channel: Channel;
   readonly selfUserId: string;
   readonly sync: MobileGateway;
+  readonly media?: ConversationMedia;
   readonly onForward?: MessageOperations['forward'];
   readonly onOpenProfile: (profile: ProfileTarget) => void;
 }
@@ -43,7 +44,7 @@ const NO_MEMBERS: readonly CommunityMember[] = [];
 
 /** One text channel of a community. */
 export function channelConversation(given: Readable<ChannelSurroundings>): Conversation {
-  const { selfUserId, sync, community, channel } = given.get();
+  const { selfUserId, sync, community, channel, media } = given.get();
   const { id: communityId } = community;
   const { id } = channel;
   const name = () => given.get().channel.name;
@@ -148,6 +149,7 @@ export function channelConversation(given: Readable<ChannelSurroundings>): Conve
       },
       request: () => sync.requestChannelPins(communityId, id),
     },
+    media,
     get longText() {
       return sync.longText;
     },

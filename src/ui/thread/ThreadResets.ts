@@ -1,6 +1,8 @@
 import { useEffect } from 'react';
 import { patch } from '../../state/store';
+import { pendingNonceOf } from '../../vocabulary/chat/pendingRows';
 import { systemKeyboard } from '../keyboard/systemKeyboard';
+import type { ThreadMessage } from './conversation';
 import { isGoneFromWindow } from './list/loadedWindow';
 import { closeComposerPanels, useConversation, useConversationFields, useThread } from './threadContext';
 
@@ -16,12 +18,17 @@ export function ThreadResets() {
     hasMoreNewer,
   }));
   useEffect(() => {
-    const { actionTarget, replyTarget, longTarget, selection } = state.get();
+    const { actionTarget, replyTarget, longTarget, selection, picture, video } = state.get();
     const isGone = (message: { id: string; ts: number } | null) =>
       message !== null && isGoneFromWindow(message, window);
     if (isGone(actionTarget)) patch(state, { actionTarget: null });
     if (isGone(replyTarget)) patch(state, { replyTarget: null });
     if (isGone(longTarget)) patch(state, { longTarget: null });
+    // What has just been sent goes on under another id.
+    const wasDeleted = (message: ThreadMessage) =>
+      pendingNonceOf(message.id) === undefined && isGone(message);
+    if (picture && wasDeleted(picture.message)) patch(state, { picture: null });
+    if (video && wasDeleted(video.message)) patch(state, { video: null });
     if (!selection) return;
     const kept = new Set(window.messages.flatMap(({ id }) => (selection.has(id) ? [id] : [])));
     if (kept.size < selection.size) patch(state, { selection: kept.size > 0 ? kept : null });

@@ -13,6 +13,9 @@ import { SelectionBar } from './sheets/SelectionBar';
 import { ThreadHeader, type ThreadHeaderProps } from './ThreadHeader';
 import { ThreadResets } from './ThreadResets';
 import { createThread, ThreadProvider } from './threadContext';
+import { OpenGallery } from './viewer/GallerySheet';
+import { OpenPicture } from './viewer/OpenPicture';
+import { OpenVideo } from './viewer/OpenVideo';
 
 export interface ThreadScreenProps extends ThreadHeaderProps {
   /** Another conversation takes another `key`, so that nothing of one shows in the next. */
@@ -40,6 +43,9 @@ export function ThreadScreen({ conversation, banner, composerBlock, ...header }:
         <EmojiPanel />
         <OpenLongMessage />
         <OpenPins />
+        <OpenGallery />
+        <OpenPicture />
+        <OpenVideo />
         <ActionsSheet />
         <ThreadResets />
       </View>

@@ -3,6 +3,11 @@
 import type { CommandRecent, CommandStatus } from '../../gateway/chats/commandSync';
 import type { LongTextApi } from '../../gateway/chats/longTextSync';
 import type { PrivateReply } from '../../gateway/chats/privateReplies';
+import type { MediaClient } from '../../media/client/mediaClient';
+import type { MediaOffers } from '../../media/client/offers';
+import type { DirectSyncApi, MediaSyncApi } from '../../media/types';
+import type { FileHosts } from '../../media/viewer/shownFile';
+import type { PictureHosts } from '../../media/viewer/shownPicture';
 import type { CallEvent } from '../../vocabulary/callRows';
 import type { CommandArg } from '../../vocabulary/chat/botCommands';
 import type { ChatMessage, Mention, SendExtras } from '../../vocabulary/chat/messages';
@@ -57,6 +62,7 @@ export interface Conversation {
   readonly privateReplies?: PrivateReplies;
   readonly calls?: CallLog;
   readonly files?: FileTransfers;
+  readonly media?: ConversationMedia;
 }
 
 /** The messages that are loaded, and the way to the others. */
@@ -184,4 +190,13 @@ export interface FileActions {
   readonly onCancel: (transferId: string) => void;
   readonly onOpen: (transferId: string) => void;
   readonly onSaveToDevice: (transferId: string) => void;
+}
+
+/** The pictures, videos and files of messages, as they are fetched, shown and handed on. */
+export interface ConversationMedia extends FileHosts, Omit<PictureHosts, 'canRequest' | 'clock'> {
+  readonly client: MediaClient;
+  readonly sync: MediaSyncApi;
+  readonly direct: DirectSyncApi;
+  /** What the server lets people do with them now. */
+  offers(): MediaOffers;
 }

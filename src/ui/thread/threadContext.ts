@@ -4,6 +4,7 @@ import { createContext, type RefObject, useContext, useRef } from 'react';
 import { useStore } from '../../state/hooks/useStore';
 import { createStore, patch, type Store } from '../../state/store';
 import { type DraftKey, draftKeyFor } from '../../state/stores/drafts';
+import type { Attachment } from '../../vocabulary/files/media';
 import type { EditState, SentEdit } from './composer/editRules';
 import type { EmojiDrawerState } from './composer/emojiDrawer';
 import type { Conversation, ThreadMessage } from './conversation';
@@ -30,6 +31,20 @@ interface ThreadState {
   readonly pinsOpen: boolean;
   /** The newest message, while its end lies within the list's view. */
   readonly newestInView: string | null;
+  readonly galleryOpen: boolean;
+  /** The picture over the screen, and the message that shows it: its row may have left the list by now. */
+  readonly picture: { readonly message: ThreadMessage; readonly mediaId: string } | null;
+  /** The one video that plays, or played last. */
+  readonly video: PlayedVideo | null;
+}
+
+export interface PlayedVideo {
+  readonly message: ThreadMessage;
+  readonly attachment: Attachment;
+  readonly file: Blob;
+  /** How far it had played when it was last moved or stopped, in seconds. */
+  readonly at: number;
+  readonly where: 'row' | 'screen' | 'nowhere';
 }
 
 /** Given by the composer through `useImperativeHandle`. */
@@ -77,6 +92,9 @@ export const createThread = (conversation: Conversation): Thread => ({
     longTarget: null,
     flashId: null,
     pinsOpen: false,
+    galleryOpen: false,
+    picture: null,
+    video: null,
     newestInView: null,
   }),
   draftKey: draftKeyFor(conversation.selfUserId, conversation.ref),
@@ -122,7 +140,13 @@ export const closeComposerPanels = ({ state }: Thread): void =>
 
 /** Whether something lies over the composer, so that it must not take the keyboard. */
 export const coversComposer = (state: ThreadState): boolean =>
-  state.drawer !== 'off' || state.actionTarget !== null || state.pinsOpen || state.longTarget !== null;
+  state.drawer !== 'off' ||
+  state.actionTarget !== null ||
+  state.pinsOpen ||
+  state.galleryOpen ||
+  state.longTarget !== null ||
+  state.picture !== null ||
+  state.video?.where === 'screen';
 
 /** Picks a message for copying, or lets go of it. */
 export function toggleSelected({ state }: Thread, messageId: string): void {

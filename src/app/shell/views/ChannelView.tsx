@@ -11,13 +11,14 @@ interface ChannelViewProps {
 }
 
 export function ChannelView({ selfUserId, community, channel }: ChannelViewProps) {
-  const { gateway, navigation } = usePhone();
+  const { gateway, navigation, media } = usePhone();
   return (
     <ChannelScreen
       community={community}
       channel={channel}
       selfUserId={selfUserId}
       sync={gateway}
+      media={media}
       onForward={useOnForward()}
       onBack={() => navigation.go(closeThread)}
       onOpenProfile={(profile) => navigation.go(openProfile(profile))}

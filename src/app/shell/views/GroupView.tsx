@@ -10,12 +10,13 @@ interface GroupViewProps {
 }
 
 export function GroupView({ selfUserId, group }: GroupViewProps) {
-  const { gateway, navigation } = usePhone();
+  const { gateway, navigation, media } = usePhone();
   return (
     <GroupScreen
       group={group}
       selfUserId={selfUserId}
       groups={gateway}
+      media={media}
       onForward={useOnForward()}
       onBack={() => navigation.go(closeThread)}
       onOpenProfile={(profile) => navigation.go(openProfile(profile))}

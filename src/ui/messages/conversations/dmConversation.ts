@@ -8,7 +8,12 @@ import type { CallEvent } from '../../../vocabulary/callRows';
 import type { PendingSend } from '../../../vocabulary/chat/pendingRows';
 import { dmReceiptLabel, dmSeenMarkerId } from '../../../vocabulary/chat/receipts';
 import type { Friend } from '../../../vocabulary/people/people';
-import type { Conversation, FileTransfers, MessageOperations } from '../../thread/conversation';
+import type {
+  Conversation,
+  ConversationMedia,
+  FileTransfers,
+  MessageOperations,
+} from '../../thread/conversation';
 import { conversationRefFor } from '../../thread/forward/forwarding';
 import { hasUnsentAfter } from '../../thread/list/unsentRows';
 import type { AuthorOf } from '../../thread/threadAuthors';
@@ -21,6 +26,7 @@ export interface DmSurroundings {
   readonly dm: MobileGateway;
   /** Absent when this device can't send files. */
   readonly files?: FileTransfers;
+  readonly media?: ConversationMedia;
   readonly onForward?: MessageOperations['forward'];
   /** Absent where the app can make no calls. */
   readonly onCall?: (friend: Friend) => void;
@@ -42,7 +48,7 @@ const NO_IDS: ReadonlySet<string> = new Set();
 
 /** The conversation with one friend. */
 export function dmConversation(given: Readable<DmSurroundings>): Conversation {
-  const { selfUserId, dm, friend } = given.get();
+  const { selfUserId, dm, friend, media } = given.get();
   const { userId } = friend;
   const name = () => given.get().friend.displayName;
 
@@ -166,6 +172,7 @@ export function dmConversation(given: Readable<DmSurroundings>): Conversation {
       },
       request: () => dm.requestDmPins(userId),
     },
+    media,
     get longText() {
       return dm.longText;
     },

@@ -4,7 +4,7 @@ import { subscribeToAll } from '../../../state/subscribeToAll';
 import type { PendingSend } from '../../../vocabulary/chat/pendingRows';
 import { groupLabel } from '../../../vocabulary/people/names';
 import type { Group, ProfileTarget } from '../../../vocabulary/people/people';
-import type { Conversation, MessageOperations } from '../../thread/conversation';
+import type { Conversation, ConversationMedia, MessageOperations } from '../../thread/conversation';
 import { conversationRefFor } from '../../thread/forward/forwarding';
 import { keptHistory, type LoadedHistories, textCapOf } from './keptConversation';
 import { roomPeople } from './roomPeople';
@@ -14,6 +14,7 @@ export interface GroupSurroundings {
   readonly group: Group;
   readonly selfUserId: string;
   readonly groups: MobileGateway;
+  readonly media?: ConversationMedia;
   readonly onForward?: MessageOperations['forward'];
   readonly onOpenProfile: (profile: ProfileTarget) => void;
 }
@@ -28,7 +29,7 @@ const HISTORIES: LoadedHistories = {
 const NO_SENDS: readonly PendingSend[] = [];
 
 export function groupConversation(given: Readable<GroupSurroundings>): Conversation {
-  const { selfUserId, groups, group } = given.get();
+  const { selfUserId, groups, group, media } = given.get();
   const { id } = group;
   const title = () => groupLabel(given.get().group, selfUserId);
 
@@ -99,6 +100,7 @@ export function groupConversation(given: Readable<GroupSurroundings>): Conversat
       },
       request: () => groups.requestGroupPins(id),
     },
+    media,
     get longText() {
       return groups.longText;
     },

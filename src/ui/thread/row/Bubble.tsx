@@ -78,6 +78,8 @@ export function Bubble({ row, around, mine, selecting }: OpenMessageProps) {
         selfUserId={around.selfUserId}
         mine={mine}
         time={inlineTime ? time : null}
+        isStored={isSent}
+        onLongPress={act}
       />
       {inviteCodes.map((code) => (
         <InviteEmbed key={code} code={code} mine={mine} />

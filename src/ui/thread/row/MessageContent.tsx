@@ -1,10 +1,10 @@
 import type { ReactNode } from 'react';
 import { StyleSheet, View } from 'react-native';
-import { ATTACHMENT_PREVIEW } from '../../../vocabulary/chat/previews';
 import { Text } from '../../Text';
 import { colors, markdown, space, typeScale } from '../../theme';
 import { MessageMarkdown } from '../body/MessageMarkdown';
 import type { ThreadMessage } from '../conversation';
+import { MediaAlbum } from '../media/MediaAlbum';
 import { AnimatedEmoji } from '../scenes/animatedEmoji';
 import { DiceRoll } from '../scenes/DiceRoll';
 import { type MessageContent as Content, JUMBO_EMOJI_SIZES, shownBody } from './messageRowRules';
@@ -16,14 +16,19 @@ interface MessageContentProps {
   readonly mine: boolean;
   /** Stands at the end of the text. */
   readonly time: ReactNode;
+  /** The server has the message. */
+  readonly isStored: boolean;
+  readonly onLongPress?: () => void;
 }
 
 /** What a message says, or shows. */
-export function MessageContent({ content, message, selfUserId, mine, time }: MessageContentProps) {
+export function MessageContent(props: MessageContentProps) {
+  const { content, message, selfUserId, mine, time } = props;
   const { body, mentions } = message;
   const text = (
     <MessageMarkdown body={shownBody(message)} mentions={mentions} selfId={selfUserId} mine={mine} />
   );
+  const album = <MediaAlbum {...props} />;
   switch (content.kind) {
     case 'unopened':
       return (
@@ -42,14 +47,14 @@ export function MessageContent({ content, message, selfUserId, mine, time }: Mes
       return (
         <>
           <DiceRoll dice={content.dice} messageId={message.id} ts={message.ts} />
-          <Attachments message={message} />
+          {album}
         </>
       );
     case 'media':
       return (
         <View style={styles.stack}>
           {body.trim() !== '' && text}
-          <Attachments message={message} />
+          {album}
         </View>
       );
     case 'emoji':
@@ -67,24 +72,12 @@ export function MessageContent({ content, message, selfUserId, mine, time }: Mes
   }
 }
 
-/** Told in words, for want of anything that shows them. */
-function Attachments({ message: { attachments = [] } }: { readonly message: ThreadMessage }) {
-  const count = attachments.length;
-  if (count === 0) return null;
-  return (
-    <Text style={styles.attachments}>
-      {count > 1 ? `${ATTACHMENT_PREVIEW} × ${count}` : ATTACHMENT_PREVIEW}
-    </Text>
-  );
-}
-
 const styles = StyleSheet.create({
   unopened: { color: colors.textDim, fontSize: typeScale.title, lineHeight: 20, fontStyle: 'italic' },
   onBubble: { color: markdown.mine.text },
   red: { fontStyle: 'normal', fontWeight: '600' },
   redText: { color: colors.dangerText },
   stack: { gap: space.xs },
-  attachments: { color: colors.text, fontSize: typeScale.title, lineHeight: 20 },
   withTime: { flexDirection: 'row', flexWrap: 'wrap', alignItems: 'flex-end', columnGap: space.sm },
   text: { flexShrink: 1, minWidth: 0 },
   time: { marginLeft: 'auto' },

@@ -2,6 +2,8 @@ import { useEffect } from 'react';
 import { toast } from '../../../platform/toast';
 import { patch } from '../../../state/store';
 import { aiSentByLabel } from '../../../vocabulary/aiTexts';
+import { SAVE_NOTICES } from '../../../vocabulary/files/handingOn';
+import { videoAttachments } from '../../../vocabulary/files/media';
 import { authorLabel } from '../../../vocabulary/people/names';
 import { CANCEL, showAlert } from '../../overlays/alert';
 import type { Conversation, ThreadMessage } from '../conversation';
@@ -29,7 +31,11 @@ function OpenActions({ target }: { readonly target: ThreadMessage }) {
   // It may have changed since, by an edit or a pin.
   const message =
     useConversation(({ history }) => history.messages.find(({ id }) => id === target.id)) ?? target;
-  const allowed = useConversationFields(({ actions, writing }) => ({ ...actions, canPost: writing.canPost }));
+  const allowed = useConversationFields(({ actions, writing, media }) => ({
+    ...actions,
+    canPost: writing.canPost,
+    carriesMedia: media?.offers().forwardCarries ?? false,
+  }));
   const { react } = allowed;
   const { id, ai, reactions = [], fromUserId } = message;
   const actions = messageActions(message, allowed, thread.conversation, effectsOn(message, thread));
@@ -64,6 +70,23 @@ function effectsOn(message: ThreadMessage, thread: Thread): ActionEffects {
     copy: () => void copyMessage(message, conversation),
     select: () => patch(state, { selection: new Set([message.id]) }),
     remove: () => askToDelete(message, thread),
+    ...videoEffects(message, conversation),
+  };
+}
+
+function videoEffects({ attachments = [], fromUserId, sealed }: ThreadMessage, { media }: Conversation) {
+  if (!media || sealed?.unopened) return {};
+  const { client } = media;
+  const video = videoAttachments(attachments).find((one) => client.isLocal(one, fromUserId));
+  if (!video) return {};
+  return {
+    async saveVideo() {
+      const notice = SAVE_NOTICES[await client.save(video, fromUserId)];
+      if (notice) toast(notice);
+    },
+    async openVideo() {
+      if (!(await client.open(video, fromUserId))) toast('No app on this phone can open this video.');
+    },
   };
 }
 

@@ -11,6 +11,9 @@ export function ThreadMenu({ rows = NO_ROWS }: { readonly rows?: readonly Thread
   const thread = useThread();
   const title = useConversation((conversation) => conversation.title);
   const hasPins = useConversation(({ pins }) => pins !== undefined);
+  const hasGallery = useConversation(
+    ({ media, ref }) => media?.offers().canSend === true && ref !== undefined,
+  );
   const [isOpen, setOpen] = useState(false);
   const pinned: ThreadMenuRow = {
     key: 'pins',
@@ -22,7 +25,14 @@ export function ThreadMenu({ rows = NO_ROWS }: { readonly rows?: readonly Thread
       patch(thread.state, { pinsOpen: true });
     },
   };
-  const all = hasPins ? [pinned, ...rows] : rows;
+  const gallery: ThreadMenuRow = {
+    key: 'media',
+    label: 'Media gallery',
+    icon: 'image',
+    testID: 'thread-media',
+    onPress: () => patch(thread.state, { galleryOpen: true }),
+  };
+  const all = [...(hasGallery ? [gallery] : []), ...(hasPins ? [pinned] : []), ...rows];
   if (all.length === 0) return null;
   const open = () => {
     closeComposerPanels(thread);

@@ -24,37 +24,52 @@ const secret: MessageOperations = { ...channel, forward: undefined, pin: undefin
 const mine: ThreadMessage = { id: '1', ts: 1, fromUserId: 'me', body: 'hi' };
 const theirs = { ...mine, fromUserId: 'ann' };
 
-test.each<[string, ThreadMessage, MessageOperations & { canPost?: boolean }, string]>([
-  ['own', mine, {}, 'reply forward pin edit copy select delete'],
-  ['of somebody else', theirs, {}, 'reply forward pin copy select'],
+const photo = { mediaId: 'p', kind: 'image', mime: 'image/webp', name: '', bytes: 1, sha256: '' };
+
+test.each<[string, ThreadMessage, MessageOperations & { canPost?: boolean; carriesMedia?: boolean }, string]>(
   [
-    'of somebody else, for a moderator',
-    theirs,
-    { canModerate: true },
-    'reply forward pin copy select delete',
+    ['own', mine, {}, 'reply forward pin edit copy select delete'],
+    ['of somebody else', theirs, {}, 'reply forward pin copy select'],
+    [
+      'of somebody else, for a moderator',
+      theirs,
+      { canModerate: true },
+      'reply forward pin copy select delete',
+    ],
+    ['by an AI', { ...theirs, ai: { tokenName: 't' } }, {}, 'reply forward pin copy select stop-ai'],
+    [
+      'pinned, where pinning is not allowed',
+      { ...theirs, pinnedAt: 5 },
+      { pin: undefined },
+      'reply forward copy select',
+    ],
+    ['pinned', { ...theirs, pinnedAt: 5 }, {}, 'reply forward unpin copy select'],
+    ['in a thread to read only', mine, { canPost: false }, 'forward pin copy select delete'],
+    ['a throw', { ...mine, dice: { kind: 'die', value: 3 } }, {}, 'reply pin copy select delete'],
+    ['without text', { ...mine, body: ' ', attachments: [photo] }, {}, 'reply pin select delete'],
+    [
+      'with a picture that can go along',
+      { ...mine, body: '', attachments: [photo] },
+      { carriesMedia: true },
+      'reply forward pin select delete',
+    ],
+    [
+      'forwarded',
+      { ...mine, forwardedFrom: { authorName: 'Ann', sourceKind: 'dm' } },
+      {},
+      'reply forward pin copy select delete',
+    ],
+    ['a call', { ...mine, kind: 'call' }, {}, 'reply forward'],
+    ['secret', theirs, secret, 'reply forward copy select'],
+    ['secret and shut', { ...mine, sealed: { unopened: 'muted' } }, secret, 'select delete'],
   ],
-  ['by an AI', { ...theirs, ai: { tokenName: 't' } }, {}, 'reply forward pin copy select stop-ai'],
-  [
-    'pinned, where pinning is not allowed',
-    { ...theirs, pinnedAt: 5 },
-    { pin: undefined },
-    'reply forward copy select',
-  ],
-  ['pinned', { ...theirs, pinnedAt: 5 }, {}, 'reply forward unpin copy select'],
-  ['in a thread to read only', mine, { canPost: false }, 'forward pin copy select delete'],
-  ['a throw', { ...mine, dice: { kind: 'die', value: 3 } }, {}, 'reply pin copy select delete'],
-  ['without text', { ...mine, body: ' ' }, {}, 'reply pin select delete'],
-  [
-    'forwarded',
-    { ...mine, forwardedFrom: { authorName: 'Ann', sourceKind: 'dm' } },
-    {},
-    'reply forward pin copy select delete',
-  ],
-  ['a call', { ...mine, kind: 'call' }, {}, 'reply forward'],
-  ['secret', theirs, secret, 'reply forward copy select'],
-  ['secret and shut', { ...mine, sealed: { unopened: 'muted' } }, secret, 'select delete'],
-])('a message %s', (_, message, more, keys) => {
-  const actions = messageActions(message, { canPost: true, ...channel, ...more }, conversation, effects);
+)('a message %s', (_, message, more, keys) => {
+  const actions = messageActions(
+    message,
+    { canPost: true, carriesMedia: false, ...channel, ...more },
+    conversation,
+    effects,
+  );
   expect(actions.map(({ key }) => key).join(' ')).toBe(keys);
 });
 

@@ -14,12 +14,17 @@ export interface ActionEffects {
   readonly edit: () => void;
   readonly copy: () => void;
   readonly select: () => void;
+  /** Absent without a video that is on this device. */
+  readonly saveVideo?: () => void;
+  readonly openVideo?: () => void;
   /** Asks first. */
   readonly remove: () => void;
 }
 
 interface Allowed extends MessageOperations {
   readonly canPost: boolean;
+  /** The server lets forwarded messages take their attachments along. */
+  readonly carriesMedia: boolean;
 }
 
 export function messageActions(
@@ -28,14 +33,15 @@ export function messageActions(
   { selfUserId, ref, people }: Pick<Conversation, 'selfUserId' | 'ref' | 'people'>,
   effects: ActionEffects,
 ): readonly MessageAction[] {
-  const { id, fromUserId, sealed, dice, pinnedAt, ai } = message;
+  const { id, fromUserId, sealed, dice, pinnedAt, ai, attachments = [] } = message;
   const { canPost, canModerate = false, forward, pin, edit, stopAi, remove } = allowed;
   const isOwn = fromUserId === selfUserId;
   const isOpen = !sealed?.unopened && !sealed?.system;
   const hasText = message.body.trim() !== '';
   const isMessage = !isCall(message);
   const forwardOut = isOpen && hasText ? allowed.forwardOut : undefined;
-  const canForward = ref !== undefined && !dice && hasText;
+  const hasContent = hasText || (allowed.carriesMedia && attachments.length > 0);
+  const canForward = ref !== undefined && !dice && hasContent;
   const isPinned = pinnedAt !== undefined;
   const canEdit = isOwn && canPost && isMessage && isOpen && hasText && !dice && !message.forwardedFrom;
 
@@ -61,6 +67,18 @@ export function messageActions(
     isMessage &&
       isOpen &&
       hasText && { key: 'copy', label: 'Copy text', icon: 'copy', onPress: effects.copy },
+    effects.saveVideo && {
+      key: 'save-video',
+      label: 'Save video to…',
+      icon: 'download',
+      onPress: effects.saveVideo,
+    },
+    effects.openVideo && {
+      key: 'open-video',
+      label: 'Open video with…',
+      icon: 'share',
+      onPress: effects.openVideo,
+    },
     isMessage && { key: 'select', label: 'Select messages', icon: 'check', onPress: effects.select },
     stopAi &&
       ai &&

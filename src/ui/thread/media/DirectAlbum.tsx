@@ -1,0 +1,131 @@
+import { type ReactNode, useEffect, useRef } from 'react';
+import { StyleSheet, View } from 'react-native';
+import { announce } from '../../../platform/announce';
+import { useStore } from '../../../state/hooks/useStore';
+import { directLineSpoken } from '../../../vocabulary/files/directTile';
+import type { Attachment } from '../../../vocabulary/files/media';
+import { Icon } from '../../Icon';
+import { Text } from '../../Text';
+import { space, typeScale } from '../../theme';
+import type { ConversationMedia, ThreadMessage } from '../conversation';
+import { useConversation, useThread } from '../threadContext';
+import { DirectCard } from './DirectCard';
+import { directMessageLine } from './directDelivery';
+import { useMedia } from './useMedia';
+
+interface DirectAlbumProps {
+  readonly attachments: readonly Attachment[];
+  readonly message: ThreadMessage;
+  /** Draws what is on this device. */
+  readonly children: (local: readonly Attachment[]) => ReactNode;
+}
+
+/** What goes from phone to phone and never rests on the server: shown once it is here, told of until then. */
+export function DirectAlbum({ attachments, message, children }: DirectAlbumProps) {
+  const { client } = useMedia();
+  const { fromUserId: senderId } = message;
+  const isHere = (attachment: Attachment) => client.isLocal(attachment, senderId);
+  // A text, which only changes when one of them comes or goes.
+  const here = useStore({
+    get: () => attachments.map((attachment) => (isHere(attachment) ? '1' : '0')).join(''),
+    subscribe: client.subscribe,
+  });
+  useDirectWatch(attachments);
+  const local = attachments.filter((_, at) => here[at] === '1');
+  const mine = useThread().conversation.selfUserId === senderId;
+  return (
+    <>
+      {local.length > 0 && children(local)}
+      {attachments.map(
+        (attachment, at) =>
+          here[at] === '0' && (
+            <DirectCard key={attachment.mediaId} attachment={attachment} senderId={senderId} />
+          ),
+      )}
+      {mine && <DeliveryLine attachments={attachments} holdsBytesHere={local.length > 0} />}
+    </>
+  );
+}
+
+/** Has the transfers of these items going while the message is shown, and says what becomes of them. */
+function useDirectWatch(attachments: readonly Attachment[]): void {
+  const { direct, client } = useMedia();
+  const { ref } = useThread().conversation;
+  useEffect(() => {
+    if (!ref) return;
+    const ways = attachments.map((attachment) => watch(attachment, { direct, client }, ref));
+    return () => {
+      for (const leave of ways) leave();
+    };
+  }, [attachments, direct, client, ref]);
+}
+
+function watch(
+  attachment: Attachment,
+  { direct, client }: Pick<ConversationMedia, 'direct' | 'client'>,
+  ref: Parameters<ConversationMedia['direct']['watchDirect']>[1],
+): () => void {
+  const { mediaId } = attachment;
+  let last = direct.directView(mediaId).state;
+  const stopListening = direct.onDirect((id) => {
+    if (id !== mediaId) return;
+    const before = last;
+    last = direct.directView(mediaId).state;
+    if (last === before) return;
+    const name = client.nameOf(attachment) || 'Attachment';
+    if (last === 'sending') announce(`Receiving ${name}`);
+    else if (before !== 'sending') return;
+    else if (last === 'delivered') announce(`${name} received`);
+    else if (last === 'waiting') announce(`${name} didn’t arrive — it will be tried again`);
+  });
+  const stopWatching = direct.watchDirect(mediaId, ref);
+  return () => {
+    stopListening();
+    stopWatching();
+  };
+}
+
+interface DeliveryLineProps {
+  readonly attachments: readonly Attachment[];
+  readonly holdsBytesHere: boolean;
+}
+
+/** How far an own message has come. */
+function DeliveryLine({ attachments, holdsBytesHere }: DeliveryLineProps) {
+  const { direct } = useMedia();
+  const { ref } = useThread().conversation;
+  const resolveAuthor = useConversation(({ people }) => people.resolveAuthor);
+  const line = useStore({
+    get: () =>
+      directMessageLine(
+        attachments.map(({ mediaId }) => direct.directView(mediaId)),
+        {
+          nameOf: (userId) => resolveAuthor(userId)?.name ?? '',
+          isGroup: ref?.startsWith('group:') ?? false,
+          holdsBytesHere,
+        },
+      ),
+    subscribe: (listener) => direct.onDirect(() => listener()),
+  });
+  const spoken = line && directLineSpoken(line);
+  const told = useRef(spoken);
+  useEffect(() => {
+    if (spoken && told.current && spoken !== told.current) announce(spoken);
+    if (spoken) told.current = spoken;
+  }, [spoken]);
+  if (!line) return null;
+  return (
+    <View testID="media-direct-line" style={styles.line}>
+      <Icon name="send" size={12} color={FAINT} />
+      <Text style={styles.text}>{line}</Text>
+    </View>
+  );
+}
+
+/** On the coloured bubble of an own message. */
+const FAINT = 'rgba(255,255,255,0.85)';
+
+const styles = StyleSheet.create({
+  line: { flexDirection: 'row', alignItems: 'center', gap: 6, marginTop: space.xs },
+  text: { flexShrink: 1, color: FAINT, fontSize: typeScale.meta, lineHeight: 16 },
+});

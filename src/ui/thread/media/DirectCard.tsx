@@ -1,0 +1,85 @@
+import { StyleSheet } from 'react-native';
+import { directCountdownUntil } from '../../../media/direct/directViews';
+import type { DirectView } from '../../../media/types';
+import { useDirectClock } from '../../../state/hooks/useDirectClock';
+import { useStore } from '../../../state/hooks/useStore';
+import { formatBytes } from '../../../vocabulary/bytes';
+import { directTileCopy } from '../../../vocabulary/files/directTile';
+import type { Attachment } from '../../../vocabulary/files/media';
+import { safeFileName } from '../../../vocabulary/files/mediaFiles';
+import type { IconName } from '../../Icon';
+import { useConversation, useThread } from '../threadContext';
+import { Card } from './FileCard';
+import { FileButton, FileHead, ProgressTrack } from './filePieces';
+import { useMedia } from './useMedia';
+
+const FACES: ReadonlyMap<string, { readonly word: string; readonly icon: IconName }> = new Map([
+  ['image', { word: 'Picture', icon: 'image' }],
+  ['video', { word: 'Video', icon: 'video' }],
+]);
+const FILE = { word: 'File', icon: 'file' } as const;
+
+interface DirectCardProps {
+  readonly attachment: Attachment;
+  readonly senderId: string;
+}
+
+/** A Direct-only item that is not on this device: where it stays, and how to get it. */
+export function DirectCard({ attachment, senderId }: DirectCardProps) {
+  const { client, direct } = useMedia();
+  const { conversation } = useThread();
+  const { mediaId, kind } = attachment;
+  const view = useStore({
+    get: () => direct.directView(mediaId),
+    subscribe: (listener) => direct.onDirect(() => listener()),
+  });
+  const senderName = useConversation(({ people }) => people.resolveAuthor(senderId)?.name ?? '');
+  const isOwn = senderId === conversation.selfUserId;
+  const comesByItself = client.takesDirect({ ...attachment, senderId });
+  // Files wait without a word: nobody expects them to come by themselves.
+  const waitsForTap = view.state === 'waiting' && !isOwn && kind !== 'file' && !comesByItself;
+  const state = waitsForTap ? 'tap' : view.state;
+  const now = useDirectClock(directCountdownUntil(view));
+  const { label, action } = directTileCopy(
+    state,
+    { senderName, self: isOwn, senderOnPhoneOnly: client.senderOnPhoneOnly(senderId) },
+    view.progress ?? undefined,
+    view.failed,
+    optionsOf(view, now),
+  );
+  const { word, icon } = FACES.get(kind) ?? FILE;
+  const name = client.nameOf(attachment);
+  const title = name ? safeFileName(name) : word;
+  const { progress } = view;
+  const get = () => conversation.ref && direct.wantDirect(mediaId, conversation.ref);
+  return (
+    <Card testID={`media-direct-card-${state ?? 'unknown'}`} style={styles.card}>
+      <FileHead
+        icon={icon}
+        name={title}
+        status={`${formatBytes(attachment.bytes)} · ${label}`}
+        statusStyle={styles.status}
+      />
+      {state === 'sending' && progress !== null && (
+        <ProgressTrack label={`Receiving ${title}`} fraction={Math.min(1, Math.max(0, progress))} />
+      )}
+      {action === 'want' && (
+        <FileButton primary label="Get" spoken={`Get ${title}`} testID="media-direct-get" onPress={get} />
+      )}
+    </Card>
+  );
+}
+
+const optionsOf = ({ eta, failReason, failOwn, retryAt, pausedAt }: DirectView, now: number) => ({
+  eta: eta ?? undefined,
+  failReason: failReason ?? undefined,
+  failOwn,
+  retryAt: retryAt ?? undefined,
+  pausedAt: pausedAt ?? undefined,
+  now,
+});
+
+const styles = StyleSheet.create({
+  card: { borderWidth: 1, borderStyle: 'dashed', borderColor: 'rgba(255,255,255,0.3)' },
+  status: { color: 'rgba(255,255,255,0.75)' },
+});

@@ -1,0 +1,95 @@
+import type { ReactNode } from 'react';
+import { type StyleProp, StyleSheet, View, type ViewStyle } from 'react-native';
+import { formatBytes } from '../../../vocabulary/bytes';
+import type { Attachment } from '../../../vocabulary/files/media';
+import { safeFileName } from '../../../vocabulary/files/mediaFiles';
+import { FILE_CARD_COPY, UNKNOWN_ATTACHMENT_COPY } from '../../../vocabulary/files/mediaTexts';
+import { Text } from '../../Text';
+import { colors, radius, space, typeScale } from '../../theme';
+import type { ThreadMessage } from '../conversation';
+import { FileButton, FileHead, fileButtons, ProgressTrack } from './filePieces';
+import { useMedia } from './useMedia';
+import { useMediaFile } from './useMediaFile';
+
+/** A file of a message. */
+export function FileCard({ attachment, message }: { attachment: Attachment; message: ThreadMessage }) {
+  const file = useMediaFile(attachment, message.fromUserId);
+  const { state, percent, note } = file;
+  const { status, action } = FILE_CARD_COPY[state];
+  const name = safeFileName(useMedia().client.nameOf(attachment));
+  const isFailed = state === 'failed' || state === 'key-unavailable';
+  const isGone = state === 'expired' || state === 'deleted' || state === 'not-allowed';
+  const now = action === 'cancel' ? `${status} ${percent}%` : status;
+  const button = (label: string, onPress: () => void, primary = false) => (
+    <FileButton
+      label={label}
+      spoken={`${label} ${name}`}
+      primary={primary}
+      testID={label === 'Save to…' ? 'media-file-save' : `media-file-${label.toLowerCase()}`}
+      onPress={onPress}
+    />
+  );
+  return (
+    <Card testID="media-file-card" style={isGone && styles.gone}>
+      <FileHead
+        icon={isFailed ? 'close' : 'file'}
+        iconColor={isFailed ? colors.dangerText : undefined}
+        name={name}
+        status={`${formatBytes(attachment.bytes)} · ${now}`}
+        statusStyle={isFailed ? styles.failed : styles.status}
+      />
+      {action === 'cancel' && <ProgressTrack label={`Downloading ${name}`} fraction={percent / 100} />}
+      {(action || state === 'ready') && (
+        <View style={fileButtons}>
+          {action === 'download' && button('Download', file.download, true)}
+          {action === 'retry' && button('Try again', file.download)}
+          {action === 'cancel' && button('Cancel', file.cancel)}
+          {state === 'ready' && button('Open', () => void file.open(), true)}
+          {state === 'ready' && button('Save to…', () => void file.save())}
+        </View>
+      )}
+      <FileNote text={note} />
+    </Card>
+  );
+}
+
+/** An attachment of a kind that only newer apps draw. */
+export const UnknownCard = ({ name }: { readonly name: string }) => (
+  <Card testID="media-unknown-card" style={styles.gone}>
+    <FileHead
+      icon="download"
+      name={name ? safeFileName(name) : 'Attachment'}
+      status={UNKNOWN_ATTACHMENT_COPY.title}
+      statusStyle={styles.status}
+    />
+  </Card>
+);
+
+/** What came of a step that the person took with a file. */
+export const FileNote = ({ text }: { readonly text: string | null }) =>
+  text !== null && (
+    <Text role="status" numberOfLines={2} style={styles.note}>
+      {text}
+    </Text>
+  );
+
+interface CardProps {
+  readonly testID: string;
+  readonly style?: StyleProp<ViewStyle>;
+  readonly children: ReactNode;
+}
+
+export const Card = ({ testID, style, children }: CardProps) => (
+  <View testID={testID} style={[styles.card, style]}>
+    {children}
+  </View>
+);
+
+const styles = StyleSheet.create({
+  // Dark enough for its texts on the coloured bubble of an own message, too.
+  card: { gap: 10, padding: 10, borderRadius: radius.sm, backgroundColor: 'rgba(0,0,0,0.28)' },
+  gone: { opacity: 0.8 },
+  status: { color: 'rgba(255,255,255,0.75)' },
+  failed: { color: colors.dangerText },
+  note: { paddingTop: space.xs, color: 'rgba(255,255,255,0.85)', fontSize: typeScale.meta, lineHeight: 16 },
+});

@@ -1,0 +1,28 @@
+import type { ReactNode } from 'react';
+import { StyleSheet, View, type ViewStyle } from 'react-native';
+import { touch } from '../../theme';
+import type { GridRow as Row } from './albumGrid';
+
+export const GRID_GAP = 3;
+
+interface GridRowProps<Item> {
+  readonly row: Row<Item>;
+  /** Draws a tile with the place that it is given. */
+  readonly children: (item: Item, place: ViewStyle) => ReactNode;
+}
+
+/** Tiles side by side over the whole width. */
+export const GridRow = <Item,>({ row: { tiles, gaps }, children }: GridRowProps<Item>) => (
+  <View style={styles.row}>
+    {tiles.map(({ item, aspect, maxHeight }) =>
+      children(item, { ...styles.tile, aspectRatio: aspect, maxHeight }),
+    )}
+    {gaps > 0 && <View style={{ flex: gaps, marginLeft: GRID_GAP * (gaps - 1) }} />}
+  </View>
+);
+
+const styles = StyleSheet.create({
+  row: { flexDirection: 'row', alignItems: 'flex-start', gap: GRID_GAP },
+  // However flat a picture is, it can be seen and touched.
+  tile: { flex: 1, minHeight: touch.min },
+});

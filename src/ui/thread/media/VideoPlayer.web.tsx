@@ -1,0 +1,94 @@
+import { type CSSProperties, type Ref, useEffect, useImperativeHandle, useRef } from 'react';
+import { useLatest } from '../../../state/hooks/useLatest';
+
+export interface VideoPlayerHandle {
+  /** How far it has played, in seconds; 0 once it has ended. */
+  position(): number;
+}
+
+interface VideoPlayerProps {
+  readonly ref?: Ref<VideoPlayerHandle>;
+  readonly url: string;
+  readonly label: string;
+  /** Where to begin, in seconds. */
+  readonly from: number;
+  /** Takes the whole screen, where the browser gives it. */
+  readonly takesScreen?: boolean;
+  /** It was scrolled out of view, or gave the screen back. */
+  readonly onLeft: () => void;
+  /** The browser can't play it. */
+  readonly onError: () => void;
+}
+
+const FILL: CSSProperties = {
+  position: 'absolute',
+  inset: 0,
+  width: '100%',
+  height: '100%',
+  objectFit: 'contain',
+  backgroundColor: 'black',
+};
+
+/** The browser would show the button all the same, and grey. */
+const NO_SCREEN_BUTTON =
+  'video[controlslist~=nofullscreen]::-webkit-media-controls-fullscreen-button { display: none }';
+
+const positionOf = ({ ended, currentTime }: HTMLVideoElement) => (ended ? 0 : currentTime);
+
+/** Plays at once, with the browser's own controls. */
+export function VideoPlayer(props: VideoPlayerProps) {
+  const { ref, url, label, from, takesScreen = false } = props;
+  const video = useRef<HTMLVideoElement>(null);
+  const latest = useLatest(props);
+  useImperativeHandle(ref, () => {
+    const element = video.current!;
+    return { position: () => positionOf(element) };
+  }, []);
+
+  useEffect(() => {
+    const element = video.current!;
+    element.currentTime = from;
+    // Refused where nobody has touched the page; the controls are there.
+    element.play().catch(() => {});
+  }, [from]);
+
+  useEffect(() => {
+    const element = video.current!;
+    const leave = () => latest.current.onLeft();
+    if (!takesScreen) {
+      const inView = new IntersectionObserver(([entry]) => {
+        if (entry && !entry.isIntersecting) leave();
+      });
+      inView.observe(element);
+      return () => inView.disconnect();
+    }
+    const onChange = () => {
+      if (document.fullscreenElement !== element) leave();
+    };
+    element.requestFullscreen().then(
+      () => element.addEventListener('fullscreenchange', onChange),
+      () => {},
+    );
+    return () => element.removeEventListener('fullscreenchange', onChange);
+  }, [takesScreen, latest]);
+
+  return (
+    <>
+      <style href="video-player" precedence="default">
+        {NO_SCREEN_BUTTON}
+      </style>
+      {/* biome-ignore lint/a11y/useMediaCaption: people send no captions with their videos */}
+      <video
+        ref={video}
+        src={url}
+        aria-label={label}
+        controls
+        playsInline
+        disablePictureInPicture
+        controlsList={takesScreen ? 'nodownload' : 'nodownload nofullscreen'}
+        onError={() => latest.current.onError()}
+        style={FILL}
+      />
+    </>
+  );
+}

@@ -1,0 +1,39 @@
+import type { Attachment } from '../../../vocabulary/files/media';
+
+export interface GridTile<Item> {
+  readonly item: Item;
+  /** Its width by its height. */
+  readonly aspect: number;
+  /** The largest height; what doesn't fit is cut. */
+  readonly maxHeight?: number;
+}
+
+export interface GridRow<Item> {
+  readonly tiles: readonly GridTile<Item>[];
+  /** How many tiles are missing to a whole row. */
+  readonly gaps: number;
+}
+
+/** A picture that stands alone in its row shows its own shape. */
+function wide<Item extends Pick<Attachment, 'w' | 'h'>>(item: Item): GridRow<Item> {
+  const { w = 0, h = 0 } = item;
+  const tile = w > 0 && h > 0 ? { aspect: w / h, maxHeight: 320 } : { aspect: 4 / 3, maxHeight: 180 };
+  return { tiles: [{ item, ...tile }], gaps: 0 };
+}
+
+export function squareRows<Item>(items: readonly Item[], columns: number): GridRow<Item>[] {
+  const rows: GridRow<Item>[] = [];
+  for (let at = 0; at < items.length; at += columns) {
+    const tiles = items.slice(at, at + columns).map((item) => ({ item, aspect: 1 }));
+    rows.push({ tiles, gaps: columns - tiles.length });
+  }
+  return rows;
+}
+
+/** How the pictures of one message stand together. */
+export function albumGrid<Item extends Pick<Attachment, 'w' | 'h'>>(items: readonly Item[]): GridRow<Item>[] {
+  const [first, , third] = items;
+  if (first && items.length === 1) return [wide(first)];
+  if (third && items.length === 3) return [...squareRows(items.slice(0, 2), 2), wide(third)];
+  return squareRows(items, items.length > 4 ? 3 : 2);
+}

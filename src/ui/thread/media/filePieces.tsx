@@ -1,0 +1,127 @@
+// What everything that shows a file is made of: its name, how far it is, and buttons.
+import { Pressable, type StyleProp, StyleSheet, type TextStyle, View } from 'react-native';
+import { surrogateSafeEnd } from '../../../vocabulary/text';
+import { HitArea } from '../../controls/HitArea';
+import { Icon, type IconName } from '../../Icon';
+import { Text } from '../../Text';
+import { colors, iconSize, radius, space, typeScale } from '../../theme';
+
+const NAME_END = 8;
+
+/** The end of the name, which tells its kind, and all before it. */
+export function splitName(name: string): readonly [start: string, end: string] {
+  const at = surrogateSafeEnd(name, Math.max(0, name.length - NAME_END));
+  return [name.slice(0, at), name.slice(at)];
+}
+
+interface FileHeadProps {
+  readonly icon: IconName;
+  readonly iconColor?: string;
+  readonly isFailed?: boolean;
+  readonly name: string;
+  readonly status: string;
+  readonly statusStyle?: StyleProp<TextStyle>;
+}
+
+export function FileHead(props: FileHeadProps) {
+  const { icon, iconColor = colors.textDim, isFailed = false, name, status, statusStyle } = props;
+  const [start, end] = splitName(name);
+  return (
+    <View style={styles.head}>
+      <View style={[styles.tile, isFailed && styles.tileFailed]}>
+        <Icon name={icon} size={iconSize.sm} color={iconColor} />
+      </View>
+      <View style={styles.lines}>
+        <View role="img" aria-label={name} style={styles.name}>
+          <Text numberOfLines={1} style={[styles.nameText, styles.nameStart]}>
+            {start}
+          </Text>
+          <Text numberOfLines={1} style={[styles.nameText, styles.nameEnd]}>
+            {end}
+          </Text>
+        </View>
+        <Text numberOfLines={2} style={[styles.status, statusStyle]}>
+          {status}
+        </Text>
+      </View>
+    </View>
+  );
+}
+
+/** `fraction` goes from 0 to 1. */
+export const ProgressTrack = ({ label, fraction }: { readonly label: string; readonly fraction: number }) => (
+  <View
+    role="progressbar"
+    aria-label={label}
+    aria-valuemin={0}
+    aria-valuemax={100}
+    aria-valuenow={Math.round(100 * fraction)}
+    style={styles.track}
+  >
+    <View style={[styles.fill, { width: `${100 * fraction}%` }]} />
+  </View>
+);
+
+interface FileButtonProps {
+  readonly label: string;
+  /** What a screen reader says, where the word alone would not tell what it does. */
+  readonly spoken?: string;
+  readonly primary?: boolean;
+  readonly testID: string;
+  readonly onPress: () => void;
+}
+
+export const FileButton = ({ label, spoken = label, primary = false, testID, onPress }: FileButtonProps) => (
+  <Pressable
+    role="button"
+    aria-label={spoken}
+    testID={testID}
+    onPress={onPress}
+    style={({ pressed }) => [styles.button, primary && styles.buttonPrimary, pressed && styles.pressed]}
+  >
+    <HitArea x={space.xs} y={9} />
+    <Text style={styles.buttonText}>{label}</Text>
+  </Pressable>
+);
+
+export const fileButtons = { flexDirection: 'row', flexWrap: 'wrap', gap: space.sm } as const;
+
+const TILE = 36;
+
+const styles = StyleSheet.create({
+  head: { flexDirection: 'row', alignItems: 'center', gap: 10 },
+  tile: {
+    width: TILE,
+    height: TILE,
+    alignItems: 'center',
+    justifyContent: 'center',
+    borderRadius: radius.sm,
+    backgroundColor: 'rgba(255,255,255,0.1)',
+  },
+  tileFailed: { backgroundColor: 'rgba(0,0,0,0.28)' },
+  lines: { flexShrink: 1, gap: 2 },
+  name: { flexDirection: 'row' },
+  nameText: {
+    color: colors.text,
+    fontSize: typeScale.bodyLg,
+    fontWeight: '600',
+    // Keeps the blank between the two halves.
+    ...({ whiteSpace: 'pre' } as object),
+  },
+  // Cut at its end, it leaves the gap in the middle of the whole name.
+  nameStart: { flexShrink: 1 },
+  nameEnd: { flexShrink: 0 },
+  status: { fontSize: typeScale.meta, lineHeight: 16 },
+  track: { height: 4, overflow: 'hidden', borderRadius: 2, backgroundColor: 'rgba(255,255,255,0.16)' },
+  fill: { height: '100%', borderRadius: 2, backgroundColor: colors.success },
+  button: {
+    minHeight: 30,
+    justifyContent: 'center',
+    paddingHorizontal: 14,
+    borderRadius: radius.sm,
+    backgroundColor: 'rgba(255,255,255,0.1)',
+  },
+  buttonPrimary: { backgroundColor: colors.accent },
+  buttonText: { color: colors.text, fontSize: typeScale.body, fontWeight: '600' },
+  pressed: { opacity: 0.6 },
+});

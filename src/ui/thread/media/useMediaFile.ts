@@ -1,0 +1,32 @@
+import { useEffect, useState } from 'react';
+import { ShownFile } from '../../../media/viewer/shownFile';
+import { useStore } from '../../../state/hooks/useStore';
+import { SAVE_NOTICES } from '../../../vocabulary/files/handingOn';
+import type { Attachment } from '../../../vocabulary/files/media';
+import { useMedia } from './useMedia';
+
+/** A file or video of a message, as far as it is on this device, and what can be done with it. */
+export function useMediaFile(attachment: Attachment, senderId: string) {
+  const media = useMedia();
+  const { client } = media;
+  const [file] = useState(() => new ShownFile(attachment, senderId, media));
+  useEffect(() => file.start(), [file]);
+  const [note, setNote] = useState<string | null>(null);
+  const fraction = useStore(client.progress, (all) => all.get(attachment.mediaId) ?? 0);
+  return {
+    state: useStore(file),
+    percent: Math.round(fraction * 100),
+    /** What came of the last step, for the person to read. */
+    note,
+    download() {
+      setNote(null);
+      void file.download();
+    },
+    cancel: file.cancel,
+    async open() {
+      const isOpen = await client.open(attachment, senderId);
+      setNote(isOpen ? null : 'No app on this phone can open this file.');
+    },
+    save: async () => setNote(SAVE_NOTICES[await client.save(attachment, senderId)]),
+  };
+}

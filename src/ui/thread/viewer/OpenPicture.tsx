@@ -1,0 +1,31 @@
+import { patch } from '../../../state/store';
+import { pendingNonceOf } from '../../../vocabulary/chat/pendingRows';
+import { imageAttachments } from '../../../vocabulary/files/media';
+import { drawnAttachments } from '../media/MediaAlbum';
+import { useThread, useThreadState } from '../threadContext';
+import { Lightbox } from './Lightbox';
+
+/** The pictures of the message whose picture was opened. */
+export function OpenPicture() {
+  const { state, conversation } = useThread();
+  const opened = useThreadState(({ picture }) => picture);
+  if (!opened) return null;
+  const { message, mediaId } = opened;
+  const attachments = imageAttachments(drawnAttachments(message.attachments));
+  const isStored = pendingNonceOf(message.id) === undefined;
+  return (
+    <Lightbox
+      pictures={attachments.map((attachment) => ({
+        attachment,
+        senderId: message.fromUserId,
+        conversationRef: conversation.ref,
+        messageId: isStored ? message.id : undefined,
+      }))}
+      first={Math.max(
+        0,
+        attachments.findIndex((attachment) => attachment.mediaId === mediaId),
+      )}
+      onClose={() => patch(state, { picture: null })}
+    />
+  );
+}

@@ -1,0 +1,21 @@
+import type { GalleryEntry, GallerySection } from '../../../vocabulary/files/media';
+import { type GridRow, squareRows } from '../media/albumGrid';
+
+export type GalleryRow =
+  | { readonly kind: 'month'; readonly key: string; readonly label: string }
+  | { readonly kind: 'pictures'; readonly key: string; readonly row: GridRow<GalleryCell> };
+
+/** `index` is its place among all pictures. */
+interface GalleryCell {
+  readonly entry: GalleryEntry;
+  readonly index: number;
+}
+
+export const galleryRows = (sections: readonly GallerySection[], columns: number): GalleryRow[] =>
+  sections.flatMap(({ label, entries }, at): GalleryRow[] => [
+    { kind: 'month', key: `month:${at}:${label}`, label },
+    ...squareRows(entries, columns).map((row) => {
+      const { messageId, att } = row.tiles[0]!.item.entry;
+      return { kind: 'pictures' as const, key: `${messageId}:${att.mediaId}`, row };
+    }),
+  ]);
