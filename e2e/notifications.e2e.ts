@@ -86,6 +86,6 @@ test('a message notifies who looks elsewhere, a tap leads to it, and a muted fri
     .toEqual([
       'Ben: Lunch at 1 & cake?',
       'Weekend hike: Ben: I bring it',
-      expect.stringMatching(/^#general: .*@Ada$/),
+      expect.stringMatching(/^#general: Ben: @Ada$/),
     ]);
 });

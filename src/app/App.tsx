@@ -40,7 +40,11 @@ export function App({ session, phone: latePhone }: AppProps) {
   return (
     <SideSafeArea style={styles.app}>
       <KeyboardResumeReset />
-      {screen === 'login' && <SignIn session={session} />}
+      {screen === 'login' && (
+        <ScreenBoundary>
+          <SignIn session={session} />
+        </ScreenBoundary>
+      )}
       {screen !== 'login' && !sessionKnown && <Waiting />}
       {screen !== 'login' && sessionKnown && (
         <LateScreen from={latePhone}>

@@ -14,6 +14,7 @@ import type { MyPerms, PermMask } from '../../vocabulary/community/permissions';
 import { given } from '../../vocabulary/given';
 import { pruneWhere, withKey } from '../../vocabulary/maps';
 import { botDisplayLabel, DELETED_BOT_LABEL } from '../../vocabulary/people/names';
+import type { Friend } from '../../vocabulary/people/people';
 
 export type Roster = ReadonlyMap<string, CommunityMember>;
 
@@ -136,8 +137,14 @@ export function channelAuthorName(
   message: Pick<ChatMessage, 'fromUserId' | 'fromKind'>,
   community: Pick<Community, 'bots'>,
   roster: Roster | undefined,
+  friends: readonly Friend[] = [],
 ): string {
-  if (message.fromKind !== 'bot') return roster?.get(message.fromUserId)?.displayName ?? 'Someone';
-  const bot = community.bots?.find((b) => b.botId === message.fromUserId);
+  const { fromUserId } = message;
+  if (message.fromKind !== 'bot') {
+    // The roster comes only when a screen asks for it.
+    const known = roster?.get(fromUserId) ?? friends.find(({ userId }) => userId === fromUserId);
+    return known?.displayName ?? 'Someone';
+  }
+  const bot = community.bots?.find((b) => b.botId === fromUserId);
   return bot ? botDisplayLabel(bot.name) : DELETED_BOT_LABEL;
 }

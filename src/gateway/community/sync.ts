@@ -12,6 +12,7 @@ import type {
 } from '../../vocabulary/community/communities';
 import { type CommunityKind, parseCommunityKind } from '../../vocabulary/community/communityKinds';
 import type { ChannelOverride, MyPerms } from '../../vocabulary/community/permissions';
+import type { Friend } from '../../vocabulary/people/people';
 import { messageFrames } from '../chats/frames';
 import type { Holder, KeptSends, SendFrame } from '../contracts';
 import { connectionFrames } from '../line/frames';
@@ -44,6 +45,7 @@ export interface CommunitySyncOptions {
   readonly sends: KeptSends;
   readonly selfIdRef: Holder<string | null>;
   readonly blockedIdsRef: Holder<ReadonlySet<string>>;
+  readonly friendsRef?: Holder<readonly Friend[]>;
   readonly isLive: () => boolean;
   readonly onChannelMessage?:
     | ((message: ChatMessage, community: Community, authorName: string, isMention: boolean) => void)
@@ -77,7 +79,12 @@ export function createCommunitySync(options: CommunitySyncOptions) {
     onAlert(message, _channelId, isMention) {
       const community = communities.get(message.communityId ?? '');
       if (!community) return;
-      const author = channelAuthorName(message, community, rosters.get(community.id));
+      const author = channelAuthorName(
+        message,
+        community,
+        rosters.get(community.id),
+        options.friendsRef?.current,
+      );
       options.onChannelMessage?.(message, community, author, isMention);
     },
     onReadElsewhere: (...read) => options.onChannelReadElsewhere?.(...read),
