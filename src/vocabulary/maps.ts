@@ -1,4 +1,4 @@
-// Changes to immutable maps. Each gives the very same map back when nothing changed, so that
+// Changes to immutable maps and sets. Each gives the very same map back when nothing changed, so that
 // whoever compares by identity draws nothing again.
 
 export function withKey<K, V>(map: ReadonlyMap<K, V>, key: K, value: V): ReadonlyMap<K, V> {
@@ -10,6 +10,15 @@ export function withoutKey<K, V>(map: ReadonlyMap<K, V>, key: K): ReadonlyMap<K,
   if (!map.has(key)) return map;
   const next = new Map(map);
   next.delete(key);
+  return next;
+}
+
+/** Puts a member into a set or takes it out. */
+export function withMember<T>(set: ReadonlySet<T>, member: T, isIn: boolean): ReadonlySet<T> {
+  if (set.has(member) === isIn) return set;
+  const next = new Set(set);
+  if (isIn) next.add(member);
+  else next.delete(member);
   return next;
 }
 

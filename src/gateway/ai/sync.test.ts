@@ -2,24 +2,26 @@ import { beforeEach, describe, expect, test, vi } from 'vitest';
 import { createFakeClock, type FakeClock } from '../../platform/doubles/clock';
 import type { Frame } from '../../vocabulary/chat/outbox';
 import type { Friend } from '../../vocabulary/people/people';
+import { createOpenLine } from '../doubles/openLine';
 import type { AiDraft, AiToken } from './records';
 import { AI_ASK_TIMEOUT_TEXT, type AiSync, createAiSync } from './sync';
 
 let clock: FakeClock;
-let sent: Frame[];
+let sent: readonly Frame[];
 let sync: AiSync;
 const quietRef = { current: new Set<string>() as ReadonlySet<string> };
 const onAiRequest = vi.fn();
 
 beforeEach(() => {
   clock = createFakeClock();
-  sent = [];
+  const line = createOpenLine(clock);
+  sent = line.sent;
   onAiRequest.mockClear();
   sync = createAiSync({
+    ...line,
     clock,
     quietRef,
     onAiRequest,
-    send: (frame) => sent.push(frame) > 0,
     friendsRef: { current: [{ userId: 'ann', displayName: 'Ann' } as Friend] },
   });
 });
@@ -43,6 +45,19 @@ describe('a new token', () => {
     expect([sync.api.aiTokenReveal, clock.pending]).toEqual([null, 0]);
   });
 
+  test('whose secret takes the place of one still shown ends that one', () => {
+    const created = (id: string) =>
+      sync.handle({ type: 'ai-token-created', token: { ...token, id }, secret: id });
+    const revoked = () => sent.flatMap(({ type, tokenId }) => (type === 'ai-token-revoke' ? [tokenId] : []));
+    sync.api.requestAiTokens();
+    created('read');
+    sync.api.clearAiTokenReveal();
+    created('late');
+    expect(revoked()).toEqual([]);
+    created('chosen');
+    expect([revoked(), sync.api.aiTokenReveal?.secret]).toEqual([['late'], 'chosen']);
+  });
+
   test('that the server is silent about has failed after eight seconds', async () => {
     sync.api.createAiToken('Claude');
     await clock.advance(8000);
@@ -50,44 +65,22 @@ describe('a new token', () => {
   });
 });
 
-describe('a change of settings', () => {
-  const settings = (caps: number) => ({ caps, askFirst: false, recipients: null, places: [] });
-  const caps = () => sync.api.aiSettingsBase(token).caps;
-  const acknowledge = (seq: number) => sync.handle({ type: 'ai-token-updated', tokenId: 't', seq });
-
-  test('builds on the one before it until the server took it or three seconds are over', async () => {
-    sync.api.updateAiToken('t', settings(3));
-    await clock.advance(1000);
-    sync.api.updateAiToken('t', settings(7));
-    expect(sent.at(-1)).toEqual({ type: 'ai-token-update', tokenId: 't', ...settings(7), seq: 2 });
-    expect(caps()).toBe(7);
-    await clock.advance(1999);
-    expect(caps()).toBe(7);
-    await clock.advance(1);
-    expect(caps()).toBe(1);
-  });
-
-  test('counts from when it was made once the server took an older one', async () => {
-    sync.api.updateAiToken('t', settings(3));
-    await clock.advance(2000);
-    sync.api.updateAiToken('t', settings(7));
-    acknowledge(1);
-    await clock.advance(2999);
-    expect(caps()).toBe(7);
-    acknowledge(2);
-    expect(caps()).toBe(1);
-  });
-
-  test('ends with its token, and its number is never given again', () => {
-    sync.api.updateAiToken('t', settings(7));
-    sync.handle({ type: 'ai-token-list', tokens: [{ ...token, caps: 5 }] });
-    expect(caps()).toBe(7);
-    sync.handle({ type: 'ai-token-list', tokens: [] });
-    expect(caps()).toBe(1);
-    sync.reset();
-    sync.api.updateAiToken('t', settings(7));
-    expect(sent.at(-1)).toMatchObject({ seq: 2 });
-  });
+test('a change of limits waits for the first list of each connection', () => {
+  const limits = { caps: 1, askFirst: true, recipients: null, places: [] };
+  const changes = () => sent.filter(({ type }) => type === 'ai-token-update').length;
+  const list = (listed: object) => sync.handle({ type: 'ai-token-list', tokens: [{ ...token, ...listed }] });
+  sync.handle({ type: 'auth-ok' });
+  list({});
+  sync.api.updateAiToken('t', limits);
+  expect([changes(), sync.api.aiEditsLost.size]).toEqual([1, 0]);
+  // Nobody knows whether it arrived, until the list says that it did not.
+  sync.handle({ type: 'auth-ok' });
+  expect([sync.api.aiTokensFresh, sync.api.aiEditsLost.size]).toEqual([false, 0]);
+  list({ recipients: ['ann'] });
+  expect([...sync.api.aiEditsLost]).toEqual(['t']);
+  sync.handle({ type: 'auth-ok' });
+  sync.api.updateAiToken('t', limits);
+  expect([changes(), [...sync.api.aiEditsLost]]).toEqual([1, ['t']]);
 });
 
 test('each request of a friend’s AI is announced once, and quiet AIs are known', () => {

@@ -1,14 +1,14 @@
-import { type Cancel, type Clock, systemClock } from '../../platform/clock';
+import { type Clock, systemClock } from '../../platform/clock';
 import { apiOf, createStore, patch } from '../../state/store';
-import type { AiTokenExpiry } from '../../vocabulary/aiTexts';
-import { pruneWhere, withKey, withoutKey } from '../../vocabulary/maps';
+import { pruneWhere, withKey, withMember, withoutKey } from '../../vocabulary/maps';
 import type { Friend } from '../../vocabulary/people/people';
-import type { Holder, SendFrame } from '../contracts';
+import type { Holder, KeptSends, SendFrame } from '../contracts';
 import { connectionFrames } from '../line/frames';
 import { KeyedTimers } from '../line/keyedTimers';
 import { peopleFrames } from '../people/frames';
 import { createSynchroniser, type Handlers } from '../synchroniser';
 import { aiFrames } from './frames';
+import { createOwnTokens, NO_TOKENS, type TokenState } from './ownTokens';
 import type {
   AiActivityEntry,
   AiAskResult,
@@ -18,13 +18,8 @@ import type {
   AiPermission,
   AiReachEntry,
   AiStatus,
-  AiToken,
-  AiTokenReveal,
-  AiTokenSettings,
 } from './records';
-import { ackSent, baseFor, nextSent, type SentEdits, settleSent } from './settingsBridge';
 
-export const AI_CREATE_TIMEOUT_MS = 8000;
 export const AI_ASK_TIMEOUT_MS = 8000;
 export const AI_ASK_TIMEOUT_TEXT = 'The server didn’t answer. Check your connection and ask again.';
 /** An outcome comes soon after its draft has left the list, so the latest are enough. */
@@ -32,6 +27,7 @@ const MAX_REMEMBERED_DRAFTS = 64;
 
 export interface AiSyncOptions {
   readonly send: SendFrame;
+  readonly sends: KeptSends;
   readonly friendsRef: Holder<readonly Friend[]>;
   /** `first` marks what was already waiting when the connection came up. */
   readonly onAiRequest?:
@@ -48,12 +44,7 @@ export interface AiSyncOptions {
   readonly clock?: Clock;
 }
 
-interface AiState {
-  readonly aiTokens: readonly AiToken[] | null;
-  readonly aiTokenCreating: boolean;
-  readonly aiTokenReveal: AiTokenReveal | null;
-  /** A short code for what went wrong with a token. */
-  readonly aiTokenProblem: string | null;
+interface AiState extends TokenState {
   readonly aiPermissions: readonly AiPermission[] | null;
   readonly aiActivity: readonly AiActivityEntry[] | null;
   readonly aiDrafts: readonly AiDraft[] | null;
@@ -68,10 +59,7 @@ interface AiState {
 }
 
 const NOTHING: AiState = {
-  aiTokens: null,
-  aiTokenCreating: false,
-  aiTokenReveal: null,
-  aiTokenProblem: null,
+  ...NO_TOKENS,
   aiPermissions: null,
   aiActivity: null,
   aiDrafts: null,
@@ -83,38 +71,20 @@ const NOTHING: AiState = {
   aiAskResults: new Map(),
 };
 
-function withoutMember(set: ReadonlySet<string>, member: string): ReadonlySet<string> {
-  if (!set.has(member)) return set;
-  const next = new Set(set);
-  next.delete(member);
-  return next;
-}
-
 /** The person's own AI tokens and what they do, and what the AIs of friends may do here. */
 export function createAiSync(options: AiSyncOptions) {
-  const { send, friendsRef, quietRef, clock = systemClock } = options;
+  const { send, sends, friendsRef, quietRef, clock = systemClock } = options;
   const store = createStore(NOTHING);
   const state = store.get;
   const set = (fields: Partial<AiState>) => patch(store, fields);
-  let stopCreateTimer: Cancel = () => {};
+  const tokens = createOwnTokens({ send, sends, clock, state, set });
   const asks = new KeyedTimers(clock);
-  const sentEdits: SentEdits = new Map();
-  /** Numbers the edits for the life of the app, so that an echo never meets a newer edit's number. */
-  let lastSeq = 0;
-  let watchesTokens = false;
   let wantsActivity = false;
   let wantsReach = false;
   let isFirstPermissionList = false;
   const seenRequests = new Set<string>();
   /** Drafts here and lately gone: an outcome names its draft only by id. */
   let rememberedDrafts: readonly AiDraft[] = [];
-
-  const listTokens = () => void send({ type: 'ai-token-list-req', watch: true });
-
-  function endCreation(patch: Partial<AiState>): void {
-    stopCreateTimer();
-    set({ aiTokenCreating: false, ...patch });
-  }
 
   const setQuiet = (ids: ReadonlySet<string>) => {
     if (quietRef) quietRef.current = ids;
@@ -123,48 +93,13 @@ export function createAiSync(options: AiSyncOptions) {
   function endAsk(userId: string, result: AiAskResult): void {
     asks.stop(userId);
     set({
-      aiAsking: withoutMember(state().aiAsking, userId),
+      aiAsking: withMember(state().aiAsking, userId, false),
       aiAskResults: withKey(state().aiAskResults, userId, result),
     });
   }
 
   const actions = {
-    requestAiTokens() {
-      watchesTokens = true;
-      listTokens();
-    },
-    releaseAiTokens() {
-      watchesTokens = false;
-      endCreation({ aiTokenProblem: null, aiTokenReveal: null });
-    },
-    createAiToken: (name: string) => actions.createAiTokenWithExpiry(name, 'never'),
-    createAiTokenWithExpiry(name: string, expiry: AiTokenExpiry, caps?: number) {
-      set({ aiTokenProblem: null, aiTokenReveal: null, aiTokenCreating: true });
-      stopCreateTimer();
-      stopCreateTimer = clock.setTimer(AI_CREATE_TIMEOUT_MS, () =>
-        endCreation({ aiTokenProblem: 'timeout' }),
-      );
-      send({
-        type: 'ai-token-create',
-        name,
-        ...(expiry === 'never' ? {} : { expiry }),
-        ...(caps === undefined ? {} : { caps }),
-      });
-    },
-    clearAiTokenReveal: () => set({ aiTokenReveal: null }),
-    revokeAiToken(tokenId: string) {
-      set({ aiTokenProblem: null });
-      send({ type: 'ai-token-revoke', tokenId });
-    },
-    updateAiToken(tokenId: string, settings: AiTokenSettings) {
-      const seq = ++lastSeq;
-      sentEdits.set(tokenId, nextSent(sentEdits.get(tokenId), settings, seq, clock.now()));
-      const { caps, askFirst, recipients, places } = settings;
-      send({ type: 'ai-token-update', tokenId, caps, askFirst, recipients, places, seq });
-    },
-    /** What a change of the token's settings starts from; the list shown may lag behind. */
-    aiSettingsBase: (token: AiToken): AiTokenSettings =>
-      baseFor(sentEdits, state().aiTokens?.find(({ id }) => id === token.id) ?? token, clock.now()),
+    ...tokens.actions,
 
     requestAiActivity() {
       wantsActivity = true;
@@ -217,7 +152,7 @@ export function createAiSync(options: AiSyncOptions) {
         endAsk(userId, { outcome: 'refused', message: AI_ASK_TIMEOUT_TEXT }),
       );
       set({
-        aiAsking: new Set(state().aiAsking).add(userId),
+        aiAsking: withMember(state().aiAsking, userId, true),
         aiAskResults: withoutKey(state().aiAskResults, userId),
       });
       send({ type: 'ai-permission-ask', toUserId: userId });
@@ -236,23 +171,12 @@ export function createAiSync(options: AiSyncOptions) {
   const handlers: Handlers<typeof frames> = {
     'auth-ok'() {
       isFirstPermissionList = true;
-      if (watchesTokens) listTokens();
-      sentEdits.clear();
+      tokens.onAuthOk();
     },
-    'ai-token-list'({ tokens }) {
-      settleSent(sentEdits, tokens, clock.now());
-      set({ aiTokens: tokens });
-    },
-    'ai-token-updated': ({ tokenId, seq }) => ackSent(sentEdits, tokenId, seq),
-    'ai-token-created'({ token, secret }) {
-      if (watchesTokens) endCreation({ aiTokenProblem: null, aiTokenReveal: { token, secret } });
-      else {
-        endCreation({});
-        // Nobody can see the secret any more, so nobody shall be able to use it.
-        send({ type: 'ai-token-revoke', tokenId: token.id });
-      }
-    },
-    'ai-token-error': ({ error }) => endCreation({ aiTokenProblem: error }),
+    'ai-token-list': (frame) => tokens.onList(frame.tokens),
+    'ai-token-updated': ({ tokenId, seq }) => tokens.onUpdated(tokenId, seq),
+    'ai-token-created': ({ token, secret }) => tokens.onCreated(token, secret),
+    'ai-token-error': ({ error }) => tokens.onError(error),
     'ai-permissions'({ permissions }) {
       const first = isFirstPermissionList;
       isFirstPermissionList = false;
@@ -305,10 +229,8 @@ export function createAiSync(options: AiSyncOptions) {
   };
 
   function reset(): void {
-    stopCreateTimer();
+    tokens.reset();
     asks.stopAll();
-    sentEdits.clear();
-    watchesTokens = false;
     wantsActivity = false;
     wantsReach = false;
     isFirstPermissionList = false;
@@ -320,7 +242,7 @@ export function createAiSync(options: AiSyncOptions) {
 
   const api = apiOf(store, actions, store.get);
 
-  return createSynchroniser({
+  const sync = createSynchroniser({
     api,
     frames,
     handlers,
@@ -328,6 +250,7 @@ export function createAiSync(options: AiSyncOptions) {
     reset,
     dispose: reset,
   });
+  return Object.assign(sync, { restoreOutbox: tokens.restoreOutbox });
 }
 
 export type AiSync = ReturnType<typeof createAiSync>;

@@ -18,6 +18,13 @@ export interface FrameSets {
   readonly dedupeOnFlush: ReadonlySet<string>;
   /** By join frame: the leave frame of the same target that it makes pointless. */
   readonly callTeardown: ReadonlyMap<string, TeardownRule>;
+  /** Those that keep others out. They stay as long as texts do when the outbox has to make room. */
+  readonly protective: ReadonlySet<string>;
+  /**
+   * Kept however long it takes, like texts, until somebody settles them. The field holds what they are known by
+   * in `KeptSends`.
+   */
+  readonly mustArrive: ReadonlyMap<string, string>;
 }
 
 /** The sets that the frames of one area stand in. */
@@ -26,6 +33,8 @@ export interface SentFrames {
   readonly claimBound?: readonly string[];
   readonly dedupeOnFlush?: readonly string[];
   readonly callTeardown?: Readonly<Record<string, TeardownRule>>;
+  readonly protective?: readonly string[];
+  readonly mustArrive?: Readonly<Record<string, string>>;
 }
 
 export const joinFrameSets = (areas: readonly SentFrames[]): FrameSets => ({
@@ -33,6 +42,8 @@ export const joinFrameSets = (areas: readonly SentFrames[]): FrameSets => ({
   claimBound: new Set(areas.flatMap((area) => area.claimBound ?? [])),
   dedupeOnFlush: new Set(areas.flatMap((area) => area.dedupeOnFlush ?? [])),
   callTeardown: new Map(areas.flatMap((area) => Object.entries(area.callTeardown ?? {}))),
+  protective: new Set(areas.flatMap((area) => area.protective ?? [])),
+  mustArrive: new Map(areas.flatMap((area) => Object.entries(area.mustArrive ?? {}))),
 });
 
 /** Those of the connection and of the chats. */
@@ -93,6 +104,10 @@ export const gatewaySends: SentFrames = {
     'bot-history-req',
     'bot-members-req',
   ],
+  // Written before the first list has come, it would carry limits that may have changed meanwhile.
+  claimBound: ['ai-token-update'],
+  protective: ['block-user', 'set-read-receipts', 'set-share-last-seen', 'ai-permission-set'],
+  mustArrive: { 'ai-token-revoke': 'tokenId' },
   callTeardown: {
     'group-call-join': { leave: 'group-call-leave', key: 'groupId' },
     'voice-join': { leave: 'voice-leave', key: 'channelId' },

@@ -1,5 +1,6 @@
 // What waits to be written, and the texts that were written and not answered yet: those stay until the server's
-// echo, a page of history or the person settles them, so that none is lost with the line or the app.
+// echo, a page of history or the person settles them, so that none is lost with the line or the app. So does all
+// else that must arrive.
 import type { Clock } from '../../platform/clock';
 import { log } from '../../platform/log';
 import { confirmedNonce, sendPlace } from '../../vocabulary/chat/pendingRows';
@@ -87,8 +88,8 @@ export class KeptFrames {
 
   /** Takes in what an earlier run of the app has left. */
   restore(saved: readonly OutboxEntry[]): void {
-    const held = new Set(this.entries.flatMap(({ msg }) => confirmedNonce(msg) ?? []));
-    const missing = saved.filter(({ msg }) => !held.has(confirmedNonce(msg) ?? ''));
+    const held = new Set(this.entries.flatMap(({ msg }) => this.keyOf(msg) ?? []));
+    const missing = saved.filter(({ msg }) => !held.has(this.keyOf(msg) ?? ''));
     const all = [...this.entries, ...missing].filter(this.canSettle);
     this.set(all.sort((a, b) => a.queuedAt - b.queuedAt));
     this.dropExpired();
@@ -158,11 +159,20 @@ export class KeptFrames {
     isWaiting(entry) || this.nonceOf(entry.msg) !== undefined;
 
   private nonceOf(frame: Frame): string | undefined {
-    return this.confirmsAll || frame.type === 'dm-send' ? confirmedNonce(frame) : undefined;
+    const isSettled = this.confirmsAll || frame.type === 'dm-send' || this.mustArrive(frame);
+    return isSettled ? this.keyOf(frame) : undefined;
+  }
+
+  private mustArrive = ({ type }: Frame): boolean => this.options.frameSets.mustArrive.has(type);
+
+  /** The nonce of a text, or what else a frame is known by that somebody settles. */
+  private keyOf(frame: Frame): string | undefined {
+    const field = this.options.frameSets.mustArrive.get(frame.type);
+    return field === undefined ? confirmedNonce(frame) : String(frame[field]);
   }
 
   private find(nonce: string): OutboxEntry | undefined {
-    return this.entries.find(({ msg }) => confirmedNonce(msg) === nonce);
+    return this.entries.find(({ msg }) => this.keyOf(msg) === nonce);
   }
 
   private replace(nonce: string, change: (entry: OutboxEntry) => OutboxEntry): void {
@@ -192,7 +202,7 @@ export class KeptFrames {
   }
 
   private dropExpired(): void {
-    const waiting = this.entries.filter(isWaiting);
+    const waiting = this.entries.filter((entry) => isWaiting(entry) && !this.mustArrive(entry.msg));
     this.giveUp(splitExpiredOutbox(waiting, this.options.clock.now()).dropped);
   }
 

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { MAX_FRAME_BYTES } from '../../vocabulary/limits';
+import { gatewaySends, joinFrameSets } from './frameSets';
 import { dedupeOutbox, frameText, requestKey, roomFor, splitExpiredOutbox } from './outbox';
 
 test('the size limit counts bytes, not characters', () => {
@@ -19,13 +20,23 @@ test('entries a day old, from five minutes ahead or without a date leave the out
   });
 });
 
-test('requests and read marks make room first, and what a person wrote last', () => {
-  const types = ['dm-send', 'dm-react', 'dm-read', 'group-edit', 'profile-request', 'group-history-req'];
+test('requests and read marks make room first, what a person wrote or shut out last', () => {
+  const types = [
+    'ai-token-revoke',
+    'block-user',
+    'dm-send',
+    'dm-react',
+    'dm-read',
+    'group-edit',
+    'profile-request',
+    'group-history-req',
+  ];
   const entries = types.map((type) => ({ msg: { type }, queuedAt: 1 }));
-  const sets = { dedupeOnFlush: new Set(['profile-request']) };
-  const gone = (most: number) => roomFor(entries, most, sets).map(({ msg }) => msg.type);
-  expect(gone(6)).toEqual([]);
-  expect(gone(1)).toEqual(['dm-read', 'profile-request', 'group-history-req', 'dm-react', 'dm-send']);
+  const gone = (most: number) =>
+    roomFor(entries, most, joinFrameSets([gatewaySends])).map(({ msg }) => msg.type);
+  expect(gone(8)).toEqual([]);
+  expect(gone(4)).toEqual(['dm-read', 'profile-request', 'group-history-req', 'dm-react']);
+  expect(gone(1).slice(4)).toEqual(['block-user', 'dm-send', 'group-edit']);
 });
 
 test('only requests collapse, whatever the order of their fields', () => {

@@ -76,14 +76,20 @@ export function dedupeOutbox(
 const ASKED = /-(?:req|read)$/;
 const WRITTEN = /-(?:send|edit|create)$/;
 
-/** Those that have to go when there are too many: requests and read marks first, what a person wrote last. */
+/**
+ * Those that have to go when there are too many: requests and read marks first, what a person wrote and what
+ * protects them last.
+ */
 export function roomFor(
   entries: readonly OutboxEntry[],
   most: number,
-  { dedupeOnFlush }: Pick<FrameSets, 'dedupeOnFlush'>,
+  { dedupeOnFlush, protective, mustArrive }: Pick<FrameSets, 'dedupeOnFlush' | 'protective' | 'mustArrive'>,
 ): readonly OutboxEntry[] {
-  const worth = ({ msg: { type } }: OutboxEntry) =>
-    ASKED.test(type) || dedupeOnFlush.has(type) ? 0 : WRITTEN.test(type) ? 2 : 1;
+  const worth = ({ msg: { type } }: OutboxEntry) => {
+    if (mustArrive.has(type)) return 3;
+    if (ASKED.test(type) || dedupeOnFlush.has(type)) return 0;
+    return WRITTEN.test(type) || protective.has(type) ? 2 : 1;
+  };
   const excess = Math.max(entries.length - most, 0);
   return excess === 0 ? [] : [...entries].sort((a, b) => worth(a) - worth(b)).slice(0, excess);
 }

@@ -1,0 +1,223 @@
+import type { Cancel, Clock } from '../../platform/clock';
+import type { AiTokenExpiry } from '../../vocabulary/aiTexts';
+import { pruneWhere, withKey, withMember, withoutKey } from '../../vocabulary/maps';
+import type { Frame, OutboxEntry, SendFrame } from '../contracts';
+import type { GatewayBase } from '../subsystem';
+import type { AiToken, AiTokenReveal, AiTokenSettings } from './records';
+import { aiTokenSettingsOf, sameSettings, type TokenEdit, withEdits } from './tokenEdits';
+
+export const AI_CREATE_TIMEOUT_MS = 8000;
+
+type EditsByToken = ReadonlyMap<string, readonly TokenEdit[]>;
+type TokenIds = ReadonlySet<string>;
+
+export interface TokenState {
+  readonly aiTokens: readonly AiToken[] | null;
+  /** The list came on this connection. An older one may be wrong by now, and nothing may start from it. */
+  readonly aiTokensFresh: boolean;
+  readonly aiTokenCreating: boolean;
+  readonly aiTokenReveal: AiTokenReveal | null;
+  /** A short code for what went wrong with a token. */
+  readonly aiTokenProblem: string | null;
+  /** Changes of limits that are under way, by token. */
+  readonly aiTokenEdits: EditsByToken;
+  /** Tokens with a change that has not arrived. */
+  readonly aiEditsLost: TokenIds;
+  /** Tokens that the person has revoked and the server still lists. */
+  readonly aiRevoking: TokenIds;
+}
+
+export const NO_TOKENS: TokenState = {
+  aiTokens: null,
+  aiTokensFresh: false,
+  aiTokenCreating: false,
+  aiTokenReveal: null,
+  aiTokenProblem: null,
+  aiTokenEdits: new Map(),
+  aiEditsLost: new Set(),
+  aiRevoking: new Set(),
+};
+
+interface OwnTokensOptions extends Pick<GatewayBase, 'sends'> {
+  readonly send: SendFrame;
+  readonly clock: Clock;
+  readonly state: () => TokenState;
+  readonly set: (fields: Partial<TokenState>) => void;
+}
+
+/** These errors are about a token that is being made; all others may be about a change. */
+const OF_CREATION: ReadonlySet<string> = new Set(['invalid-name', 'token-limit']);
+
+const REVOKE = 'ai-token-revoke';
+
+/** The keys by which the person's own AI tools get in: made, limited and taken back. */
+export function createOwnTokens({ send, sends, clock, state, set }: OwnTokensOptions) {
+  let stopCreateTimer: Cancel = () => {};
+  /** Numbers the changes for the life of the app, so that an echo never meets a newer one's number. */
+  let lastSeq = 0;
+  let watched = false;
+  /** Changes that an earlier connection has taken along: the next list tells whether they arrived. */
+  let doubtfulEdits: EditsByToken = new Map();
+  /** The same of revocations, which go out again. */
+  const doubtfulRevocations = new Set<string>();
+
+  const askForList = () => void send({ type: 'ai-token-list-req', watch: true });
+  const tokenOf = (id: string) => state().aiTokens?.find((token) => token.id === id);
+  const setLost = (id: string, isLost: boolean) =>
+    set({ aiEditsLost: withMember(state().aiEditsLost, id, isLost) });
+
+  const settingsBase = (token: AiToken): AiTokenSettings =>
+    withEdits(aiTokenSettingsOf(tokenOf(token.id) ?? token), state().aiTokenEdits.get(token.id));
+
+  function endCreation(fields: Partial<TokenState>): void {
+    stopCreateTimer();
+    set({ aiTokenCreating: false, ...fields });
+  }
+
+  function revoke(tokenId: string): void {
+    if (state().aiRevoking.has(tokenId)) return;
+    set({ aiRevoking: withMember(state().aiRevoking, tokenId, true) });
+    send({ type: REVOKE, tokenId });
+  }
+
+  function sendEdit(id: string, from: AiTokenSettings, to: AiTokenSettings): boolean {
+    const seq = ++lastSeq;
+    const { caps, askFirst, recipients, places } = to;
+    // The whole record each time: the server reads missing recipients as everyone.
+    if (!send({ type: 'ai-token-update', tokenId: id, caps, askFirst, recipients, places, seq }))
+      return false;
+    const edits = state().aiTokenEdits;
+    set({ aiTokenEdits: withKey(edits, id, [...(edits.get(id) ?? []), { seq, from, to }]) });
+    return true;
+  }
+
+  /** What is under way counts no more, and nothing starts anew before the next list. */
+  function doubtEdits(): void {
+    doubtfulEdits = new Map([...doubtfulEdits, ...state().aiTokenEdits]);
+    set({ aiTokenEdits: NO_TOKENS.aiTokenEdits, aiTokensFresh: false });
+  }
+
+  /** Says which changes of the last connection are not in the list. */
+  function judgeDoubtful(): void {
+    for (const [id, edits] of doubtfulEdits) {
+      const token = tokenOf(id);
+      const listed = token && aiTokenSettingsOf(token);
+      if (listed && !sameSettings(listed, withEdits(listed, edits))) setLost(id, true);
+    }
+    doubtfulEdits = new Map();
+  }
+
+  /** Another device changed a token while a change of this one was under way, which takes that back: both shall hold. */
+  function mendEdits(): void {
+    for (const [id, edits] of state().aiTokenEdits) {
+      const token = tokenOf(id);
+      const last = edits.at(-1)?.to;
+      if (!token || !last) continue;
+      const wanted = withEdits(aiTokenSettingsOf(token), edits);
+      if (!sameSettings(wanted, last)) sendEdit(id, last, wanted);
+    }
+  }
+
+  function followRevocations(): void {
+    for (const id of state().aiRevoking) {
+      if (!tokenOf(id)) {
+        doubtfulRevocations.delete(id);
+        sends.settle(id);
+        set({ aiRevoking: withMember(state().aiRevoking, id, false) });
+      } else if (doubtfulRevocations.delete(id)) sends.sendAgain(id);
+    }
+  }
+
+  const actions = {
+    requestAiTokens() {
+      watched = true;
+      askForList();
+    },
+    releaseAiTokens() {
+      watched = false;
+      endCreation({ aiTokenProblem: null, aiTokenReveal: null, aiEditsLost: NO_TOKENS.aiEditsLost });
+    },
+    /** For who only counts them: a new secret has no place to be shown. */
+    refreshAiTokens: askForList,
+    createAiToken: (name: string) => actions.createAiTokenWithExpiry(name, 'never'),
+    createAiTokenWithExpiry(name: string, expiry: AiTokenExpiry, caps?: number) {
+      set({ aiTokenProblem: null, aiTokenReveal: null, aiTokenCreating: true });
+      stopCreateTimer();
+      stopCreateTimer = clock.setTimer(AI_CREATE_TIMEOUT_MS, () =>
+        endCreation({ aiTokenProblem: 'timeout' }),
+      );
+      send({
+        type: 'ai-token-create',
+        name,
+        ...(expiry === 'never' ? {} : { expiry }),
+        ...(caps === undefined ? {} : { caps }),
+      });
+    },
+    clearAiTokenReveal: () => set({ aiTokenReveal: null }),
+    revokeAiToken(tokenId: string) {
+      set({ aiTokenProblem: null });
+      revoke(tokenId);
+    },
+    updateAiToken(tokenId: string, settings: AiTokenSettings) {
+      const token = tokenOf(tokenId);
+      const isSent = token && state().aiTokensFresh && sendEdit(tokenId, settingsBase(token), settings);
+      setLost(tokenId, !isSent);
+    },
+    /** What a change of the token's settings starts from; the list shown may lag behind. */
+    aiSettingsBase: settingsBase,
+  };
+
+  return {
+    actions,
+    onAuthOk() {
+      doubtEdits();
+      if (watched) askForList();
+    },
+    onList(tokens: readonly AiToken[]) {
+      const listed = new Set(tokens.map(({ id }) => id));
+      set({
+        aiTokens: tokens,
+        aiTokensFresh: true,
+        aiTokenEdits: pruneWhere(state().aiTokenEdits, (_, id) => !listed.has(id)),
+      });
+      judgeDoubtful();
+      mendEdits();
+      followRevocations();
+    },
+    onUpdated(tokenId: string, seq: number) {
+      const edits = state().aiTokenEdits;
+      const left = edits.get(tokenId)?.filter((edit) => edit.seq > seq);
+      if (left)
+        set({ aiTokenEdits: left.length > 0 ? withKey(edits, tokenId, left) : withoutKey(edits, tokenId) });
+    },
+    onCreated(token: AiToken, secret: string) {
+      const unread = state().aiTokenReveal;
+      endCreation(watched ? { aiTokenProblem: null, aiTokenReveal: { token, secret } } : {});
+      // Nobody can see that secret any more, so nobody shall be able to use it.
+      if (!watched) revoke(token.id);
+      else if (unread && unread.token.id !== token.id) revoke(unread.token.id);
+    },
+    onError(error: string) {
+      endCreation({ aiTokenProblem: error });
+      if (OF_CREATION.has(error)) return;
+      doubtEdits();
+      askForList();
+    },
+    /** Given at each sign-in: the revocations that no list has confirmed yet. */
+    restoreOutbox(entries: readonly OutboxEntry[]) {
+      const revocations = entries.filter(({ msg }) => msg.type === REVOKE);
+      for (const { msg, writtenAt } of revocations) {
+        const id = String((msg as Frame).tokenId);
+        set({ aiRevoking: withMember(state().aiRevoking, id, true) });
+        if (writtenAt !== undefined) doubtfulRevocations.add(id);
+      }
+      if (revocations.length > 0) askForList();
+    },
+    reset() {
+      stopCreateTimer();
+      watched = false;
+      doubtfulEdits = new Map();
+      doubtfulRevocations.clear();
+    },
+  };
+}
