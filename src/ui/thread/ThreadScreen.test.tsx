@@ -64,11 +64,16 @@ test('a quote leads to its message, loaded or still to come, and says when it ne
   await expect.element(page.getByText('There it was')).toBeInViewport();
 });
 
-test('opens at the message that a search found', async () => {
-  const messages = sampleMessages(0, 300).with(120, sampleMessage(120, { body: 'The needle' }));
+test.each([
+  [300, 120],
+  [60, 40],
+  [60, 1],
+])('of %i messages, opens at number %i that a search found', async (count, at) => {
+  const messages = sampleMessages(0, count).with(at, sampleMessage(at, { body: 'The needle' }));
   const clearLanding = vi.fn();
-  await open({ history: { messages, landOnId: 'm120', clearLanding } });
+  await open({ history: { messages, landOnId: `m${at}`, clearLanding, hasMoreNewer: true } });
   expect(clearLanding).toHaveBeenCalledTimes(1);
+  await expect.element(page.getByText('The needle')).toBeInViewport();
   await pause(400);
   await expect.element(page.getByText('The needle')).toBeInViewport();
 });

@@ -48,7 +48,7 @@ export const SearchHitRow = memo(function SearchHitRow({
   return (
     <Pressable
       role="button"
-      aria-label={closed ? `${spoken} — can't open, this conversation isn't loaded yet` : spoken}
+      aria-label={closed ? `${spoken} — can't open, this conversation isn't among yours` : spoken}
       aria-disabled={closed}
       disabled={closed}
       onPress={() => tag !== null && onOpen(hit, tag)}
@@ -63,7 +63,7 @@ export const SearchHitRow = memo(function SearchHitRow({
         {match !== '' && <Text style={styles.match}>{oneLine(match)}</Text>}
         {oneLine(after)}
       </Text>
-      {closed && <Text style={styles.closed}>Can't open — not loaded yet</Text>}
+      {closed && <Text style={styles.closed}>Can't open — not among your conversations</Text>}
     </Pressable>
   );
 });

@@ -38,7 +38,7 @@ test('the first search goes out at once, later ones when the typing pauses', asy
       { ...hit, conv: 'chan:x', messageId: '2' },
     ],
   });
-  await expect.element(page.getByText("Can't open — not loaded yet")).toBeVisible();
+  await expect.element(page.getByText("Can't open — not among your conversations")).toBeVisible();
   await expect
     .element(page.getByRole('button', { name: /^You in Channel: The boat — can't/ }))
     .toBeDisabled();

@@ -60,10 +60,10 @@ test('hits stand under their conversations, named as well as they are known', ()
     ['Ann', 'dm:ann', 'Ann,You'],
     ['Ben', 'group:g', 'Ben'],
     ['Harbour › general', 'channel:c:x', 'Cat'],
-    ['Harbour › channel', 'channel:c:y', 'Someone'],
+    ['Harbour › channel', null, 'Someone'],
     ['Channel', null, 'Someone'],
-    ['Direct message', 'dm:gone', 'Someone'],
-    ['Group', 'group:gone', 'Bot'],
+    ['Direct message', null, 'Someone'],
+    ['Group', null, 'Bot'],
   ]);
   expect(
     searchRows(groups)

@@ -52,17 +52,25 @@ export const idOf = (ref: string) => ref.slice(ref.indexOf(':') + 1);
 const friendName = (names: SearchNames, userId: string) =>
   names.friends.find((friend) => friend.userId === userId)?.displayName;
 
-function placeOf({ conv, communityId }: SearchHit, names: SearchNames): Pick<HitGroup, 'kind' | 'label'> {
+type Place = Pick<HitGroup, 'kind' | 'label'> & {
+  /** The account has the conversation. */
+  readonly isHeld: boolean;
+};
+
+function placeOf({ conv, communityId }: SearchHit, names: SearchNames): Place {
   const id = idOf(conv);
-  if (conv.startsWith('dm:')) return { kind: 'dm', label: friendName(names, id) ?? 'Direct message' };
+  if (conv.startsWith('dm:')) {
+    const name = friendName(names, id);
+    return { kind: 'dm', label: name ?? 'Direct message', isHeld: name !== undefined };
+  }
   if (conv.startsWith('group:')) {
     const group = names.groups.get(id);
-    return { kind: 'group', label: group ? groupLabel(group, names.selfId) : 'Group' };
+    return { kind: 'group', label: group ? groupLabel(group, names.selfId) : 'Group', isHeld: !!group };
   }
   const community = names.communities.get(communityId ?? '');
-  if (!community) return { kind: 'channel', label: 'Channel' };
-  const channel = community.channels.find((known) => known.id === id)?.name ?? 'channel';
-  return { kind: 'channel', label: `${community.name} › ${channel}` };
+  if (!community) return { kind: 'channel', label: 'Channel', isHeld: false };
+  const channel = community.channels.find((known) => known.id === id);
+  return { kind: 'channel', label: `${community.name} › ${channel?.name ?? 'channel'}`, isHeld: !!channel };
 }
 
 export function groupSearchHits(hits: readonly SearchHit[], names: SearchNames): HitGroup[] {
@@ -74,10 +82,12 @@ export function groupSearchHits(hits: readonly SearchHit[], names: SearchNames):
       group.hits.push(hit);
       continue;
     }
+    const { kind, label, isHeld } = placeOf(hit, names);
     groups.set(conv, {
       key: conv,
-      ...placeOf(hit, names),
-      tag: searchHitTag(conv, communityId ?? null),
+      kind,
+      label,
+      tag: isHeld ? searchHitTag(conv, communityId ?? null) : null,
       ...(communityId ? { communityId } : {}),
       hits: [hit],
     });

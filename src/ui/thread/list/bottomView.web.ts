@@ -43,6 +43,8 @@ export class BottomView<Row> {
   /** A row to bring to the middle as soon as it is drawn. */
   private target: string | null = null;
   private isMoving = false;
+  /** These very rows have been before the person's eyes. */
+  private isShown = false;
   /** Where more rows were last asked for. */
   private askedFor: string | null = null;
 
@@ -58,6 +60,7 @@ export class BottomView<Row> {
       const before = this.rows;
       this.rows = rows;
       this.keyOf = keyOf;
+      this.isShown = false;
       this.span = this.atEnd ? this.spanAtEnd(before) : this.spanAfter(before);
       this.height = this.likelyHeight();
     }
@@ -134,11 +137,19 @@ export class BottomView<Row> {
     const index = this.rows.findIndex((row) => this.keyOf(row) === key);
     if (index < 0) return false;
     const item = this.items.get(key);
-    if (item) {
+    if (item && this.isShown) {
+      // From here on the row is what holds the list, rather than its end.
+      this.atEnd = false;
+      this.anchor = { key, top: this.topOf(item) };
+      this.anchoredAt = this.view.current?.scrollTop ?? 0;
       item.scrollIntoView({ block: 'center', behavior: reduceMotion() ? 'instant' : 'smooth' });
       return true;
     }
     this.target = key;
+    if (item) {
+      this.settle();
+      return true;
+    }
     const below = this.heightOf(0, index);
     this.span = this.spanAround(below - AHEAD, below + AHEAD, { from: index, to: index + 1, below });
     this.height = this.likelyHeight();
@@ -204,6 +215,7 @@ export class BottomView<Row> {
       const size = borderBoxSize[0]?.blockSize;
       if (key !== undefined && size !== undefined && target.isConnected) this.sizes.set(key, size);
     }
+    this.isShown = true;
     this.settle();
     if (this.fill()) this.redraw();
   }
