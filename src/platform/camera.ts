@@ -1,3 +1,5 @@
+import { log } from './log';
+import { type PermissionStanding, permissions } from './permissions';
 import { pictures, type Size } from './pictures';
 
 export type Lens = 'back' | 'front';
@@ -22,8 +24,9 @@ export interface Camera {
   readonly stream: MediaStream;
   takePicture(): Promise<Size & { readonly picture: Blob }>;
   record(options: RecordOptions): Promise<Recording>;
-  /** False where there is no lamp beside the lens. */
-  light(on: boolean): Promise<boolean>;
+  /** There is a lamp beside the lens. */
+  readonly hasLight: boolean;
+  light(on: boolean): void;
   /** The system took the camera away, or it was unplugged. */
   onLost(listener: () => void): () => void;
   /** Ends a recording as well. */
@@ -97,17 +100,28 @@ export async function openCamera(lens: Lens): Promise<Camera> {
       return { picture, ...(await pictures.sizeOf(picture)) };
     },
     record: (options) => record(stream, options),
-    async light(on) {
-      const advanced = [{ torch: on } as MediaTrackConstraintSet];
-      return track.applyConstraints({ advanced }).then(
-        () => (track.getSettings() as { torch?: boolean }).torch === on,
-        () => false,
-      );
-    },
+    hasLight: (track.getCapabilities() as { torch?: boolean }).torch === true,
+    light: (on) =>
+      void track
+        .applyConstraints({ advanced: [{ torch: on } as MediaTrackConstraintSet] })
+        .catch((error) => log.warn('[camera] the light can’t be switched', error)),
     onLost(listener) {
       track.addEventListener('ended', listener);
       return () => track.removeEventListener('ended', listener);
     },
     close: () => endTracks(stream),
   };
+}
+
+/** "missing" and "busy" are faults of the camera itself. */
+export type CameraFault = Extract<PermissionStanding, 'askable' | 'blocked'> | 'missing' | 'busy';
+
+/** Why the camera could not be opened. */
+export async function cameraFault(error: unknown): Promise<CameraFault> {
+  // Missing on plain http, where nobody can grant it either.
+  if (!navigator.mediaDevices) return 'blocked';
+  const name = error instanceof DOMException ? error.name : '';
+  if (name === 'NotFoundError') return 'missing';
+  if (name !== 'NotAllowedError') return 'busy';
+  return (await permissions.standing('CAMERA')) === 'blocked' ? 'blocked' : 'askable';
 }

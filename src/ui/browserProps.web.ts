@@ -54,6 +54,9 @@ export function pressOnEnter(press: () => void): object {
   };
 }
 
+/** Told of the finger as it comes down: a quick tap is no press at all where there is no `onPress`. */
+export const pressedAtOnce: object = { delayPressIn: 0 };
+
 /** The right mouse button and the menu key do what a long press does; on selected text the menu is the browser's. */
 export function pressOnMenuKey(press: (() => void) | undefined): object {
   if (!press) return {};

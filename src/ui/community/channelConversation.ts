@@ -105,6 +105,9 @@ export function channelConversation(given: Readable<ChannelSurroundings>): Conve
       get canPost() {
         return may(PERM.POST, true);
       },
+      get canAttach() {
+        return may(PERM.ATTACH_FILES, true);
+      },
       get placeholder() {
         return `Message #${name()}`;
       },

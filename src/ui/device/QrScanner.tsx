@@ -5,7 +5,8 @@ import { useBackLayer } from '../overlays/backLayers';
 import { useSafeInsets } from '../safeArea';
 import { Text } from '../Text';
 import { colors, radius, space, touch, typeScale } from '../theme';
-import { type CameraAccess, QrCamera, useCameraAccess } from './qrCamera';
+import { QrCamera } from './qrCamera';
+import { type CameraAccess, useCameraAccess } from './useCameraAccess';
 
 export type QrScannerCopy = {
   readonly title: string;

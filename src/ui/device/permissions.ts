@@ -12,7 +12,7 @@ export const ANDROID_CAMERA: DevicePermission = 'CAMERA';
 const BLUETOOTH_ASKS_FROM = 31;
 
 export type PermissionSources = {
-  readonly permissions: Permissions;
+  readonly permissions: Pick<Permissions, 'check' | 'request'>;
   readonly notifications: Pick<Notifications, 'permission' | 'requestPermission'>;
   readonly device: Pick<Device, 'androidApiLevel'>;
 };

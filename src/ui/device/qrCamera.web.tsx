@@ -1,11 +1,8 @@
-import { useCallback, useEffect, useRef, useState } from 'react';
+import { useEffect, useRef } from 'react';
 import { type Camera, openCamera } from '../../platform/camera';
 import { systemClock } from '../../platform/clock';
 import { log } from '../../platform/log';
 import { useLatest } from '../../state/hooks/useLatest';
-
-/** "blocked": the system no longer asks. "missing" and "busy" are the camera's own faults. */
-export type CameraAccess = 'unknown' | 'granted' | 'askable' | 'blocked' | 'missing' | 'busy';
 
 const READ_EVERY_MS = 150;
 /** Codes on screens and paper are found at this width, at a fraction of the work of a full picture. */
@@ -32,55 +29,6 @@ async function createReader(): Promise<ReadCode> {
     const pixels = canvas.getContext('2d')?.getImageData(0, 0, width, height).data;
     return (pixels && decode(pixels, width, height, { inversionAttempts: 'attemptBoth' })?.data) || undefined;
   };
-}
-
-const STATES = { granted: 'granted', prompt: 'askable', denied: 'blocked' } as const;
-
-/** Null where the browser does not tell. */
-async function permissionStatus(): Promise<PermissionStatus | null> {
-  try {
-    return await navigator.permissions.query({ name: 'camera' as PermissionName });
-  } catch {
-    return null;
-  }
-}
-
-async function accessAfter(error: unknown): Promise<CameraAccess> {
-  // Missing on plain http, where nobody can grant it either.
-  if (!navigator.mediaDevices) return 'blocked';
-  const name = error instanceof DOMException ? error.name : '';
-  if (name === 'NotFoundError') return 'missing';
-  if (name !== 'NotAllowedError') return 'busy';
-  return (await permissionStatus())?.state === 'denied' ? 'blocked' : 'askable';
-}
-
-export function useCameraAccess() {
-  const [access, setAccess] = useState<CameraAccess>('unknown');
-  useEffect(() => {
-    let end: (() => void) | null = () => {};
-    permissionStatus().then((status) => {
-      if (!end) return;
-      const follow = () => setAccess(status ? STATES[status.state] : 'askable');
-      follow();
-      status?.addEventListener('change', follow);
-      end = () => status?.removeEventListener('change', follow);
-    });
-    return () => {
-      end?.();
-      end = null;
-    };
-  }, []);
-  const fail = useCallback(async (error: unknown) => setAccess(await accessAfter(error)), []);
-  /** Tries the camera, which has the browser ask where that is still open. */
-  const request = useCallback(async () => {
-    try {
-      (await openCamera('back')).close();
-      setAccess('granted');
-    } catch (error) {
-      await fail(error);
-    }
-  }, [fail]);
-  return { access, request, fail };
 }
 
 interface QrCameraProps {

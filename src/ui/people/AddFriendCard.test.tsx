@@ -9,8 +9,10 @@ import { FriendQr } from './FriendQr';
 
 /** What the scanner will see; a test of its own covers the camera. */
 const camera = vi.hoisted(() => ({ code: '' }));
-vi.mock('../device/qrCamera', () => ({
+vi.mock('../device/useCameraAccess', () => ({
   useCameraAccess: () => ({ access: 'granted', request: () => {}, fail: () => {} }),
+}));
+vi.mock('../device/qrCamera', () => ({
   QrCamera: ({ onCode }: { onCode: (text: string) => void }) => (
     <button type="button" aria-label="shutter" style={{ padding: 20 }} onClick={() => onCode(camera.code)} />
   ),

@@ -49,7 +49,7 @@ export function ThreadResets() {
   useEffect(() => {
     if (canPost) return;
     composer.current?.cancelEdit();
-    patch(state, { replyTarget: null });
+    patch(state, { replyTarget: null, attachOpen: false, camera: null });
     closeComposerPanels(thread);
     systemKeyboard.dismiss();
   }, [thread, state, composer, canPost]);

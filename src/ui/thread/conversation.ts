@@ -5,6 +5,8 @@ import type { LongTextApi } from '../../gateway/chats/longTextSync';
 import type { PrivateReply } from '../../gateway/chats/privateReplies';
 import type { MediaClient } from '../../media/client/mediaClient';
 import type { MediaOffers } from '../../media/client/offers';
+import type { LateSending } from '../../media/send/lateSending';
+import type { RunningSends } from '../../media/send/runningSends';
 import type { DirectSyncApi, MediaSyncApi } from '../../media/types';
 import type { FileHosts } from '../../media/viewer/shownFile';
 import type { PictureHosts } from '../../media/viewer/shownPicture';
@@ -109,6 +111,8 @@ export interface ConversationPeople {
 /** What the composer offers. */
 export interface ConversationWriting {
   readonly canPost: boolean;
+  /** Messages may take pictures, videos and files along, where the server takes them at all. */
+  readonly canAttach: boolean;
   readonly placeholder: string;
   /** The longest text that goes out as one message. */
   readonly textCap: number;
@@ -197,6 +201,10 @@ export interface ConversationMedia extends FileHosts, Omit<PictureHosts, 'canReq
   readonly client: MediaClient;
   readonly sync: MediaSyncApi;
   readonly direct: DirectSyncApi;
+  /** The messages with media that are on their way. */
+  readonly sends: Pick<RunningSends, 'byKey' | 'stop'>;
+  /** What it takes to pick and send them. */
+  readonly sending: Pick<LateSending, 'get'>;
   /** What the server lets people do with them now. */
   offers(): MediaOffers;
 }

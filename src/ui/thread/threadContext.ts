@@ -4,6 +4,7 @@ import { createContext, type RefObject, useContext, useRef } from 'react';
 import { useStore } from '../../state/hooks/useStore';
 import { createStore, patch, type Store } from '../../state/store';
 import { type DraftKey, draftKeyFor } from '../../state/stores/drafts';
+import type { Mention } from '../../vocabulary/chat/messages';
 import type { Attachment } from '../../vocabulary/files/media';
 import type { EditState, SentEdit } from './composer/editRules';
 import type { EmojiDrawerState } from './composer/emojiDrawer';
@@ -18,6 +19,10 @@ interface ThreadState {
   readonly sentEdits: ReadonlyMap<string, SentEdit>;
   readonly drawer: EmojiDrawerState;
   readonly formatOpen: boolean;
+  /** The ways to attach something are shown. */
+  readonly attachOpen: boolean;
+  /** What stood in the composer when the camera was opened over it; null while it is closed. */
+  readonly camera: { readonly text: string; readonly picked: readonly Mention[] } | null;
   /** The message whose actions are open. */
   readonly actionTarget: ThreadMessage | null;
   /** The messages picked for copying; null while nothing is being picked, never empty. */
@@ -86,6 +91,8 @@ export const createThread = (conversation: Conversation): Thread => ({
     sentEdits: new Map(),
     drawer: 'off',
     formatOpen: false,
+    attachOpen: false,
+    camera: null,
     actionTarget: null,
     selection: null,
     revealed: NOTHING,
@@ -141,6 +148,8 @@ export const closeComposerPanels = ({ state }: Thread): void =>
 /** Whether something lies over the composer, so that it must not take the keyboard. */
 export const coversComposer = (state: ThreadState): boolean =>
   state.drawer !== 'off' ||
+  state.attachOpen ||
+  state.camera !== null ||
   state.actionTarget !== null ||
   state.pinsOpen ||
   state.galleryOpen ||

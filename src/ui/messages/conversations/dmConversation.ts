@@ -135,6 +135,7 @@ export function dmConversation(given: Readable<DmSurroundings>): Conversation {
     },
     writing: {
       canPost: true,
+      canAttach: true,
       get placeholder() {
         return `Message ${name()}`;
       },

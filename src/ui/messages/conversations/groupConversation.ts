@@ -66,6 +66,7 @@ export function groupConversation(given: Readable<GroupSurroundings>): Conversat
     people,
     writing: {
       canPost: true,
+      canAttach: true,
       get placeholder() {
         return `Message ${title()}`;
       },

@@ -2,19 +2,22 @@ import { memo, useEffect, useMemo, useState } from 'react';
 import { StyleSheet, TextInput, View } from 'react-native';
 import { announce } from '../../../platform/announce';
 import { useStore } from '../../../state/hooks/useStore';
+import { patch } from '../../../state/store';
 import { type TextBudget, textBudget, textCounterLabel, textOverReason } from '../../../vocabulary/text';
 import { growsWithText, keepsFieldFocus } from '../../browserProps';
 import { IconButton } from '../../controls/IconButton';
 import { EmojiSearchStrip } from '../../emoji/picker/EmojiSearchStrip';
 import { Text } from '../../Text';
 import { colors, radius, space, typeScale } from '../../theme';
+import { AttachArea, type Attaching, useAttaching } from '../attach/AttachArea';
+import { paperclipBehaviour, paperclipLabel, sendPlan, trailingTool } from '../attach/attachRules';
 import type { MentionCandidate } from '../threadAuthors';
 import { useConversation, useConversationFields, useThread, useThreadState } from '../threadContext';
 import { EditBanner, ReplyBanner } from './bars/ComposerBanner';
 import { FormatBar } from './bars/FormatBar';
 import { MentionBar } from './bars/MentionBar';
 import { SlashBar } from './bars/SlashBar';
-import { EmojiTool, FileTool, FormatTool, TOOL } from './ComposerTools';
+import { AttachTool, CameraTool, EmojiTool, FormatTool, TOOL } from './ComposerTools';
 import type { ComposerModel, ComposerState } from './composerModel';
 import { canSaveEdit } from './editRules';
 import { fieldKeys } from './fieldKeys';
@@ -40,14 +43,13 @@ export const Composer = memo(function Composer() {
 
 function OpenComposer({ model }: { readonly model: ComposerModel }) {
   const { conversation } = useThread();
-  const { slash, textCap, placeholder, mentionCandidates, resolveAuthor, sendsFiles } = useConversationFields(
-    ({ writing, people, files }) => ({
+  const { slash, textCap, placeholder, mentionCandidates, resolveAuthor } = useConversationFields(
+    ({ writing, people }) => ({
       slash: writing.slash,
       textCap: writing.textCap,
       placeholder: writing.placeholder,
       mentionCandidates: writing.mentionCandidates,
       resolveAuthor: people.resolveAuthor,
-      sendsFiles: files !== undefined,
     }),
   );
   const composer = useStore(model.store);
@@ -64,12 +66,20 @@ function OpenComposer({ model }: { readonly model: ComposerModel }) {
 
   const budget = textBudget(composer.text, textCap);
   const isOver = budget.over > 0;
+  const attaching = useAttaching(model);
+  const attached = useStore(model.attachments.store, ({ tray }) => tray.length);
+  const { isPicking: picking, isUploading: uploading } = attaching;
+  const { attachable, videos } = attaching.means;
+  const canSend = edit
+    ? canSaveEdit(edit, composer.text)
+    : sendPlan({ text: composer.text, attached, picking, uploading }) !== 'none';
   useEffect(() => {
     if (isOver) announce('Message too long. Shorten it to send.');
   }, [isOver]);
 
   return (
     <View>
+      <AttachArea model={model} attaching={attaching} />
       {replyTarget && !edit && (
         <ReplyBanner target={replyTarget} resolveAuthor={resolveAuthor} onClose={model.cancelReply} />
       )}
@@ -118,8 +128,16 @@ function OpenComposer({ model }: { readonly model: ComposerModel }) {
               Tab: () => model.complete(matches, view),
             })}
           />
-          {!edit && sendsFiles && <FileTool onPress={() => conversation.files?.onSend()} />}
-          <FormatTool isOpen={formatOpen} onPress={model.toggleFormat} />
+          {!edit && <AttachButton attaching={attaching} />}
+          {!edit && trailingTool({ fmtOpen: formatOpen, attachable, draft: composer.text }) === 'camera' ? (
+            <CameraTool
+              label={videos ? 'Take a photo or video' : 'Take a photo'}
+              disabled={attaching.disabled}
+              onPress={model.openCamera}
+            />
+          ) : (
+            <FormatTool isOpen={formatOpen} onPress={model.toggleFormat} />
+          )}
         </View>
         <View {...keepsFieldFocus}>
           <IconButton
@@ -127,7 +145,7 @@ function OpenComposer({ model }: { readonly model: ComposerModel }) {
             variant="accent"
             size={TOOL}
             glyphSize={20}
-            disabled={isOver || (edit ? !canSaveEdit(edit, composer.text) : composer.text.trim() === '')}
+            disabled={isOver || !canSend}
             accessibilityLabel={edit ? 'Save changes' : 'Send'}
             accessibilityHint={textOverReason(budget)}
             testID="composer-send"
@@ -137,6 +155,22 @@ function OpenComposer({ model }: { readonly model: ComposerModel }) {
       </View>
       {drawer === 'search' && <EmojiSearchStrip onPick={model.insertEmoji} onBack={model.browseEmoji} />}
     </View>
+  );
+}
+
+/** Opens the one way to attach something, or lets the person choose among several. */
+function AttachButton({ attaching }: { readonly attaching: Attaching }) {
+  const { state } = useThread();
+  const { actions, means, disabled, run } = attaching;
+  const [only] = actions;
+  if (!only) return null;
+  const isDirect = paperclipBehaviour(actions) === 'direct';
+  return (
+    <AttachTool
+      label={paperclipLabel(actions, means.videos)}
+      disabled={disabled && !actions.some(({ fileMode }) => fileMode === 'transfer')}
+      onPress={() => (isDirect ? run(only) : patch(state, { attachOpen: true }))}
+    />
   );
 }
 

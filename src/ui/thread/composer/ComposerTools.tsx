@@ -36,14 +36,32 @@ export function EmojiTool({
   );
 }
 
-/** Hands a file over to the other person; it is no attachment of the message. */
-export const FileTool = ({ onPress }: { readonly onPress: () => void }) => (
+interface MediaToolProps {
+  readonly label: string;
+  readonly disabled: boolean;
+  readonly onPress: () => void;
+}
+
+export const AttachTool = ({ label, disabled, onPress }: MediaToolProps) => (
   <IconButton
     name="paperclip"
     variant="plain"
     size={TOOL}
-    accessibilityLabel="Send a file"
+    disabled={disabled}
+    accessibilityLabel={label}
     testID="composer-attach"
+    onPress={onPress}
+  />
+);
+
+export const CameraTool = ({ label, disabled, onPress }: MediaToolProps) => (
+  <IconButton
+    name="camera"
+    variant="plain"
+    size={TOOL}
+    disabled={disabled}
+    accessibilityLabel={label}
+    testID="composer-camera"
     onPress={onPress}
   />
 );

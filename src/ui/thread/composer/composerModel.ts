@@ -1,17 +1,22 @@
 // What stands in a thread's composer, and all that can be done with it. One lives as long as its thread is open.
 
 import type { TextInput } from 'react-native';
+import type { MediaSendOutcome } from '../../../media/send/mediaSends';
+import type { Picked } from '../../../media/send/picks';
 import { announce } from '../../../platform/announce';
 import { type Clock, systemClock } from '../../../platform/clock';
 import { createStore, patch } from '../../../state/store';
-import { type ComposerDraft, draftOnClose } from '../../../state/stores/drafts';
+import { draftOnClose } from '../../../state/stores/drafts';
 import type { CommandArg } from '../../../vocabulary/chat/botCommands';
 import type { Mention } from '../../../vocabulary/chat/messages';
 import { withKey, withoutKey } from '../../../vocabulary/maps';
 import { bumpEmojiRecent } from '../../emoji/picker/emojiStore';
 import { systemKeyboard } from '../../keyboard/systemKeyboard';
+import { Attachments, type MediaDraft } from '../attach/attachments';
+import { cameraScreen } from '../attach/cameraScreen';
 import { type FormatId, MARKUP_ACTIONS } from '../body/markupActions';
 import type { ThreadMessage } from '../conversation';
+import { isGoneFromWindow } from '../list/loadedWindow';
 import { fullTextOf } from '../sheets/messageCopy';
 import type { MentionCandidate } from '../threadAuthors';
 import type { ComposerPort, Thread } from '../threadContext';
@@ -24,6 +29,7 @@ import {
   nextEdit,
   reviewEdits,
   saveEdit,
+  swapText,
   takeBack,
   takeFullText,
 } from './editRules';
@@ -40,7 +46,7 @@ import {
   slashApplyChoice,
   slashPickText,
 } from './slashCommands';
-import { type ComposerText, sendOptions, submitOf } from './submitRules';
+import { type ComposerText, isReadyCaption, sendOptions, submitOf } from './submitRules';
 import { TypingFlag } from './typingFlag';
 
 export interface ComposerState extends ComposerText {
@@ -67,6 +73,7 @@ export class ComposerModel implements ComposerPort {
     dismissedAt: null,
     tried: false,
   });
+  readonly attachments: Attachments;
   /** The text field, while it is drawn. */
   readonly field: { current: TextInput | null } = { current: null };
   private readonly typing: TypingFlag;
@@ -75,6 +82,7 @@ export class ComposerModel implements ComposerPort {
     private readonly thread: Thread,
     private readonly clock: Clock = systemClock,
   ) {
+    this.attachments = new Attachments(thread);
     this.typing = new TypingFlag((isTyping) => thread.conversation.writing.sendTyping(isTyping), clock);
   }
 
@@ -231,7 +239,7 @@ export class ComposerModel implements ComposerPort {
         hasMore: history.hasMore,
         hasMoreNewer: history.hasMoreNewer,
         rejections,
-        isFree: writing.canPost && !this.thread.state.get().replyTarget,
+        isFree: writing.canPost && !this.thread.state.get().replyTarget && !this.attachments.isHolding(),
       });
       ({ heard, says, sends } = review);
       return review.now;
@@ -255,7 +263,12 @@ export class ComposerModel implements ComposerPort {
 
   send = (): void => {
     const { state, conversation } = this.thread;
-    const submit = submitOf(this.store.get(), state.get().edit, conversation.writing);
+    const submit = submitOf(
+      this.store.get(),
+      state.get().edit,
+      conversation.writing,
+      this.attachments.situation(),
+    );
     switch (submit.kind) {
       case 'refused':
         patch(this.store, { tried: true });
@@ -272,7 +285,46 @@ export class ComposerModel implements ComposerPort {
       case 'text':
         this.post();
         break;
+      case 'media':
+        this.postMedia();
+        break;
     }
+  };
+
+  // The camera.
+
+  openCamera = async (): Promise<void> => {
+    const { attachments } = this;
+    if (attachments.isBusy()) return;
+    const [sending] = await Promise.all([attachments.load(), cameraScreen.load()]);
+    if (!sending || !cameraScreen.get().code) {
+      attachments.sayNotReady();
+      return;
+    }
+    const { text, picked } = this.store.get();
+    patch(this.thread.state, { camera: { text, picked } });
+  };
+
+  closeCamera = (): void => patch(this.thread.state, { camera: null });
+
+  /**
+   * A picture taken for its own sake goes out at once, with a caption of its own; any other joins the message that is
+   * being written.
+   */
+  takeCapture = (capture: Picked, caption: string): void => {
+    const { attachments, thread } = this;
+    const { camera, replyTarget } = thread.state.get();
+    if (!camera) return;
+    this.closeCamera();
+    const { text: taken, picked } = camera;
+    const isAlone =
+      !replyTarget && !attachments.isHolding() && isReadyCaption(caption, thread.conversation.writing);
+    const extras = sendOptions(caption, picked, null);
+    const sent = isAlone && attachments.sendCapture({ text: caption, picked, extras }, capture);
+    // The field no longer holds what the camera took over, whatever becomes of the picture.
+    this.compose((now) => swapText(now, taken, sent ? '' : caption));
+    if (sent) thread.list.current?.scrollToNewest();
+    else void attachments.add(capture);
   };
 
   stopTyping = (): void => this.typing.stop();
@@ -280,13 +332,17 @@ export class ComposerModel implements ComposerPort {
   // What outlives the thread.
 
   /** Takes a stored draft, or what a send could not deliver. */
-  receive = (draft: ComposerDraft): void => this.compose((now) => takeBack(now, draft));
+  receive = (draft: MediaDraft): void => {
+    this.compose((now) => takeBack(now, draft));
+    this.attachments.receive(draft);
+  };
 
-  draft(): ComposerDraft {
+  draft(): MediaDraft {
     const { text, picked } = this.store.get();
     const editing = this.thread.state.get().edit;
-    const kept = draftOnClose({ text, picked, tray: [], editing });
-    return { ...kept, retention: null, uploadError: null, uploadRefusal: null };
+    const { tray, retention } = this.attachments.draft();
+    const kept = draftOnClose({ text, picked, tray, editing });
+    return { ...kept, retention, uploadError: null, uploadRefusal: null };
   }
 
   /** After the sheet that led here, which gives the focus back as it closes. */
@@ -367,6 +423,30 @@ export class ComposerModel implements ComposerPort {
     this.clear();
     this.cancelReply();
     conversation.writing.send(text.trim(), options);
+  }
+
+  private postMedia(): void {
+    const { state, list } = this.thread;
+    const { text, picked } = this.store.get();
+    const { replyTarget } = state.get();
+    const extras = sendOptions(text, picked, replyTarget);
+    const sent = this.attachments.send({ text, picked, extras });
+    if (!sent) return;
+    list.current?.scrollToNewest();
+    this.clear();
+    this.cancelReply();
+    if (replyTarget) void this.keepReply(sent, replyTarget);
+  }
+
+  /** What comes back unsent answers the same message as before. */
+  private async keepReply(sent: Promise<MediaSendOutcome>, replyTarget: ThreadMessage): Promise<void> {
+    const { kind } = await sent;
+    const { state, conversation } = this.thread;
+    const now = state.get();
+    const isFree = !now.replyTarget && !now.edit && conversation.writing.canPost;
+    if (kind !== 'sent' && isFree && !isGoneFromWindow(replyTarget, conversation.history)) {
+      patch(state, { replyTarget });
+    }
   }
 
   private fullText(messageId: string, text: string | null): FullText | null {

@@ -119,6 +119,15 @@ export function takeBack(
   return { ...now, edit: { ...edit, prevDraft, prevPicked: joinPicks(edit.prevPicked, picked) } };
 }
 
+/** Puts a text in the place of one that was taken out of the composer to be gone on with elsewhere. */
+export function swapText(now: Composing, taken: string, text: string): Composing {
+  const swap = (held: string) => (held === taken ? text : joinCaption(held, text));
+  const { edit } = now;
+  return edit
+    ? { ...now, edit: { ...edit, prevDraft: swap(edit.prevDraft) } }
+    : { ...now, text: swap(now.text) };
+}
+
 /** Somebody else's newer edit confirms nothing: the message has to carry the saved text. */
 function isStored({ text, base }: SentEdit, message: ThreadMessage | undefined): boolean {
   if (!message || (message.editedAt ?? 0) <= base) return false;

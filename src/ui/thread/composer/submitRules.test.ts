@@ -24,6 +24,8 @@ const composerOf = (text: string, more: Partial<ComposerText> = {}): ComposerTex
   ...more,
 });
 
+const NO_MEDIA = { attached: 0, picking: false, uploading: false };
+
 test.each<[string, Submit['kind'], Partial<ComposerText>?, EditState?]>([
   ['hello', 'text'],
   [' \n', 'none'],
@@ -44,7 +46,7 @@ test.each<[string, Submit['kind'], Partial<ComposerText>?, EditState?]>([
   ['x'.repeat(31), 'none', {}, edit],
 ])('sending %j is %s', (text, kind, more, editing) => {
   const composer = composerOf(text, more);
-  expect(submitOf(composer, editing ?? null, { slash, textCap: 30 }).kind).toBe(kind);
+  expect(submitOf(composer, editing ?? null, { slash, textCap: 30 }, NO_MEDIA).kind).toBe(kind);
 });
 
 test('a text goes with its reply and with the people whose names it still holds', () => {

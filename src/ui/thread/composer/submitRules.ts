@@ -2,6 +2,7 @@
 import type { CommandArg } from '../../../vocabulary/chat/botCommands';
 import type { Mention, SendExtras } from '../../../vocabulary/chat/messages';
 import { textBudget } from '../../../vocabulary/text';
+import { type SendSituation, sendPlan } from '../attach/attachRules';
 import type { ConversationWriting, ThreadMessage } from '../conversation';
 import { canSaveEdit, type EditState } from './editRules';
 import type { TextSpan } from './fieldText';
@@ -37,7 +38,7 @@ export function commandView(
 }
 
 export type Submit =
-  | { readonly kind: 'none' | 'save' | 'text' }
+  | { readonly kind: 'none' | 'save' | 'text' | 'media' }
   /** The command's options don't allow it yet. */
   | { readonly kind: 'refused' }
   | { readonly kind: 'invoke'; readonly entry: SlashEntry; readonly args: readonly CommandArg[] }
@@ -47,6 +48,7 @@ export function submitOf(
   composer: ComposerText,
   edit: EditState | null,
   { slash, textCap }: Pick<ConversationWriting, 'slash' | 'textCap'>,
+  media: Omit<SendSituation, 'text'>,
 ): Submit {
   const { text } = composer;
   const view = commandView(composer, edit, slash);
@@ -58,8 +60,14 @@ export function submitOf(
   if (view.mode === 'pick' && row && slashPicksOnSubmit(row, view.token)) return { kind: 'pick', row, view };
   if (textBudget(text, textCap).over > 0) return { kind: 'none' };
   if (edit) return { kind: canSaveEdit(edit, text) ? 'save' : 'none' };
-  return { kind: text.trim() === '' ? 'none' : 'text' };
+  return { kind: sendPlan({ text, ...media }) };
 }
+
+/** Whether a caption can go out at once, without the person seeing it in the field once more. */
+export const isReadyCaption = (
+  caption: string,
+  { slash, textCap }: Pick<ConversationWriting, 'slash' | 'textCap'>,
+): boolean => textBudget(caption, textCap).over === 0 && !(slash && caption.trimStart().startsWith('/'));
 
 /** What goes along with a text; undefined when nothing does. */
 export function sendOptions(

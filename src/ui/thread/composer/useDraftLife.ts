@@ -1,4 +1,5 @@
 import { useLayoutEffect } from 'react';
+import type { PreparedMedia } from '../../../media/types';
 import {
   type DraftKey,
   noteWriting,
@@ -11,14 +12,17 @@ import type { ComposerModel } from './composerModel';
 /** Takes the conversation's draft as the composer opens, before it is seen, and puts it back as it closes. */
 export function useDraftLife(model: ComposerModel, draftKey: DraftKey | null): void {
   useLayoutEffect(() => {
-    if (!draftKey) return;
-    const draft = takeDraft(draftKey);
+    model.attachments.open();
+    if (!draftKey) return model.attachments.close;
+    const draft = takeDraft<PreparedMedia>(draftKey);
     if (draft) model.receive(draft);
     const leave = registerLiveComposer(draftKey, model.receive, () => model.draft());
     const stopNoting = model.store.subscribe(noteWriting);
     return () => {
       leave();
       stopNoting();
+      model.attachments.close();
+      // Their contents go when nobody holds them any more.
       stashDraft(draftKey, model.draft(), () => {});
     };
   }, [model, draftKey]);

@@ -73,6 +73,7 @@ const quiet = () => ({
   },
   writing: {
     canPost: true,
+    canAttach: true,
     placeholder: 'Message Saturday crew',
     textCap: 2000,
     mentionCandidates: [],

@@ -3,6 +3,7 @@ import { StyleSheet, View } from 'react-native';
 import { patch } from '../../../state/store';
 import { Text } from '../../Text';
 import { colors, radius, space, typeScale } from '../../theme';
+import { useUpload } from '../attach/useUpload';
 import { LIST_PAD_H } from '../row/measures';
 import { RowButton } from '../row/RowButton';
 import { useConversation, useThread } from '../threadContext';
@@ -23,6 +24,7 @@ export const ThreadList = memo(function ThreadList() {
   const { unreachable, returnToPresent } = useThreadJump(rows, list);
   const drawRow = useRowDrawing();
   const receipt = useConversation(({ people }) => people.receipt);
+  const isUploading = useUpload() !== null;
   const newestId = useConversation(({ history }) => history.messages.at(-1)?.id);
   const canReturn = useConversation(
     ({ history }) => history.hasMoreNewer && Boolean(history.returnToPresent),
@@ -38,7 +40,8 @@ export const ThreadList = memo(function ThreadList() {
           padding={space.md}
           watched={newestId}
           onWatched={(key, inView) => patch(state, { newestInView: inView ? key : null })}
-          footer={receipt !== undefined && <Receipt text={receipt} />}
+          // It tells of the newest message, which this is not while another is on its way.
+          footer={receipt !== undefined && !isUploading && <Receipt text={receipt} />}
           onNearStart={() => {
             if (conversation.history.hasMore) conversation.history.loadOlder();
           }}

@@ -4,6 +4,8 @@ import type { CallEvent } from '../../../vocabulary/callRows';
 import { type PendingSend, pendingLabelWhileWaiting } from '../../../vocabulary/chat/pendingRows';
 import { inLoadedWindow, latchedExemptions } from '../../../vocabulary/chat/seenBy';
 import { isTerminalPhase, type TransferView } from '../../../vocabulary/files/transfers';
+import { uploadingThreadRow } from '../attach/uploadingRow';
+import type { Upload } from '../attach/useUpload';
 import type { UnsentMessages } from '../conversation';
 import type { LoadedWindow } from './loadedWindow';
 import { withDayDividers, withSenderRuns } from './rowGroups';
@@ -18,6 +20,8 @@ export interface TimelineInput extends LoadedWindow {
   readonly calls?: readonly CallEvent[];
   readonly privateReplies?: readonly PrivateReply[];
   readonly unsent: readonly PendingSend[];
+  /** The message whose media are on their way. */
+  readonly upload?: Upload | null;
   readonly wordings?: UnsentMessages['wordings'];
   /** The app has been without the server for a while. */
   readonly waiting: boolean;
@@ -107,6 +111,9 @@ function itemsFrom(start: number, input: TimelineInput): ThreadItem[] {
   for (const { item } of items) if (lastTs === null || item.ts > lastTs) lastTs = item.ts;
   for (const row of pendingThreadRows(input.unsent, selfUserId, lastTs)) {
     items.push({ kind: 'pending', item: worded(row, input) });
+  }
+  if (input.upload) {
+    items.push({ kind: 'pending', item: uploadingThreadRow(input.upload, selfUserId, lastTs) });
   }
   return items.sort((a, b) => a.item.ts - b.item.ts);
 }

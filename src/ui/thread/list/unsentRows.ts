@@ -1,3 +1,4 @@
+import type { SendPreviewItem } from '../../../media/send/runningSends';
 import type { Mention } from '../../../vocabulary/chat/messages';
 import {
   type PendingSend,
@@ -23,6 +24,8 @@ export interface PendingThreadRow {
   readonly label: string;
   readonly retryable: boolean;
   readonly attachments?: readonly Attachment[];
+  /** Its media are still on their way, and the server knows nothing of the message yet. */
+  readonly upload?: { readonly items: readonly SendPreviewItem[]; readonly stopping: boolean };
 }
 
 const listOf = <T>(value: unknown): readonly T[] | undefined =>

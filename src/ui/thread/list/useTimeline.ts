@@ -2,6 +2,7 @@ import { useMemo, useState } from 'react';
 import { useMidnightRefresh } from '../../../state/hooks/useMidnightRefresh';
 import { useSameRecord } from '../../../state/hooks/useSameRecord';
 import { useConnectionWait } from '../../controls/connectionWait';
+import { useUpload } from '../attach/useUpload';
 import { useConversationFields } from '../threadContext';
 import type { ThreadRow } from './threadRow';
 import { latchTransfers, type Timeline, timelineOf } from './timeline';
@@ -27,7 +28,7 @@ export function useTimeline(): readonly ThreadRow[] {
   const latched = latchTransfers(held, listed.transfers);
   if (latched !== held) setHeld(latched);
 
-  const input = useSameRecord({ ...listed, latched, waiting, today });
+  const input = useSameRecord({ ...listed, upload: useUpload(), latched, waiting, today });
   // Only saves work: the rows are the same without it.
   const [memory] = useState<{ last: Timeline | null }>(() => ({ last: null }));
   return useMemo(() => {

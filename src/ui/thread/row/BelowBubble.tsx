@@ -4,6 +4,7 @@ import { PRIVATE_REPLY_DISMISS, PRIVATE_REPLY_NOTE } from '../../../vocabulary/c
 import { authorLabel } from '../../../vocabulary/people/names';
 import { Text } from '../../Text';
 import { colors, space, typeScale } from '../../theme';
+import { UploadStatus } from '../attach/UploadStatus';
 import { groupDigits, longShowMoreLabel } from '../body/longMessage';
 import type { ThreadMessage } from '../conversation';
 import { authorOf } from '../threadAuthors';
@@ -27,7 +28,12 @@ export function BelowBubble({ row, around, mine, selecting }: OpenMessageProps) 
         <ShowMore message={message} length={length} around={around} mine={mine} />
       )}
       {row.kind === 'msg' && mine && <EditStatus message={message} canPost={around.canPost} />}
-      {row.kind === 'pending' && <PendingStatus send={row.item} />}
+      {row.kind === 'pending' &&
+        (row.item.upload ? (
+          <UploadStatus stopping={row.item.upload.stopping} />
+        ) : (
+          <PendingStatus send={row.item} />
+        ))}
       {sealed?.note !== undefined && <Text style={styles.note}>{sealed.note}</Text>}
       {row.kind === 'private' && <PrivateNote message={message} />}
       {reactions && reactions.length > 0 && (

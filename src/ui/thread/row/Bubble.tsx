@@ -3,6 +3,7 @@ import { patch } from '../../../state/store';
 import { extractInviteCodes } from '../../../vocabulary/community/invites';
 import { Text } from '../../Text';
 import { colors, radius, space, typeScale } from '../../theme';
+import { UploadingAlbum } from '../attach/UploadingAlbum';
 import { InviteEmbed } from '../body/InviteEmbed';
 import type { ThreadMessage } from '../conversation';
 import { ForwardedFromCard } from '../forward/ForwardedFromCard';
@@ -27,6 +28,8 @@ function openActions(thread: Thread, message: ThreadMessage): void {
   patch(thread.state, { actionTarget: message });
 }
 
+const AS_TEXT = { kind: 'text' } as const;
+
 /** What the message says, in its frame, and what a touch on it does. */
 export function Bubble({ row, around, mine, selecting }: OpenMessageProps) {
   const thread = useThread();
@@ -35,6 +38,7 @@ export function Bubble({ row, around, mine, selecting }: OpenMessageProps) {
   const flashes = useThreadState(({ flashId }) => flashId === id);
   const selected = useThreadState(({ selection }) => selection?.has(id) ?? false);
 
+  const upload = row.kind === 'pending' ? row.item.upload : undefined;
   const content = contentOf(message);
   const bare = isBare(row.kind, message, content);
   const inviteCodes =
@@ -72,15 +76,18 @@ export function Bubble({ row, around, mine, selecting }: OpenMessageProps) {
           onLongPress={act}
         />
       )}
-      <MessageContent
-        content={content}
-        message={message}
-        selfUserId={around.selfUserId}
-        mine={mine}
-        time={inlineTime ? time : null}
-        isStored={isSent}
-        onLongPress={act}
-      />
+      {(!upload || message.body !== '') && (
+        <MessageContent
+          content={upload ? AS_TEXT : content}
+          message={message}
+          selfUserId={around.selfUserId}
+          mine={mine}
+          time={inlineTime ? time : null}
+          isStored={isSent}
+          onLongPress={act}
+        />
+      )}
+      {upload && <UploadingAlbum items={upload.items} />}
       {inviteCodes.map((code) => (
         <InviteEmbed key={code} code={code} mine={mine} />
       ))}

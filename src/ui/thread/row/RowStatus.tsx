@@ -6,14 +6,16 @@ import { colors, space, typeScale } from '../../theme';
 interface RowStatusProps {
   readonly label: string;
   readonly hasFailed?: boolean;
+  /** It changes too often to be read out. */
+  readonly isSilent?: boolean;
   /** What can be done about it. */
   readonly children?: ReactNode;
 }
 
 /** Says under an own message how something is going that others don't see yet. */
-export const RowStatus = ({ label, hasFailed = false, children }: RowStatusProps) => (
+export const RowStatus = ({ label, hasFailed = false, isSilent = false, children }: RowStatusProps) => (
   <View style={styles.lines}>
-    <Text aria-live="polite" style={[styles.label, hasFailed && styles.failed]}>
+    <Text aria-live={isSilent ? 'off' : 'polite'} style={[styles.label, hasFailed && styles.failed]}>
       {label}
     </Text>
     {children && <View style={styles.line}>{children}</View>}

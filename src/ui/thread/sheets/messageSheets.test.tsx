@@ -3,7 +3,7 @@ import { page, userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
 import type { ChatMessage } from '../../../vocabulary/chat/messages';
 import { emojiRecents, setEmojiSkinTone } from '../../emoji/picker/emojiStore';
-import { AttachSheet } from '../media/AttachSheet';
+import { AttachSheet } from '../attach/AttachSheet';
 import { MessageActionsSheet } from './MessageActionsSheet';
 import { PinnedSheet } from './PinnedSheet';
 

@@ -5,13 +5,11 @@ const noon = new Date(2024, 4, 2, 12).getTime();
 
 test('a media send shows its caption and how far it is', () => {
   const preview = { items: [], caption: ' look ', startedAt: noon };
-  expect(uploadingThreadRow({ stopping: true, preview }, 'k', 'me', noon)).toMatchObject({
-    id: 'pending:upload:k',
-    nonce: 'upload:k',
+  expect(uploadingThreadRow({ stopping: true, preview }, 'me', noon)).toMatchObject({
     body: 'look',
     ts: noon + 1,
     label: 'Stopping…',
+    upload: { items: [], stopping: true },
   });
-  expect(uploadingThreadRow({ stopping: false }, 'k', 'me', null)).toBeNull();
   expect([-0.1, 0.425, 0.999, 1].map(uploadPercent)).toEqual([0, 42, 99, 99]);
 });

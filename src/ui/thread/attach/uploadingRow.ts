@@ -1,38 +1,16 @@
 // The message whose pictures are still going up, as a row of its thread.
 import { pendingIdFor, pendingRowTs } from '../../../vocabulary/chat/pendingRows';
 import type { PendingThreadRow } from '../list/unsentRows';
+import type { Upload } from './useUpload';
 
-interface UploadItem {
-  readonly id: string;
-  readonly kind: 'image' | 'video' | 'file';
-  readonly uri: string;
-  readonly name: string;
-  readonly bytes: number;
-}
-
-/** What a row needs to know of a media send under way. */
-interface MediaSendInFlight {
-  readonly stopping: boolean;
-  readonly preview?: {
-    readonly items: readonly UploadItem[];
-    readonly caption: string;
-    readonly startedAt: number;
-  };
-}
-
-interface UploadingThreadRow extends PendingThreadRow {
-  readonly upload: { readonly items: readonly UploadItem[]; readonly stopping: boolean };
-}
-
+/** `lastTs` is the latest time among the thread's other rows. */
 export function uploadingThreadRow(
-  state: MediaSendInFlight | null,
-  sendKey: string,
+  { preview, stopping }: Upload,
   selfId: string,
   lastTs: number | null,
-): UploadingThreadRow | null {
-  if (!state?.preview) return null;
-  const { items, caption, startedAt } = state.preview;
-  const nonce = `upload:${sendKey}`;
+): PendingThreadRow {
+  const { items, caption, startedAt } = preview;
+  const nonce = `upload:${startedAt}`;
   return {
     id: pendingIdFor(nonce),
     fromUserId: selfId,
@@ -40,9 +18,9 @@ export function uploadingThreadRow(
     ts: pendingRowTs(startedAt, lastTs ?? undefined),
     nonce,
     status: 'sending',
-    label: uploadLabel(null, state.stopping),
+    label: uploadLabel(null, stopping),
     retryable: false,
-    upload: { items, stopping: state.stopping },
+    upload: { items, stopping },
   };
 }
 

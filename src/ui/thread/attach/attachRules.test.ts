@@ -4,31 +4,29 @@ import {
   attachActions,
   paperclipBehaviour,
   paperclipLabel,
+  retentionChoice,
   type SendSituation,
   sendPlan,
   trailingTool,
 } from './attachRules';
 
-const [photo, sent] = [{ id: 1 }, { id: 2 }];
-const flight = { items: [sent], caption: 'look', emptied: false };
-type Case = [string, Partial<SendSituation<object>>, object];
-test.each<Case>([
-  ['text alone', { raw: ' hi ' }, { kind: 'text' }],
-  ['blanks alone', { raw: '  ' }, { kind: 'none' }],
-  ['photos, with or without text', { tray: [photo] }, { kind: 'media', items: [photo] }],
-  ['while picking', { raw: 'hi', picking: true }, { kind: 'none' }],
-  ['new photos during an upload', { raw: 'hi', tray: [photo, sent], flight }, { kind: 'none' }],
-  ['the caption under way', { raw: 'look', tray: [sent], flight }, { kind: 'none' }],
-  ['another text', { raw: 'hi', tray: [sent], flight: { ...flight, emptied: true } }, { kind: 'text' }],
-  [
-    'text beside photos without caption',
-    { raw: 'hi', flight: { ...flight, caption: ' ' } },
-    { kind: 'text' },
-  ],
-  ['an upload without flight', { raw: 'hi', uploading: true }, { kind: 'text' }],
+test.each<[string, Partial<SendSituation>, string]>([
+  ['text alone', { text: ' hi ' }, 'text'],
+  ['blanks alone', { text: '  ' }, 'none'],
+  ['photos, with or without text', { attached: 1 }, 'media'],
+  ['text while picking', { text: 'hi', picking: true }, 'none'],
+  ['new photos during an upload', { text: 'hi', attached: 1, uploading: true }, 'none'],
+  ['text during an upload', { text: 'hi', uploading: true }, 'text'],
 ])('the send button with %s', (_, situation, expected) => {
-  const idle = { raw: '', tray: [], picking: false, uploading: false, flight: null };
-  expect(sendPlan({ ...idle, ...situation })).toEqual(expected);
+  const idle = { text: '', attached: 0, picking: false, uploading: false };
+  expect(sendPlan({ ...idle, ...situation })).toBe(expected);
+});
+
+test('the retention is what was picked, else what the person prefers, as far as it is offered', () => {
+  const means = { attachable: true, videos: true, files: true, tiers: true, direct: false };
+  expect(retentionChoice(means, '1d', '30d')?.value).toBe('1d');
+  expect(retentionChoice(means, null, 'direct')).toEqual({ value: '30d', options: ['30d', '1d'] });
+  expect(retentionChoice({ ...means, tiers: false }, '1d', '30d')).toBeNull();
 });
 
 test.each<[AttachMeans, string, string]>([

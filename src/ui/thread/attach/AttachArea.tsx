@@ -1,0 +1,89 @@
+import { useEffect } from 'react';
+import { useStore } from '../../../state/hooks/useStore';
+import { patch } from '../../../state/store';
+import { prefsStore } from '../../../state/stores/prefsCache';
+import { MAX_MEDIA_ATTACHMENTS_PER_MSG } from '../../../vocabulary/files/media';
+import type { ComposerModel } from '../composer/composerModel';
+import { useConversationFields, useThread, useThreadState } from '../threadContext';
+import { AttachSheet } from './AttachSheet';
+import { type AttachAction, attachActions, mediaMeans, retentionChoice } from './attachRules';
+import { MediaTray } from './MediaTray';
+import { OpenCamera } from './OpenCamera';
+import { uploadErrorText } from './trayTexts';
+import { useUpload } from './useUpload';
+
+/** What can be attached now, and how. */
+export function useAttaching(model: ComposerModel) {
+  const { conversation } = useThread();
+  const means = useConversationFields(mediaMeans);
+  const { legacyFile } = useConversationFields(({ files }) => ({ legacyFile: files !== undefined }));
+  const isFull = useStore(
+    model.attachments.store,
+    ({ tray }) => tray.length >= MAX_MEDIA_ATTACHMENTS_PER_MSG,
+  );
+  const isPicking = useStore(model.attachments.store, ({ picking }) => picking !== null);
+  const isUploading = useUpload() !== null;
+  const busy = isPicking || isUploading;
+  const actions = attachActions({ attachable: means.attachable, filesEnabled: means.files, legacyFile });
+  const run = ({ key, fileMode }: AttachAction) => {
+    if (key === 'camera') void model.openCamera();
+    else if (key === 'gallery') void model.attachments.pick('media');
+    else if (fileMode === 'attachment') void model.attachments.pick('files');
+    else conversation.files?.onSend();
+  };
+  return { means, actions, busy, isPicking, isUploading, disabled: busy || isFull, run };
+}
+
+export type Attaching = ReturnType<typeof useAttaching>;
+
+interface AttachAreaProps {
+  readonly model: ComposerModel;
+  readonly attaching: Attaching;
+}
+
+/** Above the text field: what the message takes along, and the ways to add to it. */
+export function AttachArea({ model, attaching }: AttachAreaProps) {
+  const { state } = useThread();
+  const { means, actions, busy, isPicking, disabled, run } = attaching;
+  const { attachments } = model;
+  const { tray, retention, picking, dropped, notice, uploadError, uploadRefusal } = useStore(
+    attachments.store,
+  );
+  const preferred = useStore(prefsStore, ({ defaultRetention }) => defaultRetention);
+  const isEditing = useThreadState(({ edit }) => edit !== null);
+  const isSheetOpen = useThreadState(({ attachOpen }) => attachOpen);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: what was in use may be let go of afterwards
+  useEffect(() => attachments.keepPossible(means), [attachments, means, busy]);
+
+  return (
+    <>
+      {isSheetOpen && (
+        <AttachSheet
+          actions={actions}
+          disabled={disabled}
+          videos={means.videos}
+          onPick={run}
+          onClose={() => patch(state, { attachOpen: false })}
+        />
+      )}
+      {means.attachable && <OpenCamera model={model} videos={means.videos} />}
+      {means.attachable && !isEditing && (
+        <MediaTray
+          items={tray}
+          onRemove={attachments.remove}
+          busy={busy}
+          preparing={isPicking}
+          preparingItems={picking?.placeholders ?? null}
+          dropped={dropped}
+          onDismissDropped={attachments.dismissDropped}
+          uploadError={uploadErrorText(uploadError, uploadRefusal)}
+          onDismissUploadError={attachments.dismissUploadError}
+          notice={notice}
+          onDismissNotice={attachments.dismissNotice}
+          retention={retentionChoice(means, retention, preferred)}
+          onRetention={attachments.chooseRetention}
+        />
+      )}
+    </>
+  );
+}

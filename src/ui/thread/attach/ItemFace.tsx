@@ -1,0 +1,57 @@
+import { StyleSheet, View } from 'react-native';
+import { useFileAddress } from '../../../state/hooks/useFileAddress';
+import type { IconName } from '../../Icon';
+import { colors, radius, space } from '../../theme';
+import { FileHead } from '../media/filePieces';
+import { Picture } from '../media/Picture';
+
+interface ThumbnailProps {
+  readonly file: Blob;
+  readonly name: string;
+  readonly size: number;
+}
+
+/** A picture that lies on this device already. */
+export function Thumbnail({ file, name, size }: ThumbnailProps) {
+  const url = useFileAddress(file);
+  return (
+    <View role="img" aria-label={name} style={[styles.thumbnail, { width: size, height: size }]}>
+      {url && <Picture url={url} fit="cover" />}
+    </View>
+  );
+}
+
+interface ItemChipProps {
+  readonly icon: IconName;
+  readonly name: string;
+  readonly line: string;
+  /** It can't be sent. */
+  readonly isRefused?: boolean;
+}
+
+/** A file or a video, by its name. */
+export const ItemChip = ({ icon, name, line, isRefused = false }: ItemChipProps) => (
+  <View style={styles.chip}>
+    <FileHead
+      icon={isRefused ? 'ban' : icon}
+      iconColor={isRefused ? colors.danger : undefined}
+      name={name}
+      status={line}
+      statusStyle={isRefused ? styles.refused : styles.line}
+    />
+  </View>
+);
+
+const styles = StyleSheet.create({
+  thumbnail: { overflow: 'hidden', borderRadius: radius.sm, backgroundColor: colors.bgInput },
+  chip: {
+    width: 168,
+    minHeight: 64,
+    justifyContent: 'center',
+    padding: space.sm,
+    borderRadius: radius.sm,
+    backgroundColor: colors.bgInput,
+  },
+  line: { color: colors.textDim },
+  refused: { color: colors.dangerText },
+});

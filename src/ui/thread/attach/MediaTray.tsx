@@ -1,0 +1,123 @@
+import { useEffect, useState } from 'react';
+import { ActivityIndicator, Pressable, StyleSheet, View } from 'react-native';
+import type { PickPlaceholder } from '../../../media/send/picks';
+import type { PreparedMedia } from '../../../media/types';
+import { announce } from '../../../platform/announce';
+import { appState } from '../../../platform/appState';
+import { systemClock } from '../../../platform/clock';
+import type { RetentionPick } from '../../../vocabulary/files/media';
+import { Icon } from '../../Icon';
+import { Text } from '../../Text';
+import { colors, space, typeScale } from '../../theme';
+import type { RetentionChoice } from './attachRules';
+import { RetentionPicker } from './RetentionPicker';
+import { TrayItems } from './TrayItems';
+import { droppedText, preparingText } from './trayTexts';
+
+export interface MediaTrayProps {
+  readonly items: readonly PreparedMedia[];
+  readonly onRemove: (index: number) => void;
+  /** Something is made ready or sent, and the items stay as they are meanwhile. */
+  readonly busy: boolean;
+  readonly preparing: boolean;
+  /** Null while it isn't known what is picked. */
+  readonly preparingItems: readonly PickPlaceholder[] | null;
+  readonly dropped: number;
+  readonly onDismissDropped: () => void;
+  readonly uploadError: string | null;
+  readonly onDismissUploadError: () => void;
+  readonly notice: string | null;
+  readonly onDismissNotice: () => void;
+  readonly retention: RetentionChoice | null;
+  readonly onRetention: (pick: RetentionPick) => void;
+}
+
+const NOTHING: readonly PickPlaceholder[] = [];
+
+/** What goes along with the next message, and what was wrong with the rest. */
+export function MediaTray(props: MediaTrayProps) {
+  const { items, preparing, preparingItems, dropped, uploadError, notice, retention } = props;
+  const isPicking = preparing && preparingItems === null;
+  const isBack = useBackFromPicker(isPicking);
+  const showsPreparing = preparing && (!isPicking || isBack);
+  const placeholders = (showsPreparing && preparingItems) || NOTHING;
+  const status = showsPreparing ? preparingText(placeholders) : null;
+  useEffect(() => {
+    if (status) announce(status);
+  }, [status]);
+
+  const isEmpty = items.length === 0 && dropped === 0 && !uploadError && !notice && !showsPreparing;
+  if (isEmpty) return null;
+  return (
+    <View testID="media-tray" style={styles.tray}>
+      {notice && <TrayNotice text={notice} onDismiss={props.onDismissNotice} />}
+      {uploadError && <TrayNotice text={uploadError} onDismiss={props.onDismissUploadError} />}
+      {retention && items.length > 0 && <RetentionPicker {...retention} onChange={props.onRetention} />}
+      {dropped > 0 && <TrayNotice text={droppedText(dropped)} onDismiss={props.onDismissDropped} />}
+      {(items.length > 0 || placeholders.length > 0) && (
+        <TrayItems items={items} placeholders={placeholders} busy={props.busy} onRemove={props.onRemove} />
+      )}
+      {showsPreparing && placeholders.length === 0 && (
+        <View style={styles.preparing}>
+          <ActivityIndicator size="small" color={colors.textDim} />
+          <Text style={styles.preparingText}>{status}</Text>
+        </View>
+      )}
+    </View>
+  );
+}
+
+const BACK_FOR_MS = 250;
+
+/** While the system's picker covers the app nothing shows. Once the app is back, what was picked may still take a while. */
+function useBackFromPicker(isPicking: boolean): boolean {
+  const [isBack, setBack] = useState(false);
+  useEffect(() => {
+    if (!isPicking) return;
+    let cancel = () => {};
+    const leave = appState.onChange((phase) => {
+      cancel();
+      if (phase === 'active') cancel = systemClock.setTimer(BACK_FOR_MS, () => setBack(true));
+    });
+    return () => {
+      leave();
+      cancel();
+      setBack(false);
+    };
+  }, [isPicking]);
+  return isBack;
+}
+
+const TrayNotice = ({ text, onDismiss }: { readonly text: string; readonly onDismiss: () => void }) => (
+  <Pressable
+    role="button"
+    accessibilityHint="Dismisses this"
+    onPress={onDismiss}
+    style={({ pressed }) => [styles.notice, pressed && styles.pressed]}
+  >
+    <Text aria-live="polite" style={styles.noticeText}>
+      {text}
+    </Text>
+    <Icon name="close" size={14} color={colors.textFaint} />
+  </Pressable>
+);
+
+const styles = StyleSheet.create({
+  tray: {
+    gap: space.sm,
+    paddingVertical: space.sm,
+    borderTopWidth: StyleSheet.hairlineWidth,
+    borderTopColor: colors.border,
+  },
+  notice: {
+    flexDirection: 'row',
+    alignItems: 'center',
+    gap: space.sm,
+    minHeight: 32,
+    paddingHorizontal: space.md,
+  },
+  noticeText: { flex: 1, color: colors.warning, fontSize: typeScale.meta, lineHeight: 16 },
+  pressed: { opacity: 0.6 },
+  preparing: { flexDirection: 'row', alignItems: 'center', gap: space.sm, paddingHorizontal: space.md },
+  preparingText: { color: colors.textDim, fontSize: typeScale.meta },
+});

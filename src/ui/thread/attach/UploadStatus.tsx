@@ -1,0 +1,23 @@
+import { RowButton } from '../row/RowButton';
+import { RowStatus } from '../row/RowStatus';
+import { useThread } from '../threadContext';
+import { uploadLabel } from './uploadingRow';
+import { useUploadProgress } from './useUpload';
+
+/** Says under a message how far its media are, and stops them. */
+export function UploadStatus({ stopping }: { readonly stopping: boolean }) {
+  const { conversation, draftKey } = useThread();
+  const progress = useUploadProgress();
+  return (
+    <RowStatus label={uploadLabel(progress, stopping)} isSilent={!stopping}>
+      {!stopping && (
+        <RowButton
+          label="Cancel"
+          spoken="Cancel this upload"
+          testID="upload-cancel"
+          onPress={() => draftKey && conversation.media?.sends.stop(draftKey)}
+        />
+      )}
+    </RowStatus>
+  );
+}

@@ -1,0 +1,256 @@
+// What waits in a thread's composer to go along with its next message. One lives as long as its thread is open.
+import type { MediaMessage, MediaSendOutcome } from '../../../media/send/mediaSends';
+import { type Picked, type PickPlaceholder, placeholdersFor } from '../../../media/send/picks';
+import type { Sending } from '../../../media/send/sending';
+import type { PreparedFile, PreparedMedia, PreparedPicks } from '../../../media/types';
+import { log } from '../../../platform/log';
+import { createStore, patch } from '../../../state/store';
+import { type ComposerDraft, handBack } from '../../../state/stores/drafts';
+import { prefsStore } from '../../../state/stores/prefsCache';
+import type { Mention, SendExtras } from '../../../vocabulary/chat/messages';
+import {
+  MAX_MEDIA_ATTACHMENTS_PER_MSG,
+  type RetentionPick,
+  type UploadRefusal,
+} from '../../../vocabulary/files/media';
+import { mediaTierFallbackText } from '../../../vocabulary/files/mediaTexts';
+import type { Thread } from '../threadContext';
+import {
+  type MediaMeans,
+  mediaMeans,
+  retentionChoice,
+  type SendSituation,
+  tooBigNotice,
+} from './attachRules';
+
+export interface AttachmentsState {
+  readonly tray: readonly PreparedMedia[];
+  /** As the person has chosen it for this message. */
+  readonly retention: RetentionPick | null;
+  /** Set while something is picked and made ready; the list comes once it is known what was picked. */
+  readonly picking: { readonly placeholders: readonly PickPlaceholder[] | null } | null;
+  /** How many picks were left out. */
+  readonly dropped: number;
+  readonly notice: string | null;
+  /** Why the last upload came back. */
+  readonly uploadError: string | null;
+  readonly uploadRefusal: UploadRefusal | null;
+}
+
+export type MediaDraft = ComposerDraft<PreparedMedia>;
+
+/** The words of a message with media. */
+export interface Caption {
+  readonly text: string;
+  readonly picked: readonly Mention[];
+  readonly extras?: SendExtras;
+}
+
+const NOTHING: AttachmentsState = {
+  tray: [],
+  retention: null,
+  picking: null,
+  dropped: 0,
+  notice: null,
+  uploadError: null,
+  uploadRefusal: null,
+};
+
+const isFile = (item: PreparedMedia): item is PreparedFile => item.kind === 'file';
+const isPlainFile = (item: PreparedMedia) => isFile(item) && !item.video;
+const isVideo = (item: PreparedMedia) => isFile(item) && item.video !== undefined;
+
+function withoutVideoLook(item: PreparedMedia): PreparedMedia {
+  if (!isFile(item)) return item;
+  const { video: _, ...file } = item;
+  return file;
+}
+
+export class Attachments {
+  readonly store = createStore(NOTHING);
+  private sending: Sending | null = null;
+  private isOpen = false;
+
+  constructor(private readonly thread: Thread) {}
+
+  /** The composer stands before the person. */
+  open = (): void => {
+    this.isOpen = true;
+    void this.load();
+  };
+
+  close = (): void => {
+    this.isOpen = false;
+  };
+
+  // What fills the tray.
+
+  /** To be called by a tap: without one no browser opens its dialog. */
+  pick = async (what: 'media' | 'files'): Promise<void> => {
+    if (this.isBusy()) return;
+    const sending = this.sending ?? (await this.load());
+    if (!sending) this.sayNotReady();
+    if (!sending || this.isBusy()) return;
+    const room = MAX_MEDIA_ATTACHMENTS_PER_MSG - this.store.get().tray.length;
+    const { pickMedia, pickFiles } = sending.picking;
+    await this.prepare(what === 'media' ? 'videos' : 'files', (onPlaceholders) =>
+      what === 'media' ? pickMedia(room, onPlaceholders) : pickFiles(room, onPlaceholders),
+    );
+  };
+
+  /** Puts what the camera took beside the rest. */
+  add = (capture: Picked): Promise<void> =>
+    this.prepare('videos', (onPlaceholders) => {
+      onPlaceholders(placeholdersFor([capture], { media: true, willShrink: () => false }));
+      return this.sending!.picking.prepare([capture]);
+    });
+
+  remove = (index: number): void =>
+    patch(this.store, { tray: this.store.get().tray.filter((_, at) => at !== index) });
+
+  chooseRetention = (retention: RetentionPick): void => patch(this.store, { retention });
+  dismissNotice = (): void => patch(this.store, { notice: null });
+  dismissDropped = (): void => patch(this.store, { dropped: 0 });
+  dismissUploadError = (): void => patch(this.store, { uploadError: null, uploadRefusal: null });
+
+  /** Lets go of what can't be sent here any more. To be called when the means change, and after each send. */
+  keepPossible = ({ attachable, files, videos }: MediaMeans): void => {
+    const { tray } = this.store.get();
+    if (this.isBusy() || tray.length === 0) return;
+    if (!attachable) {
+      patch(this.store, { tray: [], dropped: 0 });
+      this.dismissUploadError();
+      return;
+    }
+    if (!videos && tray.some(isVideo)) {
+      if (files) patch(this.store, { tray: tray.map(withoutVideoLook) });
+      else this.drop(isVideo, 'Videos');
+    }
+    if (!files && tray.some(isPlainFile)) this.drop(isPlainFile, 'Files');
+  };
+
+  // What empties it.
+
+  /** Gives null, and leaves all as it is, when nothing can be sent now. */
+  send(caption: Caption): Promise<MediaSendOutcome> | null {
+    const { tray } = this.store.get();
+    const items = tray.slice(0, MAX_MEDIA_ATTACHMENTS_PER_MSG);
+    const message = this.messageOf(caption);
+    const outcome = message && this.sending?.sends.send(message, items);
+    if (!outcome) return null;
+    patch(this.store, { tray: tray.slice(items.length), retention: null });
+    this.dismissUploadError();
+    return this.follow(outcome);
+  }
+
+  /** The same for what the camera has just taken, which goes out by itself. */
+  sendCapture(caption: Caption, capture: Picked): Promise<MediaSendOutcome> | null {
+    const message = this.messageOf(caption);
+    const outcome = message && this.sending?.sends.sendCapture(message, capture);
+    if (!outcome) return null;
+    patch(this.store, { retention: null });
+    return this.follow(outcome);
+  }
+
+  // What outlives the thread.
+
+  receive = ({ tray: returned, retention, uploadError, uploadRefusal }: MediaDraft): void => {
+    const { tray } = this.store.get();
+    if (returned.length > 0) {
+      const missing = returned.filter((item) => !tray.includes(item));
+      patch(this.store, { tray: [...missing, ...tray] });
+      if (tray.length === 0 && retention) patch(this.store, { retention });
+    }
+    if (uploadError) patch(this.store, { uploadError, uploadRefusal });
+  };
+
+  draft = (): Pick<MediaDraft, 'tray' | 'retention'> => {
+    const { tray, retention } = this.store.get();
+    return { tray, retention };
+  };
+
+  situation(): Omit<SendSituation, 'text'> {
+    const { tray, picking } = this.store.get();
+    return { attached: tray.length, picking: picking !== null, uploading: this.isUploading() };
+  }
+
+  isHolding = (): boolean => this.store.get().tray.length > 0 || this.store.get().picking !== null;
+
+  /** Something is made ready or on its way, and what it leaves room for is not known yet. */
+  isBusy = (): boolean => this.store.get().picking !== null || this.isUploading();
+
+  /** The code that prepares and sends; null when it can't be had. */
+  async load(): Promise<Sending | null> {
+    const { media } = this.thread.conversation;
+    if (!media) return null;
+    try {
+      this.sending = await media.sending.get();
+    } catch (error) {
+      log.warn('[media] the code for sending could not be loaded', error);
+    }
+    return this.sending;
+  }
+
+  sayNotReady(): void {
+    patch(this.store, {
+      notice: 'Can’t attach anything right now. Check your connection and try again.',
+    });
+  }
+
+  private isUploading(): boolean {
+    const { conversation, draftKey } = this.thread;
+    return draftKey !== null && conversation.media?.sends.byKey.get().has(draftKey) === true;
+  }
+
+  private async prepare(
+    many: 'videos' | 'files',
+    work: (onPlaceholders: (placeholders: readonly PickPlaceholder[]) => void) => Promise<PreparedPicks>,
+  ): Promise<void> {
+    patch(this.store, { picking: { placeholders: null } });
+    try {
+      this.take(await work((placeholders) => patch(this.store, { picking: { placeholders } })), many);
+    } finally {
+      patch(this.store, { picking: null });
+    }
+  }
+
+  private take({ prepared, dropped, tooBig }: PreparedPicks, many: 'videos' | 'files'): void {
+    const { draftKey } = this.thread;
+    if (!this.isOpen) {
+      const draft = { text: '', picked: [], retention: null, uploadError: null, uploadRefusal: null };
+      if (draftKey) handBack<PreparedMedia>(draftKey, { ...draft, tray: prepared }, () => {});
+      return;
+    }
+    const before = this.store.get();
+    patch(this.store, { tray: [...before.tray, ...prepared], dropped: before.dropped + dropped });
+    if (tooBig.length > 0) patch(this.store, { notice: tooBigNotice(tooBig, many) });
+  }
+
+  private drop(isGone: (item: PreparedMedia) => boolean, what: string): void {
+    patch(this.store, {
+      tray: this.store.get().tray.filter((item) => !isGone(item)),
+      notice: `${what} were removed from this message — they can't be attached right now.`,
+    });
+  }
+
+  private messageOf({ text, picked, extras }: Caption): MediaMessage | null {
+    const { conversation, draftKey: key } = this.thread;
+    const { ref, title, writing } = conversation;
+    if (!key || !ref) return null;
+    const { retention } = this.store.get();
+    const choice = retentionChoice(mediaMeans(conversation), retention, prefsStore.get().defaultRetention);
+    const post: MediaMessage['post'] = (body, more) => writing.send(body, more);
+    return { key, ref, title, text, picked, retention, keepFor: choice?.value, extras, post };
+  }
+
+  private async follow(sent: Promise<MediaSendOutcome>): Promise<MediaSendOutcome> {
+    const outcome = await sent;
+    if (!this.isOpen) return outcome;
+    if (outcome.kind === 'unusable') this.take(outcome.picks, 'videos');
+    const isOldWay = outcome.kind === 'sent' && outcome.tier === 'legacy';
+    if (isOldWay && mediaMeans(this.thread.conversation).tiers) {
+      patch(this.store, { notice: mediaTierFallbackText });
+    }
+    return outcome;
+  }
+}

@@ -1,0 +1,28 @@
+import type { SendPreview, SendState } from '../../../media/send/runningSends';
+import { useSameRecord } from '../../../state/hooks/useSameRecord';
+import { useStore } from '../../../state/hooks/useStore';
+import { createStore } from '../../../state/store';
+import { useThread } from '../threadContext';
+
+const NO_SENDS = createStore<ReadonlyMap<string, SendState>>(new Map());
+
+function useSend<T>(select: (send: SendState | undefined) => T): T {
+  const { conversation, draftKey } = useThread();
+  return useStore(conversation.media?.sends.byKey ?? NO_SENDS, (sends) => select(sends.get(draftKey ?? '')));
+}
+
+export interface Upload {
+  readonly preview: SendPreview;
+  readonly stopping: boolean;
+}
+
+/** This thread's message with media that is on its way. How far it is changes far more often than this. */
+export function useUpload(): Upload | null {
+  const preview = useSend((send) => send?.preview);
+  const stopping = useSend((send) => send?.stopping ?? false);
+  const upload = useSameRecord({ preview, stopping });
+  return preview ? (upload as Upload) : null;
+}
+
+/** From 0 to 1. */
+export const useUploadProgress = (): number => useSend((send) => send?.progress ?? 0);

@@ -1,0 +1,112 @@
+import { useEffect, useState } from 'react';
+import { StyleSheet, View } from 'react-native';
+import { announce } from '../../../platform/announce';
+import { useFileAddress } from '../../../state/hooks/useFileAddress';
+import { ActionButton } from '../../controls/ActionButton';
+import { TextEntry } from '../../controls/TextEntry';
+import { Icon } from '../../Icon';
+import { useSheetKeyboardHeight } from '../../keyboard/lift';
+import { NewlyShown } from '../../overlays/NewlyShown';
+import { useSafeInsets } from '../../safeArea';
+import { Text } from '../../Text';
+import { colors, radius, space, touch, typeScale } from '../../theme';
+import { Picture } from '../media/Picture';
+import { RoundButton } from './cameraButtons';
+import type { Capture } from './captureCamera';
+import { Plate } from './Plate';
+import { formatClock } from './shutterRules';
+
+interface CapturePreviewProps {
+  readonly capture: Capture;
+  readonly initialCaption: string;
+  readonly joinsMessage: boolean;
+  readonly onRetake: () => void;
+  readonly onSend: (caption: string) => void;
+  readonly onClose: () => void;
+}
+
+/** What was taken, before it goes out. */
+export function CapturePreview(props: CapturePreviewProps) {
+  const { capture, initialCaption, joinsMessage, onRetake, onSend, onClose } = props;
+  const { note } = capture;
+  const [caption, setCaption] = useState(initialCaption);
+  const { top, bottom } = useSafeInsets();
+  const keyboard = useSheetKeyboardHeight();
+  useEffect(() => {
+    if (note) announce(note);
+  }, [note]);
+  return (
+    <View style={styles.screen}>
+      <Stage capture={capture} />
+      <View style={[styles.close, { top: top + space.sm }]}>
+        <RoundButton name="close" label="Discard and close" onPress={onClose} />
+      </View>
+      {/* Its buttons come up where the shutter was. */}
+      <NewlyShown question style={[styles.bar, { paddingBottom: Math.max(bottom, keyboard) + space.md }]}>
+        {note && <Plate text={note} />}
+        {joinsMessage && <Text style={styles.joins}>This joins the message you’re writing.</Text>}
+        <TextEntry
+          multiline
+          numberOfLines={1}
+          value={caption}
+          onChangeText={setCaption}
+          placeholder="Add a caption…"
+          aria-label="Caption"
+          testID="camera-caption"
+          style={styles.caption}
+        />
+        <View style={styles.buttons}>
+          <ActionButton wide tone="plain" label="Retake" testID="camera-retake" onPress={onRetake} />
+          <ActionButton
+            wide
+            label={joinsMessage ? 'Add to message' : 'Send'}
+            testID="camera-send"
+            onPress={() => onSend(caption.trim())}
+          />
+        </View>
+      </NewlyShown>
+    </View>
+  );
+}
+
+function Stage({ capture: { item, isVideo } }: { readonly capture: Capture }) {
+  const url = useFileAddress(isVideo ? null : item.file);
+  if (isVideo) {
+    return (
+      <View style={[styles.stage, styles.centred]}>
+        <View testID="camera-preview-video" style={styles.video}>
+          <Icon name="video" size={32} color={colors.text} />
+          <Text style={styles.videoText}>{`Video · ${formatClock(item.durationMs ?? 0)}`}</Text>
+        </View>
+      </View>
+    );
+  }
+  return (
+    <View role="img" aria-label="The photo you took" testID="camera-preview-photo" style={styles.stage}>
+      {url && <Picture url={url} fit="contain" />}
+    </View>
+  );
+}
+
+const styles = StyleSheet.create({
+  screen: { flex: 1, justifyContent: 'flex-end' },
+  stage: { position: 'absolute', top: 0, right: 0, bottom: 0, left: 0 },
+  centred: { alignItems: 'center', justifyContent: 'center' },
+  video: {
+    alignItems: 'center',
+    gap: space.md,
+    padding: space.xl,
+    borderRadius: radius.md,
+    backgroundColor: colors.bgElevated,
+  },
+  videoText: { color: colors.text, fontSize: typeScale.titleLg, fontWeight: '600' },
+  close: { position: 'absolute', left: space.md },
+  bar: { gap: space.md, padding: space.md, backgroundColor: colors.mediaPlate },
+  joins: { color: colors.text, fontSize: typeScale.meta, textAlign: 'center' },
+  caption: {
+    maxHeight: 2.5 * touch.min,
+    paddingVertical: space.md,
+    ...({ fieldSizing: 'content' } as object),
+  },
+  buttons: { flexDirection: 'row', gap: space.md },
+});

@@ -1,0 +1,274 @@
+// The camera behind the capture screen: its live picture, its one button, and what it has taken.
+import type { Picked } from '../../../media/send/picks';
+import type { Camera, Lens, openCamera, Recording } from '../../../platform/camera';
+import type { Cancel, Clock } from '../../../platform/clock';
+import { log } from '../../../platform/log';
+import { createStore, patch } from '../../../state/store';
+import type { CallCameraState } from '../../../state/stores/callCamera';
+import { formatBytes } from '../../../vocabulary/bytes';
+import {
+  CAPTURE_MAX_VIDEO_BYTES,
+  capturedPhoto,
+  capturedVideo,
+  HOLD_TO_RECORD_MS,
+  SHUTTER_IDLE,
+  type ShutterEffect,
+  type ShutterEvent,
+  type ShutterState,
+  shutterStep,
+  videoSound,
+} from './shutterRules';
+
+/** A shorter recording was meant as a photo. */
+const MIN_CLIP_MS = 300;
+const PHOTO_RETRY_MS = 700;
+
+export interface Capture {
+  readonly item: Picked;
+  readonly isVideo: boolean;
+  /** Why the recording ended, when it wasn't the person who ended it. */
+  readonly note: string | null;
+}
+
+export interface CaptureState {
+  readonly lens: Lens;
+  readonly flashOn: boolean;
+  /** Null while the camera is closed or opening. */
+  readonly live: Pick<Camera, 'stream' | 'hasLight'> | null;
+  readonly hasFailed: boolean;
+  readonly shutter: ShutterState;
+  readonly notice: string | null;
+  /** What the person looks at before sending it. */
+  readonly capture: Capture | null;
+}
+
+export interface CaptureHosts {
+  readonly openCamera: typeof openCamera;
+  readonly clock: Clock;
+  /** All three are asked at the moment of use. */
+  readonly videoAllowed: () => boolean;
+  readonly call: () => CallCameraState;
+  readonly microphone: () => { readonly granted: boolean; readonly askable: boolean };
+  readonly requestMicrophone: () => Promise<void>;
+}
+
+export class CaptureCamera {
+  readonly store = createStore<CaptureState>({
+    lens: 'back',
+    flashOn: false,
+    live: null,
+    hasFailed: false,
+    shutter: SHUTTER_IDLE,
+    notice: null,
+    capture: null,
+  });
+  private camera: Camera | null = null;
+  private recording: Recording | null = null;
+  /** Rises as the camera opens and closes, so that what an earlier one still brings is dropped. */
+  private opening = 0;
+  private cancelHold: Cancel = () => {};
+  private hasAsked = false;
+  /** What ended the recording, other than the person. */
+  private endedBy: string | null = null;
+
+  constructor(private readonly hosts: CaptureHosts) {}
+
+  // The live picture.
+
+  open = async (): Promise<void> => {
+    this.close();
+    const isCurrent = this.guard();
+    patch(this.store, { hasFailed: false });
+    try {
+      const camera = await this.hosts.openCamera(this.store.get().lens);
+      if (!isCurrent()) {
+        camera.close();
+        return;
+      }
+      this.camera = camera;
+      const { stream, hasLight } = camera;
+      camera.onLost(() => {
+        if (isCurrent()) this.fail('The camera was taken away');
+      });
+      patch(this.store, { live: { stream, hasLight } });
+      if (hasLight && this.store.get().flashOn) camera.light(true);
+    } catch (error) {
+      if (isCurrent()) this.fail(error);
+    }
+  };
+
+  close = (): void => {
+    this.opening++;
+    this.cancelHold();
+    this.camera?.close();
+    this.camera = null;
+    patch(this.store, { live: null, shutter: SHUTTER_IDLE });
+  };
+
+  /** Has the live picture shown anew, which opens the camera. */
+  retry = (): void => patch(this.store, { hasFailed: false });
+
+  flip = (): void => {
+    patch(this.store, { lens: this.store.get().lens === 'back' ? 'front' : 'back' });
+    void this.open();
+  };
+
+  toggleFlash = (): void => {
+    const flashOn = !this.store.get().flashOn;
+    patch(this.store, { flashOn });
+    this.camera?.light(flashOn);
+  };
+
+  // The button.
+
+  press = (): void => {
+    patch(this.store, { notice: null });
+    this.step({ type: 'press' });
+    if (this.store.get().shutter.phase !== 'pressing') return;
+    this.cancelHold();
+    this.cancelHold = this.hosts.clock.setTimer(HOLD_TO_RECORD_MS, () => void this.hold());
+  };
+
+  release = (): void => {
+    this.cancelHold();
+    this.step({ type: 'release' });
+  };
+
+  /** Ends what is under way without the person. A video is kept; false when there is nothing to keep. */
+  interrupt = (note: string): boolean => {
+    this.cancelHold();
+    const { phase } = this.store.get().shutter;
+    if (phase === 'recording') this.endedBy = note;
+    this.step({ type: 'background' });
+    return phase === 'recording' || phase === 'stopping' || phase === 'photo';
+  };
+
+  /** What back does in the live picture; false when it closes the camera. */
+  stepBack = (): boolean => {
+    const { phase } = this.store.get().shutter;
+    if (phase === 'idle') return false;
+    if (phase === 'recording') this.release();
+    else {
+      this.cancelHold();
+      this.step({ type: 'cancel' });
+    }
+    return true;
+  };
+
+  retake = (): void => patch(this.store, { capture: null });
+
+  private step(event: ShutterEvent): void {
+    const { state, effect } = shutterStep(this.store.get().shutter, event, this.hosts.videoAllowed());
+    patch(this.store, { shutter: state });
+    if (effect) this.effects[effect]();
+  }
+
+  private readonly effects: Readonly<Record<ShutterEffect, () => void>> = {
+    'take-photo': () => void this.takePhoto(),
+    'arm-video': () => void this.record(),
+    // The recording is stopped as soon as it has begun.
+    'abort-arming': () => {},
+    'stop-recording': () => this.recording?.stop(),
+  };
+
+  private async hold(): Promise<void> {
+    if (this.store.get().shutter.phase !== 'pressing') return;
+    const { videoAllowed, microphone, call, requestMicrophone } = this.hosts;
+    if (!videoAllowed() || !microphone().askable || this.hasAsked || call().inCall) {
+      this.step({ type: 'hold' });
+      return;
+    }
+    // Where there is none, asking again and again would let nobody record.
+    this.hasAsked = true;
+    // The question takes the finger off the button.
+    this.step({ type: 'cancel' });
+    const isCurrent = this.guard();
+    patch(this.store, { notice: 'Rozerivu uses the microphone only for the sound of videos you record.' });
+    await requestMicrophone().catch(() => {});
+    if (isCurrent()) patch(this.store, { notice: 'Now hold the button again to record.' });
+  }
+
+  private async takePhoto(): Promise<void> {
+    const isCurrent = this.guard();
+    const shoot = async () => (await this.opened().takePicture()).picture;
+    const { clock } = this.hosts;
+    try {
+      const picture = await shoot().catch(async () => {
+        await new Promise<void>((resolve) => clock.setTimer(PHOTO_RETRY_MS, resolve));
+        return shoot();
+      });
+      if (!isCurrent()) return;
+      const item = capturedPhoto(picture, clock.now());
+      patch(this.store, { capture: { item, isVideo: false, note: null } });
+    } catch (error) {
+      if (!isCurrent()) return;
+      log.warn('[camera] could not take a photo', error);
+      patch(this.store, { notice: 'Couldn’t take the photo. Try again.' });
+    }
+    this.step({ type: 'done' });
+  }
+
+  private async record(): Promise<void> {
+    const { clock, call, microphone } = this.hosts;
+    const isCurrent = this.guard();
+    this.endedBy = null;
+    try {
+      const { mute } = videoSound(call().inCall, microphone().granted);
+      const camera = this.opened();
+      const maxBytes = CAPTURE_MAX_VIDEO_BYTES;
+      const recording = await camera.record({ sound: !mute, maxBytes }).catch((error) => {
+        if (mute) throw error;
+        patch(this.store, { notice: 'No sound — the microphone can’t be used' });
+        return camera.record({ sound: false, maxBytes });
+      });
+      this.recording = recording;
+      if (!isCurrent()) {
+        recording.stop();
+        return;
+      }
+      const startedAt = clock.now();
+      this.step({ type: 'recording-started', at: startedAt });
+      const isWanted = this.store.get().shutter.phase === 'recording';
+      const video = await recording.video;
+      if (!isCurrent()) return;
+      if (isWanted) this.keepVideo(video, clock.now() - startedAt);
+    } catch (error) {
+      if (!isCurrent()) return;
+      log.warn('[camera] could not record', error);
+      // Whoever has let go already doesn't miss it.
+      if (this.store.get().shutter.phase !== 'idle') {
+        patch(this.store, { notice: 'Couldn’t record the video. Try again.' });
+      }
+    }
+    this.step({ type: 'done' });
+  }
+
+  private keepVideo(video: Blob, durationMs: number): void {
+    if (video.size === 0 || durationMs < MIN_CLIP_MS) {
+      patch(this.store, { notice: 'Hold the button to record a video.' });
+      return;
+    }
+    // Nobody asked it to stop.
+    const isFull = this.store.get().shutter.phase === 'recording';
+    const full = `Stopped at ${formatBytes(CAPTURE_MAX_VIDEO_BYTES)} — the most a phone can send.`;
+    const item = capturedVideo(video, durationMs, this.hosts.clock.now());
+    patch(this.store, { capture: { item, isVideo: true, note: isFull ? full : this.endedBy } });
+  }
+
+  private opened(): Camera {
+    if (!this.camera) throw new Error('The camera isn’t open yet');
+    return this.camera;
+  }
+
+  private fail(error: unknown): void {
+    log.warn('[camera] no live picture', error);
+    this.close();
+    patch(this.store, { hasFailed: true });
+  }
+
+  /** Tells whether the camera is still the one of this moment. */
+  private guard(): () => boolean {
+    const { opening } = this;
+    return () => opening === this.opening;
+  }
+}
