@@ -1,8 +1,12 @@
 export interface Clipboard {
   /** Rejects when nothing was copied. `sensitive` keeps the text out of previews where the system can. */
   setText(text: string, options?: { sensitive?: boolean }): Promise<void>;
-  /** Rejects when the person does not allow it. */
+  /** Rejects when the person does not allow it, and while another window is in front. */
   getText(): Promise<string>;
+  /** Whether `getText` will work later too, without a press. The person may be asked. */
+  canReadLater(): Promise<boolean>;
+  /** The listener runs when the app's window comes to the front, where the clipboard can be reached. */
+  onReturn(listener: () => void): () => void;
 }
 
 /**
@@ -30,5 +34,19 @@ export const clipboard: Clipboard = {
   async getText() {
     if (!navigator.clipboard) throw new Error('The clipboard can’t be read here');
     return navigator.clipboard.readText();
+  },
+  async canReadLater() {
+    try {
+      // Browsers that don't know this permission want a press each time.
+      const { state } = await navigator.permissions.query({ name: 'clipboard-read' as PermissionName });
+      if (state === 'prompt') await clipboard.getText();
+      return state !== 'denied';
+    } catch {
+      return false;
+    }
+  },
+  onReturn(listener) {
+    window.addEventListener('focus', listener);
+    return () => window.removeEventListener('focus', listener);
   },
 };

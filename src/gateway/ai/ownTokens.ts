@@ -21,8 +21,8 @@ export interface TokenState {
   readonly aiTokenProblem: string | null;
   /** Changes of limits that are under way, by token. */
   readonly aiTokenEdits: EditsByToken;
-  /** Tokens with a change that has not arrived. */
-  readonly aiEditsLost: TokenIds;
+  /** The limits that the person last wanted for a token, where that change has not arrived. */
+  readonly aiEditsLost: ReadonlyMap<string, AiTokenSettings>;
   /** Tokens that the person has revoked and the server still lists. */
   readonly aiRevoking: TokenIds;
 }
@@ -34,7 +34,7 @@ export const NO_TOKENS: TokenState = {
   aiTokenReveal: null,
   aiTokenProblem: null,
   aiTokenEdits: new Map(),
-  aiEditsLost: new Set(),
+  aiEditsLost: new Map(),
   aiRevoking: new Set(),
 };
 
@@ -55,7 +55,9 @@ export function createOwnTokens({ send, sends, clock, state, set }: OwnTokensOpt
   let stopCreateTimer: Cancel = () => {};
   /** Numbers the changes for the life of the app, so that an echo never meets a newer one's number. */
   let lastSeq = 0;
+  /** A page is open that can show a new secret. */
   let watched = false;
+  let followers = 0;
   /** Changes that an earlier connection has taken along: the next list tells whether they arrived. */
   let doubtfulEdits: EditsByToken = new Map();
   /** The same of revocations, which go out again. */
@@ -63,9 +65,6 @@ export function createOwnTokens({ send, sends, clock, state, set }: OwnTokensOpt
 
   const askForList = () => void send({ type: 'ai-token-list-req', watch: true });
   const tokenOf = (id: string) => state().aiTokens?.find((token) => token.id === id);
-  const setLost = (id: string, isLost: boolean) =>
-    set({ aiEditsLost: withMember(state().aiEditsLost, id, isLost) });
-
   const settingsBase = (token: AiToken): AiTokenSettings =>
     withEdits(aiTokenSettingsOf(tokenOf(token.id) ?? token), state().aiTokenEdits.get(token.id));
 
@@ -101,8 +100,10 @@ export function createOwnTokens({ send, sends, clock, state, set }: OwnTokensOpt
   function judgeDoubtful(): void {
     for (const [id, edits] of doubtfulEdits) {
       const token = tokenOf(id);
-      const listed = token && aiTokenSettingsOf(token);
-      if (listed && !sameSettings(listed, withEdits(listed, edits))) setLost(id, true);
+      if (!token) continue;
+      const listed = aiTokenSettingsOf(token);
+      const wanted = withEdits(listed, edits);
+      if (!sameSettings(listed, wanted)) set({ aiEditsLost: withKey(state().aiEditsLost, id, wanted) });
     }
     doubtfulEdits = new Map();
   }
@@ -137,8 +138,14 @@ export function createOwnTokens({ send, sends, clock, state, set }: OwnTokensOpt
       watched = false;
       endCreation({ aiTokenProblem: null, aiTokenReveal: null, aiEditsLost: NO_TOKENS.aiEditsLost });
     },
-    /** For who only counts them: a new secret has no place to be shown. */
-    refreshAiTokens: askForList,
+    /** Keeps the list true for who only counts them, and has no place to show a new secret. Gives the way out. */
+    followAiTokens(): () => void {
+      followers++;
+      askForList();
+      return () => {
+        followers--;
+      };
+    },
     createAiToken: (name: string) => actions.createAiTokenWithExpiry(name, 'never'),
     createAiTokenWithExpiry(name: string, expiry: AiTokenExpiry, caps?: number) {
       set({ aiTokenProblem: null, aiTokenReveal: null, aiTokenCreating: true });
@@ -161,7 +168,8 @@ export function createOwnTokens({ send, sends, clock, state, set }: OwnTokensOpt
     updateAiToken(tokenId: string, settings: AiTokenSettings) {
       const token = tokenOf(tokenId);
       const isSent = token && state().aiTokensFresh && sendEdit(tokenId, settingsBase(token), settings);
-      setLost(tokenId, !isSent);
+      const lost = state().aiEditsLost;
+      set({ aiEditsLost: isSent ? withoutKey(lost, tokenId) : withKey(lost, tokenId, settings) });
     },
     /** What a change of the token's settings starts from; the list shown may lag behind. */
     aiSettingsBase: settingsBase,
@@ -171,7 +179,7 @@ export function createOwnTokens({ send, sends, clock, state, set }: OwnTokensOpt
     actions,
     onAuthOk() {
       doubtEdits();
-      if (watched) askForList();
+      if (watched || followers > 0) askForList();
     },
     onList(tokens: readonly AiToken[]) {
       const listed = new Set(tokens.map(({ id }) => id));

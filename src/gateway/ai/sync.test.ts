@@ -77,10 +77,10 @@ test('a change of limits waits for the first list of each connection', () => {
   sync.handle({ type: 'auth-ok' });
   expect([sync.api.aiTokensFresh, sync.api.aiEditsLost.size]).toEqual([false, 0]);
   list({ recipients: ['ann'] });
-  expect([...sync.api.aiEditsLost]).toEqual(['t']);
+  expect([...sync.api.aiEditsLost]).toMatchObject([['t', { askFirst: true, recipients: ['ann'] }]]);
   sync.handle({ type: 'auth-ok' });
   sync.api.updateAiToken('t', limits);
-  expect([changes(), [...sync.api.aiEditsLost]]).toEqual([1, ['t']]);
+  expect([changes(), sync.api.aiEditsLost.get('t')]).toEqual([1, limits]);
 });
 
 test('each request of a friend’s AI is announced once, and quiet AIs are known', () => {

@@ -69,12 +69,9 @@ export const gatewaySends: SentFrames = {
     'ai-token-create',
     'ai-activity-req',
     'ai-token-update',
-    'ai-permission-quiet',
     'set-ai-see-presence',
     'group-ai-set',
     'channel-ai-set',
-    'ai-permission-presence',
-    'set-ai-allow-all',
     'ai-reach-req',
     'ai-permission-ask',
     'community-event-join',
@@ -106,7 +103,14 @@ export const gatewaySends: SentFrames = {
   ],
   // Written before the first list has come, it would carry limits that may have changed meanwhile.
   claimBound: ['ai-token-update'],
-  protective: ['block-user', 'set-read-receipts', 'set-share-last-seen', 'ai-permission-set'],
+  protective: [
+    'block-user',
+    'set-read-receipts',
+    'set-share-last-seen',
+    'set-ai-allow-all',
+    'ai-permission-set',
+    'ai-permission-presence',
+  ],
   mustArrive: { 'ai-token-revoke': 'tokenId' },
   callTeardown: {
     'group-call-join': { leave: 'group-call-leave', key: 'groupId' },
