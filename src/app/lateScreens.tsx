@@ -38,7 +38,7 @@ function UpdateRequired() {
       update={useSelfUpdate(selfUpdate)}
       serverUrl={serverUrl}
       newerPage={newerPageOf(serverUrl, phone.carryDrafts)}
-      onSignOut={() => askSignOut(phone)}
+      onSignOut={() => void askSignOut(phone)}
     />
   );
 }

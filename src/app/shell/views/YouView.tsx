@@ -1,7 +1,9 @@
 import { useEffect, useState } from 'react';
 import { Pressable, ScrollView, StyleSheet, View } from 'react-native';
 import { setPref } from '../../../account/prefs';
+import { avatarActions } from '../../../media/refusals';
 import { openProfile } from '../../../phone/navigation/whereabouts';
+import { useGatewayValue } from '../../../phone/useGatewayValue';
 import { usePhone } from '../../../phone/usePhone';
 import { systemClock } from '../../../platform/clock';
 import { useOnForeground } from '../../../state/hooks/useIsForeground';
@@ -62,6 +64,7 @@ export function YouView() {
         self={self}
         onOpen={(me) => navigation.go(openProfile(profileTargetOf({ ...me, userId: me.id })))}
       />
+      <ProfilePicture hasPicture={self?.avatarUrl !== undefined} />
       {status && (
         <SettingsSection title="Status">
           <SettingsValue label={customStatusLabel(status)} hint={CUSTOM_STATUS_PLACEMENT} value="" />
@@ -99,11 +102,39 @@ export function YouView() {
           onChange={gateway.setShareLastSeen}
         />
       </SettingsSection>
-      <Pressable role="button" onPress={() => askSignOut(phone)} style={settingsButtonStyles.signOut}>
+      <Pressable role="button" onPress={() => void askSignOut(phone)} style={settingsButtonStyles.signOut}>
         <Icon name="logout" size={iconSize.sm} color={colors.dangerText} />
         <Text style={settingsButtonStyles.signOutText}>Sign out</Text>
       </Pressable>
     </ScrollView>
+  );
+}
+
+/** Absent where the server keeps no pictures. */
+function ProfilePicture({ hasPicture }: { readonly hasPicture: boolean }) {
+  const { gateway, notices } = usePhone();
+  const avatar = useGatewayValue(gateway, (g) => g.avatar);
+  const isOffered = useGatewayValue(gateway, (g) => g.features.avatars === true);
+  if (!isOffered) return null;
+  const { busy, onChange, onRemove } = avatarActions(avatar, notices.showNotice);
+  return (
+    <SettingsSection title="Profile picture">
+      <SettingsAction
+        label={busy ? 'Uploading…' : hasPicture ? 'Change picture' : 'Add a picture'}
+        hint="Square-cropped and shrunk on this phone before it’s uploaded."
+        busy={busy}
+        onPress={onChange}
+      />
+      {hasPicture && (
+        <SettingsAction
+          tone="danger"
+          label="Remove picture"
+          hint="Go back to your initials and colour."
+          disabled={busy}
+          onPress={onRemove}
+        />
+      )}
+    </SettingsSection>
   );
 }
 
