@@ -1,0 +1,93 @@
+import type { Frame } from '../../gateway/contracts';
+import type { MediaTrack, MediaTracks } from '../../platform/mediaStreams';
+import type { IceServer, PeerConnection } from '../../platform/webrtc';
+import type { StatsSample } from './stats';
+
+/** What the mesh needs of the room's `SignalingClient`, whose frames it takes over. */
+export interface RoomLine {
+  onMessage: (frame: Frame) => void;
+  send(frame: Frame): void;
+}
+
+/** What somebody in a call sends, as they announce it. */
+export interface PeerMediaState {
+  readonly videoOn: boolean;
+  readonly micOn: boolean;
+  readonly cameraOn: boolean;
+  /** Null while they share nothing; what else it holds is a matter of the clients that share. */
+  readonly sharing: unknown;
+}
+
+export interface JoinedPeer {
+  readonly name: string;
+  /** False for who was in the room before this client. */
+  readonly isNew: boolean;
+  /** The same over all connections of one participant. */
+  readonly clientId?: string | undefined;
+  readonly protocol?: number | undefined;
+  readonly userId?: string | undefined;
+}
+
+export type ConnectionState = PeerConnection['connectionState'];
+
+/** What the mesh tells about the others in the room, each by the id of their connection to it. */
+export interface MeshCallbacks {
+  /** Also for somebody known whose connection was made anew; "new" follows as its state. */
+  onPeerJoined(peerId: string, peer: JoinedPeer): void;
+  onPeerLeft(peerId: string, name: string): void;
+  /**
+   * Somebody is gone and may come back, under another id: the room said so ("restart"), or they were missing when
+   * this client came back itself ("absent"). `onPeerLeft` follows once the room gives them up.
+   */
+  onPeerReconnecting(peerId: string, reason: 'absent' | 'restart', name: string): void;
+  onPeerConnectionState(peerId: string, state: ConnectionState): void;
+  onPeerState(peerId: string, state: PeerMediaState): void;
+  /** Their voice and camera. Comes again, with the same stream, whenever its tracks change. */
+  onRemoteStream(peerId: string, stream: MediaTracks): void;
+  /** Their shared screen, likewise. */
+  onRemoteScreenStream(peerId: string, stream: MediaTracks): void;
+  /** Nobody sends on this stream any more. */
+  onReleaseStream(stream: MediaTracks): void;
+  /** The room refused the join. */
+  onRejected(reason: string): void;
+
+  // The phone takes no part in these.
+  onSelfId?(selfId: string): void;
+  onChat?(message: { from: string; name: string; text: string; ts: number }): void;
+  onPeerTyping?(peerId: string, name: string, isTyping: boolean): void;
+  onReaction?(peerId: string, name: string, emoji: string): void;
+  onHand?(peerId: string, name: string, up: boolean): void;
+  onControlRequest?(peerId: string, name: string): void;
+  onControlGrant?(peerId: string, name: string): void;
+  onControlRevoke?(peerId: string, name: string): void;
+  onControlDeny?(peerId: string, name: string, reason?: 'not-allowed'): void;
+  /** Nothing here checks that control was granted. */
+  onControlInput?(peerId: string, message: unknown): void;
+}
+
+export interface MeshOptions {
+  /** The most that this device's camera may send, in bits a second. */
+  readonly cameraCeilingBps?: number;
+}
+
+/** The connections of this device to everybody else in one room, as the call that owns them uses them. */
+export interface Mesh {
+  /** The microphone, and a camera if there is one, for connections that are made from now on. */
+  setLocalStream(stream: MediaTracks | null): void;
+  /** This and the next resolve when everybody is sent the track, or has gone; they never reject. */
+  setMicTrack(track: MediaTrack | null): Promise<void>;
+  setOutboundVideo(track: MediaTrack | null): Promise<void>;
+  /** Tells the room now, and everybody who comes later. */
+  sendState(state: PeerMediaState): void;
+  collectStats(): Promise<ReadonlyMap<string, StatsSample>>;
+  /** Ends every connection. The tracks of this device and the line to the room stay the caller's. */
+  close(): void;
+}
+
+/** The caller joins the room itself, whenever the line opens. ICE servers are read at each connection. */
+export type MeshOpener = (
+  line: RoomLine,
+  getIceServers: () => readonly IceServer[],
+  callbacks: MeshCallbacks,
+  options?: MeshOptions,
+) => Mesh;

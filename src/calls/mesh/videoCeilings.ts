@@ -1,0 +1,103 @@
+// How much of the line each picture that leaves this device may take.
+import type { TrackSender } from '../../platform/webrtc';
+
+export interface ScreenDims {
+  readonly h: number;
+  readonly fps: number;
+}
+
+export interface VideoEncoding {
+  /** In bits a second; without one the browser decides. */
+  readonly maxBitrate?: number | undefined;
+  readonly scaleResolutionDownBy: number;
+  readonly degradationPreference?: 'maintain-resolution' | undefined;
+}
+
+export const MOBILE_CAMERA_CEILING_BPS = 1_200_000;
+
+/** What a shared screen takes at 30 frames a second, by its height. */
+const SCREEN_CEILINGS = [
+  [720, 2_500_000],
+  [1080, 4_000_000],
+  [1440, 6_000_000],
+  [2160, 8_000_000],
+] as const;
+const SCREEN_CAP = 10_000_000;
+const CAMERA_BESIDE_SCREEN = 1_500_000;
+const VIDEO_FLOOR = 600_000;
+const CAMERA_FLOOR = 200_000;
+
+export function baseVideoCeiling({ h, fps }: ScreenDims): number {
+  const ceiling = SCREEN_CEILINGS.find(([height]) => h <= height)?.[1] ?? SCREEN_CAP;
+  return Math.min(SCREEN_CAP, Math.round(ceiling * Math.max(1, (fps || 30) / 30)));
+}
+
+const share = (total: number, peers: number, floor: number) =>
+  Math.min(total, Math.max(floor, Math.round(total / Math.max(1, peers))));
+
+export const perSenderVideoCeiling = (total: number, peers: number): number =>
+  share(total, peers, VIDEO_FLOOR);
+export const perSenderCameraCeiling = (total: number, peers: number): number =>
+  share(total, peers, CAMERA_FLOOR);
+
+export const cameraScaleForPeers = (peers: number): number => (peers <= 1 ? 1 : peers === 2 ? 1.5 : 2);
+
+export interface EncodingNeeds {
+  /** Whether this very sender carries the screen. */
+  readonly isScreen: boolean;
+  /** Null while this device shares none. */
+  readonly screenDims: ScreenDims | null;
+  readonly peerCount: number;
+  readonly cameraCeilingBps?: number | undefined;
+}
+
+export function computeVideoEncoding(needs: EncodingNeeds): VideoEncoding {
+  const { isScreen, screenDims, peerCount, cameraCeilingBps: ceiling } = needs;
+  const scale = cameraScaleForPeers(peerCount);
+  if (!screenDims) {
+    return {
+      maxBitrate: ceiling === undefined ? undefined : perSenderCameraCeiling(ceiling, peerCount),
+      scaleResolutionDownBy: scale,
+    };
+  }
+  if (isScreen) {
+    return {
+      maxBitrate: perSenderVideoCeiling(baseVideoCeiling(screenDims), peerCount),
+      scaleResolutionDownBy: 1,
+      degradationPreference: 'maintain-resolution',
+    };
+  }
+  return {
+    maxBitrate:
+      ceiling === undefined
+        ? perSenderVideoCeiling(CAMERA_BESIDE_SCREEN, peerCount)
+        : perSenderCameraCeiling(Math.min(CAMERA_BESIDE_SCREEN, ceiling), peerCount),
+    scaleResolutionDownBy: Math.max(2, scale),
+  };
+}
+
+/** A sender that can't take it keeps what it had. */
+async function changeEncoding(
+  sender: TrackSender,
+  encoding: RTCRtpEncodingParameters,
+  others: Partial<RTCRtpSendParameters> = {},
+): Promise<void> {
+  try {
+    const parameters = sender.getParameters();
+    const [first = {}, ...more] = parameters.encodings ?? [];
+    await sender.setParameters({ ...parameters, ...others, encodings: [{ ...first, ...encoding }, ...more] });
+  } catch {}
+}
+
+export const applyVideoEncoding = (
+  sender: TrackSender,
+  { maxBitrate, scaleResolutionDownBy, degradationPreference }: VideoEncoding,
+): Promise<void> =>
+  changeEncoding(
+    sender,
+    { maxBitrate, scaleResolutionDownBy } as RTCRtpEncodingParameters,
+    { degradationPreference } as Partial<RTCRtpSendParameters>,
+  );
+
+export const setSenderMaxBitrate = (sender: TrackSender, maxBitrate: number): Promise<void> =>
+  changeEncoding(sender, { maxBitrate });
