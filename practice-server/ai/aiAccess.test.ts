@@ -1,6 +1,8 @@
 import { afterEach, beforeEach, expect, test } from 'vitest';
+import { AI_CAP_ALL } from '../../src/vocabulary/aiTexts';
 import { handleOf } from '../people/accounts';
 import { type Practice, startPractice } from '../practiceDevice';
+import { actAsAi } from './aiActing';
 import { writeAsAi } from './aiWriting';
 
 let practice: Practice;
@@ -56,4 +58,19 @@ test('a token writes only where its owner lets it, and a draft only with a tap',
   ada.send('ai-token-revoke', { tokenId: token.id });
   await ada.next('ai-token-list');
   expect(write(secret, 'ben', 'Hi').outcome).toBe('refused');
+});
+
+test('a token sees and does only what its owner has switched on', async () => {
+  const { ada, ben, token, secret } = await withToken();
+  const act = (deed: string) => actAsAi(secret, deed, practice.server.hub);
+  expect(['friends', 'presence', 'busy'].map(act)).toEqual([undefined, undefined, undefined]);
+  ada.send('ai-token-update', { tokenId: token.id, caps: AI_CAP_ALL, recipients: null, places: [], seq: 1 });
+  await ada.next('ai-token-updated');
+  expect([act('friends')?.length, act('presence')]).toEqual([
+    practice.world.accounts.get(ada.id)!.friends.size,
+    [],
+  ]);
+  expect(act('busy')).toEqual([]);
+  expect(await ada.next('ai-status')).toMatchObject({ presence: 'busy', tokenName: 'Helper' });
+  expect(await ben.next('presence', (f) => f.userId === ada.id && f.status === 'busy')).toBeTruthy();
 });

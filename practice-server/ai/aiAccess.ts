@@ -153,6 +153,12 @@ export const aiAccess: Concern = {
     },
   },
   features: { aiDms: true, aiReach: true, aiSettings: true },
+  tick(hub, since, now) {
+    for (const account of hub.world.accounts.values()) {
+      const ended = ({ expiresAt }: AiToken) => expiresAt && expiresAt > since && expiresAt <= now;
+      if (aiOf(account).tokens.some(ended)) tell(account, tokenList, hub);
+    }
+  },
   parted(one, other) {
     aiOf(one).permissions.delete(other.id);
     aiOf(other).permissions.delete(one.id);

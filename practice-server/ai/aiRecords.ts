@@ -5,8 +5,10 @@ import type {
   AiTokenSettings,
   AiToken as ShownToken,
 } from '../../src/gateway/ai/records';
+import type { AiActivityKind, AiReachStatus } from '../../src/vocabulary/aiTexts';
 import type { Frame } from '../../src/vocabulary/chat/outbox';
 import type { Hub } from '../hub';
+import { newId } from '../ids';
 import type { Account } from '../people/accounts';
 import { part, type World } from '../world';
 
@@ -37,6 +39,12 @@ export function liveTokens(owner: Account, world: World): AiToken[] {
   return aiOf(owner).tokens.filter((t) => !t.expiresAt || t.expiresAt > now);
 }
 
+/** Whose account a token opens, and how far. */
+export const holderOf = (secret: string, world: World) =>
+  [...world.accounts.values()]
+    .flatMap((owner) => liveTokens(owner, world).map((token) => ({ owner, token })))
+    .find(({ token }) => token.secret === secret);
+
 /** The secret is shown once, when the token is made. */
 export const shownToken = ({ secret: _secret, ...token }: AiToken) => token;
 
@@ -64,14 +72,18 @@ export const permissionList = (me: Account): Frame => ({
 
 const REACH = { pending: 'asked', allowed: 'can_message', off: 'turned_off', declined: 'declined' } as const;
 
+export function reachOf(owner: Account, friend: Account): AiReachStatus {
+  const given = aiOf(friend).permissions.get(owner.id);
+  if (given) return REACH[given.state];
+  return friend.profile.aiAllowAll ? 'can_message' : 'ask';
+}
+
 /** How far this person's own AI gets with each friend. */
 export const reachList = (me: Account, hub: Hub): Frame => ({
   type: 'ai-reach',
-  friends: [...me.friends].map((userId) => {
+  friends: [...me.friends].flatMap((userId) => {
     const friend = hub.world.accounts.get(userId);
-    const given = friend && aiOf(friend).permissions.get(me.id);
-    const open = friend?.profile.aiAllowAll;
-    return { userId, status: given ? REACH[given.state] : open ? 'can_message' : 'ask' };
+    return friend ? [{ userId, status: reachOf(me, friend) }] : [];
   }),
 });
 
@@ -93,3 +105,20 @@ export const newRequest = (fromUserId: string, now: number): Permission => ({
   seePresence: true,
   waiting: [],
 });
+
+const MAX_ACTIVITY = 200;
+
+/** Notes what a token was used for; the same thing done again counts up. */
+export function record(owner: Account, token: AiToken, kind: AiActivityKind, target: string, hub: Hub): void {
+  const state = aiOf(owner);
+  const at = hub.world.now();
+  token.lastUsedAt = at;
+  const [last, ...older] = state.activity;
+  const again = last?.tokenId === token.id && last.kind === kind && last.target === target;
+  const entry = again
+    ? { ...last, count: last.count + 1, at }
+    : { id: newId(), tokenId: token.id, tokenName: token.name, kind, target, count: 1, at };
+  state.activity = [entry, ...(again ? older : state.activity)].slice(0, MAX_ACTIVITY);
+  tell(owner, activityList, hub);
+  tell(owner, tokenList, hub);
+}

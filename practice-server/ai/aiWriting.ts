@@ -7,33 +7,7 @@ import { communitiesIn } from '../communities/communityRecords';
 import type { Hub } from '../hub';
 import { newId } from '../ids';
 import { type Account, findByHandle } from '../people/accounts';
-import {
-  type AiToken,
-  activityList,
-  aiOf,
-  draftList,
-  liveTokens,
-  newRequest,
-  setPermission,
-  tell,
-  tokenList,
-} from './aiRecords';
-
-const MAX_ACTIVITY = 200;
-
-function record(owner: Account, token: AiToken, kind: string, target: string, hub: Hub): void {
-  const state = aiOf(owner);
-  const at = hub.world.now();
-  token.lastUsedAt = at;
-  const [last, ...older] = state.activity;
-  const again = last?.tokenId === token.id && last.kind === kind && last.target === target;
-  const entry = again
-    ? { ...last, count: last.count + 1, at }
-    : { id: newId(), tokenId: token.id, tokenName: token.name, kind, target, count: 1, at };
-  state.activity = [entry, ...(again ? older : state.activity)].slice(0, MAX_ACTIVITY);
-  tell(owner, activityList, hub);
-  tell(owner, tokenList, hub);
-}
+import { aiOf, draftList, holderOf, newRequest, record, setPermission, tell } from './aiRecords';
 
 const refOf = (target: ConversationTarget): string =>
   target.kind === 'dm'
@@ -91,14 +65,10 @@ export function deliver(
 
 /** What an AI tool does with its token: it writes to somebody for the token's owner. */
 export function writeAsAi(secret: string, to: string, body: string, hub: Hub): Outcome {
-  const { world } = hub;
-  const holders = [...world.accounts.values()].flatMap((owner) =>
-    liveTokens(owner, world).map((token) => ({ owner, token })),
-  );
-  const holder = holders.find(({ token }) => token.secret === secret);
+  const holder = holderOf(secret, hub.world);
   if (!holder) return refused('This token is not valid.');
   const { owner, token } = holder;
-  const friend = findByHandle(world, to);
+  const friend = findByHandle(hub.world, to);
   const target: ConversationTarget | undefined = friend
     ? { kind: 'dm', userId: friend.id }
     : token.places.find((p) => refOf(p) === to);

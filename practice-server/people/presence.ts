@@ -73,6 +73,12 @@ export function announceCard(account: Account, hub: Hub): void {
   for (const { renewed } of hub.concerns) renewed?.(account, hub);
 }
 
+/** Sets all devices of the account to one presence. */
+export function setPresence(account: Account, presence: PresenceStatus, hub: Hub): void {
+  for (const client of hub.clientsOf(account.id)) client.presence = presence;
+  setBusyUntil(account, undefined, hub);
+}
+
 /** Busy pauses the account's notifications, for a while or until the person says otherwise. */
 function setBusyUntil(account: Account, busyUntil: number | undefined, hub: Hub): void {
   const { busyUntil: _old, ...profile } = account.profile;
