@@ -4,6 +4,7 @@ import type { Data, Link, Nodes, Parent, PhrasingContent, Root } from 'mdast';
 import { fromMarkdown, type Options } from 'mdast-util-from-markdown';
 import { gfmFromMarkdown } from 'mdast-util-gfm';
 import { gfm } from 'micromark-extension-gfm';
+import { urlTransform } from './linkSafety';
 
 export { type FormatId, MARKUP_ACTIONS, type MarkupEdit } from './markupActions';
 
@@ -71,8 +72,20 @@ const spoilerEdge: TextConstruct = {
   },
 };
 
+/** What the screens have no drawing for isn't markup here: its words would vanish. */
+const NO_MARKUP = [
+  'htmlFlow',
+  'htmlText',
+  'definition',
+  'labelStartImage',
+  'gfmFootnoteDefinition',
+  'gfmFootnoteCall',
+  'gfmPotentialFootnoteCall',
+  'tasklistCheck',
+];
+
 const options: Options = {
-  extensions: [gfm(), { text: { [PIPE]: spoilerEdge } }],
+  extensions: [gfm(), { disable: { null: NO_MARKUP }, text: { [PIPE]: spoilerEdge } }],
   mdastExtensions: [
     gfmFromMarkdown(),
     {
@@ -96,29 +109,46 @@ export const parseMarkdown = (text: string): Root => fromMarkdown(text, options)
 const isEdge = (element: Nodes): boolean => (element.type as string) === SPOILER_EDGE;
 const textOf = (value: string): PhrasingContent => ({ type: 'text', value });
 
+/** Texts and edges of spoilers, as the parser would have found them. */
+const piecesOf = (text: string): PhrasingContent[] =>
+  text
+    .split(/(\|\|)/)
+    .filter((piece) => piece !== '')
+    .map((piece) => (piece === '||' ? ({ type: SPOILER_EDGE } as never) : textOf(piece)));
+
+/** Written without brackets of any kind. */
+const isBare = (link: Link, source: string): boolean =>
+  !['[', '<'].includes(source[link.position?.start.offset ?? 0] ?? '');
+
 /** Addresses written as they are run on to the next blank, and so over the edge of a spoiler. */
 function cutAtEdge(link: Link, source: string): PhrasingContent[] {
-  const start = link.position?.start.offset;
   const label = link.children[0];
-  if (start === undefined || source[start] === '[' || source[start] === '<' || label?.type !== 'text') {
-    return [link];
-  }
+  if (!isBare(link, source) || label?.type !== 'text') return [link];
   const edge = label.value.indexOf('||');
   if (edge < 0) return [link];
   const shown = label.value.slice(0, edge).replace(/[?!.,:*_~]+$/, '');
   const rest = label.value.slice(shown.length);
   const url = link.url.slice(0, link.url.length - rest.length);
-  const pieces = rest
-    .split(/(\|\|)/)
-    .filter((piece) => piece !== '')
-    .map((piece) => (piece === '||' ? ({ type: SPOILER_EDGE } as never) : textOf(piece)));
-  return [{ ...link, url, children: [{ type: 'text', value: shown }] }, ...pieces];
+  return [{ ...link, url, children: [{ type: 'text', value: shown }] }, ...piecesOf(rest)];
+}
+
+/** A link that can't be followed, or has nothing to press, is no more than what was typed. */
+function asTyped(link: Link, source: string): PhrasingContent[] {
+  const { children, position } = link;
+  if (children.length > 0 && urlTransform(link.url) !== '') return [link];
+  if (!position || isBare(link, source)) return children;
+  const [start = 0, end = 0] = [position.start.offset, position.end.offset];
+  const from = children[0]?.position?.start.offset ?? end;
+  const to = children.at(-1)?.position?.end.offset ?? end;
+  return [...piecesOf(source.slice(start, from)), ...children, ...piecesOf(source.slice(to, end))];
 }
 
 function foldSpoilers(children: readonly PhrasingContent[], source: string): PhrasingContent[] {
   const out: PhrasingContent[] = [];
   let opener = -1;
-  for (const child of children.flatMap((c) => (c.type === 'link' ? cutAtEdge(c, source) : [c]))) {
+  const ofLink = (link: Link) =>
+    cutAtEdge(link, source).flatMap((piece) => (piece.type === 'link' ? asTyped(piece, source) : [piece]));
+  for (const child of children.flatMap((c) => (c.type === 'link' ? ofLink(c) : [c]))) {
     if (!isEdge(child)) {
       out.push(child);
     } else if (opener >= 0 && out.length > opener + 1) {

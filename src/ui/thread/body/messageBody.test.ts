@@ -32,18 +32,29 @@ function read(text: string, mentions = [ann, annLee, quizzy]): string {
 test.each([
   ['**a** *b* _c_ __d__ ~~e~~ `f`', 'strong(a) em(b) em(c) u(d) strike(e) code(f)'],
   ['# a\n### b\n#### c', 'h1(a) / h3(b) / c'],
-  ['```js title\nx\n```\n\n    y', 'pre[js](x) / pre[](y)'],
-  ['3. a\n4. b\n\n- [x] c', 'list[3](a | b) / list[-](c)'],
-  ['> a\n>\n> ![x](http://y.z)\n\n---', 'quote(a / ) / hr'],
+  ['```js\nx\n```\n\n    y', 'pre[js](x) / pre[](y)'],
+  ['3. a\n4. b\n\n- c', 'list[3](a | b) / list[-](c)'],
+  ['> a\n>\n> b\n\n---', 'quote(a / b) / hr'],
   ['| a | b |\n|---|---|\n| c | d |\n| | |', 'a b / c d'],
   ['a  \nb\nc', 'plain'],
   ['*a*  \nb\nc', 'em(a)brb\nc'],
-  ['a <b>c</b> [d]\n\n[d]: http://x.yz', 'a c d'],
-  ['![only](http://a.bc)', 'plain'],
-  ['> ![only](http://a.bc)', 'plain'],
   ['```js', 'plain'],
   ['a_b 3 - 1 = 2', 'a_b 3 - 1 = 2'],
 ])('%j is read as %s', (text, expected) => expect(read(text)).toBe(expected));
+
+test.each<string[]>([
+  ['if x<y and y>z at <noon>', 'if x<y and y>z at <noon>'],
+  ['<b>*a*</b>\n\n<!-- b -->', '<b>em(a)</b> / <!-- b -->'],
+  ['*a* [^1]\n\n[^1]: b', 'em(a) [^1] / [^1]: b'],
+  ['*a* [b]\n\n[b]: c', 'em(a) [b] / [b]: c'],
+  ['![a](http://b.cd)', '!link[http://b.cd/](a)'],
+  ['*a* = b[i](x) [](http://c.de)', 'em(a) = b[i](x) [](http://c.de)'],
+  ['[a](</||b||/>)', '[a](</spoiler(b)/>)'],
+  ['- [x] a', 'list[-]([x] a)'],
+  ['```let a = 1\nb\n```', 'pre[](let a = 1\nb)'],
+  ['a\n\n#\n\n>', 'a / # / >'],
+  ...['+', '-', '***', '-\n-', '> ---'].map((text) => [text, 'plain']),
+])('what is drawn as nothing else stays as typed: %j', (text, expected) => expect(read(text)).toBe(expected));
 
 test.each([
   ['a ||b|| c', 'a spoiler(b) c'],
@@ -78,7 +89,7 @@ test.each([
   'content://x',
   'rozerivu://session/x',
   '/relative',
-])('a link to %j is only its text', (url) => expect(read(`[a *b*](<${url}>)`)).toBe('a em(b)'));
+])('what leads to %j is no link', (url) => expect(read(`[a *b*](<${url}>)`)).toBe(`[a em(b)](<${url}>)`));
 
 test.each([
   ['[site](https://evil.example/x)', ''],

@@ -106,20 +106,16 @@ function normalizeInline(element: Nodes): BodyInline[] {
       return [{ k: 'strike', kids }];
     case 'link': {
       const href = urlTransform(element.url);
-      if (href === '') return kids;
       const warnHost = deceptiveLinkHost(inlineText(kids), href);
       return [{ k: 'link', href, kids, ...(warnHost === undefined ? {} : { warnHost }) }];
     }
-    case 'image':
-    case 'imageReference':
-    case 'html':
-    case 'footnoteReference':
-      return [];
     default:
       if ('children' in element) return kids;
       return 'value' in element ? [{ k: 'text', text: element.value }] : [];
   }
 }
+
+const typed = (text: string): BodyBlock => ({ k: 'p', kids: [{ k: 'text', text }] });
 
 const blocksOf = (children: readonly Nodes[]): BodyBlock[] => children.flatMap(normalizeBlock);
 
@@ -130,12 +126,19 @@ function normalizeBlock(element: Nodes): BodyBlock[] {
     case 'heading': {
       const kids = inlinesOf(element.children);
       const { depth } = element;
+      if (kids.length === 0) return [typed('#'.repeat(depth))];
       return [depth <= 3 ? { k: 'h', level: depth as 1 | 2 | 3, kids } : { k: 'p', kids }];
     }
-    case 'code':
-      return [{ k: 'pre', text: element.value, ...(element.lang ? { lang: element.lang } : {}) }];
-    case 'blockquote':
-      return [{ k: 'quote', kids: blocksOf(element.children) }];
+    case 'code': {
+      const { value, lang, meta } = element;
+      // More than one word behind the fence is code that was begun there.
+      if (meta) return [{ k: 'pre', text: `${lang} ${meta}\n${value}` }];
+      return [{ k: 'pre', text: value, ...(lang ? { lang } : {}) }];
+    }
+    case 'blockquote': {
+      const kids = blocksOf(element.children);
+      return [kids.length > 0 ? { k: 'quote', kids } : typed('>')];
+    }
     case 'list': {
       const items = element.children.map((item) => blocksOf(item.children));
       return [{ k: 'list', ordered: element.ordered === true, start: element.start ?? 1, items }];
@@ -152,19 +155,23 @@ function normalizeBlock(element: Nodes): BodyBlock[] {
         }
         return kids.length > 0 ? [{ k: 'p' as const, kids: joined(kids) }] : [];
       });
-    case 'html':
-    case 'definition':
-    case 'footnoteDefinition':
-      return [];
     default:
       return 'children' in element ? blocksOf(element.children) : [];
   }
 }
 
-function holdsAnything(block: BodyBlock): boolean {
-  if (block.k === 'list') return block.items.length > 0;
-  if (block.k === 'quote') return block.kids.some(holdsAnything);
-  return 'kids' in block ? block.kids.length > 0 : true;
+/** Bullets and rules alone say nothing. */
+function hasText(block: BodyBlock): boolean {
+  switch (block.k) {
+    case 'hr':
+      return false;
+    case 'list':
+      return block.items.some((item) => item.some(hasText));
+    case 'quote':
+      return block.kids.some(hasText);
+    default:
+      return true;
+  }
 }
 
 /** Never throws: what can't be read as markup is drawn as typed. */
@@ -185,8 +192,8 @@ export function parseMessageBody(
     const tree = parseMarkdown(text);
     remarkChatFlavour()(tree, text);
     remarkMention({ mentions, selfId })(tree);
-    const blocks = blocksOf(tree.children).filter(holdsAnything);
-    return blocks.length > 0 ? { kind: 'md', blocks } : plain;
+    const blocks = blocksOf(tree.children);
+    return blocks.some(hasText) ? { kind: 'md', blocks } : plain;
   } catch {
     return plain;
   }
