@@ -8,6 +8,7 @@ import { SearchScreen } from './SearchScreen';
 test('the first search goes out at once, later ones when the typing pauses', async () => {
   const { phone, sockets, clock, signIn, deliver } = await startTestPhone();
   await signIn();
+  deliver({ type: 'group-upsert', group: { id: 'g', name: 'Crew', ownerId: 'me', members: [] } });
   const { gateway } = phone;
   const onOpenHit = vi.fn();
   await render(
@@ -42,7 +43,7 @@ test('the first search goes out at once, later ones when the typing pauses', asy
   await expect
     .element(page.getByRole('button', { name: /^You in Channel: The boat — can't/ }))
     .toBeDisabled();
-  await page.getByRole('button', { name: 'You in Group: The boat' }).click();
+  await page.getByRole('button', { name: 'You in Crew: The boat' }).click();
   expect(gateway.groupJumpTarget.get('g')).toBe('1');
   expect(onOpenHit.mock.calls).toEqual([['group:g']]);
 
