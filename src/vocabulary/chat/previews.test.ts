@@ -13,7 +13,8 @@ const message = (more: Partial<ChatMessage>): ChatMessage => ({
 const attachments = [{ mediaId: 'x' } as Attachment];
 const summary = { body: ' hi ', fromUserId: 'me' };
 
-it('cuts a body after trimming, and never through a character', () => {
+it('cuts a body after trimming, never through a character, and gives no spoiler away', () => {
+  expect(previewBody('He is ||the gardener|| after all')).toBe('He is [spoiler] after all');
   expect(previewBody(`  ${'a'.repeat(200)}`)).toBe('a'.repeat(140));
   expect(previewBody(`${'a'.repeat(139)}🎲`)).toBe('a'.repeat(139));
 });

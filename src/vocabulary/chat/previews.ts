@@ -2,6 +2,7 @@ import { memberCountLabel } from '../people/names';
 import type { ConversationSummary } from '../people/people';
 import { surrogateSafeEnd } from '../text';
 import type { ChatMessage } from './messages';
+import { coverSpoilers } from './spoilers';
 
 /**
  * A conversation named as text: "dm:", "group:" or "chan:" and its id. Keys drafts and media, and
@@ -31,7 +32,7 @@ export const previewKindOfMessage = (message: Previewed): PreviewKind =>
 export function previewBody(body: string, kind: string = 'text'): string {
   if (kind === 'call') return '';
   if (kind === 'attachment') return ATTACHMENT_PREVIEW;
-  const text = body.trim();
+  const text = coverSpoilers(body.trim());
   return text.slice(0, surrogateSafeEnd(text, MESSAGE_PREVIEW_LEN));
 }
 

@@ -1,6 +1,7 @@
 import { memo } from 'react';
 import { Pressable, StyleSheet, View } from 'react-native';
 import type { SearchHit } from '../../../gateway/chats/searchSync';
+import { coverSpoilers } from '../../../vocabulary/chat/spoilers';
 import { railTimeLabel } from '../../../vocabulary/dates/timeLabels';
 import { Icon, type IconName } from '../../Icon';
 import { Text } from '../../Text';
@@ -42,8 +43,9 @@ export const SearchHitRow = memo(function SearchHitRow({
   today,
   onOpen,
 }: SearchHitRowProps) {
-  const { before, match, after } = searchSnippet(hit.body, settled);
-  const spoken = `${author} in ${label}: ${hit.body}`;
+  const body = coverSpoilers(hit.body);
+  const { before, match, after } = searchSnippet(body, settled);
+  const spoken = `${author} in ${label}: ${body}`;
   const closed = tag === null;
   return (
     <Pressable

@@ -1,13 +1,13 @@
 // Messages as plain text for the clipboard. What a spoiler hides never gets there.
 
 import type { Mention } from '../../../vocabulary/chat/messages';
+import { SPOILER_COPY } from '../../../vocabulary/chat/spoilers';
 import { dayKey } from '../../../vocabulary/dates/calendar';
 import { fullDate, timeLabel } from '../../../vocabulary/dates/timeLabels';
 import type { Attachment } from '../../../vocabulary/files/media';
 import { isLongBody, longChunks } from './longMessage';
 import { type BodyBlock, type BodyInline, type ParsedMessageBody, parseMessageBody } from './messageBody';
 
-export const SPOILER_COPY = '[spoiler]';
 const LONG_COPY_MARKER = '[…message continues — open it to copy all of it]';
 
 /** Stands behind a link whose text names another host than it leads to. */

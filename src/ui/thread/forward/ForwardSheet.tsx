@@ -7,6 +7,7 @@ import { KeyboardSheetOverlay } from '../../keyboard/KeyboardSheetOverlay';
 import { SheetCard } from '../../overlays/SheetCard';
 import { Text } from '../../Text';
 import { colors, radius, space, typeScale } from '../../theme';
+import { snippetOf } from '../row/snippet';
 import { ForwardDestinations } from './ForwardDestinations';
 import { FORWARD_LABEL, type ForwardDestination, type ForwardSubject } from './forwarding';
 import type { ForwardSendState } from './usePhoneForwardSend';
@@ -71,7 +72,7 @@ function Preview({ subject, carriesMedia }: Pick<ForwardSheetProps, 'subject' | 
       )}
       {body.trim() !== '' && (
         <Text numberOfLines={3} style={styles.body}>
-          {body}
+          {snippetOf(body)}
         </Text>
       )}
       {carriesMedia && attachments.length > 0 && (
