@@ -7,6 +7,8 @@ const MANY = 10_000;
 /** Enough to scroll through, and little enough to cost nothing by its number. */
 const FEW = 500;
 const ROUNDS = 5;
+const PICTURES = 1000;
+const STALL_MAX_MS = 50;
 
 const inPage = <T>(page: Page, run: (bench: ThreadBench, count: number) => Promise<T>, count: number) =>
   page.evaluate(`(${run})(threadBench, ${count})`) as Promise<T>;
@@ -39,6 +41,11 @@ export const thread: Bench = () =>
       const times = { few: await measure(browser, page, FEW), many: await measure(browser, page, MANY) };
       if (round > 0) rounds.push(times);
     }
+    await inPage(page, (bench, n) => bench.openPictures(n), PICTURES);
+    let seen = 0;
+    const stall = await longestTask(browser, page, async () => {
+      seen = await inPage(page, (bench, n) => bench.scrollPictures(n), 1000);
+    });
     const figure = (name: string, of: keyof Times, limit: number): Figure => {
       const many = median(rounds.map((times) => times.many[of]));
       const few = median(rounds.map((times) => times.few[of]));
@@ -50,5 +57,11 @@ export const thread: Bench = () =>
       figure('longest frame while scrolling', 'scroll', 2),
       figure('longest frame as messages arrive', 'receive', 2),
       figure('longest frame while typing', 'type', 2),
+      {
+        name: 'thread: longest frame while scrolling through pictures',
+        ratio: stall / STALL_MAX_MS,
+        limit: 1,
+        measured: `${stall.toFixed(1)} ms, ${seen} of ${PICTURES} pictures seen`,
+      },
     ];
   });
