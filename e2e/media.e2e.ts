@@ -3,7 +3,7 @@ import type { Page } from 'playwright-core';
 import { communitiesIn } from '../practice-server/communities/communityRecords';
 import { expect, type Flow, shown, test } from './harness';
 import { picture, recordVideo, startSender, textFile, video } from './sender';
-import { accountOf, act, button, open, tab } from './steps';
+import { accountOf, button, open, tab } from './steps';
 
 const pictures = (page: Page) => button(page, 'Image, open full screen');
 
@@ -72,11 +72,10 @@ test('a stranger’s picture in a channel waits for a tap, and is forwarded to a
   const noor = await startSender(flow, 'Noor');
   await tab(ada, 'Home').click();
   await open(ada, 'counting');
-  await noor.send(`chan:${channelNamed(flow, 'counting').id}`, [picture('Hills', 600, 600)], 'Counted these');
+  await noor.send(`chan:${channelNamed(flow, 'counting').id}`, [picture('Hills', 600, 600)]);
   await button(ada, 'Load image').click();
-  await pictures(ada).waitFor();
-
-  await act(ada, 'Counted these', 'Forward');
+  await pictures(ada).click({ delay: 700 });
+  await button(ada, 'Forward').click();
   await button(ada, /^Group Weekend hike/).click();
   await shown(ada, 'Forwarded to Weekend hike').waitFor();
   await open(ben, 'Weekend hike');

@@ -1,6 +1,7 @@
 // The media of a conversation as a device keeps them, beside a server that holds none.
 import { createMediaClient } from '../../../media/client/mediaClient';
 import { mediaOffers } from '../../../media/client/offers';
+import { RunningSends } from '../../../media/send/runningSends';
 import { createMediaStore } from '../../../media/store/mediaStore';
 import type { DirectView, MediaHistoryPage, MediaSyncApi } from '../../../media/types';
 import { createFakeAppState } from '../../../platform/doubles/appState';
@@ -69,6 +70,8 @@ export function sampleMedia(folder: Folder = createMemoryFolder()) {
       onDirect: directListeners.add,
       setDirectAutoAccept() {},
     },
+    sends: new RunningSends(),
+    sending: { get: () => Promise.reject(new Error('Nothing is sent from here')) },
     offers: () => mediaOffers(FEATURES),
   };
   return {

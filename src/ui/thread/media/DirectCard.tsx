@@ -1,4 +1,4 @@
-import { StyleSheet } from 'react-native';
+import { StyleSheet, View } from 'react-native';
 import { directCountdownUntil } from '../../../media/direct/directViews';
 import type { DirectView } from '../../../media/types';
 import { useDirectClock } from '../../../state/hooks/useDirectClock';
@@ -10,7 +10,7 @@ import { safeFileName } from '../../../vocabulary/files/mediaFiles';
 import type { IconName } from '../../Icon';
 import { useConversation, useThread } from '../threadContext';
 import { Card } from './FileCard';
-import { FileButton, FileHead, ProgressTrack } from './filePieces';
+import { FileButton, FileHead, fileButtons, ProgressTrack } from './filePieces';
 import { useMedia } from './useMedia';
 
 const FACES: ReadonlyMap<string, { readonly word: string; readonly icon: IconName }> = new Map([
@@ -64,7 +64,9 @@ export function DirectCard({ attachment, senderId }: DirectCardProps) {
         <ProgressTrack label={`Receiving ${title}`} fraction={Math.min(1, Math.max(0, progress))} />
       )}
       {action === 'want' && (
-        <FileButton primary label="Get" spoken={`Get ${title}`} testID="media-direct-get" onPress={get} />
+        <View style={fileButtons}>
+          <FileButton primary label="Get" spoken={`Get ${title}`} testID="media-direct-get" onPress={get} />
+        </View>
       )}
     </Card>
   );

@@ -120,15 +120,18 @@ const styles = StyleSheet.create({
   pill: {
     maxWidth: '100%',
     flexDirection: 'row',
+    // On a small tile the label stands below its icon.
+    flexWrap: 'wrap',
     alignItems: 'center',
-    gap: 6,
-    paddingVertical: 6,
-    paddingHorizontal: 10,
+    justifyContent: 'center',
+    columnGap: 6,
+    rowGap: 2,
+    padding: 6,
     borderRadius: radius.md,
     backgroundColor: colors.mediaPlate,
   },
   label: {
-    flexShrink: 1,
+    maxWidth: '100%',
     color: colors.onAccent,
     fontSize: typeScale.meta,
     fontWeight: '600',
