@@ -28,6 +28,8 @@ export interface Concern {
   companionsOf?(account: Account, hub: Hub): Iterable<string>;
   /** A person has another name or picture. */
   renewed?(account: Account, hub: Hub): void;
+  /** The person has ended everything that is signed in to the account, but for one device. */
+  signedOutElsewhere?(account: Account, hub: Hub): void;
   /** Two people are no longer friends. */
   parted?(one: Account, other: Account): void;
 }

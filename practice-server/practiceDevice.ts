@@ -38,10 +38,11 @@ export async function startPractice(concerns?: readonly Concern[]) {
     /** Everything the server had to say up to now. */
     const settle = async () => {
       send('ping');
-      await vi.waitFor(() => {
-        if (frames.at(-1)?.type !== 'pong') throw new Error('no pong yet');
+      return vi.waitFor(() => {
+        const at = frames.findIndex((f) => f.type === 'pong');
+        if (at < 0) throw new Error('no pong yet');
+        return frames.splice(0, at + 1);
       }, PATIENCE);
-      return frames.splice(0);
     };
     return { send, next, settle, close: () => socket.close(), breakLine: () => socket.terminate() };
   }

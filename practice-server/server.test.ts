@@ -86,8 +86,14 @@ test('an account opens only after its mail was answered, and a revoked session c
   expect((await post(server, '/auth/login', fields)).error).toBe('email-unverified');
   await fetch(`http://127.0.0.1:${server.port}${server.mailbox.mails[0]?.path}`);
   const [phone, tablet] = [await practice.join('dora'), await practice.join('dora')];
+  const devices = (count: number) => tablet.next('sessions', (f) => f.sessions.length === count);
+  await devices(2);
+  tablet.send('ai-token-create', { name: 'Helper' });
+  await tablet.next('ai-token-list', (f) => f.tokens.length === 1);
   tablet.send('session-revoke-others');
   expect(await phone.next('rejected')).toMatchObject({ reason: 'session-revoked' });
+  expect((await tablet.next('ai-token-list')).tokens).toEqual([]);
+  await devices(1);
 });
 
 test('a new token opens the session at once, and the old one until the device has confirmed', async () => {

@@ -159,6 +159,10 @@ export const aiAccess: Concern = {
       if (aiOf(account).tokens.some(ended)) tell(account, tokenList, hub);
     }
   },
+  signedOutElsewhere(account, hub) {
+    aiOf(account).tokens = [];
+    tell(account, tokenList, hub);
+  },
   parted(one, other) {
     aiOf(one).permissions.delete(other.id);
     aiOf(other).permissions.delete(one.id);

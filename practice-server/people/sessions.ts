@@ -66,6 +66,11 @@ function sessionList(client: Client, hub: Hub) {
   };
 }
 
+/** Whoever looks at the list of devices sees at once who has come or gone. */
+function tellSessions(accountId: string, hub: Hub): void {
+  for (const client of hub.clientsOf(accountId)) client.send(sessionList(client, hub));
+}
+
 /** Ends a session for good: its device is told, and its token opens nothing any more. */
 export function revoke(sessionId: string, hub: Hub): void {
   hub.world.sessions.delete(sessionId);
@@ -89,11 +94,12 @@ export const sessions: Concern = {
       const session = hub.world.sessions.get(text(frame, 'sessionId'));
       if (session?.accountId !== from.account.id) return;
       revoke(session.id, hub);
-      from.send(sessionList(from, hub));
+      tellSessions(from.account.id, hub);
     },
     'session-revoke-others'(from, _frame, hub) {
       for (const { id } of sessionsOf(from.account.id, hub)) if (id !== from.session.id) revoke(id, hub);
-      from.send(sessionList(from, hub));
+      for (const { signedOutElsewhere } of hub.concerns) signedOutElsewhere?.(from.account, hub);
+      tellSessions(from.account.id, hub);
     },
     'session-token-ack'(from) {
       if (!from.session.nextToken) return;
@@ -108,4 +114,6 @@ export const sessions: Concern = {
       delete from.session.push;
     },
   },
+  welcome: ({ account }, hub) => tellSessions(account.id, hub),
+  farewell: ({ account }, hub) => tellSessions(account.id, hub),
 };

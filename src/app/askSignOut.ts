@@ -1,9 +1,21 @@
 import type { Phone } from '../phone/phone';
 import { CANCEL, showAlert } from '../ui/overlays/alert';
+import { signOutConfirmText } from '../ui/settings/devices/deviceTexts';
+import { plural } from '../vocabulary/plural';
+
+/** The texts that no server has. */
+const countUnsent = ({ pendingDms, pendingGroupSends, pendingChannelSends }: Phone['gateway']): number =>
+  [pendingDms, pendingGroupSends, pendingChannelSends]
+    .flatMap((rows) => [...rows.values()].flat())
+    .filter(({ sentId }) => sentId === undefined).length;
 
 /** What goes with the account, and exists nowhere else. */
-async function losses({ store, sends }: Pick<Phone['media'], 'store' | 'sends'>): Promise<string[]> {
+async function losses({ gateway, media: { store, sends } }: Phone): Promise<string[]> {
   const lost: string[] = [];
+  const unsent = countUnsent(gateway);
+  if (unsent) {
+    lost.push(`${plural(unsent, 'message hasn’t', 'messages haven’t')} been sent and will be lost.`);
+  }
   if (sends.isBusy.get()) lost.push('What is still being uploaded won’t be sent.');
   if (await store.holdsOnlyCopies()) {
     lost.push(
@@ -14,10 +26,10 @@ async function losses({ store, sends }: Pick<Phone['media'], 'store' | 'sends'>)
 }
 
 /** Signing out is asked about, since it takes a password to come back, and some things don't. */
-export async function askSignOut({ signOut, media }: Pick<Phone, 'signOut' | 'media'>): Promise<void> {
-  const texts = ['To get back in, you’ll need your email and password.', ...(await losses(media))];
-  showAlert('Sign out of Rozerivu on this phone?', texts.join(' '), [
+export async function askSignOut(phone: Phone): Promise<void> {
+  const { title, body, confirm } = signOutConfirmText('phone');
+  showAlert(title, [body, ...(await losses(phone))].join(' '), [
     CANCEL,
-    { text: 'Sign out', style: 'destructive', onPress: () => void signOut() },
+    { text: confirm, style: 'destructive', onPress: () => void phone.signOut() },
   ]);
 }

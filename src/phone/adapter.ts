@@ -1,6 +1,7 @@
 import type { OutboxFiles } from '../account/outboxFiles';
 import type { Session } from '../account/session/session';
 import type { GatewayAdapter } from '../gateway/contracts';
+import { device } from '../platform/device';
 import { JOIN_TOKEN, STUN_SERVERS, version } from '../vocabulary/config';
 import { MEDIA_DIRECT_CLAIM, MOBILE_DRAWN_KINDS } from '../vocabulary/files/media';
 import type { PhoneHosts } from './hosts';
@@ -18,6 +19,7 @@ export function createAdapter(serverUrl: string, parts: AdapterParts): GatewayAd
     getSessionToken: () => session.getSessionToken(serverUrl),
     onSessionToken: (token) => session.storeRotatedToken(token, serverUrl),
     getAppVersion: async () => `${version}-android`,
+    getDeviceLabel: device.modelName,
     getAppBuild: () => (ota.embedded ? null : ota.updateId),
     mediaKinds: [...MOBILE_DRAWN_KINDS, MEDIA_DIRECT_CLAIM],
     drawsLongText: true,

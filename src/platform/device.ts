@@ -1,14 +1,35 @@
 export interface Device {
-  /** Null when the system does not tell. */
-  modelName(): string | null;
+  /** What the person knows this device by; null when the system does not tell. */
+  modelName(): Promise<string | null>;
   /** 0 where there is no Android. */
   androidApiLevel(): number;
   /** What is known of an installed package; null for a page. */
   readonly appInfo: { readonly nativeBuildVersion: string | null; readonly applicationId: string | null };
 }
 
+/** What some browsers tell of themselves, on secure pages. */
+interface UserAgentData {
+  readonly brands: readonly { readonly brand: string }[];
+  readonly platform: string;
+  getHighEntropyValues(names: readonly string[]): Promise<{ readonly model?: string }>;
+}
+
+/** Browsers name one brand that doesn't exist, and what they are built on. */
+const IS_NO_BROWSER = /not.{0,3}a.{0,3}brand/i;
+const FOUNDATION = 'Chromium';
+
+function browserName(brands: UserAgentData['brands']): string {
+  const names = brands.map(({ brand }) => brand).filter((name) => !IS_NO_BROWSER.test(name));
+  return names.find((name) => name !== FOUNDATION) ?? names[0] ?? '';
+}
+
 export const device: Device = {
-  modelName: () => null,
+  async modelName() {
+    const agent = (navigator as { readonly userAgentData?: UserAgentData }).userAgentData;
+    if (!agent) return null;
+    const { model } = await agent.getHighEntropyValues(['model']);
+    return model || [browserName(agent.brands), agent.platform].filter(Boolean).join(' on ') || null;
+  },
   androidApiLevel: () => 0,
   appInfo: { nativeBuildVersion: null, applicationId: null },
 };

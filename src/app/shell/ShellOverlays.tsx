@@ -24,8 +24,9 @@ import { colors } from '../../ui/theme';
 import { ForwardSheet } from '../../ui/thread/forward/ForwardSheet';
 import { buildForwardDestinations } from '../../ui/thread/forward/forwarding';
 import type { ProfileTarget } from '../../vocabulary/people/people';
-import { NoticeLine } from './NoticeLine';
+
 import { useOverShell } from './overShell';
+import { ShellNotice } from './ShellNotice';
 import { TopStrip, useHasTopStrip } from './TopStrip';
 import { useForwarding } from './useForwarding';
 
@@ -45,7 +46,7 @@ function useSheetOpen(): boolean {
 
 /** `children` is the shell's one view. */
 export function ShellOverlays({ children }: { readonly children: ReactNode }) {
-  const { navigation, notices } = usePhone();
+  const { navigation } = usePhone();
   const over = useOverShell();
   const profile = useStore(navigation, (now) => now.profile);
   const reporting = useStore(over.reporting);
@@ -70,7 +71,7 @@ export function ShellOverlays({ children }: { readonly children: ReactNode }) {
             </ScreenBoundary>
           </View>
         )}
-        <NoticeLine shell={over.notices} root={notices} top={top} />
+        <ShellNotice top={top} />
       </View>
       <Forward />
       <Events />

@@ -63,6 +63,7 @@ export const gatewaySends: SentFrames = {
     'session-revoke',
     'session-revoke-others',
     'session-token-ack',
+    'profile-update',
     'bot-list-req',
     'ai-token-list-req',
     'ai-permission-list-req',
@@ -101,8 +102,8 @@ export const gatewaySends: SentFrames = {
     'bot-history-req',
     'bot-members-req',
   ],
-  // Written before the first list has come, it would carry limits that may have changed meanwhile.
-  claimBound: ['ai-token-update'],
+  // Settings written before the first list has come would carry limits that may have changed meanwhile.
+  claimBound: ['ai-token-update', 'profile-update'],
   protective: [
     'block-user',
     'set-read-receipts',

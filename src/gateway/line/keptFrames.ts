@@ -89,7 +89,9 @@ export class KeptFrames {
   /** Takes in what an earlier run of the app has left. */
   restore(saved: readonly OutboxEntry[]): void {
     const held = new Set(this.entries.flatMap(({ msg }) => this.keyOf(msg) ?? []));
-    const missing = saved.filter(({ msg }) => !held.has(this.keyOf(msg) ?? ''));
+    const { ephemeral } = this.options.frameSets;
+    // An earlier version may have kept what doesn't wait any more.
+    const missing = saved.filter(({ msg }) => !ephemeral.has(msg.type) && !held.has(this.keyOf(msg) ?? ''));
     const all = [...this.entries, ...missing].filter(this.canSettle);
     this.set(all.sort((a, b) => a.queuedAt - b.queuedAt));
     this.dropExpired();

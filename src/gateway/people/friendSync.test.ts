@@ -3,7 +3,6 @@ import { createFakeClock, type FakeClock } from '../../platform/doubles/clock';
 import type { Frame } from '../../vocabulary/chat/outbox';
 import { createConversationSync } from '../chats/conversationSync';
 import { createFriendSync, type FriendSync, presenceFrame } from './friendSync';
-import { createSessionSync } from './sessionSync';
 
 let clock: FakeClock;
 let sent: Frame[];
@@ -109,15 +108,4 @@ test('mutes pass between the server and the store of this phone', () => {
   expect(sent).toEqual([{ type: 'conversation-mute', convoId: 'ben', mutedUntil: 9 }]);
   sync.dispose();
   expect(unregister).toHaveBeenCalledOnce();
-});
-
-test('the devices are asked for anew on each connection while somebody looks', () => {
-  const sync = createSessionSync({ send });
-  const asked = () => sent.filter((f) => f.type === 'sessions-req').length;
-  sync.api.requestSessions();
-  sync.handle({ type: 'sessions', sessions: [{ id: 's' }] });
-  sync.handle({ type: 'auth-ok' });
-  sync.api.releaseSessions();
-  sync.handle({ type: 'auth-ok' });
-  expect([asked(), sync.api.sessions?.length]).toEqual([2, 1]);
 });

@@ -93,16 +93,17 @@ export function createFriendSync(options: FriendSyncOptions) {
   let ofAccount: OwnPresence | null = null;
 
   /** The error on screen belongs to the last of these actions. */
-  const act = (frame: Frame) => {
+  const act = (frame: Frame): boolean => {
     patch(store, { friendError: null });
-    send(frame);
+    return send(frame);
   };
 
   const actions = {
     addFriend: (username: string) => act({ type: 'friend-request', username }),
     respondFriend: (userId: string, accept: boolean) => act({ type: 'friend-respond', userId, accept }),
     removeFriend: (userId: string) => act({ type: 'friend-remove', userId }),
-    updateProfile: (displayName: string, discriminator?: string) =>
+    /** False when the server can't hear of it now. It never waits: a later name would meet it and be refused. */
+    updateProfile: (displayName: string, discriminator?: string): boolean =>
       act({ type: 'profile-update', displayName, ...(discriminator ? { discriminator } : {}) }),
     setBio: (bio: string) => void send({ type: 'set-bio', bio }),
     setShareLastSeen: (enabled: boolean) => void send({ type: 'set-share-last-seen', enabled }),

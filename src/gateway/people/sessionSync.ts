@@ -1,22 +1,75 @@
 import { apiOf, createStore, patch } from '../../state/store';
 import type { DeviceSession } from '../../vocabulary/people/people';
-import type { SendFrame } from '../contracts';
+import type { Frame } from '../contracts';
 import { connectionFrames } from '../line/frames';
+import { Waiters } from '../line/waiters';
+import type { GatewayBase } from '../subsystem';
 import { createSynchroniser, type Handlers } from '../synchroniser';
 import { peopleFrames } from './frames';
 
+/** How long a sign-out from afar may take, and then the look whether it happened after all. */
+export const REVOKE_WAIT_MS = 8000;
+const LOOK_AGAIN_MS = 4000;
+
+const LIST: Frame = { type: 'sessions-req' };
+const OTHERS = 'others';
+const NOBODY: ReadonlySet<string> = new Set();
+
+interface SessionState {
+  readonly sessions: readonly DeviceSession[] | null;
+  /** The list was asked for on this connection, for a screen that is still open. */
+  readonly sessionsFresh: boolean;
+  /** The devices that are being signed out from here. */
+  readonly sessionsEnding: ReadonlySet<string>;
+}
+
 /** The devices that are signed in to the account, kept fresh while a screen shows them. */
-export function createSessionSync({ send }: { readonly send: SendFrame }) {
-  const store = createStore<{ readonly sessions: readonly DeviceSession[] | null }>({ sessions: null });
+export function createSessionSync(base: Pick<GatewayBase, 'send' | 'awaitLive' | 'clock'>) {
+  const { send } = base;
+  const store = createStore<SessionState>({
+    sessions: null,
+    sessionsFresh: false,
+    sessionsEnding: NOBODY,
+  });
+  const state = store.get;
   let watched = false;
-  const request = () => void send({ type: 'sessions-req' });
+  /** Those being signed out, by the question that waits for their end. */
+  const ending = new Map<string, ReadonlySet<string>>();
+  const showEnding = () =>
+    patch(store, {
+      sessionsEnding: ending.size ? new Set([...ending.values()].flatMap((s) => [...s])) : NOBODY,
+    });
+  const waiters = new Waiters<boolean | null>(base);
+
+  /**
+   * True once a list lacks them. These frames never wait in the outbox: hours later they would hit devices that
+   * nobody meant.
+   */
+  const end = async (key: string, ids: ReadonlySet<string>, frame: Frame): Promise<boolean> => {
+    ending.set(key, ids);
+    showEnding();
+    const wait = { liveMs: REVOKE_WAIT_MS, offline: false, replyMs: REVOKE_WAIT_MS, noReply: null };
+    const ended =
+      (await waiters.ask(key, { ...wait, frame })) ??
+      (await waiters.ask(key, { ...wait, frame: LIST, liveMs: 0, replyMs: LOOK_AGAIN_MS, noReply: false }));
+    ending.delete(key);
+    showEnding();
+    return ended === true;
+  };
 
   const frames = { ...connectionFrames, ...peopleFrames };
   const handlers: Handlers<typeof frames> = {
     'auth-ok'() {
-      if (watched) request();
+      patch(store, { sessionsFresh: false });
+      if (watched) send(LIST);
     },
-    sessions: ({ sessions }) => patch(store, { sessions }),
+    sessions({ sessions }) {
+      patch(store, { sessions, sessionsFresh: watched });
+      const listed = new Set(sessions.map(({ id }) => id));
+      for (const [key, ids] of ending) {
+        if (![...ids].some((id) => listed.has(id))) waiters.end(key, true);
+      }
+    },
   };
 
   const api = apiOf(
@@ -24,13 +77,19 @@ export function createSessionSync({ send }: { readonly send: SendFrame }) {
     {
       requestSessions() {
         watched = true;
-        request();
+        send(LIST);
       },
       releaseSessions() {
         watched = false;
+        patch(store, { sessionsFresh: false });
       },
-      revokeSession: (sessionId: string) => void send({ type: 'session-revoke', sessionId }),
-      revokeOtherSessions: () => void send({ type: 'session-revoke-others' }),
+      /** Both tell whether those devices are signed out. */
+      revokeSession: (sessionId: string): Promise<boolean> =>
+        end(sessionId, new Set([sessionId]), { type: 'session-revoke', sessionId }),
+      revokeOtherSessions(): Promise<boolean> {
+        const others = state().sessions?.filter(({ current }) => !current) ?? [];
+        return end(OTHERS, new Set(others.map(({ id }) => id)), { type: 'session-revoke-others' });
+      },
     },
     store.get,
   );
@@ -41,7 +100,11 @@ export function createSessionSync({ send }: { readonly send: SendFrame }) {
     handlers,
     reset() {
       watched = false;
+      // Whoever waited belongs to an account that has left.
+      waiters.endAll(true);
+      ending.clear();
       store.reset();
     },
+    dispose: () => waiters.endAll(true),
   });
 }

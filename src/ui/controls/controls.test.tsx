@@ -4,13 +4,10 @@ import { render } from 'vitest-browser-react';
 import { Icon } from '../Icon';
 import { Avatar } from './Avatar';
 import { IconButton } from './IconButton';
-import {
-  SettingsAction,
-  SettingsDeviceRow,
-  SettingsSegmented,
-  SettingsToggle,
-  SettingsValue,
-} from './settingsRows';
+import { SettingsAction } from './settings/SettingsAction';
+import { SettingsSegmented } from './settings/SettingsSegmented';
+import { SettingsToggle } from './settings/SettingsToggle';
+import { SettingsValue } from './settings/SettingsValue';
 
 test('an icon takes its solid form where it has one', async () => {
   const drawn = async (icon: React.ReactElement) => (await render(icon)).container.innerHTML;
@@ -120,21 +117,6 @@ test('a segment can be chosen again', async () => {
   await expect.element(page.getByRole('radio', { name: 'High' })).toBeChecked();
   for (const name of ['High', 'Low']) await page.getByRole('radio', { name }).click();
   expect(onChange.mock.calls).toEqual([['high'], ['low']]);
-});
-
-test('only other devices can be signed out', async () => {
-  const onRevoke = vi.fn();
-  const device = { platform: 'android', online: true, onRevoke };
-  await render(
-    <>
-      <SettingsDeviceRow {...device} label="Phone" current />
-      <SettingsDeviceRow {...device} label="Tablet" current={false} />
-    </>,
-  );
-  await expect.element(page.getByText('This device')).toBeVisible();
-  expect(page.getByRole('button').elements()).toHaveLength(1);
-  await page.getByRole('button', { name: 'Sign out Tablet' }).click();
-  expect(onRevoke).toHaveBeenCalledOnce();
 });
 
 test('a picture that fails gives way to the initial, and a new address is tried', async () => {

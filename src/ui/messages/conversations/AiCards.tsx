@@ -17,7 +17,7 @@ import {
   aiRequestText,
 } from '../../../vocabulary/aiTexts';
 import { ActionButton } from '../../controls/ActionButton';
-import { SettingsToggle } from '../../controls/settingsRows';
+import { SettingsToggle } from '../../controls/settings/SettingsToggle';
 import { NewlyShown } from '../../overlays/NewlyShown';
 import { Text } from '../../Text';
 import { colors, radius, space, typeScale } from '../../theme';

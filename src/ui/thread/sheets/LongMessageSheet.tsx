@@ -1,10 +1,9 @@
 import { useEffect, useMemo, useState } from 'react';
-import { ActivityIndicator, Animated, FlatList, Pressable, StyleSheet, View } from 'react-native';
+import { ActivityIndicator, FlatList, Pressable, StyleSheet, View } from 'react-native';
 import { clipboard } from '../../../platform/clipboard';
 import type { Mention } from '../../../vocabulary/chat/messages';
 import { IconButton } from '../../controls/IconButton';
-import { useSheetEntrance } from '../../overlays/BottomSheet';
-import { ModalWindow } from '../../overlays/ModalWindow';
+import { ScreenWindow } from '../../overlays/ScreenWindow';
 import { useSafeInsets } from '../../safeArea';
 import { Text } from '../../Text';
 import { colors, space, touch, typeScale } from '../../theme';
@@ -72,86 +71,71 @@ export function LongMessageSheet({ target, fetchFull, selfId, onClose, onCopied 
   const { authorName, mentions } = target;
   const { text, failed, retry } = useFullText(target, fetchFull);
   const chunks = useMemo(() => (text === null ? [] : longChunks(text)), [text]);
-  const entrance = useSheetEntrance();
-  const insets = useSafeInsets();
-  const padding = {
-    paddingTop: insets.top,
-    paddingBottom: insets.bottom,
-    paddingLeft: insets.left,
-    paddingRight: insets.right,
-  };
+  const { bottom } = useSafeInsets();
   const copy = (whole: string) =>
     clipboard.setText(bodyCopyText(whole, { mentions }).plain).then(
       () => onCopied('Copied'),
       () => onCopied("Couldn't copy", true),
     );
   return (
-    <ModalWindow onRequestClose={onClose} label={authorName}>
-      <Animated.View
-        // The window gives its focus to the screen, rather than to a button.
-        tabIndex={-1}
-        testID="long-reader"
-        style={[styles.screen, padding, entrance]}
-      >
-        <View style={styles.header}>
-          <View style={styles.titles}>
-            <Text numberOfLines={1} style={styles.title}>
-              {authorName}
-            </Text>
-            {text !== null && <Text style={styles.length}>{`${groupDigits(text.length)} characters`}</Text>}
-          </View>
-          {text !== null && (
-            <IconButton
-              name="copy"
-              variant="plain"
-              accessibilityLabel="Copy the whole message"
-              onPress={() => copy(text)}
-            />
-          )}
-          <IconButton
-            name="close"
-            variant="plain"
-            accessibilityLabel="Close the message"
-            testID="long-reader-close"
-            onPress={onClose}
-          />
+    <ScreenWindow onClose={onClose} label={authorName} testID="long-reader">
+      <View style={styles.header}>
+        <View style={styles.titles}>
+          <Text numberOfLines={1} style={styles.title}>
+            {authorName}
+          </Text>
+          {text !== null && <Text style={styles.length}>{`${groupDigits(text.length)} characters`}</Text>}
         </View>
-        {text === null ? (
-          <View aria-live="polite" style={styles.waiting}>
-            {failed ? (
-              <Pressable role="button" onPress={retry} style={styles.retry}>
-                <Text style={styles.retryText}>{LONG_FAILED_LABEL}</Text>
-              </Pressable>
-            ) : (
-              <>
-                <ActivityIndicator color={colors.accentText} />
-                <Text style={styles.loading}>{LONG_LOADING_LABEL}</Text>
-              </>
-            )}
-          </View>
-        ) : (
-          <FlatList
-            testID="long-reader-list"
-            data={chunks}
-            keyExtractor={(_, i) => String(i)}
-            initialNumToRender={6}
-            windowSize={7}
-            style={styles.list}
-            contentContainerStyle={styles.content}
-            renderItem={({ item, index }: { item: LongChunk; index: number }) => (
-              <View style={index > 0 && !item.tight && styles.apart}>
-                <MessageMarkdown body={item.text} mentions={mentions} selfId={selfId} unclipped />
-              </View>
-            )}
+        {text !== null && (
+          <IconButton
+            name="copy"
+            variant="plain"
+            accessibilityLabel="Copy the whole message"
+            onPress={() => copy(text)}
           />
         )}
-      </Animated.View>
-    </ModalWindow>
+        <IconButton
+          name="close"
+          variant="plain"
+          accessibilityLabel="Close the message"
+          testID="long-reader-close"
+          onPress={onClose}
+        />
+      </View>
+      {text === null ? (
+        <View aria-live="polite" style={styles.waiting}>
+          {failed ? (
+            <Pressable role="button" onPress={retry} style={styles.retry}>
+              <Text style={styles.retryText}>{LONG_FAILED_LABEL}</Text>
+            </Pressable>
+          ) : (
+            <>
+              <ActivityIndicator color={colors.accentText} />
+              <Text style={styles.loading}>{LONG_LOADING_LABEL}</Text>
+            </>
+          )}
+        </View>
+      ) : (
+        <FlatList
+          testID="long-reader-list"
+          data={chunks}
+          keyExtractor={(_, i) => String(i)}
+          initialNumToRender={6}
+          windowSize={7}
+          style={styles.list}
+          contentContainerStyle={[styles.content, { paddingBottom: bottom + space.lg }]}
+          renderItem={({ item, index }: { item: LongChunk; index: number }) => (
+            <View style={index > 0 && !item.tight && styles.apart}>
+              <MessageMarkdown body={item.text} mentions={mentions} selfId={selfId} unclipped />
+            </View>
+          )}
+        />
+      )}
+    </ScreenWindow>
   );
 }
 
 const styles = StyleSheet.create({
-  screen: { flex: 1, backgroundColor: colors.bg, outlineStyle: 'solid', outlineWidth: 0 },
   header: {
     minHeight: touch.min,
     flexDirection: 'row',

@@ -1,0 +1,71 @@
+import type { ReactNode } from 'react';
+import { ActivityIndicator, Pressable, StyleSheet, View } from 'react-native';
+import { Text } from '../../Text';
+import { colors, space, typeScale } from '../../theme';
+import { HitArea } from '../HitArea';
+import { rowStyles } from './rowParts';
+
+interface ItemRowAction {
+  label: string;
+  onPress: () => void;
+  tone?: 'danger';
+  /** It is being done. */
+  busy?: boolean;
+  /** Without one the row's title follows the label, so that it is heard which row is meant. */
+  accessibilityLabel?: string;
+  expanded?: boolean;
+}
+
+interface SettingsItemRowProps {
+  lead?: ReactNode;
+  title: string;
+  badge?: ReactNode;
+  sub?: string;
+  action?: ItemRowAction;
+  testID?: string;
+}
+
+export function SettingsItemRow({ lead, title, badge, sub, action, testID }: SettingsItemRowProps) {
+  return (
+    <View testID={testID} style={[rowStyles.row, styles.item]}>
+      {lead}
+      <View style={rowStyles.rowText}>
+        <View style={styles.itemTitle}>
+          <Text numberOfLines={1} style={[rowStyles.label, styles.itemName]}>
+            {title}
+          </Text>
+          {badge}
+        </View>
+        {sub ? <Text style={rowStyles.hint}>{sub}</Text> : null}
+      </View>
+      {action && (
+        <Pressable
+          role="button"
+          aria-label={action.accessibilityLabel ?? `${action.label} ${title}`}
+          aria-expanded={action.expanded}
+          aria-busy={action.busy}
+          onPress={action.busy ? undefined : action.onPress}
+          style={({ pressed }) => pressed && styles.itemActionPressed}
+        >
+          <HitArea y={15} />
+          {action.busy ? (
+            <ActivityIndicator size="small" color={colors.textFaint} />
+          ) : (
+            <Text style={[styles.itemAction, action.tone === 'danger' && { color: colors.dangerText }]}>
+              {action.label}
+            </Text>
+          )}
+        </Pressable>
+      )}
+    </View>
+  );
+}
+
+const styles = StyleSheet.create({
+  item: { minHeight: 56 },
+  itemTitle: { flexDirection: 'row', alignItems: 'center', gap: space.sm },
+  // Gives way long before the badge beside it does.
+  itemName: { flexShrink: 100 },
+  itemAction: { color: colors.accentText, fontSize: typeScale.bodyLg, fontWeight: '600' },
+  itemActionPressed: { opacity: 0.6 },
+});

@@ -1,0 +1,23 @@
+import type { ReactNode } from 'react';
+import { StyleSheet, View } from 'react-native';
+import { Text } from '../../Text';
+import { colors } from '../../theme';
+import { rowStyles } from './rowParts';
+
+interface SettingsNoteProps {
+  tone?: 'error';
+  children: ReactNode;
+  testID?: string;
+}
+
+export function SettingsNote({ tone, children, testID }: SettingsNoteProps) {
+  return (
+    <View testID={testID} style={rowStyles.row}>
+      <Text style={[rowStyles.hint, styles.note, tone === 'error' && { color: colors.dangerText }]}>
+        {children}
+      </Text>
+    </View>
+  );
+}
+
+const styles = StyleSheet.create({ note: { flex: 1 } });

@@ -1,0 +1,29 @@
+import type { ReactNode } from 'react';
+import { StyleSheet, View } from 'react-native';
+import { Text } from '../../Text';
+import { colors, space, typeScale } from '../../theme';
+
+export function SettingsSection({ title, children }: { title?: string; children: ReactNode }) {
+  return (
+    <View style={styles.section}>
+      {title !== undefined && (
+        <Text role="heading" style={styles.sectionTitle}>
+          {title}
+        </Text>
+      )}
+      <View style={styles.card}>{children}</View>
+    </View>
+  );
+}
+
+const styles = StyleSheet.create({
+  section: { marginBottom: space.lg },
+  sectionTitle: {
+    color: colors.textFaint,
+    fontSize: typeScale.meta,
+    fontWeight: '700',
+    paddingHorizontal: space.xs,
+    paddingBottom: 6,
+  },
+  card: { backgroundColor: colors.bgElevated, borderRadius: 12, overflow: 'hidden' },
+});

@@ -1,0 +1,78 @@
+import { useId } from 'react';
+import { ActivityIndicator, Pressable, StyleSheet, Switch, View } from 'react-native';
+import { describedBy, pressOnSpace } from '../../browserProps';
+import { colors, space } from '../../theme';
+import { RowText, rowStyles } from './rowParts';
+
+export interface SettingsToggleProps {
+  label: string;
+  hint?: string;
+  value: boolean;
+  onChange: (value: boolean) => void;
+  disabled?: boolean;
+  /** A change is under way, and has to end before the next. */
+  busy?: boolean;
+  /** Belongs to the row above it. */
+  nested?: boolean;
+  accessibilityLabel?: string;
+  testID?: string;
+}
+
+export function SettingsToggle({
+  label,
+  hint,
+  value,
+  onChange,
+  disabled = false,
+  busy = false,
+  nested = false,
+  accessibilityLabel = label,
+  testID,
+}: SettingsToggleProps) {
+  const hintId = useId();
+  const flip = () => {
+    if (!busy) onChange(!value);
+  };
+  const thumb = disabled ? colors.textFaint : colors.onAccent;
+  return (
+    <Pressable
+      role="switch"
+      aria-checked={value}
+      aria-disabled={disabled}
+      aria-busy={busy}
+      aria-label={accessibilityLabel}
+      {...describedBy(hint && hintId)}
+      {...pressOnSpace(disabled ? undefined : flip)}
+      testID={testID}
+      disabled={disabled}
+      onPress={flip}
+      style={({ pressed }) => [
+        rowStyles.row,
+        nested && styles.nested,
+        pressed && !disabled && !busy && rowStyles.pressed,
+      ]}
+    >
+      <RowText label={label} hint={hint} hintId={hintId} color={disabled ? colors.textFaint : colors.text} />
+      {busy && <ActivityIndicator size="small" color={colors.textFaint} />}
+      {/* Shows the value only, and is switched off so that the keyboard passes it by. */}
+      <View aria-hidden style={styles.untouchable}>
+        <Switch
+          disabled
+          value={value}
+          trackColor={
+            disabled
+              ? { false: colors.bg, true: colors.bgInput }
+              : { false: colors.controlOff, true: colors.accent }
+          }
+          thumbColor={thumb}
+          {...{ activeThumbColor: thumb }}
+        />
+      </View>
+    </Pressable>
+  );
+}
+
+const styles = StyleSheet.create({
+  nested: { paddingLeft: 2 * space.lg, paddingVertical: space.sm },
+  untouchable: { pointerEvents: 'none' },
+});

@@ -1,0 +1,70 @@
+import { type ReactNode, useEffect } from 'react';
+import { ScrollView, StyleSheet, View } from 'react-native';
+import { usePhone } from '../../phone/usePhone';
+import { useStore } from '../../state/hooks/useStore';
+import { IconButton } from '../controls/IconButton';
+import { closeWithKeyboard } from '../keyboard/closeWithKeyboard';
+import { useSheetKeyboardHeight } from '../keyboard/lift';
+import { systemKeyboard } from '../keyboard/systemKeyboard';
+import { NoticeLine } from '../overlays/NoticeLine';
+import { ScreenWindow } from '../overlays/ScreenWindow';
+import { useSafeInsets } from '../safeArea';
+import { Text } from '../Text';
+import { colors, iconSize, space } from '../theme';
+
+interface SettingsScreenProps {
+  readonly title: string;
+  readonly onClose: () => void;
+  readonly children: ReactNode;
+}
+
+/** The frame of each page of the settings, over the whole app. */
+export function SettingsScreen({ title, onClose, children }: SettingsScreenProps) {
+  const { top, bottom } = useSafeInsets();
+  const keyboard = useSheetKeyboardHeight();
+  const notice = useStore(usePhone().notices, (now) => now.notice);
+  useEffect(() => systemKeyboard.dismiss, []);
+  const close = closeWithKeyboard(onClose);
+  return (
+    <ScreenWindow label={title} onClose={close}>
+      <View style={styles.header}>
+        <IconButton
+          name="back"
+          variant="plain"
+          glyphSize={iconSize.lg}
+          accessibilityLabel="Back"
+          onPress={close}
+        />
+        <Text role="heading" numberOfLines={1} style={styles.title}>
+          {title}
+        </Text>
+      </View>
+      <ScrollView
+        keyboardShouldPersistTaps="handled"
+        contentContainerStyle={[styles.content, { paddingBottom: Math.max(bottom, keyboard) + 32 }]}
+      >
+        {children}
+      </ScrollView>
+      {/* The app's own line lies beneath this window. */}
+      <NoticeLine notice={notice} top={top} />
+    </ScreenWindow>
+  );
+}
+
+const styles = StyleSheet.create({
+  header: {
+    flexDirection: 'row',
+    alignItems: 'center',
+    gap: space.sm,
+    paddingHorizontal: space.sm,
+    paddingVertical: space.sm,
+  },
+  title: { flex: 1, minWidth: 0, color: colors.text, fontSize: 20, fontWeight: '700' },
+  content: {
+    width: '100%',
+    maxWidth: 640,
+    alignSelf: 'center',
+    paddingHorizontal: space.lg,
+    paddingTop: space.sm,
+  },
+});

@@ -1,0 +1,224 @@
+import { useEffect, useMemo, useState } from 'react';
+import { Pressable, ScrollView, StyleSheet, View } from 'react-native';
+import { openProfile } from '../../phone/navigation/whereabouts';
+import { useMinute } from '../../state/hooks/useMinute';
+import { useStore } from '../../state/hooks/useStore';
+import type { SelfUser } from '../../vocabulary/people/people';
+import {
+  activeCustomStatus,
+  CUSTOM_STATUS_PLACEMENT,
+  customStatusLabel,
+} from '../../vocabulary/people/presence';
+import { Avatar } from '../controls/Avatar';
+import { ScreenBoundary } from '../controls/ScreenBoundary';
+import { SearchField } from '../controls/SearchField';
+import { SettingsAction } from '../controls/settings/SettingsAction';
+import { SettingsNote } from '../controls/settings/SettingsNote';
+import { SettingsSection } from '../controls/settings/SettingsSection';
+import { TabHeader } from '../controls/TabHeader';
+import { Icon } from '../Icon';
+import { systemKeyboard } from '../keyboard/systemKeyboard';
+import { profileTargetOf } from '../people/profile/profileCard';
+import { Text } from '../Text';
+import { colors, iconSize, radius, space, touch, typeScale } from '../theme';
+import { PageRow } from './PageRow';
+import { SETTINGS_PAGES } from './pages';
+import { CustomStatusSheet } from './profile/CustomStatusSheet';
+import { SettingsScreen } from './SettingsScreen';
+import { type SettingsHit, STATUS_LABEL, searchSettings, settingsIndex, settingsSlug } from './search';
+import { isOffered, type SettingsPage } from './settingsPage';
+import { SettingsContext, useNewSettings, useSettings, useSettingsValue } from './useSettings';
+
+const INDEX = settingsIndex(SETTINGS_PAGES);
+
+/** The person's own tab: who they are, and all that can be set. */
+export function YouScreen({ onSignOut }: { readonly onSignOut: () => void }) {
+  const settings = useNewSettings();
+  const { session } = settings.phone;
+  const self = useStore(session, (now) => now.self);
+  const [query, setQuery] = useState('');
+  const [settingStatus, setSettingStatus] = useState(false);
+  const status = activeCustomStatus(self?.customStatus, useMinute());
+  const openStatus = () => setSettingStatus(true);
+  return (
+    <SettingsContext value={settings}>
+      <TabHeader title="You" />
+      <ScrollView keyboardShouldPersistTaps="handled" contentContainerStyle={styles.page}>
+        <OwnCard self={self} />
+        <View style={styles.search}>
+          <SearchField value={query} onChange={setQuery} placeholder="Search settings" />
+        </View>
+        {query.trim() ? (
+          <Results query={query} onOpenStatus={self ? openStatus : undefined} />
+        ) : (
+          <>
+            <SettingsSection title="Status">
+              <SettingsAction
+                chevron
+                label={status ? customStatusLabel(status) : STATUS_LABEL}
+                hint={
+                  status ? CUSTOM_STATUS_PLACEMENT : `An emoji and a few words. ${CUSTOM_STATUS_PLACEMENT}`
+                }
+                disabled={!self}
+                onPress={openStatus}
+              />
+            </SettingsSection>
+            <SettingsSection>
+              {SETTINGS_PAGES.map((page) => (
+                <PageRow key={page.title} page={page} />
+              ))}
+            </SettingsSection>
+          </>
+        )}
+        <Pressable
+          role="button"
+          onPress={onSignOut}
+          style={({ pressed }) => [styles.signOut, pressed && styles.pressed]}
+        >
+          <Icon name="logout" size={iconSize.sm} color={colors.dangerText} />
+          <Text style={styles.signOutText}>Sign out</Text>
+        </Pressable>
+      </ScrollView>
+      <OpenPages />
+      {settingStatus && (
+        <CustomStatusSheet
+          initial={status ?? undefined}
+          onSave={settings.tellingOfWait(settings.phone.gateway.setCustomStatus)}
+          onClose={() => setSettingStatus(false)}
+        />
+      )}
+    </SettingsContext>
+  );
+}
+
+function OwnCard({ self }: { readonly self: SelfUser | null }) {
+  const { navigation } = useSettings().phone;
+  return (
+    <Pressable
+      role={self ? 'button' : undefined}
+      aria-label={self ? 'View your profile' : undefined}
+      disabled={!self}
+      onPress={() => self && navigation.go(openProfile(profileTargetOf({ ...self, userId: self.id })))}
+      style={({ pressed }) => [styles.card, pressed && styles.pressed]}
+    >
+      <Avatar
+        size={56}
+        name={self?.displayName ?? '?'}
+        userId={self?.id ?? 'me'}
+        accent={self?.avatarAccent}
+        avatarUrl={self?.avatarUrl}
+      />
+      <View style={styles.names}>
+        <Text numberOfLines={1} style={styles.name}>
+          {self?.displayName ?? 'Connecting…'}
+        </Text>
+        {self && (
+          <Text numberOfLines={1} style={styles.handle}>
+            {self.username}
+          </Text>
+        )}
+      </View>
+      {self && <Icon name="chevronRight" size={iconSize.sm} color={colors.textFaint} />}
+    </Pressable>
+  );
+}
+
+interface ResultsProps {
+  readonly query: string;
+  /** Absent while it can't be set. */
+  readonly onOpenStatus: (() => void) | undefined;
+}
+
+function Results({ query, onOpenStatus }: ResultsProps) {
+  const hits = useMemo(() => searchSettings(INDEX, query), [query]);
+  const hasAny = useSettingsValue((settings) => hits.some((hit) => hit.isOffered(settings)));
+  if (!hasAny) {
+    return (
+      <SettingsSection>
+        <SettingsNote>Nothing in settings matches “{query.trim()}”.</SettingsNote>
+      </SettingsSection>
+    );
+  }
+  return (
+    <SettingsSection title="Results">
+      {hits.map((hit) => (
+        <Result key={hit.label} hit={hit} onOpenStatus={onOpenStatus} />
+      ))}
+    </SettingsSection>
+  );
+}
+
+function Result({ hit, onOpenStatus }: { readonly hit: SettingsHit } & Pick<ResultsProps, 'onOpenStatus'>) {
+  const { openPage } = useSettings();
+  const { label, place, page } = hit;
+  if (!useSettingsValue(hit.isOffered)) return null;
+  return (
+    <SettingsAction
+      chevron
+      label={label}
+      hint={place}
+      testID={settingsSlug(label)}
+      disabled={!page && !onOpenStatus}
+      onPress={() => {
+        systemKeyboard.dismiss();
+        if (page) openPage(page);
+        else onOpenStatus?.();
+      }}
+    />
+  );
+}
+
+const OpenPages = () =>
+  useStore(useSettings().openPages).map((page) => <OpenPage key={page.title} page={page} />);
+
+function OpenPage({ page }: { readonly page: SettingsPage }) {
+  const { closePage } = useSettings();
+  const close = () => closePage(page);
+  const offered = useSettingsValue((settings) => isOffered(page, settings));
+  // What the server has just switched off.
+  useEffect(() => {
+    if (!offered) closePage(page);
+  }, [offered, page, closePage]);
+  return (
+    <SettingsScreen title={page.title} onClose={close}>
+      <ScreenBoundary leave={{ label: 'Back', onPress: close }}>
+        <page.Body />
+      </ScreenBoundary>
+    </SettingsScreen>
+  );
+}
+
+const styles = StyleSheet.create({
+  page: {
+    width: '100%',
+    maxWidth: 640,
+    alignSelf: 'center',
+    flexGrow: 1,
+    paddingTop: space.sm,
+    paddingHorizontal: space.lg,
+    paddingBottom: space.xl,
+  },
+  card: {
+    flexDirection: 'row',
+    alignItems: 'center',
+    gap: space.lg,
+    padding: space.lg,
+    borderRadius: radius.md,
+    backgroundColor: colors.bgElevated,
+  },
+  pressed: { backgroundColor: colors.bgInput },
+  names: { flex: 1, minWidth: 0, gap: 2 },
+  name: { color: colors.text, fontSize: 18, fontWeight: '600' },
+  handle: { color: colors.textDim, fontSize: typeScale.bodyLg },
+  search: { marginVertical: space.lg },
+  signOut: {
+    flexDirection: 'row',
+    alignItems: 'center',
+    justifyContent: 'center',
+    gap: space.sm,
+    minHeight: touch.min,
+    borderRadius: radius.md,
+    backgroundColor: colors.bgElevated,
+  },
+  signOutText: { color: colors.dangerText, fontSize: typeScale.title, fontWeight: '600' },
+});

@@ -1,0 +1,157 @@
+import { useState } from 'react';
+import { setPref } from '../../../account/prefs';
+import { serverEndpointIsNonAscii, serverEndpointLabel } from '../../../account/session/serverLabels';
+import { describeCheckResult, installedVersionCode } from '../../../account/updates/selfUpdateCore';
+import { ota } from '../../../platform/ota';
+import { useStore } from '../../../state/hooks/useStore';
+import { prefsStore } from '../../../state/stores/prefsCache';
+import { version } from '../../../vocabulary/config';
+import { numericDate } from '../../../vocabulary/dates/timeLabels';
+import { SettingsAction } from '../../controls/settings/SettingsAction';
+import { SettingsSection } from '../../controls/settings/SettingsSection';
+import { SettingsToggle } from '../../controls/settings/SettingsToggle';
+import { SettingsValue } from '../../controls/settings/SettingsValue';
+import { Text } from '../../Text';
+import { colors, typeScale } from '../../theme';
+import type { SettingsEntry, SettingsPage } from '../settingsPage';
+import { useSettings } from '../useSettings';
+import { hasWhatsNew, WhatsNewModal } from './WhatsNewModal';
+
+/** A page is new whenever it is loaded; only a package has to be replaced. */
+const isPackage = () => installedVersionCode() !== null;
+
+const APPLY: SettingsEntry = {
+  label: 'Apply updates while open',
+  words: 'ota update',
+  isOffered: () => ota.enabled,
+};
+const DOWNLOAD: SettingsEntry = {
+  label: 'Download new versions automatically',
+  words: 'apk update install',
+  isOffered: isPackage,
+};
+const WIFI: SettingsEntry = {
+  label: 'Only on Wi-Fi',
+  words: 'wifi mobile data update',
+  isOffered: isPackage,
+};
+const CHECK: SettingsEntry = { label: 'Check for updates', words: 'update version', isOffered: isPackage };
+const SERVER: SettingsEntry = { label: 'Server address', words: 'url host connect' };
+const VERSION: SettingsEntry = { label: 'Version', words: 'build number' };
+const WHATS_NEW: SettingsEntry = {
+  label: 'What’s new',
+  words: 'whats new changes release notes',
+  isOffered: () => hasWhatsNew,
+};
+
+function CheckRow() {
+  const { phone, updateCheck } = useSettings();
+  const { checking, result } = useStore(updateCheck);
+  const available = useStore(phone.selfUpdate, (update) => update.available);
+  const { ok, short } = describeCheckResult(result ?? null);
+  return (
+    <SettingsAction
+      label={checking ? 'Checking…' : CHECK.label}
+      busy={checking}
+      trailing={
+        result !== undefined && !available ? (
+          <Text
+            aria-live="polite"
+            style={{ color: ok ? colors.successText : colors.dangerText, fontSize: typeScale.body }}
+          >
+            {ok ? `✓ ${short}` : short}
+          </Text>
+        ) : undefined
+      }
+      onPress={updateCheck.run}
+    />
+  );
+}
+
+function UpdatesSection() {
+  const { otaApplyWhileOpen, autoDownloadApk, autoDownloadApkWifiOnly } = useStore(prefsStore);
+  if (!ota.enabled && !isPackage()) return null;
+  return (
+    <SettingsSection title="Updates">
+      {ota.enabled && (
+        <SettingsToggle
+          label={APPLY.label}
+          hint="Small updates take effect as soon as they arrive. Off waits until the next time you open Rozerivu."
+          value={otaApplyWhileOpen}
+          onChange={(on) => setPref('otaApplyWhileOpen', on)}
+        />
+      )}
+      {isPackage() && (
+        <>
+          <SettingsToggle
+            label={DOWNLOAD.label}
+            hint="A full new version is about 60 MB. Installing it is still one tap."
+            value={autoDownloadApk}
+            onChange={(on) => setPref('autoDownloadApk', on)}
+          />
+          <SettingsToggle
+            label={WIFI.label}
+            hint="Off lets them use mobile data too."
+            value={autoDownloadApkWifiOnly}
+            disabled={!autoDownloadApk}
+            onChange={(on) => setPref('autoDownloadApkWifiOnly', on)}
+          />
+          <CheckRow />
+        </>
+      )}
+    </SettingsSection>
+  );
+}
+
+function AboutSection() {
+  const serverUrl = useStore(useSettings().phone.session, (now) => now.serverUrl);
+  const [reading, setReading] = useState(false);
+  const build = installedVersionCode();
+  return (
+    <SettingsSection title="About">
+      <SettingsValue
+        label={SERVER.label}
+        value={serverEndpointLabel(serverUrl)}
+        hint={`${
+          serverEndpointIsNonAscii(serverUrl) ? '⚠ This address uses non-English characters. ' : ''
+        }Sign out to connect somewhere else.`}
+      />
+      <SettingsValue label={VERSION.label} value={build === null ? version : `${version} (${build})`} />
+      {!ota.embedded && ota.createdAt !== null && (
+        <SettingsValue
+          label="Latest update"
+          value={numericDate(ota.createdAt)}
+          hint="The most recent small update this app picked up."
+        />
+      )}
+      {ota.runtimeVersion !== '' && (
+        <SettingsValue
+          label="Build for small updates"
+          value={ota.runtimeVersion}
+          hint="Small updates only reach phones on this build. It changes when you install a full new version."
+        />
+      )}
+      {hasWhatsNew && (
+        <SettingsAction
+          chevron
+          label={WHATS_NEW.label}
+          hint="What changed in this app, release by release."
+          onPress={() => setReading(true)}
+        />
+      )}
+      {reading && <WhatsNewModal onClose={() => setReading(false)} />}
+    </SettingsSection>
+  );
+}
+
+export const aboutPage: SettingsPage = {
+  title: 'Updates & about',
+  summary: ({ phone }) => (phone.selfUpdate.get().available ? 'An update is ready' : `Version ${version}`),
+  contents: [APPLY, DOWNLOAD, WIFI, CHECK, SERVER, VERSION, WHATS_NEW],
+  Body: () => (
+    <>
+      <UpdatesSection />
+      <AboutSection />
+    </>
+  ),
+};

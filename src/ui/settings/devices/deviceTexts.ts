@@ -1,0 +1,51 @@
+// The devices that are signed in to the account, as people read of them.
+import { DAY_MS } from '../../../vocabulary/dates/calendar';
+import { relativeSince, shortDate } from '../../../vocabulary/dates/timeLabels';
+import type { DeviceSession } from '../../../vocabulary/people/people';
+import { plural } from '../../../vocabulary/plural';
+
+export const SIGN_OUT_OTHERS_HINT =
+  'Signs out every other phone and computer straight away. Any AI tool you connected stops working too.';
+export const BOTS_SURVIVE_SIGN_OUT =
+  'Signing out everywhere else and changing your password don’t disconnect bots. That’s on purpose, so your own automations don’t stop mid-run.';
+
+/** This device first, then those in use, each by their last use. */
+export const sortSessions = (sessions: readonly DeviceSession[]): readonly DeviceSession[] =>
+  [...sessions].sort(
+    (a, b) =>
+      Number(b.current) - Number(a.current) || Number(b.online) - Number(a.online) || b.lastUsed - a.lastUsed,
+  );
+
+export const sessionActivityLabel = ({ online, lastUsed }: DeviceSession, now: number): string =>
+  online ? 'Active now' : relativeSince('Active', lastUsed, now);
+
+/** By whole days that have passed, not by midnights. */
+function dayWord(ts: number, now: number): string | null {
+  const days = Math.floor(Math.max(0, now - ts) / DAY_MS);
+  if (days > 1) return null;
+  return days === 1 ? 'yesterday' : 'today';
+}
+
+export const sessionSignedInLabel = (createdAt: number, now: number): string =>
+  `Signed in ${dayWord(createdAt, now) ?? `on ${shortDate(createdAt)}`}`;
+
+export const sessionMediaKeysLabel = ({ mediaKeysAt }: DeviceSession, now: number): string | null =>
+  mediaKeysAt === undefined
+    ? null
+    : `Can open your pictures since ${dayWord(mediaKeysAt, now) ?? shortDate(mediaKeysAt)}`;
+
+export const signOutOthersConfirm = (count: number, deviceWord: string): string =>
+  `This signs out ${plural(count, 'other device')} straight away, and any AI tool you connected stops working. This ${deviceWord} stays signed in.`;
+
+/** The question before this device signs itself out. */
+export const signOutConfirmText = (deviceWord: string) => ({
+  title: `Sign out of Rozerivu on this ${deviceWord}?`,
+  body: 'To get back in, you’ll need your email and password.',
+  confirm: 'Sign out',
+});
+
+/** Null: no list that is sure to be true. */
+export function devicesSummary(sessions: readonly DeviceSession[] | null): string {
+  if (!sessions) return 'Where you’re signed in, and signing out';
+  return sessions.length > 1 ? `${sessions.length} signed in` : 'Only this phone';
+}

@@ -1,0 +1,15 @@
+import { aboutPage } from './about/aboutPage';
+import { accountPage } from './account/accountPage';
+import { notificationsPage } from './notifications/notificationsPage';
+import { privacyPage } from './privacy/privacyPage';
+import { profilePage } from './profile/profilePage';
+import type { SettingsPage } from './settingsPage';
+
+/** In the order of the You tab. */
+export const SETTINGS_PAGES: readonly SettingsPage[] = [
+  profilePage,
+  privacyPage,
+  notificationsPage,
+  accountPage,
+  aboutPage,
+];

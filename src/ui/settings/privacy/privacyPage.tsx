@@ -1,0 +1,43 @@
+import { useStore } from '../../../state/hooks/useStore';
+import { AccountToggle } from '../../controls/settings/AccountToggle';
+import { SettingsSection } from '../../controls/settings/SettingsSection';
+import type { SettingsEntry, SettingsPage } from '../settingsPage';
+import { useSettings } from '../useSettings';
+
+const READ_RECEIPTS: SettingsEntry = { label: 'Send read receipts', words: 'seen read' };
+const READ_RECEIPTS_HINT =
+  'Friends see when you’ve read their messages, and you see when they’ve read yours. Off, neither of you sees “Seen” (you’ll still see “Delivered”).';
+const LAST_SEEN: SettingsEntry = { label: 'Share my last seen', words: 'online presence' };
+const LAST_SEEN_HINT =
+  'Friends can see when you were last online, and you can see theirs. Off, neither of you sees a last-seen time. It doesn’t hide that you’re online: friends still see your green dot while you’re using Rozerivu.';
+const NOT_YET = 'Available once you’re signed in.';
+
+function PrivacySection() {
+  const { session, gateway } = useSettings().phone;
+  const self = useStore(session, (now) => now.self);
+  return (
+    <SettingsSection title="Privacy">
+      <AccountToggle
+        label={READ_RECEIPTS.label}
+        hint={self ? READ_RECEIPTS_HINT : NOT_YET}
+        value={self?.readReceipts ?? true}
+        disabled={!self}
+        onChange={gateway.setReadReceipts}
+      />
+      <AccountToggle
+        label={LAST_SEEN.label}
+        hint={self ? LAST_SEEN_HINT : NOT_YET}
+        value={self?.shareLastSeen ?? true}
+        disabled={!self}
+        onChange={gateway.setShareLastSeen}
+      />
+    </SettingsSection>
+  );
+}
+
+export const privacyPage: SettingsPage = {
+  title: 'Privacy',
+  summary: () => 'Read receipts and last seen',
+  contents: [READ_RECEIPTS, LAST_SEEN],
+  Body: PrivacySection,
+};

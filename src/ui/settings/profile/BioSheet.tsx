@@ -1,0 +1,85 @@
+import { useState } from 'react';
+import { StyleSheet } from 'react-native';
+import { MAX_BIO_LEN } from '../../../vocabulary/limits';
+import { growsWithText } from '../../browserProps';
+import { TextEntry } from '../../controls/TextEntry';
+import { closeWithKeyboard } from '../../keyboard/closeWithKeyboard';
+import { useSheetKeyboardHeight } from '../../keyboard/lift';
+import { BottomSheet } from '../../overlays/BottomSheet';
+import { SheetActions } from '../../overlays/SheetActions';
+import { SheetHead } from '../../overlays/SheetHead';
+import { Text } from '../../Text';
+import { colors, space, typeScale } from '../../theme';
+
+const TITLE = 'Your bio';
+/** From here on it is told how much room is left. */
+const COUNTED_FROM = 0.8 * MAX_BIO_LEN;
+
+interface BioSheetProps {
+  readonly initial: string;
+  readonly onSave: (bio: string) => void;
+  readonly onClose: () => void;
+}
+
+export function BioSheet({ initial, onSave, onClose }: BioSheetProps) {
+  const [text, setText] = useState(initial);
+  const keyboard = useSheetKeyboardHeight();
+  const close = closeWithKeyboard(onClose);
+  const save = (bio: string) => {
+    close();
+    onSave(bio);
+  };
+  return (
+    <BottomSheet
+      scrollable
+      accessibilityLabel={TITLE}
+      extraBottomPad={keyboard}
+      onClose={close}
+      footer={
+        <SheetActions
+          destructive={initial.trim() ? { label: 'Clear', onPress: () => save('') } : undefined}
+          cancel={close}
+          primary={{
+            label: 'Save',
+            disabled: text.trim() === initial.trim(),
+            onPress: () => save(text.trim()),
+          }}
+        />
+      }
+    >
+      <SheetHead
+        title={TITLE}
+        hint="A short line on your profile card. Friends and anyone you share a group or community with can see it."
+      />
+      <TextEntry
+        multiline
+        value={text}
+        onChangeText={setText}
+        maxLength={MAX_BIO_LEN}
+        placeholder="Tell people a little about yourself"
+        aria-label="Profile bio"
+        style={[styles.field, growsWithText]}
+      />
+      {text.length > COUNTED_FROM && (
+        <Text style={styles.left}>{MAX_BIO_LEN - text.length} characters left</Text>
+      )}
+    </BottomSheet>
+  );
+}
+
+const styles = StyleSheet.create({
+  field: {
+    minHeight: 96,
+    marginHorizontal: space.md,
+    paddingVertical: space.md,
+    lineHeight: 22,
+    textAlignVertical: 'top',
+  },
+  left: {
+    marginTop: space.xs,
+    marginHorizontal: space.md,
+    color: colors.textFaint,
+    fontSize: typeScale.meta,
+    textAlign: 'right',
+  },
+});

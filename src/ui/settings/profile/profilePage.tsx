@@ -1,0 +1,123 @@
+import { useState } from 'react';
+import { avatarActions } from '../../../media/refusals';
+import { useGatewayValue } from '../../../phone/useGatewayValue';
+import { useStore } from '../../../state/hooks/useStore';
+import { IDENTITY_CHANGE_COOLDOWN_DAYS } from '../../../vocabulary/limits';
+import type { SelfUser } from '../../../vocabulary/people/people';
+import { AVATAR_PRESETS } from '../../controls/avatarColors';
+import { SettingsAction } from '../../controls/settings/SettingsAction';
+import { SettingsSection } from '../../controls/settings/SettingsSection';
+import type { SettingsEntry, SettingsPage } from '../settingsPage';
+import { useSettings } from '../useSettings';
+import { AvatarColourSheet } from './AvatarColourSheet';
+import { BioSheet } from './BioSheet';
+import { IdentitySheet } from './IdentitySheet';
+
+const IDENTITY: SettingsEntry = {
+  label: 'Display name and number',
+  words: 'name handle username tag rename',
+};
+const BIO: SettingsEntry = { label: 'Bio', words: 'about me description' };
+const PICTURE: SettingsEntry = {
+  label: 'Profile picture',
+  words: 'avatar photo image change remove',
+  isOffered: ({ phone }) => phone.gateway.features.avatars === true,
+};
+const COLOUR: SettingsEntry = { label: 'Avatar colour', words: 'color initials circle' };
+
+function PictureRows({ self }: { readonly self: SelfUser | null }) {
+  const { gateway, notices } = useSettings().phone;
+  const avatar = useGatewayValue(gateway, (g) => g.avatar);
+  const { busy, onChange, onRemove } = avatarActions(avatar, notices.showNotice);
+  return (
+    <>
+      <SettingsAction
+        label={busy ? 'Uploading…' : self?.avatarUrl ? 'Change picture' : 'Add a picture'}
+        hint="Square-cropped and shrunk on this phone before it’s uploaded."
+        disabled={!self}
+        busy={busy}
+        onPress={onChange}
+      />
+      {/* There from the start of an upload, so that it doesn't come up under a finger at its end. */}
+      {(self?.avatarUrl || busy) && (
+        <SettingsAction
+          tone="danger"
+          label="Remove picture"
+          hint="Go back to your initials and colour."
+          disabled={busy}
+          onPress={onRemove}
+        />
+      )}
+    </>
+  );
+}
+
+function ProfileSection() {
+  const settings = useSettings();
+  const { session, gateway } = settings.phone;
+  const self = useStore(session, (now) => now.self);
+  const friendError = useGatewayValue(gateway, (g) => g.friendError);
+  const hasPictures = useGatewayValue(gateway, () => PICTURE.isOffered?.(settings) === true);
+  const [sheet, setSheet] = useState<'identity' | 'bio' | 'colour' | null>(null);
+  const close = () => setSheet(null);
+  const colour = AVATAR_PRESETS.find(({ id }) => id === self?.avatarAccent)?.label ?? 'Auto';
+  return (
+    <SettingsSection>
+      <SettingsAction
+        chevron
+        label={IDENTITY.label}
+        hint={
+          self
+            ? `You are ${self.username}. You can change them once every ${IDENTITY_CHANGE_COOLDOWN_DAYS} days.`
+            : 'How friends find and add you.'
+        }
+        disabled={!self}
+        onPress={() => setSheet('identity')}
+      />
+      <SettingsAction
+        chevron
+        label={BIO.label}
+        hint={self?.bio || 'A short line on your profile card. Not set.'}
+        hintLines={2}
+        disabled={!self}
+        onPress={() => setSheet('bio')}
+      />
+      {hasPictures && <PictureRows self={self} />}
+      <SettingsAction
+        chevron
+        label={COLOUR.label}
+        hint={`${colour}. Your initials circle when there’s no picture.`}
+        disabled={!self}
+        onPress={() => setSheet('colour')}
+      />
+      {self && sheet === 'identity' && (
+        <IdentitySheet
+          displayName={self.displayName}
+          username={self.username}
+          lastIdentityChangeAt={self.lastIdentityChangeAt}
+          friendError={friendError}
+          clearError={gateway.clearFriendError}
+          onSubmit={gateway.updateProfile}
+          onClose={close}
+        />
+      )}
+      {self && sheet === 'bio' && (
+        <BioSheet initial={self.bio ?? ''} onSave={settings.tellingOfWait(gateway.setBio)} onClose={close} />
+      )}
+      {self && sheet === 'colour' && (
+        <AvatarColourSheet
+          current={self.avatarAccent}
+          onPick={settings.tellingOfWait(gateway.setAvatarAccent)}
+          onClose={close}
+        />
+      )}
+    </SettingsSection>
+  );
+}
+
+export const profilePage: SettingsPage = {
+  title: 'Profile',
+  summary: () => 'Name, bio, picture and colour',
+  contents: [IDENTITY, BIO, PICTURE, COLOUR],
+  Body: ProfileSection,
+};

@@ -1,0 +1,59 @@
+import type { Settings } from './settings';
+import { isOffered, isPage, type SettingsPage } from './settingsPage';
+
+/** A row that the search leads to. */
+export interface SettingsHit {
+  readonly label: string;
+  /** Where the row stands, for people. */
+  readonly place: string;
+  /** Absent for the row that stands on the tab itself. */
+  readonly page?: SettingsPage;
+  readonly isOffered: (settings: Settings) => boolean;
+  readonly haystack: string;
+}
+
+export const STATUS_LABEL = 'Set a custom status';
+
+/** "What’s new", "what's new" and "WHATS NEW" are one, and so are "café" and "cafe". */
+const fold = (text: string): string =>
+  text
+    .toLowerCase()
+    .normalize('NFD')
+    .replace(/[\p{M}’']/gu, '');
+
+const STATUS_HIT: SettingsHit = {
+  label: STATUS_LABEL,
+  place: 'You',
+  isOffered: () => true,
+  haystack: fold(`${STATUS_LABEL} emoji away mood text status`),
+};
+
+const hitsOf = (page: SettingsPage): readonly SettingsHit[] =>
+  page.contents.map((content) => {
+    const label = isPage(content) ? content.title : content.label;
+    return {
+      label,
+      place: page.title,
+      page: isPage(content) ? content : page,
+      isOffered: (settings) => isOffered(page, settings) && isOffered(content, settings),
+      haystack: fold(`${label} ${content.words ?? ''} ${page.title}`),
+    };
+  });
+
+/** All that can be found, in the order of the results. */
+export const settingsIndex = (pages: readonly SettingsPage[]): readonly SettingsHit[] => [
+  STATUS_HIT,
+  ...pages.flatMap(hitsOf),
+];
+
+/** The rows that hold each word of the query; none for a query without words. */
+export function searchSettings(index: readonly SettingsHit[], query: string): readonly SettingsHit[] {
+  const words = fold(query).split(/\s+/).filter(Boolean);
+  return words.length ? index.filter(({ haystack }) => words.every((word) => haystack.includes(word))) : [];
+}
+
+/** A name for a row that stays the same as long as its label does. */
+export const settingsSlug = (label: string): string =>
+  fold(label)
+    .replace(/[^a-z0-9]+/g, '-')
+    .replace(/^-|-$/g, '');

@@ -1,0 +1,26 @@
+import { createContext, useContext, useEffect, useState } from 'react';
+import { usePhone } from '../../phone/usePhone';
+import { useStore } from '../../state/hooks/useStore';
+import { createSettings, type Settings } from './settings';
+
+export const SettingsContext = createContext<Settings | null>(null);
+
+export function useSettings(): Settings {
+  const settings = useContext(SettingsContext);
+  if (!settings) throw new Error('There are no settings around this page');
+  return settings;
+}
+
+/** What a page shows of them: a field, an entry or a plain value, as for `useStore`. */
+export function useSettingsValue<T>(select: (settings: Settings) => T): T {
+  const settings = useSettings();
+  return useStore({ get: () => select(settings), subscribe: settings.subscribe });
+}
+
+/** Made by the tab. */
+export function useNewSettings(): Settings {
+  const phone = usePhone();
+  const [settings] = useState(() => createSettings(phone));
+  useEffect(() => settings.start(), [settings]);
+  return settings;
+}
