@@ -1,6 +1,7 @@
 import { readFile } from 'node:fs/promises';
 import type { Page } from 'playwright-core';
 import { communitiesIn } from '../practice-server/communities/communityRecords';
+import { mediaIn } from '../practice-server/media/mediaRecords';
 import { expect, type Flow, shown, test } from './harness';
 import { picture, recordVideo, startSender, textFile, video } from './sender';
 import { accountOf, button, open, tab } from './steps';
@@ -81,4 +82,18 @@ test('a stranger’s picture in a channel waits for a tap, and is forwarded to a
   await open(ben, 'Weekend hike');
   await pictures(ben).waitFor();
   noor.end();
+});
+
+test('a picture that the server no longer has comes from a device that does', async ({ flow }) => {
+  const ben = await startSender(flow, 'Ben');
+  await ben.send(`dm:${accountOf(flow, 'Ada').id}`, [picture('Lake', 900, 600)]);
+  const media = mediaIn(flow.server.world);
+  await expect.poll(() => [...media.values()].some(({ message }) => message)).toBe(true);
+  for (const one of media.values()) delete one.copy;
+
+  const ada = await flow.signedIn('ada');
+  await open(ada, 'Ben');
+  await button(ada, 'Image expired on the server. Request it again').click();
+  await pictures(ada).waitFor();
+  ben.end();
 });

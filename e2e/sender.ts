@@ -9,8 +9,10 @@ import { createKeyHost } from '../src/media/doubles/keyHost';
 import { createFileIo } from '../src/media/file/fileIo';
 import { createUploads } from '../src/media/send/upload';
 import { createMediaStore } from '../src/media/store/mediaStore';
+import { createHeldCopies } from '../src/media/sync/heldCopies';
 import { createMediaSync } from '../src/media/sync/mediaSync';
 import type { PreparedMedia } from '../src/media/types';
+import { createFakeAppState } from '../src/platform/doubles/appState';
 import { createMemoryFolder } from '../src/platform/doubles/files';
 import { openDownload } from '../src/platform/http';
 import type { ConversationRef } from '../src/vocabulary/chat/previews';
@@ -79,10 +81,9 @@ export async function startSender(flow: Flow, displayName: string): Promise<Send
     const io = createFileIo({ clock, media: () => folder, transfers: { uploadBlob, openDownload } });
     const media = createMediaSync({
       ...gateway,
+      ...createHeldCopies({ store, io, appState: createFakeAppState(), whenIdle: async () => {} }),
       clock,
       deviceKeys: createKeyHost(),
-      holder: { has: async () => false, encryptAndPut: async () => null },
-      evidence: { readVerified: async () => null, encryptAndPut: async () => null },
       onMediaUnsent() {},
     });
     uploads = createUploads({ sync: media.api, io, store });
