@@ -1,0 +1,172 @@
+import { View } from 'react-native';
+import { afterEach, expect, test, vi } from 'vitest';
+import { page } from 'vitest/browser';
+import { render } from 'vitest-browser-react';
+import { preparedImage, preparedVideo } from '../../../media/doubles/prepared';
+import type { PreparedFile, UploadResult } from '../../../media/types';
+import { patch } from '../../../state/store';
+import { clearAllDrafts, peekDraft, registerLiveComposer } from '../../../state/stores/drafts';
+import { ComposerModel } from '../composer/composerModel';
+import type { ThreadMessage } from '../conversation';
+import { picksOf, sampleSending } from '../doubles/sampleSending';
+import { sampleConversation } from '../doubles/sampleThread';
+import { ThreadScreen } from '../ThreadScreen';
+import { createThread } from '../threadContext';
+import { mediaMeans } from './attachRules';
+
+const question: ThreadMessage = { id: '1', ts: 1, fromUserId: 'ann', body: 'Where was that?' };
+const SENT: UploadResult = { ok: true, media: { attachments: [], keys: {} }, tier: '30d' };
+const document: PreparedFile = { ...preparedVideo('plan'), name: 'plan.pdf', video: undefined };
+const photo = { file: new Blob(['x'], { type: 'image/jpeg' }), name: 'photo.jpg' };
+
+function start() {
+  const fake = sampleSending();
+  const send = vi.fn();
+  const conversation = sampleConversation({
+    ref: 'dm:ann',
+    title: 'Ann',
+    history: { messages: [question] },
+    writing: { send },
+  });
+  conversation.set({ media: fake.media });
+  return { ...fake, conversation, send };
+}
+
+/** The composer without its screen. */
+async function compose() {
+  const all = start();
+  const thread = createThread(all.conversation);
+  const model = new ComposerModel(thread);
+  model.attachments.open();
+  await model.attachments.load();
+  const text = () => model.store.get().text;
+  return { ...all, thread, model, text, tray: () => model.attachments.store.get().tray };
+}
+
+afterEach(clearAllDrafts);
+
+const field = page.getByTestId('composer-input');
+
+test('a message takes along what was picked, shows how far it is, and comes back when it is cancelled', async () => {
+  const { conversation, pickMedia, upload, running, finish, send } = start();
+  const thread = (
+    <View style={{ height: 900 }}>
+      <ThreadScreen conversation={conversation} onBack={() => {}} />
+    </View>
+  );
+  const screen = await render(thread);
+  pickMedia.mockResolvedValueOnce({ ...picksOf(preparedImage('a'), preparedVideo('b')), dropped: 1 });
+  await page.getByTestId('composer-attach').click();
+  await page.getByTestId('composer-attach-gallery').click();
+  await expect.element(page.getByText(/^1 item couldn't be attached/)).toBeVisible();
+  expect(pickMedia.mock.lastCall?.[0]).toBe(10);
+  await page.getByRole('button', { name: 'Remove b.mp4' }).click();
+  await page.getByTestId('tray-retention-1d').click();
+
+  // What stands here unsent waits for the person to return.
+  await field.fill('Look');
+  await screen.unmount();
+  await render(thread);
+  await expect.element(page.getByTestId('tray-retention-1d')).toBeChecked();
+  await page.getByTestId('composer-send').click();
+  await expect.element(page.getByTestId('uploading-album')).toBeVisible();
+  await expect.element(field).toHaveValue('');
+  expect(upload.mock.lastCall).toMatchObject([{ ref: 'dm:ann', retention: '1d', items: [{ id: 'a' }] }]);
+  await expect.element(page.getByText('Uploading 0%')).toBeVisible();
+
+  await field.fill('More soon');
+  await page.getByTestId('composer-send').click();
+  expect(send.mock.calls).toEqual([['More soon', undefined]]);
+  await page.getByTestId('upload-cancel').click();
+  await expect.element(page.getByText('Stopping…')).toBeVisible();
+  finish({ ok: false, reason: 'upload-failed' });
+  await expect.element(field).toHaveValue('Look');
+  await expect.element(page.getByRole('button', { name: 'Remove a.webp' })).toBeVisible();
+  expect([running.byKey.get().size, send.mock.calls.length]).toEqual([0, 1]);
+});
+
+test('what fails comes back with its reason and its reply, and goes out at the second try', async () => {
+  const { model, thread, upload, finish, send, tray, text, pickMedia } = await compose();
+  pickMedia.mockResolvedValue(picksOf(document));
+  await model.attachments.pick('files');
+  model.type('There');
+  patch(thread.state, { replyTarget: question });
+  // The composer of this draft is the one on the screen.
+  const leave = registerLiveComposer(thread.draftKey!, model.receive, () => model.draft());
+  model.send();
+  expect([text(), tray().length, thread.state.get().replyTarget]).toEqual(['', 0, null]);
+  await vi.waitFor(() => expect(upload).toHaveBeenCalledOnce());
+  finish({ ok: false, reason: 'offline' });
+  await vi.waitFor(() => expect(thread.state.get().replyTarget).toBe(question));
+  expect([text(), tray()]).toEqual(['There', [document]]);
+  expect(model.attachments.store.get().uploadError).toBe('offline');
+
+  model.send();
+  await vi.waitFor(() => expect(upload).toHaveBeenCalledTimes(2));
+  finish(SENT);
+  await vi.waitFor(() => expect(send).toHaveBeenCalledWith('There', { replyToId: '1', attachments: [] }));
+  expect(model.attachments.store.get().uploadError).toBeNull();
+  leave();
+});
+
+test('a picture taken for its own sake goes out at once, and leaves what is written meanwhile alone', async () => {
+  const { model, upload, finish, send, text, prepare } = await compose();
+  prepare.mockResolvedValue(picksOf(preparedImage('shot')));
+  model.type('Look');
+  await model.openCamera();
+  model.takeCapture(photo, 'Look here');
+  expect(text()).toBe('');
+  model.type('And then');
+  await vi.waitFor(() => expect(upload).toHaveBeenCalledOnce());
+  finish(SENT);
+  await vi.waitFor(() => expect(send).toHaveBeenCalledWith('Look here', { attachments: [] }));
+  expect(text()).toBe('And then');
+});
+
+test('a picture that answers something, or whose caption can’t go out as it is, joins the message', async () => {
+  const { model, thread, upload, text, tray, prepare } = await compose();
+  prepare.mockResolvedValueOnce(picksOf(preparedImage('one')));
+  model.type('Here');
+  patch(thread.state, { replyTarget: question });
+  await model.openCamera();
+  model.takeCapture(photo, 'Here it is');
+  await vi.waitFor(() => expect(tray()).toHaveLength(1));
+  expect(text()).toBe('Here it is');
+
+  patch(thread.state, { replyTarget: null });
+  model.attachments.remove(0);
+  prepare.mockResolvedValueOnce(picksOf(preparedImage('two')));
+  await model.openCamera();
+  model.takeCapture(photo, 'x'.repeat(2001));
+  await vi.waitFor(() => expect(tray()).toHaveLength(1));
+  expect(text()).toHaveLength(2001);
+  expect(upload).not.toHaveBeenCalled();
+});
+
+test('what is ready only after the conversation was left waits in its draft', async () => {
+  const { model, thread, pickMedia } = await compose();
+  pickMedia.mockImplementationOnce(async () => {
+    model.attachments.close();
+    return picksOf(preparedImage('late'));
+  });
+  await model.attachments.pick('media');
+  expect(peekDraft(thread.draftKey)?.tray).toMatchObject([{ id: 'late' }]);
+});
+
+test('what the server no longer takes leaves the message with a word', async () => {
+  const { model, conversation, setOffers, tray, pickMedia } = await compose();
+  const { attachments } = model;
+  pickMedia.mockResolvedValue(picksOf(preparedImage('a'), preparedVideo('b'), document));
+  await attachments.pick('media');
+  const follow = () => attachments.keepPossible(mediaMeans(conversation));
+  setOffers({ videos: false });
+  follow();
+  expect(tray().map((item) => item.kind && item.video)).toEqual([undefined, undefined, undefined]);
+  setOffers({ files: false });
+  follow();
+  expect(tray()).toMatchObject([{ id: 'a' }]);
+  expect(attachments.store.get().notice).toMatch(/^Files were removed/);
+  conversation.set({ writing: { canAttach: false } });
+  follow();
+  expect(tray()).toEqual([]);
+});

@@ -1,0 +1,60 @@
+// Sends media without a server: what is picked is ready at once, and an upload ends when it is told to.
+import { vi } from 'vitest';
+import type { MediaOffers } from '../../../media/client/offers';
+import { MediaSends } from '../../../media/send/mediaSends';
+import { RunningSends } from '../../../media/send/runningSends';
+import type { Sending } from '../../../media/send/sending';
+import type { PreparedMedia, PreparedPicks, UploadResult } from '../../../media/types';
+import { systemClock } from '../../../platform/clock';
+import { handBack } from '../../../state/stores/drafts';
+import type { ConversationMedia } from '../conversation';
+import { sampleMedia } from './sampleMedia';
+
+const ALL: MediaOffers = {
+  canSend: true,
+  tiers: true,
+  epochs: true,
+  files: true,
+  videos: true,
+  canRequest: true,
+  forwardCarries: true,
+  direct: true,
+};
+
+export const picksOf = (...prepared: readonly PreparedMedia[]): PreparedPicks => ({
+  prepared,
+  dropped: 0,
+  tooBig: [],
+});
+
+export function sampleSending() {
+  let offers = ALL;
+  let finish: (result: UploadResult) => void = () => {};
+  const running = new RunningSends();
+  const pickMedia = vi.fn(async (_room: number) => picksOf());
+  const prepare = vi.fn(async () => picksOf());
+  const upload = vi.fn(() => new Promise<UploadResult>((resolve) => (finish = resolve)));
+  const sends = new MediaSends({
+    clock: systemClock,
+    running,
+    unfinished: { note: () => ({ hold() {}, drop() {} }) } as never,
+    uploads: { upload, discard() {} },
+    picking: { prepare },
+    drafts: { handBack },
+    notices: { showNotice() {} },
+  });
+  const picking = { pickMedia, pickFiles: pickMedia, prepare };
+  const media: ConversationMedia = {
+    ...sampleMedia().media,
+    offers: () => offers,
+    sends: running,
+    sending: { get: async () => ({ sends, picking }) as unknown as Sending },
+  };
+  return {
+    ...{ media, running, pickMedia, prepare, upload },
+    finish: (result: UploadResult) => finish(result),
+    setOffers(change: Partial<MediaOffers>) {
+      offers = { ...offers, ...change };
+    },
+  };
+}
