@@ -1,13 +1,16 @@
 // Messages as plain text for the clipboard. What a spoiler hides never gets there.
 
 import type { Mention } from '../../../vocabulary/chat/messages';
-import { SPOILER_COPY } from '../../../vocabulary/chat/spoilers';
+import { coverSpoilers, SPOILER_COPY } from '../../../vocabulary/chat/spoilers';
 import { dayKey } from '../../../vocabulary/dates/calendar';
 import { fullDate, timeLabel } from '../../../vocabulary/dates/timeLabels';
 import type { Attachment } from '../../../vocabulary/files/media';
 import { isLongBody, longChunks } from './longMessage';
+import { MarkupBudget } from './markupGuards';
 import { type BodyBlock, type BodyInline, type ParsedMessageBody, parseMessageBody } from './messageBody';
 
+/** For a text that is too rich in markup to be read at once. */
+const COPY_BUDGET = 800;
 const LONG_COPY_MARKER = '[…message continues — open it to copy all of it]';
 
 /** Stands behind a link whose text names another host than it leads to. */
@@ -84,9 +87,11 @@ export function bodyCopyText(body: string, { mentions }: CopyOptions): CopyText 
   if (parsed.kind === 'md' || !isLongBody(body) || !body.includes('||'))
     return { plain: parsedPlain(parsed) };
   // Too rich in markup to be read at once; but its reader shows it in pieces, and hides their spoilers.
+  const budget = new MarkupBudget(COPY_BUDGET);
   const plain = longChunks(body).reduce((before, { text, tight }, i) => {
     const gap = i === 0 ? '' : tight ? '\n' : '\n\n';
-    return before + gap + parsedPlain(parseMessageBody(text, { mentions }));
+    const isRead = budget.spend(text);
+    return before + gap + (isRead ? parsedPlain(parseMessageBody(text, { mentions })) : coverSpoilers(text));
   }, '');
   return { plain };
 }

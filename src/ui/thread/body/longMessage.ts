@@ -3,7 +3,7 @@
 import type { Mention } from '../../../vocabulary/chat/messages';
 import { MAX_TEXT_LEN } from '../../../vocabulary/limits';
 import { surrogateSafeEnd } from '../../../vocabulary/text';
-import { closesFence, type Fence, isPlainText, openedFence } from './markupGuards';
+import { closesFence, type Fence, isPlainText, MarkupBudget, openedFence } from './markupGuards';
 import { findMentionSpans } from './mentionSpans';
 import { type BodyBlock, type BodyInline, parseMessageBody } from './messageBody';
 
@@ -12,6 +12,8 @@ const PREFER_BREAK_WITHIN = 200;
 /** Moves of a cut to the "||" before it, until it jumps to the first one. */
 const SPOILER_CUT_TRIES = 16;
 const CHUNK_TARGET = 1500;
+/** Enough to read a text of the greatest length once while looking for cuts. */
+const CUT_BUDGET = 1500;
 /** Least room for the lines of one slice of a long code block. */
 const FENCE_SLICE_MIN = 750;
 
@@ -42,9 +44,13 @@ function blockShowsEdge(block: BodyBlock): boolean {
   }
 }
 
-/** Whether the end of the text, drawn on its own, shows a "||" as typed: a cut there would open a spoiler. */
-function rendersLoneSpoilerOpener(text: string): boolean {
+/**
+ * Whether the end of the text, drawn on its own, shows a "||" as typed: a cut there would open a spoiler. Without
+ * budget left nobody knows, and the text stays whole.
+ */
+function rendersLoneSpoilerOpener(text: string, budget: MarkupBudget): boolean {
   if (!text.includes(EDGE)) return false;
+  if (!budget.spend(text)) return true;
   const parsed = parseMessageBody(text);
   if (parsed.kind === 'plain') return true;
   const last = parsed.blocks.at(-1);
@@ -60,11 +66,11 @@ function wordSafeCut(text: string, cut: number): number {
   return cut;
 }
 
-function spoilerSafeCut(text: string, wanted: number): number {
+function spoilerSafeCut(text: string, wanted: number, budget: MarkupBudget): number {
   let cut = wanted;
   for (let tries = 1; cut > 0; tries++) {
     const before = text.slice(0, cut);
-    if (!rendersLoneSpoilerOpener(before)) break;
+    if (!rendersLoneSpoilerOpener(before, budget)) break;
     cut = tries < SPOILER_CUT_TRIES ? before.lastIndexOf(EDGE) : before.indexOf(EDGE);
   }
   return cut;
@@ -79,7 +85,7 @@ export function longPreviewEnd(text: string, mentions: readonly Mention[] = []):
     (span) => span.start < end && span.end > end,
   );
   if (torn) end = torn.start;
-  return surrogateSafeEnd(text, spoilerSafeCut(text, end));
+  return surrogateSafeEnd(text, spoilerSafeCut(text, end, new MarkupBudget(CUT_BUDGET)));
 }
 
 export function splitLongBody(
@@ -119,11 +125,12 @@ function paragraphsOf(text: string): string[] {
 /** The whole text in pieces that the reader's list can draw one by one. */
 export function longChunks(text: string): readonly LongChunk[] {
   const chunks: LongChunk[] = [];
+  const budget = new MarkupBudget(CUT_BUDGET);
   let mayMerge = false;
   for (const paragraph of paragraphsOf(text)) {
     const last = chunks.at(-1);
     if (paragraph.length > CHUNK_TARGET) {
-      chunks.push(...splitOversized(paragraph).map((piece, i) => ({ text: piece, tight: i > 0 })));
+      chunks.push(...splitOversized(paragraph, budget).map((piece, i) => ({ text: piece, tight: i > 0 })));
       mayMerge = false;
     } else if (mayMerge && last && last.text.length + paragraph.length + 2 <= CHUNK_TARGET) {
       chunks[chunks.length - 1] = { ...last, text: `${last.text}\n\n${paragraph}` };
@@ -143,7 +150,10 @@ class HeldLines {
   private testAgainAt = 0;
   private mayHaveClosed = true;
 
-  constructor(private readonly pieces: string[]) {}
+  constructor(
+    private readonly pieces: string[],
+    private readonly budget: MarkupBudget,
+  ) {}
 
   add(text: string, room = text.length + 1): void {
     this.lines.push(text);
@@ -175,7 +185,7 @@ class HeldLines {
    */
   emitUnlessInSpoiler(): void {
     if (this.isEmpty || !this.mayHaveClosed || this.length < this.testAgainAt) return;
-    if (!rendersLoneSpoilerOpener(this.lines.join('\n'))) {
+    if (!rendersLoneSpoilerOpener(this.lines.join('\n'), this.budget)) {
       this.emit();
       return;
     }
@@ -195,9 +205,9 @@ class HeldLines {
   }
 }
 
-function splitOversized(paragraph: string): string[] {
+function splitOversized(paragraph: string, budget: MarkupBudget): string[] {
   const pieces: string[] = [];
-  const held = new HeldLines(pieces);
+  const held = new HeldLines(pieces, budget);
   const lines = paragraph.split('\n');
   for (let i = 0; i < lines.length; i++) {
     const line = lines[i] ?? '';
@@ -219,7 +229,7 @@ function splitOversized(paragraph: string): string[] {
       if (held.isUncuttable) {
         held.add(line);
       } else {
-        const rest = cutLongLine(held.isEmpty ? line : `${held.take()}\n${line}`, pieces);
+        const rest = cutLongLine(held.isEmpty ? line : `${held.take()}\n${line}`, pieces, budget);
         held.add(rest, rest.length);
       }
     } else {
@@ -232,10 +242,10 @@ function splitOversized(paragraph: string): string[] {
 }
 
 /** Answers what is left after the last cut. */
-function cutLongLine(text: string, pieces: string[]): string {
+function cutLongLine(text: string, pieces: string[], budget: MarkupBudget): string {
   let rest = text;
   while (rest.length > CHUNK_TARGET) {
-    const end = surrogateSafeEnd(rest, spoilerSafeCut(rest, wordSafeCut(rest, CHUNK_TARGET)));
+    const end = surrogateSafeEnd(rest, spoilerSafeCut(rest, wordSafeCut(rest, CHUNK_TARGET), budget));
     if (end === 0) break;
     pieces.push(rest.slice(0, end).trimEnd());
     rest = rest.slice(end).trimStart();

@@ -50,13 +50,14 @@ const DEEP_INDENT = /^[ \t]{24,}(?:[-+*]|\d{1,9}[.)])[ \t]/m;
 export const tooDeeplyNested = (text: string): boolean =>
   DEEP_LINE.test(text) || (DEEP_INDENT.test(text) && DEEP_INDENT.test(withoutFencedCode(text)));
 
-const DELIMITER = /^[ \t]*(?:[#>+=-]|\d{1,9}[.)])|([*_~`])\1*|[|[\]<>&]/gm;
+// Addresses cost as much as delimiters do.
+const DELIMITER = /^[ \t]*(?:[#>+=-]|\d{1,9}[.)])|([*_~`])\1*|[|[\]<>&]|https?:|www\.|\w@\w/gm;
 const countDelimiters = (text: string) => text.match(DELIMITER)?.length ?? 0;
 
 // The parser's time grows with the square of these. A dense message holds some fifty delimiters.
 const MAX_DELIMITERS = 300;
 const MAX_DELIMITERS_WITH_CODE = 1000;
-const MAX_LINES = 4000;
+const MAX_LINES = 2000;
 
 export function tooManyDelimiters(text: string): boolean {
   const count = countDelimiters(text);
@@ -64,6 +65,24 @@ export function tooManyDelimiters(text: string): boolean {
   // A longer text has more room for them.
   const most = Math.max(MAX_DELIMITERS, text.length / 8);
   return count > most && countDelimiters(withoutFencedCode(text)) > most;
+}
+
+// As much plain text, and as many lines, cost the parser as one delimiter does.
+const CHARS_PER_DELIMITER = 50;
+const LINES_PER_DELIMITER = 3;
+
+/** Limits what the pieces of one text cost the parser together. */
+export class MarkupBudget {
+  constructor(private left: number) {}
+
+  /** False when the text would cost more than is left; then it costs nothing. */
+  spend(text: string): boolean {
+    const lines = text.split('\n').length;
+    const cost = countDelimiters(text) + text.length / CHARS_PER_DELIMITER + lines / LINES_PER_DELIMITER;
+    if (cost > this.left) return false;
+    this.left -= cost;
+    return true;
+  }
 }
 
 /** A fence with nothing in it would be drawn as an empty box: better what was typed. */
