@@ -150,6 +150,7 @@ export const typeScale = {
   title: 15,
   titleLg: 16,
 } as const;
+export const MONOSPACE = 'monospace';
 export const badge = { fill: 18, padH: 5 } as const;
 export const iconSize = { sm: 18, marker: 15, md: 22, tab: 23, lg: 24 } as const;
 export const touch = { min: 48 } as const;

@@ -56,6 +56,7 @@ export function createSettings(phone: Phone): SettingsEngine {
     start() {
       lookAtNotifications();
       gateway.sessions.requestSessions();
+      const leaveTokens = gateway.ai.followAiTokens();
       const leave = appState.onChange((phase) => {
         if (phase !== 'active') return;
         // The person may have been in the system's settings, or at another device.
@@ -64,6 +65,7 @@ export function createSettings(phone: Phone): SettingsEngine {
       });
       return () => {
         leave();
+        leaveTokens();
         gateway.sessions.releaseSessions();
       };
     },

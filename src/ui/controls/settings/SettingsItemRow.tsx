@@ -19,19 +19,29 @@ interface ItemRowAction {
 interface SettingsItemRowProps {
   lead?: ReactNode;
   title: string;
+  /** Shows the whole title, where it is a sentence rather than a name. */
+  wholeTitle?: boolean;
   badge?: ReactNode;
   sub?: string;
   action?: ItemRowAction;
   testID?: string;
 }
 
-export function SettingsItemRow({ lead, title, badge, sub, action, testID }: SettingsItemRowProps) {
+export function SettingsItemRow({
+  lead,
+  title,
+  wholeTitle = false,
+  badge,
+  sub,
+  action,
+  testID,
+}: SettingsItemRowProps) {
   return (
     <View testID={testID} style={[rowStyles.row, styles.item]}>
       {lead}
       <View style={rowStyles.rowText}>
         <View style={styles.itemTitle}>
-          <Text numberOfLines={1} style={[rowStyles.label, styles.itemName]}>
+          <Text numberOfLines={wholeTitle ? undefined : 1} style={[rowStyles.label, styles.itemName]}>
             {title}
           </Text>
           {badge}

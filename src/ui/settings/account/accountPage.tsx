@@ -1,9 +1,10 @@
 import { SettingsSection } from '../../controls/settings/SettingsSection';
+import { aiAccessPage } from '../ai/aiAccessPage';
 import { devicesPage } from '../devices/devicesPage';
 import { PageRow } from '../PageRow';
 import type { SettingsPage } from '../settingsPage';
 
-const PAGES: readonly SettingsPage[] = [devicesPage];
+const PAGES: readonly SettingsPage[] = [aiAccessPage, devicesPage];
 
 const AccountSection = () => (
   <SettingsSection>

@@ -1,8 +1,10 @@
 import { useStore } from '../../../state/hooks/useStore';
 import { AccountToggle } from '../../controls/settings/AccountToggle';
 import { SettingsSection } from '../../controls/settings/SettingsSection';
+import { AI_MESSAGES, AiPrivacySection } from '../ai/AiPrivacySection';
+import { hasAi } from '../ai/aiAccessPage';
 import type { SettingsEntry, SettingsPage } from '../settingsPage';
-import { useSettings } from '../useSettings';
+import { useSettings, useSettingsValue } from '../useSettings';
 
 const READ_RECEIPTS: SettingsEntry = { label: 'Send read receipts', words: 'seen read' };
 const READ_RECEIPTS_HINT =
@@ -35,9 +37,20 @@ function PrivacySection() {
   );
 }
 
+function PrivacyBody() {
+  const knowsAi = useSettingsValue(hasAi);
+  return (
+    <>
+      <PrivacySection />
+      {knowsAi && <AiPrivacySection />}
+    </>
+  );
+}
+
 export const privacyPage: SettingsPage = {
   title: 'Privacy',
-  summary: () => 'Read receipts and last seen',
-  contents: [READ_RECEIPTS, LAST_SEEN],
-  Body: PrivacySection,
+  summary: (settings) =>
+    hasAi(settings) ? 'Read receipts, last seen, AI messages' : 'Read receipts and last seen',
+  contents: [READ_RECEIPTS, LAST_SEEN, AI_MESSAGES],
+  Body: PrivacyBody,
 };

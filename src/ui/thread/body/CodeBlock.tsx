@@ -2,14 +2,13 @@ import { type ReactNode, useEffect, useMemo, useState } from 'react';
 import { Pressable, ScrollView, StyleSheet, View } from 'react-native';
 import { HitArea } from '../../controls/HitArea';
 import { Text } from '../../Text';
-import { type MarkdownPalette, markdown, radius, space, touch, typeScale } from '../../theme';
+import { type MarkdownPalette, MONOSPACE, markdown, radius, space, touch, typeScale } from '../../theme';
 import type { HighlightRun, SyntaxToken } from './codeHighlight';
 
 /** More lines than these would push the conversation out of view, so the block folds. */
 const CODE_FOLD_THRESHOLD = 15;
 const CODE_FOLDED_LINES = 12;
 
-export const MONOSPACE = 'monospace';
 const TOGGLE_HEIGHT = 32;
 
 function coloursOf(palette: MarkdownPalette) {

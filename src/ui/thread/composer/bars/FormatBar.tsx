@@ -3,8 +3,7 @@ import { Pressable, StyleSheet, type TextStyle } from 'react-native';
 import { BarScroller, composerBar } from '../../../controls/BarScroller';
 import { HitArea } from '../../../controls/HitArea';
 import { Text } from '../../../Text';
-import { colors, radius, space, typeScale } from '../../../theme';
-import { MONOSPACE } from '../../body/CodeBlock';
+import { colors, MONOSPACE, radius, space, typeScale } from '../../../theme';
 import type { FormatId } from '../../body/markupActions';
 
 interface FormatButton {

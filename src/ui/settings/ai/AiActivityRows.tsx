@@ -1,0 +1,66 @@
+import type { AiActivityEntry } from '../../../gateway/ai/records';
+import {
+  AI_ACTIVITY_CLEAR,
+  AI_ACTIVITY_EMPTY,
+  AI_ACTIVITY_FOOTNOTE,
+  aiActivityCountText,
+  aiActivityText,
+} from '../../../vocabulary/aiTexts';
+import { relativeSince } from '../../../vocabulary/dates/timeLabels';
+import { SettingsAction } from '../../controls/settings/SettingsAction';
+import { SettingsItemRow } from '../../controls/settings/SettingsItemRow';
+import { SettingsNote } from '../../controls/settings/SettingsNote';
+import { CANCEL, showAlert } from '../../overlays/alert';
+import { NewlyShown } from '../../overlays/NewlyShown';
+
+interface AiActivityRowsProps {
+  /** Null while loading. */
+  readonly entries: readonly AiActivityEntry[] | null;
+  readonly now: number;
+  readonly onDelete: (entryId: string) => void;
+  /** Deletes all of them. */
+  readonly onClear?: () => void;
+  /** The entries are those of several tokens. */
+  readonly showToken?: boolean;
+  readonly emptyText?: string;
+}
+
+const askClear = (onClear: () => void) =>
+  showAlert(`${AI_ACTIVITY_CLEAR}?`, 'The log of what it did is gone then. Messages it sent stay.', [
+    CANCEL,
+    { text: 'Delete', style: 'destructive', onPress: onClear },
+  ]);
+
+/** What AI tools did with their tokens. */
+export function AiActivityRows(props: AiActivityRowsProps) {
+  const { entries, now, onDelete, onClear, showToken = false, emptyText = AI_ACTIVITY_EMPTY } = props;
+  if (!entries) return <SettingsNote>Loading…</SettingsNote>;
+  if (entries.length === 0) return <SettingsNote>{emptyText}</SettingsNote>;
+  return (
+    <>
+      {entries.map(({ id, tokenName, kind, target, count, at }, place) => {
+        const label = `${showToken ? `${tokenName}: ` : ''}${aiActivityText(kind, target)}${aiActivityCountText(count)}`;
+        return (
+          // A new entry moves those below it under the finger.
+          <NewlyShown key={id} question={place}>
+            <SettingsItemRow
+              wholeTitle
+              title={label}
+              sub={relativeSince('', at, now).trim()}
+              action={{
+                label: 'Delete',
+                tone: 'danger',
+                accessibilityLabel: `Delete “${label}” from the log`,
+                onPress: () => onDelete(id),
+              }}
+            />
+          </NewlyShown>
+        );
+      })}
+      {onClear && (
+        <SettingsAction tone="danger" label={AI_ACTIVITY_CLEAR} onPress={() => askClear(onClear)} />
+      )}
+      <SettingsNote>{AI_ACTIVITY_FOOTNOTE}</SettingsNote>
+    </>
+  );
+}

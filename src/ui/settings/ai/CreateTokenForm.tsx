@@ -1,0 +1,93 @@
+import { StyleSheet, View } from 'react-native';
+import {
+  AI_PRESET_LABEL,
+  AI_PRESETS,
+  AI_TOKEN_EXPIRIES,
+  type AiPreset,
+  type AiTokenExpiry,
+} from '../../../vocabulary/aiTexts';
+import { MAX_AI_TOKEN_NAME_LEN } from '../../../vocabulary/limits';
+import { ActionButton } from '../../controls/ActionButton';
+import { SettingsSegmented } from '../../controls/settings/SettingsSegmented';
+import { TextEntry } from '../../controls/TextEntry';
+import { space } from '../../theme';
+
+/** What a person has chosen for a token that isn't there yet. */
+export interface TokenDraft {
+  readonly name: string;
+  readonly preset: AiPreset['value'];
+  readonly expiry: AiTokenExpiry;
+}
+
+export const NEW_TOKEN: TokenDraft = { name: '', preset: 'messages', expiry: 'never' };
+
+interface CreateTokenFormProps {
+  readonly draft: TokenDraft;
+  readonly onChange: (draft: TokenDraft) => void;
+  /** The server takes what they choose. */
+  readonly hasPresets: boolean;
+  readonly hasExpiry: boolean;
+  readonly creating: boolean;
+  readonly onCreate: () => void;
+  /** Absent while the form stands there by itself, for the first token. */
+  readonly onCancel: (() => void) | undefined;
+}
+
+export function CreateTokenForm(props: CreateTokenFormProps) {
+  const { draft, onChange, hasPresets, hasExpiry, creating, onCreate, onCancel } = props;
+  const canCreate = draft.name.trim() !== '' && !creating;
+  return (
+    <View>
+      <View style={styles.field}>
+        <TextEntry
+          aria-label="AI token name"
+          placeholder="Token name, e.g. Claude Code"
+          value={draft.name}
+          maxLength={MAX_AI_TOKEN_NAME_LEN}
+          autoFocus={onCancel !== undefined}
+          returnKeyType="done"
+          onChangeText={(name) => onChange({ ...draft, name })}
+          onSubmitEditing={canCreate ? onCreate : undefined}
+        />
+      </View>
+      {hasPresets && (
+        <SettingsSegmented
+          label={AI_PRESET_LABEL}
+          options={AI_PRESETS}
+          value={draft.preset}
+          hint={AI_PRESETS.find(({ value }) => value === draft.preset)?.hint}
+          onChange={(preset) => onChange({ ...draft, preset })}
+        />
+      )}
+      {hasExpiry && (
+        <SettingsSegmented
+          label="Stops working"
+          options={AI_TOKEN_EXPIRIES}
+          value={draft.expiry}
+          onChange={(expiry) => onChange({ ...draft, expiry })}
+        />
+      )}
+      <View style={styles.buttons}>
+        {onCancel && <ActionButton tone="quiet" label="Cancel" onPress={onCancel} />}
+        <ActionButton
+          label={creating ? 'Creating…' : 'Create'}
+          spoken="Create AI token"
+          busy={creating}
+          disabled={!canCreate}
+          onPress={onCreate}
+        />
+      </View>
+    </View>
+  );
+}
+
+const styles = StyleSheet.create({
+  field: { paddingHorizontal: space.lg, paddingVertical: space.sm },
+  buttons: {
+    flexDirection: 'row',
+    justifyContent: 'flex-end',
+    gap: space.sm,
+    paddingHorizontal: space.lg,
+    paddingVertical: space.sm,
+  },
+});

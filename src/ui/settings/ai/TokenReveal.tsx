@@ -1,0 +1,91 @@
+import { useEffect, useRef, useState } from 'react';
+import { StyleSheet, View } from 'react-native';
+import type { AiTokenReveal } from '../../../gateway/ai/records';
+import { focusView } from '../../../platform/announce';
+import { useSecretCopy } from '../../../state/hooks/useSecretCopy';
+import { type AiMcpScope, aiMcpAddCommand, aiMcpScopeHint } from '../../../vocabulary/aiTexts';
+import { httpBase } from '../../../vocabulary/server';
+import { SettingsAction } from '../../controls/settings/SettingsAction';
+import { SettingsNote } from '../../controls/settings/SettingsNote';
+import { SettingsToggle } from '../../controls/settings/SettingsToggle';
+import { Text } from '../../Text';
+import { colors, MONOSPACE, radius, space, typeScale } from '../../theme';
+
+interface TokenRevealProps {
+  readonly reveal: AiTokenReveal;
+  readonly serverUrl: string;
+  /** The token's limits are still to be chosen. */
+  readonly opensSettings: boolean;
+  readonly onDone: () => void;
+}
+
+/** Shows a new token's secret, the only time that anybody can read it. */
+export function TokenReveal({ reveal, serverUrl, opensSettings, onDone }: TokenRevealProps) {
+  const { token, secret } = reveal;
+  const [scope, setScope] = useState<AiMcpScope>('user');
+  const { copied, copy } = useSecretCopy();
+  const title = useRef<View>(null);
+  // The field that had the focus is gone.
+  useEffect(() => focusView(title.current), []);
+  const mcpAddress = `${httpBase(serverUrl)}/mcp`;
+  const command = aiMcpAddCommand(mcpAddress, secret, scope);
+
+  const copyRow = (what: string, label: string, text: string, hint = '') => {
+    const isCopied = copied?.what === what;
+    return (
+      <SettingsAction
+        label={isCopied ? 'Copied' : label}
+        hint={(isCopied && copied.note) || hint}
+        onPress={() => void copy(what, text)}
+      />
+    );
+  };
+  return (
+    <View>
+      <View ref={title} style={styles.title}>
+        <Text role="heading" style={styles.name}>
+          “{token.name}” is ready
+        </Text>
+      </View>
+      <View style={styles.box}>
+        <Text selectable testID="ai-secret" style={styles.secret}>
+          {secret}
+        </Text>
+      </View>
+      <SettingsNote>
+        Copy it now — this is the only time it’s shown. Anyone holding it can message your friends as you
+        (with the AI tag), so keep it like a password.
+      </SettingsNote>
+      {copyRow('token', 'Copy token', secret)}
+      {command !== '' && (
+        <>
+          <SettingsToggle
+            label="Use it in every folder"
+            hint={aiMcpScopeHint(scope)}
+            value={scope === 'user'}
+            onChange={(everywhere) => setScope(everywhere ? 'user' : 'local')}
+          />
+          {copyRow(`command ${scope}`, 'Copy the Claude Code command', command, `Server ${mcpAddress}`)}
+        </>
+      )}
+      <SettingsAction
+        label="Done"
+        hint={opensSettings ? 'Then choose what it may see and do.' : ''}
+        onPress={onDone}
+      />
+    </View>
+  );
+}
+
+const styles = StyleSheet.create({
+  title: { paddingHorizontal: space.lg, paddingTop: space.md, outlineStyle: 'solid', outlineWidth: 0 },
+  name: { color: colors.text, fontSize: typeScale.title, fontWeight: '600' },
+  box: {
+    marginHorizontal: space.lg,
+    marginTop: space.sm,
+    padding: space.md,
+    borderRadius: radius.sm,
+    backgroundColor: colors.bgSunken,
+  },
+  secret: { color: colors.text, fontFamily: MONOSPACE, fontSize: typeScale.body, lineHeight: 18 },
+});

@@ -1,0 +1,110 @@
+import { expect, test, vi } from 'vitest';
+import { page } from 'vitest/browser';
+import { render } from 'vitest-browser-react';
+import { type AiSync, createAiSync } from '../../../gateway/ai/sync';
+import { createOpenLine } from '../../../gateway/doubles/openLine';
+import { startTestPhone } from '../../../phone/doubles/phone';
+import { systemClock } from '../../../platform/clock';
+import { createFakeClock } from '../../../platform/doubles/clock';
+import { useStore } from '../../../state/hooks/useStore';
+import type { Friend } from '../../../vocabulary/people/people';
+import { createSettings } from '../settings';
+import { SettingsContext } from '../useSettings';
+import { AiAccessPanel } from './AiAccessPanel';
+import { AiPrivacySection } from './AiPrivacySection';
+
+const friends = ['Ann', 'Ben', 'Cleo'].map((name) => ({ userId: name, displayName: name }) as Friend);
+const button = (name: string | RegExp) => page.getByRole('button', { name });
+
+const Panel = ({ sync, serverUrl }: { readonly sync: AiSync; readonly serverUrl: string }) => (
+  <AiAccessPanel
+    connected
+    ai={useStore(sync)}
+    serverUrl={serverUrl}
+    settings={{ friends, places: [], reach: true }}
+    now={1}
+  />
+);
+
+async function openPanel(serverUrl = 'wss://home.example') {
+  const clock = createFakeClock();
+  const line = createOpenLine(clock);
+  const sync = createAiSync({ ...line, clock, friendsRef: { current: friends } });
+  sync.api.requestAiTokens();
+  sync.api.requestAiReach();
+  await render(<Panel sync={sync} serverUrl={serverUrl} />);
+  return { handle: sync.handle, sent: line.sent };
+}
+
+const token = { id: 't', name: 'Helper', createdAt: 1 };
+
+test('what was typed for a new token stays when the list comes only then, and its secret goes with "Done"', async () => {
+  const { handle, sent } = await openPanel();
+  const name = page.getByLabelText('AI token name');
+  await name.fill('Tool');
+  handle({ type: 'ai-token-list', tokens: [token] });
+  await expect.element(button('Open the settings of Helper')).toBeVisible();
+  await expect.element(name).toHaveValue('Tool');
+  await button('Create AI token').click();
+  expect(sent.at(-1)).toMatchObject({ type: 'ai-token-create', name: 'Tool', caps: 1 });
+  handle({ type: 'ai-token-created', token: { ...token, id: 'u', name: 'Tool' }, secret: 'open-sesame' });
+  await expect.element(page.getByText('open-sesame')).toBeVisible();
+  await expect.element(button('Copy the Claude Code command')).toBeVisible();
+  await button('Done').click();
+  await expect.element(page.getByText('open-sesame')).not.toBeInTheDocument();
+});
+
+test('no command is offered that a shell could read as something else', async () => {
+  const { handle } = await openPanel('wss://home.example/$(id)');
+  handle({ type: 'ai-token-created', token, secret: 'open-sesame' });
+  await expect.element(button('Copy token')).toBeVisible();
+  await expect.element(button(/command/)).not.toBeInTheDocument();
+});
+
+test('a friend who was asked keeps their place in the list', async () => {
+  const { handle, sent } = await openPanel();
+  const reach = (...asked: string[]) =>
+    handle({
+      type: 'ai-reach',
+      friends: friends.map(({ userId }) => ({ userId, status: asked.includes(userId) ? 'asked' : 'ask' })),
+    });
+  reach();
+  await button('Ask Cleo now').click();
+  expect(sent.at(-1)).toEqual({ type: 'ai-permission-ask', toUserId: 'Cleo' });
+  reach('Cleo');
+  await expect.element(button('Ask Cleo now')).not.toBeInTheDocument();
+  const top = (name: string) => page.getByText(name, { exact: true }).element().getBoundingClientRect().top;
+  expect(top('Cleo')).toBeGreaterThan(top('Ben'));
+});
+
+test('the person decides about each friend’s AI on what the screen shows', async () => {
+  const { phone, signIn, deliver, take } = await startTestPhone({ hosts: { clock: systemClock } });
+  await signIn({ aiDms: true, aiReach: true, aiSettings: true });
+  deliver({ type: 'friend-list', friends, incoming: [], outgoing: [], blocked: [] });
+  const permission = { requestedAt: 1, decidedAt: 7, quiet: false };
+  deliver({
+    type: 'ai-permissions',
+    permissions: [
+      { ...permission, fromUserId: 'Ann', state: 'allowed' },
+      { ...permission, fromUserId: 'Ben', state: 'declined' },
+      { ...permission, fromUserId: 'gone', state: 'allowed' },
+    ],
+  });
+  await render(
+    <SettingsContext value={createSettings(phone)}>
+      <AiPrivacySection />
+    </SettingsContext>,
+  );
+  const ann = page.getByRole('switch', { name: 'AI messages from Ann' });
+  await ann.click();
+  await expect.element(ann).toHaveAttribute('aria-busy', 'true');
+  await button('Allow AI messages from Ben').click();
+  await page.getByRole('switch', { name: 'Let Ben’s AI see when I’m online' }).click();
+  await button('Allow AI messages from Ben').click();
+  await vi.waitFor(() =>
+    expect(take('ai-permission-set')).toEqual([
+      { fromUserId: 'Ann', allow: false, expect: 'allowed', expectAt: 7 },
+      { fromUserId: 'Ben', allow: true, expect: 'declined', expectAt: 7, seePresence: false },
+    ]),
+  );
+});
