@@ -1,6 +1,7 @@
 import type { Phone } from '../phone/phone';
 import { CANCEL, showAlert } from '../ui/overlays/alert';
 import { signOutConfirmText } from '../ui/settings/devices/deviceTexts';
+import { ONLY_COPIES_LOST } from '../vocabulary/files/mediaTexts';
 import { plural } from '../vocabulary/plural';
 
 /** The texts that no server has. */
@@ -17,11 +18,7 @@ async function losses({ gateway, media: { store, sends } }: Phone): Promise<stri
     lost.push(`${plural(unsent, 'message hasn’t', 'messages haven’t')} been sent and will be lost.`);
   }
   if (sends.isBusy.get()) lost.push('What is still being uploaded won’t be sent.');
-  if (await store.holdsOnlyCopies()) {
-    lost.push(
-      'What you sent as Direct only is kept on this phone alone, and is lost if it hasn’t arrived yet.',
-    );
-  }
+  if (await store.holdsOnlyCopies()) lost.push(ONLY_COPIES_LOST);
   return lost;
 }
 

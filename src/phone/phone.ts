@@ -13,6 +13,7 @@ import { createPushRegistration } from '../account/notices/pushRegistration';
 import { onNotificationTap, subscribeForegroundTaps, takeNotificationTap } from '../account/notices/tapStore';
 import { createOutboxFiles } from '../account/outboxFiles';
 import { loadPrefs } from '../account/prefs';
+import { followRetentionOf } from '../account/retentionChoice';
 import { createCarriedDrafts } from '../account/session/carriedDrafts';
 import { clearDeviceKey } from '../account/session/deviceKey';
 import type { Session } from '../account/session/session';
@@ -189,7 +190,9 @@ export function createPhone(session: Session, hosts: PhoneHosts = thisDevice): P
     setWriter(userId) {
       resetDraftsForAccount(userId);
       void drafts.take(userId);
-      if (userId) for (const subsystem of each) subsystem.restore?.();
+      if (!userId) return;
+      void followRetentionOf(userId);
+      for (const subsystem of each) subsystem.restore?.();
     },
     dropLinks: links.forget,
     clear() {

@@ -1,5 +1,6 @@
 import { aboutPage } from './about/aboutPage';
 import { accountPage } from './account/accountPage';
+import { imagesPage } from './images/imagesPage';
 import { notificationsPage } from './notifications/notificationsPage';
 import { privacyPage } from './privacy/privacyPage';
 import { profilePage } from './profile/profilePage';
@@ -10,6 +11,7 @@ export const SETTINGS_PAGES: readonly SettingsPage[] = [
   profilePage,
   privacyPage,
   notificationsPage,
+  imagesPage,
   accountPage,
   aboutPage,
 ];

@@ -6,6 +6,8 @@ import { prefsStore } from '../../state/stores/prefsCache';
 import { subscribeToAll } from '../../state/subscribeToAll';
 import { notificationsBlocked } from '../device/permissions';
 import { createUpdateCheck, type UpdateCheck } from './about/updateCheck';
+import { createLocalImages, type LocalImages } from './images/localImages';
+import { createServerUsage, type ServerUsage } from './images/serverUsage';
 import type { SettingsPage } from './settingsPage';
 
 export interface Settings {
@@ -21,6 +23,8 @@ export interface Settings {
   /** The change, with a word to the person when it has to wait for the connection. */
   tellingOfWait<T>(change: (value: T) => void): (value: T) => void;
   readonly updateCheck: UpdateCheck;
+  readonly serverUsage: ServerUsage;
+  readonly localImages: LocalImages;
   /** Tells of changes in all that summaries and offers are read from. */
   subscribe(listener: () => void): () => void;
 }
@@ -31,10 +35,12 @@ interface SettingsEngine extends Settings {
 }
 
 export function createSettings(phone: Phone): SettingsEngine {
-  const { session, gateway, selfUpdate, notices } = phone;
+  const { session, gateway, selfUpdate, notices, media } = phone;
   const openPages = createStore<readonly SettingsPage[]>([]);
   const blocked = createStore(false);
   const lookAtNotifications = () => void notificationsBlocked().then(blocked.set);
+  const serverUsage = createServerUsage({ ...gateway.media, isOffered: () => media.offers().tiers });
+  const localImages = createLocalImages(media.store);
   return {
     phone,
     openPages,
@@ -52,11 +58,13 @@ export function createSettings(phone: Phone): SettingsEngine {
       if (!gateway.authed) notices.showNotice('No connection. This is saved once it’s back.');
     },
     updateCheck: createUpdateCheck(selfUpdate.checkManually),
+    serverUsage,
+    localImages,
     subscribe: subscribeToAll(session, gateway, selfUpdate, prefsStore, blocked),
     start() {
       lookAtNotifications();
       gateway.sessions.requestSessions();
-      const leaveTokens = gateway.ai.followAiTokens();
+      const ends = [gateway.ai.followAiTokens(), serverUsage.start(), localImages.start()];
       const leave = appState.onChange((phase) => {
         if (phase !== 'active') return;
         // The person may have been in the system's settings, or at another device.
@@ -65,7 +73,7 @@ export function createSettings(phone: Phone): SettingsEngine {
       });
       return () => {
         leave();
-        leaveTokens();
+        for (const end of ends) end();
         gateway.sessions.releaseSessions();
       };
     },

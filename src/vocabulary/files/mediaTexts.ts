@@ -34,6 +34,9 @@ export const MEDIA_DIRECT_COPY: RetentionCopy = {
   hint: 'Never stored on the server: it goes straight from your device to theirs while both apps are open. If someone reports it, their copy is uploaded for the admin to see (files up to 32 MB).',
 };
 
+export const ONLY_COPIES_LOST =
+  'What you sent as Direct only is kept on this phone alone, and is lost if it hasn’t arrived yet.';
+
 export function retentionPickCopy(pick: RetentionPick | undefined): RetentionCopy | undefined {
   if (pick === 'direct') return MEDIA_DIRECT_COPY;
   return pick === '30d' || pick === '1d' ? MEDIA_RETENTION_COPY[pick] : undefined;

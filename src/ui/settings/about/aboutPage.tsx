@@ -10,9 +10,9 @@ import { numericDate } from '../../../vocabulary/dates/timeLabels';
 import { SettingsAction } from '../../controls/settings/SettingsAction';
 import { SettingsSection } from '../../controls/settings/SettingsSection';
 import { SettingsToggle } from '../../controls/settings/SettingsToggle';
+import { SettingsTrailing } from '../../controls/settings/SettingsTrailing';
 import { SettingsValue } from '../../controls/settings/SettingsValue';
-import { Text } from '../../Text';
-import { colors, typeScale } from '../../theme';
+import { colors } from '../../theme';
 import type { SettingsEntry, SettingsPage } from '../settingsPage';
 import { useSettings } from '../useSettings';
 import { hasWhatsNew, WhatsNewModal } from './WhatsNewModal';
@@ -55,12 +55,9 @@ function CheckRow() {
       busy={checking}
       trailing={
         result !== undefined && !available ? (
-          <Text
-            aria-live="polite"
-            style={{ color: ok ? colors.successText : colors.dangerText, fontSize: typeScale.body }}
-          >
+          <SettingsTrailing spoken color={ok ? colors.successText : colors.dangerText}>
             {ok ? `✓ ${short}` : short}
-          </Text>
+          </SettingsTrailing>
         ) : undefined
       }
       onPress={updateCheck.run}

@@ -1,0 +1,65 @@
+import type { Page } from 'playwright-core';
+import { expect, shown, test } from './harness';
+import { back, button, tab } from './steps';
+
+const outage = { expected: [/WebSocket connection to .* failed/, /ERR_CONNECTION_REFUSED/] };
+
+/** Opens a row of the settings by what somebody would look for. */
+async function find(page: Page, query: string, row: string): Promise<void> {
+  await tab(page, 'You').click();
+  await page.getByPlaceholder('Search settings').fill(query);
+  await button(page, row).click();
+}
+
+test('what somebody changes of themselves is true at once, for their friends and on their other device', async ({
+  flow,
+}) => {
+  const phone = await flow.signedIn('ada');
+  const tablet = await flow.signedIn('ada');
+  const ben = await flow.signedIn('ben');
+  await tab(ben, 'Friends').click();
+
+  await find(phone, 'mood', 'Set a custom status');
+  await phone.getByLabel('Status text').fill('On the lake');
+  await button(phone, 'Save').click();
+  await shown(ben, 'On the lake').waitFor();
+
+  await find(phone, 'rename', 'Display name and number');
+  await button(phone, 'Display name and number').last().click();
+  await phone.getByLabel('Display name', { exact: true }).fill('Ada Lovelace');
+  await button(phone, 'Save').click();
+  await button(phone, 'Change name').click();
+  await phone.getByText(/^You are Ada Lovelace#/).waitFor();
+  await shown(ben, 'Ada Lovelace').waitFor();
+  await back(phone);
+
+  await find(tablet, 'seen read', 'Send read receipts');
+  const receipts = (page: Page) => page.getByRole('switch', { name: 'Send read receipts' });
+  expect(await receipts(tablet).getAttribute('aria-checked')).toBe('true');
+  await find(phone, 'seen read', 'Send read receipts');
+  await receipts(phone).click();
+  await tablet.locator('[role=switch][aria-checked=false]').waitFor();
+});
+
+test('a lost phone is signed out from another one, or it is said that it was not', async ({ flow }) => {
+  const phone = await flow.signedIn('ada', outage);
+  const lost = await flow.signedIn('ada', outage);
+  const signOut = async () => {
+    await button(phone, /^Sign out Chrom/).click();
+    await button(phone, 'Sign out').last().click();
+  };
+  await find(phone, 'logins', 'Signed-in devices');
+  await flow.outage(async () => {
+    await signOut();
+    await shown(phone, 'Couldn’t sign it out.').waitFor();
+    await button(phone, 'OK').click();
+  });
+  await signOut();
+  await button(lost, 'Sign in').waitFor();
+  await shown(phone, 'You’re not signed in anywhere else.').waitFor();
+
+  const others = [await flow.signedIn('ada'), await flow.signedIn('ada')];
+  await button(phone, 'Sign out everywhere else').click();
+  await button(phone, 'Sign them out').click();
+  for (const other of others) await shown(other, 'This device was signed out.').waitFor();
+});

@@ -1,0 +1,97 @@
+import { afterEach, expect, test, vi } from 'vitest';
+import { page } from 'vitest/browser';
+import { render } from 'vitest-browser-react';
+import { startTestPhone } from '../../phone/doubles/phone';
+import { PhoneContext } from '../../phone/usePhone';
+import { systemClock } from '../../platform/clock';
+import { AlertHost } from '../overlays/AlertHost';
+import { YouScreen } from './YouScreen';
+
+const SELF = { id: 'me', username: 'Me#0001', displayName: 'Me' };
+const button = (name: string | RegExp) => page.getByRole('button', { name, exact: true });
+const search = page.getByRole('textbox', { name: 'Search settings' });
+const results = () =>
+  Array.from(document.querySelectorAll<HTMLElement>('[data-testid][role=button]'), (row) => row.ariaLabel);
+
+async function open() {
+  const started = await startTestPhone({ hosts: { clock: systemClock } });
+  const onSignOut = vi.fn();
+  await render(
+    <PhoneContext value={started.phone}>
+      <YouScreen onSignOut={onSignOut} />
+      <AlertHost />
+    </PhoneContext>,
+  );
+  return {
+    ...started,
+    onSignOut,
+    async signIn(features = {}) {
+      await started.signIn(features);
+      started.deliver({ type: 'self-updated', self: SELF });
+    },
+  };
+}
+
+afterEach(() => vi.useRealTimers());
+
+test('whoever is still connecting can sign out, and nothing of the profile can be changed', async () => {
+  const { onSignOut } = await open();
+  await expect.element(page.getByText('Connecting…')).toBeVisible();
+  await expect.element(button('Set a custom status')).toBeDisabled();
+  await button('Profile').click();
+  await expect.element(button('Bio')).toBeDisabled();
+  await button('Back').click();
+  await search.fill('mood');
+  await expect.element(button('Set a custom status')).toBeDisabled();
+  await button('Sign out').click();
+  expect(onSignOut).toHaveBeenCalledOnce();
+});
+
+test('the search finds what is there, opens it, and is still there afterwards', async () => {
+  const { signIn } = await open();
+  await signIn({});
+  await search.fill('keep');
+  await expect.element(page.getByText('Nothing in settings matches “keep”.')).toBeVisible();
+  await signIn({ mediaAttachments: true, mediaTiers: true });
+  await expect.element(button('How long the server keeps what I send')).toBeVisible();
+  await search.fill('sign out');
+  await expect.poll(results).toEqual(['Signed-in devices']);
+  await button('Signed-in devices').click();
+  await expect.element(page.getByRole('heading', { name: 'Signed-in devices' })).toBeVisible();
+  await button('Back').click();
+  await expect.element(search).toHaveValue('sign out');
+  await expect.element(page.getByRole('heading', { name: 'Account & security' })).not.toBeInTheDocument();
+});
+
+test('only a list of this connection says how many devices are signed in', async () => {
+  const { signIn, deliver, sockets } = await open();
+  const row = button('Account & security');
+  const unknown = 'Where you’re signed in, and signing out';
+  await expect.element(row).toHaveAccessibleDescription(unknown);
+  await signIn();
+  await expect.element(row).toHaveAccessibleDescription(unknown);
+  deliver({ type: 'sessions', sessions: [{ id: 's', current: true }] });
+  await expect.element(row).toHaveAccessibleDescription('Only this phone');
+  sockets.last().drop();
+  await expect.element(row).toHaveAccessibleDescription(unknown);
+});
+
+test('a switch of the account moves with its record, and a change on its way can be taken back', async () => {
+  const { signIn, deliver, take } = await open();
+  await signIn();
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  await button('Privacy').click();
+  const receipts = page.getByRole('switch', { name: 'Send read receipts' });
+  await receipts.click();
+  await expect.element(receipts).toHaveAttribute('aria-busy', 'true');
+  await receipts.click();
+  await expect.element(receipts).toBeChecked();
+  vi.advanceTimersByTime(8000);
+  await expect.element(receipts).toHaveAccessibleDescription(/hasn’t reached the server yet/);
+  await receipts.click();
+  expect(take('set-read-receipts')).toEqual([{ enabled: false }, { enabled: true }]);
+  await receipts.click();
+  deliver({ type: 'self-updated', self: { ...SELF, readReceipts: false } });
+  await expect.element(receipts).not.toBeChecked();
+  await expect.element(receipts).toHaveAttribute('aria-busy', 'false');
+});

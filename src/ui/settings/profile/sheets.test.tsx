@@ -1,0 +1,138 @@
+import { afterEach, expect, test, vi } from 'vitest';
+import { page } from 'vitest/browser';
+import { render } from 'vitest-browser-react';
+import { WAITER_TIMEOUT_MS } from '../../../vocabulary/chat/timing';
+import { DAY_MS, HOUR_MS } from '../../../vocabulary/dates/calendar';
+import { IDENTITY_CHANGE_COOLDOWN_DAYS } from '../../../vocabulary/limits';
+import { AlertHost } from '../../overlays/AlertHost';
+import { AvatarColourSheet } from './AvatarColourSheet';
+import { BioSheet } from './BioSheet';
+import { CustomStatusSheet } from './CustomStatusSheet';
+import { IdentitySheet } from './IdentitySheet';
+
+const SILENCE = 'No response from the server — try again.';
+const button = (name: string) => page.getByRole('button', { name, exact: true });
+const field = (name: string) => page.getByRole('textbox', { name, exact: true });
+
+afterEach(() => vi.useRealTimers());
+
+test('a colour is sent when it is another one', async () => {
+  const onPick = vi.fn();
+  const onClose = vi.fn();
+  await render(<AvatarColourSheet current="ocean" onPick={onPick} onClose={onClose} />);
+  await expect.element(page.getByRole('radio', { name: 'Ocean' })).toBeChecked();
+  for (const name of ['Ocean', 'Auto']) await page.getByRole('radio', { name }).click();
+  expect([onPick.mock.calls, onClose.mock.calls.length]).toEqual([[['default']], 2]);
+});
+
+test('a bio is saved without outer blanks, once it differs', async () => {
+  const onSave = vi.fn();
+  await render(<BioSheet initial="Skates" onSave={onSave} onClose={() => {}} />);
+  await field('Profile bio').fill(' Skates ');
+  await expect.element(button('Save')).toBeDisabled();
+  await field('Profile bio').fill('x'.repeat(241));
+  await expect.element(page.getByText('59 characters left')).toBeVisible();
+  await field('Profile bio').fill(' Swims ');
+  await button('Save').click();
+  await button('Clear').click();
+  expect(onSave.mock.calls).toEqual([['Swims'], ['']]);
+});
+
+test('a status ends counted from the moment it is saved, and an empty one is none', async () => {
+  const onSave = vi.fn();
+  const initial = { emoji: '🏔️', text: 'Hiking', expiresAt: Date.now() + 3 * HOUR_MS };
+  await render(<CustomStatusSheet initial={initial} onSave={onSave} onClose={() => {}} />);
+  await expect.element(page.getByRole('radio', { name: '4 hours', exact: true })).toBeChecked();
+  await expect.element(button('Save')).toBeDisabled();
+  await page.getByRole('radio', { name: '1 hour', exact: true }).click();
+  await expect.element(page.getByText('Clears in about 1 hour')).toBeVisible();
+  const before = Date.now();
+  await button('Save').click();
+  const [saved] = onSave.mock.lastCall!;
+  expect(saved).toMatchObject({ emoji: '🏔️', text: 'Hiking' });
+  expect(saved.expiresAt - before - HOUR_MS).toBeGreaterThanOrEqual(0);
+  await button('Remove emoji').click();
+  await field('Status text').fill('\u200b');
+  await button('Save').click();
+  expect(onSave).toHaveBeenLastCalledWith(null);
+});
+
+async function openIdentity(lastIdentityChangeAt: number | null = null, reachable = true) {
+  const onSubmit = vi.fn(() => reachable);
+  const onClose = vi.fn();
+  const sheet = (more: { username?: string; displayName?: string; friendError?: string } = {}) => (
+    <>
+      <IdentitySheet
+        displayName="Ada"
+        username="Ada#0042"
+        lastIdentityChangeAt={lastIdentityChangeAt}
+        friendError={null}
+        clearError={() => {}}
+        onSubmit={onSubmit}
+        onClose={onClose}
+        {...more}
+      />
+      <AlertHost />
+    </>
+  );
+  const screen = await render(sheet());
+  return {
+    onSubmit,
+    onClose,
+    update: (more: Parameters<typeof sheet>[0]) => screen.rerender(sheet(more)),
+    async save(name: string) {
+      await field('Display name').fill(name);
+      await button('Save').click();
+      await button('Change name').click();
+    },
+  };
+}
+
+test('a new name is asked about, waits for the server and closes the sheet once it is taken', async () => {
+  const { onSubmit, onClose, update, save } = await openIdentity();
+  await field('Display name').fill(' Ada  ');
+  await expect.element(button('Save')).toBeDisabled();
+  await field('Number').fill('4a2');
+  await expect.element(field('Number')).toHaveValue('42');
+  await field('Number').fill('0042');
+  await save(' Ada   Lovelace ');
+  expect(onSubmit).toHaveBeenCalledExactlyOnceWith('Ada Lovelace', undefined);
+  await expect.element(button('Saving…')).toBeDisabled();
+  await expect.element(field('Display name')).toHaveAttribute('readonly');
+
+  await update({ friendError: 'name-full' });
+  await expect.element(page.getByText(/That display name is full/)).toBeVisible();
+  await update({});
+  await save('Countess');
+  await update({ username: 'Countess#0042', displayName: 'Countess' });
+  expect(onClose).toHaveBeenCalledOnce();
+});
+
+test('no answer is told, and at once where nobody can hear', async () => {
+  const offline = await openIdentity(null, false);
+  await offline.save('Adda');
+  const silence = page.getByText(SILENCE);
+  await expect.element(silence).toBeVisible();
+  await field('Display name').fill('Addi');
+  await expect.element(silence).not.toBeInTheDocument();
+});
+
+test('an answer that stays out unlocks the fields, and one that comes late shows in them', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'], shouldAdvanceTime: true });
+  const { onClose, update, save } = await openIdentity();
+  await save('Adda');
+  await expect.element(button('Saving…')).toBeVisible();
+  vi.advanceTimersByTime(WAITER_TIMEOUT_MS);
+  await expect.element(page.getByText(SILENCE)).toBeVisible();
+  await field('Display name').fill('Ada L');
+  await update({ username: 'Adda#0042', displayName: 'Adda' });
+  await expect.element(field('Display name')).toHaveValue('Adda');
+  expect(onClose).not.toHaveBeenCalled();
+});
+
+test('a name changed lately stays for its time', async () => {
+  await openIdentity(Date.now() - (IDENTITY_CHANGE_COOLDOWN_DAYS - 1) * DAY_MS);
+  await expect.element(page.getByText(/^You can change this again on /).first()).toBeVisible();
+  await expect.element(field('Display name')).toHaveAttribute('readonly');
+  await expect.element(button('Pick a random number')).toBeDisabled();
+});
