@@ -1,3 +1,4 @@
+import { useState } from 'react';
 import { StyleSheet, View } from 'react-native';
 import { useFileAddress } from '../../../state/hooks/useFileAddress';
 import type { IconName } from '../../Icon';
@@ -14,9 +15,10 @@ interface ThumbnailProps {
 /** A picture that lies on this device already. */
 export function Thumbnail({ file, name, size }: ThumbnailProps) {
   const url = useFileAddress(file);
+  const [isBroken, setBroken] = useState(false);
   return (
     <View role="img" aria-label={name} style={[styles.thumbnail, { width: size, height: size }]}>
-      {url && <Picture url={url} fit="cover" />}
+      {url && !isBroken && <Picture url={url} fit="cover" onError={() => setBroken(true)} />}
     </View>
   );
 }
@@ -33,6 +35,7 @@ interface ItemChipProps {
 export const ItemChip = ({ icon, name, line, isRefused = false }: ItemChipProps) => (
   <View style={styles.chip}>
     <FileHead
+      isSmall
       icon={isRefused ? 'ban' : icon}
       iconColor={isRefused ? colors.danger : undefined}
       name={name}

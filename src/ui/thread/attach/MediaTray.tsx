@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react';
-import { ActivityIndicator, Pressable, StyleSheet, View } from 'react-native';
+import { ActivityIndicator, Pressable, ScrollView, StyleSheet, View } from 'react-native';
 import type { PickPlaceholder } from '../../../media/send/picks';
 import type { PreparedMedia } from '../../../media/types';
 import { announce } from '../../../platform/announce';
@@ -49,7 +49,12 @@ export function MediaTray(props: MediaTrayProps) {
   const isEmpty = items.length === 0 && dropped === 0 && !uploadError && !notice && !showsPreparing;
   if (isEmpty) return null;
   return (
-    <View testID="media-tray" style={styles.tray}>
+    <ScrollView
+      testID="media-tray"
+      keyboardShouldPersistTaps="handled"
+      style={styles.tray}
+      contentContainerStyle={styles.content}
+    >
       {notice && <TrayNotice text={notice} onDismiss={props.onDismissNotice} />}
       {uploadError && <TrayNotice text={uploadError} onDismiss={props.onDismissUploadError} />}
       {retention && items.length > 0 && <RetentionPicker {...retention} onChange={props.onRetention} />}
@@ -63,7 +68,7 @@ export function MediaTray(props: MediaTrayProps) {
           <Text style={styles.preparingText}>{status}</Text>
         </View>
       )}
-    </View>
+    </ScrollView>
   );
 }
 
@@ -103,12 +108,14 @@ const TrayNotice = ({ text, onDismiss }: { readonly text: string; readonly onDis
 );
 
 const styles = StyleSheet.create({
+  // Above an open keyboard there may be room for a part of it only.
   tray: {
-    gap: space.sm,
-    paddingVertical: space.sm,
+    flexGrow: 0,
+    flexShrink: 1,
     borderTopWidth: StyleSheet.hairlineWidth,
     borderTopColor: colors.border,
   },
+  content: { gap: space.sm, paddingVertical: space.sm },
   notice: {
     flexDirection: 'row',
     alignItems: 'center',

@@ -78,7 +78,7 @@ function OpenComposer({ model }: { readonly model: ComposerModel }) {
   }, [isOver]);
 
   return (
-    <View>
+    <View style={styles.composer}>
       <AttachArea model={model} attaching={attaching} />
       {replyTarget && !edit && (
         <ReplyBanner target={replyTarget} resolveAuthor={resolveAuthor} onClose={model.cancelReply} />
@@ -231,6 +231,7 @@ const FIELD_MAX_HEIGHT = 120;
 const TALL_FROM = 48;
 
 const styles = StyleSheet.create({
+  composer: { flexShrink: 1, minHeight: 0 },
   row: {
     flexDirection: 'row',
     alignItems: 'flex-end',

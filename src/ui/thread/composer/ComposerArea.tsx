@@ -12,7 +12,7 @@ export const ComposerArea = memo(function ComposerArea({ block }: { readonly blo
   const room = useComposerLift(useThreadState(({ drawer }) => drawer));
   const canPost = useConversation(({ writing }) => writing.canPost);
   return (
-    <Animated.View style={{ paddingBottom: room }}>
+    <Animated.View style={[styles.area, { paddingBottom: room }]}>
       <TypingLine />
       <Composer />
       {!canPost && (
@@ -35,6 +35,7 @@ function TypingLine() {
 }
 
 const styles = StyleSheet.create({
+  area: { flexShrink: 1, minHeight: 0 },
   typing: {
     paddingHorizontal: space.lg,
     paddingVertical: 2,

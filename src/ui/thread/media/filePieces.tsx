@@ -18,25 +18,29 @@ interface FileHeadProps {
   readonly icon: IconName;
   readonly iconColor?: string;
   readonly isFailed?: boolean;
+  /** Leaves the name as much room as there is. */
+  readonly isSmall?: boolean;
   readonly name: string;
   readonly status: string;
   readonly statusStyle?: StyleProp<TextStyle>;
 }
 
 export function FileHead(props: FileHeadProps) {
-  const { icon, iconColor = colors.textDim, isFailed = false, name, status, statusStyle } = props;
+  const { icon, iconColor = colors.textDim, isFailed = false, isSmall = false } = props;
+  const { name, status, statusStyle } = props;
+  const nameText = [styles.nameText, isSmall && styles.nameSmall];
   const [start, end] = splitName(name);
   return (
     <View style={styles.head}>
-      <View style={[styles.tile, isFailed && styles.tileFailed]}>
+      <View style={!isSmall && [styles.tile, isFailed && styles.tileFailed]}>
         <Icon name={icon} size={iconSize.sm} color={iconColor} />
       </View>
       <View style={styles.lines}>
         <View role="img" aria-label={name} style={styles.name}>
-          <Text numberOfLines={1} style={[styles.nameText, styles.nameStart]}>
+          <Text numberOfLines={1} style={[nameText, styles.nameStart]}>
             {start}
           </Text>
-          <Text numberOfLines={1} style={[styles.nameText, styles.nameEnd]}>
+          <Text numberOfLines={1} style={[nameText, styles.nameEnd]}>
             {end}
           </Text>
         </View>
@@ -108,6 +112,7 @@ const styles = StyleSheet.create({
     // Keeps the blank between the two halves.
     ...({ whiteSpace: 'pre' } as object),
   },
+  nameSmall: { fontSize: typeScale.body },
   // Cut at its end, it leaves the gap in the middle of the whole name.
   nameStart: { flexShrink: 1 },
   nameEnd: { flexShrink: 0 },
