@@ -133,6 +133,10 @@ export class Attachments {
 
   /** Gives null, and leaves all as it is, when nothing can be sent now. */
   send(caption: Caption): Promise<MediaSendOutcome> | null {
+    if (!this.sending) {
+      this.sayNotReady();
+      void this.load();
+    }
     const { tray } = this.store.get();
     const items = tray.slice(0, MAX_MEDIA_ATTACHMENTS_PER_MSG);
     const message = this.messageOf(caption);
