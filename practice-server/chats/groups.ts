@@ -15,7 +15,7 @@ export const groupsOf = (userId: string, hub: Hub): Group[] =>
   [...groupsIn(hub.world).values()].filter((g) => g.members.some((m) => m.userId === userId));
 
 /** The stored group with its members as they are now. */
-export function groupView(group: Group, hub: Hub): Group & { roomId: string } {
+export function groupView(group: Group, hub: Hub): Group {
   return {
     ...group,
     roomId: group.id,

@@ -41,6 +41,7 @@ const channel = record<Channel>({
   private: maybe(truth),
   aiPosts: maybe(truth),
   topic: maybe(text),
+  roomId: maybe(text),
   unread: maybe(number),
   mentionUnread: maybe(number),
 });

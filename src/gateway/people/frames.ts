@@ -118,6 +118,7 @@ const group = record<Group>({
   ownerId: or(text, ''),
   members: or(list(record<GroupMember>(memberFields)), []),
   aiPosts: maybe(truth),
+  roomId: maybe(text),
 });
 
 const entries = or(list(requestEntry), []);

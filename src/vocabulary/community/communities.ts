@@ -10,6 +10,8 @@ export interface Channel {
   readonly private?: boolean;
   readonly aiPosts?: boolean;
   readonly topic?: string;
+  /** Where the calls of a voice channel are held. */
+  readonly roomId?: string;
   /** The counts stand only in the whole list that follows a sign-in. */
   readonly unread?: number;
   readonly mentionUnread?: number;

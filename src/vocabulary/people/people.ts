@@ -99,6 +99,8 @@ export interface Group {
   readonly ownerId: string;
   readonly members: readonly GroupMember[];
   readonly aiPosts?: boolean;
+  /** Where its calls are held. */
+  readonly roomId?: string;
 }
 
 /** Whose profile to open, with what the opening screen knows of them. */

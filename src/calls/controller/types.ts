@@ -1,0 +1,102 @@
+import type { MediaTracks } from '../../platform/mediaStreams';
+import type { Channel, ChannelRef, Community } from '../../vocabulary/community/communities';
+import type { Group, RequestEntry } from '../../vocabulary/people/people';
+import type { ActiveEventCall, EventCallBinding } from '../eventCallBinding';
+import type { ConnectionState } from '../mesh/types';
+
+/** "ringing-out" until somebody else is in the call that this phone has placed. */
+export type CallPhase = 'idle' | 'ringing-out' | 'active';
+
+/** Somebody else in the room, by one of their devices. */
+export interface CallParticipant {
+  /** Of their connection to the room: it changes when they come back after a break. */
+  readonly id: string;
+  readonly name: string;
+  readonly userId?: string;
+  /** The version of the mesh that they speak. */
+  readonly protocol?: number;
+  /** Their voice and camera. */
+  readonly stream: MediaTracks | null;
+  readonly hasVideo: boolean;
+  readonly videoTrackId: string | null;
+  readonly screenStream: MediaTracks | null;
+  readonly hasScreenVideo: boolean;
+  readonly screenTrackId: string | null;
+  readonly videoOff: boolean;
+  readonly micOff: boolean;
+  /** Null while they share nothing. */
+  readonly sharing: unknown;
+  readonly connState: ConnectionState;
+}
+
+export interface CallState {
+  readonly phase: CallPhase;
+  /** The other person of a one-to-one call. */
+  readonly withFriend: RequestEntry | null;
+  /** How the server says that the person who is called can be reached. */
+  readonly ringReach: string | null;
+  readonly voiceChannel: ChannelRef | null;
+  readonly groupCall: { readonly groupId: string } | null;
+  readonly eventCall: EventCallBinding | null;
+  readonly activeEventCall: ActiveEventCall | null;
+  readonly connectedAt: number | null;
+  /** By the id of their connection, in the order in which they came. */
+  readonly participants: ReadonlyMap<string, CallParticipant>;
+  /** Of the line to the room, over which the others are found. */
+  readonly connStatus: 'connecting' | 'connected' | 'disconnected';
+  /** What the person wants: without a microphone nobody hears them all the same. */
+  readonly micOn: boolean;
+  readonly micGranted: boolean;
+  readonly cameraOn: boolean;
+  readonly cameraFacing: 'user' | 'environment';
+  readonly cameraStream: MediaTracks | null;
+  readonly cameraTrackId: string | null;
+}
+
+/** None of them throws. Nothing starts or is joined while a call runs. */
+export interface CallActions {
+  startCall(friend: RequestEntry): void;
+  /** Both of these are about the call that rings. */
+  acceptIncoming(): void;
+  declineIncoming(): void;
+  /** Joins the call that runs in a direct conversation. */
+  joinDmCall(friend: RequestEntry, roomId: string): void;
+  joinVoiceChannel(community: Pick<Community, 'id'>, channel: Pick<Channel, 'id' | 'kind' | 'roomId'>): void;
+  joinGroupCall(group: Pick<Group, 'id' | 'roomId'>): void;
+  leave(): void;
+  toggleMic(): void;
+  toggleCamera(): void;
+  flipCamera(): void;
+  /** Shows a notice now, or when the app next comes to the front, if it still holds then. */
+  notify(message: string, isStillValid?: () => boolean): void;
+}
+
+/** The one call of this phone, as the screens read it: `useStore(phone.call, ({ phase }) => phase)`. */
+export interface MobileCall extends CallState, CallActions {}
+
+export const NO_CALL: CallState = {
+  phase: 'idle',
+  withFriend: null,
+  ringReach: null,
+  voiceChannel: null,
+  groupCall: null,
+  eventCall: null,
+  activeEventCall: null,
+  connectedAt: null,
+  participants: new Map(),
+  connStatus: 'connecting',
+  micOn: true,
+  micGranted: false,
+  cameraOn: false,
+  cameraFacing: 'user',
+  cameraStream: null,
+  cameraTrackId: null,
+};
+
+/** Where the sound of a call comes out. */
+export interface AudioSession {
+  readonly speakerOn: boolean;
+  /** False where the system alone decides; there is nothing to press then. */
+  readonly canChoose: boolean;
+  toggleSpeaker(): void;
+}
