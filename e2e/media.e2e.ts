@@ -2,11 +2,10 @@ import { readFile } from 'node:fs/promises';
 import type { Page } from 'playwright-core';
 import { communitiesIn } from '../practice-server/communities/communityRecords';
 import { mediaIn } from '../practice-server/media/mediaRecords';
+import { attach } from './attaching';
 import { expect, type Flow, shown, test } from './harness';
 import { picture, recordVideo, startSender, textFile, video } from './sender';
-import { accountOf, button, open, tab } from './steps';
-
-const pictures = (page: Page) => button(page, 'Image, open full screen');
+import { accountOf, button, open, pictures, tab } from './steps';
 
 const channelNamed = ({ server }: Flow, name: string) =>
   [...communitiesIn(server.world).values()]
@@ -96,4 +95,28 @@ test('a picture that the server no longer has comes from a device that does', as
   await button(ada, 'Image expired on the server. Request it again').click();
   await pictures(ada).waitFor();
   ben.end();
+});
+
+test('what is Direct-only goes from phone to phone, and rests nowhere else', async ({ flow }) => {
+  const ben = await flow.signedIn('ben');
+  await open(ben, 'Ada');
+  await attach(ben, 'Photos & videos', [picture('Lake', 900, 600)]);
+  await attach(ben, 'File', [textFile('Plan.txt', 'Skates, tea')]);
+  await ben.getByRole('radio', { name: 'Direct only' }).click();
+  await button(ben, 'Send').click();
+  const told = ben.getByTestId('media-direct-line');
+  const isWaiting = () =>
+    told.getByText('Waiting for Ada — keep Rozerivu open until it’s delivered', { exact: true }).waitFor();
+  await isWaiting();
+
+  const ada = await flow.signedIn('ada');
+  await open(ada, 'Ben');
+  await pictures(ada).waitFor();
+  // The file is still missing.
+  await isWaiting();
+  await button(ada, 'Get File').click();
+  await button(ada, 'Open Plan.txt').waitFor();
+  await told.getByText('Delivered', { exact: true }).waitFor();
+  const held = [...mediaIn(flow.server.world).values()].map(({ content, copy }) => content ?? copy);
+  expect(held).toEqual([undefined, undefined]);
 });

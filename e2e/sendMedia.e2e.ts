@@ -1,31 +1,12 @@
 import type { Page } from 'playwright-core';
-import type { PreparedMedia } from '../src/media/types';
+import { attach, choose } from './attaching';
 import { expect, shown, stored, test } from './harness';
 import { picture, recordVideo, textFile, video } from './sender';
-import { back, button, field, open, say, tab } from './steps';
+import { back, button, field, open, pictures, say, tab } from './steps';
 
 const PUT = 'PUT /media/up/:link';
 /** What the browser says of uploads that a test has spoiled. */
 const spoiled = { expected: [/ERR_EMPTY_RESPONSE|ERR_CONNECTION|ERR_FAILED|status of 403/] };
-
-const pictures = (page: Page) => button(page, 'Image, open full screen');
-
-/** Has the person choose these in the system's picker, which the press opens. */
-async function choose(page: Page, press: () => Promise<void>, items: readonly PreparedMedia[]) {
-  const [picker] = await Promise.all([page.waitForEvent('filechooser'), press()]);
-  const files = items.map(async ({ name, mime, file }) => ({
-    name,
-    mimeType: mime,
-    buffer: Buffer.from(await file.arrayBuffer()),
-  }));
-  await picker.setFiles(await Promise.all(files));
-}
-
-async function attach(page: Page, way: 'Photos & videos' | 'File', items: readonly PreparedMedia[]) {
-  await button(page, 'Attach a photo or video or a file').click();
-  await choose(page, () => page.getByRole('menuitem', { name: way }).click(), items);
-  for (const { name } of items) await button(page, `Remove ${name.replace('.png', '.webp')}`).waitFor();
-}
 
 const send = (page: Page) => button(page, 'Send').click();
 

@@ -9,6 +9,9 @@ export const button = (page: Page, name: string | RegExp) => page.getByRole('but
 /** A tab by its name, however many things wait there. */
 export const tab = (page: Page, name: string) => page.getByRole('tab', { name: new RegExp(`^${name}(,|$)`) });
 
+/** Those of messages that are there to be seen. */
+export const pictures = (page: Page) => button(page, 'Image, open full screen');
+
 export const field = (page: Page) => page.getByTestId('composer-input');
 
 export const open = (page: Page, conversation: string) =>

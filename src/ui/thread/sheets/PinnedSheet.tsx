@@ -6,6 +6,7 @@ import { timeLabel } from '../../../vocabulary/dates/timeLabels';
 import { authorLabel, marksBot, type ResolvedAuthor } from '../../../vocabulary/people/names';
 import { Icon, type IconName } from '../../Icon';
 import { BottomSheet } from '../../overlays/BottomSheet';
+import { SheetHeading } from '../../overlays/SheetHeading';
 import { Text } from '../../Text';
 import { colors, iconSize, radius, space, touch, typeScale } from '../../theme';
 import { MessageMarkdown } from '../body/MessageMarkdown';
@@ -36,12 +37,7 @@ export function PinnedSheet(props: PinnedSheetProps) {
       onClose={onClose}
       sheetStyle={{ maxHeight: height * SHEET_SHARE }}
     >
-      <View style={styles.head}>
-        <Icon name="pin" size={iconSize.sm} color={colors.textDim} />
-        <Text role="heading" style={styles.title}>
-          Pinned messages
-        </Text>
-      </View>
+      <SheetHeading icon="pin" title="Pinned messages" />
       {!records ? (
         <Text role="status" style={styles.line}>
           Loading…
@@ -161,14 +157,6 @@ function PinButton({ icon, label, testID, onPress }: PinButtonProps) {
 }
 
 const styles = StyleSheet.create({
-  head: {
-    flexDirection: 'row',
-    alignItems: 'center',
-    gap: space.sm,
-    paddingHorizontal: space.md,
-    paddingBottom: space.sm,
-  },
-  title: { color: colors.text, fontSize: typeScale.titleLg, fontWeight: '700' },
   line: {
     paddingHorizontal: space.md,
     paddingVertical: space.lg,

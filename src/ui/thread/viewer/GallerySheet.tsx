@@ -10,8 +10,9 @@ import { ActionButton } from '../../controls/ActionButton';
 import { HitArea } from '../../controls/HitArea';
 import { Icon } from '../../Icon';
 import { BottomSheet } from '../../overlays/BottomSheet';
+import { SheetHeading } from '../../overlays/SheetHeading';
 import { Text } from '../../Text';
-import { colors, iconSize, space, touch, typeScale } from '../../theme';
+import { colors, space, touch, typeScale } from '../../theme';
 import { GRID_GAP, GridRow } from '../media/GridRow';
 import { MediaTile } from '../media/MediaTile';
 import { useMedia } from '../media/useMedia';
@@ -49,12 +50,7 @@ function GallerySheet({ conversationRef }: { readonly conversationRef: Conversat
   );
   return (
     <BottomSheet accessibilityLabel="Media" onClose={close} sheetStyle={{ height: height * SHEET_SHARE }}>
-      <View style={styles.head}>
-        <Icon name="image" size={iconSize.sm} color={colors.textDim} />
-        <Text role="heading" style={styles.title}>
-          Media
-        </Text>
-      </View>
+      <SheetHeading icon="image" title="Media" />
       {entries.length === 0 ? (
         <NoPictures now={now} onLookFurther={gallery.lookFurther} />
       ) : (
@@ -217,14 +213,6 @@ const Line = ({ testID, text }: { readonly testID?: string; readonly text: strin
 const JUMP = 32;
 
 const styles = StyleSheet.create({
-  head: {
-    flexDirection: 'row',
-    alignItems: 'center',
-    gap: space.sm,
-    paddingHorizontal: space.md,
-    paddingBottom: space.sm,
-  },
-  title: { color: colors.text, fontSize: typeScale.titleLg, fontWeight: '700' },
   list: { flex: 1, minHeight: 0, paddingHorizontal: space.xs },
   month: {
     paddingTop: space.md,

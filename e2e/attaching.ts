@@ -1,0 +1,21 @@
+// How people attach something to a message.
+import type { Page } from 'playwright-core';
+import type { PreparedMedia } from '../src/media/types';
+import { button } from './steps';
+
+/** Has the person choose these in the system's picker, which the press opens. */
+export async function choose(page: Page, press: () => Promise<void>, items: readonly PreparedMedia[]) {
+  const [picker] = await Promise.all([page.waitForEvent('filechooser'), press()]);
+  const files = items.map(async ({ name, mime, file }) => ({
+    name,
+    mimeType: mime,
+    buffer: Buffer.from(await file.arrayBuffer()),
+  }));
+  await picker.setFiles(await Promise.all(files));
+}
+
+export async function attach(page: Page, way: 'Photos & videos' | 'File', items: readonly PreparedMedia[]) {
+  await button(page, 'Attach a photo or video or a file').click();
+  await choose(page, () => page.getByRole('menuitem', { name: way }).click(), items);
+  for (const { name } of items) await button(page, `Remove ${name.replace('.png', '.webp')}`).waitFor();
+}

@@ -1,0 +1,30 @@
+import { StyleSheet, View } from 'react-native';
+import { Icon, type IconName } from '../Icon';
+import { Text } from '../Text';
+import { colors, iconSize, space, typeScale } from '../theme';
+
+interface SheetHeadingProps {
+  readonly icon: IconName;
+  readonly title: string;
+}
+
+/** Says what a bottom sheet lists. */
+export const SheetHeading = ({ icon, title }: SheetHeadingProps) => (
+  <View style={styles.head}>
+    <Icon name={icon} size={iconSize.sm} color={colors.textDim} />
+    <Text role="heading" style={styles.title}>
+      {title}
+    </Text>
+  </View>
+);
+
+const styles = StyleSheet.create({
+  head: {
+    flexDirection: 'row',
+    alignItems: 'center',
+    gap: space.sm,
+    paddingHorizontal: space.md,
+    paddingBottom: space.sm,
+  },
+  title: { color: colors.text, fontSize: typeScale.titleLg, fontWeight: '700' },
+});
