@@ -38,7 +38,7 @@ test('what somebody changes of themselves is true at once, for their friends and
   expect(await receipts(tablet).getAttribute('aria-checked')).toBe('true');
   await find(phone, 'seen read', 'Send read receipts');
   await receipts(phone).click();
-  await tablet.locator('[role=switch][aria-checked=false]').waitFor();
+  await receipts(tablet).and(tablet.locator('[aria-checked=false]')).waitFor();
 });
 
 test('a lost phone is signed out from another one, or it is said that it was not', async ({ flow }) => {

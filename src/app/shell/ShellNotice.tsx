@@ -2,6 +2,7 @@ import { usePhone } from '../../phone/usePhone';
 import { useStore } from '../../state/hooks/useStore';
 import type { NoticeState } from '../../state/stores/transientNotice';
 import { NoticeLine } from '../../ui/overlays/NoticeLine';
+import { space } from '../../ui/theme';
 import { useOverShell } from './overShell';
 
 /** The newer of two notices, as long as it shows. */
@@ -11,6 +12,6 @@ export const noticeToShow = (shell: NoticeState, root: NoticeState): string | nu
 export const ShellNotice = ({ top }: { readonly top: number }) => (
   <NoticeLine
     notice={noticeToShow(useStore(useOverShell().notices), useStore(usePhone().notices))}
-    top={top}
+    place={{ top: top + space.sm }}
   />
 );

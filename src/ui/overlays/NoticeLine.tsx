@@ -4,14 +4,15 @@ import { colors, radius, space, typeScale } from '../theme';
 
 interface NoticeLineProps {
   readonly notice: string | null;
-  readonly top: number;
+  /** How far from which edge. */
+  readonly place: { readonly top: number } | { readonly bottom: number };
 }
 
-/** What has just happened, in a few words over the top of the screen. */
-export function NoticeLine({ notice, top }: NoticeLineProps) {
+/** What has just happened, in a few words over the screen. */
+export function NoticeLine({ notice, place }: NoticeLineProps) {
   return (
     // Always there, since a live region that appears together with its text goes unread.
-    <View aria-live="polite" style={[styles.line, { top: top + space.sm }]}>
+    <View aria-live="polite" style={[styles.line, place]}>
       {notice !== null && (
         <View style={styles.pill}>
           <Text style={styles.text}>{notice}</Text>

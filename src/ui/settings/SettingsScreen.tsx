@@ -20,7 +20,7 @@ interface SettingsScreenProps {
 
 /** The frame of each page of the settings, over the whole app. */
 export function SettingsScreen({ title, onClose, children }: SettingsScreenProps) {
-  const { top, bottom } = useSafeInsets();
+  const { bottom } = useSafeInsets();
   const keyboard = useSheetKeyboardHeight();
   const notice = useStore(usePhone().notices, (now) => now.notice);
   useEffect(() => systemKeyboard.dismiss, []);
@@ -45,8 +45,8 @@ export function SettingsScreen({ title, onClose, children }: SettingsScreenProps
       >
         {children}
       </ScrollView>
-      {/* The app's own line lies beneath this window. */}
-      <NoticeLine notice={notice} top={top} />
+      {/* The app's own line lies beneath this window. Here it leaves the title and the way back in view. */}
+      <NoticeLine notice={notice} place={{ bottom: Math.max(bottom, keyboard) + space.lg }} />
     </ScreenWindow>
   );
 }

@@ -95,3 +95,28 @@ test('a switch of the account moves with its record, and a change on its way can
   await expect.element(receipts).not.toBeChecked();
   await expect.element(receipts).toHaveAttribute('aria-busy', 'false');
 });
+
+test('devices that don’t load can be asked for again, and until then nobody is signed out', async () => {
+  const { signIn, deliver, take } = await open();
+  await signIn();
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  await search.fill('logins');
+  await button('Signed-in devices').click();
+  await expect.element(page.getByText('Loading your devices…')).toBeVisible();
+  await expect.element(button('Sign out everywhere else')).toBeDisabled();
+  vi.advanceTimersByTime(8000);
+  take('sessions-req');
+  await button('Try again').click();
+  await expect.element(page.getByText('Loading your devices…')).toBeVisible();
+  expect(take('sessions-req')).toHaveLength(1);
+  deliver({
+    type: 'sessions',
+    sessions: [
+      { id: 's', label: 'Phone', current: true },
+      { id: 't', label: 'Tablet', platform: 'watch' },
+    ],
+  });
+  await expect.element(button('Sign out Tablet')).toBeVisible();
+  await expect.element(button('Sign out Phone')).not.toBeInTheDocument();
+  await expect.element(button('Sign out everywhere else')).toBeEnabled();
+});
