@@ -20,6 +20,8 @@ export interface Concern {
   readonly features?: ServerFeatures;
   /** What /practice offers for trying it, as HTML. */
   readonly practiceForm?: string;
+  /** What a device is told with its signing in; gets what the device said of itself. */
+  greet?(client: Client, hello: Frame, hub: Hub): object;
   welcome?(client: Client, hub: Hub): void;
   farewell?(client: Client, hub: Hub): void;
   /** About once a second, with the time of the last one. */

@@ -21,6 +21,7 @@ import { signIn } from './people/signIn';
 import { practice } from './practice';
 import { callRooms } from './rooms/callRooms';
 import { signalling } from './rooms/signalling';
+import { secretChats } from './secret/secretChats';
 
 /**
  * All that the server does. They stand in the order in which a new device is told of them: counts come after
@@ -47,6 +48,7 @@ export const concerns: readonly Concern[] = [
   sessions,
   signIn,
   ...mediaConcerns,
+  secretChats,
   practice,
   toolForm,
 ];

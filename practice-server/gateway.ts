@@ -42,7 +42,9 @@ export const gateway: SocketKind = (line, hub) => {
       close: () => line.close(),
     };
     hub.clients.add(client);
+    const greeted = client;
     line.send({
+      ...Object.assign({}, ...concerns.map((concern) => concern.greet?.(greeted, frame, hub))),
       type: 'auth-ok',
       self: selfOf(account),
       sessionId: session.id,

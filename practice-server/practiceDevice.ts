@@ -54,8 +54,8 @@ export async function startPractice(concerns?: readonly Concern[]) {
     });
     const device = await connect();
     device.send('hello', { sessionToken: token, platform: 'android' });
-    const { features } = await device.next('auth-ok');
-    return { id: userId(name), features, ...device };
+    const { features, sessionId, secretNonce } = await device.next('auth-ok');
+    return { id: userId(name), features, sessionId, secretNonce, ...device };
   }
 
   return {

@@ -3,6 +3,7 @@ import type { ConversationSummary } from '../../src/vocabulary/people/people';
 import type { Concern } from '../concern';
 import { number, text } from '../fields';
 import type { Client, Hub } from '../hub';
+import { secretThreadsOf } from '../secret/secretMessages';
 import { shelfOf } from './chatRecords';
 import { type Place, placesOf } from './threadFrames';
 import { unreadOf } from './threads';
@@ -35,6 +36,7 @@ function conversationList({ account: me }: Client, hub: Hub) {
       .flatMap((place) => summary(place, me.id))
       .filter((c) => !shelfOf(me).hidden.has(c.id))
       .sort((a, b) => b.lastActivityTs - a.lastActivityTs),
+    secretThreads: secretThreadsOf(me, hub),
     mutes: [...shelfOf(me).mutes].map(([convoId, mutedUntil]) => ({ convoId, mutedUntil })),
   };
 }

@@ -36,6 +36,8 @@ const kind: ThreadKind = registerKind({
   refPrefix: 'dm',
   refField: 'withUserId',
   locate(me, frame, hub) {
+    // The secret threads have frames of the same types.
+    if (frame.secret === true) return undefined;
     const other = hub.world.accounts.get(otherIdOf(me, frame, hub));
     if (!other || other.id === me.id) return undefined;
     const friends = me.friends.has(other.id);

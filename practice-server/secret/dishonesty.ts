@@ -1,0 +1,111 @@
+import type { Frame } from '../../src/vocabulary/chat/outbox';
+import type { Client, Hub } from '../hub';
+import { part } from '../world';
+
+type Lie = (frame: Frame, to: Client) => readonly Frame[];
+
+/**
+ * How a test makes the server cheat in the secret chats. Everything is off until switched on, and stays on until
+ * `behave`.
+ */
+export class Dishonesty {
+  private readonly lies = new Map<string, Lie[]>();
+  private readonly held: { readonly to: Client; readonly frame: Frame }[] = [];
+
+  /** Frames of this type become others, or none, on their way out. */
+  lie(type: string, lie: Lie): void {
+    this.lies.set(type, [...(this.lies.get(type) ?? []), lie]);
+  }
+
+  repeat(type: string): void {
+    this.lie(type, (frame) => [frame, frame]);
+  }
+
+  /** Every second frame overtakes the one before it. */
+  reorder(type: string): void {
+    let first: Frame | null = null;
+    this.lie(type, (frame) => {
+      const before = first;
+      first = before ? null : frame;
+      return before ? [frame, before] : [];
+    });
+  }
+
+  /** Nothing of this type leaves before `release`. */
+  holdBack(type: string): void {
+    this.lie(type, (frame, to) => {
+      this.held.push({ to, frame });
+      return [];
+    });
+  }
+
+  /** Sends what was held back, in its order, and goes on as told. */
+  release(): void {
+    for (const { to, frame } of this.held.splice(0)) to.send(frame);
+  }
+
+  /** Rosters end so many epochs before their real end, as if nothing had happened since. */
+  showOldRosters(epochs: number): void {
+    this.lie('secret-roster', (frame) => {
+      const entries = (frame.entries as readonly unknown[]).slice(0, -epochs);
+      return [{ ...frame, entries, more: false }];
+    });
+  }
+
+  /** There is always more to come, and it is always the same. */
+  neverEnd(type: string): void {
+    let first: Frame | null = null;
+    this.lie(type, (frame) => {
+      first ??= frame;
+      const isPage = first.userId === frame.userId && first.withUserId === frame.withUserId;
+      return [{ ...(isPage ? first : frame), more: true, hasMore: true, cursor: 'again' }];
+    });
+  }
+
+  /** Somebody else's rows stand among those of each page. */
+  mixIn(rows: readonly object[]): void {
+    this.lie('dm-history', (frame) => [{ ...frame, messages: [...(frame.messages as object[]), ...rows] }]);
+  }
+
+  /** A text field, however deep it stands, is another one of the same length. */
+  forge(type: string, field: string): void {
+    this.lie(type, (frame) => [forged(frame, field) as Frame]);
+  }
+
+  behave(): void {
+    this.lies.clear();
+  }
+
+  toldAs(frame: Frame, to: Client): readonly Frame[] {
+    const lies = this.lies.get(frame.type) ?? [];
+    return lies.reduce<readonly Frame[]>((told, lie) => told.flatMap((one) => lie(one, to)), [frame]);
+  }
+}
+
+function forged(value: unknown, field: string): unknown {
+  if (Array.isArray(value)) return value.map((item) => forged(item, field));
+  if (!value || typeof value !== 'object') return value;
+  return Object.fromEntries(
+    Object.entries(value).map(([key, held]) => [
+      key,
+      key === field && typeof held === 'string' ? altered(held) : forged(held, field),
+    ]),
+  );
+}
+
+/** Not at its end, where a changed character may break the form of the text before anybody reads it. */
+const altered = (text: string): string => {
+  const at = text.length >> 1;
+  return text.slice(0, at) + (text[at] === 'A' ? 'B' : 'A') + text.slice(at + 1);
+};
+
+export const dishonestyOf = part((_: Hub) => new Dishonesty());
+
+/** How everything of the secret chats leaves the server. */
+export function tell(to: Client, frame: Frame, hub: Hub): void {
+  for (const told of dishonestyOf(hub).toldAs(frame, to)) to.send(told);
+}
+
+export function tellAccount(userId: string, frame: Frame, hub: Hub, except?: Client): void {
+  for (const client of hub.clientsOf(userId)) if (client !== except) tell(client, frame, hub);
+}
