@@ -52,6 +52,17 @@ const heldText = ({ current, cache }: HkRing, hkId: string): string | undefined 
 
 export const holds = (ring: HkRing, hkId: string): boolean => heldText(ring, hkId) !== undefined;
 
+/** A copy of one secret: wipe it after use. */
+export function heldHk(ring: HkRing, hkId: string): Bytes | null {
+  const sk = heldText(ring, hkId);
+  return sk === undefined ? null : secretOf(sk);
+}
+
+export const heldHkIds = ({ cache, current }: HkRing): string[] => [
+  ...Object.keys(cache),
+  ...(current ? [current.hkId] : []),
+];
+
 /** Copies of the secrets: wipe them after use. */
 export function heldHks({ cache, current }: HkRing): Map<string, Bytes> {
   const held = new Map(Object.entries(cache).map(([hkId, sk]) => [hkId, secretOf(sk)]));

@@ -3,6 +3,7 @@
 import { sha256, sha512 } from '../../platform/crypto';
 import { type Bytes, b64u, compareBytes, concat, fromB64, lp, utf8 } from '../bytes';
 import { demand } from '../errors';
+import { inStretches, type Pacing } from '../inStretches';
 import { isSecretUserId } from '../labels';
 
 export const LABEL_SAFETY = 'pq-safety-v3';
@@ -21,13 +22,40 @@ export interface SafetyParty {
   readonly aikPub: string;
 }
 
-function partyDigest({ userId, aikPub }: SafetyParty): Bytes {
+/** Both parties of a few conversations; the number is shown, compared and asked about in turn. */
+const DIGESTS_MAX = 32;
+const digests = new Map<string, Bytes>();
+
+const ROUNDS_A_STEP = 100;
+
+function* digestSteps({ userId, aikPub }: SafetyParty): Generator<void, Bytes> {
   demand(isSecretUserId(userId), 'bad-input', 'safety number party');
   const key = fromB64(aikPub, 32, 'aikPub');
+  const name = `${userId}\n${aikPub}`;
+  const known = digests.get(name);
+  if (known) return known;
   // Each round hashes the last hash with the key behind it, so the key is written once.
   const round = concat(sha512(concat(lp(LABEL_SAFETY), lp(userId), key)), key);
-  for (let i = 0; i < SAFETY_ITERATIONS; i++) round.set(sha512(round));
-  return round.slice(0, DIGEST_BYTES);
+  for (let i = 0; i < SAFETY_ITERATIONS; i++) {
+    round.set(sha512(round));
+    if (i % ROUNDS_A_STEP === 0) yield;
+  }
+  const digest = round.slice(0, DIGEST_BYTES);
+  if (digests.size >= DIGESTS_MAX) digests.delete(digests.keys().next().value!);
+  digests.set(name, digest);
+  return digest;
+}
+
+function partyDigest(party: SafetyParty): Bytes {
+  const steps = digestSteps(party);
+  let step = steps.next();
+  while (!step.done) step = steps.next();
+  return step.value;
+}
+
+/** Does the costly part of a safety number in short stretches. Ask for the number after that. */
+export async function safetyAhead(parties: readonly SafetyParty[], clock: Pacing): Promise<void> {
+  for (const party of parties) await inStretches(digestSteps(party), clock);
 }
 
 /** The digests in an order that both sides agree on. */
@@ -55,10 +83,14 @@ export function safetyNumber(a: SafetyParty, b: SafetyParty): string[] {
 
 const digestsText = (a: SafetyParty, b: SafetyParty): string => b64u(concat(...partyDigests(a, b)));
 
+/** Tells foreign texts apart before anything is hashed. */
+const startsWith = (text: unknown, prefix: string): text is string =>
+  typeof text === 'string' && text.startsWith(prefix);
+
 export const safetyQr = (a: SafetyParty, b: SafetyParty): string => SAFETY_QR_PREFIX + digestsText(a, b);
 
 export const safetyQrMatches = (text: unknown, a: SafetyParty, b: SafetyParty): boolean =>
-  typeof text === 'string' && text === safetyQr(a, b);
+  startsWith(text, SAFETY_QR_PREFIX) && text === safetyQr(a, b);
 
 /** The code that `self` shows to `peer`. It names its shower, so nobody can match their own code. */
 export const safetyScanQr = (self: SafetyParty, peer: SafetyParty): string =>
@@ -66,7 +98,7 @@ export const safetyScanQr = (self: SafetyParty, peer: SafetyParty): string =>
 
 /** Whether `self` scanned the code that `peer` shows. */
 export const safetyScanQrMatches = (text: unknown, self: SafetyParty, peer: SafetyParty): boolean =>
-  typeof text === 'string' && text === safetyScanQr(peer, self);
+  startsWith(text, `${SAFETY_SCAN_QR_PREFIX}${peer.userId}:`) && text === safetyScanQr(peer, self);
 
 /** Four groups of five digits. */
 export const deviceFingerprint = (edPub: string): string[] =>

@@ -1,8 +1,8 @@
 // Takes a page of rosters from the server, which is not trusted, into the pin of that account: the pin moves on, a
 // change of identity waits for the person's word, and a server whose answers do not add up is found out.
-import type { Clock } from '../../platform/clock';
 import { isWholeNumber } from '../bytes';
 import { demand } from '../errors';
+import { inStretches, type Pacing } from '../inStretches';
 import { isSecretUserId } from '../labels';
 import { SECRET_CHAIN_PAGE } from '../limits';
 import {
@@ -54,27 +54,17 @@ export interface PageOptions {
 
 // Opening ahead.
 
-/** The screen still feels smooth when the thread is busy this long. */
-const STRETCH_MS = 8;
+function* stepsAhead({ entries }: RosterPage): Generator<void> {
+  if (!Array.isArray(entries)) return;
+  for (const entry of entries.slice(0, SECRET_CHAIN_PAGE)) yield* openingSteps(entry);
+}
 
 /**
  * Does the costly part of a page in short stretches, with time for everything else between them. Apply the very
  * same page after that.
  */
-export async function openPageAhead(
-  { entries }: RosterPage,
-  clock: Pick<Clock, 'monotonic' | 'setTimer'>,
-): Promise<void> {
-  if (!Array.isArray(entries)) return;
-  let start = clock.monotonic();
-  for (const entry of entries.slice(0, SECRET_CHAIN_PAGE)) {
-    for (const _step of openingSteps(entry)) {
-      if (clock.monotonic() - start < STRETCH_MS) continue;
-      await new Promise<void>((resolve) => clock.setTimer(0, resolve));
-      start = clock.monotonic();
-    }
-  }
-}
+export const openPageAhead = (page: RosterPage, clock: Pacing): Promise<void> =>
+  inStretches(stepsAhead(page), clock);
 
 // What a page proves.
 

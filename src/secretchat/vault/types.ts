@@ -13,12 +13,9 @@ import type {
   RosterPin,
   SignedRoster,
 } from '../../e2e/roster/rosterTypes';
+import type { SecureStore } from '../../platform/secureStore';
 
-export interface SecretVaultStore {
-  get(key: string): Promise<string | null>;
-  set(key: string, text: string): Promise<void>;
-  delete(key: string): Promise<void>;
-}
+export type SecretVaultStore = SecureStore;
 
 /** This device as it names itself in a roster. */
 export interface SecretDeviceInfo {

@@ -1,0 +1,31 @@
+// What this device holds of a contact's chain of rosters, as it is stored.
+import { parseStoredPin } from '../../e2e/roster/pin';
+import type { RosterPin } from '../../e2e/roster/rosterTypes';
+import type { VaultCore } from './core';
+import type { SecretVaultRecord } from './record';
+import { pinKey } from './storeKeys';
+
+/** A pin that was stored and is gone counts as tampered with, never as none: none would trust the next identity. */
+export async function pinFor(core: VaultCore, userId: string, contactId: string): Promise<RosterPin | null> {
+  const text = await core.store.get(pinKey(userId, contactId));
+  if (text !== null) return parseStoredPin(text, contactId, core.now());
+  const record = await core.load(userId).catch(() => null);
+  return record?.pinIds.includes(contactId) ? parseStoredPin('', contactId, core.now()) : null;
+}
+
+/** Stores the pin, then whatever else changes in the record with it; gives the record as it now stands. */
+export async function savePin(
+  core: VaultCore,
+  record: SecretVaultRecord,
+  contactId: string,
+  pin: RosterPin,
+  changes: Partial<SecretVaultRecord> = {},
+): Promise<SecretVaultRecord> {
+  const { userId, pinIds } = record;
+  await core.store.set(pinKey(userId, contactId), JSON.stringify(pin));
+  const isNew = !pinIds.includes(contactId);
+  if (!isNew && Object.keys(changes).length === 0) return record;
+  const next = { ...record, ...changes, ...(isNew && { pinIds: [...pinIds, contactId] }) };
+  await core.save(next);
+  return next;
+}

@@ -1,0 +1,122 @@
+// What all parts of the vault share: its store, its questions, its one queue, and what it remembers only while the app
+// runs. The parts are functions that take the core and run inside a turn of the queue: none of them may call `serial`.
+import type { Bytes } from '../../e2e/bytes';
+import { SecretError } from '../../e2e/errors';
+import type { RosterDevice, RosterPin } from '../../e2e/roster/rosterTypes';
+import { type Clock, systemClock } from '../../platform/clock';
+import { jsonObject } from '../../vocabulary/jsonObject';
+import type { VaultRun } from './linkRun';
+import { forgetDerivedKeys, knewIdentity, type SecretVaultRecord } from './record';
+import type { RestoreRun } from './restoreRun';
+import type { RingWalk } from './ringWalk';
+import { accountKey, heldKey } from './storeKeys';
+import type { SecretConfirm, SecretConfirmRequest, SecretVaultStore } from './types';
+
+export interface VaultSetup {
+  readonly store: SecretVaultStore;
+  readonly confirm: SecretConfirm;
+  readonly clock?: Clock;
+}
+
+/** The device that this one added last. */
+export interface LastAdded {
+  readonly userId: string;
+  readonly aikPub: string;
+  /** Of the head before it was added. */
+  readonly epoch: number;
+  readonly device: RosterDevice;
+  readonly at: number;
+}
+
+export class VaultCore {
+  readonly store: SecretVaultStore;
+  readonly confirm: SecretConfirm;
+  readonly clock: Clock;
+
+  run: VaultRun | null = null;
+  lastAdd: LastAdded | null = null;
+  /** The person agreed to leave; what follows at once asks nothing more. */
+  leaveOk: { readonly userId: string; readonly at: number } | null = null;
+  /** Accounts whose held mark is known to be stored. */
+  readonly held = new Set<string>();
+  /** When an account was signed up on this phone. */
+  readonly signedUpHere = new Map<string, number>();
+  readonly rings = new Map<string, RingWalk>();
+  /** A new hidden key whose publisher has yet to show that it handed on the one before. */
+  readonly pendingJudge = new Map<string, { readonly hkId: string; readonly prevHkId: string }>();
+  readonly restores = new Map<string, RestoreRun>();
+  /** The recovery key that is being shown. */
+  readonly pendingRk = new Map<string, { readonly rk: Bytes; readonly at: number }>();
+  /** The public half of a recovery key whose publication has not been settled. */
+  readonly recoveryInDoubt = new Map<string, string>();
+  /** Key seals already made for other devices. */
+  readonly resealed = new Set<string>();
+  /** The retained keys that the last complete ring walk opened. */
+  readonly lastOpenedRetained = new Map<string, readonly string[]>();
+  readonly repins = new Map<
+    string,
+    { readonly aikPub: string; readonly partial: RosterPin; readonly at: number }
+  >();
+
+  #last: Promise<unknown> = Promise.resolve();
+  /** The text last read and what it says: most steps read the same record again. */
+  #read: { readonly text: string; readonly record: SecretVaultRecord } | null = null;
+
+  constructor({ store, confirm, clock = systemClock }: VaultSetup) {
+    this.store = store;
+    this.confirm = confirm;
+    this.clock = clock;
+  }
+
+  now(): number {
+    return this.clock.now();
+  }
+
+  /** One thing after another, over all accounts. A failure is its caller's alone. */
+  serial<T>(work: () => T | Promise<T>): Promise<T> {
+    const done = this.#last.then(work);
+    this.#last = done.catch(() => {});
+    return done;
+  }
+
+  async asks(request: SecretConfirmRequest): Promise<boolean> {
+    return !!(await this.confirm(request));
+  }
+
+  async load(userId: string): Promise<SecretVaultRecord | null> {
+    const text = await this.store.get(accountKey(userId));
+    if (text === null) return null;
+    if (this.#read?.text !== text) {
+      // The error of a bad text must not quote it.
+      const record = jsonObject(text);
+      if (record?.v !== 1) throw new SecretError('bad-input', 'vault record');
+      this.#read = { text, record: record as unknown as SecretVaultRecord };
+    }
+    const { record } = this.#read;
+    if (record.userId !== userId) throw new SecretError('bad-input', 'vault record');
+    return record;
+  }
+
+  async save(record: SecretVaultRecord): Promise<void> {
+    if (knewIdentity(record)) await this.markHeld(record.userId);
+    await this.store.set(accountKey(record.userId), JSON.stringify(record));
+  }
+
+  /** This phone never makes an identity silently for the account again. */
+  async markHeld(userId: string): Promise<void> {
+    if (this.held.has(userId)) return;
+    await this.store.set(heldKey(userId), '1');
+    this.held.add(userId);
+  }
+
+  async neverKnewIdentity(record: SecretVaultRecord): Promise<boolean> {
+    if (knewIdentity(record) || this.held.has(record.userId)) return false;
+    return (await this.store.get(heldKey(record.userId))) === null;
+  }
+
+  /** Drops what memory holds of the secrets of any record. */
+  forgetSecrets(): void {
+    this.#read = null;
+    forgetDerivedKeys();
+  }
+}

@@ -1,0 +1,125 @@
+// The one holder of this phone's secret-chat keys. Each member is a turn in the queue of the core; what it does stands
+// in the file of its concern.
+import type { SecretPlatform } from '../../e2e/labels';
+import type { HeadAlert } from '../../e2e/message/headAudit';
+import type { RosterPage } from '../../e2e/roster/rosterTypes';
+import * as alerts from './alerts';
+import { pinFor } from './contactPins';
+import * as contacts from './contacts';
+import { VaultCore, type VaultSetup } from './core';
+import * as identity from './identity';
+import { endRun } from './linkRun';
+import * as messages from './messages';
+import * as ownRoster from './ownRoster';
+import type { MessageKeyRequest, SecretAlertKind, SecretNudge } from './types';
+import { stateOf } from './view';
+
+export class SecretVault {
+  readonly #core: VaultCore;
+
+  constructor(setup: VaultSetup) {
+    this.#core = new VaultCore(setup);
+  }
+
+  #turn<T>(work: (core: VaultCore) => T | Promise<T>): Promise<T> {
+    return this.#core.serial(() => work(this.#core));
+  }
+
+  // This device and its account.
+
+  state = (userId: string) => this.#turn(async (core) => stateOf(await core.load(userId)));
+
+  claim = (userId: string, sessionId: string, nonce: string) =>
+    this.#turn((core) => identity.claim(core, userId, { sessionId, nonce }));
+
+  createIdentity = (
+    userId: string,
+    sessionId: string,
+    nonce: string,
+    label: string,
+    platform: SecretPlatform,
+    options: { readonly silent?: boolean } = {},
+  ) =>
+    this.#turn((core) =>
+      identity.createIdentity(core, userId, { sessionId, nonce }, { label, platform, ...options }),
+    );
+
+  discardPending = (userId: string) => this.#turn((core) => identity.discardPending(core, userId));
+
+  applyOwnPage = (userId: string, page: RosterPage) =>
+    this.#turn((core) => ownRoster.applyOwnPage(core, userId, page));
+
+  ownHead = (userId: string) => this.#turn((core) => ownRoster.ownHead(core, userId));
+
+  unansweredAdded = (userId: string) => this.#turn((core) => ownRoster.unansweredAdded(core, userId));
+
+  ackAdded = (userId: string, sdId: string) => this.#turn((core) => ownRoster.ackAdded(core, userId, sdId));
+
+  /** The account was just signed up on this phone. */
+  noteSignUp = (userId: string) => identity.noteSignUp(this.#core, userId);
+
+  forgetSignUps = () => this.#core.signedUpHere.clear();
+
+  // Contacts.
+
+  pin = (userId: string, contactId: string) => pinFor(this.#core, userId, contactId);
+
+  contactHead = (userId: string, contactId: string) =>
+    this.#turn((core) => contacts.contactHead(core, userId, contactId));
+
+  applyContactPage = (userId: string, contactId: string, page: RosterPage) =>
+    this.#turn((core) => contacts.applyContactPage(core, userId, contactId, page));
+
+  acceptChange = (userId: string, contactId: string) =>
+    this.#turn((core) => contacts.acceptChange(core, userId, contactId));
+
+  setVerified = (userId: string, contactId: string, verified: boolean) =>
+    this.#turn((core) => contacts.setVerified(core, userId, contactId, verified));
+
+  safetyQr = (userId: string, contactId: string) =>
+    this.#turn((core) => contacts.safetyQr(core, userId, contactId));
+
+  verifyByScan = (userId: string, contactId: string, scanned: string) =>
+    this.#turn((core) => contacts.verifyByScan(core, userId, contactId, scanned));
+
+  reverifyContact = (userId: string, contactId: string, page: RosterPage) =>
+    this.#turn((core) => contacts.reverifyContact(core, userId, contactId, page));
+
+  // Linking another device.
+
+  endRun = () => endRun(this.#core);
+
+  // Messages.
+
+  signMessage = (userId: string, header: string, ctHash: string) =>
+    this.#turn((core) => messages.signMessage(core, userId, header, ctHash));
+
+  openMessageKey = (userId: string, request: MessageKeyRequest) =>
+    this.#turn((core) => messages.openMessageKey(core, userId, request));
+
+  messageContext = (userId: string, contactId: string) =>
+    this.#turn((core) => messages.messageContext(core, userId, contactId));
+
+  hkContext = (userId: string) => this.#turn((core) => messages.hkContext(core, userId));
+
+  openMessageHkKey = (userId: string, request: MessageKeyRequest & { readonly hkId: string }) =>
+    this.#turn((core) => messages.openMessageHkKey(core, userId, request));
+
+  // Alerts.
+
+  b2Alerts = (userId: string) => this.#turn((core) => alerts.b2Alerts(core, userId));
+
+  ackB2Alert = (userId: string, kind: SecretAlertKind, key: string) =>
+    this.#turn((core) => alerts.ackB2Alert(core, userId, kind, key));
+
+  noteHeadAlert = (userId: string, kind: HeadAlert, key: string) =>
+    this.#turn((core) => alerts.noteHeadAlert(core, userId, kind, key));
+
+  noteSplitView = (userId: string, contactId: string, message: alerts.SignedMessage) =>
+    this.#turn((core) => alerts.noteSplitView(core, userId, contactId, message));
+
+  nudge = (userId: string) => this.#turn((core) => alerts.nudge(core, userId));
+
+  dismissNudge = (userId: string, kind: SecretNudge) =>
+    this.#turn((core) => alerts.dismissNudge(core, userId, kind));
+}

@@ -1,0 +1,112 @@
+// The one run in which this device hands the account's identity to another one, or gets it. It lives in memory alone.
+import { wipe } from '../../e2e/bytes';
+import type {
+  NewcomerRun as NewcomerInput,
+  ProvisionHello,
+  ProvisionRun,
+} from '../../e2e/devices/provisionRun';
+import { SecretError } from '../../e2e/errors';
+import type { SecretPlatform } from '../../e2e/labels';
+import { SECRET_PROVISION_TTL_MS } from '../../e2e/limits';
+import type { VaultCore } from './core';
+import type { DeviceSecrets } from './record';
+import type { ApprovalWay } from './types';
+
+export interface AcceptedHello {
+  readonly from: string;
+  readonly data: string;
+  readonly hello: ProvisionHello;
+  readonly nSdId: string;
+  readonly transcript: Uint8Array;
+}
+
+export interface ApproverRun {
+  readonly role: 'approver';
+  readonly userId: string;
+  readonly started: number;
+  readonly run: ProvisionRun;
+  /** The device that a scanned code named. */
+  readonly toSdId?: string;
+  readonly via: ApprovalWay;
+  /** Hellos that did not check, by sender. */
+  readonly bad: Map<string, number>;
+  badTotal: number;
+  readonly v2: boolean;
+  readonly pair?: { readonly ticket: string };
+  /** The session that the server says redeemed the ticket. */
+  expectFrom?: string;
+  hello?: AcceptedHello;
+  /** The person is being asked. */
+  asking?: boolean;
+  consented?: { readonly confKey: Uint8Array };
+}
+
+/** What a newcomer has going with one approver. */
+export interface JoinExchange {
+  readonly run: NewcomerInput;
+  readonly transcript: Uint8Array;
+  /** The approver's fingerprint, when the person has to compare it. */
+  readonly approver?: readonly string[];
+  readonly at: number;
+  readonly v2?: boolean;
+}
+
+/** The name of the only exchange of a run that began with a link or a pair code. */
+export const SOLE_EXCHANGE = '*';
+
+export interface NewcomerRun {
+  readonly role: 'newcomer';
+  readonly userId: string;
+  readonly started: number;
+  readonly secret: Uint8Array<ArrayBuffer>;
+  readonly label: string;
+  readonly platform: SecretPlatform;
+  /** By the approver's session. */
+  readonly subs: Map<string, JoinExchange>;
+  readonly link?: { readonly aSdId: string; readonly aPub: Uint8Array<ArrayBuffer> };
+  readonly pair?: { readonly ticket: string };
+  /** Fresh keys, when this device replaces an identity that it stopped trusting. */
+  readonly takeover?: DeviceSecrets;
+}
+
+export type VaultRun = ApproverRun | NewcomerRun;
+
+export function endRun(core: VaultCore): void {
+  const { run } = core;
+  core.run = null;
+  if (run?.role === 'approver') wipe(run.run.eph.sk, run.run.secret, run.consented?.confKey);
+  else if (run) wipe(run.secret, ...[...run.subs.values()].map((sub) => sub.run.eph.sk));
+}
+
+function demandInTime(core: VaultCore, since: number): void {
+  if (core.now() - since <= SECRET_PROVISION_TTL_MS) return;
+  endRun(core);
+  throw new SecretError('bad-provision', 'run timed out');
+}
+
+const isRole = <R extends VaultRun['role']>(
+  run: VaultRun | null,
+  role: R,
+): run is Extract<VaultRun, { role: R }> => run?.role === role;
+
+function runOf<R extends VaultRun['role']>({ run }: VaultCore, role: R): Extract<VaultRun, { role: R }> {
+  if (!isRole(run, role)) throw new SecretError('bad-provision', 'no run');
+  return run;
+}
+
+export function live<R extends VaultRun['role']>(core: VaultCore, role: R): Extract<VaultRun, { role: R }> {
+  const run = runOf(core, role);
+  demandInTime(core, run.started);
+  return run;
+}
+
+/** The newcomer's run with what it has going with that session, if anything. */
+export function liveSub(
+  core: VaultCore,
+  session: string,
+): { readonly run: NewcomerRun; readonly sub: JoinExchange | undefined } {
+  const run = runOf(core, 'newcomer');
+  const sub = run.subs.get(run.link ? SOLE_EXCHANGE : session);
+  if (sub) demandInTime(core, sub.at);
+  return { run, sub };
+}

@@ -1,0 +1,113 @@
+// The account's own chain of rosters as this device follows it, and the devices that were added to it unseen.
+import { openPageAhead } from '../../e2e/roster/rosterPage';
+import type { RosterPage } from '../../e2e/roster/rosterTypes';
+import type { VaultCore } from './core';
+import { OwnWalk } from './ownWalk';
+import {
+  aikPub,
+  awaitingListed,
+  certified,
+  type IdentityHolder,
+  joined,
+  listsIn,
+  restorable,
+  type SecretVaultRecord,
+  sdIdOf,
+} from './record';
+import type { AddedDevice, ChainHead, OwnPageResult } from './types';
+
+const ACK_IDS_MAX = 32;
+const SDID_TEXT_MAX = 64;
+
+type AlertAck = NonNullable<SecretVaultRecord['alertAck']>;
+
+function walkBeganCertified(record: SecretVaultRecord | null, { current }: RosterPage): boolean {
+  if (!record) return false;
+  if (certified(record) || record.walkFromCertified || awaitingListed(record)) return true;
+  const aside = record.retired?.[restorable(record)];
+  return !!aside?.pin && listsIn(aside.pin, aside) && aikPub(aside.aikSk) === current?.aikPub;
+}
+
+const ackFrom = ({ ownPin: { aikPub, epoch } }: IdentityHolder): AlertAck => ({ aikPub, epoch, sdIds: [] });
+
+/** From where devices count as added unseen, when the record has no such mark for its identity. */
+function ackBase(after: SecretVaultRecord, before: SecretVaultRecord | null): AlertAck | null {
+  if (certified(before)) {
+    const { aikPub } = before.ownPin;
+    if (before.alertAck?.aikPub !== aikPub && after.alertAck?.aikPub !== aikPub) return ackFrom(before);
+  }
+  return certified(after) && after.alertAck?.aikPub !== after.ownPin.aikPub ? ackFrom(after) : null;
+}
+
+export async function applyOwnPage(
+  core: VaultCore,
+  userId: string,
+  page: RosterPage,
+): Promise<OwnPageResult> {
+  await openPageAhead(page, core.clock);
+  const before = await core.load(userId);
+  const wasCertified = walkBeganCertified(before, page);
+  if (!before) {
+    // An identity that this phone never saw: it must not make another one silently.
+    if (page.current && page.userId === userId) await core.markHeld(userId).catch(() => {});
+    return { events: [], needMore: false, decertified: false, state: { kind: 'none' }, wasCertified };
+  }
+  const step = await new OwnWalk(core, before, page).run();
+  await noteWalk(core, before, wasCertified && step.needMore && !step.decertified).catch(() => {});
+  return { ...step, wasCertified };
+}
+
+async function noteWalk(core: VaultCore, before: SecretVaultRecord, goesOn: boolean): Promise<void> {
+  const after = await core.load(before.userId);
+  if (!after) return;
+  const alertAck = ackBase(after, before);
+  if (!!after.walkFromCertified === goesOn && !alertAck) return;
+  await core.save({
+    ...after,
+    walkFromCertified: goesOn || undefined,
+    ...(alertAck && { alertAck }),
+  });
+}
+
+export async function ownHead(core: VaultCore, userId: string): Promise<ChainHead | null> {
+  const record = await core.load(userId);
+  if (!record) return null;
+  const aside = record.retired?.[restorable(record)];
+  if (aside && aside.ask !== false) {
+    if (aside.pin && aside.pin.epoch > 0) return { aikPub: aside.pin.aikPub, epoch: aside.pin.epoch };
+    if (!aside.pin && aside.ownCarried) return { aikPub: aside.ownCarried.aikPub, epoch: 0 };
+  }
+  const { ownPin } = record;
+  return ownPin && ownPin.epoch > 0 ? { aikPub: ownPin.aikPub, epoch: ownPin.epoch } : null;
+}
+
+export function acked(record: IdentityHolder, sdId: string): SecretVaultRecord {
+  const { ownPin, alertAck } = record;
+  const base = alertAck?.aikPub === ownPin.aikPub ? alertAck : ackFrom(record);
+  const addedIn = new Map(ownPin.devices.map((device) => [device.sdId, device.addedEpoch]));
+  const removed = new Set(ownPin.removed.map((device) => device.sdId));
+  const counts = (id: string) => !removed.has(id) && (addedIn.get(id) ?? base.epoch + 1) > base.epoch;
+  return {
+    ...record,
+    alertAck: {
+      ...base,
+      sdIds: joined(base.sdIds, [sdId], Number.MAX_SAFE_INTEGER).filter(counts).slice(-ACK_IDS_MAX),
+    },
+  };
+}
+
+export async function unansweredAdded(core: VaultCore, userId: string): Promise<readonly AddedDevice[]> {
+  const record = await core.load(userId);
+  if (!certified(record) || record.alertAck?.aikPub !== record.ownPin.aikPub) return [];
+  const { epoch, sdIds } = record.alertAck;
+  const mine = sdIdOf(record);
+  return record.ownPin.devices
+    .filter((device) => device.addedEpoch > epoch && device.sdId !== mine && !sdIds.includes(device.sdId))
+    .map(({ sdId, label, platform, addedAt }) => ({ sdId, label, platform, addedAt }));
+}
+
+export async function ackAdded(core: VaultCore, userId: string, sdId: string): Promise<void> {
+  if (typeof sdId !== 'string' || sdId.length > SDID_TEXT_MAX) return;
+  const record = await core.load(userId);
+  if (certified(record)) await core.save(acked(record, sdId));
+}

@@ -1,0 +1,588 @@
+// Takes one page of the account's own chain of rosters into the record. Here this device learns that it speaks for the
+// account, or no longer does: it takes over an identity that it asked for or was given, waits for a key that another
+// device made, puts its identity aside when a foreign one appears, and starts anew with fresh keys when it was removed.
+import { orNull } from '../../e2e/errors';
+import { SECRET_RESTORE_SEED_MS } from '../../e2e/limits';
+import { acceptPinChange, addHeld, heldRosterOf, isIdentity, remember } from '../../e2e/roster/pin';
+import { applyRosterPage } from '../../e2e/roster/rosterPage';
+import type {
+  CarriedPin,
+  PageResult,
+  RosterEvent,
+  RosterPage,
+  RosterPin,
+} from '../../e2e/roster/rosterTypes';
+import { openAnyRoster, ROSTER_V2_VERSION } from '../../e2e/roster/rosterV2';
+import { addAlert, isRecoveryDropped, loneWithoutKey, withoutAlerts } from './alerts';
+import type { VaultCore } from './core';
+import { settlePendingHks } from './pendingHks';
+import {
+  aikPub,
+  barePending,
+  burn,
+  certified,
+  disownedAfter,
+  dropRetiredAiks,
+  freshDeviceSecrets,
+  type IdentityKeeping,
+  listsIn,
+  onlySecrets,
+  type RetiredKeys,
+  requestLists,
+  restorable,
+  retire,
+  retirePending,
+  type SecretVaultRecord,
+  sdIdOf,
+  stripBurned,
+  withoutPending,
+} from './record';
+import type { OwnPageResult } from './types';
+import { stateOf } from './view';
+
+/** An identity that came from another device, whose roster still does not list this one, is given up after this. */
+export const UNLISTED_KEY_GRACE_MS = 10 * 60_000;
+
+export type OwnStep = Omit<OwnPageResult, 'wasCertified'>;
+
+const NO_HIDDEN_KEYS = { hk: undefined, anchor: undefined, pendingHks: undefined, joinHk: undefined };
+const NO_KEEPING = { ...NO_HIDDEN_KEYS, seeds: undefined, ownCarried: undefined };
+
+const keepingOf = ({
+  seeds,
+  ownCarried,
+  hk,
+  anchor,
+  pendingHks,
+  joinHk,
+}: IdentityKeeping): IdentityKeeping => ({
+  seeds,
+  ownCarried,
+  hk,
+  anchor,
+  pendingHks,
+  joinHk,
+});
+
+const idsOf = (pin: RosterPin | null | undefined): string[] =>
+  pin?.devices.map((device) => device.sdId) ?? [];
+
+const lists = (pin: RosterPin, sdId: string): boolean => pin.devices.some((device) => device.sdId === sdId);
+
+const saidRemoved = (pin: RosterPin, sdId: string): boolean =>
+  pin.removed.some((device) => device.sdId === sdId);
+
+/** The account moved on from that identity with its word. */
+const isLinkedFrom = (pin: RosterPin | null | undefined, from: string | null): boolean =>
+  from !== null && !!pin?.pendingChange?.linked && pin.pendingChange.fromAikPub === from;
+
+const isSettled = ({ pin, needMore }: PageResult): boolean => !!pin && !needMore && !pin.tampered;
+
+/** Devices that the first roster of a page took over from an earlier identity. */
+function carriedBy({ entries, userId }: RosterPage): string[] {
+  const start = entries[0] && orNull(() => openAnyRoster(entries[0]!, userId));
+  const isLinked =
+    start?.version === ROSTER_V2_VERSION && start.roster.linkedStart && start.roster.epoch === 1;
+  return isLinked ? start.roster.devices.map((device) => device.sdId) : [];
+}
+
+export class OwnWalk {
+  readonly #now: number;
+  /** The record as it was before the page. */
+  readonly #before: SecretVaultRecord;
+  #record: SecretVaultRecord;
+  /** The pin from which the page is walked. */
+  #start: RosterPin | undefined;
+  #walked!: PageResult;
+  /** The page gave this device the identity of its chain. */
+  #took = false;
+  #decertified = false;
+  #listing: PageResult | undefined;
+
+  constructor(
+    private readonly core: VaultCore,
+    record: SecretVaultRecord,
+    private readonly page: RosterPage,
+  ) {
+    this.#now = core.now();
+    this.#before = record;
+    this.#record = record;
+  }
+
+  async run(): Promise<OwnStep> {
+    const early = this.#displaced() ?? this.#backToHeld();
+    if (early) return early;
+    this.#start = this.#startPin();
+    this.#took = this.#takeAsked() || this.#takeRetired();
+    if (this.#took) this.#start = undefined;
+    this.#walked = this.#walk(
+      this.#start ?? null,
+      this.page,
+      this.#took ? undefined : this.#record.ownCarried,
+    );
+    if (this.#took) this.#keepOldRoster();
+    else this.#took = this.#takeLanded() || this.#takeLinked();
+    if (this.#pin?.aikPub === this.#mine) this.#acceptChange();
+    if (this.#took) this.#rememberOld();
+    if (this.#mine && this.#pin) this.#checkListing();
+    if (this.#before.awaitingKey && !this.#record.aikSk && isSettled(this.#walked)) this.#checkAwaited();
+    const events = this.#pin ? this.#storePin(this.#pin) : this.#walked.events;
+    this.#record = settlePendingHks(this.#record);
+    this.#note();
+    const { needMore, ask } = this.#walked;
+    return this.#end({ events, needMore, ...(needMore && ask && { ask }) });
+  }
+
+  // What the steps look at.
+
+  get #pin(): RosterPin | null {
+    return this.#walked.pin;
+  }
+
+  set #pin(pin: RosterPin) {
+    this.#walked = { ...this.#walked, pin };
+  }
+
+  /** The identity that this device holds. */
+  get #mine(): string | null {
+    return aikPub(this.#record.aikSk);
+  }
+
+  get #current(): string | undefined {
+    return this.page.current?.aikPub;
+  }
+
+  #walk(pin: RosterPin | null | undefined, page: RosterPage, carried?: CarriedPin): PageResult {
+    // The own pin never follows a change of identity by itself.
+    return applyRosterPage(pin ?? null, page, this.#now, this.#before.userId, carried, { quiet: false });
+  }
+
+  /** The pin of the identity that this device holds. */
+  #pinOfMine(): RosterPin | undefined {
+    const mine = this.#mine;
+    return [this.#start, this.#record.heldOwnPin].find((pin) => !!mine && pin?.aikPub === mine);
+  }
+
+  async #end(step: Omit<OwnStep, 'decertified' | 'state'>): Promise<OwnStep> {
+    await this.core.save(this.#record);
+    return { ...step, decertified: this.#decertified, state: stateOf(this.#record) };
+  }
+
+  #stop(
+    changes: Partial<SecretVaultRecord>,
+    events: readonly RosterEvent[] = [],
+    needMore = false,
+  ): Promise<OwnStep> {
+    this.#record = { ...this.#record, ...changes };
+    return this.#end({ events, needMore });
+  }
+
+  // An identity that was put aside.
+
+  #displaced(): Promise<OwnStep> | null {
+    const record = this.#before;
+    const index = restorable(record);
+    const aside = record.retired?.[index];
+    if (!aside || !this.#current) return null;
+    const others = record.retired!.toSpliced(index, 1);
+    return this.#current === aikPub(aside.aikSk)
+      ? this.#returned(aside, others)
+      : this.#movedOn(aside, others);
+  }
+
+  /** The server shows another identity than the one put aside. */
+  #movedOn(aside: RetiredKeys, others: readonly RetiredKeys[]): Promise<OwnStep> | null {
+    const from = aikPub(aside.aikSk)!;
+    const ownLink = this.page.link
+      ? undefined
+      : others.find(({ pending, link, aikSk }) => pending && link && aikPub(aikSk) === this.#current)?.link;
+    const page = ownLink ? { ...this.page, link: { fromAikPub: from, sig: ownLink } } : this.page;
+    if (page.link?.fromAikPub === from) {
+      const walked = this.#walkAside(aside, page);
+      if (isLinkedFrom(walked.pin, from)) return this.#followed(aside, others, walked);
+    }
+    if (aside.ask === false) return null;
+    return this.#stop({ retired: this.#withAside(aside, { ask: false }) }, [], true);
+  }
+
+  /** The identity put aside vouched for the new one, so nothing is left to return to. */
+  #followed(aside: RetiredKeys, others: readonly RetiredKeys[], walked: PageResult): Promise<OwnStep> {
+    const pin = walked.pin!;
+    const bare = { ...onlySecrets(aside), at: aside.at };
+    const asked = isSettled(walked)
+      ? others.find((entry) => entry.pending && aikPub(entry.aikSk) === pin.aikPub && listsIn(pin, entry))
+      : undefined;
+    if (!asked) return this.#stop({ ownPin: pin, retired: [...others, bare] }, walked.events);
+    const sdId = sdIdOf(asked);
+    const record = retire(
+      { ...this.#record, retired: [...others.filter((entry) => entry !== asked), bare] },
+      onlySecrets(this.#record),
+      this.#now,
+    );
+    const burned = burn(
+      record,
+      idsOf(aside.pin).filter((id) => id !== sdId),
+    );
+    return this.#stop(
+      {
+        retired: record.retired,
+        burnedSdIds: burned.filter((id) => id !== sdId),
+        aikSk: asked.aikSk,
+        ...onlySecrets(asked),
+        ownPin: acceptPinChange(pin),
+        aikReceivedAt: undefined,
+      },
+      walked.events,
+    );
+  }
+
+  /** The server shows the identity put aside. */
+  #returned(aside: RetiredKeys, others: readonly RetiredKeys[]): Promise<OwnStep> | null {
+    const walked = this.#walkAside(aside, this.page);
+    const { pin, events, needMore } = walked;
+    // The page was asked for after another identity, and says nothing about how this one went on.
+    const fromElsewhere = () =>
+      aside.ask === false && this.page.more
+        ? this.#stop({ retired: this.#withAside(aside, { ask: true }) }, [], true)
+        : null;
+    if (!pin || pin.tampered) return fromElsewhere();
+    const sdId = sdIdOf(aside);
+    const listedAtStart = aside.listedAtStart || listsIn(aside.pin, aside);
+    const isGone = !needMore && listedAtStart && !lists(pin, sdId);
+    if (saidRemoved(pin, sdId) || isGone) {
+      return this.#stop({ retired: [...others, { ...onlySecrets(aside), at: aside.at }] }, events);
+    }
+    if (needMore) {
+      return this.#stop({ retired: this.#withAside(aside, { pin, ask: true, listedAtStart }) }, events, true);
+    }
+    const again = fromElsewhere();
+    if (again || !listsIn(pin, aside)) return again;
+    const record = retirePending({ ...this.#record, retired: others }, this.#now);
+    const { seeds, hk, anchor, pendingHks, joinHk } = aside;
+    return this.#stop(
+      {
+        ...record,
+        ...onlySecrets(aside),
+        aikSk: aside.aikSk,
+        ownPin: pin,
+        burnedSdIds: record.burnedSdIds?.filter((id) => id !== sdId),
+        ...(seeds && { seeds }),
+        ...(hk && { hk }),
+        ...(anchor && { anchor }),
+        ...(pendingHks && { pendingHks }),
+        ...(joinHk && { joinHk }),
+      },
+      events,
+    );
+  }
+
+  #walkAside({ pin, ownCarried }: RetiredKeys, page: RosterPage): PageResult {
+    return pin ? this.#walk(pin, page) : this.#walk(null, page, ownCarried);
+  }
+
+  #withAside(aside: RetiredKeys, changes: Partial<RetiredKeys>): readonly RetiredKeys[] {
+    return this.#before.retired!.map((entry) => (entry === aside ? { ...entry, ...changes } : entry));
+  }
+
+  /** The chain of the own identity is current again, while the walk was on another one. */
+  #backToHeld(): Promise<OwnStep> | null {
+    const { ownPin, heldOwnPin, ownCarried } = this.#record;
+    const mine = this.#mine;
+    if (!mine || this.#current !== mine || !ownPin || ownPin.aikPub === mine) return null;
+    if (!heldOwnPin && ownCarried?.aikPub !== mine) return null;
+    return this.#stop({ ownPin: heldOwnPin, heldOwnPin: undefined }, [], true);
+  }
+
+  // Taking an identity.
+
+  #startPin(): RosterPin | undefined {
+    const { awaitingKey, aikSk, ownPin } = this.#record;
+    const isBack =
+      !!awaitingKey &&
+      !aikSk &&
+      this.#current === awaitingKey.aikPub &&
+      ownPin?.aikPub !== awaitingKey.aikPub &&
+      !isLinkedFrom(ownPin, awaitingKey.aikPub);
+    return isBack ? awaitingKey.pin : ownPin;
+  }
+
+  /** Whether the page by itself, from its first roster, leads to a head that lists these keys. */
+  #pageLists(secrets: RetiredKeys | SecretVaultRecord): boolean {
+    this.#listing ??= this.#walk(null, this.page);
+    return isSettled(this.#listing) && listsIn(this.#listing.pin, secrets);
+  }
+
+  /** A device that puts its identity aside takes no other one here. */
+  get #mayTake(): boolean {
+    return !!this.#before.aikSk || restorable(this.#before) < 0;
+  }
+
+  #adopt(changes: Partial<SecretVaultRecord>, keep: readonly string[]): void {
+    const old = idsOf(this.#pinOfMine()).filter((id) => !keep.includes(id));
+    const burnedSdIds = old.length > 0 ? burn(this.#record, old) : this.#record.burnedSdIds;
+    this.#record = { ...this.#record, burnedSdIds, awaitingKey: undefined, ...changes };
+  }
+
+  #takeAsked(): boolean {
+    const { pendingAikSk } = this.#record;
+    if (!this.#mayTake || !pendingAikSk || aikPub(pendingAikSk) !== this.#current) return false;
+    if (!this.#pageLists(this.#record)) return false;
+    this.#adopt({ aikSk: pendingAikSk }, [sdIdOf(this.#record), ...carriedBy(this.page)]);
+    this.#record = withoutPending(this.#record);
+    return true;
+  }
+
+  /** An identity that this device asked for, gave up and now sees landed. */
+  #takeRetired(): boolean {
+    const { aikSk, retired = [], burnedSdIds = [], ownPin } = this.#record;
+    if (!this.#current || aikSk || !this.#mayTake) return false;
+    const isKnown = ownPin?.aikPub === this.#current && !ownPin.tampered && !ownPin.partial && !ownPin.floor;
+    const entry = retired.find(
+      (old) =>
+        old.pending &&
+        aikPub(old.aikSk) === this.#current &&
+        !burnedSdIds.includes(sdIdOf(old)) &&
+        (this.#pageLists(old) || (isKnown && listsIn(ownPin, old))),
+    );
+    if (!entry) return false;
+    this.#takeEntry(entry);
+    this.#record = { ...this.#record, aikReceivedAt: undefined, awaitingKey: undefined };
+    return true;
+  }
+
+  #takeEntry(entry: RetiredKeys): void {
+    const rest = { ...this.#record, retired: this.#record.retired?.filter((old) => old !== entry) };
+    const isSame = entry.xSk === rest.xSk && entry.edSk === rest.edSk;
+    const record = isSame ? rest : retire(rest, onlySecrets(rest), this.#now);
+    this.#record = { ...record, ...onlySecrets(entry), aikSk: entry.aikSk };
+  }
+
+  #takeLanded(): boolean {
+    const { pendingAikSk } = this.#record;
+    const pin = this.#pin;
+    if (!this.#mayTake || !pendingAikSk || !pin || !isSettled(this.#walked)) return false;
+    if (pin.aikPub !== aikPub(pendingAikSk) || !listsIn(pin, this.#record)) return false;
+    this.#adopt({ aikSk: pendingAikSk, pendingLost: undefined, heldOwnPin: undefined }, [
+      sdIdOf(this.#record),
+      ...idsOf(pin),
+    ]);
+    this.#record = withoutPending(this.#record);
+    this.#acceptChange();
+    return true;
+  }
+
+  /** The own identity vouched for one that this device asked for before. */
+  #takeLinked(): boolean {
+    const { retired = [], burnedSdIds = [] } = this.#record;
+    const pin = this.#pin;
+    const mine = this.#mine;
+    if (!mine || !pin || !isSettled(this.#walked) || pin.aikPub === mine || !isLinkedFrom(pin, mine)) {
+      return false;
+    }
+    const entry = retired.find(
+      (old) =>
+        old.pending &&
+        aikPub(old.aikSk) === pin.aikPub &&
+        !burnedSdIds.includes(sdIdOf(old)) &&
+        listsIn(pin, old),
+    );
+    if (!entry) return false;
+    this.#adopt({ heldOwnPin: undefined }, [sdIdOf(entry), ...idsOf(pin)]);
+    this.#takeEntry(entry);
+    this.#acceptChange();
+    return true;
+  }
+
+  #acceptChange(): void {
+    if (this.#pin) this.#pin = acceptPinChange(this.#pin);
+  }
+
+  /** A start that continues the old identity tells of its devices and hidden keys through the old pin alone. */
+  #keepOldRoster(): void {
+    const old = this.#before.ownPin;
+    const pin = this.#pin;
+    if (!old || !pin || !isSettled(this.#walked) || old.partial || old.tampered) return;
+    const isLinked = pin.v2?.start === 1 || pin.v2?.start === 3;
+    if (!isLinked || old.aikPub === pin.aikPub) return;
+    if (pin.heldRosters?.some((held) => held.aikPub === old.aikPub)) return;
+    const [first] = this.page.entries;
+    const start = first && orNull(() => openAnyRoster(first, old.userId));
+    if (start?.version !== ROSTER_V2_VERSION || start.roster.epoch !== 1) return;
+    if (start.roster.prevHash !== old.rosterHash) return;
+    const earlier = addHeld(old.heldRosters, pin.heldRosters ?? []);
+    const held = heldRosterOf(old, new Set(idsOf(pin)), true);
+    this.#pin = { ...pin, heldRosters: addHeld(earlier, [held]) };
+  }
+
+  #rememberOld(): void {
+    const old = this.#before.ownPin;
+    const pin = this.#pin;
+    if (!old || !pin || old.aikPub === pin.aikPub) return;
+    const left = [...old.heldAiks, { aikPub: old.aikPub, epoch: old.epoch, rosterHash: old.rosterHash }];
+    const heldAiks = left
+      .filter((held) => held.aikPub !== pin.aikPub && isIdentity(held.aikPub))
+      .reduce((known, held) => remember(known, held), pin.heldAiks);
+    this.#pin = { ...pin, heldAiks };
+  }
+
+  // Whether this device still belongs.
+
+  #checkListing(): void {
+    const pin = this.#pin!;
+    const mine = this.#mine!;
+    const record = this.#record;
+    const { needMore } = this.#walked;
+    const isDone = isSettled(this.#walked);
+    const isOurs = pin.aikPub === mine;
+    const sdId = sdIdOf(record);
+    const isListed = isDone && lists(pin, sdId);
+    const wasReceived = record.aikReceivedAt !== undefined;
+    const isExpired = wasReceived && this.#now - record.aikReceivedAt! > UNLISTED_KEY_GRACE_MS;
+    const isWalking = needMore && !pin.tampered && isOurs;
+    const wasListed = this.#start?.aikPub === mine && listsIn(this.#start, record);
+    const isRemoved =
+      (isWalking && saidRemoved(pin, sdId)) ||
+      (isDone && isOurs && (saidRemoved(pin, sdId) || (!isListed && !wasReceived && wasListed)));
+    const isReplaced = isDone && !isOurs;
+    const wasKept =
+      isReplaced &&
+      !this.#took &&
+      isLinkedFrom(pin, mine) &&
+      pin.v2?.start === 1 &&
+      !wasReceived &&
+      listsIn(pin, record);
+    if (wasKept) {
+      const hadNo = record.keysChangedNo?.includes(mine) ?? false;
+      this.#record = { ...record, aikSk: undefined, walkFromCertified: undefined };
+      this.#awaitKey(hadNo);
+    } else if (isReplaced || isRemoved || (isExpired && !isWalking && !(isOurs && isListed))) {
+      this.#loseIdentity(sdId, {
+        isRemoved,
+        isExpired,
+        isClean: isRemoved || (!isOurs && isLinkedFrom(pin, mine)),
+      });
+    } else if (isListed) {
+      this.#record = dropRetiredAiks({ ...record, aikReceivedAt: undefined });
+    }
+  }
+
+  #awaitKey(hadNo: boolean): void {
+    this.#acceptChange();
+    const pin = this.#pin!;
+    const record = this.#record;
+    this.#record = {
+      ...record,
+      awaitingKey: { aikPub: pin.aikPub, at: this.#now, pin, ...(hadNo && { no: true }) },
+      ...(hadNo && { keysChangedNo: disownedAfter(record, [pin.aikPub]) }),
+      b2Alerts: addAlert(record.b2Alerts, 'keys-changed', pin.aikPub, this.#now),
+    };
+  }
+
+  #loseIdentity(
+    sdId: string,
+    { isRemoved, isExpired, isClean }: Readonly<Record<'isRemoved' | 'isExpired' | 'isClean', boolean>>,
+  ): void {
+    const isOver = isClean || isExpired;
+    const aside = isOver
+      ? {}
+      : { aikSk: this.#record.aikSk, pin: this.#pinOfMine(), ...keepingOf(this.#record) };
+    let record = retire(this.#record, { ...onlySecrets(this.#record), ...aside }, this.#now);
+    record = {
+      ...record,
+      ...NO_KEEPING,
+      aikSk: undefined,
+      aikReceivedAt: undefined,
+      burnedSdIds: burn(record, [sdId]),
+    };
+    if (isOver) record = stripBurned(record);
+    if (isRemoved) record = barePending(record);
+    else if (record.pendingRequest?.link && requestLists(record, sdId)) {
+      record = retirePending(record, this.#now);
+    }
+    this.#record = { ...record, ...freshDeviceSecrets() };
+    this.#decertified = true;
+  }
+
+  #checkAwaited(): void {
+    const awaited = this.#before.awaitingKey!;
+    const pin = this.#pin!;
+    const isListed = listsIn(pin, this.#record);
+    const movedOn = pin.aikPub !== awaited.aikPub && isLinkedFrom(pin, awaited.aikPub) && pin.v2?.start === 1;
+    if (movedOn && isListed) {
+      this.#awaitKey(!!awaited.no || !!this.#record.keysChangedNo?.includes(awaited.aikPub));
+    } else if (!isListed && (movedOn || pin.aikPub === awaited.aikPub)) {
+      const record = retire(this.#record, onlySecrets(this.#record), this.#now);
+      this.#record = {
+        ...record,
+        ...NO_HIDDEN_KEYS,
+        awaitingKey: undefined,
+        burnedSdIds: burn(record, [sdIdOf(record)]),
+        ...freshDeviceSecrets(),
+      };
+      this.#decertified = true;
+    }
+  }
+
+  // What is kept.
+
+  /** Stores the walked pin, or the one to fall back on; gives the events to report. */
+  #storePin(pin: RosterPin): readonly RosterEvent[] {
+    const mine = this.#mine;
+    const { events, needMore } = this.#walked;
+    const isForeign = !!mine && pin.aikPub !== mine;
+    const own = this.#start?.aikPub === mine ? this.#start : undefined;
+    if (isForeign && needMore) {
+      this.#record = { ...this.#record, heldOwnPin: own ?? this.#record.heldOwnPin, ownPin: pin };
+      return events;
+    }
+    const wasReceived = this.#record.aikReceivedAt !== undefined;
+    if (mine && pin.tampered && (isForeign || wasReceived)) {
+      const held = this.#record.heldOwnPin?.aikPub === mine ? this.#record.heldOwnPin : undefined;
+      const sound = [held, own].find((known) => known && !known.tampered);
+      const ownPin = wasReceived ? sound : (held ?? own);
+      this.#record = { ...this.#record, ownPin, heldOwnPin: undefined };
+      return [];
+    }
+    this.#record = {
+      ...this.#record,
+      ownPin: pin,
+      heldOwnPin: undefined,
+      ...(!pin.floor && { ownCarried: undefined }),
+    };
+    return events;
+  }
+
+  #note(): void {
+    const before = this.#before;
+    let record = this.#record;
+    const { pendingLost } = before;
+    if (certified(record)) {
+      const { ownPin } = record;
+      const recovery = ownPin.v2?.recovery;
+      const lostKey =
+        !!pendingLost &&
+        record.aikSk !== before.aikSk &&
+        ownPin.aikPub === pendingLost.aikPub &&
+        !!before.ownPin?.v2?.recovery &&
+        !recovery;
+      record = {
+        ...record,
+        certifiedAt: record.certifiedAt ?? this.#now,
+        nudgeDismissed: record.nudgeDismissed && loneWithoutKey(ownPin) ? true : undefined,
+        b2Alerts: recovery ? withoutAlerts(record.b2Alerts, isRecoveryDropped) : record.b2Alerts,
+        ...(lostKey && {
+          b2Alerts: addAlert(record.b2Alerts, 'recovery-dropped', pendingLost.prevHash, this.#now),
+        }),
+      };
+    } else record = { ...record, certifiedAt: undefined };
+    const { restoreSeed, awaitingKey, ownPin } = record;
+    const restored = before.pendingKind === 'restore' && !record.pendingKind && !!record.aikSk;
+    if (restored && restoreSeed && restoreSeed.until === undefined) {
+      record = { ...record, restoreSeed: { ...restoreSeed, until: this.#now + SECRET_RESTORE_SEED_MS } };
+    }
+    if (awaitingKey && ownPin?.aikPub === awaitingKey.aikPub && !ownPin.partial) {
+      record = { ...record, awaitingKey: { ...awaitingKey, pin: ownPin } };
+    }
+    this.#record = record;
+  }
+}

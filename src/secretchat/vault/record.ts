@@ -1,0 +1,348 @@
+// What the vault stores of one account, and what can be read from it. Records are never changed in place. Secrets are
+// base64url texts of 32 bytes; a field that is not set is left out of the stored JSON.
+import { b64u, fromB64 } from '../../e2e/bytes';
+import type { HkRing } from '../../e2e/devices/ring';
+import { orNull } from '../../e2e/errors';
+import {
+  aikPubOf,
+  generateSecretDeviceKeys,
+  type SecretDeviceKeys,
+  secretDeviceKeysFrom,
+} from '../../e2e/keys';
+import type { SecretPlatform } from '../../e2e/labels';
+import type { AnchorBlock } from '../../e2e/roster/anchor';
+import { isIdentity } from '../../e2e/roster/pin';
+import type { CarriedPin, RosterDevice, RosterPin, SignedRoster } from '../../e2e/roster/rosterTypes';
+import { openSignedRoster } from '../../e2e/roster/rosterV1';
+import type { LostReset, RestoreFrame, RosterPublication, SecretAlert } from './types';
+
+/** The two secrets of a device: they give its id and its public keys. */
+export interface DeviceSecrets {
+  readonly xSk: string;
+  readonly edSk: string;
+}
+
+/** A hidden key made for a roster that has not been seen to land. */
+export interface PendingHk {
+  /** Of the roster that introduces it. */
+  readonly epoch: number;
+  readonly hkPub: string;
+  readonly sk: string;
+  readonly frame: RosterPublication | LostReset | RestoreFrame;
+  /** Absent for the identity that the own pin has. */
+  readonly aikPub?: string;
+  readonly prevHash?: string;
+  readonly anchor?: AnchorBlock;
+  readonly refused?: boolean;
+}
+
+/** A successor that this device signed for a head. It signs no other one until that is refused. */
+export interface SignedSuccessor {
+  readonly aikPub: string;
+  readonly prevHash: string;
+  /** What the change leads to: see `nextKey`. */
+  readonly key: string;
+  readonly frame: RosterPublication;
+  /** When it was signed. */
+  readonly at?: number;
+  readonly refused?: boolean;
+}
+
+/** What belongs to one identity besides its key. It is put aside with the key, and comes back with it. */
+export interface IdentityKeeping {
+  readonly seeds?: Readonly<Record<string, CarriedPin>>;
+  readonly ownCarried?: CarriedPin;
+  readonly hk?: HkRing;
+  readonly anchor?: AnchorBlock;
+  readonly pendingHks?: readonly PendingHk[];
+  /** A hidden key that came with the identity, until the own roster says what it is. */
+  readonly joinHk?: string;
+}
+
+/** Keys that this device no longer uses as its own. */
+export interface RetiredKeys extends DeviceSecrets, IdentityKeeping {
+  readonly at: number;
+  readonly aikSk?: string;
+  /** The identity was asked for and never seen to land. */
+  readonly pending?: boolean;
+  /** The reset link that was sent with it. */
+  readonly link?: string;
+  readonly pin?: RosterPin;
+  /** False once the server showed that another identity is the current one. */
+  readonly ask?: boolean;
+  /** The old identity's pin listed this device when its walk began. */
+  readonly listedAtStart?: boolean;
+}
+
+export interface PendingRequest extends SignedRoster {
+  readonly link?: string;
+}
+
+export interface AwaitedKey {
+  readonly aikPub: string;
+  readonly at: number;
+  readonly pin: RosterPin;
+  /** The person's word that they made the change, or that they did not. */
+  readonly ok?: boolean;
+  readonly no?: boolean;
+}
+
+export interface RestoreSeed {
+  readonly pin: RosterPin;
+  readonly at: number;
+  /** Set when the restore has landed. */
+  readonly until?: number;
+  /** By contact: when the message was sent that made the seed. */
+  readonly seeded?: Readonly<Record<string, number>>;
+}
+
+export interface SecretVaultRecord extends DeviceSecrets, IdentityKeeping {
+  readonly v: 1;
+  readonly userId: string;
+  readonly label: string;
+  readonly platform: SecretPlatform;
+  /** Contacts whose pin is stored. */
+  readonly pinIds: readonly string[];
+  readonly aikSk?: string;
+  /** When the identity came from another device; gone once the own roster lists this one. */
+  readonly aikReceivedAt?: number;
+  readonly ownPin?: RosterPin;
+  /** The pin of the identity that this device holds, while the walk follows another one. */
+  readonly heldOwnPin?: RosterPin;
+  readonly pendingAikSk?: string;
+  readonly pendingKind?: 'create' | 'reset' | 'restore';
+  readonly pendingRequest?: PendingRequest;
+  readonly pendingLost?: LostReset;
+  readonly signedNext?: readonly SignedSuccessor[];
+  readonly retired?: readonly RetiredKeys[];
+  /** Own devices that must never be listed again. */
+  readonly burnedSdIds?: readonly string[];
+  readonly walkFromCertified?: boolean;
+  /** Devices added after this epoch, other than these, have not been answered for. */
+  readonly alertAck?: {
+    readonly aikPub: string;
+    readonly epoch: number;
+    readonly sdIds: readonly string[];
+  };
+  /** This device is listed under a new identity whose key it does not hold yet. */
+  readonly awaitingKey?: AwaitedKey;
+  /** Identities that the person did not make. */
+  readonly keysChangedNo?: readonly string[];
+  readonly b2Alerts?: readonly SecretAlert[];
+  readonly certifiedAt?: number;
+  readonly nudgeDismissed?: boolean;
+  readonly restoreSeed?: RestoreSeed;
+}
+
+type Maybe<T> = T | null | undefined;
+
+// Keys.
+
+export const secretBytes = (secret: string) => fromB64(secret, 32, 'secret');
+
+/** Deriving costs a curve multiplication or two, and every step asks again. */
+const DERIVED_MAX = 16;
+const deviceKeys = new Map<string, SecretDeviceKeys>();
+const identityKeys = new Map<string, string>();
+
+function derivedOnce<T>(known: Map<string, T>, secret: string, derive: () => T): T {
+  const before = known.get(secret);
+  if (before !== undefined) return before;
+  const derived = derive();
+  if (known.size >= DERIVED_MAX) known.delete(known.keys().next().value!);
+  known.set(secret, derived);
+  return derived;
+}
+
+export function forgetDerivedKeys(): void {
+  deviceKeys.clear();
+  identityKeys.clear();
+}
+
+/** Shared by all callers: never wipe them. */
+export const keysOf = ({ xSk, edSk }: DeviceSecrets): SecretDeviceKeys =>
+  derivedOnce(deviceKeys, xSk + edSk, () => secretDeviceKeysFrom(secretBytes(xSk), secretBytes(edSk)));
+
+export const sdIdOf = (secrets: DeviceSecrets): string => keysOf(secrets).sdId;
+
+export const aikPub = (aikSk: Maybe<string>): string | null =>
+  aikSk ? derivedOnce(identityKeys, aikSk, () => b64u(aikPubOf(secretBytes(aikSk)))) : null;
+
+export function freshDeviceSecrets(): DeviceSecrets {
+  const { xSk, edSk } = generateSecretDeviceKeys();
+  return { xSk: b64u(xSk), edSk: b64u(edSk) };
+}
+
+export const onlySecrets = ({ xSk, edSk }: DeviceSecrets): DeviceSecrets => ({ xSk, edSk });
+
+// What a record says.
+
+/** The entry that a pin has for the holder of these secrets. */
+export function entryIn(pin: Maybe<RosterPin>, secrets: DeviceSecrets): RosterDevice | undefined {
+  const { sdId, xPub, edPub } = keysOf(secrets);
+  const entry = pin?.devices.find((device) => device.sdId === sdId);
+  return entry?.xPub === b64u(xPub) && entry.edPub === b64u(edPub) ? entry : undefined;
+}
+
+export const listsIn = (pin: Maybe<RosterPin>, secrets: DeviceSecrets): boolean =>
+  entryIn(pin, secrets) !== undefined;
+
+export type IdentityHolder = SecretVaultRecord & Required<Pick<SecretVaultRecord, 'aikSk' | 'ownPin'>>;
+
+export const holdsAik = (record: Maybe<SecretVaultRecord>): record is IdentityHolder =>
+  !!record?.aikSk &&
+  !!record.ownPin &&
+  record.ownPin.aikPub === aikPub(record.aikSk) &&
+  listsIn(record.ownPin, record);
+
+/** Whether nothing about the pin is open but, perhaps, a change of identity. */
+const isWhole = ({ tampered, partial, floor }: RosterPin): boolean => !tampered && !partial && !floor;
+
+/** This device speaks for the account. */
+export function certified(record: Maybe<SecretVaultRecord>): record is IdentityHolder {
+  if (!record?.aikSk || !record.ownPin || !isWhole(record.ownPin)) return false;
+  if (record.ownPin.aikPub !== aikPub(record.aikSk)) return false;
+  const entry = entryIn(record.ownPin, record);
+  return entry?.label === record.label && entry.platform === record.platform;
+}
+
+export type AwaitingRecord = SecretVaultRecord & Required<Pick<SecretVaultRecord, 'awaitingKey' | 'ownPin'>>;
+
+/** Another device replaced the identity and kept this one, which has yet to get the new key. */
+export const awaitingListed = (record: Maybe<SecretVaultRecord>): record is AwaitingRecord =>
+  !!record?.awaitingKey &&
+  !!record.ownPin &&
+  !record.aikSk &&
+  record.ownPin.aikPub === record.awaitingKey.aikPub &&
+  isWhole(record.ownPin) &&
+  !record.ownPin.pendingChange &&
+  listsIn(record.ownPin, record);
+
+/** Whether this phone ever held or awaited an identity of the account, as far as the record tells. */
+export const knewIdentity = (record: SecretVaultRecord): boolean =>
+  !!record.aikSk ||
+  !!record.ownPin ||
+  !!record.heldOwnPin ||
+  !!record.ownCarried ||
+  record.aikReceivedAt !== undefined ||
+  record.pendingKind === 'reset' ||
+  record.pendingKind === 'restore' ||
+  (record.retired ?? []).some((entry) => !!entry.aikSk && (!entry.pending || !!entry.link));
+
+/** The person said that they did not make the current identity. */
+export const disowned = ({ ownPin, keysChangedNo = [] }: SecretVaultRecord): boolean =>
+  !!ownPin && keysChangedNo.includes(ownPin.aikPub);
+
+/**
+ * The place in `retired` of an identity that may return: the account moved away from it without its word. -1 when
+ * there is none.
+ */
+export function restorable({ aikSk, ownPin, retired = [] }: SecretVaultRecord): number {
+  const from = ownPin?.pendingChange?.fromAikPub;
+  if (aikSk || !isIdentity(from)) return -1;
+  return retired.findLastIndex(
+    (entry) => !!entry.aikSk && (!!entry.pin || !!entry.ownCarried) && aikPub(entry.aikSk) === from,
+  );
+}
+
+const listsAlone = (pin: Maybe<RosterPin>, secrets: DeviceSecrets): boolean =>
+  !!pin && !pin.partial && pin.devices.length === 1 && listsIn(pin, secrets);
+
+/** The account's identity lives on this device alone. */
+export function soleDevice(record: SecretVaultRecord): boolean {
+  const { ownPin, heldOwnPin } = record;
+  const mine = aikPub(record.aikSk);
+  if (mine && ownPin?.aikPub === mine && !ownPin.partial) return listsAlone(ownPin, record);
+  if (mine && heldOwnPin?.aikPub === mine) return listsAlone(heldOwnPin, record);
+  const displaced = record.retired?.[restorable(record)];
+  return !!displaced && listsAlone(displaced.pin, displaced);
+}
+
+// Keys that were in use.
+
+const RETIRED_MAX = 8;
+const BURNED_MAX = 64;
+
+/** Appends at most so many of the newest. */
+export const appended = <T>(list: readonly T[] | undefined, item: T, max: number): readonly T[] =>
+  [...(list ?? []), item].slice(-max);
+
+/** The earlier ones keep their place; the newest stay. */
+export const joined = (
+  list: readonly string[] | undefined,
+  more: readonly string[],
+  max: number,
+): readonly string[] => [...new Set([...(list ?? []), ...more])].slice(-max);
+
+export function retire(
+  record: SecretVaultRecord,
+  entry: Omit<RetiredKeys, 'at'>,
+  now: number,
+): SecretVaultRecord {
+  const all: readonly RetiredKeys[] = [...(record.retired ?? []), { ...entry, at: now }];
+  const bare = all.filter(({ aikSk }) => !aikSk).slice(-RETIRED_MAX);
+  const keyed = all.filter(({ aikSk }) => !!aikSk).slice(-RETIRED_MAX);
+  return { ...record, retired: [...bare, ...keyed] };
+}
+
+const NOTHING_PENDING = {
+  pendingAikSk: undefined,
+  pendingKind: undefined,
+  pendingRequest: undefined,
+} as const;
+
+export const withoutPending = (record: SecretVaultRecord): SecretVaultRecord => ({
+  ...record,
+  ...NOTHING_PENDING,
+});
+
+export function retirePending(record: SecretVaultRecord, now: number): SecretVaultRecord {
+  const { pendingAikSk, pendingRequest } = record;
+  if (!pendingAikSk) return record;
+  const entry = {
+    ...onlySecrets(record),
+    aikSk: pendingAikSk,
+    pending: true,
+    ...(pendingRequest?.link && { link: pendingRequest.link }),
+  };
+  return withoutPending(retire(record, entry, now));
+}
+
+/** Whether the identity that was asked for lists the device; one of version 2 never counts. */
+export const requestLists = ({ pendingRequest, userId }: SecretVaultRecord, sdId: string): boolean =>
+  !!pendingRequest &&
+  !!orNull(() =>
+    openSignedRoster(pendingRequest, userId).roster.devices.some((device) => device.sdId === sdId),
+  );
+
+/** A retired entry without the identity that went with it. */
+export const bareKeys = ({ xSk, edSk, at }: RetiredKeys): RetiredKeys => ({ xSk, edSk, at });
+
+function bared(record: SecretVaultRecord, which: (entry: RetiredKeys) => boolean): SecretVaultRecord {
+  if (!record.retired?.some(which)) return record;
+  return { ...record, retired: record.retired.map((entry) => (which(entry) ? bareKeys(entry) : entry)) };
+}
+
+/** Once this device is listed again, earlier identities have nothing to return to. */
+export const dropRetiredAiks = (record: SecretVaultRecord): SecretVaultRecord =>
+  record.retired?.some((entry) => entry.aikSk && !entry.pending)
+    ? bared(record, (entry) => !entry.pending)
+    : record;
+
+export function stripBurned(record: SecretVaultRecord): SecretVaultRecord {
+  const burned = new Set(record.burnedSdIds);
+  return bared(record, (entry) => !!entry.aikSk && burned.has(sdIdOf(entry)));
+}
+
+export const barePending = (record: SecretVaultRecord): SecretVaultRecord =>
+  bared(record, (entry) => !!entry.aikSk && !!entry.pending);
+
+export const burn = ({ burnedSdIds }: SecretVaultRecord, sdIds: readonly string[]): readonly string[] =>
+  joined(burnedSdIds, sdIds, BURNED_MAX);
+
+const DISOWNED_MAX = 16;
+
+export const disownedAfter = (
+  { keysChangedNo }: SecretVaultRecord,
+  aikPubs: readonly string[],
+): readonly string[] => joined(keysChangedNo, aikPubs, DISOWNED_MAX);

@@ -1,0 +1,3 @@
+export interface RestoreRun {
+  readonly at: number;
+}
