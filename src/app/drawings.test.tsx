@@ -63,6 +63,8 @@ test('an event that no open screen shows draws nothing, and a keystroke draws no
   await signIn();
   deliver({ type: 'friend-list', friends: [person('Ann'), person('Ben')], incoming: [], outgoing: [] });
   deliver(said('1', 'ann'), said('2', 'ben'));
+  // Its end would be drawn in the middle of a slow run.
+  phone.notices.dismiss();
   await render(<App session={session} phone={lateCode(async () => phone)} />);
 
   const field = page.getByTestId('composer-input');
