@@ -1,9 +1,7 @@
-// The records of working time are checked as far as the gateway itself reads them. What else they hold is
-// known to the screens that show them.
+// What the server says about working time. The records that only managers see are checked as far as they are used.
 
 import type { SentFrames } from '../gateway/line/frameSets';
 import {
-  anyFields,
   anything,
   day,
   fields,
@@ -12,24 +10,30 @@ import {
   number,
   oneOf,
   or,
+  orNull,
   type Reader,
   record,
   text,
   time,
 } from '../gateway/readers';
+import {
+  absence,
+  balanceFields,
+  deviation,
+  holidayDay,
+  hoursRequest,
+  leaveRequest,
+  leaveType,
+  schedule,
+  sickReport,
+  workingRules,
+} from './recordReaders';
 import type {
   HolidayCalendars,
-  HoursRequest,
   LeaveBalance,
   LeavePayroll,
-  LeaveRequest,
   LeaveSetupRow,
-  LeaveType,
-  MemberSchedule,
   ScheduleCorrection,
-  ScheduleDeviation,
-  SickReport,
-  TeamAbsence,
   TimeNotice,
   WorkingRulesAnswer,
 } from './records';
@@ -39,51 +43,52 @@ const ofMember = { ...ofCommunity, userId: text };
 const days = { fromDay: day, toDay: day };
 
 const partly = <T>(reader: Reader<object>) => reader as Reader<unknown> as Reader<T>;
-const rows = <T>() => list(partly<T>(anyFields));
 const rowsOfMembers = <T>() => list(partly<T>(fields({ userId: text })));
 
-const spans = list(partly<TeamAbsence>(fields(days)));
+const spans = list(absence);
 const correction = record<ScheduleCorrection>({ dayKey: day, correctedAt: time, correctedBy: text });
-/** The type that the whole frame is kept as. */
-const whole = <T>() =>
+/** An answer that confirms a write, kept whole. */
+const confirming = <T>(shape: Readonly<Record<string, Reader<unknown>>>) =>
   partly<T & { readonly communityId: string; readonly appliedNonce?: string }>(
-    fields({ ...ofCommunity, appliedNonce: maybe(text) }),
+    fields({ ...ofCommunity, ...shape, appliedNonce: maybe(text) }),
   );
 
 export const timeFrames = {
-  'member-schedules': fields({ ...ofMember, schedules: rows<MemberSchedule>() }),
+  'member-schedules': fields({ ...ofMember, schedules: list(schedule) }),
   'member-schedule-impact': fields(ofMember),
   'schedule-corrections': fields({ ...ofMember, corrections: list(correction) }),
-  'schedule-requests': fields({
-    ...ofCommunity,
-    scope: maybe(text),
-    requests: rowsOfMembers<HoursRequest>(),
-  }),
+  'schedule-requests': fields({ ...ofCommunity, scope: maybe(text), requests: list(hoursRequest) }),
   'schedule-deviations': fields({
     ...ofMember,
     ...days,
-    deviations: or(list(partly<ScheduleDeviation>(fields({ dayKey: day }))), []),
+    deviations: or(list(deviation), []),
     corrections: or(list(correction), []),
   }),
-  'leave-types': fields({ ...ofCommunity, types: rows<LeaveType>() }),
-  'leave-requests': fields({ ...ofCommunity, scope: maybe(text), requests: rowsOfMembers<LeaveRequest>() }),
+  'leave-types': fields({ ...ofCommunity, types: list(leaveType) }),
+  'leave-requests': fields({ ...ofCommunity, scope: maybe(text), requests: list(leaveRequest) }),
   'leave-setup-list': fields({
     ...ofCommunity,
     leaveYear: text,
     members: rowsOfMembers<LeaveSetupRow>(),
     sickDefault: maybe(anything),
   }),
-  'leave-member-approved': fields({ ...ofMember, requests: rows<LeaveRequest>() }),
+  'leave-member-approved': fields({ ...ofMember, requests: list(leaveRequest) }),
   'leave-payroll': fields({ ...ofCommunity, rows: rowsOfMembers<LeavePayroll['rows'][number]>() }),
   'leave-balance': partly<LeaveBalance & { communityId: string; userId: string; leaveYear: string }>(
-    fields({ ...ofMember, leaveYear: text, pots: maybe(fields({ year: anyFields })) }),
+    fields({ ...ofMember, leaveYear: text, ...balanceFields }),
   ),
   'team-absences': fields({ ...ofCommunity, ...days, members: list(fields({ userId: text, spans })) }),
   'team-absence-update': fields({ ...ofMember, ...days, spans }),
-  'sick-reports': fields({ ...ofCommunity, scope: maybe(text), reports: rowsOfMembers<SickReport>() }),
-  'sick-member-reports': fields({ ...ofMember, reports: rows<SickReport>() }),
-  'holiday-calendars': whole<HolidayCalendars>(),
-  'working-rules': whole<WorkingRulesAnswer>(),
+  'sick-reports': fields({ ...ofCommunity, scope: maybe(text), reports: list(sickReport) }),
+  'sick-member-reports': fields({ ...ofMember, reports: list(sickReport) }),
+  'holiday-calendars': confirming<HolidayCalendars>({
+    days: or(list(holidayDay), []),
+    defaultCalendarId: orNull(text),
+  }),
+  'working-rules': confirming<WorkingRulesAnswer>({
+    sets: or(list(workingRules), []),
+    defaultId: orNull(text),
+  }),
   'holiday-template-preview': fields(ofCommunity),
   'holiday-impact': fields(ofCommunity),
   'time-notice': record<TimeNotice>({

@@ -14,12 +14,16 @@ export interface DayBlock {
 /** The blocks of seven days, Sunday first. */
 export type WeekBlocks = readonly (readonly DayBlock[])[];
 
+/** How leave is counted and shown for a schedule. */
+export type ScheduleMode = 'fullDays' | 'partialDays';
+
 /** One version of a member's working schedule, in force until a later one takes over. */
 export interface MemberSchedule {
   readonly id: string;
   readonly effectiveFrom: CalendarDay;
+  /** Empty when they can't be read: its days have no hours then. */
   readonly blocks: WeekBlocks;
-  readonly mode?: string;
+  readonly mode: ScheduleMode;
   readonly contractedWeeklyMinutes?: number;
   readonly zone?: string;
   /** Absent: the company's default calendar. */
@@ -63,6 +67,7 @@ export interface DayEdit {
 export interface TimeRequest {
   readonly id: string;
   readonly userId: string;
+  /** Read it through `parseRequestState`; empty when the request can't be read whole. */
   readonly state: string;
   readonly createdAt: number;
   readonly requestedBy?: string;
@@ -76,6 +81,7 @@ export interface TimeRequest {
 }
 
 export interface HoursRequest extends TimeRequest {
+  /** In the order of their days; empty when they can't be read. */
   readonly changes: readonly DayChange[];
 }
 
@@ -145,6 +151,7 @@ export interface PricedDay {
 
 export interface LeaveRequest extends TimeRequest {
   readonly typeId: string;
+  /** Both empty when they can't be read. */
   readonly fromDay: CalendarDay;
   readonly toDay: CalendarDay;
   readonly span?: LeaveSpan;

@@ -6,7 +6,7 @@ import type { ReadBy } from '../gateway/readers';
 import type { Handlers } from '../gateway/synchroniser';
 import type { Clock } from '../platform/clock';
 import { createStore, patch } from '../state/store';
-import { DAY_MS } from '../vocabulary/dates/calendar';
+import { compareDays, DAY_MS } from '../vocabulary/dates/calendar';
 import { foldRecentCorrections, mergeDeviationRanges } from '../vocabulary/dates/deviationRanges';
 import { given } from '../vocabulary/given';
 import { MAX_RECENT_CORRECTIONS_LISTED, RECENT_CORRECTIONS_DAYS } from '../vocabulary/limits';
@@ -396,7 +396,7 @@ function withAbsence(
   const spans = [
     ...(held.byUser.get(userId) ?? []).filter((span) => !meet(span, update)),
     ...update.spans.filter((span) => meet(span, held)),
-  ].sort((a, b) => (a.fromDay < b.fromDay ? -1 : a.fromDay > b.fromDay ? 1 : 0));
+  ].sort((a, b) => compareDays(a.fromDay, b.fromDay));
   const byUser = spans.length ? withKey(held.byUser, userId, spans) : withoutKey(held.byUser, userId);
   return byUser === held.byUser ? held : { ...held, byUser };
 }

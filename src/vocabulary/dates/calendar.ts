@@ -117,6 +117,26 @@ export function calendarDayFromDayNumber(n: DayNumber): CalendarDay {
   return calendarDayOf(date.getUTCFullYear(), date.getUTCMonth() + 1, date.getUTCDate());
 }
 
+export const compareDays = (a: CalendarDay, b: CalendarDay): number => (a < b ? -1 : a > b ? 1 : 0);
+export const earlierDay = (a: CalendarDay, b: CalendarDay): CalendarDay => (compareDays(a, b) <= 0 ? a : b);
+export const laterDay = (a: CalendarDay, b: CalendarDay): CalendarDay => (compareDays(a, b) >= 0 ? a : b);
+
+/** The day that many days later, or earlier when negative. */
+export function shiftDay(day: CalendarDay, days: number): CalendarDay {
+  return calendarDayFromDayNumber(dayNumberFromCalendarDay(day) + days);
+}
+
+/** Every day from the first to the last, both included. */
+export function daysBetween(fromDay: CalendarDay, toDay: CalendarDay): CalendarDay[] {
+  const first = dayNumberFromCalendarDay(fromDay);
+  const count = Math.max(0, dayNumberFromCalendarDay(toDay) - first + 1);
+  return Array.from({ length: count }, (_, i) => calendarDayFromDayNumber(first + i));
+}
+
+export function weekdayOfDay(day: CalendarDay): number {
+  return weekdayOfDayNumber(dayNumberFromCalendarDay(day));
+}
+
 export function weekdayOfDayNumber(n: DayNumber): number {
   return (((n + 4) % 7) + 7) % 7;
 }

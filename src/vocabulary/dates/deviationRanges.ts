@@ -1,5 +1,5 @@
 // Windows of days whose hours differ from the schedule, as fetched and kept for one member.
-import { type CalendarDay, dayNumberFromCalendarDay } from './calendar';
+import { type CalendarDay, compareDays, dayNumberFromCalendarDay } from './calendar';
 
 interface OfDay {
   readonly dayKey: CalendarDay;
@@ -36,7 +36,7 @@ export function mergeDeviationRange<D extends OfDay, C extends CorrectionKey>(
 ): DeviationRange<D, C> {
   const merged = <T extends OfDay>(old: readonly T[], fresh: readonly T[]) =>
     [...old.filter((record) => !holds(newer, record.dayKey)), ...fresh].sort((a, b) =>
-      a.dayKey < b.dayKey ? -1 : a.dayKey > b.dayKey ? 1 : 0,
+      compareDays(a.dayKey, b.dayKey),
     );
   return {
     fromDay: first(older) < first(newer) ? older.fromDay : newer.fromDay,

@@ -1,0 +1,134 @@
+// A member's own requests as cards, and what can be done with them.
+import { type CalendarDay, dayKey } from '../../vocabulary/dates/calendar';
+import { calendarDayLabel } from '../../vocabulary/dates/timeLabels';
+import { calendarDayInZone, isValidTimeZone } from '../../vocabulary/dates/zones';
+import { plural } from '../../vocabulary/plural';
+import { formatMinutes } from '../hours/durations';
+import { changeSummary } from '../hours/scheduleChange';
+import { leaveRequestSize } from '../leave/leaveDays';
+import { named, type SentencePart, said } from '../leave/leaveTexts';
+import type { HoursRequest, LeaveRequest, MemberSchedule } from '../records';
+import { parseRequestState } from './requestStates';
+import { HIDDEN, type TimeAbility, type TimeActor, type TimeSubject, timeAbility } from './timeAbility';
+import { hoursRequestSpan } from './timeInbox';
+
+export const HOURS_WITHDRAW_CONFIRM = 'Nothing changes — this just takes it out of the queue.';
+
+/** What the cards need to know of the member whose time is on the screen. */
+export interface OwnTime {
+  readonly scheduleToday: Pick<MemberSchedule, 'zone'> | null;
+  /** The server offers cancelling leave that was approved. */
+  readonly cancelOn: boolean;
+  readonly actor: TimeActor;
+  readonly self: TimeSubject;
+  readonly isCompany: boolean;
+}
+
+export type RequestItem =
+  | { readonly kind: 'leave'; readonly at: number; readonly r: LeaveRequest }
+  | { readonly kind: 'hours'; readonly at: number; readonly h: HoursRequest };
+
+/** Today where the member works, or on the device when that isn't known. */
+export function todayNow({ scheduleToday }: Pick<OwnTime, 'scheduleToday'>, now = Date.now()): CalendarDay {
+  const zone = scheduleToday?.zone;
+  return zone && isValidTimeZone(zone) ? calendarDayInZone(now, zone) : dayKey(now);
+}
+
+/** Who asked: the member, where the server doesn't name anybody. */
+export const askerOf = ({ requestedBy, userId }: Pick<LeaveRequest, 'requestedBy' | 'userId'>): string =>
+  requestedBy ?? userId;
+
+export function cancelAbility(model: OwnTime, request: LeaveRequest, now?: number): TimeAbility {
+  if (!model.cancelOn) return HIDDEN;
+  return timeAbility('cancelApprovedLeave', model.actor, model.self, {
+    isCompany: model.isCompany,
+    requestState: parseRequestState(request.state),
+    requestedBy: askerOf(request),
+    span: request,
+    todayKey: todayNow(model, now),
+  });
+}
+
+/** Newest first. */
+export function myRequestItems(
+  leave: readonly LeaveRequest[],
+  hours: readonly HoursRequest[] | undefined,
+): RequestItem[] {
+  const items: RequestItem[] = [
+    ...leave.map((r) => ({ kind: 'leave' as const, at: r.createdAt, r })),
+    ...(hours ?? []).map((h) => ({ kind: 'hours' as const, at: h.createdAt, h })),
+  ];
+  return items.sort((a, b) => b.at - a.at);
+}
+
+const CHIPS: ReadonlyMap<string, string> = new Map([
+  ['pending', 'Pending'],
+  ['approved', 'Approved'],
+  ['declined', 'Declined'],
+  ['cancelled', 'Withdrawn'],
+  ['reversed', 'Undone'],
+]);
+
+export const requestChipLabel = (state: string, kind: RequestItem['kind']): string =>
+  (kind === 'hours' && state === 'reversed' ? undefined : CHIPS.get(state)) ?? 'Unknown';
+
+export const leaveRequestTitle = (typeName: string, request: LeaveRequest): string =>
+  [typeName, leaveRequestSize(request), formatMinutes(request.minutes)].join(' · ');
+
+export function hoursRequestTitle({ changes }: Pick<HoursRequest, 'changes'>): string {
+  const { days, movedMinutes } = changeSummary(changes);
+  return `Hours change · ${plural(days, 'day')} · ${formatMinutes(movedMinutes)} moved`;
+}
+
+export function hoursRequestWhen({ changes }: Pick<HoursRequest, 'changes'>, today: CalendarDay): string {
+  const span = hoursRequestSpan(changes);
+  const days = span ? [...new Set([span.fromDay, span.toDay])] : [];
+  return days.map((day) => calendarDayLabel(day, today)).join(' – ');
+}
+
+export const leaveApproverName = (
+  { decidedBy }: Pick<LeaveRequest, 'decidedBy'>,
+  viewerId: string,
+  nameOf: (userId: string) => string,
+): string | null => (decidedBy && decidedBy !== viewerId ? nameOf(decidedBy) : null);
+
+/** Undoing is for leave that can't simply be cancelled. */
+export const leaveShowsUndo = (undo: TimeAbility, cancel: TimeAbility): boolean =>
+  undo.state !== 'hidden' && cancel.state !== 'enabled';
+
+export type LeaveAct = 'withdraw' | 'cancel' | 'undo';
+
+const ACT_LABELS: Readonly<Record<LeaveAct, readonly [idle: string, busy: string]>> = {
+  withdraw: ['Withdraw', 'Withdrawing…'],
+  cancel: ['Cancel this leave', 'Cancelling…'],
+  undo: ['Undo this leave', 'Undoing…'],
+};
+
+export const leaveActLabel = (act: LeaveAct, busy: boolean): string => ACT_LABELS[act][busy ? 1 : 0];
+
+/** `toldName`: who hears of it. */
+export function leaveConfirmText(
+  act: LeaveAct,
+  { minutes }: Pick<LeaveRequest, 'minutes'>,
+  deducts?: boolean,
+  toldName?: string | null,
+): string {
+  if (act === 'withdraw') return 'Nothing has been charged — this just takes it out of the queue.';
+  const back = `${formatMinutes(minutes)} go back to your balance`;
+  if (act === 'cancel') {
+    const told = toldName ? `, and ${toldName} is told` : '';
+    return `${deducts === false ? 'The days are yours to work again' : `${back} now`}${told}.`;
+  }
+  return deducts === false
+    ? 'The days are yours to work again. This leave never came out of your balance.'
+    : `${back}, and the days are yours to work again.`;
+}
+
+/** The beginning of a sentence about who can set something up; the screen goes on with it. */
+export const ownerOrAboveParts = (
+  ownerName: string | null,
+  what: 'leave' | 'working hours',
+): SentencePart[] =>
+  ownerName
+    ? [named(ownerName), said(` (the owner), or someone above you who manages ${what}`)]
+    : [said(`The owner, or someone above you who manages ${what}`)];
