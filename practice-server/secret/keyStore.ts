@@ -18,6 +18,7 @@ import {
   headHkId,
   headOf,
   isListed,
+  type StoredBundle,
   type StoredSeal,
   secretsOf,
 } from './secretRecords';
@@ -29,9 +30,12 @@ function storeSeal(account: Account, sdId: string, seal: StoredSeal, hub: Hub): 
   if (client) tell(client, { type: 'secret-key-seals', seals: [seal] }, hub);
 }
 
-function storeBundle({ bundles }: AccountSecrets, hkId: string, bundle: string, madeBySdId: string): void {
-  const others = (bundles.get(hkId) ?? []).filter((one) => one.madeBySdId !== madeBySdId);
-  bundles.set(hkId, [...others, { bundle, madeBySdId }]);
+/** The bundle that came with the key stays beside a later one of its maker: others judge the maker by it. */
+function storeBundle({ bundles }: AccountSecrets, hkId: string, made: StoredBundle): void {
+  const others = (bundles.get(hkId) ?? []).filter(
+    (one) => one.madeBySdId !== made.madeBySdId || one.fromPublish !== made.fromPublish,
+  );
+  bundles.set(hkId, [...others, made]);
 }
 
 /** Old keys go once every listed device has taken over what they hold. */
@@ -58,7 +62,8 @@ export function storeKeys(from: Client, { roster, version }: OpenedRoster, keys:
     if (isListed(secrets, sdId)) storeSeal(from.account, sdId, { seal, aikPub, epoch, hkId }, hub);
   }
   const bundle = text(keys, 'hkBundle');
-  if (isHkBundleShape(bundle)) storeBundle(secrets, hkId, bundle, speaksAs(from));
+  if (isHkBundleShape(bundle))
+    storeBundle(secrets, hkId, { bundle, madeBySdId: speaksAs(from), fromPublish: true });
   acknowledge(secrets, speaksAs(from), texts(keys, 'openedRetained'));
 }
 
@@ -97,7 +102,7 @@ export const keyFrames: FrameHandlers = {
     const { bundles, acks } = secretsOf(from.account);
     const retained = [...bundles].map(([hkId, made]) => ({
       hkId,
-      makers: made.map(({ madeBySdId }) => madeBySdId),
+      makers: [...new Set(made.map(({ madeBySdId }) => madeBySdId))],
       ...(acks.get(hkId)?.has(speaksAs(from)) && { ackedByYou: true }),
     }));
     tell(from, { type: 'secret-hk-retained', retained }, hub);
@@ -117,7 +122,7 @@ export const keyFrames: FrameHandlers = {
     const [hkId, bundle] = [text(frame, 'hkId'), text(frame, 'bundle')];
     if (!sdId || hkId !== headHkId(secrets)) return;
     if (isHkBundleShape(bundle)) {
-      storeBundle(secrets, hkId, bundle, sdId);
+      storeBundle(secrets, hkId, { bundle, madeBySdId: sdId });
       for (const client of hub.clientsOf(from.account.id)) {
         const what = { type: 'secret-notice', notice: { kind: 'hk-bundle' }, at: hub.world.now() };
         if (client !== from) tell(client, what, hub);

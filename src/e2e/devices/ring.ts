@@ -117,30 +117,39 @@ export interface OpenedBundles {
   readonly allTried: boolean;
 }
 
-function openBundle(ring: HkRing, userId: string, hkId: string, bundle: HkBundle, listing: HkListing) {
+/** How many keys are looked at between two pauses; each costs a multiplication on the curve. */
+const ENTRIES_A_STEP = 8;
+
+function* openBundle(ring: HkRing, userId: string, hkId: string, bundle: HkBundle, listing: HkListing) {
   const hkSk = secretOf(heldText(ring, hkId)!);
   const opened = openHkBundleEntries(bundle.bundle, userId, hkSk, bundle.madeBySdId);
-  const judged = (opened.ok ? opened.entries : []).map((entry) => ({
-    entry,
-    verdict: judgeEntry(ring, entry, hkId, listing),
-  }));
-  const accepted = judged.filter(({ verdict }) => verdict === 'accepted').map(({ entry }) => entry);
-  const result = {
-    ring: accepted.length > 0 ? withCached(ring, accepted) : ring,
-    accepted: accepted.map((entry) => entry.hkId),
-    notYet: judged.some(({ verdict }) => verdict === 'not-yet'),
-  };
-  wipe(hkSk, ...judged.map(({ entry }) => entry.sk));
-  return result;
+  const entries = opened.ok ? opened.entries : [];
+  const accepted: HkBundleEntry[] = [];
+  let notYet = false;
+  try {
+    for (const [i, entry] of entries.entries()) {
+      const verdict = judgeEntry(ring, entry, hkId, listing);
+      if (verdict === 'accepted') accepted.push(entry);
+      notYet ||= verdict === 'not-yet';
+      if ((i + 1) % ENTRIES_A_STEP === 0) yield;
+    }
+    return {
+      ring: accepted.length > 0 ? withCached(ring, accepted) : ring,
+      accepted: accepted.map((entry) => entry.hkId),
+      notYet,
+    };
+  } finally {
+    wipe(hkSk, ...entries.map((entry) => entry.sk));
+  }
 }
 
-export function openBundles(
+function* openingBundles(
   ring: HkRing,
   userId: string,
   hkId: string,
   bundles: readonly HkBundle[],
   listing: HkListing,
-): OpenedBundles {
+): Generator<void, OpenedBundles> {
   if (!holds(ring, hkId)) return { ring, accepted: [], notYet: false, allTried: false };
   const { complete, order } = listing;
   const accepted: string[] = [];
@@ -155,7 +164,7 @@ export function openBundles(
       notYet ||= before.notYet;
       continue;
     }
-    const opened = openBundle(grown, userId, hkId, bundle, listing);
+    const opened = yield* openBundle(grown, userId, hkId, bundle, listing);
     accepted.push(...opened.accepted);
     notYet ||= opened.notYet;
     const record = { notYet: opened.notYet, at: order.length, complete };
@@ -163,6 +172,19 @@ export function openBundles(
   }
   const tried = { ...grown.tried, [hkId]: { digests, notYet } };
   return { ring: { ...grown, tried }, accepted, notYet, allTried: true };
+}
+
+export function openBundles(
+  ring: HkRing,
+  userId: string,
+  hkId: string,
+  bundles: readonly HkBundle[],
+  listing: HkListing,
+): OpenedBundles {
+  const steps = openingBundles(ring, userId, hkId, bundles, listing);
+  let step = steps.next();
+  while (!step.done) step = steps.next();
+  return step.value;
 }
 
 // The own bundle.
@@ -261,6 +283,20 @@ export type RingRequest =
       readonly acks: readonly string[];
     };
 
+/** Yielded in the middle of long work: go on whenever there is time. */
+export const PAUSE = Symbol('pause');
+
+/** Takes the answer to each request; a pause wants none. */
+export type RingSteps = Generator<RingRequest | typeof PAUSE, RingResult, unknown>;
+
+function* withPauses<T>(steps: Generator<void, T>): Generator<typeof PAUSE, T> {
+  for (;;) {
+    const step = steps.next();
+    if (step.done) return step.value;
+    yield PAUSE;
+  }
+}
+
 export interface RingContext {
   readonly userId: string;
   readonly mySdId: string;
@@ -326,7 +362,7 @@ class DoneLoop {
     this.#ring = ring;
   }
 
-  *run(): Generator<RingRequest, RingResult, unknown> {
+  *run(): RingSteps {
     const answer = yield { kind: 'retained' };
     const retained = isObject(answer) ? listOf(answer.retained, isRetainedKey) : null;
     if (!retained || !isObject(answer)) {
@@ -368,19 +404,23 @@ class DoneLoop {
   }
 
   /** Opens the bundles of every held key that is not done with; says whether that gave new keys. */
-  *#sweep(retained: readonly RetainedKey[]): Generator<RingRequest, boolean, unknown> {
+  *#sweep(retained: readonly RetainedKey[]): Generator<RingRequest | typeof PAUSE, boolean, unknown> {
     let grew = false;
     for (const { hkId, makers } of retained) {
       if (!holds(this.#ring, hkId) || this.#fullyOpened.has(hkId)) continue;
       const bundles = yield* this.#bundlesOf(hkId);
-      if (bundles && this.#open(hkId, bundles, makers)) grew = true;
+      if (bundles && (yield* this.#open(hkId, bundles, makers))) grew = true;
     }
     return grew;
   }
 
-  #open(hkId: string, bundles: readonly HkBundle[], makers: readonly string[]): boolean {
+  *#open(
+    hkId: string,
+    bundles: readonly HkBundle[],
+    makers: readonly string[],
+  ): Generator<typeof PAUSE, boolean> {
     const { userId, listing } = this.context;
-    const opened = openBundles(this.#ring, userId, hkId, bundles, listing);
+    const opened = yield* withPauses(openingBundles(this.#ring, userId, hkId, bundles, listing));
     this.#ring = opened.ring;
     const heard = new Set(bundles.map((bundle) => bundle.madeBySdId));
     if (!opened.notYet && makers.every((maker) => heard.has(maker))) this.#fullyOpened.add(hkId);
@@ -388,13 +428,16 @@ class DoneLoop {
   }
 
   /** Whether this device's own bundle for the head is complete; null when nobody could tell. */
-  *#tendOwnBundle(retained: readonly RetainedKey[]): Generator<RingRequest, boolean | null, unknown> {
+  *#tendOwnBundle(
+    retained: readonly RetainedKey[],
+  ): Generator<RingRequest | typeof PAUSE, boolean | null, unknown> {
     const { head, userId, mySdId, canPut, listing } = this.context;
     if (!head) return true;
     if (!holds(this.#ring, head.hkId)) return null;
     const bundles = yield* this.#bundlesOf(head.hkId);
     if (!bundles) return null;
-    this.#ring = openBundles(this.#ring, userId, head.hkId, bundles, listing).ring;
+    const opened = yield* withPauses(openingBundles(this.#ring, userId, head.hkId, bundles, listing));
+    this.#ring = opened.ring;
     yield* this.#sweep(retained);
     const isCurrent = (offered: readonly HkBundle[]) =>
       ownBundleCurrent(this.#ring, userId, mySdId, head.hkId, offered, listing);
@@ -417,11 +460,32 @@ class DoneLoop {
   }
 }
 
+export const pausingLoopSteps = (ring: HkRing, context: RingContext): RingSteps =>
+  new DoneLoop(ring, context).run();
+
 /** Resume it with the answer to each request. */
-export const doneLoopSteps = (
+export function* doneLoopSteps(
   ring: HkRing,
   context: RingContext,
-): Generator<RingRequest, RingResult, unknown> => new DoneLoop(ring, context).run();
+): Generator<RingRequest, RingResult, unknown> {
+  const loop = pausingLoopSteps(ring, context);
+  let step = loop.next();
+  while (!step.done) step = loop.next(step.value === PAUSE ? undefined : yield step.value);
+  return step.value;
+}
+
+/** Goes on from an answer to the next request, or to the end, in steps of short work. */
+export function* toNextRequest(
+  loop: RingSteps,
+  answer: unknown,
+): Generator<void, { readonly ask: RingRequest } | { readonly result: RingResult }> {
+  let step = loop.next(answer);
+  for (; !step.done; step = loop.next()) {
+    if (step.value !== PAUSE) return { ask: step.value };
+    yield;
+  }
+  return { result: step.value };
+}
 
 export interface RingDriver {
   readonly retained: () => Promise<unknown>;

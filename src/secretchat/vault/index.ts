@@ -7,12 +7,19 @@ import * as alerts from './alerts';
 import { pinFor } from './contactPins';
 import * as contacts from './contacts';
 import { VaultCore, type VaultSetup } from './core';
+import * as devices from './devices';
 import * as identity from './identity';
 import { endRun } from './linkRun';
 import * as messages from './messages';
 import * as ownRoster from './ownRoster';
-import type { MessageKeyRequest, SecretAlertKind, SecretNudge } from './types';
+import * as publish from './publish';
+import * as recovery from './recovery';
+import * as reset from './reset';
+import { ringStep } from './ringWalk';
+import * as seals from './seals';
+import type { MessageKeyRequest, RingStep, SecretAlertKind, SecretNudge } from './types';
 import { stateOf } from './view';
+import { wipe } from './wipe';
 
 export class SecretVault {
   readonly #core: VaultCore;
@@ -88,6 +95,62 @@ export class SecretVault {
   // Linking another device.
 
   endRun = () => endRun(this.#core);
+
+  // Changes of the account.
+
+  removeDevice = (userId: string, sdId: string) =>
+    this.#turn((core) => devices.removeDevice(core, userId, sdId));
+
+  lostOrStolen = (userId: string, sessionId: string, nonce: string, sdIds: readonly string[]) =>
+    this.#turn((core) => devices.lostOrStolen(core, userId, { sessionId, nonce }, sdIds));
+
+  removeSelf = (userId: string) => this.#turn((core) => devices.removeSelf(core, userId));
+
+  heldNext = (userId: string) => this.#turn((core) => devices.heldNext(core, userId));
+
+  upgradeV2 = (userId: string) => this.#turn((core) => publish.upgradeV2(core, userId));
+
+  publishRefused = (userId: string) => this.#turn((core) => publish.publishRefused(core, userId));
+
+  resetIdentity = (
+    userId: string,
+    sessionId: string,
+    nonce: string,
+    label: string,
+    platform: SecretPlatform,
+  ) => this.#turn((core) => reset.resetIdentity(core, userId, { sessionId, nonce }, label, platform));
+
+  vetoSig = (userId: string, resetId: string) => this.#turn((core) => reset.vetoSig(core, userId, resetId));
+
+  resetCheckSig = (userId: string, at: number) => this.#turn((core) => reset.resetCheckSig(core, userId, at));
+
+  wipe = (userId: string) => this.#turn((core) => wipe(core, userId));
+
+  // The recovery key.
+
+  recoveryBegin = (userId: string) => this.#turn((core) => recovery.recoveryBegin(core, userId));
+
+  recoverySave = (userId: string) => this.#turn((core) => recovery.recoverySave(core, userId));
+
+  recoverySaved = (userId: string) => this.#turn((core) => recovery.recoverySaved(core, userId));
+
+  recoveryEnd = (userId: string) => recovery.recoveryEnd(this.#core, userId);
+
+  recoveryFate = (userId: string) => this.#turn((core) => recovery.recoveryFate(core, userId));
+
+  recoveryRemove = (userId: string) => this.#turn((core) => recovery.recoveryRemove(core, userId));
+
+  // Hidden keys.
+
+  openKeySeals = (userId: string, incoming: unknown) =>
+    this.#turn((core) => seals.openKeySeals(core, userId, incoming));
+
+  resealFor = (userId: string, sdId: string) => this.#turn((core) => seals.resealFor(core, userId, sdId));
+
+  answerKeysChanged = (userId: string, yes: boolean, aikPub?: string) =>
+    this.#turn((core) => seals.answerKeysChanged(core, userId, yes, aikPub));
+
+  ringStep = (userId: string, step: RingStep) => this.#turn((core) => ringStep(core, userId, step));
 
   // Messages.
 

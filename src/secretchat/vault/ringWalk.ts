@@ -1,5 +1,154 @@
-import type { RingRequest, RingResult } from '../../e2e/devices/ring';
+// Gathers the account's older hidden keys from the bundles that its devices leave on the server. Each step answers one
+// request of the walk; other work of the vault goes on between them.
+import { wipe } from '../../e2e/bytes';
+import type { HkBundle } from '../../e2e/devices/hiddenKeys';
+import {
+  emptyRing,
+  type HkRing,
+  heldHk,
+  heldHkIds,
+  holds,
+  pausingLoopSteps,
+  publisherBundleOk,
+  type RingSteps,
+  toNextRequest,
+} from '../../e2e/devices/ring';
+import { inStretches } from '../../e2e/inStretches';
+import { pinHkListing } from '../../e2e/roster/pin';
+import { hkIdOf } from '../../e2e/roster/rosterV2';
+import { isObject } from '../../vocabulary/jsonObject';
+import { addAlert } from './alerts';
+import type { VaultCore } from './core';
+import { certified, disowned, type IdentityHolder, joined, sdIdOf } from './record';
+import type { RingAnswer, RingOutcome, RingStep } from './types';
+
+const JUDGED_MAX = 256;
 
 export interface RingWalk {
-  readonly gen: Generator<RingRequest, RingResult, unknown>;
+  readonly steps: RingSteps;
+  /** A new key whose publisher has to show that it handed on the one before. */
+  judge?: { readonly hkId: string; readonly prevHkId: string };
+}
+
+/** Keys that arrived while the walk went on survive it. */
+export function mergeRing(stored: HkRing, walked: HkRing): HkRing {
+  const current = stored.current ?? walked.current;
+  const cache = { ...walked.cache, ...stored.cache };
+  if (current) delete cache[current.hkId];
+  if (walked.current && current && walked.current.hkId !== current.hkId) {
+    cache[walked.current.hkId] = walked.current.sk;
+  }
+  return {
+    current,
+    cache,
+    opened: { ...stored.opened, ...walked.opened },
+    tried: { ...stored.tried, ...walked.tried },
+    judgedPublisher: [...new Set([...stored.judgedPublisher, ...walked.judgedPublisher])],
+    acked: [...new Set([...stored.acked, ...walked.acked])],
+  };
+}
+
+const headOf = ({ ownPin, hk }: IdentityHolder) => {
+  const hkPub = ownPin.v2?.hk?.hkPub;
+  const hkId = hkPub && hkIdOf(hkPub);
+  return hkId && hk && holds(hk, hkId) ? { hkId, hkPub } : null;
+};
+
+export async function ringStep(
+  core: VaultCore,
+  userId: string,
+  step: RingStep,
+): Promise<RingAnswer<RingOutcome>> {
+  const record = await core.load(userId);
+  if (!certified(record) || disowned(record)) {
+    core.rings.delete(userId);
+    return { done: null };
+  }
+  if ('begin' in step) return begin(core, record);
+  const walk = core.rings.get(userId);
+  if (!walk) return { done: null };
+  const { judge } = walk;
+  if (!judge) return advance(core, record, walk, step.answer);
+  delete walk.judge;
+  if (Array.isArray(step.answer)) await judgePublisher(core, record, judge, step.answer);
+  return advance(core, record, walk);
+}
+
+function begin(
+  core: VaultCore,
+  record: IdentityHolder,
+): Promise<RingAnswer<RingOutcome>> | RingAnswer<RingOutcome> {
+  const { userId, hk, ownPin } = record;
+  const head = headOf(record);
+  const walk: RingWalk = {
+    steps: pausingLoopSteps(hk ?? emptyRing(), {
+      userId,
+      mySdId: sdIdOf(record),
+      head,
+      listing: pinHkListing(ownPin),
+      canPut: true,
+    }),
+  };
+  core.rings.set(userId, walk);
+  const judge = core.pendingJudge.get(userId);
+  core.pendingJudge.delete(userId);
+  if (!judge || judge.hkId !== head?.hkId) return advance(core, record, walk);
+  walk.judge = judge;
+  return { ask: { kind: 'bundles', hkId: judge.hkId } };
+}
+
+const isPublished = (item: unknown): item is HkBundle =>
+  isObject(item) &&
+  item.fromPublish === true &&
+  typeof item.bundle === 'string' &&
+  typeof item.madeBySdId === 'string';
+
+async function judgePublisher(
+  core: VaultCore,
+  record: IdentityHolder,
+  { hkId, prevHkId }: NonNullable<RingWalk['judge']>,
+  bundles: readonly unknown[],
+): Promise<void> {
+  const { userId, b2Alerts } = record;
+  const ring = record.hk ?? emptyRing();
+  const published = bundles.find(isPublished) ?? null;
+  const hkSk = heldHk(ring, hkId);
+  const handedOn =
+    !hkSk || published?.madeBySdId === sdIdOf(record) || publisherBundleOk(published, userId, hkSk, prevHkId);
+  wipe(hkSk);
+  await core.save({
+    ...record,
+    hk: { ...ring, judgedPublisher: joined(ring.judgedPublisher, [hkId], JUDGED_MAX) },
+    ...(!handedOn && { b2Alerts: addAlert(b2Alerts, 'publisher-bundle', hkId, core.now()) }),
+  });
+}
+
+async function advance(
+  core: VaultCore,
+  before: IdentityHolder,
+  { steps }: RingWalk,
+  answer?: unknown,
+): Promise<RingAnswer<RingOutcome>> {
+  const { userId } = before;
+  const next = await inStretches(toNextRequest(steps, answer), core.clock);
+  if ('ask' in next) return next;
+  core.rings.delete(userId);
+  const { ring, ...result } = next.result;
+  const record = (await core.load(userId)) ?? before;
+  if (!result.incomplete) core.lastOpenedRetained.set(userId, result.openedRetained);
+  const stored = record.hk ?? emptyRing();
+  const hk = mergeRing(stored, ring);
+  const b2Alerts = result.evictedUnacked.reduce(
+    (alerts, { hkId, makerSdId }) => addAlert(alerts, 'evicted', `${hkId}:${makerSdId}`, core.now()),
+    record.b2Alerts,
+  );
+  await core.save({ ...record, hk, b2Alerts });
+  const head = record.ownPin?.v2?.hk;
+  return {
+    done: {
+      ...result,
+      grew: heldHkIds(hk).length > heldHkIds(stored).length,
+      holdsHead: !head || holds(hk, hkIdOf(head.hkPub)),
+    },
+  };
 }

@@ -1,39 +1,37 @@
 import { expect, test } from 'vitest';
 import { read, write } from './doubles/messages';
-import { createPhones, session } from './doubles/phones';
+import { createPhones, type Phone } from './doubles/phones';
 import { accountInKey, accountKey, heldKey, pinKey } from './storeKeys';
 
+const create = ({ vault, userId, line }: Phone, silent = false) =>
+  vault.createIdentity(userId, line.sessionId, line.nonce, 'Phone', 'android', { silent });
+
 test('a phone makes an identity once, and speaks for the account when the server lists it', async () => {
-  const { phone, book } = createPhones();
+  const { phone } = createPhones();
   const ana = phone('ana');
-  expect(await ana.vault.state('ana')).toEqual({ kind: 'none' });
-  const made = await ana.vault.createIdentity('ana', session.sessionId, session.nonce, 'Phone', 'android');
-  const again = await ana.vault.createIdentity('ana', session.sessionId, session.nonce, 'Phone', 'android');
-  expect(again).toEqual(made);
+  expect(await ana.state()).toEqual({ kind: 'none' });
+  const made = await create(ana);
+  expect(await create(ana)).toEqual(made);
   expect(await ana.store.get(heldKey('ana'))).toBeNull();
-  expect(book.begin('ana', made!)).toBeNull();
-  expect((await ana.sync()).state).toMatchObject({ kind: 'certified', epoch: 1, sole: true });
+  expect(await ana.write('secret-identity-publish', made)).toBeNull();
+  expect(await ana.state()).toMatchObject({ kind: 'certified', epoch: 1, sole: true });
   expect(await ana.store.get(heldKey('ana'))).toBe('1');
-  await expect(
-    ana.vault.createIdentity('ana', session.sessionId, session.nonce, 'Phone', 'android'),
-  ).rejects.toThrow('already holds an identity');
+  await expect(create(ana)).rejects.toThrow('already holds an identity');
 });
 
 test('silently, an identity is made right after a sign-up here, and never where one was known', async () => {
   const { phone, clock } = createPhones();
-  const silently = (userId: string, { vault }: ReturnType<typeof phone>) =>
-    vault.createIdentity(userId, session.sessionId, session.nonce, 'Phone', 'android', { silent: true });
   const ana = phone('ana');
   ana.vault.noteSignUp('ana');
   clock.setNow(clock.now() + 15 * 60_000 + 1);
-  expect(await silently('ana', ana)).toBeNull();
+  expect(await create(ana, true)).toBeNull();
   ana.vault.noteSignUp('ana');
-  expect(await silently('ana', ana)).not.toBeNull();
+  expect(await create(ana, true)).not.toBeNull();
   expect(ana.asked).toEqual([]);
   const ben = phone('ben');
   await ben.store.set(heldKey('ben'), '1');
   ben.vault.noteSignUp('ben');
-  expect(await silently('ben', ben)).toBeNull();
+  expect(await create(ben, true)).toBeNull();
 });
 
 async function twoFriends() {

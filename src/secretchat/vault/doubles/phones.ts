@@ -1,19 +1,39 @@
-// Phones of several people with their vaults, and the rosters that a server would keep for them.
-import { RosterBook } from '../../../../practice-server/secret/rosterBook';
-import type { RosterAsk, RosterEvent, RosterPage, SignedRoster } from '../../../e2e/roster/rosterTypes';
+// Phones of several people with their vaults, at the practice server. Its answers come at once, without a socket.
+import { Hub } from '../../../../practice-server/hub';
+import { befriend } from '../../../../practice-server/people/friends';
+import { Mailbox } from '../../../../practice-server/people/mailbox';
+import { openSession } from '../../../../practice-server/people/sessions';
+import { secretChats } from '../../../../practice-server/secret/secretChats';
+import { lineOf } from '../../../../practice-server/secret/secretRecords';
+import { addResident } from '../../../../practice-server/seed';
+import { createWorld } from '../../../../practice-server/world';
+import type { RingRequest } from '../../../e2e/devices/ring';
+import type { RosterAsk, RosterEvent, RosterPage } from '../../../e2e/roster/rosterTypes';
 import { createFakeClock } from '../../../platform/doubles/clock';
 import { createFakeSecureStore } from '../../../platform/doubles/secureStore';
+import type { Frame } from '../../../vocabulary/chat/outbox';
 import { SecretVault } from '../index';
-import type { SecretConfirmAnswer, SecretConfirmRequest, SecretVaultView } from '../types';
+import type { SecretConfirmAnswer, SecretConfirmRequest } from '../types';
 
 const PAGES_MAX = 64;
-export const session = { sessionId: 'session', nonce: 'A'.repeat(43) };
 
 export function createPhones() {
-  const book = new RosterBook();
   const clock = createFakeClock();
+  const world = createWorld(() => clock.now());
+  const hub = new Hub(world, [secretChats], new Mailbox());
 
-  /** A phone of that account; another start of the app when it gets the store of an earlier one. */
+  function accountOf(userId: string) {
+    const known = world.accounts.get(userId);
+    if (known) return known;
+    const made = addResident(world, userId);
+    world.accounts.delete(made.id);
+    const account = { ...made, id: userId };
+    for (const other of world.accounts.values()) befriend(account, other);
+    world.accounts.set(userId, account);
+    return account;
+  }
+
+  /** A phone of that account; another start of its app when it gets the store of an earlier one. */
   function phone(userId: string, label = 'Phone', store = createFakeSecureStore()) {
     const asked: SecretConfirmRequest[] = [];
     const person = { answer: async (_request: SecretConfirmRequest): Promise<SecretConfirmAnswer> => true };
@@ -25,57 +45,143 @@ export function createPhones() {
         return person.answer(request);
       },
     });
+    const session = openSession(world, accountOf(userId).id);
+    let inbox: Frame[] = [];
+    const client = {
+      account: accountOf(userId),
+      session,
+      presence: 'online',
+      mobile: true,
+      send: (frame: Frame) => void inbox.push(frame),
+      close: () => void hub.clients.delete(client),
+    };
+    hub.clients.add(client);
+    const line = { sessionId: session.id, nonce: lineOf(client).nonce };
+
+    /** What the server answers to a frame; null when it says nothing of that kind. */
+    function ask(type: string, answer: string, fields: object = {}): Frame | null {
+      secretChats.frames![type]!(client, { ...fields, type }, hub);
+      return taken(answer).at(-1) ?? null;
+    }
+
+    function taken(type: string): Frame[] {
+      const found = inbox.filter((frame) => frame.type === type);
+      inbox = inbox.filter((frame) => frame.type !== type);
+      return found;
+    }
+
+    const pageOf = (whose: string, { aikPub, sinceEpoch }: RosterAsk) =>
+      ask('secret-roster-req', 'secret-roster', {
+        userId: whose,
+        aikPub,
+        sinceEpoch,
+      }) as unknown as RosterPage;
 
     /** Follows the own chain as far as the server shows it; gives what happened on the way. */
-    async function sync(pageFor = (ask: RosterAsk) => book.page(userId, ask.aikPub, ask.sinceEpoch)) {
+    async function sync(bend: (page: RosterPage) => RosterPage = (page) => page) {
       const events: RosterEvent[] = [];
-      let ask: RosterAsk | undefined;
+      let next: RosterAsk | undefined;
       for (let pages = 0; pages < PAGES_MAX; pages++) {
-        const head = ask ? null : await vault.ownHead(userId);
-        const page: RosterPage = pageFor(
-          ask ?? (head ? { aikPub: head.aikPub, sinceEpoch: head.epoch } : {}),
-        );
-        const step = await vault.applyOwnPage(userId, page);
+        const head = next ? null : await vault.ownHead(userId);
+        const from = next ?? (head ? { aikPub: head.aikPub, sinceEpoch: head.epoch } : {});
+        const step = await vault.applyOwnPage(userId, bend(pageOf(userId, from)));
         events.push(...step.events);
-        if (!step.needMore) return { ...step, events };
-        ask = step.ask;
+        next = step.ask;
+        if (step.needMore) continue;
+        const claim = await vault.claim(userId, line.sessionId, line.nonce);
+        if (claim) ask('secret-device-claim', 'secret-claimed', claim);
+        return { ...step, events };
       }
       throw new Error('The walk does not end.');
     }
 
     async function follow(contactId: string) {
-      for (let pages = 0, ask: RosterAsk = await headOf(contactId); pages < PAGES_MAX; pages++) {
-        const page = book.page(contactId, ask.aikPub, ask.sinceEpoch);
-        const step = await vault.applyContactPage(userId, contactId, page);
+      const head = await vault.contactHead(userId, contactId);
+      let next: RosterAsk = head ? { aikPub: head.aikPub, sinceEpoch: head.epoch } : {};
+      for (let pages = 0; pages < PAGES_MAX; pages++) {
+        const step = await vault.applyContactPage(userId, contactId, pageOf(contactId, next));
         if (!step.needMore) return step.pin;
-        ask = step.ask ?? { aikPub: step.pin!.aikPub, sinceEpoch: step.pin!.epoch };
+        next = step.ask ?? { aikPub: step.pin!.aikPub, sinceEpoch: step.pin!.epoch };
       }
       throw new Error('The walk does not end.');
     }
 
-    async function headOf(contactId: string): Promise<RosterAsk> {
-      const head = await vault.contactHead(userId, contactId);
-      return head ? { aikPub: head.aikPub, sinceEpoch: head.epoch } : {};
+    /** Sends a change and follows the own chain; gives the refusal, or null. */
+    async function write(type: string, frame: object | null): Promise<string | null> {
+      if (!frame) throw new Error('The vault made nothing to send.');
+      const answer = ask(type, 'secret-result', frame)!;
+      await sync();
+      return answer.ok ? null : String(answer.refused);
     }
 
-    async function setUp(): Promise<SecretVaultView> {
-      const made = await vault.createIdentity(userId, session.sessionId, session.nonce, label, 'android');
-      book.begin(userId, made!);
-      return (await sync()).state;
+    const publish = (frame: object | null) => write('secret-roster-publish', frame);
+
+    const setUp = async () =>
+      write(
+        'secret-identity-publish',
+        await vault.createIdentity(userId, line.sessionId, line.nonce, label, 'android'),
+      );
+
+    /** Takes in the keys that the server holds for this device. */
+    async function takeSeals() {
+      const { seals } = ask('secret-key-seals-req', 'secret-key-seals')!;
+      return vault.openKeySeals(userId, seals);
     }
 
-    /** The server takes the change, and this phone sees it. */
-    async function publish(frame: SignedRoster | 'local' | null) {
-      if (!frame || frame === 'local') throw new Error('Nothing to publish.');
-      const refusal = book.extend(userId, frame);
-      if (refusal) throw new Error(`Refused: ${refusal}`);
-      return sync();
+    function answerRing(request: RingRequest): unknown {
+      const { kind } = request;
+      if (kind === 'retained') return ask('secret-hk-retained-req', 'secret-hk-retained');
+      const { hkId } = request;
+      if (kind === 'put') {
+        const { bundle, acks } = request;
+        return ask('secret-hk-bundle-put', 'secret-hk-bundle-put-result', {
+          hkId,
+          ...(bundle && { bundle }),
+          openedRetained: acks,
+        });
+      }
+      const bundles: unknown[] = [];
+      for (let cursor: unknown; ; ) {
+        const page = ask('secret-hk-bundles-req', 'secret-hk-bundles', {
+          hkId,
+          ...(cursor ? { cursor } : {}),
+        })!;
+        bundles.push(...(page.bundles as unknown[]));
+        cursor = page.cursor;
+        if (!cursor) return bundles;
+      }
     }
 
-    return { userId, vault, store, asked, person, sync, follow, setUp, publish };
+    async function walkRing() {
+      let step = await vault.ringStep(userId, { begin: true });
+      while ('ask' in step) step = await vault.ringStep(userId, { answer: answerRing(step.ask) });
+      return step.done;
+    }
+
+    return {
+      userId,
+      vault,
+      store,
+      asked,
+      person,
+      line,
+      ask,
+      taken,
+      pageOf,
+      sync,
+      follow,
+      write,
+      publish,
+      setUp,
+      takeSeals,
+      answerRing,
+      walkRing,
+      close: client.close,
+      state: () => vault.state(userId),
+    };
   }
 
-  return { book, clock, phone };
+  return { hub, world, clock, phone };
 }
 
 export type Phones = ReturnType<typeof createPhones>;

@@ -1,0 +1,270 @@
+// Signs the next roster of the account. This device never signs two different successors of one head: what it signed
+// is kept, and sent again as it was, until the chain has moved on or the server has refused it.
+import { b64u, decodeB64, wipe } from '../../e2e/bytes';
+import { generateHk, hkFromSecret, type KeySealContents, sealKeySeal } from '../../e2e/devices/hiddenKeys';
+import { sealRecoveryBlob } from '../../e2e/devices/recovery';
+import { emptyRing, type HkRing, makeOwnBundle } from '../../e2e/devices/ring';
+import { SECRET_HK_ACKS_MAX } from '../../e2e/limits';
+import { type AnchorBlock, walkLinks } from '../../e2e/roster/anchor';
+import { pinHkListing } from '../../e2e/roster/pin';
+import type {
+  HkListing,
+  RecoveryEntry,
+  RosterDevice,
+  RosterPin,
+  SecretRosterV2,
+  SignedRoster,
+} from '../../e2e/roster/rosterTypes';
+import { rosterHash } from '../../e2e/roster/rosterV1';
+import { hkIdOf, sameRecovery, signRosterV2, VIA } from '../../e2e/roster/rosterV2';
+import { addAlert } from './alerts';
+import type { VaultCore } from './core';
+import { withPendingHk } from './pendingHks';
+import {
+  appended,
+  certified,
+  disowned,
+  type IdentityHolder,
+  type SecretVaultRecord,
+  type SignedSuccessor,
+  sdIdOf,
+  secretBytes,
+} from './record';
+import type { PublishedKeys, RosterPublication } from './types';
+
+const SIGNED_MAX = 8;
+
+/** Names what a change leads to: these devices and this recovery key, whatever their order and labels. */
+export const nextKey = (devices: readonly RosterDevice[], recPub: string | null): string =>
+  JSON.stringify([devices.map((device) => device.sdId).sort(), recPub]);
+
+export const readNextKey = (key: string): readonly [sdIds: readonly string[], recPub: string | null] =>
+  JSON.parse(key);
+
+const isOn = ({ aikPub, prevHash }: SignedSuccessor, pin: RosterPin): boolean =>
+  aikPub === pin.aikPub && prevHash === pin.rosterHash;
+
+/** The successor that was signed on the pinned head, if any. */
+export const successorOn = ({ signedNext }: SecretVaultRecord, pin: RosterPin): SignedSuccessor | undefined =>
+  signedNext?.find((entry) => isOn(entry, pin));
+
+/** The frame of the very same change, "wait" while another one may still land, or null. */
+export function signedOn(
+  record: SecretVaultRecord,
+  pin: RosterPin,
+  key: string,
+): { readonly frame: RosterPublication } | 'wait' | null {
+  const entry = successorOn(record, pin);
+  if (!entry) return null;
+  if (entry.key === key) return { frame: entry.frame };
+  return entry.refused ? null : 'wait';
+}
+
+export async function keepSigned(
+  core: VaultCore,
+  userId: string,
+  pin: RosterPin,
+  key: string,
+  frame: RosterPublication,
+): Promise<void> {
+  const record = await core.load(userId);
+  if (!record) return;
+  const others = record.signedNext?.filter((entry) => !isOn(entry, pin));
+  const entry = { aikPub: pin.aikPub, prevHash: pin.rosterHash, key, frame, at: core.now() };
+  await core.save({ ...record, signedNext: appended(others, entry, SIGNED_MAX) });
+}
+
+/** What was signed on the current head never goes out again by itself, and stands in no other change's way. */
+export function withRefused(record: SecretVaultRecord): SecretVaultRecord {
+  const { ownPin, signedNext, pendingHks } = record;
+  if (!ownPin || ownPin.partial) return record;
+  const { aikPub, rosterHash, epoch } = ownPin;
+  const isSigned = (entry: SignedSuccessor) => !entry.refused && isOn(entry, ownPin);
+  const marked = {
+    signedNext: signedNext?.map((entry) => (isSigned(entry) ? { ...entry, refused: true } : entry)),
+    pendingHks: pendingHks?.map((entry) =>
+      entry.aikPub === aikPub && entry.prevHash === rosterHash && entry.epoch === epoch + 1
+        ? { ...entry, refused: true }
+        : entry,
+    ),
+  };
+  return signedNext?.some(isSigned) ? { ...record, ...marked } : record;
+}
+
+export async function publishRefused(core: VaultCore, userId: string): Promise<void> {
+  const record = await core.load(userId);
+  const next = record && withRefused(record);
+  if (next && next !== record) await core.save(next);
+}
+
+export const hashOf = ({ roster }: SignedRoster): string => rosterHash(decodeB64(roster)!);
+
+// Handing keys on.
+
+/** The older hidden keys, for everybody who has the new one. */
+export function bundleOf(
+  { userId, hk }: SecretRosterV2,
+  ring: HkRing | undefined,
+  { order, complete }: HkListing,
+  makerSdId: string,
+): { readonly hkBundle?: string } {
+  const { hkPub } = hk!;
+  const listing = { order: [...order, hkIdOf(hkPub)], complete };
+  const hkBundle = makeOwnBundle(ring ?? emptyRing(), userId, makerSdId, hkPub, listing);
+  return hkBundle ? { hkBundle } : {};
+}
+
+export const sealsFor = (
+  { userId, aikPub, epoch, hk }: SecretRosterV2,
+  devices: readonly RosterDevice[],
+  contents: KeySealContents,
+): PublishedKeys['seals'] =>
+  devices.map(({ sdId, xPub }) => {
+    const bind = { userId, aikPub, epoch, hkId: hkIdOf(hk!.hkPub), sdId };
+    return { sdId, seal: sealKeySeal(bind, xPub, contents) };
+  });
+
+/** The retained keys that this device has opened, so that the server can let go of them. */
+export function openedRetained(
+  core: VaultCore,
+  userId: string,
+): { readonly openedRetained?: readonly string[] } {
+  const opened = core.lastOpenedRetained.get(userId)?.slice(0, SECRET_HK_ACKS_MAX);
+  return opened?.length ? { openedRetained: opened } : {};
+}
+
+/** The anchor, when it belongs to the recovery key and leads to the identity. */
+const soundAnchor = (
+  anchor: AnchorBlock | undefined,
+  recovery: RecoveryEntry | null,
+  { userId, aikPub }: RosterPin,
+): AnchorBlock | null =>
+  anchor &&
+  anchor.recPub === recovery?.recPub &&
+  walkLinks(userId, anchor.anchorAikPub, anchor.links) === aikPub
+    ? anchor
+    : null;
+
+// The next roster.
+
+export interface RosterChange {
+  /** All devices of the new roster. */
+  readonly devices: readonly RosterDevice[];
+  /** Makes a new hidden key. */
+  readonly rotate: boolean;
+  /** Null removes the recovery key; absent keeps it. */
+  readonly recovery?: RecoveryEntry | null;
+  readonly anchor?: AnchorBlock;
+  /** From version 1: there is no older hidden key to hand on. */
+  readonly upgrade?: boolean;
+  /** False for a device that leaves. */
+  readonly keepHk?: boolean;
+}
+
+function currentHk({ hk, ownPin }: IdentityHolder) {
+  const listed = ownPin.v2?.hk;
+  return hk?.current && listed && hk.current.hkId === hkIdOf(listed.hkPub)
+    ? secretBytes(hk.current.sk)
+    : null;
+}
+
+export async function publishV2(
+  core: VaultCore,
+  record: IdentityHolder,
+  change: RosterChange,
+): Promise<RosterPublication | null> {
+  const { userId, ownPin } = record;
+  const { devices } = change;
+  const before = ownPin.v2?.recovery ?? null;
+  const asked = change.recovery === undefined ? before : change.recovery;
+  const key = nextKey(devices, asked?.recPub ?? null);
+  const held = signedOn(record, ownPin, key);
+  if (disowned(record) || held === 'wait') return null;
+  if (held) return held.frame;
+
+  const isEmpty = devices.length === 0;
+  const anchor = isEmpty ? null : soundAnchor(change.anchor ?? record.anchor, asked, ownPin);
+  const recovery = isEmpty || anchor ? asked : null;
+  const isAdded = !before && !!recovery;
+  const rotates = !isEmpty && (change.rotate || (!!before && !sameRecovery(before, recovery)));
+  const secret = rotates ? generateHk() : isAdded && !isEmpty ? currentHk(record) : null;
+  if (isAdded && !isEmpty && !secret) return null;
+  const epoch = ownPin.epoch + 1;
+  const hk = rotates ? { hkPub: hkFromSecret(secret!).hkPub, hkEpoch: epoch } : (ownPin.v2?.hk ?? null);
+  if (!isEmpty && !hk) return null;
+
+  const roster: SecretRosterV2 = {
+    userId,
+    aikPub: ownPin.aikPub,
+    epoch,
+    prevHash: ownPin.rosterHash,
+    linkedStart: false,
+    restoredStart: false,
+    devices,
+    hk: isEmpty ? null : hk,
+    recovery,
+  };
+  const aikSk = secretBytes(record.aikSk);
+  try {
+    const signed = signRosterV2(roster, aikSk);
+    const mine = sdIdOf(record);
+    const frame: RosterPublication = secret
+      ? {
+          ...signed,
+          keys: {
+            seals: sealsFor(
+              roster,
+              devices.filter((device) => device.sdId !== mine),
+              { hkSk: secret, ...(anchor && { anchor }) },
+            ),
+            ...(rotates &&
+              !change.upgrade && {
+                ...bundleOf(roster, record.hk, pinHkListing(ownPin), mine),
+                ...openedRetained(core, userId),
+              }),
+          },
+          ...(anchor && {
+            blob: sealRecoveryBlob({
+              userId,
+              ...anchor,
+              aikSk,
+              hkSk: secret,
+              epoch,
+              rosterHash: hashOf(signed),
+            }),
+          }),
+        }
+      : signed;
+    const pendingHk = secret &&
+      change.keepHk !== false && {
+        epoch,
+        hkPub: hk!.hkPub,
+        sk: b64u(secret),
+        frame,
+        aikPub: ownPin.aikPub,
+        prevHash: ownPin.rosterHash,
+        ...(anchor && { anchor }),
+      };
+    const isDropped = !!before && !!asked && !recovery;
+    if (isDropped || pendingHk) {
+      await core.save({
+        ...record,
+        ...(isDropped && {
+          b2Alerts: addAlert(record.b2Alerts, 'recovery-dropped', ownPin.rosterHash, core.now()),
+        }),
+        ...(pendingHk && { pendingHks: withPendingHk(record.pendingHks, pendingHk) }),
+      });
+    }
+    await keepSigned(core, userId, ownPin, key, frame);
+    return frame;
+  } finally {
+    wipe(aikSk, secret);
+  }
+}
+
+export async function upgradeV2(core: VaultCore, userId: string): Promise<RosterPublication | null> {
+  const record = await core.load(userId);
+  if (!certified(record) || record.ownPin.v2) return null;
+  const devices = record.ownPin.devices.map((device) => ({ ...device, via: VIA.legacy }));
+  return publishV2(core, record, { devices, rotate: true, upgrade: true });
+}
