@@ -1,9 +1,12 @@
 // The one holder of this phone's secret-chat keys. Each member is a turn in the queue of the core; what it does stands
 // in the file of its concern.
+
+import type { SecretDeviceLink } from '../../e2e/devices/linkQr';
 import type { SecretPlatform } from '../../e2e/labels';
 import type { HeadAlert } from '../../e2e/message/headAudit';
 import type { RosterPage } from '../../e2e/roster/rosterTypes';
 import * as alerts from './alerts';
+import * as approver from './approver';
 import { pinFor } from './contactPins';
 import * as contacts from './contacts';
 import { VaultCore, type VaultSetup } from './core';
@@ -11,13 +14,14 @@ import * as devices from './devices';
 import * as identity from './identity';
 import { endRun } from './linkRun';
 import * as messages from './messages';
+import * as newcomer from './newcomer';
 import * as ownRoster from './ownRoster';
 import * as publish from './publish';
 import * as recovery from './recovery';
 import * as reset from './reset';
 import { ringStep } from './ringWalk';
 import * as seals from './seals';
-import type { MessageKeyRequest, RingStep, SecretAlertKind, SecretNudge } from './types';
+import type { ApprovalStart, MessageKeyRequest, RingStep, SecretAlertKind, SecretNudge } from './types';
 import { stateOf } from './view';
 import { wipe } from './wipe';
 
@@ -95,6 +99,35 @@ export class SecretVault {
   // Linking another device.
 
   endRun = () => endRun(this.#core);
+
+  approveBegin = (userId: string, how: ApprovalStart) =>
+    this.#turn((core) => approver.approveBegin(core, userId, how));
+
+  approveExpectSession = (session: string) =>
+    this.#turn((core) => approver.approveExpectSession(core, session));
+
+  approveHello = (from: string, data: string) =>
+    this.#turn((core) => approver.approveHello(core, from, data));
+
+  approveConsent = () => approver.approveConsent(this.#core);
+
+  approveFinish = (from: string, data: string) =>
+    this.#turn((core) => approver.approveFinish(core, from, data));
+
+  approveRetry = (userId: string) => this.#turn((core) => approver.approveRetry(core, userId));
+
+  joinBegin = (userId: string, label: string, platform: SecretPlatform) =>
+    this.#turn((core) => newcomer.joinBegin(core, userId, label, platform));
+
+  joinOffer = (from: string, data: string) => this.#turn((core) => newcomer.joinOffer(core, from, data));
+
+  joinFromLink = (userId: string, link: SecretDeviceLink, label: string, platform: SecretPlatform) =>
+    this.#turn((core) => newcomer.joinFromLink(core, userId, link, label, platform));
+
+  joinFromPair = (userId: string, text: string, label: string, platform: SecretPlatform) =>
+    this.#turn((core) => newcomer.joinFromPair(core, userId, text, label, platform));
+
+  joinKey = (from: string, data: string) => this.#turn((core) => newcomer.joinKey(core, from, data));
 
   // Changes of the account.
 

@@ -1,5 +1,5 @@
 // The one run in which this device hands the account's identity to another one, or gets it. It lives in memory alone.
-import { wipe } from '../../e2e/bytes';
+import { type Bytes, decodeB64, wipe } from '../../e2e/bytes';
 import type {
   NewcomerRun as NewcomerInput,
   ProvisionHello,
@@ -7,15 +7,14 @@ import type {
 } from '../../e2e/devices/provisionRun';
 import { SecretError } from '../../e2e/errors';
 import type { SecretPlatform } from '../../e2e/labels';
-import { SECRET_PROVISION_TTL_MS } from '../../e2e/limits';
+import { SECRET_PROVISION_DATA_MAX, SECRET_PROVISION_TTL_MS } from '../../e2e/limits';
 import type { VaultCore } from './core';
 import type { DeviceSecrets } from './record';
 import type { ApprovalWay } from './types';
 
 export interface AcceptedHello {
   readonly from: string;
-  readonly data: string;
-  readonly hello: ProvisionHello;
+  readonly hello: Omit<ProvisionHello, 'mac' | 'sig'>;
   readonly nSdId: string;
   readonly transcript: Uint8Array;
 }
@@ -70,6 +69,12 @@ export interface NewcomerRun {
 }
 
 export type VaultRun = ApproverRun | NewcomerRun;
+
+/** The bytes of a frame of the other device, whatever they are. */
+export const provisionBytes = (text: unknown): Bytes | null =>
+  typeof text === 'string' && text !== '' && text.length <= SECRET_PROVISION_DATA_MAX
+    ? decodeB64(text)
+    : null;
 
 export function endRun(core: VaultCore): void {
   const { run } = core;

@@ -81,7 +81,7 @@ export async function ownHead(core: VaultCore, userId: string): Promise<ChainHea
   return ownPin && ownPin.epoch > 0 ? { aikPub: ownPin.aikPub, epoch: ownPin.epoch } : null;
 }
 
-export function acked(record: IdentityHolder, sdId: string): SecretVaultRecord {
+export function acked(record: IdentityHolder, sdId: string): IdentityHolder {
   const { ownPin, alertAck } = record;
   const base = alertAck?.aikPub === ownPin.aikPub ? alertAck : ackFrom(record);
   const addedIn = new Map(ownPin.devices.map((device) => [device.sdId, device.addedEpoch]));

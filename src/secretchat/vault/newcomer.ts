@@ -1,0 +1,302 @@
+// This device joins the account's secret chats: it proves itself to a device that holds the identity, and takes what
+// that one hands over. The own roster decides later whether it is listed.
+import { b64u, fromB64, wipe } from '../../e2e/bytes';
+import {
+  buildApprovalQr,
+  encodeApprovalCode,
+  formatApprovalCode,
+  newApprovalSecret,
+} from '../../e2e/devices/approvalCode';
+import type { SecretDeviceLink } from '../../e2e/devices/linkQr';
+import {
+  type NewcomerRun as NewcomerInput,
+  newProvisionEphemeral,
+  provision,
+  type ReceivedKeys,
+} from '../../e2e/devices/provisionRun';
+import { decodeOffer, newcomerHello, newcomerOpenKey } from '../../e2e/devices/provisionV1';
+import {
+  decodeOfferV2,
+  newcomerHelloV2,
+  newcomerOpenKeyV2,
+  PROVISION_FRAME_V2,
+  parsePairQr,
+} from '../../e2e/devices/provisionV2';
+import { deviceFingerprint } from '../../e2e/devices/safety';
+import { orNull } from '../../e2e/errors';
+import type { SecretPlatform } from '../../e2e/labels';
+import { SECRET_PROVISION_TTL_MS } from '../../e2e/limits';
+import type { VaultCore } from './core';
+import { ensure } from './identity';
+import {
+  endRun,
+  type JoinExchange,
+  live,
+  liveSub,
+  type NewcomerRun,
+  provisionBytes,
+  SOLE_EXCHANGE,
+} from './linkRun';
+import {
+  aikPub,
+  bareKeys,
+  burn,
+  certified,
+  type DeviceSecrets,
+  freshDeviceSecrets,
+  keysOf,
+  onlySecrets,
+  retire,
+  retirePending,
+  type SecretVaultRecord,
+  sdIdOf,
+} from './record';
+import { pinKey } from './storeKeys';
+import { fingerprintOf } from './view';
+
+/** Approvers that a shown code answers at the same time. */
+const OFFERS_MAX = 4;
+
+// Beginning.
+
+/** An own identity that this device no longer trusts, and may give up for the account's. */
+const isRed = ({ aikSk, aikReceivedAt, ownPin }: SecretVaultRecord): boolean =>
+  !!aikSk && aikReceivedAt === undefined && !!ownPin?.tampered;
+
+function takeoverKeys(record: SecretVaultRecord): DeviceSecrets | undefined {
+  if (!isRed(record)) return undefined;
+  const mine = sdIdOf(record);
+  const hasOthers = record.ownPin!.devices.some((device) => device.sdId !== mine);
+  provision(hasOthers, 'the only device listed: start fresh from it instead');
+  provision(!record.pendingAikSk, 'a reset or setup from this device is still pending');
+  return freshDeviceSecrets();
+}
+
+type Way = Pick<NewcomerRun, 'secret' | 'link' | 'pair'>;
+
+async function startRun(
+  core: VaultCore,
+  userId: string,
+  label: string,
+  platform: SecretPlatform,
+  way: () => Way,
+): Promise<{
+  readonly record: SecretVaultRecord;
+  readonly run: NewcomerRun;
+  readonly secrets: DeviceSecrets;
+}> {
+  const record = await ensure(core, userId, label, platform);
+  provision(!certified(record), 'already certified');
+  const takeover = takeoverKeys(record);
+  endRun(core);
+  const run: NewcomerRun = {
+    role: 'newcomer',
+    userId,
+    started: core.now(),
+    label: record.label,
+    platform: record.platform,
+    subs: new Map(),
+    ...way(),
+    ...(takeover && { takeover }),
+  };
+  core.run = run;
+  return { record, run, secrets: takeover ?? record };
+}
+
+export async function joinBegin(core: VaultCore, userId: string, label: string, platform: SecretPlatform) {
+  const secret = newApprovalSecret();
+  const { secrets } = await startRun(core, userId, label, platform, () => ({ secret }));
+  const sdId = sdIdOf(secrets);
+  return {
+    code: formatApprovalCode(encodeApprovalCode(secret)),
+    qr: buildApprovalQr({ userId, sdId, secret }),
+    sdId,
+    fingerprint: fingerprintOf(secrets),
+  };
+}
+
+// The hello.
+
+function inputFor(
+  { userId, secret, label, platform, link, takeover }: NewcomerRun,
+  record: SecretVaultRecord,
+  aSdId: string,
+  aPub: NewcomerInput['aPub'],
+): NewcomerInput {
+  const { xPub: nXPub, edPub: nEdPub, edSk: nEdSk } = keysOf(takeover ?? record);
+  const eph = newProvisionEphemeral();
+  const flow = link ? 'link' : 'code';
+  return { flow, userId, aSdId, aPub, secret, eph, nXPub, nEdPub, nEdSk, label, platform };
+}
+
+function helloFor(input: NewcomerInput, v2: boolean, ticket?: string) {
+  if (!v2) return newcomerHello(input);
+  const ticketed = ticket ? { ...input, flow: 'pair' as const, ticket } : { ...input, ticket: '' };
+  const { frame, transcript } = newcomerHelloV2(ticketed);
+  return { data: b64u(frame), transcript };
+}
+
+export async function joinOffer(
+  core: VaultCore,
+  from: string,
+  data: string,
+): Promise<{ readonly hello: string; readonly approverFingerprint: readonly string[] } | null> {
+  const isLate = (run: NewcomerRun) => core.now() - run.started > SECRET_PROVISION_TTL_MS;
+  if (core.run?.role === 'newcomer' && core.run.subs.size > 0 && isLate(core.run)) return null;
+  const run = live(core, 'newcomer');
+  if (run.link || (run.subs.size >= OFFERS_MAX && !run.subs.has(from))) return null;
+  const bytes = provisionBytes(data);
+  const v2 = bytes?.[0] === PROVISION_FRAME_V2;
+  const offer = v2 ? decodeOfferV2(bytes, run.userId, run.secret) : decodeOffer(data, run.userId);
+  const record = offer && (await core.load(run.userId));
+  if (!record || core.run !== run) return null;
+  wipe(run.subs.get(from)?.run.eph.sk);
+  const input = inputFor(run, record, offer.aSdId, offer.aPub);
+  const { data: hello, transcript } = helloFor(input, v2);
+  const approver = deviceFingerprint(b64u(offer.aEdPub));
+  run.subs.set(from, { run: input, transcript, approver, at: core.now(), ...(v2 && { v2 }) });
+  return { hello, approverFingerprint: approver };
+}
+
+/** Answers the one approver that a link or a code on its screen names. */
+async function joinSole(
+  core: VaultCore,
+  userId: string,
+  label: string,
+  platform: SecretPlatform,
+  way: () => Way & Required<Pick<NewcomerRun, 'link'>>,
+  v2: boolean,
+) {
+  const { record, run, secrets } = await startRun(core, userId, label, platform, way);
+  const { aSdId, aPub } = run.link!;
+  const input = inputFor(run, record, aSdId, aPub);
+  const { data: hello, transcript } = helloFor(input, v2, run.pair?.ticket);
+  run.subs.set(SOLE_EXCHANGE, { run: input, transcript, at: run.started, ...(v2 && { v2 }) });
+  return { hello, toSdId: aSdId, fingerprint: fingerprintOf(secrets) };
+}
+
+export const joinFromLink = (
+  core: VaultCore,
+  userId: string,
+  { sdId, aPub, s, v }: SecretDeviceLink,
+  label: string,
+  platform: SecretPlatform,
+) =>
+  joinSole(
+    core,
+    userId,
+    label,
+    platform,
+    () => ({ secret: fromB64(s, 32, 's'), link: { aSdId: sdId, aPub: fromB64(aPub, 32, 'aPub') } }),
+    v === 2,
+  );
+
+export async function joinFromPair(
+  core: VaultCore,
+  userId: string,
+  text: string,
+  label: string,
+  platform: SecretPlatform,
+) {
+  const qr = parsePairQr(text, userId);
+  if (!qr) return null;
+  const { secret, aSdId, aPub, ticket } = qr;
+  const way = () => ({ secret, link: { aSdId, aPub }, pair: { ticket } });
+  return { ticket, ...(await joinSole(core, userId, label, platform, way, true)) };
+}
+
+// The keys.
+
+async function agreesToJoin(
+  core: VaultCore,
+  run: NewcomerRun,
+  { approver, at }: JoinExchange,
+): Promise<boolean> {
+  if (!approver) return true;
+  const agreed = await core.asks({ kind: 'join', approver, ...(run.takeover && { takeover: true }) });
+  return agreed && core.run === run && core.now() - at <= SECRET_PROVISION_TTL_MS;
+}
+
+/** The record with what the approver handed over; null when this device has an identity that it must not lose. */
+function joinedRecord(
+  core: VaultCore,
+  before: SecretVaultRecord,
+  { takeover }: NewcomerRun,
+  received: ReceivedKeys,
+): SecretVaultRecord | null {
+  const now = core.now();
+  const { payload } = received;
+  let record = before;
+  if (takeover && isRed(record) && !record.pendingAikSk) {
+    const { aikSk } = record;
+    record = {
+      ...retire(record, { ...onlySecrets(record), aikSk }, now),
+      ...takeover,
+      heldOwnPin: undefined,
+      burnedSdIds: burn(record, [sdIdOf(record)]),
+    };
+  } else if (record.aikSk && record.aikReceivedAt === undefined) return null;
+  record = retirePending(record, now);
+  const { userId } = record;
+  const own = payload.pins.find((pin) => pin.userId === userId);
+  const contacts = payload.pins.filter((pin) => pin !== own);
+  const carried = new Set(contacts.map((pin) => pin.userId));
+  return {
+    ...record,
+    aikSk: b64u(payload.aikSk),
+    aikReceivedAt: now,
+    retired: record.retired?.map((entry) =>
+      !entry.pending && aikPub(entry.aikSk) === received.aikPub ? bareKeys(entry) : entry,
+    ),
+    pinIds: record.pinIds.filter((contactId) => !carried.has(contactId)),
+    seeds: Object.fromEntries(contacts.map((pin) => [pin.userId, pin])),
+    burnedSdIds: burn(record, payload.burned),
+    ownCarried: {
+      userId,
+      aikPub: received.aikPub,
+      ...payload.own,
+      verified: false,
+      tampered: false,
+      heldAiks: own?.heldAiks ?? [],
+      ...(own?.heldRosters && { heldRosters: own.heldRosters }),
+    },
+    joinHk: payload.hkSk && b64u(payload.hkSk),
+    anchor: payload.anchor ?? record.anchor,
+    ownPin: undefined,
+    awaitingKey: undefined,
+    walkFromCertified: undefined,
+  };
+}
+
+export async function joinKey(
+  core: VaultCore,
+  from: string,
+  data: string,
+): Promise<{ readonly confirm: string; readonly aikPub: string } | null> {
+  const { run, sub } = liveSub(core, from);
+  if (!sub) return null;
+  const received = orNull(() =>
+    sub.v2
+      ? newcomerOpenKeyV2(sub.run, sub.transcript, data, run.userId)
+      : newcomerOpenKey(sub.run, sub.transcript, data),
+  );
+  if (!received) {
+    endRun(core);
+    return null;
+  }
+  const { payload } = received;
+  try {
+    const agreed = await agreesToJoin(core, run, sub);
+    if (core.run === run) endRun(core);
+    const before = agreed ? await core.load(run.userId) : null;
+    const record = before && joinedRecord(core, before, run, received);
+    if (!before || !record) return null;
+    await core.save(record);
+    // Only now, as a contact without pin and seed would be trusted on first sight.
+    const gone = before.pinIds.filter((contactId) => !record.pinIds.includes(contactId));
+    await Promise.all(gone.map((contactId) => core.store.delete(pinKey(run.userId, contactId))));
+    return { confirm: received.confirmData, aikPub: received.aikPub };
+  } finally {
+    wipe(payload.aikSk, payload.hkSk);
+  }
+}
