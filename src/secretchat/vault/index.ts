@@ -19,13 +19,24 @@ import * as ownRoster from './ownRoster';
 import * as publish from './publish';
 import * as recovery from './recovery';
 import * as reset from './reset';
+import * as restorePublish from './restorePublish';
+import * as restoreRun from './restoreRun';
+import { restorePage } from './restoreWalk';
 import { ringStep } from './ringWalk';
 import * as seals from './seals';
-import type { ApprovalStart, MessageKeyRequest, RingStep, SecretAlertKind, SecretNudge } from './types';
+import * as seeds from './seeds';
+import type {
+  ApprovalStart,
+  MessageKeyRequest,
+  RingStep,
+  SecretAlertKind,
+  SecretHost,
+  SecretNudge,
+} from './types';
 import { stateOf } from './view';
 import { wipe } from './wipe';
 
-export class SecretVault {
+export class SecretVault implements SecretHost {
   readonly #core: VaultCore;
 
   constructor(setup: VaultSetup) {
@@ -172,6 +183,42 @@ export class SecretVault {
   recoveryFate = (userId: string) => this.#turn((core) => recovery.recoveryFate(core, userId));
 
   recoveryRemove = (userId: string) => this.#turn((core) => recovery.recoveryRemove(core, userId));
+
+  // Restoring.
+
+  restoreBegin = (
+    userId: string,
+    input: { readonly code: string } | { readonly qr: string },
+    label: string,
+    platform: SecretPlatform,
+  ) => this.#turn((core) => restoreRun.restoreBegin(core, userId, input, label, platform));
+
+  restoreBlob = (userId: string, blob: unknown, updatedAt: unknown) =>
+    this.#turn((core) => restoreRun.restoreBlob(core, userId, blob, updatedAt));
+
+  restorePage = (userId: string, page: RosterPage) => this.#turn((core) => restorePage(core, userId, page));
+
+  restoreRingStep = (userId: string, step: RingStep) =>
+    this.#turn((core) => restorePublish.restoreRingStep(core, userId, step));
+
+  restorePublish = (
+    userId: string,
+    sessionId: string,
+    nonce: string,
+    { oldClaims = [] }: { readonly oldClaims?: readonly string[] } = {},
+  ) => this.#turn((core) => restorePublish.restorePublish(core, userId, { sessionId, nonce }, oldClaims));
+
+  restoreRefused = (userId: string, reason: string) =>
+    this.#turn((core) => restorePublish.restoreRefused(core, userId, reason));
+
+  restoreEnd = (userId: string) => restoreRun.restoreEnd(this.#core, userId);
+
+  restoreSeedContext = (userId: string) => this.#turn((core) => seeds.restoreSeedContext(core, userId));
+
+  seedContact = (userId: string, contactId: string, message: seeds.OwnMessage) =>
+    this.#turn((core) => seeds.seedContact(core, userId, contactId, message));
+
+  seedEnd = (userId: string) => this.#turn((core) => seeds.seedEnd(core, userId));
 
   // Hidden keys.
 

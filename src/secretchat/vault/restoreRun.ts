@@ -1,9 +1,121 @@
+// One try to bring the account's secret chats back with the recovery key. All of it lives in memory, until the roster
+// that adds this device is signed.
+import { type Bytes, b64u, wipe } from '../../e2e/bytes';
+import {
+  deriveRecoveryKeys,
+  openRecoveryBlob,
+  parseRecoveryCode,
+  parseRecoveryQr,
+  type RecoveryBlob,
+  type RecoveryKeys,
+  zeroRecovery,
+} from '../../e2e/devices/recovery';
+import type { HkRing, RingSteps } from '../../e2e/devices/ring';
+import { aikPubOf } from '../../e2e/keys';
+import type { SecretPlatform } from '../../e2e/labels';
+import type { ChainLink, HkListing, RosterPin } from '../../e2e/roster/rosterTypes';
 import type { VaultCore } from './core';
+import { ensure } from './identity';
+
+import type { BackWalk } from './restoreBack';
+import type { RestoreBeginResult, RestoreBlobResult, RestoreFrame, RestoreVerdict } from './types';
+
+const RUN_MAX_MS = 15 * 60_000;
+
+/** The first roster of the identity that the blob holds. */
+export interface ChainStart {
+  readonly hash: string;
+  readonly prevHash: string;
+  readonly linked: boolean;
+  /** The devices that it took over. */
+  readonly carried: readonly string[];
+}
+
+/** What a try learns from the server; the next one starts without it. */
+export interface RestoreWalk {
+  pin?: RosterPin;
+  start?: ChainStart;
+  /** The word of the identity before the blob's. */
+  inbound?: ChainLink;
+  back?: BackWalk;
+  verdict?: RestoreVerdict;
+  listing?: HkListing;
+  ring?: HkRing;
+  ringSteps?: RingSteps;
+  frame?: RestoreFrame;
+}
+
+export interface OpenedBlob extends RecoveryBlob {
+  readonly aikPub: string;
+  readonly updatedAt?: number;
+}
 
 export interface RestoreRun {
+  readonly rk: Bytes;
+  readonly keys: RecoveryKeys;
   readonly at: number;
+  blob?: OpenedBlob;
+  walk: RestoreWalk;
+  /** Hidden keys that a try gathered before the server took another roster first. */
+  keptRing?: HkRing;
 }
 
 export function restoreEnd(core: VaultCore, userId: string): void {
+  const run = core.restores.get(userId);
+  if (!run) return;
   core.restores.delete(userId);
+  zeroRecovery(run.keys);
+  wipe(run.rk, run.blob?.aikSk, run.blob?.hkSk);
+}
+
+export function liveRestore(core: VaultCore, userId: string): RestoreRun | null {
+  const run = core.restores.get(userId);
+  if (!run) return null;
+  if (core.now() - run.at <= RUN_MAX_MS) return run;
+  restoreEnd(core, userId);
+  return null;
+}
+
+export async function restoreBegin(
+  core: VaultCore,
+  userId: string,
+  input: { readonly code: string } | { readonly qr: string },
+  label: string,
+  platform: SecretPlatform,
+): Promise<RestoreBeginResult> {
+  const record = await ensure(core, userId, label, platform);
+  if (record.aikSk || record.awaitingKey) return { ok: false, reason: 'state' };
+  let rk: Bytes | null;
+  if ('qr' in input) rk = parseRecoveryQr(input.qr, userId);
+  else {
+    const parsed = parseRecoveryCode(input.code);
+    if (!parsed.ok) return parsed;
+    rk = parsed.rk;
+  }
+  if (!rk) return { ok: false, reason: 'chars' };
+  restoreEnd(core, userId);
+  core.restores.set(userId, { rk, keys: deriveRecoveryKeys(rk, userId), at: core.now(), walk: {} });
+  return { ok: true };
+}
+
+export function restoreBlob(
+  core: VaultCore,
+  userId: string,
+  text: unknown,
+  updatedAt: unknown,
+): RestoreBlobResult {
+  const run = liveRestore(core, userId);
+  if (!run) return { ok: false, reason: 'state' };
+  if (typeof text !== 'string' || text === '') return { ok: false, reason: 'none' };
+  const opened = openRecoveryBlob(text, userId, run.keys);
+  if (!opened.ok) return opened;
+  wipe(run.blob?.aikSk, run.blob?.hkSk);
+  const blob = {
+    ...opened.contents,
+    aikPub: b64u(aikPubOf(opened.contents.aikSk)),
+    ...(Number.isSafeInteger(updatedAt) && { updatedAt: updatedAt as number }),
+  };
+  run.blob = blob;
+  run.walk = {};
+  return { ok: true, ask: { aikPub: blob.aikPub, sinceEpoch: 0 } };
 }

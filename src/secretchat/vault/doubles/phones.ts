@@ -114,7 +114,8 @@ export function createPhones() {
       return answer.ok ? null : String(answer.refused);
     }
 
-    const publish = (frame: object | null) => write('secret-roster-publish', frame);
+    const publish = (frame: object | 'local' | null) =>
+      write('secret-roster-publish', frame === 'local' ? null : frame);
 
     const setUp = async () =>
       write(

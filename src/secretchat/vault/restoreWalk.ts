@@ -1,0 +1,116 @@
+// Proves that what the recovery blob holds is still the account's: the chain must lead through the blob's roster to one
+// that lists this very recovery key.
+
+import { wipe } from '../../e2e/bytes';
+import { hkFromSecret } from '../../e2e/devices/hiddenKeys';
+import { addCached, emptyRing, type HkRing, heldHks, setCurrent } from '../../e2e/devices/ring';
+import { orNull } from '../../e2e/errors';
+import { SECRET_HELD_ROSTERS_MAX } from '../../e2e/limits';
+import { pinHkListing } from '../../e2e/roster/pin';
+import { applyRosterPage, openPageAhead } from '../../e2e/roster/rosterPage';
+import type { CarriedPin, HeldRoster, RosterPage, RosterPin } from '../../e2e/roster/rosterTypes';
+import { openAnyRoster } from '../../e2e/roster/rosterV2';
+import type { VaultCore } from './core';
+import { backFrom, inboundOf, startOf, stepBack } from './restoreBack';
+import { liveRestore, type OpenedBlob, type RestoreRun } from './restoreRun';
+import type { RestorePageResult, RestoreVerdict } from './types';
+
+type BlobRun = RestoreRun & { readonly blob: OpenedBlob };
+
+const hasBlob = (run: RestoreRun | null): run is BlobRun => !!run?.blob;
+
+export async function restorePage(
+  core: VaultCore,
+  userId: string,
+  page: RosterPage,
+): Promise<RestorePageResult> {
+  await openPageAhead(page, core.clock);
+  const run = liveRestore(core, userId);
+  if (!hasBlob(run) || run.walk.verdict || page.userId !== userId) return { verdict: null };
+  const step = run.walk.back ? goBack(run, page, userId) : goOn(run, page, userId, core.now());
+  if ('verdict' in step && step.verdict) run.walk.verdict = step.verdict;
+  return step;
+}
+
+/** The chain must pass through the roster that the blob belongs to. */
+const carriedBy = ({ userId, aikPub, epoch, rosterHash }: OpenedBlob): CarriedPin => ({
+  userId,
+  aikPub,
+  epoch,
+  rosterHash,
+  verified: false,
+  tampered: false,
+  heldAiks: [],
+});
+
+/** Notes how the blob's identity began; false when it is not the one that the blob names. */
+function readStart({ blob, walk }: BlobRun, page: RosterPage, userId: string): boolean {
+  const first = orNull(() => openAnyRoster(page.entries[0]!, userId));
+  if (first?.roster.aikPub !== blob.aikPub || first.roster.epoch !== 1) return false;
+  const lastLink = blob.links.at(-1);
+  if (lastLink && lastLink.toRosterHash !== first.hash) return false;
+  walk.start = startOf(first);
+  walk.inbound = inboundOf(page, blob.aikPub, walk.start);
+  return true;
+}
+
+function goOn(run: BlobRun, page: RosterPage, userId: string, now: number): RestorePageResult {
+  const { blob, walk, keys } = run;
+  const isCurrent = page.current?.aikPub === blob.aikPub && page.chainAikPub === undefined;
+  if (!isCurrent) return { verdict: { kind: 'out-of-date' } };
+  const rollback: RestorePageResult = { verdict: { kind: 'rollback' } };
+  if (!walk.pin && !readStart(run, page, userId)) return rollback;
+  const carried = walk.pin ? undefined : carriedBy(blob);
+  const { pin, needMore, ask } = applyRosterPage(walk.pin ?? null, page, now, userId, carried, {
+    quiet: false,
+  });
+  if (!pin || pin.tampered || pin.aikPub !== blob.aikPub) return rollback;
+  walk.pin = pin;
+  if (needMore) return { ask: ask ?? { aikPub: blob.aikPub, sinceEpoch: pin.epoch } };
+  if (pin.floor || pin.partial) return rollback;
+  const recovery = pin.v2?.recovery;
+  if (recovery?.recPub !== keys.recPub || recovery.recAuthPub !== keys.recAuthPub) {
+    return { verdict: { kind: 'replaced' } };
+  }
+  const { start, inbound } = walk;
+  if (!start || !inbound) return { verdict: ready(run, pin, [], !start?.linked) };
+  walk.back = backFrom(inbound, start, []);
+  return { ask: { aikPub: inbound.fromAikPub, sinceEpoch: 0 } };
+}
+
+function goBack(run: BlobRun, page: RosterPage, userId: string): RestorePageResult {
+  const { walk } = run;
+  const step = stepBack(walk.back!, page, userId);
+  if (!('walk' in step)) return { verdict: ready(run, walk.pin!, step.held, step.complete) };
+  walk.back = step.walk;
+  return { ask: step.ask };
+}
+
+function startRing({ blob, keptRing }: BlobRun, isStale: boolean): HkRing {
+  const { hkSk } = blob;
+  const { hkId } = hkFromSecret(hkSk);
+  let ring = isStale ? addCached(emptyRing(), { hkId, sk: hkSk }) : setCurrent(emptyRing(), hkSk);
+  for (const [id, sk] of keptRing ? heldHks(keptRing) : []) {
+    ring = addCached(ring, { hkId: id, sk });
+    wipe(sk);
+  }
+  return ring;
+}
+
+/** `held` are the identities before this one, newest first. */
+function ready(run: BlobRun, pin: RosterPin, held: readonly HeldRoster[], complete: boolean): RestoreVerdict {
+  const { blob, walk } = run;
+  const older = held.toReversed();
+  const heldRosters = [...(pin.heldRosters ?? []), ...older].slice(-SECRET_HELD_ROSTERS_MAX);
+  walk.listing = { order: pinHkListing({ ...pin, heldRosters: older }).order, complete };
+  walk.pin = heldRosters.length > 0 ? { ...pin, heldRosters } : pin;
+  const stale = pin.v2?.hk?.hkPub !== hkFromSecret(blob.hkSk).hkPub;
+  walk.ring = startRing(run, stale);
+  return {
+    kind: 'ok',
+    stale,
+    empty: pin.devices.length === 0,
+    others: pin.devices.map(({ sdId, label, platform }) => ({ sdId, label, platform })),
+    ...(blob.updatedAt !== undefined && { blobUpdatedAt: blob.updatedAt }),
+  };
+}
