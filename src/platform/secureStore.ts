@@ -105,4 +105,12 @@ export function createMemoryStore(): SecureStore {
 // and the person signs in again after a reload.
 const canSeal = typeof indexedDB !== 'undefined' && Boolean(globalThis.crypto?.subtle);
 
+/** Whether what is stored outlives this page. Keys of which there is no other copy must not be made without that. */
+export const secureStoreLasts = canSeal;
+
+/** Asks the browser not to clear what is stored when the disk fills up; it may refuse, or ask the person. */
+export function askToLast(): void {
+  void navigator.storage?.persist?.().catch(() => {});
+}
+
 export const secureStore: SecureStore = canSeal ? createSecureStore() : createMemoryStore();

@@ -1,0 +1,20 @@
+import { expect, test } from 'vitest';
+import { createFakeSecureStore } from '../../platform/doubles/secureStore';
+import { createVaultStore } from './phoneHost';
+import { accountKey, heldKey } from './storeKeys';
+
+test('the phone knows for which accounts it holds keys, also after a damaged list', async () => {
+  const secure = createFakeSecureStore({ 'rozerivu.secret.accounts': '{"not":"a list"}' });
+  const store = createVaultStore(secure);
+  expect(await store.accounts()).toEqual([]);
+  for (const key of [accountKey('a.b'), accountKey('a.b'), heldKey('c'), accountKey('d')]) {
+    await store.set(key, 'x');
+  }
+  expect(await store.accounts()).toEqual(['a.b', 'd']);
+  await store.delete(accountKey('a.b'));
+  expect(await store.accounts()).toEqual(['d']);
+  expect(await store.get(accountKey('d'))).toBe('x');
+  secure.broken = true;
+  await expect(store.set(accountKey('e'), 'x')).rejects.toThrow('SecureStore');
+  expect(await store.accounts()).toEqual([]);
+});

@@ -1,0 +1,83 @@
+// The one vault of this phone, over its secure store. Its questions reach whoever can show them.
+import { secretLabelOf } from '../../e2e/labels';
+import { device } from '../../platform/device';
+import { askToLast, type SecureStore, secureStore } from '../../platform/secureStore';
+import { SecretVault } from './index';
+import { accountInKey } from './storeKeys';
+import type { SecretConfirm, SecretDeviceInfo, SecretVaultStore } from './types';
+
+const PREFIX = 'rozerivu.secret.';
+const ACCOUNTS = `${PREFIX}accounts`;
+
+function readAccounts(text: string | null): string[] {
+  try {
+    const stored: unknown = JSON.parse(text ?? '[]');
+    return Array.isArray(stored) ? stored.filter((id) => typeof id === 'string') : [];
+  } catch {
+    return [];
+  }
+}
+
+/** Keeps a list of the accounts with keys on this phone, for a phone that nobody is signed in to. */
+export function createVaultStore(
+  store: SecureStore,
+  beforeFirstKey: () => void = () => {},
+): SecretVaultStore & { accounts(): Promise<readonly string[]> } {
+  const accounts = async () => readAccounts(await store.get(ACCOUNTS).catch(() => null));
+
+  async function note(key: string, isThere: boolean): Promise<void> {
+    const userId = accountInKey(key);
+    if (userId === null) return;
+    const known = readAccounts(await store.get(ACCOUNTS));
+    if (known.includes(userId) === isThere) return;
+    const next = isThere ? [...known, userId] : known.filter((id) => id !== userId);
+    await store.set(ACCOUNTS, JSON.stringify(next));
+  }
+
+  return {
+    accounts,
+    get: (key) => store.get(PREFIX + key),
+    async set(key, text) {
+      beforeFirstKey();
+      await store.set(PREFIX + key, text);
+      await note(key, true).catch(() => {});
+    },
+    async delete(key) {
+      await store.delete(PREFIX + key);
+      await note(key, false).catch(() => {});
+    },
+  };
+}
+
+let hasAsked = false;
+const store = createVaultStore(secureStore, () => {
+  if (!hasAsked) askToLast();
+  hasAsked = true;
+});
+
+/** Without anybody to ask there is no consent. */
+const saysNo: SecretConfirm = async () => false;
+let confirm = saysNo;
+
+/** Whoever can ask the person; null when they no longer can. */
+export function setSecretConfirm(next: SecretConfirm | null): void {
+  confirm = next ?? saysNo;
+}
+
+export const mobileSecretHost = new SecretVault({ store, confirm: (request) => confirm(request) });
+
+export const noteSecretSignUp = (userId: string): void => mobileSecretHost.noteSignUp(userId);
+export const forgetSecretSignUps = (): void => mobileSecretHost.forgetSignUps();
+export const secretAccounts = (): Promise<readonly string[]> => store.accounts();
+
+let model: string | null = null;
+
+/** Learns what this phone is called, before somebody needs it. */
+export async function learnSecretDevice(): Promise<void> {
+  model = await device.modelName().catch(() => null);
+}
+
+export const mobileSecretDevice = (): SecretDeviceInfo => ({
+  label: secretLabelOf(model, 'Phone'),
+  platform: 'android',
+});
