@@ -51,7 +51,9 @@ test('the first into a group call announces it, and who leaves the group leaves 
 
 test.each([
   { caller: 'missed', callee: 'missed', told: 'missed' },
-  { caller: 'declined', callee: 'missed', told: 'declined' },
+  { caller: 'declined', callee: 'missed', told: 'missed' },
+  { caller: 'declined', callee: 'declined', told: 'declined' },
+  { caller: 'missed', callee: 'answered', told: 'answered' },
   { caller: 'answered', callee: 'answered', told: 'answered' },
 ])('a call that is $caller to one and $callee to the other is one "$told" in the conversation', async (c) => {
   const [ada, ben] = [await practice.join('ada'), await practice.join('ben')];

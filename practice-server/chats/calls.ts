@@ -19,7 +19,11 @@ export interface CallRecord {
   readonly calleeId: string;
   readonly kind: CallEvent['kind'];
   readonly startedAt: number;
+  /** Names the ring on the phone it rings at, whichever way it came there. */
+  readonly callTag: string;
   ringing: boolean;
+  /** How it went, as each of the two says. */
+  readonly reports: Map<string, CallEvent['outcome']>;
   event?: CallEvent;
   /** Whether both people have been told of the event. */
   told: boolean;
@@ -30,8 +34,8 @@ const callsIn = part((_: World) => new Map<string, CallRecord>());
 /** Who wants to be called back, and by whom. */
 const callbacksIn = part((_: World): { fromUserId: string; toUserId: string; at: number }[] => []);
 
-/** How long a "missed" waits for the other side, which may know better. */
-const MISSED_SETTLE_MS = 1000;
+/** How long the word of one side waits for that of the other, who may know better. */
+const SETTLE_MS = 1000;
 const OUTCOMES: readonly CallEvent['outcome'][] = ['missed', 'declined', 'answered'];
 
 /** The calls between two people that fall into a page of their conversation. */
@@ -57,6 +61,7 @@ const ring = (call: CallRecord, hub: Hub): Frame => ({
   from: cardOf(hub.world.accounts.get(call.callerId)!),
   roomId: call.roomId,
   kind: call.kind,
+  callTag: call.callTag,
 });
 
 /** Ends the ringing; false when this room was not ringing for these two. */
@@ -84,19 +89,28 @@ function tellEvent(call: CallRecord, hub: Hub): void {
   hub.push([call.callerId, call.calleeId], { type: 'call-event', event: call.event });
 }
 
-/** Both sides report how a call went; the better outcome stands. */
+/** Both sides report how a call went. Who was called knows best whether they declined or never saw it. */
 function log(from: Client, frame: Frame, hub: Hub): void {
+  const me = from.account.id;
   const call = callsIn(hub.world).get(text(frame, 'roomId'));
   const outcome = OUTCOMES.find((o) => o === frame.outcome);
-  const both = [from.account.id, text(frame, 'withUserId')];
+  const both = [me, text(frame, 'withUserId')];
   if (!call || !outcome || !both.includes(call.callerId) || !both.includes(call.calleeId)) return;
-  const known = call.event;
-  if (known && OUTCOMES.indexOf(known.outcome) >= OUTCOMES.indexOf(outcome)) return;
-  const durationSec = outcome === 'answered' ? Math.max(0, Math.round(number(frame, 'durationSec') ?? 0)) : 0;
-  const { callerId, calleeId, kind, startedAt } = call;
-  call.event = { id: known?.id ?? newId(), ts: startedAt, callerId, calleeId, outcome, kind, durationSec };
-  if (outcome === 'missed') setTimeout(() => call.told || tellEvent(call, hub), MISSED_SETTLE_MS);
-  else tellEvent(call, hub);
+  const { callerId, calleeId, kind, startedAt, reports } = call;
+  // A second device may know better.
+  if (reports.get(me) !== 'answered') reports.set(me, outcome);
+  const stands = [...reports.values()].includes('answered')
+    ? 'answered'
+    : (reports.get(calleeId) ?? reports.get(callerId) ?? outcome);
+  if (call.event?.outcome === stands) {
+    if (reports.size === 2 && !call.told) tellEvent(call, hub);
+    return;
+  }
+  const durationSec = stands === 'answered' ? Math.max(0, Math.round(number(frame, 'durationSec') ?? 0)) : 0;
+  const id = call.event?.id ?? newId();
+  call.event = { id, ts: startedAt, callerId, calleeId, outcome: stands, kind, durationSec };
+  if (stands === 'answered' || reports.size === 2) tellEvent(call, hub);
+  else setTimeout(() => call.told || tellEvent(call, hub), SETTLE_MS);
 }
 
 function callbackList(me: Account, hub: Hub, fresh: string[] = []): Frame {
@@ -132,6 +146,8 @@ export const calls: Concern = {
         calleeId: them.id,
         kind: frame.kind === 'video' ? 'video' : 'voice',
         startedAt: hub.world.now(),
+        callTag: newId(),
+        reports: new Map(),
         ringing: true,
         told: false,
       };

@@ -175,19 +175,24 @@ test("an event's call is live while somebody is in it, and starts in a new room 
   const [ben, noor] = [await practice.join('ben'), await practice.join('noor')];
   const { event } = [...club.events.values()].find((r) => r.event.title === 'Open evening')!;
   const eventId = event.id;
-  const enter = async (device: typeof ben) => {
+  const ask = async (device: typeof ben): Promise<string> => {
     device.send('community-event-join', inClub({ eventId }));
     return (await device.next('community-event-room')).roomId;
   };
-  const room = await enter(ben);
+  const enter = async (room: string) => {
+    const line = await practice.connect();
+    line.send('join', { room, clientId: room });
+    return line;
+  };
+  const room = await ask(ben);
+  expect(ofType(await noor.settle(), 'community-event-upsert')).toEqual([]);
+  const line = await enter(room);
   expect((await noor.next('community-event-upsert')).event.live).toBe(true);
-  expect(await enter(noor)).toBe(room);
-  noor.close();
-  await expect.poll(() => practice.server.hub.isOnline(noor.id)).toBe(false);
-  ben.send('voice-join', inChannel('Lounge'));
+  expect(await ask(noor)).toBe(room);
+  practice.pass(60_000);
+  line.close();
   await ben.next('community-event-upsert', (f) => !f.event.live);
-  expect((await ben.next('voice-state')).participantIds).toEqual([ben.id]);
-  expect(await enter(ben)).not.toBe(room);
+  expect(await ask(ben)).not.toBe(room);
   practice.pass(10 * 60_000);
   expect(await ben.next('community-event-reminder', (f) => f.kind === 'start')).toMatchObject({
     event: { id: eventId },

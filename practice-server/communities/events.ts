@@ -14,7 +14,7 @@ import type { Concern } from '../concern';
 import { number, text, texts } from '../fields';
 import type { Client, Hub } from '../hub';
 import { newId } from '../ids';
-import { type Call, enterCall, runningCall } from '../rooms/callRooms';
+import { part, type World } from '../world';
 import { change, NOT_ALLOWED, question, request } from './communityFrames';
 import { type CommunityRecord, communitiesIn, type EventRecord, rightsOf } from './communityRecords';
 
@@ -31,11 +31,33 @@ const seesEvent = ({ event, createdBy, invitees }: EventRecord, userId: string):
 const audienceOf = (community: CommunityRecord, record: EventRecord): string[] =>
   [...community.members.keys()].filter((id) => seesEvent(record, id));
 
-const callKey = ({ communityId, id }: CommunityEvent): string => `community:${communityId}:event:${id}`;
+/** The rooms of events' calls. Only who is in there counts: nobody says more of joining or leaving. */
+const roomsIn = part((_: World) => new Map<string, EventRoom>());
+
+interface EventRoom {
+  readonly eventId: string;
+  /** When somebody was last told of it. */
+  toldAt: number;
+  isInUse: boolean;
+}
+
+/** Who was told of a room is on the way there. */
+const ON_THE_WAY_MS = 10_000;
+
+const runningRoom = (eventId: string, hub: Hub): boolean =>
+  [...roomsIn(hub.world).values()].some((room) => room.eventId === eventId && room.isInUse);
+
+/** A new one each time a call begins: who stayed in an earlier one is told that the call has moved. */
+function roomOf(eventId: string, hub: Hub): string {
+  const rooms = roomsIn(hub.world);
+  const [roomId, room] = [...rooms].find(([, { eventId: held }]) => held === eventId) ?? [newId()];
+  rooms.set(roomId, { eventId, toldAt: hub.world.now(), isInUse: room?.isInUse ?? false });
+  return roomId;
+}
 
 const view = ({ event }: EventRecord, hub: Hub): CommunityEvent => ({
   ...event,
-  live: runningCall(callKey(event), hub) !== undefined,
+  live: runningRoom(event.id, hub),
 });
 
 function tell(community: CommunityRecord, record: EventRecord, hub: Hub): void {
@@ -43,21 +65,6 @@ function tell(community: CommunityRecord, record: EventRecord, hub: Hub): void {
   const event = view(record, hub);
   hub.push(audienceOf(community, record), { type: 'community-event-upsert', communityId, event });
 }
-
-const eventCall = (community: CommunityRecord, { event }: EventRecord): Call => ({
-  key: callKey(event),
-  // A new room each time: who stayed in an earlier one is told that the call has moved.
-  roomId: newId(),
-  audience() {
-    const record = community.events.get(event.id);
-    return record ? audienceOf(community, record) : [];
-  },
-  state: (_reader, participantIds) => ({
-    type: 'community-event-upsert',
-    communityId: community.id,
-    event: { ...(community.events.get(event.id)?.event ?? event), live: participantIds.length > 0 },
-  }),
-});
 
 function sendEvents(community: CommunityRecord, to: Client, hub: Hub): void {
   const events = [...community.events.values()]
@@ -255,13 +262,22 @@ export const events: Concern = {
       PERM.JOIN_CALL,
       onEvent((community, record, from, _frame, hub) => {
         if (!canJoinEvent(record.event, hub.world.now())) return "This event's call isn't open now.";
-        const call = runningCall(callKey(record.event), hub) ?? eventCall(community, record);
         const eventId = record.event.id;
-        from.send({ type: 'community-event-room', communityId: community.id, eventId, roomId: call.roomId });
-        enterCall(from, call, hub);
+        const roomId = roomOf(eventId, hub);
+        from.send({ type: 'community-event-room', communityId: community.id, eventId, roomId });
         return undefined;
       }),
     ),
+  },
+  roomChanged(roomId, isInUse, hub) {
+    const room = roomsIn(hub.world).get(roomId);
+    if (!room) return;
+    room.isInUse = isInUse;
+    if (!isInUse && hub.world.now() - room.toldAt > ON_THE_WAY_MS) roomsIn(hub.world).delete(roomId);
+    for (const community of communitiesIn(hub.world).values()) {
+      const record = community.events.get(room.eventId);
+      if (record) tell(community, record, hub);
+    }
   },
   tick(hub, since, now) {
     const due = (at: number) => since < at && at <= now;

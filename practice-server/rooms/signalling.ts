@@ -34,6 +34,19 @@ const tellOthers = (me: Peer, frame: Frame, hub: Hub): void => {
   for (const peer of othersIn(me, hub)) peer.line.send(frame);
 };
 
+/** The rooms that somebody is in, or is expected back to. */
+const inUse = part((_: Hub) => new Set<string>());
+
+/** To be called when somebody has come or gone. */
+function followRoom(roomId: string, hub: Hub): void {
+  const rooms = inUse(hub);
+  const isInUse = [...peersOf(hub)].some((peer) => peer.roomId === roomId);
+  if (rooms.has(roomId) === isInUse) return;
+  if (isInUse) rooms.add(roomId);
+  else rooms.delete(roomId);
+  for (const concern of hub.concerns) concern.roomChanged?.(roomId, isInUse, hub);
+}
+
 const cardOf = ({ id, name, clientId, protocol, userId }: Peer) => ({ id, name, clientId, protocol, userId });
 
 /** To the one that the frame names. */
@@ -71,6 +84,7 @@ const serveRoom: SocketKind = (line, hub) => {
     } else {
       peers.delete(me);
       tellOthers(me, { type: 'peer-left', id: me.id }, hub);
+      followRoom(me.roomId, hub);
     }
   };
 
@@ -102,6 +116,7 @@ const serveRoom: SocketKind = (line, hub) => {
     peers.add(peer);
     line.send({ type: 'peers', self: peer.id, peers: others.map(cardOf) });
     tellOthers(peer, { type: 'peer-joined', peer: cardOf(peer) }, hub);
+    followRoom(peer.roomId, hub);
   };
 
   return {
@@ -122,6 +137,7 @@ export const signalling: Concern = {
       if (peer.lostAt === undefined || now - peer.lostAt < GRACE_MS) continue;
       peers.delete(peer);
       tellOthers(peer, { type: 'peer-left', id: peer.id }, hub);
+      followRoom(peer.roomId, hub);
     }
   },
 };

@@ -177,7 +177,6 @@ test('events, commands and AI access reach whom they concern', async () => {
     ada.syncs.events.communityEvents.get(communityId)?.find((e) => e.title === 'Open evening');
   await until(evening);
   expect(await events.joinCommunityEvent(communityId, evening()!.id)).toMatchObject({ ok: true });
-  await until(() => evening()?.live);
 
   const menu = { channelId: channelOf('general'), botId: 'bot-barista', botName: 'Barista', command: 'menu' };
   expect(await commands.invokeCommand({ communityId, ...menu, options: [] })).toBe(true);

@@ -43,8 +43,16 @@ describe('joining the call of an event', () => {
     expect(sent).toEqual([{ type: 'community-event-join', communityId: 'k', eventId: 'e' }]);
     sync.handle({ type: 'community-event-room', communityId: 'k', eventId: 'e', roomId: 'r' });
     expect(await Promise.all(both)).toEqual([{ ok: true }, { ok: true }]);
-    expect(onEventRoom.mock.calls).toEqual([['k', 'e', 'r']]);
+    expect(onEventRoom.mock.calls).toEqual([['k', 'e', 'r', true]]);
     expect([sync.api.joiningEvents.size, clock.pending]).toEqual([0, 0]);
+  });
+
+  test('nobody waits for a room that comes too late', async () => {
+    const join = sync.api.joinCommunityEvent('k', 'e');
+    await clock.advance(30_000);
+    expect(await join).toMatchObject({ reason: 'no-reply' });
+    sync.handle({ type: 'community-event-room', communityId: 'k', eventId: 'e', roomId: 'r' });
+    expect(onEventRoom).toHaveBeenLastCalledWith('k', 'e', 'r', false);
   });
 
   test.each([

@@ -23,8 +23,10 @@ export interface MyEventsState {
 export interface EventSyncOptions {
   readonly send: SendFrame;
   readonly awaitLive: (ms: number) => Promise<boolean>;
-  /** An event's call opened for this person. */
-  readonly onEventRoom?: ((communityId: string, eventId: string, roomId: string) => void) | undefined;
+  /** An event's call opened for this person; `isAsked` when a join from this device still waited for it. */
+  readonly onEventRoom?:
+    | ((communityId: string, eventId: string, roomId: string, isAsked: boolean) => void)
+    | undefined;
   /** An event starts now ("start") or soon. */
   readonly onEventFire?: ((kind: string, event: CommunityEvent) => void) | undefined;
   readonly clock?: Clock;
@@ -200,8 +202,9 @@ export function createEventSync(options: EventSyncOptions) {
       set({ communityEvents: withKey(state().communityEvents, communityId, left) });
     },
     'community-event-room'(frame) {
+      const isAsked = state().joiningEvents.has(frame.eventId);
       joins.end(frame.eventId, { ok: true });
-      options.onEventRoom?.(frame.communityId, frame.eventId, frame.roomId);
+      options.onEventRoom?.(frame.communityId, frame.eventId, frame.roomId, isAsked);
     },
     'community-event-reminder': ({ kind, event }) => options.onEventFire?.(kind, event),
     'community-removed'({ communityId }) {
