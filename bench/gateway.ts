@@ -1,4 +1,4 @@
-import { createCalls } from '../src/calls/subsystem';
+import { createCallInvites } from '../src/calls/callInvites';
 import type { Frame } from '../src/gateway/contracts';
 import { createGatewaySyncs } from '../src/gateway/gatewaySyncs';
 import { createHub } from '../src/gateway/hub';
@@ -15,7 +15,7 @@ function createAccount() {
   const gateway = createGatewaySyncs(channel);
   const hub = createHub({
     ...gateway.syncs,
-    ...createCalls(gateway).synchronisers,
+    calls: createCallInvites(gateway),
     ...createTime(gateway).synchronisers,
   });
   const take = (received: Frame) =>

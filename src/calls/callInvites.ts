@@ -50,6 +50,9 @@ interface CallInvitesState {
   readonly callbackRequests: readonly CallbackRequest[];
 }
 
+/** Their invitations may come again after a reconnect, long after this. */
+const REFUSED_KEPT = 8;
+
 const byTime = (events: Iterable<CallEvent>) => [...events].sort((a, b) => a.ts - b.ts);
 
 /** Who rings, which direct calls run, and what calls there have been. */
@@ -64,9 +67,14 @@ export function createCallInvites(options: CallInvitesOptions) {
   const state = store.get;
   /** The direct call this phone is in. */
   let joined: { readonly withUserId: string; readonly roomId: string } | null = null;
+  /** The last rooms that this phone didn't come to. The server may never have heard of it. */
+  let refused: readonly string[] = [];
 
   const endRing = () => patch(store, { incomingCall: null });
-  const declineCall = (toUserId: string, roomId: string) => send({ type: 'call-decline', toUserId, roomId });
+  const declineCall = (toUserId: string, roomId: string) => {
+    if (!refused.includes(roomId)) refused = [...refused, roomId].slice(-REFUSED_KEPT);
+    return send({ type: 'call-decline', toUserId, roomId });
+  };
   const sendCallLog = (log: CallLogRecord) => {
     const { withUserId, roomId, direction, kind, outcome, durationSec } = log;
     return send({ type: 'call-log', withUserId, roomId, direction, kind, outcome, durationSec });
@@ -110,6 +118,10 @@ export function createCallInvites(options: CallInvitesOptions) {
       // After a reconnect the server may repeat the invitation to the call that already runs here.
       if (roomId === joined?.roomId) {
         if (state().incomingCall?.roomId === roomId) endRing();
+        return;
+      }
+      if (refused.includes(roomId)) {
+        declineCall(from.userId, roomId);
         return;
       }
       const ring: IncomingCall = { from, roomId, kind, ...(callTag ? { callTag } : {}) };
@@ -178,6 +190,7 @@ export function createCallInvites(options: CallInvitesOptions) {
     sends: callSends,
     reset() {
       joined = null;
+      refused = [];
       store.reset();
     },
   });

@@ -75,6 +75,8 @@ export function createCallNotify(native: Ringer | null, tokenStore: Pick<SecureT
   };
 }
 
+export type CallNotify = ReturnType<typeof createCallNotify>;
+
 export const {
   hasRinger,
   showIncomingCall,

@@ -1,6 +1,6 @@
 import { mobileDeviceKeyHost } from '../account/session/deviceKey';
 import type { Session } from '../account/session/session';
-import { createCalls } from '../calls/subsystem';
+import { createCallInvites } from '../calls/callInvites';
 import type { Gateway } from '../gateway/gatewaySyncs';
 import { createHub } from '../gateway/hub';
 import type { GatewayConnection } from '../gateway/line/connection';
@@ -41,7 +41,7 @@ export const createSubsystems = ({
     serverUrl: () => session.get().serverUrl,
     deviceKeys: mobileDeviceKeyHost,
   }),
-  calls: createCalls(gateway),
+  calls: { synchronisers: { calls: createCallInvites(gateway) } },
   time: createTime(gateway, alerts),
 });
 

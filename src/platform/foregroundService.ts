@@ -4,6 +4,8 @@ export interface ForegroundNotice {
   readonly channel: { readonly id: string; readonly name: string };
   readonly title: string;
   readonly body: string;
+  /** What the system is to leave to the app meanwhile. */
+  readonly devices?: readonly ('microphone' | 'camera')[];
 }
 
 /** Keeps the app, and the device, at work when another app comes to the front. There is one for the whole app. */

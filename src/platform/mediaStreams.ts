@@ -12,6 +12,8 @@ export interface MediaTrack {
   /** Gives the device back; the track never starts again. */
   stop(): void;
   applyConstraints(constraints: CameraConstraints): Promise<void>;
+  /** The device is gone, or something else has taken it. `stop` says nothing. */
+  addEventListener(type: 'ended', listener: () => void): void;
 }
 
 export interface MediaTracks {
@@ -23,8 +25,12 @@ export interface MediaTracks {
   removeTrack(track: MediaTrack): void;
 }
 
+/** The one that looks at the person, and the one that looks away. */
+export type Lens = 'user' | 'environment';
+
 export interface CameraConstraints {
-  readonly facingMode?: 'user' | 'environment';
+  /** Without "exact" it is a wish. */
+  readonly facingMode?: Lens | { readonly exact: Lens };
   readonly width?: { readonly ideal: number };
   readonly height?: { readonly ideal: number };
   readonly frameRate?: { readonly ideal: number };
@@ -44,6 +50,11 @@ async function open(wanted: MediaStreamConstraints): Promise<MediaTracks> {
   if (!navigator.mediaDevices) throw new NotAvailable('Recording');
   return navigator.mediaDevices.getUserMedia(wanted);
 }
+
+/** Gives its devices back. */
+export const stopTracks = (stream: MediaTracks | null): void => {
+  for (const track of stream?.getTracks() ?? []) track.stop();
+};
 
 export const mediaStreams: MediaStreams = {
   openMicrophone: () => open({ audio: true }),

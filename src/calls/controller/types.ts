@@ -71,7 +71,7 @@ export interface CallActions {
   notify(message: string, isStillValid?: () => boolean): void;
 }
 
-/** The one call of this phone, as the screens read it: `useStore(phone.call, ({ phase }) => phase)`. */
+/** The one call of this phone, as the screens read it: `useStore(phone.calls.call, ({ phase }) => phase)`. */
 export interface MobileCall extends CallState, CallActions {}
 
 export const NO_CALL: CallState = {

@@ -1,7 +1,15 @@
 import type { MediaTrack, MediaTracks } from '../../platform/mediaStreams';
-import type { Mesh, MeshCallbacks, MeshOpener, MeshOptions, PeerMediaState, RoomLine } from '../mesh/types';
+import type {
+  JoinedPeer,
+  Mesh,
+  MeshCallbacks,
+  MeshOpener,
+  MeshOptions,
+  PeerMediaState,
+  RoomLine,
+} from '../mesh/types';
 
-/** A mesh without connections: the test plays the others through `callbacks`. */
+/** A mesh without connections. The others come and go as the room says, or as the test has it by `callbacks`. */
 export class FakeMesh implements Mesh {
   mic: MediaTrack | null = null;
   video: MediaTrack | null = null;
@@ -13,7 +21,21 @@ export class FakeMesh implements Mesh {
     readonly line: RoomLine,
     readonly callbacks: MeshCallbacks,
     readonly options: MeshOptions,
-  ) {}
+  ) {
+    line.onMessage = (frame) => this.hear(frame);
+  }
+
+  // biome-ignore lint/suspicious/noExplicitAny: frames of a room that the test has made itself
+  private hear(frame: any) {
+    const { callbacks } = this;
+    const meet = (isNew: boolean) => (peer: { id: string } & JoinedPeer) =>
+      callbacks.onPeerJoined(peer.id, { ...peer, isNew });
+    if (frame.type === 'peers') frame.peers.forEach(meet(false));
+    if (frame.type === 'peer-joined') meet(true)(frame.peer);
+    if (frame.type === 'peer-left') callbacks.onPeerLeft(frame.id, '');
+    if (frame.type === 'peer-reconnecting') callbacks.onPeerReconnecting(frame.id, 'restart', '');
+    if (frame.type === 'rejected') callbacks.onRejected(frame.reason);
+  }
 
   setLocalStream(stream: MediaTracks | null) {
     this.mic = stream?.getAudioTracks()[0] ?? null;

@@ -1,5 +1,4 @@
 // Asks for the device's permissions, or only reads them. No answer ever fails.
-import { type Device, device } from '../../platform/device';
 import { type Notifications, notifications } from '../../platform/notifications';
 import { type DevicePermission, type Permissions, permissions } from '../../platform/permissions';
 
@@ -8,13 +7,9 @@ export type PermissionResult = 'granted' | 'denied' | 'unknown';
 export const ANDROID_MIC: DevicePermission = 'RECORD_AUDIO';
 export const ANDROID_CAMERA: DevicePermission = 'CAMERA';
 
-/** The first version that asks for Bluetooth while the app runs. */
-const BLUETOOTH_ASKS_FROM = 31;
-
 export type PermissionSources = {
   readonly permissions: Pick<Permissions, 'check' | 'request'>;
   readonly notifications: Pick<Notifications, 'permission' | 'requestPermission'>;
-  readonly device: Pick<Device, 'androidApiLevel'>;
 };
 
 async function answerOr<T>(otherwise: T, ask: () => T | Promise<T>): Promise<T> {
@@ -25,7 +20,7 @@ async function answerOr<T>(otherwise: T, ask: () => T | Promise<T>): Promise<T> 
   }
 }
 
-export function createPermissionRequests({ permissions, notifications, device }: PermissionSources) {
+export function createPermissionRequests({ permissions, notifications }: PermissionSources) {
   const request = (name: DevicePermission) =>
     answerOr<PermissionResult>('unknown', async () =>
       (await permissions.request(name)) === 'granted' ? 'granted' : 'denied',
@@ -46,13 +41,6 @@ export function createPermissionRequests({ permissions, notifications, device }:
       answerOr(false, () => !['granted', 'unavailable'].includes(notifications.permission())),
     requestMicrophone: () => request(ANDROID_MIC),
     requestCamera: () => request(ANDROID_CAMERA),
-    /** "granted-now" when the person has just allowed it, so that the audio routing looks again. */
-    requestBluetoothForCalls: () =>
-      answerOr<'granted' | 'granted-now' | 'denied'>('denied', async () => {
-        if (device.androidApiLevel() < BLUETOOTH_ASKS_FROM) return 'granted';
-        if (await permissions.check('BLUETOOTH_CONNECT')) return 'granted';
-        return (await permissions.request('BLUETOOTH_CONNECT')) === 'granted' ? 'granted-now' : 'denied';
-      }),
     checkAndroidPermission: (name: DevicePermission) =>
       answerOr<'granted' | 'unknown'>('unknown', async () =>
         (await permissions.check(name)) ? 'granted' : 'unknown',
@@ -66,6 +54,5 @@ export const {
   notificationsBlocked,
   requestMicrophone,
   requestCamera,
-  requestBluetoothForCalls,
   checkAndroidPermission,
-} = createPermissionRequests({ permissions, notifications, device });
+} = createPermissionRequests({ permissions, notifications });

@@ -1,0 +1,21 @@
+import type { Dialogs } from '../../platform/dialogs';
+
+/** Offers the person one thing to do. */
+export type Ask = (
+  title: string,
+  message: string,
+  action: { readonly label: string; readonly onClick: () => void },
+) => void;
+
+export const createAsk =
+  (dialogs: Pick<Dialogs, 'alert'>): Ask =>
+  (title, message, { label, onClick }) =>
+    dialogs.alert(
+      title,
+      message,
+      [
+        { text: 'Not now', style: 'cancel' },
+        { text: label, onPress: onClick },
+      ],
+      { cancelable: true },
+    );

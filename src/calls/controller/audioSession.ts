@@ -1,0 +1,137 @@
+import type { CallAudio } from '../../platform/callAudio';
+import type { DeviceEvents } from '../../platform/deviceEvents';
+import type { KeepAwake } from '../../platform/keepAwake';
+import { apiOf, createStore, patch, type Readable } from '../../state/store';
+import { prefsStore } from '../../state/stores/prefsCache';
+import { buildCallTiles } from '../callTiles';
+import { BLUETOOTH_GRANTED_EVENT } from './microphone';
+import type { AudioSession, CallState } from './types';
+
+interface SpeakerInputs {
+  /** Somebody is seen, or this phone's camera is on. */
+  readonly video: boolean;
+  readonly speakerOn: boolean;
+  /** The person has chosen during this call. */
+  readonly userRouted: boolean;
+  readonly alreadyMoved: boolean;
+  readonly headset: boolean;
+}
+
+export const shouldMoveToSpeaker = (sound: SpeakerInputs): boolean =>
+  sound.video && !sound.speakerOn && !sound.userRouted && !sound.alreadyMoved && !sound.headset;
+
+const HEADSETS: readonly unknown[] = ['WIRED_HEADSET', 'BLUETOOTH'];
+
+export function headsetInDeviceList(list: unknown): boolean {
+  if (typeof list !== 'string') return false;
+  try {
+    const devices: unknown = JSON.parse(list);
+    return Array.isArray(devices) && devices.some((device) => HEADSETS.includes(device));
+  } catch {
+    return false;
+  }
+}
+
+const showsVideo = ({ cameraOn, participants }: CallState): boolean =>
+  cameraOn || buildCallTiles(participants.values()).some(({ stream }) => stream !== null);
+
+export interface AudioHosts {
+  readonly callAudio: CallAudio;
+  readonly keepAwake: KeepAwake;
+  readonly deviceEvents: Pick<DeviceEvents, 'on'>;
+}
+
+const AWAKE_TAG = 'call';
+const UNTOUCHED = { userRouted: false, alreadyMoved: false, headset: false };
+
+/** Where a call is heard, and that the screen stays on for it. */
+export function createAudioSession(call: Readable<CallState>, hosts: AudioHosts) {
+  const { callAudio: audio, keepAwake, deviceEvents } = hosts;
+  const store = createStore({ speakerOn: false });
+  let flags = UNTOUCHED;
+  let endSpan: (() => void) | null = null;
+  let rings = false;
+  let video = false;
+
+  const setSpeaker = (speakerOn: boolean) => {
+    patch(store, { speakerOn });
+    audio.forceSpeaker(speakerOn);
+  };
+
+  const moveForVideo = () => {
+    if (!shouldMoveToSpeaker({ ...flags, video, ...store.get() })) return;
+    flags = { ...flags, alreadyMoved: true };
+    setSpeaker(true);
+  };
+
+  const followDevices = (list: unknown) => {
+    const before = flags.headset;
+    const headset = headsetInDeviceList(list);
+    flags = { ...flags, headset };
+    if (headset && !before && flags.alreadyMoved && !flags.userRouted) {
+      flags = { ...flags, alreadyMoved: false };
+      setSpeaker(false);
+    } else if (!headset && before) moveForVideo();
+  };
+
+  /** So that a headset is found which the app may use only now. */
+  const beginAgain = () => {
+    audio.stop();
+    audio.start();
+    audio.forceSpeaker(store.get().speakerOn);
+    if (rings) audio.startRingback();
+  };
+
+  const begin = () => {
+    const { speakerByDefault } = prefsStore.get();
+    flags = { ...UNTOUCHED, alreadyMoved: speakerByDefault };
+    const ends = [audio.onDevices(followDevices), deviceEvents.on(BLUETOOTH_GRANTED_EVENT, beginAgain)];
+    audio.start();
+    keepAwake.activate(AWAKE_TAG);
+    setSpeaker(speakerByDefault);
+    return () => {
+      for (const end of ends) end();
+      audio.stop();
+      keepAwake.deactivate(AWAKE_TAG);
+    };
+  };
+
+  const follow = () => {
+    const now = call.get();
+    const inCall = now.phase !== 'idle';
+    if (inCall) endSpan ??= begin();
+    else {
+      endSpan?.();
+      endSpan = null;
+    }
+    const ringsNow = now.phase === 'ringing-out';
+    if (ringsNow !== rings) {
+      rings = ringsNow;
+      if (rings) audio.startRingback();
+      else audio.stopRingback();
+    }
+    const videoNow = inCall && showsVideo(now);
+    if (videoNow === video) return;
+    video = videoNow;
+    moveForVideo();
+  };
+
+  const actions = {
+    canChoose: audio.canRoute,
+    toggleSpeaker() {
+      flags = { ...flags, userRouted: true };
+      setSpeaker(!store.get().speakerOn);
+    },
+  };
+  const api: Readable<AudioSession> = apiOf(store, actions, store.get);
+
+  return {
+    api,
+    /** Gives the function that ends it; the call has ended by then. */
+    start(): () => void {
+      const leave = call.subscribe(follow);
+      follow();
+      return leave;
+    },
+  };
+}

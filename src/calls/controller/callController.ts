@@ -1,0 +1,176 @@
+// What the person does about calls, and what follows by itself: one engine for the one call of the phone.
+import type { Gateway } from '../../gateway/gatewaySyncs';
+import type { Dialogs } from '../../platform/dialogs';
+import { batch } from '../../state/signal';
+import { apiOf, patch } from '../../state/store';
+import { prefsStore } from '../../state/stores/prefsCache';
+import { subscribeToAll } from '../../state/subscribeToAll';
+import { LIVE_WAIT_MS } from '../../vocabulary/chat/timing';
+import { newId } from '../../vocabulary/ids';
+import type { RequestEntry } from '../../vocabulary/people/people';
+import type { CallInvites } from '../callInvites';
+import { type LiveCallLog, ringToAutoDecline, ringToTimeOut } from '../callLog';
+import { createAsk } from './ask';
+import { createEventRooms } from './eventRooms';
+import { createNotices } from './notices';
+import { answersToRing } from './placedRing';
+import { RingRules } from './ringRules';
+import { RunningCall, type RunningCallHosts } from './runningCall';
+import type { CallActions } from './types';
+
+export interface CallHosts extends RunningCallHosts {
+  readonly dialogs: Pick<Dialogs, 'alert'>;
+}
+
+export function createCallController(gateway: Gateway, invites: CallInvites, hosts: CallHosts) {
+  const { clock, syncs, friendsRef } = gateway;
+  const { appState, session } = hosts;
+  const { showNotice } = hosts.notices;
+  const { notify, drop: dropNotices } = createNotices(appState, showNotice);
+  const ask = createAsk(hosts.dialogs);
+  const call = new RunningCall(gateway, invites, hosts);
+  const rings = new RingRules(invites, clock, ({ from }) =>
+    showNotice(`Missed call from ${from.displayName}`),
+  );
+  const events = createEventRooms({ gateway, call, appState, notify, ask });
+  let authEpoch = session.get().authEpoch;
+
+  const beginDirect = (
+    friend: RequestEntry,
+    roomId: string,
+    log: Pick<LiveCallLog, 'direction' | 'kind' | 'joined'>,
+    phase: 'active' | 'ringing-out' = 'active',
+  ) =>
+    call.begin({
+      roomId,
+      about: { phase, withFriend: friend },
+      log: { ...log, withUserId: friend.userId },
+      sayLeave: () => invites.api.sendDmCallLeave(friend.userId),
+    });
+
+  async function place(friend: RequestEntry): Promise<void> {
+    const { userId } = friend;
+    const roomId = newId();
+    beginDirect(friend, roomId, { direction: 'outgoing', kind: 'voice' }, 'ringing-out');
+    const isLive = await gateway.awaitLive(LIVE_WAIT_MS);
+    // The call may have ended, and another begun.
+    if (call.log?.roomId !== roomId) return;
+    if (!isLive || !invites.api.inviteToCall(userId, roomId, 'voice')) {
+      call.end("You appear to be offline — the call wasn't placed.");
+      return;
+    }
+    call.noteInvited();
+    invites.api.sendDmCallJoin(userId, roomId);
+  }
+
+  const actions: CallActions = {
+    startCall(friend) {
+      if (!call.isOn) void place(friend);
+    },
+    acceptIncoming() {
+      const ring = invites.api.incomingCall;
+      if (!ring || call.isOn || rings.check()) return;
+      const { from, roomId, kind } = ring;
+      batch(() => {
+        invites.api.clearIncomingCall();
+        beginDirect(from, roomId, { direction: 'incoming', kind });
+        invites.api.sendDmCallJoin(from.userId, roomId);
+        if (kind === 'video' && appState.current() === 'active') call.camera.start(true);
+      });
+    },
+    declineIncoming() {
+      const ring = invites.api.incomingCall;
+      if (ring) rings.refuse(ring, 'declined');
+    },
+    joinDmCall(friend, roomId) {
+      if (call.isOn) return;
+      batch(() => {
+        beginDirect(friend, roomId, { direction: 'outgoing', kind: 'voice', joined: true });
+        invites.api.sendDmCallJoin(friend.userId, roomId);
+      });
+    },
+    joinVoiceChannel({ id: communityId }, { id: channelId, kind, roomId }) {
+      if (call.isOn || kind !== 'voice') return;
+      if (!roomId) return showNotice("This voice channel isn't ready yet.");
+      const { sendVoiceJoin, sendVoiceLeave } = syncs.communities.api;
+      batch(() => {
+        const sayLeave = () => sendVoiceLeave(communityId, channelId);
+        call.begin({ roomId, about: { voiceChannel: { communityId, channelId } }, sayLeave });
+        sendVoiceJoin(communityId, channelId);
+      });
+    },
+    joinGroupCall({ id: groupId, roomId }) {
+      if (call.isOn) return;
+      if (!roomId) return showNotice("This group call isn't ready yet.");
+      const { sendGroupCallJoin, sendGroupCallLeave } = syncs.groups.api;
+      batch(() => {
+        call.begin({
+          roomId,
+          about: { groupCall: { groupId } },
+          sayLeave: () => sendGroupCallLeave(groupId),
+        });
+        sendGroupCallJoin(groupId);
+      });
+    },
+    leave: () => call.leave(),
+    toggleMic: () => patch(call.store, { micOn: !call.state.micOn }),
+    toggleCamera() {
+      if (call.isOn) call.camera.toggle();
+    },
+    flipCamera: call.camera.flip,
+    notify,
+  };
+
+  function followRing(): void {
+    const { incomingCall: ring, clearIncomingCall } = invites.api;
+    if (ring && ring.roomId === call.log?.roomId) {
+      // It rang for the very call that runs now.
+      clearIncomingCall();
+    } else if (ring && ringToAutoDecline(ring, call.isOn) && !call.checkAlone()) {
+      rings.refuse(ring, 'busy');
+    }
+    rings.follow(ringToTimeOut(invites.api.incomingCall, call.isOn));
+  }
+
+  const settle = () =>
+    batch(() => {
+      call.settle();
+      followRing();
+      events.follow(authEpoch);
+    });
+
+  const followAccount = () => {
+    const account = session.get();
+    if (account.phase === 'signed-out') call.leave();
+    if (account.authEpoch === authEpoch) return;
+    authEpoch = account.authEpoch;
+    dropNotices();
+    settle();
+  };
+
+  return {
+    api: apiOf(call.store, actions, call.store.get),
+    answers: answersToRing({ ...hosts, call, invites, friendsRef, ask }),
+    onEventRoom: events.onEventRoom,
+    /** Gives the function that ends it, and the call with it. */
+    start(): () => void {
+      const ends = [
+        subscribeToAll(call.store, invites, events, prefsStore)(settle),
+        session.subscribe(followAccount),
+        appState.onChange((phase) => {
+          if (phase !== 'active') return;
+          call.catchUp();
+          rings.check();
+        }),
+      ];
+      settle();
+      return () => {
+        call.leave();
+        for (const end of ends) end();
+        rings.follow(null);
+        events.dispose();
+        dropNotices();
+      };
+    },
+  };
+}

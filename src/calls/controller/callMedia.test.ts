@@ -1,0 +1,195 @@
+// What a phone sends into a call, and what it makes of the others.
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { createFakeStream, createFakeTrack } from '../../platform/doubles/mediaStreams';
+import { getCallCameraState } from '../../state/stores/callCamera';
+import { type CallDevice, person, startCallDevice } from '../doubles/callDevice';
+
+let device: CallDevice;
+const warn = vi.fn();
+const later = (ms = 0) => device.clock.advance(ms);
+beforeEach(() => {
+  warn.mockClear();
+  vi.spyOn(console, 'info').mockImplementation(() => {});
+  vi.spyOn(console, 'warn').mockImplementation(warn);
+  device = startCallDevice();
+});
+afterEach(async () => {
+  device.stop();
+  await later();
+  expect(device.held).toEqual([]);
+});
+
+/** Lets the devices wait until the function it gives is called. */
+function hold(): () => void {
+  let release = () => {};
+  const held = new Promise<void>((done) => {
+    release = done;
+  });
+  device.devices.media.before = () => held;
+  return release;
+}
+
+const join = () => device.call.joinDmCall(person('ann'), 'r');
+const announced = () => device.mesh.states.at(-1);
+
+describe('the room', () => {
+  test('is joined at once and again after each break, while the microphone is still asked for', async () => {
+    const allow = hold();
+    join();
+    device.rooms.last().accept();
+    expect(device.rooms.last().frames).toEqual([
+      {
+        ...{ type: 'join', room: 'r', name: 'Me', protocol: 5, sessionId: 'session' },
+        clientId: expect.any(String),
+      },
+    ]);
+    expect([device.call.connStatus, device.mesh.mic]).toEqual(['connected', null]);
+    allow();
+    await later();
+    expect(device.mesh.mic?.enabled).toBe(true);
+    device.call.toggleMic();
+    device.rooms.last().drop();
+    expect(device.call.connStatus).toBe('disconnected');
+    await later(1500);
+    device.rooms.last().accept();
+    const [first, again] = device.rooms.sockets.map(({ frames }) => frames[0]);
+    expect(again).toEqual(first);
+    expect([device.call.micOn, device.mesh.mic?.enabled]).toEqual([false, false]);
+    device.call.leave();
+    join();
+    expect(device.call.micOn).toBe(true);
+  });
+
+  test('hears nothing of a microphone that comes after the call, and says so only during one', async () => {
+    const allow = hold();
+    join();
+    device.call.leave();
+    allow();
+    await later();
+    device.devices.media.before = async () => {
+      throw new Error('in use');
+    };
+    join();
+    device.call.leave();
+    await later();
+    expect([device.told(), device.devices.media.live]).toEqual([[], []]);
+    join();
+    await later();
+    expect(device.told()).toEqual(['Microphone unavailable — joined listen-only.']);
+    expect([device.call.micOn, announced()?.micOn]).toEqual([true, false]);
+  });
+
+  test('gets another microphone when the headset is unplugged', async () => {
+    join();
+    await later();
+    const [headset] = device.devices.media.opened;
+    headset!.lose();
+    await later();
+    expect(device.mesh.mic).toBe(device.devices.media.opened[1]);
+    expect([device.mesh.mic?.readyState, announced()?.micOn]).toEqual(['live', true]);
+  });
+});
+
+describe('the camera', () => {
+  const cameras = () => device.devices.media.live.filter(({ kind }) => kind === 'video');
+
+  test.each([
+    ['on', 1, true],
+    ['on and off', 2, false],
+    ['on, off and on', 3, true],
+  ])('pressed %s before it is there ends as pressed', async (_, presses, isOn) => {
+    join();
+    const open = hold();
+    for (let i = 0; i < presses; i++) device.call.toggleCamera();
+    expect([device.call.cameraOn, getCallCameraState().cameraOn]).toEqual([false, true]);
+    open();
+    await later();
+    expect([device.call.cameraOn, getCallCameraState().cameraOn, cameras().length]).toEqual([
+      isOn,
+      isOn,
+      Number(isOn),
+    ]);
+    expect([device.mesh.video?.id ?? null, announced()?.cameraOn]).toEqual([device.call.cameraTrackId, isOn]);
+    device.call.leave();
+    expect([cameras(), getCallCameraState()]).toEqual([[], { inCall: false, cameraOn: false }]);
+  });
+
+  test.each([
+    ['denied', true, 'Your camera is off — tap the camera button to turn it on.'],
+    ['never_ask_again', true, 'Camera permission is off — enable it in Android settings.'],
+    ['denied', false, 'Camera permission is off — enable it in Android settings.'],
+  ] as const)('%s, after accepting a video call: %s', async (answer, accepting, notice) => {
+    device.devices.answers.CAMERA = answer;
+    device.deliver('call-invite-in', {
+      from: person('ann'),
+      roomId: 'r',
+      kind: accepting ? 'video' : 'voice',
+    });
+    device.call.acceptIncoming();
+    if (!accepting) device.call.toggleCamera();
+    await later();
+    expect(device.told()).toEqual([notice]);
+    device.devices.answers.CAMERA = 'granted';
+    device.call.toggleCamera();
+    await later();
+    expect(device.call.cameraOn).toBe(true);
+  });
+
+  test('turns to the other side, or back when there is none', async () => {
+    join();
+    device.call.toggleCamera();
+    await later();
+    device.call.flipCamera();
+    await later();
+    expect(device.devices.media.cameras.at(-1)?.facingMode).toEqual({ exact: 'environment' });
+    expect([device.call.cameraFacing, cameras()]).toEqual(['environment', [device.mesh.video]]);
+    let isFirst = true;
+    device.devices.media.before = async () => {
+      if (isFirst) {
+        isFirst = false;
+        throw new Error('no such camera');
+      }
+    };
+    device.call.flipCamera();
+    await later();
+    expect([device.call.cameraFacing, device.told()]).toEqual(['environment', ["Couldn't switch camera."]]);
+    expect([device.call.cameraOn, cameras()]).toEqual([true, [device.mesh.video]]);
+  });
+
+  test('that fails or is taken away is off, and can be put on again', async () => {
+    join();
+    await later();
+    device.devices.media.before = async () => {
+      throw new Error('in use');
+    };
+    device.call.toggleCamera();
+    await later();
+    expect([device.call.cameraOn, device.told()]).toEqual([false, ["Couldn't start the camera."]]);
+    device.devices.media.before = async () => {};
+    device.call.toggleCamera();
+    await later();
+    device.devices.media.opened.at(-1)!.lose();
+    await later();
+    expect([device.call.cameraOn, device.mesh.video, announced()?.cameraOn]).toEqual([false, null, false]);
+  });
+});
+
+describe('the others', () => {
+  test('are heard and seen, and what a broken connection showed goes', () => {
+    join();
+    const { callbacks } = device.mesh;
+    device.meet('p1', 'ann');
+    callbacks.onPeerState('p1', { videoOn: true, micOn: false, cameraOn: true, sharing: null });
+    const stream = createFakeStream(createFakeTrack('audio'), createFakeTrack('video'));
+    callbacks.onRemoteStream('p1', stream);
+    callbacks.onRemoteStream('p1', stream);
+    const ann = () => device.call.participants.get('p1');
+    expect(ann()).toMatchObject({ userId: 'ann', hasVideo: true, micOff: true, videoOff: false });
+    expect([device.devices.media.heard, announced()]).toEqual([1, expect.anything()]);
+    callbacks.onPeerConnectionState('p1', 'failed');
+    callbacks.onPeerConnectionState('nobody', 'connected');
+    expect(ann()).toMatchObject({ stream: null, hasVideo: false, connState: 'failed' });
+    callbacks.onReleaseStream(stream);
+    expect([device.devices.media.heard, device.call.participants.size]).toEqual([0, 1]);
+  });
+});

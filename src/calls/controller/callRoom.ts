@@ -1,0 +1,158 @@
+import type { IceServer } from '../../gateway/contracts';
+import { type RoomLineHosts, SignalingClient } from '../../media/rooms/signalingClient';
+import type { MediaStreams, MediaTrack, MediaTracks } from '../../platform/mediaStreams';
+import { batch } from '../../state/signal';
+import { JOIN_TOKEN } from '../../vocabulary/config';
+import { newId } from '../../vocabulary/ids';
+import { MESH_PROTOCOL } from '../mesh/protocol';
+import type { Mesh, MeshCallbacks, MeshOpener, RoomLine } from '../mesh/types';
+import { MOBILE_CAMERA_CEILING_BPS } from '../mesh/videoCeilings';
+import { CallMicrophone, type MicrophoneHosts } from './microphone';
+import { Participants } from './participants';
+import type { CallState } from './types';
+
+export interface RoomHosts extends RoomLineHosts, MicrophoneHosts {
+  readonly mediaStreams: Pick<MediaStreams, 'openMicrophone' | 'playAudio'>;
+  readonly openMesh: MeshOpener;
+}
+
+/** Whoever is in the room, told only while it is. */
+export interface RoomUser {
+  readonly serverUrl: string;
+  readonly name: string;
+  getSessionId(): string | null;
+  getIceServers(): readonly IceServer[];
+  /** What the person wants the others to have of them. */
+  getSending(): Pick<CallState, 'micOn' | 'cameraOn'>;
+  show(fields: Partial<CallState>): void;
+  onNoMicrophone(): void;
+  onRejected(reason: string): void;
+  /** The room expects somebody back whose line broke. */
+  onRestarting(peerId: string, userId: string | undefined): void;
+  onLeft(peerId: string): void;
+}
+
+/** One stay in a room: the line to it, the connections to the others, and the microphone. */
+export class CallRoom {
+  private readonly line: SignalingClient;
+  private readonly mesh: Mesh;
+  private readonly microphone: CallMicrophone;
+  private readonly people: Participants;
+  /** What is heard, by how to end it. */
+  private readonly heard = new Map<MediaTracks, () => void>();
+  private readonly clientId = newId();
+  private isOpen = true;
+  private announced = '';
+
+  constructor(
+    readonly roomId: string,
+    private readonly user: RoomUser,
+    private readonly hosts: RoomHosts,
+  ) {
+    this.people = new Participants((participants) => user.show({ participants }));
+    this.line = new SignalingClient(user.serverUrl, hosts);
+    const roomLine: RoomLine = { onMessage() {}, send: (frame) => this.line.send(frame) };
+    // Whatever a frame changes is told once.
+    this.line.onMessage = (frame) => batch(() => roomLine.onMessage(frame));
+    this.mesh = hosts.openMesh(roomLine, user.getIceServers, this.callbacks(), {
+      cameraCeilingBps: MOBILE_CAMERA_CEILING_BPS,
+    });
+    this.microphone = new CallMicrophone(hosts, {
+      isOn: () => user.getSending().micOn,
+      onGranted: (micGranted) => user.show({ micGranted }),
+      onTrack: (track) => {
+        void this.mesh.setMicTrack(track);
+        this.announce();
+      },
+      onMissing: user.onNoMicrophone,
+    });
+    this.line.onOpen = () => {
+      user.show({ connStatus: 'connected' });
+      this.join();
+    };
+    this.line.onClose = () => user.show({ connStatus: 'disconnected' });
+  }
+
+  /** Goes in at once: the others are heard while the microphone is still being asked for. */
+  enter(): void {
+    this.user.show({ connStatus: 'connecting' });
+    this.line.connect();
+    void this.microphone.open();
+  }
+
+  sendVideo(track: MediaTrack | null): Promise<void> {
+    return this.mesh.setOutboundVideo(track);
+  }
+
+  /** Tells the others what this phone sends, when that or their number has changed. */
+  announce(): void {
+    const { cameraOn, ...wanted } = this.user.getSending();
+    this.microphone.update();
+    const micOn = wanted.micOn && this.microphone.isLive;
+    const news = [this.people.size, micOn, cameraOn].join();
+    if (news === this.announced) return;
+    this.announced = news;
+    this.mesh.sendState({ videoOn: cameraOn, micOn, sharing: null, cameraOn });
+  }
+
+  close(): void {
+    this.isOpen = false;
+    this.mesh.close();
+    this.line.close();
+    this.microphone.close();
+    for (const silence of this.heard.values()) silence();
+    this.heard.clear();
+  }
+
+  private join(): void {
+    const { user, roomId, clientId } = this;
+    this.line.send({
+      type: 'join',
+      room: roomId,
+      name: user.name,
+      token: JOIN_TOKEN || undefined,
+      clientId,
+      protocol: MESH_PROTOCOL,
+      sessionId: user.getSessionId() ?? undefined,
+    });
+  }
+
+  private callbacks(): MeshCallbacks {
+    const { people, user } = this;
+    const current =
+      <A extends readonly unknown[]>(act: (...args: A) => void) =>
+      (...args: A) => {
+        if (this.isOpen) act(...args);
+      };
+    return {
+      onPeerJoined: current((id, peer) => people.join(id, peer)),
+      onPeerLeft: current((id) => {
+        people.leave(id);
+        user.onLeft(id);
+      }),
+      onPeerReconnecting: current((id, reason) => {
+        const person = people.get(id);
+        people.leave(id);
+        if (person && reason === 'restart') user.onRestarting(id, person.userId);
+      }),
+      onPeerConnectionState: current((id, state) => people.setConnection(id, state)),
+      onPeerState: current((id, state) => people.setState(id, state)),
+      onRemoteStream: current((id, stream) => {
+        this.hear(stream);
+        people.setStream(id, stream);
+      }),
+      onRemoteScreenStream: current((id, stream) => people.setScreenStream(id, stream)),
+      onReleaseStream: (stream) => {
+        this.heard.get(stream)?.();
+        this.heard.delete(stream);
+      },
+      onRejected: current((reason) => user.onRejected(reason)),
+    };
+  }
+
+  /** Apart from any tile: a person is heard whatever is on the screen. */
+  private hear(stream: MediaTracks): void {
+    if (this.heard.has(stream) || stream.getAudioTracks().length === 0) return;
+    this.heard.set(stream, this.hosts.mediaStreams.playAudio(stream));
+  }
+}

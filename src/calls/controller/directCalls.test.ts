@@ -1,0 +1,275 @@
+// Calls between two people, by every way in which they go.
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { type CallDevice, person, startCallDevice } from '../doubles/callDevice';
+
+const MINUTE = 60_000;
+const ann = person('ann');
+
+let device: CallDevice;
+beforeEach(() => {
+  for (const level of ['info', 'warn'] as const) vi.spyOn(console, level).mockImplementation(() => {});
+  device = startCallDevice();
+});
+afterEach(async () => {
+  device.stop();
+  await later();
+  expect(device.held).toEqual([]);
+});
+
+const later = (ms = 0) => device.clock.advance(ms);
+
+/** The frames about the call in a few words each. */
+const spoken = () =>
+  device
+    .sent()
+    .map(({ type, direction, outcome, durationSec }) =>
+      type === 'call-log' ? `${direction} ${outcome} ${durationSec}` : type,
+    );
+
+/** Gives the room of the call. */
+async function callAnn(): Promise<string> {
+  device.call.startCall(ann);
+  await later();
+  const frames = device.sent();
+  expect(frames).toMatchObject([
+    { type: 'call-invite', toUserId: 'ann', kind: 'voice' },
+    { type: 'dm-call-join', withUserId: 'ann' },
+  ]);
+  return frames[0]!.roomId as string;
+}
+
+const ring = (from = 'ann', roomId = 'r', more: object = {}) =>
+  device.deliver('call-invite-in', { from: person(from), roomId, ...more });
+
+describe('a call that this phone places', () => {
+  const says = (type: string, roomId: string, more: object = {}) =>
+    device.deliver(type, { byUserId: 'ann', toUserId: 'ann', roomId, ...more });
+  const gaveUp = ['call-cancel', 'dm-call-leave', 'outgoing missed 0'];
+
+  test.each<[string, (roomId: string) => unknown, string[], string[]]>([
+    ['nobody answers', () => later(63_000), gaveUp, ['No answer.']],
+    [
+      'the other phone gives up by itself',
+      (room) => later(MINUTE).then(() => says('call-declined', room)),
+      gaveUp,
+      ['No answer.'],
+    ],
+    ['the server gives up', (room) => says('call-no-answer', room), gaveUp, ['No answer.']],
+    [
+      'she declines',
+      (room) => says('call-declined', room),
+      ['outgoing declined 0', 'dm-call-leave'],
+      ['Your call was declined.'],
+    ],
+    [
+      'she can’t be reached',
+      (room) => says('call-invite-reach', room, { reach: 'none' }),
+      gaveUp,
+      ["Ann can't be reached right now. Send them a message instead."],
+    ],
+    ['one thinks better of it', () => device.call.leave(), gaveUp, []],
+    ['the room is full', () => device.mesh.callbacks.onRejected('full'), gaveUp, ['This call is full.']],
+    [
+      'the account signs out',
+      () => device.session.set({ ...device.session.get(), phase: 'signed-out' }),
+      gaveUp,
+      [],
+    ],
+  ])('ends when %s', async (_, cause, frames, notices) => {
+    const room = await callAnn();
+    expect(device.call.phase).toBe('ringing-out');
+    expect(device.devices.held).toEqual(['audio', 'mesh', 'call', 'call', 'ringback']);
+    await cause(room);
+    expect([device.call.phase, spoken(), device.told(), device.held]).toEqual(['idle', frames, notices, []]);
+    // What is still said of it is about nothing.
+    says('call-declined', room);
+    says('call-invite-reach', room, { reach: 'none' });
+    expect([spoken(), device.told()]).toEqual([[], []]);
+  });
+
+  test('is not placed without a line, and the other person never hears of it', async () => {
+    device.line.isLive = false;
+    device.call.startCall(ann);
+    device.call.startCall(person('ben'));
+    await later(10_000);
+    expect(device.told()).toEqual(["You appear to be offline — the call wasn't placed."]);
+    expect([spoken(), device.call.phase]).toEqual([['dm-call-leave'], 'idle']);
+  });
+
+  test('is connected as soon as she is there, and counts from then', async () => {
+    const room = await callAnn();
+    await later(5000);
+    device.meet('p1', 'ann');
+    expect(device.call).toMatchObject({ phase: 'active', connectedAt: device.clock.now() });
+    await later(125_000);
+    says('call-no-answer', room);
+    device.call.leave();
+    expect([spoken(), device.told()]).toEqual([['dm-call-leave', 'outgoing answered 125'], []]);
+  });
+
+  test('is not answered by one’s own tablet', async () => {
+    await callAnn();
+    device.meet('p1', 'me');
+    expect(device.call).toMatchObject({ phase: 'ringing-out', connectedAt: null });
+    await later(63_000);
+    expect(spoken()).toEqual(gaveUp);
+  });
+
+  test('offers to ask for a call back where the server passes that on', async () => {
+    device.features.callbackRequests = true;
+    says('call-invite-reach', await callAnn(), { reach: 'none' });
+    expect(device.call.phase).toBe('idle');
+    const { id, title, buttons } = device.dialogs.get()!;
+    expect([title, buttons.map(({ text }) => text)]).toEqual([
+      "Ann can't be reached right now",
+      ['Not now', 'Ask to call back'],
+    ]);
+    device.dialogs.press(id, 1);
+    expect(spoken().at(-1)).toBe('callback-request');
+  });
+});
+
+describe('a ring', () => {
+  const refused = (outcome: string) => ['call-decline', `incoming ${outcome} 0`];
+
+  test.each<[string, () => unknown, string[], string[]]>([
+    ['is declined', () => device.call.declineIncoming(), refused('declined'), []],
+    ['is not answered', () => later(MINUTE), refused('missed'), ['Missed call from Ann']],
+    [
+      'was over before the phone woke up',
+      async () => {
+        // No timer runs while it sleeps.
+        device.clock.setNow(device.clock.now() + 2 * MINUTE);
+        device.call.acceptIncoming();
+      },
+      refused('missed'),
+      ['Missed call from Ann'],
+    ],
+    [
+      'is given up by the caller',
+      () => device.deliver('call-cancelled', { fromUserId: 'ann', roomId: 'r' }),
+      ['incoming missed 0'],
+      [],
+    ],
+    ['is answered on the tablet', () => device.deliver('call-taken', { roomId: 'r' }), [], []],
+  ])('that %s', async (_, cause, frames, notices) => {
+    ring();
+    expect(device.calls.ringing.get()?.from.userId).toBe('ann');
+    await cause();
+    expect([device.calls.ringing.get(), spoken(), device.told()]).toEqual([null, frames, notices]);
+    expect([device.call.phase, device.held]).toEqual(['idle', []]);
+  });
+
+  test('that was refused stays so when the server repeats it, and a repeated one gets no more time', async () => {
+    ring();
+    device.call.declineIncoming();
+    device.sent();
+    ring();
+    expect([device.calls.ringing.get(), spoken()]).toEqual([null, ['call-decline']]);
+    ring('ann', 'r2');
+    await later(50_000);
+    ring('ann', 'r2');
+    await later(10_000);
+    expect(spoken()).toEqual(refused('missed'));
+  });
+
+  test('is accepted, not declined', async () => {
+    ring();
+    device.call.acceptIncoming();
+    await later();
+    expect([device.call.phase, device.devices.media.live.length, spoken()]).toEqual([
+      'active',
+      1,
+      ['dm-call-join'],
+    ]);
+    device.meet('p1', 'ann');
+    // After a reconnect the server may say it again.
+    ring();
+    await later(30_400);
+    device.call.leave();
+    expect(spoken()).toEqual(['dm-call-leave', 'incoming answered 30']);
+  });
+
+  test('of a call that the person joins from the list of conversations ends', async () => {
+    ring();
+    device.call.joinDmCall(ann, 'r');
+    expect([device.calls.ringing.get(), spoken()]).toEqual([null, ['dm-call-join']]);
+    device.call.leave();
+    expect(spoken()).toEqual(['dm-call-leave']);
+  });
+
+  test('during a call is declined as missed, also when both call one another at once', async () => {
+    const room = await callAnn();
+    ring('ben', 'r2');
+    ring('ann', 'r3');
+    expect(spoken()).toEqual([...refused('missed'), ...refused('missed')]);
+    device.deliver('call-declined', { byUserId: 'ann', roomId: room });
+    expect([device.call.phase, spoken()[0]]).toEqual(['idle', 'outgoing declined 0']);
+  });
+});
+
+describe('alone in a call between two', () => {
+  const ENDED = 'Call ended — you were the only one left.';
+  const leaves = (id = 'p1') => device.mesh.callbacks.onPeerLeft(id, 'Ann');
+  const restarts = (id = 'p1') => device.mesh.callbacks.onPeerReconnecting(id, 'restart', 'Ann');
+
+  beforeEach(async () => {
+    await callAnn();
+    device.meet('p1', 'ann');
+  });
+  const endsAfter = async (ms: number) => {
+    await later(ms - 1);
+    expect([device.call.phase, device.told()]).toEqual(['active', []]);
+    await later(1);
+    expect([device.call.phase, device.told()]).toEqual(['idle', [ENDED]]);
+  };
+
+  test('it ends after a minute', async () => {
+    leaves();
+    await endsAfter(MINUTE);
+  });
+
+  test('it waits longer for a phone that starts anew, but not for one that won’t come back', async () => {
+    restarts();
+    await later(100_000);
+    device.meet('p2', 'ann');
+    restarts('p2');
+    await later(20_000);
+    leaves('p2');
+    await endsAfter(40_000);
+  });
+
+  test('it goes on when she comes back, even under the same name of her connection', async () => {
+    restarts();
+    device.mesh.callbacks.onPeerState('p1', { videoOn: true, micOn: true, cameraOn: true, sharing: null });
+    expect(device.call.participants.size).toBe(0);
+    device.meet('p1', 'ann');
+    await later(10 * MINUTE);
+    expect([device.call.phase, device.call.participants.size]).toEqual(['active', 1]);
+  });
+
+  test('it ends when the phone wakes up, and leaves a new ring to the person', async () => {
+    leaves();
+    device.clock.setNow(device.clock.now() + 5 * MINUTE);
+    ring('ben', 'r2');
+    expect([device.call.phase, device.told(), device.calls.ringing.get()?.roomId]).toEqual([
+      'idle',
+      [ENDED],
+      'r2',
+    ]);
+  });
+
+  test('moving to the tablet is no group call, and a third person makes it one', async () => {
+    device.meet('p2', 'me');
+    device.meet('p3', 'ann');
+    await later(1000);
+    device.sent();
+    device.call.leave();
+    expect(spoken()).toEqual(['dm-call-leave', 'outgoing answered 1']);
+    await callAnn();
+    device.meet('p4', 'ann');
+    device.meet('p5', 'ben');
+    device.call.leave();
+    expect(spoken()).toEqual(['dm-call-leave']);
+  });
+});

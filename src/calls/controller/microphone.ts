@@ -1,0 +1,111 @@
+import type { AppState } from '../../platform/appState';
+import type { Device } from '../../platform/device';
+import type { DeviceEvents } from '../../platform/deviceEvents';
+import { log } from '../../platform/log';
+import {
+  type MediaStreams,
+  type MediaTrack,
+  type MediaTracks,
+  stopTracks,
+} from '../../platform/mediaStreams';
+import type { Permissions } from '../../platform/permissions';
+
+/** The sound of a call may go to a headset that could not be reached before. */
+export const BLUETOOTH_GRANTED_EVENT = 'rozerivu:bluetooth-granted';
+
+/** The first version of the system that asks for Bluetooth while the app runs. */
+const BLUETOOTH_ASKS_FROM = 31;
+
+export interface MicrophoneHosts {
+  readonly mediaStreams: Pick<MediaStreams, 'openMicrophone'>;
+  readonly permissions: Pick<Permissions, 'check' | 'request'>;
+  readonly device: Pick<Device, 'androidApiLevel'>;
+  readonly deviceEvents: Pick<DeviceEvents, 'emit'>;
+  readonly appState: Pick<AppState, 'current'>;
+}
+
+interface MicrophoneUser {
+  /** Whether the person wants to be heard. */
+  isOn(): boolean;
+  onGranted(granted: boolean): void;
+  /** Null when it is gone. */
+  onTrack(track: MediaTrack | null): void;
+  /** There is none, or none that may be used. */
+  onMissing(): void;
+}
+
+/** True when the person has just allowed it. */
+async function askForBluetooth({ device, permissions }: MicrophoneHosts): Promise<boolean> {
+  if (device.androidApiLevel() < BLUETOOTH_ASKS_FROM) return false;
+  try {
+    if (await permissions.check('BLUETOOTH_CONNECT')) return false;
+    return (await permissions.request('BLUETOOTH_CONNECT')) === 'granted';
+  } catch (error) {
+    log.warn('[call] Bluetooth could not be asked for:', error);
+    return false;
+  }
+}
+
+/** The microphone during one stay in a room: muted it stays open, so that unmuting is heard at once. */
+export class CallMicrophone {
+  private stream: MediaTracks | null = null;
+  private isClosed = false;
+
+  constructor(
+    private readonly hosts: MicrophoneHosts,
+    private readonly user: MicrophoneUser,
+  ) {}
+
+  get isLive(): boolean {
+    return this.track?.readyState === 'live';
+  }
+
+  private get track(): MediaTrack | undefined {
+    return this.stream?.getAudioTracks()[0];
+  }
+
+  async open(): Promise<void> {
+    const { hosts, user } = this;
+    let opened: MediaTracks | null = null;
+    try {
+      const answer = await hosts.permissions.request('RECORD_AUDIO');
+      if (this.isClosed) return;
+      user.onGranted(answer === 'granted');
+      const isNew = hosts.appState.current() === 'active' && (await askForBluetooth(hosts));
+      if (this.isClosed) return;
+      if (isNew) hosts.deviceEvents.emit(BLUETOOTH_GRANTED_EVENT);
+      opened = await hosts.mediaStreams.openMicrophone();
+    } catch (error) {
+      if (this.isClosed) return;
+      log.warn('[call] mic unavailable — joining listen-only:', error);
+      user.onMissing();
+      return;
+    }
+    if (this.isClosed) stopTracks(opened);
+    else this.take(opened);
+  }
+
+  /** Silences the microphone, or lets it be heard again. */
+  update(): void {
+    if (this.track) this.track.enabled = this.user.isOn();
+  }
+
+  close(): void {
+    this.isClosed = true;
+    stopTracks(this.stream);
+    this.stream = null;
+  }
+
+  private take(stream: MediaTracks): void {
+    this.stream = stream;
+    this.update();
+    // The headset was unplugged, say: another microphone takes its place.
+    this.track?.addEventListener('ended', () => {
+      if (this.stream !== stream) return;
+      this.stream = null;
+      this.user.onTrack(null);
+      void this.open();
+    });
+    this.user.onTrack(this.track ?? null);
+  }
+}

@@ -1,0 +1,93 @@
+import type { MediaTracks } from '../../platform/mediaStreams';
+import { withKey, withoutKey } from '../../vocabulary/maps';
+import { firstVideoTrackId, hasLiveVideo } from '../callTiles';
+import type { ConnectionState, JoinedPeer, PeerMediaState } from '../mesh/types';
+import type { CallParticipant } from './types';
+
+type People = ReadonlyMap<string, CallParticipant>;
+
+const NO_STREAMS = {
+  stream: null,
+  hasVideo: false,
+  videoTrackId: null,
+  screenStream: null,
+  hasScreenVideo: false,
+  screenTrackId: null,
+};
+
+const unknownPerson = (id: string): CallParticipant => ({
+  id,
+  name: 'peer',
+  ...NO_STREAMS,
+  videoOff: false,
+  micOff: false,
+  sharing: null,
+  connState: 'new',
+});
+
+const BROKEN: ReadonlySet<ConnectionState> = new Set(['closed', 'failed', 'new']);
+
+/** How many other people are there, whatever number of devices each has brought. */
+export function countOthers(people: People, selfId: string | null): number {
+  const others = new Set(Array.from(people.values(), ({ id, userId }) => userId ?? id));
+  if (selfId) others.delete(selfId);
+  return others.size;
+}
+
+/** Everybody else in one room. */
+export class Participants {
+  private people: People = new Map();
+  /** What is still said of somebody who has gone must not bring them back. */
+  private readonly gone = new Set<string>();
+
+  constructor(private readonly show: (people: People) => void) {}
+
+  get size(): number {
+    return this.people.size;
+  }
+
+  get(id: string): CallParticipant | undefined {
+    return this.people.get(id);
+  }
+
+  join(id: string, { name, protocol, userId }: JoinedPeer): void {
+    this.gone.delete(id);
+    this.report(id, { name, ...(protocol === undefined ? {} : { protocol }), ...(userId ? { userId } : {}) });
+  }
+
+  leave(id: string): void {
+    this.gone.add(id);
+    this.set(withoutKey(this.people, id));
+  }
+
+  setStream(id: string, stream: MediaTracks): void {
+    this.report(id, { stream, hasVideo: hasLiveVideo(stream), videoTrackId: firstVideoTrackId(stream) });
+  }
+
+  setScreenStream(id: string, stream: MediaTracks): void {
+    this.report(id, {
+      screenStream: stream,
+      hasScreenVideo: hasLiveVideo(stream),
+      screenTrackId: firstVideoTrackId(stream),
+    });
+  }
+
+  setState(id: string, { micOn, cameraOn, sharing }: PeerMediaState): void {
+    this.report(id, { micOff: !micOn, videoOff: !cameraOn, sharing });
+  }
+
+  setConnection(id: string, connState: ConnectionState): void {
+    if (this.people.has(id)) this.report(id, { ...(BROKEN.has(connState) ? NO_STREAMS : {}), connState });
+  }
+
+  private report(id: string, fields: Partial<CallParticipant>): void {
+    if (this.gone.has(id)) return;
+    this.set(withKey(this.people, id, { ...(this.people.get(id) ?? unknownPerson(id)), ...fields }));
+  }
+
+  private set(people: People): void {
+    if (people === this.people) return;
+    this.people = people;
+    this.show(people);
+  }
+}

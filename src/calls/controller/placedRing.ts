@@ -1,0 +1,64 @@
+// What the server says of the call that this phone has placed, and of wishes to be called back.
+import type { Gateway } from '../../gateway/gatewaySyncs';
+import { patch } from '../../state/store';
+import { RING_TIMEOUT_MS } from '../../vocabulary/limits';
+import type { CallInvites, CallInvitesOptions } from '../callInvites';
+import { remoteDeclinedCallLog, ringCallLog } from '../callLog';
+import type { Ask } from './ask';
+import type { RunningCall, RunningCallHosts } from './runningCall';
+
+interface PlacedRingParts extends Pick<RunningCallHosts, 'connection' | 'notices'> {
+  readonly call: RunningCall;
+  readonly invites: Pick<CallInvites, 'api'>;
+  readonly friendsRef: Gateway['friendsRef'];
+  readonly ask: Ask;
+}
+
+export function answersToRing(parts: PlacedRingParts) {
+  const { call, invites, connection, notices, ask } = parts;
+  const nameOf = (id: string) => parts.friendsRef.current.find(({ userId }) => userId === id)?.displayName;
+
+  const stillRings = (toUserId: string, roomId: string) =>
+    call.log?.direction === 'outgoing' &&
+    call.log.withUserId === toUserId &&
+    call.log.roomId === roomId &&
+    call.log.connectedAt === null;
+
+  return {
+    onCallDeclined(_byUserId, roomId) {
+      const record = remoteDeclinedCallLog(call.log, roomId);
+      if (!record) return;
+      // A phone that nobody has answered declines as well, when its time is up.
+      if (call.ringOutAge >= RING_TIMEOUT_MS) call.end('No answer.');
+      else call.end('Your call was declined.', record);
+    },
+    onCallNoAnswer(toUserId, roomId) {
+      if (stillRings(toUserId, roomId)) call.end('No answer.');
+    },
+    onCallReach(toUserId, roomId, reach) {
+      if (!stillRings(toUserId, roomId)) return;
+      if (reach !== 'none') {
+        patch(call.store, { ringReach: reach });
+        return;
+      }
+      const text = `${call.state.withFriend?.displayName || 'They'} can't be reached right now`;
+      if (connection().features.callbackRequests !== true) {
+        call.end(`${text}. Send them a message instead.`);
+        return;
+      }
+      call.leave();
+      ask(text, 'Ask them to call you back?', {
+        label: 'Ask to call back',
+        onClick: () => void invites.api.requestCallback(toUserId),
+      });
+    },
+    onCallCancelled: (userId, roomId, kind) =>
+      void invites.api.sendCallLog(ringCallLog({ from: { userId }, roomId, kind }, 'cancelled')),
+    onCallbackRequested(fromUserId) {
+      const name = nameOf(fromUserId);
+      if (name) notices.showNotice(`${name} wants you to call them back`);
+    },
+    onCallbackSent: (toUserId) =>
+      notices.showNotice(`${nameOf(toUserId) ?? 'They'} will see that you asked them to call back.`),
+  } satisfies Partial<CallInvitesOptions>;
+}

@@ -1,0 +1,233 @@
+import type { Gateway } from '../../gateway/gatewaySyncs';
+import type { GatewayConnection } from '../../gateway/line/connection';
+import type { AppState } from '../../platform/appState';
+import { batch } from '../../state/signal';
+import { createStore, patch, type Readable } from '../../state/store';
+import { setCallCameraState } from '../../state/stores/callCamera';
+import { prefsStore } from '../../state/stores/prefsCache';
+import { RING_OUT_GRACE_MS, RING_TIMEOUT_MS } from '../../vocabulary/limits';
+import type { CallInvites } from '../callInvites';
+import { type CallLogRecord, callLogRosterUpdate, concludedCallLog, type LiveCallLog } from '../callLog';
+import { AloneRule } from './aloneRule';
+import { CallCamera, type CallCameraHosts } from './callCamera';
+import { CallRoom, type RoomHosts } from './callRoom';
+import { Countdown } from './countdown';
+import { countOthers } from './participants';
+import { type CallState, NO_CALL } from './types';
+
+/** Who is signed in, and where. */
+export interface CallAccount {
+  readonly phase: 'checking' | 'signed-in' | 'signed-out';
+  readonly serverUrl: string;
+  readonly self: { readonly displayName: string } | null;
+  readonly authEpoch: number;
+}
+
+export interface RunningCallHosts extends Omit<RoomHosts, 'clock' | 'mediaStreams'> {
+  readonly mediaStreams: RoomHosts['mediaStreams'] & CallCameraHosts['mediaStreams'];
+  readonly appState: AppState;
+  readonly notices: { showNotice(text: string): void };
+  readonly session: Readable<CallAccount>;
+  readonly connection: () => Pick<GatewayConnection, 'features' | 'getIceServers' | 'getSessionId'>;
+}
+
+export interface CallStart {
+  readonly roomId: string;
+  /** What kind of call it is, and with whom. */
+  readonly about: Partial<CallState>;
+  /** Of a call between two people. */
+  readonly log?: Omit<LiveCallLog, 'roomId' | 'connectedAt' | 'group'>;
+  /** Tells the server that this device is in the call no more. */
+  readonly sayLeave?: () => void;
+}
+
+const REJECTED: Readonly<Record<string, string>> = {
+  'rate-limited': 'Too many attempts — try again shortly.',
+  full: 'This call is full.',
+  'session-expired': 'Your session expired — sign in again.',
+  'session-revoked': 'This device was signed out.',
+};
+
+/** The call of this phone, if there is one, from its beginning to every way in which it ends. */
+export class RunningCall {
+  readonly store = createStore<CallState>(NO_CALL);
+  readonly camera: CallCamera;
+  private readonly alone: AloneRule;
+  /** Runs while this phone rings at somebody else's. */
+  private readonly ringOut: Countdown;
+  private room: CallRoom | null = null;
+  private started: CallStart | null = null;
+  private liveLog: LiveCallLog | null = null;
+  /** Of a call that this phone has placed. */
+  private invitation: 'waiting' | 'sent' | null = null;
+
+  constructor(
+    private readonly gateway: Gateway,
+    private readonly invites: Pick<CallInvites, 'api'>,
+    private readonly hosts: RunningCallHosts,
+  ) {
+    const { clock } = gateway;
+    this.camera = new CallCamera(hosts, {
+      send: async (track) => this.room?.sendVideo(track),
+      notice: hosts.notices.showNotice,
+      onChange: () => {
+        patch(this.store, this.camera.shown);
+        this.shareCamera();
+      },
+    });
+    this.alone = new AloneRule(clock, () => this.end('Call ended — you were the only one left.'));
+    this.ringOut = new Countdown(clock, () => this.end('No answer.'));
+  }
+
+  get state(): CallState {
+    return this.store.get();
+  }
+
+  get isOn(): boolean {
+    return this.state.phase !== 'idle';
+  }
+
+  /** Empty without a call. */
+  get roomId(): string {
+    return this.room?.roomId ?? '';
+  }
+
+  get log(): LiveCallLog | null {
+    return this.liveLog;
+  }
+
+  /** For how long this phone has been ringing at somebody else's. */
+  get ringOutAge(): number {
+    return this.ringOut.age;
+  }
+
+  begin(start: CallStart): void {
+    const { roomId, about, log } = start;
+    this.started = start;
+    this.liveLog = log ? { ...log, roomId, connectedAt: null, group: false } : null;
+    batch(() => {
+      this.store.set({ ...NO_CALL, phase: 'active', ...about });
+      if (this.state.phase === 'ringing-out') {
+        this.invitation = 'waiting';
+        this.ringOut.start(RING_TIMEOUT_MS + RING_OUT_GRACE_MS);
+      }
+      this.enter(roomId);
+    });
+  }
+
+  /** The other person's phone has been told to ring. */
+  noteInvited(): void {
+    this.invitation = 'sent';
+  }
+
+  /** The call goes on in another room. */
+  move(roomId: string): void {
+    batch(() => {
+      this.tearDown();
+      this.enter(roomId);
+    });
+  }
+
+  leave(): void {
+    if (!this.isOn) return;
+    const { started, liveLog: log, invitation } = this;
+    this.started = null;
+    this.liveLog = null;
+    this.invitation = null;
+    batch(() => {
+      if (log && invitation === 'sent' && log.connectedAt === null) {
+        this.invites.api.cancelCall(log.withUserId, log.roomId);
+      }
+      started?.sayLeave?.();
+      if (invitation !== 'waiting') this.record(concludedCallLog(log, this.gateway.clock.now()));
+      this.tearDown();
+      this.store.set(NO_CALL);
+    });
+  }
+
+  /** Ends by itself, and says why. A record given here stands for the one that the call would leave. */
+  end(notice: string, record: CallLogRecord | null = null): void {
+    if (record) {
+      this.record(record);
+      this.liveLog = null;
+    }
+    this.leave();
+    this.hosts.notices.showNotice(notice);
+  }
+
+  /** True when the person was alone for too long, and the call has ended. */
+  readonly checkAlone = (): boolean => this.alone.check();
+
+  /** To be called when the device may have slept. */
+  catchUp(): void {
+    this.checkAlone();
+    this.ringOut.check();
+  }
+
+  /** Does what follows from any change. */
+  settle(): void {
+    this.shareCamera();
+    if (!this.isOn) {
+      this.ringOut.stop();
+      this.alone.reset();
+      return;
+    }
+    const others = countOthers(this.state.participants, this.gateway.selfIdRef.current);
+    this.followRoster(others);
+    if (this.state.phase !== 'ringing-out') this.ringOut.stop();
+    this.alone.follow({
+      others,
+      oneToOne: this.state.withFriend !== null,
+      connected: this.state.connectedAt !== null,
+      enabled: prefsStore.get().autoLeaveWhenAlone,
+    });
+    this.room?.announce();
+  }
+
+  private followRoster(others: number): void {
+    const { phase, connectedAt, connStatus } = this.state;
+    const now = this.gateway.clock.now();
+    if (this.liveLog) {
+      this.liveLog = { ...this.liveLog, ...callLogRosterUpdate(this.liveLog, others, now) };
+      patch(this.store, { connectedAt: this.liveLog.connectedAt });
+    } else if (connectedAt === null && connStatus === 'connected') patch(this.store, { connectedAt: now });
+    if (phase === 'ringing-out' && others > 0) patch(this.store, { phase: 'active' });
+  }
+
+  private enter(roomId: string): void {
+    const { session, connection, notices } = this.hosts;
+    const { serverUrl, self } = session.get();
+    const user = {
+      serverUrl,
+      name: self?.displayName || 'Me',
+      getSessionId: () => connection().getSessionId(),
+      getIceServers: () => connection().getIceServers(),
+      getSending: this.store.get,
+      show: (fields: Partial<CallState>) => patch(this.store, fields),
+      onNoMicrophone: () => notices.showNotice('Microphone unavailable — joined listen-only.'),
+      onRejected: (reason: string) => this.end(REJECTED[reason] ?? "Couldn't join this call."),
+      onRestarting: (peerId: string, userId: string | undefined) => {
+        if (!userId || userId !== this.gateway.selfIdRef.current) this.alone.expect(peerId);
+      },
+      onLeft: (peerId: string) => this.alone.giveUp(peerId),
+    };
+    this.room = new CallRoom(roomId, user, { ...this.hosts, clock: this.gateway.clock });
+    this.room.enter();
+  }
+
+  private tearDown(): void {
+    const { room } = this;
+    this.room = null;
+    room?.close();
+    this.camera.reset();
+    patch(this.store, { participants: NO_CALL.participants, connStatus: NO_CALL.connStatus });
+  }
+
+  private record(record: CallLogRecord | null): void {
+    if (record) this.invites.api.sendCallLog(record);
+  }
+
+  private shareCamera(): void {
+    setCallCameraState({ inCall: this.isOn, cameraOn: this.camera.isTaken });
+  }
+}

@@ -1,0 +1,178 @@
+import { createGatewaySyncs } from '../../gateway/gatewaySyncs';
+import { createHub } from '../../gateway/hub';
+import { ServiceOwner } from '../../media/service/serviceOwner';
+import { device } from '../../platform/device';
+import { createDialogs } from '../../platform/dialogs';
+import { createFakeAppState } from '../../platform/doubles/appState';
+import { createFakeClock } from '../../platform/doubles/clock';
+import { createFakeMedia } from '../../platform/doubles/mediaStreams';
+import { createFakeSockets } from '../../platform/doubles/socket';
+import type { PermissionAnswer, Permissions } from '../../platform/permissions';
+import { batch } from '../../state/signal';
+import { createStore } from '../../state/store';
+import type { Frame } from '../../vocabulary/chat/outbox';
+import type { RequestEntry } from '../../vocabulary/people/people';
+import { createCallNotify } from '../callNotify';
+import type { CallAccount } from '../controller/runningCall';
+import { type CallHosts, createCalls } from '../subsystem';
+import { createFakeMeshes } from './mesh';
+
+export const person = (userId: string): RequestEntry => ({
+  userId,
+  username: `${userId}#1`,
+  displayName: userId[0]!.toUpperCase() + userId.slice(1),
+});
+
+/** What a call takes of a device, and whether it has given all of it back. */
+export function createCallDevices() {
+  const media = createFakeMedia();
+  const { open: openMesh, meshes } = createFakeMeshes();
+  const awake = new Set<string>();
+  const sounds = new Set<string>();
+  const notices: (string | null)[] = [];
+  const answers: Record<string, PermissionAnswer> = {};
+  const permissions: Permissions = {
+    check: async () => true,
+    request: async (name) => answers[name] ?? 'granted',
+    standing: async () => 'granted',
+    follow: () => () => {},
+  };
+  const hosts = {
+    mediaStreams: media,
+    openMesh,
+    permissions,
+    device: { ...device, androidApiLevel: () => 0 },
+    deviceEvents: { emit() {}, on: () => () => {} },
+    keepAwake: {
+      activate: (tag: string) => void awake.add(tag),
+      deactivate: (tag: string) => void awake.delete(tag),
+    },
+    callAudio: {
+      canRoute: true,
+      start: () => void sounds.add('call'),
+      stop: () => void sounds.delete('call'),
+      forceSpeaker() {},
+      startRingback: () => void sounds.add('ringback'),
+      stopRingback: () => void sounds.delete('ringback'),
+      onDevices: () => () => {},
+    },
+    foregroundService: {
+      show: async ({ body }: { body: string }) => void notices.push(body),
+      stop: async () => void notices.push(null),
+    },
+    serviceOwner: new ServiceOwner(),
+    ringer: createCallNotify(null, { getServerUrl: async () => null }),
+  } satisfies Partial<CallHosts>;
+  return {
+    hosts,
+    media,
+    meshes,
+    /** The texts under which the app goes on without being in front; null when it no longer does. */
+    notices,
+    /** By permission, where the person doesn't allow it. */
+    answers,
+    /** What is still held for a call; nothing without one. */
+    get held(): string[] {
+      return [
+        ...media.live.map(({ kind }) => kind),
+        ...meshes.flatMap(({ isClosed }) => (isClosed ? [] : ['mesh'])),
+        ...awake,
+        ...sounds,
+        ...(media.heard ? ['heard'] : []),
+        ...(notices.at(-1) ? ['service'] : []),
+      ];
+    },
+  };
+}
+
+export type CallDevices = ReturnType<typeof createCallDevices>;
+
+/** All of the calls of one phone, with the server, the other people and time in the hands of the test. */
+export function startCallDevice() {
+  const clock = createFakeClock();
+  const appState = createFakeAppState();
+  const rooms = createFakeSockets();
+  const dialogs = createDialogs();
+  const devices = createCallDevices();
+  const line = { isLive: true };
+  const sent: Frame[] = [];
+  const told: string[] = [];
+  const features: { callbackRequests?: boolean } = {};
+  const send = (frame: Frame) => {
+    sent.push(frame);
+    return line.isLive;
+  };
+  const sends = { writtenAt: () => undefined, settle() {}, fail() {}, sendAgain() {} };
+  const session = createStore<CallAccount>({
+    phase: 'signed-in',
+    serverUrl: 'ws://server',
+    self: { displayName: 'Me' },
+    authEpoch: 1,
+  });
+  const awaitLive = async (ms: number) => {
+    if (!line.isLive) await new Promise<void>((done) => clock.setTimer(ms, done));
+    return line.isLive;
+  };
+  const channel = {
+    send,
+    sends,
+    selfIdRef: { current: 'me' },
+    gwRef: {
+      current: {
+        get isLive() {
+          return line.isLive;
+        },
+        ...{ sends, send, awaitLive },
+      },
+    },
+  };
+  const options: Parameters<typeof createGatewaySyncs>[1] = {};
+  const gateway = createGatewaySyncs(channel, options, clock);
+  const calls = createCalls(gateway, {
+    ...devices.hosts,
+    ...{ clock, appState, dialogs, session },
+    openSocket: rooms.open,
+    notices: { showNotice: (text) => void told.push(text) },
+    connection: () => ({
+      ...{ features, authed: true, presenceLive: true, updateRequired: null },
+      getIceServers: () => [],
+      getSessionId: () => 'session',
+      verifyLiveness() {},
+    }),
+  });
+  Object.assign(options, { onEventRoom: calls.onEventRoom });
+  const hub = createHub({ ...gateway.syncs, ...calls.synchronisers });
+  const stop = calls.start();
+  const atRest = clock.pending;
+
+  return {
+    ...{ clock, appState, rooms, dialogs, devices, line, features, session, calls, hub, stop },
+    /** What is still held or waited for because of a call; nothing without one. */
+    get held(): string[] {
+      const lines = rooms.sockets.filter(({ readyState }) => ['connecting', 'open'].includes(readyState));
+      return [...devices.held, ...lines.map(() => 'line'), ...Array(clock.pending - atRest).fill('timer')];
+    },
+    /** What the person was told, since the last look. */
+    told: () => told.splice(0),
+    /** What the server was told, since the last look. */
+    sent: () => sent.splice(0),
+    get call() {
+      return calls.call.get();
+    },
+    deliver(type: string, fields: object = {}) {
+      const frame = hub.read({ type, ...fields });
+      if (!frame) throw new Error(`A ${type} frame was not taken`);
+      batch(() => hub.offer(frame));
+    },
+    /** The mesh of the room that the phone is in. */
+    get mesh() {
+      return devices.meshes.at(-1)!;
+    },
+    /** Somebody comes into that room. */
+    meet(id: string, userId = id) {
+      this.mesh.callbacks.onPeerJoined(id, { name: userId, isNew: true, userId });
+    },
+  };
+}
+
+export type CallDevice = ReturnType<typeof startCallDevice>;

@@ -1,0 +1,83 @@
+import type { CameraConstraints, MediaStreams, MediaTrack, MediaTracks } from '../mediaStreams';
+
+export interface FakeTrack extends MediaTrack {
+  readyState: 'live' | 'ended';
+  /** As when the headset is unplugged. */
+  lose(): void;
+}
+
+let made = 0;
+
+export function createFakeTrack(kind: 'audio' | 'video'): FakeTrack {
+  const lost: (() => void)[] = [];
+  return {
+    id: `${kind} ${++made}`,
+    kind,
+    label: kind,
+    readyState: 'live',
+    enabled: true,
+    stop() {
+      this.readyState = 'ended';
+    },
+    applyConstraints: async () => {},
+    addEventListener: (_type, listener) => void lost.push(listener),
+    lose() {
+      this.stop();
+      for (const tell of lost) tell();
+    },
+  };
+}
+
+export function createFakeStream(...first: readonly MediaTrack[]): MediaTracks {
+  const tracks = new Set(first);
+  const ofKind = (kind: string) => [...tracks].filter((track) => track.kind === kind);
+  return {
+    id: `stream ${++made}`,
+    getTracks: () => [...tracks],
+    getAudioTracks: () => ofKind('audio'),
+    getVideoTracks: () => ofKind('video'),
+    addTrack: (track) => void tracks.add(track),
+    removeTrack: (track) => void tracks.delete(track),
+  };
+}
+
+/** Devices that a test can take away, and that say what is still open. */
+export function createFakeMedia() {
+  const opened: FakeTrack[] = [];
+  const cameras: CameraConstraints[] = [];
+  let heard = 0;
+  const open = async (kind: 'audio' | 'video') => {
+    await media.before(kind);
+    const track = createFakeTrack(kind);
+    opened.push(track);
+    return createFakeStream(track);
+  };
+  const media = {
+    /** Oldest first. */
+    opened,
+    /** What the cameras were asked for. */
+    cameras,
+    /** May take its time, or fail. */
+    before: async (_kind: 'audio' | 'video'): Promise<void> => {},
+    get live() {
+      return opened.filter(({ readyState }) => readyState === 'live');
+    },
+    /** The streams that are played. */
+    get heard() {
+      return heard;
+    },
+    openMicrophone: () => open('audio'),
+    openCamera(constraints: CameraConstraints) {
+      cameras.push(constraints);
+      return open('video');
+    },
+    create: () => createFakeStream(),
+    playAudio() {
+      heard++;
+      return () => void heard--;
+    },
+  };
+  return media satisfies MediaStreams;
+}
+
+export type FakeMedia = ReturnType<typeof createFakeMedia>;
