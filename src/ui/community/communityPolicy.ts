@@ -1,9 +1,9 @@
 // A community's policy: one JSON object, kept as text, that switches features off for every member and limits
 // how long messages stay. Keys that are unknown here pass through every change.
 
+import { normalizeWorkLimit, type WorkLimit } from '../../time/places/workLimit';
 import { PERM, type PermMask } from '../../vocabulary/community/permissions';
-import { type Fields, isObject, jsonObject } from '../../vocabulary/jsonObject';
-import { WORK_LIMIT_MAX_REMOTE_DAYS } from '../../vocabulary/limits';
+import { type Fields, jsonObject } from '../../vocabulary/jsonObject';
 import { plural } from '../../vocabulary/plural';
 
 const COMMUNITY_FEATURES = ['attachments', 'reactions', 'voice', 'invites', 'remoteControl'] as const;
@@ -110,32 +110,10 @@ export const parseWorkLocationsOff = (text: PolicyText): boolean =>
 export const withWorkLocationsOff = (text: PolicyText, off: boolean): string | null =>
   withPolicyKey(text, 'workLocationsOff', off || undefined);
 
-/** How much of a week the people of a company may work elsewhere. */
-export interface WorkLimit {
-  /** Null: no weekly limit. */
-  readonly maxRemoteDays: number | null;
-  /** 0 is Sunday; Monday comes first in the list. */
-  readonly officeWeekdays: readonly number[];
-  /** A week that breaks the limit can't be saved; otherwise there is a warning. */
-  readonly block: boolean;
-}
-
-const WORK_WEEK = [1, 2, 3, 4, 5, 6, 0];
-
-/** Null for a limit that limits nothing. */
-function normalizeWorkLimit(limit: { readonly [Key in keyof WorkLimit]?: unknown }): WorkLimit | null {
-  const { maxRemoteDays: most, officeWeekdays, block } = limit;
-  const kept = Number.isInteger(most) && Number(most) >= 0 && Number(most) <= WORK_LIMIT_MAX_REMOTE_DAYS;
-  const maxRemoteDays = kept ? Number(most) : null;
-  const office = Array.isArray(officeWeekdays) ? WORK_WEEK.filter((day) => officeWeekdays.includes(day)) : [];
-  if (maxRemoteDays === null && office.length === 0) return null;
-  return { maxRemoteDays, officeWeekdays: office, block: block === true };
-}
-
 export function parseWorkLimit(text: PolicyText): WorkLimit | null {
   const { workLimit } = readPolicy(text);
-  return isObject(workLimit) ? normalizeWorkLimit(workLimit) : null;
+  return normalizeWorkLimit(workLimit);
 }
 
 export const withWorkLimit = (text: PolicyText, limit: WorkLimit | null): string | null =>
-  withPolicyKey(text, 'workLimit', (limit && normalizeWorkLimit(limit)) ?? undefined);
+  withPolicyKey(text, 'workLimit', normalizeWorkLimit(limit) ?? undefined);

@@ -136,6 +136,12 @@ export function relativeRemaining(prefix: string, ts: number, now: number, long 
   return `${prefix} in ${long ? plural(n, unit) : `${n}${unit.charAt(0)}`}`;
 }
 
+/** "17:30 – 19:00", with the dates where they differ. */
+export function timeRangeLabel(start: number, end: number): string {
+  const time = (ts: number) => (isSameLocalDay(start, end) ? '' : `${shortDate(ts)} `) + timeLabel(ts);
+  return `${time(start)} – ${time(end)}`;
+}
+
 /** "Wed 30 Dec, 17:30 – 19:00". Names the year only when `today` lies in another one. */
 export function dayAndTimeRangeLabel(start: number, end: number, today?: CalendarDay): string {
   const dayAndTime = (ts: number) => `${calendarDayLabel(dayKey(ts), today)}, ${timeLabel(ts)}`;
