@@ -1,0 +1,131 @@
+import { NO_FEATURES, type ServerFeatures } from '../../gateway/line/features';
+import { createFakeClock, type FakeClock } from '../../platform/doubles/clock';
+import { derived } from '../../state/live';
+import { Signal } from '../../state/signal';
+import { subscribeToAll } from '../../state/subscribeToAll';
+import type { Community, CommunityMember } from '../../vocabulary/community/communities';
+import { PERM } from '../../vocabulary/community/permissions';
+import type { TimeGateway } from '../timeGateway';
+import { createTimeSync } from '../timeSync';
+
+type TestFrame = { readonly type: string } & Readonly<Record<string, unknown>>;
+
+export const company: Community = {
+  id: 'c',
+  name: 'Company',
+  kind: 'company',
+  ownerId: 'boss',
+  channels: [],
+  roles: [{ id: 'lead', name: 'Lead', rank: 5, permissions: 0 }],
+  myPerms: { community: PERM.VIEW, channels: new Map() },
+};
+
+export const member = (userId: string, fields: Partial<CommunityMember> = {}): CommunityMember => ({
+  userId,
+  displayName: userId,
+  discriminator: '0001',
+  status: 'online',
+  lastSeen: null,
+  customStatus: null,
+  roleIds: [],
+  ...fields,
+});
+
+interface DeskFields {
+  community: Community;
+  authed: boolean;
+  features: ServerFeatures;
+  perms: number;
+  roster: readonly CommunityMember[] | null;
+}
+
+/** The account as the models of the time screens see it, with the server's answers in the hands of the test. */
+export function createTimeDesk(fields: Partial<DeskFields> = {}, clock: FakeClock = createFakeClock()) {
+  const sent: TestFrame[] = [];
+  const signal = new Signal();
+  const claims = new Map<string, (error: string) => void>();
+  const time = createTimeSync({
+    clock,
+    rosterOf: () => undefined,
+    send(frame) {
+      sent.push(frame as TestFrame);
+      return true;
+    },
+  });
+  const given: DeskFields = {
+    community: company,
+    authed: true,
+    features: NO_FEATURES,
+    perms: PERM.VIEW,
+    roster: [member('ann'), member('boss')],
+    ...fields,
+  };
+  const communityMap = derived((community: Community) => new Map([['c', community]]));
+  const permsMap = derived((perms: number) => new Map([['c', { community: perms, channels: new Map() }]]));
+  const rosterMap = derived(
+    (roster: DeskFields['roster']) =>
+      new Map(roster ? [['c', new Map(roster.map((one) => [one.userId, one]))]] : []),
+  );
+  const gateway: TimeGateway = {
+    get time() {
+      return time.api;
+    },
+    get communities() {
+      return communityMap(given.community);
+    },
+    get communityPerms() {
+      return permsMap(given.perms);
+    },
+    get communityRosters() {
+      return rosterMap(given.roster);
+    },
+    get features() {
+      return given.features;
+    },
+    get authed() {
+      return given.authed;
+    },
+    requestRoster: (communityId) => void sent.push({ type: 'community-roster-req', communityId }),
+    claimCommunityError(type, ref, handler) {
+      const key = `${type}|${ref ?? ''}`;
+      claims.set(key, handler);
+      return () => {
+        if (claims.get(key) === handler) claims.delete(key);
+      };
+    },
+    subscribe: subscribeToAll(signal, time),
+  };
+
+  const take = (type: string, frame: object) => {
+    const read = time.frames[type]!({ type, communityId: 'c', ...frame });
+    if (!read) throw new Error(`The ${type} frame can't be read`);
+    time.handle({ type, ...read });
+  };
+  const set = (next: Partial<DeskFields>) => {
+    Object.assign(given, next);
+    signal.changed();
+  };
+
+  return {
+    clock,
+    gateway,
+    /** The frames sent since the last look. */
+    sent: () => sent.splice(0),
+    /** Their types alone. */
+    asked: () => sent.splice(0).map((frame) => frame.type),
+    take,
+    set,
+    refuse(type: string, error: string, ref = '') {
+      const claim = claims.get(`${type}|${ref}`);
+      claims.delete(`${type}|${ref}`);
+      claim?.(error);
+    },
+    reconnect() {
+      set({ authed: false });
+      time.handle({ type: 'auth-ok' });
+      set({ authed: true });
+    },
+  };
+}
+
+export type TimeDesk = ReturnType<typeof createTimeDesk>;

@@ -1,0 +1,166 @@
+// The model of a member's own time page: it asks for all that the page shows, and reads it.
+import type { Clock } from '../../platform/clock';
+import { createStore } from '../../state/store';
+import type { Community } from '../../vocabulary/community/communities';
+import { isCompanyCommunity } from '../../vocabulary/community/communityKinds';
+import { dayKey, shiftDay } from '../../vocabulary/dates/calendar';
+import { rangeContaining } from '../../vocabulary/dates/deviationRanges';
+import { createAskCycle, type Needs, needsOf, REASK_TRIES } from '../askCycle';
+import type { HolidayCalendars, LeaveBalance } from '../records';
+import { createScreenModel, type ScreenModel } from '../screenModel';
+import { createSteadyRoster } from '../steadyRoster';
+import type { TimeGateway } from '../timeGateway';
+import type { TimeState } from '../timeState';
+import { createWaitLimit } from '../waitLimit';
+import { isLeaveYear, leaveYearOfDay } from './leaveDays';
+import { leaveRangeOf, type MyTimeView, myTimeView, scheduleToday } from './myTimeView';
+
+export interface MyTimeState extends MyTimeView {
+  readonly loaded: boolean;
+  /** Nothing came for long enough; the page offers another try. */
+  readonly loadTimedOut: boolean;
+  /** What is shown is from before the connection broke, and no newer answer came. */
+  readonly staleAfterRetries: boolean;
+}
+
+export interface MyTime extends ScreenModel<MyTimeState> {
+  setYear(year: string): void;
+  retry(): void;
+}
+
+type StaleReads = Partial<NonNullable<ReturnType<TimeState['leaveStale']['get']>>>;
+
+interface ShownYear {
+  readonly year: string;
+  /** What was held of the year when it was chosen: it may be older than a decision, so it is asked for anew. */
+  readonly heldBefore?: LeaveBalance | undefined;
+}
+
+/** Whether something may have changed while the connection was down. */
+const missedNews = (stale: StaleReads | undefined, calendars: HolidayCalendars | undefined): boolean =>
+  !!(stale?.types || stale?.balance || stale?.mine || calendars?.stale);
+
+export function createMyTime(gateway: TimeGateway, first: Community, userId: string, clock: Clock): MyTime {
+  const { id } = first;
+  const openedAt = clock.now();
+  const shown = createStore<ShownYear>({ year: leaveYearOfDay(dayKey(openedAt)) });
+  const cycle = createAskCycle(clock);
+  const wait = createWaitLimit(clock);
+  const steady = createSteadyRoster();
+
+  const community = () => gateway.communities.get(id) ?? first;
+  const balanceOf = (year: string) =>
+    isLeaveYear(year) ? gateway.time.leaveBalances.get(id)?.get(userId)?.get(year) : undefined;
+
+  const read = () => {
+    const { time, features } = gateway;
+    const { year } = shown.get();
+    return {
+      community: community(),
+      features,
+      year,
+      types: time.leaveTypes.get(id),
+      balance: balanceOf(year),
+      mine: time.leaveRequests.get(id)?.mine,
+      hoursMine: time.scheduleRequests.get(id)?.mine,
+      schedules: time.memberSchedules.get(id)?.get(userId),
+      deviations: time.scheduleDeviations.get(id)?.get(userId),
+      calendars: time.holidayCalendars.get(id),
+      roster: steady(gateway.communityRosters.get(id)),
+      perms: gateway.communityPerms.get(id),
+      stale: time.leaveStale.get(id),
+      tries: cycle.tries.get(),
+      late: wait.get(),
+    };
+  };
+
+  function view(held: ReturnType<typeof read>): MyTimeState {
+    const { types, balance, mine, year, calendars, stale, tries, late } = held;
+    const page = myTimeView({ ...held, userId, openedAt, requestsFresh: !stale?.mine });
+    const hasBalance = balance !== undefined || !isLeaveYear(year);
+    const loaded = !page.isCompany || (!!types && hasBalance && !!mine && page.pricingReady);
+    return {
+      ...page,
+      loaded,
+      loadTimedOut: !loaded && late,
+      staleAfterRetries: missedNews(stale, calendars) && tries >= REASK_TRIES,
+    };
+  }
+
+  function needs(): Needs {
+    const { time, features, communityRosters, requestRoster } = gateway;
+    const roster = [!communityRosters.has(id), 'roster', () => requestRoster(id)] as const;
+    const company = community();
+    if (!isCompanyCommunity(company.kind)) return needsOf(roster);
+
+    const { year, heldBefore } = shown.get();
+    const stale = time.leaveStale.get(id) ?? {};
+    const calendars = time.holidayCalendars.get(id);
+    const rules = time.workingRules.get(id);
+    const requests = time.leaveRequests.get(id)?.mine;
+    const schedules = time.memberSchedules.get(id)?.get(userId);
+    const balance = balanceOf(year);
+    const oldBalance = balance === undefined || balance === heldBefore || !!stale.balance;
+    // Schedules and changed days have no marks of their own: they are as old as the lists beside them.
+    const missed = missedNews(stale, calendars);
+
+    const today = scheduleToday(schedules, openedAt);
+    const { window, pricingTo } = leaveRangeOf(today, company.scheduleHorizonDays);
+    const ranges = time.scheduleDeviations.get(id)?.get(userId);
+    const yesterday = shiftDay(today, -1);
+    const reaches = (from: string, to: string) => (rangeContaining(ranges, from)?.toDay ?? '') >= to;
+    const askDays = (from: string, to: string) => () => time.requestScheduleDeviations(id, userId, from, to);
+    const { earliestDay } = window;
+
+    return needsOf(
+      [!time.leaveTypes.has(id) || !!stale.types, 'types', () => time.requestLeaveTypes(id)],
+      [
+        !!features.holidays && (!calendars || !!calendars.stale),
+        'holidays',
+        () => time.requestHolidayCalendars(id),
+      ],
+      [!!features.flexHours && (!rules || !!rules.stale), 'rules', () => time.requestWorkingRules(id)],
+      [isLeaveYear(year) && oldBalance, `balance ${year}`, () => time.requestLeaveBalance(id, userId, year)],
+      [!requests || !!stale.mine, 'leave', () => time.requestLeaveRequests(id, 'mine')],
+      [
+        !time.scheduleRequests.get(id)?.mine || !!stale.hoursMine,
+        'hours',
+        () => time.requestScheduleRequests(id, 'mine'),
+      ],
+      [!schedules || missed, 'schedules', () => time.requestMemberSchedules(id, userId)],
+      [
+        missed || !reaches(earliestDay, yesterday),
+        `days from ${earliestDay}`,
+        askDays(earliestDay, yesterday),
+      ],
+      [missed || !reaches(today, pricingTo), `days to ${pricingTo}`, askDays(today, pricingTo)],
+      roster,
+    );
+  }
+
+  const model = createScreenModel({
+    sources: [gateway, shown, cycle.tries, wait],
+    read,
+    view,
+    follow() {
+      cycle.follow(needs(), gateway.authed);
+      const { loaded, year } = model.get();
+      wait.follow(loaded ? null : `${year} ${cycle.tries.get()}`);
+    },
+    close() {
+      cycle.stop();
+      wait.follow(null);
+    },
+  });
+
+  return {
+    ...model,
+    setYear(year) {
+      if (year !== shown.get().year) shown.set({ year, heldBefore: balanceOf(year) });
+    },
+    retry() {
+      cycle.retry();
+      wait.restart();
+    },
+  };
+}

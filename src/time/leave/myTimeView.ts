@@ -1,0 +1,206 @@
+// What a member's own time page shows, worked out from what is loaded of them.
+import type { Roster } from '../../gateway/community/records';
+import type { ServerFeatures } from '../../gateway/line/features';
+import type { Community } from '../../vocabulary/community/communities';
+import { isCompanyCommunity } from '../../vocabulary/community/communityKinds';
+import type { MyPerms } from '../../vocabulary/community/permissions';
+import {
+  type CalendarDay,
+  calendarDayFromDayNumber,
+  DAY_MS,
+  dayKey,
+  earlierDay,
+  shiftDay,
+} from '../../vocabulary/dates/calendar';
+import { rangeContaining } from '../../vocabulary/dates/deviationRanges';
+import { calendarDayInZone, isValidTimeZone } from '../../vocabulary/dates/zones';
+import {
+  MAX_DEVIATION_RANGE_DAYS,
+  MAX_LEAVE_REQUEST_DAYS,
+  SCHEDULE_HORIZON_DEFAULT_DAYS,
+} from '../../vocabulary/limits';
+import type { TimeSubject } from '../approvals/timeAbility';
+import { timeActorOf } from '../approvals/timeActor';
+import { type DayBlocks, unionDayBlocks } from '../hours/dayBlocks';
+import { memberHours } from '../hours/memberHours';
+import { scheduleForDay } from '../hours/schedules';
+import type {
+  HolidayCalendars,
+  HoursRequest,
+  LeaveBalance,
+  LeaveRequest,
+  LeaveSpan,
+  LeaveType,
+  MemberDeviationRange,
+  MemberSchedule,
+} from '../records';
+import { describeSickBalance } from '../sickness/sickBalance';
+import { approvedLeaveOf } from './approvedLeave';
+import { pendingLeaveMinutes } from './leaveBalance';
+import { leaveSpanDays, leaveSpanPresets, leaveWindow, leaveYearOfDay, priceLeave } from './leaveDays';
+import { describeLeaveBalance } from './leaveTexts';
+
+/** One day of the strip that shows what leave would cost. */
+export interface LeaveStripDay {
+  readonly dayKey: CalendarDay;
+  /** Null where no schedule is in force. */
+  readonly blocks: DayBlocks | null;
+  readonly changed: boolean;
+  readonly leave: boolean;
+  readonly leaveCover: DayBlocks;
+  readonly holiday?: string;
+}
+
+/** What leave costs; a day without a schedule has no price. */
+export type SpanPrice =
+  | { readonly minutes: number; readonly unpriceable?: undefined }
+  | { readonly unpriceable: CalendarDay; readonly minutes?: undefined };
+
+interface HeldMyTime {
+  readonly types?: readonly LeaveType[] | undefined;
+  readonly balance?: LeaveBalance | undefined;
+  readonly mine?: readonly LeaveRequest[] | undefined;
+  readonly hoursMine?: readonly HoursRequest[] | undefined;
+  readonly schedules?: readonly MemberSchedule[] | undefined;
+  readonly deviations?: readonly MemberDeviationRange[] | undefined;
+  readonly calendars?: HolidayCalendars | undefined;
+  readonly roster?: Roster | undefined;
+  readonly perms?: MyPerms | undefined;
+}
+
+const utcDay = (ts: number) => calendarDayFromDayNumber(Math.floor(ts / DAY_MS));
+
+/** The member's today: a schedule goes by the clock of its own zone, wherever the phone is. */
+export function scheduleToday(schedules: readonly MemberSchedule[] | undefined, at: number): CalendarDay {
+  const [first] = [...(schedules ?? [])].sort((a, b) => (a.effectiveFrom < b.effectiveFrom ? -1 : 1));
+  const zone = (scheduleForDay(schedules ?? [], utcDay(at)) ?? first)?.zone;
+  return zone && isValidTimeZone(zone) ? calendarDayInZone(at, zone) : dayKey(at);
+}
+
+/** Which days can be asked for, and up to which of them a price can be worked out. */
+export function leaveRangeOf(today: CalendarDay, horizonDays = SCHEDULE_HORIZON_DEFAULT_DAYS) {
+  const window = leaveWindow(today, horizonDays);
+  return { window, pricingTo: earlierDay(window.latestDay, shiftDay(today, MAX_DEVIATION_RANGE_DAYS - 1)) };
+}
+
+/** The pending requests as far as they lie in that leave year. */
+const ofYear = (requests: readonly LeaveRequest[], year: string): LeaveRequest[] =>
+  requests.map((request) => {
+    const days = request.days.filter((day) => leaveYearOfDay(day.dayKey) === year);
+    return { ...request, days, minutes: days.reduce((sum, day) => sum + day.minutes, 0) };
+  });
+
+interface MyTimeInput extends HeldMyTime {
+  readonly community: Community;
+  readonly userId: string;
+  readonly features: ServerFeatures;
+  /** When the page was opened; it stays on that day. */
+  readonly openedAt: number;
+  readonly year: string;
+  readonly requestsFresh: boolean;
+}
+
+export function myTimeView(input: MyTimeInput) {
+  const { community, userId, features, openedAt, year, requestsFresh } = input;
+  const { types, balance, mine, hoursMine, schedules, calendars, roster, perms } = input;
+  const todayKey = scheduleToday(schedules, openedAt);
+  const { window, pricingTo } = leaveRangeOf(todayKey, community.scheduleHorizonDays);
+  const range = rangeContaining(input.deviations, window.earliestDay);
+  const hours = memberHours(schedules ?? [], range?.deviations ?? [], calendars);
+  const approved = approvedLeaveOf(mine ?? []);
+  const today = scheduleForDay(schedules ?? [], todayKey) ?? undefined;
+  const scheduleFrom = schedules && (schedules.map((s) => s.effectiveFrom).sort()[0] ?? null);
+  const actor = timeActorOf(community, userId, perms, roster?.get(userId));
+  const { maxRank, isOwner } = actor;
+  const self: TimeSubject = { userId, maxRank, isOwner, scheduleFrom: scheduleFrom ?? null };
+  const daysHeld = range !== undefined && range.toDay >= pricingTo;
+  const pricingReady = schedules !== undefined && daysHeld && (!features.holidays || calendars !== undefined);
+  const typeOf = (typeId: string) => types?.find((type) => type.id === typeId);
+  const typeDeducts = (typeId: string) => typeOf(typeId)?.deductsFromBalance;
+  const canPrice = (day: CalendarDay) => pricingReady && day <= pricingTo;
+  const nameOf = (id: string) => roster?.get(id)?.displayName ?? 'someone';
+
+  return {
+    communityId: community.id,
+    userId,
+    ownerId: community.ownerId,
+    isCompany: isCompanyCommunity(community.kind),
+    todayKey,
+    year,
+    window,
+    pricingTo,
+
+    types,
+    /** Those still offered. */
+    liveTypes: types?.filter((type) => type.archivedAt === undefined) ?? [],
+    typeName: (typeId: string): string => typeOf(typeId)?.name ?? 'Leave',
+    typeDeducts,
+
+    balance,
+    balanceSentence: balance && describeLeaveBalance(balance, today),
+    sickSentence:
+      balance?.sick &&
+      describeSickBalance(
+        balance.sick,
+        today,
+        year === leaveYearOfDay(todayKey) ? 'Sick this year' : `Sick in ${year}`,
+      ),
+    pots: balance?.pots,
+    carryOn: features.leaveCarry === true,
+    carryPolicy: community.leaveCarry,
+    pendingMinutes: pendingLeaveMinutes(ofYear(mine ?? [], year), typeDeducts),
+
+    mine,
+    requestsReady: mine !== undefined && requestsFresh,
+    pendingCount: (mine ?? []).filter((request) => request.state === 'pending').length,
+    approvedDays: approved.days,
+    approvedCover: approved.cover,
+    hoursMine,
+    spansOn: features.leaveSpans === true,
+    cancelOn: features.leaveCancel === true,
+
+    schedules,
+    /** Undefined until it is known, null for a member without a schedule. */
+    scheduleFrom,
+    scheduleToday: today,
+    hoursOn: hours.effectiveFor,
+    holidayOf: hours.holidayOf,
+    pricingReady,
+    /** Undefined while the span can't be priced. */
+    priceSpan(fromDay: CalendarDay, toDay: CalendarDay, span?: LeaveSpan): SpanPrice | undefined {
+      const days = canPrice(toDay) && leaveSpanDays(fromDay, toDay, MAX_LEAVE_REQUEST_DAYS);
+      if (!days) return undefined;
+      const price = priceLeave(days, hours.effectiveFor, span);
+      return price.unpriceable === undefined
+        ? { minutes: price.minutes }
+        : { unpriceable: price.unpriceable };
+    },
+    /** The halves of a day, those that are on leave already included. */
+    presetsFor(day: CalendarDay) {
+      const blocks = canPrice(day) ? hours.effectiveFor(day) : null;
+      return blocks && leaveSpanPresets(unionDayBlocks(blocks, approved.taken.get(day) ?? []));
+    },
+    daysOf(fromDay: CalendarDay, toDay: CalendarDay): LeaveStripDay[] {
+      const days = leaveSpanDays(fromDay, toDay, MAX_LEAVE_REQUEST_DAYS) ?? [];
+      return days.map((day) => {
+        const holiday = hours.holidayOf(day);
+        return {
+          dayKey: day,
+          blocks: hours.effectiveFor(day),
+          changed: hours.deviations.has(day),
+          leave: approved.days.has(day),
+          leaveCover: approved.cover.get(day) ?? [],
+          ...(holiday === null ? {} : { holiday }),
+        };
+      });
+    },
+
+    actor,
+    self,
+    nameOf,
+    managerId: roster?.get(userId)?.position?.managerId ?? null,
+    ownerName: roster?.get(community.ownerId)?.displayName ?? null,
+  };
+}
+
+export type MyTimeView = ReturnType<typeof myTimeView>;
