@@ -7,7 +7,7 @@ import { hkIdOf } from '../../src/e2e/roster/rosterV2';
 import type { Frame } from '../../src/vocabulary/chat/outbox';
 import type { FrameHandlers } from '../concern';
 import { objects, text, texts } from '../fields';
-import type { Client, Hub } from '../hub';
+import type { Hub } from '../hub';
 import type { Account } from '../people/accounts';
 import { lineTo, notice, speaksAs } from './devices';
 import { tell } from './dishonesty';
@@ -52,19 +52,24 @@ function acknowledge(secrets: AccountSecrets, sdId: string, hkIds: readonly stri
 }
 
 /** Takes in what came with a roster that has landed. */
-export function storeKeys(from: Client, { roster, version }: OpenedRoster, keys: Frame, hub: Hub): void {
+export function storeKeys(
+  account: Account,
+  madeBySdId: string,
+  { roster, version }: OpenedRoster,
+  keys: Frame,
+  hub: Hub,
+): void {
   if (version !== 2 || !roster.hk) return;
-  const secrets = secretsOf(from.account);
+  const secrets = secretsOf(account);
   const hkId = hkIdOf(roster.hk.hkPub);
   const { aikPub, epoch } = roster;
   for (const entry of objects(keys, 'seals')) {
     const [sdId, seal] = [text(entry, 'sdId'), text(entry, 'seal')];
-    if (isListed(secrets, sdId)) storeSeal(from.account, sdId, { seal, aikPub, epoch, hkId }, hub);
+    if (isListed(secrets, sdId)) storeSeal(account, sdId, { seal, aikPub, epoch, hkId }, hub);
   }
   const bundle = text(keys, 'hkBundle');
-  if (isHkBundleShape(bundle))
-    storeBundle(secrets, hkId, { bundle, madeBySdId: speaksAs(from), fromPublish: true });
-  acknowledge(secrets, speaksAs(from), texts(keys, 'openedRetained'));
+  if (isHkBundleShape(bundle)) storeBundle(secrets, hkId, { bundle, madeBySdId, fromPublish: true });
+  acknowledge(secrets, madeBySdId, texts(keys, 'openedRetained'));
 }
 
 export const keyFrames: FrameHandlers = {

@@ -89,7 +89,7 @@ function publish(from: Client, frame: Frame, hub: Hub): string | null {
   if (!followsHead(secrets, identity, entry.opened)) return 'invalid';
   if (isRotated(head, entry.opened) && !sealsFit(entry.opened, keys, sdId)) return 'invalid';
   identity.chain.push(entry);
-  storeKeys(from, entry.opened, keys, hub);
+  storeKeys(from.account, sdId, entry.opened, keys, hub);
   storeBlob(secrets, frame, hub);
   tellRoster(from.account, head, hub);
   return null;

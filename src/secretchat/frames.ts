@@ -1,4 +1,22 @@
+import { isLinkList } from '../e2e/roster/pin';
+import type { CurrentHead, RosterPage } from '../e2e/roster/rosterTypes';
+import type { messageFrames } from '../gateway/chats/frames';
 import type { SentFrames } from '../gateway/line/frameSets';
+import {
+  anyFields,
+  anything,
+  fields,
+  flag,
+  list,
+  maybe,
+  number,
+  or,
+  type ReadBy,
+  type Reader,
+  record,
+  text,
+} from '../gateway/readers';
+import { isObject } from '../vocabulary/jsonObject';
 
 /** The server ties these to the device that the connection has claimed. */
 const claimBound = [
@@ -31,4 +49,153 @@ export const secretSends: SentFrames = {
     'secret-hk-retained-req',
     'secret-pair-redeem',
   ],
+};
+
+export interface SecretStatusDevice {
+  readonly sdId: string;
+  readonly v2: boolean;
+  readonly lastClaimAt: number;
+  readonly addedEpoch: number;
+  readonly online: boolean;
+}
+
+export interface PendingResetStatus {
+  readonly resetId: string;
+  /** This login asked for it. */
+  readonly mine: boolean;
+  readonly landsAt: number;
+}
+
+export interface SecretStatus {
+  readonly hasIdentity: boolean;
+  readonly devices: readonly SecretStatusDevice[];
+  readonly pendingReset?: PendingResetStatus;
+}
+
+/** What the server tells of the account's secret chats; which fields there are depends on the kind. */
+export interface ServerNotice {
+  readonly kind: string;
+  readonly label?: string;
+  readonly sdId?: string;
+  readonly how?: string;
+  readonly resetId?: string;
+  readonly landsAt?: number;
+}
+
+const isHead = (value: unknown): value is CurrentHead =>
+  isObject(value) &&
+  typeof value.aikPub === 'string' &&
+  typeof value.hash === 'string' &&
+  Number.isSafeInteger(value.epoch);
+
+const isSigned = (value: unknown): boolean =>
+  isObject(value) && typeof value.roster === 'string' && typeof value.sig === 'string';
+
+/**
+ * All or nothing: a page with a part left out would say something else, and the account would be blamed for it.
+ * What the rosters say is judged where trust is kept.
+ */
+const rosterPage: Reader<RosterPage> = (value) => {
+  if (!isObject(value)) return undefined;
+  const { userId, entries, links, current, more, chainAikPub, link, inbound } = value;
+  const isSound =
+    typeof userId === 'string' &&
+    Array.isArray(entries) &&
+    entries.every(isSigned) &&
+    typeof more === 'boolean' &&
+    (links === undefined || isLinkList(links)) &&
+    (current === undefined || isHead(current)) &&
+    (chainAikPub === undefined || typeof chainAikPub === 'string') &&
+    (inbound === undefined || isLinkList([inbound])) &&
+    (link === undefined ||
+      (isObject(link) && typeof link.fromAikPub === 'string' && typeof link.sig === 'string'));
+  return isSound ? (value as unknown as RosterPage) : undefined;
+};
+
+const refused = maybe(text);
+
+export const secretFrames = {
+  'secret-status': record<SecretStatus>({
+    hasIdentity: flag,
+    devices: or(
+      list(
+        record<SecretStatusDevice>({
+          sdId: text,
+          v2: flag,
+          lastClaimAt: or(number, 0),
+          addedEpoch: or(number, 0),
+          online: flag,
+        }),
+      ),
+      [],
+    ),
+    pendingReset: maybe(record<PendingResetStatus>({ resetId: text, mine: flag, landsAt: number })),
+  }),
+  'secret-claimed': fields({ refused }),
+  'secret-roster': rosterPage,
+  'secret-roster-changed': fields({ userId: text, aikPub: text, epoch: number }),
+  'secret-roster-refused': fields({ userId: text, reason: or(text, '') }),
+  'secret-notice': fields({
+    notice: record<ServerNotice>({
+      kind: text,
+      label: maybe(text),
+      sdId: maybe(text),
+      how: maybe(text),
+      resetId: maybe(text),
+      landsAt: maybe(number),
+    }),
+    at: number,
+  }),
+  'secret-key-seals': fields({ seals: anything }),
+  'secret-seal-request-result': fields({ ok: flag, refused }),
+  'secret-hk-retained': fields({ retained: anything, evicted: maybe(anything) }),
+  'secret-hk-bundles': fields({ hkId: text, bundles: or(list(anyFields), []), cursor: maybe(text) }),
+  'secret-hk-bundles-refused': fields({ hkId: text, reason: or(text, '') }),
+  'secret-hk-bundle-put-result': fields({ hkId: text }),
+  'secret-recovery': fields({ blob: maybe(text), updatedAt: maybe(number), refused }),
+  'secret-result': fields({ op: text, ok: flag, refused, landsAt: maybe(number) }),
+  'secret-device-waiting': fields({
+    fromSession: text,
+    sdId: text,
+    label: or(text, ''),
+    platform: or(text, ''),
+    until: or(number, 0),
+  }),
+  'secret-provision': fields({
+    step: text,
+    fromSession: text,
+    fromSdId: maybe(text),
+    data: or(text, ''),
+  }),
+  'secret-pair-ticket': fields({ ticket: maybe(text), refused }),
+  'secret-pair-redeem-result': fields({ ticket: text, ok: flag, refused }),
+  'secret-pair-redeemed': fields({ ticket: text, sessionId: text, conflict: flag }),
+  'secret-ct': fields({ messageId: text, editSeq: number, ct: text }),
+  'secret-ct-refused': fields({ messageId: text, reason: or(text, '') }),
+  'secret-backfill-page': fields({ rows: or(list(anyFields), []), cursor: maybe(text), refused }),
+  'secret-hk-backfill-result': fields({
+    refused: or(list(fields({ reason: or(text, '') })), []),
+  }),
+};
+
+/** What a frame of each type holds. */
+export type SecretFrames = {
+  readonly [T in keyof typeof secretFrames]: { readonly type: T } & ReadBy<(typeof secretFrames)[T]>;
+};
+export type SecretFrame = SecretFrames[keyof SecretFrames];
+
+type ThreadFrameType =
+  | 'dm'
+  | 'dm-history'
+  | 'dm-deleted'
+  | 'dm-reaction'
+  | 'dm-pinned'
+  | 'dm-typing'
+  | 'dm-rejected'
+  | 'dm-receipt'
+  | 'read-elsewhere';
+
+/** The secret threads share these with the plain ones. */
+export type MessageFrames = {
+  readonly [T in ThreadFrameType]: { readonly type: T } & ReadBy<(typeof messageFrames)[T]>;
 };

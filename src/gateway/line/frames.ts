@@ -1,7 +1,7 @@
 // What the server says to the connection itself. Synchronisers may hear some of it too.
 
 import type { IceServer } from '../contracts';
-import { selfUser } from '../people/frames';
+import { secretThreads, selfUser } from '../people/frames';
 import { either, fields, list, maybe, number, or, type ReadBy, record, text } from '../readers';
 import { readFeatures } from './features';
 
@@ -16,12 +16,18 @@ export const connectionFrames = {
     self: selfUser,
     sessionId: maybe(text),
     deviceKeyId: maybe(text),
+    /** What a device of the secret chats signs to claim itself on this connection. */
+    secretNonce: maybe(text),
     features: readFeatures,
   }),
   'auth-failed': fields({ reason: or(text, ''), minVersion: or(text, '') }),
   rejected: fields({ reason: or(text, '') }),
   'session-token': fields({ token: text }),
-  'features-update': fields({ features: readFeatures }),
+  'features-update': fields({
+    features: readFeatures,
+    secretNonce: maybe(text),
+    secretThreads: maybe(secretThreads),
+  }),
   'self-updated': fields({ self: selfUser }),
   'update-available': fields({ version: or(text, '') }),
   'turn-credentials': fields({ iceServers: or(list(iceServer), []), ttlSec: or(number, 0) }),

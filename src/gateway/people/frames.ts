@@ -123,6 +123,9 @@ const group = record<Group>({
 
 const entries = or(list(requestEntry), []);
 
+/** The secret threads by friend, of which the server knows when somebody wrote and how much is unread. */
+export const secretThreads = list(fields({ id: text, lastActivityTs: number, unread: or(number, 0) }));
+
 export const peopleFrames = {
   'friend-list': fields({ friends: list(friend), incoming: entries, outgoing: entries, blocked: entries }),
   'profile-data': fields({ profile: userProfile }),
@@ -133,6 +136,7 @@ export const peopleFrames = {
   'conversation-list': fields({
     conversations: list(conversationSummary),
     mutes: maybe(list(muteEntry)),
+    secretThreads: maybe(secretThreads),
   }),
   'conversation-muted': muteEntry,
   'group-list': fields({ groups: list(group) }),

@@ -1,0 +1,205 @@
+// People with phones that have secret chats, at the practice server, all in one process: frames take a moment on
+// their way, and time is in the hands of the test.
+import { Readable } from 'node:stream';
+import { conversations } from '../../../practice-server/chats/conversations';
+import { directMessages } from '../../../practice-server/chats/directMessages';
+import type { Concern } from '../../../practice-server/concern';
+import { gateway as serveGateway } from '../../../practice-server/gateway';
+import type { HttpRequest } from '../../../practice-server/http/routes';
+import { Hub } from '../../../practice-server/hub';
+import { befriend } from '../../../practice-server/people/friends';
+import { Mailbox } from '../../../practice-server/people/mailbox';
+import { openSession } from '../../../practice-server/people/sessions';
+import { dishonestyOf } from '../../../practice-server/secret/dishonesty';
+import { resetRoutes } from '../../../practice-server/secret/resets';
+import { secretChats } from '../../../practice-server/secret/secretChats';
+import { addResident } from '../../../practice-server/seed';
+import { createWorld } from '../../../practice-server/world';
+import { createHub } from '../../gateway/hub';
+import { createFakeClock } from '../../platform/doubles/clock';
+import { createFakeSecureStore } from '../../platform/doubles/secureStore';
+import type { Frame } from '../../vocabulary/chat/outbox';
+import { createSecretChats } from '../subsystem';
+import type { SecretSyncController } from '../sync/controller';
+import type { KeptVeto, SecretHttpPost } from '../sync/resets';
+import { SecretVault } from '../vault';
+import type { SecretConfirmAnswer, SecretConfirmRequest } from '../vault/types';
+
+const LATENCY_MS = 10;
+const STEP_MS = 50;
+const STEPS_MAX = 4000;
+
+/** What a phone keeps when its app ends. */
+export interface KeptByPhone {
+  readonly store: ReturnType<typeof createFakeSecureStore>;
+  readonly session: ReturnType<typeof openSession>;
+  outbox: unknown;
+  vetoes: readonly KeptVeto[];
+}
+
+export function createPeople() {
+  const clock = createFakeClock();
+  const world = createWorld(() => clock.now());
+  const concerns: readonly Concern[] = [conversations, directMessages, secretChats];
+  const hub = new Hub(world, concerns, new Mailbox());
+  const copy = <T>(frame: T): T => JSON.parse(JSON.stringify(frame));
+
+  /** Lets time pass until something is so. */
+  async function until(what: string, isSo: () => unknown): Promise<void> {
+    for (let steps = 0; steps < STEPS_MAX; steps++) {
+      if (isSo()) return;
+      await clock.advance(STEP_MS);
+    }
+    throw new Error(`It never came to this: ${what}`);
+  }
+
+  /** Lets time pass until an action of somebody has its outcome. */
+  async function outcome<T>(action: Promise<T>): Promise<T> {
+    let isDone = false;
+    const end = () => {
+      isDone = true;
+    };
+    action.then(end, end);
+    await until('it has an outcome', () => isDone);
+    return action;
+  }
+
+  const post: SecretHttpPost = async (path, body) => {
+    const route = resetRoutes[`POST ${path}` as keyof typeof resetRoutes];
+    const request = { body: Readable.from([Buffer.from(JSON.stringify(body))]) };
+    const answer = await route(request as unknown as HttpRequest, hub);
+    return { status: answer.status, body: JSON.parse(answer.body as string) };
+  };
+
+  function person(name: string) {
+    const account = addResident(world, name);
+    for (const other of world.accounts.values()) if (other !== account) befriend(account, other);
+    return account;
+  }
+
+  function phone(account: ReturnType<typeof person>, kept?: KeptByPhone) {
+    const own: KeptByPhone = kept ?? {
+      store: createFakeSecureStore(),
+      session: openSession(world, account.id),
+      outbox: null,
+      vetoes: [],
+    };
+    const asked: SecretConfirmRequest[] = [];
+    const person = { answer: async (_request: SecretConfirmRequest): Promise<SecretConfirmAnswer> => true };
+    const vault = new SecretVault({
+      store: own.store,
+      clock,
+      confirm: (request) => {
+        asked.push(request);
+        return person.answer(request);
+      },
+    });
+    const news: string[] = [];
+    const wire: Frame[] = [];
+    let line: ReturnType<typeof serveGateway> | null = null;
+    const send = (frame: Frame): boolean => {
+      const over = line;
+      if (!over) return false;
+      wire.push(frame);
+      const sent = copy(frame);
+      clock.setTimer(LATENCY_MS, () => line === over && over.receive(sent));
+      return true;
+    };
+    const secret = createSecretChats(
+      { send, clock },
+      {
+        host: vault,
+        device: () => ({ label: `${account.displayName}’s phone`, platform: 'android' }),
+        serverUrl: () => 'ws://practice',
+        postTo: () => post,
+        vetoes: {
+          load: async () => own.vetoes,
+          save: async (vetoes) => {
+            own.vetoes = vetoes;
+          },
+        },
+        appState: { onChange: () => () => {} },
+        outbox: {
+          load: async () => own.outbox,
+          save: (record) => {
+            own.outbox = copy(record);
+          },
+        },
+        onIncoming: (_peerId, row) => void news.push(row.body),
+        onReadElsewhere: () => {},
+      },
+    );
+    const areas = createHub(secret.synchronisers);
+
+    function connect(): void {
+      const opened = serveGateway(
+        {
+          send(frame) {
+            const told = copy(frame);
+            clock.setTimer(LATENCY_MS, () => {
+              if (line !== opened) return;
+              const read = areas.read(told);
+              if (read) areas.offer(read);
+            });
+          },
+          close: () => {
+            if (line === opened) line = null;
+          },
+        },
+        hub,
+      );
+      line = opened;
+      send({ type: 'hello', sessionToken: own.session.token, platform: 'android', ...areas.hello() });
+    }
+
+    function cut(): void {
+      const lost = line;
+      line = null;
+      lost?.closed?.(true);
+    }
+
+    connect();
+    const identity = secret.synchronisers.secret.api.controller;
+    const chats = secret.synchronisers.secretDms.api.controller;
+    return {
+      id: account.id,
+      account,
+      vault,
+      asked,
+      person,
+      news,
+      wire,
+      kept: own,
+      identity,
+      chats,
+      connect,
+      cut,
+      /** The texts of a thread, as the person reads them. */
+      reads: (peerId: string): string[] =>
+        (chats.state.byPeer.get(peerId)?.messages ?? [])
+          .filter(({ secretRow }) => secretRow.kind !== 'control')
+          .map(({ body, secretRow }) => (secretRow.state === 'ok' ? body : `[${secretRow.state}]`)),
+      end() {
+        cut();
+        areas.dispose();
+      },
+    };
+  }
+
+  const isReady = ({ identity }: { readonly identity: SecretSyncController }): boolean =>
+    identity.state.ownSettled && identity.state.claimed && identity.state.vault?.kind === 'certified';
+
+  /** A person whose one phone has its secret chats set up. */
+  async function settled(name: string) {
+    const made = phone(person(name));
+    await until(`${name} is signed in`, () => made.identity.state.ownSettled);
+    if ((await outcome(made.identity.setUp())) !== 'ok') throw new Error('The setup failed');
+    await until(`${name} is set up`, () => isReady(made));
+    return made;
+  }
+
+  return { clock, world, hub, lies: dishonestyOf(hub), until, outcome, person, phone, settled, isReady };
+}
+
+export type People = ReturnType<typeof createPeople>;
+export type Phone = ReturnType<People['phone']>;

@@ -1,0 +1,45 @@
+// Long texts come without their ciphertext, which is then asked for by itself.
+
+import { orNull } from '../../e2e/errors';
+import { decodeHeaderB64 } from '../../e2e/message/header';
+import type { MessageCore } from './messageCore';
+
+const TRIES = 2;
+const PAUSE_MS = 2000;
+
+/** "later": the server gave no answer that settles it. */
+export type FetchedCiphertext = { readonly ct: string } | 'gone' | 'later';
+
+export class Ciphertexts {
+  private readonly running = new Map<string, Promise<FetchedCiphertext>>();
+
+  constructor(private readonly core: MessageCore) {}
+
+  fetch(messageId: string, header: string): Promise<FetchedCiphertext> {
+    const key = `${messageId} ${header}`;
+    const running = this.running.get(key);
+    if (running) return running;
+    const fetched = this.ask(messageId, header).finally(() => this.running.delete(key));
+    this.running.set(key, fetched);
+    return fetched;
+  }
+
+  private async ask(messageId: string, headerB64: string): Promise<FetchedCiphertext> {
+    const { sync } = this.core;
+    const editSeq = orNull(() => decodeHeaderB64(headerB64).header.editSeq);
+    if (editSeq === null) return 'gone';
+    for (let tries = 0; tries < TRIES; tries++) {
+      const answer = sync.replies.next(
+        ['secret-ct', 'secret-ct-refused'],
+        (reply) =>
+          reply.messageId === messageId && (reply.type === 'secret-ct-refused' || reply.editSeq === editSeq),
+      );
+      sync.send({ type: 'secret-ct-req', messageId, editSeq });
+      const reply = await answer;
+      if (reply?.type === 'secret-ct') return { ct: reply.ct };
+      if (reply && ['stale', 'gone'].includes(reply.reason)) return 'gone';
+      await new Promise<void>((resolve) => sync.clock.setTimer(PAUSE_MS, resolve));
+    }
+    return 'later';
+  }
+}

@@ -1,0 +1,269 @@
+// The secret threads: what they say, and everything that the person does in them.
+import { batch } from '../../state/signal';
+import type { Readable } from '../../state/store';
+import type { SecretSyncController } from '../sync/controller';
+import type { SyncCore } from '../sync/syncCore';
+import { Backfill } from './backfill';
+import { Ciphertexts } from './ciphertexts';
+import { Editing } from './editing';
+import { ForwardingConsent } from './forwardingConsent';
+import { MessageCore } from './messageCore';
+import type { OpenedRowView, SecretDmRow, SecretDmState, SecretThreadSummary } from './messageState';
+import { Opening } from './opening';
+import { Outbox, type SecretOutboxStore } from './outbox';
+import { ownSigns, type SecretSendBlock, sendBlock, textCap } from './sealing';
+import { Seeding } from './seeding';
+import { type SendCode, Sending, type SendOptions } from './sending';
+import { SecretThreads } from './threads';
+
+export interface SecretDmHosts {
+  readonly outbox: SecretOutboxStore;
+  /** Once for each new message that could be read. Its text is left out where it may not be what it seems. */
+  onIncoming(peerId: string, row: SecretDmRow): void;
+  onReadElsewhere(peerId: string, upToTs: number): void;
+}
+
+export class SecretDmController implements Readable<SecretDmState> {
+  private readonly core: MessageCore;
+  private readonly consent: ForwardingConsent;
+  private readonly ciphertexts: Ciphertexts;
+  private readonly opening: Opening;
+  private readonly sending: Sending;
+  private readonly editing: Editing;
+  private readonly outbox: Outbox;
+  private readonly backfill: Backfill;
+  private readonly seeding: Seeding;
+  readonly threads: SecretThreads;
+  private readonly ends: readonly (() => void)[];
+  private known = '';
+  private wasClaimed = false;
+  private untrusted = new Set<string>();
+
+  readonly get = (): SecretDmState => this.core.state;
+  readonly subscribe: Readable<SecretDmState>['subscribe'];
+
+  constructor(
+    sync: SyncCore,
+    identity: SecretSyncController,
+    private readonly hosts: SecretDmHosts,
+  ) {
+    const core = new MessageCore(sync, identity);
+    this.core = core;
+    this.subscribe = core.store.subscribe;
+    const save = () => this.outbox.save();
+    this.consent = new ForwardingConsent(core);
+    this.ciphertexts = new Ciphertexts(core);
+    this.opening = new Opening(core, this.ciphertexts, {
+      opened: (peerId, row, view) => this.opened(peerId, row, view),
+    });
+    this.sending = new Sending(core, this.consent, save);
+    this.editing = new Editing(core, save);
+    this.outbox = new Outbox(core, hosts.outbox, this.sending, this.editing);
+    this.backfill = new Backfill(core, this.ciphertexts);
+    this.seeding = new Seeding(core, this.ciphertexts, () => this.threads.openAgain());
+    this.threads = new SecretThreads(core, {
+      opening: this.opening,
+      sending: this.sending,
+      editing: this.editing,
+      onReadElsewhere: hosts.onReadElsewhere,
+    });
+    this.ends = [
+      identity.subscribe(() => this.identityChanged()),
+      identity.subscribeHks(() => {
+        this.opening.reopenNoKey();
+        this.backfill.keysGrew();
+      }),
+    ];
+  }
+
+  get state(): SecretDmState {
+    return this.core.state;
+  }
+
+  // The connection.
+
+  signedIn(userId: string, enabled: boolean): void {
+    const { core } = this;
+    if (core.account?.userId !== userId) {
+      this.reset();
+      core.account = { userId };
+    }
+    core.enabled = enabled;
+    this.wasClaimed = false;
+    this.threads.lineRenewed();
+    this.sending.lineRenewed();
+    this.editing.lineRenewed();
+    void this.outbox.restore();
+  }
+
+  featuresChanged(enabled: boolean): void {
+    const { core } = this;
+    if (core.enabled === enabled) return;
+    core.enabled = enabled;
+    if (core.isClaimed) this.goOn();
+  }
+
+  reset(): void {
+    batch(() => {
+      this.outbox.reset();
+      for (const part of [
+        this.consent,
+        this.opening,
+        this.sending,
+        this.editing,
+        this.backfill,
+        this.seeding,
+      ]) {
+        part.reset();
+      }
+      this.threads.reset();
+      this.known = '';
+      this.wasClaimed = false;
+      this.untrusted = new Set();
+      this.core.reset();
+    });
+  }
+
+  dispose(): void {
+    this.reset();
+    for (const end of this.ends) end();
+  }
+
+  /** The server takes this device's word again. */
+  private goOn(): void {
+    this.threads.refresh();
+    this.sending.flush();
+    this.editing.flush();
+  }
+
+  private identityChanged(): void {
+    const { core } = this;
+    const { userId } = core.account ?? {};
+    if (userId === undefined) return;
+    const { claimed, vault, ownSettled, alertsRevision, contacts } = core.identity.state;
+    if (vault?.kind === 'none' && core.state.pending.length > 0) this.sending.setPending([]);
+    this.followTrust();
+    const known = JSON.stringify([
+      claimed,
+      vault,
+      ownSettled,
+      alertsRevision,
+      [...contacts].map(([id, { state, pin }]) => [id, state, pin?.aikPub, pin?.epoch, pin?.rosterHash]),
+    ]);
+    if (known === this.known) return;
+    this.known = known;
+    if (claimed && !this.wasClaimed) this.threads.refresh();
+    this.wasClaimed = claimed;
+    if (claimed) {
+      this.sending.flush();
+      this.editing.flush();
+      this.backfill.identityChanged();
+      if (vault?.kind === 'certified') void this.seeding.run();
+    }
+    this.opening.reopenWaiting();
+  }
+
+  /** Whoever loses or regains trust has everything looked at again. */
+  private followTrust(): void {
+    const { contacts, vault } = this.core.identity.state;
+    const untrusted = new Set([...contacts].flatMap(([id, { pin }]) => (pin?.tampered ? [id] : [])));
+    const isOwnRed = vault?.kind === 'device' && vault.red === true;
+    if (isOwnRed) untrusted.add(this.core.account!.userId);
+    const changed = [...untrusted, ...this.untrusted].filter(
+      (id) => untrusted.has(id) !== this.untrusted.has(id),
+    );
+    this.untrusted = untrusted;
+    for (const id of changed) {
+      const peers = id === this.core.account!.userId ? [...this.core.state.byPeer.keys()] : [id];
+      for (const peerId of peers) this.opening.reopenThread(peerId);
+    }
+  }
+
+  private opened(peerId: string, row: SecretDmRow, view: OpenedRowView): void {
+    const { core } = this;
+    const { vault } = core.identity.state;
+    const mine = view.fromUserId === core.account?.userId;
+    const warned = view.warnings.length > 0;
+    if (mine && !warned && ownSigns(vault)) this.sending.landed(view.uuid);
+    if (mine) this.editing.landed(row.id, view.editSeq);
+    this.consent.note(peerId, mine, {
+      at: row.editedAt ?? row.ts,
+      sentAt: view.sentAt,
+      allow: view.allowForwardOut,
+      uuid: view.uuid,
+      warned,
+    });
+    if (!this.opening.takeNews(row.id) || mine || view.kind === 'control') return;
+    const isPlain = view.kind === 'send' && !warned;
+    this.hosts.onIncoming(peerId, isPlain ? row : { ...row, body: '' });
+  }
+
+  rejected(clientNonce: string, reason: string): void {
+    this.sending.rejected(clientNonce, reason);
+  }
+
+  /** After a restore, pages also come that nobody wants to look at. */
+  heardPage(page: Parameters<SecretThreads['page']>[0]): void {
+    const isSeed = this.seeding.heard(page);
+    if (!isSeed || this.core.thread(page.withUserId).loading) this.threads.page(page);
+  }
+
+  listed(threads: readonly SecretThreadSummary[]): void {
+    this.threads.listed(threads);
+  }
+
+  // What the person does.
+
+  sendBlock(peerId: string): SecretSendBlock | null {
+    return sendBlock(this.core, peerId);
+  }
+  textCap(peerId: string): Promise<number> {
+    return textCap(this.core, peerId);
+  }
+  send(peerId: string, text: string, options?: SendOptions): Promise<SendCode | null> {
+    return this.sending.send(peerId, text, options);
+  }
+  retry(clientNonce: string): void {
+    this.sending.retry(clientNonce);
+  }
+  discard(clientNonce: string): void {
+    this.sending.discard(clientNonce);
+  }
+  edit(peerId: string, messageId: string, text: string): Promise<SendCode | null> {
+    return this.editing.edit(peerId, messageId, text);
+  }
+  remove(messageId: string): void {
+    this.core.sync.send({ type: 'dm-delete', messageId });
+  }
+  react(messageId: string, emoji: string, add: boolean): void {
+    this.core.sync.send({ type: 'dm-react', messageId, emoji, add });
+  }
+  pin(messageId: string, pinned: boolean): void {
+    this.core.sync.send({ type: 'dm-pin', messageId, pinned });
+  }
+  setAllowForwardOut(peerId: string, allow: boolean): Promise<SendCode | null> {
+    return this.sending.setAllowForwardOut(peerId, allow);
+  }
+  forwardOutAllowed(peerId: string): boolean {
+    return this.consent.isAllowed(peerId);
+  }
+
+  open(peerId: string): void {
+    this.threads.open(peerId);
+  }
+  close(peerId: string): void {
+    this.threads.close(peerId);
+  }
+  requestNewest(peerId: string): void {
+    this.threads.requestNewest(peerId);
+  }
+  loadOlder(peerId: string): void {
+    this.threads.loadOlder(peerId);
+  }
+  markRead(peerId: string, upToTs: number): void {
+    this.threads.markRead(peerId, upToTs);
+  }
+  typing(peerId: string, isTyping: boolean): void {
+    this.core.sync.send({ type: 'dm-typing', secret: true, toUserId: peerId, isTyping });
+  }
+}

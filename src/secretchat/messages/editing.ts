@@ -1,0 +1,147 @@
+// Corrections on their way. The newest one of each message is kept until the server has it, through the end of
+// the app too: who reads "saved" has put the old text out of mind.
+import { SECRET_SENT_AT_SKEW_MS } from '../../e2e/limits';
+import type { MessageCore } from './messageCore';
+import type { SendExtra } from './messageState';
+import { frameHold, type SealedFields, seal, sendBlock } from './sealing';
+import type { SendCode } from './sending';
+
+export interface SecretPendingEdit {
+  readonly messageId: string;
+  readonly peerId: string;
+  readonly text: string;
+  readonly uuid: string;
+  readonly editSeq: number;
+  readonly allowForwardOut: boolean;
+  readonly extra: SendExtra;
+}
+
+interface SealedEdit {
+  readonly edit: SecretPendingEdit;
+  readonly fields: SealedFields;
+  readonly at: number;
+  written: boolean;
+}
+
+export class Editing {
+  private pending = new Map<string, SecretPendingEdit>();
+  private readonly sealed = new Map<string, SealedEdit>();
+  private readonly sealing = new Set<string>();
+  /** The highest number used for each message, whatever became of it. */
+  private readonly taken = new Map<string, number>();
+
+  constructor(
+    private readonly core: MessageCore,
+    private readonly onChange: () => void,
+  ) {}
+
+  get edits(): readonly SecretPendingEdit[] {
+    return [...this.pending.values()];
+  }
+
+  /** Those of an earlier run of the app; what was corrected since is newer. */
+  restore(edits: readonly SecretPendingEdit[]): void {
+    const newer = this.pending;
+    this.pending = new Map(edits.map((edit) => [edit.messageId, edit]));
+    for (const edit of newer.values()) this.pending.set(edit.messageId, edit);
+    this.flush();
+  }
+
+  reset(): void {
+    for (const map of [this.pending, this.sealed, this.sealing, this.taken]) map.clear();
+  }
+
+  async edit(peerId: string, messageId: string, text: string): Promise<SendCode | null> {
+    const { core } = this;
+    const found = core.find(messageId);
+    const view = found?.row.secretRow;
+    const isOwn = found?.peerId === peerId && found.row.fromUserId === core.account?.userId;
+    if (!isOwn || view?.state !== 'ok' || !text.trim()) return 'failed';
+    const block = sendBlock(core, peerId);
+    if (block && block !== 'not-claimed') return block;
+    const { uuid, replyTo, forwardedFrom } = view;
+    const before = Math.max(
+      view.editSeq,
+      this.pending.get(messageId)?.editSeq ?? 0,
+      this.taken.get(messageId) ?? 0,
+    );
+    this.put({
+      messageId,
+      peerId,
+      text,
+      uuid,
+      editSeq: before + 1,
+      allowForwardOut: core.thread(peerId).myAllowsOut,
+      extra: { ...(replyTo && { replyTo }), ...(forwardedFrom !== undefined && { forwardedFrom }) },
+    });
+    await this.handOver(messageId);
+    return null;
+  }
+
+  private put(edit: SecretPendingEdit): void {
+    this.taken.set(edit.messageId, edit.editSeq);
+    this.pending.set(edit.messageId, edit);
+    this.onChange();
+  }
+
+  /** A version at least as new is stored. */
+  landed(messageId: string, editSeq: number): void {
+    if ((this.pending.get(messageId)?.editSeq ?? Number.POSITIVE_INFINITY) <= editSeq) this.drop(messageId);
+  }
+
+  drop(messageId: string): void {
+    this.sealed.delete(messageId);
+    if (this.pending.delete(messageId)) this.onChange();
+  }
+
+  lineRenewed(): void {
+    for (const sealed of this.sealed.values()) sealed.written = false;
+  }
+
+  flush(): void {
+    for (const messageId of this.pending.keys()) void this.handOver(messageId);
+  }
+
+  private async handOver(messageId: string): Promise<void> {
+    const { core } = this;
+    const edit = this.pending.get(messageId);
+    if (!core.isClaimed || !edit || this.sealing.has(messageId)) return;
+    let sealed = this.sealed.get(messageId);
+    if (sealed?.edit === edit && sealed.written) return;
+    const isOutdated =
+      sealed?.edit !== edit ||
+      core.now() - sealed.at > SECRET_SENT_AT_SKEW_MS ||
+      frameHold(core, edit.peerId, sealed.fields.header) !== null;
+    if (isOutdated) {
+      if (sendBlock(core, edit.peerId) === 'peer-loading') await core.fetchChain(edit.peerId);
+      if (sendBlock(core, edit.peerId)) return;
+      this.sealing.add(messageId);
+      const made = await this.sealAnew(edit).finally(() => this.sealing.delete(messageId));
+      if (!made) return;
+      sealed = made;
+    }
+    if (!sealed || this.pending.get(messageId) !== sealed.edit) return void this.handOver(messageId);
+    const frame = { type: 'secret-dm-edit', messageId, ...sealed.fields };
+    sealed.written = core.sync.parts.send(frame);
+  }
+
+  /** Under a number of its own when the last one may have arrived. */
+  private async sealAnew(edit: SecretPendingEdit): Promise<SealedEdit | null> {
+    const { core } = this;
+    const { messageId, peerId, text, uuid, allowForwardOut, extra } = edit;
+    let next = edit;
+    if (this.sealed.get(messageId)?.edit === edit || !this.taken.has(messageId)) {
+      next = { ...edit, editSeq: Math.max(edit.editSeq, this.taken.get(messageId) ?? 0) + 1 };
+    }
+    const outcome = await seal(core, peerId, {
+      kind: 'edit',
+      payload: { text, allowForwardOut, ...extra },
+      edits: { uuid, editSeq: next.editSeq },
+    });
+    if (!outcome.ok || this.pending.get(messageId) !== edit) return null;
+    if (next !== edit) this.put(next);
+    const sealed = { edit: next, fields: outcome.fields, at: core.now(), written: false };
+    this.sealed.set(messageId, sealed);
+    return sealed;
+  }
+}

@@ -1,0 +1,308 @@
+// Turns sealed rows into text, one after another. What was opened once stays: no later answer of the server puts
+// another text in its place or moves it to another row.
+
+import { wipe } from '../../e2e/bytes';
+import { orNull } from '../../e2e/errors';
+import type { HeadAudit } from '../../e2e/message/headAudit';
+import { decodeHeaderB64, type SecretHeader } from '../../e2e/message/header';
+import { envelopeDigest, versionKey } from '../../e2e/message/messageKeys';
+import { isRedFailure, openMessage, type SecretOpenResult } from '../../e2e/message/openMessage';
+import { nextTask } from '../../platform/nextTask';
+import type { Ciphertexts } from './ciphertexts';
+import type { Account, MessageCore } from './messageCore';
+import {
+  closedRow,
+  type DeliveredEnvelope,
+  type OpenedRowView,
+  type RowWarning,
+  type SecretDmRow,
+  type SecretRowView,
+} from './messageState';
+import { unwrapsOf } from './openContext';
+
+interface OpenedVersion {
+  readonly digest: string;
+  readonly view: OpenedRowView;
+  readonly text: string;
+}
+
+type Opened = Extract<SecretOpenResult, { readonly ok: true }>;
+
+export interface OpeningHooks {
+  /** A version is read for the first time, or again after its row has changed. */
+  opened(peerId: string, row: SecretDmRow, view: OpenedRowView): void;
+}
+
+const rowTime = ({ editedAt, ts }: SecretDmRow): number => editedAt ?? ts;
+const isLeftOut = ({ ct, ctLen }: DeliveredEnvelope): boolean => ct === '' && ctLen !== undefined;
+const identityOf = ({ from, uuid }: SecretHeader): string => `${from.userId}\0${uuid}`;
+
+class Books {
+  readonly versions = new Map<string, OpenedVersion>();
+  /** The highest edit number that was shown of each message. */
+  readonly shownSeq = new Map<string, number>();
+  readonly rowOf = new Map<string, string>();
+  readonly messageOf = new Map<string, string>();
+  readonly shown = new Map<string, string>();
+  /** Rows that came live. */
+  readonly live = new Set<string>();
+  /** Row versions for which the sender's lists, or the own, were asked for, and for which they came. */
+  readonly asked = new Set<string>();
+  readonly fetched = new Set<string>();
+  readonly ownAsked = new Set<string>();
+  readonly ownFetched = new Set<string>();
+}
+
+export class Opening {
+  private books = new Books();
+  private queue: Promise<unknown> = Promise.resolve();
+
+  constructor(
+    private readonly core: MessageCore,
+    private readonly ciphertexts: Ciphertexts,
+    private readonly hooks: OpeningHooks,
+  ) {}
+
+  reset(): void {
+    this.books = new Books();
+    this.queue = Promise.resolve();
+  }
+
+  cameLive(id: string): void {
+    this.books.live.add(id);
+  }
+
+  /** Ends when these rows show what could be made of them; those that wait for the server follow by themselves. */
+  open(peerId: string, ids: readonly string[], fetched = false): Promise<void> {
+    const { account } = this.core;
+    const done = this.queue.then(async () => {
+      for (const id of ids) {
+        if (!account || this.core.account !== account) return;
+        await this.openOne(account, peerId, id, fetched).catch(() => {});
+        await nextTask();
+      }
+    });
+    this.queue = done;
+    return done;
+  }
+
+  private show(id: string, envelope: DeliveredEnvelope, secretRow: SecretRowView, body = ''): void {
+    this.core.patchRow(id, (row) => (row.envelope === envelope ? { ...row, body, secretRow } : row));
+  }
+
+  /** Nobody else's messages wait for a long text. */
+  private async fetchText(account: Account, peerId: string, id: string, envelope: DeliveredEnvelope) {
+    const answer = await this.ciphertexts.fetch(id, envelope.header);
+    if (this.core.account !== account) return;
+    if (answer === 'later') return this.show(id, envelope, closedRow('no-key'));
+    if (answer === 'gone') return this.show(id, envelope, closedRow('stale'));
+    const { ctLen: _ctLen, ...rest } = envelope;
+    this.core.patchRow(id, (row) =>
+      row.envelope === envelope ? { ...row, envelope: { ...rest, ct: answer.ct } } : row,
+    );
+    await this.open(peerId, [id]);
+  }
+
+  private async openOne(account: Account, peerId: string, id: string, wasFetched: boolean): Promise<void> {
+    const { core, books } = this;
+    const { host } = core;
+    const row = core.thread(peerId).messages.find((one) => one.id === id);
+    const envelope = row?.envelope;
+    if (!row || !envelope) return;
+    if (isLeftOut(envelope)) {
+      if (row.secretRow.state !== 'ok') void this.fetchText(account, peerId, id, envelope);
+      return;
+    }
+    const digest = envelopeDigest(envelope);
+    const key = `${id} ${digest}`;
+    const version = `${digest} ${rowTime(row)}`;
+    if (row.secretRow.state === 'ok' && books.shown.get(id) === version) return;
+    const fetched = wasFetched || books.fetched.has(key);
+    const { userId } = account;
+    const [context, hk] = await Promise.all([
+      host.messageContext(userId, peerId).catch(() => null),
+      host.hkContext(userId).catch(() => null),
+    ]);
+    if (core.account !== account) return;
+    if (!context) return this.show(id, envelope, closedRow('no-key'));
+    const { own, peer, sdId: mySdId } = context;
+    const result = await openMessage(envelope, {
+      myUserId: userId,
+      peerId,
+      mySdId,
+      pins: { own, peer },
+      rowAt: rowTime(row),
+      fetched,
+      ownFetched: books.ownFetched.has(key),
+      rowIsNew: books.live.has(id),
+      ...unwrapsOf(host, userId, hk),
+    });
+    if (result.ok) wipe(result.ck);
+    if (core.account !== account) return;
+    if (result.audit) void this.audit(account, peerId, id, envelope, key, result.audit);
+    if (result.ok) return this.takeOpened(peerId, row, envelope, result, digest, version);
+    const { reason, header } = result;
+    const named = header && { uuid: header.uuid, editSeq: header.editSeq, kind: header.kind };
+    this.show(id, envelope, { ...closedRow(reason, isRedFailure(reason)), ...named });
+    const isUnknown = reason === 'stale' || reason === 'unknown-device';
+    if (isUnknown && !fetched && !books.asked.has(key)) {
+      books.asked.add(key);
+      const whose = header?.from.userId === userId ? userId : peerId;
+      void core.fetchChain(whose).then((known) => {
+        if (known) books.fetched.add(key);
+        return this.open(peerId, [id], known);
+      });
+    }
+  }
+
+  private takeOpened(
+    peerId: string,
+    row: SecretDmRow,
+    envelope: DeliveredEnvelope,
+    { header, payload, warnings: found, deviceLabel }: Opened,
+    digest: string,
+    version: string,
+  ): void {
+    const { books } = this;
+    const { id } = row;
+    const identity = identityOf(header);
+    const isElsewhere =
+      header.from.userId !== row.fromUserId ||
+      header.to.userId !== row.toUserId ||
+      (books.rowOf.get(identity) ?? id) !== id ||
+      (books.messageOf.get(id) ?? identity) !== identity;
+    if (isElsewhere) {
+      this.show(id, envelope, closedRow('wrong-thread', true));
+      return;
+    }
+    books.rowOf.set(identity, id);
+    books.messageOf.set(id, identity);
+
+    const before = books.versions.get(versionKey(header));
+    const isOther = before !== undefined && before.digest !== digest;
+    const shown = books.shownSeq.get(identity) ?? -1;
+    if (header.editSeq === shown && isOther) {
+      const warnings: readonly RowWarning[] = [
+        ...new Set([...before.view.warnings, 'equivocation' as const]),
+      ];
+      this.show(id, envelope, { ...before.view, warnings }, before.text);
+      return;
+    }
+    if (header.editSeq < shown) {
+      const newer = books.versions.get(versionKey({ ...header, editSeq: shown }));
+      if (newer) this.show(id, envelope, newer.view, newer.text);
+      return;
+    }
+    const { text, allowForwardOut, replyTo, forwardedFrom } = payload;
+    const view: OpenedRowView = {
+      state: 'ok',
+      red: false,
+      kind: header.kind,
+      uuid: header.uuid,
+      editSeq: header.editSeq,
+      sentAt: header.sentAt,
+      allowForwardOut,
+      ...(replyTo && { replyTo }),
+      ...(forwardedFrom !== undefined && { forwardedFrom }),
+      deviceLabel,
+      fromUserId: header.from.userId,
+      toUserId: header.to.userId,
+      warnings: isOther ? [...found, 'equivocation'] : found,
+    };
+    books.shownSeq.set(identity, header.editSeq);
+    books.versions.set(versionKey(header), { digest, view, text });
+    books.shown.set(id, version);
+    this.show(id, envelope, view, text);
+    const opened = this.core.find(id)?.row;
+    if (opened?.secretRow === view) this.hooks.opened(peerId, opened, view);
+  }
+
+  /** Whether the row came live and nobody has been told of it; true once. */
+  takeNews(id: string): boolean {
+    return this.books.live.delete(id);
+  }
+
+  /** Follows up what a message says about the lists of devices that its sender saw. */
+  private async audit(
+    account: Account,
+    peerId: string,
+    id: string,
+    { header, ct, sig }: DeliveredEnvelope,
+    key: string,
+    { alerts, taintPeer, ownFetch }: HeadAudit,
+  ): Promise<void> {
+    const { core, books } = this;
+    if (taintPeer) {
+      const pin = await core.host
+        .noteSplitView(account.userId, peerId, { header, ct, sig })
+        .catch(() => null);
+      if (pin) void core.identity.fetchContact(peerId);
+    }
+    for (const alert of alerts) void core.identity.noteHeadAlert(alert, peerId);
+    if (!ownFetch || books.ownAsked.has(key)) return;
+    books.ownAsked.add(key);
+    if (!(await core.identity.syncOwn()) || core.account !== account) return;
+    books.ownFetched.add(key);
+    books.shown.delete(id);
+    await this.open(peerId, [id]);
+  }
+
+  private wasFetched({ id, envelope }: SecretDmRow): boolean {
+    return envelope !== null && this.books.fetched.has(`${id} ${envelopeDigest(envelope)}`);
+  }
+
+  private reopen(isMeant: (row: SecretDmRow, peerId: string) => boolean): void {
+    for (const [peerId, { messages }] of this.core.state.byPeer) {
+      const ids = messages.filter((row) => isMeant(row, peerId)).map(({ id }) => id);
+      if (ids.length > 0) void this.open(peerId, ids);
+    }
+  }
+
+  /** Something is known now that was not known of their senders. */
+  reopenWaiting(): void {
+    this.reopen((row) => {
+      const { state } = row.secretRow;
+      return (
+        ['stale', 'pending', 'opening'].includes(state) ||
+        (state === 'unknown-device' && this.wasFetched(row))
+      );
+    });
+  }
+
+  /** There are more keys to open them with. */
+  reopenNoKey(): void {
+    this.reopen(({ secretRow: { state } }) => state === 'no-key' || state === 'not-for-device');
+  }
+
+  /** A friend's identity, or the own, has lost or regained its trust. */
+  reopenThread(peerId: string): void {
+    const { messages } = this.core.thread(peerId);
+    for (const { id } of messages) this.books.shown.delete(id);
+    void this.open(
+      peerId,
+      messages.map(({ id }) => id),
+    );
+  }
+
+  /** The row as it stands now: what was read of the very same message stays read. */
+  rowFor(message: Omit<SecretDmRow, 'secretRow'>): SecretDmRow {
+    const { envelope, id } = message;
+    if (!envelope) return { ...message, body: '', secretRow: closedRow('bad-header', true) };
+    const held = this.core.find(id)?.row;
+    const isSame =
+      held?.envelope &&
+      held.fromUserId === message.fromUserId &&
+      held.toUserId === message.toUserId &&
+      held.ts === message.ts &&
+      held.editedAt === message.editedAt &&
+      held.envelope.header === envelope.header &&
+      held.envelope.sig === envelope.sig &&
+      (held.envelope.ct === envelope.ct || isLeftOut(envelope));
+    if (!isSame) return { ...message, body: '', secretRow: closedRow('opening') };
+    const { body, secretRow } = held;
+    return { ...message, body, secretRow, envelope: secretRow.state === 'ok' ? held.envelope! : envelope };
+  }
+}
+
+export const headerOf = (headerB64: string): SecretHeader | null =>
+  orNull(() => decodeHeaderB64(headerB64).header);

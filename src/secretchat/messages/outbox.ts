@@ -1,0 +1,58 @@
+// Keeps what waits to be sent through the end of the app.
+import type { Editing } from './editing';
+import type { Account, MessageCore } from './messageCore';
+import { parseSecretOutbox, type SecretOutboxRecord, serializeSecretOutbox } from './outboxRecord';
+import type { Sending } from './sending';
+
+export interface SecretOutboxStore {
+  /** What was saved of this account; null when nothing was. Fails when it can't be read now. */
+  load(userId: string): Promise<unknown>;
+  /** Null deletes what was saved. */
+  save(record: SecretOutboxRecord | null): void;
+}
+
+export class Outbox {
+  /** Whose saved messages were taken over. Before that, saving would lose them. */
+  private restoredFor: Account | null = null;
+  private loading: Account | null = null;
+
+  constructor(
+    private readonly core: MessageCore,
+    private readonly store: SecretOutboxStore,
+    private readonly sending: Sending,
+    private readonly editing: Editing,
+  ) {}
+
+  reset(): void {
+    this.restoredFor = null;
+    this.loading = null;
+  }
+
+  save(): void {
+    const { account, state } = this.core;
+    if (!account || this.restoredFor !== account) return;
+    this.store.save(serializeSecretOutbox(account.userId, state.pending, this.editing.edits));
+  }
+
+  /** Once a stay; after a failure the next connection tries again. */
+  async restore(): Promise<void> {
+    const { account } = this.core;
+    if (!account || this.restoredFor === account || this.loading === account) return;
+    this.loading = account;
+    try {
+      const { sends, edits } = parseSecretOutbox(await this.store.load(account.userId), account.userId);
+      if (this.core.account !== account) return;
+      this.restoredFor = account;
+      const { pending } = this.core.state;
+      const isNew = ({ clientNonce }: { clientNonce: string }) =>
+        !pending.some((send) => send.clientNonce === clientNonce);
+      this.sending.setPending([...sends.filter(isNew), ...pending]);
+      this.editing.restore(edits);
+      this.sending.flush();
+    } catch {
+      // What is stored stays as it is.
+    } finally {
+      if (this.loading === account) this.loading = null;
+    }
+  }
+}

@@ -1,0 +1,153 @@
+// Seals what the person writes for the devices that may read it now, and says when that can't be done.
+import { b64u } from '../../e2e/bytes';
+import { type MessageKind, newMessageUuid } from '../../e2e/message/header';
+import type { SecretPayload } from '../../e2e/message/payload';
+import { sealMessage } from '../../e2e/message/sealMessage';
+import { pinSendView, pinUsable } from '../../e2e/roster/pin';
+import type { RosterPin } from '../../e2e/roster/rosterTypes';
+import { MAX_LONG_TEXT_LEN, MAX_TEXT_LEN } from '../../vocabulary/limits';
+import type { ChainHead, SecretVaultView } from '../vault/types';
+import type { MessageCore } from './messageCore';
+import { headerOf } from './opening';
+
+export type SecretSendBlock =
+  | 'not-enabled'
+  | 'not-certified'
+  | 'not-claimed'
+  | 'peer-loading'
+  | 'no-peer-identity'
+  | 'peer-changed'
+  | 'peer-tampered';
+
+/** The identity under which this device may sign. */
+export function ownSigns(view: SecretVaultView | null): ChainHead | null {
+  if (view?.kind === 'certified') return { aikPub: view.aikPub, epoch: view.epoch };
+  if (view?.kind !== 'device' || view.awaitingKey !== 'answered') return null;
+  const { ownAikPub, ownEpoch } = view;
+  return ownAikPub && ownEpoch ? { aikPub: ownAikPub, epoch: ownEpoch } : null;
+}
+
+/** Why nothing can be sent to this friend now; null when it can. */
+export function sendBlock(core: MessageCore, peerId: string): SecretSendBlock | null {
+  const { enabled, vault, claimed, contacts } = core.identity.state;
+  if (!core.enabled || !enabled) return 'not-enabled';
+  if (!ownSigns(vault)) return 'not-certified';
+  if (!claimed) return 'not-claimed';
+  const contact = contacts.get(peerId);
+  const isUsable = pinUsable(contact?.pin);
+  switch (contact?.state) {
+    case 'changed':
+      return 'peer-changed';
+    case 'tampered':
+      return 'peer-tampered';
+    case 'none':
+      return 'no-peer-identity';
+    case 'refused':
+      // Too many questions say nothing about the friend.
+      return contact.reason === 'rate-limited' && isUsable ? null : 'no-peer-identity';
+    default:
+      return isUsable ? null : 'peer-loading';
+  }
+}
+
+/** The friend's devices but those that are on their way out, and the own. */
+function audienceOf(own: RosterPin, peer: RosterPin) {
+  const { dropped } = pinSendView(peer);
+  const devices = new Map<string, string>();
+  for (const { sdId, xPub } of peer.devices) if (!dropped.has(sdId)) devices.set(sdId, xPub);
+  for (const { sdId, xPub } of own.devices) devices.set(sdId, xPub);
+  return [...devices].map(([sdId, xPub]) => ({ sdId, xPub }));
+}
+
+/** What both accounts can read beyond the first version: hidden keys, and the lists that the sender saw. */
+function secondVersion(me: string, own: RosterPin, peer: RosterPin) {
+  const mine = own.v2?.hk?.hkPub;
+  const theirs = pinSendView(peer).hkPub;
+  const hkWrapsTo = [
+    ...(mine ? [{ userId: me, hkPub: mine }] : []),
+    ...(theirs ? [{ userId: peer.userId, hkPub: theirs }] : []),
+  ];
+  return {
+    ...(own.v2 && peer.v2 && { heads: { from: own.rosterHash, to: peer.rosterHash } }),
+    ...(hkWrapsTo.length > 0 && { hkWrapsTo }),
+  };
+}
+
+export interface SealRequest {
+  readonly kind: MessageKind;
+  readonly payload: SecretPayload;
+  /** An edit takes the place of this message. */
+  readonly edits?: { readonly uuid: string; readonly editSeq: number };
+}
+
+export interface SealedFields {
+  readonly header: string;
+  readonly ct: string;
+  readonly sig: string;
+  readonly wraps: readonly { readonly sdId: string; readonly wrap: string }[];
+  readonly hkWraps?: readonly { readonly userId: string; readonly hkId: string; readonly wrap: string }[];
+}
+
+export type SealOutcome =
+  | { readonly ok: true; readonly uuid: string; readonly fields: SealedFields }
+  | { readonly ok: false; readonly code: 'not-certified' | 'peer-loading' | 'failed' };
+
+export async function seal(core: MessageCore, peerId: string, request: SealRequest): Promise<SealOutcome> {
+  const { account, host } = core;
+  if (!account) return { ok: false, code: 'failed' };
+  const { userId } = account;
+  const context = await host.messageContext(userId, peerId).catch(() => null);
+  if (!context?.own) return { ok: false, code: 'not-certified' };
+  const { sdId, own, peer } = context;
+  if (!pinUsable(peer)) return { ok: false, code: 'peer-loading' };
+  const { uuid, editSeq } = request.edits ?? { uuid: newMessageUuid(), editSeq: 0 };
+  try {
+    const { headerB64, ct, ctHash, wraps, hkWraps } = sealMessage({
+      kind: request.kind,
+      uuid,
+      editSeq,
+      sentAt: core.now(),
+      from: { userId, sdId, aikPub: own.aikPub, epoch: own.epoch },
+      to: { userId: peerId, aikPub: peer.aikPub, epoch: peer.epoch },
+      audience: audienceOf(own, peer),
+      payload: request.payload,
+      ...secondVersion(userId, own, peer),
+    });
+    const sig = await host.signMessage(userId, headerB64, b64u(ctHash));
+    if (!sig || core.account !== account) return { ok: false, code: 'failed' };
+    const fields = { header: headerB64, ct, sig, wraps, ...(hkWraps.length > 0 && { hkWraps }) };
+    return { ok: true, uuid, fields };
+  } catch {
+    return { ok: false, code: 'failed' };
+  }
+}
+
+/**
+ * Whether a frame that was sealed earlier may go out now. "reseal": the lists of devices have moved on since;
+ * "other-identity": it was written to somebody whom the friend no longer is, or can't be sent at all.
+ */
+export function frameHold(
+  core: MessageCore,
+  peerId: string,
+  headerB64: string,
+): 'reseal' | 'other-identity' | 'wait' | null {
+  const header = headerOf(headerB64);
+  const block = sendBlock(core, peerId);
+  if (block === 'peer-loading' || block === 'not-claimed') return 'wait';
+  const pin = core.identity.state.contacts.get(peerId)?.pin;
+  if (!header || block || !pin || header.to.aikPub !== pin.aikPub) return 'other-identity';
+  const signs = ownSigns(core.identity.state.vault);
+  const isCurrent =
+    header.to.epoch === pin.epoch &&
+    header.from.aikPub === signs?.aikPub &&
+    header.from.epoch === signs.epoch;
+  return isCurrent ? null : 'reseal';
+}
+
+/** The longest text that every device of both can read. */
+export async function textCap(core: MessageCore, peerId: string): Promise<number> {
+  const { account, host } = core;
+  const context = account && (await host.messageContext(account.userId, peerId).catch(() => null));
+  const isLong = context?.own?.v2 && pinUsable(context.peer) && context.peer.v2;
+  return isLong ? MAX_LONG_TEXT_LEN : MAX_TEXT_LEN;
+}

@@ -1,0 +1,128 @@
+// After a restore this device knows none of the friends' identities. What the account itself once wrote to them,
+// and signed, says which they were.
+import { wipe } from '../../e2e/bytes';
+import { ctHashB64 } from '../../e2e/message/messageKeys';
+import { openMessage } from '../../e2e/message/openMessage';
+import type { RosterPin } from '../../e2e/roster/rosterTypes';
+import type { MessageFrames } from '../frames';
+import { Replies } from '../replies';
+import type { Login } from '../sync/syncCore';
+import { certifiedView } from '../sync/syncState';
+import type { HkContext } from '../vault/types';
+import type { Ciphertexts } from './ciphertexts';
+import type { Account, MessageCore } from './messageCore';
+import { readEnvelope } from './messageState';
+import { unwrapsOf } from './openContext';
+
+const PAGES_PER_THREAD = 3;
+const PAUSE_MS = 250;
+const PAGE_MS = 15_000;
+
+interface Seed {
+  readonly pin: RosterPin;
+  readonly until: number;
+}
+
+export class Seeding {
+  private seededOn: Login | null = null;
+  private readonly pages: Replies<MessageFrames['dm-history']>;
+
+  constructor(
+    private readonly core: MessageCore,
+    private readonly ciphertexts: Ciphertexts,
+    private readonly onEnd: () => void,
+  ) {
+    this.pages = new Replies(core.sync.clock);
+  }
+
+  reset(): void {
+    this.pages.end();
+    this.seededOn = null;
+  }
+
+  /** Whether it was waiting for this page. */
+  heard(page: MessageFrames['dm-history']): boolean {
+    return this.pages.offer(page);
+  }
+
+  async run(): Promise<void> {
+    const { core } = this;
+    const { account, host } = core;
+    const { login } = core.sync;
+    if (!account || !login || this.seededOn === login) return;
+    this.seededOn = login;
+    const { userId } = account;
+    const seed = await host.restoreSeedContext(userId).catch(() => null);
+    if (!seed) return;
+    const hk = await host.hkContext(userId).catch(() => null);
+    const isOpen = () => core.sync.isLive(login) && core.now() < seed.until;
+    try {
+      for (const { id } of core.state.threads) {
+        if (!isOpen()) break;
+        await this.seedThread(account, id, seed, hk, isOpen);
+      }
+    } finally {
+      if (core.sync.isLive(login)) {
+        await host.seedEnd(userId).catch(() => {});
+        core.forgetChains();
+        this.onEnd();
+      }
+    }
+  }
+
+  private async seedThread(
+    { userId }: Account,
+    peerId: string,
+    seed: Seed,
+    hk: HkContext | null,
+    isOpen: () => boolean,
+  ): Promise<void> {
+    const { core } = this;
+    const { sync, host } = core;
+    let cursor: { readonly before: number; readonly beforeId: string } | null = null;
+    for (let count = 0; count < PAGES_PER_THREAD; count++) {
+      await new Promise<void>((resolve) => sync.clock.setTimer(PAUSE_MS, resolve));
+      if (!isOpen()) return;
+      const before: number | undefined = cursor?.before;
+      const answer: Promise<MessageFrames['dm-history'] | null> = this.pages.next(
+        ['dm-history'],
+        (page) => page.withUserId === peerId && page.before === before,
+        Math.min(PAGE_MS, seed.until - core.now()),
+      );
+      sync.send({ type: 'dm-history-req', secret: true, withUserId: peerId, ...cursor });
+      const page = await answer;
+      if (!page || !isOpen()) return;
+      const rows = [...page.messages].sort((a, b) => b.ts - a.ts);
+      for (const row of rows) {
+        if (row.fromUserId !== userId || !isOpen()) continue;
+        let envelope = readEnvelope(row.envelope);
+        if (envelope?.ctLen !== undefined) {
+          const fetched = await this.ciphertexts.fetch(row.id, envelope.header);
+          envelope = typeof fetched === 'string' ? null : { ...envelope, ct: fetched.ct };
+        }
+        if (!envelope) continue;
+        const result = await openMessage(envelope, {
+          myUserId: userId,
+          peerId,
+          mySdId: certifiedView(core.identity.state.vault)?.sdId ?? '',
+          pins: { own: seed.pin, peer: null },
+          rowAt: row.editedAt ?? row.ts,
+          fetched: true,
+          ownFetched: false,
+          rowIsNew: false,
+          ...unwrapsOf(host, userId, hk),
+          // The keys of this device are newer than anything it looks at here.
+          unwrap: async () => null,
+        });
+        if (!result.ok) continue;
+        wipe(result.ck);
+        if (result.warnings.length > 0) continue;
+        const { header, ct, sig } = envelope;
+        if (await host.seedContact(userId, peerId, { header, ctHash: ctHashB64(ct), sig })) return;
+      }
+      const oldest = rows.at(-1);
+      if (!oldest || !page.hasMore) return;
+      cursor = { before: oldest.ts, beforeId: oldest.id };
+    }
+  }
+}

@@ -1,0 +1,240 @@
+// Messages on their way to the server. Each stays until the server has it or the person lets go of it, whatever
+// happens to the line, to the app, or to the lists of devices meanwhile.
+
+import { SECRET_SENT_AT_SKEW_MS } from '../../e2e/limits';
+import { newMessageUuid } from '../../e2e/message/header';
+import type { SendFailureReason } from '../../vocabulary/chat/sendFailures';
+import { DAY_MS } from '../../vocabulary/dates/calendar';
+import type { ForwardingConsent } from './forwardingConsent';
+import type { MessageCore } from './messageCore';
+import type { SecretPendingSend, SecretSendFrame, SendExtra } from './messageState';
+import { headerOf } from './opening';
+import { frameHold, type SecretSendBlock, seal, sendBlock } from './sealing';
+
+const TRIES_MAX = 3;
+const JUST_SEALED_MS = 5000;
+
+export interface SendOptions extends SendExtra {
+  readonly allowForwardOut?: boolean;
+}
+
+export type SendCode = SecretSendBlock | 'failed';
+
+const extraOf = ({ replyTo, forwardedFrom }: SendExtra): { extra?: SendExtra } =>
+  replyTo || forwardedFrom !== undefined
+    ? { extra: { ...(replyTo && { replyTo }), ...(forwardedFrom !== undefined && { forwardedFrom }) } }
+    : {};
+
+export class Sending {
+  private readonly turns = new Map<string, Promise<unknown>>();
+  private readonly resealing = new Set<string>();
+
+  constructor(
+    private readonly core: MessageCore,
+    private readonly consent: ForwardingConsent,
+    private readonly onChange: () => void,
+  ) {}
+
+  reset(): void {
+    this.turns.clear();
+    this.resealing.clear();
+  }
+
+  setPending(pending: readonly SecretPendingSend[]): void {
+    this.core.set({ pending });
+    this.onChange();
+  }
+
+  private find(clientNonce: string): SecretPendingSend | undefined {
+    return this.core.state.pending.find((send) => send.clientNonce === clientNonce);
+  }
+
+  private replace(clientNonce: string, next: SecretPendingSend | null): void {
+    const { pending } = this.core.state;
+    const at = pending.findIndex((send) => send.clientNonce === clientNonce);
+    if (at >= 0)
+      this.setPending([...pending.slice(0, at), ...(next ? [next] : []), ...pending.slice(at + 1)]);
+  }
+
+  /** What is written to one friend is sealed in the order of writing. */
+  private inOrder<T>(peerId: string, work: () => Promise<T>): Promise<T> {
+    const done = (this.turns.get(peerId) ?? Promise.resolve()).then(work, work);
+    this.turns.set(
+      peerId,
+      done.catch(() => {}),
+    );
+    return done;
+  }
+
+  /**
+   * Null when the message is among the pending ones, where it also stays when it fails; else why it can't be
+   * written at all.
+   */
+  async send(peerId: string, text: string, options: SendOptions = {}): Promise<SendCode | null> {
+    const { account } = this.core;
+    const block = sendBlock(this.core, peerId);
+    if (!account) return 'not-enabled';
+    if (block && block !== 'not-claimed' && block !== 'peer-loading') return block;
+    if (!text.trim()) return 'failed';
+    const clientNonce = newMessageUuid();
+    const placeholder = { clientNonce, peerId, text, at: this.core.now(), ...extraOf(options) };
+    this.setPending([...this.core.state.pending, { ...placeholder, state: 'waiting' }]);
+    await this.sealPending(clientNonce, options.allowForwardOut);
+    return null;
+  }
+
+  /** Seals a pending message, for the first time or anew, and hands it over. */
+  private async sealPending(clientNonce: string, allowForwardOut?: boolean): Promise<void> {
+    if (this.resealing.has(clientNonce)) return;
+    this.resealing.add(clientNonce);
+    const { core } = this;
+    const { account } = core;
+    const peerId = this.find(clientNonce)?.peerId;
+    if (!account || peerId === undefined) {
+      this.resealing.delete(clientNonce);
+      return;
+    }
+    await this.inOrder(peerId, async () => {
+      const isThere = () => core.account === account && this.find(clientNonce) !== undefined;
+      if (!isThere()) return;
+      if (core.isClaimed && !core.isChainFresh(peerId)) {
+        const isRejected = (this.find(clientNonce)?.tries ?? 0) > 0;
+        await Promise.all([core.fetchChain(peerId), isRejected && core.fetchChain(account.userId)]);
+      }
+      const send = this.find(clientNonce);
+      if (!isThere() || !send) return;
+      const allow = allowForwardOut ?? core.thread(peerId).myAllowsOut;
+      const payload = { text: send.text, allowForwardOut: allow, ...send.extra };
+      const kind = send.text === '' ? 'control' : 'send';
+      const sealed = await seal(core, peerId, { kind, payload });
+      if (!isThere()) return;
+      if (!sealed.ok) {
+        // Without a connection it may just as well be sealed later.
+        if (core.isClaimed) this.fail(clientNonce, 'secret-held');
+        return;
+      }
+      // A new nonce: the server may know the old one with other words to it.
+      const nonce = send.frame ? newMessageUuid() : clientNonce;
+      const frame: SecretSendFrame = {
+        type: 'secret-dm-send',
+        toUserId: peerId,
+        ...sealed.fields,
+        clientNonce: nonce,
+      };
+      const { reason: _reason, sent: _sent, ...rest } = send;
+      this.replace(clientNonce, { ...rest, clientNonce: nonce, state: 'waiting', frame });
+      if (kind === 'control') this.consent.begin(peerId, sealed.uuid, allow);
+    }).finally(() => this.resealing.delete(clientNonce));
+    this.flush();
+  }
+
+  private fail(clientNonce: string, reason: SendFailureReason): void {
+    const send = this.find(clientNonce);
+    if (!send) return;
+    if (send.text !== '') {
+      this.replace(clientNonce, { ...send, state: 'failed', reason });
+      return;
+    }
+    // Nobody sees a change of the consent fail, so the switch goes back.
+    this.replace(clientNonce, null);
+    const uuid = send.frame && headerOf(send.frame.header)?.uuid;
+    if (uuid) this.consent.undo(send.peerId, uuid);
+  }
+
+  /** Hands over what may go out now. */
+  flush(): void {
+    const { core } = this;
+    if (!core.isClaimed) return;
+    for (const send of core.state.pending) {
+      const { clientNonce, peerId, frame, at, sent } = send;
+      if (send.state !== 'waiting' || this.resealing.has(clientNonce)) continue;
+      const age = core.now() - at;
+      if (!frame) {
+        if (age <= DAY_MS) void this.sealPending(clientNonce);
+        else this.fail(clientNonce, 'secret-stale');
+        continue;
+      }
+      const hold = frameHold(core, peerId, frame.header);
+      if (hold === 'wait') {
+        if (!core.isChainFresh(peerId)) void core.fetchChain(peerId);
+      } else if (hold === 'other-identity') this.fail(clientNonce, 'secret-held');
+      else if (!sent && age > DAY_MS) this.fail(clientNonce, 'secret-stale');
+      else if (!sent && this.isOutdated(frame, hold !== null)) void this.sealPending(clientNonce);
+      else this.handOver(send, frame);
+    }
+  }
+
+  /**
+   * Readers would wonder about an old time, and new devices lack the key. What has only just been sealed goes out
+   * even so: the server says it if a list is newer.
+   */
+  private isOutdated({ header }: SecretSendFrame, isHeld: boolean): boolean {
+    const sealedFor = this.core.now() - (headerOf(header)?.sentAt ?? 0);
+    return sealedFor > SECRET_SENT_AT_SKEW_MS || (isHeld && sealedFor > JUST_SEALED_MS);
+  }
+
+  /** What was written once goes out the same: it may have arrived, and the server tells it by its nonce. */
+  private handOver(send: SecretPendingSend, frame: SecretSendFrame): void {
+    const written = this.core.sync.parts.send(frame);
+    this.replace(send.clientNonce, { ...send, state: 'sending', ...(written && { sent: true }) });
+  }
+
+  /** The line is new: what was handed to the old one may be lost. */
+  lineRenewed(): void {
+    const { pending } = this.core.state;
+    if (!pending.some(({ state }) => state === 'sending')) return;
+    this.setPending(pending.map((send) => (send.state === 'sending' ? { ...send, state: 'waiting' } : send)));
+  }
+
+  rejected(clientNonce: string, reason: string): void {
+    const send = this.find(clientNonce);
+    if (!send) return;
+    const tries = (send.tries ?? 0) + 1;
+    if (reason !== 'secret-stale' || tries > TRIES_MAX) {
+      this.fail(clientNonce, reason);
+      return;
+    }
+    // A list of devices is newer than the one it was sealed for.
+    const { sent: _sent, ...unsent } = send;
+    this.replace(clientNonce, { ...unsent, state: 'waiting', tries });
+    this.core.forgetChain(send.peerId);
+    void this.sealPending(clientNonce);
+  }
+
+  /** The server has stored it, which its header proves. */
+  echoed(clientNonce: string, header: string | undefined): void {
+    if (this.find(clientNonce)?.frame?.header === header) this.replace(clientNonce, null);
+  }
+
+  /** It stands in the thread, so it has arrived. */
+  landed(uuid: string): void {
+    const { pending } = this.core.state;
+    const left = pending.filter(({ frame }) => !frame || headerOf(frame.header)?.uuid !== uuid);
+    if (left.length < pending.length) this.setPending(left);
+  }
+
+  retry(clientNonce: string): void {
+    const send = this.find(clientNonce);
+    if (send?.state !== 'failed') return;
+    const { reason, ...rest } = send;
+    const mustSeal = !send.frame || reason === 'secret-held' || reason === 'secret-stale';
+    this.replace(clientNonce, { ...rest, state: 'waiting', at: this.core.now(), tries: 0 });
+    if (mustSeal) void this.sealPending(clientNonce);
+    else this.flush();
+  }
+
+  discard(clientNonce: string): void {
+    this.replace(clientNonce, null);
+  }
+
+  /** The switch moves when the change is sealed; what can't be sent after all puts it back. */
+  async setAllowForwardOut(peerId: string, allow: boolean): Promise<SendCode | null> {
+    const block = sendBlock(this.core, peerId);
+    if (block && block !== 'not-claimed') return block;
+    const clientNonce = newMessageUuid();
+    const control = { clientNonce, peerId, text: '', at: this.core.now(), state: 'waiting' } as const;
+    this.setPending([...this.core.state.pending, control]);
+    await this.sealPending(clientNonce, allow);
+    return null;
+  }
+}

@@ -1,0 +1,245 @@
+// What the server says of the secret threads, and what the person does in them beside writing.
+
+import type { Cancel } from '../../platform/clock';
+import { mergeHistoryPage, pushResyncCut } from '../../vocabulary/chat/history';
+import { applyReaction } from '../../vocabulary/chat/messages';
+import { TYPING_AUTOCLEAR_MS } from '../../vocabulary/chat/timing';
+import type { MessageFrames } from '../frames';
+import { certifiedView } from '../sync/syncState';
+import type { Editing } from './editing';
+import type { MessageCore } from './messageCore';
+import { readEnvelope, type SecretDmRow, type SecretThreadSummary } from './messageState';
+import { headerOf, type Opening } from './opening';
+import type { Sending } from './sending';
+
+interface ThreadParts {
+  readonly opening: Opening;
+  readonly sending: Sending;
+  readonly editing: Editing;
+  readonly onReadElsewhere: (peerId: string, upToTs: number) => void;
+}
+
+const newestFirst = (threads: readonly SecretThreadSummary[]): readonly SecretThreadSummary[] =>
+  [...threads].sort((a, b) => b.lastActivityTs - a.lastActivityTs);
+
+export class SecretThreads {
+  /** The thread on the screen; the others are asked for when they are opened. */
+  private openPeer: string | null = null;
+  private readonly cuts = new Map<string, readonly number[]>();
+  private readonly typingTimers = new Map<string, Cancel>();
+  /** When the server last listed each thread: what it counted is not counted again. */
+  private readonly listedAt = new Map<string, number>();
+  private readonly live = new Set<string>();
+
+  constructor(
+    private readonly core: MessageCore,
+    private readonly parts: ThreadParts,
+  ) {}
+
+  reset(): void {
+    this.openPeer = null;
+    for (const stop of this.typingTimers.values()) stop();
+    for (const held of [this.cuts, this.typingTimers, this.listedAt, this.live]) held.clear();
+  }
+
+  // Frames.
+
+  listed(threads: readonly SecretThreadSummary[]): void {
+    for (const { id, lastActivityTs } of threads) this.listedAt.set(id, lastActivityTs);
+    this.core.set({ threads: newestFirst(threads) });
+  }
+
+  private rowOf(message: MessageFrames['dm']['message'], peerId: string): Omit<SecretDmRow, 'secretRow'> {
+    const { toUserId, envelope, ...rest } = message;
+    const me = this.core.account?.userId ?? '';
+    const to = toUserId ?? (message.fromUserId === me ? peerId : me);
+    return { ...rest, toUserId: to, envelope: readEnvelope(envelope) };
+  }
+
+  arrived(message: MessageFrames['dm']['message']): void {
+    const { core, parts } = this;
+    const me = core.account?.userId;
+    const peerId = message.fromUserId === me ? message.toUserId : message.fromUserId;
+    const row = this.rowOf(message, peerId);
+    const { id, ts, clientNonce } = row;
+    if (clientNonce) parts.sending.echoed(clientNonce, row.envelope?.header);
+    const isNew = !core.find(id);
+    if (isNew) {
+      parts.opening.cameLive(id);
+      this.live.add(id);
+    }
+    core.upsertRow(peerId, parts.opening.rowFor(row));
+    const isCounted =
+      isNew &&
+      row.fromUserId === peerId &&
+      (row.deliveredAt === undefined || ts > (this.listedAt.get(peerId) ?? 0)) &&
+      (row.envelope ? headerOf(row.envelope.header)?.kind : undefined) !== 'control';
+    this.bump(peerId, ts, isCounted ? 1 : 0);
+    void parts.opening.open(peerId, [id]);
+  }
+
+  private bump(peerId: string, ts: number, add: number): void {
+    const { threads } = this.core.state;
+    const { lastActivityTs = 0, unread = 0 } = threads.find(({ id }) => id === peerId) ?? {};
+    const bumped = { id: peerId, lastActivityTs: Math.max(lastActivityTs, ts), unread: unread + add };
+    this.core.set({ threads: newestFirst([bumped, ...threads.filter(({ id }) => id !== peerId)]) });
+  }
+
+  page(frame: MessageFrames['dm-history']): void {
+    const { core, parts } = this;
+    const { withUserId: peerId, before, aroundId, hasMore = false, readUpTo, readAt } = frame;
+    const rows = frame.messages
+      .map((message) => this.rowOf(message as MessageFrames['dm']['message'], peerId))
+      // A row of somebody else's thread has no place here.
+      .filter(({ fromUserId, toUserId }) => [fromUserId, toUserId].includes(peerId))
+      .map((row) => parts.opening.rowFor(row));
+    const held = core.thread(peerId);
+    const merged = mergeHistoryPage(
+      {
+        messages: held.messages,
+        hasMore: held.hasMore,
+        cuts: this.cuts.get(peerId) ?? [],
+        isNews: ({ id }) => this.live.has(id),
+      },
+      {
+        messages: rows,
+        hasMore,
+        ...(before !== undefined && { before }),
+        ...(aroundId !== undefined && { aroundId }),
+      },
+    );
+    const isNewest = before === undefined && aroundId === undefined;
+    core.setThread(peerId, {
+      messages: merged.messages,
+      hasMore: merged.hasMore,
+      loading: false,
+      ...(isNewest && { readUpTo: readUpTo ?? held.readUpTo, readAt: readAt ?? held.readAt }),
+    });
+    // What the person sees first is read first.
+    void parts.opening.open(peerId, rows.map(({ id }) => id).reverse());
+  }
+
+  edited(messageId: string, editedAt: number, sealed: unknown): void {
+    const found = this.core.find(messageId);
+    const envelope = readEnvelope(sealed);
+    if (envelope) this.parts.editing.landed(messageId, headerOf(envelope.header)?.editSeq ?? 0);
+    if (!found || !envelope) return;
+    const { secretRow: _secretRow, ...row } = found.row;
+    this.core.patchRow(messageId, () => this.parts.opening.rowFor({ ...row, envelope, editedAt }));
+    void this.parts.opening.open(found.peerId, [messageId]);
+  }
+
+  deleted(messageId: string): void {
+    this.parts.editing.drop(messageId);
+    this.core.removeRow(messageId);
+  }
+
+  reacted({ messageId, ...change }: MessageFrames['dm-reaction']): void {
+    this.core.patchRow(messageId, (row) => applyReaction(row, change) as SecretDmRow);
+  }
+
+  pinned({ messageId, pinned, pinnedAt, userId }: MessageFrames['dm-pinned']): void {
+    this.core.patchRow(messageId, (row) => {
+      const { pinnedAt: _at, pinnedBy: _by, ...bare } = row;
+      return pinned ? { ...bare, ...(pinnedAt && { pinnedAt }), ...(userId && { pinnedBy: userId }) } : bare;
+    });
+  }
+
+  friendTypes(peerId: string, typing: boolean): void {
+    this.typingTimers.get(peerId)?.();
+    this.typingTimers.delete(peerId);
+    if (this.core.thread(peerId).typing !== typing) this.core.setThread(peerId, { typing });
+    if (!typing) return;
+    const stop = this.core.sync.clock.setTimer(TYPING_AUTOCLEAR_MS, () => this.friendTypes(peerId, false));
+    this.typingTimers.set(peerId, stop);
+  }
+
+  receipt({ byUserId, state, upToTs, readAt }: MessageFrames['dm-receipt']): void {
+    const { core } = this;
+    const thread = core.thread(byUserId);
+    if (state === 'read') {
+      if (upToTs > (thread.readUpTo ?? 0)) {
+        core.setThread(byUserId, { readUpTo: upToTs, readAt: readAt ?? null });
+      }
+      return;
+    }
+    const me = core.account?.userId;
+    const isDelivered = (row: SecretDmRow) =>
+      row.fromUserId === me && row.deliveredAt === undefined && row.ts <= upToTs;
+    if (!thread.messages.some(isDelivered)) return;
+    core.setThread(byUserId, {
+      messages: thread.messages.map((row) => (isDelivered(row) ? { ...row, deliveredAt: upToTs } : row)),
+    });
+  }
+
+  readElsewhere(peerId: string, upToTs: number, unread = 0): void {
+    this.parts.onReadElsewhere(peerId, upToTs);
+    this.setUnread(peerId, unread);
+  }
+
+  private setUnread(peerId: string, unread: number): void {
+    const { threads } = this.core.state;
+    if (!threads.some((thread) => thread.id === peerId && thread.unread !== unread)) return;
+    this.core.set({
+      threads: threads.map((thread) => (thread.id === peerId ? { ...thread, unread } : thread)),
+    });
+  }
+
+  /** What happens until the next line is up may be missing from the loaded windows. */
+  lineRenewed(): void {
+    this.live.clear();
+    for (const [peerId, { messages, loading }] of this.core.state.byPeer) {
+      const newest = messages.at(-1);
+      if (newest) this.cuts.set(peerId, pushResyncCut(this.cuts.get(peerId) ?? [], newest.ts).cuts);
+      if (loading) this.core.setThread(peerId, { loading: false });
+    }
+  }
+
+  // What the person does.
+
+  open(peerId: string): void {
+    const { core } = this;
+    if (!core.account || !core.enabled) return;
+    this.openPeer = peerId;
+    if (!core.isChainFresh(peerId)) void core.fetchChain(peerId);
+    this.refresh();
+  }
+
+  close(peerId: string): void {
+    if (this.openPeer === peerId) this.openPeer = null;
+  }
+
+  /** What is known of the friend on the screen may have changed. */
+  openAgain(): void {
+    if (this.openPeer !== null) this.open(this.openPeer);
+  }
+
+  /** The newest messages of the thread on the screen. */
+  refresh(): void {
+    if (this.openPeer !== null && this.core.enabled) this.requestNewest(this.openPeer);
+  }
+
+  requestNewest(peerId: string): void {
+    this.core.setThread(peerId, { loading: true });
+    this.core.sync.send({ type: 'dm-history-req', secret: true, withUserId: peerId });
+  }
+
+  loadOlder(peerId: string): void {
+    const { messages, loading, hasMore } = this.core.thread(peerId);
+    const [oldest] = messages;
+    if (!oldest || loading || !hasMore) return;
+    this.core.setThread(peerId, { loading: true });
+    const { ts: before, id: beforeId } = oldest;
+    this.core.sync.send({ type: 'dm-history-req', secret: true, withUserId: peerId, before, beforeId });
+  }
+
+  /** The friend is told of what could really be read here. */
+  markRead(peerId: string, upToTs: number): void {
+    this.setUnread(peerId, 0);
+    const isRead = ({ fromUserId, ts, secretRow }: SecretDmRow) =>
+      fromUserId === peerId && ts <= upToTs && secretRow.state === 'ok';
+    const newest = this.core.thread(peerId).messages.findLast(isRead);
+    if (!newest || !certifiedView(this.core.identity.state.vault)) return;
+    this.core.sync.send({ type: 'dm-read', secret: true, withUserId: peerId, upToTs: newest.ts });
+  }
+}

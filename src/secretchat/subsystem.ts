@@ -1,0 +1,111 @@
+import { isSecretDmFrame } from '../gateway/chats/dmSync';
+import { messageFrames } from '../gateway/chats/frames';
+import type { Gateway } from '../gateway/gatewaySyncs';
+import { connectionFrames } from '../gateway/line/frames';
+import { peopleFrames } from '../gateway/people/frames';
+import type { Subsystem } from '../gateway/subsystem';
+import { createSynchroniser, type Handlers } from '../gateway/synchroniser';
+import type { AppState } from '../platform/appState';
+import { derived } from '../state/live';
+import type { Readable } from '../state/store';
+import { type SecretFrame, secretFrames, secretSends } from './frames';
+import { SecretDmController, type SecretDmHosts } from './messages/controller';
+import { SecretSyncController } from './sync/controller';
+import { SyncCore, type SyncParts } from './sync/syncCore';
+
+export interface SecretChatsHosts extends SecretDmHosts, Omit<SyncParts, 'send' | 'clock'> {
+  readonly appState: Pick<AppState, 'onChange'>;
+}
+
+/** The state and its controller, as one object that is new whenever the state is. */
+function apiOf<State, Controller extends Readable<State>>(
+  controller: Controller,
+): Readable<{ readonly state: State; readonly controller: Controller }> {
+  const withState = derived((state: State) => ({ state, controller }));
+  return { get: () => withState(controller.get()), subscribe: controller.subscribe };
+}
+
+/** Everybody hears these; the rest of the message frames only where they are of a secret thread. */
+const SHARED = new Set([
+  'auth-ok',
+  'features-update',
+  'conversation-list',
+  'dm-rejected',
+  'dm-deleted',
+  'dm-reaction',
+  'dm-pinned',
+]);
+
+export function createSecretChats({ send, clock }: Pick<Gateway, 'send' | 'clock'>, hosts: SecretChatsHosts) {
+  const core = new SyncCore({ ...hosts, send, clock });
+  const identity = new SecretSyncController(core, hosts.appState);
+  const messages = new SecretDmController(core, identity, hosts);
+
+  const syncFrames = { ...connectionFrames, ...secretFrames };
+  const hears = (type: string) => [type, (frame: unknown) => identity.handle(frame as SecretFrame)] as const;
+  const syncHandlers: Handlers<typeof syncFrames> = {
+    ...Object.fromEntries(Object.keys(secretFrames).map(hears)),
+    'auth-ok': ({ self, sessionId = null, secretNonce: nonce = null, features }) =>
+      identity.signedIn({
+        userId: self.id,
+        sessionId,
+        nonce,
+        enabled: features.secretChats === true,
+        v2: features.secretV2 === true,
+      }),
+    'features-update': ({ features, secretNonce: nonce = null }) =>
+      identity.featuresChanged({
+        nonce,
+        enabled: features.secretChats === true,
+        v2: features.secretV2 === true,
+      }),
+  };
+
+  const threadFrames = { ...connectionFrames, ...peopleFrames, ...messageFrames };
+  const hasMessages = ({ secretChats, secretText }: { secretChats?: boolean; secretText?: boolean }) =>
+    secretChats === true && secretText === true;
+  const threadHandlers: Handlers<typeof threadFrames> = {
+    'auth-ok': ({ self, features }) => messages.signedIn(self.id, hasMessages(features)),
+    'features-update'({ features, secretThreads }) {
+      if (secretThreads) messages.listed(secretThreads);
+      messages.featuresChanged(hasMessages(features));
+    },
+    'conversation-list': ({ secretThreads }) => secretThreads && messages.listed(secretThreads),
+    'dm-rejected': ({ clientNonce, reason }) => messages.rejected(clientNonce, reason),
+    'dm-deleted': ({ messageId }) => messages.threads.deleted(messageId),
+    'dm-reaction': (frame) => messages.threads.reacted({ type: 'dm-reaction', ...frame }),
+    'dm-pinned': (frame) => messages.threads.pinned({ type: 'dm-pinned', ...frame }),
+    dm: ({ message }) => messages.threads.arrived(message),
+    'dm-history': (frame) => messages.heardPage({ type: 'dm-history', ...frame }),
+    'dm-edited'(frame) {
+      const { messageId, editedAt, envelope } = frame as typeof frame & { readonly envelope?: unknown };
+      messages.threads.edited(messageId, editedAt, envelope);
+    },
+    'dm-typing': ({ fromUserId, isTyping }) => messages.threads.friendTypes(fromUserId, isTyping),
+    'dm-receipt': (frame) => messages.threads.receipt({ type: 'dm-receipt', ...frame }),
+    'read-elsewhere': ({ id, upToTs, unread }) => messages.threads.readElsewhere(id, upToTs, unread),
+  };
+
+  return {
+    synchronisers: {
+      secret: createSynchroniser({
+        api: apiOf(identity),
+        frames: syncFrames,
+        handlers: syncHandlers,
+        sends: secretSends,
+        hello: () => ({ secretChats: true, secretV2: true }),
+        reset: () => identity.reset(),
+        dispose: () => identity.dispose(),
+      }),
+      secretDms: createSynchroniser({
+        api: apiOf(messages),
+        frames: threadFrames,
+        handlers: threadHandlers,
+        isMeant: (frame) => SHARED.has(frame.type) || isSecretDmFrame(frame),
+        hello: () => ({ secretText: true }),
+        reset: () => messages.reset(),
+        dispose: () => messages.dispose(),
+      }),
+    },
+  } satisfies Subsystem;
+}

@@ -1,0 +1,181 @@
+// This device brings another one of the account into the secret chats.
+import type { SecretDeviceLink } from '../../e2e/devices/linkQr';
+import type { SecretFrames } from '../frames';
+import type { ApprovalStart, RosterPublication } from '../vault/types';
+import type { OwnIdentity } from './identity';
+import type { OwnRoster } from './ownRoster';
+import type { Run } from './run';
+import { type Login, refusalOf, type SyncCore } from './syncCore';
+
+const MORE_PUBLISHES = 3;
+
+export class Approving {
+  /** Devices that were let in here: nobody needs to ask about them. */
+  readonly approved = new Set<string>();
+  private pairing: Promise<string> | null = null;
+
+  constructor(
+    private readonly core: SyncCore,
+    private readonly run: Run,
+    private readonly own: OwnRoster,
+    private readonly identity: OwnIdentity,
+  ) {}
+
+  /** With the code that the other device shows, typed or scanned. */
+  approve(input: Extract<ApprovalStart, { kind: 'code' | 'qr' }>): Promise<void> {
+    const { core, run } = this;
+    return core.act(undefined, async (login) => {
+      if (!(await this.identity.prepareChange(login))) {
+        core.set({ run: { role: 'approver', phase: 'failed', reason: 'unanswered' } });
+        return;
+      }
+      const begun = await core.still(login, core.host.approveBegin(login.userId, input));
+      if (!('offer' in begun)) return;
+      const { ownFingerprint, offer, toSdId } = begun;
+      run.open({ role: 'approver', phase: 'waiting', ownFingerprint });
+      run.provision({ step: 'offer', data: offer, ...(toSdId && { toSdId }) });
+    });
+  }
+
+  /** For a device that is yet to sign in by a link. */
+  approveLink(): Promise<SecretDeviceLink | null> {
+    const { core, run } = this;
+    return core.act(null, async (login) => {
+      if (!(await this.identity.prepareChange(login))) return null;
+      const begun = await core.still(login, core.host.approveBegin(login.userId, { kind: 'link' }));
+      if (!('link' in begun)) return null;
+      const { ownFingerprint, link } = begun;
+      run.open({ role: 'approver', phase: 'waiting', ownFingerprint, link });
+      return link;
+    });
+  }
+
+  /** With a code on this screen that the other device scans. */
+  approvePair(): Promise<string> {
+    this.pairing ??= this.beginPair().finally(() => {
+      this.pairing = null;
+    });
+    return this.pairing;
+  }
+
+  private beginPair(): Promise<string> {
+    const { core, run } = this;
+    return core.act('unanswered', async (login) => {
+      if (!(await this.identity.prepareChange(login))) return 'unanswered';
+      const { number } = run;
+      const reply = await core.ask(login, { type: 'secret-pair-ticket-req' }, ['secret-pair-ticket']);
+      if (run.number !== number) return 'unanswered';
+      const ticket = reply?.ticket;
+      if (!ticket) return reply?.refused ?? 'unanswered';
+      const begun = await core.still(login, core.host.approveBegin(login.userId, { kind: 'pair', ticket }));
+      if (run.number !== number) {
+        core.host.endRun();
+        return 'unanswered';
+      }
+      if (!('pairQr' in begun)) return 'unanswered';
+      const { ownFingerprint, pairQr } = begun;
+      run.open({ role: 'approver', phase: 'waiting', ownFingerprint, pair: true, pairQr }, { ticket });
+      return 'ok';
+    });
+  }
+
+  redeemed({ ticket, sessionId, conflict }: SecretFrames['secret-pair-redeemed']): void {
+    const { run } = this;
+    const { current } = run;
+    if (current?.role !== 'approver' || !current.pair || run.peers.ticket !== ticket) return;
+    if (!conflict) {
+      if (!run.live) return;
+      run.change({ redeemed: true });
+      void this.linkRedeemed(sessionId);
+    } else if (['sending', 'publishing', 'done'].includes(current.phase)) run.change({ conflict: true });
+    else if (run.live) {
+      run.drop();
+      run.disarm({ phase: 'compromised', reason: 'pair-conflict' });
+    }
+  }
+
+  /** The server says which session took the link or the code. */
+  linkRedeemed(session: string): Promise<void> {
+    const { core, run } = this;
+    return core.inBackground(core.login, async (login) => {
+      const verdict = await core.still(login, core.host.approveExpectSession(session));
+      if (!run.live) return;
+      if (verdict === 'compromised') return this.compromised();
+      run.peers.redeemer = session;
+      if (run.peers.early !== session) return;
+      run.peers.early = null;
+      await this.consent(login, session);
+    });
+  }
+
+  private compromised(): void {
+    this.run.drop();
+    this.run.disarm({ phase: 'compromised' });
+  }
+
+  async hello(login: Login, { fromSession, data }: SecretFrames['secret-provision']): Promise<void> {
+    const { core, run } = this;
+    const verdict = await core.still(login, core.host.approveHello(fromSession, data));
+    const { live } = run;
+    if (live?.role !== 'approver') return;
+    if (verdict.kind === 'refused') return run.disarm({ phase: 'refused', reason: verdict.reason });
+    if (verdict.kind !== 'ok') {
+      // After a bad hello it waits on.
+      if (verdict.kind === 'compromised') this.compromised();
+      if (verdict.kind === 'closed') run.disarm({ phase: 'failed' });
+      return;
+    }
+    const { sdId, label, platform, fingerprint } = verdict;
+    run.peers.newcomerSdId = sdId;
+    run.change({ label, platform, fingerprint });
+    const isExpected = !(live.link || live.pair) || run.peers.redeemer === fromSession;
+    if (isExpected) return this.consent(login, fromSession);
+    run.peers.early = fromSession;
+    run.change({ phase: 'waiting-session' });
+  }
+
+  private async consent(login: Login, session: string): Promise<void> {
+    const { core, run } = this;
+    run.peers.session = session;
+    run.change({ phase: 'asking' });
+    const { number } = run;
+    const agreed = await core.still(login, core.host.approveConsent());
+    if (run.number !== number || run.live?.phase !== 'asking') return;
+    if (!agreed) {
+      run.drop();
+      run.provision({ step: 'abort', toSession: session });
+      return run.disarm({ phase: 'declined' });
+    }
+    run.peers.session = agreed.toSession;
+    run.change({ phase: 'sending' });
+    run.provision({ step: 'key', toSession: agreed.toSession, data: agreed.key });
+  }
+
+  async confirm(login: Login, { fromSession, data }: SecretFrames['secret-provision']): Promise<void> {
+    const { core, run } = this;
+    if (run.peers.session !== fromSession || run.live?.phase !== 'sending') return;
+    const next = await core.still(login, core.host.approveFinish(fromSession, data));
+    if (!next) return run.disarm({ phase: 'failed' });
+    if (run.peers.newcomerSdId) this.approved.add(run.peers.newcomerSdId);
+    run.disarm({ phase: 'publishing' });
+    const refused = await this.publish(login, next);
+    await core.still(login, this.own.sync());
+    run.disarm(refused ? { phase: 'failed', reason: `unlisted:${refused}` } : { phase: 'done' });
+  }
+
+  /** The newcomer holds the keys already, so its listing is worth some patience. */
+  private async publish(login: Login, next: RosterPublication): Promise<string | null> {
+    const { core } = this;
+    let answer = await this.own.publish(login, next);
+    for (let more = 0; more < MORE_PUBLISHES && answer.refused === 'unanswered'; more++) {
+      answer = await this.own.publish(login, next);
+    }
+    if (answer.refused === 'stale') {
+      await core.still(login, this.own.sync());
+      const retry = await core.still(login, core.host.approveRetry(login.userId));
+      if (retry === 'listed') return null;
+      if (retry) answer = await this.own.publish(login, retry);
+    }
+    return answer.ok ? null : refusalOf(answer);
+  }
+}

@@ -1,0 +1,138 @@
+// What is known of friends' identities. Each friend's lists are asked for by one walk at a time, whose outcome all
+// share who ask meanwhile.
+import type { RosterAsk, RosterPin } from '../../e2e/roster/rosterTypes';
+import type { ScanVerdict } from '../vault/types';
+import { PAGES_MAX, type RosterAnswer, type RosterPages } from './rosterPages';
+import type { Login, SyncCore } from './syncCore';
+import { contactView, type SecretContactView } from './syncState';
+
+interface Fetching {
+  readonly login: Login;
+  readonly done: Promise<boolean>;
+}
+
+export class Contacts {
+  private readonly fetching = new Map<string, Fetching>();
+
+  constructor(
+    private readonly core: SyncCore,
+    private readonly pages: RosterPages,
+  ) {}
+
+  show(contactId: string, view: SecretContactView): void {
+    this.core.set({ contacts: new Map(this.core.state.contacts).set(contactId, view) });
+  }
+
+  /** True when the friend's lists were walked to their end and can be trusted. */
+  fetch(contactId: string): Promise<boolean> {
+    const { login, state } = this.core;
+    if (!login || !state.enabled) return Promise.resolve(false);
+    const running = this.fetching.get(contactId);
+    if (running?.login === login) return running.done;
+    const done = this.fetchAnew(login, contactId).finally(() => {
+      if (this.fetching.get(contactId)?.done === done) this.fetching.delete(contactId);
+    });
+    this.fetching.set(contactId, { login, done });
+    return done;
+  }
+
+  private async fetchAnew(login: Login, contactId: string): Promise<boolean> {
+    const { core } = this;
+    const { host } = core;
+    const { userId } = login;
+    try {
+      return await this.pages.inTurn(contactId, async () => {
+        let pin = await core.still(login, host.pin(userId, contactId));
+        const head = pin?.tampered ? null : await core.still(login, host.contactHead(userId, contactId));
+        this.show(contactId, { state: 'loading', pin });
+        let ask: RosterAsk = head
+          ? { aikPub: head.aikPub, ...(head.epoch && { sinceEpoch: head.epoch }) }
+          : {};
+        for (let count = 0; count < PAGES_MAX; count++) {
+          const answer: RosterAnswer = await this.pages.ask(login, contactId, ask);
+          if (answer && 'refused' in answer) {
+            this.show(contactId, { state: 'refused', pin, reason: answer.refused });
+            return false;
+          }
+          if (!answer) break;
+          const result = await core.still(login, host.applyContactPage(userId, contactId, answer.page));
+          pin = result.pin;
+          if (!result.needMore) {
+            this.show(contactId, contactView(pin));
+            return contactView(pin).state === 'ok';
+          }
+          this.show(contactId, { state: 'loading', pin });
+          ask = result.ask ?? (pin ? { aikPub: pin.aikPub, sinceEpoch: pin.epoch } : {});
+        }
+        this.show(contactId, contactView(pin));
+        return false;
+      });
+    } catch (error) {
+      core.hostFailed(login, error);
+      if (core.isLive(login)) this.settle(contactId);
+      return false;
+    }
+  }
+
+  /** Nothing will come any more of what was asked on the old connection. */
+  startAnew(): void {
+    for (const contactId of this.core.state.contacts.keys()) this.settle(contactId);
+  }
+
+  private settle(contactId: string): void {
+    const view = this.core.state.contacts.get(contactId);
+    if (view?.state === 'loading') this.show(contactId, contactView(view.pin));
+  }
+
+  /** Walks the friend's lists from their beginning, and lets the person decide whether to trust them again. */
+  async reverify(contactId: string): Promise<void> {
+    const { core } = this;
+    await core.inBackground(core.login, (login) =>
+      this.pages.inTurn(contactId, async () => {
+        let ask: RosterAsk = {};
+        for (let count = 0; count < PAGES_MAX; count++) {
+          const answer = await this.pages.ask(login, contactId, ask);
+          if (!answer || 'refused' in answer) return;
+          const step = await core.still(
+            login,
+            core.host.reverifyContact(login.userId, contactId, answer.page),
+          );
+          if (!step.needMore || !step.aikPub || step.epoch === undefined) {
+            if (step.pin) this.show(contactId, contactView(step.pin));
+            return;
+          }
+          ask = { aikPub: step.aikPub, sinceEpoch: step.epoch };
+        }
+      }),
+    );
+  }
+
+  acceptChange(contactId: string): Promise<void> {
+    return this.decide(contactId, (userId) => this.core.host.acceptChange(userId, contactId));
+  }
+
+  setVerified(contactId: string, verified: boolean): Promise<void> {
+    return this.decide(contactId, (userId) => this.core.host.setVerified(userId, contactId, verified));
+  }
+
+  private decide(contactId: string, decision: (userId: string) => Promise<RosterPin | null>): Promise<void> {
+    const { core } = this;
+    return core.inBackground(core.login, async (login) => {
+      const pin = await core.still(login, decision(login.userId));
+      if (pin) this.show(contactId, contactView(pin));
+    });
+  }
+
+  async safetyQr(contactId: string): Promise<string | null> {
+    const { login, host } = this.core;
+    return login ? host.safetyQr(login.userId, contactId).catch(() => null) : null;
+  }
+
+  async verifyByScan(contactId: string, scanned: string): Promise<ScanVerdict['result']> {
+    const { login, host } = this.core;
+    if (!login) return 'mismatch';
+    const { result, pin } = await host.verifyByScan(login.userId, contactId, scanned);
+    if (pin && this.core.isLive(login)) this.show(contactId, contactView(pin));
+    return result;
+  }
+}

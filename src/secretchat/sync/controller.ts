@@ -1,0 +1,440 @@
+// The identity side of the secret chats: which devices may read them, whom friends' devices belong to, and
+// everything that the person can do about either. It holds no key; the vault does.
+
+import type { SecretDeviceLink } from '../../e2e/devices/linkQr';
+import type { HeadAlert } from '../../e2e/message/headAudit';
+import type { AppState } from '../../platform/appState';
+import type { Cancel } from '../../platform/clock';
+import { batch } from '../../state/signal';
+import type { Readable } from '../../state/store';
+import type { SecretFrame, SecretFrames } from '../frames';
+import type { ApprovalStart, ChainHead, SecretAlertKind, SecretNudge } from '../vault/types';
+import { VaultAlerts } from './alerts';
+import { Approving } from './approving';
+import { Contacts } from './contacts';
+import { OwnIdentity } from './identity';
+import { Joining } from './joining';
+import { KeyRing } from './keyRing';
+import { OtherDevices } from './otherDevices';
+import { OwnDevices } from './ownDevices';
+import { OwnRoster, type OwnWalk } from './ownRoster';
+import { Recovery, type RestoreInput, type SecretRestoreResult } from './recovery';
+import { Vetoes } from './resets';
+import { RosterPages } from './rosterPages';
+import { Run } from './run';
+import type { Login, SyncCore } from './syncCore';
+import { NO_SECRETS, type SecretSyncState } from './syncState';
+
+const RETRY_MS = 5000;
+const RETRY_MAX_MS = 60_000;
+
+export interface SignedIn {
+  readonly userId: string;
+  readonly sessionId: string | null;
+  readonly nonce: string | null;
+  readonly enabled: boolean;
+  readonly v2: boolean;
+}
+
+type Handlers = { readonly [T in keyof SecretFrames]?: (frame: SecretFrames[T]) => void };
+
+export class SecretSyncController implements Readable<SecretSyncState> {
+  private readonly pages: RosterPages;
+  private readonly alerts: VaultAlerts;
+  private readonly own: OwnRoster;
+  private readonly contacts: Contacts;
+  private readonly ring: KeyRing;
+  private readonly identity: OwnIdentity;
+  private readonly recovery: Recovery;
+  private readonly ownDevices: OwnDevices;
+  private readonly run: Run;
+  private readonly approving: Approving;
+  private readonly joining: Joining;
+  private readonly others: OtherDevices;
+  private readonly vetoes: Vetoes;
+  private readonly handlers: Handlers;
+  private readonly stopWatching: () => void;
+  /** Waits to try again what a connection begins with. */
+  private retry: { readonly login: Login; readonly stop: Cancel } | null = null;
+
+  readonly get = (): SecretSyncState => this.core.state;
+  readonly subscribe: Readable<SecretSyncState>['subscribe'];
+
+  constructor(
+    private readonly core: SyncCore,
+    appState: Pick<AppState, 'onChange'>,
+  ) {
+    this.subscribe = core.store.subscribe;
+    this.pages = new RosterPages(core);
+    this.alerts = new VaultAlerts(core);
+    this.own = new OwnRoster(core, this.pages, { walked: (login, walk) => this.walked(login, walk) });
+    this.contacts = new Contacts(core, this.pages);
+    this.ring = new KeyRing(core, this.own, this.alerts);
+    this.identity = new OwnIdentity(core, this.own, this.ring);
+    this.recovery = new Recovery(core, this.own, this.pages, this.identity, this.ring, this.alerts);
+    this.ownDevices = new OwnDevices(core, this.own, this.identity, this.ring);
+    this.run = new Run(core);
+    this.approving = new Approving(core, this.run, this.own, this.identity);
+    this.joining = new Joining(core, this.run, this.own, () => this.recovery.isRestoring);
+    this.others = new OtherDevices(core, this.alerts, this.approving.approved);
+    this.vetoes = new Vetoes(core.parts);
+    this.handlers = this.frameHandlers();
+    this.stopWatching = appState.onChange((phase) => {
+      if (phase === 'active') this.retryNow();
+    });
+  }
+
+  get state(): SecretSyncState {
+    return this.core.state;
+  }
+
+  get host() {
+    return this.core.host;
+  }
+
+  // The connection.
+
+  signedIn({ userId, sessionId, nonce, enabled, v2 }: SignedIn): void {
+    const { core } = this;
+    batch(() => {
+      // Their answers were for the old line.
+      if (this.run.live) this.run.fail('reconnected');
+      this.endWaiting();
+      core.login = { userId, sessionId, nonce };
+      core.set({ enabled, v2Switch: enabled && v2, claimed: false, ownSettled: false, settingUp: false });
+      this.contacts.startAnew();
+    });
+    if (enabled && sessionId && nonce) this.connect();
+    else this.showOffline();
+    void this.vetoes.resume();
+  }
+
+  featuresChanged({ nonce, enabled, v2 }: Pick<SignedIn, 'nonce' | 'enabled' | 'v2'>): void {
+    const { core } = this;
+    const { login } = core;
+    if (!login) return;
+    if (nonce) login.nonce = nonce;
+    const before = core.state;
+    if (before.enabled && !enabled && this.run.live) this.run.fail('aborted');
+    core.set({ enabled, v2Switch: enabled && v2 });
+    if (enabled && !before.enabled && login.sessionId && login.nonce) this.connect();
+    else if (enabled && v2 && !before.v2Switch) void this.identity.upgrade();
+  }
+
+  private endWaiting(): void {
+    this.retry?.stop();
+    this.retry = null;
+    this.core.login = null;
+    this.pages.startAnew();
+    this.core.replies.end();
+  }
+
+  reset(): void {
+    const { core } = this;
+    if (this.run.live) this.run.drop();
+    this.endWaiting();
+    this.others.reset();
+    this.ownDevices.reset();
+    this.approving.approved.clear();
+    core.store.set({ ...NO_SECRETS, alertsRevision: core.state.alertsRevision });
+  }
+
+  dispose(): void {
+    this.reset();
+    this.stopWatching();
+  }
+
+  private connect(tries = 1): void {
+    const { core } = this;
+    const { login } = core;
+    if (login) {
+      void this.settle(login).then((settled) => {
+        if (settled || !core.isLive(login)) return;
+        const delay = Math.min(RETRY_MS * tries, RETRY_MAX_MS);
+        const stop = core.clock.setTimer(delay, () => core.isLive(login) && this.connect(tries + 1));
+        this.retry = { login, stop };
+      });
+    }
+  }
+
+  private retryNow(): void {
+    const { retry, core } = this;
+    if (!retry || !core.isLive(retry.login)) return;
+    retry.stop();
+    this.retry = null;
+    this.connect();
+  }
+
+  /** Brings this device's view of the account up to date; false when that has to be tried again. */
+  private async settle(login: Login): Promise<boolean> {
+    const { core, identity, own } = this;
+    try {
+      await core.readVault(login);
+      identity.requestStatus();
+      await identity.claim(login);
+      if (!(await core.still(login, own.sync()))) return false;
+      await this.others.refreshAdded(login);
+      await this.alerts.refresh();
+      await this.recovery.tellFate(login);
+      // What the last connection swallowed on its way.
+      await own.flushHeld(login);
+      await core.still(login, this.ownDevices.reportAgain());
+      core.set({ ownSettled: true, ...this.alerts.next() });
+      void identity.upgrade();
+      this.ring.schedule();
+      return true;
+    } catch (error) {
+      core.hostFailed(login, error);
+      return false;
+    }
+  }
+
+  /** What the vault knows by itself is shown even when the server offers no secret chats. */
+  private showOffline(): void {
+    const { core } = this;
+    void core.inBackground(core.login, async (login) => {
+      if (!login.sessionId) return;
+      await core.readVault(login);
+      await this.others.refreshAdded(login);
+    });
+  }
+
+  private walked(login: Login, walk: OwnWalk): void {
+    const { core, run } = this;
+    const { state } = walk;
+    if (run.current?.role === 'newcomer' && run.current.phase === 'listing') {
+      if (state.kind === 'certified') run.change({ phase: 'approved' });
+      else if (walk.decertified) run.fail('not-listed');
+    }
+    this.others.walked(walk);
+    void this.others.refreshAdded(login);
+    if (state.kind === 'certified') void core.inBackground(login, () => this.identity.claim(login));
+    const lacksKeys =
+      state.kind === 'device' ? state.awaitingKey : state.kind === 'certified' && state.lacksAnchor;
+    if (lacksKeys && core.state.claimed) void this.ring.askForSeals(login);
+  }
+
+  // Frames.
+
+  handle(frame: SecretFrame): void {
+    batch(() => {
+      this.run.expire();
+      (this.handlers[frame.type] as ((frame: SecretFrame) => void) | undefined)?.(frame);
+      this.core.replies.offer(frame);
+    });
+  }
+
+  private frameHandlers(): Handlers {
+    const { core, own, ring, identity } = this;
+    return {
+      'secret-status': (status) => {
+        core.set({ status });
+        const { pendingReset } = status;
+        if (pendingReset && !pendingReset.mine) {
+          const { resetId, landsAt } = pendingReset;
+          core.notice({ notice: { kind: 'reset-requested', resetId, landsAt }, at: core.clock.now() });
+        }
+        void (status.hasIdentity ? identity.upgrade() : identity.setUpSilently());
+      },
+      'secret-claimed': ({ refused }) => {
+        if (refused === 'already') return;
+        core.set({ claimed: !refused });
+        const { vault } = core.state;
+        const lacksKeys =
+          vault?.kind === 'device' ? vault.awaitingKey : vault?.kind === 'certified' && vault.lacksAnchor;
+        if (!refused && lacksKeys && core.login) void ring.askForSeals(core.login);
+      },
+      'secret-roster-changed': ({ userId, aikPub, epoch }) => {
+        if (userId === core.login?.userId) void own.sync({ aikPub, epoch });
+      },
+      'secret-notice': ({ notice, at }) => {
+        core.notice({ notice, at });
+        if (notice.kind === 'reset-requested' || notice.kind.startsWith('reset-')) identity.requestStatus();
+        if (notice.kind !== 'identity-created' || !own.isSyncing) void own.sync();
+        if (notice.kind === 'hk-bundle' || notice.kind === 'hk-retained') ring.schedule();
+        if (notice.kind === 'seal-requested' && notice.sdId) ring.sealFor(notice.sdId);
+      },
+      'secret-key-seals': ({ seals }) => ring.takeSeals(seals),
+      'secret-hk-retained': () => {
+        if (!ring.isWalking) ring.schedule();
+      },
+      'secret-device-waiting': (frame) => this.others.heardWaiting(frame),
+      'secret-pair-redeemed': (frame) => this.approving.redeemed(frame),
+      'secret-provision': (frame) => void this.provisioned(frame),
+    };
+  }
+
+  private async provisioned(frame: SecretFrames['secret-provision']): Promise<void> {
+    const { core, run, approving, joining } = this;
+    const { login } = core;
+    const { live, number, peers } = run;
+    if (!login || !live) return;
+    const { step, fromSession, fromSdId } = frame;
+    try {
+      if (step === 'abort') {
+        const isPeer =
+          peers.session === fromSession ||
+          peers.offers.has(fromSession) ||
+          (fromSdId !== undefined && fromSdId === peers.approverSdId);
+        if (isPeer && live.phase !== 'publishing') run.fail('aborted');
+      } else if (live.role === 'approver') {
+        if (step === 'hello') await approving.hello(login, frame);
+        if (step === 'confirm') await approving.confirm(login, frame);
+      } else {
+        if (step === 'offer') await joining.offer(login, frame);
+        if (step === 'key') await joining.key(login, frame);
+      }
+    } catch {
+      if (!core.isLive(login) || run.number !== number || !run.live) return;
+      // A bad offer says nothing against the next one.
+      if (step === 'offer') run.expire();
+      else run.fail('failed');
+    }
+  }
+
+  // What the person does.
+
+  requestStatus(): void {
+    this.identity.requestStatus();
+  }
+  syncOwn(hint?: ChainHead): Promise<boolean> {
+    return this.own.sync(hint);
+  }
+  /** "ok", "declined", "unanswered", or the server's refusal; so are the answers of most others. */
+  setUp(): Promise<string> {
+    return this.identity.setUp();
+  }
+
+  fetchContact(contactId: string): Promise<boolean> {
+    return this.contacts.fetch(contactId);
+  }
+  reverify(contactId: string): Promise<void> {
+    return this.contacts.reverify(contactId);
+  }
+  acceptChange(contactId: string): Promise<void> {
+    return this.contacts.acceptChange(contactId);
+  }
+  setVerified(contactId: string, verified: boolean): Promise<void> {
+    return this.contacts.setVerified(contactId, verified);
+  }
+  safetyQr(contactId: string): Promise<string | null> {
+    return this.contacts.safetyQr(contactId);
+  }
+  verifyByScan(contactId: string, scanned: string) {
+    return this.contacts.verifyByScan(contactId, scanned);
+  }
+
+  dismissNudge(kind: SecretNudge): Promise<void> {
+    return this.alerts.dismissNudge(kind);
+  }
+  ackB2Alert(kind: SecretAlertKind, key: string): Promise<void> {
+    return this.alerts.acknowledge(kind, key);
+  }
+  noteHeadAlert(kind: HeadAlert, key: string): Promise<void> {
+    return this.alerts.noteHead(kind, key);
+  }
+  async answerKeysChanged(yes: boolean, aikPub?: string): Promise<void> {
+    const { core } = this;
+    const { login } = core;
+    if (!login) return;
+    await core.host.answerKeysChanged(login.userId, yes, aikPub);
+    await core.inBackground(login, () => core.readVault(login));
+    await this.alerts.refresh();
+  }
+
+  subscribeHks(listener: () => void): () => void {
+    return this.ring.subscribe(listener);
+  }
+  askForKeys(): Promise<string> {
+    return this.ring.askDevices();
+  }
+
+  recoveryShow() {
+    return this.recovery.show();
+  }
+  recoverySave() {
+    return this.recovery.save();
+  }
+  recoveryCancel(): void {
+    this.recovery.cancel();
+  }
+  recoveryRemove(): Promise<string> {
+    return this.recovery.remove();
+  }
+  /** The person has read what became of the recovery key. */
+  dismissRecoveryFate(): void {
+    this.core.set({ recoveryFate: null });
+  }
+  async restore(input: RestoreInput): Promise<SecretRestoreResult> {
+    if (!this.recovery.isRestoring && !this.run.makeWay()) return { kind: 'code', reason: 'state' };
+    return this.recovery.restore(input, async () => {
+      if (this.run.live) this.run.cancel();
+    });
+  }
+
+  removeDevice(sdId: string): Promise<string> {
+    return this.ownDevices.remove(sdId);
+  }
+  lostOrStolen(sdIds: readonly string[]): Promise<string> {
+    return this.ownDevices.lostOrStolen(sdIds);
+  }
+  leave(): Promise<string> {
+    return this.ownDevices.leave();
+  }
+  /** `keep`: the keys wait on this device for the next sign-in. */
+  async signOut(keep: boolean): Promise<void> {
+    if (!keep) await this.ownDevices.leave();
+  }
+  startFresh() {
+    return this.ownDevices.startFresh();
+  }
+  /** True when the server has stopped the reset. */
+  async veto(resetId: string, landsAt: number): Promise<boolean> {
+    const { login } = this.core;
+    if (!login) return false;
+    const stopped = await this.vetoes.veto(login.userId, resetId, landsAt);
+    if (this.core.isLive(login)) this.requestStatus();
+    return stopped;
+  }
+  vetoing(resetId: string): boolean {
+    return this.vetoes.isRunning(resetId);
+  }
+
+  approve(input: Extract<ApprovalStart, { kind: 'code' | 'qr' }>): Promise<void> {
+    return this.approving.approve(input);
+  }
+  approveLink(): Promise<SecretDeviceLink | null> {
+    return this.approving.approveLink();
+  }
+  approvePair(): Promise<string> {
+    return this.approving.approvePair();
+  }
+  linkRedeemed(session: string): Promise<void> {
+    return this.approving.linkRedeemed(session);
+  }
+  join(): Promise<void> {
+    return this.joining.join();
+  }
+  joinFromLink(link: SecretDeviceLink): Promise<void> {
+    return this.joining.joinFromLink(link);
+  }
+  joinFromPair(scanned: string): Promise<string> {
+    return this.joining.joinFromPair(scanned);
+  }
+  /** With a link, only the run that handed it out. */
+  cancelRun(link?: Pick<SecretDeviceLink, 's'>): void {
+    const { current } = this.run;
+    const isMeant = !link || (current?.role === 'approver' && current.link?.s === link.s);
+    if (isMeant && current) this.run.cancel();
+  }
+
+  dismissWaiting(session: string): void {
+    this.others.dismissWaiting(session);
+  }
+  dismissAdded(sdId: string): void {
+    this.others.dismissAdded(sdId);
+  }
+  answerAdded(sdId: string): Promise<void> {
+    return this.others.answerAdded(sdId);
+  }
+}

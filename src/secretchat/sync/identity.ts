@@ -1,0 +1,125 @@
+// Sets the account's identity up, proves this device to the server, and makes ready for changes to the own list.
+import { SECRET_UPGRADE_STALE_MS } from '../../e2e/limits';
+import type { KeyRing } from './keyRing';
+import type { OwnRoster } from './ownRoster';
+import { type Login, type ReadyLogin, refusalOf, type SyncCore, type WriteAnswer } from './syncCore';
+import { certifiedView, isRunLive } from './syncState';
+
+export class OwnIdentity {
+  private silentTried: Login | null = null;
+  private upgradeTried: Login | null = null;
+
+  constructor(
+    private readonly core: SyncCore,
+    private readonly own: OwnRoster,
+    private readonly ring: KeyRing,
+  ) {}
+
+  requestStatus(): void {
+    if (this.core.state.enabled) this.core.send({ type: 'secret-status-req' });
+  }
+
+  async claim(login: Login): Promise<void> {
+    const { core } = this;
+    const { userId, sessionId, nonce } = login;
+    if (!sessionId || !nonce || core.state.claimed) return;
+    const claim = await core.still(login, core.host.claim(userId, sessionId, nonce));
+    if (claim) core.send({ type: 'secret-device-claim', sdId: claim.sdId, sig: claim.sig });
+  }
+
+  /**
+   * What every change of the own list of devices begins with: the newest list, all that belongs to it, and what
+   * was signed before. False when the server doesn't answer.
+   */
+  async prepareChange(login: Login): Promise<boolean> {
+    const { core } = this;
+    if (!(await core.still(login, this.own.sync()))) return false;
+    if (certifiedView(core.state.vault)?.lacksAnchor) await core.still(login, this.ring.askForSeals(login));
+    await this.own.flushHeld(login);
+    return true;
+  }
+
+  setUp(): Promise<string> {
+    return this.core.act('unanswered', (login) => this.create(login));
+  }
+
+  private async create(login: ReadyLogin, silent?: { readonly onRequest: () => void }): Promise<string> {
+    const { core } = this;
+    const { label, platform } = core.parts.device();
+    const made = core.host.createIdentity(
+      login.userId,
+      login.sessionId,
+      login.nonce,
+      label,
+      platform,
+      ...(silent ? [{ silent: true }] : []),
+    );
+    const request = await core.still(login, made);
+    if (!request) return 'declined';
+    silent?.onRequest();
+    const { roster, sig, claimSig } = request;
+    const frame = { type: 'secret-identity-publish', roster, sig, claimSig };
+    const answer = await core.still(login, core.write(login, 'publish', frame));
+    if (!answer.ok) {
+      this.requestStatus();
+      return this.settlePending(login, answer, null);
+    }
+    await core.still(login, this.own.sync());
+    core.set({ claimed: true });
+    this.requestStatus();
+    return 'ok';
+  }
+
+  /** What has become of an identity that the server refused, or of which it said nothing. */
+  async settlePending(login: Login, answer: WriteAnswer, priorAikPub: string | null): Promise<string> {
+    const { core } = this;
+    const synced = await core.still(login, this.own.sync());
+    const certified = certifiedView(core.state.vault);
+    if (certified && certified.aikPub !== priorAikPub) return 'ok';
+    if (answer.refused !== 'unanswered' && synced) {
+      await core.still(login, core.host.discardPending(login.userId));
+    }
+    return refusalOf(answer);
+  }
+
+  /** Right after signing up there is nothing to ask the person. */
+  async setUpSilently(): Promise<void> {
+    const { core } = this;
+    const { login, state } = core;
+    const { vault } = state;
+    const isFresh = vault?.kind === 'none' || (vault?.kind === 'device' && !vault.displaced && !vault.red);
+    if (!login || this.silentTried === login || !state.enabled || !isFresh || isRunLive(state.run)) return;
+    this.silentTried = login;
+    try {
+      await this.create(core.need(), { onRequest: () => core.set({ settingUp: true }) });
+    } catch {
+      // The person can do it by hand.
+    } finally {
+      if (core.isLive(login)) core.set({ settingUp: false });
+    }
+  }
+
+  /** Brings the own list to version 2 as soon as every device in use can read it. */
+  async upgrade(): Promise<void> {
+    const { core } = this;
+    const { login, state } = core;
+    const certified = certifiedView(state.vault);
+    if (!login || !state.v2Switch || this.upgradeTried === login || !certified) return;
+    if (!state.status?.hasIdentity) return this.requestStatus();
+    const staleSince = core.clock.now() - SECRET_UPGRADE_STALE_MS;
+    if (!state.status.devices.every(({ v2, lastClaimAt }) => v2 || lastClaimAt < staleSince)) return;
+    this.upgradeTried = login;
+    if (certified.v2) return;
+    await core.inBackground(login, async () => {
+      if (!(await this.prepareChange(login))) {
+        this.upgradeTried = null;
+        return;
+      }
+      const next = await core.still(login, core.host.upgradeV2(login.userId));
+      if (!next) return;
+      const { ok } = await this.own.publish(login, next);
+      await core.still(login, this.own.sync());
+      if (ok) this.ring.schedule();
+    });
+  }
+}

@@ -1,0 +1,168 @@
+// Hidden keys of this account: older ones come in bundles from the server, new ones sealed to this device.
+
+import type { RingRequest } from '../../e2e/devices/ring';
+import type { Cancel } from '../../platform/clock';
+import type { VaultAlerts } from './alerts';
+import type { OwnRoster } from './ownRoster';
+import { PAGES_MAX } from './rosterPages';
+import type { Login, SyncCore } from './syncCore';
+
+const AGAIN_MS = 60_000;
+
+export class KeyRing {
+  private readonly listeners = new Set<() => void>();
+  private stopTimer: Cancel | null = null;
+  /** The walk under way, and whether another one is wanted after it. */
+  private walking: { readonly login: Login; again: boolean } | null = null;
+  private sealsAsked: { readonly login: Login; readonly answered: Promise<void> } | null = null;
+  private sealsTaken: Promise<unknown> = Promise.resolve();
+
+  constructor(
+    private readonly core: SyncCore,
+    private readonly own: OwnRoster,
+    private readonly alerts: VaultAlerts,
+  ) {}
+
+  /** Told whenever this device can open more than before. */
+  subscribe(listener: () => void): () => void {
+    this.listeners.add(listener);
+    return () => this.listeners.delete(listener);
+  }
+
+  get isWalking(): boolean {
+    return this.walking !== null && this.walking.login === this.core.login;
+  }
+
+  private grew(): void {
+    for (const listener of [...this.listeners]) listener();
+  }
+
+  schedule(delayMs = 0): void {
+    const { login } = this.core;
+    if (!login) return;
+    if (this.walking?.login === login) {
+      this.walking.again = true;
+      return;
+    }
+    this.stopTimer?.();
+    this.stopTimer = this.core.clock.setTimer(delayMs, () => {
+      if (this.core.isLive(login)) void this.walk(login);
+    });
+  }
+
+  private async walk(login: Login): Promise<void> {
+    const { core } = this;
+    const walk = { login, again: false };
+    this.walking = walk;
+    let outstanding = false;
+    await core.inBackground(login, async () => {
+      let step = await core.still(login, core.host.ringStep(login.userId, { begin: true }));
+      while ('ask' in step) {
+        const answer = await this.answer(login, step.ask);
+        step = await core.still(login, core.host.ringStep(login.userId, { answer }));
+      }
+      if (step.done) {
+        outstanding = step.done.outstanding;
+        if (step.done.grew) this.grew();
+        if (!step.done.holdsHead) void this.askForSeals(login);
+      }
+      await this.alerts.refresh();
+    });
+    if (this.walking === walk) this.walking = null;
+    if (!core.isLive(login)) return;
+    if (walk.again) this.schedule();
+    else if (outstanding) this.schedule(AGAIN_MS);
+  }
+
+  /** What the server says to one question of a walk. */
+  async answer(login: Login, request: RingRequest): Promise<unknown> {
+    const { core } = this;
+    switch (request.kind) {
+      case 'retained': {
+        const reply = await core.ask(login, { type: 'secret-hk-retained-req' }, ['secret-hk-retained']);
+        return reply && { retained: reply.retained, ...('evicted' in reply && { evicted: reply.evicted }) };
+      }
+      case 'put': {
+        const { hkId, bundle, acks } = request;
+        const frame = {
+          type: 'secret-hk-bundle-put',
+          hkId,
+          ...(bundle !== null && { bundle }),
+          ...(acks.length > 0 && { openedRetained: acks }),
+        };
+        await core.ask(login, frame, ['secret-hk-bundle-put-result'], (reply) => reply.hkId === hkId);
+        return undefined;
+      }
+      case 'bundles':
+        return this.bundlesOf(login, request.hkId);
+    }
+  }
+
+  private async bundlesOf(login: Login, hkId: string): Promise<unknown> {
+    const bundles: object[] = [];
+    let cursor: string | undefined;
+    for (let count = 0; count < PAGES_MAX; count++) {
+      const reply = await this.core.ask(
+        login,
+        { type: 'secret-hk-bundles-req', hkId, ...(cursor && { cursor }) },
+        ['secret-hk-bundles', 'secret-hk-bundles-refused'],
+        (answer) => answer.hkId === hkId,
+      );
+      if (!reply) return 'retry';
+      if (reply.type === 'secret-hk-bundles-refused') {
+        return reply.reason === 'disabled' ? 'retry' : reply.reason;
+      }
+      bundles.push(...reply.bundles);
+      cursor = reply.cursor;
+      if (!cursor) break;
+    }
+    return bundles;
+  }
+
+  /** Asks for what other devices sealed to this one, once a connection. Ends when the answer was taken in. */
+  askForSeals(login: Login): Promise<void> {
+    if (this.sealsAsked?.login === login) return this.sealsAsked.answered;
+    const { core } = this;
+    const answered = core.inBackground(login, async () => {
+      await core.ask(login, { type: 'secret-key-seals-req' }, ['secret-key-seals']);
+      await this.sealsTaken;
+    });
+    this.sealsAsked = { login, answered };
+    return answered;
+  }
+
+  takeSeals(seals: unknown): void {
+    const { core } = this;
+    this.sealsTaken = core.inBackground(core.login, async (login) => {
+      // The vault judges them by the own list of devices.
+      await core.still(login, this.own.sync());
+      const { added } = await core.still(login, core.host.openKeySeals(login.userId, seals));
+      await core.readVault(login);
+      if (added > 0) {
+        this.grew();
+        this.schedule();
+      }
+      await this.alerts.refresh();
+    });
+  }
+
+  /** Another device of the account lacks the newest key. */
+  sealFor(sdId: string): void {
+    const { core } = this;
+    void core.inBackground(core.login, async (login) => {
+      await core.still(login, this.own.sync());
+      const sealed = await core.still(login, core.host.resealFor(login.userId, sdId));
+      if (sealed) core.send({ type: 'secret-key-seal-put', sdId: sealed.sdId, seal: sealed.seal });
+    });
+  }
+
+  /** Asks the account's other devices for the keys that this one lacks. */
+  async askDevices(): Promise<string> {
+    const { login, state } = this.core;
+    if (!login || !state.enabled) return 'disabled';
+    const reply = await this.core
+      .ask(login, { type: 'secret-seal-request' }, ['secret-seal-request-result'])
+      .catch(() => null);
+    return reply?.ok ? 'ok' : (reply?.refused ?? 'unanswered');
+  }
+}

@@ -1,0 +1,149 @@
+// Keeps this device's view of the account's own list of devices up to date, and publishes changes to it.
+import type { RosterAsk } from '../../e2e/roster/rosterTypes';
+import type { ChainHead, OwnPageResult, RosterPublication } from '../vault/types';
+import { PAGES_MAX, type RosterPages } from './rosterPages';
+import type { Login, SyncCore, WriteAnswer } from './syncCore';
+
+const REFUSED_AGAIN_MS = 5000;
+const TOLD = new Set(['added', 'removed', 'reset', 'tampered']);
+
+/** All pages of one walk, taken together. */
+export interface OwnWalk extends Pick<OwnPageResult, 'events' | 'wasCertified' | 'decertified' | 'state'> {}
+
+export interface OwnRosterHooks {
+  /** The list was walked to its end. */
+  walked(login: Login, walk: OwnWalk): void;
+}
+
+interface Sync {
+  readonly login: Login;
+  readonly done: Promise<boolean>;
+  again: boolean;
+  /** The newest head that was announced meanwhile. */
+  hint: ChainHead | null;
+}
+
+const isNewer = (head: ChainHead, than: ChainHead | null | undefined): boolean =>
+  !than || head.aikPub !== than.aikPub || head.epoch > than.epoch;
+
+export class OwnRoster {
+  private running: Sync | null = null;
+
+  constructor(
+    private readonly core: SyncCore,
+    private readonly pages: RosterPages,
+    private readonly hooks: OwnRosterHooks,
+  ) {}
+
+  get isSyncing(): boolean {
+    return this.running !== null && this.running.login === this.core.login;
+  }
+
+  /**
+   * True when the own list is up to date. Whoever asks during a walk waits for its end, or for that of the next
+   * one when the list may have changed since it began.
+   */
+  sync(hint?: ChainHead): Promise<boolean> {
+    const { login, state } = this.core;
+    if (!login || !state.enabled) return Promise.resolve(false);
+    const { running } = this;
+    if (running?.login === login) {
+      running.again = true;
+      if (hint && isNewer(hint, running.hint)) running.hint = hint;
+      return running.done;
+    }
+    const started = { login, again: false, hint: null } as unknown as {
+      -readonly [K in keyof Sync]: Sync[K];
+    };
+    this.running = started;
+    started.done = this.run(started).finally(() => {
+      if (this.running === started) this.running = null;
+    });
+    return started.done;
+  }
+
+  private async run(sync: Sync): Promise<boolean> {
+    const { core } = this;
+    const { login } = sync;
+    try {
+      for (;;) {
+        const walked = await this.pages.inTurn(login.userId, () => this.walk(login));
+        if (walked === null || 'refused' in walked) {
+          if (walked && sync.again) {
+            core.clock.setTimer(REFUSED_AGAIN_MS, () => core.isLive(login) && void this.sync());
+          }
+          return false;
+        }
+        const { again, hint } = sync;
+        sync.again = false;
+        sync.hint = null;
+        if (!again || (hint && !isNewer(hint, walked.head))) return true;
+      }
+    } catch (error) {
+      core.hostFailed(login, error);
+      return false;
+    }
+  }
+
+  private async walk(login: Login): Promise<{ head?: ChainHead } | { refused: string } | null> {
+    const { core } = this;
+    const { host } = core;
+    const head = await core.still(login, host.ownHead(login.userId));
+    let ask: RosterAsk = head ? { aikPub: head.aikPub, sinceEpoch: head.epoch } : {};
+    let soFar: Omit<OwnWalk, 'state'> = { events: [], wasCertified: false, decertified: false };
+    for (let count = 0; count < PAGES_MAX; count++) {
+      const answer = await this.pages.ask(login, login.userId, ask);
+      if (!answer || 'refused' in answer) return answer;
+      const { page } = answer;
+      const result = await core.still(login, host.applyOwnPage(login.userId, page));
+      soFar = {
+        events: [...soFar.events, ...result.events],
+        wasCertified: soFar.wasCertified || result.wasCertified,
+        decertified: soFar.decertified || result.decertified,
+      };
+      for (const event of result.events) {
+        if (TOLD.has(event.kind))
+          core.notice({ notice: { kind: 'self-event', event }, at: core.clock.now() });
+      }
+      core.set({ vault: result.state, hostError: null });
+      if (!result.needMore) {
+        this.hooks.walked(login, { ...soFar, state: result.state });
+        return page.current ? { head: page.current } : {};
+      }
+      ask = result.ask ?? {};
+    }
+    return null;
+  }
+
+  /** Sends the next list of devices. One that the server refuses makes way for another. */
+  async publish(login: Login, { roster, sig, keys, blob }: RosterPublication): Promise<WriteAnswer> {
+    const { core } = this;
+    const frame = {
+      type: 'secret-roster-publish',
+      roster,
+      sig,
+      ...(keys && { keys }),
+      ...(blob && { blob }),
+    };
+    const answer = await core.still(login, core.write(login, 'roster', frame));
+    if (!answer.ok && answer.refused !== 'unanswered' && (await core.still(login, this.sync()))) {
+      await core.still(login, core.host.publishRefused(login.userId));
+    }
+    return answer;
+  }
+
+  /** Sends a change that was signed earlier and of which nobody knows whether it has landed. */
+  async flushHeld(login: Login): Promise<void> {
+    const { core } = this;
+    const held = await core.still(login, core.host.heldNext(login.userId));
+    if (!held) return;
+    await this.publish(login, held);
+    await core.still(login, this.sync());
+  }
+
+  /** Whether the account still lists the device; undefined when this one can't tell. */
+  lists(sdId: string): boolean | undefined {
+    const { vault } = this.core.state;
+    return vault?.kind === 'certified' ? vault.devices.some((device) => device.sdId === sdId) : undefined;
+  }
+}

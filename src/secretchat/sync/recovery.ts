@@ -1,0 +1,189 @@
+import type { RecoveryBlobFailure } from '../../e2e/devices/recovery';
+import type { RosterAsk } from '../../e2e/roster/rosterTypes';
+import type { RestoreBeginResult, RestoreVerdict } from '../vault/types';
+import type { VaultAlerts } from './alerts';
+import type { OwnIdentity } from './identity';
+import type { KeyRing } from './keyRing';
+import type { OwnRoster } from './ownRoster';
+import { PAGES_MAX, type RosterPages } from './rosterPages';
+import { type Login, type ReadyLogin, refusalOf, type SyncCore } from './syncCore';
+import { certifiedView } from './syncState';
+
+export type RestoreInput = { readonly code: string } | { readonly qr: string };
+
+export type SecretRestoreResult =
+  | { readonly kind: 'ok'; readonly stale: boolean }
+  | { readonly kind: 'code'; readonly reason: Extract<RestoreBeginResult, { ok: false }>['reason'] }
+  | { readonly kind: 'blob'; readonly reason: RecoveryBlobFailure | (string & {}) }
+  | { readonly kind: 'walk'; readonly verdict: 'unanswered' | Exclude<RestoreVerdict['kind'], 'ok'> }
+  | { readonly kind: 'declined' }
+  | { readonly kind: 'refused'; readonly reason: string };
+
+const TRIES = 3;
+const refused = (reason: string): SecretRestoreResult => ({ kind: 'refused', reason });
+
+export class Recovery {
+  private restoring: Promise<SecretRestoreResult> | null = null;
+
+  constructor(
+    private readonly core: SyncCore,
+    private readonly own: OwnRoster,
+    private readonly pages: RosterPages,
+    private readonly identity: OwnIdentity,
+    private readonly ring: KeyRing,
+    private readonly alerts: VaultAlerts,
+  ) {}
+
+  get isRestoring(): boolean {
+    return this.restoring !== null;
+  }
+
+  /** A new recovery key to write down; it counts only once it is saved. */
+  show(): Promise<{ readonly code: string; readonly qr: string } | null> {
+    const { core } = this;
+    return core.act(null, async (login) => {
+      if (!(await this.identity.prepareChange(login))) return null;
+      return core.still(login, core.host.recoveryBegin(login.userId));
+    });
+  }
+
+  /**
+   * "not-saved" only when it can never be saved any more: whoever reads that throws the paper away. Of what is
+   * "pending" the next connection tells what became of it.
+   */
+  async save(): Promise<'saved' | 'not-saved' | 'pending'> {
+    const { core } = this;
+    const asked = core.need();
+    let isSigned = false;
+    try {
+      await this.own.flushHeld(asked);
+      const next = await core.host.recoverySave(asked.userId);
+      if (!next) return 'not-saved';
+      isSigned = true;
+      if (!core.isLive(asked)) return 'pending';
+      const answer = await this.own.publish(asked, next);
+      if (!(await core.still(asked, this.own.sync()))) return 'pending';
+      if (await core.still(asked, core.host.recoverySaved(asked.userId))) return 'saved';
+      return answer.ok || answer.refused === 'unanswered' ? 'pending' : 'not-saved';
+    } catch (error) {
+      core.hostFailed(asked, error);
+      return isSigned ? 'pending' : 'not-saved';
+    } finally {
+      core.host.recoveryEnd(asked.userId);
+      void this.alerts.refresh();
+    }
+  }
+
+  cancel(): void {
+    const { login, host } = this.core;
+    if (login) host.recoveryEnd(login.userId);
+  }
+
+  /** The key that was last to be saved has a fate by now, and the person may still wait to hear of it. */
+  async tellFate(login: Login): Promise<void> {
+    const { core } = this;
+    const recoveryFate = await core.still(login, core.host.recoveryFate(login.userId));
+    if (recoveryFate) core.set({ recoveryFate });
+  }
+
+  remove(): Promise<string> {
+    const { core } = this;
+    return core.act('unanswered', async (login) => {
+      if (!(await this.identity.prepareChange(login))) return 'unanswered';
+      const epoch = certifiedView(core.state.vault)?.epoch ?? 0;
+      const next = await core.still(login, core.host.recoveryRemove(login.userId));
+      if (!next) return 'declined';
+      const answer = await this.own.publish(login, next);
+      const synced = await core.still(login, this.own.sync());
+      void this.alerts.refresh();
+      if (!answer.ok) return refusalOf(answer);
+      return synced && (certifiedView(core.state.vault)?.epoch ?? 0) > epoch ? 'ok' : 'unanswered';
+    });
+  }
+
+  /** Brings the secret chats back with the recovery key; one restore at a time. */
+  restore(input: RestoreInput, cancelRun: () => Promise<void>): Promise<SecretRestoreResult> {
+    this.restoring ??= this.run(input, cancelRun).finally(() => {
+      this.restoring = null;
+    });
+    return this.restoring;
+  }
+
+  private async run(input: RestoreInput, cancelRun: () => Promise<void>): Promise<SecretRestoreResult> {
+    const { core } = this;
+    const login = core.need();
+    const { userId } = login;
+    try {
+      const { label, platform } = core.parts.device();
+      const begun = await core.still(login, core.host.restoreBegin(userId, input, label, platform));
+      if (!begun.ok) return { kind: 'code', reason: begun.reason };
+      await cancelRun();
+      for (let tries = 0; tries < TRIES; tries++) {
+        const result = await this.attempt(login);
+        if (result) return result;
+      }
+      return refused('stale');
+    } catch (error) {
+      core.hostFailed(login, error);
+      return refused('unanswered');
+    } finally {
+      // Whatever happened, the recovery key doesn't stay in memory.
+      core.host.restoreEnd(userId);
+    }
+  }
+
+  /** Null when another device was faster and all has to be read again. */
+  private async attempt(login: ReadyLogin): Promise<SecretRestoreResult | null> {
+    const { core } = this;
+    const { host } = core;
+    const { userId, sessionId, nonce } = login;
+    const kept = await core.ask(login, { type: 'secret-recovery-req' }, ['secret-recovery']);
+    if (!kept) return { kind: 'walk', verdict: 'unanswered' };
+    if (kept.refused) return { kind: 'blob', reason: kept.refused };
+    const opened = await core.still(login, host.restoreBlob(userId, kept.blob, kept.updatedAt));
+    if (!opened.ok) return { kind: 'blob', reason: opened.reason };
+    const verdict = await this.pages.inTurn(userId, () => this.walk(login, opened.ask));
+    if (verdict?.kind !== 'ok') return { kind: 'walk', verdict: verdict?.kind ?? 'unanswered' };
+
+    let step = await core.still(login, host.restoreRingStep(userId, { begin: true }));
+    while ('ask' in step) {
+      const answer = await this.ring.answer(login, step.ask);
+      step = await core.still(login, host.restoreRingStep(userId, { answer }));
+    }
+    const { blobUpdatedAt, stale } = verdict;
+    const oldClaims = (core.state.status?.devices ?? [])
+      .filter(({ lastClaimAt }) => blobUpdatedAt !== undefined && lastClaimAt < blobUpdatedAt)
+      .map(({ sdId }) => sdId);
+    const made = await core.still(login, host.restorePublish(userId, sessionId, nonce, { oldClaims }));
+    if (!made) return { kind: 'declined' };
+    const { roster, sig, claimSig, recAuthSig, keys, blob, revokeSdIds, link } = made;
+    const frame = {
+      type: 'secret-recovery-restore',
+      ...{ roster, sig, claimSig, recAuthSig, keys, blob },
+      ...(revokeSdIds.length > 0 && { revokeSdIds }),
+      ...(link && { link }),
+    };
+    const answer = await core.still(login, core.write(login, 'restore', frame));
+    const synced = await core.still(login, this.own.sync());
+    if (certifiedView(core.state.vault)) {
+      this.ring.schedule();
+      return { kind: 'ok', stale };
+    }
+    if (answer.ok || answer.refused === 'unanswered') return refused('unanswered');
+    if (!synced) return refused(refusalOf(answer));
+    await core.still(login, host.restoreRefused(userId, refusalOf(answer)));
+    return answer.refused === 'stale' ? null : refused(refusalOf(answer));
+  }
+
+  private async walk(login: Login, from: RosterAsk): Promise<RestoreVerdict | null> {
+    let ask = from;
+    for (let count = 0; count < PAGES_MAX; count++) {
+      const answer = await this.pages.ask(login, login.userId, ask);
+      if (!answer || 'refused' in answer) return null;
+      const step = await this.core.still(login, this.core.host.restorePage(login.userId, answer.page));
+      if ('verdict' in step) return step.verdict;
+      ask = step.ask;
+    }
+    return null;
+  }
+}

@@ -1,0 +1,180 @@
+// Anybody with the password can ask for a new identity; the account then waits for days, in which a device that
+// holds the present one can say no. That goes over http, so that it works without signing in.
+import { SECRET_RESET_DELAY_MS, SECRET_RESET_HOLD_MAX_MS } from '../../e2e/limits';
+import { type Clock, systemClock } from '../../platform/clock';
+import { DAY_MS } from '../../vocabulary/dates/calendar';
+import { isObject } from '../../vocabulary/jsonObject';
+import type { IdentityHost } from '../vault/types';
+
+/** A POST on the server's http side; status 0 when no answer came. */
+export type SecretHttpPost = (
+  path: string,
+  body: object,
+) => Promise<{ readonly status: number; readonly body: unknown }>;
+
+const AGAIN_MS = 5000;
+const BUSY_AGAIN_MS = 30_000;
+const BUSY_HELD_MS = 30 * DAY_MS;
+
+export interface SignedVeto {
+  readonly userId: string;
+  readonly resetId: string;
+  readonly sig: string;
+}
+
+export interface ResetContext {
+  readonly host: Pick<IdentityHost, 'vetoSig' | 'resetCheckSig'>;
+  readonly httpPost: SecretHttpPost;
+  readonly clock?: Pick<Clock, 'now' | 'setTimer'>;
+}
+
+const pause = (clock: Pick<Clock, 'setTimer'>, ms: number) =>
+  new Promise<void>((resolve) => clock.setTimer(ms, resolve));
+
+const NO_ANSWER = { status: 0, body: null };
+
+/** Tries for as long as it can still matter. */
+export async function postVeto(
+  veto: SignedVeto,
+  landsAt: number,
+  httpPost: SecretHttpPost,
+  clock: Pick<Clock, 'now' | 'setTimer'> = systemClock,
+): Promise<boolean> {
+  const start = clock.now();
+  const deadline = Math.min(landsAt, start + SECRET_RESET_DELAY_MS) + SECRET_RESET_HOLD_MAX_MS;
+  let until = deadline;
+  do {
+    const { userId, resetId, sig } = veto;
+    const { status, body } = await httpPost('/secret/reset-veto', { userId, resetId, sig }).catch(
+      () => NO_ANSWER,
+    );
+    if (status === 200) return isObject(body) && body.ok === true;
+    if (status !== 0 && status !== 503 && status !== 429) return false;
+    // A server that is busy will know of the reset when it is back.
+    if (status !== 0) until = Math.max(deadline, start + BUSY_HELD_MS);
+    await pause(clock, status === 429 ? BUSY_AGAIN_MS : AGAIN_MS);
+  } while (clock.now() < until);
+  return false;
+}
+
+export async function vetoReset(
+  { host, httpPost, clock }: ResetContext,
+  userId: string,
+  resetId: string,
+  landsAt: number,
+): Promise<boolean> {
+  const sig = await host.vetoSig(userId, resetId);
+  if (!sig || !Number.isSafeInteger(landsAt)) return false;
+  return postVeto({ userId, resetId, sig }, landsAt, httpPost, clock);
+}
+
+export type PendingResetCheck =
+  | { readonly kind: 'pending'; readonly resetId: string; readonly landsAt: number }
+  | { readonly kind: 'none' | 'unknown' | 'unsignable' };
+
+/** Whether a new identity waits for this account. It can be asked while signed out. */
+export async function checkPendingReset(
+  { host, httpPost, clock = systemClock }: ResetContext,
+  userId: string,
+  tries = 3,
+): Promise<PendingResetCheck> {
+  const ask = async (ts: number) => {
+    const signed = await host.resetCheckSig(userId, ts);
+    if (!signed) return null;
+    return httpPost('/secret/reset-check', { userId, ts, sig: signed.sig }).catch(() => NO_ANSWER);
+  };
+  for (let tried = 0; tried < tries; tried++) {
+    if (tried > 0) await pause(clock, AGAIN_MS);
+    let answer = await ask(clock.now());
+    if (!answer) return { kind: 'unsignable' };
+    // The question is good for the server's present only, and this phone's clock may be off.
+    if (answer.status === 200 && isObject(answer.body) && Number.isFinite(answer.body.serverTime)) {
+      answer = (await ask(answer.body.serverTime as number)) ?? answer;
+    }
+    if (answer.status === 200) return readCheck(answer.body);
+  }
+  return { kind: 'unknown' };
+}
+
+function readCheck(body: unknown): PendingResetCheck {
+  if (!isObject(body) || body.ok !== true) return { kind: 'unknown' };
+  const { pending } = body;
+  if (pending === undefined || pending === null) return { kind: 'none' };
+  const isSound =
+    isObject(pending) && typeof pending.resetId === 'string' && Number.isFinite(pending.landsAt);
+  if (!isSound) return { kind: 'unknown' };
+  const { resetId, landsAt } = pending as { resetId: string; landsAt: number };
+  return { kind: 'pending', resetId, landsAt };
+}
+
+export interface KeptVeto extends SignedVeto {
+  readonly landsAt: number;
+  readonly serverUrl: string;
+}
+
+/** Where vetoes wait that the server has not answered, through the end of the app. */
+export interface KeptVetoes {
+  load(): Promise<readonly KeptVeto[]>;
+  save(vetoes: readonly KeptVeto[]): Promise<void>;
+}
+
+interface VetoParts {
+  readonly host: Pick<IdentityHost, 'vetoSig'>;
+  readonly serverUrl: () => string;
+  readonly postTo: (serverUrl: string) => SecretHttpPost;
+  readonly vetoes: KeptVetoes;
+  readonly clock: Clock;
+}
+
+/** The vetoes under way. Each stays with the server on which it began, whoever signs in where meanwhile. */
+export class Vetoes {
+  private readonly running = new Map<string, Promise<boolean>>();
+  private saving: Promise<unknown> = Promise.resolve();
+
+  constructor(private readonly parts: VetoParts) {}
+
+  isRunning(resetId: string): boolean {
+    return this.running.has(resetId);
+  }
+
+  async veto(userId: string, resetId: string, landsAt: number): Promise<boolean> {
+    const running = this.running.get(resetId);
+    if (running) return running;
+    const serverUrl = this.parts.serverUrl();
+    const started = (async () => {
+      const sig = await this.parts.host.vetoSig(userId, resetId);
+      if (!sig || !Number.isSafeInteger(landsAt)) return false;
+      return this.post({ userId, resetId, sig, landsAt, serverUrl });
+    })();
+    return this.keep(resetId, started);
+  }
+
+  private keep(resetId: string, started: Promise<boolean>): Promise<boolean> {
+    const done = started.finally(() => this.running.delete(resetId));
+    this.running.set(resetId, done);
+    return done;
+  }
+
+  private async post(veto: KeptVeto): Promise<boolean> {
+    const { postTo, clock } = this.parts;
+    const others = (kept: readonly KeptVeto[]) => kept.filter(({ resetId }) => resetId !== veto.resetId);
+    void this.change((kept) => [...others(kept), veto]);
+    const stopped = await postVeto(veto, veto.landsAt, postTo(veto.serverUrl), clock);
+    await this.change(others);
+    return stopped;
+  }
+
+  private change(step: (kept: readonly KeptVeto[]) => readonly KeptVeto[]): Promise<unknown> {
+    const { vetoes } = this.parts;
+    this.saving = this.saving.then(async () => vetoes.save(step(await vetoes.load()))).catch(() => {});
+    return this.saving;
+  }
+
+  /** Goes on with what the end of the app has cut off. */
+  async resume(): Promise<void> {
+    const kept = await this.parts.vetoes.load().catch(() => []);
+    for (const veto of kept) {
+      if (!this.running.has(veto.resetId)) void this.keep(veto.resetId, this.post(veto));
+    }
+  }
+}

@@ -1,0 +1,144 @@
+import type { SecretDeviceLink } from '../../e2e/devices/linkQr';
+import type { RosterEvent, RosterPin } from '../../e2e/roster/rosterTypes';
+import type { SecretStatus, ServerNotice } from '../frames';
+import type {
+  AddedDevice,
+  HelloVerdict,
+  RecoveryFate,
+  SecretAlert,
+  SecretNudge,
+  SecretVaultView,
+} from '../vault/types';
+
+/** How a friend's identity stands. "loading": it is being asked for; "refused": the server doesn't tell. */
+export interface SecretContactView {
+  readonly state: 'loading' | 'none' | 'refused' | 'changed' | 'tampered' | 'ok';
+  readonly pin: RosterPin | null;
+  readonly reason?: string;
+}
+
+export interface SecretNotice {
+  readonly notice: ServerNotice | { readonly kind: 'self-event'; readonly event: RosterEvent };
+  readonly at: number;
+}
+
+/** A device of this account that shows a code and waits to be let in. */
+export interface SecretWaitingDevice {
+  readonly fromSession: string;
+  readonly sdId: string;
+  readonly label: string;
+  readonly platform: string;
+  readonly expiresAt: number;
+}
+
+interface RunFields {
+  /** Why it failed, was refused or was given up. */
+  readonly reason?: string;
+  readonly expiresAt?: number;
+}
+
+/** This device brings another one into the secret chats. */
+export interface ApproverRun extends RunFields {
+  readonly role: 'approver';
+  readonly phase:
+    | 'waiting'
+    | 'waiting-session'
+    | 'asking'
+    | 'sending'
+    | 'publishing'
+    | 'done'
+    | 'declined'
+    | 'refused'
+    | 'compromised'
+    | 'failed';
+  readonly ownFingerprint?: readonly string[];
+  /** Of the newcomer, as it names itself. */
+  readonly label?: string;
+  readonly platform?: string;
+  readonly fingerprint?: readonly string[];
+  readonly link?: SecretDeviceLink;
+  readonly pair?: true;
+  readonly pairQr?: string;
+  readonly redeemed?: true;
+  /** Another device took the same code. */
+  readonly conflict?: true;
+}
+
+/** This device is being brought in. */
+export interface NewcomerRun extends RunFields {
+  readonly role: 'newcomer';
+  readonly phase: 'showing' | 'answered' | 'listing' | 'approved' | 'failed';
+  readonly code?: string;
+  readonly qr?: string;
+  readonly fingerprint?: readonly string[];
+  readonly offered?: true;
+  readonly approverFingerprint?: readonly string[];
+}
+
+export type SecretRun = ApproverRun | NewcomerRun;
+export type RefusedHello = Extract<HelloVerdict, { readonly kind: 'refused' }>;
+
+export interface SecretSyncState {
+  /** The server offers secret chats. */
+  readonly enabled: boolean;
+  /** Null until the vault was read. */
+  readonly vault: SecretVaultView | null;
+  /** The server takes this connection for the device that it says it is. */
+  readonly claimed: boolean;
+  readonly status: SecretStatus | null;
+  /** Newest first. */
+  readonly notices: readonly SecretNotice[];
+  readonly b2Alerts: readonly SecretAlert[];
+  readonly nudge: SecretNudge | null;
+  /** Rises whenever alerts or added devices may have changed. */
+  readonly alertsRevision: number;
+  readonly contacts: ReadonlyMap<string, SecretContactView>;
+  readonly run: SecretRun | null;
+  /** What the vault said when it last failed. */
+  readonly hostError: string | null;
+  readonly settingUp: boolean;
+  readonly waiting: readonly SecretWaitingDevice[];
+  /** Devices that another one let in, about which the person has not been asked here. */
+  readonly added: readonly AddedDevice[];
+  /** The own list of devices is up to date on this connection. */
+  readonly ownSettled: boolean;
+  /** The server knows lists of devices of version 2. */
+  readonly v2Switch: boolean;
+  /** What became of a recovery key whose saving got no answer, until the person has seen it. */
+  readonly recoveryFate: RecoveryFate | null;
+}
+
+export const NO_SECRETS: SecretSyncState = {
+  enabled: false,
+  vault: null,
+  claimed: false,
+  status: null,
+  notices: [],
+  b2Alerts: [],
+  nudge: null,
+  alertsRevision: 0,
+  contacts: new Map(),
+  run: null,
+  hostError: null,
+  settingUp: false,
+  waiting: [],
+  added: [],
+  ownSettled: false,
+  v2Switch: false,
+  recoveryFate: null,
+};
+
+export const isRunLive = (run: SecretRun | null): run is SecretRun =>
+  run !== null &&
+  (run.role === 'newcomer'
+    ? ['showing', 'answered'].includes(run.phase)
+    : ['waiting', 'waiting-session', 'asking', 'sending', 'publishing'].includes(run.phase));
+
+export function contactView(pin: RosterPin | null): SecretContactView {
+  if (!pin) return { state: 'none', pin };
+  return { state: pin.tampered ? 'tampered' : pin.pendingChange ? 'changed' : 'ok', pin };
+}
+
+type Certified = Extract<SecretVaultView, { readonly kind: 'certified' }>;
+export const certifiedView = (view: SecretVaultView | null): Certified | null =>
+  view?.kind === 'certified' ? view : null;
