@@ -120,8 +120,8 @@ test('days are priced by the hours in force, with changed days, holidays and lea
   );
   answerAll(desk, { mine: [...halves, nextYear, askedLeave()] });
   const page = model.get();
-  expect(page.priceSpan('2026-03-04', '2026-03-09')).toEqual({ minutes: 480 + 240 + 480 + 480 });
-  expect(page.priceSpan('2026-04-27', '2026-04-28')).toEqual({ minutes: 480 });
+  expect(page.priceSpan('2026-03-04', '2026-03-09')).toMatchObject({ minutes: 480 + 240 + 480 + 480 });
+  expect(page.priceSpan('2026-04-27', '2026-04-28')).toMatchObject({ minutes: 480 });
   expect(page.priceSpan('2025-12-31', '2026-01-02')).toEqual({ unpriceable: '2025-12-31' });
   expect(page.priceSpan('2026-03-04', '2026-06-02')).toBeUndefined();
   expect([...page.approvedCover]).toEqual([['2026-03-10', hours('9-12 13-15')]]);

@@ -37,7 +37,14 @@ import type {
 import { describeSickBalance } from '../sickness/sickBalance';
 import { approvedLeaveOf } from './approvedLeave';
 import { pendingLeaveMinutes } from './leaveBalance';
-import { leaveSpanDays, leaveSpanPresets, leaveWindow, leaveYearOfDay, priceLeave } from './leaveDays';
+import {
+  leaveSpanDays,
+  leaveSpanPresets,
+  leaveWindow,
+  leaveYearOfDay,
+  type PricedLeave,
+  priceLeave,
+} from './leaveDays';
 import { describeLeaveBalance } from './leaveTexts';
 
 /** One day of the strip that shows what leave would cost. */
@@ -50,11 +57,6 @@ export interface LeaveStripDay {
   readonly leaveCover: DayBlocks;
   readonly holiday?: string;
 }
-
-/** What leave costs; a day without a schedule has no price. */
-export type SpanPrice =
-  | { readonly minutes: number; readonly unpriceable?: undefined }
-  | { readonly unpriceable: CalendarDay; readonly minutes?: undefined };
 
 interface HeldMyTime {
   readonly types?: readonly LeaveType[] | undefined;
@@ -167,13 +169,9 @@ export function myTimeView(input: MyTimeInput) {
     holidayOf: hours.holidayOf,
     pricingReady,
     /** Undefined while the span can't be priced. */
-    priceSpan(fromDay: CalendarDay, toDay: CalendarDay, span?: LeaveSpan): SpanPrice | undefined {
+    priceSpan(fromDay: CalendarDay, toDay: CalendarDay, span?: LeaveSpan): PricedLeave | undefined {
       const days = canPrice(toDay) && leaveSpanDays(fromDay, toDay, MAX_LEAVE_REQUEST_DAYS);
-      if (!days) return undefined;
-      const price = priceLeave(days, hours.effectiveFor, span);
-      return price.unpriceable === undefined
-        ? { minutes: price.minutes }
-        : { unpriceable: price.unpriceable };
+      return days ? priceLeave(days, hours.effectiveFor, span) : undefined;
     },
     /** The halves of a day, those that are on leave already included. */
     presetsFor(day: CalendarDay) {
