@@ -22,6 +22,7 @@ import { practice } from './practice';
 import { callRooms } from './rooms/callRooms';
 import { signalling } from './rooms/signalling';
 import { secretChats } from './secret/secretChats';
+import { timeConcerns } from './time/timeConcerns';
 
 /**
  * All that the server does. They stand in the order in which a new device is told of them: counts come after
@@ -48,6 +49,7 @@ export const concerns: readonly Concern[] = [
   sessions,
   signIn,
   ...mediaConcerns,
+  ...timeConcerns,
   secretChats,
   practice,
   toolForm,

@@ -16,6 +16,7 @@ import { newId } from './ids';
 import { type Account, addAccount } from './people/accounts';
 import { befriend } from './people/friends';
 import { memberCard } from './people/presence';
+import { seedTime } from './time/companySeed';
 import type { World } from './world';
 
 export const PRACTICE_PASSWORD = 'practice-makes-perfect';
@@ -157,6 +158,8 @@ function seedCompany(world: World, boss: Account, staff: readonly Account[]): vo
   communitiesIn(world).set(company.id, company);
   const now = world.now();
   addInvite(company, boss.id, now, { code: 'HARBOUR' });
+  const ids = staff.map(({ id }) => id);
+  seedTime(company, ids, now);
   writer(world, company)(company.channels[0]!.id, boss, 'The crane is back in service.', now - 4 * HOUR_MS);
 }
 

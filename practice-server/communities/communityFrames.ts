@@ -44,15 +44,16 @@ export const question =
       answer(community, from, frame, hub);
   };
 
-/** Something a member wants to do. */
+/** Something a member wants to do. `refField` holds what a refusal is about. */
 export const request =
-  (needed: PermMask, act: Request): FrameHandler =>
+  (needed: PermMask, act: Request, refField = 'nonce'): FrameHandler =>
   (from, frame, hub) => {
     const community = communityOf(from, frame, hub);
-    if (!community) return refuse(from, frame, "You aren't in this community.");
+    const ref = text(frame, refField);
+    if (!community) return refuse(from, frame, "You aren't in this community.", ref);
     const may = hasPerm(rightsOf(community, from.account.id), needed);
     const error = may ? act(community, from, frame, hub) : NOT_ALLOWED;
-    if (error) refuse(from, frame, error);
+    if (error) refuse(from, frame, error, ref);
   };
 
 /** What the frame is about, for the audit log. */
@@ -135,6 +136,7 @@ export function communityView(community: CommunityRecord, readerId: string, worl
     roles,
     ...(iconAccent ? { iconAccent } : {}),
     ...(channelRetentionDays ? { channelRetentionDays } : {}),
+    ...community.companyPolicy,
     channels: channels.map((c) => ({
       id: c.id,
       name: c.name,

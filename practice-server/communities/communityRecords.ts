@@ -1,4 +1,9 @@
-import type { Channel, CommunityEvent, CommunityRole } from '../../src/vocabulary/community/communities';
+import type {
+  Channel,
+  Community,
+  CommunityEvent,
+  CommunityRole,
+} from '../../src/vocabulary/community/communities';
 import type { CommunityKind } from '../../src/vocabulary/community/communityKinds';
 import {
   botActsInChannel,
@@ -22,6 +27,8 @@ export interface CommunityRecord {
   ownerId: string;
   iconAccent?: string;
   channelRetentionDays?: number;
+  /** What a company has settled about its people's time. */
+  companyPolicy?: Pick<Community, 'scheduleHorizonDays' | 'workLimit' | 'workLocationsOff' | 'leaveCarry'>;
   invitesPaused: boolean;
   maxMembers: number;
   /** The first is the one that every member holds. */

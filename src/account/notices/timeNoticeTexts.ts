@@ -1,4 +1,5 @@
 // What the server's notices about leave and working hours say.
+import { formatMinutes } from '../../time/hours/durations';
 import type { TimeNotice, TimeNoticeKind, TimeNoticeNames } from '../../time/records';
 import type { CalendarDay } from '../../vocabulary/dates/calendar';
 import { calendarDayLabel } from '../../vocabulary/dates/timeLabels';
@@ -27,14 +28,6 @@ export function timeSpanLabel(
   if (!fromDay) return '';
   const from = calendarDayLabel(fromDay, today);
   return toDay && toDay !== fromDay ? `${from} – ${calendarDayLabel(toDay, today)}` : from;
-}
-
-/** "7h 30m", "8h", "45m". */
-function hoursText(minutes: number): string {
-  const total = Math.abs(Math.round(minutes));
-  const [hours, rest] = [Math.floor(total / 60), total % 60];
-  if (hours === 0) return `${rest}m`;
-  return rest === 0 ? `${hours}h` : `${hours}h ${rest}m`;
 }
 
 const joined = (...parts: readonly (string | undefined)[]) => parts.filter(Boolean).join(' · ');
@@ -76,7 +69,7 @@ const LINES: Readonly<Record<TimeNoticeKind, (parts: NoticeParts) => NoticeLines
     body: joined(byName && `By ${byName}`, span),
   }),
   expiry: ({ notice: { minutes = 0 }, span }) => ({
-    title: `${hoursText(minutes)} of your leave is due to expire`,
+    title: `${formatMinutes(minutes)} of your leave is due to expire`,
     body: span ? `It expires on ${span} — plan time off before then to use it` : 'Plan time off to use it',
   }),
 };

@@ -22,7 +22,8 @@ import {
 import { inboxAgeLine, mergeTimeInbox } from './timeInbox';
 
 test('today is where the member works', () => {
-  const at = (zone: string, now: number) => todayNow({ scheduleToday: { zone } }, now);
+  const at = (zone: string, now: number) =>
+    todayNow({ scheduleToday: { effectiveFrom: '2026-01-01', zone } }, now);
   const newYear = Date.UTC(2026, 11, 31, 23, 30);
   expect([at('Europe/Amsterdam', newYear), at('America/New_York', newYear)]).toEqual([
     '2027-01-01',

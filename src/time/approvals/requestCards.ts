@@ -1,10 +1,10 @@
 // A member's own requests as cards, and what can be done with them.
-import { type CalendarDay, dayKey } from '../../vocabulary/dates/calendar';
+import type { CalendarDay } from '../../vocabulary/dates/calendar';
 import { calendarDayLabel } from '../../vocabulary/dates/timeLabels';
-import { calendarDayInZone, isValidTimeZone } from '../../vocabulary/dates/zones';
 import { plural } from '../../vocabulary/plural';
 import { formatMinutes } from '../hours/durations';
 import { changeSummary } from '../hours/scheduleChange';
+import { scheduleZone, workClock } from '../hours/schedules';
 import { leaveRequestSize } from '../leave/leaveDays';
 import { named, type SentencePart, said } from '../leave/leaveTexts';
 import type { HoursRequest, LeaveRequest, MemberSchedule } from '../records';
@@ -16,7 +16,7 @@ export const HOURS_WITHDRAW_CONFIRM = 'Nothing changes — this just takes it ou
 
 /** What the cards need to know of the member whose time is on the screen. */
 export interface OwnTime {
-  readonly scheduleToday: Pick<MemberSchedule, 'zone'> | null;
+  readonly scheduleToday: Pick<MemberSchedule, 'effectiveFrom' | 'zone'> | null;
   /** The server offers cancelling leave that was approved. */
   readonly cancelOn: boolean;
   readonly actor: TimeActor;
@@ -30,8 +30,7 @@ export type RequestItem =
 
 /** Today where the member works, or on the device when that isn't known. */
 export function todayNow({ scheduleToday }: Pick<OwnTime, 'scheduleToday'>, now = Date.now()): CalendarDay {
-  const zone = scheduleToday?.zone;
-  return zone && isValidTimeZone(zone) ? calendarDayInZone(now, zone) : dayKey(now);
+  return workClock(scheduleToday ? scheduleZone([scheduleToday], now) : undefined, now).today;
 }
 
 /** Who asked: the member, where the server doesn't name anybody. */

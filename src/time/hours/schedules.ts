@@ -1,5 +1,12 @@
 // The hours in force on a day: the member's schedule, and the days that differ from it.
-import { type CalendarDay, isCalendarDay, weekdayOfDay } from '../../vocabulary/dates/calendar';
+import {
+  type CalendarDay,
+  compareDays,
+  dayKey,
+  isCalendarDay,
+  weekdayOfDay,
+} from '../../vocabulary/dates/calendar';
+import { calendarDayInZone, isValidTimeZone, zonedDateParts } from '../../vocabulary/dates/zones';
 import type { MemberSchedule, ScheduleDeviation, WeekBlocks } from '../records';
 import { type DayBlocks, weekBlockMinutes } from './dayBlocks';
 import { formatMinutes } from './durations';
@@ -38,6 +45,26 @@ export function effectiveDayBlocks({ dayKey, schedules, deviations }: EffectiveD
   if (!isCalendarDay(dayKey)) return null;
   const deviation = deviations?.get(dayKey);
   return deviation ?? scheduleForDay(schedules, dayKey)?.blocks[weekdayOfDay(dayKey)] ?? null;
+}
+
+/** Whose clock says when the member's days begin; undefined leaves it to the device. */
+export function scheduleZone(
+  schedules: readonly Pick<MemberSchedule, 'effectiveFrom' | 'zone'>[],
+  now: number,
+): string | undefined {
+  const [earliest] = [...schedules].sort((a, b) => compareDays(a.effectiveFrom, b.effectiveFrom));
+  const zone = (scheduleForDay(schedules, calendarDayInZone(now, 'UTC')) ?? earliest)?.zone;
+  return zone !== undefined && isValidTimeZone(zone) ? zone : undefined;
+}
+
+/** The day and its minute where the member works. */
+export function workClock(zone: string | undefined, now: number): { today: CalendarDay; nowMinute: number } {
+  if (zone === undefined) {
+    const date = new Date(now);
+    return { today: dayKey(now), nowMinute: date.getHours() * 60 + date.getMinutes() };
+  }
+  const { hour, minute } = zonedDateParts(now, zone);
+  return { today: calendarDayInZone(now, zone), nowMinute: hour * 60 + minute };
 }
 
 export const weekMinutesRemaining = (week: WeekBlocks, contractedMinutes: number): number =>

@@ -1,0 +1,71 @@
+import { blockEnd } from '../../src/time/hours/dayBlocks';
+import { type DaySpan, spansMeet } from '../../src/time/leave/absences';
+import { leaveSpanBlocks } from '../../src/time/leave/leaveDays';
+import type { SickReport, TeamAbsence } from '../../src/time/records';
+import { type CalendarDay, compareDays, laterDay, shiftDay } from '../../src/vocabulary/dates/calendar';
+import { zonedWallClockToTs } from '../../src/vocabulary/dates/zones';
+import { tellMembers } from '../communities/communityFrames';
+import type { CommunityRecord } from '../communities/communityRecords';
+import type { Concern } from '../concern';
+import { text } from '../fields';
+import type { Hub } from '../hub';
+import { memberTime, type StoredLeave, timeAnswer, timeOf } from './companyTime';
+import { lastSickDay } from './leaveLedger';
+
+const instant = (day: CalendarDay, minute: number, zone: string) => {
+  const [year = 0, month = 0, date = 0] = day.split('-').map(Number);
+  return zonedWallClockToTs(year, month, date, minute, zone);
+};
+
+function leaveAbsence({ fromDay, toDay, span }: StoredLeave, zone = 'UTC'): TeamAbsence {
+  const [block] = span ? leaveSpanBlocks(span) : [];
+  if (!block) return { fromDay, toDay };
+  const startTs = instant(fromDay, block.startMinute, zone);
+  return { fromDay, toDay, startTs, endTs: instant(fromDay, blockEnd(block), zone) };
+}
+
+/** Until when somebody is thought to be sick. */
+const lastDayAway = (report: SickReport, today: CalendarDay): CalendarDay => {
+  const { recoveredDay, expectedBackDay = today } = report;
+  return laterDay(lastSickDay(report, today), recoveredDay ? '' : shiftDay(expectedBackDay, -1));
+};
+
+/** When a member is away, for leave or for sickness: colleagues are not told which. */
+export function absencesOf(
+  company: CommunityRecord,
+  userId: string,
+  now: number,
+  range: DaySpan,
+): TeamAbsence[] {
+  const time = timeOf(company);
+  const { zone, today } = memberTime(company, userId, now);
+  const leave = time.leaveRequests
+    .filter((r) => r.userId === userId && r.state === 'approved')
+    .map((r) => leaveAbsence(r, zone));
+  const sick = time.sickReports
+    .filter((r) => r.userId === userId && r.recoveredDay !== r.fromDay)
+    .map((r) => ({ fromDay: r.fromDay, toDay: lastDayAway(r, today) }));
+  return [...leave, ...sick]
+    .filter((span) => spansMeet(span, range))
+    .sort((a, b) => compareDays(a.fromDay, b.fromDay));
+}
+
+export function tellAbsences(company: CommunityRecord, userId: string, range: DaySpan, hub: Hub): void {
+  const { fromDay, toDay } = range;
+  const spans = absencesOf(company, userId, hub.world.now(), range);
+  const type = 'team-absence-update';
+  tellMembers(company, { type, communityId: company.id, userId, fromDay, toDay, spans }, hub);
+}
+
+export const absences: Concern = {
+  features: { teamAbsences: true },
+  frames: {
+    'team-absences-req': timeAnswer('team-absences', ({ company, frame, hub }) => {
+      const range = { fromDay: text(frame, 'fromDay'), toDay: text(frame, 'toDay') };
+      const members = [...company.members.keys()]
+        .map((userId) => ({ userId, spans: absencesOf(company, userId, hub.world.now(), range) }))
+        .filter(({ spans }) => spans.length > 0);
+      return { ...range, members };
+    }),
+  },
+};

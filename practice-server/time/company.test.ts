@@ -1,0 +1,184 @@
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { parseDayBlocks } from '../../src/time/hours/blockReaders';
+import { type CalendarDay, DAY_MS, shiftDay, weekdayOfDay } from '../../src/vocabulary/dates/calendar';
+import { type CommunityRecord, communitiesIn } from '../communities/communityRecords';
+import { type Practice, startPractice } from '../practiceDevice';
+import { memberTime, timeOf } from './companyTime';
+
+let practice: Practice;
+let company: CommunityRecord;
+let today: CalendarDay;
+let people: Record<'ben' | 'ada' | 'cleo', Awaited<ReturnType<Practice['join']>>>;
+/** A Monday that is no holiday and on which nobody is away. */
+let monday: CalendarDay;
+beforeEach(async () => {
+  practice = await startPractice();
+  company = [...communitiesIn(practice.world).values()].find((c) => c.kind === 'company')!;
+  const [ben, ada, cleo] = [
+    await practice.join('ben'),
+    await practice.join('ada'),
+    await practice.join('cleo'),
+  ];
+  people = { ben, ada, cleo };
+  const time = memberTime(company, ben.id, practice.world.now());
+  today = time.today;
+  monday = Array.from({ length: 60 }, (_, i) => shiftDay(today, i + 14)).find(
+    (day) => weekdayOfDay(day) === 1 && [0, 1, 2].every((n) => time.hoursOn(shiftDay(day, n))?.length),
+  )!;
+});
+afterEach(() => practice.end());
+
+const here = (fields: object = {}) => ({ communityId: company.id, ...fields });
+const scoped = (scope: string) => (frame: { scope: string }) => frame.scope === scope;
+const ask = (fields: object = {}) =>
+  people.ben.send(
+    'leave-request',
+    here({ typeId: 'holiday', fromDay: monday, toDay: shiftDay(monday, 1), ...fields }),
+  );
+const mine = async () => (await people.ben.next('leave-requests', scoped('mine'))).requests[0];
+const refusal = async (name: keyof typeof people) => {
+  const { error, ref } = await people[name].next('community-error');
+  return [error, ref];
+};
+const balance = async () => {
+  const leaveYear = monday.slice(0, 4);
+  people.ben.send('leave-balance-req', here({ userId: people.ben.id, leaveYear }));
+  return (await people.ben.next('leave-balance', (f) => f.leaveYear === leaveYear)).remainingMinutes;
+};
+
+test('leave is asked for, decided once, taken from the balance and given back', async () => {
+  const { ben, ada, cleo } = people;
+  const before = await balance();
+  ask();
+  const request = await mine();
+  expect(request).toMatchObject({ state: 'pending', minutes: 960, requestedBy: ben.id });
+  expect(request.deciderIds.sort()).toEqual([ada.id, cleo.id].sort());
+  const { requests } = await ada.next('leave-requests', scoped('pending'));
+  expect(requests[0].balanceAfter[0].remainingMinutes).toBe(before - 960);
+  expect((await ada.next('time-notice')).item).toMatchObject({
+    id: request.id,
+    kind: 'leave',
+    userId: ben.id,
+  });
+
+  const decision = here({ requestId: request.id, approve: true });
+  ada.send('leave-request-decide', decision);
+  expect(await ben.next('time-notice')).toMatchObject({
+    kind: 'decided',
+    outcome: 'approved',
+    byUserId: ada.id,
+  });
+  expect((await cleo.next('team-absence-update')).spans).toEqual([
+    { fromDay: monday, toDay: shiftDay(monday, 1) },
+  ]);
+  cleo.send('leave-request-decide', { ...decision, approve: false });
+  expect(await refusal('cleo')).toEqual([
+    'This request has already been approved and cannot be declined.',
+    request.id,
+  ]);
+  expect(await balance()).toBe(before - 960);
+
+  ask({ toDay: monday });
+  expect(await refusal('ben')).toEqual([`You already have approved leave on ${monday}.`, undefined]);
+  ben.send('leave-request-cancel', here({ requestId: request.id }));
+  expect((await refusal('ben'))[1]).toBe(request.id);
+  ben.send('leave-request-cancel', here({ requestId: request.id, approved: true }));
+  expect((await ada.next('time-notice')).kind).toBe('cancelled');
+  expect(await balance()).toBe(before);
+});
+
+test('nobody decides on their own leave, nor on that of their seniors', async () => {
+  people.ada.send('leave-request', here({ typeId: 'holiday', fromDay: monday, toDay: monday }));
+  const { requests } = await people.ada.next('leave-requests', scoped('mine'));
+  expect(requests[0].deciderIds).toEqual([people.cleo.id]);
+  for (const name of ['ada', 'ben'] as const) {
+    people[name].send('leave-request-decide', here({ requestId: requests[0].id, approve: true }));
+    expect((await refusal(name))[0]).toBe("You don't have the right to do that.");
+  }
+});
+
+test('hours are moved by an approval, unless they changed meanwhile', async () => {
+  const { ben, ada } = people;
+  const tuesday = shiftDay(monday, 1);
+  const blocks = (start: number, minutes: number) => [{ startMinute: start, minutes }];
+  const changes = [
+    { dayKey: tuesday, blocks: blocks(540, 540) },
+    { dayKey: monday, blocks: blocks(540, 420) },
+  ];
+  ben.send('schedule-deviation-set', here({ userId: ben.id, changes }));
+  expect(await refusal('ben')).toEqual(['That change needs an approval. Ask for it.', ben.id]);
+  ben.send('schedule-change-request', here({ changes: changes.slice(1) }));
+  expect((await refusal('ben'))[0]).toMatch('This leaves 1h unplaced.');
+  for (let i = 0; i < 2; i++) ben.send('schedule-change-request', here({ changes }));
+  const pending = await ada.next(
+    'schedule-requests',
+    (f) => f.scope === 'pending' && f.requests.length === 2,
+  );
+  const [second, first] = pending.requests;
+  ada.send('schedule-change-decide', here({ requestId: first.id, approve: true }));
+  const { deviations, fromDay } = await ben.next('schedule-deviations');
+  expect([fromDay, deviations.length, parseDayBlocks(deviations[0].blocks)]).toEqual([
+    monday,
+    2,
+    blocks(540, 420),
+  ]);
+  ada.send('schedule-change-decide', here({ requestId: second.id, approve: true }));
+  expect(await refusal('ada')).toEqual([expect.stringMatching('have changed since they asked'), second.id]);
+});
+
+test('somebody who is flexible moves hours within a day at once', async () => {
+  const { ada } = people;
+  const changes = [{ dayKey: monday, blocks: [{ startMinute: 480, minutes: 480 }] }];
+  ada.send('schedule-deviation-set', here({ userId: ada.id, changes }));
+  expect((await ada.next('schedule-deviations')).deviations).toHaveLength(1);
+  ada.send('schedule-deviation-set', here({ userId: ada.id, changes: [{ dayKey: monday, blocks: null }] }));
+  expect((await ada.next('schedule-deviations')).deviations).toEqual([]);
+});
+
+test('who is sick on a day of leave gets its hours back', async () => {
+  const { ben, ada } = people;
+  ask({ toDay: monday });
+  ada.send('leave-request-decide', here({ requestId: (await mine()).id, approve: true }));
+  await ben.next('time-notice');
+  const days = Math.round((Date.parse(monday) - Date.parse(today)) / DAY_MS);
+  practice.pass(days * DAY_MS);
+  const during = await balance();
+  ben.send('sick-report', here({ fromDay: monday }));
+  const { reports } = await ben.next('sick-reports');
+  await ada.next('time-notice', (notice) => notice.kind === 'absence');
+  expect(await balance()).toBe(during + 480);
+  ben.send('sick-report', here({ fromDay: monday }));
+  expect((await refusal('ben'))[0]).toMatch('There is already an open sick report');
+  // Back on the first day: it was never a sickness.
+  ben.send('sick-recovered', here({ reportId: reports[0].id, recoveredDay: monday }));
+  await ben.next('sick-reports');
+  expect(await balance()).toBe(during);
+});
+
+test('everybody sees where somebody works, and the writer hears that it was kept', async () => {
+  const { ben, cleo } = people;
+  company.companyPolicy = { workLimit: { maxRemoteDays: 1, officeWeekdays: [], block: true } };
+  const home = { part: 'day', location: { kind: 'home' } };
+  const mark = (fields: object) =>
+    ben.send('work-location-set', here({ ...home, nonce: 'n1', fromDay: monday, toDay: monday, ...fields }));
+  mark({});
+  const update = await cleo.next('work-location-update');
+  expect(update).toMatchObject({
+    userId: ben.id,
+    appliedNonce: 'n1',
+    spans: [{ fromDay: monday, toDay: monday, ...home }],
+  });
+  mark({ toDay: shiftDay(monday, 1) });
+  expect(await refusal('ben')).toEqual([expect.stringMatching('2 remote days'), 'n1']);
+  mark({ fromDay: shiftDay(today, -9), toDay: today });
+  expect((await refusal('ben'))[0]).toMatch('last week');
+  cleo.send('work-patterns-req', here());
+  expect((await cleo.next('work-patterns')).members[0].userId).toBe(cleo.id);
+});
+
+test('a social community has no working time', async () => {
+  const club = [...communitiesIn(practice.world).values()].find((c) => c.kind === 'social')!;
+  people.ben.send('leave-request', { communityId: club.id });
+  expect((await refusal('ben'))[0]).toBe("You don't have the right to do that.");
+  expect([timeOf(club).leaveRequests, people.ben.features.leaveSpans]).toEqual([[], true]);
+});

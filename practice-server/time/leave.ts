@@ -1,0 +1,307 @@
+import {
+  type RequestMove,
+  type RequestState,
+  transitionRefusal,
+} from '../../src/time/approvals/requestStates';
+import { type TimeAbility, timeAbility } from '../../src/time/approvals/timeAbility';
+import { TIME_REFUSALS } from '../../src/time/approvals/timeRefusals';
+import { type DayBlocks, unionDayBlocks } from '../../src/time/hours/dayBlocks';
+import {
+  isLeaveYear,
+  leaveCollides,
+  leaveHeldBlocks,
+  leaveSpanDays,
+  leaveWindow,
+  priceLeave,
+} from '../../src/time/leave/leaveDays';
+import { preferredPot } from '../../src/time/leave/leavePots';
+import type { LeaveRequest, LeaveSpan, TimeNotice } from '../../src/time/records';
+import { hasPerm, PERM } from '../../src/vocabulary/community/permissions';
+import { type CalendarDay, isCalendarDay } from '../../src/vocabulary/dates/calendar';
+import { given } from '../../src/vocabulary/given';
+import { MAX_LEAVE_REQUEST_DAYS, MAX_SCHEDULE_NOTE_LEN } from '../../src/vocabulary/limits';
+import { NOT_ALLOWED } from '../communities/communityFrames';
+import { type CommunityRecord, rightsOf } from '../communities/communityRecords';
+import type { Concern } from '../concern';
+import { text } from '../fields';
+import type { Hub } from '../hub';
+import { newId } from '../ids';
+import { absencesOf, tellAbsences } from './absences';
+import {
+  actorIn,
+  type CompanyTime,
+  decidersOf,
+  horizonOf,
+  memberTime,
+  replaced,
+  type StoredLeave,
+  subjectIn,
+  type TimeAsk,
+  timeAnswer,
+  timeAsk,
+  timeOf,
+} from './companyTime';
+import { balanceOf, balancesAfter, sickRefunds, yearsOf } from './leaveLedger';
+import { notifyTime } from './timeNotices';
+
+const GONE = 'That request is gone.';
+
+/** The hours that approved leave holds, by day. */
+export function approvedCover(time: CompanyTime, userId: string): Map<CalendarDay, DayBlocks> {
+  const cover = new Map<CalendarDay, DayBlocks>();
+  for (const request of time.leaveRequests) {
+    if (request.userId !== userId || request.state !== 'approved') continue;
+    for (const day of request.days) {
+      const held = leaveHeldBlocks(day);
+      if (held.length > 0) cover.set(day.dayKey, unionDayBlocks(cover.get(day.dayKey) ?? [], held));
+    }
+  }
+  return cover;
+}
+
+/** Which of these people are on leave or sick today. */
+export const awayToday = (company: CommunityRecord, userIds: readonly string[], now: number): string[] =>
+  userIds.filter((id) => {
+    const { today } = memberTime(company, id, now);
+    return absencesOf(company, id, now, { fromDay: today, toDay: today }).length > 0;
+  });
+
+function leaveView(company: CommunityRecord, stored: StoredLeave, now: number): LeaveRequest {
+  const { pot: _, ...request } = stored;
+  const isPending = request.state === 'pending';
+  const deciderIds = isPending ? decidersOf(company, request.userId, PERM.APPROVE_LEAVE) : undefined;
+  const { today } = memberTime(company, request.userId, now);
+  const refunds = sickRefunds(timeOf(company), stored, today);
+  return given({
+    ...request,
+    deciderIds,
+    awayDeciderIds: deciderIds && awayToday(company, deciderIds, now),
+    balanceAfter: isPending ? balancesAfter(company, stored, now) : undefined,
+    sickRefunded:
+      refunds.length > 0 ? refunds.map(({ dayKey, minutes }) => ({ dayKey, minutes })) : undefined,
+  }) as LeaveRequest;
+}
+
+function leaveList(company: CommunityRecord, reader: string, scope: string, now: number) {
+  const wanted = (request: StoredLeave) =>
+    scope === 'pending'
+      ? request.state === 'pending' &&
+        decidersOf(company, request.userId, PERM.APPROVE_LEAVE).includes(reader)
+      : request.userId === reader;
+  const requests = timeOf(company)
+    .leaveRequests.filter((r) => company.members.has(r.userId) && wanted(r))
+    .reverse();
+  return {
+    communityId: company.id,
+    scope: scope === 'pending' ? scope : 'mine',
+    requests: requests.map((request) => leaveView(company, request, now)),
+  };
+}
+
+const balanceFrame = (company: CommunityRecord, userId: string, leaveYear: string, now: number) => ({
+  type: 'leave-balance',
+  communityId: company.id,
+  userId,
+  leaveYear,
+  ...balanceOf(company, userId, leaveYear, now),
+});
+
+/** The member, and whoever decides, see at once what has changed. */
+export function tellLeave(company: CommunityRecord, request: StoredLeave, hub: Hub): void {
+  const now = hub.world.now();
+  const list = (scope: string) => (reader: string) => ({
+    type: 'leave-requests',
+    ...leaveList(company, reader, scope, now),
+  });
+  hub.push([request.userId], list('mine'));
+  hub.push(decidersOf(company, request.userId, PERM.APPROVE_LEAVE), list('pending'));
+  for (const year of yearsOf(request))
+    hub.push([request.userId], balanceFrame(company, request.userId, year, now));
+}
+
+const itemOf = ({ id, userId, fromDay, toDay }: StoredLeave): TimeNotice['item'] => {
+  return { id, kind: 'leave', userId, fromDay, toDay };
+};
+
+function readSpan(value: unknown): LeaveSpan | undefined {
+  const { startMinute, endMinute } = (value ?? {}) as Partial<LeaveSpan>;
+  return typeof startMinute === 'number' && typeof endMinute === 'number'
+    ? { startMinute, endMinute }
+    : undefined;
+}
+
+function ask({ company, time, me, frame, hub }: TimeAsk): string | undefined {
+  const now = hub.world.now();
+  const [fromDay, toDay, typeId] = [text(frame, 'fromDay'), text(frame, 'toDay'), text(frame, 'typeId')];
+  const type = time.leaveTypes.find((t) => t.id === typeId);
+  if (!type || type.archivedAt !== undefined) return 'Pick a kind of leave.';
+  if (!isCalendarDay(fromDay) || !isCalendarDay(toDay)) return 'That is not a valid date.';
+  const hours = readSpan(frame.span);
+  const { today, hoursOn } = memberTime(company, me, now);
+  const days = leaveSpanDays(fromDay, toDay, MAX_LEAVE_REQUEST_DAYS) ?? [];
+  const pricing = priceLeave(days, hoursOn, hours);
+  const { reason } = timeAbility('requestLeave', actorIn(company, me), subjectIn(company, me), {
+    isCompany: true,
+    span: { fromDay, toDay },
+    window: leaveWindow(today, horizonOf(company)),
+    hours,
+    pendingCount: time.leaveRequests.filter((r) => r.userId === me && r.state === 'pending').length,
+    approvedCover: approvedCover(time, me),
+    pricing,
+  });
+  if (reason !== undefined || pricing.unpriceable !== undefined) return reason ?? NOT_ALLOWED;
+  const request = given({
+    id: newId(),
+    userId: me,
+    requestedBy: me,
+    typeId,
+    state: 'pending',
+    createdAt: now,
+    fromDay,
+    toDay,
+    span: hours,
+    minutes: pricing.minutes,
+    days: pricing.days,
+    note: text(frame, 'note').slice(0, MAX_SCHEDULE_NOTE_LEN) || undefined,
+    pot: preferredPot(frame.pot),
+  }) as StoredLeave;
+  time.leaveRequests.push(request);
+  tellLeave(company, request, hub);
+  const deciders = decidersOf(company, me, PERM.APPROVE_LEAVE);
+  notifyTime(company, deciders, { kind: 'request', item: itemOf(request) }, hub);
+  return undefined;
+}
+
+/** Puts a request into another state, for whoever may do that. */
+const settle = (
+  act: (ask: TimeAsk, request: StoredLeave, now: number) => Partial<StoredLeave> | string,
+  tell: (ask: TimeAsk, request: StoredLeave, before: StoredLeave) => void,
+) =>
+  timeAsk((asked) => {
+    const { company, time, frame, hub } = asked;
+    const request = time.leaveRequests.find((r) => r.id === text(frame, 'requestId'));
+    if (!request) return GONE;
+    const changes = act(asked, request, hub.world.now());
+    if (typeof changes === 'string') return changes;
+    const next = { ...request, ...changes };
+    replaced(time.leaveRequests, next);
+    tellLeave(company, next, hub);
+    if (request.state === 'approved' || next.state === 'approved')
+      tellAbsences(company, next.userId, next, hub);
+    tell(asked, next, request);
+    return undefined;
+  }, 'requestId');
+
+const refusalOf = ({ state, reason }: TimeAbility): string | undefined =>
+  state === 'enabled' ? undefined : (reason ?? NOT_ALLOWED);
+
+/** The hours may have changed since the member asked: what is granted is what is worked now. */
+function grant({ company, time }: TimeAsk, request: StoredLeave, now: number): Partial<StoredLeave> | string {
+  const { userId, fromDay, toDay, span } = request;
+  const cover = approvedCover(time, userId);
+  const days = leaveSpanDays(fromDay, toDay, MAX_LEAVE_REQUEST_DAYS) ?? [];
+  const taken = days.find((day) => leaveCollides(cover.get(day) ?? [], span));
+  if (taken) return `They already have approved leave on ${taken}.`;
+  const priced = priceLeave(days, memberTime(company, userId, now).hoursOn, span);
+  return priced.unpriceable === undefined
+    ? { days: priced.days, minutes: priced.minutes }
+    : TIME_REFUSALS.notInForce(priced.unpriceable);
+}
+
+const decide = settle(
+  (asked, request, now) => {
+    const { company, me, frame } = asked;
+    const approve = frame.approve === true;
+    const refusal = refusalOf(
+      timeAbility('decideLeave', actorIn(company, me), subjectIn(company, request.userId), {
+        isCompany: true,
+        requestState: request.state as RequestState,
+        decision: approve ? 'approve' : 'decline',
+      }),
+    );
+    const granted = !refusal && approve ? grant(asked, request, now) : {};
+    if (refusal || typeof granted === 'string') return refusal ?? (granted as string);
+    const decisionNote = text(frame, 'note').slice(0, MAX_SCHEDULE_NOTE_LEN);
+    return {
+      ...granted,
+      state: approve ? 'approved' : 'declined',
+      decidedBy: me,
+      decidedAt: now,
+      ...(decisionNote ? { decisionNote } : {}),
+    };
+  },
+  ({ company, me, hub }, request) =>
+    notifyTime(
+      company,
+      [request.userId],
+      { kind: 'decided', item: itemOf(request), byUserId: me, outcome: request.state },
+      hub,
+    ),
+);
+
+const cancel = settle(
+  ({ company, me, frame }, request, now) => {
+    const requestState = request.state as RequestState;
+    const about = { isCompany: true, requestedBy: request.requestedBy, requestState };
+    const [actor, subject] = [actorIn(company, me), subjectIn(company, request.userId)];
+    if (frame.approved !== true) {
+      const refusal = refusalOf(timeAbility('cancelRequest', actor, subject, about));
+      const settled =
+        request.userId === me && transitionRefusal(requestState, 'cancel' satisfies RequestMove);
+      return refusal ? settled || refusal : { state: 'cancelled', cancelledBy: me, decidedAt: now };
+    }
+    const { today: todayKey } = memberTime(company, me, now);
+    const ability = timeAbility('cancelApprovedLeave', actor, subject, { ...about, span: request, todayKey });
+    return refusalOf(ability) ?? { state: 'cancelled', cancelledBy: me, cancelledAt: now };
+  },
+  ({ company, hub }, request, before) => {
+    const told = before.state === 'approved' && before.decidedBy;
+    if (told) notifyTime(company, [told], { kind: 'cancelled', item: itemOf(request) }, hub);
+  },
+);
+
+const reverse = settle(
+  ({ company, me, frame }, request, now) => {
+    const ability = timeAbility('undoLeave', actorIn(company, me), subjectIn(company, request.userId), {
+      isCompany: true,
+      requestState: request.state as RequestState,
+    });
+    const note = text(frame, 'note').slice(0, MAX_SCHEDULE_NOTE_LEN);
+    const undone = {
+      state: 'reversed',
+      cancelledBy: me,
+      decidedAt: now,
+      ...(note ? { decisionNote: note } : {}),
+    };
+    return refusalOf(ability) ?? undone;
+  },
+  ({ company, me, hub }, request) => {
+    if (request.userId === me) return;
+    const notice = { kind: 'decided', item: itemOf(request), byUserId: me, outcome: 'reversed' } as const;
+    notifyTime(company, [request.userId], notice, hub);
+  },
+);
+
+/** Others' leave is for those who decide on it or manage it. */
+const seesLeaveOf = (company: CommunityRecord, me: string, userId: string): boolean =>
+  userId === me ||
+  [PERM.APPROVE_LEAVE, PERM.MANAGE_LEAVE].some((right) => hasPerm(rightsOf(company, me), right));
+
+export const leave: Concern = {
+  features: { leaveSpans: true, leaveCancel: true, leaveCarry: true },
+  frames: {
+    'leave-types-req': timeAnswer('leave-types', ({ time }) => ({ types: time.leaveTypes })),
+    'leave-balance-req': timeAnswer('leave-balance', ({ company, me, frame, hub }) => {
+      const [userId, leaveYear] = [text(frame, 'userId'), text(frame, 'leaveYear')];
+      const known = company.members.has(userId) && isLeaveYear(leaveYear) && seesLeaveOf(company, me, userId);
+      return known ? balanceFrame(company, userId, leaveYear, hub.world.now()) : undefined;
+    }),
+    'leave-request-list-req': timeAnswer('leave-requests', ({ company, me, frame, hub }) =>
+      leaveList(company, me, text(frame, 'scope'), hub.world.now()),
+    ),
+    'leave-request': timeAsk(ask),
+    'leave-request-decide': decide,
+    'leave-request-cancel': cancel,
+    'leave-request-reverse': reverse,
+  },
+};
