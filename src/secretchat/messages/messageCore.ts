@@ -125,11 +125,6 @@ export class MessageCore {
     });
   }
 
-  /** There are newer lists than those that were asked for last. */
-  forgetChain(peerId: string): void {
-    this.askedAt.delete(peerId);
-  }
-
   /** Everybody's lists count as old. */
   forgetChains(): void {
     this.askedAt.clear();

@@ -99,8 +99,8 @@ export interface SecretPendingSend {
   /** Absent while the message is being sealed. */
   readonly frame?: SecretSendFrame;
   readonly extra?: SendExtra;
-  /** How often it was sealed again by itself. */
-  readonly tries?: number;
+  /** The server refused it, as a list of devices is newer than the one it was sealed for. */
+  readonly outdated?: true;
 }
 
 export interface SecretDmState {

@@ -26,7 +26,7 @@ const NONCE_MAX = 64;
 const REASON_MAX = 200;
 const ID_MAX = 200;
 
-type Entry = Omit<SecretPendingSend, 'tries'>;
+type Entry = Omit<SecretPendingSend, 'outdated'>;
 
 export interface SecretOutboxRecord {
   readonly v: 1;
@@ -43,7 +43,7 @@ export function serializeSecretOutbox(
   const all = pending
     .filter(({ text }) => text !== '')
     .slice(-MAX_PERSISTED_SECRET_SENDS)
-    .map(({ tries: _tries, ...entry }) => entry);
+    .map(({ outdated: _outdated, ...entry }) => entry);
   // The oldest make room, rather than that all are lost.
   let room = MAX_RECORD_BYTES - utf8ByteLength(JSON.stringify(edits));
   let from = all.length;

@@ -3,6 +3,7 @@
 
 import { SECRET_SENT_AT_SKEW_MS } from '../../e2e/limits';
 import { newMessageUuid } from '../../e2e/message/header';
+import type { Cancel } from '../../platform/clock';
 import type { SendFailureReason } from '../../vocabulary/chat/sendFailures';
 import { DAY_MS } from '../../vocabulary/dates/calendar';
 import type { ForwardingConsent } from './forwardingConsent';
@@ -11,7 +12,7 @@ import type { SecretPendingSend, SecretSendFrame, SendExtra } from './messageSta
 import { headerOf } from './opening';
 import { frameHold, type SecretSendBlock, seal, sendBlock } from './sealing';
 
-const TRIES_MAX = 3;
+const LISTS_AGAIN_MS = 61_000;
 const JUST_SEALED_MS = 5000;
 
 export interface SendOptions extends SendExtra {
@@ -28,6 +29,7 @@ const extraOf = ({ replyTo, forwardedFrom }: SendExtra): { extra?: SendExtra } =
 export class Sending {
   private readonly turns = new Map<string, Promise<unknown>>();
   private readonly resealing = new Set<string>();
+  private stopTimer: Cancel = () => {};
 
   constructor(
     private readonly core: MessageCore,
@@ -38,6 +40,7 @@ export class Sending {
   reset(): void {
     this.turns.clear();
     this.resealing.clear();
+    this.stopTimer();
   }
 
   setPending(pending: readonly SecretPendingSend[]): void {
@@ -97,10 +100,7 @@ export class Sending {
     await this.inOrder(peerId, async () => {
       const isThere = () => core.account === account && this.find(clientNonce) !== undefined;
       if (!isThere()) return;
-      if (core.isClaimed && !core.isChainFresh(peerId)) {
-        const isRejected = (this.find(clientNonce)?.tries ?? 0) > 0;
-        await Promise.all([core.fetchChain(peerId), isRejected && core.fetchChain(account.userId)]);
-      }
+      if (core.isClaimed && !core.isChainFresh(peerId)) await core.fetchChain(peerId);
       const send = this.find(clientNonce);
       if (!isThere() || !send) return;
       const allow = allowForwardOut ?? core.thread(peerId).myAllowsOut;
@@ -121,7 +121,7 @@ export class Sending {
         ...sealed.fields,
         clientNonce: nonce,
       };
-      const { reason: _reason, sent: _sent, ...rest } = send;
+      const { reason: _reason, sent: _sent, outdated: _outdated, ...rest } = send;
       this.replace(clientNonce, { ...rest, clientNonce: nonce, state: 'waiting', frame });
       if (kind === 'control') this.consent.begin(peerId, sealed.uuid, allow);
     }).finally(() => this.resealing.delete(clientNonce));
@@ -159,7 +159,10 @@ export class Sending {
         if (!core.isChainFresh(peerId)) void core.fetchChain(peerId);
       } else if (hold === 'other-identity') this.fail(clientNonce, 'secret-held');
       else if (!sent && age > DAY_MS) this.fail(clientNonce, 'secret-stale');
-      else if (!sent && this.isOutdated(frame, hold !== null)) void this.sealPending(clientNonce);
+      else if (send.outdated && hold === null) {
+        if (!core.isChainFresh(peerId)) this.learnLists(peerId);
+      } else if (!sent && (send.outdated || this.isOutdated(frame, hold !== null)))
+        void this.sealPending(clientNonce);
       else this.handOver(send, frame);
     }
   }
@@ -189,16 +192,22 @@ export class Sending {
   rejected(clientNonce: string, reason: string): void {
     const send = this.find(clientNonce);
     if (!send) return;
-    const tries = (send.tries ?? 0) + 1;
-    if (reason !== 'secret-stale' || tries > TRIES_MAX) {
+    if (reason !== 'secret-stale') {
       this.fail(clientNonce, reason);
       return;
     }
-    // A list of devices is newer than the one it was sealed for.
     const { sent: _sent, ...unsent } = send;
-    this.replace(clientNonce, { ...unsent, state: 'waiting', tries });
-    this.core.forgetChain(send.peerId);
-    void this.sealPending(clientNonce);
+    this.replace(clientNonce, { ...unsent, state: 'waiting', outdated: true });
+    this.learnLists(send.peerId);
+  }
+
+  /** The server knows newer lists of devices than those that a message was sealed for. */
+  private learnLists(peerId: string): void {
+    const { core } = this;
+    void core.fetchChain(peerId);
+    void core.identity.syncOwn();
+    this.stopTimer();
+    this.stopTimer = core.sync.clock.setTimer(LISTS_AGAIN_MS, () => this.flush());
   }
 
   /** The server has stored it, which its header proves. */
@@ -218,7 +227,7 @@ export class Sending {
     if (send?.state !== 'failed') return;
     const { reason, ...rest } = send;
     const mustSeal = !send.frame || reason === 'secret-held' || reason === 'secret-stale';
-    this.replace(clientNonce, { ...rest, state: 'waiting', at: this.core.now(), tries: 0 });
+    this.replace(clientNonce, { ...rest, state: 'waiting', at: this.core.now() });
     if (mustSeal) void this.sealPending(clientNonce);
     else this.flush();
   }

@@ -1,0 +1,97 @@
+import { expect, test } from 'vitest';
+import { createPeople, type People, type Phone } from './doubles/people';
+
+const written = ['one', 'two', 'three', 'four'];
+
+/** Both write while the server cheats, one of them with a line that breaks, and go on once it is honest again. */
+async function talk(people: People, cheat: (ada: Phone, ben: Phone) => void) {
+  const [ada, ben] = [await people.settled('Ada'), await people.settled('Ben')];
+  void ada.chats.send(ben.id, 'one');
+  await people.until('they know one another', () => ben.news.length > 0);
+  cheat(ada, ben);
+  void ben.chats.send(ada.id, 'two');
+  await people.clock.advance(70_000);
+  const refused = ada.chats.send(ben.id, 'three');
+  await people.clock.advance(5000);
+  ada.cut();
+  ada.connect();
+  await people.clock.advance(70_000);
+  people.lies.behave();
+  people.lies.release();
+  void ben.chats.send(ada.id, 'four');
+  await people.clock.advance(70_000);
+  for (const phone of [ada, ben]) {
+    phone.cut();
+    phone.connect();
+    phone.chats.open(phone === ada ? ben.id : ada.id);
+  }
+  await people.clock.advance(70_000);
+  return { ada, ben, unsent: (await refused) === null ? [] : ['three'] };
+}
+
+const types = [
+  'dm',
+  'dm-history',
+  'secret-roster',
+  'secret-result',
+  'secret-claimed',
+  'secret-status',
+  'dm-receipt',
+];
+
+test.each(
+  types.flatMap((type) => (['repeat', 'reorder', 'holdBack'] as const).map((lie) => [lie, type] as const)),
+)('to %s %s frames only delays', async (lie, type) => {
+  const people = createPeople();
+  const { ada, ben } = await talk(people, () => people.lies[lie](type));
+  for (const [phone, peer] of [
+    [ada, ben],
+    [ben, ada],
+  ] as const) {
+    expect(phone.identity.state.contacts.get(peer.id)?.state).toBe('ok');
+    expect(phone.identity.state.vault?.kind).toBe('certified');
+    expect(phone.chats.state.pending).toEqual([]);
+    expect([...phone.reads(peer.id)].sort()).toEqual([...written].sort());
+  }
+});
+
+const cheats: Readonly<Record<string, (people: People, ada: Phone, ben: Phone) => void>> = {
+  'old lists of devices': ({ lies }) => lies.showOldRosters(1),
+  'lists of devices without an end': ({ lies }) => lies.neverEnd('secret-roster'),
+  'threads without an end': ({ lies }) => lies.neverEnd('dm-history'),
+  'forged lists of devices': ({ lies }) => lies.forge('secret-roster', 'sig'),
+  'forged messages': ({ lies }) => lies.forge('dm', 'sig'),
+  'changed texts': ({ lies }) => lies.forge('dm', 'ct'),
+  'wrong keys': ({ lies }) => {
+    lies.forge('dm', 'wrap');
+    lies.forge('dm-history', 'wrap');
+  },
+  'rows of other threads': ({ lies }, ada, ben) => {
+    const [row] = ben.chats.state.byPeer.get(ada.id)!.messages;
+    lies.mixIn([
+      { ...row, id: 'copied', fromUserId: ben.id, toUserId: ada.id },
+      { ...row, id: 'again' },
+    ]);
+  },
+};
+
+test.each(Object.keys(cheats))('%s fool nobody, and no message is lost', async (name) => {
+  const people = createPeople();
+  const { ada, ben, unsent } = await talk(people, (...phones) => cheats[name]!(people, ...phones));
+  for (const [phone, peer] of [
+    [ada, ben],
+    [ben, ada],
+  ] as const) {
+    const { contacts, vault } = phone.identity.state;
+    expect(vault?.kind).toBe('certified');
+    expect(phone.chats.state.pending).toEqual([]);
+    if (contacts.get(peer.id)?.state === 'tampered') {
+      // Nothing is sent to a friend in doubt; the composer keeps the text.
+      expect(await phone.chats.send(peer.id, 'hello?')).toBe('peer-tampered');
+      await people.outcome(phone.identity.reverify(peer.id));
+      expect(phone.asked.at(-1)).toMatchObject({ kind: 'repin', contactId: peer.id });
+    }
+    const sent = written.filter((text) => !unsent.includes(text));
+    await people.until('everything is read', () => phone.reads(peer.id).join() === sent.join());
+  }
+});
