@@ -1,0 +1,324 @@
+// The model of the hours editor. A change that was sent counts as done once the very days and hours of it show in
+// what the server says, never because something else has changed.
+import type { Clock } from '../../platform/clock';
+import { createStore, patch } from '../../state/store';
+import type { Community } from '../../vocabulary/community/communities';
+import { type CalendarDay, compareDays, dayKey } from '../../vocabulary/dates/calendar';
+import { rangeContaining } from '../../vocabulary/dates/deviationRanges';
+import { calendarDayInZone, isValidTimeZone, zonedDateParts } from '../../vocabulary/dates/zones';
+import { MAX_CHANGE_DAYS } from '../../vocabulary/limits';
+import { createAskCycle, type Needs, needsOf } from '../askCycle';
+import { createInFlight } from '../inFlight';
+import type { DayChange, DayEdit, HoursRequest } from '../records';
+import { createScreenModel, type ScreenModel } from '../screenModel';
+import { createSteadyRoster } from '../steadyRoster';
+import type { TimeGateway } from '../timeGateway';
+import { createWaitLimit } from '../waitLimit';
+import { type DayBlocks, type DaySide, sameWorkingTime, trimDayBlocks } from './dayBlocks';
+import { HOURS_NOT_CONFIRMED, hoursEditWindow, type MakeUpSlot, upsertEdit } from './hoursEditorRules';
+import { type HoursEditorView, hoursEditorView } from './hoursEditorView';
+import { scheduleForDay } from './schedules';
+
+export interface HoursDraft {
+  readonly edits: readonly DayEdit[];
+  readonly note: string;
+  readonly shortenedDay: CalendarDay | null;
+}
+
+interface HoursForm {
+  /** In the order of their days. */
+  readonly edits: readonly DayEdit[];
+  readonly note: string;
+  readonly error: string | null;
+  readonly shortDay: CalendarDay;
+  /** "end" leaves early, "start" begins late. */
+  readonly shortEnd: DaySide;
+  readonly shortMinutes: number;
+  /** The day that was last made shorter. */
+  readonly anchor: CalendarDay | null;
+}
+
+export interface HoursEditorState extends HoursEditorView, Omit<HoursForm, 'anchor' | 'edits'> {
+  readonly loadTimedOut: boolean;
+}
+
+export interface HoursEditorOptions {
+  readonly startDay?: CalendarDay;
+  readonly shorter?: boolean;
+  readonly initialDraft?: HoursDraft;
+  /** A sent change has shown up. */
+  readonly onSettled?: () => void;
+}
+
+export interface HoursEditor extends ScreenModel<HoursEditorState> {
+  retryLoad(): void;
+  /** Whether the day could be added; if not, `error` says why. */
+  addEditDay(day: CalendarDay): boolean;
+  /** Null puts the day back to the normal week. */
+  setEditBlocks(day: CalendarDay, blocks: DayBlocks | null): void;
+  /** Makes a day that was to go back to normal one with hours of its own. */
+  editInstead(day: CalendarDay): void;
+  removeDay(day: CalendarDay): void;
+  discard(): void;
+  setNote(note: string): void;
+  setShortDay(day: CalendarDay): void;
+  setShortEnd(side: DaySide): void;
+  setShortMinutes(minutes: number): void;
+  /** Makes the chosen day shorter, in place of the one before. */
+  applyShorter(): CalendarDay | null;
+  addMakeUp(slot: MakeUpSlot): void;
+  submit(): void;
+}
+
+interface Sent {
+  readonly changes: readonly DayChange[];
+  readonly edits: readonly DayEdit[];
+  readonly direct: boolean;
+  /** The requests held when it went out; undefined when the list hadn't come yet. */
+  readonly known: ReadonlySet<string> | undefined;
+  readonly stamps: ReadonlyMap<CalendarDay, number>;
+  /** The wait for it is over. */
+  readonly unanswered?: boolean;
+}
+
+const OUTSIDE = 'That day is outside the window a schedule change may cover.';
+
+function isRequestOf({ id, state, changes }: HoursRequest, sent: Sent): boolean {
+  if (sent.known ? sent.known.has(id) : state !== 'pending') return false;
+  const asked = new Map(changes.map((change) => [change.dayKey, change.to]));
+  const isAsked = ({ dayKey: day, to }: DayChange) => {
+    const blocks = asked.get(day);
+    return blocks !== undefined && sameWorkingTime(blocks, to);
+  };
+  return asked.size === sent.changes.length && sent.changes.every(isAsked);
+}
+
+function hasArrived(sent: Sent, { mine = [], deviationStamps, effectiveFor }: HoursEditorView): boolean {
+  if (!sent.direct) return mine.some((request) => isRequestOf(request, sent));
+  return sent.changes.every(
+    ({ dayKey: day, to }) =>
+      deviationStamps.get(day) !== sent.stamps.get(day) && sameWorkingTime(effectiveFor(day) ?? [], to),
+  );
+}
+
+export function createHoursEditor(
+  gateway: TimeGateway,
+  first: Community,
+  userId: string,
+  options: HoursEditorOptions,
+  clock: Clock,
+): HoursEditor {
+  const { id } = first;
+  const { startDay, shorter = false, initialDraft, onSettled } = options;
+  const todayKey = dayKey(clock.now());
+  const form = createStore<HoursForm>({
+    edits: initialDraft?.edits ?? [],
+    note: initialDraft?.note ?? '',
+    error: null,
+    shortDay: initialDraft?.shortenedDay ?? startDay ?? todayKey,
+    shortEnd: 'end',
+    shortMinutes: 60,
+    anchor: initialDraft?.shortenedDay ?? null,
+  });
+  const cycle = createAskCycle(clock);
+  const wait = createWaitLimit(clock);
+  const steady = createSteadyRoster();
+  const directWrite = createInFlight(gateway, clock, 'schedule-deviation-set', userId);
+  const request = createInFlight(gateway, clock, 'schedule-change-request');
+  let sent: Sent | null = null;
+
+  const community = () => gateway.communities.get(id) ?? first;
+  const schedulesHeld = () => gateway.time.memberSchedules.get(id)?.get(userId);
+
+  /** Now, by the clock that the member's schedule goes by. */
+  function ownNow() {
+    const schedules = schedulesHeld() ?? [];
+    const zone = (scheduleForDay(schedules, todayKey) ?? schedules[0])?.zone;
+    const now = clock.now();
+    if (!zone || !isValidTimeZone(zone)) return { ownToday: todayKey, ownMinute: 0 };
+    const { hour, minute } = zonedDateParts(now, zone);
+    return { ownToday: calendarDayInZone(now, zone), ownMinute: hour * 60 + minute };
+  }
+
+  function needs(): Needs {
+    const { time, features } = gateway;
+    const { firstDay, lastDay } = hoursEditWindow(todayKey, community().scheduleHorizonDays);
+    const range = rangeContaining(time.scheduleDeviations.get(id)?.get(userId), firstDay);
+    const [calendars, rules] = [time.holidayCalendars.get(id), time.workingRules.get(id)];
+    return needsOf(
+      [
+        !!features.holidays && (!calendars || !!calendars.stale),
+        'holidays',
+        () => time.requestHolidayCalendars(id),
+      ],
+      [!!features.flexHours && (!rules || !!rules.stale), 'rules', () => time.requestWorkingRules(id)],
+      [!schedulesHeld(), 'schedules', () => time.requestMemberSchedules(id, userId)],
+      [
+        !range || range.toDay < lastDay,
+        `days to ${lastDay}`,
+        () => time.requestScheduleDeviations(id, userId, firstDay, lastDay),
+      ],
+      [!time.scheduleRequests.get(id)?.mine, 'hours', () => time.requestScheduleRequests(id, 'mine')],
+    );
+  }
+
+  const model = createScreenModel({
+    sources: [gateway, form, wait, directWrite, request],
+    read() {
+      const { time, features, authed } = gateway;
+      return {
+        ...form.get(),
+        ...ownNow(),
+        horizonDays: community().scheduleHorizonDays,
+        schedules: schedulesHeld(),
+        ranges: time.scheduleDeviations.get(id)?.get(userId),
+        mine: time.scheduleRequests.get(id)?.mine,
+        leave: time.leaveRequests.get(id)?.mine,
+        calendars: time.holidayCalendars.get(id),
+        rules: time.workingRules.get(id),
+        holidaysOn: features.holidays === true,
+        flexOn: features.flexHours === true,
+        roster: steady(gateway.communityRosters.get(id)),
+        perms: gateway.communityPerms.get(id),
+        online: authed,
+        pending: directWrite.get().busy || request.get().busy,
+        late: wait.get(),
+      };
+    },
+    view(read): HoursEditorState {
+      const { note, error, shortDay, shortEnd, shortMinutes, late } = read;
+      const view = hoursEditorView({ ...read, userId, todayKey, startDay, shorter });
+      return {
+        ...view,
+        note,
+        error,
+        shortDay,
+        shortEnd,
+        shortMinutes,
+        loadTimedOut: late && !view.allLoaded,
+      };
+    },
+    follow() {
+      cycle.follow(needs(), gateway.authed);
+      const view = model.get();
+      wait.follow(view.allLoaded ? null : 'hours');
+      followSent(view);
+    },
+    close() {
+      cycle.stop();
+      wait.follow(null);
+      directWrite.dispose();
+      request.dispose();
+    },
+  });
+
+  function followSent(view: HoursEditorView): void {
+    if (!sent) return;
+    const out = sent;
+    const flight = out.direct ? directWrite : request;
+    if (hasArrived(out, view)) {
+      sent = null;
+      flight.settle();
+      // Whatever was changed since stays.
+      if (form.get().edits !== out.edits) return;
+      form.set({ ...form.get(), edits: [], note: '', error: null, anchor: null });
+      onSettled?.();
+      return;
+    }
+    const { busy, error } = flight.get();
+    if (busy || out.unanswered) return;
+    // Without an answer it may still arrive, and is looked for until another change goes out.
+    sent = error === null ? { ...out, unanswered: true } : null;
+    patch(form, { error: error ?? HOURS_NOT_CONFIRMED });
+  }
+
+  /** Nothing changes under a write that is on its way: it would be lost when the change settles. */
+  function change(fields: Partial<HoursForm>): void {
+    if (model.get().pending) return;
+    form.set({ ...form.get(), error: null, ...fields });
+  }
+
+  const inDayOrder = (edits: readonly DayEdit[]) =>
+    [...edits].sort((a, b) => compareDays(a.dayKey, b.dayKey));
+  const isOutside = (day: CalendarDay) => {
+    const { firstDay, lastDay } = model.get();
+    return day < firstDay || day > lastDay;
+  };
+
+  function whyNot(day: CalendarDay): string | null {
+    const { edits, effectiveFor } = model.get();
+    if (isOutside(day)) return OUTSIDE;
+    if (edits.some((edit) => edit.dayKey === day)) return 'That day is already in this change.';
+    if (edits.length >= MAX_CHANGE_DAYS) {
+      return `A schedule change can cover at most ${MAX_CHANGE_DAYS} days.`;
+    }
+    return effectiveFor(day)
+      ? null
+      : 'You have no working schedule on that day, so there is nothing to change there.';
+  }
+
+  const setEditBlocks = (day: CalendarDay, blocks: DayBlocks | null) =>
+    change({
+      edits: form.get().edits.map((edit) => (edit.dayKey === day ? { dayKey: day, blocks } : edit)),
+    });
+
+  return {
+    ...model,
+    retryLoad() {
+      cycle.retry();
+      wait.restart();
+    },
+    addEditDay(day) {
+      if (!day) return false;
+      const { edits, effectiveFor, pending } = model.get();
+      const error = whyNot(day);
+      change(
+        error ? { error } : { edits: inDayOrder([...edits, { dayKey: day, blocks: effectiveFor(day) }]) },
+      );
+      return !error && !pending;
+    },
+    setEditBlocks,
+    editInstead: (day) => setEditBlocks(day, model.get().effectiveFor(day) ?? []),
+    removeDay: (day) => change({ edits: form.get().edits.filter((edit) => edit.dayKey !== day) }),
+    discard: () => change({ edits: [], note: '' }),
+    setNote: (note) => change({ note }),
+    setShortDay: (shortDay) => change({ shortDay }),
+    setShortEnd: (shortEnd) => change({ shortEnd }),
+    setShortMinutes: (shortMinutes) => change({ shortMinutes }),
+    applyShorter() {
+      const { shortDay, shortEnd, shortMinutes, effectiveFor, pending } = model.get();
+      if (pending) return null;
+      const blocks = effectiveFor(shortDay);
+      if (isOutside(shortDay) || !blocks?.length) {
+        const nothing = 'You do not work that day, so there is nothing to make shorter.';
+        change({ error: isOutside(shortDay) ? OUTSIDE : nothing });
+        return null;
+      }
+      const { edits, anchor } = form.get();
+      const others = edits.filter((edit) => edit.dayKey !== anchor);
+      const shorterDay = trimDayBlocks(blocks, shortMinutes, shortEnd);
+      change({ edits: upsertEdit(others, shortDay, shorterDay), anchor: shortDay });
+      return shortDay;
+    },
+    addMakeUp: ({ dayKey: day, blocks }) => change({ edits: upsertEdit(form.get().edits, day, blocks) }),
+    submit() {
+      const { canSubmit, realChanges, direct, mine, deviationStamps, note } = model.get();
+      if (!canSubmit) return;
+      patch(form, { error: null });
+      sent = {
+        changes: realChanges,
+        edits: form.get().edits,
+        direct,
+        known: mine && new Set(mine.map((one) => one.id)),
+        stamps: deviationStamps,
+      };
+      const writes = realChanges.map(({ dayKey: day, to, revert }) => ({
+        dayKey: day,
+        blocks: revert ? null : to,
+      }));
+      (direct ? directWrite : request).start();
+      if (direct) gateway.time.setScheduleDeviations(id, userId, writes);
+      else gateway.time.requestScheduleChange(id, writes, note.trim());
+    },
+  };
+}
