@@ -116,9 +116,7 @@ test('blocks may be added in any order', () => {
     edits: [{ blocks: hours('13-16 9-10') }],
   });
   change(THURSDAY, '19-22 6-7');
-  expect(editor.get().restWarnings).toEqual(
-    [{ fromDay: THURSDAY, toDay: FRIDAY, restMinutes: 900 }].slice(1),
-  );
+  expect(editor.get().restWarnings).toEqual([]);
   change(FRIDAY, '6-10');
   expect(editor.get().restWarnings).toMatchObject([{ fromDay: THURSDAY, restMinutes: 480 }]);
 });

@@ -1,0 +1,125 @@
+// The requests that wait for an approver, as the shell counts them and the approvals screen lists them.
+import type { Clock } from '../../platform/clock';
+import { createStore } from '../../state/store';
+import type { Community } from '../../vocabulary/community/communities';
+import { isCompanyCommunity } from '../../vocabulary/community/communityKinds';
+import { hasPerm, PERM } from '../../vocabulary/community/permissions';
+import { dayKey } from '../../vocabulary/dates/calendar';
+import { createAskCycle, needsOf, REASK_TRIES } from '../askCycle';
+import { createAskOnce } from '../askOnce';
+import type { HoursRequest, LeaveRequest } from '../records';
+import { createScreenModel, type ScreenModel } from '../screenModel';
+import type { TimeGateway } from '../timeGateway';
+import { mergeTimeInbox, type TimeInboxItem } from './timeInbox';
+
+export interface TimeInboxState {
+  readonly items: readonly TimeInboxItem[];
+  /** The lists have come at least once: what they hold is shown while newer ones are on their way. */
+  readonly held: boolean;
+  /** They are as the server has them now. */
+  readonly loaded: boolean;
+  readonly failed: boolean;
+  /** Every list has come anew since the last `refresh`. */
+  readonly refreshed: boolean;
+}
+
+export interface TimeInbox extends ScreenModel<TimeInboxState> {
+  retry(): void;
+  /** Asks for the lists though nothing is missing: only a newer one can say that a request is gone. */
+  refresh(): void;
+}
+
+interface Lists {
+  readonly leave?: readonly LeaveRequest[] | undefined;
+  readonly hours?: readonly HoursRequest[] | undefined;
+}
+
+export function createTimeInbox(gateway: TimeGateway, first: Community, clock: Clock): TimeInbox {
+  const { id } = first;
+  const cycle = createAskCycle(clock);
+  const once = createAskOnce(gateway, clock);
+  const before = createStore<Lists>({});
+  const names = { leave: `${id} inbox leave`, hours: `${id} inbox hours` };
+
+  const requestLeave = () => gateway.time.requestLeaveRequests(id, 'pending');
+  const requestHours = () => gateway.time.requestScheduleRequests(id, 'pending');
+
+  function read() {
+    const { time, communityPerms, communities } = gateway;
+    const isCompany = isCompanyCommunity((communities.get(id) ?? first).kind);
+    const mask = isCompany ? communityPerms.get(id)?.community : 0;
+    const [leave, hours] = [time.leaveRequests.get(id)?.pending, time.scheduleRequests.get(id)?.pending];
+    const stale = time.leaveStale.get(id);
+    const decidesLeave = hasPerm(mask, PERM.APPROVE_LEAVE);
+    const decidesHours = hasPerm(mask, PERM.APPROVE_SCHEDULE);
+    return {
+      decidesLeave,
+      decidesHours,
+      leave,
+      hours,
+      types: time.leaveTypes.get(id),
+      needsLeave: decidesLeave && (!leave || !!stale?.pending),
+      needsHours: decidesHours && (!hours || !!stale?.hoursPending),
+      hasFailed: cycle.tries.get() >= REASK_TRIES,
+      before: before.get(),
+      today: dayKey(clock.now()),
+    };
+  }
+
+  /** The people who ask, as far as the members loaded don't have them: somebody who joined in the meantime. */
+  function strangers(items: readonly TimeInboxItem[]): string {
+    const roster = gateway.communityRosters.get(id);
+    const ids = new Set(items.map((item) => item.userId));
+    return [...ids].filter((userId) => !roster?.has(userId)).join(' ');
+  }
+
+  const model = createScreenModel({
+    sources: [gateway, cycle.tries, before],
+    read,
+    view(held): TimeInboxState {
+      const { decidesLeave, decidesHours, leave, hours, types, needsLeave, needsHours } = held;
+      const loaded = !needsLeave && !needsHours;
+      return {
+        items: mergeTimeInbox(decidesLeave ? leave : [], decidesHours ? hours : [], {
+          now: clock.now(),
+          deducts: (typeId) => types?.find((type) => type.id === typeId)?.deductsFromBalance,
+        }),
+        held: (!decidesLeave || !!leave) && (!decidesHours || !!hours),
+        loaded,
+        failed: !loaded && held.hasFailed,
+        refreshed:
+          loaded &&
+          (!decidesLeave || leave !== held.before.leave) &&
+          (!decidesHours || hours !== held.before.hours),
+      };
+    },
+    follow() {
+      const { needsLeave, needsHours } = read();
+      const missing = strangers(model.get().items);
+      cycle.follow(
+        needsOf(
+          [needsLeave, 'leave', () => once.ask(names.leave, requestLeave)],
+          [needsHours, 'hours', () => once.ask(names.hours, requestHours)],
+          [missing !== '', `members ${missing}`, () => gateway.requestRoster(id)],
+        ),
+        gateway.authed,
+      );
+    },
+    close: cycle.stop,
+  });
+
+  return {
+    ...model,
+    retry() {
+      once.forget(names.leave);
+      once.forget(names.hours);
+      cycle.retry();
+    },
+    refresh() {
+      const { decidesLeave, decidesHours, leave, hours } = read();
+      before.set({ leave, hours });
+      if (decidesLeave) requestLeave();
+      if (decidesHours) requestHours();
+    },
+  };
+}

@@ -1,0 +1,112 @@
+// Who of a company is away on the days that a screen shows.
+import type { Clock } from '../../platform/clock';
+import { createStore } from '../../state/store';
+import type { Community } from '../../vocabulary/community/communities';
+import { isCompanyCommunity } from '../../vocabulary/community/communityKinds';
+import { type CalendarDay, dayKey, earlierDay, shiftDay } from '../../vocabulary/dates/calendar';
+import { MAX_TEAM_ABSENCE_RANGE_DAYS, SCHEDULE_HORIZON_DEFAULT_DAYS } from '../../vocabulary/limits';
+import { createAskCycle, needsOf, REASK_TRIES } from '../askCycle';
+import { clampDays } from '../places/workDays';
+import type { TeamAbsence } from '../records';
+import { createScreenModel, type ScreenModel } from '../screenModel';
+import { createSteadyRoster } from '../steadyRoster';
+import type { TimeGateway } from '../timeGateway';
+import { type DaySpan, teamAbsenceWindow } from './absences';
+
+export type ReadState = 'off' | 'loading' | 'ready' | 'failed';
+
+/** One colleague's absence. */
+export type AbsenceOf = TeamAbsence & { readonly userId: string };
+
+export interface TeamAbsencesState {
+  readonly available: boolean;
+  /** Those of the others. */
+  readonly out: readonly AbsenceOf[];
+  /** One's own: an approver who is away counts among those who are. */
+  readonly own: readonly AbsenceOf[];
+  readonly state: ReadState;
+  covers(fromDay: CalendarDay, toDay: CalendarDay): boolean;
+}
+
+export interface TeamAbsencesRead extends ScreenModel<TeamAbsencesState> {
+  /** The days to show; null for none. */
+  setRange(range: DaySpan | null): void;
+}
+
+export function createTeamAbsences(
+  gateway: TimeGateway,
+  first: Community,
+  selfId: string,
+  clock: Clock,
+): TeamAbsencesRead {
+  const { id } = first;
+  const range = createStore<DaySpan | null>(null);
+  const cycle = createAskCycle(clock);
+  const steady = createSteadyRoster();
+
+  const community = () => gateway.communities.get(id) ?? first;
+  const isAvailable = () => isCompanyCommunity(community().kind) && gateway.features.teamAbsences === true;
+
+  /** What is wanted of the days that can be known, and as much of it as one answer holds. */
+  function wantedDays() {
+    const shown = range.get();
+    const { scheduleHorizonDays = SCHEDULE_HORIZON_DEFAULT_DAYS } = community();
+    const window = teamAbsenceWindow(dayKey(clock.now()), scheduleHorizonDays);
+    const wanted = shown?.fromDay && shown.toDay && isAvailable() ? clampDays(shown, window) : null;
+    if (!wanted) return null;
+    const { fromDay } = wanted;
+    const lastAsked = earlierDay(shiftDay(fromDay, MAX_TEAM_ABSENCE_RANGE_DAYS - 1), window.toDay);
+    return { fromDay, lastAsked, lastNeeded: earlierDay(wanted.toDay, lastAsked) };
+  }
+
+  function isCovered(wanted: NonNullable<ReturnType<typeof wantedDays>>): boolean {
+    const held = gateway.time.teamAbsences.get(id);
+    return held !== undefined && held.fromDay <= wanted.fromDay && held.toDay >= wanted.lastNeeded;
+  }
+
+  function readState(): ReadState {
+    const wanted = wantedDays();
+    if (!wanted) return 'off';
+    if (isCovered(wanted)) return 'ready';
+    return cycle.tries.get() >= REASK_TRIES ? 'failed' : 'loading';
+  }
+
+  const model = createScreenModel({
+    sources: [gateway, range, cycle.tries],
+    read: () => ({
+      available: isAvailable(),
+      held: gateway.time.teamAbsences.get(id),
+      roster: steady(gateway.communityRosters.get(id)),
+      state: readState(),
+    }),
+    view({ available, held, roster, state }): TeamAbsencesState {
+      const known = available ? [...(held?.byUser ?? [])] : [];
+      const all = known
+        .filter(([userId]) => !roster || roster.has(userId))
+        .flatMap(([userId, spans]) => spans.map((span) => ({ ...span, userId })));
+      return {
+        available,
+        out: all.filter(({ userId }) => userId !== selfId),
+        own: all.filter(({ userId }) => userId === selfId),
+        state,
+        covers: (fromDay, toDay) =>
+          available && held !== undefined && held.fromDay <= fromDay && held.toDay >= toDay,
+      };
+    },
+    follow() {
+      const wanted = wantedDays();
+      const { fromDay = '', lastAsked = '' } = wanted ?? {};
+      const isStale = !!gateway.time.leaveStale.get(id)?.absences;
+      cycle.follow(
+        needsOf([
+          wanted !== null && (isStale || !isCovered(wanted)),
+          `${fromDay} ${lastAsked}`,
+          () => gateway.time.requestTeamAbsences(id, fromDay, lastAsked),
+        ]),
+        gateway.authed,
+      );
+    },
+    close: cycle.stop,
+  });
+  return { ...model, setRange: range.set };
+}

@@ -1,0 +1,77 @@
+// The sick reports that a screen shows: the member's own, and everybody's open ones for those who handle leave.
+import type { Clock } from '../../platform/clock';
+import type { Community } from '../../vocabulary/community/communities';
+import { isCompanyCommunity } from '../../vocabulary/community/communityKinds';
+import { hasPerm, PERM } from '../../vocabulary/community/permissions';
+import { createAskCycle, needsOf } from '../askCycle';
+import { createAskOnce } from '../askOnce';
+import type { SickReport } from '../records';
+import { createScreenModel, type ScreenModel } from '../screenModel';
+import type { TimeGateway } from '../timeGateway';
+import { isSickReportOpen } from './sickChecks';
+
+export interface SickReportsState {
+  readonly enabled: boolean;
+  /** Undefined until they came. */
+  readonly mine: readonly SickReport[] | undefined;
+  /** The own report that is still open. */
+  readonly current: SickReport | undefined;
+  readonly open: readonly SickReport[];
+  /** Those of the open ones that nobody has seen to yet. */
+  readonly unacked: readonly SickReport[];
+  /** Those not seen to, and those with steps taken. */
+  readonly listed: readonly SickReport[];
+}
+
+const hasSteps = ({ steps }: SickReport) => typeof steps === 'object' && Object.keys(steps ?? {}).length > 0;
+
+export function createSickReports(
+  gateway: TimeGateway,
+  first: Community,
+  clock: Clock,
+  { decider = true } = {},
+): ScreenModel<SickReportsState> {
+  const { id } = first;
+  const cycle = createAskCycle(clock);
+  const once = createAskOnce(gateway, clock);
+
+  function read() {
+    const enabled =
+      isCompanyCommunity((gateway.communities.get(id) ?? first).kind) &&
+      gateway.features.sickReports === true;
+    const mask = gateway.communityPerms.get(id)?.community;
+    const decides = hasPerm(mask, PERM.APPROVE_LEAVE) || hasPerm(mask, PERM.MANAGE_LEAVE);
+    const lists = gateway.time.sickReports.get(id);
+    return { enabled, handles: enabled && decider && decides, mine: lists?.mine, open: lists?.open };
+  }
+
+  return createScreenModel({
+    sources: [gateway],
+    read,
+    view({ enabled, handles, mine, open: all }) {
+      const open = handles ? (all ?? []) : [];
+      return {
+        enabled,
+        mine: enabled ? mine : undefined,
+        current: enabled ? mine?.find(isSickReportOpen) : undefined,
+        open,
+        unacked: open.filter((report) => !report.ackedBy),
+        listed: open.filter((report) => !report.ackedBy || hasSteps(report)),
+      };
+    },
+    follow() {
+      const { enabled, handles, mine, open } = read();
+      const stale = gateway.time.leaveStale.get(id);
+      const ask = (scope: 'mine' | 'open') => () =>
+        once.ask(`${id} sick ${scope}`, () => gateway.time.requestSickReports(id, scope));
+      cycle.follow(
+        needsOf(
+          [enabled && (!mine || !!stale?.sickMine), 'mine', ask('mine')],
+          [handles && (!open || !!stale?.sickOpen), 'open', ask('open')],
+        ),
+        gateway.authed,
+      );
+    },
+    close: cycle.stop,
+  });
+}
