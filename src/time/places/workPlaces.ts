@@ -1,4 +1,5 @@
 // What places of work are called, what time it is there, and which marks can be made.
+import { isCompanyCommunity } from '../../vocabulary/community/communityKinds';
 import { type CalendarDay, isCalendarDay, pad2, shiftDay } from '../../vocabulary/dates/calendar';
 import { isValidTimeZone, zonedDateParts } from '../../vocabulary/dates/zones';
 import { MAX_WORK_LOCATION_SET_DAYS, MAX_WORK_PLACE_LEN } from '../../vocabulary/limits';
@@ -29,7 +30,7 @@ interface WorkCompany {
 type WorkFeatures = { readonly workLocations?: boolean };
 
 const isOffered = ({ kind }: WorkCompany, { workLocations }: WorkFeatures) =>
-  kind === 'company' && workLocations === true;
+  isCompanyCommunity(kind) && workLocations === true;
 
 export const workLocationsEnabled = (community: WorkCompany, features: WorkFeatures): boolean =>
   isOffered(community, features) && community.workLocationsOff !== true;

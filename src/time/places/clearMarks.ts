@@ -1,0 +1,164 @@
+// Takes away all that a member has marked in a company that has switched work locations off. The days go in
+// stretches that fit one write each.
+import type { Clock } from '../../platform/clock';
+import { createStore, patch, type Readable } from '../../state/store';
+import type { Community } from '../../vocabulary/community/communities';
+import {
+  type CalendarDay,
+  calendarDayFromDayNumber,
+  DAY_MS,
+  earlierDay,
+  shiftDay,
+} from '../../vocabulary/dates/calendar';
+import { MAX_WORK_LOCATION_SET_DAYS, SCHEDULE_HORIZON_DEFAULT_DAYS } from '../../vocabulary/limits';
+import type { DaySpan } from '../leave/absences';
+import { createNonceWrite } from '../nonceWrite';
+import type { TimeGateway } from '../timeGateway';
+import { workLocationWindow } from './workDays';
+import type { WorkLocationApi } from './workLocationSync';
+
+export const WORK_PAUSED_TEXT =
+  'Switched off in this company. Anything you marked is kept, hidden, until it is switched back on.';
+export const CLEAR_MARKS_CONFIRM = {
+  title: 'Clear where you work?',
+  body: 'Every day you marked — home, an office or somewhere else — is removed, and so is your usual week. Nobody else is affected.',
+  confirm: 'Clear my marks',
+  cancel: 'Keep them',
+} as const;
+
+interface Progress {
+  /** Stretches that were cleared. */
+  readonly done: number;
+  readonly of: number;
+}
+
+export interface ClearedMarks {
+  /** The company of the run under way, or of the last one. */
+  readonly communityId: string | null;
+  readonly busy: boolean;
+  readonly cleared: boolean;
+  /** Why the run stopped, and how far it came. */
+  readonly error: string | null;
+}
+
+export function clearChunks({ fromDay, toDay }: DaySpan): DaySpan[] {
+  const chunks: DaySpan[] = [];
+  for (let from: CalendarDay = fromDay; from <= toDay; from = shiftDay(from, MAX_WORK_LOCATION_SET_DAYS))
+    chunks.push({ fromDay: from, toDay: earlierDay(shiftDay(from, MAX_WORK_LOCATION_SET_DAYS - 1), toDay) });
+  return chunks;
+}
+
+export function clearRefusalText(error: string, progress?: Progress): string {
+  if (!progress || progress.done === 0) return error;
+  const { done, of } = progress;
+  return done >= of
+    ? `${error} Your marks are cleared, but your usual week is not — press again to finish.`
+    : `${error} Part of your marks are cleared (${done} of ${of} stretches) — press again to finish.`;
+}
+
+/** The first and the last day may lie outside what the server takes: its clock has the last word. */
+interface Run {
+  readonly communityId: string;
+  readonly withUsualWeek: boolean;
+  readonly stretches: readonly DaySpan[];
+  readonly step: number;
+  readonly shortened: { readonly start?: true; readonly end?: true };
+}
+
+/** The run without the day that was refused; null when it isn't for a day at an end. */
+function shortenedBy(error: string, run: Run): Run | null {
+  const { stretches, step, shortened } = run;
+  const stretch = stretches[step];
+  if (!stretch) return null;
+  const without = (next: DaySpan, end: Run['shortened']): Run => ({
+    ...run,
+    shortened: { ...shortened, ...end },
+    // A stretch of that one day only is done.
+    stretches: next.fromDay <= next.toDay ? stretches.with(step, next) : stretches.toSpliced(step, 1),
+  });
+  if (step === 0 && !shortened.start && error.includes('last week'))
+    return without({ ...stretch, fromDay: shiftDay(stretch.fromDay, 1) }, { start: true });
+  if (step === stretches.length - 1 && !shortened.end && error.includes('further ahead'))
+    return without({ ...stretch, toDay: shiftDay(stretch.toDay, -1) }, { end: true });
+  return null;
+}
+
+export interface ClearMarks extends Readable<ClearedMarks> {
+  /** Nothing happens while a run is under way. */
+  begin(community: Pick<Community, 'id' | 'scheduleHorizonDays'>, withUsualWeek?: boolean): void;
+  /** Another account must not read of this one's runs. */
+  reset(): void;
+}
+
+interface ClearGateway extends Pick<TimeGateway, 'claimCommunityError' | 'subscribe'> {
+  readonly workPlaces: WorkLocationApi;
+}
+
+export function createClearMarks(gateway: ClearGateway, clock: Clock): ClearMarks {
+  const AT_REST: ClearedMarks = { communityId: null, busy: false, cleared: false, error: null };
+  const store = createStore(AT_REST);
+  let run: Run | null = null;
+  let leave = () => {};
+  const write = createNonceWrite({ gateway, clock, onFailure: stopped });
+
+  function end(outcome: Partial<ClearedMarks>): void {
+    run = null;
+    leave();
+    patch(store, { busy: false, ...outcome });
+  }
+
+  function stopped(error: string): void {
+    if (!run) return;
+    const shorter = shortenedBy(error, run);
+    if (shorter) {
+      go(shorter);
+      return;
+    }
+    const { step, stretches } = run;
+    end({ error: clearRefusalText(error, { done: Math.min(step, stretches.length), of: stretches.length }) });
+  }
+
+  function go(next: Run): void {
+    run = next;
+    const { communityId, stretches, step, withUsualWeek } = next;
+    const stretch = stretches[step];
+    if (stretch) {
+      const marks = { ...stretch, part: 'day', location: null } as const;
+      write.start('work-location-set', (nonce) =>
+        gateway.workPlaces.setWorkLocation(communityId, marks, nonce),
+      );
+    } else if (step === stretches.length && withUsualWeek) {
+      write.start('work-pattern-set', (nonce) => gateway.workPlaces.setWorkPattern(communityId, [], nonce));
+    } else end({ cleared: true });
+  }
+
+  function hear(): void {
+    if (!run) return;
+    const { workLocationApplied, workPatternApplied } = gateway.workPlaces;
+    const { communityId } = run;
+    const applied = [workLocationApplied, workPatternApplied].flatMap((all) => all.get(communityId) ?? []);
+    if (write.confirm(applied)) go({ ...run, step: run.step + 1 });
+  }
+
+  return {
+    get: store.get,
+    subscribe: store.subscribe,
+    begin(community, withUsualWeek = false) {
+      if (run) return;
+      const today = calendarDayFromDayNumber(Math.floor(clock.now() / DAY_MS));
+      const range = workLocationWindow(
+        today,
+        community.scheduleHorizonDays ?? SCHEDULE_HORIZON_DEFAULT_DAYS,
+        1,
+      );
+      patch(store, { communityId: community.id, busy: true, cleared: false, error: null });
+      leave = gateway.subscribe(hear);
+      const stretches = clearChunks(range);
+      go({ communityId: community.id, withUsualWeek, stretches, step: 0, shortened: {} });
+    },
+    reset() {
+      write.dispose();
+      end(AT_REST);
+    },
+  };
+}
