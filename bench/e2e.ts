@@ -11,7 +11,7 @@ import type { RosterDevice } from '../src/e2e/roster/rosterTypes';
 import { systemClock } from '../src/platform/clock';
 import { randomBytes } from '../src/platform/crypto';
 import { ed25519Sign, ed25519Verify, x25519Public, x25519Shared } from '../src/platform/curves';
-import type { Figure } from './measure';
+import { type Figure, longestBlock } from './measure';
 
 const DEVICES = 10;
 const ROUNDS = 41;
@@ -106,22 +106,6 @@ async function messages(): Promise<Figure> {
     limit: 1.3,
     measured: `${whole.toFixed(1)} ms against ${bare.toFixed(1)} ms`,
   };
-}
-
-/** The longest time for which nothing else could run. */
-async function longestBlock(work: () => Promise<void>): Promise<number> {
-  let [last, longest, running] = [performance.now(), 0, true];
-  const look = () => {
-    const now = performance.now();
-    longest = Math.max(longest, now - last);
-    last = now;
-    if (running) setImmediate(look);
-  };
-  setImmediate(look);
-  await work();
-  running = false;
-  await new Promise((resolve) => setImmediate(resolve));
-  return longest;
 }
 
 async function fullestPage(): Promise<Figure> {

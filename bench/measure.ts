@@ -39,3 +39,19 @@ export function quickest<Name extends string>(
   }
   return best as Record<Name, number>;
 }
+
+/** The longest time for which nothing else could run. */
+export async function longestBlock(work: () => Promise<void>): Promise<number> {
+  let [last, longest, running] = [performance.now(), 0, true];
+  const look = () => {
+    const now = performance.now();
+    longest = Math.max(longest, now - last);
+    last = now;
+    if (running) setImmediate(look);
+  };
+  setImmediate(look);
+  await work();
+  running = false;
+  await new Promise((resolve) => setImmediate(resolve));
+  return longest;
+}

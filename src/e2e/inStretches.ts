@@ -1,6 +1,7 @@
 import type { Clock } from '../platform/clock';
+import { nextTask } from '../platform/nextTask';
 
-export type Pacing = Pick<Clock, 'monotonic' | 'setTimer'>;
+export type Pacing = Pick<Clock, 'monotonic'>;
 
 /** The screen still feels smooth when the thread is busy this long. */
 const STRETCH_MS = 8;
@@ -12,7 +13,7 @@ export async function inStretches<T>(steps: Generator<void, T>, clock: Pacing): 
     const step = steps.next();
     if (step.done) return step.value;
     if (clock.monotonic() - start < STRETCH_MS) continue;
-    await new Promise<void>((resolve) => clock.setTimer(0, resolve));
+    await nextTask();
     start = clock.monotonic();
   }
 }

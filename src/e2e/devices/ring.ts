@@ -94,6 +94,15 @@ export const bundleDigest = (bundle: string): string =>
 
 export type EntryVerdict = 'held' | 'accepted' | 'not-yet' | 'junk';
 
+const places = new WeakMap<HkListing['order'], ReadonlyMap<string, number>>();
+
+/** Where each key stands in a listing, which may hold thousands. */
+function placesIn(order: HkListing['order']): ReadonlyMap<string, number> {
+  const known = places.get(order) ?? new Map(order.map((hkId, place) => [hkId, place]));
+  places.set(order, known);
+  return known;
+}
+
 /** A bundle may carry only keys that the account listed before the bundle's own. */
 export function judgeEntry(
   ring: HkRing,
@@ -102,10 +111,10 @@ export function judgeEntry(
   { order, complete }: HkListing,
 ): EntryVerdict {
   if (holds(ring, entry.hkId)) return 'held';
-  const place = order.indexOf(entry.hkId);
-  if (place < 0) return complete ? 'junk' : 'not-yet';
-  const bundlePlace = order.indexOf(bundleHkId);
-  if (bundlePlace >= 0 && place >= bundlePlace) return 'junk';
+  const listed = placesIn(order);
+  const place = listed.get(entry.hkId);
+  if (place === undefined) return complete ? 'junk' : 'not-yet';
+  if (place >= (listed.get(bundleHkId) ?? order.length)) return 'junk';
   return entryDerives(entry) ? 'accepted' : 'junk';
 }
 

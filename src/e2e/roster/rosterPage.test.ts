@@ -1,4 +1,5 @@
 import { describe, expect, test } from 'vitest';
+import { nextTask } from '../../platform/nextTask';
 import { aikPub, deviceV2, otherAikPub, recoveryOf, startV2, successorOf, xPubOf } from '../doubles/accounts';
 import { chainOf, currentOf, linkedAfter, linkTo, pageOf, signed } from '../doubles/chains';
 import { carryPin, parseStoredPin } from './pin';
@@ -50,17 +51,16 @@ describe('a first page', () => {
 
 test('a page opened ahead leaves time for other things, and is not opened again', async () => {
   const page = pageOf(chain);
-  let [now, pauses] = [0, 0];
-  const setTimer = (_ms: number, resume: () => void) => {
-    pauses++;
-    resume();
-    return () => {};
-  };
-  await openPageAhead(
+  let [now, others, isDone] = [0, 0, false];
+  const ahead = openPageAhead(
     { ...page, entries: [...page.entries, null as never] },
-    { monotonic: () => (now += 3), setTimer },
-  );
-  expect(pauses).toBeGreaterThan(3);
+    { monotonic: () => (now += 3) },
+  ).then(() => {
+    isDone = true;
+  });
+  for (; !isDone; others++) await nextTask();
+  await ahead;
+  expect(others).toBeGreaterThan(3);
   const broken = page.entries.map((entry) => Object.assign(entry, { sig: '' }));
   expect(apply(null, { ...page, entries: broken }).pin).toMatchObject({ epoch: 4 });
 });

@@ -8,7 +8,7 @@ import { pinKey } from './storeKeys';
 /** A pin that was stored and is gone counts as tampered with, never as none: none would trust the next identity. */
 export async function pinFor(core: VaultCore, userId: string, contactId: string): Promise<RosterPin | null> {
   const text = await core.store.get(pinKey(userId, contactId));
-  if (text !== null) return parseStoredPin(text, contactId, core.now());
+  if (text !== null) return core.pinIn(text, contactId);
   const record = await core.load(userId).catch(() => null);
   return record?.pinIds.includes(contactId) ? parseStoredPin('', contactId, core.now()) : null;
 }

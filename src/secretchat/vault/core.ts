@@ -2,6 +2,7 @@
 // runs. The parts are functions that take the core and run inside a turn of the queue: none of them may call `serial`.
 import type { Bytes } from '../../e2e/bytes';
 import { SecretError } from '../../e2e/errors';
+import { parseStoredPin } from '../../e2e/roster/pin';
 import type { RosterDevice, RosterPin } from '../../e2e/roster/rosterTypes';
 import { type Clock, systemClock } from '../../platform/clock';
 import { jsonObject } from '../../vocabulary/jsonObject';
@@ -11,6 +12,8 @@ import type { RestoreRun } from './restoreRun';
 import type { RingWalk } from './ringWalk';
 import { accountKey, heldKey } from './storeKeys';
 import type { SecretConfirm, SecretConfirmRequest, SecretVaultStore } from './types';
+
+const PINS_READ_MAX = 8;
 
 export interface VaultSetup {
   readonly store: SecretVaultStore;
@@ -61,6 +64,8 @@ export class VaultCore {
   #last: Promise<unknown> = Promise.resolve();
   /** The text last read and what it says: most steps read the same record again. */
   #read: { readonly text: string; readonly record: SecretVaultRecord } | null = null;
+  /** The same for the contacts whose messages are being read. A long chain makes a long text. */
+  readonly #pins = new Map<string, { readonly text: string; readonly pin: RosterPin }>();
 
   constructor({ store, confirm, clock = systemClock }: VaultSetup) {
     this.store = store;
@@ -100,6 +105,15 @@ export class VaultCore {
   async save(record: SecretVaultRecord): Promise<void> {
     if (knewIdentity(record)) await this.markHeld(record.userId);
     await this.store.set(accountKey(record.userId), JSON.stringify(record));
+  }
+
+  pinIn(text: string, contactId: string): RosterPin {
+    const known = this.#pins.get(contactId);
+    if (known?.text === text) return known.pin;
+    const pin = parseStoredPin(text, contactId, this.now());
+    if (this.#pins.size >= PINS_READ_MAX) this.#pins.clear();
+    this.#pins.set(contactId, { text, pin });
+    return pin;
   }
 
   /** This phone never makes an identity silently for the account again. */

@@ -18,9 +18,9 @@ async function withRecoveryKey() {
 }
 
 /** What the phone reads of all that was written, once the window for seeds is over. */
-async function readsAll(phone: Phone, { clock }: Phones, sent: readonly Sent[]): Promise<string[]> {
+async function readsAll(phone: Phone, { pass }: Phones, sent: readonly Sent[]): Promise<string[]> {
   await phone.vault.seedEnd('ana');
-  clock.setNow(clock.now() + 1);
+  pass(1);
   await phone.follow('ben');
   return Promise.all(sent.map((message) => read(phone, 'ben', message)));
 }

@@ -20,10 +20,10 @@ test('a phone makes an identity once, and speaks for the account when the server
 });
 
 test('silently, an identity is made right after a sign-up here, and never where one was known', async () => {
-  const { phone, clock } = createPhones();
+  const { phone, pass } = createPhones();
   const ana = phone('ana');
   ana.vault.noteSignUp('ana');
-  clock.setNow(clock.now() + 15 * 60_000 + 1);
+  pass(15 * 60_000 + 1);
   expect(await create(ana, true)).toBeNull();
   ana.vault.noteSignUp('ana');
   expect(await create(ana, true)).not.toBeNull();

@@ -9,7 +9,8 @@ import { addResident } from '../../../../practice-server/seed';
 import { createWorld } from '../../../../practice-server/world';
 import type { RingRequest } from '../../../e2e/devices/ring';
 import type { RosterAsk, RosterEvent, RosterPage } from '../../../e2e/roster/rosterTypes';
-import { createFakeClock } from '../../../platform/doubles/clock';
+import type { Clock } from '../../../platform/clock';
+import { createFakeClock, type FakeClock } from '../../../platform/doubles/clock';
 import { createFakeSecureStore } from '../../../platform/doubles/secureStore';
 import type { Frame } from '../../../vocabulary/chat/outbox';
 import { SecretVault } from '../index';
@@ -17,8 +18,7 @@ import type { SecretConfirmAnswer, SecretConfirmRequest } from '../types';
 
 const PAGES_MAX = 64;
 
-export function createPhones() {
-  const clock = createFakeClock();
+export function createPhones(clock: Clock = createFakeClock()) {
   const world = createWorld(() => clock.now());
   const hub = new Hub(world, [secretChats], new Mailbox());
 
@@ -52,7 +52,7 @@ export function createPhones() {
       session,
       presence: 'online',
       mobile: true,
-      send: (frame: Frame) => void inbox.push(frame),
+      send: (frame: Frame) => void inbox.push(JSON.parse(JSON.stringify(frame))),
       close: () => void hub.clients.delete(client),
     };
     hub.clients.add(client);
@@ -182,7 +182,10 @@ export function createPhones() {
     };
   }
 
-  return { hub, world, clock, phone };
+  /** Moves a fake clock. */
+  const pass = (ms: number) => (clock as FakeClock).setNow(clock.now() + ms);
+
+  return { hub, world, clock, pass, phone };
 }
 
 export type Phones = ReturnType<typeof createPhones>;
