@@ -5,6 +5,7 @@ import { Signal } from '../../state/signal';
 import { subscribeToAll } from '../../state/subscribeToAll';
 import type { Community, CommunityMember } from '../../vocabulary/community/communities';
 import { PERM } from '../../vocabulary/community/permissions';
+import { createWorkLocationSync } from '../places/workLocationSync';
 import type { TimeGateway } from '../timeGateway';
 import { createTimeSync } from '../timeSync';
 
@@ -44,14 +45,9 @@ export function createTimeDesk(fields: Partial<DeskFields> = {}, clock: FakeCloc
   const sent: TestFrame[] = [];
   const signal = new Signal();
   const claims = new Map<string, (error: string) => void>();
-  const time = createTimeSync({
-    clock,
-    rosterOf: () => undefined,
-    send(frame) {
-      sent.push(frame as TestFrame);
-      return true;
-    },
-  });
+  const send = (frame: object) => sent.push(frame as TestFrame) > 0;
+  const time = createTimeSync({ clock, rosterOf: () => undefined, send });
+  const workPlaces = createWorkLocationSync({ send });
   const given: DeskFields = {
     community: company,
     authed: true,
@@ -69,6 +65,9 @@ export function createTimeDesk(fields: Partial<DeskFields> = {}, clock: FakeCloc
   const gateway: TimeGateway = {
     get time() {
       return time.api;
+    },
+    get workPlaces() {
+      return workPlaces.api;
     },
     get communities() {
       return communityMap(given.community);
@@ -93,13 +92,14 @@ export function createTimeDesk(fields: Partial<DeskFields> = {}, clock: FakeCloc
         if (claims.get(key) === handler) claims.delete(key);
       };
     },
-    subscribe: subscribeToAll(signal, time),
+    subscribe: subscribeToAll(signal, time, workPlaces),
   };
 
   const take = (type: string, frame: object) => {
-    const read = time.frames[type]!({ type, communityId: 'c', ...frame });
+    const sync = time.frames[type] ? time : workPlaces;
+    const read = sync.frames[type]?.({ type, communityId: 'c', ...frame });
     if (!read) throw new Error(`The ${type} frame can't be read`);
-    time.handle({ type, ...read });
+    sync.handle({ type, ...read });
   };
   const set = (next: Partial<DeskFields>) => {
     Object.assign(given, next);
@@ -122,7 +122,7 @@ export function createTimeDesk(fields: Partial<DeskFields> = {}, clock: FakeCloc
     },
     reconnect() {
       set({ authed: false });
-      time.handle({ type: 'auth-ok' });
+      for (const sync of [time, workPlaces]) sync.handle({ type: 'auth-ok' });
       set({ authed: true });
     },
   };

@@ -1,0 +1,213 @@
+import { beforeEach, expect, test } from 'vitest';
+import { createFakeClock } from '../../platform/doubles/clock';
+import type { Community } from '../../vocabulary/community/communities';
+import { company, createTimeDesk, member, type TimeDesk } from '../doubles/timeDesk';
+import { NO_ANSWER } from '../nonceWrite';
+import { createUsualWeekForm } from './usualWeekForm';
+import { WORK_PATTERN_UNCHANGED } from './usualWeekRules';
+import { createWhereIWork } from './whereIWork';
+import {
+  WORK_FORM_NOTHING_TO_CLEAR,
+  WORK_FORM_REPLACES_HALVES,
+  WORK_FORM_UNCHANGED,
+} from './whereIWorkRules';
+import type { WorkLocation, WorkLocationPart } from './workDays';
+import { createWorkRead, type WorkRead } from './workRead';
+
+// A Wednesday; the week runs from 2 to 8 March.
+const TODAY = '2026-03-04';
+const [MONDAY, TUESDAY, THURSDAY] = ['2026-03-02', '2026-03-03', '2026-03-05'];
+const features = { workLocations: true, workPatterns: true };
+const home = { kind: 'home' } as const;
+const office = { kind: 'office' } as const;
+
+const on = (fromDay: string, location: WorkLocation, part: WorkLocationPart = 'day', toDay = fromDay) => ({
+  fromDay,
+  toDay,
+  part,
+  location,
+});
+const usually = (weekday: number, location: WorkLocation, part: WorkLocationPart = 'day') => ({
+  weekday,
+  part,
+  location,
+});
+
+let desk: TimeDesk;
+let read: WorkRead;
+let landed: number;
+const onSaved = () => void landed++;
+beforeEach(() => start());
+
+function start(fields: Partial<Community> = {}) {
+  desk = createTimeDesk(
+    { features, community: { ...company, ...fields } },
+    createFakeClock(Date.UTC(2026, 2, 4, 9)),
+  );
+  read = createWorkRead(desk.gateway, company, desk.clock);
+  landed = 0;
+}
+
+function hold(spans: object[] = [], week: object[] = []) {
+  desk.take('work-locations', {
+    fromDay: '2026-02-25',
+    toDay: '2026-06-02',
+    members: [{ userId: 'ann', spans }],
+    offices: [{ id: 'o', name: 'Delft', zone: 'Europe/Amsterdam' }],
+  });
+  desk.take('work-patterns', { members: [{ userId: 'ann', days: week }] });
+}
+const formFor = (day: string) => {
+  const form = createWhereIWork(desk.gateway, company, 'ann', read, { day, onSaved }, desk.clock);
+  form.open();
+  return form;
+};
+const weekForm = () => {
+  const form = createUsualWeekForm(desk.gateway, company, 'ann', read, onSaved, desk.clock);
+  form.open();
+  return form;
+};
+const echo = (spans: object[], nonce: unknown, fromDay = TODAY, toDay = fromDay) =>
+  desk.take('work-location-update', { userId: 'ann', fromDay, toDay, spans, appliedNonce: nonce });
+
+test('a long range is asked for in pieces, each of them again until it comes', async () => {
+  read.open();
+  read.setRange({ fromDay: '2026-01-01', toDay: '2026-05-25' });
+  const asked = () => desk.sent().filter((frame) => frame.type === 'work-locations-req');
+  const answer = (fromDay: string, toDay: string) =>
+    desk.take('work-locations', { fromDay, toDay, members: [], offices: [] });
+  expect(asked()).toMatchObject([{ fromDay: '2026-02-25', toDay: '2026-04-07' }]);
+  answer('2026-02-25', '2026-04-07');
+  expect(asked()).toMatchObject([{ fromDay: '2026-04-08', toDay: '2026-05-19' }]);
+  answer('2026-04-08', '2026-05-19');
+  expect(asked()).toMatchObject([{ fromDay: '2026-05-20', toDay: '2026-05-25' }]);
+  answer('2026-05-20', '2026-05-25');
+  expect([read.get().state, read.get().covers(TODAY, TODAY)]).toEqual(['loading', false]);
+  await desk.clock.advance(20_000);
+  expect(read.get().state).toBe('failed');
+  desk.take('work-patterns', { members: [] });
+  expect([read.get().state, read.get().covers(TODAY, TODAY)]).toEqual(['ready', true]);
+  desk.sent();
+  desk.reconnect();
+  expect([read.get().state, read.get().covers(TODAY, TODAY), asked().length]).toEqual(['loading', true, 1]);
+  desk.set({ community: { ...company, workLocationsOff: true } });
+  expect([read.get().state, desk.clock.pending]).toEqual(['off', 0]);
+});
+
+test('usual weeks are drawn where no own mark stands, and only of members', () => {
+  read.setRange({ fromDay: MONDAY, toDay: '2026-03-08' });
+  hold([on(MONDAY, home, 'am')], [usually(1, office)]);
+  const { drawn, dayOf, ownDayOf } = read.get();
+  expect(drawn.get('ann')).toEqual([on(MONDAY, home, 'am'), on(MONDAY, office, 'pm')]);
+  expect([dayOf('ann', '2026-03-09').day, ownDayOf('ann', '2026-03-09').day]).toEqual([office, null]);
+  desk.set({ roster: [member('boss')] });
+  expect([read.get().drawn.size, read.get().patternOf('ann')]).toEqual([0, []]);
+});
+
+test('the form starts from what the day shows, and another part from what that part says', () => {
+  hold([on(TODAY, office, 'am'), on(TODAY, home, 'pm'), on(THURSDAY, { kind: 'office', officeId: 'o' })]);
+  const form = formFor(TODAY);
+  expect(form.get().draft).toMatchObject({ part: 'am', kind: 'office' });
+  form.pickPart('pm');
+  expect(form.get().draft.kind).toBe('home');
+  form.set({ kind: 'away', place: ' ' });
+  form.pickPart('am');
+  expect(form.get()).toMatchObject({ draft: { kind: 'away' }, blocked: 'Say where you will be.' });
+  const whole = formFor(THURSDAY);
+  whole.pickPart('am');
+  expect(whole.get().draft).toMatchObject({ part: 'am', officeId: 'o' });
+  expect(formFor('2026-03-10').get().draft).toMatchObject({ part: 'day', kind: 'home' });
+});
+
+test('what changes nothing can’t be saved, and several days are whole days', () => {
+  hold([on(MONDAY, home, 'day', TUESDAY), on(THURSDAY, office, 'am')], [usually(3, home)]);
+  const form = formFor(MONDAY);
+  expect(form.get()).toMatchObject({ blocked: WORK_FORM_UNCHANGED, status: '', stretch: { toDay: TUESDAY } });
+  form.set({ toDay: TUESDAY });
+  expect(form.get()).toMatchObject({ status: WORK_FORM_UNCHANGED, stretch: null });
+  form.set({ toDay: THURSDAY, part: 'am' });
+  expect(form.get()).toMatchObject({
+    blocked: null,
+    status: WORK_FORM_REPLACES_HALVES,
+    stretch: { toDay: TUESDAY },
+  });
+  form.save();
+  expect(desk.sent()).toMatchObject([{ type: 'work-location-set', part: 'day', location: home }]);
+  const usual = formFor(TODAY);
+  expect(usual.get()).toMatchObject({ blocked: null, clearBlocked: WORK_FORM_NOTHING_TO_CLEAR });
+});
+
+test('a write lands by its own nonce; what was changed while it was saved keeps the form open', async () => {
+  hold();
+  const form = formFor(TODAY);
+  form.save();
+  const [first] = desk.sent();
+  echo([], 'other');
+  expect(form.get().flight.busy).toBe(true);
+  form.set({ kind: 'office' });
+  echo([on(TODAY, home)], first?.nonce);
+  expect([landed, form.get().dirty, form.get().flight.busy]).toEqual([0, true, false]);
+  form.save();
+  echo([on(TODAY, office)], desk.sent()[0]?.nonce);
+  expect([landed, form.get().status]).toEqual([1, 'Saved.']);
+  form.clear();
+  echo([], desk.sent()[0]?.nonce);
+  expect([landed, form.get().draft.kind]).toEqual([2, 'home']);
+  form.set({ toDay: '2026-05-02' });
+  form.save();
+  desk.sent();
+  await desk.clock.advance(10_000);
+  expect(form.get().flight.error).toBe(NO_ANSWER);
+  expect(desk.sent()).toMatchObject([
+    { fromDay: TODAY, toDay: '2026-04-14' },
+    { fromDay: '2026-04-15', toDay: '2026-05-02' },
+  ]);
+  desk.set({ authed: false });
+  form.save();
+  expect(desk.sent()).toEqual([]);
+});
+
+test('clearing a day may break the limit on remote days too, unless the usual week is to blame', () => {
+  const workLimit = { maxRemoteDays: 2, officeWeekdays: [], block: true };
+  start({ workLimit });
+  hold([on(MONDAY, home, 'day', TUESDAY), on(THURSDAY, office)], [usually(4, home)]);
+  const form = formFor(THURSDAY);
+  form.set({ kind: 'home' });
+  expect(form.get().blocked).toContain('That makes 3 remote days');
+  start({ workLimit: { ...workLimit, block: false } });
+  hold([on(MONDAY, home, 'day', TUESDAY)]);
+  const warned = formFor(THURSDAY).get();
+  expect([warned.blocked, warned.limitWarning]).toEqual([null, expect.stringContaining('3 remote days')]);
+});
+
+test('the usual week is edited by day and half, and untouched days follow the server', () => {
+  hold([], [usually(1, home), usually(5, office)]);
+  const form = weekForm();
+  expect(form.get()).toMatchObject({ blocked: WORK_PATTERN_UNCHANGED, status: '', dirty: false });
+  form.toggleSplit(1);
+  expect(form.get().dirty).toBe(false);
+  form.setHalf(1, 'pm', 'office:o');
+  desk.take('work-pattern-update', { userId: 'ann', days: [usually(1, home), usually(2, office)] });
+  form.save();
+  const [frame] = desk.sent();
+  const days = [
+    usually(1, home, 'am'),
+    usually(1, { kind: 'office', officeId: 'o' }, 'pm'),
+    usually(2, office),
+  ];
+  expect(frame).toMatchObject({ type: 'work-pattern-set', days });
+  desk.take('work-pattern-update', { userId: 'ann', days, appliedNonce: frame?.nonce });
+  expect([landed, form.get().status]).toEqual([1, 'Saved.']);
+  form.clear();
+  expect(desk.sent()).toMatchObject([{ days: [] }]);
+});
+
+test('a usual week beyond the limit is refused, and going without one never is', () => {
+  start({ workLimit: { maxRemoteDays: 2, officeWeekdays: [], block: true } });
+  hold([], [usually(1, home), usually(2, home)]);
+  const form = weekForm();
+  form.setDay(3, 'home');
+  expect(form.get().status).toBe('Your usual week has 3 remote days — your company asks for at most 2.');
+  for (const weekday of [1, 2, 3]) form.setDay(weekday, 'office:');
+  expect(form.get()).toMatchObject({ blocked: null, dirty: true });
+});

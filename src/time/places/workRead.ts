@@ -1,0 +1,191 @@
+// Where a company's people work over the days that a screen shows, asked for piece by piece.
+import type { Roster } from '../../gateway/community/records';
+import type { Clock } from '../../platform/clock';
+import { derived } from '../../state/live';
+import { createStore } from '../../state/store';
+import type { Community } from '../../vocabulary/community/communities';
+import { type CalendarDay, dayKey, daysBetween, earlierDay, shiftDay } from '../../vocabulary/dates/calendar';
+import { MAX_WORK_LOCATION_RANGE_DAYS, SCHEDULE_HORIZON_DEFAULT_DAYS } from '../../vocabulary/limits';
+import { createAskCycle, needsOf, REASK_TRIES } from '../askCycle';
+import type { DaySpan } from '../leave/absences';
+import type { ReadState } from '../leave/teamAbsencesRead';
+import { createScreenModel, type ScreenModel } from '../screenModel';
+import { createSteadyRoster } from '../steadyRoster';
+import type { TimeGateway } from '../timeGateway';
+import { firstUncoveredDays } from './heldDays';
+import type { UsualWeek } from './usualWeek';
+import {
+  clampDays,
+  EMPTY_WORK_DAY,
+  replaceWorkLocationRange,
+  type WorkDay,
+  type WorkLocationSpan,
+  type WorkOffice,
+  workDayMarksOf,
+  workLocationOn,
+  workLocationSpans,
+  workLocationWindow,
+} from './workDays';
+import { workLocationsEnabled } from './workPlaces';
+
+type ByUser<T> = ReadonlyMap<string, T>;
+type Spans = ByUser<readonly WorkLocationSpan[]>;
+
+/** Where people work, as forms and cards read it. */
+export interface WorkDays {
+  /** The days that can be shown and marked. */
+  readonly window: DaySpan;
+  /** Own marks only. */
+  readonly byUser: Spans;
+  /** Whether everything is known of the days; those outside the window hold nothing to know. */
+  readonly covers: (fromDay: CalendarDay, toDay: CalendarDay) => boolean;
+  /** As shown: own marks over the usual week. */
+  readonly dayOf: (userId: string, day: CalendarDay) => WorkDay;
+  readonly ownDayOf: (userId: string, day: CalendarDay) => WorkDay;
+  readonly patternOf: (userId: string) => UsualWeek;
+}
+
+export interface WorkReadState extends WorkDays {
+  readonly enabled: boolean;
+  /** Own marks and usual weeks together, over the days on the screen. */
+  readonly drawn: Spans;
+  readonly offices: readonly WorkOffice[];
+  readonly state: ReadState;
+  readonly patternsHeld: boolean;
+}
+
+export interface WorkRead extends ScreenModel<WorkReadState> {
+  /** The days to show; null for none. */
+  setRange(range: DaySpan | null): void;
+  retry(): void;
+}
+
+const NO_SPANS: Spans = new Map();
+const NO_WEEK: UsualWeek = [];
+
+const ofMembers = <T>(held: ByUser<T>, roster: Roster | undefined): ByUser<T> =>
+  roster ? new Map([...held].filter(([userId]) => roster.has(userId))) : held;
+
+export const workDaysOf = (
+  window: DaySpan,
+  byUser: Spans,
+  weeks: ByUser<UsualWeek>,
+  ranges: readonly DaySpan[] | null,
+): WorkDays => ({
+  window,
+  byUser,
+  covers: (fromDay, toDay) => !!ranges && !firstUncoveredDays(ranges, { fromDay, toDay }, window),
+  dayOf(userId, day) {
+    const [own, week] = [byUser.get(userId) ?? [], weeks.get(userId) ?? NO_WEEK];
+    return own.length + week.length === 0 ? EMPTY_WORK_DAY : workLocationOn(own, day, week);
+  },
+  ownDayOf: (userId, day) => workLocationOn(byUser.get(userId) ?? [], day),
+  patternOf: (userId) => weeks.get(userId) ?? NO_WEEK,
+});
+
+/** Usual weeks filled in where no own mark stands. */
+function drawnOver(byUser: Spans, weeks: ByUser<UsualWeek>, ranges: readonly DaySpan[]): Spans {
+  const drawn = new Map(byUser);
+  for (const [userId, week] of weeks) {
+    const own = byUser.get(userId) ?? [];
+    const spans = ranges.reduce<readonly WorkLocationSpan[]>((next, { fromDay, toDay }) => {
+      const marks = daysBetween(fromDay, toDay).flatMap((day) =>
+        workDayMarksOf(day, workLocationOn(own, day, week)),
+      );
+      return replaceWorkLocationRange(next, fromDay, toDay, workLocationSpans(marks));
+    }, own);
+    if (spans.length > 0) drawn.set(userId, spans);
+  }
+  return drawn;
+}
+
+export function createWorkRead(gateway: TimeGateway, first: Community, clock: Clock): WorkRead {
+  const { id } = first;
+  const range = createStore<DaySpan | null>(null);
+  const marksCycle = createAskCycle(clock);
+  const weeksCycle = createAskCycle(clock);
+  const steady = createSteadyRoster();
+  const marksOf = derived(ofMembers<readonly WorkLocationSpan[]>);
+  const weeksOf = derived(ofMembers<UsualWeek>);
+  const windowOf = derived((today: CalendarDay, horizonDays: number) =>
+    workLocationWindow(today, horizonDays),
+  );
+  const wantedOf = derived((shown: DaySpan | null, window: DaySpan) => shown && clampDays(shown, window));
+
+  function read() {
+    const { workPlaces, features } = gateway;
+    const community = gateway.communities.get(id) ?? first;
+    const enabled = workLocationsEnabled(community, features);
+    const { scheduleHorizonDays = SCHEDULE_HORIZON_DEFAULT_DAYS } = community;
+    const window = windowOf(dayKey(clock.now()), scheduleHorizonDays);
+    const usesWeeks = enabled && features.workPatterns === true;
+    return {
+      enabled,
+      window,
+      wanted: enabled ? wantedOf(range.get(), window) : null,
+      usesWeeks,
+      marks: workPlaces.workLocations.get(id),
+      weeks: usesWeeks ? workPlaces.workPatterns.get(id) : undefined,
+      offices: workPlaces.workOffices.get(id),
+      roster: steady(gateway.communityRosters.get(id)),
+      marksFailed: marksCycle.tries.get() >= REASK_TRIES,
+      weeksFailed: weeksCycle.tries.get() >= REASK_TRIES,
+    };
+  }
+
+  /** What isn't known yet; marks from before a break of the connection count as unknown. */
+  function missingOf({ wanted, marks, weeks, usesWeeks }: ReturnType<typeof read>) {
+    const gap = wanted && firstUncoveredDays(marks && !marks.stale ? marks.ranges : [], wanted);
+    return { gap, needsWeeks: usesWeeks && wanted !== null && (!weeks || weeks.stale) };
+  }
+
+  function stateOf(now: ReturnType<typeof read>): ReadState {
+    const { gap, needsWeeks } = missingOf(now);
+    if (!now.wanted) return 'off';
+    if (!gap && !needsWeeks) return 'ready';
+    return (gap && now.marksFailed) || (needsWeeks && now.weeksFailed) ? 'failed' : 'loading';
+  }
+
+  const model = createScreenModel({
+    sources: [gateway, range, marksCycle.tries, weeksCycle.tries],
+    read,
+    view(now): WorkReadState {
+      const { enabled, window, wanted, usesWeeks, marks, weeks, offices, roster } = now;
+      const byUser = marksOf(marks?.byUser ?? NO_SPANS, roster);
+      const usual = weeksOf(weeks?.byUser ?? new Map(), roster);
+      const isHeld = enabled && marks !== undefined && (!usesWeeks || weeks !== undefined);
+      const shown =
+        wanted && marks && weeks ? marks.ranges.flatMap((held) => clampDays(held, wanted) ?? []) : [];
+      return {
+        ...workDaysOf(window, byUser, usual, isHeld ? marks.ranges : null),
+        enabled,
+        drawn: shown.length > 0 ? drawnOver(byUser, usual, shown) : byUser,
+        offices: (enabled && offices) || [],
+        state: stateOf(now),
+        patternsHeld: weeks !== undefined,
+      };
+    },
+    follow() {
+      const { gap, needsWeeks } = missingOf(read());
+      const fromDay = gap?.fromDay ?? '';
+      const toDay = gap ? earlierDay(gap.toDay, shiftDay(fromDay, MAX_WORK_LOCATION_RANGE_DAYS - 1)) : '';
+      const { workPlaces, authed } = gateway;
+      const askMarks = () => workPlaces.requestWorkLocations(id, fromDay, toDay);
+      marksCycle.follow(needsOf([gap !== null, `${fromDay} ${toDay}`, askMarks]), authed);
+      weeksCycle.follow(needsOf([needsWeeks, 'weeks', () => workPlaces.requestWorkPatterns(id)]), authed);
+    },
+    close() {
+      marksCycle.stop();
+      weeksCycle.stop();
+    },
+  });
+
+  return {
+    ...model,
+    setRange: range.set,
+    retry() {
+      marksCycle.retry();
+      weeksCycle.retry();
+    },
+  };
+}
