@@ -50,6 +50,13 @@ export function absencesOf(
     .sort((a, b) => compareDays(a.fromDay, b.fromDay));
 }
 
+/** Which of these people are on leave or sick today. */
+export const awayToday = (company: CommunityRecord, userIds: readonly string[], now: number): string[] =>
+  userIds.filter((id) => {
+    const { today } = memberTime(company, id, now);
+    return absencesOf(company, id, now, { fromDay: today, toDay: today }).length > 0;
+  });
+
 export function tellAbsences(company: CommunityRecord, userId: string, range: DaySpan, hub: Hub): void {
   const { fromDay, toDay } = range;
   const spans = absencesOf(company, userId, hub.world.now(), range);

@@ -97,6 +97,20 @@ test('nobody decides on their own leave, nor on that of their seniors', async ()
   }
 });
 
+test('a request that waits is brought to mind, and goes to the owner while the others are away', async () => {
+  const { ada, cleo } = people;
+  ask();
+  await ada.next('time-notice');
+  practice.pass(7 * DAY_MS);
+  expect(await ada.next('time-notice')).toMatchObject({ kind: 'nudge', ageDays: 7 });
+  ada.send('sick-report', here({ fromDay: shiftDay(today, 7) }));
+  await ada.next('sick-reports');
+  ask({ fromDay: shiftDay(monday, 2), toDay: shiftDay(monday, 2) });
+  expect((await cleo.next('time-notice', ({ kind }) => kind === 'escalated')).item.userId).toBe(
+    people.ben.id,
+  );
+});
+
 test('hours are moved by an approval, unless they changed meanwhile', async () => {
   const { ben, ada } = people;
   const tuesday = shiftDay(monday, 1);

@@ -1,12 +1,6 @@
 import type { TimeActor, TimeSubject } from '../../src/time/approvals/timeAbility';
-import { holidayDayBlocks, holidayLookupOf } from '../../src/time/hours/holidays';
-import {
-  deviationsByDay,
-  type HoursOfDay,
-  scheduleForDay,
-  scheduleZone,
-  workClock,
-} from '../../src/time/hours/schedules';
+import { memberHours } from '../../src/time/hours/memberHours';
+import { type HoursOfDay, scheduleForDay, scheduleZone, workClock } from '../../src/time/hours/schedules';
 import { dayRules, type RulesOfDay, rulesForContract } from '../../src/time/hours/workingRules';
 import {
   DEFAULT_LEAVE_CARRY_POLICY,
@@ -88,18 +82,13 @@ export function memberTime(company: CommunityRecord, userId: string, now: number
   const { schedules, deviations, holidays, rules } = timeOf(company);
   const versions = schedules.get(userId) ?? [];
   const zone = scheduleZone(versions, now);
-  const changed = deviationsByDay(deviations.get(userId) ?? []);
-  const calendar = {
-    schedules: versions,
-    defaultCalendarId: holidays.defaultCalendarId,
-    holidays: holidayLookupOf(holidays.days),
-  };
+  const { effectiveFor, normalFor } = memberHours(versions, deviations.get(userId) ?? [], holidays);
   return {
     ...workClock(zone, now),
     zone,
     schedules: versions,
-    hoursOn: (dayKey) => holidayDayBlocks({ ...calendar, dayKey, deviations: changed }),
-    normalOn: (dayKey) => holidayDayBlocks({ ...calendar, dayKey }),
+    hoursOn: effectiveFor,
+    normalOn: normalFor,
     rulesOn(day) {
       const version = scheduleForDay(versions, day);
       const set = version && rulesForContract(version.workingRulesId, rules);

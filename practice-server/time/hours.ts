@@ -11,7 +11,7 @@ import {
   validateNeutral,
 } from '../../src/time/hours/scheduleChange';
 import { planOwnWrite } from '../../src/time/hours/workingRules';
-import type { DayChange, HoursRequest, ScheduleDeviation, TimeNotice } from '../../src/time/records';
+import type { DayChange, HoursRequest, ScheduleDeviation } from '../../src/time/records';
 import { hasPerm, PERM } from '../../src/vocabulary/community/permissions';
 import { compareDays, isCalendarDay } from '../../src/vocabulary/dates/calendar';
 import { given } from '../../src/vocabulary/given';
@@ -22,6 +22,7 @@ import type { Concern } from '../concern';
 import { objects, text } from '../fields';
 import type { Hub } from '../hub';
 import { newId } from '../ids';
+import { awayToday } from './absences';
 import {
   decidersOf,
   horizonOf,
@@ -32,8 +33,8 @@ import {
   timeAsk,
   timeOf,
 } from './companyTime';
-import { approvedCover, awayToday } from './leave';
-import { notifyTime } from './timeNotices';
+import { coverOf } from './leaveLedger';
+import { hoursItem, notifyDeciders, notifyTime } from './timeNotices';
 
 const GONE = 'That request is gone.';
 
@@ -54,7 +55,7 @@ function readChange({ company, time, me, frame, hub }: TimeAsk): OwnChange | str
     })
     .sort((a, b) => compareDays(a.dayKey, b.dayKey));
   const { firstDay, lastDay } = hoursEditWindow(today, horizonOf(company));
-  const cover = approvedCover(time, me);
+  const cover = coverOf(time, me);
   const onLeave = changes.find(({ dayKey }) => cover.has(dayKey));
   const tooLong = overlongDay(changes, today);
   const real = changes.filter(({ from, to }) => !sameDayBlocks(from, to));
@@ -124,10 +125,6 @@ function tellRequests(company: CommunityRecord, userId: string, hub: Hub): void 
   hub.push(decidersOf(company, userId, PERM.APPROVE_SCHEDULE), list('pending'));
 }
 
-const itemOf = ({ id, userId, changes }: HoursRequest): TimeNotice['item'] => {
-  return { id, kind: 'hours', userId, ...hoursRequestSpan(changes) };
-};
-
 function setOwn(asked: TimeAsk): string | undefined {
   const { company, me, frame, hub } = asked;
   if (text(frame, 'userId') !== me) return NOT_ALLOWED;
@@ -153,8 +150,7 @@ function ask(asked: TimeAsk): string | undefined {
   }) as HoursRequest;
   time.hoursRequests.push(request);
   tellRequests(company, me, hub);
-  const deciders = decidersOf(company, me, PERM.APPROVE_SCHEDULE);
-  notifyTime(company, deciders, { kind: 'request', item: itemOf(request) }, hub);
+  notifyDeciders(company, hoursItem(request), hub);
   return undefined;
 }
 
@@ -185,7 +181,7 @@ const decide = onPending(({ company, time, me, frame, hub }, request) => {
   replaced(time.hoursRequests, next);
   if (approve) apply(company, userId, changes, hub);
   tellRequests(company, userId, hub);
-  notifyTime(company, [userId], { kind: 'decided', item: itemOf(request), byUserId: me, outcome }, hub);
+  notifyTime(company, [userId], { kind: 'decided', item: hoursItem(request), byUserId: me, outcome }, hub);
   return undefined;
 });
 

@@ -5,32 +5,27 @@ import {
 } from '../../src/time/approvals/requestStates';
 import { type TimeAbility, timeAbility } from '../../src/time/approvals/timeAbility';
 import { TIME_REFUSALS } from '../../src/time/approvals/timeRefusals';
-import { type DayBlocks, unionDayBlocks } from '../../src/time/hours/dayBlocks';
 import {
   isLeaveYear,
   leaveCollides,
-  leaveHeldBlocks,
   leaveSpanDays,
   leaveWindow,
   priceLeave,
 } from '../../src/time/leave/leaveDays';
 import { preferredPot } from '../../src/time/leave/leavePots';
-import type { LeaveRequest, LeaveSpan, TimeNotice } from '../../src/time/records';
+import type { LeaveSpan } from '../../src/time/records';
 import { hasPerm, PERM } from '../../src/vocabulary/community/permissions';
-import { type CalendarDay, isCalendarDay } from '../../src/vocabulary/dates/calendar';
+import { isCalendarDay } from '../../src/vocabulary/dates/calendar';
 import { given } from '../../src/vocabulary/given';
 import { MAX_LEAVE_REQUEST_DAYS, MAX_SCHEDULE_NOTE_LEN } from '../../src/vocabulary/limits';
 import { NOT_ALLOWED } from '../communities/communityFrames';
 import { type CommunityRecord, rightsOf } from '../communities/communityRecords';
 import type { Concern } from '../concern';
 import { text } from '../fields';
-import type { Hub } from '../hub';
 import { newId } from '../ids';
-import { absencesOf, tellAbsences } from './absences';
+import { tellAbsences } from './absences';
 import {
   actorIn,
-  type CompanyTime,
-  decidersOf,
   horizonOf,
   memberTime,
   replaced,
@@ -39,89 +34,12 @@ import {
   type TimeAsk,
   timeAnswer,
   timeAsk,
-  timeOf,
 } from './companyTime';
-import { balanceOf, balancesAfter, sickRefunds, yearsOf } from './leaveLedger';
-import { notifyTime } from './timeNotices';
+import { coverOf } from './leaveLedger';
+import { balanceFrame, leaveList, tellLeave } from './leaveViews';
+import { leaveItem, notifyDeciders, notifyTime } from './timeNotices';
 
 const GONE = 'That request is gone.';
-
-/** The hours that approved leave holds, by day. */
-export function approvedCover(time: CompanyTime, userId: string): Map<CalendarDay, DayBlocks> {
-  const cover = new Map<CalendarDay, DayBlocks>();
-  for (const request of time.leaveRequests) {
-    if (request.userId !== userId || request.state !== 'approved') continue;
-    for (const day of request.days) {
-      const held = leaveHeldBlocks(day);
-      if (held.length > 0) cover.set(day.dayKey, unionDayBlocks(cover.get(day.dayKey) ?? [], held));
-    }
-  }
-  return cover;
-}
-
-/** Which of these people are on leave or sick today. */
-export const awayToday = (company: CommunityRecord, userIds: readonly string[], now: number): string[] =>
-  userIds.filter((id) => {
-    const { today } = memberTime(company, id, now);
-    return absencesOf(company, id, now, { fromDay: today, toDay: today }).length > 0;
-  });
-
-function leaveView(company: CommunityRecord, stored: StoredLeave, now: number): LeaveRequest {
-  const { pot: _, ...request } = stored;
-  const isPending = request.state === 'pending';
-  const deciderIds = isPending ? decidersOf(company, request.userId, PERM.APPROVE_LEAVE) : undefined;
-  const { today } = memberTime(company, request.userId, now);
-  const refunds = sickRefunds(timeOf(company), stored, today);
-  return given({
-    ...request,
-    deciderIds,
-    awayDeciderIds: deciderIds && awayToday(company, deciderIds, now),
-    balanceAfter: isPending ? balancesAfter(company, stored, now) : undefined,
-    sickRefunded:
-      refunds.length > 0 ? refunds.map(({ dayKey, minutes }) => ({ dayKey, minutes })) : undefined,
-  }) as LeaveRequest;
-}
-
-function leaveList(company: CommunityRecord, reader: string, scope: string, now: number) {
-  const wanted = (request: StoredLeave) =>
-    scope === 'pending'
-      ? request.state === 'pending' &&
-        decidersOf(company, request.userId, PERM.APPROVE_LEAVE).includes(reader)
-      : request.userId === reader;
-  const requests = timeOf(company)
-    .leaveRequests.filter((r) => company.members.has(r.userId) && wanted(r))
-    .reverse();
-  return {
-    communityId: company.id,
-    scope: scope === 'pending' ? scope : 'mine',
-    requests: requests.map((request) => leaveView(company, request, now)),
-  };
-}
-
-const balanceFrame = (company: CommunityRecord, userId: string, leaveYear: string, now: number) => ({
-  type: 'leave-balance',
-  communityId: company.id,
-  userId,
-  leaveYear,
-  ...balanceOf(company, userId, leaveYear, now),
-});
-
-/** The member, and whoever decides, see at once what has changed. */
-export function tellLeave(company: CommunityRecord, request: StoredLeave, hub: Hub): void {
-  const now = hub.world.now();
-  const list = (scope: string) => (reader: string) => ({
-    type: 'leave-requests',
-    ...leaveList(company, reader, scope, now),
-  });
-  hub.push([request.userId], list('mine'));
-  hub.push(decidersOf(company, request.userId, PERM.APPROVE_LEAVE), list('pending'));
-  for (const year of yearsOf(request))
-    hub.push([request.userId], balanceFrame(company, request.userId, year, now));
-}
-
-const itemOf = ({ id, userId, fromDay, toDay }: StoredLeave): TimeNotice['item'] => {
-  return { id, kind: 'leave', userId, fromDay, toDay };
-};
 
 function readSpan(value: unknown): LeaveSpan | undefined {
   const { startMinute, endMinute } = (value ?? {}) as Partial<LeaveSpan>;
@@ -146,7 +64,7 @@ function ask({ company, time, me, frame, hub }: TimeAsk): string | undefined {
     window: leaveWindow(today, horizonOf(company)),
     hours,
     pendingCount: time.leaveRequests.filter((r) => r.userId === me && r.state === 'pending').length,
-    approvedCover: approvedCover(time, me),
+    approvedCover: coverOf(time, me),
     pricing,
   });
   if (reason !== undefined || pricing.unpriceable !== undefined) return reason ?? NOT_ALLOWED;
@@ -167,8 +85,7 @@ function ask({ company, time, me, frame, hub }: TimeAsk): string | undefined {
   }) as StoredLeave;
   time.leaveRequests.push(request);
   tellLeave(company, request, hub);
-  const deciders = decidersOf(company, me, PERM.APPROVE_LEAVE);
-  notifyTime(company, deciders, { kind: 'request', item: itemOf(request) }, hub);
+  notifyDeciders(company, leaveItem(request), hub);
   return undefined;
 }
 
@@ -198,7 +115,7 @@ const refusalOf = ({ state, reason }: TimeAbility): string | undefined =>
 /** The hours may have changed since the member asked: what is granted is what is worked now. */
 function grant({ company, time }: TimeAsk, request: StoredLeave, now: number): Partial<StoredLeave> | string {
   const { userId, fromDay, toDay, span } = request;
-  const cover = approvedCover(time, userId);
+  const cover = coverOf(time, userId);
   const days = leaveSpanDays(fromDay, toDay, MAX_LEAVE_REQUEST_DAYS) ?? [];
   const taken = days.find((day) => leaveCollides(cover.get(day) ?? [], span));
   if (taken) return `They already have approved leave on ${taken}.`;
@@ -234,7 +151,7 @@ const decide = settle(
     notifyTime(
       company,
       [request.userId],
-      { kind: 'decided', item: itemOf(request), byUserId: me, outcome: request.state },
+      { kind: 'decided', item: leaveItem(request), byUserId: me, outcome: request.state },
       hub,
     ),
 );
@@ -256,7 +173,7 @@ const cancel = settle(
   },
   ({ company, hub }, request, before) => {
     const told = before.state === 'approved' && before.decidedBy;
-    if (told) notifyTime(company, [told], { kind: 'cancelled', item: itemOf(request) }, hub);
+    if (told) notifyTime(company, [told], { kind: 'cancelled', item: leaveItem(request) }, hub);
   },
 );
 
@@ -277,7 +194,7 @@ const reverse = settle(
   },
   ({ company, me, hub }, request) => {
     if (request.userId === me) return;
-    const notice = { kind: 'decided', item: itemOf(request), byUserId: me, outcome: 'reversed' } as const;
+    const notice = { kind: 'decided', item: leaveItem(request), byUserId: me, outcome: 'reversed' } as const;
     notifyTime(company, [request.userId], notice, hub);
   },
 );

@@ -1,5 +1,7 @@
 // What leave has cost each member, and what is left of it.
+
 import { dayBlockMinutes } from '../../src/time/hours/dayBlocks';
+import { approvedLeaveOf, type BlocksByDay } from '../../src/time/leave/approvedLeave';
 import { leaveYearOfDay } from '../../src/time/leave/leaveDays';
 import { type LeaveCharge, preferredPot } from '../../src/time/leave/leavePots';
 import type { LeaveBalance, LeaveEntry, PricedDay, SickReport } from '../../src/time/records';
@@ -14,6 +16,10 @@ import {
   timeOf,
 } from './companyTime';
 import { type LeaveYearRecord, potsOf } from './leaveYears';
+
+/** The hours that a member's approved leave holds, by day. */
+export const coverOf = (time: CompanyTime, userId: string): BlocksByDay =>
+  approvedLeaveOf(time.leaveRequests.filter((request) => request.userId === userId)).cover;
 
 /** The last day of a sickness that is known by now. */
 export const lastSickDay = ({ fromDay, recoveredDay }: SickReport, today: CalendarDay): CalendarDay =>

@@ -16,8 +16,8 @@ import type { Hub } from '../hub';
 import { newId } from '../ids';
 import { tellAbsences } from './absences';
 import { memberTime, replaced, type TimeAsk, timeAnswer, timeAsk, timeOf } from './companyTime';
-import { tellLeave } from './leave';
 import { lastSickDay } from './leaveLedger';
+import { tellLeave } from './leaveViews';
 import { notifyTime } from './timeNotices';
 
 const GONE = 'That report is gone.';

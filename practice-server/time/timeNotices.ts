@@ -1,11 +1,67 @@
-import type { TimeNotice } from '../../src/time/records';
-import type { CommunityRecord } from '../communities/communityRecords';
+// How the people of a company hear that something about somebody's time wants their attention.
+import { hoursRequestSpan } from '../../src/time/approvals/timeInbox';
+import { LEAVE_DECISION_DAYS, requestAgeDays } from '../../src/time/leave/leaveTexts';
+import type { HoursRequest, LeaveRequest, TimeNotice } from '../../src/time/records';
+import { PERM } from '../../src/vocabulary/community/permissions';
+import { type CommunityRecord, communitiesIn } from '../communities/communityRecords';
+import type { Concern } from '../concern';
 import type { Hub } from '../hub';
+import { awayToday } from './absences';
+import { decidersOf, timeOf } from './companyTime';
 
-/** Tells people that something about somebody's time wants attention. */
+type Item = TimeNotice['item'];
+
+export const leaveItem = ({ id, userId, fromDay, toDay }: LeaveRequest): Item => {
+  return { id, kind: 'leave', userId, fromDay, toDay };
+};
+export const hoursItem = ({ id, userId, changes }: HoursRequest): Item => {
+  return { id, kind: 'hours', userId, ...hoursRequestSpan(changes) };
+};
+
 export const notifyTime = (
   company: CommunityRecord,
   userIds: Iterable<string>,
   notice: Omit<TimeNotice, 'communityId'>,
   hub: Hub,
 ): void => hub.push(userIds, { type: 'time-notice', communityId: company.id, ...notice });
+
+const deciderIds = (company: CommunityRecord, { kind, userId }: Item): string[] =>
+  decidersOf(company, userId, kind === 'leave' ? PERM.APPROVE_LEAVE : PERM.APPROVE_SCHEDULE);
+
+/** The owner is bothered only as one of those who usually decide, or because they are away. */
+export function notifyDeciders(company: CommunityRecord, item: Item, hub: Hub): void {
+  const deciders = deciderIds(company, item);
+  const usual = deciders.filter((id) => id !== company.ownerId);
+  const allAway = usual.length > 0 && awayToday(company, usual, hub.world.now()).length === usual.length;
+  notifyTime(company, usual, { kind: 'request', item }, hub);
+  const kind = allAway ? 'escalated' : 'request';
+  notifyTime(
+    company,
+    deciders.filter((id) => id === company.ownerId),
+    { kind, item },
+    hub,
+  );
+}
+
+/** Days after which those who can decide are reminded. */
+const NUDGE_AFTER_DAYS: readonly number[] = [7, LEAVE_DECISION_DAYS - 2];
+
+export const reminders: Concern = {
+  tick(hub, since, now) {
+    for (const company of communitiesIn(hub.world).values()) {
+      const { leaveRequests, hoursRequests } = timeOf(company);
+      const waiting = [
+        ...leaveRequests.map((request) => ({ request, item: leaveItem(request) })),
+        ...hoursRequests.map((request) => ({ request, item: hoursItem(request) })),
+      ];
+      for (const { request, item } of waiting) {
+        const ageDays = requestAgeDays(request.createdAt, now);
+        const isDue = NUDGE_AFTER_DAYS.some(
+          (days) => ageDays >= days && requestAgeDays(request.createdAt, since) < days,
+        );
+        if (request.state === 'pending' && isDue)
+          notifyTime(company, deciderIds(company, item), { kind: 'nudge', item, ageDays }, hub);
+      }
+    }
+  },
+};

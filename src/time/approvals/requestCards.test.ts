@@ -65,7 +65,7 @@ test('what one has asked for', () => {
 });
 
 test('the inbox goes by age, and only leave from the balance has a clock', () => {
-  const now = Date.UTC(2026, 2, 20, 12);
+  const now = new Date(2026, 2, 20, 12).getTime();
   const ago = (days: number) => ({ createdAt: now - days * DAY_MS });
   const items = mergeTimeInbox(
     [

@@ -12,7 +12,7 @@ import {
   validateDayBlocks,
 } from './dayBlocks';
 import { formatMinutes, minutesToHhmm, parseHhmm, signedMinutes } from './durations';
-import { effectiveDayBlocks, scheduleForDay } from './schedules';
+import { effectiveDayBlocks, scheduleForDay, scheduleZone, workClock } from './schedules';
 
 describe('blocks of a day', () => {
   test.each([
@@ -86,6 +86,20 @@ test('a deviation goes before the schedule in force, a day off too', () => {
   // Hours that can't be read are not those of an older version.
   const unread = [...schedules, workweek('', { effectiveFrom: '2026-04-01', blocks: [] })];
   expect(effectiveDayBlocks({ dayKey: '2026-04-02', schedules: unread })).toBeNull();
+});
+
+test('a member’s day goes by the clock of the schedule in force', () => {
+  const schedules = [
+    workweek('9-17', { effectiveFrom: '2026-03-01', zone: 'Europe/Amsterdam' }),
+    workweek('9-17', { effectiveFrom: '2027-01-01', zone: 'Pacific/Auckland' }),
+  ];
+  const at = (now: number) => workClock(scheduleZone(schedules, now), now);
+  // The hour after two is skipped that night.
+  expect(at(Date.UTC(2026, 2, 29, 1, 30))).toEqual({ today: '2026-03-29', nowMinute: 210 });
+  expect(at(Date.UTC(2026, 11, 31, 23, 30))).toEqual({ today: '2027-01-01', nowMinute: 30 });
+  expect(at(Date.UTC(2027, 0, 1, 12))).toEqual({ today: '2027-01-02', nowMinute: 60 });
+  expect(at(Date.UTC(2026, 0, 1, 23, 30)).today).toBe('2026-01-02');
+  expect(scheduleZone([workweek('9-17', { zone: 'Nowhere' })], 0)).toBeUndefined();
 });
 
 test('blocks are read from values and from text, a day leniently and a week whole', () => {

@@ -36,7 +36,7 @@ test.each([
   expect(parts.map((part) => part.text).join('')).toBe(sentence);
 });
 
-const at = Date.UTC(2026, 2, 10, 12);
+const at = new Date(2026, 2, 10, 12).getTime();
 test.each<[Partial<LeaveRequest>, boolean | undefined, string, string]>([
   [
     { createdAt: at - 14 * DAY_MS + 1 },
