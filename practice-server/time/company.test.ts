@@ -1,9 +1,13 @@
 import { afterEach, beforeEach, expect, test } from 'vitest';
+import { timeFrames } from '../../src/time/frames';
 import { parseDayBlocks } from '../../src/time/hours/blockReaders';
+import { workLocationFrames } from '../../src/time/places/workLocationFrames';
 import { type CalendarDay, DAY_MS, shiftDay, weekdayOfDay } from '../../src/vocabulary/dates/calendar';
 import { type CommunityRecord, communitiesIn } from '../communities/communityRecords';
 import { type Practice, startPractice } from '../practiceDevice';
 import { memberTime, timeOf } from './companyTime';
+
+const frames = { ...timeFrames, ...workLocationFrames };
 
 let practice: Practice;
 let company: CommunityRecord;
@@ -188,6 +192,32 @@ test('everybody sees where somebody works, and the writer hears that it was kept
   expect((await refusal('ben'))[0]).toMatch('last week');
   cleo.send('work-patterns-req', here());
   expect((await cleo.next('work-patterns')).members[0].userId).toBe(cleo.id);
+});
+
+test('the app reads all that the company says, and drops nothing of it', async () => {
+  const { ada } = people;
+  const [fromDay, toDay] = [today, shiftDay(today, 40)];
+  ask({ span: { startMinute: 540, endMinute: 600 }, toDay: monday });
+  await ada.next('time-notice');
+  const asked: [type: string, fields: object, answer: keyof typeof frames][] = [
+    ['leave-types-req', {}, 'leave-types'],
+    ['leave-balance-req', { userId: ada.id, leaveYear: monday.slice(0, 4) }, 'leave-balance'],
+    ['leave-request-list-req', { scope: 'pending' }, 'leave-requests'],
+    ['member-schedule-list-req', { userId: ada.id }, 'member-schedules'],
+    ['schedule-deviation-list-req', { userId: ada.id, fromDay, toDay }, 'schedule-deviations'],
+    ['schedule-request-list-req', { scope: 'mine' }, 'schedule-requests'],
+    ['working-rules-req', {}, 'working-rules'],
+    ['holiday-calendars-req', {}, 'holiday-calendars'],
+    ['sick-reports-req', { scope: 'open' }, 'sick-reports'],
+    ['team-absences-req', { fromDay, toDay }, 'team-absences'],
+    ['work-locations-req', { fromDay, toDay }, 'work-locations'],
+    ['work-patterns-req', {}, 'work-patterns'],
+  ];
+  for (const [type, fields, answer] of asked) {
+    ada.send(type, here(fields));
+    const frame = await ada.next(answer);
+    expect(frames[answer](frame), answer).toEqual(frame);
+  }
 });
 
 test('a social community has no working time', async () => {

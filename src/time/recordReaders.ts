@@ -3,7 +3,6 @@
 
 import {
   day,
-  either,
   fields,
   flag,
   list,
@@ -50,8 +49,10 @@ import type {
 } from './records';
 
 const as = <T>(reader: Reader<object>) => reader as Reader<unknown> as Reader<T>;
-const nothing: Reader<null> = (value) => (value === null ? null : undefined);
-const nullable = <T>(reader: Reader<T>): Reader<T | null> => either(nothing, reader);
+const nullable =
+  <T>(reader: Reader<T>): Reader<T | null> =>
+  (value) =>
+    value === null ? null : reader(value);
 
 /** All entries or none: what is left of a half-read list would be a wrong answer. */
 const every =
