@@ -5,12 +5,27 @@ import { runnerImport } from 'vite';
 // The app's own modules load only the way they are built.
 const load = async <T>(file: string) => (await runnerImport<T>(resolve(import.meta.dirname, file))).module;
 
-const { values } = parseArgs({ options: { seed: { type: 'string' }, faults: { type: 'string' } } });
+const { values } = parseArgs({
+  options: { seed: { type: 'string' }, faults: { type: 'string' }, secret: { type: 'string' } },
+});
 const seed = Number(values.seed ?? Date.now() % 1_000_000);
 const faults = Number(values.faults ?? 1000);
+console.info = console.warn = () => {};
+
+if (values.secret) {
+  const { runSecretChats } = await load<typeof import('./secretRuns')>('secretRuns.ts');
+  for (let run = 0; run < Number(values.secret); run++) {
+    const { complaints, diary } = await runSecretChats(seed + run);
+    if (complaints.length === 0) continue;
+    console.log([`Seed ${seed + run}:`, ...diary, '', ...complaints].join('\n'));
+    process.exit(1);
+  }
+  console.log(`All is well after ${values.secret} runs from seed ${seed}.`);
+  process.exit(0);
+}
+
 const { soakAll } = await load<typeof import('./parts')>('parts.ts');
 
-console.info = console.warn = () => {};
 console.log(`${faults} faults with seed ${seed}`);
 const { complaints, diary, deeds } = await soakAll({ seed, faults });
 if (complaints.length > 0) {

@@ -15,7 +15,7 @@ import { readEnvelope } from './messageState';
 import { unwrapsOf } from './openContext';
 
 const PAGES_PER_WALK = 10;
-/** So often a lost ciphertext holds up what lies behind it. */
+/** So often a row that can't be opened holds up what lies behind it. */
 const PATIENCE = 3;
 
 interface Target {
@@ -137,6 +137,12 @@ export class Backfill {
     }
   }
 
+  private laterOrNever(id: string): 'later' | null {
+    const failures = (this.failures.get(id) ?? 0) + 1;
+    this.failures.set(id, failures);
+    return failures < PATIENCE ? 'later' : null;
+  }
+
   /** Null when there is nothing to do for the row. */
   private async itemOf(
     { userId }: Account,
@@ -151,11 +157,7 @@ export class Backfill {
     if (envelope.ctLen !== undefined) {
       const fetched = await this.ciphertexts.fetch(id, envelope.header);
       if (fetched === 'gone') return null;
-      if (fetched === 'later') {
-        const failures = (this.failures.get(id) ?? 0) + 1;
-        this.failures.set(id, failures);
-        return failures < PATIENCE ? 'later' : null;
-      }
+      if (fetched === 'later') return this.laterOrNever(id);
       envelope = { ...envelope, ct: fetched.ct };
     }
     const [context, hk] = await Promise.all([host.messageContext(userId, peerId), host.hkContext(userId)]);
@@ -176,7 +178,12 @@ export class Backfill {
       rowIsNew: false,
       ...unwrapsOf(host, userId, hk),
     });
-    if (!result.ok) return null;
+    if (!result.ok) {
+      if (result.reason !== 'stale' && result.reason !== 'unknown-device') return null;
+      // The friend's newest lists may say who has sent it.
+      if (!this.core.isChainFresh(peerId)) void this.core.fetchChain(peerId);
+      return this.laterOrNever(id);
+    }
     try {
       const { header, warnings, ck } = result;
       const { from, to, uuid, editSeq } = header;

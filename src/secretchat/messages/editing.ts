@@ -16,10 +16,13 @@ export interface SecretPendingEdit {
   readonly extra: SendExtra;
 }
 
+/** The server's answer takes no longer when there is one. */
+const CONFIRM_MS = 15_000;
+
 interface SealedEdit {
   readonly edit: SecretPendingEdit;
   readonly fields: SealedFields;
-  readonly at: number;
+  at: number;
   written: boolean;
 }
 
@@ -123,6 +126,20 @@ export class Editing {
     if (!sealed || this.pending.get(messageId) !== sealed.edit) return void this.handOver(messageId);
     const frame = { type: 'secret-dm-edit', messageId, ...sealed.fields };
     sealed.written = core.sync.parts.send(frame);
+    const sent = sealed;
+    if (sent.written) core.sync.clock.setTimer(CONFIRM_MS, () => void this.doubt(messageId, sent));
+  }
+
+  /** The server says nothing when a list of devices is newer than those that a correction was sealed for. */
+  private async doubt(messageId: string, sent: SealedEdit): Promise<void> {
+    const { core } = this;
+    const isWaiting = () => this.sealed.get(messageId) === sent && this.pending.get(messageId) === sent.edit;
+    if (!isWaiting() || !sent.written || !core.account) return;
+    await Promise.all([core.fetchChain(sent.edit.peerId), core.fetchChain(core.account.userId)]);
+    if (!isWaiting()) return;
+    sent.at = Number.NEGATIVE_INFINITY;
+    sent.written = false;
+    await this.handOver(messageId);
   }
 
   /** Under a number of its own when the last one may have arrived. */

@@ -1,6 +1,7 @@
 // What is known of friends' identities. Each friend's lists are asked for by one walk at a time, whose outcome all
 // share who ask meanwhile.
 import type { RosterAsk, RosterPin } from '../../e2e/roster/rosterTypes';
+import { withoutKey } from '../../vocabulary/maps';
 import type { ScanVerdict } from '../vault/types';
 import { PAGES_MAX, type RosterAnswer, type RosterPages } from './rosterPages';
 import type { Login, SyncCore } from './syncCore';
@@ -64,7 +65,7 @@ export class Contacts {
           this.show(contactId, { state: 'loading', pin });
           ask = result.ask ?? (pin ? { aikPub: pin.aikPub, sinceEpoch: pin.epoch } : {});
         }
-        this.show(contactId, contactView(pin));
+        this.settle(contactId, pin);
         return false;
       });
     } catch (error) {
@@ -79,9 +80,14 @@ export class Contacts {
     for (const contactId of this.core.state.contacts.keys()) this.settle(contactId);
   }
 
-  private settle(contactId: string): void {
-    const view = this.core.state.contacts.get(contactId);
-    if (view?.state === 'loading') this.show(contactId, contactView(view.pin));
+  /** Without an answer nobody can say that a friend has no identity. */
+  private settle(contactId: string, pin?: RosterPin | null): void {
+    const { contacts } = this.core.state;
+    const view = contacts.get(contactId);
+    if (view?.state !== 'loading') return;
+    const known = pin ?? view.pin;
+    if (known) this.show(contactId, contactView(known));
+    else this.core.set({ contacts: withoutKey(contacts, contactId) });
   }
 
   /** Walks the friend's lists from their beginning, and lets the person decide whether to trust them again. */
