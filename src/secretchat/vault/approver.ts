@@ -29,7 +29,7 @@ import type { AnchorBlock } from '../../e2e/roster/anchor';
 import { carriedPinBytes, carriedPinV2Bytes } from '../../e2e/roster/carriedPin';
 import { carryPin } from '../../e2e/roster/pin';
 import { rosterDeviceOf } from '../../e2e/roster/rosterDevice';
-import type { CarriedPin, RosterDevice } from '../../e2e/roster/rosterTypes';
+import type { CarriedPin, RosterDevice, RosterPin } from '../../e2e/roster/rosterTypes';
 import { hkIdOf, VIA } from '../../e2e/roster/rosterV2';
 import { pinFor } from './contactPins';
 import type { VaultCore } from './core';
@@ -208,21 +208,28 @@ export async function approveHello(core: VaultCore, from: string, data: string):
 
 // The person's word, and the keys.
 
-/** The pins that fit into one frame, those that the person verified first. */
+const isWalked = ({ epoch, aikPub, rosterHash }: CarriedPin | RosterPin): boolean =>
+  epoch >= 1 && isKeyB64Shape(aikPub) && isKeyB64Shape(rosterHash);
+
+/**
+ * What this device knows of its contacts, as far as it fits into one frame; first those that the person verified. What
+ * another device told of a contact, and nothing has been asked for since, is told on.
+ */
 async function carryPins(
   core: VaultCore,
-  { userId, pinIds, ownPin }: IdentityHolder,
+  { userId, pinIds, ownPin, seeds = {} }: IdentityHolder,
   v2: boolean,
   anchor: AnchorBlock | undefined,
 ): Promise<CarriedPin[]> {
   const pins = await Promise.all(pinIds.map((contactId) => pinFor(core, userId, contactId)));
-  const usable = pins.flatMap((pin) =>
-    pin && pin.epoch >= 1 && isKeyB64Shape(pin.aikPub) && isKeyB64Shape(pin.rosterHash) ? [pin] : [],
-  );
-  const ordered = [...usable.filter((pin) => pin.verified), ...usable.filter((pin) => !pin.verified)];
+  const known = [
+    ...pins.flatMap((pin) => (pin && isWalked(pin) ? [carryPin(pin)] : [])),
+    ...Object.values(seeds).filter((seed) => isWalked(seed) && !pinIds.includes(seed.userId)),
+  ];
+  const ordered = [...known.filter((pin) => pin.verified), ...known.filter((pin) => !pin.verified)];
   const sizeOf = v2 ? carriedPinV2Bytes : carriedPinBytes;
   let room = CARRIED_PINS_BUDGET - (v2 ? keyPayloadV2ExtraBytes(anchor) : 0);
-  return [...(v2 ? [ownPin] : []), ...ordered].map(carryPin).filter((pin) => {
+  return [...(v2 ? [carryPin(ownPin)] : []), ...ordered].filter((pin) => {
     const size = sizeOf(pin);
     if (size > room) return false;
     room -= size;

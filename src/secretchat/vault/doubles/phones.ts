@@ -161,6 +161,7 @@ export function createPhones(clock: Clock = createFakeClock()) {
 
     return {
       userId,
+      label,
       vault,
       store,
       asked,
