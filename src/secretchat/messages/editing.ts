@@ -47,7 +47,6 @@ export class Editing {
     const newer = this.pending;
     this.pending = new Map(edits.map((edit) => [edit.messageId, edit]));
     for (const edit of newer.values()) this.pending.set(edit.messageId, edit);
-    this.flush();
   }
 
   reset(): void {

@@ -46,8 +46,10 @@ export class Outbox {
       const { pending } = this.core.state;
       const isNew = ({ clientNonce }: { clientNonce: string }) =>
         !pending.some((send) => send.clientNonce === clientNonce);
-      this.sending.setPending([...sends.filter(isNew), ...pending]);
+      // Saving what was restored of one takes the other along.
       this.editing.restore(edits);
+      this.sending.setPending([...sends.filter(isNew), ...pending]);
+      this.editing.flush();
       this.sending.flush();
     } catch {
       // What is stored stays as it is.

@@ -1,0 +1,177 @@
+// What the secret chats say of friends' identities and of the account's other devices.
+import { railTimeLabel } from '../../vocabulary/dates/timeLabels';
+import type { SecretContactView } from '../sync/syncState';
+import { platformWord, type SecretDeviceWord } from './dialogs';
+
+export interface SecretContactState extends Pick<SecretContactView, 'state' | 'reason'> {
+  readonly verified?: boolean;
+  /** The identity before this one vouched for it. */
+  readonly vouched?: boolean;
+  /** Whether the old identity vouched for the one that waits for the person's word. */
+  readonly linked?: boolean;
+  /** The server showed two versions of the identity. */
+  readonly forked?: boolean;
+}
+
+export interface SecretContactText {
+  readonly label: string;
+  readonly detail: string;
+  readonly tone?: 'warn' | 'error';
+  readonly action?: { readonly kind: 'verify' | 'unverify' | 'accept' | 'repin'; readonly label: string };
+}
+
+const plain = (detail: string): SecretContactText => ({ label: 'Safety number', detail });
+
+const REFUSED = new Map([
+  ['disabled', 'Secret chats are switched off on this server.'],
+  ['rate-limited', 'Too many lookups for now — try again later.'],
+  ['needs-update', 'Update Rozerivu to keep seeing their safety number.'],
+]);
+
+export function secretContactText(contact: SecretContactState): SecretContactText | undefined {
+  const { state, verified, vouched, linked, forked, reason = '' } = contact;
+  switch (state) {
+    case 'loading':
+      return plain('Checking…');
+    case 'none':
+      return plain('They haven’t set up secret chats yet.');
+    case 'refused':
+      return plain(REFUSED.get(reason) ?? 'Only friends can see each other’s safety numbers.');
+    case 'ok':
+      if (verified) {
+        return {
+          label: 'Safety number verified',
+          detail: 'You compared safety numbers with them.',
+          action: { kind: 'unverify', label: 'Unverify' },
+        };
+      }
+      return {
+        label: 'Safety number not verified',
+        detail: vouched
+          ? 'Their keys changed. Their previous keys vouched for the new ones. Compare safety numbers again to verify.'
+          : 'Compare it with them in person, or on a call you trust.',
+        action: { kind: 'verify', label: 'Compare numbers…' },
+      };
+    case 'changed':
+      return {
+        label: 'Safety number changed',
+        detail:
+          linked === false
+            ? 'Their secret chats were started fresh, and their old identity did not vouch for it. Compare the new number before you trust it.'
+            : 'They started their secret chats fresh from one of their devices. Compare the new number.',
+        tone: 'warn',
+        action: { kind: 'accept', label: 'Compare new number…' },
+      };
+    case 'tampered':
+      return {
+        label: 'Safety number can’t be trusted',
+        detail: forked
+          ? 'The server showed two different versions of their identity. This can’t be trusted again from here.'
+          : 'The server sent their identity in a way an honest server can’t. Compare numbers with them in person, then trust them again.',
+        tone: 'error',
+        ...(!forked && { action: { kind: 'repin', label: 'Trust again…' } }),
+      };
+    default:
+      return undefined;
+  }
+}
+
+export const secretVerifyText = (device: SecretDeviceWord, name: string) => ({
+  show:
+    device === 'phone'
+      ? `Together with ${name}: scan the code on THEIR device, or let them scan yours. Never scan your own computer’s code — it would match too.`
+      : `Together with ${name}: let THEIR phone scan this code (their profile › Verify in person › Scan their code). Not your own phone: it would match too.`,
+  open: 'Verify in person…',
+  title: `Verify ${name} in person`,
+  yourCode: 'Your code for them',
+  scan: 'Scan their code',
+  scanHint: `${name}’s profile › Verify in person`,
+  scanWhy: 'Rozerivu uses the camera only to read the code on their screen.',
+  compare: 'Compare numbers instead…',
+  mismatch: `That code doesn’t match. Make sure it’s ${name}’s code, shown in Rozerivu on their own device, while you’re together. If it still doesn’t match, someone may be between you — don’t trust this chat.`,
+  verified: `${name} is verified.`,
+  unavailable: 'Nothing to compare yet: their identity changed or couldn’t be checked. Sort that out first.',
+  close: 'Done',
+});
+
+export function secretWaitingText(
+  device: SecretDeviceWord,
+  { platform, label }: { readonly platform: string; readonly label?: string },
+) {
+  const who = `A new ${platformWord(platform)}`;
+  const labelPart = label ? ` (${label})` : '';
+  const common = { title: `${who} is waiting to be added`, notifyTitle: `${who} is waiting` };
+  if (device === 'phone') {
+    return {
+      ...common,
+      body: `${who}${labelPart} wants to read your secret chats. Scan the code on its screen to add it — only if you are setting it up right now.`,
+      action: 'Scan its code',
+      notifyTitle: `${who} is waiting`,
+      notifyBody: 'Tap to scan its code and add it to your secret chats.',
+    };
+  }
+  return {
+    ...common,
+    body: `${who}${labelPart} wants to read your secret chats. Finish on your phone: scan the code on its screen. No phone? Choose “Use a code instead” on the new device and type its code here.`,
+    action: 'Type its code',
+    notifyBody: 'Finish on your phone, or open Rozerivu to type its code.',
+  };
+}
+
+export const secretAddedAlertText = (
+  {
+    label,
+    platform,
+    addedAt,
+  }: { readonly label: string; readonly platform: string; readonly addedAt: number },
+  now = Date.now(),
+) => ({
+  title: 'A new device was added',
+  body: `${label} (${platformWord(platform)}) can now read your secret chats — added ${railTimeLabel(addedAt, now)}. Was this you?`,
+  mine: 'Yes, it was me',
+  remove: 'No, remove it',
+  later: 'Later',
+});
+
+export const secretJoinWindowText = ({
+  approver,
+  takeover,
+}: {
+  readonly approver: readonly string[];
+  readonly takeover: boolean;
+}) => ({
+  digits: [...approver],
+  takeover: takeover
+    ? 'This replaces this computer’s current secret-chats keys, which it stopped trusting.'
+    : '',
+  windowTitle: 'Finish setting up secret chats',
+  title: 'Do the numbers match?',
+  lead: 'The device approving this computer shows its numbers under the approval. Check that they are exactly these:',
+  foot: 'Finish only if they match. If they don’t, or you aren’t approving this computer from another device right now, choose Cancel.',
+  cancel: 'Cancel',
+  ok: 'Finish',
+});
+
+export const SECRET_QR_WINDOW_TEXT = {
+  title: 'Finish on your phone',
+  body: 'On your phone, open Rozerivu and tap “A new computer is waiting” — or go to You › Secret chats › Approve a new device — then scan this code.',
+  own: 'This computer’s numbers:',
+  hidden: 'Hidden from screen shares and screenshots.',
+  expired: 'This code has ended. To try again, choose “Finish on your phone” in Rozerivu.',
+  answered:
+    'A device answered this code. Tap Add on your phone, then confirm here once. If you didn’t just scan it with your phone, choose Cancel when this computer asks.',
+};
+
+export const SECRET_PAIR_QR_WINDOW_TEXT = {
+  title: 'Add your phone',
+  body: 'On your phone — signed in to Rozerivu — go to You › Secret chats › Scan to pair, and scan this code.',
+  own: 'This computer’s numbers:',
+  hidden: 'Hidden from screen shares and screenshots.',
+  expired: 'This code has ended. To try again, choose “Add your phone” in Rozerivu.',
+  answered: 'Your phone answered. Confirm on this computer to add it.',
+};
+
+export const SECRET_LINK_QR_NOTE =
+  'It also lets your phone read your secret chats — you’ll be asked to compare numbers first. It’s hidden from screen shares while it’s here.';
+export const SECRET_LINK_QR_CAPTURE_LIVE =
+  'Stop sharing your screen first, then try again — a sign-in code can’t be shown during a share.';
