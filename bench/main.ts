@@ -4,12 +4,13 @@ import { files } from './files';
 import { gateway } from './gateway';
 import { markup } from './markup';
 import type { Bench, Figure } from './measure';
+import { mesh } from './mesh';
 import { thread } from './thread';
 import { vault } from './vault';
 
 // The figures the project stands by: each is a ratio against a yardstick of the same run, so that it
 // holds on any machine. Name benches to run only those.
-const benches: Readonly<Record<string, Bench>> = { direct, e2e, files, gateway, markup, thread, vault };
+const benches: Readonly<Record<string, Bench>> = { direct, e2e, files, gateway, markup, mesh, thread, vault };
 
 const named = process.argv.slice(2);
 const unknown = named.filter((name) => !Object.hasOwn(benches, name));

@@ -1,43 +1,79 @@
 import type { Frame } from '../../gateway/contracts';
-import type { Socket, SocketOpener } from '../../platform/socket';
+import type { Socket } from '../../platform/socket';
+
+export interface RoomSocket extends Socket {
+  /** The line breaks. The room may notice that only when the same participant joins again. */
+  break(isNoticed: boolean): void;
+}
+
+interface Member {
+  readonly id: string;
+  readonly room: string;
+  readonly clientId: string;
+  readonly card: object;
+  readonly hear: (frame: Frame) => void;
+}
 
 /** A server that has nothing but rooms, for tests that bring their own devices. */
-export function createFakeRooms(): SocketOpener {
-  const inside = new Map<string, { readonly room: string; readonly socket: Socket }>();
+export function createFakeRooms(delay: () => Promise<void> = async () => {}): (url: string) => RoomSocket {
+  const inside = new Set<Member>();
   let joined = 0;
-  const tell = (ids: readonly string[], frame: Frame) => {
-    const text = JSON.stringify(frame);
-    queueMicrotask(() => {
-      for (const id of ids) inside.get(id)?.socket.onMessage?.(text);
-    });
-  };
 
   return () => {
-    let self = '';
-    let room = '';
+    let self: Member | null = null;
     let state: Socket['readyState'] = 'connecting';
-    const others = () => [...inside].flatMap(([id, one]) => (id !== self && one.room === room ? [id] : []));
-    const socket: Socket = {
+    let arrival = Promise.resolve();
+    const hear = (frame: Frame) => {
+      arrival = Promise.all([arrival, delay()]).then(() => {
+        if (state === 'open') socket.onMessage?.(JSON.stringify(frame));
+      });
+    };
+    const othersOf = (member: Member) =>
+      [...inside].filter((one) => one !== member && one.room === member.room);
+    const leave = (member: Member | null, type: string) => {
+      if (!member || !inside.delete(member)) return;
+      for (const other of othersOf(member)) other.hear({ type, id: member.id });
+    };
+    const join = ({ room, clientId, name, protocol }: Frame) => {
+      // Ids come in no order.
+      const id = `peer ${String((++joined * 617) % 1000).padStart(3, '0')}`;
+      const member = { id, room, clientId, card: { id, name, clientId, protocol }, hear } as Member;
+      for (const before of inside) {
+        if (clientId !== undefined && before.clientId === clientId) leave(before, 'peer-reconnecting');
+      }
+      self = member;
+      inside.add(member);
+      const others = othersOf(member);
+      hear({ type: 'peers', self: id, peers: others.map(({ card }) => card) });
+      for (const other of others) other.hear({ type: 'peer-joined', peer: member.card });
+    };
+
+    const socket: RoomSocket = {
       get readyState() {
         return state;
       },
       bufferedAmount: 0,
       send(text) {
-        const frame = JSON.parse(text);
-        if (frame.type !== 'join') {
-          tell([frame.to], { ...frame, from: self });
-          return;
+        const frame: Frame = JSON.parse(text);
+        if (frame.type === 'ping') hear({ type: 'pong' });
+        else if (frame.type === 'join') join(frame);
+        else if (self && inside.has(self)) {
+          const { to } = frame;
+          const relayed: Frame = { ...frame, from: self.id };
+          for (const other of othersOf(self)) {
+            if (to === undefined || to === other.id) other.hear(relayed);
+          }
         }
-        self = `peer ${++joined}`;
-        room = frame.room;
-        inside.set(self, { room, socket });
-        tell([self], { type: 'peers', self, peers: others().map((id) => ({ id })) });
-        tell(others(), { type: 'peer-joined', peer: { id: self } });
       },
       close() {
         state = 'closed';
-        inside.delete(self);
-        tell(others(), { type: 'peer-left', id: self });
+        leave(self, 'peer-left');
+      },
+      break(isNoticed) {
+        if (state === 'closed') return;
+        state = 'closed';
+        if (isNoticed) leave(self, 'peer-reconnecting');
+        socket.onClose?.();
       },
       onOpen: null,
       onMessage: null,
@@ -45,6 +81,7 @@ export function createFakeRooms(): SocketOpener {
       onError: null,
     };
     queueMicrotask(() => {
+      if (state !== 'connecting') return;
       state = 'open';
       socket.onOpen?.();
     });

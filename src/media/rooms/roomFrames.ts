@@ -1,6 +1,16 @@
 // What the server's rooms say, whoever meets there.
 import type { Frame } from '../../gateway/contracts';
-import { anyFields, fields, list, maybe, number, or, type ReadBy, text } from '../../gateway/readers';
+import {
+  anyFields,
+  fields,
+  list,
+  maybe,
+  number,
+  or,
+  type ReadBy,
+  type Reader,
+  text,
+} from '../../gateway/readers';
 
 const member = fields({
   id: text,
@@ -11,7 +21,9 @@ const member = fields({
   userId: maybe(text),
 });
 
-const readers = {
+export type RoomMember = ReadBy<typeof member>;
+
+export const roomFrames = {
   peers: fields({ self: text, peers: list(member) }),
   'peer-joined': fields({ peer: member }),
   'peer-left': fields({ id: text }),
@@ -21,11 +33,15 @@ const readers = {
   ice: fields({ from: text, candidate: anyFields }),
 };
 
-type Readers = typeof readers;
-export type RoomFrame = { [T in keyof Readers]: { readonly type: T } & ReadBy<Readers[T]> }[keyof Readers];
+type Readers = Readonly<Record<string, Reader<unknown>>>;
+export type FrameBy<R extends Readers> = { [T in keyof R]: { readonly type: T } & ReadBy<R[T]> }[keyof R];
 
-/** Null for what is of no use, or not for everybody. */
-export function readRoomFrame(frame: Frame): RoomFrame | null {
-  const reader = Object.hasOwn(readers, frame.type) ? readers[frame.type as keyof Readers] : undefined;
-  return (reader?.(frame) as RoomFrame | undefined) ?? null;
-}
+/** The reader gives null for what is of no use, or not for those who meet with these frames. */
+export const frameReader =
+  <R extends Readers>(readers: R) =>
+  (frame: Frame): FrameBy<R> | null => {
+    const reader = Object.hasOwn(readers, frame.type) ? readers[frame.type] : undefined;
+    return (reader?.(frame) as FrameBy<R> | undefined) ?? null;
+  };
+
+export const readRoomFrame = frameReader(roomFrames);

@@ -1,0 +1,192 @@
+import type { createFakeRooms, RoomSocket } from '../../media/doubles/rooms';
+import { SignalingClient } from '../../media/rooms/signalingClient';
+import { systemClock } from '../../platform/clock';
+import { showSign, soundSign, watch } from '../../platform/doubles/signs';
+import type { MediaTrack, MediaTracks } from '../../platform/mediaStreams';
+import { connectPeer, type PeerConnection } from '../../platform/webrtc';
+import { MeshConnection } from '../mesh/meshConnection';
+import { MESH_PROTOCOL } from '../mesh/protocol';
+import type { ConnectionState, MeshCallbacks } from '../mesh/types';
+
+/** What one guest sees and hears of another: the numbers of signs, null where there is nothing. */
+export interface Impression {
+  readonly voice: number | null;
+  readonly camera: number | null;
+  readonly screen: number | null;
+}
+
+/** Long enough for a picture and a tone to arrive at a busy machine. */
+const LOOK_MS = 1000;
+
+interface Tile {
+  readonly name: string;
+  readonly connection: ConnectionState;
+  readonly stream: MediaTracks | null;
+  readonly screenStream: MediaTracks | null;
+}
+
+const MEDIA = ['voice', 'camera', 'screen'] as const;
+export type Medium = (typeof MEDIA)[number];
+
+// People wait a moment before they try a broken line again; tests don't.
+const impatient = {
+  ...systemClock,
+  setTimer: (ms: number, fn: () => void) => systemClock.setTimer(ms / 20, fn),
+};
+
+/** Somebody in a room, with a mesh of their own and signs in place of a microphone, a camera and a screen. */
+export class Guest {
+  private readonly tiles = new Map<string, Tile>();
+  readonly presses: unknown[] = [];
+  private readonly connections: PeerConnection[] = [];
+  private readonly tracks: Record<Medium, MediaTrack | null> = { voice: null, camera: null, screen: null };
+  private line: SignalingClient | null = null;
+  private socket: RoomSocket | null = null;
+  private mesh: MeshConnection | null = null;
+
+  private onStream: (stream: MediaTracks) => void = () => {};
+
+  constructor(
+    readonly name: string,
+    private readonly firstSign: number,
+    private readonly rooms: ReturnType<typeof createFakeRooms>,
+    private readonly protocol = MESH_PROTOCOL,
+  ) {}
+
+  get isIn(): boolean {
+    return this.mesh !== null;
+  }
+
+  /** What the others should see and hear. */
+  get shown(): Impression {
+    const sign = (medium: Medium) => (this.tracks[medium] ? this.firstSign + MEDIA.indexOf(medium) : null);
+    return { voice: sign('voice'), camera: sign('camera'), screen: sign('screen') };
+  }
+
+  join(): void {
+    const openSocket = (url: string) => {
+      this.socket = this.rooms(url);
+      return this.socket;
+    };
+    const line = new SignalingClient('', { clock: impatient, openSocket });
+    const connect: typeof connectPeer = (servers) => {
+      const connection = connectPeer(servers);
+      this.connections.push(connection);
+      return connection;
+    };
+    const hosts = { clock: systemClock, connectPeer: connect };
+    const mesh = new MeshConnection(line, () => [], this.callbacks(), {}, hosts);
+    const { name, protocol } = this;
+    line.onOpen = () => line.send({ type: 'join', room: 'attic', clientId: name, name, protocol });
+    this.line = line;
+    this.mesh = mesh;
+    void mesh.setMicTrack(this.tracks.voice);
+    void mesh.setOutboundVideo(this.tracks.camera);
+    void mesh.setScreenVideo(this.tracks.screen);
+    line.connect();
+  }
+
+  leave(): void {
+    this.mesh?.close();
+    this.line?.close();
+    this.mesh = this.line = null;
+    this.tiles.clear();
+  }
+
+  breakLine(isNoticed = true): void {
+    this.socket?.break(isNoticed);
+  }
+
+  /** Resolves when everybody is sent it, or no longer. */
+  async turn(medium: Medium, isOn: boolean): Promise<void> {
+    const sign = this.firstSign + MEDIA.indexOf(medium);
+    this.tracks[medium]?.stop();
+    const track = isOn ? (medium === 'voice' ? soundSign(sign) : showSign(sign)) : null;
+    this.tracks[medium] = track;
+    if (medium === 'voice') await this.mesh?.setMicTrack(track);
+    else if (medium === 'camera') await this.mesh?.setOutboundVideo(track);
+    else await this.mesh?.setScreenVideo(track);
+  }
+
+  /** Sends a press to somebody's shared screen; false when it was dropped. */
+  press(name: string, press: object): boolean {
+    const [id = ''] = [...this.tiles].find(([, tile]) => tile.name === name) ?? [];
+    return this.mesh?.sendControlInput(id, press) ?? false;
+  }
+
+  restartIce(): void {
+    for (const connection of this.connections) {
+      if (connection.connectionState !== 'closed') connection.restartIce();
+    }
+  }
+
+  /** Connections that should have been closed. */
+  get remains(): readonly PeerConnection[] {
+    return this.connections.filter(({ connectionState }) => connectionState !== 'closed');
+  }
+
+  end(): void {
+    this.leave();
+    for (const medium of MEDIA) void this.turn(medium, false);
+  }
+
+  /** The first stream that somebody sends them from now on. */
+  firstStream(): Promise<MediaTracks> {
+    return new Promise((come) => {
+      this.onStream = come;
+    });
+  }
+
+  /** What this guest sees and hears of everybody else, by their names, once it has stopped changing. */
+  async look(): Promise<Readonly<Record<string, Impression>>> {
+    const tiles = [...this.tiles.values()];
+    const watchers = tiles.map(({ stream, screenStream }) => ({
+      main: stream && watch(stream),
+      screen: screenStream && watch(screenStream),
+    }));
+    await new Promise<void>((seen) => systemClock.setTimer(LOOK_MS, seen));
+    const seen = watchers.map(({ main, screen }, at) => {
+      const impression: Impression = {
+        voice: main?.hear() ?? null,
+        camera: main?.see() ?? null,
+        screen: screen?.see() ?? null,
+      };
+      main?.stop();
+      screen?.stop();
+      // Somebody who is there twice, or isn't connected, is told from one who is.
+      const { name, connection } = tiles[at]!;
+      const isTwice = tiles.findIndex((tile) => tile.name === name) !== at;
+      return [
+        `${name}${isTwice ? ' again' : ''}${connection === 'connected' ? '' : ` (${connection})`}`,
+        impression,
+      ];
+    });
+    return Object.fromEntries(seen);
+  }
+
+  private callbacks(): MeshCallbacks {
+    const change = (id: string, news: Partial<Tile>) => {
+      const tile = this.tiles.get(id) ?? { name: '?', connection: 'new', stream: null, screenStream: null };
+      this.tiles.set(id, { ...tile, ...news });
+    };
+    const forget = (id: string) => void this.tiles.delete(id);
+    return {
+      onPeerJoined: (id, { name }) => change(id, { name }),
+      onPeerLeft: forget,
+      onPeerReconnecting: forget,
+      onPeerConnectionState: (id, connection) => {
+        const isOver = ['closed', 'failed', 'new'].includes(connection);
+        change(id, { connection, ...(isOver && { stream: null, screenStream: null }) });
+      },
+      onRemoteStream: (id, stream) => {
+        change(id, { stream });
+        this.onStream(stream);
+      },
+      onRemoteScreenStream: (id, screenStream) => change(id, { screenStream }),
+      onControlInput: (_id, press) => void this.presses.push(press),
+      onPeerState() {},
+      onReleaseStream() {},
+      onRejected() {},
+    };
+  }
+}

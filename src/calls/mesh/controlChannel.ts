@@ -1,0 +1,57 @@
+import type { DataChannel, PeerConnection } from '../../platform/webrtc';
+
+const LABEL = 'control';
+/** A slow line refuses what is new rather than fall further and further behind. */
+export const CONTROL_CHANNEL_MAX_BUFFERED = 262_144;
+
+/** Carries presses and movements to a shared screen, where a late one is worth less than none. */
+export class ControlChannel {
+  onInput: (message: unknown) => void = () => {};
+  onEnd: () => void = () => {};
+  private channel: DataChannel | null = null;
+
+  constructor(connection: PeerConnection, isPolite: boolean) {
+    connection.onDataChannel = (channel) => {
+      if (isPolite && channel.label === LABEL) this.bind(channel);
+    };
+    if (!isPolite) this.bind(connection.createDataChannel(LABEL, { ordered: false, maxRetransmits: 0 }));
+  }
+
+  get isOpen(): boolean {
+    return this.channel?.readyState === 'open';
+  }
+
+  /** False when it was dropped. */
+  send(message: unknown): boolean {
+    const { channel } = this;
+    if (channel?.readyState !== 'open' || channel.bufferedAmount > CONTROL_CHANNEL_MAX_BUFFERED) return false;
+    channel.send(JSON.stringify(message));
+    return true;
+  }
+
+  close(): void {
+    const { channel } = this;
+    if (!channel) return;
+    this.channel = null;
+    channel.close();
+    this.onEnd();
+  }
+
+  private bind(channel: DataChannel): void {
+    this.channel = channel;
+    channel.onMessage = (data) => {
+      let message: unknown;
+      try {
+        message = JSON.parse(String(data));
+      } catch {
+        return;
+      }
+      this.onInput(message);
+    };
+    channel.onClose = () => {
+      if (channel !== this.channel) return;
+      this.channel = null;
+      this.onEnd();
+    };
+  }
+}

@@ -1,0 +1,93 @@
+import type { IceServer } from '../../platform/webrtc';
+import type { VideoCodecPreference } from './codecPreference';
+import { ControlChannel } from './controlChannel';
+import { type PeerHosts, PeerLink } from './peerLink';
+import { type Outbound, PeerMedia } from './peerMedia';
+import { emptyStatsSample, parseStatsReport, type StatsSample } from './stats';
+import type { MeshCallbacks } from './types';
+
+/** What all connections of one mesh share. */
+export interface MeshShare {
+  readonly callbacks: MeshCallbacks;
+  readonly codecs: VideoCodecPreference;
+  readonly hosts: PeerHosts;
+  readonly getIceServers: () => readonly IceServer[];
+  readonly getOutbound: () => Outbound;
+  readonly say: (type: string, fields: object) => void;
+}
+
+export interface Introduction {
+  readonly name: string;
+  readonly isPolite: boolean;
+  readonly protocol?: number | undefined;
+}
+
+/** One other participant, and all that runs between the two devices. */
+export class MeshPeer {
+  name: string;
+  readonly link: PeerLink;
+  readonly media: PeerMedia;
+  readonly control: ControlChannel;
+  private protocol: number | undefined;
+
+  constructor(
+    readonly id: string,
+    { name, isPolite, protocol }: Introduction,
+    private readonly share: MeshShare,
+  ) {
+    const { callbacks, say, ...others } = share;
+    this.name = name;
+    this.protocol = protocol;
+    this.link = new PeerLink(
+      { ...others, peerId: id, isPolite, say: (type, content) => say(type, { to: id, ...content }) },
+      share.hosts,
+    );
+    this.media = new PeerMedia(this.link.connection, {
+      ...others,
+      isPolite,
+      getProtocol: () => this.protocol,
+      onStream: (stream) => {
+        if (stream === this.media.stream) callbacks.onRemoteStream(id, stream);
+        else callbacks.onRemoteScreenStream(id, stream);
+      },
+    });
+    this.control = new ControlChannel(this.link.connection, isPolite);
+    this.control.onInput = (message) => callbacks.onControlInput?.(id, message);
+    this.control.onEnd = () => callbacks.onControlRevoke?.(id, this.name);
+
+    let hasFailed = false;
+    this.link.onStateChange = (state) => {
+      callbacks.onPeerConnectionState(id, state);
+      // The streams of a failed connection were taken off the screen, and the browser won't bring them again.
+      if (state === 'connected' && hasFailed) this.media.tellStreams();
+      hasFailed = state === 'failed' || (hasFailed && state !== 'connected');
+    };
+    this.link.onOfferTaken = (isFirst) => this.media.bind(isFirst);
+    this.link.findUnsent = () => this.media.findUnsent();
+  }
+
+  /** Their offer may arrive before the room has said who they are. */
+  introduce(name: string, protocol: number | undefined): void {
+    this.name = name;
+    if (this.protocol !== undefined || protocol === undefined) return;
+    this.protocol = protocol;
+    void this.link.run(() => this.media.bind(false));
+  }
+
+  async sample(): Promise<StatsSample> {
+    const { connection } = this.link;
+    if (connection.connectionState !== 'connected') return emptyStatsSample();
+    try {
+      return { ...parseStatsReport(await connection.getStats()), ...(await this.media.cameraStats()) };
+    } catch {
+      return emptyStatsSample();
+    }
+  }
+
+  close(): void {
+    this.control.close();
+    this.link.close();
+    this.share.callbacks.onReleaseStream(this.media.stream);
+    this.share.callbacks.onReleaseStream(this.media.screenStream);
+  }
+}

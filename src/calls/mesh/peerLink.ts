@@ -1,0 +1,236 @@
+import type { Cancel, Clock } from '../../platform/clock';
+import { log } from '../../platform/log';
+import type {
+  IceCandidate,
+  IceServer,
+  PeerConnection,
+  PeerConnector,
+  SessionDescription,
+} from '../../platform/webrtc';
+import { createOpQueue } from '../../vocabulary/opQueue';
+import type { VideoCodecPreference } from './codecPreference';
+import { enableOpusStereo, withoutSources } from './sdp';
+import type { ConnectionState } from './types';
+
+const CONNECT_WATCH_MS = 5000;
+const MAX_CONNECT_ATTEMPTS = 3;
+const DISCONNECT_GRACE_MS = 6000;
+const MAX_REPAIRS = 3;
+const REPAIR_WINDOW_MS = 15_000;
+
+export interface PeerHosts {
+  readonly clock: Clock;
+  readonly connectPeer: PeerConnector;
+}
+
+export interface LinkOptions {
+  readonly peerId: string;
+  /**
+   * Of two participants one is polite: it leaves the first offer to the other, and when both offer at once it
+   * takes back its own.
+   */
+  readonly isPolite: boolean;
+  readonly getIceServers: () => readonly IceServer[];
+  readonly codecs: VideoCodecPreference;
+  /** To the other end, through the room. */
+  readonly say: (type: 'offer' | 'answer' | 'ice', content: object) => void;
+}
+
+/**
+ * One connection to one other participant: it agrees with the other end on what is sent, and mends itself when the
+ * way between them breaks. All that touches it goes through `run`, one step after another.
+ */
+export class PeerLink {
+  readonly connection: PeerConnection;
+  onStateChange: (state: ConnectionState) => void = () => {};
+  /** The other end's offer is in force, and about to be answered. */
+  onOfferTaken: (isFirst: boolean) => Promise<void> = async () => {};
+  /** Asked after each agreement: true when something that should be sent isn't. */
+  findUnsent: () => boolean = () => false;
+
+  private isClosed = false;
+  private readonly queue = createOpQueue((error) => {
+    if (!this.isClosed) this.warn('signaling op failed', error);
+  });
+  private hasTakenOffer = false;
+  /** Their last offer lost against ours, and so do the candidates that belong to it. */
+  private ignoresOffer = false;
+  /** Candidates that came before the description they belong to. */
+  private early: IceCandidate[] = [];
+
+  private stopConnectWatch: Cancel | null = null;
+  private connectAttempts = 0;
+  private stopGrace: Cancel | null = null;
+  private repairs = 0;
+  private repairedAt = Number.NEGATIVE_INFINITY;
+
+  constructor(
+    private readonly options: LinkOptions,
+    private readonly hosts: PeerHosts,
+  ) {
+    const connection = hosts.connectPeer(options.getIceServers());
+    this.connection = connection;
+    connection.onIceCandidate = (candidate) => options.say('ice', { candidate });
+    connection.onNegotiationNeeded = () => void this.run(() => this.offer());
+    connection.onSignalingStateChange = () => {
+      if (connection.signalingState === 'stable') void this.run(() => this.repair());
+    };
+    connection.onConnectionStateChange = () => this.follow(connection.connectionState);
+    this.watchConnect();
+  }
+
+  /** Resolves when the step is over, or this connection is. */
+  async run(step: () => void | Promise<void>): Promise<void> {
+    await this.queue.run(() => (this.isClosed ? undefined : step()));
+  }
+
+  takeOffer(sdp: SessionDescription): void {
+    void this.run(async () => {
+      const collides = this.connection.signalingState === 'have-local-offer';
+      this.ignoresOffer = collides && !this.options.isPolite;
+      if (this.ignoresOffer) return;
+      if (collides) {
+        // When Chromium takes back an offer, the pictures it was receiving go dark. They come back only from sources
+        // that are news to it.
+        await this.connection.setRemoteDescription({ type: 'offer', sdp: withoutSources(sdp.sdp ?? '') });
+      }
+      await this.takeDescription(sdp);
+      const isFirst = !this.hasTakenOffer;
+      this.hasTakenOffer = true;
+      await this.onOfferTaken(isFirst);
+      await this.describe();
+      this.sayDescription();
+    });
+  }
+
+  takeAnswer(sdp: SessionDescription): void {
+    void this.run(() => this.takeDescription(sdp));
+  }
+
+  takeCandidate(candidate: IceCandidate): void {
+    void this.run(async () => {
+      if (this.connection.remoteDescription) await this.addCandidate(candidate);
+      else this.early.push(candidate);
+    });
+  }
+
+  close(): void {
+    this.isClosed = true;
+    this.stopConnectWatch?.();
+    this.stopGrace?.();
+    this.connection.close();
+  }
+
+  private warn(message: string, ...details: unknown[]): void {
+    log.warn(`[mesh] peer ${this.options.peerId} ${message}`, ...details);
+  }
+
+  private async offer(): Promise<void> {
+    const { connection } = this;
+    if (this.options.isPolite && !connection.remoteDescription) return;
+    // The browser asks again once the exchange that is under way has ended.
+    if (connection.signalingState !== 'stable') return;
+    await this.describe();
+    this.sayDescription();
+  }
+
+  /** Makes the offer or the answer that is due. */
+  private async describe(): Promise<void> {
+    const { connection } = this;
+    this.options.codecs.applyTo(connection);
+    const { type, sdp } =
+      connection.signalingState === 'have-remote-offer'
+        ? await connection.createAnswer()
+        : await connection.createOffer();
+    await connection.setLocalDescription({ type, sdp: enableOpusStereo(sdp ?? '') });
+  }
+
+  private sayDescription(): void {
+    const description = this.connection.localDescription;
+    if (!description) return;
+    const { type, sdp } = description;
+    this.options.say(type === 'answer' ? 'answer' : 'offer', { sdp: { type, sdp } });
+  }
+
+  private async takeDescription(sdp: SessionDescription): Promise<void> {
+    await this.connection.setRemoteDescription(sdp);
+    for (const candidate of this.early.splice(0)) await this.addCandidate(candidate);
+  }
+
+  private async addCandidate(candidate: IceCandidate): Promise<void> {
+    try {
+      await this.connection.addIceCandidate(candidate);
+    } catch (error) {
+      if (!this.ignoresOffer && !this.isClosed) this.warn('addIceCandidate failed', error);
+    }
+  }
+
+  /** What is ready to be sent but was agreed on as received only gets a new offer, a few times. */
+  private async repair(): Promise<void> {
+    if (this.connection.signalingState !== 'stable') return;
+    if (!this.findUnsent()) {
+      this.repairs = 0;
+      return;
+    }
+    const now = this.hosts.clock.monotonic();
+    if (now - this.repairedAt > REPAIR_WINDOW_MS) this.repairs = 0;
+    if (this.repairs >= MAX_REPAIRS) return;
+    this.repairs++;
+    this.repairedAt = now;
+    this.warn(`send-direction wedge; reconcile offer #${this.repairs}`);
+    await this.offer();
+  }
+
+  private follow(state: ConnectionState): void {
+    log.info(`[mesh] peer ${this.options.peerId} connectionState=${state}`);
+    this.onStateChange(state);
+    if (this.isClosed) return;
+    if (state !== 'disconnected') {
+      this.stopGrace?.();
+      this.stopGrace = null;
+    }
+    if (state === 'connected') {
+      this.stopConnectWatch?.();
+      this.connectAttempts = 0;
+      this.repairs = 0;
+    } else if (state === 'failed') this.restartIce();
+    else if (state === 'disconnected') {
+      // Short gaps close by themselves.
+      this.stopGrace ??= this.hosts.clock.setTimer(DISCONNECT_GRACE_MS, () => {
+        this.stopGrace = null;
+        if (this.connection.connectionState === 'disconnected') this.restartIce();
+      });
+    }
+  }
+
+  /** The offer follows, since the browser asks for one. */
+  private restartIce(): void {
+    try {
+      // The access to relay servers runs out, so it may be another one by now.
+      this.connection.setIceServers(this.options.getIceServers());
+    } catch (error) {
+      this.warn('setConfiguration before restartIce failed (ignored)', error);
+    }
+    this.connection.restartIce();
+  }
+
+  private watchConnect(): void {
+    this.stopConnectWatch = this.hosts.clock.setTimer(CONNECT_WATCH_MS, () => {
+      if (this.connection.connectionState !== 'new' || this.connectAttempts >= MAX_CONNECT_ATTEMPTS) return;
+      if (!this.options.isPolite) void this.run(() => this.recover());
+      this.watchConnect();
+    });
+  }
+
+  /** An offer or answer may have been lost on its way through the room. */
+  private async recover(): Promise<void> {
+    if (this.connection.connectionState !== 'new') return;
+    this.connectAttempts++;
+    this.warn(`stuck in 'new'; recovery attempt ${this.connectAttempts}`);
+    if (this.connection.signalingState === 'stable') {
+      this.restartIce();
+      await this.describe();
+    }
+    this.sayDescription();
+  }
+}

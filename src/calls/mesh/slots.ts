@@ -1,0 +1,34 @@
+// What two participants send one another travels on up to four lines, each used in both directions. A slot names
+// the line that one kind of medium travels on.
+import { BIND_MIN_PROTOCOL } from './protocol';
+
+export const SLOTS = ['mic', 'screenAudio', 'camera', 'screen'] as const;
+export type Slot = (typeof SLOTS)[number];
+
+export interface SlotBind {
+  readonly slot: Slot;
+  readonly mid: string;
+}
+
+export interface OfferLayout {
+  readonly audioMids: readonly string[];
+  readonly videoMids: readonly string[];
+  readonly isBound: (slot: Slot) => boolean;
+  readonly isFirstOffer: boolean;
+  readonly peerProtocol: number | undefined;
+}
+
+/** With more lines of one kind than this, their order says nothing. */
+const KNOWN_LINES = 2;
+
+/** Which lines of an offer the slots without one take, by the order in which every client lays them out. */
+export function planSlotBinds(layout: OfferLayout): SlotBind[] {
+  const { audioMids, videoMids, isBound, isFirstOffer, peerProtocol = 0 } = layout;
+  if (!isFirstOffer && peerProtocol < BIND_MIN_PROTOCOL) return [];
+  if (audioMids.length > KNOWN_LINES || videoMids.length > KNOWN_LINES) return [];
+  const mids = [audioMids[0], audioMids[1], videoMids[0], videoMids[1]];
+  return SLOTS.flatMap((slot, at) => {
+    const mid = mids[at];
+    return mid === undefined || isBound(slot) ? [] : { slot, mid };
+  });
+}
