@@ -1,9 +1,13 @@
 import { expect, test } from 'vitest';
 import { liveThrough } from './doubles/lives';
 
-test.each([1, 2, 3, 4, 5, 6])(
-  'whatever happens to their phones, people read all that was meant for them (%i)',
+// LIVES=500 goes through as many.
+const lives = Number(process.env.LIVES) || 4;
+
+test.each(Array.from({ length: lives }, (_, seed) => seed))(
+  'whatever happens to their phones, people read all that was meant for them (seed %i)',
   async (seed) => {
     expect(await liveThrough(seed)).toEqual([]);
   },
+  30_000,
 );

@@ -5,6 +5,7 @@ import { pick, type Roll, seededDice } from '../../../platform/doubles/dice';
 import { letIn } from './linking';
 import { read, type Sent, write } from './messages';
 import { createPhones, type Phone } from './phones';
+import { restore } from './restoring';
 
 const PEOPLE = ['ana', 'ben'] as const;
 const PHONES_EACH_MAX = 4;
@@ -25,6 +26,8 @@ class Lives {
   readonly #owned = new Map<string, Phone[]>();
   readonly #written: Written[] = [];
   readonly #losses = new Map<string, number>();
+  /** What each person wrote down. */
+  readonly #codes = new Map<string, string>();
   readonly log: string[] = [];
 
   constructor(private readonly roll: Roll) {}
@@ -44,9 +47,34 @@ class Lives {
     const phones = this.#owned.get(name)!;
     const phone = pick(this.roll, await this.#certified(name));
     const at = phones.indexOf(phone);
-    const did = await this.#doSomething(phone, phones);
+    const did =
+      this.roll(8) === 0 ? await this.#dieWithin(phone, phones) : await this.#doSomething(phone, phones);
     this.log.push(`${name} ${at}: ${did}`);
     this.#phones.pass(1000 + this.roll(20_000));
+  }
+
+  /** The app ends in the middle, after any of the writes to its store. */
+  async #dieWithin(phone: Phone, phones: Phone[]): Promise<string> {
+    const { store } = phone;
+    const { set, delete: remove } = store;
+    let left = this.roll(6);
+    const until =
+      <A extends unknown[]>(step: (...given: A) => Promise<void>) =>
+      async (...given: A) => {
+        if (left-- <= 0) throw new Error('The app has ended');
+        return step(...given);
+      };
+    store.set = until(set);
+    store.delete = until(remove);
+    let did: string;
+    try {
+      did = await this.#doSomething(phone, phones);
+    } catch (error) {
+      did = `ends: ${(error as Error).message}`;
+    }
+    store.set = set;
+    store.delete = remove;
+    return `${did}, then ${await this.#restart(phone, phones)}`;
   }
 
   async #certified(name: string): Promise<Phone[]> {
@@ -79,10 +107,28 @@ class Lives {
       const reset = await vault.lostOrStolen(userId, sessionId, nonce, [other.sdId]);
       return `loses ${other.label}: ${await this.#send(phone, reset, 'secret-identity-reset')}`;
     }
-    if (!(await vault.recoveryBegin(userId))) return 'gets no recovery key';
+    const code = this.#codes.get(userId);
+    if (kind === 10 && code && !this.#losses.has(otherOf(userId))) return this.#restore(userId, code, phones);
+    const begun = await vault.recoveryBegin(userId);
+    if (!begun) return 'gets no recovery key';
     const saved = await this.#send(phone, await vault.recoverySave(userId));
     vault.recoveryEnd(userId);
+    if (saved === 'ok') this.#codes.set(userId, begun.code);
     return `saves a recovery key: ${saved}`;
+  }
+
+  /** All phones are gone, and a new one brings everything back. */
+  async #restore(userId: string, code: string, phones: Phone[]): Promise<string> {
+    const fresh = this.#phones.phone(userId, `${userId} restored`);
+    const outcome = await restore(fresh, code);
+    if (outcome !== 'ok') return `can’t restore: ${outcome}`;
+    phones.push(fresh);
+    for (const { sent } of this.#written.toReversed()) {
+      if (sent.from === userId) await fresh.vault.seedContact(userId, otherOf(userId), sent);
+    }
+    await fresh.vault.seedEnd(userId);
+    await fresh.follow(otherOf(userId));
+    return `restores on ${phones.length - 1}`;
   }
 
   /** The frame may get lost, or its answer. */
