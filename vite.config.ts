@@ -38,7 +38,7 @@ export default defineConfig({
         extends: true,
         test: {
           name: 'node',
-          include: ['{src,practice-server,scripts,soak}/**/*.test.ts'],
+          include: ['{src,practice-server,scripts,soak,fuzz}/**/*.test.ts'],
           testTimeout: 30_000,
           sequence: { groupOrder: 0 },
         },
@@ -47,7 +47,7 @@ export default defineConfig({
         extends: true,
         test: {
           name: 'browser',
-          include: ['src/**/*.test.tsx'],
+          include: ['{src,fuzz}/**/*.test.tsx'],
           testTimeout: 60_000,
           // One kind of test after the other: side by side they would starve the browser.
           sequence: { groupOrder: 1 },

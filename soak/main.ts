@@ -1,9 +1,8 @@
 import { resolve } from 'node:path';
 import { parseArgs } from 'node:util';
-import { runnerImport } from 'vite';
+import { loadAsBuilt } from '../scripts/loadAsBuilt';
 
-// The app's own modules load only the way they are built.
-const load = async <T>(file: string) => (await runnerImport<T>(resolve(import.meta.dirname, file))).module;
+const load = <T>(file: string) => loadAsBuilt<T>(resolve(import.meta.dirname, file));
 
 const { values } = parseArgs({
   options: { seed: { type: 'string' }, faults: { type: 'string' }, secret: { type: 'string' } },

@@ -15,6 +15,7 @@ const FEATURES = { chatSendNonce: true, jumpToMessage: true };
 
 let clock: FakeClock;
 let sent: Frame[];
+let line: ReturnType<typeof createOpenLine>;
 let sync: CommunitySync;
 const told = {
   onChannelMessage: vi.fn(),
@@ -24,14 +25,14 @@ const told = {
 
 beforeEach(() => {
   clock = createFakeClock();
-  const { send, sends, ...line } = createOpenLine(clock);
+  line = createOpenLine(clock);
   sent = line.sent;
   vi.clearAllMocks();
   sync = createCommunitySync({
     ...told,
     clock,
-    send,
-    sends,
+    send: line.send,
+    sends: line.sends,
     selfIdRef: { current: ME },
     blockedIdsRef: { current: new Set(['bad']) },
     isLive: () => true,
@@ -83,6 +84,25 @@ const say = (ts: number, more?: Partial<ChatMessage>) => {
 };
 const history = (messages: ChatMessage[], more: object = {}) =>
   sync.handle({ type: 'channel-history', channelId: 'c1', messages, hasMore: true, ...more });
+
+test('of a channel read offline, only what came since counts as unread, as soon as the history tells', () => {
+  const counted = (unread: number) =>
+    list(community('c', { channels: [channel('c1', { unread, mentionUnread: 1 })] }));
+  counted(2);
+  line.state.down = true;
+  sync.api.markChannelRead('c1');
+  sync.api.sendChannelRead('c', 'c1', 20);
+  line.state.down = false;
+  counted(3);
+  expect([sync.api.channelUnread.get('c1'), sent]).toEqual([
+    3,
+    [{ type: 'channel-history-req', communityId: 'c', channelId: 'c1' }],
+  ]);
+  history([message(10), message(20), message(30)]);
+  expect([sync.api.channelUnread.get('c1'), sync.api.channelMentionUnread.get('c1') ?? 0]).toEqual([1, 0]);
+  counted(1);
+  expect(asked('channel-history-req')).toBe(1);
+});
 
 describe('communities', () => {
   test('a new one completes what this device asked for, and nothing else does', () => {

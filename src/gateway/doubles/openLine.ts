@@ -3,11 +3,13 @@ import type { Frame, GatewayChannel } from '../contracts';
 import { gatewaySends, joinFrameSets } from '../line/frameSets';
 import { KeptFrames } from '../line/keptFrames';
 
-/** A line that takes every frame at once, and keeps the texts as the client does. */
+/** A line that takes every frame at once, unless it is `down`, and keeps the texts as the client does. */
 export function createOpenLine(clock: Clock) {
   const sent: Frame[] = [];
   const kept = new KeptFrames({ clock, frameSets: joinFrameSets([gatewaySends]) });
+  const state = { down: false };
   const send = (frame: Frame) => {
+    if (state.down) return false;
     sent.push(frame);
     kept.wrote(frame);
     return true;
@@ -21,5 +23,5 @@ export function createOpenLine(clock: Clock) {
       kept.flush((frame) => sent.push(frame) > 0);
     },
   };
-  return { sent, kept, send, sends };
+  return { sent, kept, send, sends, state };
 }

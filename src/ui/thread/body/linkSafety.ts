@@ -25,11 +25,15 @@ const NAMED_HOST =
 const FILE_ENDING =
   /^(?:c|cc|cpp|cs|css|csv|docx?|gif|go|h|html?|ini|java|jpe?g|js|json|jsx|kt|log|md|mjs|mp3|mp4|pdf|php|png|py|rb|rs|sh|sql|svg|toml|ts|tsx|txt|wasm|webp|xlsx?|xml|ya?ml|zip)$/i;
 
+/** Whoever writes a longer text over a link hides something in it, or keeps the search busy. */
+const MAX_LINK_TEXT = 2000;
+
 /** The host that a link leads to, when its text names another one. */
 export function deceptiveLinkHost(visibleText: string, href: string): string | undefined {
   const target = parseUrl(href);
   if (!target) return undefined;
   const host = hostOfUrl(target);
+  if (visibleText.length > MAX_LINK_TEXT) return host;
   let text = stripInvisible(visibleText).normalize('NFKC').replaceAll('。', '.');
   if (target.protocol === 'mailto:') text = text.replace(/^\S*@/, '');
   const differs = (name: string) => {

@@ -50,20 +50,30 @@ const DEEP_INDENT = /^[ \t]{24,}(?:[-+*]|\d{1,9}[.)])[ \t]/m;
 export const tooDeeplyNested = (text: string): boolean =>
   DEEP_LINE.test(text) || (DEEP_INDENT.test(text) && DEEP_INDENT.test(withoutFencedCode(text)));
 
-// Addresses cost as much as delimiters do.
-const DELIMITER = /^[ \t]*(?:[#>+=-]|\d{1,9}[.)])|([*_~`])\1*|[|[\]<>&]|https?:|www\.|\w@\w/gm;
+// Addresses cost as much as delimiters do. A long run of them is many: each pair may open an element of its own.
+const DELIMITER = /^[ \t]*(?:[#>+=-]|\d{1,9}[.)])|([*_~])\1?|`+|[|[\]<>&\\]|https?:|www\.|\w@\w/gm;
 const countDelimiters = (text: string) => text.match(DELIMITER)?.length ?? 0;
 
 // The parser's time grows with the square of these. A dense message holds some fifty delimiters.
 const MAX_DELIMITERS = 300;
+const MAX_DELIMITERS_IN_ALL = 500;
 const MAX_DELIMITERS_WITH_CODE = 1000;
 const MAX_LINES = 2000;
 
+// What ends an address is looked for anew from each of the characters that may follow one.
+const ADDRESS = /https?:|www\./i;
+const LONG_TRAIL = /[!"'()*,.:;<?\]_~]{100}/;
+
+// Whatever stands between brackets is gone over again and again.
+const LONG_LABEL = /\[[^\]]{2000}/;
+
 export function tooManyDelimiters(text: string): boolean {
+  if (LONG_TRAIL.test(text) && ADDRESS.test(text)) return true;
   const count = countDelimiters(text);
   if (count > MAX_DELIMITERS_WITH_CODE || text.split('\n', MAX_LINES + 1).length > MAX_LINES) return true;
+  if (LONG_LABEL.test(text)) return true;
   // A longer text has more room for them.
-  const most = Math.max(MAX_DELIMITERS, text.length / 8);
+  const most = Math.min(Math.max(MAX_DELIMITERS, text.length / 8), MAX_DELIMITERS_IN_ALL);
   return count > most && countDelimiters(withoutFencedCode(text)) > most;
 }
 

@@ -150,3 +150,11 @@ test('a view gets the parsed body of an unchanged message back', () => {
   expect(heldMessageBody('*a* @Ann', { mentions: [{ ...ann }], selfId: 'u1' })).toBe(body);
   expect(heldMessageBody('*a* @Ann', { mentions, selfId: 'u2' })).not.toEqual(body);
 });
+
+test.each([
+  ['two long runs of stars', `a ${'*'.repeat(20_000)}b${'*'.repeat(20_000)}`],
+  ['an address with an endless end', `www.example.org${')'.repeat(20_000)}`],
+  ['a very long text between brackets', `[${'word '.repeat(9000)}]`],
+])('%s would keep the parser busy for seconds, and stay as typed', (_, text) => {
+  expect(parseMessageBody(text)).toEqual({ kind: 'plain', text });
+});

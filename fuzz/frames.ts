@@ -1,0 +1,89 @@
+// The door of the socket: frames of every type, into a whole phone that is signed in.
+import { callFrames } from '../src/calls/frames';
+import { aiFrames } from '../src/gateway/ai/frames';
+import { messageFrames } from '../src/gateway/chats/frames';
+import { communityFrames } from '../src/gateway/community/frames';
+import { connectionFrames } from '../src/gateway/line/frames';
+import { peopleFrames } from '../src/gateway/people/frames';
+import { HOME, startTestPhone } from '../src/phone/doubles/phone';
+import type { MobileGateway } from '../src/phone/mobileGateway';
+import { log } from '../src/platform/log';
+import { timeFrames } from '../src/time/frames';
+import { eventCountdown, foldAgenda, upcomingEvents } from '../src/ui/community/events/eventRules';
+import { buildConversationList } from '../src/ui/messages/inbox/conversationList';
+import type { Frame } from '../src/vocabulary/chat/outbox';
+import { eventWhenLabel } from '../src/vocabulary/community/eventCalls';
+import { dayKey } from '../src/vocabulary/dates/calendar';
+import { dayLabel, fullDate, timeElsewhereLabel, timeLabel } from '../src/vocabulary/dates/timeLabels';
+import { rosterSubLabel } from '../src/vocabulary/people/presence';
+import { httpBase } from '../src/vocabulary/server';
+import type { Door } from './fuzz';
+import { recordFrames } from './recorded';
+
+/** They end the session, and what comes after them means nothing. */
+const FAREWELLS = ['rejected', 'auth-failed'];
+
+/** Frames that the practice server doesn't send, put together from fields that it sends in others. */
+function inventFrames(recorded: readonly Frame[]): Frame[] {
+  const known = { ...connectionFrames, ...peopleFrames, ...messageFrames, ...communityFrames };
+  const types = Object.keys({ ...known, ...aiFrames, ...callFrames, ...timeFrames });
+  const fields = Object.assign({}, ...recorded);
+  const sent = new Set(recorded.map(({ type }) => type));
+  return types.filter((type) => !sent.has(type)).map((type) => ({ ...fields, type }));
+}
+
+/** What screens make of the account while they draw. */
+function draw(g: MobileGateway, selfId: string, now: number): void {
+  buildConversationList({ ...g, selfId, blockedIds: new Set(g.blocked.map(({ userId }) => userId)) });
+  for (const { status, lastSeen, customStatus, mobile } of g.friends) {
+    rosterSubLabel(status, lastSeen, customStatus, mobile, now);
+  }
+  for (const threads of [g.dms, g.groupMessages, g.channelMessages]) {
+    for (const messages of threads.values()) {
+      const newest = messages.at(-1);
+      if (newest) [dayLabel(newest.ts, now), timeLabel(newest.ts), fullDate(newest.editedAt ?? 0)];
+    }
+  }
+  for (const events of g.events.communityEvents.values()) {
+    for (const { event } of foldAgenda(upcomingEvents(events, now), new Set())) {
+      eventCountdown(event, now);
+      eventWhenLabel(event, dayKey(now));
+      if (event.timezone) timeElsewhereLabel(event.startsAt, event.timezone);
+    }
+  }
+}
+
+export async function frameDoor(): Promise<Door> {
+  const { selfId, frames } = recordFrames();
+  const failures: string[] = [];
+  log.warn = (message) => {
+    if (/ failed/.test(message)) failures.push(message);
+  };
+  log.info = () => {};
+  const elsewhere = new Set<string>();
+  globalThis.fetch = async (address) => {
+    if (!String(address).startsWith(httpBase(HOME))) elsewhere.add(String(address));
+    throw new Error('There is no network');
+  };
+  const { phone, clock, sockets, signIn, deliver, stop } = await startTestPhone();
+  await signIn({ chatSendNonce: true, jumpToMessage: true });
+  deliver({ type: 'self-updated', self: { id: selfId } }, ...frames);
+  const samples = [...frames, ...inventFrames(frames)].filter(({ type }) => !FAREWELLS.includes(type));
+  let taken = 0;
+  return {
+    name: 'a frame',
+    samples,
+    enter(thing, timed) {
+      failures.length = 0;
+      timed(() => sockets.last().deliver(thing as object));
+      if (++taken % 20 === 0) timed(() => draw(phone.gateway, selfId, clock.now()));
+      return failures[0];
+    },
+    async leave() {
+      await clock.advance(60_000);
+      stop();
+      for (const { url } of sockets.sockets) if (url !== HOME) elsewhere.add(url);
+      return [...elsewhere].map((address) => `something was opened: ${address}`);
+    },
+  };
+}

@@ -1,0 +1,76 @@
+// Everything that enters from outside comes in spoiled, again and again: nothing may throw, take long or open anything.
+import { pick, seededDice } from '../src/platform/doubles/dice';
+import { parseMessageBody } from '../src/ui/thread/body/messageBody';
+import { spoil } from './spoil';
+
+export type Timed = <T>(work: () => T) => T;
+
+/** A way by which something enters. */
+export interface Door {
+  readonly name: string;
+  /** Sound things that come in by it: texts, or values as JSON has them. */
+  readonly samples: readonly unknown[];
+  /** Takes one in; says what is wrong with what came of it. Each thing that a person waits for is `timed` alone. */
+  enter(thing: unknown, timed: Timed): string | undefined;
+  /** What was found out later than that. */
+  leave?(): readonly string[] | Promise<readonly string[]>;
+}
+
+export interface FuzzOptions {
+  readonly seed: number;
+  readonly rounds: number;
+}
+
+const MAX_MS = 50;
+/** Nothing spoiled may take longer than so many times the longest sound message: that holds on a busy machine too. */
+const MAX_RATIO = 3;
+const TRIES = 4;
+
+function timeOf(work: () => unknown, enough = 0): number {
+  let least = Number.POSITIVE_INFINITY;
+  for (let tries = 0; tries < TRIES && least > enough; tries++) {
+    const start = performance.now();
+    work();
+    least = Math.min(least, performance.now() - start);
+  }
+  return least;
+}
+
+const SOUND = `*Sound* ${'and nothing but words '.repeat(2200)}`;
+const isSlow = (ms: number) => ms > MAX_MS && ms > MAX_RATIO * timeOf(() => parseMessageBody(SOUND));
+
+const SHOWN = 300;
+const shown = (thing: unknown) => {
+  const text = JSON.stringify(thing) ?? 'undefined';
+  return text.length > SHOWN ? `${text.slice(0, SHOWN)}… (${text.length})` : text;
+};
+
+/** Gives what was found, each with what led to it. */
+export async function runFuzz(doors: readonly Door[], { seed, rounds }: FuzzOptions): Promise<string[]> {
+  const roll = seededDice(seed);
+  const complaints: string[] = [];
+  for (let round = 0; round < rounds; round++) {
+    const door = doors[round % doors.length]!;
+    const thing = spoil(pick(roll, door.samples), roll);
+    const complain = (what: string) => complaints.push(`${door.name}: ${what}: ${shown(thing)}`);
+    try {
+      const wrong = door.enter(thing, (work) => {
+        let result!: ReturnType<typeof work>;
+        const ms = timeOf(() => {
+          result = work();
+        }, MAX_MS);
+        if (isSlow(ms)) complain(`took ${ms.toFixed(0)} ms`);
+        return result;
+      });
+      if (wrong !== undefined) complain(wrong);
+    } catch (error) {
+      complain(String(error));
+    }
+    // Whatever was promised meanwhile comes true, or fails.
+    if (round % 100 === 0) await new Promise((done) => setImmediate(done));
+  }
+  for (const door of doors) {
+    complaints.push(...((await door.leave?.()) ?? []).map((what) => `${door.name}: ${what}`));
+  }
+  return complaints;
+}

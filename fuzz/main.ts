@@ -1,0 +1,13 @@
+import { resolve } from 'node:path';
+import { parseArgs } from 'node:util';
+import { loadAsBuilt } from '../scripts/loadAsBuilt';
+
+const { values } = parseArgs({ options: { seed: { type: 'string' }, rounds: { type: 'string' } } });
+const seed = Number(values.seed ?? Date.now() % 1_000_000);
+const rounds = Number(values.rounds ?? 100_000);
+const { fuzzAll } = await loadAsBuilt<typeof import('./parts')>(resolve(import.meta.dirname, 'parts.ts'));
+
+console.log(`${rounds} rounds with seed ${seed}`);
+const complaints = await fuzzAll({ seed, rounds });
+console.log(complaints.length > 0 ? complaints.join('\n') : 'Nothing threw, took long or opened anything.');
+process.exit(complaints.length > 0 ? 1 : 0);

@@ -1,0 +1,49 @@
+// The doors of what the device has kept: another version wrote it, a disk spoiled it, or somebody changed it.
+import { readPersistedOutbox, serializePersistedOutbox } from '../src/account/outboxFiles';
+import { parseStoredPin } from '../src/e2e/roster/pin';
+import { createGatewaySyncs } from '../src/gateway/gatewaySyncs';
+import { createHub } from '../src/gateway/hub';
+import { createGatewayChannel } from '../src/gateway/line/channel';
+import { gatewaySends, joinFrameSets } from '../src/gateway/line/frameSets';
+import { KeptFrames } from '../src/gateway/line/keptFrames';
+import { createFakeClock } from '../src/platform/doubles/clock';
+import { DEFAULT_PREFS, parsePrefs } from '../src/state/stores/prefsCache';
+import type { Door } from './fuzz';
+
+const clock = createFakeClock();
+const text = { body: 'Hi', clientNonce: 'n1', mentions: [{ userId: 'ann', name: 'Ann' }] };
+
+const outbox: Door = {
+  name: 'the saved outbox',
+  samples: [
+    [
+      { msg: { type: 'dm-send', toUserId: 'ann', ...text }, queuedAt: clock.now(), writtenAt: clock.now() },
+      { msg: { type: 'group-send', groupId: 'g', ...text }, queuedAt: clock.now(), failed: 'timeout' },
+      { msg: { type: 'channel-send', communityId: 'c', channelId: 'ch', ...text }, queuedAt: clock.now() },
+      { msg: { type: 'dm-read', withUserId: 'ann', upToTs: 5 }, queuedAt: clock.now() },
+    ],
+  ],
+  enter(thing, timed) {
+    const kept = new KeptFrames({ clock, frameSets: joinFrameSets([gatewaySends]) });
+    const { syncs } = createGatewaySyncs(createGatewayChannel(), {}, clock);
+    const hub = createHub(syncs);
+    timed(() => kept.restore(readPersistedOutbox(thing)));
+    hub.restoreOutbox(kept.sends);
+    kept.flush(() => true);
+    serializePersistedOutbox(kept.sends);
+    hub.dispose();
+    return undefined;
+  },
+};
+
+const records: Door = {
+  name: 'a stored record',
+  samples: [JSON.stringify(DEFAULT_PREFS), JSON.stringify({ v: 1, userId: 'ann', pinnedAt: 5, epoch: 1 })],
+  enter(thing, timed) {
+    timed(() => parsePrefs(String(thing)));
+    timed(() => parseStoredPin(String(thing), 'ann', clock.now()));
+    return undefined;
+  },
+};
+
+export const storeDoors: readonly Door[] = [outbox, records];
