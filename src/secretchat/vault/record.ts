@@ -1,6 +1,6 @@
 // What the vault stores of one account, and what can be read from it. Records are never changed in place. Secrets are
 // base64url texts of 32 bytes; a field that is not set is left out of the stored JSON.
-import { b64u, fromB64 } from '../../e2e/bytes';
+import { b64u, fromB64, wipe } from '../../e2e/bytes';
 import type { HkRing } from '../../e2e/devices/ring';
 import { orNull } from '../../e2e/errors';
 import {
@@ -155,6 +155,7 @@ function derivedOnce<T>(known: Map<string, T>, secret: string, derive: () => T):
 }
 
 export function forgetDerivedKeys(): void {
+  for (const { xSk, edSk } of deviceKeys.values()) wipe(xSk, edSk);
   deviceKeys.clear();
   identityKeys.clear();
 }
@@ -166,11 +167,20 @@ export const keysOf = ({ xSk, edSk }: DeviceSecrets): SecretDeviceKeys =>
 export const sdIdOf = (secrets: DeviceSecrets): string => keysOf(secrets).sdId;
 
 export const aikPub = (aikSk: Maybe<string>): string | null =>
-  aikSk ? derivedOnce(identityKeys, aikSk, () => b64u(aikPubOf(secretBytes(aikSk)))) : null;
+  aikSk
+    ? derivedOnce(identityKeys, aikSk, () => {
+        const aik = secretBytes(aikSk);
+        const pub = b64u(aikPubOf(aik));
+        wipe(aik);
+        return pub;
+      })
+    : null;
 
 export function freshDeviceSecrets(): DeviceSecrets {
   const { xSk, edSk } = generateSecretDeviceKeys();
-  return { xSk: b64u(xSk), edSk: b64u(edSk) };
+  const secrets = { xSk: b64u(xSk), edSk: b64u(edSk) };
+  wipe(xSk, edSk);
+  return secrets;
 }
 
 export const onlySecrets = ({ xSk, edSk }: DeviceSecrets): DeviceSecrets => ({ xSk, edSk });
