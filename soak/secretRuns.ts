@@ -152,6 +152,9 @@ async function removePhone(people: People, side: Side, written: readonly string[
   const [stays, goes] = side.phones;
   if (!stays || !goes) return 'nothing';
   await reconnect(people, stays);
+  // What it has written is not to be lost with it.
+  await reconnect(people, goes);
+  await people.clock.advance(40_000);
   const sdId = certifiedView(goes.identity.state.vault)?.sdId;
   if (!sdId || goes.chats.state.pending.length > 0) return 'nothing';
   const outcome = await people.outcome(stays.identity.removeDevice(sdId));

@@ -1,4 +1,5 @@
 import { beforeEach, expect, test } from 'vitest';
+import { landDueResets } from '../../practice-server/secret/resets';
 import { secretThreadsIn } from '../../practice-server/secret/secretRecords';
 import { DAY_MS } from '../vocabulary/dates/calendar';
 import { createPeople, type People, type Phone } from './doubles/people';
@@ -155,4 +156,126 @@ test('a thief’s request to start fresh is told of and stopped', async () => {
   expect(await people.outcome(ada.identity.veto(resetId, landsAt))).toBe(true);
   await people.clock.advance(4 * DAY_MS);
   expect(aikPub()).toBe(before);
+});
+
+test('right after signing up, secret chats are there without a question', async () => {
+  const account = people.person('Ada');
+  const ada = people.phone(account);
+  ada.vault.noteSignUp(account.id);
+  await people.until('it is set up', () => people.isReady(ada));
+  expect(ada.asked).toEqual([]);
+});
+
+const pairOf = (phone: Phone): string => {
+  const { run } = phone.identity.state;
+  return (run?.role === 'approver' && run.pairQr) || '';
+};
+
+test('a phone is let in by scanning a code or by a link, and a second one that took the code is found out', async () => {
+  const ada = await people.settled('Ada');
+  await people.until('its list is of version 2', () => certifiedView(ada.identity.state.vault)?.v2);
+  const tablet = people.phone(ada.account);
+  await people.until('it is signed in', () => tablet.identity.state.ownSettled);
+  expect(await people.outcome(ada.identity.approvePair())).toBe('ok');
+  expect(await people.outcome(tablet.identity.joinFromPair(pairOf(ada)))).toBe('ok');
+  await people.until(
+    'it is let in',
+    () => people.isReady(tablet) && ada.identity.state.run?.phase === 'done',
+  );
+
+  const third = people.phone(ada.account);
+  await people.until('it is signed in', () => third.identity.state.ownSettled);
+  const link = await people.outcome(ada.identity.approveLink());
+  await people.outcome(third.identity.joinFromLink(link!));
+  await people.outcome(ada.identity.linkRedeemed(third.kept.session.id));
+  await people.until('it is let in too', () => people.isReady(third));
+  await people.until('the tablet asks about it', () => tablet.identity.state.added.length === 1);
+  await people.outcome(tablet.identity.answerAdded(tablet.identity.state.added[0]!.sdId));
+  expect(tablet.identity.state.added).toEqual([]);
+
+  expect(await people.outcome(ada.identity.approvePair())).toBe('ok');
+  const [fourth, thief] = [people.phone(ada.account), people.phone(ada.account)];
+  await people.until('both are signed in', () =>
+    [fourth, thief].every(({ identity }) => identity.state.ownSettled),
+  );
+  ada.person.answer = () => new Promise(() => {});
+  const code = pairOf(ada);
+  await people.outcome(thief.identity.joinFromPair(code));
+  expect(await people.outcome(fourth.identity.joinFromPair(code))).toBe('used');
+  await people.until('it is given up', () => ada.identity.state.run?.phase === 'compromised');
+});
+
+test('after a phone was stolen the others go on under new keys, and friends hear of it', async () => {
+  const [ada, ben] = [await people.settled('Ada'), await people.settled('Ben')];
+  void ada.chats.send(ben.id, 'before');
+  await allRead(['before'], [ben, ada.id]);
+  const stolen = await letIn(ada);
+  const tablet = await letIn(ada);
+  const sdId = certifiedView(stolen.identity.state.vault)!.sdId;
+  const aikPub = certifiedView(ada.identity.state.vault)!.aikPub;
+  expect(await people.outcome(ada.identity.lostOrStolen([sdId]))).toBe('ok');
+  expect(certifiedView(ada.identity.state.vault)!.aikPub).not.toBe(aikPub);
+  await people.until('the tablet is asked', () => tablet.identity.state.b2Alerts.length > 0);
+  await people.outcome(tablet.identity.answerKeysChanged(true));
+  void ben.chats.send(ada.id, 'after');
+  // It was written to who Ada was before.
+  await people.until('it waits for Ben', () => ben.chats.state.pending[0]?.state === 'failed');
+  ben.chats.retry(ben.chats.state.pending[0]!.clientNonce);
+  tablet.chats.open(ben.id);
+  await allRead(['before', 'after'], [ada, ben.id], [tablet, ben.id], [ben, ada.id]);
+  expect(ben.identity.state.contacts.get(ada.id)).toMatchObject({ state: 'ok', pin: { vouched: {} } });
+  expect(stolen.reads(ben.id)).not.toContain('after');
+});
+
+test('two people verify one another, and a new identity waits for the person’s word', async () => {
+  const [ada, ben] = [await people.settled('Ada'), await people.settled('Ben')];
+  void ada.chats.send(ben.id, 'hello');
+  await allRead(['hello'], [ben, ada.id]);
+  const shown = await people.outcome(ben.identity.safetyQr(ada.id));
+  expect(await people.outcome(ada.identity.verifyByScan(ben.id, shown!))).toBe('verified');
+  expect(await people.outcome(ada.identity.verifyByScan(ben.id, `${shown}A`))).toBe('mismatch');
+
+  ben.end();
+  const fresh = people.phone(ben.account);
+  await people.until('it is signed in', () => fresh.identity.state.ownSettled);
+  await people.outcome(fresh.identity.startFresh());
+  await people.clock.advance(4 * DAY_MS);
+  landDueResets(people.hub, people.clock.now());
+  fresh.cut();
+  fresh.connect();
+  await people.until('it has started fresh', () => people.isReady(fresh));
+  ada.chats.open(ben.id);
+  await people.until('Ada is told', () => ada.chats.sendBlock(ben.id) === 'peer-changed');
+  expect(await ada.chats.send(ben.id, 'is it you?')).toBe('peer-changed');
+  await people.outcome(ada.identity.acceptChange(ben.id));
+  expect(await people.outcome(ada.chats.send(ben.id, 'is it you?'))).toBeNull();
+  await people.until('it arrives', () => fresh.news.includes('is it you?'));
+});
+
+test('a long text and the consent to forwarding find their way', async () => {
+  const [ada, ben] = [await people.settled('Ada'), await people.settled('Ben')];
+  await people.until('both lists are of version 2', () =>
+    [ada, ben].every(({ identity }) => certifiedView(identity.state.vault)?.v2),
+  );
+  ada.chats.open(ben.id);
+  ben.chats.open(ada.id);
+  await people.until('they know one another', () => ada.chats.sendBlock(ben.id) === null);
+  expect(await people.outcome(ada.chats.textCap(ben.id))).toBe(50_000);
+  const long = 'Four score and seven years ago. '.repeat(900).trim();
+  void ada.chats.send(ben.id, long);
+  void ada.chats.send(ben.id, 'short');
+  await allRead([long, 'short'], [ben, ada.id], [ada, ben.id]);
+
+  void ada.chats.setAllowForwardOut(ben.id, true);
+  void ben.chats.setAllowForwardOut(ada.id, true);
+  await people.until(
+    'both allow it',
+    () => ada.chats.forwardOutAllowed(ben.id) && ben.chats.forwardOutAllowed(ada.id),
+  );
+  ada.cut();
+  void ada.chats.setAllowForwardOut(ben.id, false);
+  await people.clock.advance(20 * 60_000);
+  ada.connect();
+  await people.until('Ada no longer does', () => !ben.chats.forwardOutAllowed(ada.id));
+  expect(ben.news.toSorted()).toEqual([long, 'short'].toSorted());
 });

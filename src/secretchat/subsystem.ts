@@ -1,5 +1,6 @@
 import { isSecretDmFrame } from '../gateway/chats/dmSync';
 import { messageFrames } from '../gateway/chats/frames';
+import type { ServerFeatures } from '../gateway/contracts';
 import type { Gateway } from '../gateway/gatewaySyncs';
 import { connectionFrames } from '../gateway/line/frames';
 import { peopleFrames } from '../gateway/people/frames';
@@ -15,6 +16,8 @@ import { SyncCore, type SyncParts } from './sync/syncCore';
 
 export interface SecretChatsHosts extends SecretDmHosts, Omit<SyncParts, 'send' | 'clock'> {
   readonly appState: Pick<AppState, 'onChange'>;
+  /** Whether keys outlast the app here. Without that there are no secret chats: they would be lost at its end. */
+  readonly keepsKeys: boolean;
 }
 
 /** The state and its controller, as one object that is new whenever the state is. */
@@ -41,6 +44,9 @@ export function createSecretChats({ send, clock }: Pick<Gateway, 'send' | 'clock
   const identity = new SecretSyncController(core, hosts.appState);
   const messages = new SecretDmController(core, identity, hosts);
 
+  const { keepsKeys } = hosts;
+  const hasSecrets = (features: ServerFeatures) => keepsKeys && features.secretChats === true;
+
   const syncFrames = { ...connectionFrames, ...secretFrames };
   const hears = (type: string) => [type, (frame: unknown) => identity.handle(frame as SecretFrame)] as const;
   const syncHandlers: Handlers<typeof syncFrames> = {
@@ -50,20 +56,19 @@ export function createSecretChats({ send, clock }: Pick<Gateway, 'send' | 'clock
         userId: self.id,
         sessionId,
         nonce,
-        enabled: features.secretChats === true,
+        enabled: hasSecrets(features),
         v2: features.secretV2 === true,
       }),
     'features-update': ({ features, secretNonce: nonce = null }) =>
       identity.featuresChanged({
         nonce,
-        enabled: features.secretChats === true,
+        enabled: hasSecrets(features),
         v2: features.secretV2 === true,
       }),
   };
 
   const threadFrames = { ...connectionFrames, ...peopleFrames, ...messageFrames };
-  const hasMessages = ({ secretChats, secretText }: { secretChats?: boolean; secretText?: boolean }) =>
-    secretChats === true && secretText === true;
+  const hasMessages = (features: ServerFeatures) => hasSecrets(features) && features.secretText === true;
   const threadHandlers: Handlers<typeof threadFrames> = {
     'auth-ok': ({ self, features }) => messages.signedIn(self.id, hasMessages(features)),
     'features-update'({ features, secretThreads }) {
@@ -93,7 +98,7 @@ export function createSecretChats({ send, clock }: Pick<Gateway, 'send' | 'clock
         frames: syncFrames,
         handlers: syncHandlers,
         sends: secretSends,
-        hello: () => ({ secretChats: true, secretV2: true }),
+        hello: () => (keepsKeys ? { secretChats: true, secretV2: true } : {}),
         reset: () => identity.reset(),
         dispose: () => identity.dispose(),
       }),
@@ -102,7 +107,7 @@ export function createSecretChats({ send, clock }: Pick<Gateway, 'send' | 'clock
         frames: threadFrames,
         handlers: threadHandlers,
         isMeant: (frame) => SHARED.has(frame.type) || isSecretDmFrame(frame),
-        hello: () => ({ secretText: true }),
+        hello: () => (keepsKeys ? { secretText: true } : {}),
         reset: () => messages.reset(),
         dispose: () => messages.dispose(),
       }),

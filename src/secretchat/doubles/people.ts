@@ -109,6 +109,7 @@ export function createPeople() {
       { send, clock },
       {
         host: vault,
+        keepsKeys: true,
         device: () => ({ label: `${account.displayName}’s phone`, platform: 'android' }),
         serverUrl: () => 'ws://practice',
         postTo: () => post,

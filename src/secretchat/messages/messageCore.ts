@@ -112,10 +112,10 @@ export class MessageCore {
   }
 
   /** Whether the newest lists of this person are known now. It gives up waiting before the person does. */
-  fetchChain(userId: string): Promise<boolean> {
+  fetchChain(userId: string, anew?: boolean): Promise<boolean> {
     const isOwn = userId === this.account?.userId;
     if (!isOwn) this.askedAt.set(userId, this.now());
-    const fetched = isOwn ? this.identity.syncOwn() : this.identity.fetchContact(userId);
+    const fetched = isOwn ? this.identity.syncOwn() : this.identity.fetchContact(userId, anew);
     return new Promise((resolve) => {
       const stop = this.sync.clock.setTimer(CHAIN_WAIT_MS, () => resolve(false));
       void fetched.then((known) => {

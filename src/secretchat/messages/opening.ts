@@ -20,6 +20,8 @@ import {
 } from './messageState';
 import { unwrapsOf } from './openContext';
 
+const ASK_AGAIN_MS = 60_000;
+
 interface OpenedVersion {
   readonly digest: string;
   readonly view: OpenedRowView;
@@ -148,11 +150,18 @@ export class Opening {
     if (isUnknown && !fetched && !books.asked.has(key)) {
       books.asked.add(key);
       const whose = header?.from.userId === userId ? userId : peerId;
-      void core.fetchChain(whose).then((known) => {
+      void core.fetchChain(whose, true).then((known) => {
         if (known) books.fetched.add(key);
+        else core.sync.clock.setTimer(ASK_AGAIN_MS, () => this.askAgain(account, peerId, id, key));
         return this.open(peerId, [id], known);
       });
     }
+  }
+
+  /** The server didn't say who has sent it; it may by now. */
+  private askAgain(account: Account, peerId: string, id: string, key: string): void {
+    if (this.core.account !== account || !this.books.asked.delete(key)) return;
+    void this.open(peerId, [id]);
   }
 
   private takeOpened(

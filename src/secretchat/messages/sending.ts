@@ -204,7 +204,7 @@ export class Sending {
   /** The server knows newer lists of devices than those that a message was sealed for. */
   private learnLists(peerId: string): void {
     const { core } = this;
-    void core.fetchChain(peerId);
+    void core.fetchChain(peerId, true);
     void core.identity.syncOwn();
     this.stopTimer();
     this.stopTimer = core.sync.clock.setTimer(LISTS_AGAIN_MS, () => this.flush());

@@ -24,12 +24,17 @@ export class Contacts {
     this.core.set({ contacts: new Map(this.core.state.contacts).set(contactId, view) });
   }
 
-  /** True when the friend's lists were walked to their end and can be trusted. */
-  fetch(contactId: string): Promise<boolean> {
+  /**
+   * True when the friend's lists were walked to their end and can be trusted. `anew`: a walk that began earlier
+   * may have missed what somebody has just heard of.
+   */
+  fetch(contactId: string, anew = false): Promise<boolean> {
     const { login, state } = this.core;
     if (!login || !state.enabled) return Promise.resolve(false);
     const running = this.fetching.get(contactId);
-    if (running?.login === login) return running.done;
+    if (running?.login === login) {
+      return anew ? running.done.then(() => this.fetch(contactId)) : running.done;
+    }
     const done = this.fetchAnew(login, contactId).finally(() => {
       if (this.fetching.get(contactId)?.done === done) this.fetching.delete(contactId);
     });

@@ -305,8 +305,8 @@ export class SecretSyncController implements Readable<SecretSyncState> {
     return this.identity.setUp();
   }
 
-  fetchContact(contactId: string): Promise<boolean> {
-    return this.contacts.fetch(contactId);
+  fetchContact(contactId: string, anew?: boolean): Promise<boolean> {
+    return this.contacts.fetch(contactId, anew);
   }
   reverify(contactId: string): Promise<void> {
     return this.contacts.reverify(contactId);
