@@ -8,8 +8,8 @@ import { signRoster } from '../../e2e/roster/rosterV1';
 import { signRosterV2 } from '../../e2e/roster/rosterV2';
 import { signResetLink } from '../../e2e/roster/statements';
 import type { VaultCore } from './core';
-import { type Connection, claimFor } from './identity';
-import { UNLISTED_KEY_GRACE_MS } from './ownWalk';
+import { type Connection, claimFor } from './identity/identity';
+import { UNLISTED_KEY_GRACE_MS } from './identity/ownWalk';
 import { withPendingHk } from './pendingHks';
 import {
   bundleOf,

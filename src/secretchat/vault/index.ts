@@ -6,25 +6,25 @@ import type { SecretPlatform } from '../../e2e/labels';
 import type { HeadAlert } from '../../e2e/message/headAudit';
 import type { RosterPage } from '../../e2e/roster/rosterTypes';
 import * as alerts from './alerts';
-import * as approver from './approver';
 import { pinFor } from './contactPins';
 import * as contacts from './contacts';
 import { VaultCore, type VaultSetup } from './core';
 import * as devices from './devices';
-import * as identity from './identity';
-import { endRun } from './linkRun';
+import * as identity from './identity/identity';
+import * as ownRoster from './identity/ownRoster';
+import * as approver from './linking/approver';
+import { endRun } from './linking/linkRun';
+import * as newcomer from './linking/newcomer';
 import * as messages from './messages';
-import * as newcomer from './newcomer';
-import * as ownRoster from './ownRoster';
 import * as publish from './publish';
 import * as recovery from './recovery';
 import * as reset from './reset';
-import * as restorePublish from './restorePublish';
-import * as restoreRun from './restoreRun';
-import { restorePage } from './restoreWalk';
+import * as restorePublish from './restore/restorePublish';
+import * as restoreRun from './restore/restoreRun';
+import { restorePage } from './restore/restoreWalk';
+import * as seeds from './restore/seeds';
 import { ringStep } from './ringWalk';
 import * as seals from './seals';
-import * as seeds from './seeds';
 import type {
   ApprovalStart,
   MessageKeyRequest,

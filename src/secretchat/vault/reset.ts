@@ -5,7 +5,7 @@ import { aikPubOf, generateAik } from '../../e2e/keys';
 import type { SecretPlatform } from '../../e2e/labels';
 import { signResetCheck, signResetLink, signVeto } from '../../e2e/roster/statements';
 import type { VaultCore } from './core';
-import { type Connection, claimFor, ensure, firstRoster } from './identity';
+import { type Connection, claimFor, ensure, firstRoster } from './identity/identity';
 import { hashOf } from './publish';
 import {
   aikPub,

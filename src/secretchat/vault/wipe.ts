@@ -3,10 +3,10 @@
 import { orNull } from '../../e2e/errors';
 import { SECRET_PROVISION_TTL_MS } from '../../e2e/limits';
 import type { VaultCore } from './core';
-import { endRun } from './linkRun';
+import { endRun } from './linking/linkRun';
 import { knewIdentity, soleDevice } from './record';
 import { recoveryEnd } from './recovery';
-import { restoreEnd } from './restoreRun';
+import { restoreEnd } from './restore/restoreRun';
 import { accountKey, pinKey } from './storeKeys';
 
 async function agrees(core: VaultCore, userId: string): Promise<boolean> {

@@ -1,16 +1,16 @@
 // The one run in which this device hands the account's identity to another one, or gets it. It lives in memory alone.
-import { type Bytes, decodeB64, wipe } from '../../e2e/bytes';
+import { type Bytes, decodeB64, wipe } from '../../../e2e/bytes';
 import type {
   NewcomerRun as NewcomerInput,
   ProvisionHello,
   ProvisionRun,
-} from '../../e2e/devices/provisionRun';
-import { SecretError } from '../../e2e/errors';
-import type { SecretPlatform } from '../../e2e/labels';
-import { SECRET_PROVISION_DATA_MAX, SECRET_PROVISION_TTL_MS } from '../../e2e/limits';
-import type { VaultCore } from './core';
-import type { DeviceSecrets } from './record';
-import type { ApprovalWay } from './types';
+} from '../../../e2e/devices/provisionRun';
+import { SecretError } from '../../../e2e/errors';
+import type { SecretPlatform } from '../../../e2e/labels';
+import { SECRET_PROVISION_DATA_MAX, SECRET_PROVISION_TTL_MS } from '../../../e2e/limits';
+import type { VaultCore } from '../core';
+import type { DeviceSecrets } from '../record';
+import type { ApprovalWay } from '../types';
 
 export interface AcceptedHello {
   readonly from: string;

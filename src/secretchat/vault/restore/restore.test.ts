@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest';
-import { letIn } from './doubles/linking';
-import { read, type Sent, write } from './doubles/messages';
-import { createPhones, type Phone, type Phones } from './doubles/phones';
-import { restore, saveRecoveryKey } from './doubles/restoring';
+import { letIn } from '../doubles/linking';
+import { read, type Sent, write } from '../doubles/messages';
+import { createPhones, type Phone, type Phones } from '../doubles/phones';
+import { restore, saveRecoveryKey } from '../doubles/restoring';
 
 async function withRecoveryKey() {
   const phones = createPhones();

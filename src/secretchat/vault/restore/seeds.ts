@@ -1,14 +1,14 @@
 // After a restore the account's own earlier messages tell which identity each contact had. Trusting the next one that
 // the server shows would let it swap a contact's keys unseen.
-import { fromB64 } from '../../e2e/bytes';
-import { orNull } from '../../e2e/errors';
-import { decodeHeaderB64 } from '../../e2e/message/header';
-import { verifyMessageHash } from '../../e2e/message/messageKeys';
-import type { RosterPin } from '../../e2e/roster/rosterTypes';
-import { pinFor } from './contactPins';
-import { seeding } from './contacts';
-import type { VaultCore } from './core';
-import { certified } from './record';
+import { fromB64 } from '../../../e2e/bytes';
+import { orNull } from '../../../e2e/errors';
+import { decodeHeaderB64 } from '../../../e2e/message/header';
+import { verifyMessageHash } from '../../../e2e/message/messageKeys';
+import type { RosterPin } from '../../../e2e/roster/rosterTypes';
+import { pinFor } from '../contactPins';
+import { seeding } from '../contacts';
+import type { VaultCore } from '../core';
+import { certified } from '../record';
 
 export async function restoreSeedContext(
   core: VaultCore,

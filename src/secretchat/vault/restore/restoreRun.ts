@@ -1,6 +1,6 @@
 // One try to bring the account's secret chats back with the recovery key. All of it lives in memory, until the roster
 // that adds this device is signed.
-import { type Bytes, b64u, wipe } from '../../e2e/bytes';
+import { type Bytes, b64u, wipe } from '../../../e2e/bytes';
 import {
   deriveRecoveryKeys,
   openRecoveryBlob,
@@ -9,16 +9,15 @@ import {
   type RecoveryBlob,
   type RecoveryKeys,
   zeroRecovery,
-} from '../../e2e/devices/recovery';
-import type { HkRing, RingSteps } from '../../e2e/devices/ring';
-import { aikPubOf } from '../../e2e/keys';
-import type { SecretPlatform } from '../../e2e/labels';
-import type { ChainLink, HkListing, RosterPin } from '../../e2e/roster/rosterTypes';
-import type { VaultCore } from './core';
-import { ensure } from './identity';
-
+} from '../../../e2e/devices/recovery';
+import type { HkRing, RingSteps } from '../../../e2e/devices/ring';
+import { aikPubOf } from '../../../e2e/keys';
+import type { SecretPlatform } from '../../../e2e/labels';
+import type { ChainLink, HkListing, RosterPin } from '../../../e2e/roster/rosterTypes';
+import type { VaultCore } from '../core';
+import { ensure } from '../identity/identity';
+import type { RestoreBeginResult, RestoreBlobResult, RestoreFrame, RestoreVerdict } from '../types';
 import type { BackWalk } from './restoreBack';
-import type { RestoreBeginResult, RestoreBlobResult, RestoreFrame, RestoreVerdict } from './types';
 
 const RUN_MAX_MS = 15 * 60_000;
 

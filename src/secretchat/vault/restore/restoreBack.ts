@@ -1,7 +1,7 @@
 // The way back over the identities that the account had before, as far as each vouched for the next. It tells which
 // hidden keys they listed. A server that shows something else ends it early: then fewer old keys are taken.
-import { orNull } from '../../e2e/errors';
-import { SECRET_HELD_ROSTER_DEVICES_MAX, SECRET_LINKS_MAX, SECRET_PIN_HASHES_MAX } from '../../e2e/limits';
+import { orNull } from '../../../e2e/errors';
+import { SECRET_HELD_ROSTER_DEVICES_MAX, SECRET_LINKS_MAX, SECRET_PIN_HASHES_MAX } from '../../../e2e/limits';
 import type {
   ChainLink,
   HeldRoster,
@@ -9,10 +9,10 @@ import type {
   OpenedRoster,
   RosterAsk,
   RosterPage,
-} from '../../e2e/roster/rosterTypes';
-import { ZERO_HASH_B64 } from '../../e2e/roster/rosterV1';
-import { hkIdOf, openAnyRoster, ROSTER_V2_VERSION } from '../../e2e/roster/rosterV2';
-import { verifyResetLink } from '../../e2e/roster/statements';
+} from '../../../e2e/roster/rosterTypes';
+import { ZERO_HASH_B64 } from '../../../e2e/roster/rosterV1';
+import { hkIdOf, openAnyRoster, ROSTER_V2_VERSION } from '../../../e2e/roster/rosterV2';
+import { verifyResetLink } from '../../../e2e/roster/statements';
 import type { ChainStart } from './restoreRun';
 
 /** The chain that is being read: it ended in `link`, to an identity that began with `next`. */

@@ -1,42 +1,33 @@
 // This device joins the account's secret chats: it proves itself to a device that holds the identity, and takes what
 // that one hands over. The own roster decides later whether it is listed.
-import { b64u, fromB64, wipe } from '../../e2e/bytes';
+import { b64u, fromB64, wipe } from '../../../e2e/bytes';
 import {
   buildApprovalQr,
   encodeApprovalCode,
   formatApprovalCode,
   newApprovalSecret,
-} from '../../e2e/devices/approvalCode';
-import type { SecretDeviceLink } from '../../e2e/devices/linkQr';
+} from '../../../e2e/devices/approvalCode';
+import type { SecretDeviceLink } from '../../../e2e/devices/linkQr';
 import {
   type NewcomerRun as NewcomerInput,
   newProvisionEphemeral,
   provision,
   type ReceivedKeys,
-} from '../../e2e/devices/provisionRun';
-import { decodeOffer, newcomerHello, newcomerOpenKey } from '../../e2e/devices/provisionV1';
+} from '../../../e2e/devices/provisionRun';
+import { decodeOffer, newcomerHello, newcomerOpenKey } from '../../../e2e/devices/provisionV1';
 import {
   decodeOfferV2,
   newcomerHelloV2,
   newcomerOpenKeyV2,
   PROVISION_FRAME_V2,
   parsePairQr,
-} from '../../e2e/devices/provisionV2';
-import { deviceFingerprint } from '../../e2e/devices/safety';
-import { orNull } from '../../e2e/errors';
-import type { SecretPlatform } from '../../e2e/labels';
-import { SECRET_PROVISION_TTL_MS } from '../../e2e/limits';
-import type { VaultCore } from './core';
-import { ensure } from './identity';
-import {
-  endRun,
-  type JoinExchange,
-  live,
-  liveSub,
-  type NewcomerRun,
-  provisionBytes,
-  SOLE_EXCHANGE,
-} from './linkRun';
+} from '../../../e2e/devices/provisionV2';
+import { deviceFingerprint } from '../../../e2e/devices/safety';
+import { orNull } from '../../../e2e/errors';
+import type { SecretPlatform } from '../../../e2e/labels';
+import { SECRET_PROVISION_TTL_MS } from '../../../e2e/limits';
+import type { VaultCore } from '../core';
+import { ensure } from '../identity/identity';
 import {
   aikPub,
   bareKeys,
@@ -50,9 +41,18 @@ import {
   retirePending,
   type SecretVaultRecord,
   sdIdOf,
-} from './record';
-import { pinKey } from './storeKeys';
-import { fingerprintOf } from './view';
+} from '../record';
+import { pinKey } from '../storeKeys';
+import { fingerprintOf } from '../view';
+import {
+  endRun,
+  type JoinExchange,
+  live,
+  liveSub,
+  type NewcomerRun,
+  provisionBytes,
+  SOLE_EXCHANGE,
+} from './linkRun';
 
 /** Approvers that a shown code answers at the same time. */
 const OFFERS_MAX = 4;

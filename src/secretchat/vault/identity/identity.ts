@@ -1,13 +1,13 @@
 // This device's own keys, its claim on a connection, and the first identity of an account.
-import { b64u } from '../../e2e/bytes';
-import { demand, SecretError } from '../../e2e/errors';
-import { aikPubOf, generateAik } from '../../e2e/keys';
-import { isSecretLabel, isSecretUserId, type SecretPlatform } from '../../e2e/labels';
-import { rosterDeviceOf } from '../../e2e/roster/rosterDevice';
-import type { SignedRoster } from '../../e2e/roster/rosterTypes';
-import { signRoster, ZERO_HASH_B64 } from '../../e2e/roster/rosterV1';
-import { signClaim } from '../../e2e/roster/statements';
-import type { VaultCore } from './core';
+import { b64u } from '../../../e2e/bytes';
+import { demand, SecretError } from '../../../e2e/errors';
+import { aikPubOf, generateAik } from '../../../e2e/keys';
+import { isSecretLabel, isSecretUserId, type SecretPlatform } from '../../../e2e/labels';
+import { rosterDeviceOf } from '../../../e2e/roster/rosterDevice';
+import type { SignedRoster } from '../../../e2e/roster/rosterTypes';
+import { signRoster, ZERO_HASH_B64 } from '../../../e2e/roster/rosterV1';
+import { signClaim } from '../../../e2e/roster/statements';
+import type { VaultCore } from '../core';
 import {
   awaitingListed,
   type DeviceSecrets,
@@ -17,8 +17,8 @@ import {
   restorable,
   retirePending,
   type SecretVaultRecord,
-} from './record';
-import type { IdentityPublication, SecretClaim } from './types';
+} from '../record';
+import type { IdentityPublication, SecretClaim } from '../types';
 
 /** How long after a sign-up on this phone an identity may be made without asking. */
 const SILENT_SETUP_WINDOW_MS = 15 * 60_000;

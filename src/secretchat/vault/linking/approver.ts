@@ -1,7 +1,7 @@
 // This device lets another one of the account in: it hears who asks, asks the person, hands over the identity, and signs
 // the roster that lists the newcomer.
-import { b64u, wipe } from '../../e2e/bytes';
-import { parseApprovalCode, parseApprovalQr } from '../../e2e/devices/approvalCode';
+import { b64u, wipe } from '../../../e2e/bytes';
+import { parseApprovalCode, parseApprovalQr } from '../../../e2e/devices/approvalCode';
 import {
   approverCheckConfirm,
   CARRIED_PINS_BUDGET,
@@ -10,8 +10,8 @@ import {
   PROVISION_FRAME_VERSION,
   provision,
   type SentKeyFrame,
-} from '../../e2e/devices/provisionRun';
-import { approverCheckHello, approverKeyFrame, encodeOffer } from '../../e2e/devices/provisionV1';
+} from '../../../e2e/devices/provisionRun';
+import { approverCheckHello, approverKeyFrame, encodeOffer } from '../../../e2e/devices/provisionV1';
 import {
   approverCheckHelloV2,
   approverKeyFrameV2,
@@ -20,26 +20,30 @@ import {
   isPairTicket,
   keyPayloadV2ExtraBytes,
   newPairSecret,
-} from '../../e2e/devices/provisionV2';
-import { deviceFingerprint } from '../../e2e/devices/safety';
-import { orNull, SecretError } from '../../e2e/errors';
-import { isKeyB64Shape } from '../../e2e/keys';
-import { SECRET_MAX_DEVICES, SECRET_PROVISION_MAX_BAD_MACS, SECRET_PROVISION_TTL_MS } from '../../e2e/limits';
-import type { AnchorBlock } from '../../e2e/roster/anchor';
-import { carriedPinBytes, carriedPinV2Bytes } from '../../e2e/roster/carriedPin';
-import { carryPin } from '../../e2e/roster/pin';
-import { rosterDeviceOf } from '../../e2e/roster/rosterDevice';
-import type { CarriedPin, RosterDevice, RosterPin } from '../../e2e/roster/rosterTypes';
-import { hkIdOf, VIA } from '../../e2e/roster/rosterV2';
-import { pinFor } from './contactPins';
-import type { VaultCore } from './core';
-import { publishV1 } from './devices';
+} from '../../../e2e/devices/provisionV2';
+import { deviceFingerprint } from '../../../e2e/devices/safety';
+import { orNull, SecretError } from '../../../e2e/errors';
+import { isKeyB64Shape } from '../../../e2e/keys';
+import {
+  SECRET_MAX_DEVICES,
+  SECRET_PROVISION_MAX_BAD_MACS,
+  SECRET_PROVISION_TTL_MS,
+} from '../../../e2e/limits';
+import type { AnchorBlock } from '../../../e2e/roster/anchor';
+import { carriedPinBytes, carriedPinV2Bytes } from '../../../e2e/roster/carriedPin';
+import { carryPin } from '../../../e2e/roster/pin';
+import { rosterDeviceOf } from '../../../e2e/roster/rosterDevice';
+import type { CarriedPin, RosterDevice, RosterPin } from '../../../e2e/roster/rosterTypes';
+import { hkIdOf, VIA } from '../../../e2e/roster/rosterV2';
+import { pinFor } from '../contactPins';
+import type { VaultCore } from '../core';
+import { publishV1 } from '../devices';
+import { acked } from '../identity/ownRoster';
+import { publishV2, successorOn } from '../publish';
+import { certified, disowned, type IdentityHolder, keysOf, secretBytes } from '../record';
+import type { ApprovalBegun, ApprovalStart, ApprovalWay, HelloVerdict, RosterPublication } from '../types';
+import { fingerprintOf } from '../view';
 import { type AcceptedHello, type ApproverRun, endRun, live, provisionBytes } from './linkRun';
-import { acked } from './ownRoster';
-import { publishV2, successorOn } from './publish';
-import { certified, disowned, type IdentityHolder, keysOf, secretBytes } from './record';
-import type { ApprovalBegun, ApprovalStart, ApprovalWay, HelloVerdict, RosterPublication } from './types';
-import { fingerprintOf } from './view';
 
 /** Bad hellos of all senders together that end a run. */
 const BAD_HELLOS_MAX = 4 * SECRET_PROVISION_MAX_BAD_MACS;

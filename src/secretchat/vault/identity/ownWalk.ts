@@ -1,21 +1,20 @@
 // Takes one page of the account's own chain of rosters into the record. Here this device learns that it speaks for the
 // account, or no longer does: it takes over an identity that it asked for or was given, waits for a key that another
 // device made, puts its identity aside when a foreign one appears, and starts anew with fresh keys when it was removed.
-import { orNull } from '../../e2e/errors';
-import { SECRET_RESTORE_SEED_MS } from '../../e2e/limits';
-import { acceptPinChange, addHeld, heldRosterOf, isIdentity, remember } from '../../e2e/roster/pin';
-import { applyRosterPage } from '../../e2e/roster/rosterPage';
+import { orNull } from '../../../e2e/errors';
+import { SECRET_RESTORE_SEED_MS } from '../../../e2e/limits';
+import { acceptPinChange, addHeld, heldRosterOf, isIdentity, remember } from '../../../e2e/roster/pin';
 import type {
   CarriedPin,
   PageResult,
   RosterEvent,
   RosterPage,
   RosterPin,
-} from '../../e2e/roster/rosterTypes';
-import { openAnyRoster, ROSTER_V2_VERSION } from '../../e2e/roster/rosterV2';
-import { addAlert, isRecoveryDropped, loneWithoutKey, withoutAlerts } from './alerts';
-import type { VaultCore } from './core';
-import { settlePendingHks } from './pendingHks';
+} from '../../../e2e/roster/rosterTypes';
+import { openAnyRoster, ROSTER_V2_VERSION } from '../../../e2e/roster/rosterV2';
+import { addAlert, isRecoveryDropped, loneWithoutKey, withoutAlerts } from '../alerts';
+import type { VaultCore } from '../core';
+import { settlePendingHks } from '../pendingHks';
 import {
   aikPub,
   barePending,
@@ -36,9 +35,11 @@ import {
   sdIdOf,
   stripBurned,
   withoutPending,
-} from './record';
-import type { OwnPageResult } from './types';
-import { stateOf } from './view';
+} from '../record';
+import type { OwnPageResult } from '../types';
+import { stateOf } from '../view';
+import { type EarlyStep, stepAside } from './identityAside';
+import { idsOf, isLinkedFrom, isSettled, lists, saidRemoved, walkOwn } from './ownChain';
 
 /** An identity that came from another device, whose roster still does not list this one, is given up after this. */
 export const UNLISTED_KEY_GRACE_MS = 10 * 60_000;
@@ -63,20 +64,6 @@ const keepingOf = ({
   pendingHks,
   joinHk,
 });
-
-const idsOf = (pin: RosterPin | null | undefined): string[] =>
-  pin?.devices.map((device) => device.sdId) ?? [];
-
-const lists = (pin: RosterPin, sdId: string): boolean => pin.devices.some((device) => device.sdId === sdId);
-
-const saidRemoved = (pin: RosterPin, sdId: string): boolean =>
-  pin.removed.some((device) => device.sdId === sdId);
-
-/** The account moved on from that identity with its word. */
-const isLinkedFrom = (pin: RosterPin | null | undefined, from: string | null): boolean =>
-  from !== null && !!pin?.pendingChange?.linked && pin.pendingChange.fromAikPub === from;
-
-const isSettled = ({ pin, needMore }: PageResult): boolean => !!pin && !needMore && !pin.tampered;
 
 /** Devices that the first roster of a page took over from an earlier identity. */
 function carriedBy({ entries, userId }: RosterPage): string[] {
@@ -110,8 +97,12 @@ export class OwnWalk {
   }
 
   async run(): Promise<OwnStep> {
-    const early = this.#displaced() ?? this.#backToHeld();
-    if (early) return early;
+    const early = stepAside(this.#before, this.page, this.#now) ?? this.#backToHeld();
+    if (early) {
+      const { changes, events = [], needMore = false } = early;
+      this.#record = { ...this.#record, ...changes };
+      return this.#end({ events, needMore });
+    }
     this.#start = this.#startPin();
     this.#took = this.#takeAsked() || this.#takeRetired();
     if (this.#took) this.#start = undefined;
@@ -153,8 +144,7 @@ export class OwnWalk {
   }
 
   #walk(pin: RosterPin | null | undefined, page: RosterPage, carried?: CarriedPin): PageResult {
-    // The own pin never follows a change of identity by itself.
-    return applyRosterPage(pin ?? null, page, this.#now, this.#before.userId, carried, { quiet: false });
+    return walkOwn(this.#before.userId, this.#now, pin, page, carried);
   }
 
   /** The pin of the identity that this device holds. */
@@ -168,129 +158,13 @@ export class OwnWalk {
     return { ...step, decertified: this.#decertified, state: stateOf(this.#record) };
   }
 
-  #stop(
-    changes: Partial<SecretVaultRecord>,
-    events: readonly RosterEvent[] = [],
-    needMore = false,
-  ): Promise<OwnStep> {
-    this.#record = { ...this.#record, ...changes };
-    return this.#end({ events, needMore });
-  }
-
-  // An identity that was put aside.
-
-  #displaced(): Promise<OwnStep> | null {
-    const record = this.#before;
-    const index = restorable(record);
-    const aside = record.retired?.[index];
-    if (!aside || !this.#current) return null;
-    const others = record.retired!.toSpliced(index, 1);
-    return this.#current === aikPub(aside.aikSk)
-      ? this.#returned(aside, others)
-      : this.#movedOn(aside, others);
-  }
-
-  /** The server shows another identity than the one put aside. */
-  #movedOn(aside: RetiredKeys, others: readonly RetiredKeys[]): Promise<OwnStep> | null {
-    const from = aikPub(aside.aikSk)!;
-    const ownLink = this.page.link
-      ? undefined
-      : others.find(({ pending, link, aikSk }) => pending && link && aikPub(aikSk) === this.#current)?.link;
-    const page = ownLink ? { ...this.page, link: { fromAikPub: from, sig: ownLink } } : this.page;
-    if (page.link?.fromAikPub === from) {
-      const walked = this.#walkAside(aside, page);
-      if (isLinkedFrom(walked.pin, from)) return this.#followed(aside, others, walked);
-    }
-    if (aside.ask === false) return null;
-    return this.#stop({ retired: this.#withAside(aside, { ask: false }) }, [], true);
-  }
-
-  /** The identity put aside vouched for the new one, so nothing is left to return to. */
-  #followed(aside: RetiredKeys, others: readonly RetiredKeys[], walked: PageResult): Promise<OwnStep> {
-    const pin = walked.pin!;
-    const bare = { ...onlySecrets(aside), at: aside.at };
-    const asked = isSettled(walked)
-      ? others.find((entry) => entry.pending && aikPub(entry.aikSk) === pin.aikPub && listsIn(pin, entry))
-      : undefined;
-    if (!asked) return this.#stop({ ownPin: pin, retired: [...others, bare] }, walked.events);
-    const sdId = sdIdOf(asked);
-    const record = retire(
-      { ...this.#record, retired: [...others.filter((entry) => entry !== asked), bare] },
-      onlySecrets(this.#record),
-      this.#now,
-    );
-    const burned = burn(
-      record,
-      idsOf(aside.pin).filter((id) => id !== sdId),
-    );
-    return this.#stop(
-      {
-        retired: record.retired,
-        burnedSdIds: burned.filter((id) => id !== sdId),
-        aikSk: asked.aikSk,
-        ...onlySecrets(asked),
-        ownPin: acceptPinChange(pin),
-        aikReceivedAt: undefined,
-      },
-      walked.events,
-    );
-  }
-
-  /** The server shows the identity put aside. */
-  #returned(aside: RetiredKeys, others: readonly RetiredKeys[]): Promise<OwnStep> | null {
-    const walked = this.#walkAside(aside, this.page);
-    const { pin, events, needMore } = walked;
-    // The page was asked for after another identity, and says nothing about how this one went on.
-    const fromElsewhere = () =>
-      aside.ask === false && this.page.more
-        ? this.#stop({ retired: this.#withAside(aside, { ask: true }) }, [], true)
-        : null;
-    if (!pin || pin.tampered) return fromElsewhere();
-    const sdId = sdIdOf(aside);
-    const listedAtStart = aside.listedAtStart || listsIn(aside.pin, aside);
-    const isGone = !needMore && listedAtStart && !lists(pin, sdId);
-    if (saidRemoved(pin, sdId) || isGone) {
-      return this.#stop({ retired: [...others, { ...onlySecrets(aside), at: aside.at }] }, events);
-    }
-    if (needMore) {
-      return this.#stop({ retired: this.#withAside(aside, { pin, ask: true, listedAtStart }) }, events, true);
-    }
-    const again = fromElsewhere();
-    if (again || !listsIn(pin, aside)) return again;
-    const record = retirePending({ ...this.#record, retired: others }, this.#now);
-    const { seeds, hk, anchor, pendingHks, joinHk } = aside;
-    return this.#stop(
-      {
-        ...record,
-        ...onlySecrets(aside),
-        aikSk: aside.aikSk,
-        ownPin: pin,
-        burnedSdIds: record.burnedSdIds?.filter((id) => id !== sdId),
-        ...(seeds && { seeds }),
-        ...(hk && { hk }),
-        ...(anchor && { anchor }),
-        ...(pendingHks && { pendingHks }),
-        ...(joinHk && { joinHk }),
-      },
-      events,
-    );
-  }
-
-  #walkAside({ pin, ownCarried }: RetiredKeys, page: RosterPage): PageResult {
-    return pin ? this.#walk(pin, page) : this.#walk(null, page, ownCarried);
-  }
-
-  #withAside(aside: RetiredKeys, changes: Partial<RetiredKeys>): readonly RetiredKeys[] {
-    return this.#before.retired!.map((entry) => (entry === aside ? { ...entry, ...changes } : entry));
-  }
-
   /** The chain of the own identity is current again, while the walk was on another one. */
-  #backToHeld(): Promise<OwnStep> | null {
+  #backToHeld(): EarlyStep | null {
     const { ownPin, heldOwnPin, ownCarried } = this.#record;
     const mine = this.#mine;
     if (!mine || this.#current !== mine || !ownPin || ownPin.aikPub === mine) return null;
     if (!heldOwnPin && ownCarried?.aikPub !== mine) return null;
-    return this.#stop({ ownPin: heldOwnPin, heldOwnPin: undefined }, [], true);
+    return { changes: { ownPin: heldOwnPin, heldOwnPin: undefined }, needMore: true };
   }
 
   // Taking an identity.

@@ -1,19 +1,19 @@
 // Proves that what the recovery blob holds is still the account's: the chain must lead through the blob's roster to one
 // that lists this very recovery key.
 
-import { wipe } from '../../e2e/bytes';
-import { hkFromSecret } from '../../e2e/devices/hiddenKeys';
-import { addCached, emptyRing, type HkRing, heldHks, setCurrent } from '../../e2e/devices/ring';
-import { orNull } from '../../e2e/errors';
-import { SECRET_HELD_ROSTERS_MAX } from '../../e2e/limits';
-import { pinHkListing } from '../../e2e/roster/pin';
-import { applyRosterPage, openPageAhead } from '../../e2e/roster/rosterPage';
-import type { CarriedPin, HeldRoster, RosterPage, RosterPin } from '../../e2e/roster/rosterTypes';
-import { openAnyRoster } from '../../e2e/roster/rosterV2';
-import type { VaultCore } from './core';
+import { wipe } from '../../../e2e/bytes';
+import { hkFromSecret } from '../../../e2e/devices/hiddenKeys';
+import { addCached, emptyRing, type HkRing, heldHks, setCurrent } from '../../../e2e/devices/ring';
+import { orNull } from '../../../e2e/errors';
+import { SECRET_HELD_ROSTERS_MAX } from '../../../e2e/limits';
+import { pinHkListing } from '../../../e2e/roster/pin';
+import { applyRosterPage, openPageAhead } from '../../../e2e/roster/rosterPage';
+import type { CarriedPin, HeldRoster, RosterPage, RosterPin } from '../../../e2e/roster/rosterTypes';
+import { openAnyRoster } from '../../../e2e/roster/rosterV2';
+import type { VaultCore } from '../core';
+import type { RestorePageResult, RestoreVerdict } from '../types';
 import { backFrom, inboundOf, startOf, stepBack } from './restoreBack';
 import { liveRestore, type OpenedBlob, type RestoreRun } from './restoreRun';
-import type { RestorePageResult, RestoreVerdict } from './types';
 
 type BlobRun = RestoreRun & { readonly blob: OpenedBlob };
 

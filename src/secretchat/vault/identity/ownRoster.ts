@@ -1,8 +1,7 @@
 // The account's own chain of rosters as this device follows it, and the devices that were added to it unseen.
-import { openPageAhead } from '../../e2e/roster/rosterPage';
-import type { RosterPage } from '../../e2e/roster/rosterTypes';
-import type { VaultCore } from './core';
-import { OwnWalk } from './ownWalk';
+import { openPageAhead } from '../../../e2e/roster/rosterPage';
+import type { RosterPage } from '../../../e2e/roster/rosterTypes';
+import type { VaultCore } from '../core';
 import {
   aikPub,
   awaitingListed,
@@ -13,8 +12,9 @@ import {
   restorable,
   type SecretVaultRecord,
   sdIdOf,
-} from './record';
-import type { AddedDevice, ChainHead, OwnPageResult } from './types';
+} from '../record';
+import type { AddedDevice, ChainHead, OwnPageResult } from '../types';
+import { OwnWalk } from './ownWalk';
 
 const ACK_IDS_MAX = 32;
 const SDID_TEXT_MAX = 64;

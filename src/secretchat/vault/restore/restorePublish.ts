@@ -1,24 +1,24 @@
 // The last steps of a restore: gathers the older hidden keys, and signs the roster that adds this device.
-import { b64u, wipe } from '../../e2e/bytes';
-import { generateHk, hkFromSecret } from '../../e2e/devices/hiddenKeys';
-import { sealRecoveryBlob, signRestoreAuth } from '../../e2e/devices/recovery';
-import { heldHkIds, pausingLoopSteps, toNextRequest } from '../../e2e/devices/ring';
-import { inStretches } from '../../e2e/inStretches';
-import { aikPubOf, generateAik } from '../../e2e/keys';
-import { SECRET_LINKS_MAX } from '../../e2e/limits';
-import { pinHkListing } from '../../e2e/roster/pin';
-import { rosterDeviceOf } from '../../e2e/roster/rosterDevice';
-import type { RosterPin, SecretRosterV2 } from '../../e2e/roster/rosterTypes';
-import { signRosterV2, VIA } from '../../e2e/roster/rosterV2';
-import { signResetLink } from '../../e2e/roster/statements';
-import type { VaultCore } from './core';
-import { type Connection, claimFor } from './identity';
-import { withPendingHk } from './pendingHks';
-import { bundleOf, hashOf, sealsFor } from './publish';
-import { aikPub, keysOf, type PendingHk, retirePending, type SecretVaultRecord, sdIdOf } from './record';
+import { b64u, wipe } from '../../../e2e/bytes';
+import { generateHk, hkFromSecret } from '../../../e2e/devices/hiddenKeys';
+import { sealRecoveryBlob, signRestoreAuth } from '../../../e2e/devices/recovery';
+import { heldHkIds, pausingLoopSteps, toNextRequest } from '../../../e2e/devices/ring';
+import { inStretches } from '../../../e2e/inStretches';
+import { aikPubOf, generateAik } from '../../../e2e/keys';
+import { SECRET_LINKS_MAX } from '../../../e2e/limits';
+import { pinHkListing } from '../../../e2e/roster/pin';
+import { rosterDeviceOf } from '../../../e2e/roster/rosterDevice';
+import type { RosterPin, SecretRosterV2 } from '../../../e2e/roster/rosterTypes';
+import { signRosterV2, VIA } from '../../../e2e/roster/rosterV2';
+import { signResetLink } from '../../../e2e/roster/statements';
+import type { VaultCore } from '../core';
+import { type Connection, claimFor } from '../identity/identity';
+import { withPendingHk } from '../pendingHks';
+import { bundleOf, hashOf, sealsFor } from '../publish';
+import { aikPub, keysOf, type PendingHk, retirePending, type SecretVaultRecord, sdIdOf } from '../record';
+import { mergeRing } from '../ringWalk';
+import type { RestoreFrame, RestoreVerdict, RingAnswer, RingStep } from '../types';
 import { liveRestore, type OpenedBlob, type RestoreRun, restoreEnd } from './restoreRun';
-import { mergeRing } from './ringWalk';
-import type { RestoreFrame, RestoreVerdict, RingAnswer, RingStep } from './types';
 
 type OkVerdict = Extract<RestoreVerdict, { kind: 'ok' }>;
 
