@@ -4,17 +4,16 @@ import type { Subsystem } from '../gateway/subsystem';
 import type { ServiceOwner } from '../media/service/serviceOwner';
 import type { DeviceEvents } from '../platform/deviceEvents';
 import type { ForegroundService } from '../platform/foregroundService';
-import { derived } from '../state/live';
-import { createStore, type Readable } from '../state/store';
+import type { Readable } from '../state/store';
 import { subscribeToAll } from '../state/subscribeToAll';
-import { type CallInvitesOptions, createCallInvites, type IncomingCall } from './callInvites';
+import { type CallInvitesOptions, createCallInvites } from './callInvites';
 import type { CallNotify } from './callNotify';
 import { callTitle } from './callTitle';
 import { type AudioHosts, createAudioSession } from './controller/audioSession';
-import { type CallHosts as ControllerHosts, createCallController } from './controller/callController';
+import { type ControllerHosts, createCallController } from './controller/callController';
 import { CallService, callServiceTypes } from './controller/callService';
 import type { MobileCall } from './controller/types';
-import { createIncomingRing, type RingInputs, ringingCall } from './incomingRing';
+import { createRinging } from './ringing';
 
 export interface CallHosts extends Omit<ControllerHosts & AudioHosts, 'deviceEvents' | 'connection'> {
   readonly deviceEvents: DeviceEvents;
@@ -26,7 +25,6 @@ export interface CallHosts extends Omit<ControllerHosts & AudioHosts, 'deviceEve
 
 export function createCalls(gateway: Gateway, hosts: CallHosts) {
   const { send, selfIdRef, clock, syncs } = gateway;
-  const { session, connection, ringer } = hosts;
   const told: CallInvitesOptions = { send, selfIdRef };
   const invites = createCallInvites(told);
   const controller = createCallController(gateway, invites, hosts);
@@ -46,19 +44,11 @@ export function createCalls(gateway: Gateway, hosts: CallHosts) {
   const audio = createAudioSession(call, hosts);
   const service = new CallService({ ...hosts, title: title.get });
 
-  const inputsOf = derived(
-    (signedIn: boolean, updateRequired: boolean, incoming: IncomingCall | null, now: MobileCall) =>
-      ({ signedIn, updateRequired, incoming, call: now }) satisfies RingInputs,
-  );
-  const ringInputs = () =>
-    inputsOf(
-      session.get().phase === 'signed-in',
-      connection().updateRequired !== null,
-      invites.api.incomingCall,
-      call.get(),
-    );
-  const ringSources = [session, invites, call];
-  const isBusy = createStore(false);
+  const rings = createRinging({
+    ...hosts,
+    ...{ invites, call, clock },
+    isUpdateRequired: () => hosts.connection().updateRequired !== null,
+  });
 
   const subsystem = {
     synchronisers: { calls: invites },
@@ -69,36 +59,17 @@ export function createCalls(gateway: Gateway, hosts: CallHosts) {
     call,
     title,
     audio: audio.api,
-    /** The call that the person can answer now. */
-    ringing: {
-      get: () => ringingCall(ringInputs()),
-      subscribe: subscribeToAll(...ringSources),
-    } satisfies Readable<IncomingCall | null>,
-    /** A call rings or runs on this phone, in the app or over the lock screen. */
-    isBusy: isBusy as Readable<boolean>,
+    ringing: rings.ringing,
+    isBusy: rings.isBusy,
+    ringAloud: rings.ringAloud,
     onEventRoom: controller.onEventRoom,
     /** Gives the function that ends it, and the call with it. */
     start(): () => void {
-      const ring = createIncomingRing(ringer, clock, ringInputs());
-      const followRing = () => {
-        ring.update(ringInputs());
-        isBusy.set(
-          call.get().phase !== 'idle' || ring.state.get().rings || ringingCall(ringInputs()) !== null,
-        );
-      };
       const ends = [
         controller.start(),
         call.subscribe(() => service.follow(callServiceTypes(call.get()))),
         audio.start(),
-        subscribeToAll(...ringSources, ring.state)(followRing),
-        ring.start(),
-        ringer.addCallActionListener({
-          onAnswer() {},
-          onDecline() {},
-          onRingStart() {
-            if (call.get().phase !== 'idle') ringer.cancelIncomingCallNotification();
-          },
-        }),
+        rings.start(),
       ];
       return () => {
         for (const end of ends) end();
@@ -108,4 +79,7 @@ export function createCalls(gateway: Gateway, hosts: CallHosts) {
 }
 
 /** What screens need to show calls, and to begin and end them. */
-export type Calls = Pick<ReturnType<typeof createCalls>, 'call' | 'title' | 'audio' | 'ringing'>;
+export type Calls = Pick<
+  ReturnType<typeof createCalls>,
+  'call' | 'title' | 'audio' | 'ringing' | 'ringAloud'
+>;

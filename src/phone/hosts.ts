@@ -1,14 +1,21 @@
 import type { SelfUpdateHost } from '../account/updates/selfUpdate';
 import { selfUpdateHost } from '../account/updates/selfUpdateHost';
+import { MeshConnection } from '../calls/mesh/meshConnection';
+import type { MeshOpener } from '../calls/mesh/types';
 import { type AppState, appState } from '../platform/appState';
+import { type CallAudio, callAudio } from '../platform/callAudio';
 import { type Clock, systemClock } from '../platform/clock';
+import { type Device, device } from '../platform/device';
+import { type DeviceEvents, deviceEvents } from '../platform/deviceEvents';
 import { type Folder, files } from '../platform/files';
 import { type ForegroundService, foregroundService } from '../platform/foregroundService';
 import { type FileTransfers, fileTransfers } from '../platform/http';
 import { type KeepAwake, keepAwake } from '../platform/keepAwake';
 import { type Links, links } from '../platform/links';
+import { type MediaStreams, mediaStreams } from '../platform/mediaStreams';
 import { type Network, network } from '../platform/network';
 import { type OverTheAir, ota } from '../platform/ota';
+import { type Permissions, permissions } from '../platform/permissions';
 import { type Pickers, pickers } from '../platform/pickers';
 import { type Pictures, pictures } from '../platform/pictures';
 import { type SecureStore, secureStore } from '../platform/secureStore';
@@ -33,6 +40,12 @@ export interface PhoneHosts {
   readonly keepAwake: KeepAwake;
   readonly foregroundService: ForegroundService;
   readonly selfUpdate: SelfUpdateHost;
+  readonly mediaStreams: MediaStreams;
+  readonly callAudio: CallAudio;
+  readonly permissions: Permissions;
+  readonly device: Device;
+  readonly deviceEvents: DeviceEvents;
+  readonly openMesh: MeshOpener;
 }
 
 export const thisDevice: PhoneHosts = {
@@ -52,4 +65,10 @@ export const thisDevice: PhoneHosts = {
   keepAwake,
   foregroundService,
   selfUpdate: selfUpdateHost,
+  mediaStreams,
+  callAudio,
+  permissions,
+  device,
+  deviceEvents,
+  openMesh: (...room) => new MeshConnection(...room),
 };

@@ -38,7 +38,7 @@ function setUp(first: Partial<SessionState> = {}) {
     setSignedIn: note('signed in'),
     dropLinks: note('drop links'),
     clear: note('clear'),
-    unregisterPush: note('unregister push'),
+    takeLeave: note('take leave'),
   });
   /** What was done since the last look. */
   const since = () => done.splice(0);
@@ -70,7 +70,7 @@ test('a sign-out leaves the server on the old connection and nothing for the nex
   since();
   await lifecycle.signOut();
   expect(since()).toEqual([
-    'unregister push',
+    'take leave',
     'writer',
     'connect wss://home 1',
     'drop links',

@@ -19,7 +19,8 @@ interface LifecycleSteps {
   dropLinks(): void;
   /** Takes away what an account has left on the screen and in the tray. */
   clear(): void;
-  unregisterPush(): void;
+  /** Tells the server what it has to know, while the connection still belongs to the account. */
+  takeLeave(): void;
 }
 
 export function createLifecycle(steps: LifecycleSteps) {
@@ -70,8 +71,7 @@ export function createLifecycle(steps: LifecycleSteps) {
     },
     /** The person signs out. */
     async signOut(): Promise<void> {
-      // While the connection still belongs to the account.
-      steps.unregisterPush();
+      steps.takeLeave();
       await session.logout();
     },
   };

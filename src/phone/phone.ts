@@ -21,6 +21,7 @@ import type { SelfUpdate } from '../account/updates/selfUpdate';
 import * as ringer from '../calls/callNotify';
 import { createFullScreenPrompt } from '../calls/fullScreenPrompt';
 import { createKeyguardGate } from '../calls/keyguardGate';
+import type { Calls } from '../calls/subsystem';
 import { createGatewaySyncs } from '../gateway/gatewaySyncs';
 import { createGatewayChannel } from '../gateway/line/channel';
 import { createGatewayConnection } from '../gateway/line/connection';
@@ -60,6 +61,8 @@ export interface Phone {
   readonly gateway: MobileGateway;
   /** Pictures, videos and files of messages. */
   readonly media: Media;
+  /** The call that rings, and the one that runs. */
+  readonly calls: Calls;
   /** Where in the app the person is, and the steps from there to elsewhere. */
   readonly navigation: Navigation;
   /** Short notices over the screen. */
@@ -91,7 +94,11 @@ export function createPhone(session: Session, hosts: PhoneHosts = thisDevice): P
 
   const news = createNews({ clock, appState, session, notices, navigation });
   const channel = createGatewayChannel();
-  const account = createGatewaySyncs(channel, news, clock);
+  const account = createGatewaySyncs(
+    channel,
+    { ...news, onEventRoom: (...room) => subsystems.calls.onEventRoom(...room) },
+    clock,
+  );
   const subsystems = createSubsystems({
     gateway: account,
     alerts: news,
@@ -158,6 +165,8 @@ export function createPhone(session: Session, hosts: PhoneHosts = thisDevice): P
         return () => notices.dispose();
       },
       subsystems.media.transfers.start,
+      subsystems.calls.start,
+      () => subsystems.calls.isBusy.subscribe(() => lock.setBusy(subsystems.calls.isBusy.get())),
       () => followForeground(appState, gateway, connection, subsystems.media.transfers.keepAlive),
       () => drafts.follow(appState, clock),
       () => keepToAccount(navigation, gateway),
@@ -204,13 +213,17 @@ export function createPhone(session: Session, hosts: PhoneHosts = thisDevice): P
       push.setSignedIn(signedIn);
       deepLinks.setSignedIn(signedIn);
     },
-    unregisterPush: push.unregisterNow,
+    takeLeave() {
+      subsystems.calls.call.get().leave();
+      push.unregisterNow();
+    },
   });
 
   return {
     session,
     gateway,
     media: subsystems.media,
+    calls: subsystems.calls,
     navigation,
     notices,
     links,

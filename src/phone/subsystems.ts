@@ -1,11 +1,13 @@
 import { mobileDeviceKeyHost } from '../account/session/deviceKey';
 import type { Session } from '../account/session/session';
-import { createCallInvites } from '../calls/callInvites';
+import * as ringer from '../calls/callNotify';
+import { createCalls } from '../calls/subsystem';
 import type { Gateway } from '../gateway/gatewaySyncs';
 import { createHub } from '../gateway/hub';
 import type { GatewayConnection } from '../gateway/line/connection';
 import type { Subsystem, Synchronisers } from '../gateway/subsystem';
 import { createMedia } from '../media/subsystem';
+import { dialogs } from '../platform/dialogs';
 import type { NoticeBoard } from '../state/stores/transientNotice';
 import { createTime } from '../time/subsystem';
 import type { PhoneHosts } from './hosts';
@@ -32,18 +34,24 @@ export const createSubsystems = ({
   session,
   hosts,
   connection,
-}: SubsystemParts) => ({
-  media: createMedia(gateway, {
-    ...hosts,
+}: SubsystemParts) => {
+  const both = { ...hosts, notices, connection };
+  const media = createMedia(gateway, {
+    ...both,
     ...alerts,
-    notices,
-    connection,
     serverUrl: () => session.get().serverUrl,
     deviceKeys: mobileDeviceKeyHost,
-  }),
-  calls: { synchronisers: { calls: createCallInvites(gateway) } },
-  time: createTime(gateway, alerts),
-});
+  });
+  const { serviceOwner } = media;
+  return {
+    media,
+    calls: createCalls(gateway, {
+      ...both,
+      ...{ session, dialogs, ringer, serviceOwner },
+    }),
+    time: createTime(gateway, alerts),
+  };
+};
 
 type Subsystems = ReturnType<typeof createSubsystems>;
 

@@ -1,6 +1,6 @@
 import { log } from './log';
 
-/** The sound of a running call, as far as the system leaves it to the app. */
+/** What is heard of a call besides the people in it, and where it is heard. */
 export interface CallAudio {
   /** Whether the app can choose the loudspeaker. */
   readonly canRoute: boolean;
@@ -11,31 +11,74 @@ export interface CallAudio {
   /** What a caller hears until somebody answers. */
   startRingback(): void;
   stopRingback(): void;
+  /** What the app rings with where the system has no ringer for it. */
+  startRinging(): void;
+  stopRinging(): void;
   /** Tells which devices there are, as the system names them: a JSON list in a text. */
   onDevices(listener: (list: unknown) => void): () => void;
 }
 
-const TONE_HZ = 425;
-const TONE_SEC = 1;
-const ROUND_SEC = 5;
-const LOUDNESS = 0.12;
+interface Melody {
+  readonly hz: readonly number[];
+  readonly loudness: number;
+  /** When its tones begin. */
+  readonly tonesAt: readonly number[];
+  readonly toneSec: number;
+  /** Until it begins again. */
+  readonly roundSec: number;
+}
+
+const RINGBACK: Melody = { hz: [425], loudness: 0.12, tonesAt: [0], toneSec: 1, roundSec: 5 };
+const RING: Melody = { hz: [440, 554], loudness: 0.3, tonesAt: [0, 0.6], toneSec: 0.4, roundSec: 3 };
+
 /** A tone that begins at once would click. */
 const FADE_SEC = 0.02;
 
-let ringback: AudioContext | null = null;
-
-/** One tone and the silence after it. */
-function ringbackRound(context: AudioContext): AudioBuffer {
+function oneRound(context: AudioContext, { hz, loudness, tonesAt, toneSec, roundSec }: Melody): AudioBuffer {
   const { sampleRate } = context;
-  const buffer = context.createBuffer(1, ROUND_SEC * sampleRate, sampleRate);
+  const buffer = context.createBuffer(1, roundSec * sampleRate, sampleRate);
   const samples = buffer.getChannelData(0);
-  for (let i = 0; i < TONE_SEC * sampleRate; i++) {
-    const at = i / sampleRate;
-    const fade = Math.min(1, at / FADE_SEC, (TONE_SEC - at) / FADE_SEC);
-    samples[i] = LOUDNESS * fade * Math.sin(2 * Math.PI * TONE_HZ * at);
+  for (const beginSec of tonesAt) {
+    const first = Math.round(beginSec * sampleRate);
+    for (let i = 0; i < toneSec * sampleRate; i++) {
+      const at = i / sampleRate;
+      const fade = Math.min(1, at / FADE_SEC, (toneSec - at) / FADE_SEC);
+      const tone = hz.reduce((sum, one) => sum + Math.sin(2 * Math.PI * one * at), 0) / hz.length;
+      samples[first + i] = loudness * fade * tone;
+    }
   }
   return buffer;
 }
+
+/** Plays a melody again and again; gives the function that ends it. */
+function playAgainAndAgain(melody: Melody): () => void {
+  // A page that nobody has touched yet stays silent.
+  const context = new AudioContext();
+  const source = context.createBufferSource();
+  source.buffer = oneRound(context, melody);
+  source.loop = true;
+  source.connect(context.destination);
+  source.start();
+  return () => {
+    context.close().catch((error: unknown) => log.warn('[audio] a melody did not end', error));
+  };
+}
+
+function createMelody(melody: Melody) {
+  let end: (() => void) | null = null;
+  return {
+    start(): void {
+      if (typeof AudioContext !== 'undefined') end ??= playAgainAndAgain(melody);
+    },
+    stop(): void {
+      end?.();
+      end = null;
+    },
+  };
+}
+
+const ringback = createMelody(RINGBACK);
+const ring = createMelody(RING);
 
 /** A page is heard where the system wants it. */
 export const callAudio: CallAudio = {
@@ -43,18 +86,9 @@ export const callAudio: CallAudio = {
   start() {},
   stop() {},
   forceSpeaker() {},
-  startRingback() {
-    if (ringback || typeof AudioContext === 'undefined') return;
-    ringback = new AudioContext();
-    const source = ringback.createBufferSource();
-    source.buffer = ringbackRound(ringback);
-    source.loop = true;
-    source.connect(ringback.destination);
-    source.start();
-  },
-  stopRingback() {
-    ringback?.close().catch((error: unknown) => log.warn('[audio] the ringback did not end', error));
-    ringback = null;
-  },
+  startRingback: ringback.start,
+  stopRingback: ringback.stop,
+  startRinging: ring.start,
+  stopRinging: ring.stop,
   onDevices: () => () => {},
 };

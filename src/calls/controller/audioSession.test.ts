@@ -20,6 +20,7 @@ beforeEach(() => {
     callAudio: {
       canRoute: true,
       ...{ start: note('start'), stop: note('stop') },
+      ...{ startRinging() {}, stopRinging() {} },
       ...{ startRingback: note('ringback'), stopRingback: note('no ringback') },
       forceSpeaker: (on) => void did.push(on ? 'speaker' : 'free'),
       onDevices(listener) {

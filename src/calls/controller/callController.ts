@@ -18,11 +18,11 @@ import { RingRules } from './ringRules';
 import { RunningCall, type RunningCallHosts } from './runningCall';
 import type { CallActions } from './types';
 
-export interface CallHosts extends RunningCallHosts {
+export interface ControllerHosts extends RunningCallHosts {
   readonly dialogs: Pick<Dialogs, 'alert'>;
 }
 
-export function createCallController(gateway: Gateway, invites: CallInvites, hosts: CallHosts) {
+export function createCallController(gateway: Gateway, invites: CallInvites, hosts: ControllerHosts) {
   const { clock, syncs, friendsRef } = gateway;
   const { appState, session } = hosts;
   const { showNotice } = hosts.notices;

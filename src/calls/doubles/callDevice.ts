@@ -54,6 +54,8 @@ export function createCallDevices() {
       forceSpeaker() {},
       startRingback: () => void sounds.add('ringback'),
       stopRingback: () => void sounds.delete('ringback'),
+      startRinging: () => void sounds.add('ring'),
+      stopRinging: () => void sounds.delete('ring'),
       onDevices: () => () => {},
     },
     foregroundService: {

@@ -1,0 +1,73 @@
+import type { CallAudio } from '../platform/callAudio';
+import type { Clock } from '../platform/clock';
+import { createStore, type Readable } from '../state/store';
+import { subscribeToAll } from '../state/subscribeToAll';
+import type { CallInvites, IncomingCall } from './callInvites';
+import type { CallNotify } from './callNotify';
+import type { MobileCall } from './controller/types';
+import { createIncomingRing, type RingInputs, ringingCall } from './incomingRing';
+
+interface RingingParts {
+  readonly invites: CallInvites;
+  readonly call: Readable<MobileCall>;
+  readonly session: Readable<{ readonly phase: string }>;
+  readonly isUpdateRequired: () => boolean;
+  readonly ringer: CallNotify;
+  readonly callAudio: Pick<CallAudio, 'startRinging' | 'stopRinging'>;
+  readonly clock: Clock;
+}
+
+/** What the phone does while somebody calls. */
+export function createRinging(parts: RingingParts) {
+  const { invites, call, session, isUpdateRequired, ringer, callAudio, clock } = parts;
+  const sources = [session, invites, call];
+  const inputs = (): RingInputs => ({
+    signedIn: session.get().phase === 'signed-in',
+    updateRequired: isUpdateRequired(),
+    incoming: invites.api.incomingCall,
+    call: call.get(),
+  });
+  const ringing: Readable<IncomingCall | null> = {
+    get: () => ringingCall(inputs()),
+    subscribe: subscribeToAll(...sources),
+  };
+  const isBusy = createStore(false);
+
+  return {
+    /** The call that the person can answer now. */
+    ringing,
+    /** A call rings or runs on this phone, in the app or over the lock screen. */
+    isBusy: isBusy as Readable<boolean>,
+    /**
+     * For the screen that shows the call that rings: lets it be heard where the phone has no ringer for it. Gives
+     * the function that ends it.
+     */
+    ringAloud(): () => void {
+      if (!ringer.hasRinger) callAudio.startRinging();
+      return callAudio.stopRinging;
+    },
+    /** Gives the function that ends it. */
+    start(): () => void {
+      const ring = createIncomingRing(ringer, clock, inputs());
+      const follow = () => {
+        ring.update(inputs());
+        isBusy.set(ringing.get() !== null || ring.state.get().rings || call.get().phase !== 'idle');
+      };
+      const ends = [
+        subscribeToAll(...sources, ring.state)(follow),
+        ring.start(),
+        ringer.addCallActionListener({
+          onAnswer() {},
+          onDecline() {},
+          // A push message may have come late, or for a call that this phone has just declined.
+          onRingStart() {
+            if (call.get().phase !== 'idle') ringer.cancelIncomingCallNotification();
+          },
+        }),
+      ];
+      return () => {
+        for (const end of ends) end();
+      };
+    },
+  };
+}

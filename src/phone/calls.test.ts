@@ -1,0 +1,152 @@
+// Whole phones call one another over a server.
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { openSession } from '../../practice-server/people/sessions';
+import { type Practice, startPractice } from '../../practice-server/practiceDevice';
+import { type CallDevices, createCallDevices } from '../calls/doubles/callDevice';
+import { createFakeClock, type FakeClock } from '../platform/doubles/clock';
+import { openNodeSocket } from '../platform/doubles/nodeSocket';
+import { createDisk, type Disk, startTestPhone } from './doubles/phone';
+
+let practice: Practice;
+let clock: FakeClock;
+let running: { readonly end: () => void; readonly devices: CallDevices }[];
+
+beforeEach(async () => {
+  for (const level of ['info', 'warn'] as const) vi.spyOn(console, level).mockImplementation(() => {});
+  practice = await startPractice();
+  clock = createFakeClock();
+  running = [];
+});
+afterEach(async () => {
+  for (const { end } of running) end();
+  await clock.advance(0);
+  expect(running.flatMap(({ devices }) => devices.held)).toEqual([]);
+  await practice.end();
+  vi.restoreAllMocks();
+});
+
+type Caller = Awaited<ReturnType<typeof signIn>>;
+
+async function signIn(name: string, disk?: Disk) {
+  const { token } = openSession(practice.world, practice.userId(name));
+  const kept = disk ?? createDisk(token, practice.server.url);
+  const devices = createCallDevices();
+  const hosts = { ...devices.hosts, openSocket: openNodeSocket };
+  const { phone, stop } = await startTestPhone({ disk: kept, clock, hosts });
+  await vi.waitFor(() => expect(phone.gateway.friends.length).toBeGreaterThan(0));
+  const id = practice.userId(name);
+  const caller = {
+    ...{ phone, devices, disk: kept, id },
+    get call() {
+      return phone.calls.call.get();
+    },
+    get rings() {
+      return phone.calls.ringing.get()?.from.userId;
+    },
+    friend: (other: string) => phone.gateway.friends.find(({ userId }) => userId === practice.userId(other))!,
+    /** How the calls with somebody went. */
+    history: (other: string) =>
+      (phone.gateway.callEvents.get(practice.userId(other)) ?? []).map(({ outcome }) => outcome),
+    end: stop,
+  };
+  running.push(caller);
+  return caller;
+}
+
+const until = (check: () => void) => vi.waitFor(check, { timeout: 5000, interval: 5 });
+
+async function rings(from: Caller, to: Caller, name: string) {
+  from.call.startCall(from.friend(name));
+  await until(() => expect(to.rings).toBe(from.id));
+}
+
+async function talk(ada: Caller, ben: Caller) {
+  await rings(ada, ben, 'ben');
+  ben.call.acceptIncoming();
+  await until(() => expect([ada.call.phase, ben.call.participants.size]).toEqual(['active', 1]));
+}
+
+describe('one person calls another', () => {
+  test.each<[string, string[], (ada: Caller, ben: Caller) => unknown]>([
+    ['who declines', ['declined'], (_, ben) => ben.call.declineIncoming()],
+    ['who doesn’t answer', ['missed'], () => clock.advance(60_000)],
+    ['and thinks better of it', ['missed'], (ada) => ada.call.leave()],
+    [
+      'and gives up as the other accepts',
+      ['missed'],
+      async (ada, ben) => {
+        ben.call.acceptIncoming();
+        ada.call.leave();
+        await until(() => expect(ada.history('ben')).toHaveLength(1));
+        ben.call.leave();
+      },
+    ],
+    [
+      'and they talk for a while',
+      ['answered'],
+      async (ada, ben) => {
+        ben.call.acceptIncoming();
+        await until(() => expect(ada.call.phase).toBe('active'));
+        await clock.advance(30_000);
+        ben.call.leave();
+        await until(() => expect(ada.call.participants.size).toBe(0));
+        await clock.advance(60_000);
+      },
+    ],
+  ])('%s: %s', async (_, expected, ending) => {
+    const [ada, ben] = [await signIn('ada'), await signIn('ben')];
+    await rings(ada, ben, 'ben');
+    await ending(ada, ben);
+    await until(() => expect([ada.history('ben'), ben.history('ada')]).toEqual([expected, expected]));
+    expect([ada.call.phase, ben.call.phase, ben.rings]).toEqual(['idle', 'idle', undefined]);
+  });
+
+  test('at the same moment: both are told that the other was busy', async () => {
+    const [ada, ben] = [await signIn('ada'), await signIn('ben')];
+    ada.call.startCall(ada.friend('ben'));
+    ben.call.startCall(ben.friend('ada'));
+    const missed = ['missed', 'missed'];
+    await until(() => expect([ada.history('ben'), ben.history('ada')]).toEqual([missed, missed]));
+    expect([ada.call.phase, ben.call.phase]).toEqual(['idle', 'idle']);
+  });
+
+  test('who is in a call already', async () => {
+    const [ada, ben, cleo] = [await signIn('ada'), await signIn('ben'), await signIn('cleo')];
+    await talk(ada, ben);
+    cleo.call.startCall(cleo.friend('ada'));
+    await until(() => expect([cleo.history('ada'), ada.history('cleo')]).toEqual([['missed'], ['missed']]));
+    expect([cleo.call.phase, ada.call.phase, ada.call.participants.size]).toEqual(['idle', 'active', 1]);
+  });
+});
+
+test('a call outlives the new start of one phone, and its move to a tablet, as one call', async () => {
+  const [ada, ben] = [await signIn('ada'), await signIn('ben')];
+  await talk(ada, ben);
+  ben.end();
+  await until(() => expect(ada.call.participants.size).toBe(0));
+  const again = await signIn('ben', ben.disk);
+  const running = () => again.phone.gateway.dmCalls.get(ada.id);
+  await until(() => expect(running()?.participantIds).toEqual([ada.id]));
+  again.call.joinDmCall(again.friend('ada'), running()!.roomId);
+  await until(() => expect(ada.call.participants.size).toBe(1));
+
+  const tablet = await signIn('ben');
+  await until(() => expect(tablet.phone.gateway.dmCalls.has(ada.id)).toBe(true));
+  tablet.call.joinDmCall(tablet.friend('ada'), running()!.roomId);
+  await until(() => expect(ada.call.participants.size).toBe(2));
+  again.call.leave();
+  ada.call.leave();
+  tablet.call.leave();
+  await clock.advance(0);
+  tablet.phone.gateway.requestHistory(ada.id);
+  await until(() => expect(tablet.history('ada')).toEqual(['answered']));
+  expect(ada.history('ben')).toEqual(['answered']);
+});
+
+test('a sign-out in mid-call ends it for good, and the server hears of it in time', async () => {
+  const [ada, ben] = [await signIn('ada'), await signIn('ben')];
+  await talk(ada, ben);
+  await ada.phone.signOut();
+  expect(ada.devices.held).toEqual([]);
+  await until(() => expect([ben.history('ada'), ben.call.participants.size]).toEqual([['answered'], 0]));
+});
