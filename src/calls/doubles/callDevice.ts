@@ -89,8 +89,11 @@ export function createCallDevices() {
 
 export type CallDevices = ReturnType<typeof createCallDevices>;
 
-/** All of the calls of one phone, with the server, the other people and time in the hands of the test. */
-export function startCallDevice() {
+/**
+ * All of the calls of one phone, with the server, the other people and time in the hands of the test. `real`: what
+ * takes the place of a double.
+ */
+export function startCallDevice(real: Partial<CallHosts> = {}) {
   const clock = createFakeClock();
   const appState = createFakeAppState();
   const rooms = createFakeSockets();
@@ -141,6 +144,7 @@ export function startCallDevice() {
       getSessionId: () => 'session',
       verifyLiveness() {},
     }),
+    ...real,
   });
   Object.assign(options, { onEventRoom: calls.onEventRoom });
   const hub = createHub({ ...gateway.syncs, ...calls.synchronisers });

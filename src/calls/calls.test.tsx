@@ -1,0 +1,88 @@
+import { expect, test, vi } from 'vitest';
+import { createFakeRooms, type RoomSocket } from '../media/doubles/rooms';
+import { systemClock } from '../platform/clock';
+import { type MediaStreams, type MediaTrack, type MediaTracks, mediaStreams } from '../platform/mediaStreams';
+import { connectPeer, type PeerConnection } from '../platform/webrtc';
+import { type CallDevice, startCallDevice } from './doubles/callDevice';
+import { MeshConnection } from './mesh/meshConnection';
+
+/** A phone with a microphone, a camera and connections that are real. */
+function startPhone(rooms: ReturnType<typeof createFakeRooms>) {
+  const sockets: RoomSocket[] = [];
+  const tracks: MediaTrack[] = [];
+  const connections: PeerConnection[] = [];
+  const keep = async (opening: Promise<MediaTracks>) => {
+    const stream = await opening;
+    tracks.push(...stream.getTracks());
+    return stream;
+  };
+  const media: MediaStreams = {
+    ...mediaStreams,
+    openMicrophone: () => keep(mediaStreams.openMicrophone()),
+    openCamera: (wanted) => keep(mediaStreams.openCamera(wanted)),
+  };
+  const hosts = {
+    clock: systemClock,
+    connectPeer(servers: Parameters<typeof connectPeer>[0]) {
+      const connection = connectPeer(servers);
+      connections.push(connection);
+      return connection;
+    },
+  };
+  const device = startCallDevice({
+    openSocket(url) {
+      const socket = rooms(url);
+      sockets.push(socket);
+      return socket;
+    },
+    mediaStreams: media,
+    openMesh: (line, ice, callbacks, options) => new MeshConnection(line, ice, callbacks, options, hosts),
+  });
+  return { device, tracks, connections, breakLine: () => sockets.at(-1)!.break(true) };
+}
+
+/** Whether sound and pictures arrive from everybody else. */
+async function perceives(device: CallDevice, others: number) {
+  await vi.waitFor(
+    async () => {
+      const streams = [...device.call.participants.values()].map(
+        ({ stream }) => stream as MediaStream | null,
+      );
+      expect(streams.length).toBe(others);
+      for (const stream of streams) {
+        const tracks = stream?.getTracks() ?? [];
+        expect(tracks.map(({ kind, muted }) => [kind, muted]).sort()).toEqual([
+          ['audio', false],
+          ['video', false],
+        ]);
+        const video = document.createElement('video');
+        Object.assign(video, { muted: true, srcObject: stream });
+        await video.play();
+        expect(video.videoWidth).toBeGreaterThan(0);
+      }
+    },
+    { timeout: 15_000, interval: 50 },
+  );
+}
+
+test('everybody hears and sees the others, also after a break, and who leaves holds nothing any more', async () => {
+  for (const level of ['info', 'warn'] as const) vi.spyOn(console, level).mockImplementation(() => {});
+  const rooms = createFakeRooms();
+  const phones = [startPhone(rooms), startPhone(rooms), startPhone(rooms)];
+  for (const { device } of phones) {
+    device.call.joinGroupCall({ id: 'g', roomId: 'attic' });
+    device.call.toggleCamera();
+  }
+  await Promise.all(phones.map(({ device }) => perceives(device, 2)));
+  const [first, ...others] = phones;
+  first!.breakLine();
+  await first!.device.clock.advance(1500);
+  await Promise.all(phones.map(({ device }) => perceives(device, 2)));
+  first!.device.call.leave();
+  expect(first!.tracks.map(({ readyState }) => readyState)).toEqual(['ended', 'ended']);
+  expect(new Set(first!.connections.map(({ connectionState }) => connectionState))).toEqual(
+    new Set(['closed']),
+  );
+  await Promise.all(others.map(({ device }) => perceives(device, 1)));
+  for (const { device } of phones) device.stop();
+});
