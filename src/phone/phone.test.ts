@@ -4,6 +4,7 @@ import { rememberNotificationTap } from '../account/notices/tapStore';
 import { log } from '../platform/log';
 import { push } from '../platform/push';
 import { noteWriting, peekDraft, registerLiveComposer, stashDraft, takeDraft } from '../state/stores/drafts';
+import { PERM } from '../vocabulary/community/permissions';
 import { version } from '../vocabulary/config';
 import { createDisk, HOME, startTestPhone, type TestPhone, type TestPhoneOptions } from './doubles/phone';
 import { openThread, setSearch } from './navigation/whereabouts';
@@ -203,6 +204,20 @@ test('a tapped notification waits for the session, and for the community that it
   expect(phone.navigation.get().events).toEqual({ communityId: 'club', focusEventId: 'e1' });
   rememberNotificationTap('dm:ann');
   expect(phone.navigation.get().thread).toEqual({ kind: 'dm', userId: 'ann' });
+  rememberNotificationTap('time:club:r1', 'approve');
+  expect(phone.navigation.get()).toMatchObject({ thread: null, time: { communityId: 'club', view: 'home' } });
+  deliver({
+    type: 'community-list',
+    communities: [{ ...communities[0], myPerms: { community: PERM.APPROVE_LEAVE } }],
+  });
+  rememberNotificationTap('time:club:r2', 'decline');
+  expect(phone.navigation.get().time).toMatchObject({
+    view: 'approvals',
+    focusRequestId: 'r2',
+    focusIntent: 'decline',
+  });
+  deliver({ type: 'community-list', communities: [] });
+  expect(phone.navigation.get().time).toBeNull();
   session.onGatewayAuth(null, 'revoked');
   rememberNotificationTap('dm:ann');
   expect(phone.navigation.get().thread).toBeNull();

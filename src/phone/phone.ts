@@ -10,7 +10,11 @@ import { clearAllMutes, loadMutes } from '../account/notices/mutes';
 import { clearNotifications } from '../account/notices/notifications';
 import type { NotificationTag } from '../account/notices/notificationTags';
 import { createPushRegistration } from '../account/notices/pushRegistration';
-import { onNotificationTap, subscribeForegroundTaps, takeNotificationTap } from '../account/notices/tapStore';
+import {
+  onNotificationTap,
+  subscribeForegroundTaps,
+  takeNotificationTapWithIntent,
+} from '../account/notices/tapStore';
 import { createOutboxFiles } from '../account/outboxFiles';
 import { loadPrefs } from '../account/prefs';
 import { followRetentionOf } from '../account/retentionChoice';
@@ -35,6 +39,7 @@ import { setInviteBase } from '../state/stores/inviteLinks';
 import * as keyguard from '../state/stores/keyguardBridge';
 import { createNoticeBoard, type NoticeBoard } from '../state/stores/transientNotice';
 import { subscribeToAll } from '../state/subscribeToAll';
+import type { ClearMarks } from '../time/places/clearMarks';
 import { setAnimEmojiBase, setMediaOrigin } from '../vocabulary/server';
 import { createAdapter } from './adapter';
 import { followForeground } from './foreground';
@@ -63,6 +68,8 @@ export interface Phone {
   readonly media: Media;
   /** The call that rings, and the one that runs. */
   readonly calls: Calls;
+  /** Takes back where the person said they work. */
+  readonly clearMarks: ClearMarks;
   /** Where in the app the person is, and the steps from there to elsewhere. */
   readonly navigation: Navigation;
   /** Short notices over the screen. */
@@ -140,7 +147,7 @@ export function createPhone(session: Session, hosts: PhoneHosts = thisDevice): P
   const gateway = createMobileGateway({ ...channel, awaitLive: account.awaitLive, areas, connection });
 
   const push = createPushRegistration(gateway);
-  const taps = { takeNotificationTap, onNotificationTap };
+  const taps = { takeNotificationTapWithIntent, onNotificationTap };
   const deepLinks = createDeepLinks({ taps, gateway, navigation });
 
   session.forgetToo(
@@ -224,6 +231,7 @@ export function createPhone(session: Session, hosts: PhoneHosts = thisDevice): P
     gateway,
     media: subsystems.media,
     calls: subsystems.calls,
+    clearMarks: subsystems.time.clearMarks,
     navigation,
     notices,
     links,

@@ -1,5 +1,6 @@
 import type { Gateway } from '../gateway/gatewaySyncs';
 import { type Subsystem, supply } from '../gateway/subsystem';
+import { type ClearMarks, createClearMarks } from './places/clearMarks';
 import { createWorkLocationSync } from './places/workLocationSync';
 import { createTimeSync, type TimeSyncOptions } from './timeSync';
 
@@ -8,10 +9,23 @@ export type TimeHosts = Pick<TimeSyncOptions, 'onTimeNotice'>;
 export function createTime(gateway: Gateway, hosts: TimeHosts = {}) {
   const { send, clock, syncs } = gateway;
   const rosterOf = (communityId: string) => syncs.communities.api.communityRosters.get(communityId);
+  const workPlaces = createWorkLocationSync({ send });
+  const clearMarks = createClearMarks(
+    {
+      get workPlaces() {
+        return workPlaces.api;
+      },
+      claimCommunityError: syncs.communities.api.claimCommunityError,
+      subscribe: workPlaces.subscribe,
+    },
+    clock,
+  );
   return {
     synchronisers: {
       time: createTimeSync(supply(hosts, { send, clock, rosterOf })),
-      workPlaces: createWorkLocationSync({ send }),
+      workPlaces,
     },
-  } satisfies Subsystem;
+    clearMarks,
+    forget: clearMarks.reset,
+  } satisfies Subsystem & { readonly clearMarks: ClearMarks };
 }

@@ -1,5 +1,11 @@
 import { type ReactNode, useEffect, useState } from 'react';
-import { closeProfile, closeThread, selectTab, setSearch } from '../../phone/navigation/whereabouts';
+import {
+  closeProfile,
+  closeThread,
+  closeTime,
+  selectTab,
+  setSearch,
+} from '../../phone/navigation/whereabouts';
 import { useGatewayValue } from '../../phone/useGatewayValue';
 import { usePhone } from '../../phone/usePhone';
 import { systemClock } from '../../platform/clock';
@@ -19,6 +25,7 @@ import { DmView } from './views/DmView';
 import { GroupView } from './views/GroupView';
 import { SearchView } from './views/SearchView';
 import { TabsView } from './views/TabsView';
+import { TimeView } from './views/TimeView';
 
 /** The signed-in app: one view at a time, and what lies over it. */
 export function MainShell() {
@@ -52,8 +59,17 @@ function CurrentView() {
   const selfUserId = useStore(session, ({ self }) => self?.id);
   const searchOpen = useStore(navigation, (now) => now.searchOpen);
   const { dm, group, channel } = useOpenThread();
+  const time = useStore(navigation, (now) => now.time);
   const threadId = dm?.userId ?? group?.id ?? channel?.channel.id;
-  if (!selfUserId || (threadId === undefined && !searchOpen)) return <TabsView />;
+  if (!selfUserId || (threadId === undefined && !time && !searchOpen)) return <TabsView />;
+  if (threadId === undefined && time) {
+    const leave = { label: 'Back', onPress: () => navigation.go(closeTime) };
+    return (
+      <ScreenBoundary key={`${time.communityId} ${time.view}`} leave={leave}>
+        <TimeView selfUserId={selfUserId} place={time} />
+      </ScreenBoundary>
+    );
+  }
   const onPress = () => navigation.go(threadId === undefined ? setSearch(false) : closeThread);
   return (
     <ScreenBoundary key={threadId} leave={{ label: 'Back', onPress }}>
@@ -72,9 +88,11 @@ function BackLayers() {
   const { dm, group, channel } = useOpenThread();
   const profileOpen = useStore(navigation, ({ profile }) => profile !== null);
   const searchOpen = useStore(navigation, (now) => now.searchOpen);
+  const timeOpen = useStore(navigation, ({ time }) => time !== null);
   const awayFromMessages = useStore(navigation, ({ tab }) => tab !== 'messages');
   useBackLayer(profileOpen, 'profile', () => go(closeProfile));
   useBackLayer(Boolean(dm ?? group ?? channel), 'thread', () => go(closeThread));
+  useBackLayer(timeOpen, 'myTime', () => go(closeTime));
   useBackLayer(searchOpen, 'search', () => go(setSearch(false)));
   useBackLayer(awayFromMessages, 'tab', () => go(selectTab('messages')));
   return null;

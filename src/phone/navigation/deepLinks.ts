@@ -1,32 +1,39 @@
 // Takes the person where a tapped notification points, as soon as they are signed in.
 import { type NotificationTag, parseNotificationTag } from '../../account/notices/notificationTags';
 import type { TapStore } from '../../account/notices/tapStore';
+import { timePlaceOf } from '../../time/timeTaps';
 import type { MobileGateway } from '../mobileGateway';
 import type { Navigation } from './navigation';
-import { type EventsSheetFocus, openEvents, openFriends, openThread } from './whereabouts';
+import { openEvents, openFriends, openThread, openTime, type Step } from './whereabouts';
 
 interface DeepLinkHost {
-  readonly taps: Pick<TapStore, 'takeNotificationTap' | 'onNotificationTap'>;
-  readonly gateway: Pick<MobileGateway, 'communities' | 'communitiesLoaded' | 'subscribe'>;
+  readonly taps: Pick<TapStore, 'takeNotificationTapWithIntent' | 'onNotificationTap'>;
+  readonly gateway: Pick<MobileGateway, 'communities' | 'communitiesLoaded' | 'communityPerms' | 'subscribe'>;
   readonly navigation: Navigation;
 }
 
 export function createDeepLinks({ taps, gateway, navigation }: DeepLinkHost) {
   const { lead } = navigation;
   let signedIn = false;
+  let tapSeq = 0;
   /** Waits until its community is known. */
-  let event: EventsSheetFocus | null = null;
+  let awaited: { readonly communityId: string; readonly step: () => Step } | null = null;
 
-  const showEvent = () => {
-    const found = event;
-    const held = found !== null && gateway.communities.has(found.communityId);
+  const showAwaited = () => {
+    const found = awaited;
+    if (!found) return;
+    const held = gateway.communities.has(found.communityId);
     if (!held && !gateway.communitiesLoaded) return;
-    event = null;
-    if (held) lead(openEvents(found));
+    awaited = null;
+    if (held) lead(found.step());
+  };
+  const showOnceKnown = (communityId: string, step: () => Step) => {
+    awaited = { communityId, step };
+    showAwaited();
   };
 
   /** Opens what a notification, or a search hit, is about. */
-  const openTag = (tag: NotificationTag) => {
+  const openTag = (tag: NotificationTag, intent?: 'approve' | 'decline') => {
     const target = parseNotificationTag(tag);
     switch (target?.kind) {
       case 'dm':
@@ -37,23 +44,32 @@ export function createDeepLinks({ taps, gateway, navigation }: DeepLinkHost) {
       case 'friends':
         return lead(openFriends('answer'));
       case 'event':
-        event = { communityId: target.communityId, focusEventId: target.eventId };
-        return showEvent();
+        return showOnceKnown(target.communityId, () =>
+          openEvents({ communityId: target.communityId, focusEventId: target.eventId }),
+        );
+      case 'time':
+      case 'mytime': {
+        const { communityId } = target;
+        const tap = target.kind === 'time' && intent ? { ...target, intent } : target;
+        return showOnceKnown(communityId, () =>
+          openTime(timePlaceOf(tap, gateway.communityPerms.get(communityId), ++tapSeq)),
+        );
+      }
     }
   };
 
   const route = () => {
-    const tag = taps.takeNotificationTap();
+    const tap = taps.takeNotificationTapWithIntent();
     // What somebody tapped who has signed out is nobody else's business.
-    if (tag && signedIn) openTag(tag);
+    if (tap && signedIn) openTag(tap.tag, tap.intent);
   };
 
   return {
     openTag,
-    services: [() => taps.onNotificationTap(route), () => gateway.subscribe(showEvent)],
+    services: [() => taps.onNotificationTap(route), () => gateway.subscribe(showAwaited)],
     setSignedIn(next: boolean): void {
       signedIn = next;
-      event = null;
+      awaited = null;
       route();
     },
   };

@@ -7,6 +7,7 @@ import {
   type ParsedNotificationTag,
   sdmTag,
 } from '../../account/notices/notificationTags';
+import type { TimePlace } from '../../time/timeTaps';
 import type { Community } from '../../vocabulary/community/communities';
 import type { ProfileTarget } from '../../vocabulary/people/people';
 
@@ -28,6 +29,8 @@ export interface Whereabouts {
   /** Null for the oldest. */
   readonly homeCommunityId: string | null;
   readonly searchOpen: boolean;
+  /** A screen about a company's time, over the tabs and the search. */
+  readonly time: TimePlace | null;
   /** What the Friends tab was asked to open with; each asking has its own number. */
   readonly friendsAsked: { readonly to: 'answer' | 'add'; readonly count: number } | null;
   /** The conversation over the tabs. */
@@ -45,6 +48,7 @@ export const AT_START: Whereabouts = {
   tab: 'messages',
   homeCommunityId: null,
   searchOpen: false,
+  time: null,
   friendsAsked: null,
   thread: null,
   profile: null,
@@ -85,7 +89,13 @@ export const showCommunity =
 /** Leads there, whatever lies over the tabs. */
 export const openCommunity =
   (communityId: string): Step =>
-  (now) => ({ ...showCommunity(communityId)(now), thread: null, profile: null });
+  (now) => ({ ...showCommunity(communityId)(now), time: null, thread: null, profile: null });
+
+export const openTime =
+  (time: TimePlace): Step =>
+  (now) => ({ ...now, time, thread: null, profile: null });
+
+export const closeTime: Step = (now) => (now.time ? { ...now, time: null } : now);
 
 export const setSearch =
   (searchOpen: boolean): Step =>
@@ -134,11 +144,12 @@ export const settleCommunities =
   (held: { has(communityId: string): boolean }): Step =>
   (now) => {
     const gone = (communityId: string | undefined | null) => !!communityId && !held.has(communityId);
-    const { homeCommunityId, events } = now;
-    if (!gone(homeCommunityId) && !gone(events?.communityId)) return now;
+    const { homeCommunityId, time, events } = now;
+    if (![homeCommunityId, time?.communityId, events?.communityId].some(gone)) return now;
     return {
       ...now,
       homeCommunityId: gone(homeCommunityId) ? null : homeCommunityId,
+      time: gone(time?.communityId) ? null : time,
       events: gone(events?.communityId) ? null : events,
     };
   };

@@ -5,7 +5,6 @@ import { createStore, patch } from '../../state/store';
 import type { Community } from '../../vocabulary/community/communities';
 import { type CalendarDay, compareDays, dayKey } from '../../vocabulary/dates/calendar';
 import { rangeContaining } from '../../vocabulary/dates/deviationRanges';
-import { calendarDayInZone, isValidTimeZone, zonedDateParts } from '../../vocabulary/dates/zones';
 import { MAX_CHANGE_DAYS } from '../../vocabulary/limits';
 import { createAskCycle, type Needs, needsOf } from '../askCycle';
 import { createInFlight } from '../inFlight';
@@ -17,7 +16,7 @@ import { createWaitLimit } from '../waitLimit';
 import { type DayBlocks, type DaySide, sameWorkingTime, trimDayBlocks } from './dayBlocks';
 import { HOURS_NOT_CONFIRMED, hoursEditWindow, type MakeUpSlot, upsertEdit } from './hoursEditorRules';
 import { type HoursEditorView, hoursEditorView } from './hoursEditorView';
-import { scheduleForDay } from './schedules';
+import { scheduleZone, workClock } from './schedules';
 
 export interface HoursDraft {
   readonly edits: readonly DayEdit[];
@@ -132,12 +131,9 @@ export function createHoursEditor(
 
   /** Now, by the clock that the member's schedule goes by. */
   function ownNow() {
-    const schedules = schedulesHeld() ?? [];
-    const zone = (scheduleForDay(schedules, todayKey) ?? schedules[0])?.zone;
     const now = clock.now();
-    if (!zone || !isValidTimeZone(zone)) return { ownToday: todayKey, ownMinute: 0 };
-    const { hour, minute } = zonedDateParts(now, zone);
-    return { ownToday: calendarDayInZone(now, zone), ownMinute: hour * 60 + minute };
+    const { today, nowMinute } = workClock(scheduleZone(schedulesHeld() ?? [], now), now);
+    return { ownToday: today, ownMinute: nowMinute };
   }
 
   function needs(): Needs {

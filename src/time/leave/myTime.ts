@@ -13,7 +13,7 @@ import type { TimeGateway } from '../timeGateway';
 import type { TimeState } from '../timeState';
 import { createWaitLimit } from '../waitLimit';
 import { isLeaveYear, leaveYearOfDay } from './leaveDays';
-import { leaveRangeOf, type MyTimeView, myTimeView, scheduleToday } from './myTimeView';
+import { leaveRangeOf, type MyTimeView, myTimeView, todayAt } from './myTimeView';
 
 export interface MyTimeState extends MyTimeView {
   readonly loaded: boolean;
@@ -104,7 +104,7 @@ export function createMyTime(gateway: TimeGateway, first: Community, userId: str
     // Schedules and changed days have no marks of their own: they are as old as the lists beside them.
     const missed = missedNews(stale, calendars);
 
-    const today = scheduleToday(schedules, openedAt);
+    const today = todayAt(schedules, openedAt);
     const { window, pricingTo } = leaveRangeOf(today, company.scheduleHorizonDays);
     const ranges = time.scheduleDeviations.get(id)?.get(userId);
     const yesterday = shiftDay(today, -1);

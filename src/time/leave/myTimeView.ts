@@ -4,16 +4,8 @@ import type { ServerFeatures } from '../../gateway/line/features';
 import type { Community } from '../../vocabulary/community/communities';
 import { isCompanyCommunity } from '../../vocabulary/community/communityKinds';
 import type { MyPerms } from '../../vocabulary/community/permissions';
-import {
-  type CalendarDay,
-  calendarDayFromDayNumber,
-  DAY_MS,
-  dayKey,
-  earlierDay,
-  shiftDay,
-} from '../../vocabulary/dates/calendar';
+import { type CalendarDay, earlierDay, shiftDay } from '../../vocabulary/dates/calendar';
 import { rangeContaining } from '../../vocabulary/dates/deviationRanges';
-import { calendarDayInZone, isValidTimeZone } from '../../vocabulary/dates/zones';
 import {
   MAX_DEVIATION_RANGE_DAYS,
   MAX_LEAVE_REQUEST_DAYS,
@@ -23,7 +15,7 @@ import type { TimeSubject } from '../approvals/timeAbility';
 import { timeActorOf } from '../approvals/timeActor';
 import { type DayBlocks, unionDayBlocks } from '../hours/dayBlocks';
 import { memberHours } from '../hours/memberHours';
-import { scheduleForDay } from '../hours/schedules';
+import { scheduleForDay, scheduleZone, workClock } from '../hours/schedules';
 import type {
   HolidayCalendars,
   HoursRequest,
@@ -70,14 +62,9 @@ interface HeldMyTime {
   readonly perms?: MyPerms | undefined;
 }
 
-const utcDay = (ts: number) => calendarDayFromDayNumber(Math.floor(ts / DAY_MS));
-
 /** The member's today: a schedule goes by the clock of its own zone, wherever the phone is. */
-export function scheduleToday(schedules: readonly MemberSchedule[] | undefined, at: number): CalendarDay {
-  const [first] = [...(schedules ?? [])].sort((a, b) => (a.effectiveFrom < b.effectiveFrom ? -1 : 1));
-  const zone = (scheduleForDay(schedules ?? [], utcDay(at)) ?? first)?.zone;
-  return zone && isValidTimeZone(zone) ? calendarDayInZone(at, zone) : dayKey(at);
-}
+export const todayAt = (schedules: readonly MemberSchedule[] | undefined, at: number): CalendarDay =>
+  workClock(scheduleZone(schedules ?? [], at), at).today;
 
 /** Which days can be asked for, and up to which of them a price can be worked out. */
 export function leaveRangeOf(today: CalendarDay, horizonDays = SCHEDULE_HORIZON_DEFAULT_DAYS) {
@@ -105,12 +92,12 @@ interface MyTimeInput extends HeldMyTime {
 export function myTimeView(input: MyTimeInput) {
   const { community, userId, features, openedAt, year, requestsFresh } = input;
   const { types, balance, mine, hoursMine, schedules, calendars, roster, perms } = input;
-  const todayKey = scheduleToday(schedules, openedAt);
+  const todayKey = todayAt(schedules, openedAt);
   const { window, pricingTo } = leaveRangeOf(todayKey, community.scheduleHorizonDays);
   const range = rangeContaining(input.deviations, window.earliestDay);
   const hours = memberHours(schedules ?? [], range?.deviations ?? [], calendars);
   const approved = approvedLeaveOf(mine ?? []);
-  const today = scheduleForDay(schedules ?? [], todayKey) ?? undefined;
+  const today = scheduleForDay(schedules ?? [], todayKey);
   const scheduleFrom = schedules && (schedules.map((s) => s.effectiveFrom).sort()[0] ?? null);
   const actor = timeActorOf(community, userId, perms, roster?.get(userId));
   const { maxRank, isOwner } = actor;

@@ -52,6 +52,8 @@ export interface WorkReadState extends WorkDays {
   readonly offices: readonly WorkOffice[];
   readonly state: ReadState;
   readonly patternsHeld: boolean;
+  /** Everybody of the company; undefined until the members are known. */
+  readonly memberIds: readonly string[] | undefined;
 }
 
 export interface WorkRead extends ScreenModel<WorkReadState> {
@@ -163,6 +165,7 @@ export function createWorkRead(gateway: TimeGateway, first: Community, clock: Cl
         offices: (enabled && offices) || [],
         state: stateOf(now),
         patternsHeld: weeks !== undefined,
+        memberIds: roster && [...roster.keys()],
       };
     },
     follow() {

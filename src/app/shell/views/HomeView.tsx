@@ -4,19 +4,23 @@ import {
   homeCommunity,
   openEvents,
   openThread,
+  openTime,
   orderCommunities,
   selectCommunity,
   setJoining,
 } from '../../../phone/navigation/whereabouts';
 import { useGatewayValue } from '../../../phone/useGatewayValue';
 import { usePhone } from '../../../phone/usePhone';
+import { systemClock } from '../../../platform/clock';
 import { useStore } from '../../../state/hooks/useStore';
+import { createTimeInbox } from '../../../time/approvals/inboxRead';
 import { CommunityRail } from '../../../ui/community/CommunityRail';
 import { ChannelListScreen, type ChannelListScreenProps } from '../../../ui/community/home/ChannelListScreen';
 import { ActionButton } from '../../../ui/controls/ActionButton';
 import { useSafeInsets } from '../../../ui/safeArea';
 import { Text } from '../../../ui/Text';
 import { colors, space, typeScale } from '../../../ui/theme';
+import { useScreenModel } from '../../../ui/time/useScreenModel';
 import { ConnectingView } from './ConnectingView';
 
 export function HomeView() {
@@ -59,6 +63,7 @@ function ChannelList({ community, ...unread }: ChannelListProps) {
   const { gateway, navigation } = usePhone();
   const { go } = navigation;
   const { id: communityId } = community;
+  const [approvals] = useScreenModel(() => createTimeInbox(gateway, community, systemClock));
   return (
     <ChannelListScreen
       {...unread}
@@ -71,6 +76,9 @@ function ChannelList({ community, ...unread }: ChannelListProps) {
       events={useGatewayValue(gateway, (g) => g.events.communityEvents.get(communityId))}
       requestEvents={gateway.events.requestCommunityEvents}
       onOpenEvents={() => go(openEvents({ communityId, focusEventId: null }))}
+      onOpenMyTime={() => go(openTime({ communityId, view: 'home' }))}
+      approvals={approvals}
+      onOpenApprovals={() => go(openTime({ communityId, view: 'approvals' }))}
     />
   );
 }

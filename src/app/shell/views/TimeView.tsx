@@ -1,0 +1,44 @@
+import { closeTime, openTime } from '../../../phone/navigation/whereabouts';
+import { useGatewayValue } from '../../../phone/useGatewayValue';
+import { usePhone } from '../../../phone/usePhone';
+import { lateCode } from '../../../state/lateCode';
+import type { TimePlace } from '../../../time/timeTaps';
+import { LateScreen } from '../../../ui/controls/LateScreen';
+import type { Community } from '../../../vocabulary/community/communities';
+
+const timeScreens = lateCode(() => import('../../../ui/time/screens'));
+
+interface TimeViewProps {
+  readonly selfUserId: string;
+  readonly place: TimePlace;
+}
+
+/** A screen about the working time of a company. */
+export function TimeView({ selfUserId, place }: TimeViewProps) {
+  const community = useGatewayValue(usePhone().gateway, (g) => g.communities.get(place.communityId));
+  return community ? <TimeScreen {...{ selfUserId, place, community }} /> : null;
+}
+
+function TimeScreen({ selfUserId, place, community }: TimeViewProps & { readonly community: Community }) {
+  const { gateway, navigation, notices, clearMarks } = usePhone();
+  const onBack = () => navigation.go(closeTime);
+  const shared = { community, gateway, selfUserId, onBack };
+  return (
+    <LateScreen from={timeScreens}>
+      {({ ApprovalsScreen, MyTimeScreen }) =>
+        place.view === 'approvals' ? (
+          <ApprovalsScreen
+            {...shared}
+            focusRequestId={place.focusRequestId}
+            focusIntent={place.focusIntent}
+            focusTapSeq={place.tapSeq}
+            onOpenMyTime={() => navigation.go(openTime({ communityId: community.id, view: 'home' }))}
+            notice={notices.showNotice}
+          />
+        ) : (
+          <MyTimeScreen {...shared} clearMarks={clearMarks} />
+        )
+      }
+    </LateScreen>
+  );
+}

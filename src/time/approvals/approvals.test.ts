@@ -1,0 +1,80 @@
+import { expect, test } from 'vitest';
+import { createFakeClock } from '../../platform/doubles/clock';
+import { PERM } from '../../vocabulary/community/permissions';
+import { askedHours, askedLeave } from '../doubles/requests';
+import { company, createTimeDesk, member } from '../doubles/timeDesk';
+import { createApprovals } from './approvals';
+
+const ops = { position: { department: 'Ops' } };
+const lead = member('lea', { roleIds: ['lead'], ...ops });
+
+function start(roster = [lead, member('ann', ops), member('boss')]) {
+  const desk = createTimeDesk(
+    { perms: PERM.APPROVE_LEAVE | PERM.APPROVE_SCHEDULE, features: { teamAbsences: true }, roster },
+    createFakeClock(Date.UTC(2026, 2, 3, 9)),
+  );
+  const model = createApprovals(desk.gateway, company, 'lea', (day) => day, '2026-03-03', desk.clock);
+  model.open();
+  const list = (leave: object[], hours: object[] = []) => {
+    desk.take('leave-requests', { scope: 'pending', requests: leave });
+    desk.take('schedule-requests', { scope: 'pending', requests: hours });
+  };
+  return { desk, model, list };
+}
+
+test('an approver decides for those below, and counts among the people who are away', () => {
+  const { desk, model, list } = start();
+  list(
+    [askedLeave(), askedLeave({ id: 'own', userId: 'lea' }), askedLeave({ id: 'up', userId: 'boss' })],
+    [askedHours()],
+  );
+  expect(desk.sent()).toContainEqual(
+    expect.objectContaining({ type: 'team-absences-req', fromDay: '2026-03-05', toDay: '2026-06-01' }),
+  );
+  const rows = () => new Map(model.get().rows.map((row) => [row.item.id, row]));
+  expect([...rows()].map(([id, row]) => [id, row.decide.state])).toEqual([
+    ['h1', 'enabled'],
+    ['l1', 'enabled'],
+    ['own', 'hidden'],
+    ['up', 'disabled'],
+  ]);
+  desk.take('team-absences', {
+    fromDay: '2026-03-05',
+    toDay: '2026-06-01',
+    members: [{ userId: 'lea', spans: [{ fromDay: '2026-03-01', toDay: '2026-03-30' }] }],
+  });
+  expect(rows().get('l1')?.outLines).toEqual([
+    'Also out then: lea.',
+    'With this, everyone in Ops would be out on 2026-03-05.',
+  ]);
+  model.decide(model.get().rows[1]!.item, true, 'Have fun');
+  expect(desk.sent()).toMatchObject([{ type: 'leave-request-decide', requestId: 'l1', note: 'Have fun' }]);
+});
+
+test('a decision pressed in a notification arms its row, also of a request that is newer than the list', () => {
+  const { desk, model, list } = start([lead]);
+  list([]);
+  desk.sent();
+  model.focus('l1', 'approve');
+  expect(desk.sent().map((frame) => frame.type)).toContain('leave-request-list-req');
+  expect(model.get().gone).toBe(false);
+  list([askedLeave()]);
+  expect(model.get()).toMatchObject({ armed: null, gone: false, focusedId: 'l1' });
+  desk.set({ roster: [lead, member('ann')] });
+  expect(model.get().armed).toEqual({ requestId: 'l1', intent: 'approve' });
+  model.disarm();
+  model.focus('l1', 'decline');
+  expect(model.get().armed).toEqual({ requestId: 'l1', intent: 'decline' });
+  // It was on the screen: its going is no news.
+  list([]);
+  expect(model.get()).toMatchObject({ armed: null, gone: false });
+});
+
+test('only a list that came after the tap says that a request is gone', () => {
+  const { model, list } = start();
+  list([]);
+  model.focus('l1', 'approve');
+  expect(model.get().gone).toBe(false);
+  list([]);
+  expect(model.get()).toMatchObject({ gone: true, armed: null });
+});

@@ -1,0 +1,158 @@
+import { useState } from 'react';
+import { Pressable, StyleSheet, View } from 'react-native';
+import type { CalendarDay } from '../../vocabulary/dates/calendar';
+import { calendarDayLabel, monthYear, weekdayLabels } from '../../vocabulary/dates/timeLabels';
+import { IconButton } from '../controls/IconButton';
+import { Text } from '../Text';
+import { colors, iconSize, radius, space, touch, typeScale } from '../theme';
+import { chosenByTap, firstMonth, type MonthKey, monthOf, monthWeeks, shiftMonth } from './monthGrid';
+
+interface DayRangeCalendarProps {
+  /** Both empty while nothing is chosen, both the same for a single day. */
+  readonly from: CalendarDay;
+  readonly to: CalendarDay;
+  readonly onChange: (from: CalendarDay, to: CalendarDay) => void;
+  readonly minDay: CalendarDay;
+  readonly maxDay: CalendarDay;
+  readonly todayKey: CalendarDay;
+  /** Every tap chooses one day. */
+  readonly single?: boolean;
+}
+
+const titleOf = (month: MonthKey) => {
+  const [year = 0, number = 1] = month.split('-').map(Number);
+  return monthYear(new Date(year, number - 1, 15).getTime());
+};
+
+/** A month of days, of which one is chosen or several in a row. */
+export function DayRangeCalendar(props: DayRangeCalendarProps) {
+  const { from, to, onChange, minDay, maxDay, todayKey, single = false } = props;
+  const [month, setMonth] = useState(() => firstMonth(from, todayKey, minDay));
+  const last = to || from;
+  return (
+    <View style={styles.calendar}>
+      <View style={styles.head}>
+        <IconButton
+          name="back"
+          variant="plain"
+          size={touch.min}
+          glyphSize={iconSize.sm}
+          accessibilityLabel="Previous month"
+          disabled={month <= monthOf(minDay)}
+          onPress={() => setMonth(shiftMonth(month, -1))}
+        />
+        <Text aria-live="polite" style={styles.title}>
+          {titleOf(month)}
+        </Text>
+        <IconButton
+          name="chevronRight"
+          variant="plain"
+          size={touch.min}
+          glyphSize={iconSize.sm}
+          accessibilityLabel="Next month"
+          disabled={month >= monthOf(maxDay)}
+          onPress={() => setMonth(shiftMonth(month, 1))}
+        />
+      </View>
+      <View aria-hidden style={styles.week}>
+        {weekdayLabels().map((name) => (
+          <Text key={name} style={styles.weekday}>
+            {name}
+          </Text>
+        ))}
+      </View>
+      {monthWeeks(month).map((week) => (
+        <View key={week[0]} style={styles.week}>
+          {week.map((day) => (
+            <DayCell
+              key={day}
+              day={day}
+              spoken={calendarDayLabel(day, todayKey)}
+              isToday={day === todayKey}
+              isNear={monthOf(day) !== month}
+              disabled={day < minDay || day > maxDay}
+              chosen={from !== '' && day >= from && day <= last}
+              isEnd={from !== '' && (day === from || day === last)}
+              onPress={() => onChange(...chosenByTap(day, { from, to, single }))}
+            />
+          ))}
+        </View>
+      ))}
+    </View>
+  );
+}
+
+interface DayCellProps {
+  readonly day: CalendarDay;
+  readonly spoken: string;
+  readonly isToday: boolean;
+  /** It belongs to a neighbouring month. */
+  readonly isNear: boolean;
+  readonly disabled: boolean;
+  readonly chosen: boolean;
+  readonly isEnd: boolean;
+  readonly onPress: () => void;
+}
+
+const DayCell = ({ day, spoken, isToday, isNear, disabled, chosen, isEnd, onPress }: DayCellProps) => (
+  <Pressable
+    role="button"
+    aria-label={spoken}
+    aria-selected={chosen}
+    aria-disabled={disabled}
+    disabled={disabled}
+    onPress={onPress}
+    style={({ pressed }) => [styles.cell, chosen && styles.chosen, pressed && styles.pressed]}
+  >
+    <View style={[styles.day, isEnd && styles.end]}>
+      <Text
+        style={[
+          styles.number,
+          isNear && styles.near,
+          isToday && styles.today,
+          disabled && styles.off,
+          isEnd && styles.endNumber,
+        ]}
+      >
+        {Number(day.slice(8))}
+      </Text>
+    </View>
+  </Pressable>
+);
+
+const styles = StyleSheet.create({
+  calendar: { width: '100%', maxWidth: 420, alignSelf: 'center' },
+  head: { flexDirection: 'row', alignItems: 'center', gap: space.xs },
+  title: {
+    flex: 1,
+    color: colors.text,
+    fontSize: typeScale.title,
+    fontWeight: '600',
+    textAlign: 'center',
+  },
+  week: { flexDirection: 'row' },
+  weekday: {
+    flex: 1,
+    paddingVertical: space.xs,
+    color: colors.textFaint,
+    fontSize: typeScale.meta,
+    textAlign: 'center',
+  },
+  cell: { flex: 1, height: 44, alignItems: 'center', justifyContent: 'center' },
+  chosen: { backgroundColor: colors.bgInput },
+  pressed: { opacity: 0.6 },
+  day: {
+    width: 40,
+    maxWidth: '100%',
+    height: 40,
+    alignItems: 'center',
+    justifyContent: 'center',
+    borderRadius: radius.pill,
+  },
+  end: { backgroundColor: colors.accent },
+  number: { color: colors.text, fontSize: typeScale.bodyLg, fontVariant: ['tabular-nums'] },
+  near: { color: colors.textFaint },
+  today: { fontWeight: '700', textDecorationLine: 'underline' },
+  off: { color: colors.bgInput },
+  endNumber: { color: colors.onAccent, fontWeight: '700' },
+});

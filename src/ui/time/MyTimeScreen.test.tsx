@@ -1,0 +1,175 @@
+import { expect, test, vi } from 'vitest';
+import { page } from 'vitest/browser';
+import { systemClock } from '../../platform/clock';
+import { createClearMarks } from '../../time/places/clearMarks';
+import { dayKey, shiftDay } from '../../vocabulary/dates/calendar';
+import { calendarDayLabel } from '../../vocabulary/dates/timeLabels';
+import { openPhone } from '../messages/conversations/doubles/phone';
+import { ApprovalsScreen } from './approvals/ApprovalsScreen';
+import { MyTimeScreen } from './MyTimeScreen';
+
+const features = { leaveSpans: true, leaveCancel: true, sickReports: true, workLocations: true };
+const today = dayKey(Date.now());
+const LONG = 'Maximiliane-Konstantinopel von und zu Hohenschwangau-Neuschwanstein';
+const community = {
+  id: 'c',
+  name: 'A company whose name goes on for longer than any phone is wide, and then some more',
+  kind: 'company',
+  ownerId: 'boss',
+  channels: [],
+  roles: [],
+  myPerms: { community: 1 },
+};
+const people = [
+  { userId: 'me', displayName: 'Me', roleIds: [], status: 'online', discriminator: '0001' },
+  { userId: 'boss', displayName: LONG, roleIds: [], status: 'online', discriminator: '0002' },
+];
+const PATIENCE = { timeout: 10_000 };
+const button = (name: string | RegExp) => page.getByRole('button', { name, exact: true });
+const week = Array.from({ length: 7 }, () => [{ startMinute: 540, minutes: 480 }]);
+const request = (fields: object = {}) => ({
+  id: 'l1',
+  userId: 'me',
+  typeId: 'h',
+  state: 'pending',
+  createdAt: Date.now(),
+  fromDay: shiftDay(today, 1),
+  toDay: shiftDay(today, 1),
+  minutes: 480,
+  days: [{ dayKey: shiftDay(today, 1), blocks: week[0], minutes: 480 }],
+  ...fields,
+});
+const requests = (...list: object[]) => ({
+  type: 'leave-requests',
+  communityId: 'c',
+  scope: 'mine',
+  requests: list,
+});
+
+const answers = [
+  { type: 'leave-types', types: [{ id: 'h', name: 'Holiday', deductsFromBalance: true }] },
+  {
+    type: 'leave-balance',
+    userId: 'me',
+    leaveYear: today.slice(0, 4),
+    entitlementMinutes: 9600,
+    usedMinutes: 7200,
+    remainingMinutes: 2400,
+  },
+  requests(),
+  { type: 'schedule-requests', scope: 'mine', requests: [] },
+  {
+    type: 'member-schedules',
+    userId: 'me',
+    schedules: [
+      { id: 's', effectiveFrom: '2020-01-01', mode: 'fullDays', contractedWeeklyMinutes: 3360, blocks: week },
+    ],
+  },
+  {
+    type: 'schedule-deviations',
+    userId: 'me',
+    fromDay: `${Number(today.slice(0, 4)) - 1}-01-01`,
+    toDay: shiftDay(today, 400),
+    deviations: [],
+    corrections: [],
+  },
+  { type: 'sick-reports', scope: 'mine', reports: [] },
+  {
+    type: 'work-locations',
+    fromDay: shiftDay(today, -30),
+    toDay: shiftDay(today, 60),
+    members: [
+      { userId: 'boss', spans: [{ fromDay: today, toDay: today, part: 'day', location: { kind: 'home' } }] },
+    ],
+    offices: [],
+  },
+].map((frame) => ({ communityId: 'c', ...frame }));
+
+async function open() {
+  const phone = await openPhone((gateway) => {
+    const shown = gateway.communities.get('c');
+    return (
+      shown && (
+        <MyTimeScreen
+          community={shown}
+          gateway={gateway}
+          selfUserId="me"
+          clearMarks={createClearMarks(gateway, systemClock)}
+          onBack={() => {}}
+        />
+      )
+    );
+  }, features);
+  phone.deliver({ type: 'community-list', communities: [community] });
+  phone.deliver({ type: 'community-roster', communityId: 'c', members: people });
+  return phone;
+}
+
+test('a member asks for a day off, sees it land, and takes it back', async () => {
+  const phone = await open();
+  await phone.redraw((gateway) => (
+    <MyTimeScreen
+      community={gateway.communities.get('c')!}
+      gateway={gateway}
+      selfUserId="me"
+      clearMarks={createClearMarks(gateway, systemClock)}
+      onBack={() => {}}
+    />
+  ));
+  phone.deliver(...answers);
+  await expect.element(page.getByText('You have ≈ 5 days left')).toBeVisible();
+  await expect.element(page.getByText(LONG)).toBeVisible();
+  await button('Ask for time off').click();
+  await button(calendarDayLabel(shiftDay(today, 1), today)).click();
+  await expect.element(page.getByText('This uses 8h → 32h left')).toBeInTheDocument();
+  await button('Send request').click();
+  expect(phone.take('leave-request')).toMatchObject([{ typeId: 'h', fromDay: shiftDay(today, 1) }]);
+  phone.deliver(requests(request()));
+  await expect.element(button('Send request')).not.toBeInTheDocument();
+  await expect.element(page.getByText('Holiday · 1 day · 8h')).toBeVisible();
+  await button('Withdraw').click();
+  await button('Keep it').click();
+  expect(phone.take('leave-request-cancel')).toEqual([]);
+  await button('Withdraw').click();
+  await page.getByRole('dialog').getByRole('button', { name: 'Withdraw' }).click();
+  await vi.waitFor(() => expect(phone.take('leave-request-cancel')).toMatchObject([{ requestId: 'l1' }]));
+});
+
+test('a second tap never decides the request that has slid under the finger', async () => {
+  const phone = await open();
+  const perms = { ...community, ownerId: 'me', myPerms: { community: 0xffffff } };
+  phone.deliver({ type: 'community-list', communities: [perms] });
+  await phone.redraw((gateway) => (
+    <ApprovalsScreen
+      community={gateway.communities.get('c')!}
+      gateway={gateway}
+      selfUserId="me"
+      onBack={() => {}}
+      onOpenMyTime={() => {}}
+      notice={() => {}}
+    />
+  ));
+  const pending = (...ids: string[]) => ({
+    ...requests(...ids.map((id) => request({ id, userId: 'boss' }))),
+    scope: 'pending',
+  });
+  phone.deliver(pending('l1', 'l2'), {
+    type: 'schedule-requests',
+    communityId: 'c',
+    scope: 'pending',
+    requests: [],
+  });
+  const decided = () => phone.take('leave-request-decide');
+  await vi.waitFor(async () => {
+    await button('Approve').first().click();
+    expect(decided()).toMatchObject([{ requestId: 'l1', approve: true }]);
+  }, PATIENCE);
+  phone.deliver(pending('l2'));
+  await vi.waitFor(() => expect(button('Approve').elements()).toHaveLength(1));
+  (button('Approve').element() as HTMLElement).click();
+  expect(decided()).toEqual([]);
+  await vi.waitFor(async () => {
+    await button('Approve').click();
+    expect(decided()).toMatchObject([{ requestId: 'l2' }]);
+  }, PATIENCE);
+});

@@ -1,0 +1,80 @@
+import { useState } from 'react';
+import { ScrollView, StyleSheet, View } from 'react-native';
+import type { MobileGateway } from '../../phone/mobileGateway';
+import { systemClock } from '../../platform/clock';
+import { createMyTime } from '../../time/leave/myTime';
+import type { ClearMarks } from '../../time/places/clearMarks';
+import type { Community } from '../../vocabulary/community/communities';
+import { useSafeInsets } from '../safeArea';
+import { colors, space } from '../theme';
+import { HintLine } from './kit/HintLine';
+import { SmallButton } from './kit/SmallButton';
+import { AskLeaveSheet } from './leave/AskLeaveSheet';
+import { BalanceCard } from './leave/BalanceCard';
+import { WorkLocationCard } from './places/WorkLocationCard';
+import { RequestsCard } from './requests/RequestsCard';
+import { ScreenHead } from './ScreenHead';
+import { SickCard } from './sickness/SickCard';
+import { useScreenModel } from './useScreenModel';
+
+interface MyTimeScreenProps {
+  readonly community: Community;
+  readonly gateway: MobileGateway;
+  readonly selfUserId: string;
+  readonly clearMarks: ClearMarks;
+  readonly onBack: () => void;
+}
+
+/** A member's own page: sickness, where they work, leave and what they have asked for. */
+export function MyTimeScreen({ community, gateway, selfUserId, clearMarks, onBack }: MyTimeScreenProps) {
+  const [t, myTime] = useScreenModel(() => createMyTime(gateway, community, selfUserId, systemClock));
+  const [isAsking, setAsking] = useState(false);
+  const insets = useSafeInsets();
+  return (
+    <View style={[styles.screen, { paddingTop: insets.top }]}>
+      <ScreenHead title="My time" company={community.name} onBack={onBack} />
+      <ScrollView contentContainerStyle={[styles.cards, { paddingBottom: insets.bottom + space.xl }]}>
+        <View aria-live="polite">
+          {t.staleAfterRetries && (
+            <View style={styles.stale}>
+              <HintLine>This may be out of date.</HintLine>
+              <SmallButton label="Refresh" onPress={myTime.retry} />
+            </View>
+          )}
+        </View>
+        <SickCard community={community} t={t} gateway={gateway} />
+        <WorkLocationCard
+          community={community}
+          selfId={selfUserId}
+          t={t}
+          gateway={gateway}
+          clearMarks={clearMarks}
+          onRetry={myTime.retry}
+        />
+        <BalanceCard t={t} myTime={myTime} onAsk={() => setAsking(true)} />
+        <RequestsCard t={t} gateway={gateway} onRetry={myTime.retry} />
+      </ScrollView>
+      {isAsking && (
+        <AskLeaveSheet
+          gateway={gateway}
+          community={community}
+          selfId={selfUserId}
+          myTime={myTime}
+          onClose={() => setAsking(false)}
+        />
+      )}
+    </View>
+  );
+}
+
+const styles = StyleSheet.create({
+  screen: { flex: 1, backgroundColor: colors.bg },
+  cards: {
+    width: '100%',
+    maxWidth: 640,
+    alignSelf: 'center',
+    gap: space.md,
+    paddingHorizontal: space.md,
+  },
+  stale: { flexDirection: 'row', alignItems: 'center', justifyContent: 'space-between' },
+});

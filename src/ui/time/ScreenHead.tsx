@@ -1,0 +1,38 @@
+import { StyleSheet, View } from 'react-native';
+import { IconButton } from '../controls/IconButton';
+import { Text } from '../Text';
+import { colors, space, touch, typeScale } from '../theme';
+
+interface ScreenHeadProps {
+  readonly title: string;
+  readonly company: string;
+  readonly onBack: () => void;
+}
+
+/** The top of a screen about a company's time. */
+export const ScreenHead = ({ title, company, onBack }: ScreenHeadProps) => (
+  <View style={styles.head}>
+    <IconButton
+      name="back"
+      variant="plain"
+      size={touch.min}
+      accessibilityLabel={`Close ${title}`}
+      onPress={onBack}
+    />
+    <View style={styles.titles}>
+      <Text role="heading" aria-level={1} style={styles.title}>
+        {title}
+      </Text>
+      <Text numberOfLines={1} style={styles.company}>
+        {company}
+      </Text>
+    </View>
+  </View>
+);
+
+const styles = StyleSheet.create({
+  head: { flexDirection: 'row', alignItems: 'center', gap: space.xs, paddingHorizontal: space.xs },
+  titles: { flex: 1, minWidth: 0, paddingVertical: space.sm },
+  title: { color: colors.text, fontSize: 18, fontWeight: '700' },
+  company: { color: colors.textFaint, fontSize: typeScale.meta },
+});

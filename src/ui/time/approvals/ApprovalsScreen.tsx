@@ -1,0 +1,117 @@
+import { useCallback, useEffect, useRef, useState } from 'react';
+import { ScrollView, StyleSheet, View } from 'react-native';
+import type { MobileGateway } from '../../../phone/mobileGateway';
+import { systemClock } from '../../../platform/clock';
+import { createApprovals, type DecideIntent } from '../../../time/approvals/approvals';
+import type { Community } from '../../../vocabulary/community/communities';
+import { dayKey } from '../../../vocabulary/dates/calendar';
+import { calendarDayLabel } from '../../../vocabulary/dates/timeLabels';
+import { useSafeInsets } from '../../safeArea';
+import { colors, space } from '../../theme';
+import { Card } from '../kit/Card';
+import { HintLine } from '../kit/HintLine';
+import { LoadLine } from '../kit/LoadLine';
+import { SmallButton } from '../kit/SmallButton';
+import { Why } from '../kit/Why';
+import { ScreenHead } from '../ScreenHead';
+import { useScreenModel } from '../useScreenModel';
+import { DecideRow } from './DecideRow';
+
+interface ApprovalsScreenProps {
+  readonly community: Community;
+  readonly gateway: MobileGateway;
+  readonly selfUserId: string;
+  /** The request that a notification pointed at. */
+  readonly focusRequestId?: string | undefined;
+  /** The button pressed in the notification. */
+  readonly focusIntent?: DecideIntent | undefined;
+  /** Another one for each tap. */
+  readonly focusTapSeq?: number | undefined;
+  readonly onBack: () => void;
+  readonly onOpenMyTime: () => void;
+  /** Tells what the person had no time to read here. */
+  readonly notice: (text: string) => void;
+}
+
+/** The requests that wait for an approver's decision. */
+export function ApprovalsScreen(props: ApprovalsScreenProps) {
+  const { community, gateway, selfUserId, focusRequestId, focusIntent, focusTapSeq } = props;
+  const [today] = useState(() => dayKey(systemClock.now()));
+  const labelFor = useCallback((day: string) => calendarDayLabel(day, today), [today]);
+  const [shown, approvals] = useScreenModel(() =>
+    createApprovals(gateway, community, selfUserId, labelFor, today, systemClock),
+  );
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each tap counts, also on the same request
+  useEffect(() => {
+    if (focusRequestId) approvals.focus(focusRequestId, focusIntent);
+  }, [approvals, focusRequestId, focusIntent, focusTapSeq]);
+
+  const insets = useSafeInsets();
+  const list = useRef<ScrollView>(null);
+  const content = useRef<View>(null);
+  const [height, setHeight] = useState(0);
+  const reveal = useCallback((row: View) => {
+    if (!content.current) return;
+    row.measureLayout(content.current, (_x, y) =>
+      list.current?.scrollTo({ y: Math.max(0, y - space.lg), animated: true }),
+    );
+  }, []);
+
+  const { rows, armed, gone, held, loaded, failed, focusedId, typeName } = shown;
+  const place = `${height} ${rows.map(({ item }) => item.id).join(' ')}`;
+  return (
+    <View style={[styles.screen, { paddingTop: insets.top }]}>
+      <ScreenHead title="Approvals" company={community.name} onBack={props.onBack} />
+      <ScrollView ref={list} keyboardShouldPersistTaps="handled">
+        <View
+          ref={content}
+          style={[styles.content, { paddingBottom: insets.bottom + space.xl }]}
+          onLayout={({ nativeEvent }) => setHeight(Math.round(nativeEvent.layout.height))}
+        >
+          {gone && (
+            <View style={styles.gone}>
+              <Why>
+                That isn’t waiting for you here — it was decided or withdrawn, it’s your own, or it’s about
+                someone’s absence, to see on Rozerivu on your computer.
+              </Why>
+              <SmallButton label="Open My time" onPress={props.onOpenMyTime} />
+            </View>
+          )}
+          <Card title="Waiting for you">
+            {rows.length === 0 && loaded && <HintLine>Nothing is waiting for you.</HintLine>}
+            {!held && !failed && <LoadLine text="Loading…" />}
+            {!held && failed && <LoadLine text="The requests didn’t load." onRetry={approvals.retry} />}
+            {rows.map((row) => (
+              <DecideRow
+                key={`${row.item.kind} ${row.item.id}`}
+                row={row}
+                focused={row.item.id === focusedId}
+                armed={armed?.requestId === row.item.id ? armed.intent : undefined}
+                typeName={typeName}
+                labelFor={labelFor}
+                gateway={gateway}
+                place={place}
+                onDisarm={approvals.disarm}
+                reveal={reveal}
+                onDecide={(approve, note) => approvals.decide(row.item, approve, note)}
+                onUnread={props.notice}
+              />
+            ))}
+          </Card>
+        </View>
+      </ScrollView>
+    </View>
+  );
+}
+
+const styles = StyleSheet.create({
+  screen: { flex: 1, backgroundColor: colors.bg },
+  content: {
+    width: '100%',
+    maxWidth: 640,
+    alignSelf: 'center',
+    gap: space.md,
+    paddingHorizontal: space.md,
+  },
+  gone: { alignItems: 'flex-start', gap: space.sm },
+});

@@ -1,0 +1,216 @@
+import { useEffect, useRef, useState } from 'react';
+import { StyleSheet, View } from 'react-native';
+import type { MobileGateway } from '../../../phone/mobileGateway';
+import { systemClock } from '../../../platform/clock';
+import { useLatest } from '../../../state/hooks/useLatest';
+import type { ApprovalRow, DecideIntent } from '../../../time/approvals/approvals';
+import {
+  balanceAfterLine,
+  HOURS_NO_CHANGES,
+  hoursChangeText,
+  hoursDecideSummary,
+  LEAVE_COSTS_NOTHING,
+  leaveDecideDays,
+  leaveDecideSummary,
+  leaveDecideWhen,
+} from '../../../time/approvals/approverLines';
+import { inboxAgeLine, type TimeInboxItem } from '../../../time/approvals/timeInbox';
+import type { CalendarDay } from '../../../vocabulary/dates/calendar';
+import { MAX_SCHEDULE_NOTE_LEN } from '../../../vocabulary/limits';
+import { TextEntry } from '../../controls/TextEntry';
+import { NewlyShown } from '../../overlays/NewlyShown';
+import { Text } from '../../Text';
+import { colors, radius, space, typeScale } from '../../theme';
+import { HintLine } from '../kit/HintLine';
+import { SmallButton } from '../kit/SmallButton';
+import { Why } from '../kit/Why';
+import { useInFlight } from '../useInFlight';
+
+const REVEAL_AFTER_MS = 50;
+/** A refusal that goes with its row before this hasn't been read. */
+const READ_MS = 3000;
+
+interface DecideRowProps {
+  readonly row: ApprovalRow;
+  readonly focused: boolean;
+  readonly armed: DecideIntent | undefined;
+  readonly typeName: (typeId: string) => string;
+  readonly labelFor: (day: CalendarDay) => string;
+  readonly gateway: MobileGateway;
+  /** Changes whenever the rows may have moved. */
+  readonly place: string;
+  readonly onDisarm: () => void;
+  readonly reveal: (row: View) => void;
+  readonly onDecide: (approve: boolean, note: string | undefined) => void;
+  /** The row is gone, and the refusal in it with it. */
+  readonly onUnread: (error: string) => void;
+}
+
+/** A request that waits for the approver. */
+export function DecideRow(props: DecideRowProps) {
+  const { row, focused, armed, typeName, labelFor, gateway, place, onDisarm, reveal, onDecide } = props;
+  const { item, who, decide, outLines } = row;
+  const [note, setNote] = useState('');
+  const frameType = item.kind === 'leave' ? 'leave-request-decide' : 'schedule-change-decide';
+  const [{ busy, error }, flight] = useInFlight(gateway, frameType, item.id);
+  useUnread(error, props.onUnread);
+  const view = useRef<View>(null);
+  useEffect(() => {
+    if (!armed) return;
+    return systemClock.setTimer(REVEAL_AFTER_MS, () => view.current && reveal(view.current));
+  }, [armed, reveal]);
+
+  const send = (approve: boolean) => {
+    flight.start();
+    onDecide(approve, note.trim() || undefined);
+  };
+  const canDecide = !busy && decide.state === 'enabled';
+  return (
+    <View ref={view} style={[styles.row, focused && styles.focused]}>
+      <Details item={item} who={who} typeName={typeName} labelFor={labelFor} />
+      {outLines.map((line) => (
+        <HintLine key={line}>{line}</HintLine>
+      ))}
+      <Note item={item} />
+      {decide.state === 'disabled' && decide.reason && <HintLine>{decide.reason}</HintLine>}
+      <View aria-live="assertive">{error !== null && <Why>{error}</Why>}</View>
+      {decide.state !== 'hidden' && (
+        <>
+          <TextEntry
+            aria-label={`Note on ${who}'s request`}
+            placeholder="Note (optional)"
+            maxLength={MAX_SCHEDULE_NOTE_LEN}
+            value={note}
+            onChangeText={setNote}
+          />
+          {/* A second tap must not decide the request that has slid under the finger. */}
+          <NewlyShown question={`${place} ${armed}`}>
+            {armed ? (
+              <Confirm
+                who={who}
+                intent={armed}
+                disabled={!canDecide}
+                onDisarm={onDisarm}
+                onConfirm={() => {
+                  onDisarm();
+                  send(armed === 'approve');
+                }}
+              />
+            ) : (
+              <View style={styles.buttons}>
+                <SmallButton label="Decline" disabled={!canDecide} onPress={() => send(false)} />
+                <SmallButton primary label="Approve" disabled={!canDecide} onPress={() => send(true)} />
+              </View>
+            )}
+          </NewlyShown>
+        </>
+      )}
+    </View>
+  );
+}
+
+/** Hands on a refusal that disappears before anybody can have read it. */
+function useUnread(error: string | null, onUnread: (error: string) => void): void {
+  const latest = useLatest(onUnread);
+  const shown = useRef<{ error: string; at: number } | null>(null);
+  useEffect(() => {
+    shown.current = error === null ? null : { error, at: systemClock.now() };
+  }, [error]);
+  useEffect(
+    () => () => {
+      const last = shown.current;
+      if (last && systemClock.now() - last.at < READ_MS) latest.current(last.error);
+    },
+    [latest],
+  );
+}
+
+interface DetailsProps extends Pick<DecideRowProps, 'typeName' | 'labelFor'> {
+  readonly item: TimeInboxItem;
+  readonly who: string;
+}
+
+function Details({ item, who, typeName, labelFor }: DetailsProps) {
+  const isLeave = item.kind === 'leave';
+  const summary = isLeave
+    ? leaveDecideSummary(item.leave, typeName(item.leave.typeId))
+    : `Hours change · ${hoursDecideSummary(item.hours)}`;
+  const days = isLeave
+    ? leaveDecideDays(item.leave)
+    : item.hours.changes.map((change) => ({ dayKey: change.dayKey, text: hoursChangeText(change) }));
+  const balance = isLeave ? balanceAfterLine(item.leave) : null;
+  return (
+    <>
+      <Text style={styles.who}>
+        {who}
+        <Text style={styles.summary}>{` · ${summary}`}</Text>
+      </Text>
+      {isLeave && item.fromDay !== '' && (
+        <Text style={styles.when}>{leaveDecideWhen(item.leave, labelFor)}</Text>
+      )}
+      <Text style={[styles.age, item.clock === 'overdue' && styles.overdue]}>{inboxAgeLine(item)}</Text>
+      {days.length === 0 && <HintLine>{isLeave ? LEAVE_COSTS_NOTHING : HOURS_NO_CHANGES}</HintLine>}
+      {days.map(({ dayKey, text }) => (
+        <HintLine key={dayKey}>{`${labelFor(dayKey)} ${text}`}</HintLine>
+      ))}
+      {balance !== null && <HintLine>{balance}</HintLine>}
+    </>
+  );
+}
+
+function Note({ item }: { readonly item: TimeInboxItem }) {
+  const { note } = item.kind === 'leave' ? item.leave : item.hours;
+  return note ? <Text style={styles.note}>{`“${note}”`}</Text> : null;
+}
+
+interface ConfirmProps {
+  readonly who: string;
+  readonly intent: DecideIntent;
+  readonly disabled: boolean;
+  readonly onDisarm: () => void;
+  readonly onConfirm: () => void;
+}
+
+function Confirm({ who, intent, disabled, onDisarm, onConfirm }: ConfirmProps) {
+  const word = intent === 'approve' ? 'Approve' : 'Decline';
+  return (
+    <View aria-live="polite" style={styles.confirm}>
+      <Text style={styles.question}>{`${word} ${who}’s request?`}</Text>
+      <HintLine>From your notification. Add a note above if you like.</HintLine>
+      <View style={styles.buttons}>
+        <SmallButton label="Not now" onPress={onDisarm} />
+        <SmallButton
+          primary={intent === 'approve'}
+          label={word}
+          accessibilityLabel={`${word} ${who}’s request`}
+          disabled={disabled}
+          onPress={onConfirm}
+        />
+      </View>
+    </View>
+  );
+}
+
+const styles = StyleSheet.create({
+  row: {
+    gap: space.xs,
+    paddingVertical: space.md,
+    borderTopWidth: StyleSheet.hairlineWidth,
+    borderColor: colors.border,
+  },
+  focused: {
+    marginLeft: -space.md,
+    paddingLeft: space.md - 3,
+    borderLeftWidth: 3,
+    borderLeftColor: colors.accentText,
+  },
+  who: { color: colors.text, fontSize: typeScale.title, fontWeight: '700', lineHeight: 21 },
+  summary: { fontWeight: '400' },
+  when: { color: colors.text, fontSize: typeScale.bodyLg },
+  age: { color: colors.textFaint, fontSize: typeScale.body },
+  overdue: { color: colors.warning, fontWeight: '700' },
+  note: { color: colors.textDim, fontSize: typeScale.bodyLg, fontStyle: 'italic', lineHeight: 20 },
+  buttons: { flexDirection: 'row', justifyContent: 'flex-end', gap: space.sm, paddingTop: space.xs },
+  confirm: { gap: space.xs, padding: space.md, borderRadius: radius.sm, backgroundColor: colors.bgInput },
+  question: { color: colors.text, fontSize: typeScale.title, fontWeight: '700' },
+});

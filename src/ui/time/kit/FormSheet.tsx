@@ -1,0 +1,66 @@
+import type { ReactNode } from 'react';
+import { StyleSheet, View } from 'react-native';
+import { closeWithKeyboard } from '../../keyboard/closeWithKeyboard';
+import { useSheetKeyboardHeight } from '../../keyboard/lift';
+import { BottomSheet } from '../../overlays/BottomSheet';
+import { SheetHead } from '../../overlays/SheetHead';
+import { Text } from '../../Text';
+import { colors, space, typeScale } from '../../theme';
+import { Why } from './Why';
+
+interface FormSheetProps {
+  readonly title: string;
+  readonly hint?: string;
+  /** What went wrong with the last write. */
+  readonly error?: string | null;
+  readonly status?: string;
+  /** The buttons, which stay in view. */
+  readonly buttons: ReactNode;
+  readonly children: ReactNode;
+  readonly onClose: () => void;
+}
+
+/** A form in a sheet, with what it says and does at its foot. */
+export function FormSheet({
+  title,
+  hint,
+  error = null,
+  status = '',
+  buttons,
+  children,
+  onClose,
+}: FormSheetProps) {
+  const keyboard = useSheetKeyboardHeight();
+  return (
+    <BottomSheet
+      scrollable
+      accessibilityLabel={title}
+      extraBottomPad={keyboard}
+      onClose={closeWithKeyboard(onClose)}
+      footer={
+        <View style={styles.foot}>
+          {/* Always there, since a live region that appears together with its text goes unread. */}
+          <View aria-live="assertive">{error !== null && <Why>{error}</Why>}</View>
+          <View aria-live="polite">{status !== '' && <Text style={styles.status}>{status}</Text>}</View>
+          <View style={styles.buttons}>{buttons}</View>
+        </View>
+      }
+    >
+      <SheetHead title={title} {...(hint === undefined ? {} : { hint })} />
+      <View style={styles.fields}>{children}</View>
+    </BottomSheet>
+  );
+}
+
+const styles = StyleSheet.create({
+  fields: { gap: space.lg, paddingHorizontal: space.md, paddingBottom: space.md },
+  foot: {
+    gap: space.sm,
+    paddingTop: space.sm,
+    paddingHorizontal: space.md,
+    borderTopWidth: StyleSheet.hairlineWidth,
+    borderColor: colors.border,
+  },
+  status: { color: colors.textFaint, fontSize: typeScale.meta, lineHeight: 17 },
+  buttons: { flexDirection: 'row', flexWrap: 'wrap', justifyContent: 'flex-end', gap: space.sm },
+});

@@ -1,0 +1,25 @@
+import { StyleSheet, View } from 'react-native';
+import { space } from '../../theme';
+import { HintLine } from './HintLine';
+import { SmallButton } from './SmallButton';
+
+interface LoadLineProps {
+  readonly text: string;
+  /** Absent while it may still come by itself. */
+  readonly onRetry?: (() => void) | undefined;
+}
+
+/** Stands for what isn't there yet. */
+export const LoadLine = ({ text, onRetry }: LoadLineProps) => (
+  <View role="status" style={styles.line}>
+    <View style={styles.text}>
+      <HintLine>{text}</HintLine>
+    </View>
+    {onRetry && <SmallButton label="Try again" onPress={onRetry} />}
+  </View>
+);
+
+const styles = StyleSheet.create({
+  line: { flexDirection: 'row', alignItems: 'center', gap: space.md },
+  text: { flex: 1 },
+});

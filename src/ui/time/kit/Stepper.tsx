@@ -1,0 +1,73 @@
+import { StyleSheet, View } from 'react-native';
+import { minutesToHhmm } from '../../../time/hours/durations';
+import { Text } from '../../Text';
+import { colors, space, typeScale } from '../../theme';
+import { SmallButton } from './SmallButton';
+
+/** How far one press moves a time, in minutes. */
+export const TIME_STEP = 15;
+
+interface StepperProps {
+  readonly label: string;
+  readonly spokenLabel?: string;
+  /** From local midnight; null while no time is set. */
+  readonly minute: number | null;
+  readonly min: number;
+  readonly max: number;
+  /** What the first press sets. */
+  readonly fallback: number;
+  /** How far a press that is held moves it. */
+  readonly longStep?: number;
+  readonly disabled?: boolean;
+  readonly onChange: (minute: number) => void;
+}
+
+/** A time of the day, moved by its two buttons. */
+export function Stepper(props: StepperProps) {
+  const { label, spokenLabel = label, minute, min, max, fallback, longStep, disabled, onChange } = props;
+  const shown = minute === null ? '—' : minutesToHhmm(minute);
+  const move = (by: number) => () =>
+    onChange(Math.min(max, Math.max(min, minute === null ? fallback : minute + by)));
+  const held = longStep === 60 ? 'an hour' : `${longStep} minutes`;
+
+  const button = (sign: string, direction: 1 | -1, words: string) => (
+    <SmallButton
+      square
+      label={sign}
+      disabled={disabled ?? false}
+      accessibilityLabel={
+        minute === null ? `Set ${spokenLabel}` : `${spokenLabel} ${TIME_STEP} minutes ${words}`
+      }
+      accessibilityHint={longStep === undefined ? undefined : `Hold to move ${held}`}
+      onPress={move(direction * TIME_STEP)}
+      onLongPress={longStep === undefined ? undefined : move(direction * longStep)}
+    />
+  );
+
+  return (
+    <View style={styles.field}>
+      <Text style={styles.label}>{label}</Text>
+      <View style={styles.row}>
+        {button('−', -1, 'earlier')}
+        <Text aria-live="polite" aria-label={`${spokenLabel} ${shown}`} style={styles.value}>
+          {shown}
+        </Text>
+        {button('+', 1, 'later')}
+      </View>
+    </View>
+  );
+}
+
+const styles = StyleSheet.create({
+  field: { flexGrow: 1, flexBasis: 150, gap: space.xs },
+  label: { color: colors.textDim, fontSize: typeScale.meta, fontWeight: '700' },
+  row: { flexDirection: 'row', alignItems: 'center', gap: space.xs },
+  value: {
+    flexGrow: 1,
+    minWidth: 56,
+    color: colors.text,
+    fontSize: 17,
+    fontVariant: ['tabular-nums'],
+    textAlign: 'center',
+  },
+});

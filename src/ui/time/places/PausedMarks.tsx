@@ -1,0 +1,65 @@
+import { useEffect } from 'react';
+import { StyleSheet, View } from 'react-native';
+import { useStore } from '../../../state/hooks/useStore';
+import { CLEAR_MARKS_CONFIRM, type ClearMarks, WORK_PAUSED_TEXT } from '../../../time/places/clearMarks';
+import type { Community } from '../../../vocabulary/community/communities';
+import { showAlert } from '../../overlays/alert';
+import { Text } from '../../Text';
+import { colors, typeScale } from '../../theme';
+import { Card } from '../kit/Card';
+import { HintLine } from '../kit/HintLine';
+import { SmallButton } from '../kit/SmallButton';
+import { Why } from '../kit/Why';
+
+interface PausedMarksProps {
+  readonly community: Community;
+  readonly clearMarks: ClearMarks;
+  /** The server keeps usual weeks, which are cleared too. */
+  readonly withUsualWeek: boolean;
+  readonly online: boolean;
+}
+
+/** Stands for where people work in a company that has switched it off: one's own marks can be cleared. */
+export function PausedMarks({ community, clearMarks, withUsualWeek, online }: PausedMarksProps) {
+  const run = useStore(clearMarks);
+  const isOurs = run.communityId === community.id;
+  const ask = () => {
+    const { title, body, confirm, cancel } = CLEAR_MARKS_CONFIRM;
+    showAlert(title, body, [
+      { text: cancel, style: 'cancel' },
+      { text: confirm, style: 'destructive', onPress: () => clearMarks.begin(community, withUsualWeek) },
+    ]);
+  };
+  return (
+    <Card title="Where people work">
+      <HintLine>{WORK_PAUSED_TEXT}</HintLine>
+      <View aria-live="polite">
+        {isOurs && run.error !== null && <Why>{run.error}</Why>}
+        {isOurs && run.cleared && !run.busy && <Text style={styles.done}>Your marks are cleared.</Text>}
+      </View>
+      <View style={styles.buttons}>
+        <SmallButton
+          label={isOurs && run.busy ? 'Clearing…' : 'Clear my marks'}
+          disabled={run.busy || !online}
+          accessibilityHint={
+            run.busy && !isOurs ? 'Your marks in another company are being cleared.' : undefined
+          }
+          onPress={ask}
+        />
+      </View>
+    </Card>
+  );
+}
+
+/** What came of a run is told no more once there can be new marks. */
+export function useForgottenRun(clearMarks: ClearMarks, communityId: string, enabled: boolean): void {
+  useEffect(() => {
+    const run = clearMarks.get();
+    if (enabled && !run.busy && run.communityId === communityId) clearMarks.reset();
+  }, [clearMarks, communityId, enabled]);
+}
+
+const styles = StyleSheet.create({
+  done: { color: colors.textDim, fontSize: typeScale.body },
+  buttons: { flexDirection: 'row' },
+});

@@ -1,0 +1,108 @@
+import { type ReactNode, useMemo } from 'react';
+import { StyleSheet, View } from 'react-native';
+import { compareText } from '../../../platform/locale';
+import type { MyTimeState } from '../../../time/leave/myTime';
+import type { TeamAbsencesState } from '../../../time/leave/teamAbsencesRead';
+import { workDayMarks } from '../../../time/places/whereIWorkRules';
+import { colleagueWorkFirstLines, ownWorkFirstLines } from '../../../time/places/workDayLines';
+import type { WorkReadState } from '../../../time/places/workRead';
+import type { CalendarDay } from '../../../vocabulary/dates/calendar';
+import { deviceTimeZone } from '../../../vocabulary/dates/zones';
+import { Text } from '../../Text';
+import { colors, space, typeScale } from '../../theme';
+import { HintLine } from '../kit/HintLine';
+import { LoadLine } from '../kit/LoadLine';
+import { MarkLines } from './MarkLines';
+import { useFullMinute } from './useFullMinute';
+
+interface PeopleAtWorkProps {
+  readonly day: CalendarDay;
+  readonly selfId: string;
+  readonly t: MyTimeState;
+  readonly read: WorkReadState;
+  readonly absences: TeamAbsencesState;
+  readonly onRetry: () => void;
+  /** The buttons below the member's own lines. */
+  readonly children: ReactNode;
+}
+
+/** Where the member and everybody else works on one day. */
+export function PeopleAtWork(props: PeopleAtWorkProps) {
+  const { day, selfId, t, read, absences, onRetry, children } = props;
+  const now = useFullMinute();
+  const { nameOf, todayKey } = t;
+  const isPriced = t.pricingReady && day >= t.window.earliestDay && day <= t.pricingTo;
+  const first = ownWorkFirstLines(day, {
+    mine: t.mine,
+    typeName: t.typeName,
+    holidayOf: t.holidayOf,
+    hours: isPriced ? t.hoursOn(day) : null,
+  });
+  const own = workDayMarks(read, selfId, day);
+  const colleagues = useMemo(
+    () =>
+      (read.memberIds ?? [])
+        .filter((userId) => userId !== selfId)
+        .map((userId) => ({ userId, name: nameOf(userId), marks: workDayMarks(read, userId, day) }))
+        .filter(({ marks }) => marks.length > 0)
+        .sort((a, b) => compareText(a.name, b.name)),
+    [selfId, nameOf, read, day],
+  );
+  const placed = {
+    day,
+    offices: read.offices,
+    today: todayKey,
+    now: day === todayKey ? now : null,
+    viewerZone: deviceTimeZone(),
+  };
+  const outLines = (userId: string) =>
+    absences.covers(day, day) ? colleagueWorkFirstLines(absences.out, userId, day) : [];
+
+  return (
+    <View style={styles.people}>
+      <Person name="You" lines={first}>
+        {own.length > 0 ? (
+          <MarkLines marks={own} {...placed} />
+        ) : (
+          <HintLine>You haven’t said where you work on this day.</HintLine>
+        )}
+      </Person>
+      {children}
+      {!read.memberIds && <LoadLine text="Loading who’s who…" onRetry={onRetry} />}
+      {read.memberIds && colleagues.length === 0 && (
+        <HintLine>Nobody else has said where they work on this day.</HintLine>
+      )}
+      {colleagues.map(({ userId, name, marks }) => (
+        <Person key={userId} name={name} lines={outLines(userId)}>
+          <MarkLines marks={marks} {...placed} />
+        </Person>
+      ))}
+    </View>
+  );
+}
+
+interface PersonProps {
+  readonly name: string;
+  /** Why they may not be working at all. */
+  readonly lines: readonly string[];
+  readonly children: ReactNode;
+}
+
+const Person = ({ name, lines, children }: PersonProps) => (
+  <View>
+    <Text style={styles.name}>{name}</Text>
+    {lines.map((line, i) => (
+      // biome-ignore lint/suspicious/noArrayIndexKey: two absences of a day may read the same
+      <Text key={i} style={styles.away}>
+        {line}
+      </Text>
+    ))}
+    {children}
+  </View>
+);
+
+const styles = StyleSheet.create({
+  people: { gap: space.md },
+  name: { color: colors.text, fontSize: typeScale.bodyLg, fontWeight: '700' },
+  away: { color: colors.textDim, fontSize: typeScale.bodyLg },
+});

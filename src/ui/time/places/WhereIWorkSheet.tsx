@@ -1,0 +1,208 @@
+import { useMemo } from 'react';
+import { StyleSheet, View } from 'react-native';
+import { systemClock } from '../../../platform/clock';
+import { compareText } from '../../../platform/locale';
+import type { Readable } from '../../../state/store';
+import { createWhereIWork, type WhereIWork, type WhereIWorkState } from '../../../time/places/whereIWork';
+import { WORK_LOCATION_GLYPH } from '../../../time/places/workPlaces';
+import type { WorkReadState } from '../../../time/places/workRead';
+import type { TimeGateway } from '../../../time/timeGateway';
+import type { Community } from '../../../vocabulary/community/communities';
+import type { CalendarDay } from '../../../vocabulary/dates/calendar';
+import { calendarDayLabel } from '../../../vocabulary/dates/timeLabels';
+import { deviceTimeZone, listTimeZones } from '../../../vocabulary/dates/zones';
+import { MAX_WORK_PLACE_LEN } from '../../../vocabulary/limits';
+import { TextEntry } from '../../controls/TextEntry';
+import { closeWithKeyboard } from '../../keyboard/closeWithKeyboard';
+import { Text } from '../../Text';
+import { colors, space, typeScale } from '../../theme';
+import { DayRangeCalendar } from '../DayRangeCalendar';
+import { Chip, ChipGroup, FieldLabel } from '../kit/Chip';
+import { FormSheet } from '../kit/FormSheet';
+import { HintLine } from '../kit/HintLine';
+import { SmallButton } from '../kit/SmallButton';
+import { useScreenModel } from '../useScreenModel';
+import { zoneSuggestions } from './zoneSuggestions';
+
+const KINDS = [
+  ['home', 'Home'],
+  ['office', 'Office'],
+  ['away', 'Somewhere else'],
+] as const;
+const PARTS = [
+  ['day', 'Whole day'],
+  ['am', 'Morning'],
+  ['pm', 'Afternoon'],
+] as const;
+const CLEARS = { day: 'Clear this day', am: 'Clear the morning', pm: 'Clear the afternoon' } as const;
+
+interface WhereIWorkSheetProps {
+  readonly gateway: TimeGateway;
+  readonly community: Community;
+  readonly selfId: string;
+  /** The day it is opened for; another day is another sheet. */
+  readonly day: CalendarDay;
+  readonly todayKey: CalendarDay;
+  readonly read: Readable<WorkReadState>;
+  readonly onClose: () => void;
+}
+
+/** Says where one works on a day or several. It closes itself once that is saved. */
+export function WhereIWorkSheet(props: WhereIWorkSheetProps) {
+  const { gateway, community, selfId, day, todayKey, read, onClose } = props;
+  const close = closeWithKeyboard(onClose);
+  const [shown, form] = useScreenModel(() =>
+    createWhereIWork(gateway, community, selfId, read, { day, onSaved: close }, systemClock),
+  );
+  const { draft, oneDay, stretch, blocked, clearBlocked, limitWarning, offline, flight } = shown;
+  const { offices, window } = read.get();
+  const labelOf = (one: CalendarDay) => calendarDayLabel(one, todayKey);
+  const runOf = ({ fromDay, toDay }: { fromDay: CalendarDay; toDay: CalendarDay }) =>
+    fromDay === toDay ? labelOf(fromDay) : `${labelOf(fromDay)} – ${labelOf(toDay)}`;
+
+  return (
+    <FormSheet
+      title="Where I work"
+      error={flight.error}
+      status={shown.status}
+      onClose={onClose}
+      buttons={
+        <>
+          <SmallButton label="Cancel" onPress={close} />
+          <SmallButton
+            label={oneDay ? CLEARS[draft.part] : 'Clear these days'}
+            disabled={offline || flight.busy || clearBlocked !== null}
+            accessibilityHint={clearBlocked ?? undefined}
+            onPress={form.clear}
+          />
+          <SmallButton
+            primary
+            label={flight.busy ? 'Saving…' : 'Save'}
+            disabled={offline || flight.busy || blocked !== null}
+            accessibilityHint={blocked ?? undefined}
+            onPress={form.save}
+          />
+        </>
+      }
+    >
+      <ChipGroup label="Where">
+        {KINDS.map(([kind, word]) => (
+          <Chip
+            key={kind}
+            label={`${WORK_LOCATION_GLYPH[kind]} ${word}`}
+            accessibilityLabel={word}
+            on={draft.kind === kind}
+            onPress={() => form.set({ kind })}
+          />
+        ))}
+      </ChipGroup>
+      {draft.kind === 'office' && offices.length > 0 && (
+        <ChipGroup label="Which office">
+          {[{ id: '', name: 'Any office' }, ...offices].map(({ id, name }) => (
+            <Chip
+              key={id}
+              label={name}
+              on={draft.officeId === id}
+              onPress={() => form.set({ officeId: id })}
+            />
+          ))}
+        </ChipGroup>
+      )}
+      {draft.kind === 'away' && <AwayFields draft={draft} form={form} offices={offices} />}
+      <View style={styles.days}>
+        <FieldLabel>{runOf(draft)}</FieldLabel>
+        <DayRangeCalendar
+          from={draft.fromDay}
+          to={draft.toDay}
+          minDay={window.fromDay}
+          maxDay={window.toDay}
+          todayKey={todayKey}
+          onChange={(fromDay, toDay) => form.set({ fromDay, toDay })}
+        />
+        {stretch && (
+          <SmallButton
+            label={`Change the whole stretch (${runOf(stretch)})`}
+            onPress={() => form.set({ fromDay: stretch.fromDay, toDay: stretch.toDay, part: 'day' })}
+          />
+        )}
+      </View>
+      {oneDay && (
+        <ChipGroup label="How much of the day">
+          {PARTS.map(([part, word]) => (
+            <Chip key={part} label={word} on={draft.part === part} onPress={() => form.pickPart(part)} />
+          ))}
+        </ChipGroup>
+      )}
+      <View aria-live="polite">
+        {limitWarning !== null && <Text style={styles.warning}>{limitWarning}</Text>}
+      </View>
+    </FormSheet>
+  );
+}
+
+interface AwayFieldsProps {
+  readonly draft: WhereIWorkState['draft'];
+  readonly form: Pick<WhereIWork, 'set'>;
+  readonly offices: WorkReadState['offices'];
+}
+
+function AwayFields({ draft, form, offices }: AwayFieldsProps) {
+  const zones = useMemo(() => listTimeZones(), []);
+  const known = useMemo(
+    () =>
+      [...new Set([...zones, deviceTimeZone(), ...offices.map((office) => office.zone)])]
+        .filter(Boolean)
+        .sort(compareText),
+    [zones, offices],
+  );
+  const canSuggest = zones.length > 1;
+  return (
+    <>
+      <View style={styles.field}>
+        <FieldLabel>Place</FieldLabel>
+        <TextEntry
+          aria-label="Place"
+          placeholder="Cape Town"
+          maxLength={MAX_WORK_PLACE_LEN}
+          value={draft.place}
+          onChangeText={(place) => form.set({ place })}
+        />
+      </View>
+      <View style={styles.field}>
+        <FieldLabel>Its time zone (optional)</FieldLabel>
+        <TextEntry
+          aria-label="Its time zone"
+          accessibilityHint={
+            canSuggest
+              ? 'Type a city in the zone’s name, then pick it'
+              : 'Type the zone’s full name, such as Africa/Johannesburg'
+          }
+          placeholder="Africa/Johannesburg"
+          autoCapitalize="none"
+          autoCorrect={false}
+          value={draft.zone}
+          onChangeText={(zone) => form.set({ zone })}
+        />
+        {zoneSuggestions(draft.zone, known).map((zone) => (
+          <SmallButton
+            key={zone}
+            label={zone}
+            accessibilityLabel={`Use ${zone}`}
+            onPress={() => form.set({ zone })}
+          />
+        ))}
+        <HintLine>
+          {canSuggest
+            ? 'With a time zone, colleagues see the time it is there.'
+            : 'With a time zone, colleagues see the time it is there. Type its full name, such as Africa/Johannesburg.'}
+        </HintLine>
+      </View>
+    </>
+  );
+}
+
+const styles = StyleSheet.create({
+  field: { gap: space.sm },
+  days: { gap: space.sm },
+  warning: { color: colors.warning, fontSize: typeScale.body, lineHeight: 18 },
+});

@@ -1,0 +1,193 @@
+import { StyleSheet, View } from 'react-native';
+import type { MobileGateway } from '../../../phone/mobileGateway';
+import { useMinute } from '../../../state/hooks/useMinute';
+import { describeScheduleRequest } from '../../../time/approvals/hoursRequestText';
+import {
+  askerOf,
+  cancelAbility,
+  HOURS_WITHDRAW_CONFIRM,
+  hoursRequestTitle,
+  hoursRequestWhen,
+  type LeaveAct,
+  leaveActLabel,
+  leaveApproverName,
+  leaveConfirmText,
+  leaveRequestTitle,
+  leaveShowsUndo,
+  myRequestItems,
+  requestChipLabel,
+} from '../../../time/approvals/requestCards';
+import { parseRequestState } from '../../../time/approvals/requestStates';
+import { type TimeAbility, timeAbility } from '../../../time/approvals/timeAbility';
+import {
+  describeLeaveRequest,
+  leaveRequestWhen,
+  type RequestTextContext,
+} from '../../../time/leave/leaveTexts';
+import type { MyTimeState } from '../../../time/leave/myTime';
+import type { HoursRequest, LeaveRequest } from '../../../time/records';
+import { space } from '../../theme';
+import { askToKeep } from '../askToKeep';
+import { Card } from '../kit/Card';
+import { HintLine } from '../kit/HintLine';
+import { SmallButton } from '../kit/SmallButton';
+import { LoadState } from '../leave/LoadState';
+import { useInFlight } from '../useInFlight';
+import { RequestRow } from './RequestRow';
+
+const TITLES: Readonly<Record<LeaveAct, string>> = {
+  withdraw: 'Withdraw this request?',
+  cancel: 'Cancel this leave?',
+  undo: 'Undo this leave?',
+};
+const BUTTONS: Readonly<Record<LeaveAct, string>> = {
+  withdraw: 'Withdraw',
+  cancel: 'Cancel leave',
+  undo: 'Undo',
+};
+
+interface RequestsCardProps {
+  readonly t: MyTimeState;
+  readonly gateway: MobileGateway;
+  readonly onRetry: () => void;
+}
+
+/** What the member has asked for, and what became of it. */
+export function RequestsCard({ t, gateway, onRetry }: RequestsCardProps) {
+  const { mine, hoursMine, actor, ownerId, nameOf, managerId } = t;
+  const now = useMinute();
+  const context = { viewerId: actor.userId, ownerId, now, nameOf, managerId };
+  const row = { t, gateway, context };
+  return (
+    <Card title="My requests">
+      {!mine && <LoadState t={t} what="Your requests" onRetry={onRetry} />}
+      {mine?.length === 0 && hoursMine?.length === 0 && (
+        <HintLine>Nothing yet. Asking for time off shows what it costs before you send it.</HintLine>
+      )}
+      {/* With another state it is a new row: the answer to the press before has come. */}
+      {mine &&
+        myRequestItems(mine, hoursMine).map((item) =>
+          item.kind === 'leave' ? (
+            <LeaveRow key={`${item.r.id} ${item.r.state}`} request={item.r} {...row} />
+          ) : (
+            <HoursRow key={`hours:${item.h.id} ${item.h.state}`} request={item.h} {...row} />
+          ),
+        )}
+    </Card>
+  );
+}
+
+interface RowProps<R> {
+  readonly request: R;
+  readonly t: MyTimeState;
+  readonly gateway: MobileGateway;
+  readonly context: RequestTextContext;
+}
+
+const abilityFor = (
+  action: 'cancelRequest' | 'undoLeave',
+  t: MyTimeState,
+  request: LeaveRequest | HoursRequest,
+) =>
+  timeAbility(action, t.actor, t.self, {
+    isCompany: t.isCompany,
+    requestState: parseRequestState(request.state),
+    requestedBy: askerOf(request),
+  });
+
+function LeaveRow({ request, t, gateway, context }: RowProps<LeaveRequest>) {
+  const { id, state, typeId, note } = request;
+  const deducts = t.typeDeducts(typeId);
+  const [cancelling, cancelFlight] = useInFlight(gateway, 'leave-request-cancel', id);
+  const [undoing, undoFlight] = useInFlight(gateway, 'leave-request-reverse', id);
+  const busy = cancelling.busy || undoing.busy;
+  const isKnown = parseRequestState(state) === state;
+  const withdraw = abilityFor('cancelRequest', t, request);
+  const undo = abilityFor('undoLeave', t, request);
+  const cancel = cancelAbility(t, request);
+  const canUndo = leaveShowsUndo(undo, cancel);
+  const offered: readonly (readonly [LeaveAct, TimeAbility])[] = [
+    ...(withdraw.state === 'hidden' ? [] : [['withdraw', withdraw] as const]),
+    ...(cancel.state === 'enabled' ? [['cancel', cancel] as const] : []),
+    ...(canUndo ? [['undo', undo] as const] : []),
+  ];
+  const acts = isKnown ? offered : [];
+  const cancelWhy = cancel.state === 'disabled' && !(canUndo && undo.state === 'enabled') && cancel.reason;
+
+  function act(what: LeaveAct): void {
+    const { time } = gateway;
+    const { communityId } = t;
+    const [flight, other] = what === 'undo' ? [undoFlight, cancelFlight] : [cancelFlight, undoFlight];
+    other.clearError();
+    flight.start();
+    if (what === 'undo') time.reverseLeaveRequest(communityId, id);
+    else time.cancelLeaveRequest(communityId, id, what === 'cancel');
+  }
+  const ask = (what: LeaveAct) => {
+    const told = leaveApproverName(request, context.viewerId, context.nameOf);
+    const message = leaveConfirmText(what, request, deducts, told);
+    askToKeep(TITLES[what], message, leaveActLabel(what, false), () => act(what));
+  };
+
+  return (
+    <RequestRow
+      title={leaveRequestTitle(t.typeName(typeId), request)}
+      chip={requestChipLabel(state, 'leave')}
+      state={state}
+      when={leaveRequestWhen(request, t.todayKey)}
+      status={describeLeaveRequest(request, deducts === undefined ? context : { ...context, deducts })}
+      note={note}
+      error={cancelling.error ?? undoing.error}
+    >
+      {cancelWhy && <HintLine>{cancelWhy}</HintLine>}
+      {acts.length > 0 && (
+        <View style={styles.buttons}>
+          {acts.map(([what, ability]) => (
+            <SmallButton
+              key={what}
+              label={busy ? leaveActLabel(what, true) : BUTTONS[what]}
+              disabled={busy || ability.state === 'disabled'}
+              onPress={() => ask(what)}
+            />
+          ))}
+        </View>
+      )}
+      {acts.map(([what, { reason }]) => reason && <HintLine key={what}>{reason}</HintLine>)}
+    </RequestRow>
+  );
+}
+
+function HoursRow({ request, t, gateway, context }: RowProps<HoursRequest>) {
+  const { id, state, note } = request;
+  const [{ busy, error }, flight] = useInFlight(gateway, 'schedule-request-cancel', id);
+  const withdraw = () => {
+    flight.start();
+    gateway.time.cancelScheduleRequest(t.communityId, id);
+  };
+  const canWithdraw = state === 'pending' && abilityFor('cancelRequest', t, request).state === 'enabled';
+  return (
+    <RequestRow
+      title={hoursRequestTitle(request)}
+      chip={requestChipLabel(state, 'hours')}
+      state={state}
+      when={hoursRequestWhen(request, t.todayKey)}
+      status={describeScheduleRequest(request, context)}
+      note={note}
+      error={error}
+    >
+      {canWithdraw && (
+        <View style={styles.buttons}>
+          <SmallButton
+            label={busy ? 'Withdrawing…' : 'Withdraw'}
+            disabled={busy}
+            onPress={() => askToKeep(TITLES.withdraw, HOURS_WITHDRAW_CONFIRM, 'Withdraw', withdraw)}
+          />
+        </View>
+      )}
+    </RequestRow>
+  );
+}
+
+const styles = StyleSheet.create({
+  buttons: { flexDirection: 'row', flexWrap: 'wrap', gap: space.sm, paddingTop: space.xs },
+});

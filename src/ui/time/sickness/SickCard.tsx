@@ -1,0 +1,202 @@
+import { useState } from 'react';
+import { StyleSheet, View } from 'react-native';
+import type { MobileGateway } from '../../../phone/mobileGateway';
+import { systemClock } from '../../../platform/clock';
+import { todayNow } from '../../../time/approvals/requestCards';
+import { leaveEarliestDay } from '../../../time/leave/leaveDays';
+import type { MyTimeState } from '../../../time/leave/myTime';
+import type { SickReport } from '../../../time/records';
+import { sickReportRefusal } from '../../../time/sickness/sickChecks';
+import { createSickReports } from '../../../time/sickness/sickReportsRead';
+import type { Community } from '../../../vocabulary/community/communities';
+import { type CalendarDay, shiftDay } from '../../../vocabulary/dates/calendar';
+import { calendarDayLabel } from '../../../vocabulary/dates/timeLabels';
+import { Text } from '../../Text';
+import { colors, space, typeScale } from '../../theme';
+import { askToKeep } from '../askToKeep';
+import { DayStrip } from '../DayStrip';
+import { Card } from '../kit/Card';
+import { FieldLabel } from '../kit/Chip';
+import { HintLine } from '../kit/HintLine';
+import { LoadLine } from '../kit/LoadLine';
+import { SmallButton } from '../kit/SmallButton';
+import { Why } from '../kit/Why';
+import { useInFlight } from '../useInFlight';
+import { useScreenModel } from '../useScreenModel';
+
+const DAYS_BACK = 6;
+const DAYS_AHEAD = 14;
+
+interface SickCardProps {
+  readonly community: Community;
+  readonly t: MyTimeState;
+  readonly gateway: MobileGateway;
+}
+
+/** Whether the member is off sick, and how to say so. */
+export function SickCard({ community, t, gateway }: SickCardProps) {
+  const [reports] = useScreenModel(() =>
+    createSickReports(gateway, community, systemClock, { decider: false }),
+  );
+  const { enabled, mine, current } = reports;
+  if (!enabled) return null;
+  const today = todayNow(t);
+  const backLater = mine?.find(
+    ({ fromDay, recoveredDay }) => recoveredDay && recoveredDay > today && recoveredDay > fromDay,
+  );
+  const { sickSentence } = t;
+  const shared = { t, gateway, communityId: community.id, today };
+  return (
+    <Card title="Sick">
+      {sickSentence && sickSentence.state !== 'none' && (
+        <Text style={styles.line}>
+          {sickSentence.headline}
+          <Text style={styles.quiet}>
+            {sickSentence.secondary ? ` · ${sickSentence.secondary}` : ''}
+            {' · only you and HR see this'}
+          </Text>
+        </Text>
+      )}
+      {!mine ? (
+        <LoadLine text="Loading…" />
+      ) : current ? (
+        <OpenReport key={current.id} report={current} {...shared} />
+      ) : backLater?.recoveredDay ? (
+        <Text style={styles.line}>
+          {'Off sick today · back '}
+          <Text style={styles.strong}>{calendarDayLabel(backLater.recoveredDay, today)}</Text>
+        </Text>
+      ) : (
+        <ReportSick {...shared} />
+      )}
+    </Card>
+  );
+}
+
+interface SickPartProps {
+  readonly t: MyTimeState;
+  readonly gateway: MobileGateway;
+  readonly communityId: string;
+  readonly today: CalendarDay;
+}
+
+function OpenReport({ report, t, gateway, communityId, today }: SickPartProps & { report: SickReport }) {
+  const { id, fromDay, expectedBackDay, reportedBy } = report;
+  const [{ busy, error }, flight] = useInFlight(gateway, 'sick-recovered', id);
+  const isOwn = reportedBy === undefined || reportedBy === t.actor.userId;
+  const end = (firstDayBack: CalendarDay) => {
+    flight.start();
+    gateway.time.endSickReport(communityId, id, firstDayBack);
+  };
+  return (
+    <View style={styles.part}>
+      <Text style={styles.line}>
+        {'You’re off sick since '}
+        <Text style={styles.strong}>{calendarDayLabel(fromDay, today)}</Text>
+        {expectedBackDay && ` · expecting to be back ${calendarDayLabel(expectedBackDay, today)}`}
+      </Text>
+      {!isOwn && <HintLine>{`Reported for you by ${t.nameOf(reportedBy)}.`}</HintLine>}
+      <View style={styles.buttons}>
+        {/* The day is worked out at the press: the page may have been open since yesterday. */}
+        {today > fromDay && (
+          <SmallButton primary label="I’m back today" disabled={busy} onPress={() => end(todayNow(t))} />
+        )}
+        <SmallButton label="Back tomorrow" disabled={busy} onPress={() => end(shiftDay(todayNow(t), 1))} />
+        {(isOwn || t.actor.isOwner) && (
+          <SmallButton
+            label="Withdraw — reported by mistake"
+            disabled={busy}
+            onPress={() =>
+              askToKeep(
+                'Withdraw this sick report?',
+                'Every day of it goes back to how it was, as if it was never reported — including any leave it gave back.',
+                'Withdraw',
+                () => end(fromDay),
+              )
+            }
+          />
+        )}
+      </View>
+      <View aria-live="assertive">{error !== null && <Why>{error}</Why>}</View>
+      <HintLine>
+        Colleagues see you as away. Nobody is told why, and leave on these days is given back.
+      </HintLine>
+    </View>
+  );
+}
+
+function ReportSick({ t, gateway, communityId, today }: SickPartProps) {
+  const [first, setFirst] = useState<CalendarDay | null>(null);
+  const [back, setBack] = useState<CalendarDay | null>(null);
+  const [{ busy, error }, flight] = useInFlight(gateway, 'sick-report');
+  if (first === null) return <OpenForm onPress={() => setFirst(todayNow(t))} />;
+
+  const refusal =
+    t.scheduleFrom === null
+      ? 'Your working hours haven’t been set up yet, so there are no working days to report.'
+      : sickReportRefusal(first, back ?? undefined, today);
+  const problem = refusal ?? error;
+  const earliest = leaveEarliestDay(today);
+  const firstDays = Array.from({ length: DAYS_BACK + 1 }, (_, i) => shiftDay(today, -i));
+  const backDays = Array.from({ length: DAYS_AHEAD }, (_, i) => shiftDay(first, i + 1));
+  const close = () => {
+    flight.dispose();
+    setFirst(null);
+    setBack(null);
+  };
+  return (
+    <View style={styles.part}>
+      <FieldLabel>First sick day</FieldLabel>
+      <DayStrip
+        label="First sick day"
+        days={firstDays.filter((day) => day >= earliest)}
+        value={first}
+        todayKey={today}
+        onSelect={(day) => {
+          flight.clearError();
+          setFirst(day);
+          setBack(null);
+        }}
+      />
+      <FieldLabel>Expect to be back (optional)</FieldLabel>
+      <DayStrip
+        label="Expect to be back"
+        days={[null, ...backDays]}
+        value={back}
+        todayKey={today}
+        onSelect={(day) => {
+          flight.clearError();
+          setBack(day);
+        }}
+      />
+      <HintLine>No reason is asked for or stored. Your manager is told you’re away, not why.</HintLine>
+      <View aria-live="assertive">{problem !== null && <Why>{problem}</Why>}</View>
+      <View style={styles.buttons}>
+        <SmallButton
+          primary
+          label={busy ? 'Reporting…' : 'Report sick'}
+          disabled={busy || refusal !== null}
+          onPress={() => {
+            flight.start();
+            gateway.time.reportSick(communityId, first, back ?? undefined);
+          }}
+        />
+        <SmallButton label="Cancel" onPress={close} />
+      </View>
+    </View>
+  );
+}
+
+const OpenForm = ({ onPress }: { readonly onPress: () => void }) => (
+  <View style={styles.buttons}>
+    <SmallButton label="Report sick" onPress={onPress} />
+  </View>
+);
+
+const styles = StyleSheet.create({
+  part: { gap: space.sm },
+  line: { color: colors.text, fontSize: typeScale.bodyLg, lineHeight: 20 },
+  quiet: { color: colors.textFaint },
+  strong: { fontWeight: '700' },
+  buttons: { flexDirection: 'row', flexWrap: 'wrap', gap: space.sm },
+});
