@@ -3,12 +3,18 @@ import type { Phone } from './phones';
 /** Both phones go through everything with which the second one joins; gives the refusal of the last step, or null. */
 export async function letIn(approver: Phone, newcomer: Phone, label = 'Tablet'): Promise<string | null> {
   const { userId } = approver;
-  const [from, to] = [approver.line.sessionId, newcomer.line.sessionId];
+  const from = approver.line.sessionId;
   const { code } = await newcomer.vault.joinBegin(userId, label, 'android');
   const begun = await approver.vault.approveBegin(userId, { kind: 'code', code });
   if (!('offer' in begun)) throw new Error('No offer.');
   const answer = await newcomer.vault.joinOffer(from, begun.offer);
-  const hello = await approver.vault.approveHello(to, answer!.hello);
+  return finishLetIn(approver, newcomer, answer!.hello);
+}
+
+/** From the newcomer's hello on, all ways of joining are the same. */
+export async function finishLetIn(approver: Phone, newcomer: Phone, said: string): Promise<string | null> {
+  const [from, to] = [approver.line.sessionId, newcomer.line.sessionId];
+  const hello = await approver.vault.approveHello(to, said);
   if (hello.kind !== 'ok') return hello.kind;
   const keys = await approver.vault.approveConsent();
   if (!keys) return 'declined';
