@@ -279,3 +279,17 @@ test('a long text and the consent to forwarding find their way', async () => {
   await people.until('Ada no longer does', () => !ben.chats.forwardOutAllowed(ada.id));
   expect(ben.news.toSorted()).toEqual([long, 'short'].toSorted());
 });
+
+test('a friend whose lists of devices are long is trusted, however often they are asked for at once', async () => {
+  const [ada, ben] = [await people.settled('Ada'), await people.settled('Ben')];
+  await people.until('the list is of version 2', () => certifiedView(ben.identity.state.vault)?.v2);
+  for (let key = 0; key < 18; key++) {
+    await people.outcome(ben.identity.recoveryShow());
+    expect(await people.outcome(ben.identity.recoverySave())).toBe('saved');
+  }
+  const asked = Array.from({ length: 20 }, (_, at) => ada.identity.fetchContact(ben.id, at % 2 === 0));
+  expect(new Set(await people.outcome(Promise.all(asked)))).toEqual(new Set([true]));
+  const { state, pin } = ada.identity.state.contacts.get(ben.id)!;
+  expect([state, pin!.epoch > 16]).toEqual(['ok', true]);
+  expect(ada.wire.filter(({ userId }) => userId === ben.id).length).toBeLessThan(6);
+});

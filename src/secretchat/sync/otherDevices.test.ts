@@ -1,0 +1,45 @@
+import { expect, test } from 'vitest';
+import { createPeople } from '../doubles/people';
+import type { AddedDevice } from '../vault/types';
+import { keepAlerts } from './otherDevices';
+
+test('nobody is nagged by a device that waits to be let in', async () => {
+  const people = createPeople();
+  const ada = await people.settled('Ada');
+  const hear = (fromSession: string, until = 1) =>
+    ada.identity.handle({
+      type: 'secret-device-waiting',
+      fromSession,
+      sdId: fromSession,
+      label: 'Tablet',
+      platform: 'android',
+      until,
+    });
+  const shown = () => ada.identity.state.waiting.map(({ fromSession }) => fromSession);
+  hear('one');
+  hear('two');
+  expect(shown()).toEqual(['two', 'one']);
+  hear('one', 0);
+  hear('one');
+  expect(shown()).toEqual(['one', 'two']);
+  ada.identity.dismissWaiting('one');
+  hear('one');
+  expect(shown(), 'shown twice already').toEqual(['two']);
+  hear('three');
+  hear('four');
+  expect(shown(), 'three sessions an hour').toEqual(['three', 'two']);
+  await people.clock.advance(3_700_000);
+  hear('one');
+  expect(shown(), 'those of an hour ago are gone').toEqual(['one']);
+});
+
+test('of too many new devices those stay that the account still lists', () => {
+  const added = Array.from(
+    { length: 18 },
+    (_, at): AddedDevice => ({ sdId: `d${at}`, label: '', platform: 'android', addedAt: at }),
+  );
+  const view = { kind: 'certified', devices: added.slice(10) } as unknown as Parameters<typeof keepAlerts>[1];
+  expect(keepAlerts(added, view).map(({ sdId }) => sdId)).toEqual(
+    [0, 1, 2, 3, 4, 5, 6, 7, 10, 11, 12, 13, 14, 15, 16, 17].map((at) => `d${at}`),
+  );
+});
