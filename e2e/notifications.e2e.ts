@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core';
 import { expect, shown, test } from './harness';
-import { back, button, say } from './steps';
+import { back, button, openCompany, say, workday } from './steps';
 
 /** The person looks at another app, or comes back to this one. */
 const setHidden = (page: Page, hidden: boolean) =>
@@ -32,18 +32,24 @@ async function noteNotifications(page: Page): Promise<readonly string[]> {
   return told;
 }
 
-/** Taps a notification, as far as a program may: the browser lets only a person bring a page to the front. */
-const tap = async (page: Page) => {
+/**
+ * Taps a notification or one of its buttons, as far as a program may: the browser lets only a person bring a page
+ * to the front.
+ */
+const tap = async (page: Page, action = '') => {
   const context = page.context();
   const worker = context.serviceWorkers()[0] ?? (await context.waitForEvent('serviceworker'));
-  await worker.evaluate(async () => {
+  await worker.evaluate(async (action) => {
     const scope = globalThis as unknown as {
       registration: ServiceWorkerRegistration;
-      NotificationEvent: new (type: string, options: { notification?: Notification }) => Event;
+      NotificationEvent: new (
+        type: string,
+        options: { notification?: Notification; action: string },
+      ) => Event;
     };
     const [notification] = await scope.registration.getNotifications();
-    dispatchEvent(new scope.NotificationEvent('notificationclick', { notification }));
-  });
+    dispatchEvent(new scope.NotificationEvent('notificationclick', { notification, action }));
+  }, action);
 };
 
 test('a message notifies who looks elsewhere, a tap leads to it, and a muted friend is quiet', async ({
@@ -88,4 +94,31 @@ test('a message notifies who looks elsewhere, a tap leads to it, and a muted fri
       'Weekend hike: Ben: I bring it',
       expect.stringMatching(/^#general: Ben: @Ada$/),
     ]);
+});
+
+test('a decision pressed in a notification waits on the request until the approver confirms it', async ({
+  flow,
+}) => {
+  const ada = await flow.signedIn('ada', { permissions: ['notifications'] });
+  const told = await noteNotifications(ada);
+  const ben = await flow.signedIn('ben');
+  await openCompany(ben, 'My time');
+  // The company's people are known once its home was open.
+  await openCompany(ada, 'My time');
+  await setHidden(ada, true);
+  await button(ben, 'Ask for time off').click();
+  await ben.getByRole('radio', { name: 'Holiday', exact: true }).click();
+  const day = await workday(ben, 'Wed');
+  await button(ben, 'Send request').click();
+  await expect.poll(() => told).toEqual([`Time off request: Ben · ${day}`]);
+
+  await tap(ada, 'approve');
+  await setHidden(ada, false);
+  await shown(ada, 'Approve Ben’s request?').waitFor();
+  await button(ada, 'Not now').click();
+  await button(ada, 'Decline').waitFor();
+  await shown(ben, 'Pending').waitFor();
+  await button(ada, 'Approve').click();
+  await shown(ben, 'Approved').waitFor();
+  await shown(ada, 'Nothing is waiting for you.').waitFor();
 });

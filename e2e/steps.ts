@@ -32,6 +32,22 @@ export async function act(page: Page, message: string, action: string): Promise<
   await button(page, action).click();
 }
 
+/** Opens a page of Harbour Works from its home. */
+export async function openCompany(page: Page, row: 'My time' | 'Approvals'): Promise<void> {
+  await tab(page, 'Home').click();
+  await tab(page, 'Harbour Works').click();
+  await open(page, row);
+}
+
+/** Picks such a day of the next month in the calendar on show, one in its middle, and gives its name. */
+export async function workday(page: Page, weekday: string): Promise<string> {
+  await button(page, 'Next month').click();
+  const day = page.getByRole('button', { name: new RegExp(`^${weekday}\\b`) }).nth(2);
+  const name = await day.getAttribute('aria-label');
+  await day.click();
+  return name ?? '';
+}
+
 /** Somebody new on the server, without friends or communities. */
 export const settle = ({ server }: Flow, displayName: string): Account =>
   addResident(server.world, displayName);

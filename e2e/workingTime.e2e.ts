@@ -1,80 +1,91 @@
 import type { Page } from 'playwright-core';
-import { dayKey, shiftDay, weekdayOfDay } from '../src/vocabulary/dates/calendar';
-import { expect, shown, test } from './harness';
-import { button, open, tab } from './steps';
+import { shown, test } from './harness';
+import { button, openCompany, workday } from './steps';
 
-async function enterCompany(page: Page, screen: 'My time' | 'Approvals'): Promise<void> {
-  await tab(page, 'Home').click();
-  await tab(page, 'Harbour Works').click();
-  await open(page, screen);
-}
+const sheet = (page: Page) => page.getByRole('dialog');
+const choose = (page: Page, name: string) => page.getByRole('radio', { name, exact: true }).click();
 
-/** Waits for words in the middle of a line. */
-const says = (page: Page, words: string) => page.getByText(words).first().waitFor();
-
-const today = dayKey(Date.now());
-/** Next week’s Tuesday or later, on which nobody is free anyway. */
-const workday = Array.from({ length: 14 }, (_, i) => shiftDay(today, 7 + i)).find(
-  (day) => weekdayOfDay(day) === 2 && !day.endsWith('-01-01') && !day.includes('-12-2'),
-)!;
-const cell = (day: string) => {
-  const [year, month, date] = day.split('-').map(Number) as [number, number, number];
-  const label = new Date(year, month - 1, date).toLocaleDateString('en-GB', {
-    weekday: 'short',
-    day: 'numeric',
-    month: 'short',
-  });
-  return new RegExp(`^${label.replace(/,? /g, ',? ')}( \\d+)?$`);
-};
-
-test('a member asks for a day off, the approver grants it, and both screens say so after a reload too', async ({
+test('a member asks for leave, the approver decides, and both still say so after a reload', async ({
   flow,
 }) => {
+  const ben = await flow.signedIn('ben');
   const ada = await flow.signedIn('ada');
-  const cleo = await flow.signedIn('cleo');
-  await enterCompany(cleo, 'Approvals');
-  await shown(cleo, 'Nothing is waiting for you.').waitFor();
+  await openCompany(ben, 'My time');
+  await openCompany(ada, 'Approvals');
+  await shown(ada, 'Nothing is waiting for you.').waitFor();
 
-  await enterCompany(ada, 'My time');
-  await button(ada, 'Ask for time off').click();
-  await ada.getByRole('radio', { name: 'Holiday' }).click();
-  if (today.slice(0, 7) !== workday.slice(0, 7)) await button(ada, 'Next month').click();
-  await button(ada, cell(workday)).click();
-  await says(ada, 'This uses');
-  await button(ada, 'Send request').click();
-  await shown(ada, 'Holiday · 1 day · 8h').waitFor();
-  await shown(ada, 'Pending').waitFor();
+  await ben.getByText('You have ≈ 25 days left').waitFor();
+  await button(ben, 'Ask for time off').click();
+  await choose(ben, 'Holiday');
+  const day = await workday(ben, 'Wed');
+  await ben.getByText('This uses 8h').waitFor();
+  await sheet(ben).getByRole('textbox').fill('My sister moves');
+  await button(ben, 'Send request').click();
+  await sheet(ben).waitFor({ state: 'detached' });
+  await shown(ben, 'Pending').waitFor();
 
-  await says(cleo, '8h across 1 day');
-  await button(cleo, 'Approve').click();
-  await shown(cleo, 'Nothing is waiting for you.').waitFor();
-  await shown(ada, 'Approved').first().waitFor();
-  await ada.reload();
-  await enterCompany(ada, 'My time');
-  await shown(ada, 'Holiday · 1 day · 8h').waitFor();
-  await button(ada, 'Cancel leave').click();
-  await button(ada, 'Cancel this leave').click();
-  await shown(ada, 'You cancelled this').waitFor();
+  await shown(ada, '“My sister moves”').waitFor();
+  await shown(ada, day).waitFor();
+  await ada.getByRole('textbox').fill('Good luck!');
+  // The second tap has nothing left to decide.
+  await button(ada, 'Approve').dblclick();
+  await shown(ada, 'Nothing is waiting for you.').waitFor();
+  await shown(ben, 'Approved').waitFor();
+
+  await Promise.all([ben.reload(), ada.reload()]);
+  await openCompany(ada, 'Approvals');
+  await shown(ada, 'Nothing is waiting for you.').waitFor();
+  await openCompany(ben, 'My time');
+  await shown(ben, 'Approved').waitFor();
+  await ben.getByText('— “Good luck!”').first().waitFor();
+  await button(ben, 'Cancel leave').click();
+  await button(ben, 'Cancel this leave').click();
+  await shown(ben, 'Withdrawn').waitFor();
 });
 
-test('where somebody works reaches their colleagues, and a sick report ends with the word that one is back', async ({
-  flow,
-}) => {
+test('a member moves an hour to another day, is sick, and says where they work', async ({ flow }) => {
+  const ben = await flow.signedIn('ben');
   const ada = await flow.signedIn('ada');
-  const cleo = await flow.signedIn('cleo');
-  await enterCompany(cleo, 'My time');
-  await enterCompany(ada, 'My time');
-  await button(ada, 'Where I work').click();
-  await ada.getByRole('radio', { name: 'Somewhere else' }).click();
-  await ada.getByLabel('Place', { exact: true }).fill('Cape Town');
-  await button(ada, 'Save').click();
-  await button(ada, 'Save').waitFor({ state: 'hidden' });
-  await says(cleo, 'Cape Town');
+  await openCompany(ben, 'My time');
+  await openCompany(ada, 'Approvals');
 
-  await button(ada, 'Report sick').click();
-  await button(ada, 'Report sick').click();
-  await says(ada, 'You’re off sick since');
-  await button(ada, 'Back tomorrow').click();
-  await says(ada, 'Off sick today');
-  expect(flow.problems).toEqual([]);
+  await button(ben, 'Ask for time off').click();
+  await choose(ben, 'Shorter day');
+  await workday(ben, 'Wed');
+  await button(ben, 'Make it shorter').click();
+  await shown(ben, '1h still to place.').waitFor();
+  await button(ben, /^\+1h on /)
+    .first()
+    .click();
+  await shown(ben, 'Balanced — 1h moved across 2 days.').waitFor();
+  await button(ben, 'Send for approval').click();
+  await sheet(ben).waitFor({ state: 'detached' });
+  await ada.getByText('Hours change · 1h across 2 days').waitFor();
+  await button(ada, 'Decline').click();
+  await shown(ben, 'Declined').waitFor();
+
+  await button(ben, 'Report sick').click();
+  await button(ben, 'Report sick').click();
+  await ben.getByText('You’re off sick since').waitFor();
+  await button(ben, 'Back tomorrow').click();
+  await ben.getByText('Off sick today').waitFor();
+
+  await button(ben, 'Where I work').click();
+  await choose(ben, 'Somewhere else');
+  await ben.getByLabel('Place', { exact: true }).fill('On the ferry');
+  await button(ben, 'Save').click();
+  await sheet(ben).waitFor({ state: 'detached' });
+  await button(ben, 'My usual week').click();
+  await ben.getByRole('radiogroup', { name: 'Monday' }).getByRole('radio', { name: 'Quay office' }).click();
+  await button(ben, 'Save').click();
+  await sheet(ben).waitFor({ state: 'detached' });
+  await button(ada, 'Close Approvals').click();
+  await button(ada, 'My time').click();
+  await ada.getByLabel('On the ferry').waitFor();
+  await ada.getByRole('radio', { name: /^Mon/ }).first().click();
+  await ada.getByLabel('Quay office · every Monday').first().waitFor();
+  await ben.reload();
+  await openCompany(ben, 'My time');
+  await ben.getByText('Off sick today').waitFor();
+  await ben.getByLabel('On the ferry').waitFor();
 });
