@@ -1,6 +1,5 @@
 // The one holder of this phone's secret-chat keys. Each member is a turn in the queue of the core; what it does stands
 // in the file of its concern.
-
 import type { SecretDeviceLink } from '../../e2e/devices/linkQr';
 import type { SecretPlatform } from '../../e2e/labels';
 import type { HeadAlert } from '../../e2e/message/headAudit';

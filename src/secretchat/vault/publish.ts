@@ -1,6 +1,6 @@
 // Signs the next roster of the account. This device never signs two different successors of one head: what it signed
 // is kept, and sent again as it was, until the chain has moved on or the server has refused it.
-import { b64u, decodeB64, wipe } from '../../e2e/bytes';
+import { type Bytes, b64u, decodeB64, wipe } from '../../e2e/bytes';
 import { generateHk, hkFromSecret, type KeySealContents, sealKeySeal } from '../../e2e/devices/hiddenKeys';
 import { sealRecoveryBlob } from '../../e2e/devices/recovery';
 import { emptyRing, type HkRing, makeOwnBundle } from '../../e2e/devices/ring';
@@ -168,97 +168,109 @@ function currentHk({ hk, ownPin }: IdentityHolder) {
     : null;
 }
 
+/** The next roster, with what has to be handed on so that everybody on it can follow. */
+interface Plan {
+  readonly roster: SecretRosterV2;
+  /** The hidden key that the other devices need: a new one, or the current one together with an anchor. */
+  readonly secret: Bytes | null;
+  readonly rotates: boolean;
+  readonly anchor: AnchorBlock | null;
+  /** The recovery key can't be kept, as this device lacks its anchor. */
+  readonly dropsRecovery: boolean;
+}
+
+function planNext(record: IdentityHolder, change: RosterChange, asked: RecoveryEntry | null): Plan | null {
+  const { userId, ownPin } = record;
+  const { aikPub, rosterHash: prevHash, v2 } = ownPin;
+  const { devices } = change;
+  const epoch = ownPin.epoch + 1;
+  const before = v2?.recovery ?? null;
+  const base = { userId, aikPub, epoch, prevHash, linkedStart: false, restoredStart: false, devices };
+  if (devices.length === 0) {
+    // The recovery key stays, so that somebody can come back.
+    const roster = { ...base, hk: null, recovery: asked };
+    return { roster, secret: null, rotates: false, anchor: null, dropsRecovery: false };
+  }
+  const anchor = soundAnchor(change.anchor ?? record.anchor, asked, ownPin);
+  const recovery = anchor && asked;
+  const isAdded = !before && !!recovery;
+  const rotates = change.rotate || (!!before && !sameRecovery(before, recovery));
+  const secret = rotates ? generateHk() : isAdded ? currentHk(record) : null;
+  const hk = rotates ? { hkPub: hkFromSecret(secret!).hkPub, hkEpoch: epoch } : v2?.hk;
+  if (!hk || (isAdded && !secret)) return null;
+  const roster = { ...base, hk, recovery };
+  return { roster, secret, rotates, anchor, dropsRecovery: !!before && !!asked && !recovery };
+}
+
+function signNext(
+  core: VaultCore,
+  record: IdentityHolder,
+  { roster, secret, rotates, anchor }: Plan,
+  isUpgrade: boolean,
+): RosterPublication {
+  const { userId, epoch, devices } = roster;
+  const aikSk = secretBytes(record.aikSk);
+  try {
+    const signed = signRosterV2(roster, aikSk);
+    if (!secret) return signed;
+    const mine = sdIdOf(record);
+    const others = devices.filter((device) => device.sdId !== mine);
+    const blob = anchor && { userId, ...anchor, aikSk, hkSk: secret, epoch, rosterHash: hashOf(signed) };
+    return {
+      ...signed,
+      keys: {
+        seals: sealsFor(roster, others, { hkSk: secret, ...(anchor && { anchor }) }),
+        ...(rotates &&
+          !isUpgrade && {
+            ...bundleOf(roster, record.hk, pinHkListing(record.ownPin), mine),
+            ...openedRetained(core, userId),
+          }),
+      },
+      ...(blob && { blob: sealRecoveryBlob(blob) }),
+    };
+  } finally {
+    wipe(aikSk);
+  }
+}
+
 export async function publishV2(
   core: VaultCore,
   record: IdentityHolder,
   change: RosterChange,
 ): Promise<RosterPublication | null> {
-  const { userId, ownPin } = record;
-  const { devices } = change;
-  const before = ownPin.v2?.recovery ?? null;
-  const asked = change.recovery === undefined ? before : change.recovery;
-  const key = nextKey(devices, asked?.recPub ?? null);
+  const { userId, ownPin, b2Alerts, pendingHks } = record;
+  const asked = change.recovery === undefined ? (ownPin.v2?.recovery ?? null) : change.recovery;
+  const key = nextKey(change.devices, asked?.recPub ?? null);
   const held = signedOn(record, ownPin, key);
   if (disowned(record) || held === 'wait') return null;
   if (held) return held.frame;
-
-  const isEmpty = devices.length === 0;
-  const anchor = isEmpty ? null : soundAnchor(change.anchor ?? record.anchor, asked, ownPin);
-  const recovery = isEmpty || anchor ? asked : null;
-  const isAdded = !before && !!recovery;
-  const rotates = !isEmpty && (change.rotate || (!!before && !sameRecovery(before, recovery)));
-  const secret = rotates ? generateHk() : isAdded && !isEmpty ? currentHk(record) : null;
-  if (isAdded && !isEmpty && !secret) return null;
-  const epoch = ownPin.epoch + 1;
-  const hk = rotates ? { hkPub: hkFromSecret(secret!).hkPub, hkEpoch: epoch } : (ownPin.v2?.hk ?? null);
-  if (!isEmpty && !hk) return null;
-
-  const roster: SecretRosterV2 = {
-    userId,
-    aikPub: ownPin.aikPub,
-    epoch,
-    prevHash: ownPin.rosterHash,
-    linkedStart: false,
-    restoredStart: false,
-    devices,
-    hk: isEmpty ? null : hk,
-    recovery,
-  };
-  const aikSk = secretBytes(record.aikSk);
+  const plan = planNext(record, change, asked);
+  if (!plan) return null;
+  const { roster, secret, anchor, dropsRecovery } = plan;
   try {
-    const signed = signRosterV2(roster, aikSk);
-    const mine = sdIdOf(record);
-    const frame: RosterPublication = secret
-      ? {
-          ...signed,
-          keys: {
-            seals: sealsFor(
-              roster,
-              devices.filter((device) => device.sdId !== mine),
-              { hkSk: secret, ...(anchor && { anchor }) },
-            ),
-            ...(rotates &&
-              !change.upgrade && {
-                ...bundleOf(roster, record.hk, pinHkListing(ownPin), mine),
-                ...openedRetained(core, userId),
-              }),
-          },
-          ...(anchor && {
-            blob: sealRecoveryBlob({
-              userId,
-              ...anchor,
-              aikSk,
-              hkSk: secret,
-              epoch,
-              rosterHash: hashOf(signed),
-            }),
-          }),
-        }
-      : signed;
+    const frame = signNext(core, record, plan, !!change.upgrade);
+    const { aikPub, rosterHash: prevHash } = ownPin;
     const pendingHk = secret &&
       change.keepHk !== false && {
-        epoch,
-        hkPub: hk!.hkPub,
+        epoch: roster.epoch,
+        hkPub: roster.hk!.hkPub,
         sk: b64u(secret),
         frame,
-        aikPub: ownPin.aikPub,
-        prevHash: ownPin.rosterHash,
+        aikPub,
+        prevHash,
         ...(anchor && { anchor }),
       };
-    const isDropped = !!before && !!asked && !recovery;
-    if (isDropped || pendingHk) {
+    if (dropsRecovery || pendingHk) {
       await core.save({
         ...record,
-        ...(isDropped && {
-          b2Alerts: addAlert(record.b2Alerts, 'recovery-dropped', ownPin.rosterHash, core.now()),
-        }),
-        ...(pendingHk && { pendingHks: withPendingHk(record.pendingHks, pendingHk) }),
+        ...(dropsRecovery && { b2Alerts: addAlert(b2Alerts, 'recovery-dropped', prevHash, core.now()) }),
+        ...(pendingHk && { pendingHks: withPendingHk(pendingHks, pendingHk) }),
       });
     }
     await keepSigned(core, userId, ownPin, key, frame);
     return frame;
   } finally {
-    wipe(aikSk, secret);
+    wipe(secret);
   }
 }
 
