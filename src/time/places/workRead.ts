@@ -63,6 +63,7 @@ export interface WorkRead extends ScreenModel<WorkReadState> {
 }
 
 const NO_SPANS: Spans = new Map();
+const NO_OFFICES: readonly WorkOffice[] = [];
 const NO_WEEK: UsualWeek = [];
 
 const ofMembers = <T>(held: ByUser<T>, roster: Roster | undefined): ByUser<T> =>
@@ -158,11 +159,16 @@ export function createWorkRead(gateway: TimeGateway, first: Community, clock: Cl
       const isHeld = enabled && marks !== undefined && (!usesWeeks || weeks !== undefined);
       const shown =
         wanted && marks && weeks ? marks.ranges.flatMap((held) => clampDays(held, wanted) ?? []) : [];
+      let drawn: Spans | undefined;
       return {
         ...workDaysOf(window, byUser, usual, isHeld ? marks.ranges : null),
         enabled,
-        drawn: shown.length > 0 ? drawnOver(byUser, usual, shown) : byUser,
-        offices: (enabled && offices) || [],
+        // Only for whoever asks: in a large company it takes a while.
+        get drawn() {
+          drawn ??= shown.length > 0 ? drawnOver(byUser, usual, shown) : byUser;
+          return drawn;
+        },
+        offices: (enabled && offices) || NO_OFFICES,
         state: stateOf(now),
         patternsHeld: weeks !== undefined,
         memberIds: roster && [...roster.keys()],

@@ -2,9 +2,12 @@ import { useState } from 'react';
 import { ScrollView, StyleSheet, View } from 'react-native';
 import type { MobileGateway } from '../../phone/mobileGateway';
 import { systemClock } from '../../platform/clock';
+import { useMidnightRefresh } from '../../state/hooks/useMidnightRefresh';
+import { useStore } from '../../state/hooks/useStore';
 import { createMyTime } from '../../time/leave/myTime';
 import type { ClearMarks } from '../../time/places/clearMarks';
 import type { Community } from '../../vocabulary/community/communities';
+import { screenIsCovered } from '../overlays/openOverlays';
 import { useSafeInsets } from '../safeArea';
 import { colors, space } from '../theme';
 import { HintLine } from './kit/HintLine';
@@ -25,8 +28,17 @@ interface MyTimeScreenProps {
   readonly onBack: () => void;
 }
 
-/** A member's own page: sickness, where they work, leave and what they have asked for. */
-export function MyTimeScreen({ community, gateway, selfUserId, clearMarks, onBack }: MyTimeScreenProps) {
+/** A member's own page. It stays on its day while somebody is busy with it, and begins anew on the next. */
+export function MyTimeScreen(props: MyTimeScreenProps) {
+  const today = useMidnightRefresh();
+  const isCovered = useStore(screenIsCovered);
+  const [day, setDay] = useState(today);
+  if (day !== today && !isCovered) setDay(today);
+  return <MyTimePage key={day} {...props} />;
+}
+
+/** Sickness, where the member works, their leave and what they have asked for. */
+function MyTimePage({ community, gateway, selfUserId, clearMarks, onBack }: MyTimeScreenProps) {
   const [t, myTime] = useScreenModel(() => createMyTime(gateway, community, selfUserId, systemClock));
   const [isAsking, setAsking] = useState(false);
   const insets = useSafeInsets();

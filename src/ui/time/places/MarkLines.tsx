@@ -13,7 +13,7 @@ import { calendarDayLabel } from '../../../vocabulary/dates/timeLabels';
 import { Text } from '../../Text';
 import { colors, typeScale } from '../../theme';
 
-interface MarkLinesProps {
+export interface MarkLinesProps {
   readonly marks: readonly WorkDayMark[];
   readonly day: CalendarDay;
   readonly offices: readonly WorkOffice[];

@@ -1,9 +1,10 @@
-import { type ReactNode, useMemo } from 'react';
+import { memo, type ReactNode, useEffect, useMemo, useState } from 'react';
 import { StyleSheet, View } from 'react-native';
+import { systemClock } from '../../../platform/clock';
 import { compareText } from '../../../platform/locale';
 import type { MyTimeState } from '../../../time/leave/myTime';
 import type { TeamAbsencesState } from '../../../time/leave/teamAbsencesRead';
-import { workDayMarks } from '../../../time/places/whereIWorkRules';
+import { type WorkDayMark, workDayMarks } from '../../../time/places/whereIWorkRules';
 import { colleagueWorkFirstLines, ownWorkFirstLines } from '../../../time/places/workDayLines';
 import type { WorkReadState } from '../../../time/places/workRead';
 import type { CalendarDay } from '../../../vocabulary/dates/calendar';
@@ -12,8 +13,11 @@ import { Text } from '../../Text';
 import { colors, space, typeScale } from '../../theme';
 import { HintLine } from '../kit/HintLine';
 import { LoadLine } from '../kit/LoadLine';
-import { MarkLines } from './MarkLines';
+import { SmallButton } from '../kit/SmallButton';
+import { MarkLines, type MarkLinesProps } from './MarkLines';
 import { useFullMinute } from './useFullMinute';
+
+const FIRST_SHOWN = 12;
 
 interface PeopleAtWorkProps {
   readonly day: CalendarDay;
@@ -48,15 +52,15 @@ export function PeopleAtWork(props: PeopleAtWorkProps) {
         .sort((a, b) => compareText(a.name, b.name)),
     [selfId, nameOf, read, day],
   );
-  const placed = {
-    day,
-    offices: read.offices,
-    today: todayKey,
-    now: day === todayKey ? now : null,
-    viewerZone: deviceTimeZone(),
-  };
-  const outLines = (userId: string) =>
-    absences.covers(day, day) ? colleagueWorkFirstLines(absences.out, userId, day) : [];
+  const { offices } = read;
+  const shownNow = day === todayKey ? now : null;
+  const placed = useMemo(
+    () => ({ day, offices, today: todayKey, now: shownNow, viewerZone: deviceTimeZone() }),
+    [day, offices, todayKey, shownNow],
+  );
+  // The rest of the page would be out of reach below a whole company.
+  const [isAll, setAll] = useState(false);
+  const count = useGrowing(isAll ? colleagues.length : 0);
 
   return (
     <View style={styles.people}>
@@ -72,14 +76,43 @@ export function PeopleAtWork(props: PeopleAtWorkProps) {
       {read.memberIds && colleagues.length === 0 && (
         <HintLine>Nobody else has said where they work on this day.</HintLine>
       )}
-      {colleagues.map(({ userId, name, marks }) => (
-        <Person key={userId} name={name} lines={outLines(userId)}>
-          <MarkLines marks={marks} {...placed} />
-        </Person>
+      {colleagues.slice(0, count).map((colleague) => (
+        <Colleague key={colleague.userId} {...colleague} absences={absences} placed={placed} />
       ))}
+      {!isAll && colleagues.length > FIRST_SHOWN && (
+        <SmallButton label={`Show all ${colleagues.length} people`} onPress={() => setAll(true)} />
+      )}
     </View>
   );
 }
+
+/** Draws a long list a few at a time, so that the screen moves meanwhile. */
+function useGrowing(total: number): number {
+  const [count, setCount] = useState(FIRST_SHOWN);
+  useEffect(() => {
+    if (count >= total) return;
+    return systemClock.setTimer(0, () => setCount(count + FIRST_SHOWN));
+  }, [count, total]);
+  return count;
+}
+
+interface ColleagueProps extends Pick<PeopleAtWorkProps, 'absences'> {
+  readonly userId: string;
+  readonly name: string;
+  readonly marks: readonly WorkDayMark[];
+  readonly placed: Omit<MarkLinesProps, 'marks'>;
+}
+
+/** Drawn again only for what is its own: there may be hundreds. */
+const Colleague = memo(({ userId, name, marks, absences, placed }: ColleagueProps) => {
+  const { day } = placed;
+  const lines = absences.covers(day, day) ? colleagueWorkFirstLines(absences.out, userId, day) : [];
+  return (
+    <Person name={name} lines={lines}>
+      <MarkLines marks={marks} {...placed} />
+    </Person>
+  );
+});
 
 interface PersonProps {
   readonly name: string;

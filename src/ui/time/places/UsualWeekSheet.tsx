@@ -16,6 +16,7 @@ import { Chip, ChipGroup } from '../kit/Chip';
 import { FormSheet } from '../kit/FormSheet';
 import { SmallButton } from '../kit/SmallButton';
 import { useScreenModel } from '../useScreenModel';
+import { FormButtons } from './FormButtons';
 
 const HALVES = [
   ['am', 'Morning', 'morning'],
@@ -35,31 +36,23 @@ export function UsualWeekSheet({ gateway, community, selfId, read, onClose }: Us
   const [shown, form] = useScreenModel(() =>
     createUsualWeekForm(gateway, community, selfId, read, onClose, systemClock),
   );
-  const { draft, blocked, limitWarning, canClear, offline, flight } = shown;
+  const { draft, limitWarning } = shown;
   return (
     <FormSheet
       title="My usual week"
       hint="Where you usually work, every week. A day you mark yourself always wins over it."
-      error={flight.error}
+      error={shown.flight.error}
       status={shown.status}
       onClose={onClose}
       buttons={
-        <>
-          <SmallButton label="Cancel" onPress={onClose} />
-          <SmallButton
-            label="Clear my usual week"
-            disabled={offline || flight.busy || !canClear}
-            accessibilityHint={canClear ? undefined : 'You have no usual week to clear.'}
-            onPress={form.clear}
-          />
-          <SmallButton
-            primary
-            label={flight.busy ? 'Saving…' : 'Save'}
-            disabled={offline || flight.busy || blocked !== null}
-            accessibilityHint={blocked ?? undefined}
-            onPress={form.save}
-          />
-        </>
+        <FormButtons
+          form={shown}
+          clearLabel="Clear my usual week"
+          clearBlocked={shown.canClear ? null : 'You have no usual week to clear.'}
+          onCancel={onClose}
+          onClear={form.clear}
+          onSave={form.save}
+        />
       }
     >
       {WEEK_DISPLAY_ORDER.map((weekday) => (

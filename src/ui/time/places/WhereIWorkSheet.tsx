@@ -22,6 +22,7 @@ import { FormSheet } from '../kit/FormSheet';
 import { HintLine } from '../kit/HintLine';
 import { SmallButton } from '../kit/SmallButton';
 import { useScreenModel } from '../useScreenModel';
+import { FormButtons } from './FormButtons';
 import { zoneSuggestions } from './zoneSuggestions';
 
 const KINDS = [
@@ -54,7 +55,7 @@ export function WhereIWorkSheet(props: WhereIWorkSheetProps) {
   const [shown, form] = useScreenModel(() =>
     createWhereIWork(gateway, community, selfId, read, { day, onSaved: close }, systemClock),
   );
-  const { draft, oneDay, stretch, blocked, clearBlocked, limitWarning, offline, flight } = shown;
+  const { draft, oneDay, stretch, limitWarning } = shown;
   const { offices, window } = read.get();
   const labelOf = (one: CalendarDay) => calendarDayLabel(one, todayKey);
   const runOf = ({ fromDay, toDay }: { fromDay: CalendarDay; toDay: CalendarDay }) =>
@@ -63,26 +64,18 @@ export function WhereIWorkSheet(props: WhereIWorkSheetProps) {
   return (
     <FormSheet
       title="Where I work"
-      error={flight.error}
+      error={shown.flight.error}
       status={shown.status}
       onClose={onClose}
       buttons={
-        <>
-          <SmallButton label="Cancel" onPress={close} />
-          <SmallButton
-            label={oneDay ? CLEARS[draft.part] : 'Clear these days'}
-            disabled={offline || flight.busy || clearBlocked !== null}
-            accessibilityHint={clearBlocked ?? undefined}
-            onPress={form.clear}
-          />
-          <SmallButton
-            primary
-            label={flight.busy ? 'Saving…' : 'Save'}
-            disabled={offline || flight.busy || blocked !== null}
-            accessibilityHint={blocked ?? undefined}
-            onPress={form.save}
-          />
-        </>
+        <FormButtons
+          form={shown}
+          clearLabel={oneDay ? CLEARS[draft.part] : 'Clear these days'}
+          clearBlocked={shown.clearBlocked}
+          onCancel={close}
+          onClear={form.clear}
+          onSave={form.save}
+        />
       }
     >
       <ChipGroup label="Where">
