@@ -1,7 +1,7 @@
 // The browser's own file dialog. What is picked is read where it lies: nothing of it is copied here.
 
 export interface PickRequest {
-  readonly what: 'pictures' | 'pictures and videos' | 'files';
+  readonly what: 'pictures' | 'videos' | 'pictures and videos' | 'files';
   readonly multiple: boolean;
 }
 
@@ -15,6 +15,7 @@ export interface Pickers {
 
 const ACCEPTED: Readonly<Record<PickRequest['what'], string>> = {
   pictures: 'image/*',
+  videos: 'video/*',
   'pictures and videos': 'image/*,video/*',
   files: '',
 };

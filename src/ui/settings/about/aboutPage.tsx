@@ -4,9 +4,11 @@ import { serverEndpointIsNonAscii, serverEndpointLabel } from '../../../account/
 import { describeCheckResult, installedVersionCode } from '../../../account/updates/selfUpdateCore';
 import { ota } from '../../../platform/ota';
 import { useStore } from '../../../state/hooks/useStore';
+import { lateCode } from '../../../state/lateCode';
 import { prefsStore } from '../../../state/stores/prefsCache';
 import { version } from '../../../vocabulary/config';
 import { numericDate } from '../../../vocabulary/dates/timeLabels';
+import { LateScreen } from '../../controls/LateScreen';
 import { SettingsAction } from '../../controls/settings/SettingsAction';
 import { SettingsSection } from '../../controls/settings/SettingsSection';
 import { SettingsToggle } from '../../controls/settings/SettingsToggle';
@@ -16,6 +18,8 @@ import { colors } from '../../theme';
 import type { SettingsEntry, SettingsPage } from '../settingsPage';
 import { useSettings } from '../useSettings';
 import { hasWhatsNew, WhatsNewModal } from './WhatsNewModal';
+
+const probeScreen = lateCode(() => import('../../calls/probe/ProbeScreen'));
 
 /** A page is new whenever it is loaded; only a package has to be replaced. */
 const isPackage = () => installedVersionCode() !== null;
@@ -103,6 +107,7 @@ function UpdatesSection() {
 function AboutSection() {
   const serverUrl = useStore(useSettings().phone.session, (now) => now.serverUrl);
   const [reading, setReading] = useState(false);
+  const [probing, setProbing] = useState(false);
   const build = installedVersionCode();
   return (
     <SettingsSection title="About">
@@ -113,7 +118,16 @@ function AboutSection() {
           serverEndpointIsNonAscii(serverUrl) ? '⚠ This address uses non-English characters. ' : ''
         }Sign out to connect somewhere else.`}
       />
-      <SettingsValue label={VERSION.label} value={build === null ? version : `${version} (${build})`} />
+      <SettingsValue
+        label={VERSION.label}
+        value={build === null ? version : `${version} (${build})`}
+        onLongPress={() => setProbing(true)}
+      />
+      {probing && (
+        <LateScreen from={probeScreen}>
+          {({ ProbeScreen }) => <ProbeScreen onClose={() => setProbing(false)} />}
+        </LateScreen>
+      )}
       {!ota.embedded && ota.createdAt !== null && (
         <SettingsValue
           label="Latest update"

@@ -1,0 +1,51 @@
+import { type Ref, useEffect, useImperativeHandle, useRef } from 'react';
+import { systemClock } from '../../../platform/clock';
+
+const PLAY_MS = 2500;
+
+export interface VideoFindings {
+  readonly status: string;
+  readonly position: number;
+  readonly width: number;
+  readonly height: number;
+}
+
+export interface CheckedVideoHandle {
+  /** Plays it for a moment, and tells how that went. */
+  check(): Promise<VideoFindings>;
+}
+
+interface CheckedVideoProps {
+  readonly ref: Ref<CheckedVideoHandle>;
+  readonly file: File;
+}
+
+export function CheckedVideo({ ref, file }: CheckedVideoProps) {
+  const video = useRef<HTMLVideoElement>(null);
+  useEffect(() => {
+    const address = URL.createObjectURL(file);
+    if (video.current) video.current.src = address;
+    return () => URL.revokeObjectURL(address);
+  }, [file]);
+  useImperativeHandle(ref, () => ({
+    async check() {
+      const element = video.current!;
+      // What can't be played says so in its status.
+      element.play().catch(() => {});
+      await new Promise<void>((over) => void systemClock.setTimer(PLAY_MS, over));
+      return {
+        status: element.error
+          ? 'error'
+          : element.readyState >= element.HAVE_FUTURE_DATA
+            ? 'readyToPlay'
+            : 'loading',
+        position: element.currentTime,
+        width: element.videoWidth,
+        height: element.videoHeight,
+      };
+    },
+  }));
+  return (
+    <video ref={video} muted loop playsInline style={{ width: 192, height: 108, objectFit: 'contain' }} />
+  );
+}
