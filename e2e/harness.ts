@@ -18,6 +18,8 @@ export interface PhoneOptions {
   readonly expected?: readonly RegExp[];
   /** What the person has allowed; everything else is refused without a question. */
   readonly permissions?: readonly ('notifications' | 'microphone' | 'camera')[];
+  /** Runs in the page ahead of the app, by itself: nothing of the test's file is there. */
+  readonly ahead?: () => void;
 }
 
 export interface Flow {
@@ -52,7 +54,7 @@ export async function startFlow(browser: Browser): Promise<Flow> {
   const pages: Page[] = [];
   const ends = [() => server.close()];
 
-  const phone = async ({ expected = [], permissions = [] }: PhoneOptions = {}) => {
+  const phone = async ({ expected = [], permissions = [], ahead }: PhoneOptions = {}) => {
     const context = await browser.newContext({
       viewport: { width: 412, height: 915 },
       isMobile: true,
@@ -61,6 +63,7 @@ export async function startFlow(browser: Browser): Promise<Flow> {
       permissions: [...permissions],
     });
     context.setDefaultTimeout(30_000);
+    if (ahead) await context.addInitScript(ahead);
     ends.push(() => context.close());
     const note = (text: string) => {
       if (!expected.some((pattern) => pattern.test(text))) problems.push(text);

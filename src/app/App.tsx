@@ -50,10 +50,13 @@ export function App({ session, phone: latePhone }: AppProps) {
         <LateScreen from={latePhone}>
           {(ready) => (
             <LateScreen from={lateScreens}>
-              {({ Screens }) => (
-                <ScreenBoundary key={screen} leave={{ label: 'Start again', onPress: restart.now }}>
-                  <Screens phone={ready} shown={screen} />
-                </ScreenBoundary>
+              {({ Screens, OverScreens }) => (
+                <>
+                  <ScreenBoundary key={screen} leave={{ label: 'Start again', onPress: restart.now }}>
+                    <Screens phone={ready} shown={screen} />
+                  </ScreenBoundary>
+                  <OverScreens phone={ready} />
+                </>
               )}
             </LateScreen>
           )}

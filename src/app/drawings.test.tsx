@@ -27,7 +27,6 @@ const ELSEWHERE: readonly TestFrame[] = [
   { type: 'dm-typing', fromUserId: 'ben', isTyping: true },
   { type: 'dm-receipt', byUserId: 'ben', state: 'read', upToTs: 1, readAt: 2 },
   { type: 'group-typing', groupId: 'hike', fromUserId: 'ben', isTyping: true },
-  { type: 'call-invite-in', from: person('Ben'), roomId: 'room', kind: 'voice' },
   {
     type: 'call-event',
     event: {
@@ -84,7 +83,6 @@ test('an event that no open screen shows draws nothing, and a keystroke draws no
   }
 
   expect(phone.gateway.typing.get('ben')).toBe(true);
-  expect(phone.gateway.incomingCall?.roomId).toBe('room');
 
   await field.click();
   await userEvent.keyboard('S');

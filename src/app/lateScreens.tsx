@@ -8,6 +8,7 @@ import { device } from '../platform/device';
 import { links } from '../platform/links';
 import { restart } from '../platform/restart';
 import { useStore } from '../state/hooks/useStore';
+import { CallLayer } from '../ui/calls/CallLayer';
 import { Waiting } from '../ui/controls/LateScreen';
 import { httpBase } from '../vocabulary/server';
 import { askSignOut } from './askSignOut';
@@ -61,3 +62,10 @@ export function Screens({ phone, shown }: { readonly phone: Phone; readonly show
     </PhoneContext>
   );
 }
+
+/** Lies over whichever of them is shown. */
+export const OverScreens = ({ phone }: { readonly phone: Phone }) => (
+  <PhoneContext value={phone}>
+    <CallLayer />
+  </PhoneContext>
+);

@@ -11,6 +11,7 @@ import { dmTag, groupTag } from '../account/notices/notificationTags';
 import type { Session } from '../account/session/session';
 import type { GatewaySyncOptions } from '../gateway/gatewaySyncs';
 import { push } from '../platform/push';
+import { callInFront } from '../state/stores/callInFront';
 import { cachedPrefs } from '../state/stores/prefsCache';
 import type { NoticeBoard } from '../state/stores/transientNotice';
 import type { PhoneHosts } from './hosts';
@@ -36,7 +37,7 @@ export function createNews(parts: NewsParts): GatewaySyncOptions & SubsystemAler
     now: clock.now,
     isForeground: () => appState.current() === 'active',
     isMuted: isConversationMuted,
-    openTag: () => threadTag(navigation.get()),
+    openTag: () => (callInFront.get() ? null : threadTag(navigation.get())),
     selfUserId: () => session.get().self?.id ?? null,
     hasPush: () => push.available,
     bannersEnabled: () => cachedPrefs().messageNotifications,

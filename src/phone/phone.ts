@@ -42,6 +42,7 @@ import { subscribeToAll } from '../state/subscribeToAll';
 import type { ClearMarks } from '../time/places/clearMarks';
 import { setAnimEmojiBase, setMediaOrigin } from '../vocabulary/server';
 import { createAdapter } from './adapter';
+import { type CallPlaceApi, createCallPlace } from './callPlace';
 import { followForeground } from './foreground';
 import { type PhoneHosts, thisDevice } from './hosts';
 import { createLifecycle } from './lifecycle';
@@ -70,6 +71,8 @@ export interface Phone {
   readonly calls: Calls;
   /** Takes back where the person said they work. */
   readonly clearMarks: ClearMarks;
+  /** Where that call stands to the app. */
+  readonly callPlace: CallPlaceApi;
   /** Where in the app the person is, and the steps from there to elsewhere. */
   readonly navigation: Navigation;
   /** Short notices over the screen. */
@@ -116,6 +119,14 @@ export function createPhone(session: Session, hosts: PhoneHosts = thisDevice): P
   });
   const each: readonly Subsystem[] = Object.values(subsystems);
   const areas = joinAreas(account, subsystems);
+
+  const place = createCallPlace({
+    calls: subsystems.calls,
+    hasApp: {
+      get: () => onboarding.get() === true && !lock.locked.get(),
+      subscribe: subscribeToAll(onboarding, lock.locked),
+    },
+  });
 
   const updates = createUpdates({
     ...hosts,
@@ -173,6 +184,7 @@ export function createPhone(session: Session, hosts: PhoneHosts = thisDevice): P
       },
       subsystems.media.transfers.start,
       subsystems.calls.start,
+      place.start,
       () => subsystems.calls.isBusy.subscribe(() => lock.setBusy(subsystems.calls.isBusy.get())),
       () => followForeground(appState, gateway, connection, subsystems.media.transfers.keepAlive),
       () => drafts.follow(appState, clock),
@@ -232,6 +244,7 @@ export function createPhone(session: Session, hosts: PhoneHosts = thisDevice): P
     media: subsystems.media,
     calls: subsystems.calls,
     clearMarks: subsystems.time.clearMarks,
+    callPlace: place.api,
     navigation,
     notices,
     links,

@@ -31,6 +31,8 @@ export interface Dialogs {
   press(id: number, button: number): void;
   /** Ends the alert without a button, if it may be. */
   dismiss(id: number): void;
+  /** Takes away what waits now, until the function that it gives brings it back. Later alerts come all the same. */
+  putAside(): () => void;
 }
 
 export function createDialogs(): Dialogs {
@@ -65,6 +67,17 @@ export function createDialogs(): Dialogs {
       if (request?.id !== id || !request.cancelable) return;
       end(id);
       request.onDismiss?.();
+    },
+    putAside() {
+      let kept = queue;
+      queue = [];
+      if (kept.length > 0) listeners.call();
+      return () => {
+        if (kept.length === 0) return;
+        queue = [...queue, ...kept];
+        kept = [];
+        listeners.call();
+      };
     },
   };
 }

@@ -12,6 +12,7 @@ import { useGatewayValue } from '../../phone/useGatewayValue';
 import { usePhone } from '../../phone/usePhone';
 import { useStore } from '../../state/hooks/useStore';
 import { EventsSheet } from '../../ui/community/events/EventsSheet';
+import { useEventJoin } from '../../ui/community/events/useEventJoin';
 import { JoinCommunitySheet } from '../../ui/community/JoinCommunitySheet';
 import { ScreenBoundary } from '../../ui/controls/ScreenBoundary';
 import { KeyboardSheetOverlay } from '../../ui/keyboard/KeyboardSheetOverlay';
@@ -28,6 +29,7 @@ import type { ProfileTarget } from '../../vocabulary/people/people';
 import { useOverShell } from './overShell';
 import { ShellNotice } from './ShellNotice';
 import { TopStrip, useHasTopStrip } from './TopStrip';
+import { useCalling } from './useCalling';
 import { useForwarding } from './useForwarding';
 
 function useJoinSheetOpen(): boolean {
@@ -97,6 +99,7 @@ function Profile({ target }: { readonly target: ProfileTarget }) {
   useCoversScreen();
   const { session, gateway, navigation } = usePhone();
   const { go } = navigation;
+  const { callBusy, startCall } = useCalling();
   return (
     <ProfileScreen
       target={target}
@@ -104,6 +107,8 @@ function Profile({ target }: { readonly target: ProfileTarget }) {
       gateway={gateway}
       onBack={() => go(closeProfile)}
       onMessage={({ userId }) => go(openThread({ kind: 'dm', userId }))}
+      onCall={startCall}
+      callBusy={callBusy}
       onReportOpenChange={useOverShell().reporting.set}
     />
   );
@@ -140,7 +145,13 @@ function Forward() {
 }
 
 function Events() {
-  const { session, gateway, navigation } = usePhone();
+  const { session, gateway, navigation, calls } = usePhone();
+  const { callBusy, notify } = useCalling();
+  const { join, joiningEvents } = useEventJoin(
+    useGatewayValue(gateway, (g) => g.events),
+    notify,
+  );
+  const activeEventCall = useStore(calls.call, (call) => call.activeEventCall);
   const { communityId = '', focusEventId = null } = useStore(navigation, ({ events }) => events) ?? {};
   const community = useGatewayValue(gateway, (g) => g.communities.get(communityId));
   const events = useGatewayValue(gateway, (g) => g.events.communityEvents.get(communityId));
@@ -158,6 +169,10 @@ function Events() {
         requestEvents={gateway.events.requestCommunityEvents}
         onRsvp={gateway.events.rsvpCommunityEvent}
         perms={perms}
+        activeEventCall={activeEventCall}
+        callBusy={callBusy}
+        joiningEvents={joiningEvents}
+        onJoin={join}
         onClose={close}
       />
     </SheetBoundary>

@@ -2,6 +2,8 @@ import { StyleSheet, View } from 'react-native';
 import { useSelfUpdate } from '../../account/updates/useSelfUpdate';
 import { usePhone } from '../../phone/usePhone';
 import { useStore } from '../../state/hooks/useStore';
+import { CallBar } from '../../ui/calls/CallBar';
+import { callBarLabel } from '../../ui/calls/callTexts';
 import { useSafeInsets } from '../../ui/safeArea';
 import { UpdateBanner, updateBannerVisible } from '../../ui/settings/UpdateBanner';
 import { colors, space } from '../../ui/theme';
@@ -13,22 +15,48 @@ interface TopStripProps {
   readonly dimmed: boolean;
 }
 
-export const useHasTopStrip = (): boolean =>
+const useHasUpdate = (): boolean =>
   useStore(usePhone().selfUpdate, ({ state, available }) => updateBannerVisible(state, available));
 
-/** The app's own update, above everything else. */
+const useHasCall = (): boolean => useStore(usePhone().callPlace, (place) => place === 'bar');
+
+export function useHasTopStrip(): boolean {
+  const hasUpdate = useHasUpdate();
+  return useHasCall() || hasUpdate;
+}
+
+/** The running call and the app's own update, above everything else. */
 export function TopStrip({ covered, dimmed }: TopStripProps) {
-  const update = useSelfUpdate(usePhone().selfUpdate);
   const { top } = useSafeInsets();
+  const hasCall = useHasCall();
   return (
     <View aria-hidden={covered || dimmed} style={[styles.strip, dimmed && styles.untouchable]}>
-      <View style={{ paddingTop: top + space.sm, paddingHorizontal: space.sm }}>
-        <UpdateBanner {...update} />
-      </View>
+      {hasCall && <Call topInset={top} />}
+      {useHasUpdate() && <Update topInset={hasCall ? 0 : top} />}
       {dimmed && <View style={styles.scrim} />}
     </View>
   );
 }
+
+function Call({ topInset }: { readonly topInset: number }) {
+  const { calls, callPlace } = usePhone();
+  const { participants, leave, ...call } = useStore(calls.call);
+  return (
+    <CallBar
+      label={callBarLabel(call, participants.size + 1)}
+      title={useStore(calls.title)}
+      topInset={topInset}
+      onReturn={callPlace.restore}
+      onLeave={leave}
+    />
+  );
+}
+
+const Update = ({ topInset }: { readonly topInset: number }) => (
+  <View style={{ paddingTop: topInset + space.sm, paddingHorizontal: space.sm }}>
+    <UpdateBanner {...useSelfUpdate(usePhone().selfUpdate)} />
+  </View>
+);
 
 const styles = StyleSheet.create({
   // Hides the space that the screens below leave for the system's own strip.

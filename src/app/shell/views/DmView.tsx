@@ -6,6 +6,7 @@ import { usePhone } from '../../../phone/usePhone';
 import { DmScreen } from '../../../ui/messages/conversations/DmScreen';
 import type { Friend } from '../../../vocabulary/people/people';
 import { useOverShell } from '../overShell';
+import { useCalling } from '../useCalling';
 import { useOnForward } from '../useForwarding';
 
 interface DmViewProps {
@@ -15,6 +16,7 @@ interface DmViewProps {
 
 export function DmView({ selfUserId, friend }: DmViewProps) {
   const { gateway, navigation, media } = usePhone();
+  const { callBusy, startCall } = useCalling();
   return (
     <DmScreen
       friend={friend}
@@ -23,6 +25,8 @@ export function DmView({ selfUserId, friend }: DmViewProps) {
       files={useFiles(friend.userId)}
       media={media}
       onForward={useOnForward()}
+      onCall={startCall}
+      callBusy={callBusy}
       onBack={() => navigation.go(closeThread)}
       onOpenProfile={(profile) => navigation.go(openProfile(profile))}
       presenceLive={useGatewayValue(gateway, (g) => g.presenceLive)}

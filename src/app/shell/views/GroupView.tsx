@@ -2,6 +2,7 @@ import { closeThread, openProfile } from '../../../phone/navigation/whereabouts'
 import { usePhone } from '../../../phone/usePhone';
 import { GroupScreen } from '../../../ui/messages/conversations/GroupScreen';
 import type { Group } from '../../../vocabulary/people/people';
+import { useCalling } from '../useCalling';
 import { useOnForward } from '../useForwarding';
 
 interface GroupViewProps {
@@ -11,6 +12,7 @@ interface GroupViewProps {
 
 export function GroupView({ selfUserId, group }: GroupViewProps) {
   const { gateway, navigation, media } = usePhone();
+  const { callBusy, joinGroupCall } = useCalling();
   return (
     <GroupScreen
       group={group}
@@ -18,6 +20,8 @@ export function GroupView({ selfUserId, group }: GroupViewProps) {
       groups={gateway}
       media={media}
       onForward={useOnForward()}
+      onJoinCall={joinGroupCall}
+      callBusy={callBusy}
       onBack={() => navigation.go(closeThread)}
       onOpenProfile={(profile) => navigation.go(openProfile(profile))}
     />

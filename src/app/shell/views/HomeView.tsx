@@ -21,6 +21,7 @@ import { useSafeInsets } from '../../../ui/safeArea';
 import { Text } from '../../../ui/Text';
 import { colors, space, typeScale } from '../../../ui/theme';
 import { useScreenModel } from '../../../ui/time/useScreenModel';
+import { useCalling } from '../useCalling';
 import { ConnectingView } from './ConnectingView';
 
 export function HomeView() {
@@ -60,15 +61,22 @@ export function HomeView() {
 type ChannelListProps = Pick<ChannelListScreenProps, 'community' | 'channelUnread' | 'channelMentionUnread'>;
 
 function ChannelList({ community, ...unread }: ChannelListProps) {
-  const { gateway, navigation } = usePhone();
+  const { gateway, navigation, calls, callPlace } = usePhone();
   const { go } = navigation;
   const { id: communityId } = community;
   const [approvals] = useScreenModel(() => createTimeInbox(gateway, community, systemClock));
+  const { callBusy, joinVoiceChannel } = useCalling();
+  const connectedId = useStore(calls.call, ({ voiceChannel }) => voiceChannel?.channelId ?? null);
   return (
     <ChannelListScreen
       {...unread}
       community={community}
       voiceStates={useGatewayValue(gateway, (g) => g.voiceStates)}
+      connectedVoiceChannelId={connectedId}
+      callBusy={callBusy}
+      onJoinVoice={(channel) =>
+        channel.id === connectedId ? callPlace.restore() : joinVoiceChannel(community, channel)
+      }
       perms={useGatewayValue(gateway, (g) => g.communityPerms.get(communityId)) ?? null}
       requestRoster={gateway.requestRoster}
       rosters={useGatewayValue(gateway, (g) => g.communityRosters)}

@@ -3,15 +3,20 @@ import { useGatewayValue } from '../../../phone/useGatewayValue';
 import { usePhone } from '../../../phone/usePhone';
 import { useStore } from '../../../state/hooks/useStore';
 import { MessagesScreen } from '../../../ui/messages/inbox/MessagesScreen';
+import { useCalling } from '../useCalling';
 
 export function MessagesView() {
   const { session, gateway, navigation } = usePhone();
   const { go } = navigation;
+  const { callBusy, joinDmCall, joinGroupCall } = useCalling();
   const canSearch = useGatewayValue(gateway, (g) => g.features.search === true);
   return (
     <MessagesScreen
       selfUserId={useStore(session, ({ self }) => self?.id ?? null)}
       gateway={gateway}
+      callBusy={callBusy}
+      onJoin={joinDmCall}
+      onJoinGroup={joinGroupCall}
       onOpenSearch={canSearch ? () => go(setSearch(true)) : undefined}
       onOpenDm={({ userId }) => go(openThread({ kind: 'dm', userId }))}
       onOpenGroup={({ id }) => go(openThread({ kind: 'group', groupId: id }))}

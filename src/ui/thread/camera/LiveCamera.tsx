@@ -4,12 +4,12 @@ import { announce } from '../../../platform/announce';
 import { systemClock } from '../../../platform/clock';
 import { useStore } from '../../../state/hooks/useStore';
 import { describedBy, heldByFinger, pressedAtOnce } from '../../browserProps';
+import { LiveView } from '../../device/LiveView';
 import { useSafeInsets } from '../../safeArea';
 import { Text } from '../../Text';
 import { colors, radius, space, touch, typeScale } from '../../theme';
 import { RoundButton } from './cameraButtons';
 import type { CaptureCamera } from './captureCamera';
-import { LiveView } from './LiveView';
 import { Plate } from './Plate';
 import { formatClock } from './shutterRules';
 

@@ -1,5 +1,6 @@
 import { useEffect, useImperativeHandle, useState } from 'react';
 import { useIsForeground } from '../../../state/hooks/useIsForeground';
+import { callInFront } from '../../../state/stores/callInFront';
 import { hasKeyboard } from '../../browserProps';
 import { useRestoreKeyboardOnResume } from '../../keyboard/resume';
 import { useBackLayer } from '../../overlays/backLayers';
@@ -30,6 +31,13 @@ export function useComposer(): ComposerModel {
   useEffect(() => {
     if (!isForeground) model.sendWaitingEdits();
   }, [model, isForeground]);
+  useEffect(
+    () =>
+      callInFront.subscribe(() => {
+        if (callInFront.get()) model.stopTyping();
+      }),
+    [model],
+  );
   useEffect(() => {
     if (hasKeyboard) model.focus();
   }, [model]);

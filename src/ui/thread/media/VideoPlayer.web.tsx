@@ -1,5 +1,6 @@
 import { type CSSProperties, type Ref, useEffect, useImperativeHandle, useRef } from 'react';
 import { useLatest } from '../../../state/hooks/useLatest';
+import { callInFront } from '../../../state/stores/callInFront';
 
 export interface VideoPlayerHandle {
   /** How far it has played, in seconds; 0 once it has ended. */
@@ -51,6 +52,14 @@ export function VideoPlayer(props: VideoPlayerProps) {
     // Refused where nobody has touched the page; the controls are there.
     element.play().catch(() => {});
   }, [from]);
+
+  useEffect(
+    () =>
+      callInFront.subscribe(() => {
+        if (callInFront.get()) video.current?.pause();
+      }),
+    [],
+  );
 
   useEffect(() => {
     const element = video.current!;

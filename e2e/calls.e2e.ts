@@ -1,0 +1,137 @@
+import type { Page } from 'playwright-core';
+import { describe } from 'vitest';
+import { expect, type Flow, shown, test } from './harness';
+import { back, button, field, open, tab } from './steps';
+
+/** Keeps the page's connections where a test can ask them. */
+function keepConnections() {
+  const all: RTCPeerConnection[] = [];
+  const Original = window.RTCPeerConnection;
+  window.RTCPeerConnection = class extends Original {
+    constructor(configuration?: RTCConfiguration) {
+      super(configuration);
+      all.push(this);
+    }
+  };
+  Object.assign(window, { connections: all });
+}
+
+/** Somebody who lives on the server, with a camera and a microphone. */
+const caller = (flow: Flow, name: string) =>
+  flow.signedIn(name, { permissions: ['microphone', 'camera'], ahead: keepConnections });
+
+/** How much has come in from the others by now, and how many of them are still connected. */
+const received = (page: Page) =>
+  page.evaluate(async () => {
+    const { connections } = window as unknown as { connections: RTCPeerConnection[] };
+    const alive = connections.filter(({ connectionState }) => connectionState !== 'closed');
+    let [frames, sound] = [0, 0];
+    for (const connection of alive) {
+      for (const report of (await connection.getStats()).values()) {
+        if (report.type !== 'inbound-rtp') continue;
+        if (report.kind === 'video') frames += report.framesDecoded ?? 0;
+        else sound += report.packetsReceived ?? 0;
+      }
+    }
+    return { frames, sound, open: alive.length };
+  });
+
+const hears = (page: Page, others = 1) =>
+  expect
+    .poll(
+      async () => {
+        const { sound, open } = await received(page);
+        return sound > 10 && open === others;
+      },
+      { timeout: 20_000 },
+    )
+    .toBe(true);
+
+/** Leaves, and nothing stays open. */
+async function hangUp(page: Page): Promise<void> {
+  await button(page, 'Hang up').click();
+  await expect.poll(async () => (await received(page)).open).toBe(0);
+}
+
+describe('calls', () => {
+  test('two friends ring, answer, see and hear one another, go back to the app and hang up', async ({
+    flow,
+  }) => {
+    const ada = await caller(flow, 'ada');
+    const ben = await caller(flow, 'ben');
+    await open(ada, 'Ben');
+    await button(ada, 'Call Ben').click();
+    await shown(ada, 'Ringing…').waitFor();
+    await button(ben, 'Accept').click();
+    await Promise.all([hears(ada), hears(ben)]);
+
+    await button(ada, 'Turn the camera on').click();
+    await ben.locator('[data-testid^="tile-"][data-testid$="-video"]').waitFor();
+    await expect.poll(async () => (await received(ben)).frames, { timeout: 20_000 }).toBeGreaterThan(10);
+    await flow.picture('call');
+
+    await button(ben, 'Back to the app, the call goes on').click();
+    await button(ben, /^Return to call/).click();
+    await hangUp(ben);
+  });
+
+  test('a declined call is told to the caller, and stands in the conversation of both', async ({ flow }) => {
+    const ada = await caller(flow, 'ada');
+    const ben = await caller(flow, 'ben');
+    await open(ben, 'Weekend hike');
+    await field(ben).fill('Half a sen');
+    await button(ben, 'More for Weekend hike').click();
+    await open(ada, 'Ben');
+    await button(ada, 'Call Ben').click();
+    await button(ben, 'Decline').waitFor();
+    // The next key of what is being typed answers nothing.
+    await ben.keyboard.press('Enter');
+    await button(ben, 'Decline').click();
+    // All that lay beneath is as it was.
+    await ben.getByText('Mute notifications').click({ trial: true });
+    await ben.keyboard.press('Escape');
+    expect(await field(ben).inputValue()).toBe('Half a sen');
+    await back(ben);
+    await shown(ada, 'Your call was declined.').waitFor();
+    await ada.getByText('Call declined').waitFor();
+    await open(ben, 'Ada');
+    await ben.getByText('You declined').waitFor();
+    await button(ben, 'Call back').click();
+    await button(ada, 'Accept').click();
+    await Promise.all([hears(ada), hears(ben)]);
+  });
+
+  test('three people of a group talk; who comes later joins from the list, and who goes is gone', async ({
+    flow,
+  }) => {
+    const ada = await caller(flow, 'ada');
+    const ben = await caller(flow, 'ben');
+    const cleo = await caller(flow, 'cleo');
+    await open(ada, 'Weekend hike');
+    await button(ada, /^Start a call in Weekend hike/).click();
+    for (const other of [ben, cleo]) await button(other, 'Join the call in Weekend hike').click();
+    await Promise.all([ada, ben, cleo].map((page) => hears(page, 2)));
+    await flow.picture('group-call');
+    await hangUp(cleo);
+    await Promise.all([ada, ben].map((page) => hears(page, 1)));
+  });
+
+  test('people meet in a voice channel, and in the call of an event', async ({ flow }) => {
+    const people = [await caller(flow, 'ada'), await caller(flow, 'ben')];
+    for (const page of people) {
+      await tab(page, 'Home').click();
+      await button(page, /^Lounge/).click();
+      await button(page, 'Join').click();
+    }
+    await Promise.all(people.map((page) => hears(page)));
+    for (const page of people) {
+      await hangUp(page);
+      await button(page, /^Events/).click();
+      await button(page, /^Join( —|$)/)
+        .first()
+        .click();
+    }
+    await Promise.all(people.map((page) => hears(page)));
+    await flow.picture('event-call');
+  });
+});

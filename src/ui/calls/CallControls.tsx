@@ -1,0 +1,95 @@
+import { Pressable, StyleSheet, View } from 'react-native';
+import type { AudioSession, MobileCall } from '../../calls/controller/types';
+import { Icon, type IconName } from '../Icon';
+import { NewlyShown } from '../overlays/NewlyShown';
+import { colors, space } from '../theme';
+
+interface CallControlsProps {
+  readonly call: MobileCall;
+  readonly audio: AudioSession;
+  readonly vertical?: boolean;
+  /** How far above the lower edge they lie over a picture, which still gets what is pressed beside them. */
+  readonly floatsAt?: number;
+}
+
+/** What the person can do in a call. Fresh controls take no press that was meant for what stood there before. */
+export function CallControls({ call, audio, vertical = false, floatsAt }: CallControlsProps) {
+  const { micOn, cameraOn } = call;
+  const floats = floatsAt !== undefined;
+  return (
+    <NewlyShown question style={[styles.place, floats && [styles.floating, { bottom: floatsAt }]]}>
+      <View style={[styles.controls, vertical && styles.vertical, floats && styles.passing]}>
+        <CallControl
+          icon={micOn ? 'mic' : 'micOff'}
+          label={micOn ? 'Mute' : 'Unmute'}
+          engaged={!micOn}
+          onPress={call.toggleMic}
+        />
+        <CallControl
+          icon={cameraOn ? 'video' : 'videoOff'}
+          label={cameraOn ? 'Turn the camera off' : 'Turn the camera on'}
+          engaged={cameraOn}
+          onPress={call.toggleCamera}
+        />
+        {audio.canChoose && (
+          <CallControl
+            icon={audio.speakerOn ? 'volume' : 'headset'}
+            label={audio.speakerOn ? 'Turn the speaker off' : 'Turn the speaker on'}
+            engaged={audio.speakerOn}
+            onPress={audio.toggleSpeaker}
+          />
+        )}
+        <CallControl icon="hangup" label="Hang up" danger onPress={call.leave} />
+      </View>
+    </NewlyShown>
+  );
+}
+
+interface CallControlProps {
+  readonly icon: IconName;
+  readonly label: string;
+  readonly engaged?: boolean;
+  readonly danger?: boolean;
+  readonly onPress: () => void;
+}
+
+const CallControl = ({ icon, label, engaged = false, danger = false, onPress }: CallControlProps) => (
+  <Pressable
+    role="button"
+    aria-label={label}
+    onPress={onPress}
+    style={({ pressed }) => [
+      styles.control,
+      engaged && styles.engaged,
+      danger && styles.danger,
+      pressed && styles.pressed,
+    ]}
+  >
+    <Icon name={icon} size={26} color={engaged ? colors.bg : danger ? colors.onAccent : colors.text} />
+  </Pressable>
+);
+
+const styles = StyleSheet.create({
+  place: { alignItems: 'center', justifyContent: 'center' },
+  floating: { position: 'absolute', left: 0, right: 0, pointerEvents: 'box-none' },
+  passing: { pointerEvents: 'box-none' },
+  controls: {
+    flexDirection: 'row',
+    alignItems: 'center',
+    justifyContent: 'center',
+    gap: 20,
+    padding: space.md,
+  },
+  vertical: { flexDirection: 'column', gap: space.md },
+  control: {
+    width: 62,
+    height: 62,
+    alignItems: 'center',
+    justifyContent: 'center',
+    borderRadius: 31,
+    backgroundColor: colors.bgElevated,
+  },
+  engaged: { backgroundColor: colors.text },
+  danger: { backgroundColor: colors.danger },
+  pressed: { opacity: 0.7 },
+});

@@ -1,0 +1,118 @@
+import { useEffect, useState } from 'react';
+import { ScrollView, StyleSheet, View } from 'react-native';
+import type { CallParticipant, CallState } from '../../calls/controller/types';
+import { systemClock } from '../../platform/clock';
+import { GROUP_CALL_HINT_DELAY_MS, groupCallWaitingLine } from '../../vocabulary/people/noticeTexts';
+import type { RequestEntry } from '../../vocabulary/people/people';
+import { Avatar } from '../controls/Avatar';
+import { type PeerAvatarSources, peerAvatar } from '../controls/peerAvatar';
+import { Text } from '../Text';
+import { colors, space, typeScale } from '../theme';
+import { tileSpokenName } from './callTexts';
+import { ConnectionNote, MicOffMark } from './PersonMarks';
+
+interface CallRosterProps {
+  readonly call: Pick<CallState, 'withFriend' | 'groupCall'>;
+  readonly title: string | null;
+  readonly people: readonly CallParticipant[];
+  /** Somebody has been there at some time. */
+  readonly hadPeople: boolean;
+  readonly avatars: PeerAvatarSources;
+}
+
+function columnsOf(count: number) {
+  if (count <= 1) return { width: '60%', size: 88 } as const;
+  return count <= 4 ? ({ width: '46%', size: 88 } as const) : ({ width: '30%', size: 64 } as const);
+}
+
+/** The others in a call without pictures. */
+export function CallRoster({ call, title, people, hadPeople, avatars }: CallRosterProps) {
+  const { withFriend, groupCall } = call;
+  const { width, size } = columnsOf(people.length);
+  return (
+    <ScrollView style={styles.scroll} contentContainerStyle={styles.roster}>
+      {people.length === 0 && withFriend && <Absent friend={withFriend} hasLeft={hadPeople} />}
+      {people.length === 0 && !withFriend && !groupCall && (
+        <Text style={styles.line}>Waiting for others to join…</Text>
+      )}
+      {people.length === 0 && groupCall && !hadPeople && <GroupHint group={title ?? ''} />}
+      <View style={styles.people}>
+        {people.map((person) => {
+          const { seed, accent, avatarUrl } = peerAvatar(person.userId, person.id, avatars);
+          return (
+            <View
+              key={person.id}
+              role="img"
+              aria-label={tileSpokenName(person)}
+              testID={`person-${person.id}`}
+              style={[styles.person, { width }]}
+            >
+              <Avatar size={size} name={person.name} userId={seed} accent={accent} avatarUrl={avatarUrl} />
+              <View style={styles.nameLine}>
+                <Text numberOfLines={1} style={styles.name}>
+                  {person.name}
+                </Text>
+                {person.micOff && <MicOffMark />}
+              </View>
+              <ConnectionNote state={person.connState} />
+            </View>
+          );
+        })}
+      </View>
+    </ScrollView>
+  );
+}
+
+/** The friend who isn't there yet, or no longer. */
+const Absent = ({ friend, hasLeft }: { readonly friend: RequestEntry; readonly hasLeft: boolean }) => (
+  <View style={styles.absent}>
+    <View style={styles.dim}>
+      <Avatar
+        size={112}
+        name={friend.displayName}
+        userId={friend.userId}
+        accent={friend.avatarAccent}
+        avatarUrl={friend.avatarUrl}
+      />
+    </View>
+    {hasLeft && <Text style={styles.line}>{friend.displayName} isn't in the call any more.</Text>}
+  </View>
+);
+
+/** Who waits a while may think that it rings. */
+function GroupHint({ group }: { readonly group: string }) {
+  const [isDue, setDue] = useState(false);
+  useEffect(() => systemClock.setTimer(GROUP_CALL_HINT_DELAY_MS, () => setDue(true)), []);
+  return isDue && <Text style={styles.line}>{groupCallWaitingLine(group)}</Text>;
+}
+
+const styles = StyleSheet.create({
+  scroll: { flex: 1 },
+  roster: { flexGrow: 1, alignItems: 'center', justifyContent: 'center', padding: space.lg },
+  absent: { alignItems: 'center', gap: space.lg },
+  dim: { opacity: 0.75 },
+  line: {
+    maxWidth: 420,
+    color: colors.textDim,
+    fontSize: typeScale.title,
+    lineHeight: 21,
+    textAlign: 'center',
+  },
+  people: {
+    alignSelf: 'stretch',
+    flexDirection: 'row',
+    flexWrap: 'wrap',
+    justifyContent: 'center',
+    rowGap: space.xl,
+    columnGap: '2%',
+  },
+  person: { alignItems: 'center', gap: space.xs },
+  nameLine: {
+    maxWidth: '100%',
+    flexDirection: 'row',
+    alignItems: 'center',
+    gap: space.xs,
+    paddingTop: space.xs,
+  },
+  name: { flexShrink: 1, color: colors.text, fontSize: typeScale.title, fontWeight: '600' },
+});

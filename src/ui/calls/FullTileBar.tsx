@@ -1,0 +1,126 @@
+import { useEffect, useRef } from 'react';
+import { Pressable, StyleSheet, useWindowDimensions, View } from 'react-native';
+import type { CallTile } from '../../calls/callTiles';
+import { orientationLock } from '../../platform/orientation';
+import { HitArea } from '../controls/HitArea';
+import { Icon } from '../Icon';
+import { useSafeInsets } from '../safeArea';
+import { Text } from '../Text';
+import { colors, iconSize, radius, space, typeScale } from '../theme';
+import { connStateLabel } from './callTexts';
+import { ConnectionNote, MicOffMark } from './PersonMarks';
+
+interface FullTileBarProps {
+  readonly tile: CallTile;
+  readonly chromeHidden: boolean;
+  readonly onLeave: () => void;
+}
+
+/** Over the picture that fills the screen. With its buttons out of the way, only a bad connection is still told. */
+export function FullTileBar({ tile, chromeHidden, onLeave }: FullTileBarProps) {
+  const { top } = useSafeInsets();
+  const turn = useRotateLock();
+  const place = { top: top + space.sm };
+  if (chromeHidden) {
+    return (
+      connStateLabel(tile.connState) && (
+        <View style={[styles.plate, styles.alone, place]}>
+          <ConnectionNote state={tile.connState} />
+        </View>
+      )
+    );
+  }
+  return (
+    <View style={[styles.bar, place]}>
+      <Pressable
+        role="button"
+        aria-label="Back to everyone"
+        onPress={onLeave}
+        style={({ pressed }) => [styles.back, pressed && styles.pressed]}
+      >
+        <HitArea x={2} y={2} />
+        <Icon name="back" size={iconSize.lg} color={colors.onAccent} />
+      </Pressable>
+      <View style={[styles.plate, styles.title]}>
+        <Text numberOfLines={1} style={styles.name}>
+          {tile.name}
+        </Text>
+        {tile.micOff && <MicOffMark />}
+        <ConnectionNote state={tile.connState} />
+      </View>
+      <View style={styles.end}>{turn && <RotateButton turn={turn} />}</View>
+    </View>
+  );
+}
+
+function RotateButton({ turn }: { readonly turn: NonNullable<ReturnType<typeof useRotateLock>> }) {
+  const { fontScale } = useWindowDimensions();
+  return (
+    <Pressable
+      role="button"
+      aria-label={`Rotate to ${turn.target}`}
+      onPress={turn.lock}
+      style={({ pressed }) => [styles.plate, styles.rotate, pressed && styles.pressed]}
+    >
+      <Icon name="rotate" size={iconSize.sm} color={colors.onAccent} />
+      {/* Very large letters would take the name's room. */}
+      {fontScale <= 1.3 && <Text style={styles.name}>Rotate</Text>}
+    </Pressable>
+  );
+}
+
+/** Turns the screen the other way, until this goes away. Null where it can't be turned. */
+function useRotateLock() {
+  const { width, height } = useWindowDimensions();
+  const hasLocked = useRef(false);
+  useEffect(
+    () => () => {
+      if (hasLocked.current) orientationLock.unlock();
+    },
+    [],
+  );
+  if (!orientationLock.canLock()) return null;
+  const target = width > height ? 'portrait' : 'landscape';
+  return {
+    target,
+    lock() {
+      hasLocked.current = true;
+      void orientationLock.lock(target);
+    },
+  } as const;
+}
+
+const styles = StyleSheet.create({
+  bar: {
+    position: 'absolute',
+    left: space.md,
+    right: space.md,
+    flexDirection: 'row',
+    alignItems: 'center',
+    gap: space.sm,
+    pointerEvents: 'box-none',
+  },
+  back: {
+    width: 44,
+    height: 44,
+    alignItems: 'center',
+    justifyContent: 'center',
+    borderRadius: 22,
+    backgroundColor: colors.mediaPlate,
+  },
+  pressed: { opacity: 0.7 },
+  plate: {
+    flexDirection: 'row',
+    alignItems: 'center',
+    gap: 6,
+    paddingHorizontal: space.md,
+    paddingVertical: 6,
+    borderRadius: radius.pill,
+    backgroundColor: colors.mediaPlate,
+  },
+  alone: { position: 'absolute', left: space.md, pointerEvents: 'none' },
+  title: { flexShrink: 1, minWidth: 0, pointerEvents: 'none' },
+  end: { flexGrow: 1, flexDirection: 'row', justifyContent: 'flex-end', pointerEvents: 'box-none' },
+  rotate: { minHeight: 44 },
+  name: { flexShrink: 1, color: colors.onAccent, fontSize: typeScale.bodyLg, fontWeight: '600' },
+});

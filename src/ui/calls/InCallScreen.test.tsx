@@ -1,0 +1,69 @@
+import { expect, test, vi } from 'vitest';
+import { page, userEvent } from 'vitest/browser';
+import { render } from 'vitest-browser-react';
+import type { MobileCall } from '../../calls/controller/types';
+import { createCallView } from './callView';
+import { sampleCall, samplePerson } from './doubles/sampleCall';
+import { samplePicture } from './doubles/samplePicture';
+import { InCallScreen } from './InCallScreen';
+
+const AVATARS = { self: null, friends: [], groups: new Map(), communityRosters: new Map() };
+const audio = { speakerOn: false, canChoose: false, toggleSpeaker: () => {} };
+
+async function show(first: MobileCall) {
+  const view = createCallView();
+  const screen = (call: MobileCall) => (
+    <div style={{ position: 'fixed', inset: 0, display: 'flex' }}>
+      <InCallScreen call={call} audio={audio} title="Hike" avatars={AVATARS} view={view} />
+    </div>
+  );
+  const { rerender } = await render(screen(first));
+  return { view, update: (call: MobileCall) => rerender(screen(call)) };
+}
+
+const button = (name: string | RegExp) => page.getByRole('button', { name, exact: true });
+
+test('a picture fills the screen, gives its buttons a rest, and goes back when it ends', async () => {
+  await page.viewport(412, 915);
+  const ben = samplePerson('Ben', { stream: samplePicture('teal') });
+  const cleo = samplePerson('Cleo', { stream: samplePicture('brown') });
+  const { update } = await show(sampleCall([ben, cleo]));
+  await button('Ben').click();
+  await expect.element(button('Hang up')).toBeVisible();
+  await expect.element(page.getByRole('heading')).not.toBeInTheDocument();
+  await button('Ben, full screen').click({ position: { x: 100, y: 300 } });
+  await expect.element(button('Hang up')).not.toBeInTheDocument();
+  await button('Ben, full screen').click();
+  await expect.element(button('Back to everyone')).toBeVisible();
+
+  await update(sampleCall([samplePerson('Ben'), cleo]));
+  await expect.element(page.getByRole('heading', { name: 'Hike' })).toBeVisible();
+  await expect.element(page.getByTestId('tile-ben-avatar')).toBeVisible();
+});
+
+test("somebody's picture can be hidden here, and comes back", async () => {
+  await show(sampleCall([samplePerson('Ben', { stream: samplePicture('teal') })]));
+  await button('Ben').click({ button: 'right' });
+  await button('Hide video').click();
+  await expect.element(page.getByTestId('tile-ben-avatar')).toBeVisible();
+  await button('Ben, video hidden').click();
+  await button('Show video').click();
+  await expect.element(page.getByTestId('tile-ben-video')).toBeVisible();
+});
+
+test('buttons take no press before anybody could read them', async () => {
+  const leave = vi.fn();
+  await show(sampleCall([samplePerson('Ben', { micOff: true })], { leave }));
+  await expect.element(page.getByRole('img', { name: 'Ben, muted' })).toBeVisible();
+  const box = button('Hang up').element().getBoundingClientRect();
+  const press = () =>
+    userEvent.click(document.body, { position: { x: box.x + 30, y: box.y + 30 }, force: true });
+  await press();
+  expect(leave).not.toHaveBeenCalled();
+  await expect
+    .poll(async () => {
+      await press();
+      return leave.mock.calls.length;
+    })
+    .toBeGreaterThan(0);
+});

@@ -1,0 +1,18 @@
+import { StyleSheet } from 'react-native';
+import type { CallTile } from '../../calls/callTiles';
+import { Icon } from '../Icon';
+import { Text } from '../Text';
+import { colors, iconSize, typeScale } from '../theme';
+import { connStateLabel } from './callTexts';
+
+export const MicOffMark = () => <Icon name="micOff" size={iconSize.marker} color={colors.dangerText} />;
+
+/** Says that somebody's connection doesn't hold. */
+export function ConnectionNote({ state }: { readonly state: CallTile['connState'] }) {
+  const label = connStateLabel(state);
+  return label && <Text style={styles.connection}>{label}</Text>;
+}
+
+const styles = StyleSheet.create({
+  connection: { flexShrink: 0, color: colors.warning, fontSize: typeScale.meta, fontWeight: '600' },
+});

@@ -1,0 +1,50 @@
+import type { CallTile } from '../../calls/callTiles';
+import type { CallState } from '../../calls/controller/types';
+import type { ConnectionState } from '../../calls/mesh/types';
+
+type CallLine = Pick<CallState, 'phase' | 'connStatus'>;
+
+/** What the bar over the app says of the call. `people` counts the person too. */
+export function callBarLabel({ phase, connStatus }: CallLine, people: number): string {
+  if (phase === 'ringing-out') return 'Ringing…';
+  if (connStatus === 'disconnected') return 'Reconnecting…';
+  if (connStatus === 'connecting') return 'Connecting…';
+  return people > 1 ? `In call · ${people} people` : 'In call';
+}
+
+const twoDigits = (n: number) => String(n).padStart(2, '0');
+
+function elapsed(since: number | null, now: number): string {
+  const seconds = since === null ? 0 : Math.max(0, Math.floor((now - since) / 1000));
+  return `${twoDigits(Math.floor(seconds / 60))}:${twoDigits(seconds % 60)}`;
+}
+
+/** Stands under the title of the call. */
+export function statusLine(
+  { phase, ringReach, connStatus, connectedAt }: CallLine & Pick<CallState, 'ringReach' | 'connectedAt'>,
+  title: string | null,
+  now: number,
+): string {
+  if (phase === 'ringing-out') {
+    if (ringReach !== 'push') return 'Ringing…';
+    return title ? `Ringing ${title}'s phone…` : 'Ringing their phone…';
+  }
+  if (connStatus === 'connected') return elapsed(connectedAt, now);
+  return connStatus === 'disconnected' ? 'Reconnecting…' : 'Connecting…';
+}
+
+/** What there is to say of somebody's connection; null while it holds. */
+export function connStateLabel(state: ConnectionState): string | null {
+  if (state === 'new' || state === 'connecting') return 'Connecting…';
+  return state === 'disconnected' || state === 'failed' ? 'Reconnecting…' : null;
+}
+
+export const tileSpokenName = ({
+  name,
+  videoHidden,
+  micOff,
+  connState,
+}: Pick<CallTile, 'name' | 'videoHidden' | 'micOff' | 'connState'>): string =>
+  [name, videoHidden && 'video hidden', micOff && 'muted', connStateLabel(connState)]
+    .filter(Boolean)
+    .join(', ');
