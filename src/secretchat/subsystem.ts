@@ -21,11 +21,10 @@ export interface SecretChatsHosts extends SecretDmHosts, Omit<SyncParts, 'send' 
 }
 
 /** The state and its controller, as one object that is new whenever the state is. */
-function apiOf<State, Controller extends Readable<State>>(
-  controller: Controller,
-): Readable<{ readonly state: State; readonly controller: Controller }> {
+function apiOf<Controller extends Readable<object>>(controller: Controller) {
+  type State = ReturnType<Controller['get']>;
   const withState = derived((state: State) => ({ state, controller }));
-  return { get: () => withState(controller.get()), subscribe: controller.subscribe };
+  return { get: () => withState(controller.get() as State), subscribe: controller.subscribe };
 }
 
 /** Everybody hears these; the rest of the message frames only where they are of a secret thread. */
@@ -93,7 +92,7 @@ export function createSecretChats({ send, clock }: Pick<Gateway, 'send' | 'clock
 
   return {
     synchronisers: {
-      secret: createSynchroniser({
+      secretIdentity: createSynchroniser({
         api: apiOf(identity),
         frames: syncFrames,
         handlers: syncHandlers,
@@ -112,5 +111,6 @@ export function createSecretChats({ send, clock }: Pick<Gateway, 'send' | 'clock
         dispose: () => messages.dispose(),
       }),
     },
+    isAtWork: () => identity.isAtWork,
   } satisfies Subsystem;
 }

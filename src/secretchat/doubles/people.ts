@@ -160,7 +160,7 @@ export function createPeople() {
     }
 
     connect();
-    const identity = secret.synchronisers.secret.api.controller;
+    const identity = secret.synchronisers.secretIdentity.api.controller;
     const chats = secret.synchronisers.secretDms.api.controller;
     return {
       id: account.id,

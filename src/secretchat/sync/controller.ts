@@ -92,6 +92,11 @@ export class SecretSyncController implements Readable<SecretSyncState> {
     return this.core.host;
   }
 
+  /** A new start of the app would cut off what two devices, or the person with paper and pen, are busy with. */
+  get isAtWork(): boolean {
+    return this.run.live !== null || this.recovery.isUnderWay;
+  }
+
   // The connection.
 
   signedIn({ userId, sessionId, nonce, enabled, v2 }: SignedIn): void {
@@ -131,7 +136,9 @@ export class SecretSyncController implements Readable<SecretSyncState> {
 
   reset(): void {
     const { core } = this;
-    if (this.run.live) this.run.drop();
+    // No secret of a run or of a shown key stays behind.
+    this.run.drop();
+    this.recovery.cancel();
     this.endWaiting();
     this.others.reset();
     this.ownDevices.reset();

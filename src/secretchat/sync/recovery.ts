@@ -24,6 +24,8 @@ const refused = (reason: string): SecretRestoreResult => ({ kind: 'refused', rea
 
 export class Recovery {
   private restoring: Promise<SecretRestoreResult> | null = null;
+  /** A new key is on the screen, and not saved yet. */
+  private isShown = false;
 
   constructor(
     private readonly core: SyncCore,
@@ -34,6 +36,10 @@ export class Recovery {
     private readonly alerts: VaultAlerts,
   ) {}
 
+  get isUnderWay(): boolean {
+    return this.isRestoring || this.isShown;
+  }
+
   get isRestoring(): boolean {
     return this.restoring !== null;
   }
@@ -43,7 +49,9 @@ export class Recovery {
     const { core } = this;
     return core.act(null, async (login) => {
       if (!(await this.identity.prepareChange(login))) return null;
-      return core.still(login, core.host.recoveryBegin(login.userId));
+      const shown = await core.still(login, core.host.recoveryBegin(login.userId));
+      this.isShown = shown !== null;
+      return shown;
     });
   }
 
@@ -69,12 +77,14 @@ export class Recovery {
       core.hostFailed(asked, error);
       return isSigned ? 'pending' : 'not-saved';
     } finally {
+      this.isShown = false;
       core.host.recoveryEnd(asked.userId);
       void this.alerts.refresh();
     }
   }
 
   cancel(): void {
+    this.isShown = false;
     const { login, host } = this.core;
     if (login) host.recoveryEnd(login.userId);
   }
