@@ -110,7 +110,7 @@ export const secureStoreLasts = canSeal;
 
 /** Asks the browser not to clear what is stored when the disk fills up; it may refuse, or ask the person. */
 export function askToLast(): void {
-  void navigator.storage?.persist?.().catch(() => {});
+  void globalThis.navigator?.storage?.persist?.().catch(() => {});
 }
 
 export const secureStore: SecureStore = canSeal ? createSecureStore() : createMemoryStore();

@@ -37,7 +37,7 @@ class Lives {
       const phone = this.#phones.phone(name, `${name} 0`);
       this.#owned.set(name, [phone]);
       await phone.setUp();
-      await phone.publish(await phone.vault.upgradeV2(name));
+      if (this.roll(2) === 0) await phone.publish(await phone.vault.upgradeV2(name));
     }
     for (const name of PEOPLE) await this.#owned.get(name)![0]!.follow(otherOf(name));
   }
@@ -96,6 +96,8 @@ class Lives {
     }
     const state = await this.#prepare(phone);
     if (state.kind !== 'certified') return 'is no longer listed';
+    if (kind === 10 && !state.v2)
+      return `upgrades: ${await this.#send(phone, await vault.upgradeV2(userId))}`;
     const others = state.devices.filter((device) => device.sdId !== state.sdId);
     if (kind === 6 || kind === 7 || others.length === 0) return this.#letIn(phone, phones);
     const other = pick(this.roll, others);
@@ -225,7 +227,8 @@ class Lives {
         for (const { sent, text } of this.#written) {
           const got = await read(phone, other, sent);
           const wasTold = state.kind !== 'none' && sent.wraps.some((wrap) => wrap.sdId === state.sdId);
-          if (state.kind === 'certified' && got !== text)
+          const isMeant = wasTold || sent.hkWraps.some((wrap) => wrap.userId === name);
+          if (state.kind === 'certified' && isMeant && got !== text)
             faults.push(`${name} ${at} reads ${text} as ${got}`);
           if (state.kind !== 'certified' && !wasTold && got === text)
             faults.push(`${name} ${at} still reads ${text}`);
