@@ -5,10 +5,15 @@ import { messageFrames } from '../src/gateway/chats/frames';
 import { communityFrames } from '../src/gateway/community/frames';
 import { connectionFrames } from '../src/gateway/line/frames';
 import { peopleFrames } from '../src/gateway/people/frames';
+import { directFrames } from '../src/media/direct/directFrames';
+import { transferFrames } from '../src/media/relay/transferFrames';
+import { mediaFrames } from '../src/media/sync/mediaFrames';
 import { HOME, startTestPhone } from '../src/phone/doubles/phone';
 import type { MobileGateway } from '../src/phone/mobileGateway';
 import { log } from '../src/platform/log';
+import { secretFrames } from '../src/secretchat/frames';
 import { timeFrames } from '../src/time/frames';
+import { workLocationFrames } from '../src/time/places/workLocationFrames';
 import { eventCountdown, foldAgenda, upcomingEvents } from '../src/ui/community/events/eventRules';
 import { buildConversationList } from '../src/ui/messages/inbox/conversationList';
 import type { Frame } from '../src/vocabulary/chat/outbox';
@@ -26,7 +31,9 @@ const FAREWELLS = ['rejected', 'auth-failed'];
 /** Frames that the practice server doesn't send, put together from fields that it sends in others. */
 function inventFrames(recorded: readonly Frame[]): Frame[] {
   const known = { ...connectionFrames, ...peopleFrames, ...messageFrames, ...communityFrames };
-  const types = Object.keys({ ...known, ...aiFrames, ...callFrames, ...timeFrames });
+  const media = { ...mediaFrames, ...directFrames, ...transferFrames };
+  const work = { ...timeFrames, ...workLocationFrames };
+  const types = Object.keys({ ...known, ...aiFrames, ...callFrames, ...media, ...work, ...secretFrames });
   const fields = Object.assign({}, ...recorded);
   const sent = new Set(recorded.map(({ type }) => type));
   return types.filter((type) => !sent.has(type)).map((type) => ({ ...fields, type }));

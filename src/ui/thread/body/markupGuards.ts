@@ -51,12 +51,12 @@ export const tooDeeplyNested = (text: string): boolean =>
   DEEP_LINE.test(text) || (DEEP_INDENT.test(text) && DEEP_INDENT.test(withoutFencedCode(text)));
 
 // Addresses cost as much as delimiters do. A long run of them is many: each pair may open an element of its own.
-const DELIMITER = /^[ \t]*(?:[#>+=-]|\d{1,9}[.)])|([*_~])\1?|`+|[|[\]<>&\\]|https?:|www\.|\w@\w/gm;
+const DELIMITER = /^[ \t]*(?:[#>+=-]|\d{1,9}[.)])|([*_~])\1?|`+|[|[\]<>&\\]|https?:|www\.|\w@\w| {2}$/gm;
 const countDelimiters = (text: string) => text.match(DELIMITER)?.length ?? 0;
 
 // The parser's time grows with the square of these. A dense message holds some fifty delimiters.
 const MAX_DELIMITERS = 300;
-const MAX_DELIMITERS_IN_ALL = 500;
+const MAX_DELIMITERS_IN_ALL = 400;
 const MAX_DELIMITERS_WITH_CODE = 1000;
 const MAX_LINES = 2000;
 
