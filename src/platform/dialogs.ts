@@ -23,7 +23,13 @@ export interface AlertRequest {
 }
 
 export interface Dialogs {
-  alert(title: string, message?: string, buttons?: readonly AlertButton[], options?: AlertOptions): void;
+  /** Gives the function that takes the alert back, without a button and without `onDismiss`. */
+  alert(
+    title: string,
+    message?: string,
+    buttons?: readonly AlertButton[],
+    options?: AlertOptions,
+  ): () => void;
   /** The alert to draw, the oldest that waits; null when there is none. */
   get(): AlertRequest | null;
   subscribe(listener: () => void): () => void;
@@ -41,17 +47,20 @@ export function createDialogs(): Dialogs {
   let lastId = 0;
 
   const end = (id: number) => {
-    if (queue[0]?.id !== id) return;
-    queue = queue.slice(1);
+    const left = queue.filter((request) => request.id !== id);
+    if (left.length === queue.length) return;
+    queue = left;
     listeners.call();
   };
 
   return {
     alert(title, message = '', buttons = [], { cancelable = false, onDismiss } = {}) {
       lastId += 1;
+      const id = lastId;
       const shown = buttons.length > 0 ? buttons : [{ text: 'OK' }];
-      queue = [...queue, { id: lastId, title, message, buttons: shown, cancelable, onDismiss }];
+      queue = [...queue, { id, title, message, buttons: shown, cancelable, onDismiss }];
       listeners.call();
+      return () => end(id);
     },
     get: () => queue[0] ?? null,
     subscribe: (listener) => listeners.add(listener),

@@ -98,6 +98,8 @@ export type SecretVaultView =
       readonly disowned?: true;
       readonly v2?: true;
       readonly headHkId?: string;
+      /** The account has one. */
+      readonly recoveryKey?: true;
       /** The account has a recovery key whose anchor never reached this device: ask for the key seals. */
       readonly lacksAnchor?: true;
     }

@@ -35,6 +35,7 @@ export function stateOf(record: SecretVaultRecord | null): SecretVaultView {
       ...(disowned(record) && { disowned: true }),
       ...(v2 && { v2: true }),
       ...(v2?.hk && { headHkId: hkIdOf(v2.hk.hkPub) }),
+      ...(v2?.recovery && { recoveryKey: true }),
       ...(v2?.recovery && v2.recovery.recPub !== record.anchor?.recPub && { lacksAnchor: true }),
     };
   }

@@ -12,6 +12,7 @@ export function alertBackOptions(buttons?: readonly AlertButton[]): AlertOptions
 /** Leaves everything as it is. */
 export const CANCEL: AlertButton = { text: 'Cancel', style: 'cancel' };
 
-export function showAlert(title: string, message?: string, buttons?: readonly AlertButton[]): void {
-  dialogs.alert(title, message, buttons, alertBackOptions(buttons));
+/** Gives the function that takes it back, as if it had never been asked. */
+export function showAlert(title: string, message?: string, buttons?: readonly AlertButton[]): () => void {
+  return dialogs.alert(title, message, buttons, alertBackOptions(buttons));
 }

@@ -12,7 +12,7 @@ interface DeviceRowProps {
   readonly onEnd: () => void;
 }
 
-function deviceIcon(platform: string): IconName {
+export function deviceIcon(platform: string): IconName {
   if (platform === 'android') return 'smartphone';
   return platform === 'desktop' ? 'monitor' : 'helpCircle';
 }

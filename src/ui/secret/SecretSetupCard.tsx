@@ -1,0 +1,106 @@
+import { useEffect } from 'react';
+import { StyleSheet, View } from 'react-native';
+import { isRunLive } from '../../secretchat/sync/syncState';
+import { secretPaneText } from '../../secretchat/texts/pane';
+import { secretThreadText } from '../../secretchat/texts/thread';
+import { ActionButton } from '../controls/ActionButton';
+import { Icon } from '../Icon';
+import { Text } from '../Text';
+import { colors, iconSize, space, typeScale } from '../theme';
+import { RunCard } from './linking/RunCard';
+import { type DeviceSetupStep, secretDeviceStep } from './linking/runText';
+import { useRunOnScreen } from './linking/useRunOnScreen';
+import { approveHint, leftText, refusalText } from './outcomes';
+import type { SecretIdentity } from './types';
+import { useSecretAct } from './useSecretAct';
+
+const { thisDevice } = secretPaneText('phone');
+const { setup } = secretThreadText('phone');
+
+const TITLES: Readonly<Record<DeviceSetupStep, string>> = {
+  checking: setup.checking,
+  'setting-up': setup.settingUp,
+  'set-up': setup.setUpTitle,
+  approve: setup.approveTitle,
+  displaced: setup.displacedTitle,
+};
+
+/** Stands in a secret thread until this phone can read it, and leads there. */
+export function SecretSetupCard({ identity }: { readonly identity: SecretIdentity }) {
+  const step = secretDeviceStep(identity.state);
+  return step && <Card identity={identity} step={step} />;
+}
+
+function Card({ identity, step }: { readonly identity: SecretIdentity; readonly step: DeviceSetupStep }) {
+  const { state, controller } = identity;
+  const { enabled, vault, run } = state;
+  const kind = vault?.kind;
+  // biome-ignore lint/correctness/useExhaustiveDependencies(kind): another standing of this phone asks anew
+  useEffect(() => {
+    if (enabled) controller.requestStatus();
+  }, [enabled, kind, controller]);
+  const startRun = useRunOnScreen(controller);
+  const { busy, message, act } = useSecretAct();
+  const waits = step === 'checking' || step === 'setting-up';
+  const held = busy || isRunLive(run);
+  const displaced = vault?.kind === 'device' && vault.displaced;
+  return (
+    <View style={styles.card}>
+      <View style={styles.head}>
+        <Icon name="lock" size={iconSize.sm} color={colors.textDim} />
+        <Text role="heading" aria-live="polite" style={waits ? styles.hint : styles.title}>
+          {TITLES[step]}
+        </Text>
+      </View>
+      {!waits && (
+        <Text style={styles.hint}>{step === 'set-up' ? thisDevice.noneHint : approveHint(state, false)}</Text>
+      )}
+      {step === 'set-up' && (
+        <ActionButton
+          label={thisDevice.setUp}
+          disabled={busy}
+          onPress={() => void act(async () => refusalText(await controller.setUp()))}
+        />
+      )}
+      {step === 'approve' && (
+        <ActionButton
+          label={thisDevice.showCode}
+          disabled={held}
+          onPress={() =>
+            void act(async () => {
+              await startRun(() => controller.join());
+              return null;
+            })
+          }
+        />
+      )}
+      {displaced && !waits && (
+        <ActionButton
+          tone="danger"
+          label={thisDevice.removeDisplaced}
+          disabled={held}
+          onPress={() => void act(async () => leftText(await controller.leave()))}
+        />
+      )}
+      <View aria-live="polite">
+        {message && (
+          <Text style={[styles.hint, message.tone && { color: colors.dangerText }]}>{message.text}</Text>
+        )}
+      </View>
+      {run?.role === 'newcomer' && <RunCard run={run} onCancel={() => controller.cancelRun()} />}
+    </View>
+  );
+}
+
+const styles = StyleSheet.create({
+  card: {
+    gap: space.sm,
+    padding: space.lg,
+    borderTopWidth: StyleSheet.hairlineWidth,
+    borderTopColor: colors.border,
+    backgroundColor: colors.bgElevated,
+  },
+  head: { flexDirection: 'row', alignItems: 'center', gap: space.sm },
+  title: { flexShrink: 1, color: colors.text, fontSize: typeScale.title, fontWeight: '700' },
+  hint: { flexShrink: 1, color: colors.textDim, fontSize: typeScale.body, lineHeight: 18 },
+});

@@ -1,0 +1,44 @@
+import { ActivityIndicator, StyleSheet, View } from 'react-native';
+import { useStore } from '../../state/hooks/useStore';
+import { ModalWindow } from '../overlays/ModalWindow';
+import { Text } from '../Text';
+import { colors, space, typeScale } from '../theme';
+import { SecretNudges } from './linking/SecretNudges';
+import { SecretRunSheet } from './linking/SecretRunSheet';
+import { signingOut } from './signOutQuestion';
+import type { SecretIdentity } from './types';
+import { useSecretShell } from './useSecretShell';
+
+const TEXT = 'Signing out…';
+
+/** What the secret chats put over the signed-in app. */
+export function SecretShell({ secret }: { readonly secret: SecretIdentity }) {
+  useSecretShell(secret);
+  const leaving = useStore(signingOut);
+  return (
+    <>
+      <SecretNudges secret={secret} />
+      <SecretRunSheet secret={secret} />
+      {leaving && (
+        // Nobody hands the phone over with the account still open on it.
+        <ModalWindow label={TEXT} onRequestClose={() => {}}>
+          <View style={styles.leaving}>
+            <ActivityIndicator color={colors.accent} />
+            <Text style={styles.text}>{TEXT}</Text>
+          </View>
+        </ModalWindow>
+      )}
+    </>
+  );
+}
+
+const styles = StyleSheet.create({
+  leaving: {
+    flex: 1,
+    alignItems: 'center',
+    justifyContent: 'center',
+    gap: space.md,
+    backgroundColor: colors.bg,
+  },
+  text: { color: colors.text, fontSize: typeScale.title },
+});

@@ -1,0 +1,67 @@
+import type { ReactNode } from 'react';
+import type { SecretSyncController } from '../../../secretchat/sync/controller';
+import { NO_SECRETS, type SecretSyncState } from '../../../secretchat/sync/syncState';
+import type { SecretVaultView } from '../../../secretchat/vault/types';
+import { useStore } from '../../../state/hooks/useStore';
+import { createStore } from '../../../state/store';
+import { AlertHost } from '../../overlays/AlertHost';
+import type { SecretIdentity } from '../types';
+
+type Answers = { readonly [K in keyof SecretSyncController]?: unknown };
+
+export const CERTIFIED: Extract<SecretVaultView, { kind: 'certified' }> = {
+  kind: 'certified',
+  sdId: 'own',
+  aikPub: 'aik',
+  epoch: 1,
+  fingerprint: ['11111', '22222'],
+  devices: [
+    { sdId: 'own', label: 'This one', platform: 'android' },
+    { sdId: 'tab', label: 'Tablet', platform: 'android' },
+  ],
+  v2: true,
+};
+
+export const APPROVABLE: SecretVaultView = {
+  kind: 'device',
+  sdId: 'own',
+  pendingReset: false,
+  fingerprint: ['11111'],
+};
+
+export const HAS_IDENTITY = { hasIdentity: true, devices: [] };
+
+/** Secret chats in a state of the test's choice, which write down what the screens ask of them. */
+export function createSecretIdentity(initial: Partial<SecretSyncState>, answers: Answers = {}) {
+  const store = createStore<SecretSyncState>({ ...NO_SECRETS, enabled: true, v2Switch: true, ...initial });
+  const asked: unknown[][] = [];
+  const controller = new Proxy({} as SecretSyncController, {
+    get: (_, name: keyof SecretSyncController) => {
+      if (name === 'get') return store.get;
+      return (...args: unknown[]) => {
+        if (name !== 'requestStatus') asked.push([name, ...args]);
+        const answer = answers[name];
+        return typeof answer === 'function' ? answer(...args) : Promise.resolve(answer);
+      };
+    },
+  });
+  return {
+    asked,
+    store,
+    controller,
+    set: (changes: Partial<SecretSyncState>) => store.set({ ...store.get(), ...changes }),
+  };
+}
+
+interface ShownProps {
+  readonly of: Pick<ReturnType<typeof createSecretIdentity>, 'store' | 'controller'>;
+  readonly children: (secret: SecretIdentity) => ReactNode;
+}
+
+/** A screen of theirs, with the alerts over it. */
+export const Shown = ({ of: { store, controller }, children }: ShownProps) => (
+  <>
+    {children({ state: useStore(store), controller })}
+    <AlertHost />
+  </>
+);

@@ -1,0 +1,141 @@
+import { type ReactNode, useState } from 'react';
+import { StyleSheet, View } from 'react-native';
+import type { SecretWaitingDevice } from '../../../secretchat/sync/syncState';
+import { platformWord, SECRET_SHOW_NUMBERS, secretConfirmText } from '../../../secretchat/texts/dialogs';
+import { secretPaneText } from '../../../secretchat/texts/pane';
+import { ActionButton } from '../../controls/ActionButton';
+import { BottomSheet } from '../../overlays/BottomSheet';
+import { NewlyShown } from '../../overlays/NewlyShown';
+import { Text } from '../../Text';
+import { colors, space, typeScale } from '../../theme';
+import { type ApprovalSheetMode, scanAgainFits } from './approvalSheets';
+import type { ApprovalQuestion } from './approvalSurface';
+import { RunCard } from './RunCard';
+import { secretRunText } from './runText';
+
+const TEXT = secretPaneText('phone').run;
+
+interface ApprovalSheetProps {
+  readonly mode: ApprovalSheetMode;
+  readonly onClose: () => void;
+  readonly onScan: () => void;
+  readonly onCancelRun: () => void;
+  /** The run can still be taken back. */
+  readonly cancellable?: boolean;
+}
+
+/** What is going on with a device that wants to read the secret chats. */
+export function ApprovalSheet({ mode, onClose, onScan, ...run }: ApprovalSheetProps) {
+  const scanAgain = { onScan, onClose };
+  return (
+    <BottomSheet scrollable onClose={onClose} accessibilityLabel="Approve a new device">
+      {mode.kind === 'question' && <Question key={mode.question.id} question={mode.question} />}
+      {mode.kind === 'starting' && (
+        <Body>
+          <Heading>{TEXT.starting}</Heading>
+        </Body>
+      )}
+      {mode.kind === 'hint' && <WaitingHint device={mode.device} onScan={onScan} onClose={onClose} />}
+      {mode.kind === 'error' && (
+        <Asking question="error">
+          <Text aria-live="polite" style={[styles.text, styles.error]}>
+            {mode.text}
+          </Text>
+          <Ending {...scanAgain} canScan />
+        </Asking>
+      )}
+      {mode.kind === 'run' && (
+        <>
+          <RunCard run={mode.run} onCancel={run.onCancelRun} cancellable={run.cancellable} />
+          {!secretRunText(mode.run).live && (
+            <Asking question={mode.run.phase}>
+              <Ending {...scanAgain} canScan={scanAgainFits(mode.run)} />
+            </Asking>
+          )}
+        </>
+      )}
+    </BottomSheet>
+  );
+}
+
+const Body = ({ children }: { readonly children: ReactNode }) => <View style={styles.body}>{children}</View>;
+
+/** Buttons that stand where others stood a moment ago: one of them hands out the keys. */
+const Asking = ({ question, children }: { readonly question: string; readonly children: ReactNode }) => (
+  <NewlyShown question={question} style={styles.body}>
+    {children}
+  </NewlyShown>
+);
+
+const Heading = ({ children }: { readonly children: string }) => (
+  <Text role="heading" aria-live="polite" style={styles.heading}>
+    {children}
+  </Text>
+);
+
+function Question({ question }: { readonly question: ApprovalQuestion }) {
+  const [numbersShown, setNumbersShown] = useState(false);
+  const text = secretConfirmText(question.request, 'phone');
+  if (!text) return null;
+  const { numbers } = text;
+  const { message, detail, ok } = (numbersShown && numbers) || text;
+  return (
+    <Asking question={`${question.id} ${numbersShown}`}>
+      <Heading>{message}</Heading>
+      <Text style={styles.text}>{detail}</Text>
+      <ActionButton label={ok} onPress={() => question.answer(true)} />
+      {numbers && !numbersShown && (
+        <ActionButton tone="quiet" label={SECRET_SHOW_NUMBERS} onPress={() => setNumbersShown(true)} />
+      )}
+      <ActionButton tone="quiet" label="Cancel" onPress={() => question.answer(false)} />
+    </Asking>
+  );
+}
+
+interface WaitingHintProps {
+  readonly device: SecretWaitingDevice;
+  readonly onScan: () => void;
+  readonly onClose: () => void;
+}
+
+function WaitingHint({ device: { fromSession, label, platform }, onScan, onClose }: WaitingHintProps) {
+  const kind = platformWord(platform);
+  const title = `A new ${kind} is waiting to be added`;
+  return (
+    <Asking question={fromSession}>
+      <Heading>{title}</Heading>
+      <Text style={styles.text}>
+        {`A new ${kind}${label && ` (${label})`} wants to read your secret chats. Scan the code on its screen to add it — only if you are setting it up right now.`}
+      </Text>
+      <ActionButton label="Scan its code" onPress={onScan} />
+      <ActionButton tone="quiet" label={TEXT.notNow} onPress={onClose} />
+      <Text style={styles.note}>{TEXT.laterHint}</Text>
+    </Asking>
+  );
+}
+
+interface EndingProps {
+  readonly canScan: boolean;
+  readonly onScan: () => void;
+  readonly onClose: () => void;
+}
+
+const Ending = ({ canScan, onScan, onClose }: EndingProps) =>
+  canScan ? (
+    <>
+      <Text style={styles.note}>{TEXT.scanAgainHint}</Text>
+      <ActionButton label={TEXT.scanAgain} onPress={onScan} />
+      <ActionButton tone="quiet" label={TEXT.close} onPress={onClose} />
+      <Text style={styles.note}>{TEXT.laterHint}</Text>
+    </>
+  ) : (
+    <ActionButton tone="quiet" label={TEXT.done} onPress={onClose} />
+  );
+
+const styles = StyleSheet.create({
+  body: { gap: space.md, paddingHorizontal: space.lg, paddingVertical: space.sm },
+  heading: { color: colors.text, fontSize: 17, fontWeight: '700' },
+  text: { color: colors.textDim, fontSize: typeScale.bodyLg, lineHeight: 20 },
+  error: { color: colors.dangerText },
+  note: { color: colors.textFaint, fontSize: typeScale.meta, lineHeight: 16 },
+});

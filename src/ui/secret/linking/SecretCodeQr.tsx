@@ -1,0 +1,32 @@
+import { useMemo } from 'react';
+import { PixelRatio, StyleSheet, View } from 'react-native';
+import { encodeQr, QR_MODULE_FILL, sharpQrSize } from '../../people/qrCode';
+import { Path, Svg } from '../../svg';
+import { radius, space } from '../../theme';
+
+interface SecretCodeQrProps {
+  readonly value: string;
+  /** What a screen reader says. */
+  readonly label: string;
+  /** The largest side. */
+  readonly size: number;
+}
+
+/** A code of the secret chats for another device's camera. */
+export function SecretCodeQr({ value, label, size }: SecretCodeQrProps) {
+  const code = useMemo(() => encodeQr(value), [value]);
+  if (!code) return null;
+  const ratio = PixelRatio.get();
+  const side = sharpQrSize(code, size * ratio) / ratio;
+  return (
+    <View role="img" aria-label={label} style={styles.card}>
+      <Svg width={side} height={side} viewBox={code.viewBox}>
+        <Path d={code.path} fill={QR_MODULE_FILL} stroke="none" />
+      </Svg>
+    </View>
+  );
+}
+
+const styles = StyleSheet.create({
+  card: { alignSelf: 'center', padding: space.xs, borderRadius: radius.sm, backgroundColor: '#ffffff' },
+});

@@ -1,0 +1,21 @@
+import { useState } from 'react';
+import { isRunLive, type SecretRun } from '../../../secretchat/sync/syncState';
+import { BottomSheet } from '../../overlays/BottomSheet';
+import type { SecretIdentity } from '../types';
+import { RunCard } from './RunCard';
+
+/** How this phone is brought in by a scanned code or link, which no other screen shows. */
+export function SecretRunSheet({ secret: { state, controller } }: { readonly secret: SecretIdentity }) {
+  const [closed, setClosed] = useState<SecretRun | null>(null);
+  const { run } = state;
+  if (run?.role !== 'newcomer' || run.code || run === closed) return null;
+  const close = () => {
+    if (isRunLive(run)) controller.cancelRun();
+    setClosed(run);
+  };
+  return (
+    <BottomSheet onClose={close} accessibilityLabel="Secret chats">
+      <RunCard run={run} onCancel={close} />
+    </BottomSheet>
+  );
+}

@@ -1,0 +1,61 @@
+// Where the vault's question whether a device may be let in is shown: in the sheet of the run that it belongs to, as
+// long as there is one. Every question gets an answer, since the vault waits for it.
+import type { SecretConfirmRequest } from '../../../secretchat/vault/types';
+
+export type ApproveRequest = Extract<SecretConfirmRequest, { readonly kind: 'approve' }>;
+
+export interface ApprovalQuestion {
+  readonly request: ApproveRequest;
+  readonly id: number;
+  /** Only the first counts. */
+  answer(agreed: boolean): void;
+}
+
+interface ApprovalSurface {
+  /** Shows the question; null shows none. */
+  ask(question: ApprovalQuestion | null): void;
+  /** Opens the scanner for another device's code. */
+  scan(): void;
+}
+
+let mounted: ApprovalSurface | null = null;
+let held: ApprovalQuestion | null = null;
+let lastId = 0;
+
+/** Gives the function that ends it. */
+export function mountApprovalSurface(surface: ApprovalSurface): () => void {
+  mounted = surface;
+  if (held) surface.ask(held);
+  return () => {
+    if (mounted !== surface) return;
+    mounted = null;
+    held?.answer(false);
+  };
+}
+
+/** Null where no surface is shown. */
+export function askOnApprovalSurface(request: ApproveRequest): Promise<boolean> | null {
+  if (!mounted) return null;
+  held?.answer(false);
+  return new Promise((resolve) => {
+    lastId += 1;
+    const question: ApprovalQuestion = {
+      request,
+      id: lastId,
+      answer(agreed) {
+        resolve(agreed);
+        if (held !== question) return;
+        held = null;
+        mounted?.ask(null);
+      },
+    };
+    held = question;
+    mounted?.ask(question);
+  });
+}
+
+/** False where no surface is shown. */
+export function openApprovalScanner(): boolean {
+  mounted?.scan();
+  return mounted !== null;
+}

@@ -1,0 +1,83 @@
+import { expect, test, vi } from 'vitest';
+import { page } from 'vitest/browser';
+import { render } from 'vitest-browser-react';
+import type { NewcomerRun } from '../../../secretchat/sync/syncState';
+import { APPROVABLE, CERTIFIED, createSecretIdentity, HAS_IDENTITY, Shown } from '../doubles/identity';
+import { SecretSetupCard } from '../SecretSetupCard';
+import { confirmSecret } from '../secretConfirm';
+import { SecretNudges } from './SecretNudges';
+
+const button = (name: string | RegExp) => page.getByRole('button', { name });
+const request = {
+  kind: 'approve',
+  label: 'Tablet',
+  platform: 'android',
+  fingerprint: ['12345'],
+  own: ['67890'],
+  via: 'scan',
+} as const;
+
+test('a double tap on "Show numbers" approves nobody', async () => {
+  const secrets = createSecretIdentity({
+    vault: CERTIFIED,
+    run: { role: 'approver', phase: 'asking' },
+  });
+  const { set } = secrets;
+  await render(<Shown of={secrets}>{(secret) => <SecretNudges secret={secret} />}</Shown>);
+  const answered = vi.fn();
+  void confirmSecret(request).then(answered);
+  // The second press falls on "Approve", which stands there by then.
+  await button('Show numbers').dblClick();
+  await expect.element(page.getByText(/12345/)).toBeVisible();
+  expect(answered).not.toHaveBeenCalled();
+  await button('Approve').click();
+  await vi.waitFor(() => expect(answered).toHaveBeenCalledWith(true));
+
+  void confirmSecret(request).then(answered);
+  await expect.element(button('Add')).toBeVisible();
+  set({ run: { role: 'approver', phase: 'failed', reason: 'aborted' } });
+  await vi.waitFor(() => expect(answered).toHaveBeenLastCalledWith(false));
+  await expect.element(button('Scan again')).toBeVisible();
+});
+
+test('a device that another one let in is asked about until the person has said whose it is', async () => {
+  const added = ['Stranger', 'Laptop'].map((label) => ({
+    sdId: label,
+    label,
+    platform: 'desktop' as const,
+    addedAt: 1,
+  }));
+  const secrets = createSecretIdentity({ vault: CERTIFIED, added }, { removeDevice: 'ok' });
+  const { asked, set } = secrets;
+  await render(<Shown of={secrets}>{(secret) => <SecretNudges secret={secret} />}</Shown>);
+  await expect.element(page.getByText(/^Stranger \(computer\) can now read/)).toBeVisible();
+  await button('No, remove it').click();
+  await expect.element(page.getByText(/^Stranger was removed/)).toBeVisible();
+  expect(asked).toEqual([
+    ['removeDevice', 'Stranger'],
+    ['answerAdded', 'Stranger'],
+  ]);
+  set({ added: added.slice(1) });
+  await button('OK').click();
+  await button('Yes, it was me').click();
+  await vi.waitFor(() => expect(asked.at(-1)).toEqual(['answerAdded', 'Laptop']));
+});
+
+const showing: NewcomerRun = { role: 'newcomer', phase: 'showing', code: 'ABCD-EFGH', qr: 'x' };
+test.each([
+  ['a code that nobody looks at any more', showing, ['cancelRun']],
+  ['no run that a device has answered', { ...showing, phase: 'answered' } as const, null],
+])('leaving the card cancels %s', async (_, run, last) => {
+  const secrets = createSecretIdentity({ vault: APPROVABLE, status: HAS_IDENTITY });
+  const { asked, set } = secrets;
+  const screen = await render(
+    <Shown of={secrets}>{(secret) => <SecretSetupCard identity={secret} />}</Shown>,
+  );
+  await button('Show a code').click();
+  await vi.waitFor(() => expect(asked).toEqual([['join']]));
+  set({ run });
+  await expect.element(page.getByText('ABCD-EFGH')).toBeVisible();
+  await expect.element(button('Show a code')).toBeDisabled();
+  await screen.unmount();
+  expect(asked.slice(1)).toEqual(last ? [last] : []);
+});

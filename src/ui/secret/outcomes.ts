@@ -1,0 +1,22 @@
+// What the person is told of their own steps, where a card and the settings say the same.
+import type { SecretSyncState } from '../../secretchat/sync/syncState';
+import { secretRefusalText } from '../../secretchat/texts/dialogs';
+import { secretPaneText } from '../../secretchat/texts/pane';
+
+const { result, thisDevice } = secretPaneText('phone');
+
+/** Null when it went well, or was not wanted after all. */
+export const refusalText = (outcome: string): string | null =>
+  outcome === 'ok' || outcome === 'declined' ? null : secretRefusalText(outcome);
+
+export function leftText(outcome: string): string {
+  if (outcome === 'declined') return secretRefusalText(outcome);
+  return outcome === 'ok' ? result.left : result.leftUnpublished;
+}
+
+/** Why this phone has to be approved. */
+export function approveHint({ vault }: SecretSyncState, canStartFresh: boolean): string {
+  if (vault?.kind === 'device' && vault.displaced) return thisDevice.displacedHint;
+  if (vault?.kind !== 'device' || !vault.red) return thisDevice.notApprovedHint;
+  return canStartFresh ? thisDevice.redHint : thisDevice.redUnlistedHint;
+}

@@ -1,0 +1,28 @@
+import { useState } from 'react';
+import { secretPaneText } from '../../../secretchat/texts/pane';
+import { SettingsAction } from '../../controls/settings/SettingsAction';
+import { SettingsNote } from '../../controls/settings/SettingsNote';
+import { SettingsSection } from '../../controls/settings/SettingsSection';
+import { openApprovalScanner } from '../linking/approvalSurface';
+import type { SecretPart } from './parts';
+import { TypeCodeSheet } from './TypeCodeSheet';
+
+const TEXT = secretPaneText('phone').approve;
+
+/** Lets another device in. How that goes on is shown over the app, wherever the person is by then. */
+export function ApproveDevice({ secret: { controller }, busy, act }: SecretPart) {
+  const [typing, setTyping] = useState(false);
+  const approve = (code: string) =>
+    void act(async () => {
+      await controller.approve({ kind: 'code', code });
+      return null;
+    });
+  return (
+    <SettingsSection title={TEXT.title}>
+      <SettingsNote>{TEXT.hint}</SettingsNote>
+      <SettingsAction label={TEXT.scan} disabled={busy} onPress={openApprovalScanner} />
+      <SettingsAction label={TEXT.type} disabled={busy} onPress={() => setTyping(true)} />
+      {typing && <TypeCodeSheet onClose={() => setTyping(false)} onApprove={approve} />}
+    </SettingsSection>
+  );
+}

@@ -1,0 +1,61 @@
+import { StyleSheet, View } from 'react-native';
+import { recoveryCodeGroups } from '../../../e2e/devices/recovery';
+import { secretHistoryText } from '../../../secretchat/texts/history';
+import { useSecretCopy } from '../../../state/hooks/useSecretCopy';
+import { ActionButton } from '../../controls/ActionButton';
+import { BottomSheet } from '../../overlays/BottomSheet';
+import { SheetActions } from '../../overlays/SheetActions';
+import { SheetHead } from '../../overlays/SheetHead';
+import { Text } from '../../Text';
+import { colors, MONOSPACE, space, typeScale } from '../../theme';
+import { SecretCodeQr } from '../linking/SecretCodeQr';
+
+const TEXT = secretHistoryText('phone').recovery;
+
+interface RecoveryKeySheetProps {
+  /** In groups. */
+  readonly code: string;
+  readonly qr: string;
+  readonly onClose: () => void;
+  readonly onSaved: () => void;
+}
+
+/** Shows a new recovery key, the only time that anybody can read it. */
+export function RecoveryKeySheet({ code, qr, onClose, onSaved }: RecoveryKeySheetProps) {
+  const { copied, copy } = useSecretCopy();
+  const groups = recoveryCodeGroups(code);
+  return (
+    <BottomSheet
+      scrollable
+      accessibilityLabel={TEXT.sheetTitle}
+      onClose={onClose}
+      footer={<SheetActions cancel={onClose} primary={{ label: TEXT.saved, onPress: onSaved }} />}
+    >
+      <SheetHead title={TEXT.sheetTitle} hint={TEXT.sheetBody} />
+      <SecretCodeQr value={qr} label={TEXT.qrLabel} size={180} />
+      <View role="img" aria-label={code} style={styles.code}>
+        {groups.map((group, i) => (
+          // biome-ignore lint/suspicious/noArrayIndexKey: two groups may read the same
+          <Text key={i} selectable={false} style={styles.group}>
+            {i < groups.length - 1 ? `${group}-` : group}
+          </Text>
+        ))}
+      </View>
+      <ActionButton tone="quiet" label={TEXT.copy} onPress={() => void copy('key', code)} />
+      {copied && <Text style={styles.copied}>{copied.note}</Text>}
+    </BottomSheet>
+  );
+}
+
+const styles = StyleSheet.create({
+  code: { flexDirection: 'row', flexWrap: 'wrap', justifyContent: 'center', padding: space.md },
+  group: {
+    color: colors.text,
+    fontFamily: MONOSPACE,
+    fontSize: 20,
+    lineHeight: 28,
+    fontWeight: '700',
+    userSelect: 'none',
+  },
+  copied: { color: colors.textDim, fontSize: typeScale.body, textAlign: 'center' },
+});

@@ -1,0 +1,118 @@
+import { useState } from 'react';
+import { StyleSheet } from 'react-native';
+import type { RestoreInput } from '../../../secretchat/sync/recovery';
+import { secretHistoryText } from '../../../secretchat/texts/history';
+import { ActionButton } from '../../controls/ActionButton';
+import { TextEntry } from '../../controls/TextEntry';
+import { closeWithKeyboard } from '../../keyboard/closeWithKeyboard';
+import { useSheetKeyboardHeight } from '../../keyboard/lift';
+import { systemKeyboard } from '../../keyboard/systemKeyboard';
+import { BottomSheet } from '../../overlays/BottomSheet';
+import { SheetActions } from '../../overlays/SheetActions';
+import { SheetHead } from '../../overlays/SheetHead';
+import { ScannerWindow } from '../../people/ScannerWindow';
+import { Text } from '../../Text';
+import { colors, MONOSPACE, space, typeScale } from '../../theme';
+
+const { sheet: TEXT, walk } = secretHistoryText('phone').restore;
+const SCANNER_COPY = {
+  title: TEXT.scan,
+  hint: TEXT.scanHint,
+  why: TEXT.scanWhy,
+  back: TEXT.back,
+};
+
+interface RestoreSheetProps {
+  readonly busy: boolean;
+  readonly onClose: () => void;
+  /** Gives what is wrong with the key, while it can still be corrected. */
+  readonly onRestore: (input: RestoreInput) => Promise<string | null>;
+}
+
+export function RestoreSheet({ busy, onClose, onRestore }: RestoreSheetProps) {
+  const [code, setCode] = useState('');
+  const [mistake, setMistake] = useState<string | null>(null);
+  const [restoring, setRestoring] = useState(false);
+  const [scanning, setScanning] = useState(false);
+  const keyboard = useSheetKeyboardHeight();
+  const locked = busy || restoring;
+  const close = () => {
+    if (!restoring) closeWithKeyboard(onClose)();
+  };
+  const run = async (input: RestoreInput) => {
+    systemKeyboard.dismiss();
+    setRestoring(true);
+    setMistake(null);
+    setMistake(await onRestore(input).catch(() => walk.get('unanswered') ?? null));
+    setRestoring(false);
+  };
+
+  if (scanning) {
+    return (
+      <ScannerWindow
+        copy={SCANNER_COPY}
+        onClose={() => setScanning(false)}
+        onScanned={(qr) => {
+          setScanning(false);
+          void run({ qr });
+        }}
+      />
+    );
+  }
+  return (
+    <BottomSheet
+      scrollable
+      accessibilityLabel={TEXT.title}
+      extraBottomPad={keyboard}
+      onClose={close}
+      footer={
+        <SheetActions
+          cancel={{ label: 'Cancel', disabled: restoring, onPress: close }}
+          primary={{
+            label: TEXT.ok,
+            disabled: locked || code.trim() === '',
+            onPress: () => void run({ code }),
+          }}
+        />
+      }
+    >
+      <SheetHead title={TEXT.title} hint={TEXT.body} />
+      <TextEntry
+        value={code}
+        onChangeText={setCode}
+        editable={!locked}
+        autoCapitalize="characters"
+        autoCorrect={false}
+        autoComplete="off"
+        placeholder={TEXT.label}
+        aria-label={TEXT.label}
+        style={styles.code}
+      />
+      {mistake && (
+        <Text role="alert" style={styles.mistake}>
+          {mistake}
+        </Text>
+      )}
+      <ActionButton
+        tone="quiet"
+        label={TEXT.scan}
+        disabled={locked}
+        onPress={() => {
+          systemKeyboard.dismiss();
+          setScanning(true);
+        }}
+      />
+    </BottomSheet>
+  );
+}
+
+const styles = StyleSheet.create({
+  code: { marginHorizontal: space.md, marginBottom: space.sm, fontFamily: MONOSPACE },
+  mistake: {
+    paddingHorizontal: space.md,
+    paddingBottom: space.sm,
+    color: colors.dangerText,
+    fontSize: typeScale.body,
+    lineHeight: 18,
+  },
+});

@@ -1,0 +1,84 @@
+import { useEffect } from 'react';
+import { certifiedView, isRunLive, type SecretSyncState } from '../../../secretchat/sync/syncState';
+import { secretHostErrorText, secretNoticeText } from '../../../secretchat/texts/dialogs';
+import { secretPaneText } from '../../../secretchat/texts/pane';
+import { secretThreadText } from '../../../secretchat/texts/thread';
+import { SettingsAction } from '../../controls/settings/SettingsAction';
+import { SettingsNote } from '../../controls/settings/SettingsNote';
+import { SettingsSection } from '../../controls/settings/SettingsSection';
+import { RunCard } from '../linking/RunCard';
+import { useRunOnScreen } from '../linking/useRunOnScreen';
+import type { SecretIdentity } from '../types';
+import { useSecretAct } from '../useSecretAct';
+import { ApproveDevice } from './ApproveDevice';
+import { SecretDevices } from './SecretDevices';
+import { SecretHistorySection } from './SecretHistorySection';
+import { StartFresh } from './StartFresh';
+import { ThisPhone } from './ThisPhone';
+
+const TEXT = secretPaneText('phone');
+const ABOUT = secretThreadText('phone').limits.title;
+const SHOWN_NOTICES = 6;
+
+interface SecretChatsSectionProps {
+  readonly secret: SecretIdentity;
+  /** Opens what secret chats can't do. */
+  readonly onAbout: () => void;
+}
+
+/** The settings page of the secret chats: who may read them, and how to keep them. */
+export function SecretChatsSection({ secret, onAbout }: SecretChatsSectionProps) {
+  const { state, controller } = secret;
+  const { enabled, vault, status, run, hostError, v2Switch } = state;
+  const certified = certifiedView(vault);
+  const { busy: acting, message, setMessage, act } = useSecretAct();
+  const startRun = useRunOnScreen(controller);
+  const kind = vault?.kind;
+  const epoch = certified?.epoch;
+  // biome-ignore lint/correctness/useExhaustiveDependencies(kind): another standing of this phone asks anew
+  // biome-ignore lint/correctness/useExhaustiveDependencies(epoch): as does another list of devices
+  useEffect(() => {
+    if (enabled) controller.requestStatus();
+  }, [enabled, kind, epoch, controller]);
+  if (!enabled) return null;
+
+  const part = { secret, act, busy: acting || isRunLive(run) };
+  const hasIdentity = status?.hasIdentity ?? certified !== null;
+  const hostErrorText = hostError !== null && secretHostErrorText(hostError);
+  return (
+    <>
+      <SettingsSection>
+        <SettingsNote>{TEXT.intro}</SettingsNote>
+        <SettingsAction chevron label={ABOUT} onPress={onAbout} />
+        <ThisPhone {...part} startRun={startRun} />
+        {hostErrorText && <SettingsNote tone="error">{hostErrorText}</SettingsNote>}
+        {message && <SettingsNote tone={message.tone}>{message.text}</SettingsNote>}
+        {run?.role === 'newcomer' && <RunCard run={run} onCancel={() => controller.cancelRun()} />}
+      </SettingsSection>
+      {certified && (
+        <>
+          <SecretDevices {...part} />
+          <ApproveDevice {...part} />
+          {v2Switch && certified.v2 && <SecretHistorySection {...part} own={certified} startRun={startRun} />}
+        </>
+      )}
+      {hasIdentity && <StartFresh {...part} tell={setMessage} />}
+      <Recent state={state} />
+    </>
+  );
+}
+
+function Recent({ state: { notices, vault } }: { readonly state: SecretSyncState }) {
+  if (notices.length === 0) return null;
+  const isThisDevice = (sdId?: string) => vault !== null && vault.kind !== 'none' && vault.sdId === sdId;
+  return (
+    <SettingsSection title={TEXT.recent.title}>
+      {notices.slice(0, SHOWN_NOTICES).map((told) => {
+        const { notice, at } = told;
+        const text =
+          'event' in notice ? TEXT.selfEvent(notice.event.kind) : secretNoticeText(notice, isThisDevice);
+        return text && <SettingsNote key={`${at} ${text}`}>{text}</SettingsNote>;
+      })}
+    </SettingsSection>
+  );
+}

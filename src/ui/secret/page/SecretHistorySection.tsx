@@ -1,0 +1,266 @@
+import { useEffect, useRef, useState } from 'react';
+import { View } from 'react-native';
+import { isRunLive } from '../../../secretchat/sync/syncState';
+import { secretKeysChangedYesText } from '../../../secretchat/texts/dialogs';
+import { recoveryNudgeText, secretHistoryText } from '../../../secretchat/texts/history';
+import type { SecretAlert, SecretVaultView } from '../../../secretchat/vault/types';
+import { useMounted } from '../../../state/hooks/useMounted';
+import { SettingsAction } from '../../controls/settings/SettingsAction';
+import { SettingsNote } from '../../controls/settings/SettingsNote';
+import { SettingsSection } from '../../controls/settings/SettingsSection';
+import type { RunStarter } from '../linking/useRunOnScreen';
+import { refusalText } from '../outcomes';
+import { askYes } from '../questions';
+import type { SecretWork } from '../useSecretAct';
+import { LostSheet } from './LostSheet';
+import type { SecretPart } from './parts';
+import { RecoveryKeySheet } from './RecoveryKeySheet';
+import { forgetShownKey, noteShownKey, wasKeyLeft } from './shownKey';
+
+const TEXT = secretHistoryText('phone');
+const { recovery, pair, lost, disowned } = TEXT;
+
+const SAVED: Readonly<Record<'saved' | 'not-saved' | 'pending', string>> = {
+  saved: recovery.resultSaved,
+  pending: recovery.pending,
+  'not-saved': recovery.resultNotSaved,
+};
+
+type OwnView = Extract<SecretVaultView, { readonly kind: 'certified' }>;
+
+interface SecretHistorySectionProps extends SecretPart {
+  readonly own: OwnView;
+  readonly startRun: RunStarter;
+}
+
+/** Keeps the secret chats readable when devices are lost, and tells what needs a look. */
+export function SecretHistorySection({ own, ...part }: SecretHistorySectionProps) {
+  const { secret, busy, act } = part;
+  const { controller } = secret;
+  const [note, setNote] = useState<string | null>(() =>
+    wasKeyLeft(own.sdId) ? recovery.resultNotSaved : null,
+  );
+  useEffect(forgetShownKey, []);
+  const actHere = (work: SecretWork) =>
+    act(async () => {
+      setNote(null);
+      setNote((await work()) ?? null);
+      return null;
+    });
+  const answerYes = (aikPub: string) =>
+    void actHere(async () => {
+      const { message, detail, ok } = secretKeysChangedYesText();
+      if (await askYes(message, detail, ok)) await controller.answerKeysChanged(true, aikPub);
+      return null;
+    });
+  return (
+    <SettingsSection title={TEXT.section}>
+      {own.disowned ? (
+        <>
+          <SettingsNote>
+            {disowned.title}. {disowned.body}
+          </SettingsNote>
+          <SettingsAction label={disowned.undo} disabled={busy} onPress={() => answerYes(own.aikPub)} />
+        </>
+      ) : (
+        <>
+          <SettingsNote>{TEXT.sectionHint}</SettingsNote>
+          <Nudge {...part} />
+          {secret.state.b2Alerts.map((alert) => (
+            <Alert
+              key={`${alert.kind} ${alert.key}`}
+              alert={alert}
+              {...part}
+              act={actHere}
+              onYes={() => answerYes(alert.key)}
+            />
+          ))}
+          <RecoveryKey {...part} own={own} act={actHere} />
+          <PairRow {...part} act={actHere} />
+          <LostRow {...part} own={own} act={actHere} />
+        </>
+      )}
+      <View aria-live="polite">{note && <SettingsNote>{note}</SettingsNote>}</View>
+    </SettingsSection>
+  );
+}
+
+function Nudge({ secret: { state, controller } }: SecretPart) {
+  const { nudge, recoveryFate } = state;
+  const { title, body } = nudge ? recoveryNudgeText[nudge] : {};
+  return (
+    <>
+      {recoveryFate && (
+        <>
+          <SettingsNote>{SAVED[recoveryFate]}</SettingsNote>
+          <SettingsAction tone="plain" label="OK" onPress={() => controller.dismissRecoveryFate()} />
+        </>
+      )}
+      {nudge && (
+        <>
+          <SettingsNote>
+            {title}. {body}
+          </SettingsNote>
+          <SettingsAction
+            tone="plain"
+            label={TEXT.nudge.dismiss}
+            onPress={() => void controller.dismissNudge(nudge).catch(() => {})}
+          />
+        </>
+      )}
+    </>
+  );
+}
+
+interface AlertProps extends SecretPart {
+  readonly alert: SecretAlert;
+  readonly onYes: () => void;
+}
+
+function Alert({ alert: { kind, key }, secret: { controller }, busy, act, onYes }: AlertProps) {
+  const { text, yes, no, ok } = TEXT.alert(kind);
+  const deny = async () => {
+    await controller.answerKeysChanged(false, key);
+    return null;
+  };
+  return (
+    <>
+      <SettingsNote>{text}</SettingsNote>
+      {yes && <SettingsAction label={yes} disabled={busy} onPress={onYes} />}
+      {no && <SettingsAction tone="danger" label={no} disabled={busy} onPress={() => void act(deny)} />}
+      {ok && (
+        <SettingsAction
+          tone="plain"
+          label={ok}
+          onPress={() => void controller.ackB2Alert(kind, key).catch(() => {})}
+        />
+      )}
+    </>
+  );
+}
+
+interface OwnPart extends SecretPart {
+  readonly own: OwnView;
+}
+
+function RecoveryKey({ secret: { controller }, own, busy, act }: OwnPart) {
+  const [shown, setShown] = useState<{ readonly code: string; readonly qr: string } | null>(null);
+  const mounted = useMounted();
+  /** The vault still holds the key of the open sheet. */
+  const open = useRef(false);
+  // Whoever leaves the key on its sheet has not saved it.
+  useEffect(
+    () => () => {
+      if (open.current) controller.recoveryCancel();
+    },
+    [controller],
+  );
+
+  const show = async () => {
+    const key = await controller.recoveryShow();
+    if (key && mounted.current) {
+      noteShownKey(own.sdId);
+      open.current = true;
+      setShown(key);
+    } else if (key) controller.recoveryCancel();
+    return null;
+  };
+  const close = () => {
+    open.current = false;
+    setShown(null);
+    forgetShownKey();
+  };
+  const save = async () => {
+    const outcome = await controller.recoverySave();
+    if (outcome === 'not-saved' && !mounted.current) noteShownKey(own.sdId);
+    return SAVED[outcome];
+  };
+  const remove = async () => {
+    const outcome = await controller.recoveryRemove();
+    return outcome === 'ok' ? recovery.resultRemoved : refusalText(outcome);
+  };
+  return (
+    <>
+      <SettingsAction
+        label={own.recoveryKey ? recovery.replace : recovery.save}
+        hint={recovery.hint}
+        disabled={busy}
+        onPress={() => void act(show)}
+      />
+      {own.recoveryKey && (
+        <SettingsAction
+          tone="danger"
+          label={recovery.remove}
+          disabled={busy}
+          onPress={() => void act(remove)}
+        />
+      )}
+      {shown && (
+        <RecoveryKeySheet
+          {...shown}
+          onClose={() => {
+            close();
+            controller.recoveryCancel();
+          }}
+          onSaved={() => {
+            close();
+            void act(save);
+          }}
+        />
+      )}
+    </>
+  );
+}
+
+function PairRow({
+  secret: { state, controller },
+  busy,
+  act,
+  startRun,
+}: Omit<SecretHistorySectionProps, 'own'>) {
+  const { run } = state;
+  if (run?.role === 'approver' && run.pair && isRunLive(run)) {
+    return (
+      <SettingsAction
+        label="Cancel"
+        hint={pair.waiting}
+        disabled={run.phase === 'publishing'}
+        onPress={() => controller.cancelRun()}
+      />
+    );
+  }
+  const begin = async () => refusalText(await startRun(() => controller.approvePair()));
+  return (
+    <SettingsAction label={pair.button} hint={pair.hint} disabled={busy} onPress={() => void act(begin)} />
+  );
+}
+
+function LostRow({ secret: { controller }, own, busy, act }: OwnPart) {
+  const [picking, setPicking] = useState(false);
+  const others = own.devices.filter(({ sdId }) => sdId !== own.sdId);
+  const report = async (sdIds: readonly string[]) => {
+    const outcome = await controller.lostOrStolen(sdIds);
+    return outcome === 'ok' ? lost.result : refusalText(outcome);
+  };
+  return (
+    <>
+      <SettingsAction
+        tone="danger"
+        label={lost.button}
+        hint={lost.hint}
+        disabled={busy || others.length === 0}
+        onPress={() => setPicking(true)}
+      />
+      {picking && (
+        <LostSheet
+          devices={others}
+          onClose={() => setPicking(false)}
+          onGo={(sdIds) => {
+            setPicking(false);
+            void act(() => report(sdIds));
+          }}
+        />
+      )}
+    </>
+  );
+}

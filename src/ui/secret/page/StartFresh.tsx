@@ -1,0 +1,63 @@
+import { useState } from 'react';
+import { secretRefusalText } from '../../../secretchat/texts/dialogs';
+import { secretPaneText } from '../../../secretchat/texts/pane';
+import { SettingsAction } from '../../controls/settings/SettingsAction';
+import { SettingsNote } from '../../controls/settings/SettingsNote';
+import { SettingsSection } from '../../controls/settings/SettingsSection';
+import type { SecretMessage } from '../useSecretAct';
+import type { SecretPart } from './parts';
+
+const { reset: TEXT, result } = secretPaneText('phone');
+
+interface StartFreshProps extends SecretPart {
+  readonly tell: (message: SecretMessage | null) => void;
+}
+
+/** Gives the account a new identity, for whoever has lost the old one or no longer trusts it. */
+export function StartFresh({ secret: { state, controller }, busy, act, tell }: StartFreshProps) {
+  const { vault, status, claimed } = state;
+  const [stopping, setStopping] = useState(false);
+  const pending = status?.pendingReset;
+  const certified = vault?.kind === 'certified';
+  const displaced = vault?.kind === 'device' && vault.displaced === true;
+  const atOnce = certified || (vault?.kind === 'device' && vault.red === true && claimed);
+
+  const stop = async (resetId: string, landsAt: number) => {
+    tell(null);
+    setStopping(true);
+    const stopped = await controller.veto(resetId, landsAt).catch(() => false);
+    setStopping(false);
+    tell({ text: stopped ? result.vetoed : result.vetoFailed });
+  };
+  const startFresh = async () => {
+    const outcome = await controller.startFresh();
+    return outcome.ok ? result.startFresh(outcome.landsAt) : secretRefusalText(outcome.refused);
+  };
+
+  const isStopping = stopping || (pending !== undefined && controller.vetoing(pending.resetId));
+  return (
+    <SettingsSection title={TEXT.title}>
+      {pending && (
+        <SettingsNote>
+          {TEXT.pendingLabel(pending.mine)}. {TEXT.pendingHint(pending.mine, pending.landsAt)}
+        </SettingsNote>
+      )}
+      {/* Also an own request: the recovery key may have turned up since. */}
+      {pending && certified && (
+        <SettingsAction
+          tone="danger"
+          label={isStopping ? TEXT.cancelling : TEXT.cancelIt}
+          disabled={isStopping}
+          onPress={() => void stop(pending.resetId, pending.landsAt)}
+        />
+      )}
+      <SettingsNote>{displaced ? TEXT.displacedHint : TEXT.hint(true, atOnce)}</SettingsNote>
+      <SettingsAction
+        tone="danger"
+        label={TEXT.startAsk}
+        disabled={busy || pending !== undefined || displaced}
+        onPress={() => void act(startFresh)}
+      />
+    </SettingsSection>
+  );
+}

@@ -1,0 +1,56 @@
+import { useState } from 'react';
+import { StyleSheet } from 'react-native';
+import { parseApprovalCode } from '../../../e2e/devices/approvalCode';
+import { secretPaneText } from '../../../secretchat/texts/pane';
+import { TextEntry } from '../../controls/TextEntry';
+import { closeWithKeyboard } from '../../keyboard/closeWithKeyboard';
+import { useSheetKeyboardHeight } from '../../keyboard/lift';
+import { BottomSheet } from '../../overlays/BottomSheet';
+import { SheetActions } from '../../overlays/SheetActions';
+import { SheetHead } from '../../overlays/SheetHead';
+import { MONOSPACE, space } from '../../theme';
+
+const TEXT = secretPaneText('phone').approve;
+
+interface TypeCodeSheetProps {
+  readonly onClose: () => void;
+  /** The code as it was typed. */
+  readonly onApprove: (code: string) => void;
+}
+
+export function TypeCodeSheet({ onClose, onApprove }: TypeCodeSheetProps) {
+  const [code, setCode] = useState('');
+  const keyboard = useSheetKeyboardHeight();
+  const close = closeWithKeyboard(onClose);
+  const approve = () => {
+    close();
+    onApprove(code);
+  };
+  const isCode = parseApprovalCode(code) !== null;
+  return (
+    <BottomSheet
+      scrollable
+      accessibilityLabel={TEXT.title}
+      extraBottomPad={keyboard}
+      onClose={close}
+      footer={
+        <SheetActions cancel={close} primary={{ label: TEXT.approve, disabled: !isCode, onPress: approve }} />
+      }
+    >
+      <SheetHead title={TEXT.title} hint={TEXT.hint} />
+      <TextEntry
+        value={code}
+        onChangeText={setCode}
+        onSubmitEditing={() => isCode && approve()}
+        autoCapitalize="characters"
+        autoCorrect={false}
+        autoComplete="off"
+        placeholder={TEXT.placeholder}
+        aria-label={TEXT.label}
+        style={styles.code}
+      />
+    </BottomSheet>
+  );
+}
+
+const styles = StyleSheet.create({ code: { marginHorizontal: space.md, fontFamily: MONOSPACE } });

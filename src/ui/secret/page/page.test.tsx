@@ -1,0 +1,103 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import { page } from 'vitest/browser';
+import { render } from 'vitest-browser-react';
+import { APPROVABLE, CERTIFIED, createSecretIdentity, HAS_IDENTITY, Shown } from '../doubles/identity';
+import { SecretChatsSection } from './SecretChatsSection';
+import { forgetShownKey } from './shownKey';
+
+beforeEach(forgetShownKey);
+
+const button = (name: string | RegExp) => page.getByRole('button', { name });
+const open = async (...known: Parameters<typeof createSecretIdentity>) => {
+  const secrets = createSecretIdentity(...known);
+  const ui = (
+    <Shown of={secrets}>{(secret) => <SecretChatsSection secret={secret} onAbout={() => {}} />}</Shown>
+  );
+  return { ...secrets, ui, screen: await render(ui) };
+};
+
+const NOT_SAVED = 'That key was not saved — it will not work. Make a new one.';
+const key = { code: 'AAAA-BBBB-CCCC-DDDD-EEEE-FFFF-GGGG', qr: 'x' };
+
+test('a recovery key works once it is saved, and whoever was called away from it is told', async () => {
+  const { asked, ui, screen } = await open(
+    { vault: CERTIFIED, status: HAS_IDENTITY },
+    { recoveryShow: key, recoverySave: 'saved' },
+  );
+  await button('Save a recovery key').click();
+  await expect.element(page.getByLabelText(key.code)).toBeVisible();
+  await button('I saved it').click();
+  await expect.element(page.getByText('Your recovery key is saved.')).toBeVisible();
+
+  await button('Save a recovery key').click();
+  await expect.element(page.getByLabelText(key.code)).toBeVisible();
+  await screen.unmount();
+  expect(asked.map(([name]) => name)).toEqual([
+    'recoveryShow',
+    'recoverySave',
+    'recoveryShow',
+    'recoveryCancel',
+  ]);
+  const again = await render(ui);
+  await expect.element(page.getByText(NOT_SAVED)).toBeVisible();
+  await again.unmount();
+  await render(ui);
+  await expect.element(button('Save a recovery key')).toBeVisible();
+  await expect.element(page.getByText(NOT_SAVED)).not.toBeInTheDocument();
+});
+
+test('a mistyped recovery key can be corrected in place', async () => {
+  const restore = vi
+    .fn()
+    .mockResolvedValueOnce({ kind: 'code', reason: 'checksum' })
+    .mockResolvedValueOnce({ kind: 'ok', stale: false });
+  const { asked } = await open({ vault: APPROVABLE, status: HAS_IDENTITY }, { restore });
+  await button('Restore with recovery key').click();
+  await page.getByRole('textbox', { name: 'Recovery key' }).fill('aaaa');
+  await button('Restore').last().click();
+  await expect.element(page.getByRole('alert')).toHaveTextContent('That recovery key has a typo');
+  await button('Restore').last().click();
+  await expect.element(page.getByText('Your secret chats are restored.')).toBeVisible();
+  await expect.element(page.getByRole('textbox')).not.toBeInTheDocument();
+  expect(asked).toEqual([
+    ['restore', { code: 'aaaa' }],
+    ['restore', { code: 'aaaa' }],
+  ]);
+});
+
+test('a lost device is taken off with new keys, one that is only old without', async () => {
+  const { asked } = await open(
+    { vault: CERTIFIED, status: HAS_IDENTITY },
+    { lostOrStolen: 'ok', removeDevice: 'declined' },
+  );
+  await button('Remove Tablet').click();
+  await button('Just remove it').click();
+  await expect.element(page.getByText('Cancelled.')).toBeVisible();
+  await button('A device was lost or stolen…').click();
+  await page.getByRole('switch', { name: 'Tablet' }).click();
+  await button('Remove and change keys').click();
+  await expect.element(page.getByText(/^Done — your keys changed/)).toBeVisible();
+  expect(asked).toEqual([
+    ['removeDevice', 'tab'],
+    ['lostOrStolen', ['tab']],
+  ]);
+});
+
+test('only a whole approval code is sent', async () => {
+  const { asked } = await open({ vault: CERTIFIED, status: HAS_IDENTITY });
+  await button('Type its code').click();
+  const field = page.getByRole('textbox', { name: 'Approval code' });
+  await field.fill('abcd efgh jkmn pqr');
+  await expect.element(button('Approve').last()).toBeDisabled();
+  await field.fill('abcd efgh jkmn pqrs');
+  await button('Approve').last().click();
+  expect(asked).toEqual([['approve', { kind: 'code', code: 'abcd efgh jkmn pqrs' }]]);
+});
+
+test('keys that can’t be read can still be removed', async () => {
+  const { asked } = await open({ hostError: 'keystore', status: HAS_IDENTITY }, { leave: 'ok' });
+  await expect.element(page.getByText(/secure storage can’t be read/)).toBeVisible();
+  await button('Remove secret chats from this phone…').click();
+  await expect.element(page.getByText('This phone was removed from your secret chats.')).toBeVisible();
+  expect(asked).toEqual([['leave']]);
+});

@@ -1,0 +1,84 @@
+import { expect, test, vi } from 'vitest';
+import { page } from 'vitest/browser';
+import { render } from 'vitest-browser-react';
+import { ActionButton } from '../controls/ActionButton';
+import { CERTIFIED, createSecretIdentity, Shown } from './doubles/identity';
+import { SecretShell } from './SecretShell';
+import { confirmSecret } from './secretConfirm';
+import { signOutOfSecrets } from './signOutQuestion';
+
+const button = (name: string) => page.getByRole('button', { name });
+
+test('a restore asks about the other devices, and goes with the shell unanswered', async () => {
+  const secrets = createSecretIdentity({ vault: CERTIFIED });
+  const screen = await render(<Shown of={secrets}>{(secret) => <SecretShell secret={secret} />}</Shown>);
+  const request = {
+    kind: 'restore',
+    label: 'Phone',
+    platform: 'android',
+    others: [{ label: 'Tablet', platform: 'android' }],
+    stale: false,
+    oldClaims: ['Tablet', 'Old one'],
+  } as const;
+  const restored = confirmSecret(request);
+  await button('Restore').click();
+  await expect.element(page.getByText(/last updated: Tablet, Old one\./)).toBeVisible();
+  await button('Keep them').click();
+  expect(await restored).toEqual({ removeOthers: false });
+
+  const left = confirmSecret({ kind: 'leave', lastDevice: false });
+  const waiting = confirmSecret({ kind: 'wipe', sole: true });
+  await expect.element(button('Remove')).toBeVisible();
+  await screen.rerender(<Shown of={secrets}>{() => null}</Shown>);
+  expect(await Promise.all([left, waiting])).toEqual([false, false]);
+  await expect.element(button('Remove')).not.toBeInTheDocument();
+});
+
+test('a reset that somebody asked for can be stopped, and is asked about once', async () => {
+  const reset = { kind: 'reset-requested', resetId: 'r', landsAt: Date.now() + 3 * 86_400_000 };
+  const secrets = createSecretIdentity(
+    { vault: CERTIFIED, notices: [{ notice: reset, at: 1 }] },
+    { veto: true },
+  );
+  const { asked, set } = secrets;
+  await render(<Shown of={secrets}>{(secret) => <SecretShell secret={secret} />}</Shown>);
+  await button('Stop this reset').click();
+  await expect.element(page.getByText(/^Cancelled\. Change your password/)).toBeVisible();
+  expect(asked).toEqual([['veto', 'r', reset.landsAt]]);
+  await button('OK').click();
+  set({
+    notices: [
+      { notice: { kind: 'device-added' }, at: 2 },
+      { notice: reset, at: 1 },
+    ],
+  });
+  await expect.element(page.getByRole('dialog')).not.toBeInTheDocument();
+});
+
+test('signing out keeps the keys or takes them along, and shows that it goes on', async () => {
+  let leave = () => {};
+  const gone = new Promise<void>((resolve) => {
+    leave = resolve;
+  });
+  const secrets = createSecretIdentity({ vault: CERTIFIED }, { signOut: () => gone });
+  const { asked } = secrets;
+  const onLogout = vi.fn(async () => {});
+  await render(
+    <Shown of={secrets}>
+      {(secret) => (
+        <>
+          <SecretShell secret={secret} />
+          <ActionButton label="Leave" onPress={() => void signOutOfSecrets(secret, onLogout)} />
+        </>
+      )}
+    </Shown>,
+  );
+  await button('Leave').click();
+  await button('Remove them').click();
+  await expect.element(page.getByText('Signing out…')).toBeVisible();
+  expect(asked).toEqual([['signOut', false]]);
+  expect(onLogout).not.toHaveBeenCalled();
+  leave();
+  await vi.waitFor(() => expect(onLogout).toHaveBeenCalledOnce());
+  await expect.element(page.getByText('Signing out…')).not.toBeInTheDocument();
+});

@@ -1,0 +1,39 @@
+// Questions about the secret chats as alerts. They go with the shell: none may lie over a ringing call, or greet
+// whoever signs in next.
+import type { AlertButton } from '../../platform/dialogs';
+import { showAlert } from '../overlays/alert';
+
+interface Choice<T> extends Pick<AlertButton, 'text' | 'style'> {
+  readonly answer: T;
+}
+
+const open = new Set<() => void>();
+
+/** Null when the question was taken back. */
+export function ask<T>(title: string, message: string, choices: readonly Choice<T>[]): Promise<T | null> {
+  return new Promise((resolve) => {
+    const settle = (answer: T | null) => {
+      open.delete(end);
+      resolve(answer);
+    };
+    const takeBack = showAlert(
+      title,
+      message,
+      choices.map(({ text, style, answer }) => ({ text, style, onPress: () => settle(answer) })),
+    );
+    const end = () => {
+      takeBack();
+      settle(null);
+    };
+    open.add(end);
+  });
+}
+
+const NO = { text: 'Cancel', style: 'cancel', answer: false } as const;
+
+export const askYes = async (title: string, message: string, yes: string): Promise<boolean> =>
+  (await ask<boolean>(title, message, [NO, { text: yes, answer: true }])) ?? false;
+
+export function takeBackQuestions(): void {
+  for (const end of [...open]) end();
+}

@@ -1,0 +1,81 @@
+import { useEffect } from 'react';
+import { takeSecretLink } from '../../secretchat/heldLink';
+import type { SecretNotice } from '../../secretchat/sync/syncState';
+import { secretPendingResetBanner, secretResetWhen } from '../../secretchat/texts/dialogs';
+import { setSecretConfirm } from '../../secretchat/vault/phoneHost';
+import { showAlert } from '../overlays/alert';
+import { ask, takeBackQuestions } from './questions';
+import { confirmSecret } from './secretConfirm';
+import type { SecretIdentity } from './types';
+
+/** The reset that the person was last asked about. The shell comes and goes more often than resets do. */
+const askedAbout = new WeakMap<SecretIdentity['controller'], string>();
+
+interface AskedReset {
+  readonly resetId: string;
+  readonly landsAt: number;
+}
+
+/** Null when the newest word on resets is that there is none any more. */
+function requestedReset(notices: readonly SecretNotice[]): AskedReset | null {
+  const newest = notices.find(({ notice }) => notice.kind.startsWith('reset-'))?.notice;
+  if (newest?.kind !== 'reset-requested' || !('resetId' in newest)) return null;
+  const { resetId, landsAt } = newest;
+  return resetId === undefined || landsAt === undefined ? null : { resetId, landsAt };
+}
+
+async function askAboutReset({ state, controller }: SecretIdentity, reset: AskedReset): Promise<void> {
+  const { vault } = state;
+  const { resetId, landsAt } = reset;
+  const canStop = vault?.kind === 'certified' || (vault?.kind === 'device' && vault.red === true);
+  const { cancel, cancelled, failed } = secretPendingResetBanner(landsAt);
+  askedAbout.set(controller, resetId);
+  const stops = await ask<boolean>(
+    'Someone asked to start fresh',
+    `Someone asked to start your secret chats fresh. If that wasn’t you, stop it.\n\n${secretResetWhen(landsAt)}. If you didn’t ask for it, stop it now and change your password.`,
+    canStop
+      ? [
+          { text: 'Later', style: 'cancel', answer: false },
+          { text: cancel, style: 'destructive', answer: true },
+        ]
+      : [{ text: 'OK', style: 'cancel', answer: false }],
+  );
+  // Nobody has read it yet.
+  if (stops === null) askedAbout.delete(controller);
+  if (!stops) return;
+  const stopped = await controller.veto(resetId, landsAt).catch(() => false);
+  showAlert(stopped ? cancelled : failed);
+}
+
+/** What the signed-in app does for the secret chats, whatever screen is open. */
+export function useSecretShell(secret: SecretIdentity): void {
+  const { state, controller } = secret;
+  const { vault, enabled, notices, status } = state;
+
+  useEffect(() => {
+    setSecretConfirm(confirmSecret);
+    return () => {
+      setSecretConfirm(null);
+      takeBackQuestions();
+    };
+  }, []);
+
+  const kind = vault?.kind;
+  useEffect(() => {
+    if (!kind) return;
+    const link = takeSecretLink();
+    if (link && enabled && kind !== 'certified') controller.joinFromLink(link).catch(() => {});
+  }, [kind, enabled, controller]);
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies(secret): only news of resets ask, not every change
+  useEffect(() => {
+    const reset = requestedReset(notices);
+    if (!reset) {
+      askedAbout.delete(controller);
+      return;
+    }
+    const { pendingReset } = status ?? {};
+    const isOwn = pendingReset?.mine === true && pendingReset.resetId === reset.resetId;
+    if (!isOwn && askedAbout.get(controller) !== reset.resetId) void askAboutReset(secret, reset);
+  }, [notices, status, controller]);
+}
