@@ -1,5 +1,7 @@
-import { expect, test, vi } from 'vitest';
+import type { ReactElement } from 'react';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { page } from 'vitest/browser';
+import type { MobileGateway } from '../../phone/mobileGateway';
 import { systemClock } from '../../platform/clock';
 import { createClearMarks } from '../../time/places/clearMarks';
 import { dayKey, shiftDay } from '../../vocabulary/dates/calendar';
@@ -85,37 +87,26 @@ const answers = [
   },
 ].map((frame) => ({ communityId: 'c', ...frame }));
 
-async function open() {
-  const phone = await openPhone((gateway) => {
-    const shown = gateway.communities.get('c');
-    return (
-      shown && (
-        <MyTimeScreen
-          community={shown}
-          gateway={gateway}
-          selfUserId="me"
-          clearMarks={createClearMarks(gateway, systemClock)}
-          onBack={() => {}}
-        />
-      )
-    );
-  }, features);
-  phone.deliver({ type: 'community-list', communities: [community] });
+async function open(screen: (gateway: MobileGateway) => ReactElement, shown: object = community) {
+  const phone = await openPhone(() => null, features);
+  phone.deliver({ type: 'community-list', communities: [shown] });
   phone.deliver({ type: 'community-roster', communityId: 'c', members: people });
+  await phone.redraw(screen);
   return phone;
 }
 
+const myTime = (gateway: MobileGateway) => (
+  <MyTimeScreen
+    community={gateway.communities.get('c')!}
+    gateway={gateway}
+    selfUserId="me"
+    clearMarks={createClearMarks(gateway, systemClock)}
+    onBack={() => {}}
+  />
+);
+
 test('a member asks for a day off, sees it land, and takes it back', async () => {
-  const phone = await open();
-  await phone.redraw((gateway) => (
-    <MyTimeScreen
-      community={gateway.communities.get('c')!}
-      gateway={gateway}
-      selfUserId="me"
-      clearMarks={createClearMarks(gateway, systemClock)}
-      onBack={() => {}}
-    />
-  ));
+  const phone = await open(myTime);
   phone.deliver(...answers);
   await expect.element(page.getByText('You have ≈ 5 days left')).toBeVisible();
   await expect.element(page.getByText(LONG)).toBeVisible();
@@ -135,20 +126,37 @@ test('a member asks for a day off, sees it land, and takes it back', async () =>
   await vi.waitFor(() => expect(phone.take('leave-request-cancel')).toMatchObject([{ requestId: 'l1' }]));
 });
 
+test('a new day begins on the screen, but not beneath a sheet that is being filled in', async () => {
+  const phone = await open(myTime);
+  phone.deliver(...answers);
+  await button('Ask for time off').click();
+  const tomorrow = shiftDay(today, 1);
+  const days = page.getByRole('radio', { name: calendarDayLabel(today, today) });
+  onTestFinished(() => void vi.useRealTimers());
+  vi.setSystemTime(Date.now() + 86_400_000);
+  document.dispatchEvent(new Event('visibilitychange'));
+  await button('Cancel').hover();
+  await expect.element(days).toBeInTheDocument();
+  await button('Cancel').click();
+  await expect.element(days).not.toBeInTheDocument();
+  await expect.element(page.getByRole('radio', { name: calendarDayLabel(tomorrow, tomorrow) })).toBeChecked();
+});
+
 test('a second tap never decides the request that has slid under the finger', async () => {
-  const phone = await open();
-  const perms = { ...community, ownerId: 'me', myPerms: { community: 0xffffff } };
-  phone.deliver({ type: 'community-list', communities: [perms] });
-  await phone.redraw((gateway) => (
-    <ApprovalsScreen
-      community={gateway.communities.get('c')!}
-      gateway={gateway}
-      selfUserId="me"
-      onBack={() => {}}
-      onOpenMyTime={() => {}}
-      notice={() => {}}
-    />
-  ));
+  const approver = { ...community, ownerId: 'me', myPerms: { community: 0xffffff } };
+  const phone = await open(
+    (gateway) => (
+      <ApprovalsScreen
+        community={gateway.communities.get('c')!}
+        gateway={gateway}
+        selfUserId="me"
+        onBack={() => {}}
+        onOpenMyTime={() => {}}
+        notice={() => {}}
+      />
+    ),
+    approver,
+  );
   const pending = (...ids: string[]) => ({
     ...requests(...ids.map((id) => request({ id, userId: 'boss' }))),
     scope: 'pending',
