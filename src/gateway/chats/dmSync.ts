@@ -187,7 +187,10 @@ export function createDmSync(options: DmSyncOptions) {
       threads.onDeleted(withUserId ?? holderOf(messageId), messageId),
     'dm-reaction': (frame) =>
       threads.onReaction(frame.withUserId ?? holderOf(frame.messageId, frame.userId), frame),
-    'dm-pinned': (frame) => threads.onPinned(frame.withUserId, frame),
+    'dm-pinned'(frame) {
+      const key = frame.withUserId ?? holderOf(frame.messageId);
+      if (key !== undefined) threads.onPinned(key, frame);
+    },
     'dm-pins': (frame) => threads.pins.set(frame.withUserId, frame.messages),
   };
 

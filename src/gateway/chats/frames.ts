@@ -195,10 +195,10 @@ export const messageFrames = {
   'dm-edited': either(fields({ ...inDm, ...edited }), sealedEdit as Reader<never>),
   'dm-deleted': fields({ ...inDm, ...deleted, fromUserId: maybe(text), purge: maybe(truth) }),
   'dm-reaction': fields({ ...inDm, ...reaction }),
-  'dm-pinned': fields({ ...withFriend, ...pinned }),
+  'dm-pinned': fields({ ...inDm, ...pinned }),
   'dm-pins': fields({ ...withFriend, messages: list(message) }),
   'dm-typing': fields(typing),
-  'dm-rejected': fields({ toUserId: text, ...rejected }),
+  'dm-rejected': fields({ toUserId: maybe(text), ...rejected }),
   'dm-receipt': fields({ byUserId: text, state: text, upToTs: number, readAt: maybe(time) }),
 
   'group-message': fields({ message: groupMessage }),

@@ -256,8 +256,8 @@ export class SecretSyncController implements Readable<SecretSyncState> {
       },
       'secret-notice': ({ notice, at }) => {
         core.notice({ notice, at });
-        if (notice.kind === 'reset-requested' || notice.kind.startsWith('reset-')) identity.requestStatus();
-        if (notice.kind !== 'identity-created' || !own.isSyncing) void own.sync();
+        if (notice.kind.startsWith('reset-')) identity.requestStatus();
+        if (notice.kind !== 'identity-created') void own.sync();
         if (notice.kind === 'hk-bundle' || notice.kind === 'hk-retained') ring.schedule();
         if (notice.kind === 'seal-requested' && notice.sdId) ring.sealFor(notice.sdId);
       },

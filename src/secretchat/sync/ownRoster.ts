@@ -35,10 +35,6 @@ export class OwnRoster {
     private readonly hooks: OwnRosterHooks,
   ) {}
 
-  get isSyncing(): boolean {
-    return this.running !== null && this.running.login === this.core.login;
-  }
-
   /**
    * True when the own list is up to date. Whoever asks during a walk waits for its end, or for that of the next
    * one when the list may have changed since it began.
