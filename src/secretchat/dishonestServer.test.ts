@@ -1,4 +1,5 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
+import { bent } from '../e2e/doubles/damage';
 import { createPeople, type People, type Phone } from './doubles/people';
 
 const written = ['one', 'two', 'three', 'four'];
@@ -94,4 +95,27 @@ test.each(Object.keys(cheats))('%s fool nobody, and no message is lost', async (
     const sent = written.filter((text) => !unsent.includes(text));
     await people.until('everything is read', () => phone.reads(peer.id).join() === sent.join());
   }
+});
+
+test('no frame, however odd, stops the chats', async () => {
+  const warned = vi.spyOn(console, 'warn').mockImplementation(() => {});
+  const people = createPeople();
+  const { ada, ben } = await talk(people, () => {});
+  const frames = [...new Map(ada.heard.map((frame) => [frame.type, frame])).values()];
+  for (const [at, frame] of frames.entries()) {
+    if (frame.type === 'auth-ok') continue;
+    for (const odd of bent(frame, 150, at))
+      if (odd && typeof odd === 'object') ada.hear({ ...odd, type: frame.type });
+    await people.clock.advance(1000);
+  }
+  expect(warned.mock.calls.filter(([text]) => String(text).includes('failed on'))).toEqual([]);
+  warned.mockRestore();
+  ada.cut();
+  ada.connect();
+  await people.clock.advance(1000);
+  if (ada.identity.state.contacts.get(ben.id)?.state === 'tampered') {
+    await people.outcome(ada.identity.reverify(ben.id));
+  }
+  void ben.chats.send(ada.id, 'still there?');
+  await people.until('it goes on', () => ada.news.includes('still there?'));
 });

@@ -132,15 +132,21 @@ export function createPeople() {
     );
     const areas = createHub(secret.synchronisers);
 
+    /** What the server has said. */
+    const heard: Frame[] = [];
+    const hear = (frame: Frame): void => {
+      heard.push(frame);
+      const read = areas.read(frame);
+      if (read) areas.offer(read);
+    };
+
     function connect(): void {
       const opened = serveGateway(
         {
           send(frame) {
             const told = copy(frame);
             clock.setTimer(LATENCY_MS, () => {
-              if (line !== opened) return;
-              const read = areas.read(told);
-              if (read) areas.offer(read);
+              if (line === opened) hear(told);
             });
           },
           close: () => {
@@ -170,6 +176,8 @@ export function createPeople() {
       person,
       news,
       wire,
+      heard,
+      hear,
       kept: own,
       identity,
       chats,
