@@ -70,7 +70,8 @@ describe('calls', () => {
     await expect.poll(async () => (await received(ben)).frames, { timeout: 20_000 }).toBeGreaterThan(10);
     await flow.picture('call');
 
-    await button(ben, 'Back to the app, the call goes on').click();
+    await ben.goBack();
+    await tab(ben, 'Friends').click();
     await button(ben, /^Return to call/).click();
     await hangUp(ben);
   });

@@ -87,6 +87,12 @@ async function record(picture: MediaStream, options: RecordOptions): Promise<Rec
   return { video, stop };
 }
 
+/** Whether there is more than one to choose from. */
+export async function hasSeveralCameras(): Promise<boolean> {
+  const devices = (await navigator.mediaDevices?.enumerateDevices()) ?? [];
+  return devices.filter(({ kind }) => kind === 'videoinput').length > 1;
+}
+
 /** Rejects when there is none, or none that may be used; asks the person where that is still open. */
 export async function openCamera(lens: Lens): Promise<Camera> {
   const stream = await navigator.mediaDevices.getUserMedia({

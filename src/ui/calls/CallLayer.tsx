@@ -28,7 +28,7 @@ export function CallLayer() {
   const place = useStore(usePhone().callPlace);
   const [view] = useState(createCallView);
   // At the root of the app, back would close it, and end the call.
-  useBackLayer(place === 'bar', 'callRoot', leaveApp);
+  useBackLayer(place !== null, 'callRoot', leaveApp);
   useEffect(() => {
     // At the first ring already, so that nobody waits for it who answers.
     if (place !== null) void runningCall.load();

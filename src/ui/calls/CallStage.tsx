@@ -1,4 +1,4 @@
-import { useLayoutEffect, useRef, useState } from 'react';
+import { useEffect, useLayoutEffect, useRef, useState } from 'react';
 import {
   type NativeScrollEvent,
   type NativeSyntheticEvent,
@@ -9,6 +9,7 @@ import {
   View,
 } from 'react-native';
 import type { CallTile } from '../../calls/callTiles';
+import { hasSeveralCameras } from '../../platform/camera';
 import { useIsForeground } from '../../state/hooks/useIsForeground';
 import { useLatest } from '../../state/hooks/useLatest';
 import { heldByFinger, pressOnMenuKey } from '../browserProps';
@@ -101,6 +102,15 @@ function useScrollPlace(view: CallView, isFull: boolean) {
   return { scroller, onScroll };
 }
 
+/** Looks again whenever the own camera comes on. */
+function useSeveralCameras(isOn: boolean): boolean {
+  const [several, setSeveral] = useState(false);
+  useEffect(() => {
+    if (isOn) void hasSeveralCameras().then(setSeveral);
+  }, [isOn]);
+  return several;
+}
+
 /** The pictures of a call. */
 export function CallStage({ tiles, fullTile, view, avatars, onFlipCamera }: CallStageProps) {
   const { width, height } = useWindowDimensions();
@@ -110,6 +120,7 @@ export function CallStage({ tiles, fullTile, view, avatars, onFlipCamera }: Call
   const { size, measure } = useStageSize(isFull, landscape);
   const { note, aspectOf } = useFrameSizes();
   const { scroller, onScroll } = useScrollPlace(view, isFull);
+  const canFlip = useSeveralCameras(tiles.some(({ isSelf }) => isSelf));
   const inset = isFull ? 0 : STAGE_PAD_X;
   const { rects, contentH } = stageLayout(
     { w: size.width - 2 * inset, h: size.height },
@@ -140,7 +151,7 @@ export function CallStage({ tiles, fullTile, view, avatars, onFlipCamera }: Call
                   view={view}
                   avatars={avatars}
                   onFrameSize={(w, h) => note(tile, w, h)}
-                  onFlipCamera={onFlipCamera}
+                  onFlipCamera={canFlip ? onFlipCamera : undefined}
                 />
               )
             );
@@ -151,7 +162,8 @@ export function CallStage({ tiles, fullTile, view, avatars, onFlipCamera }: Call
   );
 }
 
-interface StageTileProps extends Pick<CallStageProps, 'view' | 'avatars' | 'onFlipCamera'> {
+interface StageTileProps extends Pick<CallStageProps, 'view' | 'avatars'> {
+  readonly onFlipCamera?: (() => void) | undefined;
   readonly tile: CallTile;
   readonly rect: StageRect;
   readonly full: boolean;
@@ -200,7 +212,7 @@ function StageTile(props: StageTileProps) {
           onFrameSize={onFrameSize}
         />
       </Pressable>
-      {isSelf && render && stream && (full || isBig) && (
+      {onFlipCamera && isSelf && render && stream && (full || isBig) && (
         <Pressable
           role="button"
           aria-label="Switch camera"

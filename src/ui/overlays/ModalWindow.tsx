@@ -1,6 +1,7 @@
 import { type ReactNode, useEffect, useState } from 'react';
 import { Animated, Modal, Platform, StyleSheet } from 'react-native';
 import { createStore } from '../../state/store';
+import { listenForBack } from './backLayers';
 import { NewlyShown } from './NewlyShown';
 import { useOpenOverlay } from './openOverlays';
 
@@ -31,6 +32,7 @@ interface ModalWindowProps {
 export function ModalWindow(props: ModalWindowProps) {
   const { onRequestClose, onClose = onRequestClose, label, alert = false, children } = props;
   useOpenOverlay(onClose);
+  useEffect(listenForBack, []);
   const [opacity] = useState(() => new Animated.Value(0));
   useEffect(() => {
     if (!alert) modalWindowsOpened.set(modalWindowsOpened.get() + 1);

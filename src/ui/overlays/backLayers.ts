@@ -79,7 +79,8 @@ const layers = createBackStack();
 
 let listening = false;
 
-function listen(): void {
+/** From here on the browser's own back is a press for the app, and no longer leaves it. */
+export function listenForBack(): void {
   if (listening) return;
   listening = true;
   backButton.onPress(() => layers.dispatch());
@@ -93,7 +94,7 @@ export function useBackLayer(active: boolean, name: BackLayerName, onBack: () =>
   const latest = useLatest(onBack);
   useEffect(() => {
     if (!active) return;
-    listen();
+    listenForBack();
     return layers.add(BACK_LAYER[name], () => latest.current());
   }, [active, name, latest]);
 }
