@@ -111,6 +111,7 @@ const styles = StyleSheet.create({
     maxWidth: 640,
     alignSelf: 'center',
     gap: space.md,
+    paddingTop: space.md,
     paddingHorizontal: space.md,
   },
   gone: { alignItems: 'flex-start', gap: space.sm },

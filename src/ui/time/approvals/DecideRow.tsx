@@ -211,6 +211,6 @@ const styles = StyleSheet.create({
   overdue: { color: colors.warning, fontWeight: '700' },
   note: { color: colors.textDim, fontSize: typeScale.bodyLg, fontStyle: 'italic', lineHeight: 20 },
   buttons: { flexDirection: 'row', justifyContent: 'flex-end', gap: space.sm, paddingTop: space.xs },
-  confirm: { gap: space.xs, padding: space.md, borderRadius: radius.sm, backgroundColor: colors.bgInput },
+  confirm: { gap: space.xs, padding: space.md, borderRadius: radius.sm, backgroundColor: colors.bg },
   question: { color: colors.text, fontSize: typeScale.title, fontWeight: '700' },
 });
