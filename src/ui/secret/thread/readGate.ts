@@ -1,0 +1,14 @@
+/** Lets each time through once, and none that is older than one before. */
+export function createReadGate() {
+  let highest = 0;
+  return {
+    pass(ts: number): boolean {
+      if (ts <= highest) return false;
+      highest = ts;
+      return true;
+    },
+    reset(): void {
+      highest = 0;
+    },
+  };
+}

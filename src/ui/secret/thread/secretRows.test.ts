@@ -1,0 +1,136 @@
+import { expect, test } from 'vitest';
+import type {
+  OpenedRowView,
+  SecretDmRow,
+  SecretPendingSend,
+} from '../../../secretchat/messages/messageState';
+import { createReadGate } from './readGate';
+import { isLocalFailureNonce, localFailureNonce, secretPendingRows } from './secretPending';
+import { secretThreadRows } from './secretRows';
+
+const opened = (id: string, body: string, more: Partial<OpenedRowView> = {}): SecretDmRow => ({
+  id,
+  ts: Number(id),
+  fromUserId: 'server-says',
+  toUserId: 'me',
+  body,
+  envelope: null,
+  secretRow: {
+    state: 'ok',
+    red: false,
+    kind: 'send',
+    deviceLabel: '',
+    uuid: `u${id}`,
+    fromUserId: 'ann',
+    toUserId: 'me',
+    sentAt: 1,
+    editSeq: 0,
+    allowForwardOut: false,
+    warnings: [],
+    ...more,
+  },
+});
+const shut = (id: string, state: 'opening' | 'bad-sig', red = false): SecretDmRow => ({
+  ...opened(id, ''),
+  secretRow: { state, red, warnings: [] },
+});
+const viewpoint = { selfId: 'me', peerName: 'Ann' };
+
+test('a secret message shows what its author signed, and a shut one only why it is shut', () => {
+  const { rows } = secretThreadRows(
+    [
+      opened('1', 'hi', { warnings: ['skew'], forwardedFrom: 'Ben' }),
+      shut('2', 'bad-sig', true),
+      opened('3', '', { kind: 'control', fromUserId: 'me', allowForwardOut: true }),
+      opened('4', '', { kind: 'control' }),
+    ],
+    viewpoint,
+  );
+  expect(rows).toEqual([
+    {
+      id: '1',
+      ts: 1,
+      fromUserId: 'ann',
+      body: 'hi',
+      sealed: {
+        note: 'Its time and the server’s differ by more than 10 minutes.\nWhere it came from is what the sender says — nobody checked it.',
+        forwardedLine: 'Forwarded from Ben',
+      },
+    },
+    {
+      id: '2',
+      ts: 2,
+      fromUserId: '',
+      body: 'Signature check failed — this message may have been tampered with.',
+      sealed: { unopened: 'red' },
+    },
+    {
+      id: '3',
+      ts: 3,
+      fromUserId: 'me',
+      body: 'You allowed forwarding out of this chat.',
+      sealed: { system: true },
+    },
+    {
+      id: '4',
+      ts: 4,
+      fromUserId: 'ann',
+      body: 'Ann stopped allowing forwarding out of this chat.',
+      sealed: { system: true },
+    },
+  ]);
+});
+
+test('a reply finds its message once that has opened, and nothing else is made anew', () => {
+  const reply = opened('3', 'yes', { replyTo: { fromUserId: 'ann', uuid: 'u1' } });
+  const other = opened('2', 'other');
+  const first = secretThreadRows([shut('1', 'opening'), other, reply], viewpoint);
+  expect(first.rows[2]).toMatchObject({
+    replyTo: { id: '' },
+    sealed: { replyMissing: 'Original message isn’t on this device' },
+  });
+  const next = secretThreadRows([opened('1', 'sure?'), other, reply], viewpoint, first.memo);
+  expect(next.rows[2]!.replyTo).toEqual({ id: '1', fromUserId: 'ann', body: 'sure?' });
+  expect(next.rows[2]!.sealed).toEqual({});
+  expect(next.rows[1]).toBe(first.rows[1]);
+});
+
+test('unsent secret messages say why they wait, and offer another try only where it can help', () => {
+  const send = (clientNonce: string, more: Partial<SecretPendingSend> = {}): SecretPendingSend => ({
+    clientNonce,
+    peerId: 'ann',
+    text: clientNonce,
+    at: 5,
+    state: 'waiting',
+    ...more,
+  });
+  const pending = [
+    send('waits'),
+    send('fails', { state: 'failed', reason: 'new-in-this-server' }),
+    send('elsewhere', { peerId: 'ben' }),
+    send('consent', { text: '' }),
+  ];
+  const local = { nonce: localFailureNonce(5), text: 'refused', at: 6, reason: 'not-enabled' } as const;
+  const claimed = secretPendingRows(pending, [local], 'ann', 'Ann', 'not-claimed');
+  expect(claimed.rows.map(({ body, failed }) => [body, failed])).toEqual([
+    ['waits', undefined],
+    ['fails', 'timeout'],
+    ['refused', 'timeout'],
+  ]);
+  const refused = [local.nonce, { label: 'Secret chats aren’t available right now.', retryable: true }];
+  expect([...claimed.wordings]).toEqual([refused]);
+  const changed = secretPendingRows(pending, [local], 'ann', 'Ann', 'peer-changed');
+  expect([...changed.wordings]).toEqual([
+    ['fails', { label: 'Ann’s safety number changed. Review it before you send.', retryable: false }],
+    refused,
+  ]);
+  expect(isLocalFailureNonce(local.nonce)).toBe(true);
+  expect(localFailureNonce(5)).not.toBe(local.nonce);
+});
+
+test('a read mark goes out once, and again after a new start', () => {
+  const gate = createReadGate();
+  expect([gate.pass(5), gate.pass(5), gate.pass(4), gate.pass(6)]).toEqual([true, false, false, true]);
+  gate.reset();
+  expect(gate.pass(5)).toBe(true);
+});
