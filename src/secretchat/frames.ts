@@ -1,7 +1,8 @@
-import { isLinkList } from '../e2e/roster/pin';
-import type { CurrentHead, RosterPage } from '../e2e/roster/rosterTypes';
-import type { messageFrames } from '../gateway/chats/frames';
+import type { ChainLink, CurrentHead, RosterPage } from '../e2e/roster/rosterTypes';
+import { messageFrames } from '../gateway/chats/frames';
 import type { SentFrames } from '../gateway/line/frameSets';
+import { connectionFrames } from '../gateway/line/frames';
+import { peopleFrames } from '../gateway/people/frames';
 import {
   anyFields,
   anything,
@@ -51,6 +52,10 @@ export const secretSends: SentFrames = {
   ],
 };
 
+/** What the app can do by them, as fields of each hello. */
+export const identityOffers = { secretChats: true, secretV2: true };
+export const threadOffers = { secretText: true };
+
 export interface SecretStatusDevice {
   readonly sdId: string;
   readonly v2: boolean;
@@ -91,6 +96,9 @@ const isHead = (value: unknown): value is CurrentHead =>
 const isSigned = (value: unknown): boolean =>
   isObject(value) && typeof value.roster === 'string' && typeof value.sig === 'string';
 
+const isLink = (value: unknown): value is ChainLink =>
+  isObject(value) && [value.fromAikPub, value.toAikPub, value.link].every((text) => typeof text === 'string');
+
 /**
  * All or nothing: a page with a part left out would say something else, and the account would be blamed for it.
  * What the rosters say is judged where trust is kept.
@@ -103,10 +111,10 @@ const rosterPage: Reader<RosterPage> = (value) => {
     Array.isArray(entries) &&
     entries.every(isSigned) &&
     typeof more === 'boolean' &&
-    (links === undefined || isLinkList(links)) &&
+    (links === undefined || (Array.isArray(links) && links.every(isLink))) &&
     (current === undefined || isHead(current)) &&
     (chainAikPub === undefined || typeof chainAikPub === 'string') &&
-    (inbound === undefined || isLinkList([inbound])) &&
+    (inbound === undefined || isLink(inbound)) &&
     (link === undefined ||
       (isObject(link) && typeof link.fromAikPub === 'string' && typeof link.sig === 'string'));
   return isSound ? (value as unknown as RosterPage) : undefined;
@@ -198,4 +206,26 @@ type ThreadFrameType =
 /** The secret threads share these with the plain ones. */
 export type MessageFrames = {
   readonly [T in ThreadFrameType]: { readonly type: T } & ReadBy<(typeof messageFrames)[T]>;
+};
+
+const { 'auth-ok': authOk, 'features-update': featuresUpdate } = connectionFrames;
+
+/** What the identity side hears. */
+export const identityFrames = { 'auth-ok': authOk, 'features-update': featuresUpdate, ...secretFrames };
+
+/** What the threads hear; the rest of the message frames only where they are of a secret thread. */
+export const threadFrames = {
+  'auth-ok': authOk,
+  'features-update': featuresUpdate,
+  'conversation-list': peopleFrames['conversation-list'],
+  'dm-rejected': messageFrames['dm-rejected'],
+  'dm-deleted': messageFrames['dm-deleted'],
+  'dm-reaction': messageFrames['dm-reaction'],
+  'dm-pinned': messageFrames['dm-pinned'],
+  dm: messageFrames.dm,
+  'dm-history': messageFrames['dm-history'],
+  'dm-edited': messageFrames['dm-edited'],
+  'dm-typing': messageFrames['dm-typing'],
+  'dm-receipt': messageFrames['dm-receipt'],
+  'read-elsewhere': messageFrames['read-elsewhere'],
 };

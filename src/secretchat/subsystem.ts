@@ -1,15 +1,20 @@
 import { isSecretDmFrame } from '../gateway/chats/dmSync';
-import { messageFrames } from '../gateway/chats/frames';
 import type { ServerFeatures } from '../gateway/contracts';
 import type { Gateway } from '../gateway/gatewaySyncs';
-import { connectionFrames } from '../gateway/line/frames';
-import { peopleFrames } from '../gateway/people/frames';
 import type { Subsystem } from '../gateway/subsystem';
 import { createSynchroniser, type Handlers } from '../gateway/synchroniser';
 import type { AppState } from '../platform/appState';
 import { derived } from '../state/live';
 import type { Readable } from '../state/store';
-import { type SecretFrame, secretFrames, secretSends } from './frames';
+import {
+  identityFrames,
+  identityOffers,
+  type SecretFrame,
+  secretFrames,
+  secretSends,
+  threadFrames,
+  threadOffers,
+} from './frames';
 import { SecretDmController, type SecretDmHosts } from './messages/controller';
 import { SecretSyncController } from './sync/controller';
 import { SyncCore, type SyncParts } from './sync/syncCore';
@@ -46,9 +51,8 @@ export function createSecretChats({ send, clock }: Pick<Gateway, 'send' | 'clock
   const { keepsKeys } = hosts;
   const hasSecrets = (features: ServerFeatures) => keepsKeys && features.secretChats === true;
 
-  const syncFrames = { ...connectionFrames, ...secretFrames };
   const hears = (type: string) => [type, (frame: unknown) => identity.handle(frame as SecretFrame)] as const;
-  const syncHandlers: Handlers<typeof syncFrames> = {
+  const syncHandlers: Handlers<typeof identityFrames> = {
     ...Object.fromEntries(Object.keys(secretFrames).map(hears)),
     'auth-ok': ({ self, sessionId = null, secretNonce: nonce = null, features }) =>
       identity.signedIn({
@@ -66,7 +70,6 @@ export function createSecretChats({ send, clock }: Pick<Gateway, 'send' | 'clock
       }),
   };
 
-  const threadFrames = { ...connectionFrames, ...peopleFrames, ...messageFrames };
   const hasMessages = (features: ServerFeatures) => hasSecrets(features) && features.secretText === true;
   const threadHandlers: Handlers<typeof threadFrames> = {
     'auth-ok': ({ self, features }) => messages.signedIn(self.id, hasMessages(features)),
@@ -94,10 +97,10 @@ export function createSecretChats({ send, clock }: Pick<Gateway, 'send' | 'clock
     synchronisers: {
       secretIdentity: createSynchroniser({
         api: apiOf(identity),
-        frames: syncFrames,
+        frames: identityFrames,
         handlers: syncHandlers,
         sends: secretSends,
-        hello: () => (keepsKeys ? { secretChats: true, secretV2: true } : {}),
+        hello: () => (keepsKeys ? identityOffers : {}),
         reset: () => identity.reset(),
         dispose: () => identity.dispose(),
       }),
@@ -106,7 +109,7 @@ export function createSecretChats({ send, clock }: Pick<Gateway, 'send' | 'clock
         frames: threadFrames,
         handlers: threadHandlers,
         isMeant: (frame) => SHARED.has(frame.type) || isSecretDmFrame(frame),
-        hello: () => (keepsKeys ? { secretText: true } : {}),
+        hello: () => (keepsKeys ? threadOffers : {}),
         reset: () => messages.reset(),
         dispose: () => messages.dispose(),
       }),
@@ -114,3 +117,5 @@ export function createSecretChats({ send, clock }: Pick<Gateway, 'send' | 'clock
     isAtWork: () => identity.isAtWork,
   } satisfies Subsystem;
 }
+
+export type SecretChats = ReturnType<typeof createSecretChats>;

@@ -19,7 +19,7 @@ import { createHub } from '../../gateway/hub';
 import { createFakeClock } from '../../platform/doubles/clock';
 import { createFakeSecureStore } from '../../platform/doubles/secureStore';
 import type { Frame } from '../../vocabulary/chat/outbox';
-import { createSecretChats } from '../subsystem';
+import { createSecretChats, type SecretChatsHosts } from '../subsystem';
 import type { SecretSyncController } from '../sync/controller';
 import type { KeptVeto, SecretHttpPost } from '../sync/resets';
 import { SecretVault } from '../vault';
@@ -105,31 +105,29 @@ export function createPeople() {
       clock.setTimer(LATENCY_MS, () => line === over && over.receive(sent));
       return true;
     };
-    const secret = createSecretChats(
-      { send, clock },
-      {
-        host: vault,
-        keepsKeys: true,
-        device: () => ({ label: `${account.displayName}’s phone`, platform: 'android' }),
-        serverUrl: () => 'ws://practice',
-        postTo: () => post,
-        vetoes: {
-          load: async () => own.vetoes,
-          save: async (vetoes) => {
-            own.vetoes = vetoes;
-          },
+    const hosts: SecretChatsHosts = {
+      host: vault,
+      keepsKeys: true,
+      device: () => ({ label: `${account.displayName}’s phone`, platform: 'android' }),
+      serverUrl: () => 'ws://practice',
+      postTo: () => post,
+      vetoes: {
+        load: async () => own.vetoes,
+        save: async (vetoes) => {
+          own.vetoes = vetoes;
         },
-        appState: { onChange: () => () => {} },
-        outbox: {
-          load: async () => own.outbox,
-          save: (record) => {
-            own.outbox = copy(record);
-          },
-        },
-        onIncoming: (_peerId, row) => void news.push(row.body),
-        onReadElsewhere: () => {},
       },
-    );
+      appState: { onChange: () => () => {} },
+      outbox: {
+        load: async () => own.outbox,
+        save: (record) => {
+          own.outbox = copy(record);
+        },
+      },
+      onIncoming: (_peerId, row) => void news.push(row.body),
+      onReadElsewhere: () => {},
+    };
+    const secret = createSecretChats({ send, clock }, hosts);
     const areas = createHub(secret.synchronisers);
 
     /** What the server has said. */
@@ -172,6 +170,7 @@ export function createPeople() {
       id: account.id,
       account,
       vault,
+      hosts,
       asked,
       person,
       news,

@@ -1,0 +1,50 @@
+// Puts this phone's secret chats together. It is much code, and comes by itself when a server offers them.
+import { cancelMessageNotification } from '../account/notices/notifications';
+import { sdmTag } from '../account/notices/notificationTags';
+import type { OutboxFiles } from '../account/outboxFiles';
+import { mobileSecretHttpPost } from '../account/secretHttp';
+import type { Session } from '../account/session/session';
+import type { Gateway } from '../gateway/gatewaySyncs';
+import { createSecretChats } from '../secretchat/subsystem';
+import { createKeptVetoes } from '../secretchat/sync/keptVetoes';
+import {
+  learnSecretDevice,
+  mobileSecretDevice,
+  mobileSecretHost,
+  noteSecretSignUp,
+} from '../secretchat/vault/phoneHost';
+import { createStoreCell } from '../state/storeCell';
+import type { PhoneHosts } from './hosts';
+import type { SubsystemAlerts } from './news';
+
+export interface SecretChatsParts {
+  readonly session: Pick<Session, 'get'>;
+  readonly alerts: Pick<SubsystemAlerts, 'onSecretMessage'>;
+  readonly outbox: Pick<OutboxFiles, 'openPersistedSecretOutbox' | 'savePersistedSecretOutbox'>;
+  readonly hosts: Pick<PhoneHosts, 'appState' | 'secureStore'>;
+}
+
+export { noteSecretSignUp };
+
+export function createSecretChatsEngine(gateway: Gateway, parts: SecretChatsParts) {
+  const { session, alerts, outbox, hosts } = parts;
+  const serverUrl = () => session.get().serverUrl;
+  const nameOf = (userId: string) =>
+    gateway.friendsRef.current.find((friend) => friend.userId === userId)?.displayName ?? 'Friend';
+  void learnSecretDevice();
+  return createSecretChats(gateway, {
+    host: mobileSecretHost,
+    keepsKeys: true,
+    device: mobileSecretDevice,
+    serverUrl,
+    postTo: mobileSecretHttpPost,
+    vetoes: createKeptVetoes(createStoreCell(hosts.secureStore, 'rozerivu.secretVetoes')),
+    appState: hosts.appState,
+    outbox: {
+      load: (userId) => outbox.openPersistedSecretOutbox({ userId, serverUrl: serverUrl() }),
+      save: outbox.savePersistedSecretOutbox,
+    },
+    onIncoming: (peerId) => alerts.onSecretMessage(peerId, nameOf(peerId)),
+    onReadElsewhere: (peerId) => void cancelMessageNotification(sdmTag(peerId)),
+  });
+}

@@ -1,0 +1,93 @@
+// The secret chats are much code, which a phone needs only once a server offers them. Until it has come, what the
+// server says of them waits.
+import type { Frame } from '../gateway/contracts';
+import type { Subsystem } from '../gateway/subsystem';
+import type { FrameReaders, Synchroniser } from '../gateway/synchroniser';
+import { log } from '../platform/log';
+import { Signal } from '../state/signal';
+import { identityFrames, identityOffers, secretSends, threadFrames, threadOffers } from './frames';
+import type { SecretChats } from './subsystem';
+
+type Syncs = SecretChats['synchronisers'];
+type LateApi<Name extends keyof Syncs> =
+  Syncs[Name]['api'] | { readonly state: null; readonly controller: null };
+
+const NOT_YET = { state: null, controller: null } as const;
+/** They say what the account has; all else is about what was asked or shown. */
+const KEPT = new Set(['auth-ok', 'features-update', 'conversation-list']);
+
+const isOffered = ({ features }: Frame): boolean =>
+  (features as { readonly secretChats?: boolean } | undefined)?.secretChats === true;
+
+/** Null: there are none on this device, and no server hears of them. */
+export function createLateSecretChats(fetch: (() => Promise<SecretChats>) | null) {
+  const changed = new Signal();
+  let chats: SecretChats | null = null;
+  let loading = false;
+  let isOver = false;
+  let waiting: { readonly name: keyof Syncs; readonly frame: Frame }[] = [];
+
+  async function load(): Promise<void> {
+    if (loading || chats || !fetch) return;
+    loading = true;
+    try {
+      const fetched = await fetch();
+      if (isOver) return;
+      chats = fetched;
+      for (const sync of Object.values(chats.synchronisers)) sync.subscribe(() => changed.changed());
+      for (const { name, frame } of waiting.splice(0)) chats.synchronisers[name].handle(frame);
+      changed.changed();
+    } catch {
+      log.warn('[secret] the secret chats could not be loaded');
+    } finally {
+      loading = false;
+    }
+  }
+
+  function hear(name: keyof Syncs, frame: Frame): void {
+    if (chats) {
+      chats.synchronisers[name].handle(frame);
+      return;
+    }
+    // A new connection says everything anew.
+    if (frame.type === 'auth-ok') waiting = waiting.filter((one) => one.name !== name);
+    if (loading || KEPT.has(frame.type)) waiting.push({ name, frame });
+    if (isOffered(frame)) void load();
+  }
+
+  function late<Name extends keyof Syncs>(
+    name: Name,
+    parts: Pick<Synchroniser<object>, 'hello' | 'sends'> & { readonly frames: FrameReaders },
+  ): Synchroniser<LateApi<Name>> {
+    const get = (): LateApi<Name> => chats?.synchronisers[name].api ?? NOT_YET;
+    return {
+      ...parts,
+      get,
+      get api() {
+        return get();
+      },
+      subscribe: changed.subscribe,
+      handle: (frame) => hear(name, frame),
+      reset() {
+        waiting = waiting.filter((one) => one.name !== name);
+        chats?.synchronisers[name].reset();
+      },
+      dispose() {
+        isOver = true;
+        chats?.synchronisers[name].dispose();
+      },
+    };
+  }
+
+  return {
+    synchronisers: {
+      secretIdentity: late('secretIdentity', {
+        frames: identityFrames,
+        sends: secretSends,
+        hello: () => (fetch ? identityOffers : {}),
+      }),
+      secretDms: late('secretDms', { frames: threadFrames, hello: () => (fetch ? threadOffers : {}) }),
+    },
+    isAtWork: () => chats?.isAtWork() ?? false,
+  } satisfies Subsystem;
+}
