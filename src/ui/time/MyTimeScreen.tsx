@@ -11,6 +11,7 @@ import { screenIsCovered } from '../overlays/openOverlays';
 import { useSafeInsets } from '../safeArea';
 import { colors, space } from '../theme';
 import { HintLine } from './kit/HintLine';
+import { LiveRegion } from './kit/LiveRegion';
 import { SmallButton } from './kit/SmallButton';
 import { AskLeaveSheet } from './leave/AskLeaveSheet';
 import { BalanceCard } from './leave/BalanceCard';
@@ -46,14 +47,14 @@ function MyTimePage({ community, gateway, selfUserId, clearMarks, onBack }: MyTi
     <View style={[styles.screen, { paddingTop: insets.top }]}>
       <ScreenHead title="My time" company={community.name} onBack={onBack} />
       <ScrollView contentContainerStyle={[styles.cards, { paddingBottom: insets.bottom + space.xl }]}>
-        <View aria-live="polite">
+        <LiveRegion>
           {t.staleAfterRetries && (
             <View style={styles.stale}>
               <HintLine>This may be out of date.</HintLine>
               <SmallButton label="Refresh" onPress={myTime.retry} />
             </View>
           )}
-        </View>
+        </LiveRegion>
         <SickCard community={community} t={t} gateway={gateway} />
         <WorkLocationCard
           community={community}
@@ -86,6 +87,7 @@ const styles = StyleSheet.create({
     maxWidth: 640,
     alignSelf: 'center',
     gap: space.md,
+    paddingTop: space.md,
     paddingHorizontal: space.md,
   },
   stale: { flexDirection: 'row', alignItems: 'center', justifyContent: 'space-between' },

@@ -22,6 +22,7 @@ import { NewlyShown } from '../../overlays/NewlyShown';
 import { Text } from '../../Text';
 import { colors, radius, space, typeScale } from '../../theme';
 import { HintLine } from '../kit/HintLine';
+import { LiveRegion } from '../kit/LiveRegion';
 import { SmallButton } from '../kit/SmallButton';
 import { Why } from '../kit/Why';
 import { useInFlight } from '../useInFlight';
@@ -73,7 +74,7 @@ export function DecideRow(props: DecideRowProps) {
       ))}
       <Note item={item} />
       {decide.state === 'disabled' && decide.reason && <HintLine>{decide.reason}</HintLine>}
-      <View aria-live="assertive">{error !== null && <Why>{error}</Why>}</View>
+      <LiveRegion assertive>{error !== null && <Why>{error}</Why>}</LiveRegion>
       {decide.state !== 'hidden' && (
         <>
           <TextEntry

@@ -28,6 +28,7 @@ import { colors, space, typeScale } from '../../theme';
 import { DayRangeCalendar } from '../DayRangeCalendar';
 import { FieldLabel } from '../kit/Chip';
 import { HintLine } from '../kit/HintLine';
+import { LiveRegion } from '../kit/LiveRegion';
 import { LoadLine } from '../kit/LoadLine';
 import { SmallButton } from '../kit/SmallButton';
 import { Why } from '../kit/Why';
@@ -158,13 +159,13 @@ function HoursForm({ kind, shown, editor }: FormProps & Pick<HoursEditorProps, '
           onRemove={() => remove(edit.dayKey)}
         />
       ))}
-      <View aria-live="polite">
+      <LiveRegion>
         {hasEdits && (
           <Text style={[styles.tally, (shown.net !== 0 || !shown.hasRealChange) && styles.warning]}>
             {shown.tally}
           </Text>
         )}
-      </View>
+      </LiveRegion>
       {makeUp.length > 0 && (
         <View style={styles.field}>
           <FieldLabel>Make it up on</FieldLabel>
@@ -336,15 +337,15 @@ function Checks({ shown, editor }: FormProps) {
           />
         </View>
       )}
-      <View aria-live="polite">
+      <LiveRegion>
         {hasEdits &&
           faults.map((text) => (
             <Text key={text} style={styles.fault}>
               {text}
             </Text>
           ))}
-      </View>
-      <View aria-live="assertive">{error !== null && <Why>{error}</Why>}</View>
+      </LiveRegion>
+      <LiveRegion assertive>{error !== null && <Why>{error}</Why>}</LiveRegion>
       {hasEdits && shown.offline && <HintLine>{HOURS_OFFLINE}</HintLine>}
     </>
   );

@@ -6,6 +6,7 @@ import { BottomSheet } from '../../overlays/BottomSheet';
 import { SheetHead } from '../../overlays/SheetHead';
 import { Text } from '../../Text';
 import { colors, space, typeScale } from '../../theme';
+import { LiveRegion } from './LiveRegion';
 import { Why } from './Why';
 
 interface FormSheetProps {
@@ -39,13 +40,8 @@ export function FormSheet({
       onClose={closeWithKeyboard(onClose)}
       footer={
         <View style={styles.foot}>
-          {/* Always there, since a live region that appears together with its text goes unread. */}
-          <View aria-live="assertive" style={error !== null && styles.said}>
-            {error !== null && <Why>{error}</Why>}
-          </View>
-          <View aria-live="polite" style={status !== '' && styles.said}>
-            {status !== '' && <Text style={styles.status}>{status}</Text>}
-          </View>
+          <LiveRegion assertive>{error !== null && <Why>{error}</Why>}</LiveRegion>
+          <LiveRegion>{status !== '' && <Text style={styles.status}>{status}</Text>}</LiveRegion>
           <View style={styles.buttons}>{buttons}</View>
         </View>
       }
@@ -59,12 +55,12 @@ export function FormSheet({
 const styles = StyleSheet.create({
   fields: { gap: space.lg, paddingHorizontal: space.md, paddingBottom: space.md },
   foot: {
+    gap: space.sm,
     paddingTop: space.sm,
     paddingHorizontal: space.md,
     borderTopWidth: StyleSheet.hairlineWidth,
     borderColor: colors.border,
   },
-  said: { paddingBottom: space.sm },
   status: { color: colors.textFaint, fontSize: typeScale.meta, lineHeight: 17 },
   buttons: { flexDirection: 'row', flexWrap: 'wrap', justifyContent: 'flex-end', gap: space.sm },
 });

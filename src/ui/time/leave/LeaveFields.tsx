@@ -11,6 +11,7 @@ import { space } from '../../theme';
 import { DayRangeCalendar } from '../DayRangeCalendar';
 import { Chip, ChipGroup, FieldLabel } from '../kit/Chip';
 import { HintLine } from '../kit/HintLine';
+import { LiveRegion } from '../kit/LiveRegion';
 import { LoadLine } from '../kit/LoadLine';
 import { Stepper, TIME_STEP } from '../kit/Stepper';
 import { Why } from '../kit/Why';
@@ -82,7 +83,7 @@ export function LeaveFields({ t, shown, form }: LeaveFieldsProps) {
         <HintLine>Part of a day is for one-day requests.</HintLine>
       )}
       {preview && <LeavePrice preview={preview} />}
-      <View aria-live="polite">{live !== '' && <Why>{live}</Why>}</View>
+      <LiveRegion>{live !== '' && <Why>{live}</Why>}</LiveRegion>
       <View style={styles.field}>
         <FieldLabel>Note (optional)</FieldLabel>
         <TextEntry

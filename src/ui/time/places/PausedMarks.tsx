@@ -8,6 +8,7 @@ import { Text } from '../../Text';
 import { colors, typeScale } from '../../theme';
 import { Card } from '../kit/Card';
 import { HintLine } from '../kit/HintLine';
+import { LiveRegion } from '../kit/LiveRegion';
 import { SmallButton } from '../kit/SmallButton';
 import { Why } from '../kit/Why';
 
@@ -33,10 +34,10 @@ export function PausedMarks({ community, clearMarks, withUsualWeek, online }: Pa
   return (
     <Card title="Where people work">
       <HintLine>{WORK_PAUSED_TEXT}</HintLine>
-      <View aria-live="polite">
+      <LiveRegion>
         {isOurs && run.error !== null && <Why>{run.error}</Why>}
         {isOurs && run.cleared && !run.busy && <Text style={styles.done}>Your marks are cleared.</Text>}
-      </View>
+      </LiveRegion>
       <View style={styles.buttons}>
         <SmallButton
           label={isOurs && run.busy ? 'Clearing…' : 'Clear my marks'}

@@ -14,6 +14,7 @@ import { Text } from '../../Text';
 import { colors, space, typeScale } from '../../theme';
 import { Chip, ChipGroup } from '../kit/Chip';
 import { FormSheet } from '../kit/FormSheet';
+import { LiveRegion } from '../kit/LiveRegion';
 import { SmallButton } from '../kit/SmallButton';
 import { useScreenModel } from '../useScreenModel';
 import { FormButtons } from './FormButtons';
@@ -64,9 +65,7 @@ export function UsualWeekSheet({ gateway, community, selfId, read, onClose }: Us
           form={form}
         />
       ))}
-      <View aria-live="polite">
-        {limitWarning !== null && <Text style={styles.warning}>{limitWarning}</Text>}
-      </View>
+      <LiveRegion>{limitWarning !== null && <Text style={styles.warning}>{limitWarning}</Text>}</LiveRegion>
     </FormSheet>
   );
 }

@@ -20,6 +20,7 @@ import { DayRangeCalendar } from '../DayRangeCalendar';
 import { Chip, ChipGroup, FieldLabel } from '../kit/Chip';
 import { FormSheet } from '../kit/FormSheet';
 import { HintLine } from '../kit/HintLine';
+import { LiveRegion } from '../kit/LiveRegion';
 import { SmallButton } from '../kit/SmallButton';
 import { useScreenModel } from '../useScreenModel';
 import { FormButtons } from './FormButtons';
@@ -126,9 +127,7 @@ export function WhereIWorkSheet(props: WhereIWorkSheetProps) {
           ))}
         </ChipGroup>
       )}
-      <View aria-live="polite">
-        {limitWarning !== null && <Text style={styles.warning}>{limitWarning}</Text>}
-      </View>
+      <LiveRegion>{limitWarning !== null && <Text style={styles.warning}>{limitWarning}</Text>}</LiveRegion>
     </FormSheet>
   );
 }

@@ -4,6 +4,7 @@ import type { RequestTone, SentencePart } from '../../../time/leave/leaveTexts';
 import { Text } from '../../Text';
 import { type ChipTone, chipTones, colors, radius, space, typeScale } from '../../theme';
 import { HintLine } from '../kit/HintLine';
+import { LiveRegion } from '../kit/LiveRegion';
 import { Sentence } from '../kit/Sentence';
 import { Why } from '../kit/Why';
 
@@ -44,7 +45,7 @@ export function RequestRow(props: RequestRowProps) {
       {when !== '' && <HintLine>{when}</HintLine>}
       <Sentence parts={status.parts} style={{ color: TONE_COLORS[status.tone] ?? colors.text }} />
       {note && <Text style={styles.note}>{`“${note}”`}</Text>}
-      <View aria-live="assertive">{error !== null && <Why>{error}</Why>}</View>
+      <LiveRegion assertive>{error !== null && <Why>{error}</Why>}</LiveRegion>
       {children}
     </View>
   );

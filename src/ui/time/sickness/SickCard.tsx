@@ -18,6 +18,7 @@ import { DayStrip } from '../DayStrip';
 import { Card } from '../kit/Card';
 import { FieldLabel } from '../kit/Chip';
 import { HintLine } from '../kit/HintLine';
+import { LiveRegion } from '../kit/LiveRegion';
 import { LoadLine } from '../kit/LoadLine';
 import { SmallButton } from '../kit/SmallButton';
 import { Why } from '../kit/Why';
@@ -117,7 +118,7 @@ function OpenReport({ report, t, gateway, communityId, today }: SickPartProps & 
           />
         )}
       </View>
-      <View aria-live="assertive">{error !== null && <Why>{error}</Why>}</View>
+      <LiveRegion assertive>{error !== null && <Why>{error}</Why>}</LiveRegion>
       <HintLine>
         Colleagues see you as away. Nobody is told why, and leave on these days is given back.
       </HintLine>
@@ -170,7 +171,7 @@ function ReportSick({ t, gateway, communityId, today }: SickPartProps) {
         }}
       />
       <HintLine>No reason is asked for or stored. Your manager is told you’re away, not why.</HintLine>
-      <View aria-live="assertive">{problem !== null && <Why>{problem}</Why>}</View>
+      <LiveRegion assertive>{problem !== null && <Why>{problem}</Why>}</LiveRegion>
       <View style={styles.buttons}>
         <SmallButton
           primary
