@@ -154,15 +154,19 @@ export class Sending {
         else this.fail(clientNonce, 'secret-stale');
         continue;
       }
+      // It may have arrived, so nothing else takes its place: the server tells it by its nonce.
+      if (sent) {
+        this.handOver(send, frame);
+        continue;
+      }
       const hold = frameHold(core, peerId, frame.header);
       if (hold === 'wait') {
         if (!core.isChainFresh(peerId)) void core.fetchChain(peerId);
       } else if (hold === 'other-identity') this.fail(clientNonce, 'secret-held');
-      else if (!sent && age > DAY_MS) this.fail(clientNonce, 'secret-stale');
+      else if (age > DAY_MS) this.fail(clientNonce, 'secret-stale');
       else if (send.outdated && hold === null) {
         if (!core.isChainFresh(peerId)) this.learnLists(peerId);
-      } else if (!sent && (send.outdated || this.isOutdated(frame, hold !== null)))
-        void this.sealPending(clientNonce);
+      } else if (send.outdated || this.isOutdated(frame, hold !== null)) void this.sealPending(clientNonce);
       else this.handOver(send, frame);
     }
   }
@@ -176,7 +180,6 @@ export class Sending {
     return sealedFor > SECRET_SENT_AT_SKEW_MS || (isHeld && sealedFor > JUST_SEALED_MS);
   }
 
-  /** What was written once goes out the same: it may have arrived, and the server tells it by its nonce. */
   private handOver(send: SecretPendingSend, frame: SecretSendFrame): void {
     const written = this.core.sync.parts.send(frame);
     this.replace(send.clientNonce, { ...send, state: 'sending', ...(written && { sent: true }) });
