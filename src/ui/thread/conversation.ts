@@ -60,12 +60,18 @@ export interface Conversation {
   readonly actions: MessageOperations;
   readonly unsent: UnsentMessages;
   readonly pins?: PinnedMessages;
-  readonly longText?: LongTextApi;
+  readonly longText?: LongTexts;
   readonly privateReplies?: PrivateReplies;
   readonly calls?: CallLog;
   readonly files?: FileTransfers;
   readonly media?: ConversationMedia;
 }
+
+/** Texts that are loaded with their beginning alone, and the edits that were refused. */
+type LongTexts = Pick<
+  LongTextApi,
+  'editRejections' | 'clearEditRejection' | 'fullText' | 'fetchFull' | 'cachedVersion'
+>;
 
 /** The messages that are loaded, and the way to the others. */
 export interface ConversationHistory {

@@ -1,0 +1,166 @@
+import { useEffect, useState } from 'react';
+import { StyleSheet, View } from 'react-native';
+import { vouchedLineKey } from '../../../e2e/roster/pin';
+import {
+  dismissSecretLimitsLine,
+  loadSecretLimitsLine,
+  secretLimitsLineShown,
+  secretLimitsLines,
+} from '../../../secretchat/limitsLines';
+import { secretThreadText } from '../../../secretchat/texts/thread';
+import { useGiven } from '../../../state/hooks/useGiven';
+import { useStore } from '../../../state/hooks/useStore';
+import type { Friend, ProfileTarget } from '../../../vocabulary/people/people';
+import { Avatar } from '../../controls/Avatar';
+import { ConnectionWaitLine, useConnectionWait } from '../../controls/connectionWait';
+import { IconButton } from '../../controls/IconButton';
+import { Icon } from '../../Icon';
+import { useMuteControl } from '../../messages/conversations/muteControls';
+import { PresenceSubtitle } from '../../messages/conversations/PresenceSubtitle';
+import { profileTargetOf } from '../../people/profile/profileCard';
+import { colors, iconSize, space } from '../../theme';
+import { ThreadScreen } from '../../thread/ThreadScreen';
+import { SecretLimitsSheet } from '../SecretLimitsSheet';
+import { SecretSetupCard } from '../SecretSetupCard';
+import { SecretBlockLine } from './SecretBlockLine';
+import { SecretInfoSheet } from './SecretInfoSheet';
+import { SecretLimitsLine } from './SecretLimitsLine';
+import { blocksComposer, type SecretSurroundings, secretConversation } from './secretConversation';
+
+const TEXT = secretThreadText('phone');
+
+export interface SecretDmScreenProps extends SecretSurroundings {
+  readonly onBack: () => void;
+  readonly onOpenProfile: (profile: ProfileTarget) => void;
+  /** Absent where the app can make no calls. */
+  readonly onCall?: (friend: Friend) => void;
+  /** A call rings out or runs. */
+  readonly callBusy?: boolean;
+  readonly presenceLive: boolean;
+}
+
+/** The secret chat with one friend. */
+export const SecretDmScreen = (props: SecretDmScreenProps) => (
+  <OpenSecretDm key={props.friend.userId} {...props} />
+);
+
+function OpenSecretDm(props: SecretDmScreenProps) {
+  const { friend, identity, messages, onBack, onCall, onOpenProfile, callBusy = false, presenceLive } = props;
+  const { userId, displayName: name, avatarAccent, avatarUrl, status } = friend;
+  const given = useGiven<SecretSurroundings>(props);
+  const [conversation] = useState(() => secretConversation(given));
+  const { subscribe } = conversation;
+  const block = useStore({ get: () => messages.controller.sendBlock(userId), subscribe });
+  const mute = useMuteControl({ convoId: userId, title: name });
+  const waiting = useConnectionWait();
+  const [sheet, setSheet] = useState<'about' | 'info' | null>(null);
+  const isBlocked = blocksComposer(block);
+  const openFriend = () => onOpenProfile(profileTargetOf(friend));
+  return (
+    <>
+      <ThreadScreen
+        conversation={conversation}
+        onBack={onBack}
+        leading={
+          <View style={styles.leading}>
+            <Icon name="lock" size={iconSize.sm} color={colors.accentText} />
+            <Avatar
+              size={32}
+              name={name}
+              userId={userId}
+              accent={avatarAccent}
+              avatarUrl={avatarUrl}
+              status={presenceLive ? status : undefined}
+            />
+          </View>
+        }
+        subtitle={waiting ? <ConnectionWaitLine /> : <PresenceSubtitle friend={friend} live={presenceLive} />}
+        onPressTitle={openFriend}
+        isMuted={mute.muted}
+        menuRows={[
+          mute.menuRow,
+          { key: 'secret-info', icon: 'lock', label: TEXT.title(name), onPress: () => setSheet('info') },
+        ]}
+        headerAction={
+          onCall && (
+            <IconButton
+              name="phone"
+              variant="plain"
+              disabled={callBusy}
+              accessibilityLabel={`Call ${name}`}
+              onPress={() => onCall(friend)}
+            />
+          )
+        }
+        banner={
+          <SecretBanner
+            {...props}
+            notSetUp={block === 'not-certified'}
+            onAbout={() => setSheet('about')}
+            onCompare={openFriend}
+          />
+        }
+        composerBlock={
+          isBlocked &&
+          (block === 'not-certified' ? (
+            <SecretSetupCard identity={identity} />
+          ) : (
+            <SecretBlockLine
+              block={block!}
+              name={name}
+              onAcceptChange={() => void identity.controller.acceptChange(userId)}
+            />
+          ))
+        }
+      />
+      {mute.sheet}
+      {sheet === 'info' && (
+        <SecretInfoSheet
+          friend={friend}
+          controller={messages.controller}
+          canPost={!isBlocked}
+          onAbout={() => setSheet('about')}
+          onClose={() => setSheet(null)}
+        />
+      )}
+      {sheet === 'about' && <SecretLimitsSheet onClose={() => setSheet(null)} />}
+    </>
+  );
+}
+
+interface SecretBannerProps extends Pick<SecretSurroundings, 'friend' | 'selfUserId' | 'identity'> {
+  readonly notSetUp: boolean;
+  readonly onAbout: () => void;
+  readonly onCompare: () => void;
+}
+
+/** What is to be known of this chat and was not closed yet, the more pressing first. */
+function SecretBanner({ friend, selfUserId, identity, notSetUp, onAbout, onCompare }: SecretBannerProps) {
+  const { userId, displayName: name } = friend;
+  useStore(secretLimitsLines);
+  useEffect(() => void loadSecretLimitsLine(), []);
+  const change = vouchedLineKey(identity.state.contacts.get(userId)?.pin);
+  const changeLine = `${userId}#${change}`;
+  if (change !== null && secretLimitsLineShown(selfUserId, changeLine)) {
+    return (
+      <SecretLimitsLine
+        text={TEXT.vouchedChangeLine(name)}
+        moreLabel={TEXT.vouchedCompare}
+        onMore={onCompare}
+        onDismiss={() => dismissSecretLimitsLine(selfUserId, changeLine)}
+      />
+    );
+  }
+  if (!secretLimitsLineShown(selfUserId, userId)) return null;
+  return (
+    <SecretLimitsLine
+      text={notSetUp ? TEXT.limits.lineNotSetUp(name) : TEXT.limits.line(name)}
+      onMore={onAbout}
+      onDismiss={() => dismissSecretLimitsLine(selfUserId, userId)}
+    />
+  );
+}
+
+const styles = StyleSheet.create({
+  leading: { flexDirection: 'row', alignItems: 'center', gap: space.sm },
+});

@@ -1,0 +1,60 @@
+import { Pressable, StyleSheet, View } from 'react-native';
+import { secretThreadText } from '../../../secretchat/texts/thread';
+import { HitArea } from '../../controls/HitArea';
+import { Icon } from '../../Icon';
+import { Text } from '../../Text';
+import { colors, iconSize, space, touch, typeScale } from '../../theme';
+
+const { limits } = secretThreadText('phone');
+
+interface SecretLimitsLineProps {
+  readonly text: string;
+  readonly moreLabel?: string;
+  readonly onMore: () => void;
+  readonly onDismiss: () => void;
+}
+
+/** Something to know of a secret chat, at its top until the person closes it. */
+export function SecretLimitsLine({
+  text,
+  moreLabel = limits.more,
+  onMore,
+  onDismiss,
+}: SecretLimitsLineProps) {
+  return (
+    <View role="region" aria-label={text} style={styles.line}>
+      <Icon name="lock" size={iconSize.sm} color={colors.accentText} />
+      <View style={styles.words}>
+        <Text style={styles.text}>{text}</Text>
+        <Pressable role="button" onPress={onMore} style={({ pressed }) => pressed && styles.pressed}>
+          <HitArea x={8} y={12} />
+          <Text style={styles.more}>{moreLabel}</Text>
+        </Pressable>
+      </View>
+      <Pressable
+        role="button"
+        aria-label={limits.dismiss}
+        onPress={onDismiss}
+        style={({ pressed }) => [styles.dismiss, pressed && styles.pressed]}
+      >
+        <Icon name="close" size={iconSize.sm} color={colors.textDim} />
+      </Pressable>
+    </View>
+  );
+}
+
+const styles = StyleSheet.create({
+  line: {
+    flexDirection: 'row',
+    alignItems: 'center',
+    gap: space.md,
+    paddingVertical: space.sm,
+    paddingLeft: space.lg,
+    backgroundColor: colors.bgElevated,
+  },
+  words: { flex: 1, minWidth: 0, alignItems: 'flex-start', gap: space.xs },
+  text: { color: colors.textDim, fontSize: typeScale.meta, lineHeight: 17 },
+  more: { color: colors.accentText, fontSize: typeScale.body, fontWeight: '600' },
+  pressed: { opacity: 0.7 },
+  dismiss: { width: touch.min, height: touch.min, alignItems: 'center', justifyContent: 'center' },
+});

@@ -1,0 +1,81 @@
+import { expect, test } from 'vitest';
+import { createPeople, type Phone } from '../../../secretchat/doubles/people';
+import { createStore } from '../../../state/store';
+import type { Friend } from '../../../vocabulary/people/people';
+import type { ThreadMessage } from '../../thread/conversation';
+import { secretConversation } from './secretConversation';
+
+function open(reader: Phone, peer: Phone) {
+  const { identity, chats } = reader;
+  const friend = { userId: peer.id, displayName: peer.account.displayName } as Friend;
+  const conversation = secretConversation(
+    createStore({
+      friend,
+      selfUserId: reader.id,
+      identity: { state: identity.get(), controller: identity },
+      messages: { state: chats.get(), controller: chats },
+      onForwardOut() {},
+    }),
+  );
+  conversation.history.setActive(true);
+  conversation.history.request();
+  return conversation;
+}
+
+const bodies = ({ history }: ReturnType<typeof open>) => history.messages.map(({ body }) => body);
+
+test('two people talk in their secret thread, and "seen" comes with what could be read', async () => {
+  const { settled, until } = createPeople();
+  const [ada, ben] = [await settled('Ada'), await settled('Ben')];
+  const [hers, his] = [open(ada, ben), open(ben, ada)];
+  await until('she can write', () => hers.writing.canPost && hers.history.isLoaded);
+  // It comes into view as it arrives, before it has opened.
+  const seen: ThreadMessage[] = [];
+  his.subscribe(() => {
+    const newest = his.history.messages.at(-1);
+    if (seen.length > 0 || !newest) return;
+    seen.push(newest);
+    his.history.see(newest.id);
+  });
+  hers.writing.send('the code is 4711');
+  expect(hers.unsent.sends).toMatchObject([{ body: 'the code is 4711' }]);
+  await until('he reads it', () => bodies(his)[0] === 'the code is 4711');
+  await until('she sees that', () => hers.people.receipt?.startsWith('Seen'));
+  const [arrived] = seen;
+  expect(arrived!.sealed).toEqual({ unopened: 'muted' });
+  expect(ben.chats.get().threads).toMatchObject([{ unread: 0 }]);
+
+  his.writing.send('which door?', { replyToId: arrived!.id });
+  await until('she is asked', () => bodies(hers)[1] === 'which door?');
+  expect(hers.history.messages[1]!.replyTo).toMatchObject({ fromUserId: ada.id, body: 'the code is 4711' });
+
+  const parts = () => [
+    hers.history.messages,
+    hers.unsent.sends,
+    hers.unsent.wordings,
+    hers.people.resolveAuthor,
+  ];
+  const before = parts();
+  ben.chats.typing(ada.id, true);
+  await until('he types', () => hers.people.typingNames.includes('Ben'));
+  expect(parts().map((part, i) => part === before[i])).toEqual([true, true, true, true]);
+});
+
+test('what is refused on this phone stays in the thread, and can be tried again or let go', async () => {
+  const { settled, phone, person, until } = createPeople();
+  const [ada, ben] = [await settled('Ada'), phone(person('Ben'))];
+  const hers = open(ada, ben);
+  await until('it is known that he has no secret chats', () => !hers.writing.canPost);
+  await until('the answer came', () => ada.chats.sendBlock(ben.id) === 'no-peer-identity');
+  hers.writing.send('hello?');
+  await until('it is refused', () => hers.unsent.sends.length === 1);
+  const [first] = hers.unsent.sends;
+  expect(hers.unsent.wordings!.get(first!.nonce)).toMatchObject({
+    label: expect.stringContaining('Ben hasn’t set up secret chats yet'),
+    retryable: true,
+  });
+  hers.unsent.retry(first!.nonce);
+  await until('it is refused again', () => hers.unsent.sends.some(({ nonce }) => nonce !== first!.nonce));
+  hers.unsent.discard(hers.unsent.sends[0]!.nonce);
+  expect(hers.unsent.sends).toEqual([]);
+});

@@ -1,0 +1,217 @@
+import { systemClock } from '../../../platform/clock';
+import type { SecretPendingSend } from '../../../secretchat/messages/messageState';
+import type { SecretSendBlock } from '../../../secretchat/messages/sealing';
+import type { SendOptions } from '../../../secretchat/messages/sending';
+import { secretThreadText } from '../../../secretchat/texts/thread';
+import { derived } from '../../../state/live';
+import { createStore, type Readable } from '../../../state/store';
+import { subscribeToAll } from '../../../state/subscribeToAll';
+import { dmReceiptLabel, dmSeenMarkerId } from '../../../vocabulary/chat/receipts';
+import { MAX_TEXT_LEN } from '../../../vocabulary/limits';
+import { withKey, withoutKey } from '../../../vocabulary/maps';
+import type { Friend } from '../../../vocabulary/people/people';
+import { CANCEL, showAlert } from '../../overlays/alert';
+import type { Conversation, ThreadMessage } from '../../thread/conversation';
+import { hasUnsentAfter } from '../../thread/list/unsentRows';
+import type { AuthorOf } from '../../thread/threadAuthors';
+import type { SecretIdentity, SecretMessages } from '../types';
+import { secretHistory } from './secretHistory';
+import {
+  isLocalFailureNonce,
+  type LocalSendFailure,
+  localFailureNonce,
+  refusalLabel,
+  secretPendingRows,
+} from './secretPending';
+import { isControlRow, secretAuthorOf } from './secretRows';
+
+const TEXT = secretThreadText('phone');
+const NOBODY: readonly string[] = [];
+const NO_IDS: ReadonlySet<string> = new Set();
+const NO_REJECTIONS: ReadonlyMap<string, string> = new Map();
+
+/** A message that leaves its secret chat as plain text. */
+export interface ForwardedOut {
+  readonly messageId: string;
+  readonly body: string;
+  readonly authorName: string;
+}
+
+/** What the secret chat's screen was given. */
+export interface SecretSurroundings {
+  readonly friend: Friend;
+  readonly selfUserId: string;
+  readonly identity: SecretIdentity;
+  readonly messages: SecretMessages;
+  readonly onForwardOut?: (message: ForwardedOut) => void;
+}
+
+/** While this device only has yet to give the server its word, messages wait and go out by themselves. */
+export const blocksComposer = (block: SecretSendBlock | null): boolean =>
+  block !== null && block !== 'not-claimed';
+
+/** The secret chat with one friend. It keeps nothing that the person wrote once it is closed. */
+export function secretConversation(given: Readable<SecretSurroundings>): Conversation {
+  const { selfUserId, friend, identity, messages } = given.get();
+  const { userId } = friend;
+  const { controller } = messages;
+  const name = () => given.get().friend.displayName;
+  const thread = () => controller.get().byPeer.get(userId);
+  const block = () => controller.sendBlock(userId);
+
+  const refused = createStore({
+    sends: [] as readonly LocalSendFailure[],
+    /** Why each message's last correction was not taken. */
+    edits: NO_REJECTIONS,
+  });
+  const history = secretHistory(given);
+
+  const unsent = derived(
+    (
+      pending: readonly SecretPendingSend[],
+      failures: readonly LocalSendFailure[],
+      peerName: string,
+      reason: SecretSendBlock | null,
+    ) => secretPendingRows(pending, failures, userId, peerName, reason),
+  );
+  const unsentRows = () => unsent(controller.get().pending, refused.get().sends, name(), block());
+
+  const authors = derived((peerName: string): AuthorOf => {
+    const people = new Map([
+      [selfUserId, { name: 'You', isBot: false }],
+      [userId, { name: peerName, isBot: false }],
+    ]);
+    return (id) => people.get(id);
+  });
+  const names = derived((peerName: string) => [peerName]);
+  const readers = derived((displayName: string, avatarAccent?: string, avatarUrl?: string) => [
+    { userId, displayName, avatarAccent, avatarUrl },
+  ]);
+
+  async function send(text: string, replyTo: SendOptions['replyTo']): Promise<void> {
+    const quote = replyTo && { replyTo };
+    const reason = await controller.send(userId, text, quote);
+    if (reason === null) return;
+    const at = systemClock.now();
+    const failure = { nonce: localFailureNonce(at), text, at, reason, ...quote };
+    refused.set({ ...refused.get(), sends: [...refused.get().sends, failure] });
+  }
+
+  /** What the friend's devices know a message by. */
+  function quotedAs(messageId: string | undefined): SendOptions['replyTo'] {
+    const view = thread()?.messages.find(({ id }) => id === messageId)?.secretRow;
+    return view?.state === 'ok' ? { fromUserId: view.fromUserId, uuid: view.uuid } : undefined;
+  }
+
+  function takeRefused(nonce: string): LocalSendFailure | undefined {
+    const { sends } = refused.get();
+    const taken = sends.find((failure) => failure.nonce === nonce);
+    if (taken) refused.set({ ...refused.get(), sends: sends.filter((failure) => failure !== taken) });
+    return taken;
+  }
+
+  async function edit(messageId: string, text: string): Promise<void> {
+    const reason = await controller.edit(userId, messageId, text);
+    if (reason === null) return;
+    refused.set({ ...refused.get(), edits: withKey(refused.get().edits, messageId, reason) });
+    showAlert(refusalLabel(reason, name(), TEXT.editFailed));
+  }
+
+  const forwardOut = ({ id, fromUserId, body }: ThreadMessage) => {
+    const { confirmTitle, confirmBody, confirmOk } = TEXT.forwarding;
+    const authorName = fromUserId === selfUserId ? 'You' : name();
+    const onPress = () => given.get().onForwardOut?.({ messageId: id, body, authorName });
+    showAlert(confirmTitle, confirmBody, [CANCEL, { text: confirmOk, onPress }]);
+  };
+
+  return {
+    subscribe: subscribeToAll(given, controller, identity.controller, refused),
+    selfUserId,
+    isSecret: true,
+    restoreKey: `secret:${userId}`,
+    get title() {
+      return TEXT.title(name());
+    },
+    emptyText: TEXT.olderNote(),
+    history,
+    people: {
+      get resolveAuthor() {
+        return authors(name());
+      },
+      blockedIds: NO_IDS,
+      get typingNames() {
+        return thread()?.typing ? names(name()) : NOBODY;
+      },
+      get receipt() {
+        const { messages: rows = [], readUpTo, readAt } = thread() ?? {};
+        const last = rows.findLast((row) => !isControlRow(row));
+        return dmReceiptLabel(
+          {
+            last: last && { ...last, fromUserId: secretAuthorOf(last) },
+            myId: selfUserId,
+            readUpTo: readUpTo ?? 0,
+            readAt: readAt ?? undefined,
+            parked: false,
+            unsentAfter: hasUnsentAfter(unsentRows().rows),
+          },
+          systemClock.now(),
+        );
+      },
+      get seenBy() {
+        const { displayName, avatarAccent, avatarUrl } = given.get().friend;
+        return readers(displayName, avatarAccent, avatarUrl);
+      },
+      get seenByAt() {
+        const isLine = ({ sealed }: ThreadMessage) => sealed?.system === true;
+        return dmSeenMarkerId(history.messages, selfUserId, thread()?.readUpTo ?? 0, false, isLine);
+      },
+    },
+    writing: {
+      get canPost() {
+        return !blocksComposer(block());
+      },
+      canAttach: false,
+      placeholder: TEXT.composerPlaceholder,
+      textCap: MAX_TEXT_LEN,
+      mentionCandidates: [],
+      send: (text, extras) => void send(text, quotedAs(extras?.replyToId)),
+      sendTyping: (isTyping) => controller.typing(userId, isTyping),
+    },
+    actions: {
+      react: (...reaction) => controller.react(...reaction),
+      edit: (messageId, text) => void edit(messageId, text),
+      remove: (messageId) => controller.remove(messageId),
+      get forwardOut() {
+        return given.get().onForwardOut && controller.forwardOutAllowed(userId) ? forwardOut : undefined;
+      },
+    },
+    unsent: {
+      get sends() {
+        return unsentRows().rows;
+      },
+      get wordings() {
+        return unsentRows().wordings;
+      },
+      retry(nonce) {
+        if (!isLocalFailureNonce(nonce)) return controller.retry(nonce);
+        const failure = takeRefused(nonce);
+        if (failure) void send(failure.text, failure.replyTo);
+      },
+      discard(nonce) {
+        if (isLocalFailureNonce(nonce)) takeRefused(nonce);
+        else controller.discard(nonce);
+      },
+    },
+    // Secret messages come whole, so only refused corrections are of interest.
+    longText: {
+      get editRejections() {
+        return refused.get().edits;
+      },
+      clearEditRejection: (messageId) =>
+        refused.set({ ...refused.get(), edits: withoutKey(refused.get().edits, messageId) }),
+      fullText: () => null,
+      fetchFull: async () => null,
+      cachedVersion: () => null,
+    },
+  };
+}

@@ -1,0 +1,73 @@
+import type { SecretThread } from '../../../secretchat/messages/messageState';
+import { derived } from '../../../state/live';
+import type { Readable } from '../../../state/store';
+import type { ConversationHistory } from '../../thread/conversation';
+import { createReadGate } from './readGate';
+import type { SecretSurroundings } from './secretConversation';
+import { type SecretRowMemo, secretThreadRows } from './secretRows';
+
+const NO_ROWS: SecretThread['messages'] = [];
+
+/** The messages of a secret thread, and how far they were read. */
+export function secretHistory(given: Readable<SecretSurroundings>): ConversationHistory {
+  const { selfUserId, friend, messages, identity } = given.get();
+  const { userId } = friend;
+  const { controller } = messages;
+  const thread = () => controller.get().byPeer.get(userId);
+
+  let known: { readonly peerName: string; readonly memo: SecretRowMemo } | null = null;
+  const shown = derived((rows: SecretThread['messages'], peerName: string) => {
+    const before = known?.peerName === peerName ? known.memo : undefined;
+    const made = secretThreadRows(rows, { selfId: selfUserId, peerName }, before);
+    known = { peerName, memo: made.memo };
+    return made.rows;
+  });
+
+  const seenUpTo = createReadGate();
+  const openedUpTo = createReadGate();
+  let seenId: string | null = null;
+  let wasLoading = false;
+  let leave = () => {};
+
+  /** A message that is seen counts as read for the friend only once it has opened, which may be later. */
+  function markRead(): void {
+    const { messages: rows, loading } = thread() ?? { messages: NO_ROWS, loading: false };
+    if (loading && !wasLoading) for (const gate of [seenUpTo, openedUpTo]) gate.reset();
+    wasLoading = loading;
+    const seen = seenId !== null && rows.find(({ id }) => id === seenId);
+    if (!seen) return;
+    const isOpen = ({ ts, secretRow }: (typeof rows)[number]) => ts <= seen.ts && secretRow.state === 'ok';
+    const isNews = seenUpTo.pass(seen.ts);
+    if (openedUpTo.pass(rows.findLast(isOpen)?.ts ?? 0) || isNews) controller.markRead(userId, seen.ts);
+  }
+
+  return {
+    get messages() {
+      return shown(thread()?.messages ?? NO_ROWS, given.get().friend.displayName);
+    },
+    get isLoaded() {
+      const open = thread();
+      if (open && (!open.loading || open.messages.length > 0)) return true;
+      // The server tells nothing to a phone that may not read it.
+      return identity.controller.get().vault !== null && controller.sendBlock(userId) === 'not-certified';
+    },
+    get hasMore() {
+      return thread()?.hasMore ?? false;
+    },
+    hasMoreNewer: false,
+    clearLanding() {},
+    request: () => controller.open(userId),
+    loadOlder: () => controller.loadOlder(userId),
+    setActive(isActive) {
+      leave();
+      leave = isActive ? controller.subscribe(markRead) : () => {};
+      if (isActive) return;
+      seenId = null;
+      controller.close(userId);
+    },
+    see(newestId) {
+      seenId = newestId;
+      markRead();
+    },
+  };
+}
