@@ -183,6 +183,7 @@ test('a phone is let in by scanning a code or by a link, and a second one that t
     () => people.isReady(tablet) && ada.identity.state.run?.phase === 'done',
   );
 
+  await expect(tablet.identity.joinShown()).rejects.toThrow('cannot draw');
   const third = people.phone(ada.account);
   await people.until('it is signed in', () => third.identity.state.ownSettled);
   const link = await people.outcome(ada.identity.approveLink());
@@ -194,10 +195,14 @@ test('a phone is let in by scanning a code or by a link, and a second one that t
   expect(tablet.identity.state.added).toEqual([]);
 
   expect(await people.outcome(ada.identity.approvePair())).toBe('ok');
+  // One of them has a vault that draws its code itself.
   const [fourth, thief] = [people.phone(ada.account), people.phone(ada.account)];
   await people.until('both are signed in', () =>
     [fourth, thief].every(({ identity }) => identity.state.ownSettled),
   );
+  Object.assign(fourth.vault, { joinShow: async () => ({ sdId: 'drawn', fingerprint: ['1'] }) });
+  await people.outcome(fourth.identity.joinShown());
+  expect(fourth.identity.state.run).toMatchObject({ phase: 'showing', mainDrawn: true });
   ada.person.answer = () => new Promise(() => {});
   const code = pairOf(ada);
   await people.outcome(thief.identity.joinFromPair(code));

@@ -422,6 +422,9 @@ export class SecretSyncController implements Readable<SecretSyncState> {
   join(): Promise<void> {
     return this.joining.join();
   }
+  joinShown(): Promise<'skipped' | undefined> {
+    return this.joining.joinShown();
+  }
   joinFromLink(link: SecretDeviceLink): Promise<void> {
     return this.joining.joinFromLink(link);
   }

@@ -29,6 +29,24 @@ export class Joining {
     });
   }
 
+  /** The same where the vault draws the code itself. */
+  joinShown(): Promise<'skipped' | undefined> {
+    const { core, run } = this;
+    return core.act(undefined, async (login) => {
+      if (!core.host.joinShow) throw new Error('this host cannot draw an approval code itself');
+      if (this.isRestoring()) return 'skipped';
+      const { label, platform } = core.parts.device();
+      const shown = await core.still(login, core.host.joinShow(login.userId, label, platform));
+      if (this.isRestoring()) {
+        core.host.endRun();
+        return 'skipped';
+      }
+      run.open({ role: 'newcomer', phase: 'showing', fingerprint: shown.fingerprint, mainDrawn: true });
+      run.provision({ step: 'await', sdId: shown.sdId });
+      return undefined;
+    });
+  }
+
   /** With what the link brought by which this device has signed in. */
   joinFromLink(link: SecretDeviceLink): Promise<void> {
     const { core } = this;

@@ -71,6 +71,8 @@ export interface NewcomerRun extends RunFields {
   readonly code?: string;
   readonly qr?: string;
   readonly fingerprint?: readonly string[];
+  /** The vault shows the code by itself. */
+  readonly mainDrawn?: true;
   readonly offered?: true;
   readonly approverFingerprint?: readonly string[];
 }

@@ -310,6 +310,12 @@ export interface LinkingHost {
     readonly sdId: string;
     readonly fingerprint: readonly string[];
   }>;
+  /** Only where the vault draws the code itself, in a window that nobody else can look into. */
+  joinShow?(
+    userId: string,
+    label: string,
+    platform: SecretPlatform,
+  ): Promise<{ readonly sdId: string; readonly fingerprint: readonly string[] }>;
   joinOffer(
     from: string,
     data: string,
