@@ -41,16 +41,17 @@ test('alerts wait for one another, and each ends once', () => {
   expect(heard).toHaveBeenCalledTimes(6);
 });
 
-test('what is put aside waits until it is brought back, behind what came meanwhile', () => {
+test('what is put aside waits until it is brought back, and may be taken back meanwhile', () => {
   const dialogs = createDialogs();
   dialogs.alert('Remove?');
+  const takeBack = dialogs.alert('Link this device?');
   const bringBack = dialogs.putAside();
   expect(dialogs.get()).toBeNull();
   dialogs.alert('Microphone');
   expect(dialogs.get()?.title).toBe('Microphone');
-  bringBack();
-  bringBack();
   dialogs.press(dialogs.get()!.id, 0);
+  takeBack();
+  bringBack();
   expect(dialogs.get()?.title).toBe('Remove?');
   dialogs.press(dialogs.get()!.id, 0);
   expect(dialogs.get()).toBeNull();

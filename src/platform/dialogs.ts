@@ -37,7 +37,7 @@ export interface Dialogs {
   press(id: number, button: number): void;
   /** Ends the alert without a button, if it may be. */
   dismiss(id: number): void;
-  /** Takes away what waits now, until the function that it gives brings it back. Later alerts come all the same. */
+  /** Hides what waits now, until the function that it gives brings it back. Later alerts come all the same. */
   putAside(): () => void;
 }
 
@@ -45,6 +45,14 @@ export function createDialogs(): Dialogs {
   const listeners = createListeners<void>();
   let queue: readonly (AlertRequest & { onDismiss?: () => void })[] = [];
   let lastId = 0;
+  /** The last one that was put aside. */
+  let restingId = 0;
+
+  const current = () => queue.find(({ id }) => id > restingId);
+  const restUpTo = (id: number) => {
+    restingId = id;
+    listeners.call();
+  };
 
   const end = (id: number) => {
     const left = queue.filter((request) => request.id !== id);
@@ -62,31 +70,24 @@ export function createDialogs(): Dialogs {
       listeners.call();
       return () => end(id);
     },
-    get: () => queue[0] ?? null,
+    get: () => current() ?? null,
     subscribe: (listener) => listeners.add(listener),
     press(id, button) {
-      const request = queue[0];
+      const request = current();
       const pressed = request?.id === id ? request.buttons[button] : undefined;
       if (!pressed) return;
       end(id);
       pressed.onPress?.();
     },
     dismiss(id) {
-      const request = queue[0];
+      const request = current();
       if (request?.id !== id || !request.cancelable) return;
       end(id);
       request.onDismiss?.();
     },
     putAside() {
-      let kept = queue;
-      queue = [];
-      if (kept.length > 0) listeners.call();
-      return () => {
-        if (kept.length === 0) return;
-        queue = [...queue, ...kept];
-        kept = [];
-        listeners.call();
-      };
+      restUpTo(lastId);
+      return () => restUpTo(0);
     },
   };
 }

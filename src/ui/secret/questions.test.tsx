@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { page } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
+import { callInFront } from '../../state/stores/callInFront';
 import { ActionButton } from '../controls/ActionButton';
 import { CERTIFIED, createSecretIdentity, Shown } from './doubles/identity';
 import { SecretShell } from './SecretShell';
@@ -42,6 +43,12 @@ test('a reset that somebody asked for can be stopped, and is asked about once', 
   );
   const { asked, set } = secrets;
   await render(<Shown of={secrets}>{(secret) => <SecretShell secret={secret} />}</Shown>);
+  await expect.element(button('Stop this reset')).toBeVisible();
+  // A call comes, and ends.
+  callInFront.set(true);
+  await expect.element(button('Stop this reset')).not.toBeInTheDocument();
+  expect(await confirmSecret({ kind: 'leave', lastDevice: false })).toBe(false);
+  callInFront.set(false);
   await button('Stop this reset').click();
   await expect.element(page.getByText(/^Cancelled\. Change your password/)).toBeVisible();
   expect(asked).toEqual([['veto', 'r', reset.landsAt]]);

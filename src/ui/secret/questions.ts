@@ -1,6 +1,7 @@
 // Questions about the secret chats as alerts. They go with the shell: none may lie over a ringing call, or greet
 // whoever signs in next.
 import type { AlertButton } from '../../platform/dialogs';
+import { callInFront } from '../../state/stores/callInFront';
 import { showAlert } from '../overlays/alert';
 
 interface Choice<T> extends Pick<AlertButton, 'text' | 'style'> {
@@ -11,8 +12,11 @@ const open = new Set<() => void>();
 
 /** Null when the question was taken back. */
 export function ask<T>(title: string, message: string, choices: readonly Choice<T>[]): Promise<T | null> {
+  // Nobody would know by whom they are asked.
+  if (callInFront.get()) return Promise.resolve(null);
   return new Promise((resolve) => {
     const settle = (answer: T | null) => {
+      leaveCalls();
       open.delete(end);
       resolve(answer);
     };
@@ -25,6 +29,9 @@ export function ask<T>(title: string, message: string, choices: readonly Choice<
       takeBack();
       settle(null);
     };
+    const leaveCalls = callInFront.subscribe(() => {
+      if (callInFront.get()) end();
+    });
     open.add(end);
   });
 }

@@ -3,6 +3,8 @@ import { takeSecretLink } from '../../secretchat/heldLink';
 import type { SecretNotice } from '../../secretchat/sync/syncState';
 import { secretPendingResetBanner, secretResetWhen } from '../../secretchat/texts/dialogs';
 import { setSecretConfirm } from '../../secretchat/vault/phoneHost';
+import { useStore } from '../../state/hooks/useStore';
+import { callInFront } from '../../state/stores/callInFront';
 import { showAlert } from '../overlays/alert';
 import { ask, takeBackQuestions } from './questions';
 import { confirmSecret } from './secretConfirm';
@@ -67,8 +69,10 @@ export function useSecretShell(secret: SecretIdentity): void {
     if (link && enabled && kind !== 'certified') controller.joinFromLink(link).catch(() => {});
   }, [kind, enabled, controller]);
 
+  const isBeneathCall = useStore(callInFront);
   // biome-ignore lint/correctness/useExhaustiveDependencies(secret): only news of resets ask, not every change
   useEffect(() => {
+    if (isBeneathCall) return;
     const reset = requestedReset(notices);
     if (!reset) {
       askedAbout.delete(controller);
@@ -77,5 +81,5 @@ export function useSecretShell(secret: SecretIdentity): void {
     const { pendingReset } = status ?? {};
     const isOwn = pendingReset?.mine === true && pendingReset.resetId === reset.resetId;
     if (!isOwn && askedAbout.get(controller) !== reset.resetId) void askAboutReset(secret, reset);
-  }, [notices, status, controller]);
+  }, [notices, status, controller, isBeneathCall]);
 }
