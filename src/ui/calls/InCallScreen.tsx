@@ -33,11 +33,16 @@ export function InCallScreen({ call, audio, title, avatars, view, onMinimise }: 
   const { width, height } = useWindowDimensions();
   const landscape = width > height;
   const { top, bottom } = useSafeInsets();
-  const { fullId, chromeHidden, hiddenIds } = useStore(view);
+  const { fullId, chromeHidden, hiddenIds, hadPeople } = useStore(view);
   const people = withAccountNames(call.participants.values(), avatars);
   const tiles = applyHiddenVideo(buildCallTiles(people, ownTile(call, avatars)), hiddenIds);
   const hasPictures = tiles.some(({ stream, videoHidden }) => stream !== null || videoHidden);
   const fullTile = tiles.find(({ id, stream }) => id === fullId && stream !== null);
+
+  const hasPeople = people.length > 0;
+  useEffect(() => {
+    if (hasPeople) view.notePeople();
+  }, [hasPeople, view]);
 
   // Its picture has ended, or is no longer wanted.
   const isGone = fullId !== null && !fullTile;
@@ -77,13 +82,7 @@ export function InCallScreen({ call, audio, title, avatars, view, onMinimise }: 
             onFlipCamera={call.flipCamera}
           />
         ) : (
-          <CallRoster
-            call={call}
-            title={title}
-            people={people}
-            hadPeople={call.connectedAt !== null}
-            avatars={avatars}
-          />
+          <CallRoster call={call} title={title} people={people} hadPeople={hadPeople} avatars={avatars} />
         )}
         {!fullTile && controls}
       </View>

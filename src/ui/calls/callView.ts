@@ -12,6 +12,8 @@ interface CallViewState {
   readonly sheetId: string | null;
   /** How far the pictures were scrolled. */
   readonly scrolledTo: number;
+  /** Somebody else has been seen there. */
+  readonly hadPeople: boolean;
 }
 
 export interface CallView extends Readable<CallViewState> {
@@ -21,6 +23,7 @@ export interface CallView extends Readable<CallViewState> {
   toggleHidden(tileId: string): void;
   setSheet(tileId: string | null): void;
   setScrolledTo(y: number): void;
+  notePeople(): void;
   /** For the next call. */
   reset(): void;
 }
@@ -32,6 +35,7 @@ export function createCallView(): CallView {
     hiddenIds: new Set(),
     sheetId: null,
     scrolledTo: 0,
+    hadPeople: false,
   });
   return {
     get: store.get,
@@ -46,6 +50,7 @@ export function createCallView(): CallView {
       patch(store, { hiddenIds });
     },
     setSheet: (sheetId) => patch(store, { sheetId }),
+    notePeople: () => patch(store, { hadPeople: true }),
     setScrolledTo: (scrolledTo) => patch(store, { scrolledTo }),
   };
 }

@@ -34,6 +34,12 @@ test('a long text shows its start, whether the server or this device holds the r
   expect([wholeLength(remote), shownBody(remote)]).toEqual([9000, 'start']);
 });
 
+test('a call that was started says so, also without words of its own', () => {
+  expect(shownBody({ id: 'a', ts: 1, fromUserId: 'ivo', kind: 'call', body: '' })).toBe(
+    'Started a group call',
+  );
+});
+
 test('a long press needs something to offer', () => {
   expect(offersActions({})).toBe(false);
   expect(offersActions({ canModerate: true, stopAi: () => {} })).toBe(false);

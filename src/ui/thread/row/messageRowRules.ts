@@ -1,4 +1,5 @@
 // What a message's row shows, and what may be done with it.
+import { previewLine } from '../../../vocabulary/chat/previews';
 import { timeLabel } from '../../../vocabulary/dates/timeLabels';
 import type { ProfileTarget } from '../../../vocabulary/people/people';
 import { emojiOnlyCount, JUMBO_MAX, type JumboTier, jumboTier } from '../../emoji/runs';
@@ -76,8 +77,12 @@ export const timeText = ({ ai, pinnedAt, editedAt, ts }: ThreadMessage): string 
   [ai && 'AI', pinnedAt && 'pinned', editedAt && 'edited', timeLabel(ts)].filter(Boolean).join(' · ');
 
 /** The text to draw, which is only the start of a long one. */
-export const shownBody = ({ body, mentions, fullLen }: ThreadMessage): string =>
-  fullLen === undefined ? splitLongBody(body, mentions).preview : body;
+export function shownBody(message: ThreadMessage): string {
+  const { body, mentions, fullLen } = message;
+  // It may come without words, and would be an empty bubble.
+  if (isCall(message) && body.trim() === '') return previewLine('', 'call');
+  return fullLen === undefined ? splitLongBody(body, mentions).preview : body;
+}
 
 /** How long the whole text is when only its start is drawn. */
 export const wholeLength = ({ body, fullLen }: ThreadMessage): number | null =>
