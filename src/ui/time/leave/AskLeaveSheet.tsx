@@ -1,4 +1,5 @@
 import { useState } from 'react';
+import { StyleSheet } from 'react-native';
 import type { MobileGateway } from '../../../phone/mobileGateway';
 import { systemClock } from '../../../platform/clock';
 import { useStore } from '../../../state/hooks/useStore';
@@ -7,6 +8,8 @@ import { createAskLeave } from '../../../time/leave/askLeave';
 import type { MyTime } from '../../../time/leave/myTime';
 import type { Community } from '../../../vocabulary/community/communities';
 import { closeWithKeyboard } from '../../keyboard/closeWithKeyboard';
+import { Text } from '../../Text';
+import { colors } from '../../theme';
 import { HoursEditor } from '../hours/HoursEditor';
 import { Chip, ChipGroup } from '../kit/Chip';
 import { FormSheet } from '../kit/FormSheet';
@@ -47,7 +50,8 @@ export function AskLeaveSheet({ gateway, community, selfId, myTime, onClose }: A
     return (
       <FormSheet title={TITLE} onClose={onClose} buttons={<SmallButton primary label="OK" onPress={close} />}>
         <Why>
-          {`${shown.ability.reason ?? ''} Leave is priced from your contracted hours. `}
+          <Text style={styles.reason}>{shown.ability.reason}</Text>
+          {' Leave is priced from your contracted hours. '}
           <OwnerOrAbove ownerName={t.ownerName} what="working hours" does=", can enter them." />
         </Why>
       </FormSheet>
@@ -107,3 +111,5 @@ export function AskLeaveSheet({ gateway, community, selfId, myTime, onClose }: A
     </FormSheet>
   );
 }
+
+const styles = StyleSheet.create({ reason: { color: colors.text, fontWeight: '700' } });
