@@ -1,4 +1,4 @@
-import { useEffect, useState } from 'react';
+import { type ReactNode, useEffect, useState } from 'react';
 import { ScrollView, StyleSheet, View } from 'react-native';
 import type { MobileGateway } from '../../../phone/mobileGateway';
 import { useGatewayValue } from '../../../phone/useGatewayValue';
@@ -31,6 +31,8 @@ export interface ProfileScreenProps {
   readonly onCall?: (friend: Friend) => void;
   /** A call runs, so that no other can begin. */
   readonly callBusy?: boolean;
+  /** What else there is about a friend. */
+  readonly aboutFriend?: (friend: Friend) => ReactNode;
   /** Told whether the report sheet lies over the screen. */
   readonly onReportOpenChange?: (open: boolean) => void;
   readonly initialReportOpen?: boolean;
@@ -96,6 +98,7 @@ export function ProfileScreen(props: ProfileScreenProps) {
                 {refusal}
               </Text>
             )}
+            {friend && props.aboutFriend?.(friend)}
             {card.bio !== undefined && <Bio text={card.bio} />}
             {card.memberSince !== undefined && <MemberSince at={card.memberSince} />}
             <MutualFriends mutualCount={card.mutualCount} mutuals={card.mutuals} />

@@ -1,0 +1,27 @@
+import { secretThreadText } from '../../../secretchat/texts/thread';
+import type { Friend } from '../../../vocabulary/people/people';
+import { Pill } from '../../people/Pill';
+import type { SecretIdentity, SecretMessages } from '../types';
+import { SecretContactRow } from './SecretContactRow';
+
+const TEXT = secretThreadText('phone');
+
+interface SecretContactProps {
+  readonly friend: Friend;
+  readonly secret: SecretIdentity;
+  readonly messages: SecretMessages;
+  readonly onOpen: () => void;
+}
+
+/** What a friend's profile says of the secret chat with them. Nothing while secret chats are off. */
+export function SecretContact({ friend, secret, messages, onOpen }: SecretContactProps) {
+  const { userId, displayName } = friend;
+  if (!secret.state.enabled) return null;
+  const isStarted = messages.state.threads.some(({ id }) => id === userId);
+  return (
+    <>
+      <Pill icon="lock" label={isStarted ? TEXT.open : TEXT.start} onPress={onOpen} />
+      <SecretContactRow key={userId} userId={userId} name={displayName} secret={secret} />
+    </>
+  );
+}

@@ -1,0 +1,101 @@
+import { useEffect, useState } from 'react';
+import { StyleSheet, View } from 'react-native';
+import type { SecretContactView } from '../../../secretchat/sync/syncState';
+import {
+  type SecretContactText,
+  secretContactText,
+  secretVerifyText,
+} from '../../../secretchat/texts/contacts';
+import { ActionButton } from '../../controls/ActionButton';
+import { Icon } from '../../Icon';
+import { Text } from '../../Text';
+import { colors, iconSize, space, typeScale } from '../../theme';
+import type { SecretIdentity } from '../types';
+import { SecretVerifySheet } from './SecretVerifySheet';
+
+const UNKNOWN: SecretContactView = { state: 'loading', pin: null };
+const TONES = { error: colors.danger, warn: colors.warning } as const;
+
+type ActionKind = NonNullable<SecretContactText['action']>['kind'];
+
+const textOf = ({ state, reason, pin }: SecretContactView) =>
+  secretContactText({
+    state,
+    reason,
+    verified: pin?.verified,
+    vouched: pin?.vouched !== undefined,
+    linked: pin?.pendingChange?.linked,
+    forked: pin?.forked === true,
+  });
+
+interface SecretContactRowProps {
+  readonly userId: string;
+  readonly name: string;
+  readonly secret: SecretIdentity;
+}
+
+/** How a friend's safety number stands, and what can be done about it. */
+export function SecretContactRow({ userId, name, secret }: SecretContactRowProps) {
+  const { state, controller } = secret;
+  const isActive = state.enabled && state.vault?.kind === 'certified';
+  useEffect(() => {
+    if (isActive) void controller.fetchContact(userId);
+  }, [isActive, userId, controller]);
+  const [busy, setBusy] = useState(false);
+  const [verifying, setVerifying] = useState(false);
+  const text = isActive ? textOf(state.contacts.get(userId) ?? UNKNOWN) : undefined;
+  if (!text) return null;
+
+  const does: Readonly<Record<ActionKind, () => Promise<void> | void>> = {
+    verify: () => setVerifying(true),
+    unverify: () => controller.setVerified(userId, false),
+    accept: () => controller.acceptChange(userId),
+    repin: () => void controller.reverify(userId),
+  };
+  async function act(kind: ActionKind): Promise<void> {
+    setBusy(true);
+    try {
+      await does[kind]();
+    } finally {
+      setBusy(false);
+    }
+  }
+
+  const { label, detail, tone, action } = text;
+  return (
+    <View style={styles.row}>
+      <Icon name="lock" size={iconSize.sm} color={tone ? TONES[tone] : colors.textFaint} />
+      <View style={styles.texts}>
+        <Text style={styles.label}>{label}</Text>
+        <Text style={styles.detail}>{detail}</Text>
+        {action && (
+          <View style={styles.action}>
+            <ActionButton
+              tone="plain"
+              label={action.kind === 'verify' ? secretVerifyText('phone', name).open : action.label}
+              busy={busy}
+              onPress={() => void act(action.kind)}
+            />
+          </View>
+        )}
+      </View>
+      {verifying && (
+        <SecretVerifySheet
+          name={name}
+          loadQr={() => controller.safetyQr(userId)}
+          onScanned={(scanned) => controller.verifyByScan(userId, scanned)}
+          onCompare={() => void controller.setVerified(userId, true)}
+          onClose={() => setVerifying(false)}
+        />
+      )}
+    </View>
+  );
+}
+
+const styles = StyleSheet.create({
+  row: { flexDirection: 'row', gap: space.md },
+  texts: { flex: 1, minWidth: 0, gap: 2 },
+  label: { color: colors.text, fontSize: typeScale.body, fontWeight: '600' },
+  detail: { color: colors.textFaint, fontSize: typeScale.meta, lineHeight: 17 },
+  action: { alignItems: 'flex-start', paddingTop: space.sm },
+});

@@ -1,0 +1,92 @@
+import { useEffect, useState } from 'react';
+import { StyleSheet, View } from 'react-native';
+import { secretVerifyText } from '../../../secretchat/texts/contacts';
+import { ActionButton } from '../../controls/ActionButton';
+import { BottomSheet } from '../../overlays/BottomSheet';
+import { SheetHead } from '../../overlays/SheetHead';
+import { ScannerWindow } from '../../people/ScannerWindow';
+import { Text } from '../../Text';
+import { colors, space, typeScale } from '../../theme';
+import { SecretCodeQr } from '../linking/SecretCodeQr';
+
+const QR_SIZE = 196;
+
+interface SecretVerifySheetProps {
+  readonly name: string;
+  /** This device's code for the friend; null when there is nothing to compare. */
+  readonly loadQr: () => Promise<string | null>;
+  readonly onScanned: (text: string) => Promise<'verified' | 'mismatch' | 'declined'>;
+  readonly onCompare: () => void;
+  readonly onClose: () => void;
+}
+
+/** Two people who are together scan each other's codes. */
+export function SecretVerifySheet({ name, loadQr, onScanned, onCompare, onClose }: SecretVerifySheetProps) {
+  const text = secretVerifyText('phone', name);
+  const qr = useCodeOnce(loadQr);
+  const [scanning, setScanning] = useState(false);
+  const [checking, setChecking] = useState(false);
+  const [result, setResult] = useState<'verified' | 'mismatch' | null>(null);
+
+  async function scanned(code: string): Promise<void> {
+    setScanning(false);
+    setChecking(true);
+    const verdict = await onScanned(code).catch(() => 'mismatch' as const);
+    if (verdict !== 'declined') setResult(verdict);
+    setChecking(false);
+  }
+
+  return (
+    <BottomSheet scrollable accessibilityLabel={text.title} onClose={onClose}>
+      <SheetHead title={text.title} hint={qr === null ? text.unavailable : text.show} />
+      <View style={styles.body}>
+        {qr && <SecretCodeQr value={qr} label={text.yourCode} size={QR_SIZE} />}
+        <View aria-live="polite">
+          {result && (
+            <Text style={[styles.result, result === 'mismatch' && styles.mismatch]}>{text[result]}</Text>
+          )}
+        </View>
+        {qr !== null && <ActionButton label={text.scan} busy={checking} onPress={() => setScanning(true)} />}
+        <ActionButton
+          tone="quiet"
+          label={text.compare}
+          onPress={() => {
+            // The numbers come in a question that must not lie under this sheet.
+            onClose();
+            onCompare();
+          }}
+        />
+      </View>
+      {scanning && (
+        <ScannerWindow
+          copy={{ title: text.scan, hint: text.scanHint, why: text.scanWhy, back: text.close }}
+          onScanned={(code) => void scanned(code)}
+          onClose={() => setScanning(false)}
+        />
+      )}
+    </BottomSheet>
+  );
+}
+
+/** Undefined until it is known. */
+function useCodeOnce(load: () => Promise<string | null>): string | null | undefined {
+  const [code, setCode] = useState<string | null>();
+  const [first] = useState(() => load);
+  useEffect(() => {
+    let isOpen = true;
+    const take = (loaded: string | null) => {
+      if (isOpen) setCode(loaded);
+    };
+    first().then(take, () => take(null));
+    return () => {
+      isOpen = false;
+    };
+  }, [first]);
+  return code;
+}
+
+const styles = StyleSheet.create({
+  body: { gap: space.md, paddingHorizontal: space.md },
+  result: { color: colors.text, fontSize: typeScale.body, lineHeight: 18 },
+  mismatch: { color: colors.dangerText },
+});

@@ -1,0 +1,55 @@
+import { expect, test, vi } from 'vitest';
+import { page } from 'vitest/browser';
+import { render } from 'vitest-browser-react';
+import type { RosterPin } from '../../../e2e/roster/rosterTypes';
+import { NO_MESSAGES } from '../../../secretchat/messages/messageState';
+import type { Friend } from '../../../vocabulary/people/people';
+import { CERTIFIED, createSecretIdentity, Shown } from '../doubles/identity';
+import type { SecretMessages } from '../types';
+import { SecretContact } from './SecretContact';
+
+const button = (name: string) => page.getByRole('button', { name });
+const messages = { state: NO_MESSAGES } as SecretMessages;
+const friend = { userId: 'ann', displayName: 'Ann' } as Friend;
+const contacts = (state: 'ok' | 'changed' | 'tampered', pin: Partial<RosterPin>) => ({
+  contacts: new Map([['ann', { state, pin: pin as RosterPin }]]),
+});
+
+async function show(...given: Parameters<typeof createSecretIdentity>) {
+  const secrets = createSecretIdentity(...given);
+  const onOpen = vi.fn();
+  await render(
+    <Shown of={secrets}>
+      {(secret) => <SecretContact friend={friend} secret={secret} messages={messages} onOpen={onOpen} />}
+    </Shown>,
+  );
+  return { ...secrets, onOpen };
+}
+
+test('a friend is verified by comparing numbers once the sheet is out of the way', async () => {
+  const { asked, set } = await show({ vault: CERTIFIED, ...contacts('ok', {}) }, { safetyQr: 'their code' });
+  await button('Verify in person…').click();
+  await expect.element(page.getByRole('img', { name: 'Your code for them' })).toBeVisible();
+  await button('Compare numbers instead…').click();
+  await expect.element(page.getByText('Verify Ann in person')).not.toBeInTheDocument();
+  expect(asked).toEqual([
+    ['fetchContact', 'ann'],
+    ['safetyQr', 'ann'],
+    ['setVerified', 'ann', true],
+  ]);
+  set(contacts('ok', { verified: true }));
+  await button('Unverify').click();
+  expect(asked.at(-1)).toEqual(['setVerified', 'ann', false]);
+  set(contacts('tampered', { forked: true }));
+  await expect.element(page.getByText(/can’t be trusted again from here/)).toBeVisible();
+});
+
+test('a phone without keys leads to the secret chat and says nothing of safety numbers', async () => {
+  const { asked, onOpen, set } = await show({ vault: { kind: 'none' } as never });
+  await button('Start a secret chat').click();
+  expect(onOpen).toHaveBeenCalled();
+  expect(asked).toEqual([]);
+  await expect.element(page.getByText(/Safety number/)).not.toBeInTheDocument();
+  set({ enabled: false });
+  await expect.element(button('Start a secret chat')).not.toBeInTheDocument();
+});
