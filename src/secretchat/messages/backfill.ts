@@ -107,6 +107,7 @@ export class Backfill {
 
   private async walk(account: Account, login: Login, target: Target): Promise<void> {
     const { sync } = this.core;
+    const asked = new Set<string>();
     for (let count = 0; count < PAGES_PER_WALK; count++) {
       if (await this.isPaused(account)) return;
       const { cursor } = this;
@@ -117,7 +118,7 @@ export class Backfill {
       const items: BackfillItem[] = [];
       let isWhole = true;
       for (const row of page.rows) {
-        const item = await this.itemOf(account, row, target);
+        const item = await this.itemOf(account, row, target, asked);
         await nextTask();
         if (item === 'later') isWhole = false;
         else if (item) items.push(item);
@@ -145,10 +146,13 @@ export class Backfill {
 
   /** Null when there is nothing to do for the row. */
   private async itemOf(
-    { userId }: Account,
+    account: Account,
     row: Readonly<Record<string, unknown>>,
     target: Target,
+    /** Friends whose lists this walk has asked for. */
+    asked: Set<string>,
   ): Promise<BackfillItem | 'later' | null> {
+    const { userId } = account;
     const { host } = this.core;
     const { id, fromUserId, toUserId, ts, editedAt } = row;
     let envelope = readEnvelope(row.envelope);
@@ -181,8 +185,10 @@ export class Backfill {
     if (!result.ok) {
       if (result.reason !== 'stale' && result.reason !== 'unknown-device') return null;
       // The friend's newest lists may say who has sent it.
-      if (!this.core.isChainFresh(peerId)) void this.core.fetchChain(peerId);
-      return this.laterOrNever(id);
+      if (asked.has(peerId)) return this.laterOrNever(id);
+      asked.add(peerId);
+      await this.core.fetchChain(peerId, true);
+      return this.itemOf(account, row, target, asked);
     }
     try {
       const { header, warnings, ck } = result;
