@@ -7,7 +7,7 @@
 // and no update cuts off its work. Its screens come late, by `lateCode`.
 import { createInboundLinks, type InboundLinks } from '../account/inboundLinks';
 import { clearAllMutes, loadMutes } from '../account/notices/mutes';
-import { clearNotifications } from '../account/notices/notifications';
+import { cancelRinging, clearNotifications, displayRinging } from '../account/notices/notifications';
 import type { NotificationTag } from '../account/notices/notificationTags';
 import { createPushRegistration } from '../account/notices/pushRegistration';
 import {
@@ -59,6 +59,7 @@ import {
 import { AT_START } from './navigation/whereabouts';
 import { createNews } from './news';
 import { createOnboarding, type Onboarding } from './onboarding';
+import { followRinging } from './ringingNotice';
 import { createSubsystems, joinAreas } from './subsystems';
 import { createUpdates } from './updates';
 
@@ -185,6 +186,11 @@ export function createPhone(session: Session, hosts: PhoneHosts = thisDevice): P
       subsystems.media.transfers.start,
       subsystems.calls.start,
       place.start,
+      () => {
+        if (ringer.hasRinger) return () => {};
+        const { ringing } = subsystems.calls;
+        return followRinging({ ringing, appState, display: displayRinging, cancel: cancelRinging });
+      },
       () => subsystems.calls.isBusy.subscribe(() => lock.setBusy(subsystems.calls.isBusy.get())),
       () => followForeground(appState, gateway, connection, subsystems.media.transfers.keepAlive),
       () => drafts.follow(appState, clock),

@@ -9,12 +9,14 @@ import type { NotificationTag } from './notificationTags';
 
 const MESSAGES = { id: 'messages-v2', name: 'Messages' };
 const EVENTS = { id: 'events-v1', name: 'Events' };
+const CALLS = { id: 'calls-v1', name: 'Calls' };
 const TIME = { id: 'time-v1', name: 'Time off and hours' };
 /** The message channel of earlier versions. */
 const OLD_MESSAGES = 'messages';
 
-const CHANNELS: ReadonlySet<string> = new Set([MESSAGES.id, OLD_MESSAGES, EVENTS.id, TIME.id]);
+const CHANNELS: ReadonlySet<string> = new Set([MESSAGES.id, OLD_MESSAGES, EVENTS.id, TIME.id, CALLS.id]);
 
+const RINGING = 'ringing';
 const SECRET_DEVICES = 'secret-devices';
 const TIME_GENERIC = 'time-generic';
 
@@ -160,6 +162,11 @@ export function createNotificationDisplay(system: Notifications, clock: Clock) {
       return cancelShown(({ channelId }) => channelId === MESSAGES.id || channelId === OLD_MESSAGES);
     },
 
+    /** For a call that rings where the phone has no ringer of its own. */
+    displayRinging: (name: string, line: string) =>
+      run(() => display(CALLS, { id: RINGING, title: name, body: line })),
+    cancelRinging: () => run(() => system.cancel(RINGING)),
+
     displayEventNotification: (id: NotificationTag, title: string, body: string) =>
       showEvent({ id, title, body }),
 
@@ -213,6 +220,8 @@ export const {
   cancelSecretNudge,
   cancelMessageNotification,
   cancelMessageNotifications,
+  displayRinging,
+  cancelRinging,
   displayEventNotification,
   displayGenericEventNotification,
   displayTimeNotification,

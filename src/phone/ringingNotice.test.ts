@@ -1,0 +1,27 @@
+import { expect, test } from 'vitest';
+import type { IncomingCall } from '../calls/callInvites';
+import { createFakeAppState } from '../platform/doubles/appState';
+import { createStore } from '../state/store';
+import { followRinging } from './ringingNotice';
+
+test('a call that rings behind other apps is told of for as long as it rings there', () => {
+  const told: string[] = [];
+  const appState = createFakeAppState();
+  const ringing = createStore<IncomingCall | null>(null);
+  const from = (displayName: string, roomId: string) =>
+    ({ from: { displayName }, kind: 'voice', roomId }) as IncomingCall;
+  const end = followRinging({
+    ringing,
+    appState,
+    display: (name, line) => told.push(`${name} ${line}`),
+    cancel: () => told.push('gone'),
+  });
+  ringing.set(from('Ann', 'a'));
+  expect(told).toEqual([]);
+  appState.become('background');
+  ringing.set(null);
+  ringing.set(from('Ben', 'b'));
+  appState.become('active');
+  end();
+  expect(told).toEqual(['Ann is calling…', 'gone', 'Ben is calling…', 'gone']);
+});
