@@ -1,10 +1,12 @@
-import { useState } from 'react';
+import { useEffect, useState } from 'react';
 import { ScrollView, StyleSheet, View } from 'react-native';
 import type { MobileGateway } from '../../phone/mobileGateway';
 import { systemClock } from '../../platform/clock';
 import { useMidnightRefresh } from '../../state/hooks/useMidnightRefresh';
+import { useMinute } from '../../state/hooks/useMinute';
 import { useStore } from '../../state/hooks/useStore';
-import { createMyTime } from '../../time/leave/myTime';
+import { todayNow } from '../../time/approvals/requestCards';
+import { createMyTime, type MyTimeState } from '../../time/leave/myTime';
 import type { ClearMarks } from '../../time/places/clearMarks';
 import type { Community } from '../../vocabulary/community/communities';
 import { screenIsCovered } from '../overlays/openOverlays';
@@ -31,20 +33,38 @@ interface MyTimeScreenProps {
 
 /** A member's own page. It stays on its day while somebody is busy with it, and begins anew on the next. */
 export function MyTimeScreen(props: MyTimeScreenProps) {
-  const today = useMidnightRefresh();
+  const [openedAt, setOpenedAt] = useState(systemClock.now);
+  return <MyTimePage key={openedAt} {...props} openedAt={openedAt} onNewDay={setOpenedAt} />;
+}
+
+interface DayWatchProps {
+  readonly t: MyTimeState;
+  readonly openedAt: number;
+  readonly onNewDay: (now: number) => void;
+}
+
+/** Tells of the next day where the member is employed, which may begin at any hour of the device's own. */
+function DayWatch({ t, openedAt, onNewDay }: DayWatchProps) {
+  useMidnightRefresh();
+  useMinute();
   const isCovered = useStore(screenIsCovered);
-  const [day, setDay] = useState(today);
-  if (day !== today && !isCovered) setDay(today);
-  return <MyTimePage key={day} {...props} />;
+  const now = systemClock.now();
+  const isOver = !isCovered && todayNow(t, now) !== todayNow(t, openedAt);
+  useEffect(() => {
+    if (isOver) onNewDay(systemClock.now());
+  }, [isOver, onNewDay]);
+  return null;
 }
 
 /** Sickness, where the member works, their leave and what they have asked for. */
-function MyTimePage({ community, gateway, selfUserId, clearMarks, onBack }: MyTimeScreenProps) {
+function MyTimePage(props: MyTimeScreenProps & Omit<DayWatchProps, 't'>) {
+  const { community, gateway, selfUserId, clearMarks, onBack, openedAt, onNewDay } = props;
   const [t, myTime] = useScreenModel(() => createMyTime(gateway, community, selfUserId, systemClock));
   const [isAsking, setAsking] = useState(false);
   const insets = useSafeInsets();
   return (
     <View style={[styles.screen, { paddingTop: insets.top }]}>
+      <DayWatch t={t} openedAt={openedAt} onNewDay={onNewDay} />
       <ScreenHead title="My time" company={community.name} onBack={onBack} />
       <ScrollView contentContainerStyle={[styles.cards, { paddingBottom: insets.bottom + space.xl }]}>
         <LiveRegion>
