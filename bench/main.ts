@@ -1,3 +1,4 @@
+import { companyTime } from './companyTime';
 import { direct } from './direct';
 import { e2e } from './e2e';
 import { files } from './files';
@@ -10,7 +11,17 @@ import { vault } from './vault';
 
 // The figures the project stands by: each is a ratio against a yardstick of the same run, so that it
 // holds on any machine. Name benches to run only those.
-const benches: Readonly<Record<string, Bench>> = { direct, e2e, files, gateway, markup, mesh, thread, vault };
+const benches: Readonly<Record<string, Bench>> = {
+  companyTime,
+  direct,
+  e2e,
+  files,
+  gateway,
+  markup,
+  mesh,
+  thread,
+  vault,
+};
 
 const named = process.argv.slice(2);
 const unknown = named.filter((name) => !Object.hasOwn(benches, name));

@@ -1,5 +1,7 @@
 // The model of a member's own time page: it asks for all that the page shows, and reads it.
+import type { Roster } from '../../gateway/community/records';
 import type { Clock } from '../../platform/clock';
+import { derived } from '../../state/live';
 import { createStore } from '../../state/store';
 import type { Community } from '../../vocabulary/community/communities';
 import { isCompanyCommunity } from '../../vocabulary/community/communityKinds';
@@ -47,6 +49,9 @@ export function createMyTime(gateway: TimeGateway, first: Community, userId: str
   const cycle = createAskCycle(clock);
   const wait = createWaitLimit(clock);
   const steady = createSteadyRoster();
+  const namesIn = derived(
+    (roster: Roster | undefined) => (id: string) => roster?.get(id)?.displayName ?? 'someone',
+  );
 
   const community = () => gateway.communities.get(id) ?? first;
   const balanceOf = (year: string) =>
@@ -76,7 +81,8 @@ export function createMyTime(gateway: TimeGateway, first: Community, userId: str
 
   function view(held: ReturnType<typeof read>): MyTimeState {
     const { types, balance, mine, year, calendars, stale, tries, late } = held;
-    const page = myTimeView({ ...held, userId, openedAt, requestsFresh: !stale?.mine });
+    const nameOf = namesIn(held.roster);
+    const page = myTimeView({ ...held, userId, openedAt, nameOf, requestsFresh: !stale?.mine });
     const hasBalance = balance !== undefined || !isLeaveYear(year);
     const loaded = !page.isCompany || (!!types && hasBalance && !!mine && page.pricingReady);
     return {

@@ -86,11 +86,12 @@ interface MyTimeInput extends HeldMyTime {
   /** When the page was opened; it stays on that day. */
   readonly openedAt: number;
   readonly year: string;
+  readonly nameOf: (userId: string) => string;
   readonly requestsFresh: boolean;
 }
 
 export function myTimeView(input: MyTimeInput) {
-  const { community, userId, features, openedAt, year, requestsFresh } = input;
+  const { community, userId, features, openedAt, year, nameOf, requestsFresh } = input;
   const { types, balance, mine, hoursMine, schedules, calendars, roster, perms } = input;
   const todayKey = todayAt(schedules, openedAt);
   const { window, pricingTo } = leaveRangeOf(todayKey, community.scheduleHorizonDays);
@@ -107,7 +108,6 @@ export function myTimeView(input: MyTimeInput) {
   const typeOf = (typeId: string) => types?.find((type) => type.id === typeId);
   const typeDeducts = (typeId: string) => typeOf(typeId)?.deductsFromBalance;
   const canPrice = (day: CalendarDay) => pricingReady && day <= pricingTo;
-  const nameOf = (id: string) => roster?.get(id)?.displayName ?? 'someone';
 
   return {
     communityId: community.id,

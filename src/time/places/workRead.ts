@@ -65,6 +65,7 @@ export interface WorkRead extends ScreenModel<WorkReadState> {
 const NO_SPANS: Spans = new Map();
 const NO_OFFICES: readonly WorkOffice[] = [];
 const NO_WEEK: UsualWeek = [];
+const NO_WEEKS: ByUser<UsualWeek> = new Map();
 
 const ofMembers = <T>(held: ByUser<T>, roster: Roster | undefined): ByUser<T> =>
   roster ? new Map([...held].filter(([userId]) => roster.has(userId))) : held;
@@ -110,6 +111,8 @@ export function createWorkRead(gateway: TimeGateway, first: Community, clock: Cl
   const steady = createSteadyRoster();
   const marksOf = derived(ofMembers<readonly WorkLocationSpan[]>);
   const weeksOf = derived(ofMembers<UsualWeek>);
+  const idsOf = derived((roster: Roster | undefined) => roster && [...roster.keys()]);
+  const daysOf = derived(workDaysOf);
   const windowOf = derived((today: CalendarDay, horizonDays: number) =>
     workLocationWindow(today, horizonDays),
   );
@@ -155,13 +158,13 @@ export function createWorkRead(gateway: TimeGateway, first: Community, clock: Cl
     view(now): WorkReadState {
       const { enabled, window, wanted, usesWeeks, marks, weeks, offices, roster } = now;
       const byUser = marksOf(marks?.byUser ?? NO_SPANS, roster);
-      const usual = weeksOf(weeks?.byUser ?? new Map(), roster);
+      const usual = weeksOf(weeks?.byUser ?? NO_WEEKS, roster);
       const isHeld = enabled && marks !== undefined && (!usesWeeks || weeks !== undefined);
       const shown =
         wanted && marks && weeks ? marks.ranges.flatMap((held) => clampDays(held, wanted) ?? []) : [];
       let drawn: Spans | undefined;
       return {
-        ...workDaysOf(window, byUser, usual, isHeld ? marks.ranges : null),
+        ...daysOf(window, byUser, usual, isHeld ? marks.ranges : null),
         enabled,
         // Only for whoever asks: in a large company it takes a while.
         get drawn() {
@@ -171,7 +174,7 @@ export function createWorkRead(gateway: TimeGateway, first: Community, clock: Cl
         offices: (enabled && offices) || NO_OFFICES,
         state: stateOf(now),
         patternsHeld: weeks !== undefined,
-        memberIds: roster && [...roster.keys()],
+        memberIds: idsOf(roster),
       };
     },
     follow() {

@@ -1,11 +1,11 @@
-import { memo, type ReactNode, useEffect, useMemo, useState } from 'react';
+import { memo, type ReactNode, useMemo } from 'react';
 import { StyleSheet, View } from 'react-native';
-import { systemClock } from '../../../platform/clock';
 import { compareText } from '../../../platform/locale';
 import type { MyTimeState } from '../../../time/leave/myTime';
 import type { TeamAbsencesState } from '../../../time/leave/teamAbsencesRead';
-import { type WorkDayMark, workDayMarks } from '../../../time/places/whereIWorkRules';
+import { workDayMarks } from '../../../time/places/whereIWorkRules';
 import { colleagueWorkFirstLines, ownWorkFirstLines } from '../../../time/places/workDayLines';
+import type { WorkDay } from '../../../time/places/workDays';
 import type { WorkReadState } from '../../../time/places/workRead';
 import type { CalendarDay } from '../../../vocabulary/dates/calendar';
 import { deviceTimeZone } from '../../../vocabulary/dates/zones';
@@ -14,10 +14,13 @@ import { colors, space, typeScale } from '../../theme';
 import { HintLine } from '../kit/HintLine';
 import { LoadLine } from '../kit/LoadLine';
 import { SmallButton } from '../kit/SmallButton';
+import { useFirstFew } from '../useFirstFew';
 import { MarkLines, type MarkLinesProps } from './MarkLines';
 import { useFullMinute } from './useFullMinute';
 
 const FIRST_SHOWN = 12;
+
+const isMarked = ({ day, am, pm }: WorkDay) => Boolean(day ?? am ?? pm);
 
 interface PeopleAtWorkProps {
   readonly day: CalendarDay;
@@ -43,14 +46,14 @@ export function PeopleAtWork(props: PeopleAtWorkProps) {
     hours: isPriced ? t.hoursOn(day) : null,
   });
   const own = workDayMarks(read, selfId, day);
+  const { memberIds, dayOf } = read;
   const colleagues = useMemo(
     () =>
-      (read.memberIds ?? [])
-        .filter((userId) => userId !== selfId)
-        .map((userId) => ({ userId, name: nameOf(userId), marks: workDayMarks(read, userId, day) }))
-        .filter(({ marks }) => marks.length > 0)
+      (memberIds ?? [])
+        .filter((userId) => userId !== selfId && isMarked(dayOf(userId, day)))
+        .map((userId) => ({ userId, name: nameOf(userId) }))
         .sort((a, b) => compareText(a.name, b.name)),
-    [selfId, nameOf, read, day],
+    [memberIds, selfId, nameOf, dayOf, day],
   );
   const { offices } = read;
   const shownNow = day === todayKey ? now : null;
@@ -58,9 +61,7 @@ export function PeopleAtWork(props: PeopleAtWorkProps) {
     () => ({ day, offices, today: todayKey, now: shownNow, viewerZone: deviceTimeZone() }),
     [day, offices, todayKey, shownNow],
   );
-  // The rest of the page would be out of reach below a whole company.
-  const [isAll, setAll] = useState(false);
-  const count = useGrowing(isAll ? colleagues.length : 0);
+  const { count, showAll } = useFirstFew(colleagues.length, FIRST_SHOWN);
 
   return (
     <View style={styles.people}>
@@ -72,44 +73,31 @@ export function PeopleAtWork(props: PeopleAtWorkProps) {
         )}
       </Person>
       {children}
-      {!read.memberIds && <LoadLine text="Loading who’s who…" onRetry={onRetry} />}
-      {read.memberIds && colleagues.length === 0 && (
+      {!memberIds && <LoadLine text="Loading who’s who…" onRetry={onRetry} />}
+      {memberIds && colleagues.length === 0 && (
         <HintLine>Nobody else has said where they work on this day.</HintLine>
       )}
       {colleagues.slice(0, count).map((colleague) => (
-        <Colleague key={colleague.userId} {...colleague} absences={absences} placed={placed} />
+        <Colleague key={colleague.userId} {...colleague} read={read} absences={absences} placed={placed} />
       ))}
-      {!isAll && colleagues.length > FIRST_SHOWN && (
-        <SmallButton label={`Show all ${colleagues.length} people`} onPress={() => setAll(true)} />
-      )}
+      {showAll && <SmallButton label={`Show all ${colleagues.length} people`} onPress={showAll} />}
     </View>
   );
 }
 
-/** Draws a long list a few at a time, so that the screen moves meanwhile. */
-function useGrowing(total: number): number {
-  const [count, setCount] = useState(FIRST_SHOWN);
-  useEffect(() => {
-    if (count >= total) return;
-    return systemClock.setTimer(0, () => setCount(count + FIRST_SHOWN));
-  }, [count, total]);
-  return count;
-}
-
-interface ColleagueProps extends Pick<PeopleAtWorkProps, 'absences'> {
+interface ColleagueProps extends Pick<PeopleAtWorkProps, 'absences' | 'read'> {
   readonly userId: string;
   readonly name: string;
-  readonly marks: readonly WorkDayMark[];
   readonly placed: Omit<MarkLinesProps, 'marks'>;
 }
 
 /** Drawn again only for what is its own: there may be hundreds. */
-const Colleague = memo(({ userId, name, marks, absences, placed }: ColleagueProps) => {
+const Colleague = memo(({ userId, name, read, absences, placed }: ColleagueProps) => {
   const { day } = placed;
   const lines = absences.covers(day, day) ? colleagueWorkFirstLines(absences.out, userId, day) : [];
   return (
     <Person name={name} lines={lines}>
-      <MarkLines marks={marks} {...placed} />
+      <MarkLines marks={workDayMarks(read, userId, day)} {...placed} />
     </Person>
   );
 });

@@ -32,6 +32,7 @@ import { Card } from '../kit/Card';
 import { HintLine } from '../kit/HintLine';
 import { SmallButton } from '../kit/SmallButton';
 import { LoadState } from '../leave/LoadState';
+import { useFirstFew } from '../useFirstFew';
 import { useInFlight } from '../useInFlight';
 import { RequestRow } from './RequestRow';
 
@@ -46,6 +47,8 @@ const BUTTONS: Readonly<Record<LeaveAct, string>> = {
   undo: 'Undo',
 };
 
+const FIRST_SHOWN = 8;
+
 interface RequestsCardProps {
   readonly t: MyTimeState;
   readonly gateway: MobileGateway;
@@ -58,6 +61,8 @@ export function RequestsCard({ t, gateway, onRetry }: RequestsCardProps) {
   const now = useMinute();
   const context = { viewerId: actor.userId, ownerId, now, nameOf, managerId };
   const row = { t, gateway, context };
+  const items = mine ? myRequestItems(mine, hoursMine) : [];
+  const { count, showAll } = useFirstFew(items.length, FIRST_SHOWN);
   return (
     <Card title="My requests">
       {!mine && <LoadState t={t} what="Your requests" onRetry={onRetry} />}
@@ -65,14 +70,16 @@ export function RequestsCard({ t, gateway, onRetry }: RequestsCardProps) {
         <HintLine>Nothing yet. Asking for time off shows what it costs before you send it.</HintLine>
       )}
       {/* With another state it is a new row: the answer to the press before has come. */}
-      {mine &&
-        myRequestItems(mine, hoursMine).map((item) =>
+      {items
+        .slice(0, count)
+        .map((item) =>
           item.kind === 'leave' ? (
             <LeaveRow key={`${item.r.id} ${item.r.state}`} request={item.r} {...row} />
           ) : (
             <HoursRow key={`hours:${item.h.id} ${item.h.state}`} request={item.h} {...row} />
           ),
         )}
+      {showAll && <SmallButton label={`Show all ${items.length} requests`} onPress={showAll} />}
     </Card>
   );
 }
