@@ -1,6 +1,7 @@
 import { useEffect, useState } from 'react';
 import { StyleSheet, View } from 'react-native';
 import { vouchedLineKey } from '../../../e2e/roster/pin';
+import { systemClock } from '../../../platform/clock';
 import {
   dismissSecretLimitsLine,
   loadSecretLimitsLine,
@@ -9,6 +10,7 @@ import {
 } from '../../../secretchat/limitsLines';
 import { secretThreadText } from '../../../secretchat/texts/thread';
 import { useGiven } from '../../../state/hooks/useGiven';
+import { useLatest } from '../../../state/hooks/useLatest';
 import { useStore } from '../../../state/hooks/useStore';
 import type { Friend, ProfileTarget } from '../../../vocabulary/people/people';
 import { Avatar } from '../../controls/Avatar';
@@ -28,6 +30,7 @@ import { SecretLimitsLine } from './SecretLimitsLine';
 import { blocksComposer, type SecretSurroundings, secretConversation } from './secretConversation';
 
 const TEXT = secretThreadText('phone');
+const IDENTITY_AGAIN_MS = 30_000;
 
 export interface SecretDmScreenProps extends SecretSurroundings {
   readonly onBack: () => void;
@@ -55,6 +58,7 @@ function OpenSecretDm(props: SecretDmScreenProps) {
   const waiting = useConnectionWait();
   const [sheet, setSheet] = useState<'about' | 'info' | null>(null);
   const isBlocked = blocksComposer(block);
+  useAwaitedIdentity(block === 'no-peer-identity', () => void identity.controller.fetchContact(userId));
   const openFriend = () => onOpenProfile(profileTargetOf(friend));
   return (
     <>
@@ -126,6 +130,18 @@ function OpenSecretDm(props: SecretDmScreenProps) {
       {sheet === 'about' && <SecretLimitsSheet onClose={() => setSheet(null)} />}
     </>
   );
+}
+
+/** Nobody tells when the friend has set secret chats up, so it is asked now and again. */
+function useAwaitedIdentity(isMissing: boolean, ask: () => void): void {
+  const latest = useLatest(ask);
+  const [wasMissing] = useState(isMissing);
+  useEffect(() => {
+    if (wasMissing) latest.current();
+  }, [wasMissing, latest]);
+  useEffect(() => {
+    if (isMissing) return systemClock.setTicker(IDENTITY_AGAIN_MS, () => latest.current());
+  }, [isMissing, latest]);
 }
 
 interface SecretBannerProps extends Pick<SecretSurroundings, 'friend' | 'selfUserId' | 'identity'> {
