@@ -13,6 +13,7 @@ async function signOut(page: Page) {
   await tab(page, 'You').click();
   await button(page, 'Sign out').click();
   await button(page, 'Sign out').last().click();
+  await button(page, 'Keep them').click();
   await button(page, 'Sign in').waitFor();
 }
 
@@ -43,7 +44,10 @@ test('a new person signs up, verifies, is asked for permissions once and stays s
   await (await openMail(flow, page, 'dora@example.org')).close();
   await button(page, "I've verified — sign in").click();
   await button(page, 'Continue').click();
-  await tab(page, 'Messages').waitFor();
+  // Whoever signs up has secret chats from the start.
+  await tab(page, 'You').click();
+  await button(page, 'Account & security').click();
+  await shown(page, 'Approved on 1 device').waitFor();
 
   for (const key of ['rozerivu.sessionToken', 'rozerivu.onboardingDone.v1']) await stored(page, key);
   await page.reload();

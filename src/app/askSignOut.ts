@@ -1,5 +1,6 @@
 import type { Phone } from '../phone/phone';
 import { CANCEL, showAlert } from '../ui/overlays/alert';
+import { signOutWithSecrets } from '../ui/secret/signOutQuestion';
 import { signOutConfirmText } from '../ui/settings/devices/deviceTexts';
 import { ONLY_COPIES_LOST } from '../vocabulary/files/mediaTexts';
 import { plural } from '../vocabulary/plural';
@@ -22,11 +23,20 @@ async function losses({ gateway, media: { store, sends } }: Phone): Promise<stri
   return lost;
 }
 
+function signOut({ gateway, signOut }: Phone): Promise<void> {
+  const { secretIdentity: secret } = gateway;
+  return signOutWithSecrets(secret.controller && secret, signOut);
+}
+
 /** Signing out is asked about, since it takes a password to come back, and some things don't. */
 export async function askSignOut(phone: Phone): Promise<void> {
   const { title, body, confirm } = signOutConfirmText('phone');
   showAlert(title, [body, ...(await losses(phone))].join(' '), [
     CANCEL,
-    { text: confirm, style: 'destructive', onPress: () => void phone.signOut() },
+    {
+      text: confirm,
+      style: 'destructive',
+      onPress: () => void signOut(phone),
+    },
   ]);
 }

@@ -116,6 +116,7 @@ export function createPhone(session: Session, hosts: PhoneHosts = thisDevice): P
     notices,
     session,
     hosts,
+    outbox,
     connection: () => connection.api,
   });
   const each: readonly Subsystem[] = Object.values(subsystems);

@@ -1,11 +1,11 @@
-// The secret chats as this phone has them. Their line in subsystems.ts comes with their screens: friends write to
-// whoever offers them to the server.
+// The secret chats as this phone has them.
 import type { Session } from '../account/session/session';
 import type { Gateway } from '../gateway/gatewaySyncs';
 import type { Subsystem } from '../gateway/subsystem';
 import { secureStoreLasts } from '../platform/secureStore';
 import { holdSecretLink } from '../secretchat/heldLink';
 import { createLateSecretChats } from '../secretchat/lateSecretChats';
+import { clearSecretLimitsLines } from '../secretchat/limitsLines';
 import type { SecretChatsParts } from './secretChatsEngine';
 
 interface PhoneSecretChatsParts extends SecretChatsParts {
@@ -25,5 +25,6 @@ export function createPhoneSecretChats(gateway: Gateway, parts: PhoneSecretChats
       if (arrival?.secretLink) holdSecretLink(arrival.secretLink);
       if (arrival?.isNewAccount) void engine().then((code) => code.noteSecretSignUp(arrival.userId));
     },
+    forget: clearSecretLimitsLines,
   } satisfies Subsystem;
 }

@@ -1,3 +1,4 @@
+import type { OutboxFiles } from '../account/outboxFiles';
 import { mobileDeviceKeyHost } from '../account/session/deviceKey';
 import type { Session } from '../account/session/session';
 import * as ringer from '../calls/callNotify';
@@ -12,6 +13,7 @@ import type { NoticeBoard } from '../state/stores/transientNotice';
 import { createTime } from '../time/subsystem';
 import type { PhoneHosts } from './hosts';
 import type { SubsystemAlerts } from './news';
+import { createPhoneSecretChats } from './secretChats';
 
 /** What a subsystem can be made with. */
 interface SubsystemParts {
@@ -22,6 +24,7 @@ interface SubsystemParts {
   readonly notices: Pick<NoticeBoard, 'showNotice'>;
   readonly session: Pick<Session, 'get' | 'subscribe' | 'takeArrival'>;
   readonly hosts: PhoneHosts;
+  readonly outbox: OutboxFiles;
   /** To be read at the moment of use: it is made last. */
   connection(): GatewayConnection;
 }
@@ -33,6 +36,7 @@ export const createSubsystems = ({
   notices,
   session,
   hosts,
+  outbox,
   connection,
 }: SubsystemParts) => {
   const both = { ...hosts, notices, connection };
@@ -50,6 +54,7 @@ export const createSubsystems = ({
       ...{ session, dialogs, ringer, serviceOwner },
     }),
     time: createTime(gateway, alerts),
+    secretChats: createPhoneSecretChats(gateway, { session, alerts, outbox, hosts }),
   };
 };
 

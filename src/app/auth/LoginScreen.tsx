@@ -1,6 +1,7 @@
 import { Pressable, StyleSheet, View } from 'react-native';
 import { isDefaultServer, serverHostLabel } from '../../account/session/serverLabels';
 import type { AuthSession } from '../../account/session/useAuthSession';
+import { SECRET_RESET_UNCHECKED } from '../../secretchat/texts/resets';
 import { HitArea } from '../../ui/controls/HitArea';
 import { QrScanner } from '../../ui/device/QrScanner';
 import { Icon } from '../../ui/Icon';
@@ -11,7 +12,6 @@ import { AuthColumn } from './AuthColumn';
 import { ResetPasswordScreen } from './ResetPasswordScreen';
 import { SignUpScreen } from './SignUpScreen';
 import { SecretResetBanner, useSignedOutResetCheck } from './secretResetCheck';
-import { SECRET_RESET_UNCHECKED } from './secretResets';
 import { useLoginForm } from './useLoginForm';
 import { AuthInput, AuthMessage, AuthPrimaryButton, AuthSecondaryButton, AuthTextButton } from './widgets';
 

@@ -3,15 +3,11 @@ import { Pressable, StyleSheet, View } from 'react-native';
 import { appState } from '../../platform/appState';
 import { systemClock } from '../../platform/clock';
 import { log } from '../../platform/log';
+import { secretPendingResetBanner } from '../../secretchat/texts/resets';
 import { HitArea } from '../../ui/controls/HitArea';
 import { Text } from '../../ui/Text';
 import { colors, radius, space, typeScale } from '../../ui/theme';
-import {
-  type PendingSecretReset,
-  type SecretResets,
-  secretPendingResetBanner,
-  secretResetsAt,
-} from './secretResets';
+import { type PendingSecretReset, type SecretResets, secretResetsAt } from './secretResets';
 
 interface SignedOutResetCheck {
   readonly pending: readonly PendingSecretReset[];

@@ -1,5 +1,4 @@
 // Accounts that used secret chats here can stop a reset of them while nobody is signed in.
-import { relativeRemaining } from '../../vocabulary/dates/timeLabels';
 
 /** Somebody asked the server to start this account's secret chats fresh. */
 export interface PendingSecretReset {
@@ -22,20 +21,11 @@ export interface SecretResets {
   veto(reset: PendingSecretReset): Promise<boolean>;
 }
 
-/** No account has secret chats on this device yet. */
-export const secretResetsAt = (_serverUrl: string): SecretResets => ({
-  accounts: async () => [],
-  check: async () => ({ kind: 'none' }),
-  veto: async () => false,
-});
+const phone = () => import('../../phone/secretResets');
 
-export const SECRET_RESET_UNCHECKED =
-  'Couldn’t check whether someone asked to start your secret chats fresh. Trying again later.';
-
-export const secretPendingResetBanner = (landsAt: number, now: number) => ({
-  message: `Someone asked to start your secret chats fresh. ${relativeRemaining('Takes effect', landsAt, now, true)}. If that wasn’t you, stop it, then change your password.`,
-  cancel: 'Stop this reset',
-  cancelling: 'Stopping…',
-  cancelled: 'Cancelled. Change your password if you didn’t ask for it.',
-  failed: 'Couldn’t stop it from here. Try again, or stop it from another of your devices.',
+/** Comes late: the sign-in form doesn't wait for it. */
+export const secretResetsAt = (serverUrl: string): SecretResets => ({
+  accounts: async () => (await phone()).phoneSecretResets(serverUrl).accounts(),
+  check: async (userId) => (await phone()).phoneSecretResets(serverUrl).check(userId),
+  veto: async (reset) => (await phone()).phoneSecretResets(serverUrl).veto(reset),
 });

@@ -1,4 +1,5 @@
 import { type ReactNode, useEffect, useState } from 'react';
+import { sdmTag } from '../../account/notices/notificationTags';
 import {
   closeProfile,
   closeThread,
@@ -11,6 +12,7 @@ import { usePhone } from '../../phone/usePhone';
 import { systemClock } from '../../platform/clock';
 import { useStore } from '../../state/hooks/useStore';
 import { useWaitingForConnection } from '../../state/hooks/useWaitingForConnection';
+import { lateCode } from '../../state/lateCode';
 import { ConnectionWaitContext } from '../../ui/controls/connectionWait';
 import { ScreenBoundary } from '../../ui/controls/ScreenBoundary';
 import { loadEmojiPickerState } from '../../ui/emoji/picker/emojiStore';
@@ -24,8 +26,11 @@ import { ChannelView } from './views/ChannelView';
 import { DmView } from './views/DmView';
 import { GroupView } from './views/GroupView';
 import { SearchView } from './views/SearchView';
+import { SecretView } from './views/SecretView';
 import { TabsView } from './views/TabsView';
 import { TimeView } from './views/TimeView';
+
+const secretShell = lateCode(() => import('../../ui/secret/SecretShell'));
 
 /** The signed-in app: one view at a time, and what lies over it. */
 export function MainShell() {
@@ -41,11 +46,23 @@ export function MainShell() {
           <ShellOverlays>
             <CurrentView />
           </ShellOverlays>
+          <SecretChats />
         </InviteLinks>
       </OverShellContext>
       <BackLayers />
     </ConnectionWait>
   );
+}
+
+/** What the secret chats put over the app, once a server offers them. */
+function SecretChats() {
+  const secret = useGatewayValue(usePhone().gateway, (g) => g.secretIdentity);
+  const { code } = useStore(secretShell);
+  const isNeeded = secret.controller !== null;
+  useEffect(() => {
+    if (isNeeded) void secretShell.load();
+  }, [isNeeded]);
+  return code && secret.controller ? <code.SecretShell secret={secret} /> : null;
 }
 
 function ConnectionWait({ children }: { readonly children: ReactNode }) {
@@ -58,9 +75,9 @@ function CurrentView() {
   const { session, navigation } = usePhone();
   const selfUserId = useStore(session, ({ self }) => self?.id);
   const searchOpen = useStore(navigation, (now) => now.searchOpen);
-  const { dm, group, channel } = useOpenThread();
+  const { dm, secret, group, channel } = useOpenThread();
   const time = useStore(navigation, (now) => now.time);
-  const threadId = dm?.userId ?? group?.id ?? channel?.channel.id;
+  const threadId = dm?.userId ?? (secret && sdmTag(secret.userId)) ?? group?.id ?? channel?.channel.id;
   if (!selfUserId || (threadId === undefined && !time && !searchOpen)) return <TabsView />;
   if (threadId === undefined && time) {
     const leave = { label: 'Back', onPress: () => navigation.go(closeTime) };
@@ -74,6 +91,7 @@ function CurrentView() {
   return (
     <ScreenBoundary key={threadId} leave={{ label: 'Back', onPress }}>
       {dm && <DmView selfUserId={selfUserId} friend={dm} />}
+      {secret && <SecretView selfUserId={selfUserId} friend={secret} />}
       {group && <GroupView selfUserId={selfUserId} group={group} />}
       {channel && <ChannelView selfUserId={selfUserId} {...channel} />}
       {threadId === undefined && <SearchView selfUserId={selfUserId} />}
@@ -85,13 +103,13 @@ function CurrentView() {
 function BackLayers() {
   const { navigation } = usePhone();
   const { go } = navigation;
-  const { dm, group, channel } = useOpenThread();
+  const { dm, secret, group, channel } = useOpenThread();
   const profileOpen = useStore(navigation, ({ profile }) => profile !== null);
   const searchOpen = useStore(navigation, (now) => now.searchOpen);
   const timeOpen = useStore(navigation, ({ time }) => time !== null);
   const awayFromMessages = useStore(navigation, ({ tab }) => tab !== 'messages');
   useBackLayer(profileOpen, 'profile', () => go(closeProfile));
-  useBackLayer(Boolean(dm ?? group ?? channel), 'thread', () => go(closeThread));
+  useBackLayer(Boolean(dm ?? secret ?? group ?? channel), 'thread', () => go(closeThread));
   useBackLayer(timeOpen, 'myTime', () => go(closeTime));
   useBackLayer(searchOpen, 'search', () => go(setSearch(false)));
   useBackLayer(awayFromMessages, 'tab', () => go(selectTab('messages')));

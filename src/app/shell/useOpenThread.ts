@@ -7,6 +7,8 @@ import type { Friend, Group } from '../../vocabulary/people/people';
 
 interface OpenThread {
   readonly dm?: Friend;
+  /** Whose secret chat is open. */
+  readonly secret?: Friend;
   readonly group?: Group;
   readonly channel?: { readonly community: Community; readonly channel: Channel };
 }
@@ -15,14 +17,19 @@ interface OpenThread {
 export function useOpenThread(): OpenThread {
   const { gateway, navigation } = usePhone();
   const place = useStore(navigation, ({ thread }) => thread);
-  const friendId = place?.kind === 'dm' ? place.userId : null;
+  const friendId = place?.kind === 'dm' || place?.kind === 'sdm' ? place.userId : null;
+  const isSecret = place?.kind === 'sdm';
   const groupId = place?.kind === 'group' ? place.groupId : '';
   const { communityId, channelId } = place?.kind === 'channel' ? place : { communityId: '', channelId: '' };
-  const dm = useGatewayValue(gateway, (g) => g.friends.find(({ userId }) => userId === friendId));
+  const friend = useGatewayValue(gateway, (g) => g.friends.find(({ userId }) => userId === friendId));
   const group = useGatewayValue(gateway, (g) => g.groups.get(groupId));
   const community = useGatewayValue(gateway, (g) => g.communities.get(communityId));
   return useMemo(() => {
     const channel = community?.channels.find(({ id }) => id === channelId);
-    return { dm, group, channel: community && channel && { community, channel } };
-  }, [dm, group, community, channelId]);
+    return {
+      [isSecret ? 'secret' : 'dm']: friend,
+      group,
+      channel: community && channel && { community, channel },
+    };
+  }, [friend, isSecret, group, community, channelId]);
 }

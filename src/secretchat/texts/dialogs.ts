@@ -1,5 +1,4 @@
 // What the secret chats ask before they act, and what they say of refusals and news.
-import { relativeRemaining } from '../../vocabulary/dates/timeLabels';
 import type { SecretNotice } from '../sync/syncState';
 import type { SecretConfirmRequest, SecretDeviceInfo } from '../vault/types';
 
@@ -16,8 +15,6 @@ export interface SecretDialogText {
 }
 
 export const SECRET_SHOW_NUMBERS = 'Show numbers';
-export const SECRET_RESET_UNCHECKED =
-  'Couldn’t check whether someone asked to start your secret chats fresh. Trying again later.';
 
 export const platformWord = (platform: string): SecretDeviceWord =>
   platform === 'android' ? 'phone' : 'computer';
@@ -324,14 +321,3 @@ const NOTICES = new Map(
     'keys-changed': 'Your private-chat keys were changed on another device.',
   }),
 );
-
-export const secretResetWhen = (landsAt: number, now = Date.now()): string =>
-  relativeRemaining('Takes effect', landsAt, now, true);
-
-export const secretPendingResetBanner = (landsAt: number, now = Date.now()) => ({
-  message: `Someone asked to start your secret chats fresh. ${secretResetWhen(landsAt, now)}. If that wasn’t you, stop it, then change your password.`,
-  cancel: 'Stop this reset',
-  cancelling: 'Stopping…',
-  cancelled: 'Cancelled. Change your password if you didn’t ask for it.',
-  failed: 'Couldn’t stop it from here. Try again, or stop it from another of your devices.',
-});

@@ -1,6 +1,7 @@
 // The texts of the settings page of the secret chats.
 import type { RosterEvent } from '../../e2e/roster/rosterTypes';
-import { type SecretDeviceWord, secretResetWhen } from './dialogs';
+import type { SecretDeviceWord } from './dialogs';
+import { secretResetWhen } from './resets';
 
 const SELF_EVENTS = new Map<string, string>(
   Object.entries({

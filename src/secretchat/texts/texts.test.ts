@@ -1,13 +1,9 @@
 import { expect, test } from 'vitest';
 import { secretContactText, secretWaitingText } from './contacts';
-import {
-  secretConfirmText,
-  secretHostErrorText,
-  secretPendingResetBanner,
-  secretRefusalText,
-} from './dialogs';
+import { secretConfirmText, secretHostErrorText, secretRefusalText } from './dialogs';
 import { secretHistoryText } from './history';
 import { secretPaneText } from './pane';
+import { secretPendingResetBanner } from './resets';
 import { secretThreadText } from './thread';
 
 const phone = { label: 'Tablet', platform: 'android' } as const;

@@ -6,7 +6,7 @@ import { ActionButton } from '../controls/ActionButton';
 import { CERTIFIED, createSecretIdentity, Shown } from './doubles/identity';
 import { SecretShell } from './SecretShell';
 import { confirmSecret } from './secretConfirm';
-import { signOutOfSecrets } from './signOutQuestion';
+import { signOutWithSecrets } from './signOutQuestion';
 
 const button = (name: string) => page.getByRole('button', { name });
 
@@ -75,7 +75,7 @@ test('signing out keeps the keys or takes them along, and shows that it goes on'
       {(secret) => (
         <>
           <SecretShell secret={secret} />
-          <ActionButton label="Leave" onPress={() => void signOutOfSecrets(secret, onLogout)} />
+          <ActionButton label="Leave" onPress={() => void signOutWithSecrets(secret, onLogout)} />
         </>
       )}
     </Shown>,

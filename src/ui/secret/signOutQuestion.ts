@@ -10,7 +10,7 @@ export const signingOut = createStore(false);
  * Asks whether the keys of the secret chats stay on this phone, does so, and goes on to sign out. Keys that can't be
  * read are keys too.
  */
-export async function signOutOfSecrets(
+export async function signOutWithSecrets(
   secret: SecretIdentity | null,
   onLogout: () => Promise<void>,
 ): Promise<void> {

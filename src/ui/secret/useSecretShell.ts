@@ -1,7 +1,7 @@
 import { useEffect } from 'react';
 import { takeSecretLink } from '../../secretchat/heldLink';
 import type { SecretNotice } from '../../secretchat/sync/syncState';
-import { secretPendingResetBanner, secretResetWhen } from '../../secretchat/texts/dialogs';
+import { secretPendingResetBanner, secretResetWhen } from '../../secretchat/texts/resets';
 import { setSecretConfirm } from '../../secretchat/vault/phoneHost';
 import { useStore } from '../../state/hooks/useStore';
 import { callInFront } from '../../state/stores/callInFront';

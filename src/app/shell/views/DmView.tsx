@@ -1,6 +1,6 @@
 import { useMemo } from 'react';
 import { dmFilesWith } from '../../../media/refusals';
-import { closeThread, openProfile } from '../../../phone/navigation/whereabouts';
+import { closeThread, openProfile, openThread } from '../../../phone/navigation/whereabouts';
 import { useGatewayValue } from '../../../phone/useGatewayValue';
 import { usePhone } from '../../../phone/usePhone';
 import { DmScreen } from '../../../ui/messages/conversations/DmScreen';
@@ -25,6 +25,7 @@ export function DmView({ selfUserId, friend }: DmViewProps) {
       files={useFiles(friend.userId)}
       media={media}
       onForward={useOnForward()}
+      secret={useSecretEntry(friend.userId)}
       onCall={startCall}
       callBusy={callBusy}
       onBack={() => navigation.go(closeThread)}
@@ -32,6 +33,17 @@ export function DmView({ selfUserId, friend }: DmViewProps) {
       presenceLive={useGatewayValue(gateway, (g) => g.presenceLive)}
     />
   );
+}
+
+/** The way to the secret chat with this friend. */
+function useSecretEntry(userId: string) {
+  const { gateway, navigation } = usePhone();
+  const enabled = useGatewayValue(gateway, (g) => g.secretIdentity.state?.enabled);
+  const started = useGatewayValue(
+    gateway,
+    (g) => g.secretDms.state?.threads.some(({ id }) => id === userId) ?? false,
+  );
+  return enabled ? { started, onOpen: () => navigation.go(openThread({ kind: 'sdm', userId })) } : undefined;
 }
 
 /** Files that go to this friend by themselves, rather than in a message. */

@@ -1,9 +1,27 @@
+import { useMemo } from 'react';
 import { openFriends, openProfile, openThread, setSearch } from '../../../phone/navigation/whereabouts';
 import { useGatewayValue } from '../../../phone/useGatewayValue';
 import { usePhone } from '../../../phone/usePhone';
 import { useStore } from '../../../state/hooks/useStore';
 import { MessagesScreen } from '../../../ui/messages/inbox/MessagesScreen';
 import { useCalling } from '../useCalling';
+
+/** None while secret chats are off. */
+function useSecretConversations() {
+  const { gateway, navigation } = usePhone();
+  const enabled = useGatewayValue(gateway, (g) => g.secretIdentity.state?.enabled);
+  const state = useGatewayValue(gateway, (g) => g.secretDms.state);
+  return useMemo(
+    () =>
+      enabled && state
+        ? {
+            ...state,
+            open: (userId: string) => navigation.go(openThread({ kind: 'sdm', userId })),
+          }
+        : undefined,
+    [enabled, state, navigation],
+  );
+}
 
 export function MessagesView() {
   const { session, gateway, navigation } = usePhone();
@@ -14,6 +32,7 @@ export function MessagesView() {
     <MessagesScreen
       selfUserId={useStore(session, ({ self }) => self?.id ?? null)}
       gateway={gateway}
+      secret={useSecretConversations()}
       callBusy={callBusy}
       onJoin={joinDmCall}
       onJoinGroup={joinGroupCall}

@@ -1,5 +1,6 @@
 import { useMemo } from 'react';
 import { StyleSheet, View } from 'react-native';
+import type { MobileGateway } from '../../../phone/mobileGateway';
 import { selectTab } from '../../../phone/navigation/whereabouts';
 import { useGatewayValue } from '../../../phone/useGatewayValue';
 import { usePhone } from '../../../phone/usePhone';
@@ -58,16 +59,25 @@ function useHomeBadge(): UnreadTotals {
   return useMemo(() => communityUnreadTotals([...unread.keys()], unread, mentions), [unread, mentions]);
 }
 
+/** Of the secret chats that the list shows. */
+function countSecretUnread({ secretIdentity, secretDms, friends }: MobileGateway): number {
+  if (!secretIdentity.state?.enabled || !secretDms.state) return 0;
+  return secretDms.state.threads
+    .filter(({ unread, id }) => unread > 0 && friends.some(({ userId }) => userId === id))
+    .reduce((sum, { unread }) => sum + unread, 0);
+}
+
 function useMessagesBadge(): UnreadTotals {
   const { gateway } = usePhone();
   const unread = useGatewayValue(gateway, (g) => g.unread);
   const mentions = useGatewayValue(gateway, (g) => g.mentionUnread);
   const groupUnread = useGatewayValue(gateway, (g) => g.groupUnread);
   const groupMentions = useGatewayValue(gateway, (g) => g.groupMentionUnread);
-  return useMemo(
-    () => conversationUnreadTotals(unread, mentions, groupUnread, groupMentions),
-    [unread, mentions, groupUnread, groupMentions],
-  );
+  const secretUnread = useGatewayValue(gateway, countSecretUnread);
+  return useMemo(() => {
+    const { count, ...totals } = conversationUnreadTotals(unread, mentions, groupUnread, groupMentions);
+    return { ...totals, count: count + secretUnread };
+  }, [unread, mentions, groupUnread, groupMentions, secretUnread]);
 }
 
 const styles = StyleSheet.create({ tab: { flex: 1, minHeight: 0 } });

@@ -129,11 +129,13 @@ export interface VerifiedDevice extends ListedSecretDevice {
 }
 
 /** The devices that may read the secret chats, as this one knows them. */
-export const verifiedDevices = ({ vault, status }: SecretSyncState): VerifiedDevice[] =>
-  (certifiedView(vault)?.devices ?? []).map((device) => ({
-    ...device,
-    online: status?.devices.find(({ sdId }) => sdId === device.sdId)?.online ?? false,
-  }));
+export const verifiedDevices = ({ vault, status, claimed }: SecretSyncState): VerifiedDevice[] => {
+  const own = certifiedView(vault);
+  // What the server said of this device may be older than its connection.
+  const isOnline = (id: string) =>
+    id === own?.sdId ? claimed : status?.devices.some(({ sdId, online }) => sdId === id && online) === true;
+  return (own?.devices ?? []).map((device) => ({ ...device, online: isOnline(device.sdId) }));
+};
 
 export type DeviceSetupStep = 'setting-up' | 'checking' | 'approve' | 'set-up' | 'displaced';
 

@@ -1,4 +1,5 @@
 import { useEffect } from 'react';
+import { systemClock } from '../../../platform/clock';
 import { certifiedView, isRunLive, type SecretSyncState } from '../../../secretchat/sync/syncState';
 import { secretHostErrorText, secretNoticeText } from '../../../secretchat/texts/dialogs';
 import { secretPaneText } from '../../../secretchat/texts/pane';
@@ -19,6 +20,7 @@ import { ThisPhone } from './ThisPhone';
 const TEXT = secretPaneText('phone');
 const ABOUT = secretThreadText('phone').limits.title;
 const SHOWN_NOTICES = 6;
+const STATUS_MS = 15_000;
 
 interface SecretChatsSectionProps {
   readonly secret: SecretIdentity;
@@ -38,7 +40,10 @@ export function SecretChatsSection({ secret, onAbout }: SecretChatsSectionProps)
   // biome-ignore lint/correctness/useExhaustiveDependencies(kind): another standing of this phone asks anew
   // biome-ignore lint/correctness/useExhaustiveDependencies(epoch): as does another list of devices
   useEffect(() => {
-    if (enabled) controller.requestStatus();
+    if (!enabled) return;
+    controller.requestStatus();
+    // Nobody tells when another device comes or goes.
+    return systemClock.setTicker(STATUS_MS, () => controller.requestStatus());
   }, [enabled, kind, epoch, controller]);
   if (!enabled) return null;
 

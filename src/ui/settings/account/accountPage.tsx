@@ -1,10 +1,11 @@
 import { SettingsSection } from '../../controls/settings/SettingsSection';
+import { secretChatsPage, secretChatsWantYou } from '../../secret/page/secretChatsPage';
 import { aiAccessPage } from '../ai/aiAccessPage';
 import { devicesPage } from '../devices/devicesPage';
 import { PageRow } from '../PageRow';
 import type { SettingsPage } from '../settingsPage';
 
-const PAGES: readonly SettingsPage[] = [aiAccessPage, devicesPage];
+const PAGES: readonly SettingsPage[] = [aiAccessPage, secretChatsPage, devicesPage];
 
 const AccountSection = () => (
   <SettingsSection>
@@ -16,7 +17,10 @@ const AccountSection = () => (
 
 export const accountPage: SettingsPage = {
   title: 'Account & security',
-  summary: devicesPage.summary,
+  summary: (settings) =>
+    secretChatsWantYou(settings)
+      ? `${secretChatsPage.title}: ${secretChatsPage.summary(settings)}`
+      : devicesPage.summary(settings),
   contents: PAGES,
   Body: AccountSection,
 };

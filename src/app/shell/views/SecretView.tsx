@@ -1,0 +1,59 @@
+import { closeThread, openProfile } from '../../../phone/navigation/whereabouts';
+import { useGatewayValue } from '../../../phone/useGatewayValue';
+import { usePhone } from '../../../phone/usePhone';
+import { lateCode } from '../../../state/lateCode';
+import { LateScreen, Waiting } from '../../../ui/controls/LateScreen';
+import { conversationRefFor } from '../../../ui/thread/forward/forwarding';
+import type { Friend } from '../../../vocabulary/people/people';
+import { useOverShell } from '../overShell';
+import { useCalling } from '../useCalling';
+
+const secretThread = lateCode(() => import('../../../ui/secret/thread/SecretDmScreen'));
+
+interface SecretViewProps {
+  readonly selfUserId: string;
+  readonly friend: Friend;
+}
+
+/** Stays open while secret chats are off: what is half written must not end up in another composer. */
+export function SecretView({ selfUserId, friend }: SecretViewProps) {
+  const { gateway, navigation } = usePhone();
+  const { forwarded } = useOverShell();
+  const { callBusy, startCall } = useCalling();
+  const identity = useGatewayValue(gateway, (g) => g.secretIdentity);
+  const messages = useGatewayValue(gateway, (g) => g.secretDms);
+  const presenceLive = useGatewayValue(gateway, (g) => g.presenceLive);
+  const canForward = useGatewayValue(gateway, (g) => g.features.forwarding === true);
+  const { userId } = friend;
+  if (!identity.controller || !messages.controller) return <Waiting />;
+  return (
+    <LateScreen from={secretThread}>
+      {({ SecretDmScreen }) => (
+        <SecretDmScreen
+          friend={friend}
+          selfUserId={selfUserId}
+          identity={identity}
+          messages={messages}
+          onForwardOut={
+            canForward
+              ? (message) =>
+                  forwarded.set({
+                    ...message,
+                    ref: conversationRefFor('dm', userId),
+                    senderId: userId,
+                    attachments: [],
+                    priorDropped: 0,
+                    plain: true,
+                  })
+              : undefined
+          }
+          onCall={startCall}
+          callBusy={callBusy}
+          onBack={() => navigation.go(closeThread)}
+          onOpenProfile={(profile) => navigation.go(openProfile(profile))}
+          presenceLive={presenceLive}
+        />
+      )}
+    </LateScreen>
+  );
+}

@@ -1,0 +1,51 @@
+import { useState } from 'react';
+import { useGatewayValue } from '../../../phone/useGatewayValue';
+import { NO_SECRETS, type SecretSyncState } from '../../../secretchat/sync/syncState';
+import { plural } from '../../../vocabulary/plural';
+import type { Settings } from '../../settings/settings';
+import type { SettingsPage } from '../../settings/settingsPage';
+import { useSettings } from '../../settings/useSettings';
+import { SecretLimitsSheet } from '../SecretLimitsSheet';
+import { SecretChatsSection } from './SecretChatsSection';
+
+export function secretChatsSummary({ vault, status, hostError }: SecretSyncState): string {
+  if (hostError !== null) return 'Unavailable on this phone right now';
+  if (!vault) return 'Checking this phone…';
+  if (vault.kind === 'none') return 'Not set up yet';
+  if (vault.kind === 'device') {
+    return vault.red || vault.displaced ? 'This phone needs your attention' : 'This phone isn’t approved yet';
+  }
+  const approved = `Approved on ${plural(vault.devices.length, 'device')}`;
+  return status?.pendingReset ? `A reset is waiting · ${approved}` : approved;
+}
+
+const stateOf = ({ phone }: Settings): SecretSyncState => phone.gateway.secretIdentity.state ?? NO_SECRETS;
+
+/** This phone can't read them, or somebody is about to take them over. */
+export function secretChatsWantYou(settings: Settings): boolean {
+  const { enabled, vault, status, hostError } = stateOf(settings);
+  if (!enabled || !vault || hostError !== null) return false;
+  return vault.kind === 'device' || (vault.kind === 'certified' && status?.pendingReset !== undefined);
+}
+
+function Body() {
+  const { gateway } = useSettings().phone;
+  const secret = useGatewayValue(gateway, (g) => g.secretIdentity);
+  const [about, setAbout] = useState(false);
+  if (!secret.controller) return null;
+  return (
+    <>
+      <SecretChatsSection secret={secret} onAbout={() => setAbout(true)} />
+      {about && <SecretLimitsSheet onClose={() => setAbout(false)} />}
+    </>
+  );
+}
+
+export const secretChatsPage: SettingsPage = {
+  title: 'Secret chats',
+  words: 'encryption encrypted e2e keys recovery safety number',
+  isOffered: (settings) => stateOf(settings).enabled,
+  summary: (settings) => secretChatsSummary(stateOf(settings)),
+  contents: [],
+  Body,
+};
