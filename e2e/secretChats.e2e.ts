@@ -79,3 +79,27 @@ test('two people write in secret, and read the same after a new start', async ({
   await shown(ada, 'which door?').waitFor();
   await shown(ada, 'the code is 4711').waitFor();
 });
+
+test('a reset that somebody else asks for is stopped, and the keys leave the phone with the account', async ({
+  flow,
+}) => {
+  const ada = await flow.signedIn('ada');
+  await setUp(ada);
+  const thief = await flow.signedIn('ada');
+  await openSecretChats(thief);
+  await button(thief, 'Start fresh…').click();
+  await button(thief, 'Start fresh').click();
+  await thief.getByText(/^Requested\. Takes effect in/).waitFor();
+  await button(ada, 'Stop this reset').click();
+  await ada.getByText(/^Cancelled\. Change your password/).waitFor();
+  await button(ada, 'OK').click();
+  await thief.getByText(/^Your request to start fresh/).waitFor({ state: 'detached' });
+
+  await tab(ada, 'You').click();
+  await button(ada, 'Sign out').click();
+  await button(ada, 'Sign out').last().click();
+  await button(ada, 'Remove them').click();
+  await shown(ada, 'Signing out…').waitFor();
+  await button(ada, 'Remove').click();
+  await button(ada, 'Sign in').waitFor();
+});
