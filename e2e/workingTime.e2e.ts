@@ -1,5 +1,5 @@
 import type { Page } from 'playwright-core';
-import { shown, test } from './harness';
+import { expect, shown, test } from './harness';
 import { button, openCompany, workday } from './steps';
 
 const sheet = (page: Page) => page.getByRole('dialog');
@@ -88,4 +88,35 @@ test('a member moves an hour to another day, is sick, and says where they work',
   await openCompany(ben, 'My time');
   await ben.getByText('Off sick today').waitFor();
   await ben.getByLabel('On the ferry').waitFor();
+});
+
+test('two approvers who decide at once end in one decision, and a broken line holds a request back', async ({
+  flow,
+}) => {
+  const ben = await flow.signedIn('ben');
+  const approvers = [await flow.signedIn('ada'), await flow.signedIn('cleo')] as const;
+  for (const approver of approvers) await openCompany(approver, 'Approvals');
+  await openCompany(ben, 'My time');
+  await button(ben, 'Ask for time off').click();
+  await choose(ben, 'Holiday');
+  await workday(ben, 'Wed');
+  await flow.outage(async () => {
+    await ben.getByText('Waiting for the connection').first().waitFor();
+    expect(await button(ben, 'Send request').isDisabled()).toBe(true);
+  });
+  await button(ben, 'Send request').click();
+  await sheet(ben).waitFor({ state: 'detached' });
+
+  const [ada, cleo] = approvers;
+  for (const approver of approvers) await button(approver, 'Approve').waitFor();
+  // Whoever is second may find that the request has left already.
+  const late = button(cleo, 'Decline')
+    .click({ timeout: 3000 })
+    .catch(() => {});
+  await Promise.all([button(ada, 'Approve').click(), late]);
+  for (const approver of approvers) await shown(approver, 'Nothing is waiting for you.').waitFor();
+  await ben
+    .getByText(/^(Approved|Declined)$/)
+    .first()
+    .waitFor();
 });
