@@ -93,13 +93,8 @@ function Card({ identity, step }: { readonly identity: SecretIdentity; readonly 
 }
 
 const styles = StyleSheet.create({
-  card: {
-    gap: space.sm,
-    padding: space.lg,
-    borderTopWidth: StyleSheet.hairlineWidth,
-    borderTopColor: colors.border,
-    backgroundColor: colors.bgElevated,
-  },
+  // The thread frames it.
+  card: { gap: space.sm },
   head: { flexDirection: 'row', alignItems: 'center', gap: space.sm },
   title: { flexShrink: 1, color: colors.text, fontSize: typeScale.title, fontWeight: '700' },
   hint: { flexShrink: 1, color: colors.textDim, fontSize: typeScale.body, lineHeight: 18 },

@@ -48,7 +48,15 @@ export function RecoveryKeySheet({ code, qr, onClose, onSaved }: RecoveryKeyShee
 }
 
 const styles = StyleSheet.create({
-  code: { flexDirection: 'row', flexWrap: 'wrap', justifyContent: 'center', padding: space.md },
+  code: {
+    // Four groups and three, rather than one that is left over.
+    maxWidth: 280,
+    alignSelf: 'center',
+    flexDirection: 'row',
+    flexWrap: 'wrap',
+    justifyContent: 'center',
+    paddingVertical: space.md,
+  },
   group: {
     color: colors.text,
     fontFamily: MONOSPACE,
