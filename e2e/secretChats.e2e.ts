@@ -1,5 +1,5 @@
 import type { Page } from 'playwright-core';
-import { shown, test } from './harness';
+import { expect, shown, test } from './harness';
 import { back, button, open, say, tab } from './steps';
 
 async function openSecretChats(page: Page): Promise<void> {
@@ -102,4 +102,28 @@ test('a reset that somebody else asks for is stopped, and the keys leave the pho
   await shown(ada, 'Signing out…').waitFor();
   await button(ada, 'Remove').click();
   await button(ada, 'Sign in').waitFor();
+});
+
+test('a friend is verified by comparing numbers, which are the same on both phones', async ({ flow }) => {
+  const [ada, ben] = [await flow.signedIn('ada'), await flow.signedIn('ben')];
+  await setUp(ada);
+  await setUp(ben);
+  const numbers = [];
+  for (const [page, friend] of [
+    [ada, 'Ben'],
+    [ben, 'Ada'],
+  ] as const) {
+    await open(page, friend);
+    await shown(page, friend).click();
+    await button(page, 'Verify in person…').click();
+    await button(page, 'Compare numbers instead…').click();
+    numbers.push(await page.getByText(/Only continue if you compared/).innerText());
+    await button(page, 'Verified').click();
+    await shown(page, 'Safety number verified').waitFor();
+  }
+  expect(numbers[0]).toMatch(/\d{5}/);
+  expect(numbers[1]).toBe(numbers[0]);
+  await button(ada, 'Start a secret chat').click();
+  await say(ada, 'it is you');
+  await shown(ada, 'it is you').waitFor();
 });

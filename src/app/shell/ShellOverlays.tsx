@@ -27,6 +27,7 @@ import { buildForwardDestinations } from '../../ui/thread/forward/forwarding';
 import type { ProfileTarget } from '../../vocabulary/people/people';
 
 import { useOverShell } from './overShell';
+import { SecretOfFriend } from './SecretOfFriend';
 import { ShellNotice } from './ShellNotice';
 import { TopStrip, useHasTopStrip } from './TopStrip';
 import { useCalling } from './useCalling';
@@ -109,6 +110,7 @@ function Profile({ target }: { readonly target: ProfileTarget }) {
       onMessage={({ userId }) => go(openThread({ kind: 'dm', userId }))}
       onCall={startCall}
       callBusy={callBusy}
+      aboutFriend={(friend) => <SecretOfFriend friend={friend} />}
       onReportOpenChange={useOverShell().reporting.set}
     />
   );

@@ -1,0 +1,27 @@
+import { useEffect } from 'react';
+import { closeProfile, openThread } from '../../phone/navigation/whereabouts';
+import { useGatewayValue } from '../../phone/useGatewayValue';
+import { usePhone } from '../../phone/usePhone';
+import { useStore } from '../../state/hooks/useStore';
+import { lateCode } from '../../state/lateCode';
+import type { Friend } from '../../vocabulary/people/people';
+
+const secretContact = lateCode(() => import('../../ui/secret/contact/SecretContact'));
+
+/** The secret chat on a friend's profile. The profile doesn't wait for it. */
+export function SecretOfFriend({ friend }: { readonly friend: Friend }) {
+  const { gateway, navigation } = usePhone();
+  const secret = useGatewayValue(gateway, (g) => g.secretIdentity);
+  const messages = useGatewayValue(gateway, (g) => g.secretDms);
+  const { code } = useStore(secretContact);
+  const enabled = secret.state?.enabled === true;
+  useEffect(() => {
+    if (enabled) void secretContact.load();
+  }, [enabled]);
+  if (!code || !secret.controller || !messages.controller) return null;
+  const open = () => {
+    navigation.go(closeProfile);
+    navigation.go(openThread({ kind: 'sdm', userId: friend.userId }));
+  };
+  return <code.SecretContact friend={friend} secret={secret} messages={messages} onOpen={open} />;
+}
