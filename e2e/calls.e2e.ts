@@ -17,8 +17,8 @@ function keepConnections() {
 }
 
 /** Somebody who lives on the server, with a camera and a microphone. */
-const caller = (flow: Flow, name: string) =>
-  flow.signedIn(name, { permissions: ['microphone', 'camera'], ahead: keepConnections });
+const caller = (flow: Flow, name: string, expected: readonly RegExp[] = []) =>
+  flow.signedIn(name, { permissions: ['microphone', 'camera'], ahead: keepConnections, expected });
 
 /** How much has come in from the others by now, and how many of them are still connected. */
 const received = (page: Page) =>
@@ -46,6 +46,17 @@ const hears = (page: Page, others = 1) =>
       { timeout: 20_000 },
     )
     .toBe(true);
+
+/** Sound goes on coming in on all of them. */
+const hearMore = (...pages: Page[]) =>
+  Promise.all(
+    pages.map(async (page) => {
+      const { sound } = await received(page);
+      await expect
+        .poll(async () => (await received(page)).sound, { timeout: 20_000 })
+        .toBeGreaterThan(sound + 50);
+    }),
+  );
 
 /** Leaves, and nothing stays open. */
 async function hangUp(page: Page): Promise<void> {
@@ -100,6 +111,40 @@ describe('calls', () => {
     await button(ben, 'Call back').click();
     await button(ada, 'Accept').click();
     await Promise.all([hears(ada), hears(ben)]);
+  });
+
+  test('a call outlives the line to the server, refuses another, and takes back who started the app anew', async ({
+    flow,
+  }) => {
+    const outage = [/WebSocket connection to .* failed/, /ERR_CONNECTION_REFUSED/];
+    const ada = await caller(flow, 'ada', outage);
+    const ben = await caller(flow, 'ben', outage);
+    await open(ada, 'Ben');
+    await button(ada, 'Call Ben').click();
+    await button(ben, 'Accept').click();
+    await Promise.all([hears(ada), hears(ben)]);
+    await flow.outage(async () => {
+      await hearMore(ada, ben);
+    });
+    await hearMore(ada, ben);
+
+    // Whoever else calls now disturbs nobody.
+    const cleo = await caller(flow, 'cleo');
+    await tab(cleo, 'Friends').click();
+    await button(cleo, 'Call Ada').click();
+    await shown(cleo, 'Your call was declined.').waitFor();
+    await hearMore(ada, ben);
+
+    await ben.reload();
+    await button(ben, 'Join the call in Ada').waitFor();
+    await shown(ada, "Ben isn't in the call any more.").waitFor();
+    expect((await received(ben)).open).toBe(0);
+    await button(ben, 'Join the call in Ada').click();
+    await Promise.all([hears(ada), hears(ben)]);
+    await hangUp(ben);
+    await hangUp(ada);
+    // However often somebody came and went, it was one call.
+    await ada.getByText(/^Outgoing call/).waitFor();
   });
 
   test('three people of a group talk; who comes later joins from the list, and who goes is gone', async ({
