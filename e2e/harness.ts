@@ -5,6 +5,7 @@ import { type Browser, chromium, type Page } from 'playwright-core';
 import { test as base, expect } from 'vitest';
 import { PRACTICE_PASSWORD, seed } from '../practice-server/seed';
 import { type PracticeServer, startPracticeServer } from '../practice-server/server';
+import { createWorld } from '../practice-server/world';
 import { findChromium } from '../scripts/chromium';
 import { builtApp } from './builtApp';
 
@@ -20,6 +21,8 @@ export interface PhoneOptions {
   readonly permissions?: readonly ('notifications' | 'microphone' | 'camera')[];
   /** Runs in the page ahead of the app, by itself: nothing of the test's file is there. */
   readonly ahead?: () => void;
+  /** Where the phone is, such as "Europe/Lisbon". */
+  readonly zone?: string;
 }
 
 export interface Flow {
@@ -32,6 +35,8 @@ export interface Flow {
   signedIn(name: string, options?: PhoneOptions): Promise<Page>;
   /** The server is gone while this runs, and then comes back with all it knew. */
   outage(meanwhile: () => Promise<void>): Promise<void>;
+  /** Lets this much time go by at once, for the server and every phone. Only a flow with a start has such clocks. */
+  passTime(ms: number): Promise<void>;
   /** Errors of any phone since the start. A flow with one fails. */
   readonly problems: readonly string[];
   /** Saves what each phone shows as `shots/NAME-1.png` and so on. */
@@ -45,8 +50,10 @@ export const launchBrowser = (): Promise<Browser> =>
     args: ['--use-fake-device-for-media-stream', '--use-fake-ui-for-media-stream'],
   });
 
-export async function startFlow(browser: Browser): Promise<Flow> {
-  let server = await startPracticeServer({ pagesDir });
+/** `startsAt`: what all clocks show at first, if not the real time. */
+export async function startFlow(browser: Browser, startsAt?: number): Promise<Flow> {
+  let ahead = startsAt === undefined ? 0 : startsAt - Date.now();
+  let server = await startPracticeServer({ pagesDir, world: createWorld(() => Date.now() + ahead) });
   const { world, port } = server;
   seed(world);
   const address = `http://127.0.0.1:${port}`;
@@ -54,14 +61,16 @@ export async function startFlow(browser: Browser): Promise<Flow> {
   const pages: Page[] = [];
   const ends = [() => server.close()];
 
-  const phone = async ({ expected = [], permissions = [], ahead }: PhoneOptions = {}) => {
+  const phone = async ({ expected = [], permissions = [], ahead, zone }: PhoneOptions = {}) => {
     const context = await browser.newContext({
       viewport: { width: 412, height: 915 },
       isMobile: true,
       hasTouch: true,
       locale: 'en-GB',
       permissions: [...permissions],
+      ...(zone ? { timezoneId: zone } : {}),
     });
+    if (startsAt !== undefined) await context.clock.install({ time: world.now() });
     context.setDefaultTimeout(30_000);
     if (ahead) await context.addInitScript(ahead);
     ends.push(() => context.close());
@@ -96,6 +105,10 @@ export async function startFlow(browser: Browser): Promise<Flow> {
       await server.close();
       await meanwhile();
       server = await startPracticeServer({ pagesDir, world, port });
+    },
+    async passTime(ms) {
+      ahead += ms;
+      for (const page of pages) await page.clock.fastForward(ms);
     },
     async picture(name) {
       for (const [i, page] of pages.entries()) await page.screenshot({ path: `shots/${name}-${i + 1}.png` });
@@ -153,8 +166,9 @@ export const test = base
     onCleanup(() => browser.close());
     return browser;
   })
-  .extend('flow', async ({ browser, task }, { onCleanup }) => {
-    const flow = await startFlow(browser);
+  .extend('startsAt', (): number | undefined => undefined)
+  .extend('flow', async ({ browser, startsAt, task }, { onCleanup }) => {
+    const flow = await startFlow(browser, startsAt);
     onCleanup(async () => {
       if (task.result?.state === 'fail') await flow.picture(task.name.replace(/\W+/g, '-')).catch(() => {});
       await flow.close();

@@ -34,7 +34,7 @@ type StaleReads = Partial<NonNullable<ReturnType<TimeState['leaveStale']['get']>
 
 interface ShownYear {
   readonly year: string;
-  /** What was held of the year when it was chosen: it may be older than a decision, so it is asked for anew. */
+  /** What was held of the year when it was chosen: it may be older than a decision or than the year itself, so it is asked for anew. */
   readonly heldBefore?: LeaveBalance | undefined;
 }
 
@@ -45,7 +45,6 @@ const missedNews = (stale: StaleReads | undefined, calendars: HolidayCalendars |
 export function createMyTime(gateway: TimeGateway, first: Community, userId: string, clock: Clock): MyTime {
   const { id } = first;
   const openedAt = clock.now();
-  const shown = createStore<ShownYear>({ year: leaveYearOfDay(dayKey(openedAt)) });
   const cycle = createAskCycle(clock);
   const wait = createWaitLimit(clock);
   const steady = createSteadyRoster();
@@ -56,6 +55,8 @@ export function createMyTime(gateway: TimeGateway, first: Community, userId: str
   const community = () => gateway.communities.get(id) ?? first;
   const balanceOf = (year: string) =>
     isLeaveYear(year) ? gateway.time.leaveBalances.get(id)?.get(userId)?.get(year) : undefined;
+  const firstYear = leaveYearOfDay(dayKey(openedAt));
+  const shown = createStore<ShownYear>({ year: firstYear, heldBefore: balanceOf(firstYear) });
 
   const read = () => {
     const { time, features } = gateway;
