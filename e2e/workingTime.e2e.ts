@@ -110,10 +110,9 @@ test('two approvers who decide at once end in one decision, and a broken line ho
   const [ada, cleo] = approvers;
   for (const approver of approvers) await button(approver, 'Approve').waitFor();
   // Whoever is second may find that the request has left already.
-  const late = button(cleo, 'Decline')
-    .click({ timeout: 3000 })
-    .catch(() => {});
-  await Promise.all([button(ada, 'Approve').click(), late]);
+  const taps = [button(ada, 'Approve'), button(cleo, 'Decline')].map((tap) => tap.click({ timeout: 3000 }));
+  const outcomes = await Promise.allSettled(taps);
+  expect(outcomes.map(({ status }) => status)).toContain('fulfilled');
   for (const approver of approvers) await shown(approver, 'Nothing is waiting for you.').waitFor();
   await ben
     .getByText(/^(Approved|Declined)$/)
