@@ -76,6 +76,8 @@ export default defineConfig({
         test: {
           name: 'e2e',
           include: ['e2e/**/*.e2e.ts'],
+          // Several whole phones share one machine there: what fails once is tried anew, and reported.
+          retry: process.env.CI ? 2 : 0,
           testTimeout: 180_000,
           hookTimeout: 120_000,
           fileParallelism: false,
