@@ -14,7 +14,7 @@ test('a second device joins by a code, and a recovery key brings the secret chat
   const phone = await flow.signedIn('ada');
   await openSecretChats(phone);
   await button(phone, 'Set up').click();
-  await button(phone, 'Set up').last().click();
+  await button(phone, 'Set up').nth(1).click();
   await shown(phone, 'This phone can now read your secret chats.').waitFor();
 
   const tablet = await flow.signedIn('ada');
@@ -56,7 +56,7 @@ test('a second device joins by a code, and a recovery key brings the secret chat
 async function setUp(page: Page): Promise<void> {
   await openSecretChats(page);
   await button(page, 'Set up').click();
-  await button(page, 'Set up').last().click();
+  await button(page, 'Set up').nth(1).click();
   await shown(page, 'This phone can now read your secret chats.').waitFor();
   await back(page);
   await tab(page, 'Messages').click();
