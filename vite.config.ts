@@ -61,11 +61,7 @@ export default defineConfig({
             provider: playwright({
               launchOptions: {
                 executablePath,
-                args: [
-                  '--use-fake-device-for-media-stream',
-                  '--use-fake-ui-for-media-stream',
-                  '--js-flags=--expose-gc',
-                ],
+                args: ['--use-fake-device-for-media-stream', '--use-fake-ui-for-media-stream'],
               },
             }),
           },

@@ -40,6 +40,18 @@ test('everybody sees and hears everybody, whatever they send and whenever they c
   await expectAllWell([ada, ben, cleo]);
 });
 
+test('two who look for a new way at the same moment go on seeing one another', async () => {
+  const { ada, ben } = invite({ ada: 5, ben: 5 });
+  for (const guest of [ada, ben]) {
+    await guest.turn('camera', true);
+    guest.join();
+  }
+  await expectAllWell([ada, ben]);
+  for (const guest of [ada, ben]) guest.restartIce();
+  await expectAllWell([ada, ben]);
+  await expectAllWell([ada, ben]);
+});
+
 test('an older client sees a shared screen in the place of the camera', async () => {
   const { ada, old } = invite({ ada: 5, old: 3 });
   await ada.turn('camera', true);

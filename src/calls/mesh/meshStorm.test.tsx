@@ -1,4 +1,4 @@
-import { afterEach, beforeAll, expect, test } from 'vitest';
+import { beforeAll, expect, test } from 'vitest';
 import { createFakeRooms } from '../../media/doubles/rooms';
 import { systemClock } from '../../platform/clock';
 import { pick, seededDice } from '../../platform/doubles/dice';
@@ -6,7 +6,7 @@ import { mediaStreams } from '../../platform/mediaStreams';
 import { expectAllWell } from '../doubles/expectAllWell';
 import { Guest } from '../doubles/guest';
 
-// VITE_MESH_SEEDS=1-200 runs that many storms, VITE_MESH_SEEDS=17 runs one again.
+// `npm run storms` runs more of them.
 const [first = 1, last = first] = (import.meta.env.VITE_MESH_SEEDS ?? '1-3').split('-').map(Number);
 const seeds = Array.from({ length: last - first + 1 }, (_, at) => first + at);
 
@@ -16,9 +16,6 @@ const MOST_DELAY_MS = 80;
 const NAMES = ['ada', 'ben', 'cleo', 'dan'];
 
 const pause = (ms: number) => new Promise<void>((over) => systemClock.setTimer(ms, over));
-
-// A page may hold only so many connections, closed ones too until their memory is freed.
-afterEach(() => (globalThis as { gc?(): void }).gc?.());
 
 beforeAll(async () => {
   // The browser makes sounds only for who was let into a microphone.

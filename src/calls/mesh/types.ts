@@ -42,7 +42,10 @@ export interface MeshCallbacks {
   onPeerReconnecting(peerId: string, reason: 'absent' | 'restart', name: string): void;
   onPeerConnectionState(peerId: string, state: ConnectionState): void;
   onPeerState(peerId: string, state: PeerMediaState): void;
-  /** Their voice and camera. Comes again, with the same stream, whenever its tracks change. */
+  /**
+   * Their voice and camera. Comes again, with the same stream, whenever its tracks change. The tracks are there before
+   * anything is sent on them; `onPeerState` tells what is.
+   */
   onRemoteStream(peerId: string, stream: MediaTracks): void;
   /** Their shared screen, likewise. */
   onRemoteScreenStream(peerId: string, stream: MediaTracks): void;

@@ -32,8 +32,12 @@ test('every new socket joins again, and what is sent in between is lost', async 
   expect(sockets).toHaveLength(1);
   await clock.advance(1);
   last().accept();
+  client.send({ type: 'offer' });
   expect(sockets.map(({ frames }) => frames)).toEqual(Array(2).fill([{ type: 'join', room: 'r' }]));
   expect(heard).toEqual(['open', 'close', 'open']);
+  last().deliver({ type: 'peers' });
+  client.send({ type: 'offer' });
+  expect(last().frames.map(({ type }) => type)).toEqual(['join', 'offer']);
 
   for (const odd of ['{', 'null', '7', '{"type":5}']) last().deliver(odd);
   client.onMessage = () => {
@@ -42,7 +46,7 @@ test('every new socket joins again, and what is sent in between is lost', async 
   last().deliver({ type: 'offer' });
   client.close();
   await clock.advance(60_000);
-  expect([heard.length, sockets.length, clock.pending]).toEqual([3, 2, 0]);
+  expect([heard.length, sockets.length, clock.pending]).toEqual([4, 2, 0]);
 });
 
 test('only a server that once answered is given up for its silence, whatever the phone’s clock says', async () => {

@@ -10,6 +10,7 @@ const REOPEN_DELAY_MS = 1500;
 /** A new socket gets this long before it may be replaced in its turn. */
 const RECONNECT_GUARD_MS = 3000;
 const FLUSH_POLL_MS = 20;
+const ENTERING: ReadonlySet<string> = new Set(['join', 'ping']);
 
 export interface RoomLineHosts {
   readonly clock: Clock;
@@ -28,6 +29,8 @@ export class SignalingClient {
   private readonly clock: Clock;
   private readonly openSocket: SocketOpener;
   private socket: Socket | null = null;
+  /** On a new socket the others know this participant by a new id, from the moment the room answers the join. */
+  private isInRoom = false;
   private shouldReconnect = false;
   private stopReopen: Cancel | null = null;
   private stopHeartbeat: Cancel | null = null;
@@ -57,9 +60,13 @@ export class SignalingClient {
     this.detachSocket();
   }
 
-  /** What can't be written now is lost: after a break everything begins again with the join. */
+  /**
+   * What can't be written now is lost: after a break everything begins again with the join. Until that is answered,
+   * whatever else is said belongs to the time before, and would confuse who hears it from a new id.
+   */
   send(frame: Frame): void {
-    if (this.socket?.readyState === 'open') this.socket.send(JSON.stringify(frame));
+    if (this.socket?.readyState !== 'open' || !(this.isInRoom || ENTERING.has(frame.type))) return;
+    this.socket.send(JSON.stringify(frame));
   }
 
   /** Resolves once all that was sent has left, or can't any more, or the time is up. */
@@ -96,6 +103,7 @@ export class SignalingClient {
       return;
     }
     this.socket = socket;
+    this.isInRoom = false;
     socket.onOpen = () => {
       log.info('[signaling] open');
       this.startHeartbeat();
@@ -121,6 +129,7 @@ export class SignalingClient {
       this.pongSeen = true;
       return;
     }
+    if (frame.type === 'peers') this.isInRoom = true;
     // There are dozens of candidates for each connection.
     if (frame.type !== 'ice') log.info(`[signaling] recv ${frame.type}`);
     try {
