@@ -46,7 +46,7 @@ test('a friend’s pictures, video and file are seen, paged through, played and 
   await ben.send(dm, [film, textFile('Plan.txt', 'Skates, tea')]);
   await button(ada, /^Download video Ice.webm/).click();
   await button(ada, /^Play video Ice.webm/).click();
-  const playsOn = () => ada.waitForFunction(() => document.querySelector('video')!.currentTime > 0);
+  const playsOn = () => ada.waitForFunction(() => (document.querySelector('video')?.currentTime ?? 0) > 0);
   await playsOn();
   await button(ada, 'Full screen').click();
   await ada.waitForFunction(() => document.fullscreenElement?.tagName === 'VIDEO');

@@ -107,7 +107,12 @@ test('a scanned code moves to another server only after a yes, and a server that
     await button(page, 'Open the newer version').waitFor();
     await button(page, 'Sign out or use another server').click();
     await button(page, 'Sign out').click();
-    await page.getByText(elsewhere.url).waitFor();
+    // The server may have refused the app before the new account had its keys for secret chats, or after.
+    const keys = button(page, 'Remove them');
+    const login = page.getByText(elsewhere.url);
+    await keys.or(login).first().waitFor();
+    if (await keys.isVisible()) await keys.click();
+    await login.waitFor();
     await button(page, 'Use the default Rozerivu server').click();
     await signIn(page, 'ada@example.org');
     await tab(page, 'You').click();
