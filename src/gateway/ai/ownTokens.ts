@@ -7,6 +7,13 @@ import type { AiToken, AiTokenReveal, AiTokenSettings } from './records';
 import { aiTokenSettingsOf, sameSettings, type TokenEdit, withEdits } from './tokenEdits';
 
 export const AI_CREATE_TIMEOUT_MS = 8000;
+/**
+ * For so long after a change was taken, a list without it comes from a device that had not heard of it. Later, the
+ * person has thought better of it there.
+ */
+const FRESH_MS = 1000;
+/** Two devices that insist on opposite things give up. */
+const MAX_MENDS = 5;
 
 type EditsByToken = ReadonlyMap<string, readonly TokenEdit[]>;
 type TokenIds = ReadonlySet<string>;
@@ -60,13 +67,17 @@ export function createOwnTokens({ send, sends, clock, state, set }: OwnTokensOpt
   let followers = 0;
   /** Changes that an earlier connection has taken along: the next list tells whether they arrived. */
   let doubtfulEdits: EditsByToken = new Map();
+  /** Changes that the server has just taken: another device may still write over them. */
+  let freshEdits: readonly { readonly tokenId: string; readonly edit: TokenEdit; readonly until: number }[] =
+    [];
+  let mendsLeft = MAX_MENDS;
   /** The same of revocations, which go out again. */
   const doubtfulRevocations = new Set<string>();
 
   const askForList = () => void send({ type: 'ai-token-list-req', watch: true });
   const tokenOf = (id: string) => state().aiTokens?.find((token) => token.id === id);
   const settingsBase = (token: AiToken): AiTokenSettings =>
-    withEdits(aiTokenSettingsOf(tokenOf(token.id) ?? token), state().aiTokenEdits.get(token.id));
+    state().aiTokenEdits.get(token.id)?.at(-1)?.to ?? aiTokenSettingsOf(tokenOf(token.id) ?? token);
 
   function endCreation(fields: Partial<TokenState>): void {
     stopCreateTimer();
@@ -79,20 +90,21 @@ export function createOwnTokens({ send, sends, clock, state, set }: OwnTokensOpt
     send({ type: REVOKE, tokenId });
   }
 
-  function sendEdit(id: string, from: AiTokenSettings, to: AiTokenSettings): boolean {
+  function sendEdit(id: string, edit: Omit<TokenEdit, 'seq'>): boolean {
     const seq = ++lastSeq;
-    const { caps, askFirst, recipients, places } = to;
+    const { caps, askFirst, recipients, places } = edit.to;
     // The whole record each time: the server reads missing recipients as everyone.
     if (!send({ type: 'ai-token-update', tokenId: id, caps, askFirst, recipients, places, seq }))
       return false;
     const edits = state().aiTokenEdits;
-    set({ aiTokenEdits: withKey(edits, id, [...(edits.get(id) ?? []), { seq, from, to }]) });
+    set({ aiTokenEdits: withKey(edits, id, [...(edits.get(id) ?? []), { ...edit, seq }]) });
     return true;
   }
 
   /** What is under way counts no more, and nothing starts anew before the next list. */
   function doubtEdits(): void {
     doubtfulEdits = new Map([...doubtfulEdits, ...state().aiTokenEdits]);
+    freshEdits = [];
     set({ aiTokenEdits: NO_TOKENS.aiTokenEdits, aiTokensFresh: false });
   }
 
@@ -108,14 +120,24 @@ export function createOwnTokens({ send, sends, clock, state, set }: OwnTokensOpt
     doubtfulEdits = new Map();
   }
 
-  /** Another device changed a token while a change of this one was under way, which takes that back: both shall hold. */
+  /** Another device, which had not heard of a change made here, wrote over it or is written over: both shall hold. */
   function mendEdits(): void {
-    for (const [id, edits] of state().aiTokenEdits) {
-      const token = tokenOf(id);
-      const last = edits.at(-1)?.to;
-      if (!token || !last) continue;
-      const wanted = withEdits(aiTokenSettingsOf(token), edits);
-      if (!sameSettings(wanted, last)) sendEdit(id, last, wanted);
+    const now = clock.monotonic();
+    freshEdits = freshEdits.filter(({ until }) => until > now);
+    for (const token of state().aiTokens ?? []) {
+      const listed = aiTokenSettingsOf(token);
+      const underWay = state().aiTokenEdits.get(token.id) ?? [];
+      // An echo of what this device wrote itself tells nothing new, and may be older than what follows it.
+      if (underWay.some(({ to }) => sameSettings(to, listed))) continue;
+      const fresh = freshEdits.filter(({ tokenId }) => tokenId === token.id).map(({ edit }) => edit);
+      const decided = [...fresh, ...underWay].filter(({ mends }) => !mends);
+      const from = underWay.at(-1)?.to ?? listed;
+      const to = withEdits(listed, decided);
+      if (decided.length === 0 || sameSettings(from, to) || mendsLeft === 0) continue;
+      mendsLeft--;
+      // The other device may be mending as well: what was decided stands together until both have done.
+      freshEdits = freshEdits.map((f) => (f.tokenId === token.id ? { ...f, until: now + FRESH_MS } : f));
+      sendEdit(token.id, { from, to, mends: true });
     }
   }
 
@@ -167,7 +189,9 @@ export function createOwnTokens({ send, sends, clock, state, set }: OwnTokensOpt
     },
     updateAiToken(tokenId: string, settings: AiTokenSettings) {
       const token = tokenOf(tokenId);
-      const isSent = token && state().aiTokensFresh && sendEdit(tokenId, settingsBase(token), settings);
+      mendsLeft = MAX_MENDS;
+      const isSent =
+        token && state().aiTokensFresh && sendEdit(tokenId, { from: settingsBase(token), to: settings });
       const lost = state().aiEditsLost;
       set({ aiEditsLost: isSent ? withoutKey(lost, tokenId) : withKey(lost, tokenId, settings) });
     },
@@ -194,9 +218,13 @@ export function createOwnTokens({ send, sends, clock, state, set }: OwnTokensOpt
     },
     onUpdated(tokenId: string, seq: number) {
       const edits = state().aiTokenEdits;
-      const left = edits.get(tokenId)?.filter((edit) => edit.seq > seq);
-      if (left)
-        set({ aiTokenEdits: left.length > 0 ? withKey(edits, tokenId, left) : withoutKey(edits, tokenId) });
+      const underWay = edits.get(tokenId);
+      if (!underWay) return;
+      const until = clock.monotonic() + FRESH_MS;
+      const taken = underWay.filter((edit) => edit.seq <= seq && !edit.mends);
+      freshEdits = [...freshEdits, ...taken.map((edit) => ({ tokenId, edit, until }))];
+      const left = underWay.filter((edit) => edit.seq > seq);
+      set({ aiTokenEdits: left.length > 0 ? withKey(edits, tokenId, left) : withoutKey(edits, tokenId) });
     },
     onCreated(token: AiToken, secret: string) {
       const unread = state().aiTokenReveal;
@@ -225,6 +253,7 @@ export function createOwnTokens({ send, sends, clock, state, set }: OwnTokensOpt
       stopCreateTimer();
       watched = false;
       doubtfulEdits = new Map();
+      freshEdits = [];
       doubtfulRevocations.clear();
     },
   };

@@ -10,6 +10,8 @@ export interface TokenEdit {
   readonly seq: number;
   readonly from: AiTokenSettings;
   readonly to: AiTokenSettings;
+  /** Sent to put right what two devices did at once: the person has decided nothing by it. */
+  readonly mends?: boolean;
 }
 
 export const aiTokenSettingsOf = (token: AiToken): AiTokenSettings => ({
@@ -45,11 +47,12 @@ type Recipients = AiTokenSettings['recipients'];
 const sameRecipients = (a: Recipients, b: Recipients): boolean =>
   a === null || b === null ? a === b : sameMembers(a, b, self);
 
-/** Where "everyone" meets a list that somebody has just changed, the list holds: it lets fewer people be written to. */
+/** Where two devices differ, whatever lets fewer people be written to holds. */
 function moveRecipients(from: Recipients, to: Recipients, onto: Recipients): Recipients {
   if (sameRecipients(from, to)) return onto;
   if (to === null) return sameRecipients(from, onto) ? null : onto;
-  if (from === null || onto === null) return to;
+  if (onto === null) return to;
+  if (from === null) return onto.filter((id) => to.includes(id));
   return moveMembers(from, to, onto, self);
 }
 
@@ -67,5 +70,5 @@ const redo = (onto: AiTokenSettings, { from, to }: TokenEdit): AiTokenSettings =
 });
 
 /** What the person wants of a token: what the server has listed, with all that they have changed since. */
-export const withEdits = (listed: AiTokenSettings, edits: readonly TokenEdit[] = []): AiTokenSettings =>
+export const withEdits = (listed: AiTokenSettings, edits: readonly TokenEdit[]): AiTokenSettings =>
   edits.reduce(redo, listed);
