@@ -69,6 +69,30 @@ test.each([
   expect((await ada.settle()).some((f) => f.type === 'call-event')).toBe(false);
 });
 
+test('who leaves a call and comes back is told of one call, as long as the two were connected', async () => {
+  const [ada, ben] = [await practice.join('ada'), await practice.join('ben')];
+  const [toAda, toBen] = [{ withUserId: ada.id }, { withUserId: ben.id }];
+  const hangUp = async (seconds: number) => {
+    practice.pass(seconds * 1000);
+    ben.send('dm-call-leave', toAda);
+    ben.send('call-log', log(ada.id, 'incoming', 'answered', seconds));
+    await ben.settle();
+  };
+  ada.send('call-invite', { toUserId: ben.id, roomId: 'room', kind: 'voice' });
+  ada.send('dm-call-join', { ...toBen, roomId: 'room' });
+  await ben.next('call-invite-in');
+  for (const seconds of [90, 30]) {
+    ben.send('dm-call-join', { ...toAda, roomId: 'room' });
+    await ben.settle();
+    await hangUp(seconds);
+  }
+  practice.pass(60_000);
+  expect((await ada.settle()).some((f) => f.type === 'call-event')).toBe(false);
+  ada.send('dm-call-leave', toBen);
+  ada.send('call-log', log(ben.id, 'outgoing', 'answered', 180));
+  expect((await ben.next('call-event')).event).toMatchObject({ outcome: 'answered', durationSec: 120 });
+});
+
 test('a wish to be called back waits until it is met', async () => {
   const ada = await practice.join('ada');
   const fromUserId = ada.id;

@@ -12,6 +12,14 @@ import { part, type World } from '../world';
 import { dmKey } from './chatRecords';
 import type { TimeSpan } from './threads';
 
+/** What one of the two says of a call. */
+interface Report {
+  readonly outcome: CallEvent['outcome'];
+  /** From when to when they were connected. */
+  readonly from: number;
+  readonly until: number;
+}
+
 /** One invitation to a call between two friends, and what became of it. */
 export interface CallRecord {
   readonly roomId: string;
@@ -22,11 +30,10 @@ export interface CallRecord {
   /** Names the ring on the phone it rings at, whichever way it came there. */
   readonly callTag: string;
   ringing: boolean;
-  /** How it went, as each of the two says. */
-  readonly reports: Map<string, CallEvent['outcome']>;
+  /** By who gave them. */
+  readonly reports: Map<string, Report>;
+  /** As both people were told. */
   event?: CallEvent;
-  /** Whether both people have been told of the event. */
-  told: boolean;
 }
 
 /** By room. */
@@ -84,33 +91,51 @@ const directCall = (me: string, friend: string, roomId: string): Call => ({
   }),
 });
 
-function tellEvent(call: CallRecord, hub: Hub): void {
-  call.told = true;
-  hub.push([call.callerId, call.calleeId], { type: 'call-event', event: call.event });
+/** Who was called knows best whether they declined or never saw it. */
+function eventOf({ callerId, calleeId, kind, startedAt, reports, event }: CallRecord): CallEvent {
+  const talked = [...reports.values()].filter(({ outcome }) => outcome === 'answered');
+  const unanswered = (reports.get(calleeId) ?? reports.get(callerId))?.outcome ?? 'missed';
+  // Who stays behind when the other has gone talks to nobody.
+  const until = Math.min(...talked.map((report) => report.until));
+  const from = Math.min(...talked.map((report) => report.from));
+  return {
+    ...{ id: event?.id ?? newId(), ts: startedAt, callerId, calleeId, kind },
+    ...(talked.length
+      ? { outcome: 'answered', durationSec: Math.round((until - from) / 1000) }
+      : { outcome: unanswered, durationSec: 0 }),
+  };
 }
 
-/** Both sides report how a call went. Who was called knows best whether they declined or never saw it. */
+/** Tells both people how a call went, once that is certain. */
+function conclude(call: CallRecord, hub: Hub): void {
+  const { callerId, calleeId, roomId, reports } = call;
+  const event = eventOf(call);
+  if (event.outcome === call.event?.outcome) return;
+  // Whoever has left may come back as long as the other is there.
+  const isOn = runningCall(dmKey(callerId, calleeId), hub)?.roomId === roomId;
+  if (event.outcome === 'answered' && isOn) return;
+  const reportedAt = Math.max(...Array.from(reports.values(), ({ until }) => until));
+  if (reports.size < 2 && hub.world.now() - reportedAt < SETTLE_MS) return;
+  call.event = event;
+  hub.push([callerId, calleeId], { type: 'call-event', event });
+}
+
+/** Both sides report how a call went, each time that they leave it. */
 function log(from: Client, frame: Frame, hub: Hub): void {
   const me = from.account.id;
   const call = callsIn(hub.world).get(text(frame, 'roomId'));
   const outcome = OUTCOMES.find((o) => o === frame.outcome);
   const both = [me, text(frame, 'withUserId')];
   if (!call || !outcome || !both.includes(call.callerId) || !both.includes(call.calleeId)) return;
-  const { callerId, calleeId, kind, startedAt, reports } = call;
-  // A second device may know better.
-  if (reports.get(me) !== 'answered') reports.set(me, outcome);
-  const stands = [...reports.values()].includes('answered')
-    ? 'answered'
-    : (reports.get(calleeId) ?? reports.get(callerId) ?? outcome);
-  if (call.event?.outcome === stands) {
-    if (reports.size === 2 && !call.told) tellEvent(call, hub);
-    return;
+  const until = hub.world.now();
+  const start = until - 1000 * Math.max(0, number(frame, 'durationSec') ?? 0);
+  const before = call.reports.get(me);
+  if (before?.outcome !== 'answered') call.reports.set(me, { outcome, from: start, until });
+  // On a second device, or after a new start, they know of the last part only.
+  else if (outcome === 'answered') {
+    call.reports.set(me, { outcome, from: Math.min(before.from, start), until });
   }
-  const durationSec = stands === 'answered' ? Math.max(0, Math.round(number(frame, 'durationSec') ?? 0)) : 0;
-  const id = call.event?.id ?? newId();
-  call.event = { id, ts: startedAt, callerId, calleeId, outcome: stands, kind, durationSec };
-  if (stands === 'answered' || reports.size === 2) tellEvent(call, hub);
-  else setTimeout(() => call.told || tellEvent(call, hub), SETTLE_MS);
+  conclude(call, hub);
 }
 
 function callbackList(me: Account, hub: Hub, fresh: string[] = []): Frame {
@@ -149,7 +174,6 @@ export const calls: Concern = {
         callTag: newId(),
         reports: new Map(),
         ringing: true,
-        told: false,
       };
       call.ringing = true;
       callsIn(hub.world).set(roomId, call);
@@ -202,5 +226,7 @@ export const calls: Concern = {
     for (const call of callsIn(hub.world).values()) {
       if (call.calleeId === me.id && call.ringing && call.startedAt > since) client.send(ring(call, hub));
     }
+  },  tick(hub) {
+    for (const call of callsIn(hub.world).values()) if (call.reports.size > 0) conclude(call, hub);
   },
 };
