@@ -4,6 +4,7 @@ import type { Subsystem } from '../gateway/subsystem';
 import type { ServiceOwner } from '../media/service/serviceOwner';
 import type { DeviceEvents } from '../platform/deviceEvents';
 import type { ForegroundService } from '../platform/foregroundService';
+import type { SecureStore } from '../platform/secureStore';
 import type { Readable } from '../state/store';
 import { subscribeToAll } from '../state/subscribeToAll';
 import { type CallInvitesOptions, createCallInvites } from './callInvites';
@@ -12,10 +13,12 @@ import { callTitle } from './callTitle';
 import { type AudioHosts, createAudioSession } from './controller/audioSession';
 import { type ControllerHosts, createCallController } from './controller/callController';
 import { CallService, callServiceTypes } from './controller/callService';
+import { ConnectedSince } from './controller/connectedSince';
 import type { MobileCall } from './controller/types';
 import { createRinging } from './ringing';
 
-export interface CallHosts extends Omit<ControllerHosts & AudioHosts, 'deviceEvents' | 'connection'> {
+export interface CallHosts extends Omit<ControllerHosts & AudioHosts, 'deviceEvents' | 'connection' | 'connectedSince'> {
+  readonly secureStore: SecureStore;
   readonly deviceEvents: DeviceEvents;
   readonly connection: () => GatewayConnection;
   readonly ringer: CallNotify;
@@ -27,7 +30,8 @@ export function createCalls(gateway: Gateway, hosts: CallHosts) {
   const { send, selfIdRef, clock, syncs } = gateway;
   const told: CallInvitesOptions = { send, selfIdRef };
   const invites = createCallInvites(told);
-  const controller = createCallController(gateway, invites, hosts);
+  const connectedSince = new ConnectedSince(hosts.secureStore);
+  const controller = createCallController(gateway, invites, { ...hosts, connectedSince });
   // They need one another, and who is told is read at the moment of use.
   Object.assign(told, controller.answers);
   const call: Readable<MobileCall> = controller.api;
@@ -52,6 +56,8 @@ export function createCalls(gateway: Gateway, hosts: CallHosts) {
 
   const subsystem = {
     synchronisers: { calls: invites },
+    restore: () => void connectedSince.restore(),
+    forget: () => connectedSince.forget(),
     isAtWork: () => call.get().phase !== 'idle' || invites.api.incomingCall !== null,
   } satisfies Subsystem;
   return {

@@ -122,13 +122,16 @@ describe('one person calls another', () => {
 test('a call outlives the new start of one phone, and its move to a tablet, as one call', async () => {
   const [ada, ben] = [await signIn('ada'), await signIn('ben')];
   await talk(ada, ben);
+  const { connectedAt } = ben.call;
   ben.end();
+  await clock.advance(30_000);
   await until(() => expect(ada.call.participants.size).toBe(0));
   const again = await signIn('ben', ben.disk);
   const running = () => again.phone.gateway.dmCalls.get(ada.id);
   await until(() => expect(running()?.participantIds).toEqual([ada.id]));
   again.call.joinDmCall(again.friend('ada'), running()!.roomId);
-  await until(() => expect(ada.call.participants.size).toBe(1));
+  await until(() => expect([ada.call.participants.size, again.call.participants.size]).toEqual([1, 1]));
+  expect(again.call.connectedAt).toBe(connectedAt);
 
   const tablet = await signIn('ben');
   await until(() => expect(tablet.phone.gateway.dmCalls.has(ada.id)).toBe(true));

@@ -11,6 +11,7 @@ import { type CallLogRecord, callLogRosterUpdate, concludedCallLog, type LiveCal
 import { AloneRule } from './aloneRule';
 import { CallCamera, type CallCameraHosts } from './callCamera';
 import { CallRoom, type RoomHosts } from './callRoom';
+import type { ConnectedSince } from './connectedSince';
 import { Countdown } from './countdown';
 import { countOthers } from './participants';
 import { type CallState, NO_CALL } from './types';
@@ -28,6 +29,7 @@ export interface RunningCallHosts extends Omit<RoomHosts, 'clock' | 'mediaStream
   readonly appState: AppState;
   readonly notices: { showNotice(text: string): void };
   readonly session: Readable<CallAccount>;
+  readonly connectedSince: ConnectedSince;
   readonly connection: () => Pick<GatewayConnection, 'features' | 'getIceServers' | 'getSessionId'>;
 }
 
@@ -188,7 +190,8 @@ export class RunningCall {
     const { phase, connectedAt, connStatus } = this.state;
     const now = this.gateway.clock.now();
     if (this.liveLog) {
-      this.liveLog = { ...this.liveLog, ...callLogRosterUpdate(this.liveLog, others, now) };
+      const since = others > 0 ? this.hosts.connectedSince.of(this.liveLog.roomId, now) : now;
+      this.liveLog = { ...this.liveLog, ...callLogRosterUpdate(this.liveLog, others, since) };
       patch(this.store, { connectedAt: this.liveLog.connectedAt });
     } else if (connectedAt === null && connStatus === 'connected') patch(this.store, { connectedAt: now });
     if (phase === 'ringing-out' && others > 0) patch(this.store, { phase: 'active' });

@@ -6,6 +6,7 @@ import { createDialogs } from '../../platform/dialogs';
 import { createFakeAppState } from '../../platform/doubles/appState';
 import { createFakeClock } from '../../platform/doubles/clock';
 import { createFakeMedia } from '../../platform/doubles/mediaStreams';
+import { createFakeSecureStore } from '../../platform/doubles/secureStore';
 import { createFakeSockets } from '../../platform/doubles/socket';
 import type { PermissionAnswer, Permissions } from '../../platform/permissions';
 import { batch } from '../../state/signal';
@@ -137,6 +138,7 @@ export function startCallDevice(real: Partial<CallHosts> = {}) {
     ...devices.hosts,
     ...{ clock, appState, dialogs, session },
     openSocket: rooms.open,
+    secureStore: createFakeSecureStore(),
     notices: { showNotice: (text) => void told.push(text) },
     connection: () => ({
       ...{ features, authed: true, presenceLive: true, updateRequired: null },

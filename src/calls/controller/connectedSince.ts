@@ -1,0 +1,32 @@
+import type { SecureStore } from '../../platform/secureStore';
+import { createStoreCell } from '../../state/storeCell';
+import { jsonObject } from '../../vocabulary/jsonObject';
+
+/** Since when the last call between two is connected. Who starts the app anew comes back to the same call. */
+export class ConnectedSince {
+  private readonly cell;
+  private last: { readonly roomId: string; readonly at: number } | null = null;
+
+  constructor(secureStore: SecureStore) {
+    this.cell = createStoreCell(secureStore, 'rozerivu.connectedCall.v1');
+  }
+
+  /** To be asked while somebody else is in the room. */
+  of(roomId: string, now: number): number {
+    if (this.last?.roomId !== roomId) {
+      this.last = { roomId, at: now };
+      void this.cell.write(JSON.stringify(this.last));
+    }
+    return this.last.at;
+  }
+
+  async restore(): Promise<void> {
+    const { roomId, at } = jsonObject(await this.cell.read()) ?? {};
+    if (!this.last && typeof roomId === 'string' && typeof at === 'number') this.last = { roomId, at };
+  }
+
+  async forget(): Promise<void> {
+    this.last = null;
+    await this.cell.delete();
+  }
+}
