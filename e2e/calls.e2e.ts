@@ -185,25 +185,26 @@ describe('calls', () => {
 describe('with a clock that the flow turns', () => {
   const timed = test.override('startsAt', Date.parse('2026-12-01T10:00:00Z'));
 
-  timed('who starts the app anew in a call and hangs up first leaves its whole time in the history of both', async ({
-    flow,
-  }) => {
-    const ada = await caller(flow, 'ada');
-    const ben = await caller(flow, 'ben');
-    await open(ada, 'Ben');
-    await button(ada, 'Call Ben').click();
-    await button(ben, 'Accept').click();
-    await Promise.all([hears(ada), hears(ben)]);
-    await flow.passTime(5 * 60_000);
-    await ben.reload();
-    await button(ben, 'Join the call in Ada').click();
-    await Promise.all([hears(ada), hears(ben)]);
-    await ben.getByText(/^05:\d\d$/).waitFor();
-    await hangUp(ben);
-    await shown(ada, "Ben isn't in the call any more.").waitFor();
-    await hangUp(ada);
-    await ada.getByText(/^Outgoing call · 5m/).waitFor();
-    await open(ben, 'Ada');
-    await ben.getByText(/^Incoming call · 5m/).waitFor();
-  });
+  timed(
+    'who starts the app anew in a call and hangs up first leaves its whole time in the history of both',
+    async ({ flow }) => {
+      const ada = await caller(flow, 'ada');
+      const ben = await caller(flow, 'ben');
+      await open(ada, 'Ben');
+      await button(ada, 'Call Ben').click();
+      await button(ben, 'Accept').click();
+      await Promise.all([hears(ada), hears(ben)]);
+      await flow.passTime(5 * 60_000);
+      await ben.reload();
+      await button(ben, 'Join the call in Ada').click();
+      await Promise.all([hears(ada), hears(ben)]);
+      await ben.getByText(/^05:\d\d$/).waitFor();
+      await hangUp(ben);
+      await shown(ada, "Ben isn't in the call any more.").waitFor();
+      await hangUp(ada);
+      await ada.getByText(/^Outgoing call · 5m/).waitFor();
+      await open(ben, 'Ada');
+      await ben.getByText(/^Incoming call · 5m/).waitFor();
+    },
+  );
 });

@@ -226,7 +226,8 @@ export const calls: Concern = {
     for (const call of callsIn(hub.world).values()) {
       if (call.calleeId === me.id && call.ringing && call.startedAt > since) client.send(ring(call, hub));
     }
-  },  tick(hub) {
+  },
+  tick(hub) {
     for (const call of callsIn(hub.world).values()) if (call.reports.size > 0) conclude(call, hub);
   },
 };

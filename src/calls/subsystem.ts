@@ -17,7 +17,8 @@ import { ConnectedSince } from './controller/connectedSince';
 import type { MobileCall } from './controller/types';
 import { createRinging } from './ringing';
 
-export interface CallHosts extends Omit<ControllerHosts & AudioHosts, 'deviceEvents' | 'connection' | 'connectedSince'> {
+export interface CallHosts
+  extends Omit<ControllerHosts & AudioHosts, 'deviceEvents' | 'connection' | 'connectedSince'> {
   readonly secureStore: SecureStore;
   readonly deviceEvents: DeviceEvents;
   readonly connection: () => GatewayConnection;
