@@ -238,6 +238,24 @@ describe('when the line fails', () => {
     expect(ada.account).toEqual(['in', 'in']);
   });
 
+  test('what is changed about messages as the line dies is changed all the same', async () => {
+    const ada = await join('ada');
+    const talk = directTalk(ada.syncs, idOf('ben'));
+    for (const body of ['Helo', 'Wrong window', 'Lunch?']) talk.send(body);
+    await until(() => talk.messages?.length === 3 && !talk.pending);
+    const [typo, slip, question] = talk.messages!.all.map(({ id }) => id);
+    server.mischief.silent = true;
+    talk.edit(typo!, 'Hello');
+    talk.remove(slip!);
+    talk.react(question!, '👍');
+    server.dropSockets();
+    await until(() => !ada.isAuthed);
+    server.mischief.silent = false;
+    await ada.clock.advance(1000);
+    await until(() => bodies(talk)?.join() === 'Hello,Lunch?' && talk.messages?.at(-1)?.reactions);
+    expect(talk.messages?.at(-1)?.reactions).toEqual([{ emoji: '👍', userId: idOf('ada') }]);
+  });
+
   test('a lost echo neither doubles a message nor shows a stored one as failed', async () => {
     const ada = await join('ada');
     const talk = directTalk(ada.syncs, idOf('ben'));

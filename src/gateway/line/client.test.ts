@@ -127,8 +127,8 @@ test('a text stays until its fate is known, and those after it wait for that', a
   client.connect();
   signIn();
   for (const body of ['stored', 'lost', 'late']) client.send(message(body));
-  client.send({ type: 'dm-react' });
-  expect(written()).toEqual(['dm-send', 'dm-send', 'dm-send', 'dm-react']);
+  client.send({ type: 'group-leave' });
+  expect(written()).toEqual(['dm-send', 'dm-send', 'dm-send', 'group-leave']);
   client.sends.settle('stored');
   expect(kept()).toEqual(['lost', 'late']);
 
@@ -143,6 +143,25 @@ test('a text stays until its fate is known, and those after it wait for that', a
   client.sends.fail('late', 'timeout');
   expect(texts()).toEqual(['elsewhere', 'lost', 'next', 'newest']);
   expect(saved.at(-1)?.find(({ msg }) => msg.body === 'late')?.failed).toBe('timeout');
+});
+
+test('what may be repeated goes out until the server has answered a ping that followed it', async () => {
+  const { client, clock, last, saved, signIn, written } = setUp();
+  const pong = () => last().deliver({ type: 'pong' });
+  client.connect();
+  signIn();
+  client.send({ type: 'dm-react' });
+  pong();
+  client.send({ type: 'dm-delete' });
+  client.send({ type: 'group-leave' });
+  expect([client.outboxSize, saved.at(-1)?.map(({ msg }) => msg.type)]).toEqual([0, ['dm-delete']]);
+
+  last().drop();
+  await clock.advance(1000);
+  signIn();
+  expect(written()).toEqual(['dm-delete']);
+  pong();
+  expect(saved.at(-1)).toEqual([]);
 });
 
 test('a server that confirms no texts of groups leaves none of them behind', () => {

@@ -133,10 +133,15 @@ export class GatewayClient implements LiveClient {
         this.helloSent = true;
         this.noAccount = !frame.sessionToken && !frame.botToken;
       }
+      this.askForProof();
       return true;
     }
     if (!this.noAccount && !this.options.frameSets.ephemeral.has(type)) this.outbox.add(frame);
     return false;
+  }
+
+  private askForProof(): void {
+    if (this.outbox.needsPing) this.send(PING);
   }
 
   private mayWrite(type: string): boolean {
@@ -294,8 +299,10 @@ export class GatewayClient implements LiveClient {
       return;
     }
     if (typeof frame?.type !== 'string') return;
-    if (frame.type === 'pong') this.pongSeen = true;
-    else this.deliver(frame as Frame);
+    if (frame.type === 'pong') {
+      this.pongSeen = true;
+      this.outbox.ponged();
+    } else this.deliver(frame as Frame);
   }
 
   private deliver(frame: Frame): void {
@@ -339,6 +346,7 @@ export class GatewayClient implements LiveClient {
       const text = this.textOf(frame);
       return text === null || this.write(text);
     });
+    this.askForProof();
   }
 
   clearOutbox(): void {

@@ -25,6 +25,8 @@ export interface FrameSets {
    * in `KeptSends`.
    */
   readonly mustArrive: ReadonlyMap<string, string>;
+  /** Written again when the line broke before the server was known to have them: twice does no harm. */
+  readonly repeatable: ReadonlySet<string>;
 }
 
 /** The sets that the frames of one area stand in. */
@@ -35,6 +37,7 @@ export interface SentFrames {
   readonly callTeardown?: Readonly<Record<string, TeardownRule>>;
   readonly protective?: readonly string[];
   readonly mustArrive?: Readonly<Record<string, string>>;
+  readonly repeatable?: readonly string[];
 }
 
 export const joinFrameSets = (areas: readonly SentFrames[]): FrameSets => ({
@@ -44,7 +47,17 @@ export const joinFrameSets = (areas: readonly SentFrames[]): FrameSets => ({
   callTeardown: new Map(areas.flatMap((area) => Object.entries(area.callTeardown ?? {}))),
   protective: new Set(areas.flatMap((area) => area.protective ?? [])),
   mustArrive: new Map(areas.flatMap((area) => Object.entries(area.mustArrive ?? {}))),
+  repeatable: new Set(areas.flatMap((area) => area.repeatable ?? [])),
 });
+
+const PROTECTIVE = [
+  'block-user',
+  'set-read-receipts',
+  'set-share-last-seen',
+  'set-ai-allow-all',
+  'ai-permission-set',
+  'ai-permission-presence',
+];
 
 /** Those of the connection and of the chats. */
 export const gatewaySends: SentFrames = {
@@ -104,15 +117,25 @@ export const gatewaySends: SentFrames = {
   ],
   // Settings written before the first list has come would carry limits that may have changed meanwhile.
   claimBound: ['ai-token-update', 'profile-update'],
-  protective: [
-    'block-user',
-    'set-read-receipts',
-    'set-share-last-seen',
-    'set-ai-allow-all',
-    'ai-permission-set',
-    'ai-permission-presence',
-  ],
+  protective: PROTECTIVE,
   mustArrive: { 'ai-token-revoke': 'tokenId' },
+  repeatable: [
+    ...PROTECTIVE,
+    'dm-edit',
+    'dm-react',
+    'dm-delete',
+    'dm-pin',
+    'group-edit',
+    'group-react',
+    'group-delete',
+    'group-pin',
+    'channel-edit',
+    'channel-react',
+    'channel-delete-msg',
+    'channel-pin',
+    'conversation-hide',
+    'conversation-mute',
+  ],
   callTeardown: {
     'group-call-join': { leave: 'group-call-leave', key: 'groupId' },
     'voice-join': { leave: 'voice-leave', key: 'channelId' },

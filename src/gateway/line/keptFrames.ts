@@ -1,11 +1,12 @@
 // What waits to be written, and the texts that were written and not answered yet: those stay until the server's
 // echo, a page of history or the person settles them, so that none is lost with the line or the app. So does all
-// else that must arrive.
+// else that must arrive. What may arrive twice only stays until the server is known to have it.
 import type { Clock } from '../../platform/clock';
 import { log } from '../../platform/log';
 import { confirmedNonce, sendPlace } from '../../vocabulary/chat/pendingRows';
 import type { SendFailureReason } from '../../vocabulary/chat/sendFailures';
 import type { Frame, OutboxEntry } from '../contracts';
+import { Arrivals } from './arrivals';
 import type { FrameSets } from './frameSets';
 import {
   dedupeOutbox,
@@ -25,12 +26,14 @@ interface KeptFramesOptions {
   readonly onDrop?: ((entries: readonly OutboxEntry[]) => void) | undefined;
 }
 
-const isWaiting = (entry: OutboxEntry) => entry.writtenAt === undefined && entry.failed === undefined;
+const isUnwritten = ({ writtenAt, failed }: OutboxEntry) => writtenAt === undefined && failed === undefined;
 
 export class KeptFrames {
   private entries: readonly OutboxEntry[] = [];
   /** The texts that were written on the line of the moment, where all arrive in their order. */
   private readonly underWay = new Set<string>();
+  /** What of the repeatable frames may still be lost with that line. */
+  private readonly arrivals = new Arrivals<OutboxEntry>();
   /** Whether the server gives the nonces of groups and channels back. */
   private confirmsAll = true;
 
@@ -38,7 +41,7 @@ export class KeptFrames {
 
   /** How many wait to be written. */
   get waiting(): number {
-    return this.entries.filter(isWaiting).length;
+    return this.entries.filter(this.isWaiting).length;
   }
 
   /** The texts whose fate is open, failed ones included. */
@@ -63,11 +66,28 @@ export class KeptFrames {
 
   /** A frame went out without having waited here. */
   wrote(frame: Frame): void {
+    if (frame.type === 'ping') this.arrivals.pinged();
     const nonce = this.nonceOf(frame);
-    if (nonce === undefined) return;
-    this.underWay.add(nonce);
-    const now = this.options.clock.now();
-    this.set([...this.entries, { msg: frame, queuedAt: now, writtenAt: now }]);
+    const queuedAt = this.options.clock.now();
+    if (nonce !== undefined) {
+      this.underWay.add(nonce);
+      this.set([...this.entries, { msg: frame, queuedAt, writtenAt: queuedAt }]);
+    } else if (this.staysUntilProven(frame)) {
+      const entry = { msg: frame, queuedAt };
+      this.arrivals.add(entry);
+      this.set([...this.entries, entry]);
+    }
+  }
+
+  /** Only the answer to another ping can tell whether all has arrived. */
+  get needsPing(): boolean {
+    return this.arrivals.needsPing;
+  }
+
+  /** The server has answered a ping. */
+  ponged(): void {
+    const arrived = this.arrivals.ponged();
+    if (arrived.size > 0) this.set(this.entries.filter((entry) => !arrived.has(entry)));
   }
 
   /** Joining a call again makes the leave pointless that still waits. */
@@ -75,9 +95,10 @@ export class KeptFrames {
     this.set(dropSupersededTeardown(this.entries, frame, this.options.frameSets));
   }
 
-  /** Nobody knows now what became of the texts that are written and not answered. */
+  /** Nobody knows now what became of what is written and not answered. What may be repeated waits again. */
   lineLost(): void {
     this.underWay.clear();
+    this.arrivals.lineLost();
   }
 
   /** To be called when the server has said what it can do. */
@@ -100,13 +121,13 @@ export class KeptFrames {
 
   /** Writes what waits, in its order; `write` says whether the line took it. */
   flush(write: (frame: Frame) => boolean): void {
-    if (!this.entries.some(isWaiting)) return;
+    if (!this.entries.some(this.isWaiting)) return;
     this.dropExpired();
     const heldBack = new Set<string>();
     const free = this.entries.filter((entry) => {
       const place = sendPlace(entry.msg);
       if (place !== undefined && (heldBack.has(place) || this.isDoubtful(entry))) heldBack.add(place);
-      return isWaiting(entry) && !heldBack.has(place ?? '');
+      return this.isWaiting(entry) && !heldBack.has(place ?? '');
     });
     if (free.length === 0) return;
     const { kept: going, collapsed } = dedupeOutbox(free, this.options.frameSets);
@@ -118,9 +139,10 @@ export class KeptFrames {
     this.set(this.afterWriting(before, new Set(free)));
     const failedAt = going.findIndex(({ msg }) => !write(msg));
     const gone = failedAt < 0 ? going : going.slice(0, failedAt);
-    for (const { msg } of gone) {
-      const nonce = this.nonceOf(msg);
+    for (const entry of gone) {
+      const nonce = this.nonceOf(entry.msg);
       if (nonce !== undefined) this.underWay.add(nonce);
+      else if (this.staysUntilProven(entry.msg)) this.arrivals.add(entry);
     }
     if (failedAt >= 0) this.set(this.afterWriting(before, new Set(gone)));
   }
@@ -156,9 +178,14 @@ export class KeptFrames {
     this.entries = [];
   }
 
+  private isWaiting = (entry: OutboxEntry): boolean => isUnwritten(entry) && !this.arrivals.has(entry);
+
+  private staysUntilProven = ({ type }: Frame): boolean =>
+    this.arrivals.isAnswering && this.options.frameSets.repeatable.has(type);
+
   /** Without an answer to come, nothing is left to wait for once a text is written. */
   private canSettle = (entry: OutboxEntry): boolean =>
-    isWaiting(entry) || this.nonceOf(entry.msg) !== undefined;
+    isUnwritten(entry) || this.nonceOf(entry.msg) !== undefined;
 
   private nonceOf(frame: Frame): string | undefined {
     const isSettled = this.confirmsAll || frame.type === 'dm-send' || this.mustArrive(frame);
@@ -189,7 +216,7 @@ export class KeptFrames {
   }
 
   private holdsBack(entry: OutboxEntry): boolean {
-    return isWaiting(entry) || this.isDoubtful(entry);
+    return this.isWaiting(entry) || this.isDoubtful(entry);
   }
 
   private afterWriting(
@@ -198,18 +225,18 @@ export class KeptFrames {
   ): readonly OutboxEntry[] {
     const writtenAt = this.options.clock.now();
     return entries.flatMap((entry) => {
-      if (!written.has(entry)) return [entry];
+      if (!written.has(entry) || this.staysUntilProven(entry.msg)) return [entry];
       return this.nonceOf(entry.msg) === undefined ? [] : [{ ...entry, writtenAt }];
     });
   }
 
   private dropExpired(): void {
-    const waiting = this.entries.filter((entry) => isWaiting(entry) && !this.mustArrive(entry.msg));
+    const waiting = this.entries.filter((entry) => this.isWaiting(entry) && !this.mustArrive(entry.msg));
     this.giveUp(splitExpiredOutbox(waiting, this.options.clock.now()).dropped);
   }
 
   private makeRoom(): void {
-    const waiting = this.entries.filter(isWaiting);
+    const waiting = this.entries.filter(this.isWaiting);
     this.giveUp(roomFor(waiting, OUTBOX_MAX_ENTRIES, this.options.frameSets));
   }
 
