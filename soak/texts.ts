@@ -155,8 +155,8 @@ export function texts(): SoakPart {
 
   /** What was refused or sent anew by hand stands where it came to stand. */
   const outOfOrder = new Set<string>();
-  /** Whether the server hears of it is another matter. */
   const takenBack = new Set<string>();
+  const removedIds = new Set<string>();
   const wronglyFailed: string[] = [];
 
   const retry = (soak: Soak, device: Device, place: Place, { nonce, body }: PendingSend) => {
@@ -220,6 +220,7 @@ export function texts(): SoakPart {
         if (own.length === 0) return undefined;
         const { id, body } = pick(soak.roll, own);
         talk.remove(id);
+        removedIds.add(id);
         takenBack.add(body);
         return `takes "${body}" back at ${place.name}`;
       },
@@ -275,6 +276,9 @@ export function texts(): SoakPart {
       const complaints = [...wronglyFailed];
       for (const place of places) {
         const bodies = stored(soak, place).map((m) => m.body);
+        const left = stored(soak, place).filter(({ id }) => removedIds.has(id));
+        for (const { body } of left)
+          complaints.push(`${place.name} still has "${body}", which was taken back`);
         for (const device of soak.devices) {
           const stays = (body: string) => !takenBack.has(body);
           const wanted = orderOf(device, place).filter(stays);
