@@ -22,7 +22,8 @@ const isWrittenDraft = (value: unknown): value is WrittenDraft =>
   isObject(value) &&
   typeof value.key === 'string' &&
   typeof value.text === 'string' &&
-  Array.isArray(value.picked);
+  Array.isArray(value.picked) &&
+  Array.isArray(value.edits ?? []);
 
 export function createCarriedDrafts(secureStore: SecureStore) {
   const cell = createStoreCell(secureStore, 'rozerivu.drafts.v1');
@@ -85,10 +86,10 @@ export function createCarriedDrafts(secureStore: SecureStore) {
         stored = found === UNREADABLE ? null : found;
       });
       const drafts = jsonObject(stored);
-      for (const { key, text, picked } of Array.isArray(drafts) ? drafts.filter(isWrittenDraft) : []) {
+      for (const { key, text, picked, edits } of Array.isArray(drafts) ? drafts.filter(isWrittenDraft) : []) {
         handBack(
           key as DraftKey,
-          { text, picked, tray: [], retention: null, uploadError: null, uploadRefusal: null },
+          { text, picked, edits, tray: [], retention: null, uploadError: null, uploadRefusal: null },
           () => {},
         );
       }

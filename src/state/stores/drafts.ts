@@ -5,9 +5,22 @@ import type { Mention } from '../../vocabulary/chat/messages';
 import type { ConversationRef } from '../../vocabulary/chat/previews';
 import type { RetentionPick, UploadRefusal } from '../../vocabulary/files/media';
 
+/** An edit of a sent message that was left before it was saved, or that the server refused. */
+export interface UnsavedEdit {
+  readonly messageId: string;
+  /** Of the message. */
+  readonly ts: number;
+  readonly text: string;
+  readonly picked: readonly Mention[];
+  /** The version of the message that it was made on. */
+  readonly base: number;
+  readonly reason: string;
+}
+
 export type ComposerDraft<Item = unknown> = {
   readonly text: string;
   readonly picked: readonly Mention[];
+  readonly edits?: readonly UnsavedEdit[];
   /** Compared by identity. The holder of a draft owns its items and releases each once. */
   readonly tray: readonly Item[];
   readonly retention: RetentionPick | null;
@@ -19,7 +32,7 @@ export type ComposerDraft<Item = unknown> = {
 /** Names the account and the conversation. */
 export type DraftKey = `${string}|${ConversationRef}`;
 
-type WrittenText = Pick<ComposerDraft, 'text' | 'picked'>;
+type WrittenText = Pick<ComposerDraft, 'text' | 'picked' | 'edits'>;
 export type WrittenDraft = WrittenText & { readonly key: DraftKey };
 
 /** At most this many stored drafts hold attachments. */
@@ -32,8 +45,10 @@ export const draftKeyFor = (
 
 const isBlank = (text: string) => text.trim() === '';
 
-export const isEmptyDraft = (draft: Pick<ComposerDraft, 'text' | 'tray'>): boolean =>
-  draft.tray.length === 0 && isBlank(draft.text);
+const isUnwritten = ({ text, edits = [] }: WrittenText) => isBlank(text) && edits.length === 0;
+
+export const isEmptyDraft = (draft: WrittenText & Pick<ComposerDraft, 'tray'>): boolean =>
+  draft.tray.length === 0 && isUnwritten(draft);
 
 /** A caption that is already there, as the whole text or as a line of it, is not repeated. */
 export function joinCaption(stored: string, returned: string): string {
@@ -140,6 +155,7 @@ export class DraftStore {
       ? {
           text: joinCaption(stored.text, returned.text),
           picked: joinPicks(stored.picked, returned.picked),
+          edits: returned.edits ?? stored.edits,
           tray: [...returned.tray, ...stored.tray],
           retention: stored.tray.length > 0 ? stored.retention : returned.retention,
           uploadError: returned.uploadError ?? stored.uploadError,
@@ -157,8 +173,8 @@ export class DraftStore {
     const texts = new Map<DraftKey, WrittenText>();
     for (const [key, { draft }] of this.entries) texts.set(key, draft);
     for (const [key, { read }] of this.composers) if (read) texts.set(key, read());
-    return Array.from(texts, ([key, { text, picked }]) => ({ key, text, picked }))
-      .filter(({ key, text }) => !isBlank(text) && !this.isForeign(key))
+    return Array.from(texts, ([key, { text, picked, edits }]) => ({ key, text, picked, edits }))
+      .filter((draft) => !isUnwritten(draft) && !this.isForeign(draft.key))
       .sort((a, b) => (a.key < b.key ? -1 : 1));
   };
 

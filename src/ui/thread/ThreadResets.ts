@@ -48,7 +48,7 @@ export function ThreadResets() {
   const canPost = useConversation(({ writing }) => writing.canPost);
   useEffect(() => {
     if (canPost) return;
-    composer.current?.cancelEdit();
+    composer.current?.leaveEdit();
     patch(state, { replyTarget: null, attachOpen: false, camera: null });
     closeComposerPanels(thread);
     systemKeyboard.dismiss();

@@ -58,7 +58,9 @@ export interface ComposerPort {
   startEdit(message: ThreadMessage): void;
   /** Ends an open edit and puts back what stood in the composer before it. */
   cancelEdit(): void;
-  /** Lets go of an edit that the server refused. */
+  /** Ends it too, but keeps what was written in it at its message. */
+  leaveEdit(): void;
+  /** Lets go of an edit that waits at its message. */
   discardEdit(messageId: string): void;
   insertEmoji(emoji: string): void;
   openEmojiSearch(): void;

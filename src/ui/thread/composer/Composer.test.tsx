@@ -76,10 +76,11 @@ async function act(text: string, action: string) {
 }
 
 beforeEach(() => {
+  // Not sooner: the thread of the test before has only just closed, and put its draft away.
+  clearAllDrafts();
   handlers = createHandlers();
 });
 afterEach(() => {
-  clearAllDrafts();
   vi.restoreAllMocks();
 });
 
@@ -146,18 +147,25 @@ test('a keyboard alone is enough: it opens what can be done, takes a name and le
   await expect.element(field).toHaveValue('Hi @Ann ');
 });
 
-test('what was written waits in its conversation, without the edit that was open', async () => {
+test('what was written waits in its conversation, and an edit at its message', async () => {
   const { conversation, view } = await open();
   await field.fill('For Ann');
   await act('An answer', 'edit');
-  await expect.element(field).toHaveValue('An answer');
+  await field.fill('A better answer');
+  await act('A question', 'reply');
+  await expect.element(field).toHaveValue('For Ann');
+  await page.getByText('Edit again').click();
+  await expect.element(field).toHaveValue('A better answer');
   await view.rerender(<Thread conversation={conversationWith({ ref: 'dm:bob' })} />);
   await expect.element(field).toHaveValue('');
+  await expect.element(page.getByText('Edit again')).not.toBeInTheDocument();
   handBack('me|dm:ann', { ...NO_DRAFT, text: 'Unsent' }, () => {});
   await view.rerender(<Thread conversation={conversation} />);
   await expect.element(field).toHaveValue('For Ann\nUnsent');
   handBack('me|dm:ann', { ...NO_DRAFT, text: 'Another' }, () => {});
   await expect.element(field).toHaveValue('For Ann\nUnsent\nAnother');
+  await page.getByText('Edit again').click();
+  await expect.element(field).toHaveValue('A better answer');
 });
 
 test('a long message is loaded whole to be edited, and its refused edit comes back', async () => {

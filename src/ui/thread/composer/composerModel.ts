@@ -26,12 +26,14 @@ import {
   endEdit,
   type FullText,
   LOAD_FAILED,
+  leaveEdit,
   nextEdit,
   reviewEdits,
   saveEdit,
   swapText,
   takeBack,
   takeFullText,
+  unsavedEdits,
 } from './editRules';
 import { emojiDrawerBack } from './emojiDrawer';
 import { caretAfter, insertAtCaret, type SentEcho, stripSentEcho, type TextSpan } from './fieldText';
@@ -201,7 +203,7 @@ export class ComposerModel implements ComposerPort {
   // Replies and edits.
 
   startReply = (replyTarget: ThreadMessage): void => {
-    this.cancelEdit();
+    this.leaveEdit();
     patch(this.thread.state, { replyTarget });
     this.focus();
   };
@@ -222,6 +224,8 @@ export class ComposerModel implements ComposerPort {
   };
 
   cancelEdit = (): void => this.compose(endEdit);
+
+  leaveEdit = (): void => this.compose(leaveEdit);
 
   discardEdit = (messageId: string): void =>
     this.compose((now) => ({ ...now, sent: withoutKey(now.sent, messageId) }));
@@ -342,7 +346,8 @@ export class ComposerModel implements ComposerPort {
     const editing = this.thread.state.get().edit;
     const { tray, retention } = this.attachments.draft();
     const kept = draftOnClose({ text, picked, tray, editing });
-    return { ...kept, retention, uploadError: null, uploadRefusal: null };
+    const edits = unsavedEdits(leaveEdit(this.composing()));
+    return { ...kept, edits, retention, uploadError: null, uploadRefusal: null };
   }
 
   /** After the sheet that led here, which gives the focus back as it closes. */
@@ -377,17 +382,21 @@ export class ComposerModel implements ComposerPort {
     this.stopTyping();
   }
 
+  private composing(): Composing {
+    const { text, picked } = this.store.get();
+    const { edit, sentEdits: sent } = this.thread.state.get();
+    return { text, picked, sent, edit };
+  }
+
   private compose(change: (now: Composing) => Composing): void {
     const { state } = this.thread;
-    const { text, picked } = this.store.get();
-    const { edit, sentEdits: sent } = state.get();
-    const now = { text, picked, sent, edit };
+    const now = this.composing();
     const next = change(now);
     if (next === now) return;
     if (next.edit !== now.edit) patch(state, { edit: next.edit });
-    if (next.sent !== sent) patch(state, { sentEdits: next.sent });
+    if (next.sent !== now.sent) patch(state, { sentEdits: next.sent });
     const rest = { picked: next.picked };
-    if (next.text !== text) this.set(next.text, undefined, rest);
+    if (next.text !== now.text) this.set(next.text, undefined, rest);
     else patch(this.store, rest);
   }
 

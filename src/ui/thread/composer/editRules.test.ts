@@ -5,10 +5,12 @@ import {
   type Composing,
   type EditSurroundings,
   endEdit,
+  leaveEdit,
   reviewEdits,
   saveEdit,
   takeBack,
   takeFullText,
+  unsavedEdits,
 } from './editRules';
 
 const messageOf = (id: string, more: Partial<ThreadMessage> = {}): ThreadMessage => ({
@@ -104,4 +106,19 @@ test('the draft from before the first of several edits comes back, with what was
   const loaded = takeFullText(second, '2', { text: 'whole', base: 6 });
   expect(loaded).toMatchObject({ text: 'whole', edit: { loading: false, base: 6 } });
   expect(endEdit(takeBack(loaded, { text: 'caption', picked: [] })).text).toBe('draft\ncaption');
+});
+
+test('what was written in an edit waits at its message when something else begins, also in another window', () => {
+  const begun = beginEdit({ ...empty, text: 'draft' }, messageOf('2'), { text: 'body 2' });
+  expect(leaveEdit(begun)).toMatchObject({ text: 'draft', edit: null, sent: new Map() });
+  const other = beginEdit({ ...begun, text: 'half' }, messageOf('3'), { text: 'body 3' });
+  expect(other).toMatchObject({ text: 'body 3', edit: { prevDraft: 'draft' } });
+
+  const edits = JSON.parse(JSON.stringify(unsavedEdits(leaveEdit(other))));
+  const reopened = reviewEdits(takeBack(empty, { text: '', picked: [], edits }), around({})).now;
+  expect([reopened.text, reopened.edit]).toEqual(['', null]);
+  const again = beginEdit(reopened, messageOf('2'), { text: 'body 2' });
+  expect([again.text, again.sent.size]).toEqual(['half', 0]);
+  // Still saved nowhere, though nothing was added.
+  expect(unsavedEdits(leaveEdit(again))).toEqual(edits);
 });

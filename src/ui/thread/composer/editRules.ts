@@ -1,6 +1,6 @@
 // What editing a sent message does to the composer, until the server has stored the edit or refused it.
 
-import { type ComposerDraft, joinCaption, joinPicks } from '../../../state/stores/drafts';
+import { type ComposerDraft, joinCaption, joinPicks, type UnsavedEdit } from '../../../state/stores/drafts';
 import type { Mention } from '../../../vocabulary/chat/messages';
 import { withKey, withoutKey } from '../../../vocabulary/maps';
 import { editRejectedNotice } from '../../../vocabulary/text';
@@ -14,6 +14,8 @@ export interface EditState {
   /** What stood in the composer before; comes back when the edit ends. */
   readonly prevDraft: string;
   readonly prevPicked: readonly Mention[];
+  /** The text that it began with, where the server has that or will: who stops there loses nothing. */
+  readonly savedText?: string;
   /** The version that the edit rests on; 0 for a message never edited. */
   readonly base: number;
   /** The full text is still being fetched. */
@@ -32,7 +34,7 @@ export interface SentEdit extends EditedText {
   readonly base: number;
   /** What was saved over it since. It goes out once this one is stored: before, the two would be in conflict. */
   readonly next?: EditedText;
-  /** Why it was refused. It waits at its message until the person takes it up again. */
+  /** Why it was refused, or that it was left. It waits at its message until the person takes it up again. */
   readonly reason?: string;
 }
 
@@ -56,10 +58,10 @@ export const LOAD_FAILED = 'Couldn’t load the full message — cancel and try 
  * Without its full text the edit waits for it. An edit that the server hasn't stored is what the person last made of
  * the message, and so goes on from there.
  */
-export function beginEdit(now: Composing, message: ThreadMessage, full: FullText | null): Composing {
+export function beginEdit(before: Composing, message: ThreadMessage, full: FullText | null): Composing {
   const { id, ts, editedAt = 0, mentions = [] } = message;
-  const { prevDraft, prevPicked } = now.edit ?? { prevDraft: now.text, prevPicked: now.picked };
-  const edit = { id, ts, prevDraft, prevPicked, base: editedAt };
+  const now = leaveEdit(before);
+  const edit = { id, ts, prevDraft: now.text, prevPicked: now.picked, base: editedAt };
   const unstored = now.sent.get(id);
   if (!unstored) {
     const { text = '', base = editedAt } = full ?? {};
@@ -67,12 +69,12 @@ export function beginEdit(now: Composing, message: ThreadMessage, full: FullText
       ...now,
       text,
       picked: mentions,
-      edit: { ...edit, base: base ?? editedAt, loading: full === null },
+      edit: { ...edit, savedText: text, base: base ?? editedAt, loading: full === null },
     };
   }
   const { text, picked } = unstored.next ?? unstored;
   const { reason } = unstored;
-  if (reason === undefined) return { ...now, text, picked, edit };
+  if (reason === undefined) return { ...now, text, picked, edit: { ...edit, savedText: text } };
   const notice = editRejectedNotice(reason, 'send', 'short');
   return { text, picked, edit: { ...edit, notice }, sent: withoutKey(now.sent, id) };
 }
@@ -82,7 +84,8 @@ export function takeFullText(now: Composing, messageId: string, full: FullText |
   const { edit } = now;
   if (edit?.id !== messageId || !edit.loading) return now;
   if (!full) return { ...now, edit: { ...edit, loading: false, failed: true } };
-  return { ...now, text: full.text, edit: { ...edit, loading: false, base: full.base ?? edit.base } };
+  const { text, base } = full;
+  return { ...now, text, edit: { ...edit, savedText: text, loading: false, base: base ?? edit.base } };
 }
 
 /** Puts back what stood in the composer before the edit. */
@@ -93,6 +96,20 @@ export function endEdit(now: Composing): Composing {
 
 export const canSaveEdit = ({ gone, loading, failed }: EditState, text: string): boolean =>
   !gone && !loading && !failed && text.trim() !== '';
+
+/** Ends the edit because something else begins. What was written in it waits at its message. */
+export function leaveEdit(now: Composing): Composing {
+  const { edit, text, picked, sent } = now;
+  if (!edit || !canSaveEdit(edit, text) || text === edit.savedText) return endEdit(now);
+  const { id, ts, base } = edit;
+  return endEdit({ ...now, sent: withKey(sent, id, { text, picked, ts, base, reason: 'left' }) });
+}
+
+/** The edits that wait at their messages, for when the thread is opened again. */
+export const unsavedEdits = ({ sent }: Composing): readonly UnsavedEdit[] =>
+  [...sent].flatMap(([messageId, { text, picked, ts, base, reason }]) =>
+    reason === undefined ? [] : [{ messageId, text, picked, ts, base, reason }],
+  );
 
 /** Ends the edit and remembers it, should the server refuse it. It can be sent unless it has to wait for another. */
 export function saveEdit(now: Composing): Composing {
@@ -108,11 +125,13 @@ export function saveEdit(now: Composing): Composing {
 export const nextEdit = ({ next, ts }: SentEdit, base: number): SentEdit | null =>
   next ? { ...next, ts, base } : null;
 
-/** Takes back what a send could not deliver; during an edit it waits with the earlier draft. */
+/** Takes a stored draft, or what a send could not deliver; during an edit it waits with the earlier draft. */
 export function takeBack(
-  now: Composing,
-  { text, picked }: Pick<ComposerDraft, 'text' | 'picked'>,
+  before: Composing,
+  { text, picked, edits = [] }: Pick<ComposerDraft, 'text' | 'picked' | 'edits'>,
 ): Composing {
+  const waiting = edits.map(({ messageId, ...edit }): [string, SentEdit] => [messageId, edit]);
+  const now = waiting.length > 0 ? { ...before, sent: new Map([...waiting, ...before.sent]) } : before;
   const { edit } = now;
   if (!edit) return { ...now, text: joinCaption(now.text, text), picked: joinPicks(now.picked, picked) };
   const prevDraft = joinCaption(edit.prevDraft, text);
@@ -188,7 +207,8 @@ export function reviewEdits(now: Composing, around: EditSurroundings): EditRevie
       if (edit?.id !== id) continue;
       // What is being written now replaces it.
       sent = withoutKey(sent, id);
-      edit = { ...edit, base: editedAt, notice: editRejectedNotice(reason, 'send', 'short') };
+      const notice = editRejectedNotice(reason, 'send', 'short');
+      edit = { ...edit, savedText: undefined, base: editedAt, notice };
     }
   }
   const same = edit === now.edit && sent === now.sent;
