@@ -177,6 +177,11 @@ test('a phone is let in by scanning a code or by a link, and a second one that t
   const tablet = people.phone(ada.account);
   await people.until('it is signed in', () => tablet.identity.state.ownSettled);
   expect(await people.outcome(ada.identity.approvePair())).toBe('ok');
+  const withdrawn = pairOf(ada);
+  ada.identity.cancelRun();
+  await people.outcome(tablet.identity.joinFromPair(withdrawn));
+  await people.until('it hears of it', () => tablet.identity.state.run?.reason === 'aborted');
+  expect(await people.outcome(ada.identity.approvePair())).toBe('ok');
   expect(await people.outcome(tablet.identity.joinFromPair(pairOf(ada)))).toBe('ok');
   await people.until(
     'it is let in',

@@ -275,8 +275,13 @@ export class SecretSyncController implements Readable<SecretSyncState> {
     const { core, run, approving, joining } = this;
     const { login } = core;
     const { live, number, peers } = run;
-    if (!login || !live) return;
     const { step, fromSession, fromSdId } = frame;
+    if (!login) return;
+    if (!live) {
+      // The code it answers is no longer shown here.
+      if (step === 'hello') run.provision({ step: 'abort', toSession: fromSession });
+      return;
+    }
     try {
       if (step === 'abort') {
         const isPeer =
