@@ -7,9 +7,15 @@ let stopPhone = () => {};
 let stopSession = () => {};
 
 export const thisPhone = lateCode(async () => {
-  const { createPhone } = await import('../phone/phone');
+  const [{ createPhone }, { secretCopy }] = await Promise.all([
+    import('../phone/phone'),
+    import('../state/secretCopy'),
+  ]);
   const phone = createPhone(deviceSession);
-  if (soleWindow.get() !== 'elsewhere') stopPhone = phone.start();
+  if (soleWindow.get() !== 'elsewhere') {
+    stopPhone = phone.start();
+    void secretCopy.resume();
+  }
   return phone;
 });
 

@@ -3,8 +3,8 @@ export interface Clipboard {
   setText(text: string, options?: { sensitive?: boolean }): Promise<void>;
   /** Rejects when the person does not allow it, and while another window is in front. */
   getText(): Promise<string>;
-  /** Whether `getText` will work later too, without a press. The person may be asked. */
-  canReadLater(): Promise<boolean>;
+  /** Whether `getText` will work later too, without a press. With `asks`, the person may be asked to allow it. */
+  canReadLater(options: { readonly asks: boolean }): Promise<boolean>;
   /** The listener runs when the app's window comes to the front, where the clipboard can be reached. */
   onReturn(listener: () => void): () => void;
 }
@@ -35,12 +35,13 @@ export const clipboard: Clipboard = {
     if (!navigator.clipboard) throw new Error('The clipboard can’t be read here');
     return navigator.clipboard.readText();
   },
-  async canReadLater() {
+  async canReadLater({ asks }) {
     try {
       // Browsers that don't know this permission want a press each time.
       const { state } = await navigator.permissions.query({ name: 'clipboard-read' as PermissionName });
-      if (state === 'prompt') await clipboard.getText();
-      return state !== 'denied';
+      if (state !== 'prompt') return state === 'granted';
+      if (asks) await clipboard.getText();
+      return asks;
     } catch {
       return false;
     }

@@ -1,11 +1,23 @@
 import { expect, test } from 'vitest';
 import { createFakeClipboard } from '../platform/doubles/clipboard';
 import { createFakeClock } from '../platform/doubles/clock';
+import type { PlainStore } from '../platform/plainStore';
 import { createSecretCopy, SECRET_COPY_MS } from './secretCopy';
 
 function setUp() {
-  const [board, clock] = [createFakeClipboard(), createFakeClock()];
-  return { board, clock, copy: createSecretCopy(board, clock) };
+  const board = createFakeClipboard();
+  const kept = new Map<string, string>();
+  const store: PlainStore = {
+    get: (key) => kept.get(key) ?? null,
+    set: (key, text) => kept.set(key, text).has(key),
+    delete: (key) => void kept.delete(key),
+  };
+  /** The app begins anew. What it waited for has ended with it. */
+  const start = () => {
+    const clock = createFakeClock();
+    return { clock, ...createSecretCopy(board, clock, store) };
+  };
+  return { board, kept, start, ...start() };
 }
 
 test('a secret leaves the clipboard after a minute, but nothing else does', async () => {
@@ -55,4 +67,32 @@ test('who copies hears that nothing was copied, or that it will stay', async () 
   expect([await willBeCleared, clock.pending, board.text]).toEqual([false, 0, 'secret']);
   board.inFront = false;
   await expect(copy('next')).rejects.toThrow();
+});
+
+test('the next start clears the secret that the last one left, and nothing else', async () => {
+  const { board, kept, start, copy } = setUp();
+  await copy('secret');
+  expect(JSON.stringify([...kept])).not.toContain('secret"');
+  const next = start();
+  await next.resume();
+  await next.clock.advance(SECRET_COPY_MS - 1);
+  expect(board.text).toBe('secret');
+  await next.clock.advance(1);
+  expect([board.text, kept.size]).toEqual(['', 0]);
+
+  await copy('secret');
+  board.text = 'a recipe';
+  const later = start();
+  await later.resume();
+  await later.clock.advance(SECRET_COPY_MS);
+  expect([board.text, kept.size]).toEqual(['a recipe', 0]);
+
+  await copy('secret');
+  board.asked = false;
+  await start().resume();
+  expect([board.text, board.asked, kept.size], 'nobody is asked, and nothing cleared unseen').toEqual([
+    'secret',
+    false,
+    0,
+  ]);
 });

@@ -1,15 +1,31 @@
 import { type Clipboard, clipboard } from '../platform/clipboard';
 import { type Cancel, type Clock, systemClock } from '../platform/clock';
+import { randomUuid, sha256 } from '../platform/crypto';
+import { type PlainStore, plainStore } from '../platform/plainStore';
+import { bytesToBase64 } from '../vocabulary/base64';
+import { jsonObject } from '../vocabulary/jsonObject';
 
 export const SECRET_COPY_MS = 60_000;
+const KEY = 'rozerivu.copiedSecret';
 /** A phone that has just been woken may find nothing at first. */
 const EMPTY_READS = 4;
 const READ_AGAIN_MS = 500;
 
-interface PendingClear {
-  readonly text: string;
+/** By which a copy is known again, also after the app has ended: the secret itself is kept nowhere. */
+interface CopyMark {
   readonly until: number;
-  emptyReads: number;
+  readonly salt: string;
+  readonly digest: string;
+}
+
+const digestOf = (salt: string, text: string): string =>
+  bytesToBase64(sha256(new TextEncoder().encode(salt + text)));
+
+function readMark(stored: string | null): CopyMark | null {
+  const { until, salt, digest } = jsonObject(stored) ?? {};
+  return typeof until === 'number' && typeof salt === 'string' && typeof digest === 'string'
+    ? { until, salt, digest }
+    : null;
 }
 
 export interface CopiedSecret {
@@ -18,14 +34,16 @@ export interface CopiedSecret {
 }
 
 /** Copies secrets that leave the clipboard after a minute, unless the person has copied something else since. */
-export function createSecretCopy(board: Clipboard, clock: Clock) {
-  let pending: PendingClear | null = null;
+export function createSecretCopy(board: Clipboard, clock: Clock, store: PlainStore) {
+  let pending: CopyMark | null = null;
+  let emptyReads = 0;
   let isReading = false;
   let stopTimer: Cancel = () => {};
   let stopListening: Cancel | null = null;
 
   function finish(): void {
     pending = null;
+    store.delete(KEY);
     stopTimer();
     stopListening?.();
     stopListening = null;
@@ -36,6 +54,14 @@ export function createSecretCopy(board: Clipboard, clock: Clock) {
     stopTimer = clock.setTimer(ms, () => void clearIfDue());
   }
 
+  function clearLater(mark: CopyMark): void {
+    pending = mark;
+    store.set(KEY, JSON.stringify(mark));
+    emptyReads = 0;
+    checkIn(Math.max(0, mark.until - clock.now()));
+    stopListening ??= board.onReturn(() => void clearIfDue());
+  }
+
   async function clearIfDue(): Promise<void> {
     const due = pending;
     if (!due || isReading || clock.now() < due.until) return;
@@ -43,12 +69,12 @@ export function createSecretCopy(board: Clipboard, clock: Clock) {
     try {
       const found = await board.getText();
       if (pending !== due) return;
-      if (found === '' && due.emptyReads < EMPTY_READS) {
-        due.emptyReads++;
+      if (found === '' && emptyReads < EMPTY_READS) {
+        emptyReads++;
         checkIn(READ_AGAIN_MS);
         return;
       }
-      if (found === due.text) await board.setText('');
+      if (digestOf(due.salt, found) === due.digest) await board.setText('');
       if (pending === due) finish();
     } catch {
       // Another window is in front; the next return tries again.
@@ -57,22 +83,42 @@ export function createSecretCopy(board: Clipboard, clock: Clock) {
     }
   }
 
-  async function canClear(own: PendingClear): Promise<boolean> {
-    const can = await board.canReadLater();
+  async function canClear(own: CopyMark): Promise<boolean> {
+    const can = await board.canReadLater({ asks: true });
     if (!can && pending === own) finish();
     return can;
   }
 
-  /** Rejects when nothing was copied. */
-  return async (text: string): Promise<CopiedSecret> => {
-    await board.setText(text, { sensitive: true });
-    const own = { text, until: clock.now() + SECRET_COPY_MS, emptyReads: 0 };
-    pending = own;
-    checkIn(SECRET_COPY_MS);
-    stopListening ??= board.onReturn(() => void clearIfDue());
-    return { willBeCleared: canClear(own) };
+  return {
+    /** Rejects when nothing was copied. */
+    async copy(text: string): Promise<CopiedSecret> {
+      const salt = randomUuid();
+      const mark = { until: clock.now() + SECRET_COPY_MS, salt, digest: digestOf(salt, text) };
+      const before = pending;
+      // First, as the app may end at any moment.
+      clearLater(mark);
+      try {
+        await board.setText(text, { sensitive: true });
+      } catch (error) {
+        if (before) clearLater(before);
+        else finish();
+        throw error;
+      }
+      return { willBeCleared: canClear(mark) };
+    },
+
+    /** Clears what was copied before the app ended. */
+    async resume(): Promise<void> {
+      const left = readMark(store.get(KEY));
+      if (!left || pending) return;
+      // Nobody who has just opened the app expects a question about the clipboard.
+      const can = await board.canReadLater({ asks: false });
+      if (pending) return;
+      if (can) clearLater({ ...left, until: Math.min(left.until, clock.now() + SECRET_COPY_MS) });
+      else finish();
+    },
   };
 }
 
 /** The app has one clipboard, and so one secret on it at most. */
-export const copySecretForAMinute = createSecretCopy(clipboard, systemClock);
+export const secretCopy = createSecretCopy(clipboard, systemClock, plainStore);

@@ -6,6 +6,8 @@ export interface FakeClipboard extends Clipboard {
   /** False while another window is in front. */
   inFront: boolean;
   mayRead: boolean;
+  /** The person was asked whether the app may read it. */
+  asked: boolean;
   return(): void;
   readonly listeners: number;
 }
@@ -16,6 +18,7 @@ export function createFakeClipboard(): FakeClipboard {
     text: '',
     inFront: true,
     mayRead: true,
+    asked: false,
     async setText(text) {
       if (!board.inFront) throw new Error('not in front');
       board.text = text;
@@ -24,7 +27,10 @@ export function createFakeClipboard(): FakeClipboard {
       if (!board.inFront || !board.mayRead) throw new Error('not in front');
       return board.text;
     },
-    canReadLater: async () => board.mayRead,
+    canReadLater: async ({ asks }) => {
+      board.asked ||= asks;
+      return board.mayRead && board.asked;
+    },
     onReturn: returns.add,
     return() {
       board.inFront = true;

@@ -1,6 +1,6 @@
 import { useState } from 'react';
 import { announce } from '../../platform/announce';
-import { copySecretForAMinute } from '../secretCopy';
+import { secretCopy } from '../secretCopy';
 
 const CLEARED = 'Copied — cleared in a minute (clipboard history may keep it).';
 const STAYS = 'Copied — it stays on the clipboard until you copy something else.';
@@ -17,7 +17,7 @@ export function useSecretCopy() {
   const [copied, setCopied] = useState<CopiedSecret | null>(null);
   const copy = async (what: string, secret: string) => {
     try {
-      const { willBeCleared } = await copySecretForAMinute(secret);
+      const { willBeCleared } = await secretCopy.copy(secret);
       setCopied({ what, note: '' });
       const note = (await willBeCleared) ? CLEARED : STAYS;
       setCopied((now) => (now?.what === what ? { what, note } : now));
