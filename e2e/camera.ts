@@ -1,27 +1,31 @@
-import type { Page } from 'playwright-core';
-import { encode } from 'uqr';
+import type { Locator, Page } from 'playwright-core';
+import { renderSVG } from 'uqr';
 
-/** Holds a QR code in front of the phone's camera, for the next time the app opens it. */
-export async function holdUpCode(page: Page, text: string): Promise<void> {
+/** What the phone's camera sees, the next time the app opens it. */
+async function showToCamera(page: Page, pictureUrl: string): Promise<void> {
   await page.context().grantPermissions(['camera']);
-  await page.evaluate(
-    (rows) => {
-      const canvas = document.createElement('canvas');
-      const dot = Math.floor(600 / rows.length);
-      canvas.width = canvas.height = rows.length * dot;
-      const pen = canvas.getContext('2d')!;
-      const draw = () => {
-        pen.fillStyle = 'white';
-        pen.fillRect(0, 0, canvas.width, canvas.height);
-        pen.fillStyle = 'black';
-        for (const [y, row] of rows.entries())
-          for (const [x, dark] of row.entries()) if (dark) pen.fillRect(x * dot, y * dot, dot, dot);
-      };
-      draw();
-      // A stream only moves on when its picture is drawn again.
-      setInterval(draw, 100);
-      navigator.mediaDevices.getUserMedia = async () => canvas.captureStream();
-    },
-    encode(text, { border: 4 }).data,
-  );
+  await page.evaluate(async (url) => {
+    const picture = new Image();
+    picture.src = url;
+    await picture.decode();
+    const canvas = document.createElement('canvas');
+    canvas.width = canvas.height = 600;
+    const pen = canvas.getContext('2d')!;
+    const draw = () => pen.drawImage(picture, 0, 0, canvas.width, canvas.height);
+    pen.imageSmoothingEnabled = false;
+    draw();
+    // A stream only moves on when its picture is drawn again.
+    setInterval(draw, 100);
+    navigator.mediaDevices.getUserMedia = async () => canvas.captureStream();
+  }, pictureUrl);
+}
+
+/** Holds a QR code in front of the phone's camera. */
+export const holdUpCode = (page: Page, text: string): Promise<void> =>
+  showToCamera(page, `data:image/svg+xml,${encodeURIComponent(renderSVG(text, { border: 4 }))}`);
+
+/** Holds another phone in front of it, whose screen shows a code. */
+export async function holdUpPhone(page: Page, code: Locator): Promise<void> {
+  const picture = await code.screenshot();
+  await showToCamera(page, `data:image/png;base64,${picture.toString('base64')}`);
 }
