@@ -148,6 +148,17 @@ test('today is the day of the schedule’s zone, and in January the old year can
   expect([far.window.latestDay, far.pricingTo]).toEqual(['2027-07-16', '2027-04-06']);
 });
 
+test('it opens on the leave year in which the member is, whatever the phone says', () => {
+  const { desk, model } = start({}, Date.UTC(2026, 11, 31, 12));
+  const years = () => desk.sent().flatMap((frame) => (frame.leaveYear ? [frame.leaveYear] : []));
+  expect([model.get().year, years()]).toEqual(['2026', ['2026']]);
+  const schedules = [workweek('9-17', { zone: 'Pacific/Auckland' })];
+  desk.take('member-schedules', { userId: 'ann', schedules });
+  expect([model.get().year, years()]).toEqual(['2027', ['2027']]);
+  model.setYear('2026');
+  expect(model.get().year).toBe('2026');
+});
+
 test('outside a company only the members are asked for', () => {
   const { desk, model } = start({ community: { ...company, kind: 'social' }, roster: null });
   expect([desk.asked(), model.get().loaded]).toEqual([['community-roster-req'], true]);

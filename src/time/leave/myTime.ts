@@ -5,7 +5,7 @@ import { derived } from '../../state/live';
 import { createStore } from '../../state/store';
 import type { Community } from '../../vocabulary/community/communities';
 import { isCompanyCommunity } from '../../vocabulary/community/communityKinds';
-import { dayKey, shiftDay } from '../../vocabulary/dates/calendar';
+import { shiftDay } from '../../vocabulary/dates/calendar';
 import { rangeContaining } from '../../vocabulary/dates/deviationRanges';
 import { createAskCycle, type Needs, needsOf, REASK_TRIES } from '../askCycle';
 import type { HolidayCalendars, LeaveBalance } from '../records';
@@ -33,9 +33,10 @@ export interface MyTime extends ScreenModel<MyTimeState> {
 type StaleReads = Partial<NonNullable<ReturnType<TimeState['leaveStale']['get']>>>;
 
 interface ShownYear {
-  readonly year: string;
-  /** What was held of the year when it was chosen: it may be older than a decision or than the year itself, so it is asked for anew. */
-  readonly heldBefore?: LeaveBalance | undefined;
+  /** Null until one is chosen: the page begins with the year in which the member is. */
+  readonly chosen: string | null;
+  /** The balances held at that moment: they may be older than a decision or than the year itself, so they are asked for anew. */
+  readonly heldBefore: ReadonlyMap<string, LeaveBalance> | undefined;
 }
 
 /** Whether something may have changed while the connection was down. */
@@ -53,14 +54,15 @@ export function createMyTime(gateway: TimeGateway, first: Community, userId: str
   );
 
   const community = () => gateway.communities.get(id) ?? first;
-  const balanceOf = (year: string) =>
-    isLeaveYear(year) ? gateway.time.leaveBalances.get(id)?.get(userId)?.get(year) : undefined;
-  const firstYear = leaveYearOfDay(dayKey(openedAt));
-  const shown = createStore<ShownYear>({ year: firstYear, heldBefore: balanceOf(firstYear) });
+  const schedulesHeld = () => gateway.time.memberSchedules.get(id)?.get(userId);
+  const balancesHeld = () => gateway.time.leaveBalances.get(id)?.get(userId);
+  const balanceOf = (year: string) => (isLeaveYear(year) ? balancesHeld()?.get(year) : undefined);
+  const shown = createStore<ShownYear>({ chosen: null, heldBefore: balancesHeld() });
+  const shownYear = () => shown.get().chosen ?? leaveYearOfDay(todayAt(schedulesHeld(), openedAt));
 
   const read = () => {
     const { time, features } = gateway;
-    const { year } = shown.get();
+    const year = shownYear();
     return {
       community: community(),
       features,
@@ -69,7 +71,7 @@ export function createMyTime(gateway: TimeGateway, first: Community, userId: str
       balance: balanceOf(year),
       mine: time.leaveRequests.get(id)?.mine,
       hoursMine: time.scheduleRequests.get(id)?.mine,
-      schedules: time.memberSchedules.get(id)?.get(userId),
+      schedules: schedulesHeld(),
       deviations: time.scheduleDeviations.get(id)?.get(userId),
       calendars: time.holidayCalendars.get(id),
       roster: steady(gateway.communityRosters.get(id)),
@@ -100,14 +102,15 @@ export function createMyTime(gateway: TimeGateway, first: Community, userId: str
     const company = community();
     if (!isCompanyCommunity(company.kind)) return needsOf(roster);
 
-    const { year, heldBefore } = shown.get();
+    const year = shownYear();
     const stale = time.leaveStale.get(id) ?? {};
     const calendars = time.holidayCalendars.get(id);
     const rules = time.workingRules.get(id);
     const requests = time.leaveRequests.get(id)?.mine;
-    const schedules = time.memberSchedules.get(id)?.get(userId);
+    const schedules = schedulesHeld();
     const balance = balanceOf(year);
-    const oldBalance = balance === undefined || balance === heldBefore || !!stale.balance;
+    const isOldBalance =
+      balance === undefined || balance === shown.get().heldBefore?.get(year) || !!stale.balance;
     // Schedules and changed days have no marks of their own: they are as old as the lists beside them.
     const missed = missedNews(stale, calendars);
 
@@ -127,7 +130,11 @@ export function createMyTime(gateway: TimeGateway, first: Community, userId: str
         () => time.requestHolidayCalendars(id),
       ],
       [!!features.flexHours && (!rules || !!rules.stale), 'rules', () => time.requestWorkingRules(id)],
-      [isLeaveYear(year) && oldBalance, `balance ${year}`, () => time.requestLeaveBalance(id, userId, year)],
+      [
+        isLeaveYear(year) && isOldBalance,
+        `balance ${year}`,
+        () => time.requestLeaveBalance(id, userId, year),
+      ],
       [!requests || !!stale.mine, 'leave', () => time.requestLeaveRequests(id, 'mine')],
       [
         !time.scheduleRequests.get(id)?.mine || !!stale.hoursMine,
@@ -163,7 +170,7 @@ export function createMyTime(gateway: TimeGateway, first: Community, userId: str
   return {
     ...model,
     setYear(year) {
-      if (year !== shown.get().year) shown.set({ year, heldBefore: balanceOf(year) });
+      if (year !== shownYear()) shown.set({ chosen: year, heldBefore: balancesHeld() });
     },
     retry() {
       cycle.retry();
