@@ -8,7 +8,10 @@ export type TimeHosts = Pick<TimeSyncOptions, 'onTimeNotice'>;
 
 export function createTime(gateway: Gateway, hosts: TimeHosts = {}) {
   const { send, clock, syncs } = gateway;
-  const rosterOf = (communityId: string) => syncs.communities.api.communityRosters.get(communityId);
+  const people = {
+    rosterOf: (communityId: string) => syncs.communities.api.communityRosters.get(communityId),
+    requestRoster: (communityId: string) => syncs.communities.api.requestRoster(communityId),
+  };
   const workPlaces = createWorkLocationSync({ send });
   const clearMarks = createClearMarks(
     {
@@ -22,7 +25,7 @@ export function createTime(gateway: Gateway, hosts: TimeHosts = {}) {
   );
   return {
     synchronisers: {
-      time: createTimeSync(supply(hosts, { send, clock, rosterOf })),
+      time: createTimeSync(supply(hosts, { send, clock, ...people })),
       workPlaces,
     },
     clearMarks,

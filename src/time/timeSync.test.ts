@@ -1,18 +1,24 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import type { Roster } from '../gateway/community/records';
 import type { Frame } from '../gateway/contracts';
+import { createFakeClock } from '../platform/doubles/clock';
 import { createTimeSync } from './timeSync';
 
 const sent: Frame[] = [];
 const rosters = new Map<string, Roster>();
+const clock = createFakeClock();
 const onTimeNotice = vi.fn();
+const requestRoster = vi.fn();
 let sync: ReturnType<typeof createTimeSync>;
 beforeEach(() => {
   sent.length = 0;
+  rosters.clear();
   vi.clearAllMocks();
   sync = createTimeSync({
     send: (frame) => sent.push(frame) > 0,
+    clock,
     rosterOf: (communityId) => rosters.get(communityId),
+    requestRoster,
     onTimeNotice,
   });
 });
@@ -28,15 +34,22 @@ test('a company that is gone takes along all that was kept of its time', () => {
   expect(kept()).toEqual([]);
 });
 
-test('a notice names the people it is about', () => {
+test('a notice names the people it is about, who are looked up first, and waits no longer than a moment', async () => {
   const notice = { type: 'time-notice', communityId: 'c', kind: 'decided', item: { userId: 'ann' } };
+  const told = () => onTimeNotice.mock.calls.splice(0).map(([, names]) => names);
   sync.handle(notice);
+  expect([told(), requestRoster.mock.calls]).toEqual([[], [['c']]]);
   rosters.set('c', new Map([['ann', { displayName: 'Ann' }]]) as unknown as Roster);
+  sync.handle({ type: 'community-roster', communityId: 'c', members: [] });
+  expect(told()).toEqual([{ subjectName: 'Ann' }]);
+  sync.handle(notice);
+  expect(told()).toEqual([{ subjectName: 'Ann' }]);
   sync.handle({ ...notice, byUserId: 'ben' });
-  expect(onTimeNotice.mock.calls.map(([, names]) => names)).toEqual([
-    { subjectName: 'Someone' },
-    { subjectName: 'Ann', byName: 'Someone' },
-  ]);
+  await clock.advance(3000);
+  expect(told()).toEqual([{ subjectName: 'Ann', byName: 'Someone' }]);
+  sync.handle({ ...notice, byUserId: 'ben' });
+  sync.reset();
+  expect([clock.pending, told()]).toEqual([0, []]);
 });
 
 test('fields without a value are left out of a frame', () => {

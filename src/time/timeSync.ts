@@ -7,25 +7,28 @@ import { type Clock, systemClock } from '../platform/clock';
 import { apiOf } from '../state/store';
 import { createTimeActions } from './actions';
 import { timeFrames, timeSends } from './frames';
+import { createNamedNotices } from './namedNotices';
 import type { TimeNotice, TimeNoticeNames } from './records';
 import { createTimeState } from './timeState';
 
 export interface TimeSyncOptions {
   readonly send: SendFrame;
   readonly rosterOf: (communityId: string) => Roster | undefined;
+  readonly requestRoster: (communityId: string) => void;
   readonly onTimeNotice?: ((notice: TimeNotice, names: TimeNoticeNames) => void) | undefined;
-  readonly clock?: Pick<Clock, 'now'>;
-}
-
-function namesIn(roster: Roster | undefined, { item, byUserId }: TimeNotice): TimeNoticeNames {
-  const nameOf = (userId: string) => roster?.get(userId)?.displayName ?? 'Someone';
-  return { subjectName: nameOf(item.userId), ...(byUserId ? { byName: nameOf(byUserId) } : {}) };
+  readonly clock?: Pick<Clock, 'now' | 'setTimer'>;
 }
 
 /** The working time of the account's companies: hours, leave, sickness and holidays. */
 export function createTimeSync(options: TimeSyncOptions) {
-  const { send, clock = systemClock } = options;
+  const { send, clock = systemClock, rosterOf, requestRoster } = options;
   const time = createTimeState(clock);
+  const notices = createNamedNotices({
+    clock,
+    rosterOf,
+    requestRoster,
+    tell: (...named) => options.onTimeNotice?.(...named),
+  });
   const frames = { ...connectionFrames, ...communityFrames, ...timeFrames };
 
   const handlers: Handlers<typeof frames> = {
@@ -37,8 +40,8 @@ export function createTimeSync(options: TimeSyncOptions) {
     },
     'community-removed': ({ communityId }) => time.keep((id) => id !== communityId),
     'community-member-delta': ({ communityId, removedIds }) => time.removeMembers(communityId, removedIds),
-    'time-notice': (notice) =>
-      options.onTimeNotice?.(notice, namesIn(options.rosterOf(notice.communityId), notice)),
+    'community-roster': ({ communityId }) => notices.rosterCame(communityId),
+    'time-notice': notices.take,
   };
 
   return createSynchroniser({
@@ -53,7 +56,11 @@ export function createTimeSync(options: TimeSyncOptions) {
       sickReportNotices: true,
       leaveExpiryNotices: true,
     }),
-    reset: time.reset,
+    reset() {
+      time.reset();
+      notices.reset();
+    },
+    dispose: notices.reset,
   });
 }
 

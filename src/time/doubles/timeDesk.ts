@@ -46,7 +46,7 @@ export function createTimeDesk(fields: Partial<DeskFields> = {}, clock: FakeCloc
   const signal = new Signal();
   const claims = new Map<string, (error: string) => void>();
   const send = (frame: object) => sent.push(frame as TestFrame) > 0;
-  const time = createTimeSync({ clock, rosterOf: () => undefined, send });
+  const time = createTimeSync({ clock, rosterOf: () => undefined, requestRoster() {}, send });
   const workPlaces = createWorkLocationSync({ send });
   const given: DeskFields = {
     community: company,
