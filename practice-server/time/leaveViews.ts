@@ -1,4 +1,5 @@
 // What the member and those who decide see of leave.
+import type { DaySpan } from '../../src/time/leave/absences';
 import type { LeaveRequest } from '../../src/time/records';
 import { PERM } from '../../src/vocabulary/community/permissions';
 import { given } from '../../src/vocabulary/given';
@@ -57,6 +58,10 @@ export function tellLeave(company: CommunityRecord, request: StoredLeave, hub: H
   });
   hub.push([request.userId], list('mine'));
   hub.push(decidersOf(company, request.userId, PERM.APPROVE_LEAVE), list('pending'));
-  for (const year of yearsOf(request))
-    hub.push([request.userId], balanceFrame(company, request.userId, year, now));
+  tellBalances(company, request.userId, request, hub);
+}
+
+/** The member's balance of each year that these days touch. */
+export function tellBalances(company: CommunityRecord, userId: string, days: DaySpan, hub: Hub): void {
+  for (const year of yearsOf(days)) hub.push([userId], balanceFrame(company, userId, year, hub.world.now()));
 }

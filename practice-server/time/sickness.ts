@@ -17,7 +17,7 @@ import { newId } from '../ids';
 import { tellAbsences } from './absences';
 import { memberTime, replaced, type TimeAsk, timeAnswer, timeAsk, timeOf } from './companyTime';
 import { lastSickDay } from './leaveLedger';
-import { tellLeave } from './leaveViews';
+import { tellBalances, tellLeave } from './leaveViews';
 import { notifyTime } from './timeNotices';
 
 const GONE = 'That report is gone.';
@@ -45,8 +45,9 @@ function tell(company: CommunityRecord, report: SickReport, hub: Hub): void {
   hub.push([userId], list('mine'));
   hub.push(handlersOf(company, userId), list('open'));
   const { today } = memberTime(company, userId, hub.world.now());
-  const toDay = report.expectedBackDay ?? today;
-  tellAbsences(company, userId, { fromDay, toDay: laterDay(toDay, fromDay) }, hub);
+  const days = { fromDay, toDay: laterDay(report.expectedBackDay ?? today, fromDay) };
+  tellAbsences(company, userId, days, hub);
+  tellBalances(company, userId, days, hub);
   // Leave on which somebody is sick goes back to the balance.
   const meant = timeOf(company).leaveRequests.find((r) => r.userId === userId && r.toDay >= fromDay);
   if (meant) tellLeave(company, meant, hub);

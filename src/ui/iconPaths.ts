@@ -167,7 +167,7 @@ const line = {
       'M15 5a3 3 0 1 0 6 0a3 3 0 1 0 -6 0ZM3 12a3 3 0 1 0 6 0a3 3 0 1 0 -6 0ZM15 19a3 3 0 1 0 6 0a3 3 0 1 0 -6 0ZM8.59 13.51L15.42 17.49M15.41 6.51L8.59 10.49',
   },
   download: { stroke: 'M12 15V3M21 15v4a2 2 0 0 1-2 2H5a2 2 0 0 1-2-2v-4M7 10l5 5 5-5' },
-  back: { stroke: 'M12 19l-7-7 7-7M19 12H5' },
+  back: { stroke: 'M15 18l-6-6 6-6' },
   chevronRight: { stroke: 'M9 18l6-6-6-6' },
   chevronDown: { stroke: 'M6 9l6 6 6-6' },
   close: { stroke: 'M6.5 6.5 17.5 17.5M17.5 6.5 6.5 17.5' },

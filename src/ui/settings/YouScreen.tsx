@@ -113,7 +113,7 @@ function OwnCard({ self }: { readonly self: SelfUser | null }) {
           {self?.displayName ?? 'Connecting…'}
         </Text>
         {self && (
-          <Text numberOfLines={1} style={styles.handle}>
+          <Text numberOfLines={2} style={styles.handle}>
             {self.username}
           </Text>
         )}

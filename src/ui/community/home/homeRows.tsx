@@ -1,6 +1,7 @@
 import type { ReactNode } from 'react';
 import { Pressable, StyleSheet, View } from 'react-native';
 import type { Channel } from '../../../vocabulary/community/communities';
+import { plural } from '../../../vocabulary/plural';
 import { CountBadge, cappedCount } from '../../controls/listWidgets';
 import { Icon, type IconName } from '../../Icon';
 import { Text } from '../../Text';
@@ -17,7 +18,7 @@ export function TextChannelRow({ channel, unread, mentions, onPress }: TextChann
   const spoken = [
     channel.name,
     channel.private && 'private channel',
-    mentions > 0 ? `${mentions} mentions` : unread > 0 && `${unread} unread`,
+    mentions > 0 ? plural(mentions, 'mention') : unread > 0 && `${unread} unread`,
   ];
   return (
     <HomeRow

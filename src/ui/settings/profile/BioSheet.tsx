@@ -1,6 +1,7 @@
 import { useState } from 'react';
 import { StyleSheet } from 'react-native';
 import { MAX_BIO_LEN } from '../../../vocabulary/limits';
+import { plural } from '../../../vocabulary/plural';
 import { growsWithText } from '../../browserProps';
 import { TextEntry } from '../../controls/TextEntry';
 import { closeWithKeyboard } from '../../keyboard/closeWithKeyboard';
@@ -61,7 +62,7 @@ export function BioSheet({ initial, onSave, onClose }: BioSheetProps) {
         style={[styles.field, growsWithText]}
       />
       {text.length > COUNTED_FROM && (
-        <Text style={styles.left}>{MAX_BIO_LEN - text.length} characters left</Text>
+        <Text style={styles.left}>{plural(MAX_BIO_LEN - text.length, 'character')} left</Text>
       )}
     </BottomSheet>
   );

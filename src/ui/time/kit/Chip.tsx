@@ -70,6 +70,8 @@ const styles = StyleSheet.create({
     alignItems: 'center',
     justifyContent: 'center',
     paddingHorizontal: space.md,
+    // Around a label of two lines.
+    paddingVertical: space.xs,
     borderRadius: radius.pill,
     backgroundColor: colors.bgInput,
   },

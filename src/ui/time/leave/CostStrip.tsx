@@ -4,6 +4,7 @@ import type { LeaveStripDay } from '../../../time/leave/myTimeView';
 import type { LeaveSpan } from '../../../time/records';
 import type { CalendarDay } from '../../../vocabulary/dates/calendar';
 import { calendarDayLabel } from '../../../vocabulary/dates/timeLabels';
+import { plural } from '../../../vocabulary/plural';
 import { Text } from '../../Text';
 import { colors, typeScale } from '../../theme';
 import { HintLine } from '../kit/HintLine';
@@ -33,7 +34,7 @@ export function CostStrip({ days, hours, todayKey }: CostStripProps) {
           </View>
         );
       })}
-      {more > 0 && <HintLine>{`…and ${more} more days`}</HintLine>}
+      {more > 0 && <HintLine>{`…and ${plural(more, 'more day')}`}</HintLine>}
     </View>
   );
 }
