@@ -199,6 +199,28 @@ test('a long message is loaded whole to be edited, and its refused edit comes ba
   await expect.element(field).toHaveValue('A draft');
 });
 
+test('an edit that is refused after its thread was closed is told, and waits at its message', async () => {
+  const longTextWith = (editRejections: ReadonlyMap<string, string>) =>
+    ({
+      editRejections,
+      clearEditRejection: () => {},
+      cachedVersion: () => null,
+      fullText: () => null,
+    }) as unknown as LongTextApi;
+  const { conversation, view } = await open({ longText: longTextWith(new Map()) });
+  await act('An answer', 'edit');
+  await field.fill('A better answer');
+  await sendButton.click();
+  await view.rerender(<Thread conversation={conversationWith({ ref: 'dm:bob' })} />);
+  conversation.set({ longText: longTextWith(new Map([['2', 'stale']])) });
+  expect(page.getByTestId('toast').element().textContent).toBe(
+    'Saturday crew: An edit couldn’t be saved. It waits at its message.',
+  );
+  await view.rerender(<Thread conversation={conversation} />);
+  await page.getByText('Edit again').click();
+  await expect.element(field).toHaveValue('A better answer');
+});
+
 test('an edit saved without the server says that it waits, until the server has it', async () => {
   const conversation = conversationWith();
   await render(

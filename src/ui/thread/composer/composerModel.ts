@@ -30,6 +30,7 @@ import {
   nextEdit,
   reviewEdits,
   saveEdit,
+  surroundingsOf,
   swapText,
   takeBack,
   takeFullText,
@@ -59,8 +60,6 @@ export interface ComposerState extends ComposerText {
   /** The command in the text was to be sent and couldn't. */
   readonly tried: boolean;
 }
-
-const NO_REJECTIONS: ReadonlyMap<string, string> = new Map();
 
 const at = (caret: number): TextSpan => ({ start: caret, end: caret });
 
@@ -232,19 +231,14 @@ export class ComposerModel implements ComposerPort {
 
   /** To be called when messages or rejections have come. */
   reviewEdits = (): void => {
-    const { history, longText, writing } = this.thread.conversation;
-    const rejections = longText?.editRejections ?? NO_REJECTIONS;
+    const { conversation } = this.thread;
+    const { longText, writing } = conversation;
     let heard: readonly string[] = [];
     let says: readonly string[] = [];
     let sends: readonly string[] = [];
     this.compose((before) => {
-      const review = reviewEdits(before, {
-        messages: history.messages,
-        hasMore: history.hasMore,
-        hasMoreNewer: history.hasMoreNewer,
-        rejections,
-        isFree: writing.canPost && !this.thread.state.get().replyTarget && !this.attachments.isHolding(),
-      });
+      const isFree = writing.canPost && !this.thread.state.get().replyTarget && !this.attachments.isHolding();
+      const review = reviewEdits(before, surroundingsOf(conversation, isFree));
       ({ heard, says, sends } = review);
       return review.now;
     });

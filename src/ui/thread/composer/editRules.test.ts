@@ -90,6 +90,13 @@ test('a message can be edited again before its edit is stored, without a conflic
   });
 });
 
+test('an edit that was refused because the server had it already is no failure', () => {
+  const busy = { ...saved('mine'), text: 'Half a sent' };
+  const refused = reviewEdits(busy, around({}, [['2', 'stale']])).now;
+  expect(refused.sent.size).toBe(1);
+  expect(reviewEdits(refused, around({ editedAt: 5, body: 'mine' })).now.sent.size).toBe(0);
+});
+
 test('an edit whose message is deleted can’t be saved, and says so once', () => {
   const editing = beginEdit(empty, messageOf('2'), { text: 'mine' });
   const { now, says } = reviewEdits(editing, around(null));

@@ -4,7 +4,7 @@ import { type ComposerDraft, joinCaption, joinPicks, type UnsavedEdit } from '..
 import type { Mention } from '../../../vocabulary/chat/messages';
 import { withKey, withoutKey } from '../../../vocabulary/maps';
 import { editRejectedNotice } from '../../../vocabulary/text';
-import type { ThreadMessage } from '../conversation';
+import type { Conversation, ThreadMessage } from '../conversation';
 import { isGoneFromWindow, type LoadedWindow } from '../list/loadedWindow';
 
 /** An own message being edited in the composer. */
@@ -162,6 +162,19 @@ export interface EditSurroundings extends LoadedWindow {
   readonly isFree: boolean;
 }
 
+const NO_REJECTIONS: ReadonlyMap<string, string> = new Map();
+
+export const surroundingsOf = (
+  { history, longText }: Pick<Conversation, 'history' | 'longText'>,
+  isFree: boolean,
+): EditSurroundings => ({
+  messages: history.messages,
+  hasMore: history.hasMore,
+  hasMoreNewer: history.hasMoreNewer,
+  rejections: longText?.editRejections ?? NO_REJECTIONS,
+  isFree,
+});
+
 interface EditReview {
   readonly now: Composing;
   /** For the screen reader. */
@@ -195,7 +208,7 @@ export function reviewEdits(now: Composing, around: EditSurroundings): EditRevie
     const editedAt = message?.editedAt ?? 0;
     const reason = rejections.get(id);
     if (isGone(id, saved.ts)) sent = withoutKey(sent, id);
-    else if (saved.reason === undefined && isStored(saved, message)) {
+    else if (isStored(saved, message)) {
       const next = nextEdit(saved, editedAt);
       sent = next ? withKey(sent, id, next) : withoutKey(sent, id);
       if (next) sends.push(id);

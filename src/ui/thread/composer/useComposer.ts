@@ -6,6 +6,7 @@ import { useRestoreKeyboardOnResume } from '../../keyboard/resume';
 import { useBackLayer } from '../../overlays/backLayers';
 import { coversComposer, useConversation, useThread, useThreadState } from '../threadContext';
 import { ComposerModel } from './composerModel';
+import { leaveEdits, takeLeftEdits } from './leftEdits';
 import { useDraftLife } from './useDraftLife';
 
 /** The composer of this thread, tied to what goes on around it. */
@@ -20,13 +21,14 @@ export function useComposer(): ComposerModel {
   useEffect(() => {
     if (!canPost) model.stopTyping();
   }, [model, canPost]);
-  useEffect(
-    () => () => {
+  useEffect(() => {
+    takeLeftEdits(thread);
+    return () => {
       model.stopTyping();
       model.sendWaitingEdits();
-    },
-    [model],
-  );
+      leaveEdits(thread);
+    };
+  }, [model, thread]);
   const isForeground = useIsForeground();
   useEffect(() => {
     if (!isForeground) model.sendWaitingEdits();
