@@ -75,14 +75,15 @@ test('an event that no open screen shows draws nothing, and a keystroke draws no
     phone.navigation.go(step);
     await expect.element(sign).toBeVisible();
     await atRest();
+    // The phone does hear them. Nobody types for longer than some seconds, so it can't be looked up at the end.
+    deliver(ELSEWHERE[0]!);
+    expect(phone.gateway.typing.get('ben')).toBe(true);
     for (const frame of ELSEWHERE) {
       deliver(frame);
       await drawn();
       expect([frame.type, takeDrawings()]).toEqual([frame.type, []]);
     }
   }
-
-  expect(phone.gateway.typing.get('ben')).toBe(true);
 
   await field.click();
   await userEvent.keyboard('S');

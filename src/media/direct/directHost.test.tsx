@@ -69,29 +69,31 @@ test('an item goes into the other device’s store with its name, and goes on wh
   await intake.put(item, video, 'own');
   intake.rememberName('a', 'Lake.mp4');
 
-  const begin = (roomId: string) => {
-    const heard: number[] = [];
+  const begin = (roomId: string, hear: (fraction: number) => void) => {
     const sending = ada.host.openSend({ ...item, roomId, role: 'send' }, () => {});
-    const receiving = ben.host.openReceive({ ...item, roomId, role: 'receive' }, (fraction) =>
-      heard.push(fraction),
-    );
+    const receiving = ben.host.openReceive({ ...item, roomId, role: 'receive' }, hear);
     open.push(sending, receiving);
-    return { sending, receiving, heard };
+    return { sending, receiving };
   };
-  const first = begin('one');
-  await expect.poll(() => first.heard.at(-1)).toBeGreaterThan(0.7);
-  expect([ada.holds.get(), ben.holds.get(), [...ben.awake]]).toEqual([
+  let atBreak: unknown;
+  // Here and now: whoever looks a moment later may find the whole file.
+  const first = begin('one', (fraction) => {
+    if (fraction < 0.7 || atBreak) return;
+    atBreak = [ada.holds.get(), ben.holds.get(), [...ben.awake]];
+    first.receiving.close({ keep: true });
+  });
+  await first.sending.ended;
+  expect(atBreak).toEqual([
     { sending: true, receiving: false },
     { sending: false, receiving: true },
     ['direct'],
   ]);
-  first.receiving.close({ keep: true });
-  await first.sending.ended;
   await expect.poll(() => ben.host.keptFraction('a')).toBeGreaterThan(0.6);
 
-  const second = begin('two');
+  const heard: number[] = [];
+  const second = begin('two', (fraction) => heard.push(fraction));
   expect(await Promise.all([second.sending.ended, second.receiving.ended])).toEqual([null, null]);
-  expect(second.heard[0]).toBeGreaterThan(0.6);
+  expect(heard[0]).toBeGreaterThan(0.6);
   const stored = await ben.store.localFile(item, 'received');
   expect(await ben.io.hashFile(stored!)).toBe(item.sha256);
   expect([ben.store.directNameOf('a'), ben.holds.get().receiving, ben.awake.size]).toEqual([
