@@ -112,9 +112,14 @@ test('an upload can be cancelled, and outlives a reload in the composer', async 
   await stored(ada, 'rozerivu.drafts.v1', false);
   await ada.reload();
   mischief.slowDown(PUT, 0);
-  await open(ada, 'Ben');
-  await button(ada, 'Remove Lake.webp').waitFor();
-  expect(await field(ada).inputValue()).toBe('Now');
+  // From now on it waits there, whatever becomes of the app.
+  for (const isLast of [false, true]) {
+    await open(ada, 'Ben');
+    await button(ada, 'Remove Lake.webp').waitFor();
+    await expect.poll(() => field(ada).inputValue()).toBe('Now');
+    await stored(ada, 'rozerivu.drafts.v1');
+    if (!isLast) await ada.reload();
+  }
   await send(ada);
   await pictures(ben).waitFor();
   expect(await ben.getByText('Not yet', { exact: true }).count()).toBe(0);

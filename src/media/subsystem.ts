@@ -169,6 +169,7 @@ export function createMedia(gateway: Gateway, hosts: MediaHosts) {
     },
     dispose() {
       sends.endAll();
+      sending.dispose();
       client.dispose();
     },
   } satisfies Subsystem;

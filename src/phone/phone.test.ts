@@ -128,7 +128,7 @@ test('nothing of an account is left for the next one, and the server hears of it
 
 test('what stands in the composers outlives the app as soon as it leaves the screen, until it is sent', async () => {
   const disk = createDisk();
-  const composer = { text: 'Half a sentence', picked: [] };
+  const composer = { text: 'Half a sentence', picked: [], tray: [], retention: null };
   const first = await start({ disk });
   await first.signIn();
   const stored = () => disk.secureStore.get('rozerivu.drafts.v1');

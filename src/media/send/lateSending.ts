@@ -8,19 +8,20 @@ export interface LateSending {
   get(): Promise<Sending>;
   /** Puts back into the composers what the end of the app has cut off. */
   restore(): void;
-  /** Deletes what is kept of messages on their way. */
+  /** Deletes what is kept of unsent messages. */
   forget(): Promise<void>;
+  dispose(): void;
 }
 
-type Hosts = Omit<SendingHosts, 'unfinished'> & { readonly secureStore: SecureStore };
+type Hosts = Omit<SendingHosts, 'unsentCell'> & { readonly secureStore: SecureStore };
 
 export function createLateSending(hosts: Hosts): LateSending {
-  const unfinished = createStoreCell(hosts.secureStore, 'rozerivu.unfinishedSends.v1');
+  const unsentCell = createStoreCell(hosts.secureStore, 'rozerivu.unfinishedSends.v1');
   let made: Promise<Sending> | null = null;
 
   const get = (): Promise<Sending> => {
     made ??= import('./sending').then(
-      ({ createSending }) => createSending({ ...hosts, unfinished }),
+      ({ createSending }) => createSending({ ...hosts, unsentCell }),
       (error) => {
         // Whoever needs it next tries again.
         made = null;
@@ -34,12 +35,13 @@ export function createLateSending(hosts: Hosts): LateSending {
     get,
     restore: () =>
       void get()
-        .then(({ sends }) => sends.restore())
-        .catch((error) => log.warn('[media] could not look for unfinished messages', error)),
+        .then((sending) => sending.restore())
+        .catch((error) => log.warn('[media] could not look for unsent messages', error)),
     async forget() {
       const sending = await made?.catch(() => null);
       sending?.forget();
-      await unfinished.delete();
+      await unsentCell.delete();
     },
+    dispose: () => void made?.then((sending) => sending.stop()).catch(() => {}),
   };
 }

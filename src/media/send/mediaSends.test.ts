@@ -6,9 +6,10 @@ import { createStoreCell } from '../../state/storeCell';
 import { type ComposerDraft, type DraftKey, DraftStore } from '../../state/stores/drafts';
 import { preparedImage, preparedVideo } from '../doubles/prepared';
 import type { PreparedMedia, PreparedPicks, UploadResult } from '../types';
+import { keepTrays } from './keptTrays';
 import { type MediaMessage, MediaSends } from './mediaSends';
 import { RunningSends } from './runningSends';
-import { UnfinishedSends } from './unfinishedSends';
+import { UnsentMedia } from './unsentMedia';
 
 const KEY: DraftKey = 'me|dm:ann';
 const done: UploadResult = { ok: true, media: { attachments: [], keys: { mediaKeys: [] } }, tier: '30d' };
@@ -32,11 +33,13 @@ function start({ store, media } = disk()) {
       }),
   );
   let picks: PreparedPicks = { prepared: [preparedImage('shot')], dropped: 0, tooBig: [] };
+  const unsent = new UnsentMedia(createStoreCell(store, 'sends'), () => media);
+  const end = keepTrays(drafts, unsent);
   const sends = new MediaSends({
     clock,
     running,
     drafts,
-    unfinished: new UnfinishedSends(createStoreCell(store, 'sends'), () => media),
+    unsent,
     uploads: { upload, discard },
     picking: { prepare: async () => picks },
     notices: { showNotice },
@@ -52,7 +55,7 @@ function start({ store, media } = disk()) {
     post,
   });
   return {
-    ...{ sends, running, drafts, showNotice, discard, post, upload, message },
+    ...{ sends, running, drafts, unsent, end, showNotice, discard, post, upload, message },
     finish: (result: UploadResult) => finish(result),
     setPicks: (next: PreparedPicks) => {
       picks = next;
@@ -152,6 +155,8 @@ test('when the app ends on the way, the message stands in its composer after the
   gone.finish(done);
   await vi.waitFor(() => expect(kept.media.names()).toHaveLength(2));
 
+  first.end();
+  gone.end();
   const next = start(kept);
   await next.sends.restore();
   const draft = next.draft() as ComposerDraft<PreparedMedia>;
@@ -162,10 +167,69 @@ test('when the app ends on the way, the message stands in its composer after the
   ]);
   expect((await draft.tray[1]!.file.arrayBuffer()).byteLength).toBe(5000);
 
+  next.drafts.stashDraft(KEY, { ...draft, tray: [] }, () => {});
+  await vi.waitFor(() => expect(kept.media.names()).toEqual([]));
+  next.end();
   const last = start(kept);
   await last.sends.restore();
   expect(last.draft()).toBeNull();
+});
+
+test('what waits in a composer outlives the app, start after start, until it is sent or taken out', async () => {
+  const kept = disk();
+  const first = start(kept);
+  const [a, b] = [preparedImage('a'), preparedVideo('b')];
+  const draft = {
+    text: 'Look',
+    picked: [],
+    retention: '1d',
+    uploadError: null,
+    uploadRefusal: null,
+  } as const;
+  first.drafts.stashDraft(KEY, { ...draft, tray: [a, b] }, () => {});
+  await vi.waitFor(() => expect(kept.media.names()).toHaveLength(2));
+  first.drafts.stashDraft(KEY, { ...draft, tray: [b] }, () => {});
+  await vi.waitFor(() => expect(kept.media.names()).toHaveLength(1));
+  first.end();
+
+  for (let run = 0; run < 2; run++) {
+    const next = start(kept);
+    await next.sends.restore();
+    // Its text comes back with all the others.
+    expect(next.draft()).toMatchObject({ text: '', retention: '1d', uploadError: null, tray: [{ id: 'b' }] });
+    next.end();
+  }
+
+  const last = start(kept);
+  await last.sends.restore();
+  const { tray } = last.drafts.takeDraft<PreparedMedia>(KEY)!;
+  void last.sends.send(last.message(), tray);
+  last.drafts.noteWriting();
+  await last.uploading();
+  // It is read while it goes up.
+  expect((await tray[0]!.file.arrayBuffer()).byteLength).toBe(100);
+  expect(kept.media.names()).toHaveLength(1);
+  last.finish(done);
   await vi.waitFor(() => expect(kept.media.names()).toEqual([]));
+});
+
+test('signing out leaves nothing of what is still being copied', async () => {
+  const kept = disk();
+  const { drafts, unsent, end } = start(kept);
+  const tray = Array.from({ length: 10 }, (_, at) => preparedImage(`${at}`));
+  const draft = { text: '', picked: [], retention: null, uploadError: null, uploadRefusal: null };
+  drafts.stashDraft(KEY, { ...draft, tray }, () => {});
+  // The folder does one thing after the other: by then the first copies are there, and the last are not.
+  await kept.media.write('one', new Blob(['x']));
+  await kept.media.write('two', new Blob(['x']));
+  expect(kept.media.names('sending/').length).toBeLessThan(tray.length);
+  const wiped = kept.media.deleteAll('');
+  end();
+  unsent.forget();
+  await wiped;
+  // Whatever was still to come has come by then.
+  for (const _ of tray) await kept.media.write('last', new Blob(['x']));
+  expect(kept.media.names()).toEqual(['last']);
 });
 
 test('a change of account ends what is under way, and its late end touches nothing', async () => {

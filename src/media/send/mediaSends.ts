@@ -10,7 +10,7 @@ import type { PreparedMedia, PreparedPicks, UploadResult } from '../types';
 import type { Picking } from './picking';
 import { isVideoPick, type Picked } from './picks';
 import type { RunningSend, RunningSends, SendPreviewItem } from './runningSends';
-import type { SentDraft, UnfinishedSends } from './unfinishedSends';
+import type { SentDraft, UnsentMedia } from './unsentMedia';
 import type { Uploads } from './upload';
 
 interface FailedUpload {
@@ -42,7 +42,7 @@ export type MediaSendOutcome =
 export interface MediaSendHosts {
   readonly clock: Clock;
   readonly running: RunningSends;
-  readonly unfinished: UnfinishedSends;
+  readonly unsent: Pick<UnsentMedia, 'note' | 'giveBack'>;
   readonly uploads: Uploads;
   readonly picking: Pick<Picking, 'prepare'>;
   readonly drafts: Pick<DraftStore, 'handBack'>;
@@ -66,75 +66,63 @@ export class MediaSends {
 
   /** Null while another message with media is on its way there. */
   send(message: MediaMessage, items: readonly PreparedMedia[]): Promise<MediaSendOutcome> | null {
-    return this.begin(message, items.map(previewOf), async () => ({
-      prepared: items,
-      dropped: 0,
-      tooBig: [],
-    }));
+    return this.begin(message, items.map(previewOf), (send) => this.deliver(message, send, items));
   }
 
   /** The same for what the camera has just taken and nobody has made ready yet. */
   sendCapture(message: MediaMessage, capture: Picked): Promise<MediaSendOutcome> | null {
     const { file, name } = capture;
     const kind = isVideoPick(capture) ? 'video' : 'image';
-    return this.begin(message, [{ id: newId(), kind, name, bytes: file.size, file }], () =>
-      this.hosts.picking.prepare([capture]),
-    );
+    const preview: SendPreviewItem = { id: newId(), kind, name, bytes: file.size, file };
+    return this.begin(message, [preview], async (send) => {
+      const strikeOut = this.hosts.unsent.note(message, []);
+      const picks = await this.hosts.picking.prepare([capture]);
+      if (!send.isCurrent()) return { kind: 'returned' };
+      const items = picks.prepared;
+      send.show(items.map(previewOf));
+      const isUnusable = items.length === 0 && !send.signal.aborted;
+      const outcome = isUnusable ? null : this.deliver(message, send, items);
+      if (isUnusable) this.giveBack(message, send, items, { reason: 'unusable' });
+      strikeOut();
+      return outcome ?? { kind: 'unusable', picks };
+    });
   }
 
   /** Puts back into the composers what the end of the app cut off. To be called when it is known who writes. */
-  async restore(): Promise<void> {
-    for (const { key, text, picked, retention, items } of await this.hosts.unfinished.take()) {
-      const uploadError = 'upload-failed';
-      this.hosts.drafts.handBack(
-        key,
-        { text, picked, tray: items, retention, uploadError, uploadRefusal: null },
-        () => {},
-      );
-    }
-  }
+  restore = (): Promise<void> =>
+    this.hosts.unsent.giveBack(({ key, text, picked, retention, isWaiting, items: tray }) => {
+      const uploadError = isWaiting ? null : 'upload-failed';
+      const draft = { text, picked, tray, retention, uploadError, uploadRefusal: null };
+      this.hosts.drafts.handBack(key, draft, () => {});
+    });
 
   private begin(
     message: MediaMessage,
     items: readonly SendPreviewItem[],
-    prepare: () => Promise<PreparedPicks>,
+    work: (send: RunningSend) => Promise<MediaSendOutcome>,
   ): Promise<MediaSendOutcome> | null {
     const { clock, running } = this.hosts;
     const preview = { items, caption: message.text.trim(), startedAt: clock.now() };
     const send = running.begin(message.key, preview);
-    return send && this.run(message, send, prepare).finally(send.end);
+    return send && work(send).finally(send.end);
   }
 
-  private async run(
+  private async deliver(
     message: MediaMessage,
     send: RunningSend,
-    prepare: () => Promise<PreparedPicks>,
+    items: readonly PreparedMedia[],
   ): Promise<MediaSendOutcome> {
-    const { unfinished, uploads } = this.hosts;
+    const { unsent, uploads } = this.hosts;
     const { signal } = send;
-    const note = unfinished.note(message);
-    const giveBack = (items: readonly PreparedMedia[], failure?: FailedUpload) => {
-      send.end();
-      this.giveBack(message, items, signal.aborted ? undefined : failure);
-      note.drop();
-    };
-
-    const picks = await prepare();
-    if (!send.isCurrent()) return { kind: 'returned' };
-    const items = picks.prepared;
-    if (items.length === 0 && !signal.aborted) {
-      giveBack(items, { reason: 'unusable' });
-      return { kind: 'unusable', picks };
-    }
-    send.show(items.map(previewOf));
-    note.hold(items);
-
+    // Before anything is waited for: the composer lets go of the items meanwhile.
+    const strikeOut = unsent.note(message, items);
     const { ref, keepFor: retention, text, extras, post } = message;
     const result = await uploads.upload({ ref, items, retention, signal, onProgress: send.report });
     if (!send.isCurrent()) return { kind: 'returned' };
     if (!result.ok || signal.aborted) {
       if (result.ok) uploads.discard(result.media.attachments);
-      giveBack(items, result.ok ? undefined : result);
+      this.giveBack(message, send, items, result.ok ? undefined : result);
+      strikeOut();
       return { kind: 'returned' };
     }
     const { attachments, keys } = result.media;
@@ -143,15 +131,23 @@ export class MediaSends {
       post(text.trim(), { ...extras, attachments, ...keys });
       send.end();
     });
-    note.drop();
+    strikeOut();
     return { kind: 'sent', tier: result.tier };
   }
 
-  private giveBack(message: MediaMessage, tray: readonly PreparedMedia[], failure?: FailedUpload): void {
+  private giveBack(
+    message: MediaMessage,
+    send: RunningSend,
+    tray: readonly PreparedMedia[],
+    failure?: FailedUpload,
+  ): void {
     const { key, text, picked, retention, title } = message;
     const { drafts, notices } = this.hosts;
-    const uploadError = failure && failure.reason !== 'unusable' ? failure.reason : null;
-    const uploadRefusal = failure?.refusal ?? null;
+    // The person knows why it comes back.
+    const told = send.signal.aborted ? undefined : failure;
+    const uploadError = told && told.reason !== 'unusable' ? told.reason : null;
+    const uploadRefusal = told?.refusal ?? null;
+    send.end();
     const place = drafts.handBack(
       key,
       { text, picked, tray, retention, uploadError, uploadRefusal },
@@ -159,7 +155,7 @@ export class MediaSends {
       () => {},
     );
     // In the composer the person sees it for themselves.
-    if (!failure || place === 'composer') return;
+    if (!told || place === 'composer') return;
     notices.showNotice(`Couldn't send to ${title}.${place === 'draft' ? " It's in your draft." : ''}`);
   }
 }

@@ -7,23 +7,24 @@ import type { Pictures } from '../../platform/pictures';
 import { shrinkVideo } from '../../platform/videoShrinker';
 import { videos } from '../../platform/videos';
 import type { StoreCell } from '../../state/storeCell';
-import { handBack } from '../../state/stores/drafts';
+import { handBack, heldTrays, onWriting } from '../../state/stores/drafts';
 import type { NoticeBoard } from '../../state/stores/transientNotice';
 import { mediaTierApplies, type RetentionPick } from '../../vocabulary/files/media';
 import type { MediaClient } from '../client/mediaClient';
 import type { MediaOffers } from '../client/offers';
 import type { LocalMediaStore, MediaSyncApi, RelayFileIo } from '../types';
 import { type CarryMedia, createForwardMedia } from './forwardMedia';
+import { keepTrays } from './keptTrays';
 import { MediaSends } from './mediaSends';
 import { createPicking, type Picking } from './picking';
 import type { RunningSends } from './runningSends';
-import { UnfinishedSends } from './unfinishedSends';
+import { UnsentMedia } from './unsentMedia';
 import { createUploads } from './upload';
 
 export interface SendingHosts {
   readonly clock: Clock;
-  /** Holds the texts of messages on their way. */
-  readonly unfinished: StoreCell;
+  /** Holds what is written down of messages that are still to go out. */
+  readonly unsentCell: StoreCell;
   readonly pickers: Pickers;
   readonly pictures: Pictures;
   readonly keepAwake: KeepAwake;
@@ -45,6 +46,10 @@ export interface Sending {
   readonly sends: MediaSends;
   /** For the attachments of a message that is forwarded. */
   readonly carryMedia: CarryMedia;
+  /** Puts back into the composers what the end of the app cut off, and from then on keeps what waits there. */
+  restore(): Promise<void>;
+  /** Keeps nothing more. */
+  stop(): void;
   /** The account has gone. */
   forget(): void;
 }
@@ -56,20 +61,31 @@ export function createSending(hosts: SendingHosts): Sending {
     ...hosts,
     ...{ videos, shrinkVideo, sends: running, takes: offers },
   });
-  const unfinished = new UnfinishedSends(hosts.unfinished, hosts.media);
+  const unsent = new UnsentMedia(hosts.unsentCell, hosts.media);
+  const sends = new MediaSends({
+    ...{ clock, running, unsent, uploads, picking },
+    drafts: { handBack },
+    notices: hosts.notices,
+  });
+  let stop = () => {};
   return {
     picking,
-    sends: new MediaSends({
-      ...{ clock, running, unfinished, uploads, picking },
-      drafts: { handBack },
-      notices: hosts.notices,
-    }),
+    sends,
     carryMedia: createForwardMedia({
       ...{ uploads, store, selfId, sends: running, takes: offers },
       fetch: client.ensure,
       isTiered: (ref) => offers().tiers && mediaTierApplies(ref, offers().epochs),
       choice: defaultRetention,
     }),
-    forget: () => unfinished.forget(),
+    restore() {
+      stop();
+      stop = keepTrays({ heldTrays, onWriting }, unsent);
+      return sends.restore();
+    },
+    stop: () => stop(),
+    forget() {
+      stop();
+      unsent.forget();
+    },
   };
 }

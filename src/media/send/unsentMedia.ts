@@ -1,5 +1,5 @@
-// A message whose pictures are on their way stands in no composer and in no outbox. It is written down here until it
-// does, so that the end of the app loses nothing of it.
+// Pictures that wait in a composer or are on their way stand in no outbox. They are written down here until they do,
+// so that the end of the app loses nothing of them.
 import type { Folder } from '../../platform/files';
 import { log } from '../../platform/log';
 import { KeptValue } from '../../state/keptValue';
@@ -7,9 +7,10 @@ import { createStore } from '../../state/store';
 import type { StoreCell } from '../../state/storeCell';
 import type { DraftKey } from '../../state/stores/drafts';
 import type { Mention } from '../../vocabulary/chat/messages';
-import type { RetentionPick } from '../../vocabulary/files/media';
+import { MAX_MEDIA_ATTACHMENTS_PER_MSG, type RetentionPick } from '../../vocabulary/files/media';
 import { newId } from '../../vocabulary/ids';
 import { isObject } from '../../vocabulary/jsonObject';
+import { MOBILE_FILE_SEND_MAX_BYTES } from '../../vocabulary/limits';
 import type { PreparedMedia } from '../types';
 
 /** What goes back into the composer when the message could not be sent. */
@@ -19,6 +20,8 @@ export interface SentDraft {
   readonly picked: readonly Mention[];
   /** As the person chose it. */
   readonly retention: RetentionPick | null;
+  /** Nobody has tried to send it yet. Its text is kept with the other drafts. */
+  readonly isWaiting?: boolean;
 }
 
 /** An item without its contents, which lie in the media folder. */
@@ -29,29 +32,26 @@ interface Entry extends SentDraft {
   readonly items: readonly StoredItem[];
 }
 
-export interface UnfinishedSend extends SentDraft {
+export interface UnsentMessage extends SentDraft {
   readonly items: readonly PreparedMedia[];
 }
 
-export interface SendNote {
-  /** What is sent, once it is known. */
-  hold(items: readonly PreparedMedia[]): void;
-  /** The message has gone, or gone back to its composer. */
-  drop(): void;
-}
-
 const FOLDER = 'sending/';
-const nameOf = (sendId: string, itemId: string) => `${FOLDER}${sendId}/${itemId}`;
+const pathOf = (itemId: string) => `${FOLDER}${itemId}`;
+/** The largest message there can be. What goes beyond it is sent as well, but doesn't outlive the app. */
+const MOST_BYTES = MAX_MEDIA_ATTACHMENTS_PER_MSG * MOBILE_FILE_SEND_MAX_BYTES;
 
 function parse(text: string | null): readonly Entry[] {
   const stored: unknown = text === null ? null : JSON.parse(text);
   return Array.isArray(stored) ? stored.filter(isObject).map((entry) => entry as unknown as Entry) : [];
 }
 
-export class UnfinishedSends {
+export class UnsentMedia {
   private readonly kept: KeptValue<readonly Entry[]>;
-  /** Begun since the app started. */
-  private readonly current = new Set<string>();
+  /** What was noted since the app started, by note. The same item may stand in two for a moment. */
+  private readonly noted = new Map<string, readonly StoredItem[]>();
+  /** The items whose contents lie in the folder, or are on their way there. */
+  private readonly copied = new Map<string, number>();
 
   constructor(
     cell: StoreCell,
@@ -60,73 +60,93 @@ export class UnfinishedSends {
     this.kept = new KeptValue(createStore<readonly Entry[]>([]), cell, { parse, serialize: JSON.stringify });
   }
 
-  note(draft: SentDraft): SendNote {
-    const { key, text, picked, retention } = draft;
+  /**
+   * Gives the function that strikes it out again, once the message has gone or is noted elsewhere. Until then the
+   * contents of its items must not be let go.
+   */
+  note({ key, text, picked, retention, isWaiting }: SentDraft, items: readonly PreparedMedia[]): () => void {
     const id = newId();
-    this.current.add(id);
-    this.kept.change((entries) => [...entries, { id, key, text, picked, retention, items: [] }]);
-    return {
-      hold: (items) => void this.copy(id, items),
-      drop: () => {
-        this.current.delete(id);
-        this.remove([id]);
-        void this.media()
-          .deleteAll(`${FOLDER}${id}/`)
-          .catch(() => {});
-      },
+    const stored = items.map(({ file: _, ...item }): StoredItem => item);
+    this.noted.set(id, stored);
+    this.kept.change((entries) => [
+      ...entries,
+      { id, key, text, picked, retention, isWaiting, items: stored },
+    ]);
+    void this.copy(items);
+    return () => {
+      if (!this.noted.delete(id)) return;
+      this.strike([id]);
+      for (const item of stored) if (!this.isNoted(item.id)) this.deleteCopy(item.id);
     };
   }
 
-  /** What the last run of the app did not bring to its end; answers once. */
-  async take(): Promise<readonly UnfinishedSend[]> {
-    const entries = await this.kept.load();
-    const old = entries.filter(({ id }) => !this.current.has(id));
+  /** Hands over what the last run of the app has left, once. Whoever takes it notes what is still to be kept. */
+  async giveBack(take: (message: UnsentMessage) => void): Promise<void> {
+    const old = (await this.kept.load()).filter(({ id }) => !this.noted.has(id));
     const folder = this.media();
-    // What was given back earlier has been sent by now, or was thrown away.
-    const wanted = new Set([...old.map(({ id }) => id), ...this.current]);
     await folder.ready;
-    for (const name of folder.names(FOLDER)) {
-      if (!wanted.has(name.split('/')[1] ?? '')) void folder.delete(name);
+    for (const { id: _, items, ...draft } of old) {
+      const found = await Promise.all(items.map((item) => this.find(item)));
+      take({ ...draft, items: found.flat() });
     }
-    this.remove(old.map(({ id }) => id));
-    return Promise.all(
-      old.map(async ({ id, items, ...draft }) => {
-        const found = await Promise.all(
-          items.map(async (item) => {
-            const file = await folder.blob(nameOf(id, item.id));
-            if (file?.size !== item.bytes) return [];
-            return [{ ...item, file: file.slice(0, file.size, item.mime) } as PreparedMedia];
-          }),
-        );
-        return { ...draft, items: found.flat() };
-      }),
-    );
+    this.strike(old.map(({ id }) => id));
+    for (const path of folder.names(FOLDER)) {
+      const itemId = path.slice(FOLDER.length);
+      if (!this.isNoted(itemId)) this.deleteCopy(itemId);
+    }
   }
 
   forget(): void {
+    this.noted.clear();
+    this.copied.clear();
     this.kept.change(() => []);
   }
 
-  private remove(ids: readonly string[]) {
+  private isNoted(itemId: string): boolean {
+    return [...this.noted.values()].some((items) => items.some(({ id }) => id === itemId));
+  }
+
+  private strike(ids: readonly string[]): void {
     if (ids.length > 0) this.kept.change((entries) => entries.filter(({ id }) => !ids.includes(id)));
   }
 
-  /** Beside the upload, which doesn't wait for it. */
-  private async copy(id: string, items: readonly PreparedMedia[]) {
-    const stored = items.map(({ file: _, ...item }): StoredItem => item);
-    this.kept.change((entries) =>
-      entries.map((entry) => (entry.id === id ? { ...entry, items: stored } : entry)),
-    );
-    try {
-      for (const item of items) {
-        if (!this.current.has(id)) return;
-        const writer = await this.media().openWriter(nameOf(id, item.id));
-        await writer.write(item.file);
+  private async find(item: StoredItem): Promise<PreparedMedia[]> {
+    // The app ended just as the item went from one note to the next.
+    if (this.copied.has(item.id)) return [];
+    const file = await this.media().blob(pathOf(item.id));
+    if (file?.size !== item.bytes) return [];
+    this.copied.set(item.id, item.bytes);
+    return [{ ...item, file: file.slice(0, file.size, item.mime) } as PreparedMedia];
+  }
+
+  private deleteCopy(itemId: string): void {
+    this.copied.delete(itemId);
+    this.media()
+      .delete(pathOf(itemId))
+      .catch(() => {});
+  }
+
+  /** Nobody waits for it. */
+  private async copy(items: readonly PreparedMedia[]): Promise<void> {
+    for (const { id, bytes, file } of items) {
+      const total = [...this.copied.values()].reduce((sum, size) => sum + size, bytes);
+      if (this.copied.has(id) || !this.isNoted(id) || total > MOST_BYTES) continue;
+      this.copied.set(id, bytes);
+      try {
+        const writer = await this.media().openWriter(pathOf(id));
+        // The account, or the message, may have gone by now.
+        if (!this.isNoted(id)) {
+          await writer.abort();
+          continue;
+        }
+        await writer.write(file);
         await writer.close();
+      } catch (error) {
+        if (!this.isNoted(id)) continue;
+        // The disk is full, say: what is lost then is only the safety net.
+        log.warn('[media] could not keep a copy of what is to be sent', error);
+        this.copied.delete(id);
       }
-    } catch (error) {
-      // Dropped meanwhile, or the disk is full: what is lost then is only the safety net.
-      if (this.current.has(id)) log.warn('[media] could not keep a copy of what is being sent', error);
     }
   }
 }

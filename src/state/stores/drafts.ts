@@ -1,4 +1,4 @@
-// What stands unsent in the composers of the conversations. Lives in memory only.
+// What stands unsent in the composers of the conversations. Lives in memory; others keep copies of it.
 import { type Clock, systemClock } from '../../platform/clock';
 import { createListeners } from '../../platform/listeners';
 import type { Mention } from '../../vocabulary/chat/messages';
@@ -34,6 +34,11 @@ export type DraftKey = `${string}|${ConversationRef}`;
 
 type WrittenText = Pick<ComposerDraft, 'text' | 'picked' | 'edits'>;
 export type WrittenDraft = WrittenText & { readonly key: DraftKey };
+
+/** What a draft would take along. */
+export type HeldTray<Item> = Pick<ComposerDraft<Item>, 'tray' | 'retention'>;
+
+type Standing = WrittenText & HeldTray<unknown>;
 
 /** At most this many stored drafts hold attachments. */
 export const MAX_DRAFT_TRAYS = 5;
@@ -84,7 +89,7 @@ type Entry<Item> = {
 interface LiveComposer {
   readonly receive: (draft: ComposerDraft<never>) => void;
   /** What stands in it now. */
-  readonly read?: () => WrittenText;
+  readonly read?: () => Standing;
 }
 
 export class DraftStore {
@@ -97,10 +102,10 @@ export class DraftStore {
 
   constructor(private readonly clock: Clock) {}
 
-  /** Tells of whatever may change a text, that of an open composer included. */
+  /** Tells of whatever may change a draft, that of an open composer included. */
   onWriting = this.changes.add;
 
-  /** To be called when the text of an open composer changes. */
+  /** To be called when a text or tray of an open composer changes. */
   noteWriting = (): void => this.changes.call();
 
   stashDraft = <Item>(key: DraftKey, draft: ComposerDraft<Item>, release: Release<Item>): void => {
@@ -130,7 +135,7 @@ export class DraftStore {
   registerLiveComposer = <Item>(
     key: DraftKey,
     receive: (draft: ComposerDraft<Item>) => void,
-    read?: () => WrittenText,
+    read?: () => Standing,
   ): (() => void) => {
     const composer: LiveComposer = { receive, read };
     this.composers.set(key, composer);
@@ -169,13 +174,15 @@ export class DraftStore {
   };
 
   /** What was written, without the files, which can't leave this window. */
-  writtenDrafts = (): readonly WrittenDraft[] => {
-    const texts = new Map<DraftKey, WrittenText>();
-    for (const [key, { draft }] of this.entries) texts.set(key, draft);
-    for (const [key, { read }] of this.composers) if (read) texts.set(key, read());
-    return Array.from(texts, ([key, { text, picked, edits }]) => ({ key, text, picked, edits }))
-      .filter((draft) => !isUnwritten(draft) && !this.isForeign(draft.key))
+  writtenDrafts = (): readonly WrittenDraft[] =>
+    Array.from(this.standing(), ([key, { text, picked, edits }]) => ({ key, text, picked, edits }))
+      .filter((draft) => !isUnwritten(draft))
       .sort((a, b) => (a.key < b.key ? -1 : 1));
+
+  /** The files of all drafts; their type is that of the composers which stashed them. */
+  heldTrays = <Item>(): ReadonlyMap<DraftKey, HeldTray<Item>> => {
+    const held = [...this.standing()].filter(([, { tray }]) => tray.length > 0);
+    return new Map(held as [DraftKey, HeldTray<Item>][]);
   };
 
   /** Whether somebody has written a draft since then that an update would lose. */
@@ -192,6 +199,15 @@ export class DraftStore {
     if (this.account !== undefined && this.account !== userId) this.clearAllDrafts();
     this.account = userId;
   };
+
+  /** The drafts of the account, whether put away or before the person's eyes. */
+  private standing(): ReadonlyMap<DraftKey, Standing> {
+    const drafts = new Map<DraftKey, Standing>();
+    for (const [key, { draft }] of this.entries) drafts.set(key, draft);
+    for (const [key, { read }] of this.composers) if (read) drafts.set(key, read());
+    for (const key of drafts.keys()) if (this.isForeign(key)) drafts.delete(key);
+    return drafts;
+  }
 
   /** The screens of an account close, and its sends fail, only after it has gone. */
   private isForeign(key: DraftKey): boolean {
@@ -232,6 +248,7 @@ export const {
   onWriting,
   noteWriting,
   writtenDrafts,
+  heldTrays,
   anyDraftWithContent,
   clearAllDrafts,
   resetDraftsForAccount,

@@ -7,6 +7,7 @@ import {
   stashDraft,
   takeDraft,
 } from '../../../state/stores/drafts';
+import { subscribeToAll } from '../../../state/subscribeToAll';
 import type { ComposerModel } from './composerModel';
 
 /** Takes the conversation's draft as the composer opens, before it is seen, and puts it back as it closes. */
@@ -17,7 +18,7 @@ export function useDraftLife(model: ComposerModel, draftKey: DraftKey | null): v
     const draft = takeDraft<PreparedMedia>(draftKey);
     if (draft) model.receive(draft);
     const leave = registerLiveComposer(draftKey, model.receive, () => model.draft());
-    const stopNoting = model.store.subscribe(noteWriting);
+    const stopNoting = subscribeToAll(model.store, model.attachments.store)(noteWriting);
     return () => {
       leave();
       stopNoting();

@@ -37,7 +37,7 @@ export function sampleSending() {
   const sends = new MediaSends({
     clock: systemClock,
     running,
-    unfinished: { note: () => ({ hold() {}, drop() {} }) } as never,
+    unsent: { note: () => () => {}, giveBack: async () => {} },
     uploads: { upload, discard() {} },
     picking: { prepare },
     drafts: { handBack },
