@@ -3,7 +3,7 @@ import { startTestPhone } from '../phone/doubles/phone';
 import { dialogs } from '../platform/dialogs';
 import { askSignOut } from './askSignOut';
 
-test('signing out names the texts that would be lost', async () => {
+test('signing out names what the server would never hear of', async () => {
   const { phone, signIn, sockets } = await startTestPhone();
   const question = async () => {
     await askSignOut(phone);
@@ -19,4 +19,6 @@ test('signing out names the texts that would be lost', async () => {
   expect(await question()).toBe(`${plain} 1 message hasn’t been sent and will be lost.`);
   phone.gateway.sendDm('ann', 'Two');
   expect(await question()).toBe(`${plain} 2 messages haven’t been sent and will be lost.`);
+  phone.gateway.ai.revokeAiToken('t');
+  expect(await question()).toMatch(/lost\. 1 AI token you revoked will keep working/);
 });

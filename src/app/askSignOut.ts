@@ -18,6 +18,12 @@ async function losses({ gateway, media: { store, sends } }: Phone): Promise<stri
   if (unsent) {
     lost.push(`${plural(unsent, 'message hasn’t', 'messages haven’t')} been sent and will be lost.`);
   }
+  const unrevoked = gateway.ai.aiRevoking.size;
+  if (unrevoked) {
+    lost.push(
+      `${plural(unrevoked, 'AI token')} you revoked will keep working, as the server hasn’t heard of it yet.`,
+    );
+  }
   if (sends.isBusy.get()) lost.push('What is still being uploaded won’t be sent.');
   if (await store.holdsOnlyCopies()) lost.push(ONLY_COPIES_LOST);
   return lost;
