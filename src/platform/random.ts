@@ -2,7 +2,7 @@
 const MAX_FILL_BYTES = 65536;
 
 /** Fills the view with strong random bytes and gives it back; throws when there is no strong source. */
-export function fillRandom<T extends ArrayBufferView<ArrayBuffer>>(view: T): T {
+function fillRandom<T extends ArrayBufferView<ArrayBuffer>>(view: T): T {
   const bytes = new Uint8Array(view.buffer, view.byteOffset, view.byteLength);
   for (let from = 0; from < bytes.length; from += MAX_FILL_BYTES) {
     crypto.getRandomValues(bytes.subarray(from, from + MAX_FILL_BYTES));

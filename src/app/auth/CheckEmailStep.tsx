@@ -4,7 +4,7 @@ import { EMAIL_REQUEST_TEXT, verifiedSignInText } from '../../account/session/au
 import type { AuthSession } from '../../account/session/useAuthSession';
 import { Text } from '../../ui/Text';
 import { colors } from '../../ui/theme';
-import { AuthColumn } from './AuthColumn';
+import { CentredColumn } from '../CentredColumn';
 import { AuthMessage, AuthPrimaryButton, AuthSecondaryButton, AuthTextButton, authText } from './widgets';
 
 interface CheckEmailStepProps extends Pick<AuthSession, 'requestVerify' | 'login'> {
@@ -36,7 +36,7 @@ export function CheckEmailStep({ email, password, requestVerify, login, onDone }
   };
 
   return (
-    <AuthColumn>
+    <CentredColumn>
       <Text role="heading" style={authText.heading}>
         Check your email
       </Text>
@@ -52,7 +52,7 @@ export function CheckEmailStep({ email, password, requestVerify, login, onDone }
       <AuthPrimaryButton label="I've verified — sign in" busy={signingIn} onPress={signIn} />
       <AuthSecondaryButton label="Send the email again" busy={resending} onPress={resend} />
       <AuthTextButton label="Back to sign in" onPress={onDone} />
-    </AuthColumn>
+    </CentredColumn>
   );
 }
 

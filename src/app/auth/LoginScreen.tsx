@@ -8,7 +8,7 @@ import { Icon } from '../../ui/Icon';
 import { Text } from '../../ui/Text';
 import { colors, iconSize, radius, space, touch, typeScale } from '../../ui/theme';
 import { DEFAULT_SERVER_URL } from '../../vocabulary/config';
-import { AuthColumn } from './AuthColumn';
+import { CentredColumn } from '../CentredColumn';
 import { ResetPasswordScreen } from './ResetPasswordScreen';
 import { SignUpScreen } from './SignUpScreen';
 import { SecretResetBanner, useSignedOutResetCheck } from './secretResetCheck';
@@ -40,7 +40,7 @@ export function LoginScreen(session: AuthSession) {
   }
 
   return (
-    <AuthColumn>
+    <CentredColumn>
       <View style={styles.head}>
         <Text role="heading" style={styles.title}>
           Rozerivu
@@ -138,7 +138,7 @@ export function LoginScreen(session: AuthSession) {
           </Pressable>
         </View>
       )}
-    </AuthColumn>
+    </CentredColumn>
   );
 }
 

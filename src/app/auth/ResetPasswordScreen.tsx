@@ -5,7 +5,7 @@ import type { AuthSession } from '../../account/session/useAuthSession';
 import { useBackLayer } from '../../ui/overlays/backLayers';
 import { Text } from '../../ui/Text';
 import { MAX_EMAIL_LEN } from '../../vocabulary/limits';
-import { AuthColumn } from './AuthColumn';
+import { CentredColumn } from '../CentredColumn';
 import { AuthField, AuthMessage, AuthPrimaryButton, AuthTextButton, authText } from './widgets';
 
 interface ResetPasswordScreenProps extends Pick<AuthSession, 'requestReset'> {
@@ -33,7 +33,7 @@ export function ResetPasswordScreen({ initialEmail, requestReset, onDone }: Rese
   };
 
   return (
-    <AuthColumn>
+    <CentredColumn>
       <Text role="heading" style={authText.heading}>
         Reset your password
       </Text>
@@ -60,6 +60,6 @@ export function ResetPasswordScreen({ initialEmail, requestReset, onDone }: Rese
       )}
       <AuthPrimaryButton label="Send reset link" busy={busy} disabled={!email.trim()} onPress={send} />
       <AuthTextButton label="Back to sign in" busy={busy} onPress={leave} />
-    </AuthColumn>
+    </CentredColumn>
   );
 }

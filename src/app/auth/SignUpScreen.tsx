@@ -25,7 +25,7 @@ import {
   MIN_PASSWORD_LEN,
 } from '../../vocabulary/limits';
 import { httpBase } from '../../vocabulary/server';
-import { AuthColumn } from './AuthColumn';
+import { CentredColumn } from '../CentredColumn';
 import { CheckEmailStep } from './CheckEmailStep';
 import { AuthField, AuthMessage, AuthPrimaryButton, AuthTextButton, authText } from './widgets';
 
@@ -123,7 +123,7 @@ export function SignUpScreen({
   });
 
   return (
-    <AuthColumn>
+    <CentredColumn>
       <Text role="heading" style={authText.heading}>
         Create your account
       </Text>
@@ -183,7 +183,7 @@ export function SignUpScreen({
       )}
       <AuthPrimaryButton label="Create account" busy={busy} onPress={create} />
       <AuthTextButton label="Already have an account? Sign in" busy={busy} onPress={leave} />
-    </AuthColumn>
+    </CentredColumn>
   );
 }
 

@@ -1,5 +1,5 @@
 import { useCallback, useEffect, useState } from 'react';
-import { ActivityIndicator, Pressable, ScrollView, StyleSheet, View } from 'react-native';
+import { ActivityIndicator, Pressable, StyleSheet, View } from 'react-native';
 import { canUseFullScreenIntent, hasRinger, openFullScreenIntentSettings } from '../../calls/callNotify';
 import { useOnForeground } from '../../state/hooks/useIsForeground';
 import {
@@ -13,9 +13,9 @@ import {
   requestNotifications,
 } from '../../ui/device/permissions';
 import { Icon, type IconName } from '../../ui/Icon';
-import { useSafeInsets } from '../../ui/safeArea';
 import { Text } from '../../ui/Text';
 import { colors, iconSize, radius, space, touch, typeScale } from '../../ui/theme';
+import { CentredColumn } from '../CentredColumn';
 
 /** Promises no more than this device holds. */
 const texts = hasRinger
@@ -37,7 +37,6 @@ export function PermissionOnboardingScreen({ onDone }: { onDone: () => void }) {
   const [camera, setCamera] = useState<PermissionResult>('unknown');
   const [fullScreen, setFullScreen] = useState(true);
   const [requesting, setRequesting] = useState(false);
-  const { top, bottom } = useSafeInsets();
 
   const refresh = useCallback(async () => {
     setNotifications(await checkNotifications());
@@ -63,79 +62,71 @@ export function PermissionOnboardingScreen({ onDone }: { onDone: () => void }) {
   const allGranted = [notifications, microphone, camera].every((answer) => answer === 'granted');
   const allowLabel = allGranted ? 'Permissions allowed' : 'Allow permissions';
   return (
-    <ScrollView
-      style={styles.screen}
-      contentContainerStyle={[
-        styles.content,
-        { paddingTop: top + space.xl, paddingBottom: bottom + space.xl },
-      ]}
-    >
-      <View style={styles.column}>
-        <Text role="heading" style={styles.title}>
-          Set up Rozerivu
-        </Text>
-        <Text style={styles.subtitle}>{texts.subtitle}</Text>
-        <PermCard
-          icon="bell"
-          label="Notifications"
-          why={texts.notifications}
-          granted={notifications === 'granted'}
-        />
-        <PermCard
-          icon="mic"
-          label="Microphone"
-          why="So people can hear you on a call."
-          granted={microphone === 'granted'}
-        />
-        <PermCard
-          icon="camera"
-          label="Camera"
-          why="For video calls and scanning a QR code to sign in."
-          granted={camera === 'granted'}
-        />
-        <Pressable
-          role="button"
-          aria-label={allowLabel}
-          aria-busy={requesting}
-          onPress={() => {
-            if (!requesting) void request();
-          }}
-          style={[styles.button, styles.allow, (requesting || allGranted) && styles.dimmed]}
-        >
-          {requesting ? (
-            <ActivityIndicator size="small" color={colors.onAccent} />
-          ) : (
-            <Text style={[styles.buttonText, { color: colors.onAccent }]}>{allowLabel}</Text>
-          )}
-        </Pressable>
-
-        {hasRinger && (
-          <View style={styles.group}>
-            <PermCard
-              icon="screen"
-              label="Full-screen calls"
-              why="Show incoming calls full-screen over your lock screen (a system setting)."
-              granted={fullScreen}
-              flush
-            />
-            {!fullScreen && (
-              <Pressable
-                role="button"
-                onPress={openFullScreenIntentSettings}
-                style={[styles.button, styles.framed, styles.inGroup]}
-              >
-                <Text style={styles.buttonText}>Open settings</Text>
-              </Pressable>
-            )}
-          </View>
+    <CentredColumn>
+      <Text role="heading" style={styles.title}>
+        Set up Rozerivu
+      </Text>
+      <Text style={styles.subtitle}>{texts.subtitle}</Text>
+      <PermCard
+        icon="bell"
+        label="Notifications"
+        why={texts.notifications}
+        granted={notifications === 'granted'}
+      />
+      <PermCard
+        icon="mic"
+        label="Microphone"
+        why="So people can hear you on a call."
+        granted={microphone === 'granted'}
+      />
+      <PermCard
+        icon="camera"
+        label="Camera"
+        why="For video calls and scanning a QR code to sign in."
+        granted={camera === 'granted'}
+      />
+      <Pressable
+        role="button"
+        aria-label={allowLabel}
+        aria-busy={requesting}
+        onPress={() => {
+          if (!requesting) void request();
+        }}
+        style={[styles.button, styles.allow, (requesting || allGranted) && styles.dimmed]}
+      >
+        {requesting ? (
+          <ActivityIndicator size="small" color={colors.onAccent} />
+        ) : (
+          <Text style={[styles.buttonText, { color: colors.onAccent }]}>{allowLabel}</Text>
         )}
+      </Pressable>
 
-        <Pressable role="button" onPress={onDone} style={[styles.button, styles.framed]}>
-          <Text style={styles.buttonText}>Continue</Text>
-        </Pressable>
-        <Text style={styles.foot}>You can change these anytime in {texts.settings}.</Text>
-      </View>
-    </ScrollView>
+      {hasRinger && (
+        <View style={styles.group}>
+          <PermCard
+            icon="screen"
+            label="Full-screen calls"
+            why="Show incoming calls full-screen over your lock screen (a system setting)."
+            granted={fullScreen}
+            flush
+          />
+          {!fullScreen && (
+            <Pressable
+              role="button"
+              onPress={openFullScreenIntentSettings}
+              style={[styles.button, styles.framed, styles.inGroup]}
+            >
+              <Text style={styles.buttonText}>Open settings</Text>
+            </Pressable>
+          )}
+        </View>
+      )}
+
+      <Pressable role="button" onPress={onDone} style={[styles.button, styles.framed]}>
+        <Text style={styles.buttonText}>Continue</Text>
+      </Pressable>
+      <Text style={styles.foot}>You can change these anytime in {texts.settings}.</Text>
+    </CentredColumn>
   );
 }
 
@@ -168,9 +159,6 @@ function PermCard({ icon, label, why, granted, flush = false }: PermCardProps) {
 const frame = { borderWidth: 1, borderColor: colors.border, borderRadius: radius.md } as const;
 
 const styles = StyleSheet.create({
-  screen: { flex: 1, backgroundColor: colors.bg },
-  content: { flexGrow: 1, justifyContent: 'center', paddingHorizontal: space.xl },
-  column: { width: '100%', maxWidth: 400, alignSelf: 'center', gap: space.md },
   title: { color: colors.text, fontSize: 24, fontWeight: '700' },
   subtitle: { color: colors.textDim, fontSize: typeScale.bodyLg, lineHeight: 20, marginBottom: space.sm },
   frame,

@@ -1,5 +1,5 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
-import { ScrollView, StyleSheet, View } from 'react-native';
+import { StyleSheet, View } from 'react-native';
 import type { SelfUpdateControls } from '../../account/updates/selfUpdate';
 import { describeCheckResult, type UpdateCheckResult } from '../../account/updates/selfUpdateCore';
 import { links } from '../../platform/links';
@@ -8,12 +8,12 @@ import { useOnForeground } from '../../state/hooks/useIsForeground';
 import { useLatest } from '../../state/hooks/useLatest';
 import { useMounted } from '../../state/hooks/useMounted';
 import { ActionButton } from '../../ui/controls/ActionButton';
-import { useSafeInsets } from '../../ui/safeArea';
 import { UpdateBanner, UpdateLink, updateBannerVisible } from '../../ui/settings/UpdateBanner';
 import { Text } from '../../ui/Text';
 import { colors, space, typeScale } from '../../ui/theme';
 import { version } from '../../vocabulary/config';
 import { httpBase } from '../../vocabulary/server';
+import { CentredColumn } from '../CentredColumn';
 
 const CHECK = 'Check for the update';
 
@@ -79,30 +79,25 @@ interface UpdateRequiredScreenProps {
 /** Stands in place of the whole app while the server refuses this version of it. */
 export function UpdateRequiredScreen(props: UpdateRequiredScreenProps) {
   const { minVersion, update, serverUrl, newerPage, onSignOut } = props;
-  const { top, bottom } = useSafeInsets();
   return (
-    <ScrollView
-      style={styles.screen}
-      contentContainerStyle={[
-        styles.content,
-        { paddingTop: top + space.xl, paddingBottom: bottom + space.xl },
-      ]}
-    >
-      <Text style={styles.product}>Rozerivu</Text>
-      <Text role="heading" aria-live="polite" style={styles.heading}>
-        Update Rozerivu to keep using it
-      </Text>
-      <Text style={styles.text}>
-        {`This version (${version}) is no longer supported.`}
-        {minVersion ? ` Rozerivu ${minVersion} or newer is needed.` : ''}
-      </Text>
-      {newerPage ? (
-        <ActionButton label={newerPage.label} onPress={newerPage.onOpen} />
-      ) : (
-        <PackageUpdate update={update} serverUrl={serverUrl} />
-      )}
-      <ActionButton tone="quiet" label="Sign out or use another server" onPress={onSignOut} />
-    </ScrollView>
+    <CentredColumn>
+      <View style={styles.content}>
+        <Text style={styles.product}>Rozerivu</Text>
+        <Text role="heading" aria-live="polite" style={styles.heading}>
+          Update Rozerivu to keep using it
+        </Text>
+        <Text style={styles.text}>
+          {`This version (${version}) is no longer supported.`}
+          {minVersion ? ` Rozerivu ${minVersion} or newer is needed.` : ''}
+        </Text>
+        {newerPage ? (
+          <ActionButton label={newerPage.label} onPress={newerPage.onOpen} />
+        ) : (
+          <PackageUpdate update={update} serverUrl={serverUrl} />
+        )}
+        <ActionButton tone="quiet" label="Sign out or use another server" onPress={onSignOut} />
+      </View>
+    </CentredColumn>
   );
 }
 
@@ -134,17 +129,7 @@ function PackageUpdate({ update, serverUrl }: Pick<UpdateRequiredScreenProps, 'u
 }
 
 const styles = StyleSheet.create({
-  screen: { flex: 1, backgroundColor: colors.bg },
-  content: {
-    flexGrow: 1,
-    width: '100%',
-    maxWidth: 480,
-    alignSelf: 'center',
-    alignItems: 'center',
-    justifyContent: 'center',
-    gap: space.lg,
-    paddingHorizontal: space.xl,
-  },
+  content: { alignItems: 'center', gap: space.lg },
   product: { color: colors.text, fontSize: 32, fontWeight: '800' },
   heading: { color: colors.text, fontSize: 20, fontWeight: '700', textAlign: 'center' },
   text: { color: colors.textDim, fontSize: typeScale.bodyLg, lineHeight: 20, textAlign: 'center' },

@@ -1,11 +1,11 @@
 import type { ReactNode } from 'react';
 import { Animated, ScrollView, StyleSheet, View } from 'react-native';
-import { useKeyboardLift } from '../../ui/keyboard/lift';
-import { useSafeInsets } from '../../ui/safeArea';
-import { colors, space } from '../../ui/theme';
+import { useKeyboardLift } from '../ui/keyboard/lift';
+import { useSafeInsets } from '../ui/safeArea';
+import { colors, space } from '../ui/theme';
 
-/** The one scrolling column of a signed-out screen: centred while it fits, and clear of the keyboard. */
-export function AuthColumn({ children }: { children: ReactNode }) {
+/** The one scrolling column of a screen outside the shell: centred while it fits, and clear of the keyboard. */
+export function CentredColumn({ children }: { children: ReactNode }) {
   const { top, bottom } = useSafeInsets();
   return (
     <Animated.View style={[styles.screen, { paddingBottom: useKeyboardLift() }]}>
