@@ -1,68 +1,7 @@
-import type { Page } from 'playwright-core';
 import { describe } from 'vitest';
-import { expect, type Flow, shown, test } from './harness';
+import { caller, hangUp, hearMore, hears, holdsNothing, seesPictures } from './callers';
+import { expect, shown, test } from './harness';
 import { back, button, field, open, tab } from './steps';
-
-/** Keeps the page's connections where a test can ask them. */
-function keepConnections() {
-  const all: RTCPeerConnection[] = [];
-  const Original = window.RTCPeerConnection;
-  window.RTCPeerConnection = class extends Original {
-    constructor(configuration?: RTCConfiguration) {
-      super(configuration);
-      all.push(this);
-    }
-  };
-  Object.assign(window, { connections: all });
-}
-
-/** Somebody who lives on the server, with a camera and a microphone. */
-const caller = (flow: Flow, name: string, expected: readonly RegExp[] = []) =>
-  flow.signedIn(name, { permissions: ['microphone', 'camera'], ahead: keepConnections, expected });
-
-/** How much has come in from the others by now, and how many of them are still connected. */
-const received = (page: Page) =>
-  page.evaluate(async () => {
-    const { connections } = window as unknown as { connections: RTCPeerConnection[] };
-    const alive = connections.filter(({ connectionState }) => connectionState !== 'closed');
-    let [frames, sound] = [0, 0];
-    for (const connection of alive) {
-      for (const report of (await connection.getStats()).values()) {
-        if (report.type !== 'inbound-rtp') continue;
-        if (report.kind === 'video') frames += report.framesDecoded ?? 0;
-        else sound += report.packetsReceived ?? 0;
-      }
-    }
-    return { frames, sound, open: alive.length };
-  });
-
-const hears = (page: Page, others = 1) =>
-  expect
-    .poll(
-      async () => {
-        const { sound, open } = await received(page);
-        return sound > 10 && open === others;
-      },
-      { timeout: 20_000 },
-    )
-    .toBe(true);
-
-/** Sound goes on coming in on all of them. */
-const hearMore = (...pages: Page[]) =>
-  Promise.all(
-    pages.map(async (page) => {
-      const { sound } = await received(page);
-      await expect
-        .poll(async () => (await received(page)).sound, { timeout: 20_000 })
-        .toBeGreaterThan(sound + 50);
-    }),
-  );
-
-/** Leaves, and nothing stays open. */
-async function hangUp(page: Page): Promise<void> {
-  await button(page, 'Hang up').click();
-  await expect.poll(async () => (await received(page)).open).toBe(0);
-}
 
 describe('calls', () => {
   test('two friends ring, answer, see and hear one another, go back to the app and hang up', async ({
@@ -76,13 +15,15 @@ describe('calls', () => {
     await button(ben, 'Accept').click();
     await Promise.all([hears(ada), hears(ben)]);
 
-    await button(ada, 'Turn the camera on').click();
-    await ben.locator('[data-testid^="tile-"][data-testid$="-video"]').waitFor();
-    await expect.poll(async () => (await received(ben)).frames, { timeout: 20_000 }).toBeGreaterThan(10);
+    for (const page of [ada, ben]) await button(page, 'Turn the camera on').click();
+    await button(ada, 'Ben').locator('video').waitFor();
+    await button(ben, 'Ada').locator('video').waitFor();
+    await Promise.all([seesPictures(ada), seesPictures(ben)]);
     await flow.picture('call');
 
     await ben.goBack();
     await tab(ben, 'Friends').click();
+    await hearMore(ben);
     await button(ben, /^Return to call/).click();
     await hangUp(ben);
   });
@@ -138,7 +79,7 @@ describe('calls', () => {
     await ben.reload();
     await button(ben, 'Join the call in Ada').waitFor();
     await shown(ada, "Ben isn't in the call any more.").waitFor();
-    expect((await received(ben)).open).toBe(0);
+    await holdsNothing(ben);
     await button(ben, 'Join the call in Ada').click();
     await Promise.all([hears(ada), hears(ben)]);
     await hangUp(ben);
@@ -184,6 +125,21 @@ describe('calls', () => {
 
 describe('with a clock that the flow turns', () => {
   const timed = test.override('startsAt', Date.parse('2026-12-01T10:00:00Z'));
+
+  timed('a call that nobody answers ends by itself on both sides', async ({ flow }) => {
+    const ada = await caller(flow, 'ada');
+    const ben = await caller(flow, 'ben');
+    await open(ada, 'Ben');
+    await open(ben, 'Ada');
+    await button(ada, 'Call Ben').click();
+    await button(ben, 'Accept').waitFor();
+    await flow.passTime(61_000);
+    await shown(ben, 'Missed call from Ada').waitFor();
+    await shown(ada, 'No answer.').waitFor();
+    await ada.getByText(/^No answer · /).waitFor();
+    await ben.getByText(/^Missed call · /).waitFor();
+    await Promise.all([ada, ben].map(holdsNothing));
+  });
 
   timed(
     'who starts the app anew in a call and hangs up first leaves its whole time in the history of both',

@@ -18,7 +18,7 @@ export interface PhoneOptions {
   /** Errors in the browser's log that belong to the flow, such as a refused sign-in. */
   readonly expected?: readonly RegExp[];
   /** What the person has allowed; everything else is refused without a question. */
-  readonly permissions?: readonly ('notifications' | 'microphone' | 'camera')[];
+  readonly permissions?: readonly ('notifications' | 'microphone' | 'camera' | 'screen-wake-lock')[];
   /** Runs in the page ahead of the app, by itself: nothing of the test's file is there. */
   readonly ahead?: () => void;
   /** Where the phone is, such as "Europe/Lisbon". */

@@ -1,0 +1,103 @@
+// Phones that call, and what really goes from one to another.
+import type { Page } from 'playwright-core';
+import { expect, type Flow } from './harness';
+import { button } from './steps';
+
+/** All that a page has ever taken for calls. */
+interface Taken {
+  readonly connections: RTCPeerConnection[];
+  readonly tracks: MediaStreamTrack[];
+  readonly locks: WakeLockSentinel[];
+}
+
+/** Keeps it where a test can ask for it. */
+function keepTaken() {
+  const taken: Taken = { connections: [], tracks: [], locks: [] };
+  const Original = window.RTCPeerConnection;
+  window.RTCPeerConnection = class extends Original {
+    constructor(configuration?: RTCConfiguration) {
+      super(configuration);
+      taken.connections.push(this);
+    }
+  };
+  const { mediaDevices, wakeLock } = navigator;
+  const openMedia = mediaDevices.getUserMedia.bind(mediaDevices);
+  mediaDevices.getUserMedia = async (wanted) => {
+    const stream = await openMedia(wanted);
+    taken.tracks.push(...stream.getTracks());
+    return stream;
+  };
+  const stayAwake = wakeLock.request.bind(wakeLock);
+  wakeLock.request = async (type) => {
+    const lock = await stayAwake(type);
+    taken.locks.push(lock);
+    return lock;
+  };
+  Object.assign(window, { taken });
+}
+
+/** Somebody who lives on the server, with a camera and a microphone. */
+export const caller = (flow: Flow, name: string, expected: readonly RegExp[] = []): Promise<Page> =>
+  flow.signedIn(name, {
+    permissions: ['microphone', 'camera', 'screen-wake-lock'],
+    ahead: keepTaken,
+    expected,
+  });
+
+/** What the page still holds for a call; nothing without one. */
+const held = (page: Page) =>
+  page.evaluate(() => {
+    const { connections, tracks, locks } = (window as unknown as { taken: Taken }).taken;
+    return {
+      connections: connections.filter(({ connectionState }) => connectionState !== 'closed').length,
+      tracks: tracks.filter(({ readyState }) => readyState === 'live').length,
+      locks: locks.filter(({ released }) => !released).length,
+    };
+  });
+
+/** How much has come in from those who are still connected. */
+const received = (page: Page) =>
+  page.evaluate(async () => {
+    const { connections } = (window as unknown as { taken: Taken }).taken;
+    let [frames, sound] = [0, 0];
+    for (const connection of connections) {
+      if (connection.connectionState === 'closed') continue;
+      for (const report of (await connection.getStats()).values()) {
+        if (report.type !== 'inbound-rtp') continue;
+        if (report.kind === 'video') frames += report.framesDecoded ?? 0;
+        else sound += report.packetsReceived ?? 0;
+      }
+    }
+    return { frames, sound };
+  });
+
+const PATIENCE = { timeout: 20_000 };
+
+export const hears = (page: Page, others = 1): Promise<void> =>
+  expect
+    .poll(
+      async () => (await received(page)).sound > 10 && (await held(page)).connections === others,
+      PATIENCE,
+    )
+    .toBe(true);
+
+export const seesPictures = (page: Page): Promise<void> =>
+  expect.poll(async () => (await received(page)).frames, PATIENCE).toBeGreaterThan(10);
+
+/** Sound goes on coming in on all of them. */
+export async function hearMore(...pages: Page[]): Promise<void> {
+  for (const page of pages) {
+    const { sound } = await received(page);
+    await expect.poll(async () => (await received(page)).sound, PATIENCE).toBeGreaterThan(sound + 50);
+  }
+}
+
+export const holdsNothing = (page: Page): Promise<void> =>
+  expect.poll(() => held(page)).toEqual({ connections: 0, tracks: 0, locks: 0 });
+
+/** Leaves, and nothing stays open. */
+export async function hangUp(page: Page): Promise<void> {
+  await expect.poll(() => held(page)).toMatchObject({ locks: 1 });
+  await button(page, 'Hang up').click();
+  await holdsNothing(page);
+}
