@@ -1,6 +1,11 @@
 import type { Page } from 'playwright-core';
+import { buildLinkQrPayload } from '../src/e2e/devices/linkQr';
+import { holdUpCode, holdUpPhone } from './camera';
+import { startComputer } from './computer';
 import { expect, shown, test } from './harness';
-import { back, button, open, say, tab } from './steps';
+import { accountOf, back, button, open, say, tab } from './steps';
+
+const code = (page: Page, name: string) => page.getByRole('img', { name, exact: true });
 
 async function openSecretChats(page: Page): Promise<void> {
   await tab(page, 'You').click();
@@ -8,7 +13,7 @@ async function openSecretChats(page: Page): Promise<void> {
   await button(page, 'Secret chats').click();
 }
 
-test('a second device joins by a code, and a recovery key brings the secret chats back on an empty one', async ({
+test('a second device joins by a typed code, and a scanned recovery key brings the secret chats back on an empty one', async ({
   flow,
 }) => {
   const phone = await flow.signedIn('ada');
@@ -20,10 +25,10 @@ test('a second device joins by a code, and a recovery key brings the secret chat
   const tablet = await flow.signedIn('ada');
   await openSecretChats(tablet);
   await button(tablet, 'Show a code').click();
-  const code = await tablet.getByText(/^\w{4}(-\w{4}){3}$/).innerText();
+  const typed = await tablet.getByText(/^\w{4}(-\w{4}){3}$/).innerText();
   if (await button(phone, 'Not now').count()) await button(phone, 'Not now').click();
   await button(phone, 'Type its code').click();
-  await phone.getByLabel('Approval code', { exact: true }).fill(code);
+  await phone.getByLabel('Approval code', { exact: true }).fill(typed);
   await button(phone, 'Approve').last().click();
   await phone.getByText(/^Let ".*" read your secret chats\?$/).waitFor();
   await button(phone, 'Approve').last().click();
@@ -32,18 +37,16 @@ test('a second device joins by a code, and a recovery key brings the secret chat
   await shown(tablet, 'This device can now read your secret chats.').waitFor();
   await button(phone, 'Done').click();
 
+  const empty = await flow.signedIn('ada');
   await button(phone, 'Save a recovery key').click();
-  const groups = phone.getByLabel(/^\w{4}(-\w{4}){6}$/);
-  const key = (await groups.getAttribute('aria-label')) ?? '';
+  await holdUpPhone(empty, code(phone, 'Your recovery key as a QR code'));
   await button(phone, 'I saved it').click();
   await button(phone, 'Save it').click();
   await shown(phone, 'Your recovery key is saved.').waitFor();
 
-  const empty = await flow.signedIn('ada');
   await openSecretChats(empty);
   await button(empty, 'Restore with recovery key').click();
-  await empty.getByLabel('Recovery key', { exact: true }).fill(key.toLowerCase());
-  await button(empty, 'Restore').last().click();
+  await button(empty, 'Scan its code').click();
   await empty.getByText(/This uses your recovery key/).waitFor();
   await button(empty, 'Restore').last().click();
   await button(empty, 'Remove them').click();
@@ -62,22 +65,38 @@ async function setUp(page: Page): Promise<void> {
   await tab(page, 'Messages').click();
 }
 
-test('two people write in secret, and read the same after a new start', async ({ flow }) => {
+test('two people write in secret, and read the same after a new start and on a phone that joins by a scanned code', async ({
+  flow,
+}) => {
   const [ada, ben] = [await flow.signedIn('ada'), await flow.signedIn('ben')];
   await setUp(ada);
   await setUp(ben);
   await open(ada, 'Ben');
   await button(ada, 'More for Ben').click();
   await button(ada, 'Start a secret chat').click();
+  const readsAll = async (page: Page) => {
+    await open(page, 'Ben Secret chat');
+    for (const text of ['the code is 4711', 'which door?']) await shown(page, text).waitFor();
+  };
   await say(ada, 'the code is 4711');
   await open(ben, 'Ada Secret chat');
   await shown(ben, 'the code is 4711').waitFor();
   await say(ben, 'which door?');
   await shown(ada, 'which door?').waitFor();
   await ada.reload();
-  await open(ada, 'Ben Secret chat');
-  await shown(ada, 'which door?').waitFor();
-  await shown(ada, 'the code is 4711').waitFor();
+  await readsAll(ada);
+
+  const tablet = await flow.signedIn('ada');
+  await openSecretChats(tablet);
+  await button(tablet, 'Show a code').click();
+  await holdUpPhone(ada, code(tablet, 'Approval code as a QR code'));
+  await button(ada, 'Scan its code').click();
+  await button(ada, 'Add').click();
+  await button(tablet, 'Finish').click();
+  await shown(tablet, 'This device can now read your secret chats.').waitFor();
+  await back(tablet);
+  await tab(tablet, 'Messages').click();
+  await readsAll(tablet);
 });
 
 test('a reset that somebody else asks for is stopped, and the keys leave the phone with the account', async ({
@@ -104,11 +123,31 @@ test('a reset that somebody else asks for is stopped, and the keys leave the pho
   await button(ada, 'Sign in').waitFor();
 });
 
-test('a friend is verified by comparing numbers, which are the same on both phones', async ({ flow }) => {
+test('a code on a computer signs a phone in and brings it into the secret chats', async ({ flow }) => {
+  const ada = accountOf(flow, 'Ada');
+  const computer = startComputer(flow.server, ada);
+  await expect.poll(() => computer.state.ownSettled).toBe(true);
+  await computer.setUp();
+  await expect.poll(() => computer.state.vault).toMatchObject({ kind: 'certified', v2: true });
+  const secret = (await computer.approveLink())!;
+  flow.server.world.linkCodes.set('one-time', ada.id);
+
+  const phone = await flow.phone();
+  await holdUpCode(phone, buildLinkQrPayload({ url: flow.server.url, code: 'one-time', secret }));
+  await button(phone, 'Scan QR to sign in').click();
+  await button(phone, 'Continue').click();
+  await shown(phone, 'Answering the approving device…').waitFor();
+  const { session } = [...flow.server.hub.clients].find(({ mobile }) => mobile)!;
+  await computer.linkRedeemed(session.id);
+  await shown(phone, 'This device can now read your secret chats.').waitFor();
+});
+
+test('two friends verify one another, by a scanned code and by the numbers, which are the same on both phones', async ({
+  flow,
+}) => {
   const [ada, ben] = [await flow.signedIn('ada'), await flow.signedIn('ben')];
   await setUp(ada);
   await setUp(ben);
-  const numbers = [];
   for (const [page, friend] of [
     [ada, 'Ben'],
     [ben, 'Ada'],
@@ -116,14 +155,22 @@ test('a friend is verified by comparing numbers, which are the same on both phon
     await open(page, friend);
     await shown(page, friend).click();
     await button(page, 'Verify in person…').click();
-    await button(page, 'Compare numbers instead…').click();
-    numbers.push(await page.getByText(/Only continue if you compared/).innerText());
-    await button(page, 'Verified').click();
-    await shown(page, 'Safety number verified').waitFor();
   }
-  expect(numbers[0]).toMatch(/\d{5}/);
-  expect(numbers[1]).toBe(numbers[0]);
-  await button(ada, 'Start a secret chat').click();
-  await say(ada, 'it is you');
-  await shown(ada, 'it is you').waitFor();
+  await holdUpCode(ada, 'https://example.org');
+  await button(ada, 'Scan their code').click();
+  await ada.getByText(/^That code doesn’t match/).waitFor();
+  await holdUpPhone(ada, code(ben, 'Your code for them'));
+  await button(ada, 'Scan their code').click();
+  const scanned = await ada.getByText(/^The code you scanned matches/).innerText();
+  expect(await shown(ada, 'Safety number verified').count()).toBe(0);
+  await button(ada, 'Verified').click();
+  await shown(ada, 'Ben is verified.').waitFor();
+
+  await button(ben, 'Compare numbers instead…').click();
+  const compared = await ben.getByText(/^Only continue if you compared/).innerText();
+  await button(ben, 'Verified').click();
+  await shown(ben, 'Safety number verified').waitFor();
+  const numbers = scanned.match(/\d{5}/g);
+  expect(numbers).toHaveLength(12);
+  expect(compared.match(/\d{5}/g)).toEqual(numbers);
 });
