@@ -3,7 +3,9 @@ import { createFakeRooms, type RoomSocket } from '../media/doubles/rooms';
 import { systemClock } from '../platform/clock';
 import { type MediaStreams, type MediaTrack, type MediaTracks, mediaStreams } from '../platform/mediaStreams';
 import { connectPeer, type PeerConnection } from '../platform/webrtc';
+import { buildCallTiles } from './callTiles';
 import { type CallDevice, startCallDevice } from './doubles/callDevice';
+import { Guest } from './doubles/guest';
 import { MeshConnection } from './mesh/meshConnection';
 
 /** A phone with a microphone, a camera and connections that are real. */
@@ -41,6 +43,13 @@ function startPhone(rooms: ReturnType<typeof createFakeRooms>) {
   return { device, tracks, connections, breakLine: () => sockets.at(-1)!.break(true) };
 }
 
+async function plays(stream: MediaStream | null) {
+  const video = document.createElement('video');
+  Object.assign(video, { muted: true, srcObject: stream });
+  await video.play();
+  expect(video.videoWidth).toBeGreaterThan(0);
+}
+
 /** Whether sound and pictures arrive from everybody else. */
 async function perceives(device: CallDevice, others: number) {
   await vi.waitFor(
@@ -55,10 +64,7 @@ async function perceives(device: CallDevice, others: number) {
           ['audio', false],
           ['video', false],
         ]);
-        const video = document.createElement('video');
-        Object.assign(video, { muted: true, srcObject: stream });
-        await video.play();
-        expect(video.videoWidth).toBeGreaterThan(0);
+        await plays(stream);
       }
     },
     { timeout: 15_000, interval: 50 },
@@ -85,4 +91,24 @@ test('everybody hears and sees the others, also after a break, and who leaves ho
   );
   await Promise.all(others.map(({ device }) => perceives(device, 1)));
   for (const { device } of phones) device.stop();
+});
+
+test('a screen that somebody shares is seen beside their camera', async () => {
+  const rooms = createFakeRooms();
+  const { device } = startPhone(rooms);
+  device.call.joinGroupCall({ id: 'g', roomId: 'attic' });
+  const cleo = new Guest('Cleo', 0, rooms);
+  cleo.join();
+  await cleo.turn('camera', true);
+  await cleo.turn('screen', true);
+  await vi.waitFor(
+    async () => {
+      const tiles = buildCallTiles(device.call.participants.values());
+      expect(tiles.map(({ name }) => name)).toEqual(['Cleo', 'Cleo — screen']);
+      for (const { stream } of tiles) await plays(stream as MediaStream | null);
+    },
+    { timeout: 15_000, interval: 50 },
+  );
+  cleo.end();
+  device.stop();
 });

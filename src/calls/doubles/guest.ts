@@ -83,6 +83,7 @@ export class Guest {
     void mesh.setMicTrack(this.tracks.voice);
     void mesh.setOutboundVideo(this.tracks.camera);
     void mesh.setScreenVideo(this.tracks.screen);
+    this.announce();
     line.connect();
   }
 
@@ -103,6 +104,7 @@ export class Guest {
     this.tracks[medium]?.stop();
     const track = isOn ? (medium === 'voice' ? soundSign(sign) : showSign(sign)) : null;
     this.tracks[medium] = track;
+    this.announce();
     if (medium === 'voice') await this.mesh?.setMicTrack(track);
     else if (medium === 'camera') await this.mesh?.setOutboundVideo(track);
     else await this.mesh?.setScreenVideo(track);
@@ -162,6 +164,12 @@ export class Guest {
       ];
     });
     return Object.fromEntries(seen);
+  }
+
+  private announce(): void {
+    const { voice, camera, screen } = this.tracks;
+    const cameraOn = camera !== null;
+    this.mesh?.sendState({ videoOn: cameraOn, micOn: voice !== null, cameraOn, sharing: screen && {} });
   }
 
   private callbacks(): MeshCallbacks {
