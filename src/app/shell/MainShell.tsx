@@ -1,5 +1,6 @@
 import { type ReactNode, useEffect, useState } from 'react';
 import { sdmTag } from '../../account/notices/notificationTags';
+import { onThreadOpened } from '../../phone/navigation/navigation';
 import {
   closeProfile,
   closeThread,
@@ -34,9 +35,12 @@ const secretShell = lateCode(() => import('../../ui/secret/SecretShell'));
 
 /** The signed-in app: one view at a time, and what lies over it. */
 export function MainShell() {
-  const { onLead } = usePhone().navigation;
+  const { navigation } = usePhone();
+  const { onLead } = navigation;
   const [over] = useState(() => createOverShell(systemClock));
   useEffect(() => over.notices.dispose, [over]);
+  // It would cover the name of the very conversation that it told of.
+  useEffect(() => onThreadOpened(navigation, over.notices.dismiss), [navigation, over]);
   useEffect(() => void loadEmojiPickerState(), []);
   useEffect(() => onLead(closeOverlays), [onLead]);
   return (
