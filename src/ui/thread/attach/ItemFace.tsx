@@ -29,11 +29,13 @@ interface ItemChipProps {
   readonly line: string;
   /** It can't be sent. */
   readonly isRefused?: boolean;
+  /** Takes as much room as there is, rather than as much as its neighbours. */
+  readonly isWide?: boolean;
 }
 
 /** A file or a video, by its name. */
-export const ItemChip = ({ icon, name, line, isRefused = false }: ItemChipProps) => (
-  <View style={styles.chip}>
+export const ItemChip = ({ icon, name, line, isRefused = false, isWide = false }: ItemChipProps) => (
+  <View style={[styles.chip, isWide && styles.wide]}>
     <FileHead
       isSmall
       icon={isRefused ? 'ban' : icon}
@@ -55,6 +57,7 @@ const styles = StyleSheet.create({
     borderRadius: radius.sm,
     backgroundColor: colors.bgInput,
   },
+  wide: { width: 'auto', minWidth: 240 },
   line: { color: colors.textDim },
   refused: { color: colors.dangerText },
 });

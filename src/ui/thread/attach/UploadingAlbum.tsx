@@ -22,7 +22,13 @@ export function UploadingAlbum({ items }: { readonly items: readonly SendPreview
         </View>
       )}
       {others.map(({ id, kind, name, bytes }) => (
-        <ItemChip key={id} icon={kind === 'video' ? 'video' : 'file'} name={name} line={formatBytes(bytes)} />
+        <ItemChip
+          key={id}
+          isWide
+          icon={kind === 'video' ? 'video' : 'file'}
+          name={name}
+          line={formatBytes(bytes)}
+        />
       ))}
       <ProgressTrack label="Uploading" fraction={uploadPercent(progress) / 100} />
     </View>
