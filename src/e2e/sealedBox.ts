@@ -48,6 +48,20 @@ export function wrapEphemeralFor(devicePub: Uint8Array, ephSecretKey?: Uint8Arra
   }
 }
 
+/** For a single box: nothing of the sender's half is left afterwards. */
+export function sealOnce<T>(
+  devicePub: Uint8Array,
+  { ephSecretKey }: SealOptions,
+  seal: (ephemeral: WrapEphemeral) => T,
+): T {
+  const ephemeral = wrapEphemeralFor(devicePub, ephSecretKey);
+  try {
+    return seal(ephemeral);
+  } finally {
+    wipe(ephemeral.shared);
+  }
+}
+
 const boxKey = ({ ephPub, devicePub, shared }: WrapEphemeral, info: Uint8Array): Bytes =>
   hkdfSha256(shared, concat(ephPub, devicePub), info, 32);
 

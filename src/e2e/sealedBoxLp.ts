@@ -1,10 +1,10 @@
 // Sealed boxes of the secret chats. The bind names what the secret belongs to, and enters the key and the
 // associated data: a box moved to another message, device or account does not open.
-import { type Bytes, b64u, canonicalB64, concat, lp, wipe } from './bytes';
+import { type Bytes, b64u, canonicalB64, concat, lp } from './bytes';
 import { demand, SecretError } from './errors';
 import { isCanonicalX25519Pub, SECRET_KEY_BYTES } from './keys';
 import { SEALED_BOX_OVERHEAD } from './limits';
-import { openBytesFromDevice, type SealOptions, sealBytesToDevice, wrapEphemeralFor } from './sealedBox';
+import { openBytesFromDevice, type SealOptions, sealBytesToDevice, sealOnce } from './sealedBox';
 
 export interface SealFormat {
   /** First byte of the box. */
@@ -18,17 +18,14 @@ export function sealBound(
   bind: Uint8Array,
   recipientPub: Uint8Array,
   plain: Uint8Array,
-  { ephSecretKey, nonce }: SealOptions = {},
+  options: SealOptions = {},
 ): Bytes {
   if (!isCanonicalX25519Pub(recipientPub)) throw new SecretError('bad-input', 'seal recipient key');
-  const ephemeral = wrapEphemeralFor(recipientPub, ephSecretKey);
-  try {
-    const info = concat(lp(format.infoLabel), bind);
-    const aad = concat(lp(format.aadLabel), bind);
-    return sealBytesToDevice(plain, info, aad, ephemeral, format.version, nonce);
-  } finally {
-    wipe(ephemeral.shared);
-  }
+  const info = concat(lp(format.infoLabel), bind);
+  const aad = concat(lp(format.aadLabel), bind);
+  return sealOnce(recipientPub, options, (ephemeral) =>
+    sealBytesToDevice(plain, info, aad, ephemeral, format.version, options.nonce),
+  );
 }
 
 /** Null when the box is not of this format or does not open under this bind and key. */

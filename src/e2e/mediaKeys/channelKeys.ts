@@ -9,15 +9,15 @@ import {
   randomNonce,
   type SealOptions,
   sealBytesToDevice,
+  sealOnce,
   type WrapEphemeral,
-  wrapEphemeralFor,
 } from '../sealedBox';
 import {
   type ContentKey,
   isContentKey,
   packContentKey,
   parseKeyEnvelope,
-  serializeKeyEnvelope,
+  toKeyEnvelope,
   unpackContentKey,
 } from './contentKey';
 import { requireId, shapedBytes } from './mediaWrap';
@@ -106,12 +106,9 @@ export function cmkWrapForDevice(
   devicePub: Uint8Array,
   options: SealOptions = {},
 ): string {
-  const ephemeral = wrapEphemeralFor(devicePub, options.ephSecretKey);
-  try {
-    return sealCmkWrap(cmk, channelId, epoch, keyId, ephemeral, options);
-  } finally {
-    wipe(ephemeral.shared);
-  }
+  return sealOnce(devicePub, options, (ephemeral) =>
+    sealCmkWrap(cmk, channelId, epoch, keyId, ephemeral, options),
+  );
 }
 
 export function openCmkWrap(
@@ -182,12 +179,7 @@ export function openContentKeyToEnvelope(
   epoch: number,
   mediaId: string,
 ): string {
-  const contentKey = openContentKey(seal, cmk, channelId, epoch, mediaId);
-  try {
-    return serializeKeyEnvelope(contentKey);
-  } finally {
-    wipe(contentKey.key);
-  }
+  return toKeyEnvelope(openContentKey(seal, cmk, channelId, epoch, mediaId));
 }
 
 export const envelopeToContentKey = (keyEnvelope: string): ContentKey => parseKeyEnvelope(keyEnvelope);

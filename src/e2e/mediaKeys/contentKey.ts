@@ -42,6 +42,15 @@ export function serializeKeyEnvelope(contentKey: ContentKey): string {
   return text;
 }
 
+/** For a key that is wanted in no other form. Wipes what it was given. */
+export function toKeyEnvelope(contentKey: ContentKey): string {
+  try {
+    return serializeKeyEnvelope(contentKey);
+  } finally {
+    wipe(contentKey.key);
+  }
+}
+
 export function parseKeyEnvelope(text: string): ContentKey {
   const bytes = canonicalB64(text, 1 + PACKED_KEY_BYTES);
   const sound = bytes?.length === 1 + PACKED_KEY_BYTES && bytes[0] === ENVELOPE_VERSION;

@@ -8,8 +8,8 @@ import {
   openBytesFromDevice,
   type SealOptions,
   sealBytesToDevice,
+  sealOnce,
   type WrapEphemeral,
-  wrapEphemeralFor,
 } from '../sealedBox';
 import {
   type ContentKey,
@@ -17,7 +17,7 @@ import {
   PACKED_KEY_BYTES,
   packContentKey,
   parseKeyEnvelope,
-  serializeKeyEnvelope,
+  toKeyEnvelope,
   unpackContentKey,
 } from './contentKey';
 
@@ -95,14 +95,11 @@ export function wrapForDevice(
   mediaId: string,
   keyId: string,
   devicePub: Uint8Array,
-  { ephSecretKey, nonce }: SealOptions = {},
+  options: SealOptions = {},
 ): string {
-  const ephemeral = wrapEphemeralFor(devicePub, ephSecretKey);
-  try {
-    return sealWrap(contentKey, mediaId, keyId, ephemeral, nonce);
-  } finally {
-    wipe(ephemeral.shared);
-  }
+  return sealOnce(devicePub, options, (ephemeral) =>
+    sealWrap(contentKey, mediaId, keyId, ephemeral, options.nonce),
+  );
 }
 
 export function openWrap(wrap: string, mediaId: string, keyId: string, secretKey: Uint8Array): ContentKey {
@@ -141,12 +138,7 @@ export function openWrapToEnvelope(
   keyId: string,
   secretKey: Uint8Array,
 ): string {
-  const contentKey = openWrap(wrap, mediaId, keyId, secretKey);
-  try {
-    return serializeKeyEnvelope(contentKey);
-  } finally {
-    wipe(contentKey.key);
-  }
+  return toKeyEnvelope(openWrap(wrap, mediaId, keyId, secretKey));
 }
 
 export const envelopeToKey = (keyEnvelope: string): ContentKey => parseKeyEnvelope(keyEnvelope);
