@@ -126,7 +126,7 @@ type CommunityView = Omit<Community, 'myPerms'> & {
 };
 
 export function communityView(community: CommunityRecord, readerId: string, world: World): CommunityView {
-  const { id, name, kind, ownerId, roles, iconAccent, channelRetentionDays } = community;
+  const { id, name, kind, ownerId, roles, iconAccent, iconUrl, channelRetentionDays } = community;
   const channels = community.channels.filter((c) => sees(community, readerId, c));
   return {
     id,
@@ -135,6 +135,7 @@ export function communityView(community: CommunityRecord, readerId: string, worl
     ownerId,
     roles,
     ...(iconAccent ? { iconAccent } : {}),
+    ...(iconUrl ? { iconUrl } : {}),
     ...(channelRetentionDays ? { channelRetentionDays } : {}),
     ...community.companyPolicy,
     channels: channels.map((c) => ({

@@ -26,6 +26,7 @@ export interface CommunityRecord {
   name: string;
   ownerId: string;
   iconAccent?: string;
+  iconUrl?: string;
   channelRetentionDays?: number;
   /** What a company has settled about its people's time. */
   companyPolicy?: Pick<Community, 'scheduleHorizonDays' | 'workLimit' | 'workLocationsOff' | 'leaveCarry'>;

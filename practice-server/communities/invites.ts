@@ -94,6 +94,7 @@ export const invites: Concern = {
         valid: !reason,
         ...(community ? { communityId: community.id, name: community.name } : {}),
         ...(community?.iconAccent ? { iconAccent: community.iconAccent } : {}),
+        ...(community?.iconUrl ? { iconUrl: community.iconUrl } : {}),
         ...(community && !reason ? { memberCount: community.members.size } : {}),
         ...(reason ? { reason } : {}),
         ...(lockedUntil ? { lockedUntil } : {}),

@@ -373,6 +373,26 @@ test('a profile picture stands at an address of the server, and friends hear of 
   expect((await ada.next('self-updated')).self).not.toHaveProperty('avatarUrl');
 });
 
+test('a community’s picture is set by who may, and seen by everybody', async () => {
+  const [ada, ben] = [await practice.join('ada'), await practice.join('ben')];
+  const club = [...communitiesIn(practice.world).values()].find((c) => c.name === 'Lakeside Club')!;
+  const communityId = club.id;
+  const picture = Buffer.from('RIFF\0\0\0\0WEBPVP8 ');
+  const request = { communityId, size: picture.length, mime: 'image/webp' };
+  const owner = club.ownerId === ada.id ? ada : ben;
+  const member = owner === ada ? ben : ada;
+  member.send('community-icon-clear', { communityId });
+  await member.next('community-error');
+  owner.send('community-icon-upload-request', request);
+  expect(await put(await owner.next('community-icon-upload-grant'), picture)).toBe(200);
+  owner.send('community-icon-commit', { communityId });
+  const { community } = await member.next('community-upsert');
+  expect(await (await fetch(community.iconUrl)).text()).toBe(picture.toString());
+  owner.send('community-icon-clear', { communityId });
+  expect((await member.next('community-upsert')).community).not.toHaveProperty('iconUrl');
+  expect((await fetch(community.iconUrl)).status).toBe(404);
+});
+
 test('the pictures of the small world open on every device of its people', async () => {
   await seedPictures(practice.server.hub);
   const emil = await join('emil');

@@ -1,10 +1,12 @@
 import type { Concern } from '../concern';
 import { avatars } from './avatars';
 import { channelEpochs } from './channelEpochs';
+import { communityIcons } from './communityIcons';
 import { deviceKeys } from './deviceKeys';
 import { directItems } from './directItems';
 import { downloads } from './downloads';
 import { emojiAnimations } from './emojiAnimations';
+import { facePictures } from './facePictures';
 import { fileRelay } from './fileRelay';
 import { gallery } from './gallery';
 import { handovers } from './handovers';
@@ -26,6 +28,8 @@ export const mediaConcerns: readonly Concern[] = [
   directItems,
   handovers,
   fileRelay,
+  facePictures,
   avatars,
+  communityIcons,
   emojiAnimations,
 ];

@@ -3,12 +3,15 @@ import { rgbaToThumbHash } from 'thumbhash';
 import { createEncryptor } from '../../src/media/file/envelope';
 import { type Place, placesOf, samePlace } from '../chats/threadFrames';
 import { replace, type StoredMessage } from '../chats/threads';
+import { communitiesIn } from '../communities/communityRecords';
 import type { Hub } from '../hub';
 import { newId } from '../ids';
+import { setIcon } from './communityIcons';
 import { frozenLake, png } from './drawnPicture';
 import { lifeOf, mediaIn } from './mediaRecords';
 
 const [W, H] = [720, 480];
+const ICON = 128;
 
 function placeholder(): string {
   const [w, h] = [W / 10, H / 10];
@@ -55,6 +58,9 @@ async function illustrate({ ref, thread, ...place }: Place, message: StoredMessa
 
 /** Shows what somebody in the small world writes about. */
 export async function seedPictures(hub: Hub): Promise<void> {
+  const club = [...communitiesIn(hub.world).values()].find(({ name }) => name === 'Lakeside Club');
+  const lake = png(ICON, ICON, (x, y) => frozenLake(0.4 + (0.5 * x) / ICON, 0.25 + (0.5 * y) / ICON));
+  if (club) setIcon(club, new Blob([new Uint8Array(lake)], { type: 'image/png' }), hub);
   for (const account of hub.world.accounts.values()) {
     for (const place of placesOf(account, hub)) {
       const message = place.thread.messages.find(
