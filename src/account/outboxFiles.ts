@@ -74,6 +74,8 @@ export interface OutboxFiles {
   openPersistedOutbox(owner: OutboxOwner): Promise<readonly OutboxEntry[]>;
   /** Takes the list as it is now and writes it soon; an empty one deletes the file. */
   savePersistedOutbox(entries: readonly OutboxEntry[]): void;
+  /** Something waits whose owner hasn't been heard of yet: without a connection nobody knows who is signed in. */
+  holdsUnopened(): Promise<boolean>;
   openPersistedSecretOutbox(owner: OutboxOwner): Promise<object | null>;
   savePersistedSecretOutbox(value: object | null): void;
   /** Ends all saving and deletes the files and their key. */
@@ -180,6 +182,13 @@ export function createOutboxFiles(keyCell: StoreCell, documents: () => Folder): 
     },
     savePersistedOutbox: (entries) =>
       save(outbox, entries.length > 0 ? () => serializePersistedOutbox(entries) : null),
+    holdsUnopened() {
+      const folder = documents();
+      return folder.ready.then(
+        () => outbox.owner === null && folder.stat(outbox.name) !== null,
+        () => false,
+      );
+    },
     async openPersistedSecretOutbox(owner) {
       const kept = await open(secretOutbox, owner);
       return isObject(kept) ? kept : null;

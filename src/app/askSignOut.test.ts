@@ -1,12 +1,13 @@
 import { expect, test } from 'vitest';
-import { startTestPhone } from '../phone/doubles/phone';
+import { createDisk, startTestPhone } from '../phone/doubles/phone';
 import { dialogs } from '../platform/dialogs';
 import { askSignOut } from './askSignOut';
 
 test('signing out names what the server would never hear of', async () => {
-  const { phone, signIn, sockets } = await startTestPhone();
-  const question = async () => {
-    await askSignOut(phone);
+  const disk = createDisk();
+  const { phone, signIn, sockets, stop } = await startTestPhone({ disk });
+  const question = async (asking = phone) => {
+    await askSignOut(asking);
     const { id, message } = dialogs.get()!;
     dialogs.press(id, 0);
     return message;
@@ -21,4 +22,13 @@ test('signing out names what the server would never hear of', async () => {
   expect(await question()).toBe(`${plain} 2 messages haven’t been sent and will be lost.`);
   phone.gateway.ai.revokeAiToken('t');
   expect(await question()).toMatch(/lost\. 1 AI token you revoked will keep working/);
+  phone.gateway.blockUser('ben');
+  expect(await question()).toMatch(/What you did without a connection/);
+
+  stop();
+  const later = await startTestPhone({ disk });
+  expect(await question(later.phone)).toBe(
+    `${plain} What you did without a connection hasn’t reached the server and will be lost.`,
+  );
+  later.stop();
 });

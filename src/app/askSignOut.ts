@@ -12,7 +12,7 @@ const countUnsent = ({ pendingDms, pendingGroupSends, pendingChannelSends }: Pho
     .filter(({ sentId }) => sentId === undefined).length;
 
 /** What goes with the account, and exists nowhere else. */
-async function losses({ gateway, media: { store, sends } }: Phone): Promise<string[]> {
+async function losses({ gateway, media: { store, sends }, holdsUnheard }: Phone): Promise<string[]> {
   const lost: string[] = [];
   const unsent = countUnsent(gateway);
   if (unsent) {
@@ -23,6 +23,9 @@ async function losses({ gateway, media: { store, sends } }: Phone): Promise<stri
     lost.push(
       `${plural(unrevoked, 'AI token')} you revoked will keep working, as the server hasn’t heard of it yet.`,
     );
+  }
+  if (await holdsUnheard()) {
+    lost.push('What you did without a connection hasn’t reached the server and will be lost.');
   }
   if (sends.isBusy.get()) lost.push('What is still being uploaded won’t be sent.');
   if (await store.holdsOnlyCopies()) lost.push(ONLY_COPIES_LOST);

@@ -87,6 +87,8 @@ export interface Phone {
   /** Opens what a notification, or a search hit, is about. */
   openTag(tag: NotificationTag): void;
   signOut(): Promise<void>;
+  /** Whether a sign-out would lose what was done without a connection, apart from the texts on the screen. */
+  holdsUnheard(): Promise<boolean>;
   /** Stores what stands in the composers, for the window or the start that comes next. */
   carryDrafts(): Promise<void>;
   /** Gives the function that ends it for good. */
@@ -260,6 +262,7 @@ export function createPhone(session: Session, hosts: PhoneHosts = thisDevice): P
     selfUpdate: updates.selfUpdate,
     openTag: deepLinks.openTag,
     signOut,
+    holdsUnheard: async () => connection.api.holdsChanges() || outbox.holdsUnopened(),
     carryDrafts: drafts.save,
     start,
   };

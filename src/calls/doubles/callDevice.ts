@@ -144,6 +144,7 @@ export function startCallDevice(real: Partial<CallHosts> = {}) {
       ...{ features, authed: true, presenceLive: true, updateRequired: null },
       getIceServers: () => [],
       getSessionId: () => 'session',
+      holdsChanges: () => false,
       verifyLiveness() {},
     }),
     ...real,

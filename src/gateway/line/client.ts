@@ -85,6 +85,10 @@ export class GatewayClient implements LiveClient {
     return this.outbox.sends;
   }
 
+  get holdsChanges(): boolean {
+    return this.outbox.holdsChanges;
+  }
+
   /** Whatever becomes of a text, others may have waited for it. */
   readonly sends: KeptSends = {
     writtenAt: (nonce) => this.outbox.writtenAt(nonce),

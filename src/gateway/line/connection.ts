@@ -53,6 +53,8 @@ interface ConnectionState {
 export interface GatewayConnection extends ConnectionState {
   getIceServers(): readonly IceServer[];
   getSessionId(): string | null;
+  /** The person has changed something that the server is not known to have heard of. */
+  holdsChanges(): boolean;
   /** To be called when the app comes to the foreground. */
   verifyLiveness(): void;
 }
@@ -343,6 +345,7 @@ export function createGatewayConnection(
     {
       getIceServers: () => [...inputs.adapter.stunServers, ...turnServers],
       getSessionId: () => sessionId,
+      holdsChanges: () => build?.client.holdsChanges ?? false,
       verifyLiveness: () => build?.client.verifyLiveness(),
     },
     store.get,

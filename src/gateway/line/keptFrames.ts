@@ -49,6 +49,11 @@ export class KeptFrames {
     return this.entries.filter(({ msg }) => this.nonceOf(msg) !== undefined);
   }
 
+  /** The person has changed something that the server is not known to have. */
+  get holdsChanges(): boolean {
+    return this.entries.some(({ msg }) => this.options.frameSets.repeatable.has(msg.type));
+  }
+
   /** A text waits for the earlier ones of its conversation, as long as they may still have to go out. */
   mustWait(frame: Frame): boolean {
     const place = sendPlace(frame);
