@@ -9,6 +9,7 @@ import {
   type DraftKey,
   handBack,
   onWriting,
+  textDraft,
   type WrittenDraft,
   writtenDrafts,
 } from '../../state/stores/drafts';
@@ -86,12 +87,8 @@ export function createCarriedDrafts(secureStore: SecureStore) {
         stored = found === UNREADABLE ? null : found;
       });
       const drafts = jsonObject(stored);
-      for (const { key, text, picked, edits } of Array.isArray(drafts) ? drafts.filter(isWrittenDraft) : []) {
-        handBack(
-          key as DraftKey,
-          { text, picked, edits, tray: [], retention: null, uploadError: null, uploadRefusal: null },
-          () => {},
-        );
+      for (const { key, ...written } of Array.isArray(drafts) ? drafts.filter(isWrittenDraft) : []) {
+        handBack(key as DraftKey, textDraft(written), () => {});
       }
       await save();
     },

@@ -48,6 +48,15 @@ export const draftKeyFor = (
   ref: ConversationRef | null | undefined,
 ): DraftKey | null => (userId && ref ? `${userId}|${ref}` : null);
 
+/** A draft that holds no files. */
+export const textDraft = (written: WrittenText): ComposerDraft<never> => ({
+  ...written,
+  tray: [],
+  retention: null,
+  uploadError: null,
+  uploadRefusal: null,
+});
+
 const isBlank = (text: string) => text.trim() === '';
 
 const isUnwritten = ({ text, edits = [] }: WrittenText) => isBlank(text) && edits.length === 0;
@@ -160,7 +169,7 @@ export class DraftStore {
       ? {
           text: joinCaption(stored.text, returned.text),
           picked: joinPicks(stored.picked, returned.picked),
-          edits: returned.edits ?? stored.edits,
+          edits: returned.edits ? [...(stored.edits ?? []), ...returned.edits] : stored.edits,
           tray: [...returned.tray, ...stored.tray],
           retention: stored.tray.length > 0 ? stored.retention : returned.retention,
           uploadError: returned.uploadError ?? stored.uploadError,

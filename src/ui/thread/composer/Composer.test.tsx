@@ -200,25 +200,31 @@ test('a long message is loaded whole to be edited, and its refused edit comes ba
 });
 
 test('an edit that is refused after its thread was closed is told, and waits at its message', async () => {
-  const longTextWith = (editRejections: ReadonlyMap<string, string>) =>
+  const longTextWith = (editRejections: ReadonlyMap<string, string>): LongTextApi =>
     ({
       editRejections,
-      clearEditRejection: () => {},
+      clearEditRejection: () => conversation.set({ longText: longTextWith(new Map()) }),
       cachedVersion: () => null,
-      fullText: () => null,
+      fullText: () => whole,
     }) as unknown as LongTextApi;
-  const { conversation, view } = await open({ longText: longTextWith(new Map()) });
+  const conversation = conversationWith();
+  conversation.set({ longText: longTextWith(new Map()) });
+  const view = await render(<Thread conversation={conversation} />);
   await act('An answer', 'edit');
   await field.fill('A better answer');
   await sendButton.click();
+  await act('whole whole', 'edit');
+  await field.fill('Half an edit');
   await view.rerender(<Thread conversation={conversationWith({ ref: 'dm:bob' })} />);
   conversation.set({ longText: longTextWith(new Map([['2', 'stale']])) });
   expect(page.getByTestId('toast').element().textContent).toBe(
     'Saturday crew: An edit couldn’t be saved. It waits at its message.',
   );
   await view.rerender(<Thread conversation={conversation} />);
-  await page.getByText('Edit again').click();
-  await expect.element(field).toHaveValue('A better answer');
+  for (const text of ['A better answer', 'Half an edit']) {
+    await page.getByRole('button', { name: `Go on with the edit ${text}` }).click();
+    await expect.element(field).toHaveValue(text);
+  }
 });
 
 test('an edit saved without the server says that it waits, until the server has it', async () => {
