@@ -6,6 +6,7 @@ import { gateway } from './gateway';
 import { markup } from './markup';
 import type { Bench, Figure } from './measure';
 import { mesh } from './mesh';
+import { secretThread } from './secretThread';
 import { thread } from './thread';
 import { vault } from './vault';
 
@@ -19,6 +20,7 @@ const benches: Readonly<Record<string, Bench>> = {
   gateway,
   markup,
   mesh,
+  secretThread,
   thread,
   vault,
 };

@@ -19,8 +19,12 @@ interface TraceEvent {
   readonly args?: { readonly name?: string };
 }
 
-/** The longest single piece of work on the page's thread, in ms, from the browser's own timeline. */
-export async function longestTask(browser: Browser, page: Page, work: () => Promise<void>): Promise<number> {
+/** The pieces of work on the page's thread, each in ms, from the browser's own timeline. */
+export async function tasksOf(
+  browser: Browser,
+  page: Page,
+  work: () => Promise<unknown>,
+): Promise<readonly number[]> {
   await browser.startTracing(page, { categories: ['disabled-by-default-devtools.timeline'] });
   await work();
   const { traceEvents } = JSON.parse((await browser.stopTracing()).toString()) as {
@@ -35,8 +39,11 @@ export async function longestTask(browser: Browser, page: Page, work: () => Prom
     ({ name, pid, tid }) => name === 'RunTask' && pageThreads.has(`${pid} ${tid}`),
   );
   if (tasks.length === 0) throw new Error('The timeline holds no work of the page');
-  return Math.max(...tasks.map(({ tdur = 0 }) => tdur / 1000));
+  return tasks.map(({ tdur = 0 }) => tdur / 1000);
 }
+
+export const longestTask = async (browser: Browser, page: Page, work: () => Promise<unknown>) =>
+  Math.max(...(await tasksOf(browser, page, work)));
 
 interface BenchPage {
   /** The page's file in this folder, without its ending. */

@@ -88,6 +88,8 @@ export function openBytesFromDevice(
   secretKey: Uint8Array,
   version: number,
   plainLength: number,
+  /** Spares deriving it for each box where many are opened. */
+  publicKey?: Uint8Array<ArrayBuffer>,
 ): Bytes {
   if (box.length !== SEALED_BOX_OVERHEAD + plainLength || box[0] !== version) {
     throw new WrapError('bad-wrap', 'not a wrap');
@@ -99,7 +101,7 @@ export function openBytesFromDevice(
   } catch {
     throw new WrapError('bad-wrap', 'wrap ephemeral is not an acceptable key');
   }
-  const key = boxKey({ ephPub, devicePub: x25519Public(secretKey), shared }, info);
+  const key = boxKey({ ephPub, devicePub: publicKey ?? x25519Public(secretKey), shared }, info);
   try {
     return aesGcmOpen(key, box.subarray(NONCE_AT, CIPHERTEXT_AT), aad, box.subarray(CIPHERTEXT_AT));
   } catch {

@@ -34,13 +34,14 @@ export function openBound(
   bind: Uint8Array,
   box: Uint8Array,
   secretKey: Uint8Array,
+  publicKey?: Bytes,
 ): Bytes | null {
   const plainLength = box.length - SEALED_BOX_OVERHEAD;
   if (plainLength <= 0 || box[0] !== format.version || secretKey.length !== SECRET_KEY_BYTES) return null;
   try {
     const info = concat(lp(format.infoLabel), bind);
     const aad = concat(lp(format.aadLabel), bind);
-    return openBytesFromDevice(box, info, aad, secretKey, format.version, plainLength);
+    return openBytesFromDevice(box, info, aad, secretKey, format.version, plainLength, publicKey);
   } catch {
     return null;
   }
@@ -79,7 +80,8 @@ export function unwrapKey(
   bind: Uint8Array,
   wrap: unknown,
   secretKey: Uint8Array,
+  publicKey?: Bytes,
 ): Bytes | null {
   const box = boxOf(format, wrap, WRAP_BYTES);
-  return box?.length === WRAP_BYTES ? openBound(format, bind, box, secretKey) : null;
+  return box?.length === WRAP_BYTES ? openBound(format, bind, box, secretKey, publicKey) : null;
 }

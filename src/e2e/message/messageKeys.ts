@@ -120,7 +120,9 @@ export const openMessageKey = (
   editSeq: number,
   sdId: string,
   xSk: Uint8Array,
-): Bytes | null => orNull(() => unwrapKey(MSG_WRAP, wrapBind(fromUserId, uuid, editSeq, sdId), wrap, xSk));
+  xPub?: Bytes,
+): Bytes | null =>
+  orNull(() => unwrapKey(MSG_WRAP, wrapBind(fromUserId, uuid, editSeq, sdId), wrap, xSk, xPub));
 
 // The ciphertext.
 

@@ -22,12 +22,18 @@ export interface Account {
   readonly userId: string;
 }
 
+/** A row, and whose thread it is in. */
+interface LoadedRow {
+  readonly peerId: string;
+  readonly row: SecretDmRow;
+}
+
 export class MessageCore {
   readonly store = createStore<SecretDmState>(NO_MESSAGES);
   account: Account | null = null;
   /** The server takes secret messages. */
   enabled = false;
-  private readonly peerOf = new Map<string, string>();
+  private readonly loaded = new Map<string, LoadedRow>();
   private readonly askedAt = new Map<string, number>();
 
   constructor(
@@ -58,7 +64,7 @@ export class MessageCore {
   reset(): void {
     this.account = null;
     this.enabled = false;
-    this.peerOf.clear();
+    this.loaded.clear();
     this.askedAt.clear();
     this.store.reset();
   }
@@ -70,38 +76,55 @@ export class MessageCore {
   }
 
   setThread(peerId: string, fields: Partial<SecretThread>): void {
-    for (const { id } of fields.messages ?? []) this.peerOf.set(id, peerId);
+    if (fields.messages) {
+      for (const { id } of this.thread(peerId).messages) {
+        if (this.find(id)?.peerId === peerId) this.loaded.delete(id);
+      }
+      for (const row of fields.messages) this.loaded.set(row.id, { peerId, row });
+    }
+    this.change(peerId, fields);
+  }
+
+  private change(peerId: string, fields: Partial<SecretThread>): void {
     this.set({ byPeer: withKey(this.state.byPeer, peerId, { ...this.thread(peerId), ...fields }) });
   }
 
-  /** The loaded row with this id, and whose thread it is in. */
-  find(id: string): { readonly peerId: string; readonly row: SecretDmRow } | null {
-    const peerId = this.peerOf.get(id);
-    const row = peerId === undefined ? undefined : this.thread(peerId).messages.find((one) => one.id === id);
-    return row ? { peerId: peerId!, row } : null;
+  find(id: string): LoadedRow | null {
+    return this.loaded.get(id) ?? null;
   }
 
   patchRow(id: string, change: (row: SecretDmRow) => SecretDmRow): void {
-    const found = this.find(id);
-    if (!found) return;
-    const next = change(found.row);
-    if (next === found.row) return;
-    const messages = this.thread(found.peerId).messages.map((row) => (row === found.row ? next : row));
-    this.setThread(found.peerId, { messages });
+    this.patchRows([id], change);
+  }
+
+  /** However many rows change, each thread of theirs is put together once. */
+  patchRows(ids: Iterable<string>, change: (row: SecretDmRow) => SecretDmRow): void {
+    const peers = new Set<string>();
+    for (const id of ids) {
+      const found = this.loaded.get(id);
+      const row = found && change(found.row);
+      if (!row || row === found.row) continue;
+      peers.add(found.peerId);
+      this.loaded.set(id, { ...found, row });
+    }
+    for (const peerId of peers) {
+      // The server may give two threads rows of one name.
+      const now = (row: SecretDmRow) => (this.find(row.id)?.peerId === peerId ? this.find(row.id)!.row : row);
+      this.change(peerId, { messages: this.thread(peerId).messages.map(now) });
+    }
   }
 
   upsertRow(peerId: string, row: SecretDmRow): void {
     const others = this.thread(peerId).messages.filter(({ id }) => id !== row.id);
-    this.setThread(peerId, { messages: sortRows([...others, row]) });
+    this.loaded.set(row.id, { peerId, row });
+    this.change(peerId, { messages: sortRows([...others, row]) });
   }
 
   removeRow(id: string): void {
-    const found = this.find(id);
-    if (!found) return;
-    this.peerOf.delete(id);
-    this.setThread(found.peerId, {
-      messages: this.thread(found.peerId).messages.filter((row) => row !== found.row),
-    });
+    const peerId = this.find(id)?.peerId;
+    if (peerId === undefined) return;
+    this.loaded.delete(id);
+    this.change(peerId, { messages: this.thread(peerId).messages.filter((row) => row.id !== id) });
   }
 
   // Friends' lists of devices.

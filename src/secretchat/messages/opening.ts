@@ -1,5 +1,8 @@
 // Turns sealed rows into text, one after another. What was opened once stays: no later answer of the server puts
 // another text in its place or moves it to another row.
+//
+// A thread may hold a thousand rows, and whoever shows it goes through all of them at each change. So the rows are told
+// in helpings: the first is as long as a screen, the next ones longer.
 
 import { wipe } from '../../e2e/bytes';
 import { orNull } from '../../e2e/errors';
@@ -8,6 +11,7 @@ import { decodeHeaderB64, type SecretHeader } from '../../e2e/message/header';
 import { envelopeDigest, versionKey } from '../../e2e/message/messageKeys';
 import { isRedFailure, openMessage, type SecretOpenResult } from '../../e2e/message/openMessage';
 import { nextTask } from '../../platform/nextTask';
+import { batch } from '../../state/signal';
 import type { Ciphertexts } from './ciphertexts';
 import type { Account, MessageCore } from './messageCore';
 import {
@@ -19,13 +23,27 @@ import {
   type SecretRowView,
 } from './messageState';
 import { unwrapsOf } from './openContext';
+import { type DueRow, OpeningQueue } from './openingQueue';
 
 const ASK_AGAIN_MS = 60_000;
+/** The screen still feels smooth when the thread is busy this long. */
+const STRETCH_MS = 8;
+const FIRST_HELPING = 16;
+const HELPING_MAX = 128;
 
 interface OpenedVersion {
   readonly digest: string;
   readonly view: OpenedRowView;
   readonly text: string;
+}
+
+/** What was made of a row, and whether it is the first time that somebody can read it. */
+interface Outcome {
+  readonly peerId: string;
+  readonly envelope: DeliveredEnvelope;
+  readonly secretRow: SecretRowView;
+  readonly body: string;
+  readonly isNew: boolean;
 }
 
 type Opened = Extract<SecretOpenResult, { readonly ok: true }>;
@@ -57,7 +75,10 @@ class Books {
 
 export class Opening {
   private books = new Books();
-  private queue: Promise<unknown> = Promise.resolve();
+  private queue = new OpeningQueue();
+  /** By row, what nobody was told of yet. */
+  private outcomes = new Map<string, Outcome>();
+  private isRunning = false;
 
   constructor(
     private readonly core: MessageCore,
@@ -67,50 +88,100 @@ export class Opening {
 
   reset(): void {
     this.books = new Books();
-    this.queue = Promise.resolve();
+    this.queue = new OpeningQueue();
+    this.outcomes = new Map();
   }
 
   cameLive(id: string): void {
     this.books.live.add(id);
   }
 
-  /** Ends when these rows show what could be made of them; those that wait for the server follow by themselves. */
-  open(peerId: string, ids: readonly string[], fetched = false): Promise<void> {
-    const { account } = this.core;
-    const done = this.queue.then(async () => {
-      for (const id of ids) {
-        if (!account || this.core.account !== account) return;
-        await this.openOne(account, peerId, id, fetched).catch(() => {});
-        await nextTask();
-      }
-    });
-    this.queue = done;
-    return done;
+  /** Takes the newest rows first. Those that wait for the server follow by themselves. */
+  open(peerId: string, ids: readonly string[], fetched = false): void {
+    this.queue.add(peerId, ids, { fetched });
+    void this.run();
   }
 
-  private show(id: string, envelope: DeliveredEnvelope, secretRow: SecretRowView, body = ''): void {
-    this.core.patchRow(id, (row) => (row.envelope === envelope ? { ...row, body, secretRow } : row));
+  private openAnew(peerId: string, ids: readonly string[]): void {
+    this.queue.add(peerId, ids, { anew: true });
+    void this.run();
+  }
+
+  private async run(): Promise<void> {
+    if (this.isRunning) return;
+    this.isRunning = true;
+    const { clock } = this.core.sync;
+    let helping = FIRST_HELPING;
+    let start = clock.monotonic();
+    for (;;) {
+      const isNews = this.queue.hasNews;
+      const row = this.queue.take();
+      if (row) await this.openOne(row).catch(() => {});
+      else if (this.outcomes.size === 0) break;
+      if (!row || (isNews && !this.queue.hasNews) || this.outcomes.size >= helping) {
+        this.tell();
+        helping = Math.min(2 * helping, HELPING_MAX);
+      } else if (clock.monotonic() - start < STRETCH_MS) continue;
+      await nextTask();
+      start = clock.monotonic();
+    }
+    this.isRunning = false;
+  }
+
+  private tell(): void {
+    const { core, outcomes } = this;
+    this.outcomes = new Map();
+    try {
+      batch(() => {
+        core.patchRows(outcomes.keys(), (row) => {
+          const { envelope, body, secretRow } = outcomes.get(row.id)!;
+          return row.envelope === envelope ? { ...row, body, secretRow } : row;
+        });
+        for (const [id, { peerId, secretRow, isNew }] of outcomes) {
+          const row = isNew && core.find(id)?.row;
+          if (row && secretRow.state === 'ok' && row.secretRow === secretRow) {
+            orNull(() => this.hooks.opened(peerId, row, secretRow));
+          }
+        }
+      });
+    } catch {
+      // Whoever fails to listen keeps no other row shut.
+    }
+  }
+
+  private show(
+    id: string,
+    peerId: string,
+    envelope: DeliveredEnvelope,
+    secretRow: SecretRowView,
+    body = '',
+    isNew = false,
+  ): void {
+    this.outcomes.set(id, { peerId, envelope, secretRow, body, isNew });
+    void this.run();
   }
 
   /** Nobody else's messages wait for a long text. */
   private async fetchText(account: Account, peerId: string, id: string, envelope: DeliveredEnvelope) {
     const answer = await this.ciphertexts.fetch(id, envelope.header);
     if (this.core.account !== account) return;
-    if (answer === 'later') return this.show(id, envelope, closedRow('no-key'));
-    if (answer === 'gone') return this.show(id, envelope, closedRow('stale'));
+    if (answer === 'later') return this.show(id, peerId, envelope, closedRow('no-key'));
+    if (answer === 'gone') return this.show(id, peerId, envelope, closedRow('stale'));
     const { ctLen: _ctLen, ...rest } = envelope;
     this.core.patchRow(id, (row) =>
       row.envelope === envelope ? { ...row, envelope: { ...rest, ct: answer.ct } } : row,
     );
-    await this.open(peerId, [id]);
+    this.open(peerId, [id]);
   }
 
-  private async openOne(account: Account, peerId: string, id: string, wasFetched: boolean): Promise<void> {
+  private async openOne({ id, peerId, fetched: wasFetched, anew }: DueRow): Promise<void> {
     const { core, books } = this;
-    const { host } = core;
-    const row = core.thread(peerId).messages.find((one) => one.id === id);
-    const envelope = row?.envelope;
-    if (!row || !envelope) return;
+    const { host, account } = core;
+    if (this.outcomes.has(id)) this.tell();
+    const found = core.find(id);
+    const envelope = found?.row.envelope;
+    if (!account || !envelope || found.peerId !== peerId) return;
+    const { row } = found;
     if (isLeftOut(envelope)) {
       if (row.secretRow.state !== 'ok') void this.fetchText(account, peerId, id, envelope);
       return;
@@ -118,7 +189,7 @@ export class Opening {
     const digest = envelopeDigest(envelope);
     const key = `${id} ${digest}`;
     const version = `${digest} ${rowTime(row)}`;
-    if (row.secretRow.state === 'ok' && books.shown.get(id) === version) return;
+    if (!anew && row.secretRow.state === 'ok' && books.shown.get(id) === version) return;
     const fetched = wasFetched || books.fetched.has(key);
     const { userId } = account;
     const [context, hk] = await Promise.all([
@@ -126,7 +197,7 @@ export class Opening {
       host.hkContext(userId).catch(() => null),
     ]);
     if (core.account !== account) return;
-    if (!context) return this.show(id, envelope, closedRow('no-key'));
+    if (!context) return this.show(id, peerId, envelope, closedRow('no-key'));
     const { own, peer, sdId: mySdId } = context;
     const result = await openMessage(envelope, {
       myUserId: userId,
@@ -145,7 +216,7 @@ export class Opening {
     if (result.ok) return this.takeOpened(peerId, row, envelope, result, digest, version);
     const { reason, header } = result;
     const named = header && { uuid: header.uuid, editSeq: header.editSeq, kind: header.kind };
-    this.show(id, envelope, { ...closedRow(reason, isRedFailure(reason)), ...named });
+    this.show(id, peerId, envelope, { ...closedRow(reason, isRedFailure(reason)), ...named });
     const isUnknown = reason === 'stale' || reason === 'unknown-device';
     if (isUnknown && !fetched && !books.asked.has(key)) {
       books.asked.add(key);
@@ -153,7 +224,7 @@ export class Opening {
       void core.fetchChain(whose, true).then((known) => {
         if (known) books.fetched.add(key);
         else core.sync.clock.setTimer(ASK_AGAIN_MS, () => this.askAgain(account, peerId, id, key));
-        return this.open(peerId, [id], known);
+        this.open(peerId, [id], known);
       });
     }
   }
@@ -161,7 +232,7 @@ export class Opening {
   /** The server didn't say who has sent it; it may by now. */
   private askAgain(account: Account, peerId: string, id: string, key: string): void {
     if (this.core.account !== account || !this.books.asked.delete(key)) return;
-    void this.open(peerId, [id]);
+    this.open(peerId, [id]);
   }
 
   private takeOpened(
@@ -181,7 +252,7 @@ export class Opening {
       (books.rowOf.get(identity) ?? id) !== id ||
       (books.messageOf.get(id) ?? identity) !== identity;
     if (isElsewhere) {
-      this.show(id, envelope, closedRow('wrong-thread', true));
+      this.show(id, peerId, envelope, closedRow('wrong-thread', true));
       return;
     }
     books.rowOf.set(identity, id);
@@ -194,12 +265,12 @@ export class Opening {
       const warnings: readonly RowWarning[] = [
         ...new Set([...before.view.warnings, 'equivocation' as const]),
       ];
-      this.show(id, envelope, { ...before.view, warnings }, before.text);
+      this.show(id, peerId, envelope, { ...before.view, warnings }, before.text);
       return;
     }
     if (header.editSeq < shown) {
       const newer = books.versions.get(versionKey({ ...header, editSeq: shown }));
-      if (newer) this.show(id, envelope, newer.view, newer.text);
+      if (newer) this.show(id, peerId, envelope, newer.view, newer.text);
       return;
     }
     const { text, allowForwardOut, replyTo, forwardedFrom } = payload;
@@ -221,9 +292,7 @@ export class Opening {
     books.shownSeq.set(identity, header.editSeq);
     books.versions.set(versionKey(header), { digest, view, text });
     books.shown.set(id, version);
-    this.show(id, envelope, view, text);
-    const opened = this.core.find(id)?.row;
-    if (opened?.secretRow === view) this.hooks.opened(peerId, opened, view);
+    this.show(id, peerId, envelope, view, text, true);
   }
 
   /** Whether the row came live and nobody has been told of it; true once. */
@@ -252,18 +321,17 @@ export class Opening {
     books.ownAsked.add(key);
     if (!(await core.identity.syncOwn()) || core.account !== account) return;
     books.ownFetched.add(key);
-    books.shown.delete(id);
-    await this.open(peerId, [id]);
+    this.openAnew(peerId, [id]);
   }
 
   private wasFetched({ id, envelope }: SecretDmRow): boolean {
     return envelope !== null && this.books.fetched.has(`${id} ${envelopeDigest(envelope)}`);
   }
 
-  private reopen(isMeant: (row: SecretDmRow, peerId: string) => boolean): void {
+  private reopen(isMeant: (row: SecretDmRow) => boolean): void {
     for (const [peerId, { messages }] of this.core.state.byPeer) {
-      const ids = messages.filter((row) => isMeant(row, peerId)).map(({ id }) => id);
-      if (ids.length > 0) void this.open(peerId, ids);
+      const ids = messages.filter((row) => !this.queue.has(row.id) && isMeant(row)).map(({ id }) => id);
+      if (ids.length > 0) this.open(peerId, ids.reverse());
     }
   }
 
@@ -285,12 +353,8 @@ export class Opening {
 
   /** A friend's identity, or the own, has lost or regained its trust. */
   reopenThread(peerId: string): void {
-    const { messages } = this.core.thread(peerId);
-    for (const { id } of messages) this.books.shown.delete(id);
-    void this.open(
-      peerId,
-      messages.map(({ id }) => id),
-    );
+    const ids = this.core.thread(peerId).messages.map(({ id }) => id);
+    this.openAnew(peerId, ids.reverse());
   }
 
   /** The row as it stands now: what was read of the very same message stays read. */

@@ -75,7 +75,7 @@ export class SecretThreads {
       (row.deliveredAt === undefined || ts > (this.listedAt.get(peerId) ?? 0)) &&
       (row.envelope ? headerOf(row.envelope.header)?.kind : undefined) !== 'control';
     this.bump(peerId, ts, isCounted ? 1 : 0);
-    void parts.opening.open(peerId, [id]);
+    parts.opening.open(peerId, [id]);
   }
 
   private bump(peerId: string, ts: number, add: number): void {
@@ -115,8 +115,7 @@ export class SecretThreads {
       loading: false,
       ...(isNewest && { readUpTo: readUpTo ?? held.readUpTo, readAt: readAt ?? held.readAt }),
     });
-    // What the person sees first is read first.
-    void parts.opening.open(peerId, rows.map(({ id }) => id).reverse());
+    parts.opening.open(peerId, rows.map(({ id }) => id).reverse());
   }
 
   edited(messageId: string, editedAt: number, sealed: unknown): void {
@@ -126,7 +125,7 @@ export class SecretThreads {
     if (!found || !envelope) return;
     const { secretRow: _secretRow, ...row } = found.row;
     this.core.patchRow(messageId, () => this.parts.opening.rowFor({ ...row, envelope, editedAt }));
-    void this.parts.opening.open(found.peerId, [messageId]);
+    this.parts.opening.open(found.peerId, [messageId]);
   }
 
   deleted(messageId: string): void {

@@ -82,8 +82,8 @@ export async function openMessageKey(
 ): Promise<string | null> {
   const record = await core.load(userId);
   if (!record) return null;
-  const { sdId, xSk } = keysOf(record);
-  return asText(openDeviceWrap(wrap, fromUserId, uuid, editSeq, sdId, xSk));
+  const { sdId, xSk, xPub } = keysOf(record);
+  return asText(openDeviceWrap(wrap, fromUserId, uuid, editSeq, sdId, xSk, xPub));
 }
 
 // Hidden keys.

@@ -18,3 +18,20 @@ test('the phone knows for which accounts it holds keys, also after a damaged lis
   await expect(store.set(accountKey('e'), 'x')).rejects.toThrow('SecureStore');
   expect(await store.accounts()).toEqual([]);
 });
+
+test('what the phone has read once it knows, and what it could not write it does not', async () => {
+  const secure = createFakeSecureStore({ 'rozerivu.secret.pin.a.b': 'old' });
+  const store = createVaultStore(secure);
+  expect(await store.get('pin.a.b')).toBe('old');
+  secure.broken = true;
+  expect(await store.get('pin.a.b')).toBe('old');
+  await expect(store.set('pin.a.b', 'new')).rejects.toThrow('SecureStore');
+  await expect(store.get('pin.a.b')).rejects.toThrow('SecureStore');
+  secure.broken = false;
+  expect(await store.get('pin.a.b')).toBe('old');
+  const written = store.set('pin.a.b', 'new');
+  expect(await store.get('pin.a.b')).toBe('new');
+  await written;
+  await store.delete('pin.a.b');
+  expect(await store.get('pin.a.b')).toBeNull();
+});

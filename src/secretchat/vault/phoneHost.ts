@@ -8,6 +8,7 @@ import type { SecretConfirm, SecretDeviceInfo, SecretVaultStore } from './types'
 
 const PREFIX = 'rozerivu.secret.';
 const ACCOUNTS = `${PREFIX}accounts`;
+const KNOWN_MAX = 16;
 
 function readAccounts(text: string | null): string[] {
   try {
@@ -24,6 +25,20 @@ export function createVaultStore(
   beforeFirstKey: () => void = () => {},
 ): SecretVaultStore & { accounts(): Promise<readonly string[]> } {
   const accounts = async () => readAccounts(await store.get(ACCOUNTS).catch(() => null));
+  /**
+   * What was read or written last: each message needs the same few, and unsealing them takes longer than the message.
+   * Nobody else writes to them as long as the app runs.
+   */
+  const known = new Map<string, Promise<string | null>>();
+
+  /** Ends as the reading or writing does; after a failure the store is asked again. */
+  function keep<T>(key: string, doing: Promise<T>, textOf: (done: T) => string | null): Promise<T> {
+    if (known.size >= KNOWN_MAX) known.clear();
+    const text = doing.then(textOf);
+    known.set(key, text);
+    text.catch(() => known.get(key) === text && known.delete(key));
+    return doing;
+  }
 
   async function note(key: string, isThere: boolean): Promise<void> {
     const userId = accountInKey(key);
@@ -36,14 +51,14 @@ export function createVaultStore(
 
   return {
     accounts,
-    get: (key) => store.get(PREFIX + key),
+    get: (key) => known.get(key) ?? keep(key, store.get(PREFIX + key), (text) => text),
     async set(key, text) {
       beforeFirstKey();
-      await store.set(PREFIX + key, text);
+      await keep(key, store.set(PREFIX + key, text), () => text);
       await note(key, true).catch(() => {});
     },
     async delete(key) {
-      await store.delete(PREFIX + key);
+      await keep(key, store.delete(PREFIX + key), () => null);
       await note(key, false).catch(() => {});
     },
   };

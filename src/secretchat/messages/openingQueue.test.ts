@@ -1,0 +1,21 @@
+import { expect, test } from 'vitest';
+import { OpeningQueue } from './openingQueue';
+
+test('news is opened first, then what was asked for last, and each row once', () => {
+  const queue = new OpeningQueue();
+  queue.add('ben', ['b3', 'b2', 'b1']);
+  expect(queue.take()).toMatchObject({ id: 'b3', peerId: 'ben', fetched: false });
+  queue.add('cleo', ['c2', 'c1'], { anew: true });
+  queue.add('dan', ['d1']);
+  queue.add('ben', ['b1'], { fetched: true });
+  queue.add('cleo', ['c2', 'c1']);
+  const order = [];
+  for (let row = queue.take(); row; row = queue.take()) order.push([row.id, row.fetched, row.anew]);
+  expect(order).toEqual([
+    ['d1', false, false],
+    ['b1', true, false],
+    ['c2', false, true],
+    ['c1', false, true],
+    ['b2', false, false],
+  ]);
+});
