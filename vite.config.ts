@@ -1,11 +1,16 @@
+import { availableParallelism } from 'node:os';
 import react from '@vitejs/plugin-react';
 import { playwright } from '@vitest/browser-playwright';
 import { defineConfig } from 'vitest/config';
 import { findChromium } from './scripts/chromium';
 import { offlineApp } from './scripts/offlineApp';
+import { retriedTests } from './scripts/retriedTests';
 
 const executablePath = findChromium();
 const extensions = ['.web.tsx', '.web.ts', '.web.mjs', '.web.js', '.tsx', '.ts', '.mjs', '.js', '.json'];
+
+/** A real browser on a machine that is busy may fail a test by chance: CI tries it anew, and tells of it at the end. */
+const retry = process.env.CI ? 2 : 0;
 
 /** How long a test waits for what it expects to see; a busy machine may need it, a fast one never waits. */
 const PATIENCE_MS = 15_000;
@@ -32,7 +37,10 @@ export default defineConfig({
     ],
   },
   test: {
+    reporters: ['default', retriedTests],
     expect: { poll: { timeout: PATIENCE_MS } },
+    provide: { patienceMs: PATIENCE_MS },
+    setupFiles: 'scripts/patientTests.ts',
     projects: [
       {
         extends: true,
@@ -48,6 +56,7 @@ export default defineConfig({
         test: {
           name: 'browser',
           include: ['{src,fuzz}/**/*.test.tsx'],
+          retry,
           testTimeout: 60_000,
           // One kind of test after the other: side by side they would starve the browser.
           sequence: { groupOrder: 1 },
@@ -72,11 +81,12 @@ export default defineConfig({
         test: {
           name: 'e2e',
           include: ['e2e/**/*.e2e.ts'],
-          // Several whole phones share one machine there: what fails once is tried anew, and reported.
-          retry: process.env.CI ? 2 : 0,
+          globalSetup: 'e2e/builtApp.ts',
+          retry,
           testTimeout: 180_000,
           hookTimeout: 120_000,
-          fileParallelism: false,
+          // Each flow keeps about two cores busy while its phones start.
+          maxWorkers: Math.max(1, Math.floor(availableParallelism() / 2)),
           sequence: { groupOrder: 2 },
         },
       },

@@ -1,36 +1,32 @@
 import { execFile } from 'node:child_process';
-import { existsSync, readdirSync, rmSync } from 'node:fs';
+import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { promisify } from 'node:util';
+import type { TestProject } from 'vitest/node';
 
-const PREFIX = 'rozerivu-e2e-';
-
-const runs = (pid: number): boolean => {
-  try {
-    process.kill(pid, 0);
-    return true;
-  } catch {
-    return false;
+declare module 'vitest' {
+  interface ProvidedContext {
+    /** The folder of the app as it is built for people. */
+    pagesDir: string;
   }
-};
+}
 
-/**
- * The folder of the app as it is built for people, built once a test run. A run is known by the process that
- * starts its workers, so that several runs side by side don't take the files from one another.
- */
-export async function builtApp(run = process.ppid): Promise<string> {
-  const dir = join(tmpdir(), PREFIX + run);
-  if (existsSync(join(dir, 'index.html'))) return dir;
-  for (const name of readdirSync(tmpdir())) {
-    const earlier = name.startsWith(PREFIX) && Number(name.slice(PREFIX.length));
-    if (earlier && !runs(earlier)) rmSync(join(tmpdir(), name), { recursive: true, force: true });
+const root = resolve(import.meta.dirname, '..');
+
+/** Builds the app once for all flows. With BUILT_APP they try the one that lies in that folder already. */
+export default async function setup(project: TestProject): Promise<(() => void) | undefined> {
+  const { BUILT_APP } = process.env;
+  if (BUILT_APP) {
+    project.provide('pagesDir', resolve(root, BUILT_APP));
+    return undefined;
   }
-  const root = resolve(import.meta.dirname, '..');
+  const dir = mkdtempSync(join(tmpdir(), 'rozerivu-e2e-'));
   await promisify(execFile)(
     process.execPath,
     [join(root, 'node_modules/vite/bin/vite.js'), 'build', '--outDir', dir, '--emptyOutDir'],
     { cwd: root, env: { ...process.env, NODE_ENV: 'production' } },
   );
-  return dir;
+  project.provide('pagesDir', dir);
+  return () => rmSync(dir, { recursive: true, force: true });
 }

@@ -2,17 +2,15 @@
 import { readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { type Browser, chromium, type Page } from 'playwright-core';
-import { test as base, expect } from 'vitest';
+import { test as base, expect, inject } from 'vitest';
 import { PRACTICE_PASSWORD, seed } from '../practice-server/seed';
 import { type PracticeServer, startPracticeServer } from '../practice-server/server';
 import { createWorld } from '../practice-server/world';
 import { findChromium } from '../scripts/chromium';
-import { builtApp } from './builtApp';
 
 export { expect };
 
-// Here rather than in a test, whose time it would eat.
-const pagesDir = await builtApp();
+const pagesDir = inject('pagesDir');
 
 export interface PhoneOptions {
   /** Errors in the browser's log that belong to the flow, such as a refused sign-in. */
@@ -161,18 +159,19 @@ export const shown = (page: Page, text: string) => page.getByText(text, { exact:
 /** A test with a `flow` of its own. */
 export const test = base
   // biome-ignore lint/correctness/noEmptyPattern: the runner reads from it what this needs
-  .extend('browser', { scope: 'file' }, async ({}, { onCleanup }) => {
+  .extend('browser', async ({}, { onCleanup }) => {
     const browser = await launchBrowser();
     onCleanup(() => browser.close());
     return browser;
   })
   .extend('startsAt', (): number | undefined => undefined)
-  .extend('flow', async ({ browser, startsAt, task }, { onCleanup }) => {
+  .extend('flow', async ({ browser, startsAt, task, onTestFinished }, { onCleanup }) => {
     const flow = await startFlow(browser, startsAt);
+    // Not in the cleanup: one that has failed fails every further try of the test, too.
+    onTestFinished(() => expect(flow.problems).toEqual([]));
     onCleanup(async () => {
       if (task.result?.state === 'fail') await flow.picture(task.name.replace(/\W+/g, '-')).catch(() => {});
       await flow.close();
-      expect(flow.problems).toEqual([]);
     });
     return flow;
   });

@@ -7,7 +7,7 @@ import { PRACTICE_PASSWORD, seed } from './seed';
 import { type PracticeServer, startPracticeServer } from './server';
 import { createWorld } from './world';
 
-const PATIENCE = { timeout: 5000, interval: 5 };
+const OFTEN = { interval: 5 };
 type Fields = Readonly<Record<string, unknown>>;
 
 /** A server with the seeded world, a clock that a test can move, and devices that wait for frames. */
@@ -34,7 +34,7 @@ export async function startPractice(concerns?: readonly Concern[]) {
         const at = frames.findIndex((f) => f.type === type && fits(f));
         if (at < 0) throw new Error(`no ${type} yet`);
         return frames.splice(0, at + 1).at(-1);
-      }, PATIENCE);
+      }, OFTEN);
     /** Everything the server had to say up to now. */
     const settle = async () => {
       send('ping');
@@ -42,7 +42,7 @@ export async function startPractice(concerns?: readonly Concern[]) {
         const at = frames.findIndex((f) => f.type === 'pong');
         if (at < 0) throw new Error('no pong yet');
         return frames.splice(0, at + 1);
-      }, PATIENCE);
+      }, OFTEN);
     };
     return { send, next, settle, close: () => socket.close(), breakLine: () => socket.terminate() };
   }

@@ -10,7 +10,6 @@ import { findChromium } from './chromium';
 import { offlineApp } from './offlineApp';
 
 const WORKER_MODULE = resolve(import.meta.dirname, '../src/platform/appWorker');
-const PATIENT = { timeout: 10_000 };
 const TYPES: Record<string, string> = { '.html': 'text/html', '.js': 'text/javascript' };
 
 /** An app that shows its version and, a click later, a text from a file of its own. */
@@ -79,7 +78,7 @@ test('a built app opens without its server, and a newer one takes its place', as
     );
 
   await shows('one');
-  await expect.poll(() => keptScripts(page), PATIENT).toBe(2);
+  await expect.poll(() => keptScripts(page)).toBe(2);
   await shows('one');
   expect(await ask()).toBe('1');
   server.isDown = true;
@@ -91,14 +90,14 @@ test('a built app opens without its server, and a newer one takes its place', as
   await buildVersion(root, 'two');
   server.isDown = false;
   await shows('two');
-  await expect.poll(() => keptScripts(page), PATIENT).toBe(4);
+  await expect.poll(() => keptScripts(page)).toBe(4);
   await page.goto('about:blank');
   server.isDown = true;
   await expect
     .poll(async () => {
       await page.goto(server.address);
       return page.textContent('body');
-    }, PATIENT)
+    })
     .toContain('two');
   expect(await keptScripts(page)).toBe(2);
 });

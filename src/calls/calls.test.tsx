@@ -67,7 +67,7 @@ async function perceives(device: CallDevice, others: number) {
         await plays(stream);
       }
     },
-    { timeout: 15_000, interval: 50 },
+    { interval: 50 },
   );
 }
 

@@ -53,7 +53,7 @@ async function signIn(name: string, disk?: Disk) {
   return caller;
 }
 
-const until = (check: () => void) => vi.waitFor(check, { timeout: 5000, interval: 5 });
+const until = (check: () => void) => vi.waitFor(check, { interval: 5 });
 
 async function rings(from: Caller, to: Caller, name: string) {
   from.call.startCall(from.friend(name));

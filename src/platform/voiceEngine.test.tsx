@@ -34,7 +34,7 @@ test('a sound plays from where it is wanted to its end, and what is none says so
   await engine.play(tone(), 0.7, 2);
   engine.pause();
   await engine.resume();
-  await vi.waitFor(() => expect(heard.ended).toHaveBeenCalled(), 5000);
+  await vi.waitFor(() => expect(heard.ended).toHaveBeenCalled());
   const [position, duration] = heard.time.mock.lastCall!;
   expect([duration, position >= 0.7]).toEqual([1, true]);
   await expect(engine.play(new Blob(['noise']), 0, 1)).rejects.toThrow();

@@ -24,7 +24,7 @@ const until = (fact: () => unknown) =>
     () => {
       if (!fact()) throw new Error(`Still not so: ${fact}`);
     },
-    { timeout: 5000, interval: 2 },
+    { interval: 2 },
   );
 
 const signIn = (): Kept => ({

@@ -36,7 +36,7 @@ const until = <T>(fact: () => T) =>
       if (!held) throw new Error(`Still not so: ${fact}`);
       return held;
     },
-    { timeout: 5000, interval: 2 },
+    { interval: 2 },
   );
 
 const uploadBlob = async (

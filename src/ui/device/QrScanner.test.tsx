@@ -45,7 +45,7 @@ test('hands over the first code once, when it is not busy, and frees the camera'
   await new Promise((done) => setTimeout(done, 1000));
   expect(onScanned).not.toHaveBeenCalled();
   await screen.rerender(scanner(false));
-  await expect.poll(() => onScanned.mock.calls, { timeout: 5000 }).toEqual([['rozerivu-login:42']]);
+  await expect.poll(() => onScanned.mock.calls).toEqual([['rozerivu-login:42']]);
   await new Promise((done) => setTimeout(done, 500));
   expect(onScanned).toHaveBeenCalledTimes(1);
   await screen.unmount();

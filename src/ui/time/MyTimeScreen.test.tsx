@@ -26,7 +26,6 @@ const people = [
   { userId: 'me', displayName: 'Me', roleIds: [], status: 'online', discriminator: '0001' },
   { userId: 'boss', displayName: LONG, roleIds: [], status: 'online', discriminator: '0002' },
 ];
-const PATIENCE = { timeout: 10_000 };
 const button = (name: string | RegExp) => page.getByRole('button', { name, exact: true });
 const week = Array.from({ length: 7 }, () => [{ startMinute: 540, minutes: 480 }]);
 const request = (fields: object = {}) => ({
@@ -171,7 +170,7 @@ test('a second tap never decides the request that has slid under the finger', as
   await vi.waitFor(async () => {
     await button('Approve').first().click();
     expect(decided()).toMatchObject([{ requestId: 'l1', approve: true }]);
-  }, PATIENCE);
+  });
   phone.deliver(pending('l2'));
   await vi.waitFor(() => expect(button('Approve').elements()).toHaveLength(1));
   (button('Approve').element() as HTMLElement).click();
@@ -179,5 +178,5 @@ test('a second tap never decides the request that has slid under the finger', as
   await vi.waitFor(async () => {
     await button('Approve').click();
     expect(decided()).toMatchObject([{ requestId: 'l2' }]);
-  }, PATIENCE);
+  });
 });

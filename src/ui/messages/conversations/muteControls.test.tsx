@@ -63,9 +63,9 @@ test('the menu follows the mute to its end, however far away that is', async () 
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] });
   const { container } = await render(<Menu convoId="ann" title="Ann" />);
   applyOneMute('ann', muteUntil(40 * 24 * HOUR));
-  await vi.waitFor(() => expect(container.textContent).toBe('Unmute'), { timeout: 15_000 });
+  await vi.waitFor(() => expect(container.textContent).toBe('Unmute'));
   await vi.advanceTimersByTimeAsync(40 * 24 * HOUR - 10_000);
   expect(container.textContent).toBe('Unmute');
   await vi.advanceTimersByTimeAsync(10_000);
-  await vi.waitFor(() => expect(container.textContent).toBe('Mute notifications'), { timeout: 15_000 });
+  await vi.waitFor(() => expect(container.textContent).toBe('Mute notifications'));
 });

@@ -1,0 +1,16 @@
+import type { Reporter } from 'vitest/node';
+
+/** Ends a run with the tests that passed only when tried anew, and with what failed in them before. */
+export const retriedTests: Reporter = {
+  onTestRunEnd(modules) {
+    const retried = modules
+      .flatMap((module) => [...module.children.allTests('passed')])
+      .filter((test) => test.diagnostic()?.flaky);
+    if (retried.length === 0) return;
+    console.warn(`\nPassed only when tried anew: ${retried.length}`);
+    for (const test of retried) {
+      console.warn(`\n${test.module.relativeModuleId} > ${test.fullName}`);
+      for (const { stack, message } of test.result().errors ?? []) console.warn(stack ?? message);
+    }
+  },
+};
