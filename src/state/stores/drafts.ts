@@ -5,7 +5,7 @@ import type { Mention } from '../../vocabulary/chat/messages';
 import type { ConversationRef } from '../../vocabulary/chat/previews';
 import type { RetentionPick, UploadRefusal } from '../../vocabulary/files/media';
 
-/** An edit of a sent message that was left before it was saved, or that the server refused. */
+/** An edit of a sent message that was left half-way, or that the server has refused or not answered yet. */
 export interface UnsavedEdit {
   readonly messageId: string;
   /** Of the message. */
@@ -14,7 +14,7 @@ export interface UnsavedEdit {
   readonly picked: readonly Mention[];
   /** The version of the message that it was made on. */
   readonly base: number;
-  readonly reason: string;
+  readonly reason?: string;
 }
 
 export type ComposerDraft<Item = unknown> = {

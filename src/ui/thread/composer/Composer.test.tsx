@@ -199,8 +199,8 @@ test('a long message is loaded whole to be edited, and its refused edit comes ba
   await expect.element(field).toHaveValue('A draft');
 });
 
-test('an edit that is refused after its thread was closed is told, and waits at its message', async () => {
-  const longTextWith = (editRejections: ReadonlyMap<string, string>): LongTextApi =>
+test('an edit that is refused after its thread was closed is told, and comes back', async () => {
+  const longTextWith = (editRejections: ReadonlyMap<string, string>) =>
     ({
       editRejections,
       clearEditRejection: () => conversation.set({ longText: longTextWith(new Map()) }),
@@ -221,10 +221,9 @@ test('an edit that is refused after its thread was closed is told, and waits at 
     'Saturday crew: An edit couldn’t be saved. It waits at its message.',
   );
   await view.rerender(<Thread conversation={conversation} />);
-  for (const text of ['A better answer', 'Half an edit']) {
-    await page.getByRole('button', { name: `Go on with the edit ${text}` }).click();
-    await expect.element(field).toHaveValue(text);
-  }
+  await expect.element(field).toHaveValue('A better answer');
+  await page.getByRole('button', { name: 'Go on with the edit Half an edit' }).click();
+  await expect.element(field).toHaveValue('Half an edit');
 });
 
 test('an edit saved without the server says that it waits, until the server has it', async () => {

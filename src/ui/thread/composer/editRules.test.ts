@@ -97,6 +97,15 @@ test('an edit that was refused because the server had it already is no failure',
   expect(reviewEdits(refused, around({ editedAt: 5, body: 'mine' })).now.sent.size).toBe(0);
 });
 
+test('an edit that the app ended over is still awaited, and one that waited for it is not taken for sent', () => {
+  const first = saved('first');
+  const second = saveEdit({ ...beginEdit(first, messageOf('2'), { text: '' }), text: 'second' });
+  expect([first, second].map((now) => unsavedEdits(now).map(({ text, reason }) => [text, reason]))).toEqual([
+    [['first', undefined]],
+    [['second', 'left']],
+  ]);
+});
+
 test('an edit whose message is deleted can’t be saved, and says so once', () => {
   const editing = beginEdit(empty, messageOf('2'), { text: 'mine' });
   const { now, says } = reviewEdits(editing, around(null));

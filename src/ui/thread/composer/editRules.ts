@@ -105,11 +105,14 @@ export function leaveEdit(now: Composing): Composing {
   return endEdit({ ...now, sent: withKey(sent, id, { text, picked, ts, base, reason: 'left' }) });
 }
 
-/** The edits that wait at their messages, for when the thread is opened again. */
+/** The edits that the server isn't known to have, for when the thread is opened again. */
 export const unsavedEdits = ({ sent }: Composing): readonly UnsavedEdit[] =>
-  [...sent].flatMap(([messageId, { text, picked, ts, base, reason }]) =>
-    reason === undefined ? [] : [{ messageId, text, picked, ts, base, reason }],
-  );
+  Array.from(sent, ([messageId, { next, ...edit }]) => ({
+    messageId,
+    ...edit,
+    // Nobody sends it any more once the first one is stored.
+    ...(next && { ...next, reason: 'left' }),
+  }));
 
 /** Ends the edit and remembers it, should the server refuse it. It can be sent unless it has to wait for another. */
 export function saveEdit(now: Composing): Composing {

@@ -6,7 +6,7 @@ import { useRestoreKeyboardOnResume } from '../../keyboard/resume';
 import { useBackLayer } from '../../overlays/backLayers';
 import { coversComposer, useConversation, useThread, useThreadState } from '../threadContext';
 import { ComposerModel } from './composerModel';
-import { leaveEdits, takeLeftEdits } from './leftEdits';
+import { followEdits, stopFollowing } from './leftEdits';
 import { useDraftLife } from './useDraftLife';
 
 /** The composer of this thread, tied to what goes on around it. */
@@ -22,13 +22,13 @@ export function useComposer(): ComposerModel {
     if (!canPost) model.stopTyping();
   }, [model, canPost]);
   useEffect(() => {
-    takeLeftEdits(thread);
+    stopFollowing(draftKey);
     return () => {
       model.stopTyping();
       model.sendWaitingEdits();
-      leaveEdits(thread);
+      followEdits(thread);
     };
-  }, [model, thread]);
+  }, [model, thread, draftKey]);
   const isForeground = useIsForeground();
   useEffect(() => {
     if (!isForeground) model.sendWaitingEdits();
