@@ -3,7 +3,6 @@
 
 import type { Bytes } from '../e2e/bytes';
 import type { ChannelEpochKey, MediaDeviceKey, MediaSendKeys } from '../e2e/mediaKeys/sendKeys';
-import type { ServerFeatures } from '../gateway/contracts';
 import type { ConversationRef } from '../vocabulary/chat/previews';
 import type {
   Attachment,
@@ -71,10 +70,6 @@ export interface ReceiveOptions extends WorkOptions {
 export interface PutGrant {
   readonly url: string;
   readonly headers: Readonly<Record<string, string>>;
-}
-
-export interface UploadGrant extends PutGrant {
-  readonly expiresAt: number;
 }
 
 /** The work on files that every transfer is made of. None of it holds more than some chunks in memory. */
@@ -400,15 +395,3 @@ export interface DirectSyncApi {
   /** Which offers are taken without a tap; null for none. */
   setDirectAutoAccept(rule: ((offer: DirectOffer) => boolean) | null): void;
 }
-
-export type MediaFeatures = Pick<
-  ServerFeatures,
-  | 'mediaAttachments'
-  | 'mediaTiers'
-  | 'mediaEpochs'
-  | 'unifiedFiles'
-  | 'videoAttachments'
-  | 'mediaRerequest'
-  | 'forwardMedia'
-  | 'mediaDirect'
->;

@@ -185,6 +185,8 @@ test('whoever sends a file hears when it doesn’t go out', async () => {
     await ada.clock.advance(5000);
     expect(ada.view()).toMatchObject({ phase: 'failed', error: 'Upload failed.' });
   });
+  // Nor does the friend go on waiting for it.
+  expect(await ada.next('file-cancel')).toMatchObject({ transferId: 't' });
 });
 
 test('with the account goes all that was under way', async () => {

@@ -95,7 +95,11 @@ export function createFileTransfers(hosts: FileTransferHosts) {
         sayDone(transferId, own.sealed);
         board.change(transferId, { phase: 'ready', progress: 1 });
       },
-      () => ({ phase: 'failed', error: 'Upload failed.' }),
+      () => {
+        // The friend would wait for it, and the server say for days that it is on its way.
+        send({ type: 'file-cancel', transferId });
+        return { phase: 'failed', error: 'Upload failed.' };
+      },
     );
 
   async function sendFile(toUserId: string): Promise<FileSendRefusal | null> {
