@@ -1,4 +1,4 @@
-import { afterEach, expect, test, vi } from 'vitest';
+import { afterEach, expect, onTestFinished, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
 import {
@@ -16,10 +16,10 @@ afterEach(() => {
 
 const pause = (ms: number) => new Promise((done) => setTimeout(done, ms));
 
-async function open(start: ConversationChange) {
+async function open(start: ConversationChange, height = 800) {
   const conversation = sampleConversation(start);
   await render(
-    <div style={{ display: 'flex', height: 800, width: 400 }}>
+    <div style={{ display: 'flex', height, width: 400 }}>
       <ThreadScreen conversation={conversation} onBack={() => {}} />
     </div>,
   );
@@ -195,4 +195,26 @@ test('the composer keeps its height while the emoji search waits for its keyboar
   expect(below()).toBeGreaterThan(atRest + 280);
   vi.advanceTimersByTime(200);
   await expect.poll(below).toBeLessThan(atRest + 150);
+});
+
+test('in a low window nothing pushes the field away, nor lies over it', async () => {
+  await page.viewport(740, 300);
+  onTestFinished(() => page.viewport(414, 896));
+  const entries = ['menu', 'nap', 'order', 'throw'].map((name) => ({
+    botId: 'bot',
+    botName: 'Barista',
+    command: { name, description: name },
+  }));
+  const slash = { entries, recents: [], requestRecents() {}, invoke() {}, dismissStatus() {} };
+  await open({ writing: { slash } }, 300);
+  const field = page.getByTestId('composer-input');
+  await field.fill('/');
+  await expect.element(page.getByText('/menu')).toBeVisible();
+  const bottom = () => page.getByTestId('composer-send').element().getBoundingClientRect().bottom;
+  await expect.poll(bottom).toBeLessThanOrEqual(300);
+  await field.fill('one\ntwo\nthree\nfour\nfive\nsix\nseven');
+  await expect.poll(() => field.element().clientHeight).toBeLessThan(100);
+  await page.getByRole('button', { name: 'Pick an emoji' }).click();
+  await expect.element(page.getByTestId('emoji-search-open')).toBeVisible();
+  await page.getByRole('button', { name: 'Show the keyboard' }).click();
 });

@@ -1,5 +1,5 @@
 import { memo, useEffect, useMemo, useState } from 'react';
-import { StyleSheet, TextInput, View } from 'react-native';
+import { StyleSheet, TextInput, useWindowDimensions, View } from 'react-native';
 import { announce } from '../../../platform/announce';
 import { useStore } from '../../../state/hooks/useStore';
 import { patch } from '../../../state/store';
@@ -58,6 +58,7 @@ function OpenComposer({ model }: { readonly model: ComposerModel }) {
   const drawer = useThreadState((state) => state.drawer);
   const formatOpen = useThreadState((state) => state.formatOpen);
   const [isTall, setTall] = useState(false);
+  const maxHeight = Math.min(FIELD_MAX_HEIGHT, useWindowDimensions().height / 4);
 
   const isRange = composer.selection.start !== composer.selection.end;
   const view = isRange ? NO_SLASH_VIEW : commandView(composer, edit, slash);
@@ -118,7 +119,7 @@ function OpenComposer({ model }: { readonly model: ComposerModel }) {
             placeholderTextColor={colors.placeholder}
             disableFullscreenUI
             testID="composer-input"
-            style={[styles.input, growsWithText]}
+            style={[styles.input, { maxHeight }, growsWithText]}
             {...fieldKeys({
               Enter: () => {
                 model.send();
@@ -226,6 +227,7 @@ const LimitLine = ({ budget, cap }: { readonly budget: TextBudget; readonly cap:
   </View>
 );
 
+/** In a low window it leaves some room for what is answered. */
 const FIELD_MAX_HEIGHT = 120;
 /** A field higher than this has more than one line. */
 const TALL_FROM = 48;
@@ -255,7 +257,6 @@ const styles = StyleSheet.create({
     flex: 1,
     minWidth: 0,
     minHeight: TOOL,
-    maxHeight: FIELD_MAX_HEIGHT,
     paddingVertical: 10,
     color: colors.text,
     fontSize: typeScale.title,

@@ -1,18 +1,19 @@
 import { memo } from 'react';
-import { View } from 'react-native';
+import { StyleSheet, View } from 'react-native';
 import { EmojiPicker } from '../../emoji/picker/EmojiPicker';
 import { useSafeInsets } from '../../safeArea';
 import { useThread, useThreadState } from '../threadContext';
-import { EMOJI_PANEL_HEIGHT } from './composerLift';
+import { useEmojiPanelHeight } from './composerLift';
 
 /** Lies where the keyboard was, so that picking several emoji moves nothing. */
 export const EmojiPanel = memo(function EmojiPanel() {
   const { composer } = useThread();
   const { bottom } = useSafeInsets();
+  const height = useEmojiPanelHeight();
   const isOpen = useThreadState(({ drawer }) => drawer === 'browse');
   if (!isOpen) return null;
   return (
-    <View style={{ height: EMOJI_PANEL_HEIGHT + bottom, paddingBottom: bottom }}>
+    <View style={[styles.panel, { height, paddingBottom: bottom }]}>
       <EmojiPicker
         showSearch={false}
         onSearch={() => composer.current?.openEmojiSearch()}
@@ -21,3 +22,6 @@ export const EmojiPanel = memo(function EmojiPanel() {
     </View>
   );
 });
+
+// It makes way for the composer long before that does for it.
+const styles = StyleSheet.create({ panel: { flexShrink: 100, minHeight: 0 } });

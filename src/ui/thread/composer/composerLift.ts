@@ -1,13 +1,21 @@
 import { useLayoutEffect, useState } from 'react';
-import { Animated } from 'react-native';
+import { Animated, useWindowDimensions } from 'react-native';
 import { systemClock } from '../../../platform/clock';
+import { useLatest } from '../../../state/hooks/useLatest';
 import { useKeyboardLift } from '../../keyboard/lift';
 import { useSafeInsets } from '../../safeArea';
 import { composerSitsFlush, type EmojiDrawerState } from './emojiDrawer';
 
-export const EMOJI_PANEL_HEIGHT = 300;
+const EMOJI_PANEL_HEIGHT = 300;
 const RESERVE_HOLD_MS = 700;
 const RESERVE_EASE_MS = 200;
+
+/** The height of the emoji panel. A phone that lies on its side has no room for it and the composer too. */
+export function useEmojiPanelHeight(): number {
+  const { height } = useWindowDimensions();
+  const { bottom } = useSafeInsets();
+  return Math.min(EMOJI_PANEL_HEIGHT, height / 2) + bottom;
+}
 
 /**
  * The room below the composer, as an animated value that moves without a new draw: the keyboard's, or the edge
@@ -20,6 +28,8 @@ export function useComposerLift(drawer: EmojiDrawerState): Animated.Value {
   const [room] = useState(() => new Animated.Value(bottom));
   const [reserve] = useState(() => new Animated.Value(0));
   const flush = composerSitsFlush(drawer);
+  // Of the window as it is before the keyboard takes its part.
+  const panelHeight = useLatest(useEmojiPanelHeight());
 
   useLayoutEffect(() => {
     const now = { keyboard: 0, reserve: 0 };
@@ -46,7 +56,7 @@ export function useComposerLift(drawer: EmojiDrawerState): Animated.Value {
   // After the one that follows it, which ends any animation as it begins.
   useLayoutEffect(() => {
     if (drawer !== 'search') return;
-    reserve.setValue(EMOJI_PANEL_HEIGHT + bottom);
+    reserve.setValue(panelHeight.current);
     const ease = Animated.timing(reserve, {
       toValue: 0,
       duration: RESERVE_EASE_MS,
@@ -58,7 +68,7 @@ export function useComposerLift(drawer: EmojiDrawerState): Animated.Value {
       ease.stop();
       reserve.setValue(0);
     };
-  }, [drawer, reserve, bottom]);
+  }, [drawer, reserve, panelHeight]);
 
   return room;
 }

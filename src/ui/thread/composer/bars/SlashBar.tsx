@@ -36,7 +36,7 @@ export function SlashBar({
   onDismissStatus,
 }: SlashBarProps) {
   return (
-    <View {...keepsFieldFocus}>
+    <View style={styles.bar} {...keepsFieldFocus}>
       {view.mode === 'pick' && <PickList rows={view.rows} onPick={onPick} onDismiss={onDismissList} />}
       {view.mode === 'args' && <ArgsCard view={view} tried={tried} onChoice={onChoice} />}
       <View aria-live="polite">
@@ -71,7 +71,7 @@ function PickList({ rows, onPick, onDismiss }: PickListProps) {
   const latestPick = useLatest(onPick);
   const pick = useCallback((row: SlashPickRow) => latestPick.current(row), [latestPick]);
   return (
-    <View style={composerBar}>
+    <View style={[composerBar, styles.bar]}>
       <View style={styles.head}>
         <Text role="heading" style={styles.title}>
           Commands
@@ -242,6 +242,8 @@ function StatusLine({
 }
 
 const styles = StyleSheet.create({
+  // Rather than push the field out of a low window.
+  bar: { flexShrink: 1, minHeight: 0 },
   head: {
     flexDirection: 'row',
     alignItems: 'center',
@@ -250,7 +252,7 @@ const styles = StyleSheet.create({
     paddingHorizontal: space.md,
   },
   title: { color: colors.textDim, fontSize: typeScale.meta, fontWeight: '600' },
-  list: { flexGrow: 0, maxHeight: 196 },
+  list: { flexGrow: 0, flexShrink: 1, maxHeight: 196 },
   row: {
     flexDirection: 'row',
     alignItems: 'center',
