@@ -76,6 +76,24 @@ test('a row pulled back, scrolled, or without an answer does not reply', async (
   expect(onReply).not.toHaveBeenCalled();
 });
 
+test('a long line that is scrolled back is no pull, not even past its beginning', async () => {
+  await render(
+    <SwipeToReply onReply={onReply}>
+      <ScrollView horizontal testID="code" style={{ width: 200 }}>
+        <Text style={{ width: 900, marginLeft: 50 }}>Hello</Text>
+      </ScrollView>
+    </SwipeToReply>,
+  );
+  const code = page.getByTestId('code').element();
+  code.scrollLeft = 30;
+  const { release } = await drag([20, 0], [50, 0], [120, 0]);
+  await expect.poll(() => code.scrollLeft).toBe(0);
+  await release();
+  expect(onReply).not.toHaveBeenCalled();
+  await (await drag([20, 0], [100, 0])).release();
+  expect(onReply).toHaveBeenCalledOnce();
+});
+
 test('only a mostly sideways move to the right is a pull', () => {
   expect([claimsSwipe(15, 7), claimsSwipe(15, 8), claimsSwipe(14, 0), claimsSwipe(-40, 0)]).toEqual([
     true,

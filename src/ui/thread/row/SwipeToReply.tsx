@@ -7,6 +7,7 @@ import {
   View,
   type ViewStyle,
 } from 'react-native';
+import { canPullBack } from '../../../platform/sidewaysScroll';
 import { pulse } from '../../../platform/vibration';
 import { useLatest } from '../../../state/hooks/useLatest';
 import { Icon } from '../../Icon';
@@ -50,6 +51,8 @@ export function SwipeToReply({ onReply, children }: SwipeToReplyProps) {
     let past = false;
     // The toolkit counts anew from the move that was claimed.
     let before = 0;
+    /** The finger scrolls back a long line of code, to the end of its move. */
+    let scrolls = false;
     const settle = () => {
       past = false;
       Animated.spring(shift, {
@@ -60,9 +63,14 @@ export function SwipeToReply({ onReply, children }: SwipeToReplyProps) {
       }).start();
     };
     return PanResponder.create({
+      onStartShouldSetPanResponderCapture: ({ target }) => {
+        scrolls = canPullBack(target);
+        return false;
+      },
       onMoveShouldSetPanResponder: (event, { dx, dy }) => {
         before = dx;
-        return latestOnReply.current !== undefined && !byMouse(event) && claimsSwipe(dx, dy);
+        const mayReply = latestOnReply.current !== undefined && !scrolls;
+        return mayReply && !byMouse(event) && claimsSwipe(dx, dy);
       },
       onPanResponderTerminationRequest: () => false,
       onPanResponderGrant: () => {
