@@ -14,10 +14,12 @@ test('what goes wrong with a file or a picture is told, and nothing else', async
     avatar: null,
     opens: true,
   };
+  let holdsFile = true;
   const files = {
     transfersWith: () => [],
     sendFile: async () => outcome.file,
     open: async () => outcome.opens,
+    holdsFile: () => holdsFile,
     saveToDevice: async () => null,
   } as unknown as MobileFiles;
   const avatar = { busy: false, setAvatar: async () => outcome.avatar, clearAvatar() {} };
@@ -37,4 +39,7 @@ test('what goes wrong with a file or a picture is told, and nothing else', async
     'No app on this phone can open that file.',
     'That took too long — try again.',
   ]);
+  holdsFile = false;
+  await dmFilesWith('ann', files, showNotice).onOpen('t');
+  expect(showNotice).toHaveBeenLastCalledWith("That file isn't on this phone any more.");
 });

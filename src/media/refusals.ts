@@ -1,6 +1,7 @@
 // What the person reads when a file or a profile picture doesn't go out, or doesn't open.
 import type { NoticeBoard } from '../state/stores/transientNotice';
 import { formatBytes } from '../vocabulary/bytes';
+import { SAVE_NOTICES } from '../vocabulary/files/handingOn';
 import type { TransferView } from '../vocabulary/files/transfers';
 import { MOBILE_FILE_SEND_MAX_BYTES } from '../vocabulary/limits';
 
@@ -59,7 +60,6 @@ const AVATAR_NOTICES: Readonly<Record<AvatarRefusal, string>> = {
 export const dmFilesWith = (userId: string, files: MobileFiles, showNotice: ShowNotice) => ({
   transfers: files.transfersWith(userId),
   running: files.running,
-  holdsFile: files.holdsFile,
   async onSend() {
     const refusal = await files.sendFile(userId);
     if (refusal) showNotice(FILE_NOTICES[refusal]);
@@ -68,7 +68,10 @@ export const dmFilesWith = (userId: string, files: MobileFiles, showNotice: Show
   onDecline: files.declineIncoming,
   onCancel: files.cancel,
   async onOpen(transferId: string) {
-    if (!(await files.open(transferId))) showNotice('No app on this phone can open that file.');
+    if (await files.open(transferId)) return;
+    // Another device of the account may have fetched it.
+    const isHere = files.holdsFile(transferId);
+    showNotice(isHere ? 'No app on this phone can open that file.' : SAVE_NOTICES.unavailable!);
   },
   async onSaveToDevice(transferId: string) {
     const outcome = await files.saveToDevice(transferId);
