@@ -88,7 +88,7 @@ export class SecretDmController implements Readable<SecretDmState> {
       this.reset();
       core.account = { userId };
     }
-    core.enabled = enabled;
+    core.set({ enabled });
     this.wasClaimed = false;
     this.threads.lineRenewed();
     this.sending.lineRenewed();
@@ -98,8 +98,8 @@ export class SecretDmController implements Readable<SecretDmState> {
 
   featuresChanged(enabled: boolean): void {
     const { core } = this;
-    if (core.enabled === enabled) return;
-    core.enabled = enabled;
+    if (core.state.enabled === enabled) return;
+    core.set({ enabled });
     if (core.isClaimed) this.goOn();
   }
 
@@ -131,7 +131,7 @@ export class SecretDmController implements Readable<SecretDmState> {
 
   /** The server takes this device's word again. */
   private goOn(): void {
-    this.threads.refresh();
+    this.threads.openAgain();
     this.sending.flush();
     this.editing.flush();
   }

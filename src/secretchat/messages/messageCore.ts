@@ -31,8 +31,6 @@ interface LoadedRow {
 export class MessageCore {
   readonly store = createStore<SecretDmState>(NO_MESSAGES);
   account: Account | null = null;
-  /** The server takes secret messages. */
-  enabled = false;
   private readonly loaded = new Map<string, LoadedRow>();
   private readonly askedAt = new Map<string, number>();
 
@@ -50,7 +48,7 @@ export class MessageCore {
   }
 
   get isClaimed(): boolean {
-    return this.enabled && this.identity.state.claimed;
+    return this.state.enabled && this.identity.state.claimed;
   }
 
   now(): number {
@@ -63,7 +61,6 @@ export class MessageCore {
 
   reset(): void {
     this.account = null;
-    this.enabled = false;
     this.loaded.clear();
     this.askedAt.clear();
     this.store.reset();

@@ -104,13 +104,15 @@ export interface SecretPendingSend {
 }
 
 export interface SecretDmState {
+  /** The server takes secret messages. */
+  readonly enabled: boolean;
   /** Newest activity first. */
   readonly threads: readonly SecretThreadSummary[];
   readonly byPeer: ReadonlyMap<string, SecretThread>;
   readonly pending: readonly SecretPendingSend[];
 }
 
-export const NO_MESSAGES: SecretDmState = { threads: [], byPeer: new Map(), pending: [] };
+export const NO_MESSAGES: SecretDmState = { enabled: false, threads: [], byPeer: new Map(), pending: [] };
 
 const isText = (value: unknown): value is string => typeof value === 'string';
 

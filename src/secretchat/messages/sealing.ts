@@ -30,7 +30,7 @@ export function ownSigns(view: SecretVaultView | null): ChainHead | null {
 /** Why nothing can be sent to this friend now; null when it can. */
 export function sendBlock(core: MessageCore, peerId: string): SecretSendBlock | null {
   const { enabled, vault, claimed, contacts } = core.identity.state;
-  if (!core.enabled || !enabled) return 'not-enabled';
+  if (!core.state.enabled || !enabled) return 'not-enabled';
   if (!ownSigns(vault)) return 'not-certified';
   if (!claimed) return 'not-claimed';
   const contact = contacts.get(peerId);

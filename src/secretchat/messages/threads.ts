@@ -198,8 +198,8 @@ export class SecretThreads {
 
   open(peerId: string): void {
     const { core } = this;
-    if (!core.account || !core.enabled) return;
     this.openPeer = peerId;
+    if (!core.account || !core.state.enabled) return;
     if (!core.isChainFresh(peerId)) void core.fetchChain(peerId);
     this.refresh();
   }
@@ -215,7 +215,7 @@ export class SecretThreads {
 
   /** The newest messages of the thread on the screen. */
   refresh(): void {
-    if (this.openPeer !== null && this.core.enabled) this.requestNewest(this.openPeer);
+    if (this.openPeer !== null && this.core.state.enabled) this.requestNewest(this.openPeer);
   }
 
   requestNewest(peerId: string): void {

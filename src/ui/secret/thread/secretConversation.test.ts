@@ -79,3 +79,19 @@ test('what is refused on this phone stays in the thread, and can be tried again 
   hers.unsent.discard(hers.unsent.sends[0]!.nonce);
   expect(hers.unsent.sends).toEqual([]);
 });
+
+test('an open thread follows at once whether the server takes secret messages', async () => {
+  const { settled, until } = createPeople();
+  const [ada, ben] = [await settled('Ada'), await settled('Ben')];
+  const offer = (secretText: boolean) =>
+    ada.hear({ type: 'features-update', features: { secretChats: true, secretV2: true, secretText } });
+  offer(false);
+  const hers = open(ada, ben);
+  const told: boolean[] = [];
+  hers.subscribe(() => told.push(hers.writing.canPost));
+  offer(true);
+  await until('she can write', () => hers.writing.canPost && hers.history.isLoaded);
+  told.length = 0;
+  offer(false);
+  expect(told).toEqual([false]);
+});
