@@ -1,6 +1,7 @@
 import { beforeEach, expect, test } from 'vitest';
 import { landDueResets } from '../../practice-server/secret/resets';
 import { secretThreadsIn } from '../../practice-server/secret/secretRecords';
+import type { Frame } from '../vocabulary/chat/outbox';
 import { DAY_MS } from '../vocabulary/dates/calendar';
 import { createPeople, type People, type Phone } from './doubles/people';
 import { certifiedView } from './sync/syncState';
@@ -235,6 +236,26 @@ test('after a phone was stolen the others go on under new keys, and friends hear
   await allRead(['before', 'after'], [ada, ben.id], [tablet, ben.id], [ben, ada.id]);
   expect(ben.identity.state.contacts.get(ada.id)).toMatchObject({ state: 'ok', pin: { vouched: {} } });
   expect(stolen.reads(ben.id)).not.toContain('after');
+});
+
+test('a stolen phone is shut out even if the line breaks as it is reported, and the app ends', async () => {
+  const ada = await people.settled('Ada');
+  const stolen = await letIn(ada);
+  const { sdId } = certifiedView(stolen.identity.state.vault)!;
+  const isReport = ({ type }: Frame) => type === 'secret-identity-reset';
+  ada.wire.push = (frame) => {
+    if (isReport(frame)) ada.cut();
+    return Array.prototype.push.call(ada.wire, frame);
+  };
+  void ada.identity.lostOrStolen([sdId]);
+  await people.until('the report is lost', () => ada.wire.some(isReport));
+  ada.end();
+  const again = people.phone(ada.account, ada.kept);
+  await people.until('it is shut out', () => {
+    const vault = certifiedView(again.identity.state.vault);
+    return vault?.devices.length === 1 && vault.devices[0]!.sdId !== sdId;
+  });
+  expect(again.asked).toEqual([]);
 });
 
 test('two people verify one another, and a new identity waits for the person’s word', async () => {

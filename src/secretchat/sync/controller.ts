@@ -185,7 +185,7 @@ export class SecretSyncController implements Readable<SecretSyncState> {
       await this.recovery.tellFate(login);
       // What the last connection swallowed on its way.
       await own.flushHeld(login);
-      await core.still(login, this.ownDevices.reportAgain());
+      await core.still(login, this.ownDevices.reportAgain(login));
       core.set({ ownSettled: true, ...this.alerts.next() });
       void identity.upgrade();
       this.ring.schedule();

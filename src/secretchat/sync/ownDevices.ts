@@ -3,15 +3,15 @@
 import type { OwnIdentity } from './identity';
 import type { KeyRing } from './keyRing';
 import type { OwnRoster } from './ownRoster';
-import { refusalOf, type SyncCore } from './syncCore';
+import { type Login, refusalOf, type SyncCore } from './syncCore';
 import { certifiedView } from './syncState';
 
 export type StartFreshResult =
   { readonly ok: true; readonly landsAt?: number } | { readonly ok: false; readonly refused: string };
 
 export class OwnDevices {
-  /** Devices whose loss was reported, and no answer came. */
-  private unheard: readonly string[] | null = null;
+  /** The person no longer wants to shut out what was reported as lost. */
+  private isTakenBack = false;
 
   constructor(
     private readonly core: SyncCore,
@@ -42,11 +42,8 @@ export class OwnDevices {
       const before = certifiedView(core.state.vault)?.aikPub ?? null;
       if (before && sdIds.length > 0 && sdIds.every((sdId) => this.own.lists(sdId) === false)) return 'ok';
       const { userId, sessionId, nonce } = login;
-      this.unheard = null;
       const made = await core.still(login, core.host.lostOrStolen(userId, sessionId, nonce, sdIds));
       if (!made) return 'declined';
-      // Should the line break from here on, the next one brings it.
-      this.unheard = sdIds;
       const { roster, sig, claimSig, link, keys, keptSdIds, revokeSdIds } = made;
       const frame = {
         type: 'secret-identity-reset',
@@ -55,21 +52,23 @@ export class OwnDevices {
       const answer = await core.still(login, core.write(login, 'reset', frame));
       const heard = answer.ok ? { ok: false, refused: 'unanswered' } : answer;
       const outcome = await this.identity.settlePending(login, heard, before);
-      this.unheard = outcome === 'unanswered' ? sdIds : null;
       if (outcome === 'ok') this.ring.schedule();
       return outcome;
     });
   }
 
-  /** The person has decided already: what was lost on the way goes out again without a question. */
-  async reportAgain(): Promise<void> {
-    const { unheard } = this;
-    this.unheard = null;
-    if (unheard) await this.lostOrStolen(unheard);
+  /**
+   * What was lost on the way goes out again. The person has decided already, and is asked once more only if other
+   * devices would be kept now.
+   */
+  async reportAgain({ userId }: Login): Promise<void> {
+    if (this.isTakenBack) return;
+    const lost = await this.core.host.heldLost(userId);
+    if (lost.length > 0) this.isTakenBack = (await this.lostOrStolen(lost)) === 'declined';
   }
 
   reset(): void {
-    this.unheard = null;
+    this.isTakenBack = false;
   }
 
   /**

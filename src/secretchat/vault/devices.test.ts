@@ -136,6 +136,26 @@ test('lost devices are shut out by a new identity, which the kept ones take over
   expect((await stolen.takeSeals()).holdsHead).toBe(false);
 });
 
+test('a loss that was reported stands when another device changes the list before the server hears of it', async () => {
+  const { ana, tablet, phone } = await people();
+  const stolen = phone('ana', 'Stolen');
+  await letIn(ana, stolen);
+  const lost = [await sdIdOf(stolen)];
+  const { sessionId, nonce } = ana.line;
+  await ana.vault.lostOrStolen('ana', sessionId, nonce, lost);
+  await tablet.sync();
+  await tablet.takeSeals();
+  await saveRecoveryKey(tablet);
+  await ana.sync();
+  const asked = ana.asked.length;
+  expect(await ana.vault.heldLost('ana')).toEqual(lost);
+  const reset = await ana.vault.lostOrStolen('ana', sessionId, nonce, lost);
+  expect(ana.asked).toHaveLength(asked);
+  expect(await ana.write('secret-identity-reset', reset)).toBeNull();
+  expect(await ana.state()).toMatchObject({ kind: 'certified', devices: [{}, {}] });
+  expect(await ana.vault.heldLost('ana')).toEqual([]);
+});
+
 test('a person who did not change their keys keeps the device from taking the new ones', async () => {
   const { ana, tablet, ben, phone } = await people();
   const third = phone('ana', 'Third');

@@ -193,9 +193,13 @@ export async function lostOrStolen(
     claimSig: claimFor(userId, record, connection).sig,
   });
   const before = record.pendingLost;
-  if (before?.prevHash === rosterHash && before.keptSdIds.join() === idsOf(kept).join())
-    return claimed(before);
-  if (!(await core.asks({ kind: 'lost', kept: kept.map(shown), lost: lost.map(shown) }))) return null;
+  const isAgreed =
+    !!before &&
+    before.keptSdIds.join() === idsOf(kept).join() &&
+    lost.every(({ sdId }) => before.revokeSdIds.includes(sdId));
+  if (isAgreed && before.prevHash === rosterHash) return claimed(before);
+  const question = { kind: 'lost', kept: kept.map(shown), lost: lost.map(shown) } as const;
+  if (!isAgreed && !(await core.asks(question))) return null;
   const { reset, pendingHk, aikSk } = resetWithout(core, record, kept, [...gone]);
   const { roster, sig, link } = reset;
   await core.save({
@@ -207,4 +211,12 @@ export async function lostOrStolen(
     pendingHks: withPendingHk(record.pendingHks, pendingHk),
   });
   return claimed(reset);
+}
+
+/** The devices that the person reported and the account still lists: nobody knows whether the server heard of it. */
+export async function heldLost(core: VaultCore, userId: string): Promise<readonly string[]> {
+  const record = await core.load(userId);
+  if (!certified(record) || disowned(record)) return [];
+  const listed = new Set(idsOf(record.ownPin.devices));
+  return record.pendingLost?.revokeSdIds.filter((sdId) => listed.has(sdId)) ?? [];
 }

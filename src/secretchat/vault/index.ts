@@ -147,6 +147,8 @@ export class SecretVault implements SecretHost {
   lostOrStolen = (userId: string, sessionId: string, nonce: string, sdIds: readonly string[]) =>
     this.#turn((core) => devices.lostOrStolen(core, userId, { sessionId, nonce }, sdIds));
 
+  heldLost = (userId: string) => this.#turn((core) => devices.heldLost(core, userId));
+
   removeSelf = (userId: string) => this.#turn((core) => devices.removeSelf(core, userId));
 
   heldNext = (userId: string) => this.#turn((core) => devices.heldNext(core, userId));

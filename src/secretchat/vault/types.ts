@@ -381,6 +381,7 @@ export interface IdentityHost {
     nonce: string,
     sdIds: readonly string[],
   ): Promise<LostReset | null>;
+  heldLost(userId: string): Promise<readonly string[]>;
   /** "local" when there is nothing to publish. */
   removeSelf(userId: string): Promise<RosterPublication | 'local' | null>;
   /** A signed change that never landed and may still be sent; what may not is marked as refused. */
