@@ -136,14 +136,7 @@ async function addPhone(people: People, side: Side): Promise<string> {
   const [first] = side.phones;
   if (side.phones.length > 1) return 'nothing';
   await reconnect(people, first!);
-  const phone = people.phone(first!.account);
-  await people.until('the new one is signed in', () => phone.identity.state.ownSettled);
-  await people.outcome(phone.identity.join());
-  const { run } = phone.identity.state;
-  await people.outcome(
-    first!.identity.approve({ kind: 'code', code: (run?.role === 'newcomer' && run.code) || '' }),
-  );
-  await people.until('it is let in', () => people.isReady(phone));
+  const phone = await people.letIn(first!);
   side.phones.push(phone);
   return `${nameOf(phone)} is let in`;
 }

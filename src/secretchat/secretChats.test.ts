@@ -1,7 +1,6 @@
 import { beforeEach, expect, test } from 'vitest';
 import { landDueResets } from '../../practice-server/secret/resets';
 import { secretThreadsIn } from '../../practice-server/secret/secretRecords';
-import type { Frame } from '../vocabulary/chat/outbox';
 import { DAY_MS } from '../vocabulary/dates/calendar';
 import { createPeople, type People, type Phone } from './doubles/people';
 import { certifiedView } from './sync/syncState';
@@ -82,27 +81,11 @@ test('what is written without a line, or as the app ends, arrives once', async (
   await allRead(['one', 'two', 'three', 'four'], [ben, ada.id], [again, ben.id]);
 });
 
-/** Another phone of the same person, let in by the code that it shows. */
-async function letIn(first: Phone): Promise<Phone> {
-  const second = people.phone(first.account);
-  await people.until('it is signed in', () => second.identity.state.ownSettled);
-  await people.outcome(second.identity.join());
-  const { run } = second.identity.state;
-  await people.outcome(
-    first.identity.approve({ kind: 'code', code: run?.role === 'newcomer' ? run.code! : '' }),
-  );
-  await people.until(
-    'it is let in',
-    () => people.isReady(second) && first.identity.state.run?.phase === 'done',
-  );
-  return second;
-}
-
 test('a second phone reads what it may, and nothing any more once it is removed', async () => {
   const [ada, ben] = [await people.settled('Ada'), await people.settled('Ben')];
   void ada.chats.send(ben.id, 'before');
   await allRead(['before'], [ben, ada.id]);
-  const tablet = await letIn(ada);
+  const tablet = await people.letIn(ada);
   tablet.chats.open(ben.id);
   await allRead(['before'], [tablet, ben.id]);
   void ben.chats.send(ada.id, 'with both');
@@ -220,8 +203,8 @@ test('after a phone was stolen the others go on under new keys, and friends hear
   const [ada, ben] = [await people.settled('Ada'), await people.settled('Ben')];
   void ada.chats.send(ben.id, 'before');
   await allRead(['before'], [ben, ada.id]);
-  const stolen = await letIn(ada);
-  const tablet = await letIn(ada);
+  const stolen = await people.letIn(ada);
+  const tablet = await people.letIn(ada);
   const sdId = certifiedView(stolen.identity.state.vault)!.sdId;
   const aikPub = certifiedView(ada.identity.state.vault)!.aikPub;
   expect(await people.outcome(ada.identity.lostOrStolen([sdId]))).toBe('ok');
@@ -236,26 +219,6 @@ test('after a phone was stolen the others go on under new keys, and friends hear
   await allRead(['before', 'after'], [ada, ben.id], [tablet, ben.id], [ben, ada.id]);
   expect(ben.identity.state.contacts.get(ada.id)).toMatchObject({ state: 'ok', pin: { vouched: {} } });
   expect(stolen.reads(ben.id)).not.toContain('after');
-});
-
-test('a stolen phone is shut out even if the line breaks as it is reported, and the app ends', async () => {
-  const ada = await people.settled('Ada');
-  const stolen = await letIn(ada);
-  const { sdId } = certifiedView(stolen.identity.state.vault)!;
-  const isReport = ({ type }: Frame) => type === 'secret-identity-reset';
-  ada.wire.push = (frame) => {
-    if (isReport(frame)) ada.cut();
-    return Array.prototype.push.call(ada.wire, frame);
-  };
-  void ada.identity.lostOrStolen([sdId]);
-  await people.until('the report is lost', () => ada.wire.some(isReport));
-  ada.end();
-  const again = people.phone(ada.account, ada.kept);
-  await people.until('it is shut out', () => {
-    const vault = certifiedView(again.identity.state.vault);
-    return vault?.devices.length === 1 && vault.devices[0]!.sdId !== sdId;
-  });
-  expect(again.asked).toEqual([]);
 });
 
 test('two people verify one another, and a new identity waits for the person’s word', async () => {

@@ -97,10 +97,15 @@ export function createPeople() {
     const news: string[] = [];
     const wire: Frame[] = [];
     let line: ReturnType<typeof serveGateway> | null = null;
+    let lastWord: string | null = null;
     const send = (frame: Frame): boolean => {
       const over = line;
       if (!over) return false;
       wire.push(frame);
+      if (frame.type === lastWord) {
+        lastWord = null;
+        cut();
+      }
       const sent = copy(frame);
       clock.setTimer(LATENCY_MS, () => line === over && over.receive(sent));
       return true;
@@ -182,6 +187,10 @@ export function createPeople() {
       chats,
       connect,
       cut,
+      /** The line breaks as the next frame of this type is written, so that it never arrives. */
+      cutAt(type: string) {
+        lastWord = type;
+      },
       /** The texts of a thread, as the person reads them. */
       reads: (peerId: string): string[] =>
         (chats.state.byPeer.get(peerId)?.messages ?? [])
@@ -206,7 +215,31 @@ export function createPeople() {
     return made;
   }
 
-  return { clock, world, hub, lies: dishonestyOf(hub), until, outcome, person, phone, settled, isReady };
+  /** Another phone of the same person, let in by the code that it shows. */
+  async function letIn(first: ReturnType<typeof phone>) {
+    const second = phone(first.account);
+    await until('it is signed in', () => second.identity.state.ownSettled);
+    await outcome(second.identity.join());
+    const { run } = second.identity.state;
+    const code = (run?.role === 'newcomer' && run.code) || '';
+    await outcome(first.identity.approve({ kind: 'code', code }));
+    await until('it is let in', () => isReady(second) && first.identity.state.run?.phase === 'done');
+    return second;
+  }
+
+  return {
+    clock,
+    world,
+    hub,
+    lies: dishonestyOf(hub),
+    until,
+    outcome,
+    person,
+    phone,
+    settled,
+    letIn,
+    isReady,
+  };
 }
 
 export type People = ReturnType<typeof createPeople>;

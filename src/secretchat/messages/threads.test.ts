@@ -1,0 +1,66 @@
+import { expect, test } from 'vitest';
+import { createPeople } from '../doubles/people';
+import { certifiedView } from '../sync/syncState';
+
+test('a friend’s new device is read, and its first message tells of itself', async () => {
+  const people = createPeople();
+  const [ada, ben] = [await people.settled('Ada'), await people.settled('Ben')];
+  void ada.chats.send(ben.id, 'from the phone');
+  await people.until('Ben hears', () => ben.news.length === 1);
+  const tablet = await people.letIn(ada);
+  void tablet.chats.send(ben.id, 'from the tablet');
+  await people.until('Ben hears again', () => ben.news.length === 2);
+  expect(ben.news).toEqual(['from the phone', 'from the tablet']);
+});
+
+test('a reader stays in old messages when the line is renewed', async () => {
+  const people = createPeople();
+  const [ada, ben] = [await people.settled('Ada'), await people.settled('Ben')];
+  const texts = Array.from({ length: 60 }, (_, at) => `message ${at}`);
+  for (const text of texts) void ada.chats.send(ben.id, text);
+  await people.until('all is sent', () => ben.news.length === texts.length);
+  const reader = people.phone(ben.account, ben.kept);
+  ben.end();
+  await people.until('it is back', () => people.isReady(reader));
+  reader.chats.open(ada.id);
+  const isAll = () => reader.reads(ada.id).join() === texts.join();
+  await people.until('it reads the newest', () => reader.reads(ada.id).at(-1) === 'message 59');
+  expect(isAll()).toBe(false);
+  reader.chats.loadOlder(ada.id);
+  await people.until('it reads all', isAll);
+  reader.cut();
+  reader.connect();
+  const seen = new Set<boolean>();
+  reader.chats.subscribe(() => seen.add(isAll()));
+  await people.until('it is back', () => people.isReady(reader));
+  await people.clock.advance(5000);
+  expect([...seen]).toEqual([true]);
+});
+
+test('a long text that the server keeps to itself holds up no other message', async () => {
+  const people = createPeople();
+  const [ada, ben] = [await people.settled('Ada'), await people.settled('Ben')];
+  await people.until('both lists are of version 2', () =>
+    [ada, ben].every(({ identity }) => certifiedView(identity.state.vault)?.v2),
+  );
+  people.lies.holdBack('secret-ct');
+  void ada.chats.send(ben.id, 'so long '.repeat(2000));
+  void ada.chats.send(ben.id, 'short');
+  await people.until('the short one is read', () => ben.reads(ada.id).includes('short'));
+  expect(ben.reads(ada.id)[0]).toBe('[opening]');
+});
+
+test('only the very message that was sent settles it', async () => {
+  const people = createPeople();
+  const [ada, ben] = [await people.settled('Ada'), await people.settled('Ben')];
+  void ada.chats.send(ben.id, 'one');
+  await people.until('it is there', () => ada.reads(ben.id).length === 1);
+  const old = ada.heard.find(({ type }) => type === 'dm')!.message as object;
+  people.lies.lie('dm', ({ message, ...frame }) => {
+    const { clientNonce } = message as { clientNonce?: string };
+    return clientNonce ? [{ ...frame, message: { ...old, clientNonce } }] : [];
+  });
+  void ada.chats.send(ben.id, 'two');
+  await people.clock.advance(5000);
+  expect(ada.chats.state.pending).toMatchObject([{ text: 'two' }]);
+});

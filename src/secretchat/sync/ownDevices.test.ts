@@ -1,0 +1,60 @@
+import { beforeEach, expect, test } from 'vitest';
+import type { Frame } from '../../vocabulary/chat/outbox';
+import { createPeople, type People, type Phone } from '../doubles/people';
+import { certifiedView } from './syncState';
+
+let people: People;
+let ada: Phone;
+let sdId: string;
+beforeEach(async () => {
+  people = createPeople();
+  ada = await people.settled('Ada');
+  const other = await people.letIn(ada);
+  sdId = certifiedView(other.identity.state.vault)!.sdId;
+});
+
+const isOut = ({ identity }: Phone): boolean => {
+  const vault = certifiedView(identity.state.vault);
+  return vault?.devices.length === 1 && vault.devices[0]!.sdId !== sdId;
+};
+
+test('a removal that the line swallowed goes out with the next one, and needs no second yes', async () => {
+  ada.cutAt('secret-roster-publish');
+  expect(await people.outcome(ada.identity.removeDevice(sdId))).toBe('unanswered');
+  ada.connect();
+  await people.until('it is out', () => isOut(ada));
+  expect(await people.outcome(ada.identity.removeDevice(sdId))).toBe('ok');
+  expect(ada.asked.filter(({ kind }) => kind === 'remove')).toHaveLength(1);
+});
+
+test('a device is out when the account no longer lists it, not when the server says so', async () => {
+  let before: Frame | null = null;
+  people.lies.lie('secret-roster', (frame) => {
+    before ??= frame;
+    return [before];
+  });
+  expect(await people.outcome(ada.identity.removeDevice(sdId))).toBe('unanswered');
+  expect(ada.heard.findLast(({ type }) => type === 'secret-result')).toMatchObject({
+    op: 'roster',
+    ok: true,
+  });
+});
+
+test('a stolen phone is shut out even if the line breaks as it is reported, and the app ends', async () => {
+  ada.cutAt('secret-identity-reset');
+  void ada.identity.lostOrStolen([sdId]);
+  await people.until('the report is lost', () => ada.wire.at(-1)?.type === 'secret-identity-reset');
+  ada.end();
+  const again = people.phone(ada.account, ada.kept);
+  await people.until('it is shut out', () => isOut(again));
+  expect(again.asked).toEqual([]);
+});
+
+test('a vault that could not be read for a moment is asked again', async () => {
+  ada.cut();
+  ada.kept.store.broken = true;
+  ada.connect();
+  await people.until('it says so', () => ada.identity.state.hostError);
+  ada.kept.store.broken = false;
+  await people.until('it goes on', () => people.isReady(ada) && !ada.identity.state.hostError);
+});
