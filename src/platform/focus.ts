@@ -40,3 +40,8 @@ export function holdFocus(view: unknown, { closed }: { readonly closed: boolean 
     }
   };
 }
+
+/** Scrolls no further than it takes to show a view, given by its ref. */
+export function bringIntoView(view: unknown): void {
+  if (view instanceof HTMLElement) view.scrollIntoView({ block: 'nearest' });
+}

@@ -63,7 +63,7 @@ export function ActionButton({
         disabled ? styles.disabled : pressed && styles.pressed,
       ]}
     >
-      <Text numberOfLines={1} style={[styles.label, { color }, weighty && styles.weightyLabel]}>
+      <Text numberOfLines={2} style={[styles.label, { color }, weighty && styles.weightyLabel]}>
         {label}
       </Text>
     </Pressable>
@@ -82,6 +82,6 @@ const styles = StyleSheet.create({
   wide: { flexGrow: 1, flexShrink: 1, flexBasis: 0, minWidth: 0, paddingHorizontal: space.md },
   disabled: { opacity: 0.4 },
   pressed: { opacity: 0.65 },
-  label: { fontSize: typeScale.title, fontWeight: '600' },
+  label: { fontSize: typeScale.title, fontWeight: '600', textAlign: 'center' },
   weightyLabel: { fontWeight: '700' },
 });

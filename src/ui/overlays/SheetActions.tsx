@@ -36,7 +36,7 @@ export function SheetActions({ cancel, primary, destructive }: SheetActionsProps
           primary.disabled ? styles.primaryOff : pressed && styles.primaryPressed,
         ]}
       >
-        <Text numberOfLines={1} style={styles.primaryLabel}>
+        <Text numberOfLines={2} style={styles.primaryLabel}>
           {primary.label}
         </Text>
       </Pressable>
@@ -77,7 +77,7 @@ const styles = StyleSheet.create({
   label: { fontSize: typeScale.title, fontWeight: '600' },
   primary: {
     flex: 1,
-    height: touch.min,
+    minHeight: touch.min,
     paddingHorizontal: space.md,
     borderRadius: radius.sm,
     alignItems: 'center',
@@ -86,5 +86,10 @@ const styles = StyleSheet.create({
   },
   primaryPressed: { backgroundColor: colors.accentDeep },
   primaryOff: { opacity: 0.4 },
-  primaryLabel: { color: colors.onAccent, fontSize: typeScale.title, fontWeight: '700' },
+  primaryLabel: {
+    color: colors.onAccent,
+    fontSize: typeScale.title,
+    fontWeight: '700',
+    textAlign: 'center',
+  },
 });

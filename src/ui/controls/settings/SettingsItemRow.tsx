@@ -75,7 +75,7 @@ const styles = StyleSheet.create({
   item: { minHeight: 56 },
   itemTitle: { flexDirection: 'row', alignItems: 'center', gap: space.sm },
   // Gives way long before the badge beside it does.
-  itemName: { flexShrink: 100 },
+  itemName: { flexShrink: 10_000 },
   itemAction: { color: colors.accentText, fontSize: typeScale.bodyLg, fontWeight: '600' },
   itemActionPressed: { opacity: 0.6 },
 });

@@ -24,7 +24,10 @@ interface RunCardProps {
 const Numbers = ({ label, numbers }: { readonly label: string; readonly numbers?: readonly string[] }) =>
   numbers ? (
     <Text style={styles.detail}>
-      {label} <Text style={styles.numbers}>{numbers.join('  ')}</Text>
+      {/* On a line of their own, so that they are compared as one. */}
+      {label}
+      {'\n'}
+      <Text style={styles.numbers}>{numbers.join('  ')}</Text>
     </Text>
   ) : null;
 

@@ -1,8 +1,12 @@
 import { useState } from 'react';
 import { isRunLive, type SecretRun } from '../../../secretchat/sync/syncState';
+import { secretPaneText } from '../../../secretchat/texts/pane';
+import { ActionButton } from '../../controls/ActionButton';
 import { BottomSheet } from '../../overlays/BottomSheet';
 import type { SecretIdentity } from '../types';
 import { RunCard } from './RunCard';
+
+const DONE = secretPaneText('phone').run.done;
 
 /** How this phone is brought in by a scanned code or link, which no other screen shows. */
 export function SecretRunSheet({ secret: { state, controller } }: { readonly secret: SecretIdentity }) {
@@ -16,6 +20,7 @@ export function SecretRunSheet({ secret: { state, controller } }: { readonly sec
   return (
     <BottomSheet onClose={close} accessibilityLabel="Secret chats">
       <RunCard run={run} onCancel={close} />
+      {!isRunLive(run) && <ActionButton tone="quiet" label={DONE} onPress={close} />}
     </BottomSheet>
   );
 }

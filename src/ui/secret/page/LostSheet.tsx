@@ -1,15 +1,17 @@
 import { useState } from 'react';
 import { secretHistoryText } from '../../../secretchat/texts/history';
-import type { ListedSecretDevice } from '../../../secretchat/vault/types';
+import { secretPaneText } from '../../../secretchat/texts/pane';
 import { SettingsToggle } from '../../controls/settings/SettingsToggle';
 import { BottomSheet } from '../../overlays/BottomSheet';
 import { SheetActions } from '../../overlays/SheetActions';
 import { SheetHead } from '../../overlays/SheetHead';
+import type { VerifiedDevice } from '../linking/runText';
 
 const TEXT = secretHistoryText('phone').lost;
+const { online: ONLINE, offline: OFFLINE } = secretPaneText('phone').devices;
 
 interface LostSheetProps {
-  readonly devices: readonly ListedSecretDevice[];
+  readonly devices: readonly VerifiedDevice[];
   readonly onClose: () => void;
   readonly onGo: (sdIds: readonly string[]) => void;
 }
@@ -31,10 +33,12 @@ export function LostSheet({ devices, onClose, onGo }: LostSheetProps) {
       }
     >
       <SheetHead title={TEXT.pick} hint={TEXT.hint} />
-      {devices.map(({ sdId, label }) => (
+      {devices.map(({ sdId, label, online }) => (
         <SettingsToggle
           key={sdId}
           label={label}
+          // Tells apart those of one name.
+          hint={online ? ONLINE : OFFLINE}
           value={picked.includes(sdId)}
           onChange={(isLost) => setPicked(isLost ? [...picked, sdId] : picked.filter((id) => id !== sdId))}
         />

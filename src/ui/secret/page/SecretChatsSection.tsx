@@ -12,6 +12,7 @@ import { useRunOnScreen } from '../linking/useRunOnScreen';
 import type { SecretIdentity } from '../types';
 import { useSecretAct } from '../useSecretAct';
 import { ApproveDevice } from './ApproveDevice';
+import { Outcome } from './Outcome';
 import { SecretDevices } from './SecretDevices';
 import { SecretHistorySection } from './SecretHistorySection';
 import { StartFresh } from './StartFresh';
@@ -57,7 +58,7 @@ export function SecretChatsSection({ secret, onAbout }: SecretChatsSectionProps)
         <SettingsAction chevron label={ABOUT} onPress={onAbout} />
         <ThisPhone {...part} startRun={startRun} />
         {hostErrorText && <SettingsNote tone="error">{hostErrorText}</SettingsNote>}
-        {message && <SettingsNote tone={message.tone}>{message.text}</SettingsNote>}
+        <Outcome message={message} />
         {run?.role === 'newcomer' && <RunCard run={run} onCancel={() => controller.cancelRun()} />}
       </SettingsSection>
       {certified && (

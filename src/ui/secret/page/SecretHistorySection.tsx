@@ -1,5 +1,4 @@
 import { useEffect, useRef, useState } from 'react';
-import { View } from 'react-native';
 import { isRunLive } from '../../../secretchat/sync/syncState';
 import { secretKeysChangedYesText } from '../../../secretchat/texts/dialogs';
 import { recoveryNudgeText, secretHistoryText } from '../../../secretchat/texts/history';
@@ -8,11 +7,13 @@ import { useMounted } from '../../../state/hooks/useMounted';
 import { SettingsAction } from '../../controls/settings/SettingsAction';
 import { SettingsNote } from '../../controls/settings/SettingsNote';
 import { SettingsSection } from '../../controls/settings/SettingsSection';
+import { verifiedDevices } from '../linking/runText';
 import type { RunStarter } from '../linking/useRunOnScreen';
 import { refusalText } from '../outcomes';
 import { askYes } from '../questions';
-import type { SecretWork } from '../useSecretAct';
+import type { SecretMessage, SecretWork } from '../useSecretAct';
 import { LostSheet } from './LostSheet';
+import { Outcome } from './Outcome';
 import type { SecretPart } from './parts';
 import { RecoveryKeySheet } from './RecoveryKeySheet';
 import { forgetShownKey, noteShownKey, wasKeyLeft } from './shownKey';
@@ -37,14 +38,15 @@ interface SecretHistorySectionProps extends SecretPart {
 export function SecretHistorySection({ own, ...part }: SecretHistorySectionProps) {
   const { secret, busy, act } = part;
   const { controller } = secret;
-  const [note, setNote] = useState<string | null>(() =>
-    wasKeyLeft(own.sdId) ? recovery.resultNotSaved : null,
+  const [note, setNote] = useState<SecretMessage | null>(() =>
+    wasKeyLeft(own.sdId) ? { text: recovery.resultNotSaved } : null,
   );
   useEffect(forgetShownKey, []);
   const actHere = (work: SecretWork) =>
     act(async () => {
       setNote(null);
-      setNote((await work()) ?? null);
+      const text = await work();
+      if (text) setNote({ text });
       return null;
     });
   const answerYes = (aikPub: string) =>
@@ -80,7 +82,7 @@ export function SecretHistorySection({ own, ...part }: SecretHistorySectionProps
           <LostRow {...part} own={own} act={actHere} />
         </>
       )}
-      <View aria-live="polite">{note && <SettingsNote>{note}</SettingsNote>}</View>
+      <Outcome message={note} />
     </SettingsSection>
   );
 }
@@ -235,9 +237,9 @@ function PairRow({
   );
 }
 
-function LostRow({ secret: { controller }, own, busy, act }: OwnPart) {
+function LostRow({ secret: { state, controller }, own, busy, act }: OwnPart) {
   const [picking, setPicking] = useState(false);
-  const others = own.devices.filter(({ sdId }) => sdId !== own.sdId);
+  const others = verifiedDevices(state).filter(({ sdId }) => sdId !== own.sdId);
   const report = async (sdIds: readonly string[]) => {
     const outcome = await controller.lostOrStolen(sdIds);
     return outcome === 'ok' ? lost.result : refusalText(outcome);

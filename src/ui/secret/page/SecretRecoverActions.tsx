@@ -48,7 +48,10 @@ export function SecretRecoverActions({ secret: { controller }, busy, act }: Secr
   };
   const join = async (code: string) => {
     const outcome = await controller.joinFromPair(code).catch(() => 'unanswered');
-    return outcome === 'ok' ? null : (scanPair.refused.get(outcome) ?? scanPair.refused.get('unanswered'));
+    if (outcome === 'ok') return null;
+    // Its end would cover what is said of it here.
+    if (controller.get().run?.phase === 'failed') controller.cancelRun();
+    return scanPair.refused.get(outcome) ?? scanPair.refused.get('unanswered');
   };
   return (
     <>

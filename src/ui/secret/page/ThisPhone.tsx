@@ -33,7 +33,9 @@ export function ThisPhone({ secret, busy, act, startRun }: ThisPhoneProps) {
     return (
       <>
         <SettingsNote>
-          {thisDevice.certifiedHint} {certified.fingerprint.join('  ')}
+          {thisDevice.certifiedHint}
+          {'\n'}
+          {certified.fingerprint.join('  ')}
         </SettingsNote>
         {leave(thisDevice.leave)}
       </>

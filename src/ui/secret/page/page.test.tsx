@@ -39,7 +39,7 @@ test('a recovery key works once it is saved, and whoever was called away from it
     'recoveryCancel',
   ]);
   const again = await render(ui);
-  await expect.element(page.getByText(NOT_SAVED)).toBeVisible();
+  await expect.element(page.getByText(NOT_SAVED)).toBeInViewport();
   await again.unmount();
   await render(ui);
   await expect.element(button('Save a recovery key')).toBeVisible();

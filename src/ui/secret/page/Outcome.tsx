@@ -1,0 +1,18 @@
+import { useEffect, useRef } from 'react';
+import { View } from 'react-native';
+import { bringIntoView } from '../../../platform/focus';
+import { SettingsNote } from '../../controls/settings/SettingsNote';
+import type { SecretMessage } from '../useSecretAct';
+
+/** What came of the person's last step, spoken and scrolled to: the button for it may stand far away on the page. */
+export function Outcome({ message }: { readonly message: SecretMessage | null }) {
+  const line = useRef<View>(null);
+  useEffect(() => {
+    if (message) bringIntoView(line.current);
+  }, [message]);
+  return (
+    <View ref={line} aria-live="polite">
+      {message && <SettingsNote tone={message.tone}>{message.text}</SettingsNote>}
+    </View>
+  );
+}
