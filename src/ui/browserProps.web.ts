@@ -12,6 +12,9 @@ export const heldByFinger = (isTouched ? { userSelect: 'none' } : null) as ViewS
 /** A browser's text field keeps its height unless told to grow with its text. */
 export const growsWithText = { fieldSizing: 'content' } as ViewStyle;
 
+/** For such a field while it is empty: it would grow with a long placeholder too. */
+export const onOneLine = { whiteSpace: 'nowrap', textOverflow: 'ellipsis', overflow: 'hidden' } as ViewStyle;
+
 /** Keeps its place, but is out of reach for eyes, fingers, keys and screen readers. */
 export const unseenInPlace = { visibility: 'hidden' } as ViewStyle;
 

@@ -197,7 +197,7 @@ test('the composer keeps its height while the emoji search waits for its keyboar
   await expect.poll(below).toBeLessThan(atRest + 150);
 });
 
-test('in a low window nothing pushes the field away, nor lies over it', async () => {
+test('in a low window the field takes little room, and nothing pushes it away or lies over it', async () => {
   await page.viewport(740, 300);
   onTestFinished(() => page.viewport(414, 896));
   const entries = ['menu', 'nap', 'order', 'throw'].map((name) => ({
@@ -206,8 +206,9 @@ test('in a low window nothing pushes the field away, nor lies over it', async ()
     command: { name, description: name },
   }));
   const slash = { entries, recents: [], requestRecents() {}, invoke() {}, dismissStatus() {} };
-  await open({ writing: { slash } }, 300);
+  await open({ writing: { slash, placeholder: 'Message Ada, Ben & 9 more '.repeat(4) } }, 300);
   const field = page.getByTestId('composer-input');
+  await expect.poll(() => field.element().clientHeight).toBe(40);
   await field.fill('/');
   await expect.element(page.getByText('/menu')).toBeVisible();
   const bottom = () => page.getByTestId('composer-send').element().getBoundingClientRect().bottom;
