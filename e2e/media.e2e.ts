@@ -5,7 +5,7 @@ import { mediaIn } from '../practice-server/media/mediaRecords';
 import { attach } from './attaching';
 import { expect, type Flow, shown, test } from './harness';
 import { picture, recordVideo, startSender, textFile, video } from './sender';
-import { accountOf, button, open, pictures, tab } from './steps';
+import { accountOf, act, button, open, pictures, tab } from './steps';
 
 const channelNamed = ({ server }: Flow, name: string) =>
   [...communitiesIn(server.world).values()]
@@ -74,8 +74,7 @@ test('a stranger’s picture in a channel waits for a tap, and is forwarded to a
   await open(ada, 'counting');
   await noor.send(`chan:${channelNamed(flow, 'counting').id}`, [picture('Hills', 600, 600)]);
   await button(ada, 'Load image').click();
-  await pictures(ada).click({ delay: 700 });
-  await button(ada, 'Forward').click();
+  await act(ada, pictures(ada), 'Forward');
   await button(ada, /^Group Weekend hike/).click();
   await shown(ada, 'Forwarded to Weekend hike').waitFor();
   await open(ben, 'Weekend hike');

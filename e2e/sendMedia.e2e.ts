@@ -98,13 +98,15 @@ test('an upload can be cancelled, and outlives a reload in the composer', async 
   const { mischief } = flow.server;
   await open(ada, 'Ben');
   await open(ben, 'Ada');
-  mischief.slowDown(PUT, 10_000);
+  mischief.slowDown(PUT, 2000);
   await attach(ada, 'Photos & videos', [picture('Lake', 900, 600)]);
   await say(ada, 'Not yet');
   await ada.getByText(/^Uploading \d+%$/).waitFor();
+  await stored(ada, 'rozerivu.drafts.v1', false);
   await button(ada, 'Cancel this upload').click();
   await button(ada, 'Remove Lake.webp').waitFor();
   expect(await field(ada).inputValue()).toBe('Not yet');
+  await stored(ada, 'rozerivu.drafts.v1');
 
   await say(ada, 'Now');
   await ada.getByText(/^Uploading \d+%$/).waitFor();

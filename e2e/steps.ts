@@ -1,5 +1,5 @@
 // What people do again and again, by the names that they see or hear.
-import type { Page } from 'playwright-core';
+import type { Locator, Page } from 'playwright-core';
 import type { Account } from '../practice-server/people/accounts';
 import { addResident } from '../practice-server/seed';
 import { type Flow, shown } from './harness';
@@ -27,8 +27,11 @@ export async function say(page: Page, text: string): Promise<void> {
 }
 
 /** Holds a message until it shows what can be done with it, and does one of these. */
-export async function act(page: Page, message: string, action: string): Promise<void> {
-  await shown(page, message).click({ delay: 700 });
+export async function act(page: Page, message: string | Locator, action: string): Promise<void> {
+  await (typeof message === 'string' ? shown(page, message) : message).hover();
+  await page.mouse.down();
+  await button(page, action).waitFor();
+  await page.mouse.up();
   await button(page, action).click();
 }
 
