@@ -19,7 +19,14 @@ export default defineConfig({
   plugins: [react(), offlineApp()],
   resolve: { alias: { 'react-native': 'react-native-web' }, extensions },
   define: { 'process.env.NODE_ENV': JSON.stringify(process.env.NODE_ENV ?? 'production') },
-  build: { target: 'es2022', chunkSizeWarningLimit: 1200 },
+  build: {
+    target: 'es2022',
+    chunkSizeWarningLimit: 1200,
+    rollupOptions: {
+      // A library's comment that looks like an annotation changes nothing.
+      onwarn: (warning, warn) => warning.code !== 'INVALID_ANNOTATION' && warn(warning),
+    },
+  },
   optimizeDeps: {
     esbuildOptions: { resolveExtensions: extensions },
     // Found late, these would make the browser tests reload halfway.

@@ -1,11 +1,12 @@
 // Whole flows in a real browser: one practice server, and a phone of their own for each person.
+import { randomInt } from 'node:crypto';
 import { readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { type Browser, chromium, type Page } from 'playwright-core';
 import { test as base, expect, inject } from 'vitest';
 import { PRACTICE_PASSWORD, seed } from '../practice-server/seed';
 import { type PracticeServer, startPracticeServer } from '../practice-server/server';
-import { createWorld } from '../practice-server/world';
+import { createWorld, type World } from '../practice-server/world';
 import { findChromium } from '../scripts/chromium';
 
 export { expect };
@@ -48,10 +49,21 @@ export const launchBrowser = (): Promise<Browser> =>
     args: ['--use-fake-device-for-media-stream', '--use-fake-ui-for-media-stream'],
   });
 
+/** Starts a server where no other program comes between while it is gone: systems hand out higher ports by themselves. */
+async function serve(world: World): Promise<PracticeServer> {
+  for (;;) {
+    try {
+      return await startPracticeServer({ pagesDir, world, port: randomInt(11_000, 32_000) });
+    } catch (error) {
+      if ((error as NodeJS.ErrnoException).code !== 'EADDRINUSE') throw error;
+    }
+  }
+}
+
 /** `startsAt`: what all clocks show at first, if not the real time. */
 export async function startFlow(browser: Browser, startsAt?: number): Promise<Flow> {
   let ahead = startsAt === undefined ? 0 : startsAt - Date.now();
-  let server = await startPracticeServer({ pagesDir, world: createWorld(() => Date.now() + ahead) });
+  let server = await serve(createWorld(() => Date.now() + ahead));
   const { world, port } = server;
   seed(world);
   const address = `http://127.0.0.1:${port}`;

@@ -14,6 +14,10 @@ const server = await startPracticeServer({
   pagesDir: resolve(import.meta.dirname, '../dist'),
   onMail: ({ to, purpose, path }) =>
     console.log(`Mail to ${to} (${purpose}): http://localhost:${server.port}${path}`),
+}).catch((error: NodeJS.ErrnoException) => {
+  if (error.code !== 'EADDRINUSE') throw error;
+  console.error(`Something else uses port ${port}. Take another one: PORT=${port + 1} npm start`);
+  process.exit(1);
 });
 
 await seedPictures(server.hub);

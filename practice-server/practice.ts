@@ -2,7 +2,7 @@ import { renderSVG } from 'uqr';
 import { buildLinkQrPayload } from '../src/e2e/devices/linkQr';
 import type { Concern } from './concern';
 import { BACK_TO_PRACTICE, escapeHtml, practicePage } from './http/pages';
-import { withFields } from './http/routes';
+import { originOf, withFields } from './http/routes';
 import { newToken } from './ids';
 import { type Account, handleOf, passwordMatches } from './people/accounts';
 import { PRACTICE_PASSWORD } from './seed';
@@ -39,7 +39,7 @@ ${concerns.map(({ practiceForm = '' }) => practiceForm).join('')}`,
       if (!known) return practicePage('There is no such account', BACK_TO_PRACTICE, 404);
       const code = newToken();
       world.linkCodes.set(code, known.id);
-      const payload = buildLinkQrPayload({ url: `ws://${headers.host}`, code });
+      const payload = buildLinkQrPayload({ url: originOf(headers).replace('http', 'ws'), code });
       return practicePage(
         `Sign in as ${escapeHtml(known.displayName)}`,
         `<p>Scan this on the device that should sign in. It works once.</p>

@@ -132,13 +132,18 @@ test('a broken or hostile frame harms neither the server nor the connection', as
 
 test('the practice page signs a second device in, once', async () => {
   const { server, userId } = practice;
-  const answer = await fetch(`http://127.0.0.1:${server.port}/practice/link`, {
-    method: 'POST',
-    body: new URLSearchParams({ account: userId('ben') }),
-  });
-  const shown = /<code>(.*)<\/code>/.exec(await answer.text())?.[1]?.replaceAll('&#34;', '"') ?? '';
-  const { url, code } = parseLinkQrPayload(shown)!;
+  const linkFor = async (headers: Record<string, string> = {}) => {
+    const answer = await fetch(`http://127.0.0.1:${server.port}/practice/link`, {
+      method: 'POST',
+      headers,
+      body: new URLSearchParams({ account: userId('ben') }),
+    });
+    const shown = /<code>(.*)<\/code>/.exec(await answer.text())?.[1]?.replaceAll('&#34;', '"') ?? '';
+    return parseLinkQrPayload(shown)!;
+  };
+  const { url, code } = await linkFor();
   expect(url).toBe(server.url);
+  expect((await linkFor({ 'X-Forwarded-Proto': 'https' })).url).toBe(server.url.replace('ws:', 'wss:'));
   expect(await post(server, '/auth/link/redeem', { code })).toMatchObject({ self: { id: userId('ben') } });
   expect((await post(server, '/auth/link/redeem', { code })).error).toBe('invalid-code');
 });

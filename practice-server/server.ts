@@ -4,6 +4,7 @@ import { WebSocketServer } from 'ws';
 import type { Concern } from './concern';
 import { concerns as allConcerns } from './concerns';
 import { createHttpHandler } from './http/handler';
+import { originOf } from './http/routes';
 import { Hub } from './hub';
 import type { Mischief } from './mischief';
 import { type Mail, Mailbox } from './people/mailbox';
@@ -43,12 +44,10 @@ export async function startPracticeServer(options: PracticeServerOptions = {}): 
   const hub = new Hub(world, concerns, new Mailbox(onMail));
   const http = createServer(createHttpHandler(hub, pagesDir));
   const sockets = new WebSocketServer({ server: http, maxPayload: 1 << 20 });
-  sockets.on('connection', (socket, { headers }) => {
-    const scheme = headers['x-forwarded-proto'] === 'https' ? 'https' : 'http';
-    serveSocket(socket, hub, `${scheme}://${headers.host}`);
-  });
+  sockets.on('connection', (socket, { headers }) => serveSocket(socket, hub, originOf(headers)));
   await new Promise<void>((done, fail) => {
-    http.once('error', fail);
+    // Its errors are those of `http`, and here they must not go unheard.
+    sockets.once('error', fail);
     http.listen(port, host, done);
   });
   let ticked = world.now();

@@ -14,6 +14,10 @@ export interface HttpRequest {
   readonly body: Readable;
 }
 
+/** The server's address as the client knows it, also behind a proxy that speaks https for it. */
+export const originOf = ({ host, 'x-forwarded-proto': scheme }: IncomingHttpHeaders): string =>
+  `${scheme === 'https' ? 'https' : 'http'}://${host}`;
+
 export interface Answer {
   readonly status: number;
   readonly headers?: Readonly<Record<string, string>>;

@@ -1,5 +1,5 @@
 // Settings of a build. An operator gives them as VITE_SERVER_URL, VITE_JOIN_TOKEN and
-// VITE_STUN_SERVERS; no value belongs in the source tree.
+// VITE_STUN_SERVERS; the source tree only names the practice server, for `npm run dev`.
 import { version as packageVersion } from '../../package.json';
 import { parseUrl } from '../platform/url';
 
