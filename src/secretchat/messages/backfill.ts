@@ -37,6 +37,8 @@ export class Backfill {
   private again = false;
   private head = '';
   private cursor: string | undefined;
+  /** The hidden key for which the first page was looked through; null once more messages can be opened. */
+  private begunFor: string | null = null;
   private readonly failures = new Map<string, number>();
 
   constructor(
@@ -50,6 +52,7 @@ export class Backfill {
     this.again = false;
     this.head = '';
     this.cursor = undefined;
+    this.begunFor = null;
     this.failures.clear();
   }
 
@@ -66,6 +69,7 @@ export class Backfill {
 
   keysGrew(): void {
     this.isDone = false;
+    this.begunFor = null;
     void this.run(true);
   }
 
@@ -111,6 +115,7 @@ export class Backfill {
     for (let count = 0; count < PAGES_PER_WALK; count++) {
       if (await this.isPaused(account)) return;
       const { cursor } = this;
+      if (!cursor) this.begunFor = target.hkId;
       const page = await sync.ask(login, { type: 'secret-backfill-page-req', ...(cursor && { cursor }) }, [
         'secret-backfill-page',
       ]);
@@ -131,10 +136,10 @@ export class Backfill {
       }
       if (!isWhole) return;
       this.cursor = page.cursor;
-      if (!page.cursor) {
-        this.isDone = true;
-        return;
-      }
+      if (page.cursor) continue;
+      // What was passed before that still lacks the key: once more from the first page.
+      this.isDone = this.begunFor === target.hkId;
+      if (this.isDone) return;
     }
   }
 

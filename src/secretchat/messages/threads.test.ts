@@ -64,3 +64,17 @@ test('only the very message that was sent settles it', async () => {
   await people.clock.advance(5000);
   expect(ada.chats.state.pending).toMatchObject([{ text: 'two' }]);
 });
+
+test('a server that is asked too often says nothing against a friend who is known', async () => {
+  const people = createPeople();
+  const [ada, ben] = [await people.settled('Ada'), await people.settled('Ben')];
+  void ada.chats.send(ben.id, 'one');
+  await people.until('Ben hears', () => ben.news.length === 1);
+  people.lies.lie('secret-roster', ({ userId }) => [
+    { type: 'secret-roster-refused', userId, reason: 'rate-limited' },
+  ]);
+  expect(await people.outcome(ada.identity.fetchContact(ben.id))).toBe(false);
+  expect(ada.identity.state.contacts.get(ben.id)).toMatchObject({ state: 'refused' });
+  expect(await people.outcome(ada.chats.send(ben.id, 'two'))).toBeNull();
+  await people.until('Ben hears again', () => ben.news.length === 2);
+});
