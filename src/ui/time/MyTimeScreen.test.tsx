@@ -125,6 +125,19 @@ test('a member asks for a day off, sees it land, and takes it back', async () =>
   await vi.waitFor(() => expect(phone.take('leave-request-cancel')).toMatchObject([{ requestId: 'l1' }]));
 });
 
+test('a request that was decided while the question stood there is refused aloud', async () => {
+  const phone = await open(myTime);
+  phone.deliver(...answers, requests(request()));
+  await button('Withdraw').click();
+  phone.deliver(requests(request({ state: 'approved' })));
+  await expect.element(page.getByText('Approved', { exact: true }).first()).toBeInTheDocument();
+  await page.getByRole('dialog').getByRole('button', { name: 'Withdraw' }).click();
+  await vi.waitFor(() => expect(phone.take('leave-request-cancel')).toHaveLength(1));
+  const refusal = { for: 'leave-request-cancel', ref: 'l1', error: 'It was approved already.' };
+  phone.deliver({ type: 'community-error', ...refusal });
+  expect(phone.notices.get().notice).toBe(refusal.error);
+});
+
 test('a new day begins on the screen, but not beneath a sheet that is being filled in', async () => {
   const phone = await open(myTime);
   phone.deliver(...answers);

@@ -1,4 +1,4 @@
-import { useEffect, useState } from 'react';
+import { useEffect, useRef, useState } from 'react';
 import { systemClock } from '../../platform/clock';
 import { useStore } from '../../state/hooks/useStore';
 import { createInFlight, type Flight, type InFlight } from '../../time/inFlight';
@@ -10,7 +10,18 @@ export function useInFlight(
   frameType: string,
   key?: string,
 ): readonly [Flight, InFlight] {
-  const [flight] = useState(() => createInFlight(gateway, systemClock, frameType, key));
-  useEffect(() => flight.dispose, [flight]);
+  const isShown = useRef(false);
+  const [flight] = useState((): InFlight => {
+    const own = createInFlight(gateway, systemClock, frameType, key);
+    // A question may outlive its row. A refusal that nobody would read there is then told like any other.
+    return { ...own, start: () => void (isShown.current && own.start()) };
+  });
+  useEffect(() => {
+    isShown.current = true;
+    return () => {
+      isShown.current = false;
+      flight.dispose();
+    };
+  }, [flight]);
   return [useStore(flight), flight];
 }

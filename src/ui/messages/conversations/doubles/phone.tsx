@@ -33,6 +33,7 @@ export async function openPhone(draw: Draw, features: ServerFeatures = ALL_FEATU
   );
   const view = await render(page(draw));
   return {
+    notices: phone.notices,
     deliver: (...frames: readonly TestFrame[]) => deliver(...frames),
     take,
     redraw: (next: Draw) => view.rerender(page(next)),
