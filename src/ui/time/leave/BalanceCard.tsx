@@ -176,6 +176,7 @@ const styles = StyleSheet.create({
     maxWidth: '50%',
     color: colors.text,
     fontSize: typeScale.bodyLg,
+    lineHeight: 20,
     fontWeight: '700',
     textAlign: 'right',
   },
