@@ -3,6 +3,7 @@ import { expect, shown, test } from './harness';
 import { button, openCompany, workday } from './steps';
 
 const sheet = (page: Page) => page.getByRole('dialog');
+const nothingWaits = (page: Page) => shown(page, 'Nothing is waiting for you.').waitFor();
 const choose = (page: Page, name: string) => page.getByRole('radio', { name, exact: true }).click();
 
 test('a member asks for leave, the approver decides, and both still say so after a reload', async ({
@@ -12,7 +13,7 @@ test('a member asks for leave, the approver decides, and both still say so after
   const ada = await flow.signedIn('ada');
   await openCompany(ben, 'My time');
   await openCompany(ada, 'Approvals');
-  await shown(ada, 'Nothing is waiting for you.').waitFor();
+  await nothingWaits(ada);
 
   await ben.getByText('You have ≈ 25 days left').waitFor();
   await button(ben, 'Ask for time off').click();
@@ -29,12 +30,12 @@ test('a member asks for leave, the approver decides, and both still say so after
   await ada.getByRole('textbox').fill('Good luck!');
   // The second tap has nothing left to decide.
   await button(ada, 'Approve').dblclick();
-  await shown(ada, 'Nothing is waiting for you.').waitFor();
+  await nothingWaits(ada);
   await shown(ben, 'Approved').waitFor();
 
   await Promise.all([ben.reload(), ada.reload()]);
   await openCompany(ada, 'Approvals');
-  await shown(ada, 'Nothing is waiting for you.').waitFor();
+  await nothingWaits(ada);
   await openCompany(ben, 'My time');
   await shown(ben, 'Approved').waitFor();
   await ben.getByText('— “Good luck!”').first().waitFor();
@@ -107,13 +108,18 @@ test('two approvers who decide at once end in one decision, and a broken line ho
   await button(ben, 'Send request').click();
   await sheet(ben).waitFor({ state: 'detached' });
 
-  const [ada, cleo] = approvers;
   for (const approver of approvers) await button(approver, 'Approve').waitFor();
   // Whoever is second may find that the request has left already.
-  const taps = [button(ada, 'Approve'), button(cleo, 'Decline')].map((tap) => tap.click({ timeout: 3000 }));
-  const outcomes = await Promise.allSettled(taps);
-  expect(outcomes.map(({ status }) => status)).toContain('fulfilled');
-  for (const approver of approvers) await shown(approver, 'Nothing is waiting for you.').waitFor();
+  const decide = (approver: Page, decision: string) =>
+    Promise.race([
+      button(approver, decision)
+        .click()
+        .catch(() => {}),
+      nothingWaits(approver),
+    ]);
+  const [ada, cleo] = approvers;
+  await Promise.all([decide(ada, 'Approve'), decide(cleo, 'Decline')]);
+  for (const approver of approvers) await nothingWaits(approver);
   await ben
     .getByText(/^(Approved|Declined)$/)
     .first()
