@@ -275,10 +275,11 @@ export function texts(): SoakPart {
     async check(soak) {
       const complaints = [...wronglyFailed];
       for (const place of places) {
-        const bodies = stored(soak, place).map((m) => m.body);
-        const left = stored(soak, place).filter(({ id }) => removedIds.has(id));
-        for (const { body } of left)
+        const left = () => stored(soak, place).filter(({ id }) => removedIds.has(id));
+        await soak.until(() => left().length === 0);
+        for (const { body } of left())
           complaints.push(`${place.name} still has "${body}", which was taken back`);
+        const bodies = stored(soak, place).map((m) => m.body);
         for (const device of soak.devices) {
           const stays = (body: string) => !takenBack.has(body);
           const wanted = orderOf(device, place).filter(stays);

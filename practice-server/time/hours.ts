@@ -96,7 +96,7 @@ function apply(company: CommunityRecord, userId: string, changes: readonly DayCh
   if (span) hub.push([userId], deviationsFrame(company, userId, span.fromDay, span.toDay));
 }
 
-function requestList(company: CommunityRecord, reader: string, scope: string, now: number) {
+export function hoursList(company: CommunityRecord, reader: string, scope: string, now: number) {
   const approvers = (userId: string) => decidersOf(company, userId, PERM.APPROVE_SCHEDULE);
   const wanted = (request: HoursRequest) =>
     scope === 'pending'
@@ -119,7 +119,7 @@ function requestList(company: CommunityRecord, reader: string, scope: string, no
 function tellRequests(company: CommunityRecord, userId: string, hub: Hub): void {
   const list = (scope: string) => (reader: string) => ({
     type: 'schedule-requests',
-    ...requestList(company, reader, scope, hub.world.now()),
+    ...hoursList(company, reader, scope, hub.world.now()),
   });
   hub.push([userId], list('mine'));
   hub.push(decidersOf(company, userId, PERM.APPROVE_SCHEDULE), list('pending'));
@@ -215,7 +215,7 @@ export const hours: Concern = {
     'working-rules-req': timeAnswer('working-rules', ({ time }) => time.rules),
     'holiday-calendars-req': timeAnswer('holiday-calendars', ({ time }) => time.holidays),
     'schedule-request-list-req': timeAnswer('schedule-requests', ({ company, me, frame, hub }) =>
-      requestList(company, me, text(frame, 'scope'), hub.world.now()),
+      hoursList(company, me, text(frame, 'scope'), hub.world.now()),
     ),
     'schedule-deviation-set': timeAsk(setOwn, 'userId'),
     'schedule-change-request': timeAsk(ask),
