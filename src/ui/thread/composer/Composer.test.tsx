@@ -226,6 +226,20 @@ test('an edit that is refused after its thread was closed is told, and comes bac
   await expect.element(field).toHaveValue('Half an edit');
 });
 
+test('an edit that is stored after its thread was closed is over: the next one goes on from what came since', async () => {
+  const { conversation, view } = await open();
+  await act('An answer', 'edit');
+  await field.fill('A better answer');
+  await sendButton.click();
+  await view.rerender(<Thread conversation={conversationWith({ ref: 'dm:bob' })} />);
+  for (const [editedAt, body] of [[5, 'A better answer'] as const, [6, 'The best answer'] as const]) {
+    conversation.set({ history: { messages: messages.with(1, { ...messages[1]!, body, editedAt }) } });
+  }
+  await view.rerender(<Thread conversation={conversation} />);
+  await act('The best answer', 'edit');
+  await expect.element(field).toHaveValue('The best answer');
+});
+
 test('an edit saved without the server says that it waits, until the server has it', async () => {
   const conversation = conversationWith();
   await render(

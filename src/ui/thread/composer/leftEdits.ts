@@ -2,7 +2,7 @@
 // person hears of it.
 
 import { toast } from '../../../platform/toast';
-import type { DraftKey } from '../../../state/stores/drafts';
+import { type DraftKey, peekDraft, stashDraft } from '../../../state/stores/drafts';
 import type { Thread } from '../threadContext';
 import { type Composing, reviewEdits, surroundingsOf } from './editRules';
 
@@ -18,6 +18,13 @@ export function stopFollowing(key: DraftKey | null): void {
 const unanswered = (sent: Composing['sent']): Composing['sent'] =>
   new Map([...sent].filter(([, { reason }]) => reason === undefined));
 
+/** Takes the edits that the server has by now out of the draft: whoever edits next begins with what is there. */
+function keepOnly(key: DraftKey, isOpen: (messageId: string) => boolean): void {
+  const draft = peekDraft(key);
+  const edits = draft?.edits?.filter(({ messageId }) => isOpen(messageId));
+  if (draft && edits?.length !== draft.edits?.length) stashDraft(key, { ...draft, edits }, () => {});
+}
+
 /** To be called as the thread closes. */
 export function followEdits({ draftKey, conversation, state }: Thread): void {
   let sent = unanswered(state.get().sentEdits);
@@ -29,6 +36,8 @@ export function followEdits({ draftKey, conversation, state }: Thread): void {
     if (!isNews) return;
     seen = [around.messages, around.rejections];
     const { now, says } = reviewEdits({ text: '', picked: [], edit: null, sent }, around);
+    const before = sent;
+    keepOnly(draftKey, (messageId) => now.sent.has(messageId) || !before.has(messageId));
     sent = unanswered(now.sent);
     // Without a history the conversation is gone, or the whole account.
     if (sent.size === 0 || !conversation.history.isLoaded) stopFollowing(draftKey);
