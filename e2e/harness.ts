@@ -43,7 +43,7 @@ export interface Flow {
   close(): Promise<void>;
 }
 
-export const launchBrowser = (): Promise<Browser> =>
+const launchBrowser = (): Promise<Browser> =>
   chromium.launch({
     executablePath: findChromium(),
     args: ['--use-fake-device-for-media-stream', '--use-fake-ui-for-media-stream'],
@@ -61,7 +61,7 @@ async function serve(world: World): Promise<PracticeServer> {
 }
 
 /** `startsAt`: what all clocks show at first, if not the real time. */
-export async function startFlow(browser: Browser, startsAt?: number): Promise<Flow> {
+async function startFlow(browser: Browser, startsAt?: number): Promise<Flow> {
   let ahead = startsAt === undefined ? 0 : startsAt - Date.now();
   let server = await serve(createWorld(() => Date.now() + ahead));
   const { world, port } = server;

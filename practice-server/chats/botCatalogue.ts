@@ -39,7 +39,7 @@ const barista: Bot = {
       ],
     },
     { name: 'menu', description: 'See what there is, just for you' },
-    { name: 'nap', description: 'Send the barista to sleep instead of answering' },
+    { name: 'nap', description: 'Send the barista to sleep for a minute' },
   ],
   answer(command, args, asker) {
     if (command === 'menu') {
@@ -83,7 +83,7 @@ const croupier: Bot = {
 
 export const BOTS: readonly Bot[] = [barista, croupier];
 
-/** Bots that take no commands at the moment. */
-export const sleepingBotsIn = part((_: World) => new Set<string>());
+/** Bots that take no commands at the moment, and when they will again. */
+export const sleepingBotsIn = part((_: World) => new Map<string, number>());
 
 export const findBot = (id: string): Bot | undefined => BOTS.find((bot) => bot.id === id);

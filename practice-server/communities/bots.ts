@@ -12,6 +12,8 @@ import { communitiesIn, takesCommands } from './communityRecords';
 
 /** How long a bot may think before the person hears that it didn't answer. */
 const ANSWER_TIMEOUT_MS = 1500;
+/** Who didn't answer sleeps on for so long. */
+const SLEEP_MS = 60_000;
 const MAX_RECENTS = 5;
 
 const botRecord = ({ id, name, commands }: Bot, hub: Hub) => ({
@@ -22,10 +24,9 @@ const botRecord = ({ id, name, commands }: Bot, hub: Hub) => ({
   permissions: PERM.VIEW | PERM.POST,
 });
 
-/** Lets a bot fall asleep or wake up, and tells everybody who sees it. */
-export function setBotOnline(botId: string, online: boolean, hub: Hub): void {
-  if (online) sleepingBotsIn(hub.world).delete(botId);
-  else sleepingBotsIn(hub.world).add(botId);
+/** Tells everybody who sees the bot whether it is awake. */
+function tellStatus(botId: string, hub: Hub): void {
+  const online = !sleepingBotsIn(hub.world).has(botId);
   for (const community of communitiesIn(hub.world).values()) {
     if (!community.bots.has(botId)) continue;
     const communityId = community.id;
@@ -116,7 +117,8 @@ export const bots: Concern = {
       if (!answer) {
         const late = { type: 'command-timeout', interactionId, channelId, command: command.name };
         setTimeout(() => from.send(late), ANSWER_TIMEOUT_MS);
-        return;
+        sleepingBotsIn(hub.world).set(botId, hub.world.now() + SLEEP_MS);
+        return tellStatus(botId, hub);
       }
       const { private: onlyForAsker, ...content } = answer;
       const userId = from.account.id;
@@ -126,5 +128,13 @@ export const bots: Concern = {
       const reply = { ...message, ...place.messageFields, id: newId(), ts: hub.world.now() };
       hub.push([userId], { type: 'command-private-reply', message: reply });
     },
+  },
+  tick(hub, _since, now) {
+    const sleeping = sleepingBotsIn(hub.world);
+    for (const [botId, until] of sleeping) {
+      if (until > now) continue;
+      sleeping.delete(botId);
+      tellStatus(botId, hub);
+    }
   },
 };

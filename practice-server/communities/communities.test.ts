@@ -239,5 +239,10 @@ test('a bot answers in the channel, or only the person who asked, or says what w
   invoke('bot-barista', 'order', [{ name: 'cups', value: 99 }]);
   expect(await ada.next('command-invoke-result')).toMatchObject({ error: 'invalid-options' });
   invoke('bot-barista', 'nap');
+  await emil.next('community-bot-status', (f) => !f.online);
   expect(await ada.next('command-timeout')).toMatchObject({ command: 'nap' });
+  invoke('bot-barista', 'menu');
+  expect(await ada.next('command-invoke-result')).toMatchObject({ error: 'bot-offline' });
+  practice.pass(60_000);
+  await emil.next('community-bot-status', (f) => f.online);
 });
