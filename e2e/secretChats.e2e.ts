@@ -142,7 +142,7 @@ test('a code on a computer signs a phone in and brings it into the secret chats'
   await shown(phone, 'This device can now read your secret chats.').waitFor();
 });
 
-test('two friends verify one another, by a scanned code and by the numbers, which are the same on both phones', async ({
+test('two friends verify one another, by a scanned code and by the numbers, and hear when the keys are others', async ({
   flow,
 }) => {
   const [ada, ben] = [await flow.signedIn('ada'), await flow.signedIn('ben')];
@@ -173,4 +173,21 @@ test('two friends verify one another, by a scanned code and by the numbers, whic
   const numbers = scanned.match(/\d{5}/g);
   expect(numbers).toHaveLength(12);
   expect(compared.match(/\d{5}/g)).toEqual(numbers);
+
+  // Ben's keys are others from now on, whoever he is.
+  await ada.keyboard.press('Escape');
+  await back(ben);
+  await back(ben);
+  await openSecretChats(ben);
+  await button(ben, 'Start fresh…').click();
+  await button(ben, 'Start fresh').click();
+  await shown(ben, 'Started fresh. Approve your other devices again from here.').waitFor();
+  await back(ada);
+  await shown(ada, 'Ben').click();
+  await shown(ada, 'Safety number changed').waitFor();
+  await button(ada, 'Compare new number…').click();
+  const renewed = await ada.getByText(/^Only continue if you compared/).innerText();
+  expect(renewed.match(/\d{5}/g)).not.toEqual(numbers);
+  await button(ada, 'Accept').click();
+  await shown(ada, 'Safety number not verified').waitFor();
 });

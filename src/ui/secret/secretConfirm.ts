@@ -6,6 +6,7 @@ import {
 import { secretHistoryText } from '../../secretchat/texts/history';
 import type { SecretConfirmAnswer, SecretConfirmRequest } from '../../secretchat/vault/types';
 import { askOnApprovalSurface } from './linking/approvalSurface';
+import { forgetShownKey } from './page/shownKey';
 import { ask } from './questions';
 
 const GRAVE: ReadonlySet<SecretConfirmRequest['kind']> = new Set([
@@ -44,6 +45,8 @@ export async function confirmSecret(request: SecretConfirmRequest): Promise<Secr
   if (onSurface) return onSurface;
   const text = secretConfirmText(request, 'phone');
   if (!text || !(await askText(text, GRAVE.has(request.kind)))) return false;
+  // From here on the vault knows what becomes of the key.
+  if (request.kind === 'recovery-save') forgetShownKey();
   const isAboutOthers = request.kind === 'restore' && request.others.length > 0;
   return isAboutOthers ? ((await askRemoveOthers(request.oldClaims)) ?? false) : true;
 }

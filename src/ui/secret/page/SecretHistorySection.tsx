@@ -170,11 +170,11 @@ function RecoveryKey({ secret: { controller }, own, busy, act }: OwnPart) {
   const close = () => {
     open.current = false;
     setShown(null);
-    forgetShownKey();
   };
   const save = async () => {
     const outcome = await controller.recoverySave();
     if (outcome === 'not-saved' && !mounted.current) noteShownKey(own.sdId);
+    else forgetShownKey();
     return SAVED[outcome];
   };
   const remove = async () => {
@@ -202,6 +202,7 @@ function RecoveryKey({ secret: { controller }, own, busy, act }: OwnPart) {
           {...shown}
           onClose={() => {
             close();
+            forgetShownKey();
             controller.recoveryCancel();
           }}
           onSaved={() => {

@@ -2,6 +2,8 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import { page } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
 import { APPROVABLE, CERTIFIED, createSecretIdentity, HAS_IDENTITY, Shown } from '../doubles/identity';
+import { takeBackQuestions } from '../questions';
+import { confirmSecret } from '../secretConfirm';
 import { SecretChatsSection } from './SecretChatsSection';
 import { forgetShownKey } from './shownKey';
 
@@ -40,6 +42,33 @@ test('a recovery key works once it is saved, and whoever was called away from it
   ]);
   const again = await render(ui);
   await expect.element(page.getByText(NOT_SAVED)).toBeInViewport();
+  await again.unmount();
+  await render(ui);
+  await expect.element(button('Save a recovery key')).toBeVisible();
+  await expect.element(page.getByText(NOT_SAVED)).not.toBeInTheDocument();
+});
+
+test('an app that ends before the last question about a recovery key says that it was not saved', async () => {
+  const { ui, screen } = await open(
+    { vault: CERTIFIED, status: HAS_IDENTITY },
+    {
+      recoveryShow: key,
+      recoverySave: async () =>
+        (await confirmSecret({ kind: 'recovery-save', replace: false })) ? 'saved' : 'not-saved',
+    },
+  );
+  const saveKey = async () => {
+    await button('Save a recovery key').click();
+    await button('I saved it').click();
+    await expect.element(button('Save it')).toBeVisible();
+  };
+  await saveKey();
+  await screen.unmount();
+  const again = await render(ui);
+  await expect.element(page.getByText(NOT_SAVED)).toBeVisible();
+  takeBackQuestions();
+  await saveKey();
+  await button('Save it').click();
   await again.unmount();
   await render(ui);
   await expect.element(button('Save a recovery key')).toBeVisible();
