@@ -88,6 +88,30 @@ describe('calls', () => {
     await ada.getByText(/^Outgoing call/).waitFor();
   });
 
+  test('who goes on in another window, or signs out, leaves nothing open behind', async ({ flow }) => {
+    const ada = await caller(flow, 'ada');
+    const ben = await caller(flow, 'ben');
+    await open(ada, 'Ben');
+    await button(ada, 'Call Ben').click();
+    await button(ben, 'Accept').click();
+    await Promise.all([hears(ada), hears(ben)]);
+    const second = await ada.context().newPage();
+    await second.goto(flow.address);
+    await shown(ada, 'Rozerivu is open in another window').waitFor();
+    await holdsNothing(ada);
+    await button(second, 'Join the call in Ben').click();
+    await Promise.all([hears(second), hears(ben)]);
+
+    await button(ben, 'Back to the app, the call goes on').click();
+    await tab(ben, 'You').click();
+    await button(ben, 'Sign out').click();
+    await ben.getByRole('dialog').getByRole('button', { name: 'Sign out' }).click();
+    await button(ben, 'Keep them').click();
+    await ben.getByLabel('Email', { exact: true }).waitFor();
+    await holdsNothing(ben);
+    await shown(second, "Ben isn't in the call any more.").waitFor();
+  });
+
   test('three people of a group talk; who comes later joins from the list, and who goes is gone', async ({
     flow,
   }) => {

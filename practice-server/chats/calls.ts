@@ -21,7 +21,7 @@ interface Report {
 }
 
 /** One invitation to a call between two friends, and what became of it. */
-export interface CallRecord {
+interface CallRecord {
   readonly roomId: string;
   readonly callerId: string;
   readonly calleeId: string;

@@ -21,8 +21,11 @@ export class ConnectedSince {
   }
 
   async restore(): Promise<void> {
+    const before = this.last;
     const { roomId, at } = jsonObject(await this.cell.read()) ?? {};
-    if (!this.last && typeof roomId === 'string' && typeof at === 'number') this.last = { roomId, at };
+    // Another call may have begun meanwhile.
+    if (this.last !== before) return;
+    if (typeof roomId === 'string' && typeof at === 'number') this.last = { roomId, at };
   }
 
   async forget(): Promise<void> {
