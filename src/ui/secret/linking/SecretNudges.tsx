@@ -4,6 +4,7 @@ import { secretPaneText } from '../../../secretchat/texts/pane';
 import { useLatest } from '../../../state/hooks/useLatest';
 import { useStore } from '../../../state/hooks/useStore';
 import { createStore } from '../../../state/store';
+import { callInFront } from '../../../state/stores/callInFront';
 import { ScannerWindow } from '../../people/ScannerWindow';
 import type { SecretIdentity } from '../types';
 import { secretErrorText } from '../useSecretAct';
@@ -50,8 +51,11 @@ export function SecretNudges({ secret }: { readonly secret: SecretIdentity }) {
     if (question && !isAsking) question.answer(false);
   }, [question, isAsking]);
 
-  const mode = pickApprovalSheet({ scanning, question, busy, run, closedRun: closed, scanError, hint });
-  useAddedDevices(secret, scanning || mode !== null);
+  // A sheet that opens now would cover the buttons of the call.
+  const isBeneathCall = useStore(callInFront);
+  const picked = pickApprovalSheet({ scanning, question, busy, run, closedRun: closed, scanError, hint });
+  const mode = isBeneathCall ? null : picked;
+  useAddedDevices(secret, isBeneathCall || scanning || mode !== null);
 
   const scanned = async (raw: string) => {
     setScanning(false);

@@ -2,6 +2,7 @@ import { expect, test, vi } from 'vitest';
 import { page } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
 import type { NewcomerRun } from '../../../secretchat/sync/syncState';
+import { callInFront } from '../../../state/stores/callInFront';
 import { APPROVABLE, CERTIFIED, createSecretIdentity, HAS_IDENTITY, Shown } from '../doubles/identity';
 import { SecretSetupCard } from '../SecretSetupCard';
 import { confirmSecret } from '../secretConfirm';
@@ -61,6 +62,29 @@ test('a device that another one let in is asked about until the person has said 
   await button('OK').click();
   await button('Yes, it was me').click();
   await vi.waitFor(() => expect(asked.at(-1)).toEqual(['answerAdded', 'Laptop']));
+});
+
+test('nothing of the devices lies over a call, and it comes back after it', async () => {
+  const stranger = { sdId: 's', label: 'Stranger', platform: 'desktop' as const, addedAt: 1 };
+  const newcomer = {
+    fromSession: 'n',
+    sdId: 'n',
+    label: '',
+    platform: 'android',
+    expiresAt: Date.now() + 1e6,
+  };
+  const secrets = createSecretIdentity({ vault: CERTIFIED, added: [stranger] });
+  await render(<Shown of={secrets}>{(secret) => <SecretNudges secret={secret} />}</Shown>);
+  await expect.element(button('Yes, it was me')).toBeVisible();
+  callInFront.set(true);
+  await expect.element(page.getByRole('dialog')).not.toBeInTheDocument();
+  callInFront.set(false);
+  await button('Yes, it was me').click();
+  callInFront.set(true);
+  secrets.set({ added: [], waiting: [newcomer] });
+  await expect.element(page.getByRole('dialog')).not.toBeInTheDocument();
+  callInFront.set(false);
+  await expect.element(button('Scan its code')).toBeVisible();
 });
 
 const showing: NewcomerRun = { role: 'newcomer', phase: 'showing', code: 'ABCD-EFGH', qr: 'x' };
