@@ -26,7 +26,7 @@ test('a second device joins by a typed code, and a scanned recovery key brings t
   await openSecretChats(tablet);
   await button(tablet, 'Show a code').click();
   const typed = await tablet.getByText(/^\w{4}(-\w{4}){3}$/).innerText();
-  if (await button(phone, 'Not now').count()) await button(phone, 'Not now').click();
+  await button(phone, 'Not now').click();
   await button(phone, 'Type its code').click();
   await phone.getByLabel('Approval code', { exact: true }).fill(typed);
   await button(phone, 'Approve').last().click();
