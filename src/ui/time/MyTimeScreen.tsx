@@ -11,7 +11,7 @@ import type { ClearMarks } from '../../time/places/clearMarks';
 import type { Community } from '../../vocabulary/community/communities';
 import { screenIsCovered } from '../overlays/openOverlays';
 import { useSafeInsets } from '../safeArea';
-import { colors, space } from '../theme';
+import { space } from '../theme';
 import { HintLine } from './kit/HintLine';
 import { LiveRegion } from './kit/LiveRegion';
 import { SmallButton } from './kit/SmallButton';
@@ -19,7 +19,7 @@ import { AskLeaveSheet } from './leave/AskLeaveSheet';
 import { BalanceCard } from './leave/BalanceCard';
 import { WorkLocationCard } from './places/WorkLocationCard';
 import { RequestsCard } from './requests/RequestsCard';
-import { ScreenHead } from './ScreenHead';
+import { ScreenHead, timeScreen } from './ScreenHead';
 import { SickCard } from './sickness/SickCard';
 import { useScreenModel } from './useScreenModel';
 
@@ -63,10 +63,10 @@ function MyTimePage(props: MyTimeScreenProps & Omit<DayWatchProps, 't'>) {
   const [isAsking, setAsking] = useState(false);
   const insets = useSafeInsets();
   return (
-    <View style={[styles.screen, { paddingTop: insets.top }]}>
+    <View style={[timeScreen.screen, { paddingTop: insets.top }]}>
       <DayWatch t={t} openedAt={openedAt} onNewDay={onNewDay} />
       <ScreenHead title="My time" company={community.name} onBack={onBack} />
-      <ScrollView contentContainerStyle={[styles.cards, { paddingBottom: insets.bottom + space.xl }]}>
+      <ScrollView contentContainerStyle={[timeScreen.cards, { paddingBottom: insets.bottom + space.xl }]}>
         <LiveRegion>
           {t.staleAfterRetries && (
             <View style={styles.stale}>
@@ -101,14 +101,5 @@ function MyTimePage(props: MyTimeScreenProps & Omit<DayWatchProps, 't'>) {
 }
 
 const styles = StyleSheet.create({
-  screen: { flex: 1, backgroundColor: colors.bg },
-  cards: {
-    width: '100%',
-    maxWidth: 640,
-    alignSelf: 'center',
-    gap: space.md,
-    paddingTop: space.md,
-    paddingHorizontal: space.md,
-  },
   stale: { flexDirection: 'row', alignItems: 'center', justifyContent: 'space-between' },
 });

@@ -30,6 +30,19 @@ export const ScreenHead = ({ title, company, onBack }: ScreenHeadProps) => (
   </View>
 );
 
+/** Below it: the cards of such a screen, one column of them on any width. */
+export const timeScreen = StyleSheet.create({
+  screen: { flex: 1, backgroundColor: colors.bg },
+  cards: {
+    width: '100%',
+    maxWidth: 640,
+    alignSelf: 'center',
+    gap: space.md,
+    paddingTop: space.md,
+    paddingHorizontal: space.md,
+  },
+});
+
 const styles = StyleSheet.create({
   head: { flexDirection: 'row', alignItems: 'center', gap: space.xs, paddingHorizontal: space.xs },
   titles: { flex: 1, minWidth: 0, paddingVertical: space.sm },

@@ -7,13 +7,13 @@ import type { Community } from '../../../vocabulary/community/communities';
 import { dayKey } from '../../../vocabulary/dates/calendar';
 import { calendarDayLabel } from '../../../vocabulary/dates/timeLabels';
 import { useSafeInsets } from '../../safeArea';
-import { colors, space } from '../../theme';
+import { space } from '../../theme';
 import { Card } from '../kit/Card';
 import { HintLine } from '../kit/HintLine';
 import { LoadLine } from '../kit/LoadLine';
 import { SmallButton } from '../kit/SmallButton';
 import { Why } from '../kit/Why';
-import { ScreenHead } from '../ScreenHead';
+import { ScreenHead, timeScreen } from '../ScreenHead';
 import { useScreenModel } from '../useScreenModel';
 import { DecideRow } from './DecideRow';
 
@@ -60,12 +60,12 @@ export function ApprovalsScreen(props: ApprovalsScreenProps) {
   const { rows, armed, gone, held, loaded, failed, focusedId, typeName } = shown;
   const place = `${height} ${rows.map(({ item }) => item.id).join(' ')}`;
   return (
-    <View style={[styles.screen, { paddingTop: insets.top }]}>
+    <View style={[timeScreen.screen, { paddingTop: insets.top }]}>
       <ScreenHead title="Approvals" company={community.name} onBack={props.onBack} />
       <ScrollView ref={list} keyboardShouldPersistTaps="handled">
         <View
           ref={content}
-          style={[styles.content, { paddingBottom: insets.bottom + space.xl }]}
+          style={[timeScreen.cards, { paddingBottom: insets.bottom + space.xl }]}
           onLayout={({ nativeEvent }) => setHeight(Math.round(nativeEvent.layout.height))}
         >
           {gone && (
@@ -105,14 +105,5 @@ export function ApprovalsScreen(props: ApprovalsScreenProps) {
 }
 
 const styles = StyleSheet.create({
-  screen: { flex: 1, backgroundColor: colors.bg },
-  content: {
-    width: '100%',
-    maxWidth: 640,
-    alignSelf: 'center',
-    gap: space.md,
-    paddingTop: space.md,
-    paddingHorizontal: space.md,
-  },
   gone: { alignItems: 'flex-start', gap: space.sm },
 });
