@@ -62,11 +62,12 @@ export function RequestsCard({ t, gateway, onRetry }: RequestsCardProps) {
   const context = { viewerId: actor.userId, ownerId, now, nameOf, managerId };
   const row = { t, gateway, context };
   const items = mine ? myRequestItems(mine, hoursMine) : [];
+  const isWaiting = !mine || (items.length === 0 && !hoursMine);
   const { count, showAll } = useFirstFew(items.length, FIRST_SHOWN);
   return (
     <Card title="My requests">
-      {!mine && <LoadState t={t} what="Your requests" onRetry={onRetry} />}
-      {mine?.length === 0 && hoursMine?.length === 0 && (
+      {isWaiting && <LoadState t={t} what="Your requests" onRetry={onRetry} />}
+      {!isWaiting && items.length === 0 && (
         <HintLine>Nothing yet. Asking for time off shows what it costs before you send it.</HintLine>
       )}
       {/* With another state it is a new row: the answer to the press before has come. */}
