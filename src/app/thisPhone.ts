@@ -7,10 +7,12 @@ let stopPhone = () => {};
 let stopSession = () => {};
 
 export const thisPhone = lateCode(async () => {
-  const [{ createPhone }, { secretCopy }] = await Promise.all([
+  const [{ createPhone }, { secretCopy }, { forgetEmojiPickerState }] = await Promise.all([
     import('../phone/phone'),
     import('../state/secretCopy'),
+    import('../ui/emoji/picker/emojiStore'),
   ]);
+  deviceSession.forgetToo(forgetEmojiPickerState);
   const phone = createPhone(deviceSession);
   if (soleWindow.get() !== 'elsewhere') {
     stopPhone = phone.start();

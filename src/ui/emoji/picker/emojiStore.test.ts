@@ -41,6 +41,18 @@ test('a tone chosen while the stored one is being read stands', async () => {
   expect(await new EmojiStore(storage).loadEmojiSkinTone()).toBe(5);
 });
 
+test('what one account has picked is gone for the next, also from what is stored', async () => {
+  const storage = createFakeSecureStore({ [RECENTS]: '["🎉"]', [TONE]: '3' });
+  const store = new EmojiStore(storage);
+  await store.forgetEmojiPickerState();
+  expect([store.emojiRecents(), store.emojiSkinTone()]).toEqual([[], 0]);
+  store.bumpEmojiRecent('🔥');
+  await settled();
+  const again = new EmojiStore(storage);
+  await again.loadEmojiPickerState();
+  expect([again.emojiRecents(), again.emojiSkinTone()]).toEqual([['🔥'], 0]);
+});
+
 test.each([
   ['{"0":"👍"}', '7', [], 0],
   ['[1,"👍",null]', '-1', ['👍'], 0],

@@ -68,6 +68,14 @@ export class EmojiStore {
     return next;
   };
 
+  /** With the account: the next person on this phone picks their own. */
+  forgetEmojiPickerState = async (): Promise<void> => {
+    await this.loadEmojiPickerState();
+    this.recentsStore.set([]);
+    this.toneStore.set(DEFAULT_SKIN_TONE);
+    await Promise.all([this.storage.delete(RECENTS_KEY), this.storage.delete(SKIN_TONE_KEY)]);
+  };
+
   /** Reads once; a failed reading is tried again by the next caller. */
   private readRecents(): Promise<void> {
     this.recentsRead ??= this.storage.get(RECENTS_KEY).then(
@@ -89,6 +97,7 @@ export const {
   loadEmojiRecents,
   loadEmojiSkinTone,
   loadEmojiPickerState,
+  forgetEmojiPickerState,
   bumpEmojiRecent,
   setEmojiSkinTone,
   /** For screens that draw again with the tone. */
