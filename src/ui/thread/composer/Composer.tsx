@@ -17,7 +17,7 @@ import { EditBanner, ReplyBanner } from './bars/ComposerBanner';
 import { FormatBar } from './bars/FormatBar';
 import { MentionBar } from './bars/MentionBar';
 import { SlashBar } from './bars/SlashBar';
-import { AttachTool, CameraTool, EmojiTool, FormatTool, TOOL } from './ComposerTools';
+import { EmojiTool, FormatTool, MediaTool, TOOL } from './ComposerTools';
 import type { ComposerModel, ComposerState } from './composerModel';
 import { canSaveEdit } from './editRules';
 import { fieldKeys } from './fieldKeys';
@@ -131,7 +131,8 @@ function OpenComposer({ model }: { readonly model: ComposerModel }) {
           />
           {!edit && <AttachButton attaching={attaching} />}
           {!edit && trailingTool({ fmtOpen: formatOpen, attachable, draft: composer.text }) === 'camera' ? (
-            <CameraTool
+            <MediaTool
+              tool="camera"
               label={videos ? 'Take a photo or video' : 'Take a photo'}
               disabled={attaching.disabled}
               onPress={model.openCamera}
@@ -167,7 +168,8 @@ function AttachButton({ attaching }: { readonly attaching: Attaching }) {
   if (!only) return null;
   const isDirect = paperclipBehaviour(actions) === 'direct';
   return (
-    <AttachTool
+    <MediaTool
+      tool="attach"
       label={paperclipLabel(actions, means.videos)}
       disabled={disabled && !actions.some(({ fileMode }) => fileMode === 'transfer')}
       onPress={() => (isDirect ? run(only) : patch(state, { attachOpen: true }))}

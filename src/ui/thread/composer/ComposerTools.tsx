@@ -37,31 +37,20 @@ export function EmojiTool({
 }
 
 interface MediaToolProps {
+  readonly tool: 'attach' | 'camera';
   readonly label: string;
   readonly disabled: boolean;
   readonly onPress: () => void;
 }
 
-export const AttachTool = ({ label, disabled, onPress }: MediaToolProps) => (
+export const MediaTool = ({ tool, label, disabled, onPress }: MediaToolProps) => (
   <IconButton
-    name="paperclip"
+    name={tool === 'attach' ? 'paperclip' : 'camera'}
     variant="plain"
     size={TOOL}
     disabled={disabled}
     accessibilityLabel={label}
-    testID="composer-attach"
-    onPress={onPress}
-  />
-);
-
-export const CameraTool = ({ label, disabled, onPress }: MediaToolProps) => (
-  <IconButton
-    name="camera"
-    variant="plain"
-    size={TOOL}
-    disabled={disabled}
-    accessibilityLabel={label}
-    testID="composer-camera"
+    testID={`composer-${tool}`}
     onPress={onPress}
   />
 );
