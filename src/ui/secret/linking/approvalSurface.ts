@@ -2,7 +2,7 @@
 // long as there is one. Every question gets an answer, since the vault waits for it.
 import type { SecretConfirmRequest } from '../../../secretchat/vault/types';
 
-export type ApproveRequest = Extract<SecretConfirmRequest, { readonly kind: 'approve' }>;
+type ApproveRequest = Extract<SecretConfirmRequest, { readonly kind: 'approve' }>;
 
 export interface ApprovalQuestion {
   readonly request: ApproveRequest;

@@ -3,7 +3,6 @@ import { StyleSheet } from 'react-native';
 import type { RestoreInput } from '../../../secretchat/sync/recovery';
 import { secretHistoryText } from '../../../secretchat/texts/history';
 import { ActionButton } from '../../controls/ActionButton';
-import { TextEntry } from '../../controls/TextEntry';
 import { closeWithKeyboard } from '../../keyboard/closeWithKeyboard';
 import { useSheetKeyboardHeight } from '../../keyboard/lift';
 import { systemKeyboard } from '../../keyboard/systemKeyboard';
@@ -12,7 +11,8 @@ import { SheetActions } from '../../overlays/SheetActions';
 import { SheetHead } from '../../overlays/SheetHead';
 import { ScannerWindow } from '../../people/ScannerWindow';
 import { Text } from '../../Text';
-import { colors, MONOSPACE, space, typeScale } from '../../theme';
+import { colors, space, typeScale } from '../../theme';
+import { CodeEntry } from './CodeEntry';
 
 const { sheet: TEXT, walk } = secretHistoryText('phone').restore;
 const SCANNER_COPY = {
@@ -36,6 +36,7 @@ export function RestoreSheet({ busy, onClose, onRestore }: RestoreSheetProps) {
   const [scanning, setScanning] = useState(false);
   const keyboard = useSheetKeyboardHeight();
   const locked = busy || restoring;
+  const canRestore = !locked && code.trim() !== '';
   const close = () => {
     if (!restoring) closeWithKeyboard(onClose)();
   };
@@ -70,23 +71,20 @@ export function RestoreSheet({ busy, onClose, onRestore }: RestoreSheetProps) {
           cancel={{ label: 'Cancel', disabled: restoring, onPress: close }}
           primary={{
             label: TEXT.ok,
-            disabled: locked || code.trim() === '',
+            disabled: !canRestore,
             onPress: () => void run({ code }),
           }}
         />
       }
     >
       <SheetHead title={TEXT.title} hint={TEXT.body} />
-      <TextEntry
+      <CodeEntry
         value={code}
         onChangeText={setCode}
+        onSubmitEditing={() => canRestore && void run({ code })}
         editable={!locked}
-        autoCapitalize="characters"
-        autoCorrect={false}
-        autoComplete="off"
         placeholder={TEXT.label}
         aria-label={TEXT.label}
-        style={styles.code}
       />
       {mistake && (
         <Text role="alert" style={styles.mistake}>
@@ -107,10 +105,9 @@ export function RestoreSheet({ busy, onClose, onRestore }: RestoreSheetProps) {
 }
 
 const styles = StyleSheet.create({
-  code: { marginHorizontal: space.md, marginBottom: space.sm, fontFamily: MONOSPACE },
   mistake: {
     paddingHorizontal: space.md,
-    paddingBottom: space.sm,
+    paddingVertical: space.sm,
     color: colors.dangerText,
     fontSize: typeScale.body,
     lineHeight: 18,

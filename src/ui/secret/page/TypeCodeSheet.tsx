@@ -1,14 +1,12 @@
 import { useState } from 'react';
-import { StyleSheet } from 'react-native';
 import { parseApprovalCode } from '../../../e2e/devices/approvalCode';
 import { secretPaneText } from '../../../secretchat/texts/pane';
-import { TextEntry } from '../../controls/TextEntry';
 import { closeWithKeyboard } from '../../keyboard/closeWithKeyboard';
 import { useSheetKeyboardHeight } from '../../keyboard/lift';
 import { BottomSheet } from '../../overlays/BottomSheet';
 import { SheetActions } from '../../overlays/SheetActions';
 import { SheetHead } from '../../overlays/SheetHead';
-import { MONOSPACE, space } from '../../theme';
+import { CodeEntry } from './CodeEntry';
 
 const TEXT = secretPaneText('phone').approve;
 
@@ -38,19 +36,13 @@ export function TypeCodeSheet({ onClose, onApprove }: TypeCodeSheetProps) {
       }
     >
       <SheetHead title={TEXT.title} hint={TEXT.hint} />
-      <TextEntry
+      <CodeEntry
         value={code}
         onChangeText={setCode}
         onSubmitEditing={() => isCode && approve()}
-        autoCapitalize="characters"
-        autoCorrect={false}
-        autoComplete="off"
         placeholder={TEXT.placeholder}
         aria-label={TEXT.label}
-        style={styles.code}
       />
     </BottomSheet>
   );
 }
-
-const styles = StyleSheet.create({ code: { marginHorizontal: space.md, fontFamily: MONOSPACE } });

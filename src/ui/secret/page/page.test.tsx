@@ -1,5 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest';
-import { page } from 'vitest/browser';
+import { page, userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
 import { APPROVABLE, CERTIFIED, createSecretIdentity, HAS_IDENTITY, Shown } from '../doubles/identity';
 import { takeBackQuestions } from '../questions';
@@ -85,7 +85,7 @@ test('a mistyped recovery key can be corrected in place', async () => {
   await page.getByRole('textbox', { name: 'Recovery key' }).fill('aaaa');
   await button('Restore').last().click();
   await expect.element(page.getByRole('alert')).toHaveTextContent('That recovery key has a typo');
-  await button('Restore').last().click();
+  await userEvent.type(page.getByRole('textbox'), '{Enter}');
   await expect.element(page.getByText('Your secret chats are restored.')).toBeVisible();
   await expect.element(page.getByRole('textbox')).not.toBeInTheDocument();
   expect(asked).toEqual([
@@ -129,4 +129,16 @@ test('keys that can’t be read can still be removed', async () => {
   await button('Remove secret chats from this phone…').click();
   await expect.element(page.getByText('This phone was removed from your secret chats.')).toBeVisible();
   expect(asked).toEqual([['leave']]);
+});
+
+test('a recovery key that turns up late is worth something: the own request to start fresh can be stopped', async () => {
+  const reset = { resetId: 'r', landsAt: Date.now() + 3 * 86_400_000, mine: true };
+  const { asked } = await open(
+    { vault: CERTIFIED, status: { ...HAS_IDENTITY, pendingReset: reset } },
+    { vetoing: () => false, veto: true },
+  );
+  await expect.element(button('Start fresh…')).toBeDisabled();
+  await button('Stop this reset').click();
+  await expect.element(page.getByText(/^Cancelled\. Change your password/)).toBeInViewport();
+  expect(asked).toContainEqual(['veto', 'r', reset.landsAt]);
 });

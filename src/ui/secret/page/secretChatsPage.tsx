@@ -8,7 +8,7 @@ import { useSettings } from '../../settings/useSettings';
 import { SecretLimitsSheet } from '../SecretLimitsSheet';
 import { SecretChatsSection } from './SecretChatsSection';
 
-export function secretChatsSummary({ vault, status, hostError }: SecretSyncState): string {
+function secretChatsSummary({ vault, status, hostError }: SecretSyncState): string {
   if (hostError !== null) return 'Unavailable on this phone right now';
   if (!vault) return 'Checking this phone…';
   if (vault.kind === 'none') return 'Not set up yet';

@@ -1,0 +1,19 @@
+import type { ComponentProps } from 'react';
+import { StyleSheet } from 'react-native';
+import { TextEntry } from '../../controls/TextEntry';
+import { MONOSPACE, space } from '../../theme';
+
+type CodeEntryProps = Omit<ComponentProps<typeof TextEntry>, 'style'>;
+
+/** For what is copied letter by letter, from another screen or from paper. */
+export const CodeEntry = (props: CodeEntryProps) => (
+  <TextEntry
+    {...props}
+    autoCapitalize="characters"
+    autoCorrect={false}
+    autoComplete="off"
+    style={styles.code}
+  />
+);
+
+const styles = StyleSheet.create({ code: { marginHorizontal: space.md, fontFamily: MONOSPACE } });
