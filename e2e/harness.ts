@@ -137,32 +137,30 @@ export async function signIn(page: Page, email: string, password = PRACTICE_PASS
 
 /** Waits until the phone's secure store holds this key, or no longer, so that a reload finds it so. */
 export async function stored(page: Page, key: string, held = true): Promise<void> {
-  await page.waitForFunction(
-    ({ key, held }) =>
-      new Promise<boolean>((done, fail) => {
-        const opening = indexedDB.open('rozerivu-secure');
-        opening.onerror = () => fail(opening.error);
-        opening.onsuccess = () => {
-          const count = opening.result.transaction('values').objectStore('values').count(key);
-          count.onsuccess = () => {
-            opening.result.close();
-            done(count.result > 0 === held);
+  const isHeld = () =>
+    page.evaluate(
+      (key) =>
+        new Promise<boolean>((done, fail) => {
+          const opening = indexedDB.open('rozerivu-secure');
+          opening.onerror = () => fail(opening.error);
+          opening.onsuccess = () => {
+            const count = opening.result.transaction('values').objectStore('values').count(key);
+            count.onsuccess = () => {
+              opening.result.close();
+              done(count.result > 0);
+            };
           };
-        };
-      }),
-    { key, held },
-  );
+        }),
+      key,
+    );
+  await expect.poll(isHeld).toBe(held);
 }
 
 /** Waits until the phone has all files of the app, so that it opens without a connection. */
 export async function keptOffline(page: Page): Promise<void> {
-  await page.waitForFunction(
-    async (count) => {
-      const cache = await caches.open('rozerivu-app');
-      return (await cache.keys()).length >= count;
-    },
-    readdirSync(join(pagesDir, 'assets')).length,
-  );
+  const countKept = () =>
+    page.evaluate(async () => (await (await caches.open('rozerivu-app')).keys()).length);
+  await expect.poll(countKept).toBeGreaterThanOrEqual(readdirSync(join(pagesDir, 'assets')).length);
 }
 
 /** A text in view. What a screen reader is told stands in the page a second time, after the screens. */
