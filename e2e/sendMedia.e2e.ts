@@ -6,7 +6,7 @@ import { back, button, field, open, pictures, say, tab } from './steps';
 
 const PUT = 'PUT /media/up/:link';
 /** What the browser says of uploads that a test has spoiled. */
-const spoiled = { expected: [/ERR_EMPTY_RESPONSE|ERR_CONNECTION|ERR_FAILED|status of 403/] };
+const spoiled = { expected: [/ERR_EMPTY_RESPONSE|ERR_CONNECTION|ERR_FAILED|status of 413/] };
 
 const send = (page: Page) => button(page, 'Send').click();
 
@@ -82,7 +82,7 @@ test('an upload that is cut off goes on, and one that fails waits for a second t
   await send(ada);
   await button(ben, 'Download Cut.txt').waitFor();
 
-  mischief.reply(PUT, () => ({ status: 403 }));
+  mischief.reply(PUT, () => ({ status: 413 }));
   await attach(ada, 'File', [plan('Failed.txt')]);
   await say(ada, 'The plan');
   await shown(ada, "The upload didn't finish. Your images are still here — tap send to retry.").waitFor();

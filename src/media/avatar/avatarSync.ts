@@ -8,7 +8,7 @@ import type { Pickers } from '../../platform/pickers';
 import type { Pictures } from '../../platform/pictures';
 import { apiOf, createStore } from '../../state/store';
 import { MAX_AVATAR_BYTES } from '../../vocabulary/limits';
-import { isSuccess } from '../file/put';
+import { isExpired, isSuccess } from '../file/put';
 import type { AvatarRefusal } from '../refusals';
 import { encodeWithin } from '../send/encodeWithin';
 import type { RunningSends } from '../send/runningSends';
@@ -19,8 +19,6 @@ const EDGE = 256;
 const QUALITIES = [0.9, 0.8, 0.7, 0.6, 0.5, 0.4];
 const LIVE_WAIT_MS = 12_000;
 const GRANT_WAIT_MS = 20_000;
-/** How a server answers once the address it gave has run out. */
-const EXPIRED_STATUSES: readonly number[] = [403, 410];
 /** The grants carry no id: there is one wish at a time. */
 const WISH = 'avatar';
 
@@ -63,7 +61,7 @@ export function createAvatarSync(hosts: AvatarHosts) {
     const status = await io.putCipher(picture, grant, { signal });
     if (isSuccess(status)) return null;
     log.warn('[avatar] the upload was refused', status);
-    return EXPIRED_STATUSES.includes(status) ? 'expired' : 'failed';
+    return isExpired(status) ? 'expired' : 'failed';
   };
 
   /** Null when the picture is set, when none was chosen, and when the account has gone meanwhile. */

@@ -11,6 +11,9 @@ const RETRY_AFTER_MS = [1000, 3000] as const;
 /** Answers that another try may change. */
 export const isPassingStatus = (status: number): boolean => status >= 500 || status === 408 || status === 429;
 
+/** How a server answers once the address it gave has run out. */
+export const isExpired = (status: number): boolean => status === 403 || status === 410;
+
 export const isSuccess = (status: number): boolean => status >= 200 && status < 300;
 
 export async function putFile(

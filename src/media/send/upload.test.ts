@@ -141,6 +141,29 @@ test('when the second item is refused, or has changed since, the copy of the fir
   expect([own.size, scratch.names()]).toEqual([0, []]);
 });
 
+test('an item whose turn comes after its address has run out gets another one', async () => {
+  const { requestUpload, transfers, upload, own } = start({ ok: true, grants: grants(2) });
+  transfers.fault = ({ url }) => (url.endsWith('1') ? { status: 403 } : undefined);
+  const later = { mediaId: 'later', url: 'https://files.example/later', headers: {} };
+  requestUpload
+    .mockResolvedValueOnce({ ok: true, grants: grants(2) })
+    .mockResolvedValueOnce({ ok: true, grants: [later] });
+  const result = await upload();
+  expect(result).toMatchObject({
+    media: {
+      attachments: [{ mediaId: 'm0' }, { mediaId: 'later', name: 'b.mp4' }],
+      keys: { mediaKeys: [{ mediaId: 'm0' }, { mediaId: 'later' }] },
+    },
+  });
+  expect([[...own.keys()], requestUpload.mock.calls.length]).toEqual([['m0', 'later'], 2]);
+
+  // Nothing of it may go out under keys that the others don't have.
+  requestUpload
+    .mockResolvedValueOnce({ ok: true, grants: grants(2) })
+    .mockResolvedValueOnce({ ok: true, grants: [later], tier: '30d' });
+  expect(await upload()).toEqual({ ok: false, reason: 'upload-failed' });
+});
+
 test('a cancelled upload ends at once, even while the server still thinks', async () => {
   const { upload } = start(new Promise<never>(() => {}));
   const stopping = new AbortController();

@@ -11,7 +11,7 @@ import {
   videoLook,
 } from '../../vocabulary/files/mediaFiles';
 import { ciphertextTotalSize, DEFAULT_CHUNK_SIZE } from '../file/envelope';
-import { isSuccess } from '../file/put';
+import { isExpired, isSuccess } from '../file/put';
 import { unlessAborted } from '../file/stillness';
 import type {
   LocalMediaStore,
@@ -103,7 +103,6 @@ export function createUploads({ sync, io, store }: UploadHosts): Uploads {
     store.forgetDirectNames(attachments.filter(isDirectAttachment).map(({ mediaId }) => mediaId));
   };
 
-  /** Gives the key envelope. */
   const put = async (item: PreparedMedia, grant: MediaGrant, { signal, onProgress }: WorkOptions) => {
     const encrypted = await io.encryptToFile(item.file, grant.mediaId, {
       signal,
@@ -115,11 +114,37 @@ export function createUploads({ sync, io, store }: UploadHosts): Uploads {
         signal,
         onProgress: (fraction) => onProgress?.(ENCRYPTED + (SENT - ENCRYPTED) * fraction),
       });
-      if (!isSuccess(status)) throw new Error(`The server answered ${status}`);
-      return encrypted.keyEnvelope;
+      return { status, keyEnvelope: encrypted.keyEnvelope };
     } finally {
       await encrypted.discard();
     }
+  };
+
+  /**
+   * Asks anew for the place of one item: on a slow line, those before it may have taken longer than its address was
+   * good for. Null when its keys would have to go another way than theirs.
+   */
+  const renew = async (job: UploadJob, { tier, legacy, epoch }: Granted): Promise<Granted | null> => {
+    const { ref, items, retention, signal } = job;
+    const again = await unlessAborted(sync.requestUpload(ref, items.map(requestItem), retention), signal);
+    const isAlike =
+      again.ok &&
+      isMeantFor(job, again) &&
+      again.tier === tier &&
+      again.legacy === legacy &&
+      again.epoch?.epoch === epoch?.epoch;
+    return isAlike ? again : null;
+  };
+
+  /** Brings the job's one item to its place, and tells which that was in the end. */
+  const bring = async (job: UploadJob, granted: Granted, first: MediaGrant) => {
+    const item = job.items[0]!;
+    const sent = await put(item, first, job);
+    const again = isExpired(sent.status) ? await renew(job, granted) : null;
+    const grant = again?.grants[0] ?? first;
+    const { status, keyEnvelope } = again ? await put(item, grant, job) : sent;
+    if (!isSuccess(status)) throw new Error(`The server answered ${status}`);
+    return { mediaId: grant.mediaId, keyEnvelope, newDevices: again?.devices };
   };
 
   const upload = async (job: UploadJob): Promise<UploadResult> => {
@@ -142,13 +167,17 @@ export function createUploads({ sync, io, store }: UploadHosts): Uploads {
       const { sendKeysFor } = await import('../../e2e/mediaKeys/sendKeys');
       const isDirect = tier === 'direct';
       const mediaKeys: MediaKeyEntry[] = [];
+      let { devices } = granted;
       for (const [index, item] of items.entries()) {
         signal?.throwIfAborted();
         const grant = granted.grants[index]!;
-        const { mediaId } = grant;
+        let { mediaId } = grant;
         const report = (fraction: number) => onProgress?.((done + item.bytes * fraction) / total);
         if (!isDirect) {
-          mediaKeys.push({ mediaId, keyEnvelope: await put(item, grant, { signal, onProgress: report }) });
+          const brought = await bring({ ...job, items: [item], onProgress: report }, granted, grant);
+          mediaId = brought.mediaId;
+          devices = brought.newDevices ?? devices;
+          mediaKeys.push({ mediaId, keyEnvelope: brought.keyEnvelope });
         }
         const attachment = attachmentOf(item, mediaId, isDirect);
         attachments.push(attachment);
@@ -159,7 +188,7 @@ export function createUploads({ sync, io, store }: UploadHosts): Uploads {
         report(1);
         done += item.bytes;
       }
-      const keys = await sendKeysFor(granted, mediaKeys, epochKey, nextTask);
+      const keys = await sendKeysFor({ ...granted, devices }, mediaKeys, epochKey, nextTask);
       signal?.throwIfAborted();
       if (keys) return { ok: true, media: { attachments, keys }, tier };
       log.warn('[media] the keys of an upload could not be wrapped');
