@@ -222,7 +222,7 @@ function useMentionMatches(
 
 const LimitLine = ({ budget, cap }: { readonly budget: TextBudget; readonly cap: number }) => (
   <View testID="composer-limit" style={[styles.limit, styles.ruled]}>
-    <Text style={[styles.limitText, styles.over]}>{textOverReason(budget)}</Text>
+    <Text style={[styles.limitText, styles.reason, styles.over]}>{textOverReason(budget)}</Text>
     <Text style={[styles.limitText, budget.over > 0 && [styles.over, styles.bold]]}>
       {textCounterLabel(budget, cap)}
     </Text>
@@ -273,7 +273,8 @@ const styles = StyleSheet.create({
     paddingHorizontal: space.lg,
     paddingTop: space.sm,
   },
-  limitText: { color: colors.textFaint, fontSize: typeScale.meta },
+  limitText: { flexShrink: 0, color: colors.textFaint, fontSize: typeScale.meta },
+  reason: { flexShrink: 1 },
   over: { color: colors.dangerText },
   bold: { fontWeight: '700' },
 });
