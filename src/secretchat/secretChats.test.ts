@@ -228,6 +228,18 @@ test('two people verify one another, and a new identity waits for the person’s
   const shown = await people.outcome(ben.identity.safetyQr(ada.id));
   expect(await people.outcome(ada.identity.verifyByScan(ben.id, shown!))).toBe('verified');
   expect(await people.outcome(ada.identity.verifyByScan(ben.id, `${shown}A`))).toBe('mismatch');
+  const isVerified = () => ada.identity.state.contacts.get(ben.id)?.pin?.verified;
+  await people.outcome(ada.identity.setVerified(ben.id, false));
+  // The line breaks while Ada compares the numbers.
+  ada.person.answer = async () => {
+    ada.cut();
+    ada.connect();
+    await people.until('it is back', () => !ada.identity.state.ownSettled);
+    return true;
+  };
+  expect(isVerified()).toBe(false);
+  await people.outcome(ada.identity.setVerified(ben.id, true));
+  expect(isVerified()).toBe(true);
 
   ben.end();
   const fresh = people.phone(ben.account);

@@ -128,10 +128,14 @@ export class Contacts {
 
   private decide(contactId: string, decision: (userId: string) => Promise<RosterPin | null>): Promise<void> {
     const { core } = this;
-    return core.inBackground(core.login, async (login) => {
-      const pin = await core.still(login, decision(login.userId));
-      if (pin) this.show(contactId, contactView(pin));
-    });
+    return core.inBackground(core.login, async ({ userId }) =>
+      this.showDecided(userId, contactId, await decision(userId)),
+    );
+  }
+
+  /** Also where the line broke while the person was comparing: their word is kept by then. */
+  private showDecided(userId: string, contactId: string, pin: RosterPin | null): void {
+    if (pin && this.core.login?.userId === userId) this.show(contactId, contactView(pin));
   }
 
   async safetyQr(contactId: string): Promise<string | null> {
@@ -143,7 +147,7 @@ export class Contacts {
     const { login, host } = this.core;
     if (!login) return 'mismatch';
     const { result, pin } = await host.verifyByScan(login.userId, contactId, scanned);
-    if (pin && this.core.isLive(login)) this.show(contactId, contactView(pin));
+    this.showDecided(login.userId, contactId, pin);
     return result;
   }
 }
