@@ -199,6 +199,41 @@ test('a phone is let in by scanning a code or by a link, and a second one that t
   await people.until('it is given up', () => ada.identity.state.run?.phase === 'compromised');
 });
 
+test('a scanned code that is somebody else’s, or old, lets nobody in and says why', async () => {
+  const [ada, ben] = [await people.settled('Ada'), await people.settled('Ben')];
+  for (const { identity } of [ada, ben]) {
+    await people.until('the list is of version 2', () => certifiedView(identity.state.vault)?.v2);
+  }
+  const [tablet, stranger] = [people.phone(ada.account), people.phone(ben.account)];
+  await people.until('both are signed in', () =>
+    [tablet, stranger].every(({ identity }) => identity.state.ownSettled),
+  );
+  await people.outcome(stranger.identity.join());
+  const { run } = stranger.identity.state;
+  const theirs = (run?.role === 'newcomer' && run.qr) || '';
+  await expect(people.outcome(ada.identity.approve({ kind: 'qr', raw: theirs }))).rejects.toThrow(
+    "not this account's approval QR",
+  );
+  await people.outcome(ada.identity.approvePair());
+  const pair = pairOf(ada);
+  expect(await people.outcome(stranger.identity.joinFromPair(pair))).toBe('not-this-account');
+  await people.clock.advance(70_000);
+  expect(await people.outcome(tablet.identity.joinFromPair(pair))).toBe('expired');
+
+  const keyOf = async ({ identity }: Phone) => {
+    const { qr } = (await people.outcome(identity.recoveryShow()))!;
+    expect(await people.outcome(identity.recoverySave())).toBe('saved');
+    return qr;
+  };
+  const restore = async (qr: string) => people.outcome(tablet.identity.restore({ qr }));
+  const [foreign, old] = [await keyOf(ben), await keyOf(ada)];
+  const now = await keyOf(ada);
+  expect(await restore(foreign)).toMatchObject({ kind: 'code', reason: 'chars' });
+  expect(await restore(old)).toMatchObject({ kind: 'blob' });
+  expect(certifiedView(tablet.identity.state.vault)).toBeNull();
+  expect(await restore(now)).toMatchObject({ kind: 'ok' });
+});
+
 test('after a phone was stolen the others go on under new keys, and friends hear of it', async () => {
   const [ada, ben] = [await people.settled('Ada'), await people.settled('Ben')];
   void ada.chats.send(ben.id, 'before');
