@@ -1,5 +1,5 @@
 import decode from 'jsqr';
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
 import { buildLinkQrPayload } from '../../e2e/devices/linkQr';
@@ -125,3 +125,13 @@ test.each(['Kim Larsen#4410', `${'Zoë 🌊 Ærø '.repeat(3).trim()}#0001`])(
     );
   },
 );
+
+test('with text at twice its size there is room to type, and all buttons are in view', async () => {
+  await page.viewport(206, 457);
+  onTestFinished(() => page.viewport(414, 896));
+  await open();
+  expect(field.element().getBoundingClientRect().width).toBeGreaterThan(100);
+  for (const button of page.getByRole('button').elements()) {
+    expect(button.getBoundingClientRect().right).toBeLessThanOrEqual(206);
+  }
+});

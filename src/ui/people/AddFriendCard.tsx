@@ -219,10 +219,10 @@ const styles = StyleSheet.create({
   own: { gap: space.sm },
   label: { color: colors.textDim, fontSize: typeScale.meta },
   handle: { color: colors.text, fontSize: 18, lineHeight: 26, fontWeight: '600' },
-  pills: { flexDirection: 'row', gap: space.sm },
+  pills: { flexDirection: 'row', flexWrap: 'wrap', gap: space.sm },
   hint: { color: colors.textFaint, fontSize: typeScale.meta },
-  entry: { flexDirection: 'row', alignItems: 'center', gap: space.sm },
-  input: { flex: 1 },
+  entry: { flexDirection: 'row', flexWrap: 'wrap', alignItems: 'center', gap: space.sm },
+  input: { flex: 1, minWidth: 120 },
   // Takes back the card's gap.
   noMessage: { marginTop: -space.md },
   message: { fontSize: typeScale.body, lineHeight: 18 },

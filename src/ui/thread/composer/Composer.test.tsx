@@ -1,5 +1,5 @@
 import { View } from 'react-native';
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
 import type { LongTextApi } from '../../../gateway/chats/longTextSync';
@@ -300,4 +300,11 @@ test('deleting the message being edited gives the draft back', async () => {
   await page.getByRole('button', { name: 'Delete', exact: true }).click();
   expect(handlers.remove).toHaveBeenCalledExactlyOnceWith('2');
   await expect.element(field).toHaveValue('A draft');
+});
+
+test('with text at twice its size there is room to write', async () => {
+  await page.viewport(206, 457);
+  onTestFinished(() => page.viewport(414, 896));
+  await open();
+  expect(field.element().getBoundingClientRect().width).toBeGreaterThan(90);
 });

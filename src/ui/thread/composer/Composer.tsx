@@ -248,6 +248,8 @@ const styles = StyleSheet.create({
     flex: 1,
     minWidth: 0,
     flexDirection: 'row',
+    // Where the text is as large as it can be set, the last tools make room for it.
+    flexWrap: 'wrap',
     alignItems: 'flex-end',
     minHeight: TOOL,
     borderRadius: TOOL / 2,
@@ -257,7 +259,7 @@ const styles = StyleSheet.create({
   secretField: { borderWidth: 1, borderColor: colors.accentText },
   input: {
     flex: 1,
-    minWidth: 0,
+    minWidth: 96,
     minHeight: TOOL,
     paddingVertical: 10,
     color: colors.text,
