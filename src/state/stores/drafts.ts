@@ -182,7 +182,7 @@ export class DraftStore {
     return 'draft';
   };
 
-  /** What was written, without the files, which can't leave this window. */
+  /** What was written, without the files, which are kept in another place. */
   writtenDrafts = (): readonly WrittenDraft[] =>
     Array.from(this.standing(), ([key, { text, picked, edits }]) => ({ key, text, picked, edits }))
       .filter((draft) => !isUnwritten(draft))
