@@ -86,6 +86,7 @@ test('a run that stopped says why, and offers another scan only before the keys 
   const cases = [
     [failed('timed-out'), 'It took longer than a minute, so it stopped. Start again.', true],
     [failed(), 'It didn’t finish. Start again.', true],
+    [{ role: 'approver', phase: 'failed', pair: true }, 'It didn’t finish. Start again.', false],
     [failed('unlisted:stale'), expect.stringContaining('couldn’t be added to your devices'), false],
     [{ role: 'approver', phase: 'refused', reason: 'full' }, expect.stringContaining('(16)'), false],
     [{ role: 'approver', phase: 'sending' }, undefined, false],

@@ -33,9 +33,14 @@ export function pickApprovalSheet(state: ApprovalState): ApprovalSheetMode | nul
   return hint && { kind: 'hint', device: hint };
 }
 
-/** Whether another code may help. Not once the keys have gone out: then the new device has to finish. */
+/**
+ * Whether another code may help. Not once the keys have gone out, when the new device has to finish; nor where that
+ * device was the one to scan.
+ */
 export const scanAgainFits = (run: SecretRun): boolean =>
-  ['declined', 'compromised', 'failed'].includes(run.phase) && !isUnlisted(run);
+  ['declined', 'compromised', 'failed'].includes(run.phase) &&
+  !isUnlisted(run) &&
+  !(run.role === 'approver' && run.pair);
 
 /** The newest device that waits on this screen's word. */
 export const waitingHint = (
