@@ -40,11 +40,17 @@ export function quickest<Name extends string>(
   return best as Record<Name, number>;
 }
 
-/** The longest time for which nothing else could run. */
+/** The time that this process has worked, in ms; others that keep the machine busy don't count. */
+export function worked(): number {
+  const { user, system } = process.cpuUsage();
+  return (user + system) / 1000;
+}
+
+/** The longest work during which nothing else could run. */
 export async function longestBlock(work: () => Promise<void>): Promise<number> {
-  let [last, longest, running] = [performance.now(), 0, true];
+  let [last, longest, running] = [worked(), 0, true];
   const look = () => {
-    const now = performance.now();
+    const now = worked();
     longest = Math.max(longest, now - last);
     last = now;
     if (running) setImmediate(look);

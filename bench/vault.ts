@@ -15,29 +15,29 @@ import {
 import { read, type Sent, write } from '../src/secretchat/vault/doubles/messages';
 import { createPhones, type Phone, type Phones } from '../src/secretchat/vault/doubles/phones';
 import { saveRecoveryKey } from '../src/secretchat/vault/doubles/restoring';
-import { type Figure, longestBlock } from './measure';
+import { type Figure, longestBlock, worked } from './measure';
 
 const BLOCKED_MAX_MS = 50;
 const WHOLE_MAX = 1.3;
 
 interface Piece {
   readonly work: () => Promise<void>;
-  /** The curve operations that nobody could leave out of it. */
+  /** The curve operations that it consists of, each by itself. */
   readonly bare: () => void;
 }
 
-/** Each piece is measured beside its own yardstick, and the middle one counts: a busy machine slows both. */
+/** The quickest of each counts: whatever else the machine does can only make a piece slower. */
 async function figures(name: string, pieces: Iterable<Piece> | AsyncIterable<Piece>): Promise<Figure[]> {
   const times: { readonly whole: number; readonly curves: number; readonly blocked: number }[] = [];
   for await (const { work, bare } of pieces) {
-    const begun = performance.now();
+    const begun = worked();
     const blocked = await longestBlock(work);
-    const whole = performance.now() - begun;
+    const whole = worked() - begun;
     bare();
-    times.push({ whole, blocked, curves: performance.now() - begun - whole });
+    times.push({ whole, blocked, curves: worked() - begun - whole });
   }
-  times.sort((a, b) => a.whole / a.curves - b.whole / b.curves);
-  const { whole, curves } = times[times.length >> 1]!;
+  const whole = Math.min(...times.map((time) => time.whole));
+  const curves = Math.min(...times.map((time) => time.curves));
   const blocked = times.map((time) => time.blocked).sort((a, b) => a - b)[times.length >> 1]!;
   return [
     {
@@ -65,7 +65,7 @@ const verifyTimes = (count: number): void => {
 const EPOCHS = 200;
 const MESSAGES = 1000;
 const MESSAGES_A_PIECE = 25;
-const ROUNDS = 5;
+const ROUNDS = 9;
 
 async function* rosters({ phone }: Phones, ana: Phone): AsyncGenerator<Piece> {
   for (let epoch = 2; epoch < EPOCHS; epoch++) await saveRecoveryKey(ana);

@@ -197,8 +197,7 @@ function readRosterV2(bytes: Uint8Array): SecretRosterV2 {
   return roster;
 }
 
-export function decodeRosterV2(bytes: Uint8Array): SecretRosterV2 {
-  const roster = readRosterV2(bytes);
+export function decodeRosterV2(bytes: Uint8Array, roster = readRosterV2(bytes)): SecretRosterV2 {
   demand(bytesEqual(encodeRosterV2(roster), bytes), 'bad-roster', 'not canonical');
   return roster;
 }
@@ -215,12 +214,19 @@ export const isRosterV2B64Shape = (value: unknown): value is string =>
 /** 0 for a text that holds no roster. */
 export const rosterVersionOf = (text: string): number => decodeB64(text)?.[0] ?? 0;
 
+/** What a roster's text says, with nothing in it checked. */
+interface ReadRoster {
+  readonly bytes: Bytes;
+  readonly v2: SecretRosterV2 | undefined;
+  readonly signingKeys: readonly Bytes[];
+}
+
 // Opening costs milliseconds, and a page holds up to 16. What was opened ahead, in the steps below, opens at once.
 const openedBefore = new WeakMap<SignedRoster, OpenedRoster>();
 
-export function openAnyRoster(signed: SignedRoster, userId?: string): OpenedRoster {
+export function openAnyRoster(signed: SignedRoster, userId?: string, read?: ReadRoster): OpenedRoster {
   const known = signed && openedBefore.get(signed);
-  const opened = known ?? readAnyRoster(signed);
+  const opened = known ?? readAnyRoster(signed, read);
   const { roster, version, bytes } = opened;
   demand(userId === undefined || roster.userId === userId, 'bad-roster', 'roster names another account');
   if (known) return known;
@@ -232,27 +238,30 @@ export function openAnyRoster(signed: SignedRoster, userId?: string): OpenedRost
 }
 
 /** Everything but the signature itself. */
-function readAnyRoster(signed: SignedRoster): OpenedRoster {
-  const bytes = rosterTextBytes(signed?.roster, SECRET_ROSTER_V2_B64_MAX);
+function readAnyRoster(signed: SignedRoster, read?: ReadRoster): OpenedRoster {
+  const bytes = read?.bytes ?? rosterTextBytes(signed?.roster, SECRET_ROSTER_V2_B64_MAX);
   fromB64(signed.sig, SECRET_SIG_BYTES, 'sig');
   const hash = rosterHash(bytes);
   return bytes[0] === ROSTER_VERSION
     ? { version: ROSTER_VERSION, roster: decodeRoster(bytes), bytes, hash }
-    : { version: ROSTER_V2_VERSION, roster: decodeRosterV2(bytes), bytes, hash };
+    : { version: ROSTER_V2_VERSION, roster: decodeRosterV2(bytes, read?.v2), bytes, hash };
 }
 
 /** Opens a roster in steps of one costly operation each. A bad one is left for `openAnyRoster` to refuse. */
 export function* openingSteps(signed: SignedRoster): Generator<void> {
-  for (const key of signingKeysIn(signed)) yield void isAcceptableSigningPub(key);
-  yield void orNull(() => openAnyRoster(signed));
+  const read = orNull(() => readUnchecked(signed));
+  if (!read) return;
+  for (const key of read.signingKeys) yield void isAcceptableSigningPub(key);
+  yield void orNull(() => openAnyRoster(signed, undefined, read));
 }
 
-const signingKeysIn = (signed: SignedRoster): Bytes[] =>
-  orNull(() => {
-    const bytes = rosterTextBytes(signed?.roster, SECRET_ROSTER_V2_B64_MAX);
-    const { aikPub, devices } = bytes[0] === ROSTER_VERSION ? readRoster(bytes) : readRosterV2(bytes);
-    return [aikPub, ...devices.map((device) => device.edPub)].map((key) => fromB64(key, 32, 'key'));
-  }) ?? [];
+function readUnchecked(signed: SignedRoster): ReadRoster {
+  const bytes = rosterTextBytes(signed?.roster, SECRET_ROSTER_V2_B64_MAX);
+  const v2 = bytes[0] === ROSTER_VERSION ? undefined : readRosterV2(bytes);
+  const { aikPub, devices } = v2 ?? readRoster(bytes);
+  const keys = [aikPub, ...devices.map((device) => device.edPub)];
+  return { bytes, v2, signingKeys: keys.map((key) => fromB64(key, 32, 'key')) };
+}
 
 // Chain rules. `everListed` holds every hidden key that the account ever listed, as key or id.
 
