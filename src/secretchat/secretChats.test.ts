@@ -48,7 +48,12 @@ test('two people write, correct, react, reply and take back, and the server can 
   await allRead(['which door?'], ...both);
 
   const heldByServer = JSON.stringify([[...secretThreadsIn(people.world).values()], ada.wire, ben.wire]);
-  for (const text of ['4711', '4712', 'door']) expect(heldByServer).not.toContain(text);
+  // All that a server could store or log came from the phones; encoding alone would hide nothing.
+  const decoded = heldByServer.match(/[\w-]{8,}/g)!.map((text) => Buffer.from(text, 'base64url').toString());
+  for (const text of ['the code is', 'which door']) {
+    expect(heldByServer).not.toContain(text);
+    expect(decoded.filter((held) => held.includes(text))).toEqual([]);
+  }
 });
 
 test('what is written without a line, or as the app ends, arrives once', async () => {
