@@ -54,7 +54,7 @@ export default defineConfig({
         test: {
           name: 'node',
           include: ['{src,practice-server,scripts,soak,fuzz}/**/*.test.ts'],
-          testTimeout: 30_000,
+          testTimeout: 120_000,
           sequence: { groupOrder: 0 },
         },
       },

@@ -26,12 +26,18 @@ const MAX_MS = 50;
 const MAX_RATIO = 3;
 const TRIES = 4;
 
+/** What this process has worked so far; whatever else keeps the machine busy doesn't count. */
+function workedMs(): number {
+  const { user, system } = process.cpuUsage();
+  return (user + system) / 1000;
+}
+
 function timeOf(work: () => unknown, enough = 0): number {
   let least = Number.POSITIVE_INFINITY;
   for (let tries = 0; tries < TRIES && least > enough; tries++) {
-    const start = performance.now();
+    const start = workedMs();
     work();
-    least = Math.min(least, performance.now() - start);
+    least = Math.min(least, workedMs() - start);
   }
   return least;
 }
