@@ -121,8 +121,10 @@ test('a member asks for a day off, sees it land, and takes it back', async () =>
   await button('Keep it').click();
   expect(phone.take('leave-request-cancel')).toEqual([]);
   await button('Withdraw').click();
-  await page.getByRole('dialog').getByRole('button', { name: 'Withdraw' }).click();
-  await vi.waitFor(() => expect(phone.take('leave-request-cancel')).toMatchObject([{ requestId: 'l1' }]));
+  await vi.waitFor(async () => {
+    await page.getByRole('dialog').getByRole('button', { name: 'Withdraw' }).click();
+    expect(phone.take('leave-request-cancel')).toMatchObject([{ requestId: 'l1' }]);
+  });
 });
 
 test('a request that was decided while the question stood there is refused aloud', async () => {
@@ -131,8 +133,10 @@ test('a request that was decided while the question stood there is refused aloud
   await button('Withdraw').click();
   phone.deliver(requests(request({ state: 'approved' })));
   await expect.element(page.getByText('Approved', { exact: true }).first()).toBeInTheDocument();
-  await page.getByRole('dialog').getByRole('button', { name: 'Withdraw' }).click();
-  await vi.waitFor(() => expect(phone.take('leave-request-cancel')).toHaveLength(1));
+  await vi.waitFor(async () => {
+    await page.getByRole('dialog').getByRole('button', { name: 'Withdraw' }).click();
+    expect(phone.take('leave-request-cancel')).toHaveLength(1);
+  });
   const refusal = { for: 'leave-request-cancel', ref: 'l1', error: 'It was approved already.' };
   phone.deliver({ type: 'community-error', ...refusal });
   expect(phone.notices.get().notice).toBe(refusal.error);
@@ -184,9 +188,19 @@ test('a second tap never decides the request that has slid under the finger', as
     await button('Approve').first().click();
     expect(decided()).toMatchObject([{ requestId: 'l1', approve: true }]);
   });
+  // In the very moment in which the row has slid up, however slow the machine is.
+  const tapped = new Promise<void>((resolve) => {
+    const moves = new MutationObserver(() => {
+      const left = button('Approve').elements();
+      if (left.length !== 1) return;
+      moves.disconnect();
+      (left[0] as HTMLElement).click();
+      resolve();
+    });
+    moves.observe(document.body, { childList: true, subtree: true });
+  });
   phone.deliver(pending('l2'));
-  await vi.waitFor(() => expect(button('Approve').elements()).toHaveLength(1));
-  (button('Approve').element() as HTMLElement).click();
+  await tapped;
   expect(decided()).toEqual([]);
   await vi.waitFor(async () => {
     await button('Approve').click();
