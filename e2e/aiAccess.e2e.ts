@@ -37,8 +37,10 @@ test('an AI gets a token that is seen once, keeps to the limits on the screen an
   await button(laptop, 'Open the settings of Helper').click();
   await Promise.all([
     limit(phone, 'Send direct messages').click(),
-    limit(laptop, 'Ask me first').click(),
-    limit(laptop, 'Set your status').click(),
+    // A phone has one pointer: two presses at once would get into each other's way.
+    limit(laptop, 'Ask me first')
+      .click()
+      .then(() => limit(laptop, 'Set your status').click()),
   ]);
   for (const page of [phone, laptop]) {
     await page.locator('[role=switch][aria-label="Send direct messages"][aria-checked=false]').waitFor();
