@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { createDisk, startTestPhone } from '../phone/doubles/phone';
 import { dialogs } from '../platform/dialogs';
+import { CANCEL, showAlert } from '../ui/overlays/alert';
 import { askSignOut } from './askSignOut';
 
 test('signing out names what the server would never hear of', async () => {
@@ -31,4 +32,17 @@ test('signing out names what the server would never hear of', async () => {
     `${plain} What you did without a connection hasn’t reached the server and will be lost.`,
   );
   later.stop();
+});
+
+test('whoever presses twice is asked once, and no question outlives the session', async () => {
+  const { phone, signIn, stop } = await startTestPhone();
+  await signIn();
+  await Promise.all([askSignOut(phone), askSignOut(phone)]);
+  dialogs.dismiss(dialogs.get()!.id);
+  expect(dialogs.get()).toBeNull();
+
+  showAlert('Remove friend?', 'Ben will be removed from your friends.', [CANCEL]);
+  await phone.signOut();
+  expect(dialogs.get()).toBeNull();
+  stop();
 });

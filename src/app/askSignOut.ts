@@ -37,10 +37,15 @@ function signOut({ gateway, signOut }: Phone): Promise<void> {
   return signOutWithSecrets(secret.controller && secret, signOut);
 }
 
+/** Whoever presses twice is asked once. */
+let takeBackLast = () => {};
+
 /** Signing out is asked about, since it takes a password to come back, and some things don't. */
 export async function askSignOut(phone: Phone): Promise<void> {
   const { title, body, confirm } = signOutConfirmText('phone');
-  showAlert(title, [body, ...(await losses(phone))].join(' '), [
+  const lost = await losses(phone);
+  takeBackLast();
+  takeBackLast = showAlert(title, [body, ...lost].join(' '), [
     CANCEL,
     {
       text: confirm,

@@ -36,7 +36,7 @@ function setUp(first: Partial<SessionState> = {}) {
     disconnect: note('disconnect'),
     setWriter: note('writer'),
     setSignedIn: note('signed in'),
-    dropLinks: note('drop links'),
+    dropOpened: note('drop what was opened'),
     clear: note('clear'),
     takeLeave: note('take leave'),
   });
@@ -73,7 +73,7 @@ test('a sign-out leaves the server on the old connection and nothing for the nex
     'take leave',
     'writer',
     'connect wss://home 1',
-    'drop links',
+    'drop what was opened',
     'clear',
     'signed in false',
     'tell the server',

@@ -16,7 +16,7 @@ interface LifecycleSteps {
   setWriter(userId: string | null): void;
   setSignedIn(signedIn: boolean): void;
   /** Takes away what was opened for the person who has just signed out. */
-  dropLinks(): void;
+  dropOpened(): void;
   /** Takes away what an account has left on the screen and in the tray. */
   clear(): void;
   /** Tells the server what it has to know, while the connection still belongs to the account. */
@@ -51,7 +51,7 @@ export function createLifecycle(steps: LifecycleSteps) {
     if (now.phase === before?.phase) return;
     const signedIn = now.phase === 'signed-in';
     if (!signedIn) {
-      if (before) steps.dropLinks();
+      if (before) steps.dropOpened();
       steps.clear();
     }
     steps.setSignedIn(signedIn);

@@ -231,7 +231,11 @@ export function createPhone(session: Session, hosts: PhoneHosts = thisDevice): P
       void followRetentionOf(userId);
       for (const subsystem of each) subsystem.restore?.();
     },
-    dropLinks: links.forget,
+    dropOpened() {
+      links.forget();
+      // Answered by the next person, a question would be about their account.
+      dialogs.takeBackAll();
+    },
     clear() {
       navigation.go(() => AT_START);
       clearAllMutes();

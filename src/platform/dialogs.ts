@@ -37,6 +37,8 @@ export interface Dialogs {
   press(id: number, button: number): void;
   /** Ends the alert without a button, if it may be. */
   dismiss(id: number): void;
+  /** Takes back all that wait. */
+  takeBackAll(): void;
   /** Hides what waits now, until the function that it gives brings it back. Later alerts come all the same. */
   putAside(): () => void;
 }
@@ -84,6 +86,10 @@ export function createDialogs(): Dialogs {
       if (request?.id !== id || !request.cancelable) return;
       end(id);
       request.onDismiss?.();
+    },
+    takeBackAll() {
+      queue = [];
+      listeners.call();
     },
     putAside() {
       restUpTo(lastId);
