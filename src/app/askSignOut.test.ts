@@ -34,7 +34,7 @@ test('signing out names what the server would never hear of', async () => {
   later.stop();
 });
 
-test('whoever presses twice is asked once, and no question outlives the session', async () => {
+test('whoever presses twice is asked once, and no question or warning outlives the session', async () => {
   const { phone, signIn, stop } = await startTestPhone();
   await signIn();
   await Promise.all([askSignOut(phone), askSignOut(phone)]);
@@ -42,7 +42,8 @@ test('whoever presses twice is asked once, and no question outlives the session'
   expect(dialogs.get()).toBeNull();
 
   showAlert('Remove friend?', 'Ben will be removed from your friends.', [CANCEL]);
+  phone.notices.showNotice('Somebody just signed in to your account.', { priority: true });
   await phone.signOut();
-  expect(dialogs.get()).toBeNull();
+  expect([dialogs.get(), phone.notices.get().notice]).toEqual([null, null]);
   stop();
 });

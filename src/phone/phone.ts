@@ -233,7 +233,8 @@ export function createPhone(session: Session, hosts: PhoneHosts = thisDevice): P
     },
     dropOpened() {
       links.forget();
-      // Answered by the next person, a question would be about their account.
+      // The next person would take them for news and questions of their own account.
+      notices.clear();
       dialogs.takeBackAll();
     },
     clear() {

@@ -14,6 +14,8 @@ export type NoticeBoard = Pick<Store<NoticeState>, 'get' | 'subscribe'> & {
   showNotice(text: string, options?: { readonly priority?: boolean }): void;
   /** Takes an ordinary notice away before its time. */
   dismiss(): void;
+  /** Takes away priority notices too. */
+  clear(): void;
   dispose(): void;
 };
 
@@ -32,9 +34,16 @@ export function createNoticeBoard(clock: Clock, ordinaryMs = NOTICE_MS): NoticeB
     set({ notice, raisedAt: clock.now() });
   };
 
+  const clear = () => {
+    cancel();
+    held = null;
+    set({ ...get(), notice: null });
+  };
+
   return {
     get,
     subscribe,
+    clear,
     showNotice(text, { priority = false } = {}) {
       if (priority) {
         held = held !== null && !held.includes(text) ? `${held}\n${text}` : text;
@@ -42,9 +51,7 @@ export function createNoticeBoard(clock: Clock, ordinaryMs = NOTICE_MS): NoticeB
       } else if (held === null) show(text, ordinaryMs);
     },
     dismiss() {
-      if (held !== null) return;
-      cancel();
-      set({ ...get(), notice: null });
+      if (held === null) clear();
     },
     dispose: () => cancel(),
   };
