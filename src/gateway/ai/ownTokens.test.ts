@@ -89,6 +89,19 @@ test('opening a token to everyone gives way to a list that another device has ju
   await vi.waitFor(() => expect(held()).toMatchObject([{ recipients: ['ben'] }]));
 });
 
+test('what one device has just changed can be taken back on another one at once', async () => {
+  const { phone, held } = await withToken();
+  const laptop = await open();
+  change(phone, () => ({ askFirst: true }));
+  await until(() => isSettled(phone) && laptop.syncs.ai.aiTokens?.[0]?.askFirst);
+  change(laptop, () => ({ askFirst: false }));
+  await until(() => isSettled(laptop) && phone.syncs.ai.aiTokens?.[0]?.askFirst === false);
+  // What the phone might still say against it would come before this.
+  change(phone, ({ caps }) => ({ caps: caps & ~AI_CAP.POST }));
+  await until(() => isSettled(phone));
+  expect(held()).toMatchObject([{ askFirst: false, caps: AI_CAP_ALL & ~AI_CAP.POST }]);
+});
+
 test('a change stays the start of the next one, however long the server takes', async () => {
   const { phone, held } = await withToken();
   const { mischief } = practice.server.hub;

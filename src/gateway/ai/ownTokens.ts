@@ -121,7 +121,7 @@ export function createOwnTokens({ send, sends, clock, state, set }: OwnTokensOpt
   }
 
   /** Another device, which had not heard of a change made here, wrote over it or is written over: both shall hold. */
-  function mendEdits(): void {
+  function mendEdits(before: readonly AiToken[]): void {
     const now = clock.monotonic();
     freshEdits = freshEdits.filter(({ until }) => until > now);
     for (const token of state().aiTokens ?? []) {
@@ -134,6 +134,15 @@ export function createOwnTokens({ send, sends, clock, state, set }: OwnTokensOpt
       const from = underWay.at(-1)?.to ?? listed;
       const to = withEdits(listed, decided);
       if (decided.length === 0 || sameSettings(from, to) || mendsLeft === 0) continue;
+      // A device that had not heard of a change has one of its own to tell. Where nothing but the change is gone, the
+      // person has taken it back there.
+      const known = before.find(({ id }) => id === token.id);
+      const isTakenBack =
+        underWay.length === 0 && known !== undefined && sameSettings(aiTokenSettingsOf(known), to);
+      if (isTakenBack) {
+        freshEdits = freshEdits.filter(({ tokenId }) => tokenId !== token.id);
+        continue;
+      }
       mendsLeft--;
       // The other device may be mending as well: what was decided stands together until both have done.
       freshEdits = freshEdits.map((f) => (f.tokenId === token.id ? { ...f, until: now + FRESH_MS } : f));
@@ -207,13 +216,14 @@ export function createOwnTokens({ send, sends, clock, state, set }: OwnTokensOpt
     },
     onList(tokens: readonly AiToken[]) {
       const listed = new Set(tokens.map(({ id }) => id));
+      const before = state().aiTokens ?? [];
       set({
         aiTokens: tokens,
         aiTokensFresh: true,
         aiTokenEdits: pruneWhere(state().aiTokenEdits, (_, id) => !listed.has(id)),
       });
       judgeDoubtful();
-      mendEdits();
+      mendEdits(before);
       followRevocations();
     },
     onUpdated(tokenId: string, seq: number) {
