@@ -147,10 +147,8 @@ test('what stands in the composers outlives the app as soon as it leaves the scr
   await vi.waitFor(() => expect(peekDraft('me|dm:ann')?.text).toBe('Half a sentence'));
   takeDraft('me|dm:ann');
   noteWriting();
-  await vi.waitFor(async () => {
-    await next.clock.advance(300);
-    expect(await stored()).toBeNull();
-  });
+  // Not a moment later: the app may be dropped right after the sending, too.
+  await vi.waitFor(async () => expect(await stored()).toBeNull());
 });
 
 test('news reach the person, but not of what lies before their eyes or was old already', async () => {

@@ -3,6 +3,7 @@
 
 import type { AppState } from '../../platform/appState';
 import type { Cancel, Clock } from '../../platform/clock';
+import { pendingDone } from '../../platform/pendingWork';
 import type { SecureStore } from '../../platform/secureStore';
 import { createStoreCell, UNREADABLE } from '../../state/storeCell';
 import {
@@ -59,14 +60,20 @@ export function createCarriedDrafts(secureStore: SecureStore) {
         waiting = null;
         void save();
       };
+      let lastCount = writtenDrafts().length;
       const ends = [
         onWriting(() => {
           waiting ??= clock.setTimer(SAVE_AFTER_MS, saveNow);
+          const count = writtenDrafts().length;
+          // A text that was sent must not come back as a draft; but until its message is stored, there is no other copy.
+          if (count < lastCount) void pendingDone().then(() => waiting && saveNow());
+          lastCount = count;
         }),
         appState.onChange((phase) => phase !== 'active' && saveNow()),
       ];
       return () => {
         waiting?.();
+        waiting = null;
         for (const end of ends) end();
       };
     },
