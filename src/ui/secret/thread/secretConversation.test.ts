@@ -61,6 +61,16 @@ test('two people talk in their secret thread, and "seen" comes with what could b
   expect(parts().map((part, i) => part === before[i])).toEqual([true, true, true, true]);
 });
 
+test('older messages are said to be on other devices only where there are any', async () => {
+  const { settled, letIn, until } = createPeople();
+  const [ada, ben] = [await settled('Ada'), await settled('Ben')];
+  const hers = open(ada, ben);
+  expect(hers.emptyText).toBe('');
+  const second = await letIn(ada);
+  await until('both know of each other', () => hers.emptyText !== '');
+  expect(open(second, ben).emptyText).toMatch(/are on your other devices/);
+});
+
 test('what is refused on this phone stays in the thread, and can be tried again or let go', async () => {
   const { settled, phone, person, until } = createPeople();
   const [ada, ben] = [await settled('Ada'), phone(person('Ben'))];

@@ -2,6 +2,7 @@ import { systemClock } from '../../../platform/clock';
 import type { SecretPendingSend } from '../../../secretchat/messages/messageState';
 import type { SecretSendBlock } from '../../../secretchat/messages/sealing';
 import type { SendOptions } from '../../../secretchat/messages/sending';
+import { certifiedView } from '../../../secretchat/sync/syncState';
 import { secretThreadText } from '../../../secretchat/texts/thread';
 import { derived } from '../../../state/live';
 import { createStore, type Readable } from '../../../state/store';
@@ -132,7 +133,10 @@ export function secretConversation(given: Readable<SecretSurroundings>): Convers
     get title() {
       return TEXT.title(name());
     },
-    emptyText: TEXT.olderNote(),
+    get emptyText() {
+      const { vault } = identity.controller.state;
+      return certifiedView(vault)?.sole ? '' : TEXT.olderNote();
+    },
     history,
     people: {
       get resolveAuthor() {
