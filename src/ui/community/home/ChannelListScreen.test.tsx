@@ -136,6 +136,19 @@ test('the home lists channels in their order and says what is new in each', asyn
   await expect.element(page.getByText('Approvals')).not.toBeInTheDocument();
 });
 
+test('with text at twice its size a row keeps its name beside what it tells', async () => {
+  // Half the width of a phone, less the communities at its side.
+  const phone = await openPhone((gateway) => (
+    <div style={{ display: 'flex', width: 136 }}>
+      <Home gateway={gateway} />
+    </div>
+  ));
+  phone.deliver(listed(), planned(event('a', HOUR)));
+  await expect.element(page.getByText('1 upcoming')).toBeVisible();
+  const { scrollWidth, clientWidth } = page.getByText('Events', { exact: true }).element();
+  expect(scrollWidth).toBeLessThanOrEqual(clientWidth);
+});
+
 test('a voice call is joined only after a word on who hears one, and only by those who may', async () => {
   const phone = await open({ connectedVoiceChannelId: 'office' });
   phone.deliver(

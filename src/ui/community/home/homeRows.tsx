@@ -91,10 +91,12 @@ export function HomeRow(props: HomeRowProps) {
       <View style={styles.gutter}>
         <Icon name={icon} size={iconSize.sm} color={tint} />
       </View>
-      <Text numberOfLines={1} style={[styles.label, bright && styles.labelBright]}>
-        {label}
-      </Text>
-      {children}
+      <View style={styles.texts}>
+        <Text numberOfLines={1} style={[styles.label, bright && styles.labelBright]}>
+          {label}
+        </Text>
+        {children}
+      </View>
     </Pressable>
   );
 }
@@ -112,7 +114,16 @@ const styles = StyleSheet.create({
   pressed: { backgroundColor: colors.bgElevated },
   disabled: { opacity: 0.4 },
   gutter: { width: 22, alignItems: 'center' },
-  label: { flex: 1, color: colors.textDim, fontSize: typeScale.title },
+  texts: {
+    flex: 1,
+    minWidth: 0,
+    flexDirection: 'row',
+    flexWrap: 'wrap',
+    alignItems: 'center',
+    columnGap: space.sm,
+  },
+  // Where large text leaves less room, what stands at the end goes below.
+  label: { flex: 1, minWidth: 48, color: colors.textDim, fontSize: typeScale.title },
   labelBright: { color: colors.text, fontWeight: '600' },
   note: { color: colors.textFaint, fontSize: typeScale.meta },
   connected: { color: colors.accentText, fontWeight: '600' },
