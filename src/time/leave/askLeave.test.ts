@@ -3,6 +3,7 @@ import { createFakeClock } from '../../platform/doubles/clock';
 import { hours, workweek } from '../doubles/hours';
 import { askedLeave, pricedDay } from '../doubles/requests';
 import { company, createTimeDesk, member } from '../doubles/timeDesk';
+import { HOURS_OFFLINE } from '../hours/hoursEditorRules';
 import type { LeaveRequest } from '../records';
 import { type AskLeaveOptions, createAskLeave } from './askLeave';
 import { askStripDay } from './askLeaveView';
@@ -147,7 +148,7 @@ test('a request is done when it shows up, however late, and never goes out twice
   desk.set({ authed: false });
   desk.sent();
   ask.send();
-  expect([desk.sent(), ask.get().live.length > 0]).toEqual([[], true]);
+  expect([desk.sent(), ask.get().route]).toEqual([[], HOURS_OFFLINE]);
   desk.set({ authed: true });
   desk.sent();
   ask.send();

@@ -154,6 +154,11 @@ function previewOf(form: LeaveForm, t: MyTimeView, priced: Priced, charge: Charg
   };
 }
 
+const routeOf = ({ actor }: MyTimeView): string =>
+  actor.isOwner
+    ? 'You’re the owner, so your own leave is approved as soon as you send it.'
+    : `Goes to whoever above you approves leave — they have ${LEAVE_DECISION_DAYS} days to answer.`;
+
 export function askLeaveView(form: LeaveForm, t: MyTimeView, { sending = false, online = true } = {}) {
   const { from, to } = form;
   const typeId = shownTypeId(form, t);
@@ -185,8 +190,7 @@ export function askLeaveView(form: LeaveForm, t: MyTimeView, { sending = false, 
     typeName: typeId ? t.typeName(typeId) : 'leave',
   };
   let live = '';
-  if (!online) live = HOURS_OFFLINE;
-  else if (!ready) live = 'Checking your hours and open requests…';
+  if (!ready) live = online ? 'Checking your hours and open requests…' : '';
   else if (hoursMissing) live = 'Choose the hours you’ll be away.';
   else if (ability.state === 'disabled') live = ability.reason ?? '';
 
@@ -217,12 +221,11 @@ export function askLeaveView(form: LeaveForm, t: MyTimeView, { sending = false, 
     deducts,
     offerPot: charge.offerPot,
     carriedMinutes: charge.carriedMinutes,
-    /** Why it can't be sent now; empty when it can. */
+    /** What speaks against what was entered; empty when nothing does. */
     live,
     preview: span && ready && !hoursMissing && isAllowed ? previewOf(form, t, priced, charge) : null,
-    route: t.actor.isOwner
-      ? 'You’re the owner, so your own leave is approved as soon as you send it.'
-      : `Goes to whoever above you approves leave — they have ${LEAVE_DECISION_DAYS} days to answer.`,
+    /** Stands beside the button that sends it: where it goes, or that it can't go out now. */
+    route: online ? routeOf(t) : HOURS_OFFLINE,
   };
 }
 
