@@ -17,6 +17,8 @@ import { formatMinutes } from './durations';
 import type { HoursOfDay } from './schedules';
 import { placementRefusal, type RulesOfDay } from './workingRules';
 
+export { SEND_ONCE_ONLINE as HOURS_OFFLINE } from '../../vocabulary/chat/pendingRows';
+
 /** How much shorter a day can be made at once, in minutes. */
 export const SHORTER_STEPS: readonly number[] = [15, 30, 45, 60, 90, 120, 150, 180, 210, 240];
 export const SHORTER_DAY_HINT = 'Work less on one day and make the hours up on another — no leave is used.';
@@ -24,7 +26,6 @@ export const SAME_DAY_ASK_WARNING =
   'This is for today and still needs approval — nobody may see it before you leave.';
 export const HOURS_NOT_CONFIRMED =
   'The server has not confirmed that change yet, and it may still arrive. Check what you have asked for before sending it again.';
-export const HOURS_OFFLINE = 'Waiting for the connection — you can send once Rozerivu is back online.';
 
 const MAKE_UP_SEARCH_DAYS = 14;
 const MAX_MAKE_UP_SLOTS = 2;

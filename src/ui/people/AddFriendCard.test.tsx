@@ -27,6 +27,7 @@ async function open(more: Partial<AddFriendCardProps> = {}) {
   const card = (props: Partial<AddFriendCardProps> = {}) => (
     <AddFriendCard
       selfHandle="Robin#2048"
+      online
       error={null}
       sentTo={null}
       onSubmit={onSubmit}
@@ -72,6 +73,21 @@ test('a typed handle goes out trimmed, one’s own and half a handle do not', as
   await expect
     .element(page.getByText('Request sent to Kim. You can message them once they accept.'))
     .toBeVisible();
+});
+
+test('without a connection the handle stays in the field, and the card says why', async () => {
+  const { onSubmit, update } = await open({ online: false });
+  await userEvent.fill(field, 'Kim#4410');
+  await userEvent.keyboard('{Enter}');
+  const reason = page.getByText(/^Waiting for the connection/);
+  await expect.element(reason).toBeVisible();
+  await expect.element(add).toBeDisabled();
+  await expect.element(field).toHaveValue('Kim#4410');
+  expect(onSubmit).not.toHaveBeenCalled();
+  await update({ online: true });
+  await expect.element(reason).not.toBeInTheDocument();
+  await add.click();
+  expect(onSubmit.mock.calls).toEqual([['Kim#4410']]);
 });
 
 test('a scanned friend code fills the field and sends nothing by itself', async () => {

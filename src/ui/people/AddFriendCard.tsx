@@ -3,6 +3,7 @@ import { Keyboard, StyleSheet, View } from 'react-native';
 import { parseLinkQrPayload } from '../../e2e/devices/linkQr';
 import { shareText } from '../../platform/handOver';
 import { toast } from '../../platform/toast';
+import { SEND_ONCE_ONLINE } from '../../vocabulary/chat/pendingRows';
 import { handleFromFriendLink } from '../../vocabulary/people/friendLinks';
 import { parseHandle } from '../../vocabulary/people/names';
 import { TextEntry } from '../controls/TextEntry';
@@ -31,6 +32,8 @@ export interface AddFriendCardProps {
   /** A handle to start with, from a link. */
   readonly initialDraft?: string;
   readonly autoFocus?: boolean;
+  /** Whether the server hears of a request now. One that waited could be lost with the app, without a word. */
+  readonly online: boolean;
   /** The server's refusal code. */
   readonly error: string | null;
   /** Whom the last request went to, once it has landed. */
@@ -87,7 +90,7 @@ function problemOf(handle: string, selfHandle: string | null): string | null {
 
 /** Where a friend's handle is typed or scanned. Nothing is sent before the person asks for it. */
 export function AddFriendCard(props: AddFriendCardProps) {
-  const { selfHandle, showOwnHandle = true, initialDraft, autoFocus = true, error, sentTo } = props;
+  const { selfHandle, showOwnHandle = true, initialDraft, autoFocus = true, online, error, sentTo } = props;
   const { onSubmit, onClearError, onClose } = props;
   const [entry, setEntry] = useState(() => entryFromLink(initialDraft, selfHandle));
   const [scanning, setScanning] = useState(false);
@@ -101,7 +104,7 @@ export function AddFriendCard(props: AddFriendCardProps) {
     clearError();
   };
   const submit = () => {
-    if (!handle) return;
+    if (!handle || !online) return;
     const problem = problemOf(handle, selfHandle);
     if (problem !== null) {
       setEntry({ ...entry, problem });
@@ -144,11 +147,16 @@ export function AddFriendCard(props: AddFriendCardProps) {
           label="Add"
           spoken="Send friend request"
           accent
-          disabled={!handle}
+          disabled={!handle || !online}
           onPress={submit}
         />
       </View>
-      <MessageLine error={entry.problem ?? friendErrorText(error)} entry={entry} sentTo={sentTo} />
+      <MessageLine
+        error={entry.problem ?? friendErrorText(error)}
+        entry={entry}
+        online={online}
+        sentTo={sentTo}
+      />
       {scanning && (
         <ScannerWindow copy={SCANNER_COPY} onScanned={scanned} onClose={() => setScanning(false)} />
       )}
@@ -193,11 +201,18 @@ function OwnHandle({ handle }: { readonly handle: string }) {
 interface MessageLineProps {
   readonly error: string | null;
   readonly entry: Entry;
+  readonly online: boolean;
   readonly sentTo: string | null;
 }
 
-function messageOf({ error, entry, sentTo }: MessageLineProps): { text: string; color: string } | null {
+function messageOf({
+  error,
+  entry,
+  online,
+  sentTo,
+}: MessageLineProps): { text: string; color: string } | null {
   if (error) return { text: error, color: colors.dangerText };
+  if (!online && entry.text.trim() !== '') return { text: SEND_ONCE_ONLINE, color: colors.textDim };
   if (entry.fromCode && entry.text !== '') {
     return { text: 'From a friend code. Tap Add to send the request.', color: colors.textDim };
   }

@@ -15,6 +15,7 @@ interface FriendLinkSheetProps {
 
 /** The card for a friend link that was opened on this phone, filled in. Mount it anew for each link. */
 export function FriendLinkSheet({ gateway, handle, selfHandle, onClose }: FriendLinkSheetProps) {
+  const online = useGatewayValue(gateway, (g) => g.authed);
   const error = useGatewayValue(gateway, (g) => g.friendError);
   const { sentTo, submit } = useAddFriendFeedback(gateway);
   useEffect(() => {
@@ -31,6 +32,7 @@ export function FriendLinkSheet({ gateway, handle, selfHandle, onClose }: Friend
       showOwnHandle={false}
       initialDraft={handle}
       autoFocus={false}
+      online={online}
       error={error}
       sentTo={sentTo}
       onSubmit={submit}

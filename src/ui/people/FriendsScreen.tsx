@@ -54,6 +54,7 @@ export function FriendsScreen(props: FriendsScreenProps) {
   const [chosen, setChosen] = useState(initialSegment);
   const segment = chosen === 'blocked' && lists.blocked.length === 0 ? 'friends' : chosen;
   const rows = useMemo(() => friendRows(segment, lists), [segment, lists]);
+  const online = useGatewayValue(gateway, (g) => g.authed);
   const friendError = useGatewayValue(gateway, (g) => g.friendError);
   const { sentTo, submit, reset } = useAddFriendFeedback(gateway);
   const [adding, setAdding] = useState(initialAdding);
@@ -97,6 +98,7 @@ export function FriendsScreen(props: FriendsScreenProps) {
             <View style={styles.card}>
               <AddFriendCard
                 selfHandle={self?.username ?? null}
+                online={online}
                 error={friendError}
                 sentTo={sentTo}
                 onSubmit={submit}

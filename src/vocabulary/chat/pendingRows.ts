@@ -29,6 +29,8 @@ export type PendingStatus = 'sent' | 'failed' | 'sending';
 
 export const PENDING_ID_PREFIX = 'pending:';
 export const WAITING_FOR_CONNECTION = 'Waiting for connection…';
+/** Beside a button that sends only while there is a connection. */
+export const SEND_ONCE_ONLINE = 'Waiting for the connection — you can send once Rozerivu is back online.';
 
 export const DM_SEND_FAILURES: readonly SendFailureCode[] = [
   ...new Set<SendFailureCode>([...DM_REJECT_REASONS, ...CHAT_REJECT_REASONS]),

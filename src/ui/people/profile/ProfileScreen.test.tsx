@@ -64,14 +64,17 @@ test('a stranger can be added once the handle has come, and a refusal is told', 
   await expect.element(page.getByText('Friend request sent')).toBeVisible();
 });
 
-test('the record is asked for each time the connection comes back', async () => {
+test('without a connection nobody is added in silence, and the record is asked for when it comes back', async () => {
   const server = createPeopleGateway();
   const { update } = await open(server, entry('s', 'Sam'));
   const connected = (authed: boolean) =>
     Object.create(server.gateway, { authed: { value: authed } }) as typeof server.gateway;
   await update(connected(false));
+  await button('Add Sam as a friend').click();
+  await expect.element(page.getByRole('alert')).toHaveTextContent(/^Waiting for the connection/);
   expect(server.sent).toHaveLength(1);
   await update(connected(true));
+  await expect.element(page.getByRole('alert')).not.toBeInTheDocument();
   expect(server.sent).toHaveLength(2);
 });
 

@@ -4,6 +4,7 @@ import type { MobileGateway } from '../../../phone/mobileGateway';
 import { useGatewayValue } from '../../../phone/useGatewayValue';
 import { useLatest } from '../../../state/hooks/useLatest';
 import { useMinute } from '../../../state/hooks/useMinute';
+import { SEND_ONCE_ONLINE } from '../../../vocabulary/chat/pendingRows';
 import type { Friend, ProfileTarget } from '../../../vocabulary/people/people';
 import { accentColor } from '../../controls/Avatar';
 import { KeyboardSheetOverlay } from '../../keyboard/KeyboardSheetOverlay';
@@ -136,16 +137,18 @@ function useFreshProfile(gateway: MobileGateway, userId: string): void {
   }, [connected, userId, latest]);
 }
 
-/** Sends a friend request, and says so when the server refuses it. */
+/** Sends a friend request, and says so when that can't be done now or the server refuses it. */
 function useAdding(gateway: MobileGateway) {
   const error = useGatewayValue(gateway, (g) => g.friendError);
-  const [asked, setAsked] = useState(false);
+  const online = useGatewayValue(gateway, (g) => g.authed);
+  const [tried, setTried] = useState<'sent' | 'offline' | null>(null);
+  const offlineText = tried === 'offline' && !online ? SEND_ONCE_ONLINE : null;
   return {
     add(handle: string) {
-      setAsked(true);
-      gateway.addFriend(handle);
+      setTried(online ? 'sent' : 'offline');
+      if (online) gateway.addFriend(handle);
     },
-    refusal: asked ? friendErrorText(error) : null,
+    refusal: tried === 'sent' ? friendErrorText(error) : offlineText,
   };
 }
 
