@@ -31,7 +31,8 @@ function createAccount() {
 function mixedFrames(): Figure {
   const texts = createTraffic(100_000);
   let frames: Frame[] = [];
-  const { parsed, handled } = quickest(12, {
+  // Only after some ten rounds has the engine compiled all that takes part.
+  const { parsed, handled } = quickest(25, {
     parsed: () => () => {
       frames = texts.map((text) => JSON.parse(text));
     },
