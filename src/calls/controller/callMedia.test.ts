@@ -182,7 +182,9 @@ describe('the others', () => {
     callbacks.onPeerState('p1', { videoOn: true, micOn: false, cameraOn: true, sharing: null });
     const stream = createFakeStream(createFakeTrack('audio'), createFakeTrack('video'));
     callbacks.onRemoteStream('p1', stream);
+    const { participants } = device.call;
     callbacks.onRemoteStream('p1', stream);
+    expect(device.call.participants).toBe(participants);
     const ann = () => device.call.participants.get('p1');
     expect(ann()).toMatchObject({ userId: 'ann', hasVideo: true, micOff: true, videoOff: false });
     expect([device.devices.media.heard, announced()]).toEqual([1, expect.anything()]);

@@ -1,4 +1,5 @@
 import type { MediaTracks } from '../../platform/mediaStreams';
+import { patch } from '../../state/store';
 import { withKey, withoutKey } from '../../vocabulary/maps';
 import { firstVideoTrackId, hasLiveVideo } from '../callTiles';
 import type { ConnectionState, JoinedPeer, PeerMediaState } from '../mesh/types';
@@ -82,7 +83,10 @@ export class Participants {
 
   private report(id: string, fields: Partial<CallParticipant>): void {
     if (this.gone.has(id)) return;
-    this.set(withKey(this.people, id, { ...(this.people.get(id) ?? unknownPerson(id)), ...fields }));
+    let person = this.people.get(id) ?? unknownPerson(id);
+    // Much is said again and again, and what is no news must not draw the call anew.
+    patch({ get: () => person, set: (next) => (person = next) }, fields);
+    this.set(withKey(this.people, id, person));
   }
 
   private set(people: People): void {
