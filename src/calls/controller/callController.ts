@@ -129,7 +129,9 @@ export function createCallController(gateway: Gateway, invites: CallInvites, hos
     } else if (ring && ringToAutoDecline(ring, call.isOn) && !call.checkAlone()) {
       rings.refuse(ring, 'busy');
     }
-    rings.follow(ringToTimeOut(invites.api.incomingCall, call.isOn));
+    const due = ringToTimeOut(invites.api.incomingCall, call.isOn);
+    rings.follow(due);
+    call.expect(due !== null);
   }
 
   const settle = () =>
@@ -168,6 +170,7 @@ export function createCallController(gateway: Gateway, invites: CallInvites, hos
         call.leave();
         for (const end of ends) end();
         rings.follow(null);
+        call.expect(false);
         events.dispose();
         dropNotices();
       };

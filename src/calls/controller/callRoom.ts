@@ -1,5 +1,5 @@
 import type { IceServer } from '../../gateway/contracts';
-import { type RoomLineHosts, SignalingClient } from '../../media/rooms/signalingClient';
+import type { RoomLineHosts, SignalingClient } from '../../media/rooms/signalingClient';
 import type { MediaStreams, MediaTrack, MediaTracks } from '../../platform/mediaStreams';
 import { batch } from '../../state/signal';
 import { JOIN_TOKEN } from '../../vocabulary/config';
@@ -18,7 +18,6 @@ export interface RoomHosts extends RoomLineHosts, MicrophoneHosts {
 
 /** Whoever is in the room, told only while it is. */
 export interface RoomUser {
-  readonly serverUrl: string;
   readonly name: string;
   getSessionId(): string | null;
   getIceServers(): readonly IceServer[];
@@ -34,7 +33,6 @@ export interface RoomUser {
 
 /** One stay in a room: the line to it, the connections to the others, and the microphone. */
 export class CallRoom {
-  private readonly line: SignalingClient;
   private readonly mesh: Mesh;
   private readonly microphone: CallMicrophone;
   private readonly people: Participants;
@@ -46,11 +44,11 @@ export class CallRoom {
 
   constructor(
     readonly roomId: string,
+    private readonly line: SignalingClient,
     private readonly user: RoomUser,
     private readonly hosts: RoomHosts,
   ) {
     this.people = new Participants((participants) => user.show({ participants }));
-    this.line = new SignalingClient(user.serverUrl, hosts);
     const roomLine: RoomLine = { onMessage() {}, send: (frame) => this.line.send(frame) };
     // Whatever a frame changes is told once.
     this.line.onMessage = (frame) => batch(() => roomLine.onMessage(frame));

@@ -190,6 +190,23 @@ describe('a ring', () => {
     expect(spoken()).toEqual(['dm-call-leave', 'incoming answered 30']);
   });
 
+  test.each([
+    ['stays', 1],
+    ['has broken', 2],
+  ])('opens the line to the rooms, silent until the person accepts; it %s', async (_, lines) => {
+    const { sockets, last } = device.rooms;
+    ring();
+    last().accept();
+    if (lines === 2) last().drop();
+    await later(5000);
+    expect(sockets.map(({ frames }) => frames)).toEqual([[]]);
+    device.call.acceptIncoming();
+    if (lines === 2) last().accept();
+    expect([sockets.length, device.call.connStatus]).toEqual([lines, 'connected']);
+    expect(last().frames).toMatchObject([{ type: 'join', room: 'r' }]);
+    await later();
+  });
+
   test('of a call that the person joins from the list of conversations ends', async () => {
     ring();
     device.call.joinDmCall(ann, 'r');

@@ -1,5 +1,6 @@
 import type { Gateway } from '../../gateway/gatewaySyncs';
 import type { GatewayConnection } from '../../gateway/line/connection';
+import { SignalingClient } from '../../media/rooms/signalingClient';
 import type { AppState } from '../../platform/appState';
 import { batch } from '../../state/signal';
 import { createStore, patch, type Readable } from '../../state/store';
@@ -58,6 +59,8 @@ export class RunningCall {
   /** Runs while this phone rings at somebody else's. */
   private readonly ringOut: Countdown;
   private room: CallRoom | null = null;
+  /** Open while somebody rings, so that who accepts is in the room at once. Nothing is said on it before. */
+  private readyLine: SignalingClient | null = null;
   private started: CallStart | null = null;
   private liveLog: LiveCallLog | null = null;
   /** Of a call that this phone has placed. */
@@ -101,6 +104,20 @@ export class RunningCall {
   /** For how long this phone has been ringing at somebody else's. */
   get ringOutAge(): number {
     return this.ringOut.age;
+  }
+
+  /** Whether a call may be accepted at any moment. */
+  expect(isDue: boolean): void {
+    if (isDue && !this.readyLine) {
+      const line = this.createLine();
+      this.readyLine = line;
+      // If it breaks it opens again when it is needed.
+      line.onClose = () => line.close();
+      line.connect();
+    } else if (!isDue) {
+      this.readyLine?.close();
+      this.readyLine = null;
+    }
   }
 
   begin(start: CallStart): void {
@@ -199,9 +216,8 @@ export class RunningCall {
 
   private enter(roomId: string): void {
     const { session, connection, notices } = this.hosts;
-    const { serverUrl, self } = session.get();
+    const { self } = session.get();
     const user = {
-      serverUrl,
       name: self?.displayName || 'Me',
       getSessionId: () => connection().getSessionId(),
       getIceServers: () => connection().getIceServers(),
@@ -214,8 +230,15 @@ export class RunningCall {
       },
       onLeft: (peerId: string) => this.alone.giveUp(peerId),
     };
-    this.room = new CallRoom(roomId, user, { ...this.hosts, clock: this.gateway.clock });
+    const line = this.readyLine ?? this.createLine();
+    this.readyLine = null;
+    this.room = new CallRoom(roomId, line, user, { ...this.hosts, clock: this.gateway.clock });
     this.room.enter();
+  }
+
+  private createLine(): SignalingClient {
+    const { session, openSocket } = this.hosts;
+    return new SignalingClient(session.get().serverUrl, { clock: this.gateway.clock, openSocket });
   }
 
   private tearDown(): void {

@@ -48,9 +48,15 @@ export class SignalingClient {
     this.openSocket = hosts.openSocket;
   }
 
+  /** Where the line is open already, its user hears so at once. */
   connect(): void {
     this.shouldReconnect = true;
-    this.open();
+    const state = this.socket?.readyState;
+    if (state === 'open') this.onOpen();
+    else if (state !== 'connecting') {
+      this.detachSocket();
+      this.open();
+    }
   }
 
   /** Ends the client for good, without a word to its user. */
