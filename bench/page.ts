@@ -46,7 +46,7 @@ export const longestTask = async (browser: Browser, page: Page, work: () => Prom
   Math.max(...(await tasksOf(browser, page, work)));
 
 interface BenchPage {
-  /** The page's file in this folder, without its ending. */
+  /** Its script is called so, with "Page" behind it. */
   readonly name: string;
   /** What the page sets on `globalThis` when it is ready. */
   readonly ready: string;
@@ -54,6 +54,12 @@ interface BenchPage {
   readonly browserArgs?: readonly string[];
   readonly plugins?: readonly Plugin[];
 }
+
+/** All pages share one document. */
+const scriptOf = (name: string): Plugin => ({
+  name: 'bench-script',
+  transformIndexHtml: { order: 'pre', handler: (html) => html.replace('%SCRIPT%', `./${name}Page`) },
+});
 
 /** Builds a page as the app is built, and opens it in a browser of its own. */
 export async function withBenchPage<T>(
@@ -66,11 +72,11 @@ export async function withBenchPage<T>(
     root,
     configFile: false,
     logLevel: 'error',
-    plugins: [react(), ...plugins],
+    plugins: [react(), scriptOf(name), ...plugins],
     resolve: app.resolve,
     define: app.define,
   };
-  const input = join(root, `bench/${name}.html`);
+  const input = join(root, 'bench/page.html');
   await build({ ...quiet, build: { outDir, emptyOutDir: true, rollupOptions: { input } } });
   const server = await preview({
     ...quiet,
@@ -80,7 +86,7 @@ export async function withBenchPage<T>(
   const browser = await chromium.launch({ executablePath: findChromium(), args: [...browserArgs] });
   try {
     const page = await browser.newPage({ viewport: { width: 412, height: 915 } });
-    await page.goto(`${server.resolvedUrls?.local[0]}bench/${name}.html`);
+    await page.goto(`${server.resolvedUrls?.local[0]}bench/page.html`);
     await page.waitForFunction(`globalThis.${ready}`);
     return await measure(browser, page);
   } finally {
