@@ -1,7 +1,7 @@
 // Phones that call, and what really goes from one to another.
 import type { Page } from 'playwright-core';
 import { expect, type Flow } from './harness';
-import { button } from './steps';
+import { button, open } from './steps';
 
 /** All that a page has ever taken for calls. */
 interface Taken {
@@ -80,6 +80,17 @@ export const hears = (page: Page, others = 1): Promise<void> =>
       PATIENCE,
     )
     .toBe(true);
+
+/** Ada has rung Ben, and they talk. */
+export async function inCall(flow: Flow, expected?: readonly RegExp[]) {
+  const ada = await caller(flow, 'ada', expected);
+  const ben = await caller(flow, 'ben', expected);
+  await open(ada, 'Ben');
+  await button(ada, 'Call Ben').click();
+  await button(ben, 'Accept').click();
+  await Promise.all([hears(ada), hears(ben)]);
+  return { ada, ben };
+}
 
 export const seesPictures = (page: Page): Promise<void> =>
   expect.poll(async () => (await received(page)).frames, PATIENCE).toBeGreaterThan(10);

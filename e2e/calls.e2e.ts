@@ -1,5 +1,5 @@
 import { describe } from 'vitest';
-import { caller, hangUp, hearMore, hears, holdsNothing, seesPictures } from './callers';
+import { caller, hangUp, hearMore, hears, holdsNothing, inCall, seesPictures } from './callers';
 import { expect, shown, test } from './harness';
 import { back, button, field, open, tab } from './steps';
 
@@ -58,12 +58,7 @@ describe('calls', () => {
     flow,
   }) => {
     const outage = [/WebSocket connection to .* failed/, /ERR_CONNECTION_REFUSED/];
-    const ada = await caller(flow, 'ada', outage);
-    const ben = await caller(flow, 'ben', outage);
-    await open(ada, 'Ben');
-    await button(ada, 'Call Ben').click();
-    await button(ben, 'Accept').click();
-    await Promise.all([hears(ada), hears(ben)]);
+    const { ada, ben } = await inCall(flow, outage);
     await flow.outage(async () => {
       await hearMore(ada, ben);
     });
@@ -89,12 +84,7 @@ describe('calls', () => {
   });
 
   test('who goes on in another window, or signs out, leaves nothing open behind', async ({ flow }) => {
-    const ada = await caller(flow, 'ada');
-    const ben = await caller(flow, 'ben');
-    await open(ada, 'Ben');
-    await button(ada, 'Call Ben').click();
-    await button(ben, 'Accept').click();
-    await Promise.all([hears(ada), hears(ben)]);
+    const { ada, ben } = await inCall(flow);
     const second = await ada.context().newPage();
     await second.goto(flow.address);
     await shown(ada, 'Rozerivu is open in another window').waitFor();
@@ -168,12 +158,7 @@ describe('with a clock that the flow turns', () => {
   timed(
     'who starts the app anew in a call and hangs up first leaves its whole time in the history of both',
     async ({ flow }) => {
-      const ada = await caller(flow, 'ada');
-      const ben = await caller(flow, 'ben');
-      await open(ada, 'Ben');
-      await button(ada, 'Call Ben').click();
-      await button(ben, 'Accept').click();
-      await Promise.all([hears(ada), hears(ben)]);
+      const { ada, ben } = await inCall(flow);
       await flow.passTime(5 * 60_000);
       await ben.reload();
       await button(ben, 'Join the call in Ada').click();
