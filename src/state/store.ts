@@ -34,11 +34,10 @@ export function createStore<T>(first: T, same: (a: T, b: T) => boolean = Object.
 }
 
 /**
- * Changes some fields of the record that a store holds. What is the very same as before changes nothing, nor does
- * what a frame left out.
+ * The record with some fields changed. What is the very same as before changes nothing, nor does what a frame left
+ * out: without any news it is the record itself.
  */
-export function patch<T extends object>(store: Pick<Store<T>, 'get' | 'set'>, fields: Partial<T>): void {
-  const held = store.get();
+export function patched<T extends object>(held: T, fields: Partial<T>): T {
   let next: T | null = null;
   for (const key in fields) {
     const value = fields[key];
@@ -46,7 +45,14 @@ export function patch<T extends object>(store: Pick<Store<T>, 'get' | 'set'>, fi
     next ??= { ...held };
     next[key] = value as T[typeof key];
   }
-  if (next) store.set(next);
+  return next ?? held;
+}
+
+/** The same for the record that a store holds. */
+export function patch<T extends object>(store: Pick<Store<T>, 'get' | 'set'>, fields: Partial<T>): void {
+  const held = store.get();
+  const next = patched(held, fields);
+  if (next !== held) store.set(next);
 }
 
 type Joined<P> = P extends readonly [() => infer F, ...infer Rest] ? F & Joined<Rest> : object;

@@ -1,5 +1,5 @@
 import type { MediaTracks } from '../../platform/mediaStreams';
-import { patch } from '../../state/store';
+import { patched } from '../../state/store';
 import { withKey, withoutKey } from '../../vocabulary/maps';
 import { firstVideoTrackId, hasLiveVideo } from '../callTiles';
 import type { ConnectionState, JoinedPeer, PeerMediaState } from '../mesh/types';
@@ -83,10 +83,8 @@ export class Participants {
 
   private report(id: string, fields: Partial<CallParticipant>): void {
     if (this.gone.has(id)) return;
-    let person = this.people.get(id) ?? unknownPerson(id);
     // Much is said again and again, and what is no news must not draw the call anew.
-    patch({ get: () => person, set: (next) => (person = next) }, fields);
-    this.set(withKey(this.people, id, person));
+    this.set(withKey(this.people, id, patched(this.people.get(id) ?? unknownPerson(id), fields)));
   }
 
   private set(people: People): void {
