@@ -38,20 +38,15 @@ export function createRinging(parts: RingingParts) {
     ringing,
     /** A call rings or runs on this phone, in the app or over the lock screen. */
     isBusy: isBusy as Readable<boolean>,
-    /**
-     * For the screen that shows the call that rings: lets it be heard where the phone has no ringer for it. Gives
-     * the function that ends it.
-     */
-    ringAloud(): () => void {
-      if (!ringer.hasRinger) callAudio.startRinging();
-      return callAudio.stopRinging;
-    },
     /** Gives the function that ends it. */
     start(): () => void {
       const ring = createIncomingRing(ringer, clock, inputs());
       const follow = () => {
         ring.update(inputs());
-        isBusy.set(ringing.get() !== null || ring.state.get().rings || call.get().phase !== 'idle');
+        const rings = ringing.get() !== null;
+        isBusy.set(rings || ring.state.get().rings || call.get().phase !== 'idle');
+        if (rings && !ringer.hasRinger) callAudio.startRinging();
+        else callAudio.stopRinging();
       };
       const ends = [
         subscribeToAll(...sources, ring.state)(follow),
@@ -67,6 +62,7 @@ export function createRinging(parts: RingingParts) {
       ];
       return () => {
         for (const end of ends) end();
+        callAudio.stopRinging();
       };
     },
   };

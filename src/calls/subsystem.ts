@@ -68,7 +68,6 @@ export function createCalls(gateway: Gateway, hosts: CallHosts) {
     audio: audio.api,
     ringing: rings.ringing,
     isBusy: rings.isBusy,
-    ringAloud: rings.ringAloud,
     onEventRoom: controller.onEventRoom,
     /** Gives the function that ends it, and the call with it. */
     start(): () => void {
@@ -86,7 +85,4 @@ export function createCalls(gateway: Gateway, hosts: CallHosts) {
 }
 
 /** What screens need to show calls, and to begin and end them. */
-export type Calls = Pick<
-  ReturnType<typeof createCalls>,
-  'call' | 'title' | 'audio' | 'ringing' | 'ringAloud'
->;
+export type Calls = Pick<ReturnType<typeof createCalls>, 'call' | 'title' | 'audio' | 'ringing'>;

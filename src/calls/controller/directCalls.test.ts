@@ -155,6 +155,7 @@ describe('a ring', () => {
   ])('that %s', async (_, cause, frames, notices) => {
     ring();
     expect(device.calls.ringing.get()?.from.userId).toBe('ann');
+    expect(device.held).toContain('ring');
     await cause();
     expect([device.calls.ringing.get(), spoken(), device.told()]).toEqual([null, frames, notices]);
     expect([device.call.phase, device.held]).toEqual(['idle', []]);
