@@ -16,6 +16,7 @@ import { CallService, callServiceTypes } from './controller/callService';
 import { ConnectedSince } from './controller/connectedSince';
 import type { MobileCall } from './controller/types';
 import { createRinging } from './ringing';
+import { ScreenNews } from './screenNews';
 
 export interface CallHosts
   extends Omit<ControllerHosts & AudioHosts, 'deviceEvents' | 'connection' | 'connectedSince'> {
@@ -61,12 +62,13 @@ export function createCalls(gateway: Gateway, hosts: CallHosts) {
     forget: () => connectedSince.forget(),
     isAtWork: () => call.get().phase !== 'idle' || invites.api.incomingCall !== null,
   } satisfies Subsystem;
+  const news = new ScreenNews(call, clock);
   return {
     ...subsystem,
-    call,
-    title,
-    audio: audio.api,
-    ringing: rings.ringing,
+    call: news.of(call),
+    title: news.of(title),
+    audio: news.of(audio.api),
+    ringing: news.of(rings.ringing),
     isBusy: rings.isBusy,
     onEventRoom: controller.onEventRoom,
     /** Gives the function that ends it, and the call with it. */

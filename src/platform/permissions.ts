@@ -23,10 +23,15 @@ const SOURCES = {
 
 const STANDINGS = { granted: 'granted', prompt: 'askable', denied: 'blocked' } as const;
 
+/** What the browser has told once; it keeps each up to date. */
+const told = new Map<string, PermissionStatus>();
+
 /** Null where the browser can't say without asking. */
 async function statusOf(query: string): Promise<PermissionStatus | null> {
   try {
-    return await navigator.permissions.query({ name: query as PermissionName });
+    const status = told.get(query) ?? (await navigator.permissions.query({ name: query as PermissionName }));
+    told.set(query, status);
+    return status;
   } catch {
     return null;
   }
@@ -42,7 +47,8 @@ export const permissions: Permissions = {
   async request(name) {
     if (name === 'BLUETOOTH_CONNECT') return 'granted';
     const { query, media } = SOURCES[name];
-    const before = await state(query);
+    // Without a pause when it is known: a call that is accepted opens its microphone before anything is drawn.
+    const before = told.get(query)?.state ?? (await state(query));
     if (before === 'granted') return 'granted';
     if (before === 'denied') return 'never_ask_again';
     // Missing on plain http, where nobody can grant it either.

@@ -191,6 +191,23 @@ describe('a ring', () => {
     expect(spoken()).toEqual(['dm-call-leave', 'incoming answered 30']);
   });
 
+  test('is drawn as a call only once the two phones had time to connect, and what follows at once', async () => {
+    ring();
+    const drawn: number[] = [];
+    const end = device.calls.call.subscribe(() => drawn.push(device.call.participants.size));
+    device.call.acceptIncoming();
+    await later();
+    device.meet('p1', 'ann');
+    expect(drawn).toEqual([]);
+    await later(100);
+    expect(drawn).toEqual([1]);
+    device.call.toggleMic();
+    expect(drawn).toEqual([1, 1]);
+    device.call.leave();
+    expect(drawn).toEqual([1, 1, 0]);
+    end();
+  });
+
   test.each([
     ['stays', 1],
     ['has broken', 2],

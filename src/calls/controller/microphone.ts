@@ -34,9 +34,11 @@ interface MicrophoneUser {
   onMissing(): void;
 }
 
+const asksForBluetooth = ({ appState, device }: MicrophoneHosts) =>
+  appState.current() === 'active' && device.androidApiLevel() >= BLUETOOTH_ASKS_FROM;
+
 /** True when the person has just allowed it. */
-async function askForBluetooth({ device, permissions }: MicrophoneHosts): Promise<boolean> {
-  if (device.androidApiLevel() < BLUETOOTH_ASKS_FROM) return false;
+async function askForBluetooth({ permissions }: MicrophoneHosts): Promise<boolean> {
   try {
     if (await permissions.check('BLUETOOTH_CONNECT')) return false;
     return (await permissions.request('BLUETOOTH_CONNECT')) === 'granted';
@@ -71,7 +73,7 @@ export class CallMicrophone {
       const answer = await hosts.permissions.request('RECORD_AUDIO');
       if (this.isClosed) return;
       user.onGranted(answer === 'granted');
-      const isNew = hosts.appState.current() === 'active' && (await askForBluetooth(hosts));
+      const isNew = asksForBluetooth(hosts) && (await askForBluetooth(hosts));
       if (this.isClosed) return;
       if (isNew) hosts.deviceEvents.emit(BLUETOOTH_GRANTED_EVENT);
       opened = await hosts.mediaStreams.openMicrophone();

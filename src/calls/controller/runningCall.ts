@@ -114,6 +114,9 @@ export class RunningCall {
       // If it breaks it opens again when it is needed.
       line.onClose = () => line.close();
       line.connect();
+      // They are known then when the call is accepted.
+      void this.hosts.permissions.check('RECORD_AUDIO');
+      void this.hosts.permissions.check('CAMERA');
     } else if (!isDue) {
       this.readyLine?.close();
       this.readyLine = null;

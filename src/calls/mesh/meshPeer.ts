@@ -62,8 +62,9 @@ export class MeshPeer {
       if (state === 'connected' && hasFailed) this.media.tellStreams();
       hasFailed = state === 'failed' || (hasFailed && state !== 'connected');
     };
-    this.link.onOfferTaken = (isFirst) => this.media.bind(isFirst);
+    this.link.onOfferTaken = (isFirst) => this.bind(isFirst);
     this.link.findUnsent = () => this.media.findUnsent();
+    this.link.begin();
   }
 
   /** Their offer may arrive before the room has said who they are. */
@@ -71,7 +72,13 @@ export class MeshPeer {
     this.name = name;
     if (this.protocol !== undefined || protocol === undefined) return;
     this.protocol = protocol;
-    void this.link.run(() => this.media.bind(false));
+    void this.link.run(() => this.bind(false));
+  }
+
+  /** What is sent on the lines follows, so that the answer goes out first. */
+  private bind(isFirstOffer: boolean): void {
+    this.media.bind(isFirstOffer);
+    void this.link.run(() => this.media.sendWaiting());
   }
 
   async sample(): Promise<StatsSample> {

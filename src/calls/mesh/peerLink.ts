@@ -44,7 +44,7 @@ export class PeerLink {
   readonly connection: PeerConnection;
   onStateChange: (state: ConnectionState) => void = () => {};
   /** The other end's offer is in force, and about to be answered. */
-  onOfferTaken: (isFirst: boolean) => Promise<void> = async () => {};
+  onOfferTaken: (isFirst: boolean) => void = () => {};
   /** Asked after each agreement: true when something that should be sent isn't. */
   findUnsent: () => boolean = () => false;
 
@@ -84,6 +84,11 @@ export class PeerLink {
     await this.queue.run(() => (this.isClosed ? undefined : step()));
   }
 
+  /** Makes the first offer at once. The browser would ask for it only after what else the page has to do. */
+  begin(): void {
+    void this.run(() => this.offer());
+  }
+
   takeOffer(sdp: SessionDescription): void {
     void this.run(async () => {
       const collides = this.connection.signalingState === 'have-local-offer';
@@ -97,9 +102,8 @@ export class PeerLink {
       await this.takeDescription(sdp);
       const isFirst = !this.hasTakenOffer;
       this.hasTakenOffer = true;
-      await this.onOfferTaken(isFirst);
+      this.onOfferTaken(isFirst);
       await this.describe();
-      this.sayDescription();
     });
   }
 
@@ -131,10 +135,9 @@ export class PeerLink {
     // The browser asks again once the exchange that is under way has ended.
     if (connection.signalingState !== 'stable') return;
     await this.describe();
-    this.sayDescription();
   }
 
-  /** Makes the offer or the answer that is due. */
+  /** Makes the offer or the answer that is due, and tells the other end. */
   private async describe(): Promise<void> {
     const { connection } = this;
     this.options.codecs.applyTo(connection);
@@ -142,11 +145,13 @@ export class PeerLink {
       connection.signalingState === 'have-remote-offer'
         ? await connection.createAnswer()
         : await connection.createOffer();
-    await connection.setLocalDescription({ type, sdp: enableOpusStereo(sdp ?? '') });
+    const description = { type, sdp: enableOpusStereo(sdp ?? '') };
+    // Ahead of taking it into use, which takes a while: the other end can begin. The candidates come after it anyway.
+    this.sayDescription(description);
+    await connection.setLocalDescription(description);
   }
 
-  private sayDescription(): void {
-    const description = this.connection.localDescription;
+  private sayDescription(description = this.connection.localDescription): void {
     if (!description) return;
     const { type, sdp } = description;
     this.options.say(type === 'answer' ? 'answer' : 'offer', { sdp: { type, sdp } });
@@ -230,7 +235,6 @@ export class PeerLink {
     if (this.connection.signalingState === 'stable') {
       this.restartIce();
       await this.describe();
-    }
-    this.sayDescription();
+    } else this.sayDescription();
   }
 }

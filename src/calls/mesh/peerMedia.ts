@@ -57,21 +57,23 @@ export class PeerMedia {
     const line = this.lines.get(slot);
     const track = this.trackFor(slot);
     if (line) {
+      // Before the first picture: a change of what it may take would make the browser begin it anew.
+      await this.limit(slot, track);
       await this.connection.whileOpen(line.sender.replaceTrack(track));
     } else {
       // The polite side waits for the lines of the first offer.
       if (!track || (this.options.isPolite && !this.connection.remoteDescription)) return;
       this.lines.set(slot, this.connection.addTransceiver(track, { direction: 'sendrecv' }));
+      await this.limit(slot);
     }
-    await this.limit(slot);
   }
 
   /** Keeps what the slot sends within its share of the line. */
-  async limit(slot: Slot): Promise<void> {
+  async limit(slot: Slot, track = this.lines.get(slot)?.sender.track): Promise<void> {
     const sender = this.lines.get(slot)?.sender;
-    if (!sender?.track || slot === 'mic') return;
+    if (!sender || !track || slot === 'mic') return;
     const outbound = this.options.getOutbound();
-    const isScreen = sender.track === outbound.screen;
+    const isScreen = track === outbound.screen;
     await this.connection.whileOpen(
       slot === 'screenAudio'
         ? setSenderMaxBitrate(sender, SCREEN_AUDIO_MAX_BPS)
@@ -79,8 +81,8 @@ export class PeerMedia {
     );
   }
 
-  /** Takes the lines of the other end's offer into use, so that the answer sends on them already. */
-  async bind(isFirstOffer: boolean): Promise<void> {
+  /** Takes the lines of the other end's offer into use, so that the answer allows to send on them. */
+  bind(isFirstOffer: boolean): void {
     const sdp = this.connection.remoteDescription?.sdp;
     if (!sdp) return;
     const plan = planSlotBinds({
@@ -98,6 +100,10 @@ export class PeerMedia {
       allowSend(line);
     }
     if (plan.length > 0) this.place([...this.stream.getVideoTracks(), ...this.screenStream.getVideoTracks()]);
+  }
+
+  /** Puts on the lines what they don't carry yet. */
+  async sendWaiting(): Promise<void> {
     const waiting = SLOTS.filter(
       (slot) => this.trackFor(slot) !== (this.lines.get(slot)?.sender.track ?? null),
     );
