@@ -234,13 +234,15 @@ export function ownBundleCurrent(
 ): boolean {
   const wanted = carriedIds(ring, headHkId, listing);
   if (wanted.length === 0) return true;
-  const sk = heldText(ring, headHkId);
-  const own = bundles.find((bundle) => bundle.madeBySdId === mySdId);
-  if (sk === undefined || !own) return false;
-  const hkSk = secretOf(sk);
-  const carried = bundleCarries(own.bundle, userId, hkSk, mySdId);
+  const hkSk = heldHk(ring, headHkId);
+  if (!hkSk) return false;
+  // The one that came with the key stays beside a later one.
+  const isWhole = bundles.some(({ bundle, madeBySdId }) => {
+    const carried = madeBySdId === mySdId && bundleCarries(bundle, userId, hkSk, mySdId);
+    return carried && wanted.every((id) => carried.has(id));
+  });
   wipe(hkSk);
-  return wanted.every((id) => carried?.has(id));
+  return isWhole;
 }
 
 export function makeOwnBundle(
