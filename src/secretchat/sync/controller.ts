@@ -210,8 +210,11 @@ export class SecretSyncController implements Readable<SecretSyncState> {
     const { core, run } = this;
     const { state } = walk;
     if (run.current?.role === 'newcomer' && run.current.phase === 'listing') {
-      if (state.kind === 'certified') run.change({ phase: 'approved' });
-      else if (walk.decertified) run.fail('not-listed');
+      if (state.kind === 'certified') {
+        run.change({ phase: 'approved' });
+        // It came with the newest key alone.
+        this.ring.schedule();
+      } else if (walk.decertified) run.fail('not-listed');
     }
     this.others.walked(walk);
     void this.others.refreshAdded(login);
