@@ -179,9 +179,10 @@ export class SecretSyncController implements Readable<SecretSyncState> {
       await core.readVault(login);
       identity.requestStatus();
       await identity.claim(login);
-      if (!(await core.still(login, own.sync()))) return false;
+      const isSynced = await core.still(login, own.sync());
       await this.others.refreshAdded(login);
       await this.alerts.refresh();
+      if (!isSynced) return false;
       await this.recovery.tellFate(login);
       // What the last connection swallowed on its way.
       await own.flushHeld(login);

@@ -43,3 +43,15 @@ test('of too many new devices those stay that the account still lists', () => {
     [0, 1, 2, 3, 4, 5, 6, 7, 10, 11, 12, 13, 14, 15, 16, 17].map((at) => `d${at}`),
   );
 });
+
+test('a new device is told of even when the server answers nothing about the account', async () => {
+  const people = createPeople();
+  const ada = await people.settled('Ada');
+  const tablet = await people.letIn(ada);
+  await people.letIn(ada);
+  await people.until('the tablet is told', () => tablet.identity.state.added.length === 1);
+  tablet.end();
+  people.lies.holdBack('secret-roster');
+  const again = people.phone(tablet.account, tablet.kept);
+  await people.until('it is told again', () => again.identity.state.added.length === 1);
+});
