@@ -141,7 +141,7 @@ export class SecretDmController implements Readable<SecretDmState> {
     const { userId } = core.account ?? {};
     if (userId === undefined) return;
     const { claimed, vault, ownSettled, alertsRevision, contacts } = core.identity.state;
-    if (vault?.kind === 'none' && core.state.pending.length > 0) this.sending.setPending([]);
+    this.outbox.dropOrphans();
     this.followTrust();
     const known = JSON.stringify([
       claimed,

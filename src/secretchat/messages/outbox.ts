@@ -34,6 +34,15 @@ export class Outbox {
     this.store.save(serializeSecretOutbox(account.userId, state.pending, this.editing.edits));
   }
 
+  /** Nothing waits on a device whose secret chats were removed. */
+  dropOrphans(): void {
+    const { identity, state } = this.core;
+    if (identity.state.vault?.kind !== 'none') return;
+    if (state.pending.length === 0 && this.editing.edits.length === 0) return;
+    this.editing.reset();
+    this.sending.setPending([]);
+  }
+
   /** Once a stay; after a failure the next connection tries again. */
   async restore(): Promise<void> {
     const { account } = this.core;
@@ -49,6 +58,7 @@ export class Outbox {
       // Saving what was restored of one takes the other along.
       this.editing.restore(edits);
       this.sending.setPending([...sends.filter(isNew), ...pending]);
+      this.dropOrphans();
       this.editing.flush();
       this.sending.flush();
     } catch {

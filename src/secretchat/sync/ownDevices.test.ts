@@ -58,3 +58,16 @@ test('a vault that could not be read for a moment is asked again', async () => {
   ada.kept.store.broken = false;
   await people.until('it goes on', () => people.isReady(ada) && !ada.identity.state.hostError);
 });
+
+test('what waits to be sent goes with the secret chats of a phone', async () => {
+  const ben = await people.settled('Ben');
+  void ada.chats.send(ben.id, 'one');
+  await people.until('it arrives', () => ada.reads(ben.id).length === 1);
+  ada.cut();
+  const [row] = ada.chats.state.byPeer.get(ben.id)!.messages;
+  await people.outcome(ada.chats.edit(ben.id, row!.id, 'the code is 4711'));
+  void ada.chats.send(ben.id, 'the door is open');
+  expect(JSON.stringify(ada.kept.outbox)).toContain('4711');
+  await people.outcome(ada.identity.leave());
+  await people.until('nothing is kept', () => ada.kept.outbox === null);
+});
