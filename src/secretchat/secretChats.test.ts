@@ -86,6 +86,18 @@ test('what is written without a line, or as the app ends, arrives once', async (
   await allRead(['one', 'two', 'three', 'four'], [ben, ada.id], [again, ben.id]);
 });
 
+test('what is written while the friend’s devices are still being looked up arrives', async () => {
+  const [ada, ben] = [await people.settled('Ada'), await people.settled('Ben')];
+  people.lies.holdBack('secret-roster');
+  ada.chats.open(ben.id);
+  await people.until('she asks', () => ada.wire.some(({ userId }) => userId === ben.id));
+  void ada.chats.send(ben.id, 'hello');
+  await people.clock.advance(1000);
+  people.lies.behave();
+  people.lies.release();
+  await allRead(['hello'], [ben, ada.id], [ada, ben.id]);
+});
+
 test('a second phone reads what it may, and nothing any more once it is removed', async () => {
   const [ada, ben] = [await people.settled('Ada'), await people.settled('Ben')];
   void ada.chats.send(ben.id, 'before');

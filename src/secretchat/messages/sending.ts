@@ -100,7 +100,8 @@ export class Sending {
     await this.inOrder(peerId, async () => {
       const isThere = () => core.account === account && this.find(clientNonce) !== undefined;
       if (!isThere()) return;
-      if (core.isClaimed && !core.isChainFresh(peerId)) await core.fetchChain(peerId);
+      const isUnknown = !core.isChainFresh(peerId) || sendBlock(core, peerId) === 'peer-loading';
+      if (core.isClaimed && isUnknown) await core.fetchChain(peerId);
       const send = this.find(clientNonce);
       if (!isThere() || !send) return;
       const allow = allowForwardOut ?? core.thread(peerId).myAllowsOut;
