@@ -29,8 +29,6 @@ export { noteSecretSignUp };
 export function createSecretChatsEngine(gateway: Gateway, parts: SecretChatsParts) {
   const { session, alerts, outbox, hosts } = parts;
   const serverUrl = () => session.get().serverUrl;
-  const nameOf = (userId: string) =>
-    gateway.friendsRef.current.find((friend) => friend.userId === userId)?.displayName ?? 'Friend';
   void learnSecretDevice();
   return createSecretChats(gateway, {
     host: mobileSecretHost,
@@ -44,7 +42,11 @@ export function createSecretChatsEngine(gateway: Gateway, parts: SecretChatsPart
       load: (userId) => outbox.openPersistedSecretOutbox({ userId, serverUrl: serverUrl() }),
       save: outbox.savePersistedSecretOutbox,
     },
-    onIncoming: (peerId) => alerts.onSecretMessage(peerId, nameOf(peerId)),
+    onIncoming(peerId) {
+      // Nobody else has a secret chat that could be opened.
+      const friend = gateway.friendsRef.current.find(({ userId }) => userId === peerId);
+      if (friend) alerts.onSecretMessage(peerId, friend.displayName);
+    },
     onReadElsewhere: (peerId) => void cancelMessageNotification(sdmTag(peerId)),
   });
 }
