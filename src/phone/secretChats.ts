@@ -16,6 +16,7 @@ const engine = () => import('./secretChatsEngine');
 
 export function createPhoneSecretChats(gateway: Gateway, parts: PhoneSecretChatsParts) {
   const fetch = async () => (await engine()).createSecretChatsEngine(gateway, parts);
+  let signedUpIn: ReturnType<typeof engine> | null = null;
   return {
     // Keys that end with the page would take the chats along.
     ...createLateSecretChats(secureStoreLasts ? fetch : null),
@@ -23,8 +24,14 @@ export function createPhoneSecretChats(gateway: Gateway, parts: PhoneSecretChats
     restore() {
       const arrival = parts.session.takeArrival();
       if (arrival?.secretLink) holdSecretLink(arrival.secretLink);
-      if (arrival?.isNewAccount) void engine().then((code) => code.noteSecretSignUp(arrival.userId));
+      if (!arrival?.isNewAccount) return;
+      signedUpIn = engine();
+      void signedUpIn.then((code) => code.noteSecretSignUp(arrival.userId));
     },
-    forget: clearSecretLimitsLines,
+    forget() {
+      clearSecretLimitsLines();
+      void signedUpIn?.then((code) => code.forgetSecretSignUps());
+      signedUpIn = null;
+    },
   } satisfies Subsystem;
 }

@@ -8,6 +8,7 @@ import type { Gateway } from '../gateway/gatewaySyncs';
 import { createSecretChats } from '../secretchat/subsystem';
 import { createKeptVetoes } from '../secretchat/sync/keptVetoes';
 import {
+  forgetSecretSignUps,
   learnSecretDevice,
   mobileSecretDevice,
   mobileSecretHost,
@@ -24,7 +25,7 @@ export interface SecretChatsParts {
   readonly hosts: Pick<PhoneHosts, 'appState' | 'secureStore'>;
 }
 
-export { noteSecretSignUp };
+export { forgetSecretSignUps, noteSecretSignUp };
 
 export function createSecretChatsEngine(gateway: Gateway, parts: SecretChatsParts) {
   const { session, alerts, outbox, hosts } = parts;

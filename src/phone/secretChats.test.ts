@@ -1,0 +1,26 @@
+import { expect, test } from 'vitest';
+import type { Arrival } from '../account/session/session';
+import { b64u } from '../e2e/bytes';
+import type { Gateway } from '../gateway/gatewaySyncs';
+import { mobileSecretHost } from '../secretchat/vault/phoneHost';
+import { createPhoneSecretChats } from './secretChats';
+
+test('whoever signs out leaves no right to set secret chats up without a question', async () => {
+  const arrivals: Arrival[] = [];
+  const session = { get: () => ({}), takeArrival: () => arrivals.pop() ?? null };
+  const phone = createPhoneSecretChats({} as Gateway, { session } as never);
+  const signUp = async (userId: string) => {
+    arrivals.push({ userId, isNewAccount: true, secretLink: null });
+    phone.restore();
+    await import('./secretChatsEngine');
+  };
+  const nonce = b64u(new Uint8Array(32));
+  const setUp = (userId: string) =>
+    mobileSecretHost.createIdentity(userId, 'session', nonce, 'Phone', 'android', { silent: true });
+  await signUp('ada');
+  expect(await setUp('ada')).not.toBeNull();
+  await signUp('ben');
+  phone.forget();
+  await import('./secretChatsEngine');
+  expect(await setUp('ben')).toBeNull();
+});
