@@ -106,7 +106,6 @@ export function secretWaitingText(
       ...common,
       body: `${who}${labelPart} wants to read your secret chats. Scan the code on its screen to add it — only if you are setting it up right now.`,
       action: 'Scan its code',
-      notifyTitle: `${who} is waiting`,
       notifyBody: 'Tap to scan its code and add it to your secret chats.',
     };
   }

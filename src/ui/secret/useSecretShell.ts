@@ -1,7 +1,9 @@
 import { useEffect } from 'react';
 import { takeSecretLink } from '../../secretchat/heldLink';
 import type { SecretNotice } from '../../secretchat/sync/syncState';
-import { secretPendingResetBanner, secretResetWhen } from '../../secretchat/texts/resets';
+import { secretNoticeText } from '../../secretchat/texts/dialogs';
+import { secretPaneText } from '../../secretchat/texts/pane';
+import { secretPendingResetBanner } from '../../secretchat/texts/resets';
 import { setSecretConfirm } from '../../secretchat/vault/phoneHost';
 import { useStore } from '../../state/hooks/useStore';
 import { callInFront } from '../../state/stores/callInFront';
@@ -9,6 +11,8 @@ import { showAlert } from '../overlays/alert';
 import { ask, takeBackQuestions } from './questions';
 import { confirmSecret } from './secretConfirm';
 import type { SecretIdentity } from './types';
+
+const RESET = secretPaneText('phone').reset;
 
 /** The reset that the person was last asked about. The shell comes and goes more often than resets do. */
 const askedAbout = new WeakMap<SecretIdentity['controller'], string>();
@@ -33,8 +37,8 @@ async function askAboutReset({ state, controller }: SecretIdentity, reset: Asked
   const { cancel, cancelled, failed } = secretPendingResetBanner(landsAt);
   askedAbout.set(controller, resetId);
   const stops = await ask<boolean>(
-    'Someone asked to start fresh',
-    `Someone asked to start your secret chats fresh. If that wasn’t you, stop it.\n\n${secretResetWhen(landsAt)}. If you didn’t ask for it, stop it now and change your password.`,
+    RESET.pendingLabel(false),
+    `${secretNoticeText({ kind: 'reset-requested', ...reset }, () => false)}\n\n${RESET.pendingHint(false, landsAt)}`,
     canStop
       ? [
           { text: 'Later', style: 'cancel', answer: false },

@@ -1,7 +1,8 @@
 import { type ReactNode, useState } from 'react';
 import { StyleSheet, View } from 'react-native';
 import type { SecretWaitingDevice } from '../../../secretchat/sync/syncState';
-import { platformWord, SECRET_SHOW_NUMBERS, secretConfirmText } from '../../../secretchat/texts/dialogs';
+import { secretWaitingText } from '../../../secretchat/texts/contacts';
+import { SECRET_SHOW_NUMBERS, secretConfirmText } from '../../../secretchat/texts/dialogs';
 import { secretPaneText } from '../../../secretchat/texts/pane';
 import { ActionButton } from '../../controls/ActionButton';
 import { BottomSheet } from '../../overlays/BottomSheet';
@@ -98,16 +99,13 @@ interface WaitingHintProps {
   readonly onClose: () => void;
 }
 
-function WaitingHint({ device: { fromSession, label, platform }, onScan, onClose }: WaitingHintProps) {
-  const kind = platformWord(platform);
-  const title = `A new ${kind} is waiting to be added`;
+function WaitingHint({ device, onScan, onClose }: WaitingHintProps) {
+  const { title, body, action } = secretWaitingText('phone', device);
   return (
-    <Asking question={fromSession}>
+    <Asking question={device.fromSession}>
       <Heading>{title}</Heading>
-      <Text style={styles.text}>
-        {`A new ${kind}${label && ` (${label})`} wants to read your secret chats. Scan the code on its screen to add it — only if you are setting it up right now.`}
-      </Text>
-      <ActionButton label="Scan its code" onPress={onScan} />
+      <Text style={styles.text}>{body}</Text>
+      <ActionButton label={action} onPress={onScan} />
       <ActionButton tone="quiet" label={TEXT.notNow} onPress={onClose} />
       <Text style={styles.note}>{TEXT.laterHint}</Text>
     </Asking>

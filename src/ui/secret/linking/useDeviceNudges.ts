@@ -4,11 +4,11 @@ import { useEffect, useRef, useState } from 'react';
 import { cancelSecretNudge, displaySecretNudge } from '../../../account/notices/notifications';
 import { systemClock } from '../../../platform/clock';
 import type { SecretWaitingDevice } from '../../../secretchat/sync/syncState';
-import { platformWord, secretRefusalText } from '../../../secretchat/texts/dialogs';
+import { secretAddedAlertText, secretWaitingText } from '../../../secretchat/texts/contacts';
+import { secretRefusalText } from '../../../secretchat/texts/dialogs';
 import { secretPaneText } from '../../../secretchat/texts/pane';
 import type { AddedDevice } from '../../../secretchat/vault/types';
 import { useIsForeground } from '../../../state/hooks/useIsForeground';
-import { railTimeLabel } from '../../../vocabulary/dates/timeLabels';
 import { showAlert } from '../../overlays/alert';
 import { ask } from '../questions';
 import type { SecretIdentity } from '../types';
@@ -31,10 +31,8 @@ export function useWaitingDevices({ state, controller }: SecretIdentity): Secret
     const now = systemClock.now();
     for (const device of waiting) {
       if (device.expiresAt <= now || !noteWaiting(told, device, now)) continue;
-      void displaySecretNudge(
-        `A new ${platformWord(device.platform)} is waiting`,
-        'Tap to scan its code and add it to your secret chats.',
-      );
+      const { notifyTitle, notifyBody } = secretWaitingText('phone', device);
+      void displaySecretNudge(notifyTitle, notifyBody);
     }
   }, [waiting, foreground, told]);
 
@@ -49,10 +47,6 @@ export function useWaitingDevices({ state, controller }: SecretIdentity): Secret
   return hint;
 }
 
-const TITLE = 'A new device was added';
-const bodyOf = ({ label, platform, addedAt }: AddedDevice): string =>
-  `${label} (${platformWord(platform)}) can now read your secret chats — added ${railTimeLabel(addedAt, systemClock.now())}. Was this you?`;
-
 /** `onSettled`: the next one may be asked about. */
 async function askAboutAdded(
   device: AddedDevice,
@@ -60,10 +54,11 @@ async function askAboutAdded(
   onSettled: () => void,
 ): Promise<void> {
   const { sdId, label } = device;
-  const answer = await ask(TITLE, bodyOf(device), [
-    { text: 'Later', style: 'cancel', answer: 'later' },
-    { text: 'Yes, it was me', answer: 'mine' },
-    { text: 'No, remove it', style: 'destructive', answer: 'remove' },
+  const text = secretAddedAlertText(device, systemClock.now());
+  const answer = await ask(text.title, text.body, [
+    { text: text.later, style: 'cancel', answer: 'later' },
+    { text: text.mine, answer: 'mine' },
+    { text: text.remove, style: 'destructive', answer: 'remove' },
   ]);
   const outcome = answer === 'remove' && (await controller.removeDevice(sdId).catch(() => 'unanswered'));
   onSettled();
@@ -82,7 +77,8 @@ export function useAddedDevices({ state, controller }: SecretIdentity, covered: 
       for (const device of added) {
         if (told.current.has(device.sdId)) continue;
         told.current.add(device.sdId);
-        void displaySecretNudge(TITLE, bodyOf(device));
+        const { title, body } = secretAddedAlertText(device, systemClock.now());
+        void displaySecretNudge(title, body);
       }
       return;
     }
