@@ -89,6 +89,7 @@ export class SecretDmController implements Readable<SecretDmState> {
       core.account = { userId };
     }
     core.set({ enabled });
+    core.forgetChains();
     this.wasClaimed = false;
     this.threads.lineRenewed();
     this.sending.lineRenewed();

@@ -97,22 +97,24 @@ export class Sending {
       this.resealing.delete(clientNonce);
       return;
     }
-    await this.inOrder(peerId, async () => {
+    const isSealed = await this.inOrder(peerId, async () => {
       const isThere = () => core.account === account && this.find(clientNonce) !== undefined;
-      if (!isThere()) return;
-      const isUnknown = !core.isChainFresh(peerId) || sendBlock(core, peerId) === 'peer-loading';
-      if (core.isClaimed && isUnknown) await core.fetchChain(peerId);
+      if (!isThere()) return false;
+      const { state, pin } = core.identity.state.contacts.get(peerId) ?? {};
+      const isFirstAsked = state === 'loading' && !pin;
+      if (core.isClaimed && (isFirstAsked || !core.isChainFresh(peerId))) await core.fetchChain(peerId);
       const send = this.find(clientNonce);
-      if (!isThere() || !send) return;
+      if (!isThere() || !send) return false;
       const allow = allowForwardOut ?? core.thread(peerId).myAllowsOut;
       const payload = { text: send.text, allowForwardOut: allow, ...send.extra };
       const kind = send.text === '' ? 'control' : 'send';
       const sealed = await seal(core, peerId, { kind, payload });
-      if (!isThere()) return;
+      if (!isThere()) return false;
       if (!sealed.ok) {
-        // Without a connection it may just as well be sealed later.
-        if (core.isClaimed) this.fail(clientNonce, 'secret-held');
-        return;
+        // Without an answer of the server it may just as well be sealed later.
+        if (sendBlock(core, peerId) === 'peer-loading') this.flushLater();
+        else if (core.isClaimed) this.fail(clientNonce, 'secret-held');
+        return false;
       }
       // A new nonce: the server may know the old one with other words to it.
       const nonce = send.frame ? newMessageUuid() : clientNonce;
@@ -125,8 +127,9 @@ export class Sending {
       const { reason: _reason, sent: _sent, outdated: _outdated, ...rest } = send;
       this.replace(clientNonce, { ...rest, clientNonce: nonce, state: 'waiting', frame });
       if (kind === 'control') this.consent.begin(peerId, sealed.uuid, allow);
+      return true;
     }).finally(() => this.resealing.delete(clientNonce));
-    this.flush();
+    if (isSealed) this.flush();
   }
 
   private fail(clientNonce: string, reason: SendFailureReason): void {
@@ -210,8 +213,12 @@ export class Sending {
     const { core } = this;
     void core.fetchChain(peerId, true);
     void core.identity.syncOwn();
+    this.flushLater();
+  }
+
+  private flushLater(): void {
     this.stopTimer();
-    this.stopTimer = core.sync.clock.setTimer(LISTS_AGAIN_MS, () => this.flush());
+    this.stopTimer = this.core.sync.clock.setTimer(LISTS_AGAIN_MS, () => this.flush());
   }
 
   /** The server has stored it, which its header proves. */

@@ -78,3 +78,14 @@ test('a server that is asked too often says nothing against a friend who is know
   expect(await people.outcome(ada.chats.send(ben.id, 'two'))).toBeNull();
   await people.until('Ben hears again', () => ben.news.length === 2);
 });
+
+test('a first message that is written without a line goes out with the next one', async () => {
+  const people = createPeople();
+  const [ada, ben] = [await people.settled('Ada'), await people.settled('Ben')];
+  ada.cut();
+  void ada.chats.send(ben.id, 'hello');
+  await people.clock.advance(30_000);
+  expect(ada.chats.state.pending).toMatchObject([{ state: 'waiting' }]);
+  ada.connect();
+  await people.until('Ben hears', () => ben.news.length === 1);
+});
