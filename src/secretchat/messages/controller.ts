@@ -89,7 +89,6 @@ export class SecretDmController implements Readable<SecretDmState> {
       core.account = { userId };
     }
     core.set({ enabled });
-    core.forgetChains();
     this.wasClaimed = false;
     this.threads.lineRenewed();
     this.sending.lineRenewed();
@@ -153,7 +152,10 @@ export class SecretDmController implements Readable<SecretDmState> {
     ]);
     if (known === this.known) return;
     this.known = known;
-    if (claimed && !this.wasClaimed) this.threads.refresh();
+    if (claimed && !this.wasClaimed) {
+      core.forgetChains();
+      this.threads.openAgain();
+    }
     this.wasClaimed = claimed;
     if (claimed) {
       this.sending.flush();

@@ -218,7 +218,7 @@ export class Opening {
     const named = header && { uuid: header.uuid, editSeq: header.editSeq, kind: header.kind };
     this.show(id, peerId, envelope, { ...closedRow(reason, isRedFailure(reason)), ...named });
     const isUnknown = reason === 'stale' || reason === 'unknown-device';
-    if (isUnknown && !fetched && !books.asked.has(key)) {
+    if (isUnknown && core.isClaimed && !fetched && !books.asked.has(key)) {
       books.asked.add(key);
       const whose = header?.from.userId === userId ? userId : peerId;
       void core.fetchChain(whose, true).then((known) => {

@@ -89,3 +89,31 @@ test('a first message that is written without a line goes out with the next one'
   ada.connect();
   await people.until('Ben hears', () => ben.news.length === 1);
 });
+
+test('whoever opens a secret chat before the phone is let in can go on in it right afterwards', async () => {
+  const people = createPeople();
+  const [ada, ben] = [await people.settled('Ada'), await people.settled('Ben')];
+  void ben.chats.send(ada.id, 'one');
+  await people.until('Ada hears', () => ada.news.length === 1);
+  const tablet = people.phone(ada.account);
+  await people.until('it is signed in', () => tablet.identity.state.ownSettled);
+  await people.outcome(tablet.identity.join());
+  tablet.cut();
+  tablet.connect();
+  await people.until('it is back', () => tablet.identity.state.ownSettled);
+  tablet.chats.open(ben.id);
+  await people.clock.advance(5000);
+  const asked = tablet.wire.length;
+  await people.clock.advance(300_000);
+  expect(tablet.wire).toHaveLength(asked);
+
+  tablet.chats.open(ben.id);
+  await people.outcome(tablet.identity.join());
+  const { run } = tablet.identity.state;
+  const code = (run?.role === 'newcomer' && run.code) || '';
+  void ada.identity.approve({ kind: 'code', code });
+  await people.until('it is let in', () => people.isReady(tablet));
+  await people.clock.advance(5000);
+  expect(tablet.reads(ben.id)).toEqual(['one']);
+  expect(tablet.chats.sendBlock(ben.id)).toBeNull();
+});

@@ -201,7 +201,7 @@ export class SecretThreads {
     this.openPeer = peerId;
     if (!core.account || !core.state.enabled) return;
     if (!core.isChainFresh(peerId)) void core.fetchChain(peerId);
-    this.refresh();
+    this.requestNewest(peerId);
   }
 
   close(peerId: string): void {
@@ -211,11 +211,6 @@ export class SecretThreads {
   /** What is known of the friend on the screen may have changed. */
   openAgain(): void {
     if (this.openPeer !== null) this.open(this.openPeer);
-  }
-
-  /** The newest messages of the thread on the screen. */
-  refresh(): void {
-    if (this.openPeer !== null && this.core.state.enabled) this.requestNewest(this.openPeer);
   }
 
   requestNewest(peerId: string): void {

@@ -64,6 +64,8 @@ export class Contacts {
           const result = await core.still(login, host.applyContactPage(userId, contactId, answer.page));
           pin = result.pin;
           if (!result.needMore) {
+            // They have an identity, which this device may not judge yet.
+            if (!pin && answer.page.current) break;
             this.show(contactId, contactView(pin));
             return contactView(pin).state === 'ok';
           }
