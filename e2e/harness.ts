@@ -1,139 +1,14 @@
-// Whole flows in a real browser: one practice server, and a phone of their own for each person.
-import { randomInt } from 'node:crypto';
+// Whole flows as tests.
 import { readdirSync } from 'node:fs';
 import { join } from 'node:path';
-import { type Browser, chromium, type Page } from 'playwright-core';
+import type { Page } from 'playwright-core';
 import { test as base, expect, inject } from 'vitest';
-import { PRACTICE_PASSWORD, seed } from '../practice-server/seed';
-import { type PracticeServer, startPracticeServer } from '../practice-server/server';
-import { createWorld, type World } from '../practice-server/world';
-import { findChromium } from '../scripts/chromium';
+import { launchBrowser, startFlow } from './flow';
 
+export { type Flow, shown, signIn } from './flow';
 export { expect };
 
 const pagesDir = inject('pagesDir');
-
-export interface PhoneOptions {
-  /** Errors in the browser's log that belong to the flow, such as a refused sign-in. */
-  readonly expected?: readonly RegExp[];
-  /** What the person has allowed; everything else is refused without a question. */
-  readonly permissions?: readonly ('notifications' | 'microphone' | 'camera' | 'screen-wake-lock')[];
-  /** Runs in the page ahead of the app, by itself: nothing of the test's file is there. */
-  readonly ahead?: () => void;
-  /** Where the phone is, such as "Europe/Lisbon". */
-  readonly zone?: string;
-}
-
-export interface Flow {
-  readonly server: PracticeServer;
-  /** Where the app is. */
-  readonly address: string;
-  /** Opens the app on a phone that nobody has used yet. */
-  phone(options?: PhoneOptions): Promise<Page>;
-  /** Opens it as one of the people who live on the server: "ada", "ben" or "cleo". */
-  signedIn(name: string, options?: PhoneOptions): Promise<Page>;
-  /** The server is gone while this runs, and then comes back with all it knew. */
-  outage(meanwhile: () => Promise<void>): Promise<void>;
-  /** Lets this much time go by at once, for the server and every phone. Only a flow with a start has such clocks. */
-  passTime(ms: number): Promise<void>;
-  /** Errors of any phone since the start. A flow with one fails. */
-  readonly problems: readonly string[];
-  /** Saves what each phone shows as `shots/NAME-1.png` and so on. */
-  picture(name: string): Promise<void>;
-  close(): Promise<void>;
-}
-
-const launchBrowser = (): Promise<Browser> =>
-  chromium.launch({
-    executablePath: findChromium(),
-    args: ['--use-fake-device-for-media-stream', '--use-fake-ui-for-media-stream'],
-  });
-
-/** Starts a server where no other program comes between while it is gone: systems hand out higher ports by themselves. */
-async function serve(world: World): Promise<PracticeServer> {
-  for (;;) {
-    try {
-      return await startPracticeServer({ pagesDir, world, port: randomInt(11_000, 32_000) });
-    } catch (error) {
-      if ((error as NodeJS.ErrnoException).code !== 'EADDRINUSE') throw error;
-    }
-  }
-}
-
-/** `startsAt`: what all clocks show at first, if not the real time. */
-async function startFlow(browser: Browser, startsAt?: number): Promise<Flow> {
-  let ahead = startsAt === undefined ? 0 : startsAt - Date.now();
-  let server = await serve(createWorld(() => Date.now() + ahead));
-  const { world, port } = server;
-  seed(world);
-  const address = `http://127.0.0.1:${port}`;
-  const problems: string[] = [];
-  const pages: Page[] = [];
-  const ends = [() => server.close()];
-
-  const phone = async ({ expected = [], permissions = [], ahead, zone }: PhoneOptions = {}) => {
-    const context = await browser.newContext({
-      viewport: { width: 412, height: 915 },
-      isMobile: true,
-      hasTouch: true,
-      locale: 'en-GB',
-      permissions: [...permissions],
-      ...(zone ? { timezoneId: zone } : {}),
-    });
-    if (startsAt !== undefined) await context.clock.install({ time: world.now() });
-    context.setDefaultTimeout(30_000);
-    if (ahead) await context.addInitScript(ahead);
-    ends.push(() => context.close());
-    const note = (text: string) => {
-      if (!expected.some((pattern) => pattern.test(text))) problems.push(text);
-    };
-    const page = await context.newPage();
-    pages.push(page);
-    page.on('pageerror', (error) => note(error.stack ?? String(error)));
-    page.on('console', (message) => {
-      if (message.type() === 'error') note(`${message.text()} (${message.location().url})`);
-    });
-    await page.goto(address);
-    return page;
-  };
-
-  return {
-    get server() {
-      return server;
-    },
-    address,
-    problems,
-    phone,
-    async signedIn(name, options) {
-      const page = await phone(options);
-      await signIn(page, `${name}@example.org`);
-      await page.getByRole('button', { name: 'Continue' }).click();
-      await page.getByRole('tablist').waitFor();
-      return page;
-    },
-    async outage(meanwhile) {
-      await server.close();
-      await meanwhile();
-      server = await startPracticeServer({ pagesDir, world, port });
-    },
-    async passTime(ms) {
-      ahead += ms;
-      for (const page of pages) await page.clock.fastForward(ms);
-    },
-    async picture(name) {
-      for (const [i, page] of pages.entries()) await page.screenshot({ path: `shots/${name}-${i + 1}.png` });
-    },
-    async close() {
-      for (const end of ends.splice(0).reverse()) await end();
-    },
-  };
-}
-
-export async function signIn(page: Page, email: string, password = PRACTICE_PASSWORD): Promise<void> {
-  await page.getByLabel('Email', { exact: true }).fill(email);
-  await page.getByLabel('Password', { exact: true }).fill(password);
-  await page.getByRole('button', { name: 'Sign in', exact: true }).click();
-}
 
 /** Waits until the phone's secure store holds this key, or no longer, so that a reload finds it so. */
 export async function stored(page: Page, key: string, held = true): Promise<void> {
@@ -163,9 +38,6 @@ export async function keptOffline(page: Page): Promise<void> {
   await expect.poll(countKept).toBeGreaterThanOrEqual(readdirSync(join(pagesDir, 'assets')).length);
 }
 
-/** A text in view. What a screen reader is told stands in the page a second time, after the screens. */
-export const shown = (page: Page, text: string) => page.getByText(text, { exact: true }).first();
-
 /** A test with a `flow` of its own. */
 export const test = base
   // biome-ignore lint/correctness/noEmptyPattern: the runner reads from it what this needs
@@ -176,7 +48,7 @@ export const test = base
   })
   .extend('startsAt', (): number | undefined => undefined)
   .extend('flow', async ({ browser, startsAt, task, onTestFinished }, { onCleanup }) => {
-    const flow = await startFlow(browser, startsAt);
+    const flow = await startFlow(browser, pagesDir, startsAt);
     // Not in the cleanup: one that has failed fails every further try of the test, too.
     onTestFinished(() => expect(flow.problems).toEqual([]));
     onCleanup(async () => {

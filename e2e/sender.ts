@@ -17,7 +17,7 @@ import { createMemoryFolder } from '../src/platform/doubles/files';
 import { openDownload } from '../src/platform/http';
 import type { ConversationRef } from '../src/vocabulary/chat/previews';
 import { newId } from '../src/vocabulary/ids';
-import type { Flow } from './harness';
+import type { Flow } from './flow';
 import { accountOf } from './steps';
 
 const uploadBlob = async (

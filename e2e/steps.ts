@@ -2,7 +2,7 @@
 import type { Locator, Page } from 'playwright-core';
 import type { Account } from '../practice-server/people/accounts';
 import { addResident } from '../practice-server/seed';
-import { type Flow, shown } from './harness';
+import { type Flow, shown } from './flow';
 
 export const button = (page: Page, name: string | RegExp) => page.getByRole('button', { name, exact: true });
 
