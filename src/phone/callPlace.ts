@@ -11,7 +11,7 @@ interface CallPlaceInputs {
   readonly runs: boolean;
   /** The person went back to the app. */
   readonly minimised: boolean;
-  /** There is an app to go back to: it isn't locked, nor at its first steps. */
+  /** There is an app to go back to: it isn't locked, at its first steps or too old for the server. */
   readonly hasApp: boolean;
 }
 

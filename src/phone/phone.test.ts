@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { applyOneMute, cachedMutes } from '../account/notices/mutes';
 import { rememberNotificationTap } from '../account/notices/tapStore';
+import { createCallDevices } from '../calls/doubles/callDevice';
 import { log } from '../platform/log';
 import { push } from '../platform/push';
 import { noteWriting, peekDraft, registerLiveComposer, stashDraft, takeDraft } from '../state/stores/drafts';
@@ -190,6 +191,19 @@ test('a conversation that is gone stays closed, and one still to come is waited 
   navigation.go(openThread({ kind: 'dm', userId: 'cleo' }));
   await clock.advance(10_000);
   expect(navigation.get().thread).toBeNull();
+});
+
+test('a call that was put aside comes back when the server refuses this version and the app goes', async () => {
+  const { phone, signIn, deliver, sockets } = await start({ hosts: createCallDevices().hosts });
+  await signIn();
+  deliver(friends('ann'));
+  const line = sockets.last();
+  phone.onboarding.complete();
+  phone.calls.call.get().joinDmCall(phone.gateway.friends[0]!, 'room');
+  phone.callPlace.minimise();
+  expect(phone.callPlace.get()).toBe('bar');
+  line.deliver({ type: 'auth-failed', reason: 'update-required', minVersion: '9.0' });
+  expect(phone.callPlace.get()).toBe('screen');
 });
 
 test('a tapped notification waits for the session, and for the community that it leads into', async () => {

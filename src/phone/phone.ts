@@ -124,14 +124,6 @@ export function createPhone(session: Session, hosts: PhoneHosts = thisDevice): P
   const each: readonly Subsystem[] = Object.values(subsystems);
   const areas = joinAreas(account, subsystems);
 
-  const place = createCallPlace({
-    calls: subsystems.calls,
-    hasApp: {
-      get: () => onboarding.get() === true && !lock.locked.get(),
-      subscribe: subscribeToAll(onboarding, lock.locked),
-    },
-  });
-
   const updates = createUpdates({
     ...hosts,
     session,
@@ -160,6 +152,14 @@ export function createPhone(session: Session, hosts: PhoneHosts = thisDevice): P
   };
   const connection = createGatewayConnection(channel, inputs, { clock, openSocket });
   const gateway = createMobileGateway({ ...channel, awaitLive: account.awaitLive, areas, connection });
+
+  const place = createCallPlace({
+    calls: subsystems.calls,
+    hasApp: {
+      get: () => onboarding.get() === true && !lock.locked.get() && !connection.api.updateRequired,
+      subscribe: subscribeToAll(onboarding, lock.locked, connection),
+    },
+  });
 
   const push = createPushRegistration(gateway);
   const taps = { takeNotificationTapWithIntent, onNotificationTap };
