@@ -235,6 +235,16 @@ test('a tapped notification waits for the session, and for the community that it
   expect(phone.navigation.get().thread).toBeNull();
 });
 
+test('a tap that still waits for its company takes nobody out of a conversation opened since', async () => {
+  const { phone, signIn, deliver } = await start();
+  await signIn();
+  rememberNotificationTap('time:club:r1');
+  phone.navigation.go(openThread({ kind: 'dm', userId: 'ann' }));
+  const club = { id: 'club', name: 'Club', channels: [], members: [], createdAt: 1 };
+  deliver({ type: 'community-list', communities: [club] });
+  expect(phone.navigation.get()).toMatchObject({ time: null, thread: { userId: 'ann' } });
+});
+
 test.each([
   [`${HOME.replace('wss', 'https')}/invite/ef56`, 'EF56'],
   ['https://elsewhere.example/invite/ef56', null],

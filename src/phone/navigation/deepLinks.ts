@@ -3,7 +3,7 @@ import { type NotificationTag, parseNotificationTag } from '../../account/notice
 import type { TapStore } from '../../account/notices/tapStore';
 import { timePlaceOf } from '../../time/timeTaps';
 import type { MobileGateway } from '../mobileGateway';
-import type { Navigation } from './navigation';
+import { type Navigation, onThreadOpened } from './navigation';
 import { openEvents, openFriends, openThread, openTime, type Step } from './whereabouts';
 
 interface DeepLinkHost {
@@ -12,12 +12,19 @@ interface DeepLinkHost {
   readonly navigation: Navigation;
 }
 
+interface Awaited {
+  readonly communityId: string;
+  readonly step: () => Step;
+  /** It would take the person out of a conversation. */
+  readonly leavesThread: boolean;
+}
+
 export function createDeepLinks({ taps, gateway, navigation }: DeepLinkHost) {
   const { lead } = navigation;
   let signedIn = false;
   let tapSeq = 0;
   /** Waits until its community is known. */
-  let awaited: { readonly communityId: string; readonly step: () => Step } | null = null;
+  let awaited: Awaited | null = null;
 
   const showAwaited = () => {
     const found = awaited;
@@ -27,8 +34,8 @@ export function createDeepLinks({ taps, gateway, navigation }: DeepLinkHost) {
     awaited = null;
     if (held) lead(found.step());
   };
-  const showOnceKnown = (communityId: string, step: () => Step) => {
-    awaited = { communityId, step };
+  const showOnceKnown = (next: Awaited) => {
+    awaited = next;
     showAwaited();
   };
 
@@ -43,17 +50,17 @@ export function createDeepLinks({ taps, gateway, navigation }: DeepLinkHost) {
         return lead(openThread(target));
       case 'friends':
         return lead(openFriends('answer'));
-      case 'event':
-        return showOnceKnown(target.communityId, () =>
-          openEvents({ communityId: target.communityId, focusEventId: target.eventId }),
-        );
+      case 'event': {
+        const { communityId, eventId } = target;
+        const step = () => openEvents({ communityId, focusEventId: eventId });
+        return showOnceKnown({ communityId, step, leavesThread: false });
+      }
       case 'time':
       case 'mytime': {
         const { communityId } = target;
         const tap = target.kind === 'time' && intent ? { ...target, intent } : target;
-        return showOnceKnown(communityId, () =>
-          openTime(timePlaceOf(tap, gateway.communityPerms.get(communityId), ++tapSeq)),
-        );
+        const step = () => openTime(timePlaceOf(tap, gateway.communityPerms.get(communityId), ++tapSeq));
+        return showOnceKnown({ communityId, step, leavesThread: true });
       }
     }
   };
@@ -66,7 +73,15 @@ export function createDeepLinks({ taps, gateway, navigation }: DeepLinkHost) {
 
   return {
     openTag,
-    services: [() => taps.onNotificationTap(route), () => gateway.subscribe(showAwaited)],
+    services: [
+      () => taps.onNotificationTap(route),
+      () => gateway.subscribe(showAwaited),
+      // Whoever has gone on to a conversation meanwhile stays there.
+      () =>
+        onThreadOpened(navigation, () => {
+          if (awaited?.leavesThread) awaited = null;
+        }),
+    ],
     setSignedIn(next: boolean): void {
       signedIn = next;
       awaited = null;
