@@ -49,6 +49,7 @@ function OpenChat({ chats, sample: { userId, friend } }: OpenChatProps) {
       identity={useStore(chats.secretIdentity)}
       messages={useStore(chats.secretDms)}
       onBack={() => {}}
+      onForwardOut={() => {}}
       onOpenProfile={() => {}}
       presenceLive
     />

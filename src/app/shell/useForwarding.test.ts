@@ -20,15 +20,17 @@ test('a message goes on with its origin, out of a secret chat without, and not t
     priorDropped: 0,
   } as const satisfies ForwardSubject;
   const extras = { forwardOf: { ref: subject.ref, messageId: 'm' } };
-  const post = (destination: Partial<ForwardDestination>, plain = false) =>
+  const post = (destination: Partial<ForwardDestination>, more: Partial<ForwardSubject> = {}) =>
     postForward({
       gateway: gateway as never,
-      subject: { ...subject, plain },
+      subject: { ...subject, ...more },
       destination: destination as ForwardDestination,
       extras,
     });
   expect(post({ kind: 'dm', id: 'ben' })).toBeNull();
-  expect(post({ kind: 'group', id: 'hike' }, true)).toBeNull();
+  expect(post({ kind: 'group', id: 'hike' }, { plain: true })).toBeNull();
+  const refusal = () => 'Ann has changed her mind.';
+  expect(post({ kind: 'group', id: 'hike' }, { plain: true, refusal })).toBe(refusal());
   expect(post({ kind: 'channel', id: 'general', communityId: 'club' })).toBeNull();
   expect(post({ kind: 'channel', id: 'old', communityId: 'club' })).toMatch(/no longer available/);
   expect(gateway.sendDm).toHaveBeenCalledExactlyOnceWith('ben', 'Hi', extras);

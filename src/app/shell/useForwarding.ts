@@ -24,9 +24,11 @@ interface ForwardTarget {
   readonly extras: SendExtras;
 }
 
-/** Sends the message on; gives what is to be told when its channel is gone. */
+/** Sends the message on; gives what is to be told when it may not leave, or its channel is gone. */
 export function postForward({ gateway, subject, destination, extras }: ForwardTarget): string | null {
   const { kind, id, communityId = '' } = destination;
+  const refusal = subject.refusal?.();
+  if (refusal) return refusal;
   // A message out of a secret chat leaves no trace of where it comes from.
   const fields = subject.plain ? undefined : extras;
   if (kind === 'dm') gateway.sendDm(id, subject.body, fields);
@@ -50,7 +52,9 @@ export function useForwarding() {
   const { forwarded, notices } = useOverShell();
   const carriesMedia = useGatewayValue(gateway, ({ features }) => mediaOffers(features).forwardCarries);
   const chosen = useStore(forwarded);
-  const subject = useOnForward() ? chosen : null;
+  const canForward = useOnForward() !== undefined;
+  // A plain text takes nothing that a server may lack.
+  const subject = canForward || chosen?.plain ? chosen : null;
   const close = () => forwarded.set(null);
   const sending = usePhoneForwardSend({
     subject,
@@ -60,6 +64,8 @@ export function useForwarding() {
     post(destination, extras) {
       const problem = subject && postForward({ gateway, subject, destination, extras });
       if (problem) notices.showNotice(problem);
+      // It could go nowhere else either.
+      if (subject?.refusal?.()) close();
       return problem === null;
     },
     onSent({ name }, leftBehind) {

@@ -23,7 +23,6 @@ export function SecretView({ selfUserId, friend }: SecretViewProps) {
   const identity = useGatewayValue(gateway, (g) => g.secretIdentity);
   const messages = useGatewayValue(gateway, (g) => g.secretDms);
   const presenceLive = useGatewayValue(gateway, (g) => g.presenceLive);
-  const canForward = useGatewayValue(gateway, (g) => g.features.forwarding === true);
   const { userId } = friend;
   if (!identity.controller || !messages.controller) return <Waiting />;
   return (
@@ -34,18 +33,15 @@ export function SecretView({ selfUserId, friend }: SecretViewProps) {
           selfUserId={selfUserId}
           identity={identity}
           messages={messages}
-          onForwardOut={
-            canForward
-              ? (message) =>
-                  forwarded.set({
-                    ...message,
-                    ref: conversationRefFor('dm', userId),
-                    senderId: userId,
-                    attachments: [],
-                    priorDropped: 0,
-                    plain: true,
-                  })
-              : undefined
+          onForwardOut={(message) =>
+            forwarded.set({
+              ...message,
+              ref: conversationRefFor('dm', userId),
+              senderId: userId,
+              attachments: [],
+              priorDropped: 0,
+              plain: true,
+            })
           }
           onCall={startCall}
           callBusy={callBusy}

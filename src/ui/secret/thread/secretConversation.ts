@@ -36,6 +36,8 @@ export interface ForwardedOut {
   readonly messageId: string;
   readonly body: string;
   readonly authorName: string;
+  /** Why it may not leave by now: either of the two can change their mind at any time. */
+  readonly refusal: () => string | null;
 }
 
 /** What the secret chat's screen was given. */
@@ -44,7 +46,7 @@ export interface SecretSurroundings {
   readonly selfUserId: string;
   readonly identity: SecretIdentity;
   readonly messages: SecretMessages;
-  readonly onForwardOut?: (message: ForwardedOut) => void;
+  readonly onForwardOut: (message: ForwardedOut) => void;
 }
 
 /** While this device only has yet to give the server its word, messages wait and go out by themselves. */
@@ -119,9 +121,10 @@ export function secretConversation(given: Readable<SecretSurroundings>): Convers
   }
 
   const forwardOut = ({ id, fromUserId, body }: ThreadMessage) => {
-    const { confirmTitle, confirmBody, confirmOk } = TEXT.forwarding;
+    const { confirmTitle, confirmBody, confirmOk, theyDont } = TEXT.forwarding;
     const authorName = fromUserId === selfUserId ? 'You' : name();
-    const onPress = () => given.get().onForwardOut?.({ messageId: id, body, authorName });
+    const refusal = () => (controller.forwardOutAllowed(userId) ? null : theyDont(name()));
+    const onPress = () => given.get().onForwardOut({ messageId: id, body, authorName, refusal });
     showAlert(confirmTitle, confirmBody, [CANCEL, { text: confirmOk, onPress }]);
   };
 
@@ -186,7 +189,7 @@ export function secretConversation(given: Readable<SecretSurroundings>): Convers
       edit: (messageId, text) => void edit(messageId, text),
       remove: (messageId) => controller.remove(messageId),
       get forwardOut() {
-        return given.get().onForwardOut && controller.forwardOutAllowed(userId) ? forwardOut : undefined;
+        return controller.forwardOutAllowed(userId) ? forwardOut : undefined;
       },
     },
     unsent: {

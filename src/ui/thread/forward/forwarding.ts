@@ -20,6 +20,8 @@ export interface ForwardSubject {
   readonly priorDropped: number;
   /** It leaves a secret chat as plain text, without a trace of where it comes from. */
   readonly plain?: boolean;
+  /** Why it may not be sent on by now. */
+  readonly refusal?: () => string | null;
 }
 
 type ConversationKind = 'dm' | 'group' | 'channel';
