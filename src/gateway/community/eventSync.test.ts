@@ -115,6 +115,16 @@ test('the events looked at are asked for again after a reconnect and when the ri
   expect([shown(), asked()]).toEqual([[], []]);
 });
 
+test('a list that may be wrong goes when nobody looks at it, so that the next one to look asks', () => {
+  list('k', 'l', 'm');
+  for (const id of ['k', 'l', 'm']) events(id);
+  sync.api.requestCommunityEvents('k');
+  sync.handle({ type: 'community-upsert', community: community('l', 3) });
+  expect(shown()).toEqual(['k', 'm']);
+  sync.handle({ type: 'auth-ok' });
+  expect(shown()).toEqual(['k']);
+});
+
 describe('my events', () => {
   const done = (reqId: string, ...skipped: string[]) =>
     sync.handle({ type: 'my-events-done', reqId, skipped });

@@ -85,6 +85,7 @@ export function createEventSync(options: EventSyncOptions) {
   });
 
   const ask = (communityId: string) => send({ type: 'community-events-req', communityId });
+  const isLookedAt = (communityId: string) => communityId === viewed || communityId === pinned;
 
   const setMine = (mine: MyEventsState['state']) => set({ myEvents: { state: mine, skipped: [...skipped] } });
 
@@ -176,7 +177,11 @@ export function createEventSync(options: EventSyncOptions) {
         stale.add(id);
         ask(id);
       }
-      if (!wantsMine) return;
+      if (!wantsMine) {
+        // Whoever looks at one of the others next finds it missing, and asks.
+        set({ communityEvents: pruneWhere(state().communityEvents, (_, id) => !isLookedAt(id)) });
+        return;
+      }
       for (const id of audiences.keys()) stale.add(id);
       askMine();
     },
@@ -227,7 +232,9 @@ export function createEventSync(options: EventSyncOptions) {
       const audience = audienceOf(community);
       if (audiences.get(id) !== audience) stale.add(id);
       audiences.set(id, audience);
-      if (stale.has(id) && (wantsMine || id === viewed || id === pinned)) ask(id);
+      if (!stale.has(id)) return;
+      if (wantsMine || isLookedAt(id)) ask(id);
+      else set({ communityEvents: withoutKey(state().communityEvents, id) });
     },
     // An error doesn't name the join that it ends; the community synchroniser tells the member why.
     'community-error': () => joins.endSent({ ok: false, reason: 'refused' }),
