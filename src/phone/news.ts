@@ -7,7 +7,7 @@ import {
   displayTimeNotification,
   scheduleMessageNotification,
 } from '../account/notices/notifications';
-import { dmTag, groupTag } from '../account/notices/notificationTags';
+import { channelTag, dmTag, groupTag } from '../account/notices/notificationTags';
 import type { Session } from '../account/session/session';
 import type { GatewaySyncOptions } from '../gateway/gatewaySyncs';
 import { push } from '../platform/push';
@@ -40,7 +40,9 @@ export function createNews(parts: NewsParts): GatewaySyncOptions & SubsystemAler
     openTag: () => (callInFront.get() ? null : threadTag(navigation.get())),
     selfUserId: () => session.get().self?.id ?? null,
     hasPush: () => push.available,
-    bannersEnabled: () => cachedPrefs().messageNotifications,
+    // The server holds back only what it sends itself.
+    bannersEnabled: () =>
+      cachedPrefs().messageNotifications && session.get().self?.notificationsPaused !== true,
     showNotice,
     notifyOfMessage: scheduleMessageNotification,
     notifyOfEvent: displayEventNotification,
@@ -53,6 +55,8 @@ export function createNews(parts: NewsParts): GatewaySyncOptions & SubsystemAler
       first ? undefined : alerts.onAiRequest(userId, name, held),
     onDmReadElsewhere: (userId) => void cancelMessageNotification(dmTag(userId)),
     onGroupReadElsewhere: (groupId) => void cancelMessageNotification(groupTag(groupId)),
+    onChannelReadElsewhere: (communityId, channelId) =>
+      void cancelMessageNotification(channelTag(communityId, channelId)),
     onCommunityError: showNotice,
     onCommunityCreated(community) {
       navigation.go(showCommunity(community.id));

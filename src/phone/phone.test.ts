@@ -3,6 +3,7 @@ import { applyOneMute, cachedMutes } from '../account/notices/mutes';
 import { rememberNotificationTap } from '../account/notices/tapStore';
 import { createCallDevices } from '../calls/doubles/callDevice';
 import { log } from '../platform/log';
+import { notifications } from '../platform/notifications';
 import { push } from '../platform/push';
 import { noteWriting, peekDraft, registerLiveComposer, stashDraft, takeDraft } from '../state/stores/drafts';
 import { PERM } from '../vocabulary/community/permissions';
@@ -173,6 +174,31 @@ test('news reach the person, but not of what lies before their eyes or was old a
   phone.navigation.go(openThread({ kind: 'group', groupId: 'g' }));
   deliver(message('2'));
   expect(phone.notices.get().notice).toBe('New message from ANN');
+});
+
+test('no message notifies who is busy, and what was read on another device is taken away', async () => {
+  const display = vi.spyOn(notifications, 'display').mockResolvedValue();
+  const cancel = vi.spyOn(notifications, 'cancel').mockResolvedValue();
+  const { signIn, deliver, appState } = await start();
+  await signIn();
+  deliver(friends('ann', 'ben'));
+  appState.become('background');
+  const self = { id: 'me', displayName: 'Me' };
+  const from = (fromUserId: string) => ({
+    type: 'dm',
+    message: { id: fromUserId, ts: 1, fromUserId, toUserId: 'me', body: 'Hi' },
+  });
+  deliver({ type: 'self-updated', self: { ...self, notificationsPaused: true } }, from('ann'));
+  deliver({ type: 'self-updated', self }, from('ben'));
+  await vi.waitFor(() => expect(display).toHaveBeenCalled(), 5000);
+  expect(display.mock.calls.map(([{ id }]) => id)).toEqual(['dm:ben']);
+  deliver(
+    { type: 'read-elsewhere', kind: 'group', id: 'g' },
+    { type: 'read-elsewhere', kind: 'channel', id: 'general', communityId: 'club' },
+  );
+  await vi.waitFor(() =>
+    expect(cancel.mock.calls.flat()).toEqual(expect.arrayContaining(['group:g', 'channel:club:general'])),
+  );
 });
 
 test('a conversation that is gone stays closed, and one still to come is waited for a while', async () => {

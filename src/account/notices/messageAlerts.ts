@@ -27,7 +27,7 @@ export interface AlertHost {
   selfUserId(): string | null;
   /** Whether the server tells of what happens while the app is closed. */
   hasPush(): boolean;
-  /** The preference for message notifications. */
+  /** Whether the person wants message notifications now. */
   bannersEnabled(): boolean;
   readonly showNotice: NoticeBoard['showNotice'];
   notifyOfMessage(tag: NotificationTag, title: string, body: string): void;
