@@ -4,6 +4,7 @@ import { render } from 'vitest-browser-react';
 import { startTestPhone } from '../../phone/doubles/phone';
 import { PhoneContext } from '../../phone/usePhone';
 import { systemClock } from '../../platform/clock';
+import { cachedPrefs } from '../../state/stores/prefsCache';
 import { AlertHost } from '../overlays/AlertHost';
 import { YouScreen } from './YouScreen';
 
@@ -61,6 +62,19 @@ test('the search finds what is there, opens it, and is still there afterwards', 
   await button('Back').click();
   await expect.element(search).toHaveValue('sign out');
   await expect.element(page.getByRole('heading', { name: 'Account & security' })).not.toBeInTheDocument();
+});
+
+test('whether a call ends by itself is found and chosen, also without a connection', async () => {
+  await open();
+  await expect.element(button('Calls')).toHaveAccessibleDescription('Leaving when you’re alone');
+  await search.fill('hang up');
+  await button('Leave when the other person hangs up').click();
+  const leaves = page.getByRole('switch', { name: 'Leave when the other person hangs up' });
+  await expect.element(leaves).toBeChecked();
+  await leaves.click();
+  await expect.element(leaves).not.toBeChecked();
+  expect(cachedPrefs().autoLeaveWhenAlone).toBe(false);
+  await leaves.click();
 });
 
 test('only a list of this connection says how many devices are signed in', async () => {

@@ -1,5 +1,6 @@
 import { aboutPage } from './about/aboutPage';
 import { accountPage } from './account/accountPage';
+import { callsPage } from './calls/callsPage';
 import { imagesPage } from './images/imagesPage';
 import { notificationsPage } from './notifications/notificationsPage';
 import { privacyPage } from './privacy/privacyPage';
@@ -11,6 +12,7 @@ export const SETTINGS_PAGES: readonly SettingsPage[] = [
   profilePage,
   privacyPage,
   notificationsPage,
+  callsPage,
   imagesPage,
   accountPage,
   aboutPage,
