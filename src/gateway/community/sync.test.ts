@@ -181,6 +181,11 @@ describe('communities', () => {
     await clock.advance(1000);
     look();
     expect(asked('community-invite-peek')).toBe(3);
+    sync.handle({ type: 'auth-ok', features: FEATURES });
+    expect(asked('community-invite-peek')).toBe(4);
+    answer({ valid: true });
+    sync.handle({ type: 'auth-ok', features: FEATURES });
+    expect(asked('community-invite-peek')).toBe(4);
   });
 
   test('an older page of the log joins only the page it follows', () => {

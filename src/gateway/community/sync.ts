@@ -260,7 +260,8 @@ export function createCommunitySync(options: CommunitySyncOptions) {
       voice.clear();
       if (joinedVoice) send({ type: 'voice-join', ...joinedVoice });
       threads.onAuthOk(features);
-      peeks.clear();
+      // An answer that was on its way is lost with the line, and somebody looks at the place for it.
+      for (const code of [...peeks.keys()]) peek(code);
       for (const id of rosters.keys()) staleRosters.add(id);
       rosterAsks.clear();
       overridesAsks.clear();
