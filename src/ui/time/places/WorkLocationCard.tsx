@@ -53,6 +53,8 @@ export function WorkLocationCard(props: WorkLocationCardProps) {
   useEffect(() => {
     places.setRange({ fromDay, toDay });
     team.setRange(enabled ? { fromDay, toDay } : null);
+    // Or the sheet would be back the moment that the company switches this on again.
+    if (!enabled) setOpen(null);
   }, [places, team, enabled, fromDay, toDay]);
   useForgottenRun(clearMarks, community.id, enabled);
 
