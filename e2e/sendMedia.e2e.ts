@@ -145,6 +145,8 @@ test('a profile picture is seen by friends, and signing out names what would be 
   await tab(ada, 'You').click();
   await button(ada, 'Profile').click();
   await choose(ada, () => button(ada, 'Add a picture').click(), [picture('Me', 400, 300)]);
+  await button(ada, 'Larger').click();
+  await button(ada, 'Use picture').click();
   await button(ada, 'Remove picture').waitFor();
   const seen = () => ben.locator('img[src*="/avatars/"], [style*="/avatars/"]').count();
   await expect.poll(seen).toBeGreaterThan(0);

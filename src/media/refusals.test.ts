@@ -28,7 +28,7 @@ test('what goes wrong with a file or a picture is told, and nothing else', async
     await dm.onSend();
     await dm.onOpen('t');
     await dm.onSaveToDevice('t');
-    await avatarActions(avatar, showNotice).onChange();
+    await avatarActions(avatar, showNotice).onChange(async () => null);
   };
   await tryAll();
   expect(showNotice).not.toHaveBeenCalled();

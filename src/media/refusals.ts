@@ -4,6 +4,7 @@ import { formatBytes } from '../vocabulary/bytes';
 import { SAVE_NOTICES } from '../vocabulary/files/handingOn';
 import type { TransferView } from '../vocabulary/files/transfers';
 import { MOBILE_FILE_SEND_MAX_BYTES } from '../vocabulary/limits';
+import type { ChooseSquare } from './avatar/crop';
 
 /** The largest file that goes through the server. */
 export const MOBILE_RELAY_MAX_BYTES = MOBILE_FILE_SEND_MAX_BYTES;
@@ -33,8 +34,8 @@ export interface MobileFiles {
 
 export interface AvatarControls {
   readonly busy: boolean;
-  /** Lets the person pick the picture. */
-  setAvatar(): Promise<AvatarRefusal | null>;
+  /** Lets the person pick the picture, and the part of it that shows. */
+  setAvatar(chooseSquare: ChooseSquare): Promise<AvatarRefusal | null>;
   clearAvatar(): void;
 }
 
@@ -81,8 +82,8 @@ export const dmFilesWith = (userId: string, files: MobileFiles, showNotice: Show
 
 export const avatarActions = (avatar: AvatarControls, showNotice: ShowNotice) => ({
   busy: avatar.busy,
-  async onChange() {
-    const refusal = await avatar.setAvatar();
+  async onChange(chooseSquare: ChooseSquare) {
+    const refusal = await avatar.setAvatar(chooseSquare);
     if (refusal) showNotice(AVATAR_NOTICES[refusal]);
   },
   onRemove: avatar.clearAvatar,

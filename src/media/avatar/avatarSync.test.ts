@@ -3,11 +3,14 @@ import { createFakeClock } from '../../platform/doubles/clock';
 import { createMemoryFolder } from '../../platform/doubles/files';
 import { createFakePictures, fakePicture } from '../../platform/doubles/pictures';
 import { createFakeTransfers } from '../../platform/doubles/transfers';
+import type { Size } from '../../platform/pictures';
 import { MAX_AVATAR_BYTES } from '../../vocabulary/limits';
 import { createFileIo } from '../file/fileIo';
 import { RunningSends } from '../send/runningSends';
 import { type AvatarHosts, createAvatarSync } from './avatarSync';
-import { clampCrop, coverCrop } from './crop';
+import { coverCrop, shiftCrop } from './crop';
+
+const inTheMiddle = async (_: Blob, size: Size) => coverCrop(size);
 
 const grant = { type: 'avatar-upload-grant', url: 'https://files.example/a', headers: { A: '1' } };
 
@@ -31,15 +34,18 @@ function start(hosts: Partial<AvatarHosts> = {}) {
   return { clock, transfers, sends, sent, sync, asked };
 }
 
-test('a chosen picture is brought to the server as a square, and taken into use', async () => {
-  const { transfers, sent, sync, asked } = start();
-  const outcome = sync.api.setAvatar();
-  expect([sync.api.busy, await sync.api.setAvatar()]).toEqual([true, null]);
+test('the chosen part of a picture is brought to the server, and taken into use', async () => {
+  const pictures = createFakePictures();
+  const draw = vi.spyOn(pictures, 'draw');
+  const { transfers, sent, sync, asked } = start({ pictures });
+  const outcome = sync.api.setAvatar(async () => ({ x: 20, y: 10, size: 280 }));
+  expect([sync.api.busy, await sync.api.setAvatar(inTheMiddle)]).toEqual([true, null]);
   await asked();
   expect(sent).toEqual([{ type: 'avatar-upload-request', size: 100, mime: 'image/webp' }]);
   sync.handle(grant);
   expect(await outcome).toBeNull();
   expect(Buffer.from(transfers.objects.get(grant.url)!).toString().trim()).toBe('256x256');
+  expect(draw.mock.lastCall?.[2]).toEqual({ x: 20, y: 10, w: 280, h: 280 });
   expect([sent.at(-1), sync.api.busy]).toEqual([{ type: 'avatar-commit' }, false]);
 });
 
@@ -51,13 +57,13 @@ test.each<[string, Partial<AvatarHosts>, string | null]>([
   ['out of reach', { awaitLive: async () => false }, 'offline'],
 ])('%s: the server hears nothing', async (_, hosts, refusal) => {
   const { sync, sent } = start(hosts);
-  expect(await sync.api.setAvatar()).toBe(refusal);
+  expect(await sync.api.setAvatar(inTheMiddle)).toBe(refusal);
   expect([sent, sync.api.busy]).toEqual([[], false]);
 });
 
 test('a grant that comes too late does nothing, and a refused upload changes nothing', async () => {
   const { clock, transfers, sync, sent, asked } = start();
-  const late = sync.api.setAvatar();
+  const late = sync.api.setAvatar(inTheMiddle);
   await asked();
   await clock.advance(20_000);
   expect(await late).toBe('offline');
@@ -65,7 +71,7 @@ test('a grant that comes too late does nothing, and a refused upload changes not
   expect(transfers.requests).toEqual([]);
 
   transfers.fault = () => ({ status: 403 });
-  const refused = sync.api.setAvatar();
+  const refused = sync.api.setAvatar(inTheMiddle);
   await vi.waitFor(() => expect(sent).toHaveLength(2));
   sync.handle(grant);
   expect(await refused).toBe('expired');
@@ -74,22 +80,31 @@ test('a grant that comes too late does nothing, and a refused upload changes not
 
 test('what one account began never becomes the picture of the next', async () => {
   const { sends, sync, sent, asked } = start();
-  const old = sync.api.setAvatar();
+  const old = sync.api.setAvatar(inTheMiddle);
   await asked();
   sends.endAll();
   sync.reset();
   expect([await old, sync.api.busy]).toEqual([null, false]);
-  void sync.api.setAvatar();
+  void sync.api.setAvatar(inTheMiddle);
   expect(sync.api.busy).toBe(true);
   expect(sent.some(({ type }) => type === 'avatar-commit')).toBe(false);
 });
 
-test('a square lies in the middle, or where the person put it within the picture', () => {
-  expect([coverCrop({ w: 401, h: 300 }), coverCrop({ w: 0, h: 5 })]).toEqual([
-    { x: 50, y: 0, size: 300 },
-    { x: 0, y: 2, size: 0 },
-  ]);
-  const picture = { w: 400, h: 300 };
-  expect(clampCrop({ x: 350, y: -5, size: 200.7 }, picture)).toEqual({ x: 200, y: 0, size: 200 });
-  expect(clampCrop({ x: Number.NaN, y: 10, size: 900 }, picture)).toEqual({ x: 0, y: 0, size: 300 });
+test('whoever turns back while choosing the part keeps the picture they have', async () => {
+  const { sync, sent } = start();
+  expect(await sync.api.setAvatar(async () => null)).toBeNull();
+  expect([sent, sync.api.busy]).toEqual([[], false]);
+});
+
+test('the square stays within the picture, and no smaller than what is sent', () => {
+  const picture = { w: 1000, h: 600 };
+  const middle = coverCrop(picture);
+  expect(middle).toEqual({ x: 200, y: 0, size: 600 });
+  expect(shiftCrop(middle, { x: 900, y: 50, zoom: 1 }, picture)).toEqual({ x: 0, y: 0, size: 600 });
+  const closer = shiftCrop(middle, { x: 0, y: 0, zoom: 2 }, picture);
+  expect(closer).toEqual({ x: 350, y: 150, size: 300 });
+  expect(shiftCrop(closer, { x: -1000, y: 0, zoom: 5 }, picture)).toEqual({ x: 744, y: 172, size: 256 });
+  expect(shiftCrop(closer, { x: 0, y: 0, zoom: 0.1 }, picture)).toEqual(middle);
+  const tiny = { w: 40, h: 30 };
+  expect(shiftCrop(coverCrop(tiny), { x: 0, y: 0, zoom: 3 }, tiny)).toEqual({ x: 5, y: 0, size: 30 });
 });

@@ -13,9 +13,8 @@ import type { AvatarRefusal } from '../refusals';
 import { encodeWithin } from '../send/encodeWithin';
 import type { RunningSends } from '../send/runningSends';
 import type { PutGrant, RelayFileIo } from '../types';
-import { coverCrop } from './crop';
+import { AVATAR_EDGE, type ChooseSquare, type SquareCrop } from './crop';
 
-const EDGE = 256;
 const QUALITIES = [0.9, 0.8, 0.7, 0.6, 0.5, 0.4];
 const LIVE_WAIT_MS = 12_000;
 const GRANT_WAIT_MS = 20_000;
@@ -47,9 +46,9 @@ export function createAvatarSync(hosts: AvatarHosts) {
       return [];
     });
 
-  const drawSquare = async (file: Blob): Promise<Blob> => {
-    const { x, y, size } = coverCrop(await pictures.sizeOf(file));
-    const drawing = await pictures.draw(file, { w: EDGE, h: EDGE }, { x, y, w: size, h: size });
+  const drawSquare = async (file: Blob, { x, y, size }: SquareCrop): Promise<Blob> => {
+    const edge = { w: AVATAR_EDGE, h: AVATAR_EDGE };
+    const drawing = await pictures.draw(file, edge, { x, y, w: size, h: size });
     try {
       return await encodeWithin(drawing, QUALITIES, MAX_AVATAR_BYTES);
     } finally {
@@ -65,13 +64,19 @@ export function createAvatarSync(hosts: AvatarHosts) {
   };
 
   /** Null when the picture is set, when none was chosen, and when the account has gone meanwhile. */
-  const run = async (signal: AbortSignal): Promise<AvatarRefusal | null> => {
+  const run = async (chooseSquare: ChooseSquare, signal: AbortSignal): Promise<AvatarRefusal | null> => {
     const [file] = await pick();
     if (!file || signal.aborted) return null;
-    const picture = await drawSquare(file).catch((error: unknown) => {
+    const isUnreadable = (error: unknown) => {
       log.warn('[avatar] could not read the picked image', error);
       return null;
-    });
+    };
+    const size = await pictures.sizeOf(file).catch(isUnreadable);
+    if (signal.aborted) return null;
+    if (!size) return 'unreadable';
+    const square = await chooseSquare(file, size);
+    if (!square || signal.aborted) return null;
+    const picture = await drawSquare(file, square).catch(isUnreadable);
     if (signal.aborted) return null;
     if (!picture) return 'unreadable';
     if (picture.size > MAX_AVATAR_BYTES) return 'too-large';
@@ -97,13 +102,13 @@ export function createAvatarSync(hosts: AvatarHosts) {
   const api = apiOf(
     current,
     {
-      async setAvatar(): Promise<AvatarRefusal | null> {
+      async setAvatar(chooseSquare: ChooseSquare): Promise<AvatarRefusal | null> {
         if (!isOffered()) return 'unavailable';
         if (current.get()) return null;
         const work = sends.track();
         current.set(work.signal);
         try {
-          return await run(work.signal);
+          return await run(chooseSquare, work.signal);
         } finally {
           work.end();
           if (current.get() === work.signal) current.reset();

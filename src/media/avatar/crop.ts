@@ -1,26 +1,38 @@
 import type { Size } from '../../platform/pictures';
 
-/** A square part of a picture. */
+/** How wide and high a profile picture becomes. */
+export const AVATAR_EDGE = 256;
+
+/** A square part of a picture, in its pixels. */
 export interface SquareCrop {
   readonly x: number;
   readonly y: number;
   readonly size: number;
 }
 
+/** Lets the person choose the part; null when they turn back. */
+export type ChooseSquare = (picture: Blob, size: Size) => Promise<SquareCrop | null>;
+
+const between = (value: number, least: number, most: number) => Math.min(Math.max(value, least), most);
+
 /** The largest square in the middle. */
 export function coverCrop({ w, h }: Size): SquareCrop {
-  const size = Math.max(0, Math.min(w, h));
-  return { x: Math.floor((w - size) / 2), y: Math.floor((h - size) / 2), size };
+  const size = Math.min(w, h);
+  return { x: (w - size) / 2, y: (h - size) / 2, size };
 }
 
-const whole = (value: number) => (Number.isFinite(value) ? Math.max(0, Math.floor(value)) : 0);
-
-/** What the person chose, kept within the picture. */
-export function clampCrop(chosen: SquareCrop, { w, h }: Size): SquareCrop {
-  const size = Math.min(whole(chosen.size), whole(w), whole(h));
+/** Moves the picture beneath the square and enlarges it, as far as it fills the square and stays sharp. */
+export function shiftCrop(
+  crop: SquareCrop,
+  { x, y, zoom }: { readonly x: number; readonly y: number; readonly zoom: number },
+  picture: Size,
+): SquareCrop {
+  const most = coverCrop(picture).size;
+  const size = between(crop.size / zoom, Math.min(AVATAR_EDGE, most), most);
+  const growth = (size - crop.size) / 2;
   return {
-    x: Math.min(whole(chosen.x), whole(w) - size),
-    y: Math.min(whole(chosen.y), whole(h) - size),
+    x: between(crop.x - growth - x, 0, picture.w - size),
+    y: between(crop.y - growth - y, 0, picture.h - size),
     size,
   };
 }

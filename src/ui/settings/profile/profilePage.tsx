@@ -12,6 +12,7 @@ import { useSettings } from '../useSettings';
 import { AvatarColourSheet } from './AvatarColourSheet';
 import { BioSheet } from './BioSheet';
 import { IdentitySheet } from './IdentitySheet';
+import { useSquareChooser } from './useSquareChooser';
 
 const IDENTITY: SettingsEntry = {
   label: 'Display name and number',
@@ -29,6 +30,7 @@ function PictureRows({ self }: { readonly self: SelfUser | null }) {
   const { gateway, notices } = useSettings().phone;
   const avatar = useGatewayValue(gateway, (g) => g.avatar);
   const { busy, onChange, onRemove } = avatarActions(avatar, notices.showNotice);
+  const { chooser, chooseSquare } = useSquareChooser();
   return (
     <>
       <SettingsAction
@@ -36,7 +38,7 @@ function PictureRows({ self }: { readonly self: SelfUser | null }) {
         hint="Square-cropped and shrunk on this phone before it’s uploaded."
         disabled={!self}
         busy={busy}
-        onPress={onChange}
+        onPress={() => void onChange(chooseSquare)}
       />
       {/* There from the start of an upload, so that it doesn't come up under a finger at its end. */}
       {(self?.avatarUrl || busy) && (
@@ -48,6 +50,7 @@ function PictureRows({ self }: { readonly self: SelfUser | null }) {
           onPress={onRemove}
         />
       )}
+      {chooser}
     </>
   );
 }
