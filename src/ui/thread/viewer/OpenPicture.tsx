@@ -1,6 +1,6 @@
 import { patch } from '../../../state/store';
 import { pendingNonceOf } from '../../../vocabulary/chat/pendingRows';
-import { imageAttachments } from '../../../vocabulary/files/media';
+import { imageAttachments, isDirectAttachment } from '../../../vocabulary/files/media';
 import { drawnAttachments } from '../media/MediaAlbum';
 import { useThread, useThreadState } from '../threadContext';
 import { Lightbox } from './Lightbox';
@@ -11,7 +11,11 @@ export function OpenPicture() {
   const opened = useThreadState(({ picture }) => picture);
   if (!opened) return null;
   const { message, mediaId } = opened;
-  const attachments = imageAttachments(drawnAttachments(message.attachments));
+  const attachments = imageAttachments(drawnAttachments(message.attachments)).filter(
+    // No server has one that is Direct-only, and the message itself says how to get it.
+    (attachment) => !isDirectAttachment(attachment) ||
+      conversation.media?.client.isLocal(attachment, message.fromUserId),
+  );
   const isStored = pendingNonceOf(message.id) === undefined;
   return (
     <Lightbox

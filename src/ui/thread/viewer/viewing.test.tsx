@@ -56,16 +56,20 @@ test('a picture that the server has lost is asked for, from the message or over 
 
 test('a Direct-only item is got on demand, and shown once it is here', async () => {
   const held = sampleMedia();
-  const item = sampleAttachment('a', { name: '', retention: 'direct' });
+  const [item, missing] = ['a', 'b'].map((id) => sampleAttachment(id, { name: '', retention: 'direct' }));
   held.setDirect('a', { state: 'waiting', progress: null });
-  await open(held, { history: { messages: [message(1, 'ivo', [item])] } });
+  await open(held, { history: { messages: [message(1, 'ivo', [item!, missing!])] } });
   await button('Get Picture').click();
   expect(held.wanted).toEqual(['a']);
   held.setDirect('a', { state: 'sending', progress: 0.4 });
   await expect.element(page.getByRole('progressbar')).toHaveAttribute('aria-valuenow', '40');
-  await held.store.intake().put(item, picture, 'received');
-  await expect.element(button('Image, open full screen')).toBeVisible();
-  await expect.element(page.getByTestId(/^media-direct-card/)).not.toBeInTheDocument();
+  await held.store.intake().put(item!, picture, 'received');
+  await button('Image, open full screen').click();
+  // The other one can't be paged to: only its message says how to get it.
+  await expect.element(page.getByRole('img', { name: 'Image', exact: true })).toBeVisible();
+  expect(button('Next image').query()).toBeNull();
+  await button('Close image').click();
+  await expect.element(page.getByTestId(/^media-direct-card/)).toBeVisible();
 });
 
 test('the gallery shows the pictures by month, none of blocked people, and looks further back', async () => {
