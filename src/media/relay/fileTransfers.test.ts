@@ -187,6 +187,8 @@ test('whoever sends a file hears when it doesn’t go out', async () => {
   });
   // Nor does the friend go on waiting for it.
   expect(await ada.next('file-cancel')).toMatchObject({ transferId: 't' });
+  await ada.say('file-closed', { transferId: 't', reason: 'cancelled' });
+  expect(ada.view()).toMatchObject({ phase: 'failed', error: 'Upload failed.' });
 });
 
 test('with the account goes all that was under way', async () => {

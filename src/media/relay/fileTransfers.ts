@@ -253,6 +253,8 @@ export function createFileTransfers(hosts: FileTransferHosts) {
     },
     'file-session': ({ transferId }) => board.change(transferId, { phase: 'connecting' }, true),
     'file-closed'({ transferId, reason }) {
+      // This phone gave it up by itself, and the person shall read why.
+      if (reason === 'cancelled' && board.viewOf(transferId)?.phase === 'failed') return;
       const phase = closedReasonToPhase(reason);
       board.change(transferId, {
         ...(phase && { phase }),
