@@ -72,6 +72,8 @@ export const gallery: Concern = {
       const media = mediaIn(hub.world).get(mediaId);
       if (media?.ownerId !== from.account.id) return from.send(usage(from, hub));
       delete media.copy;
+      // Whoever has not loaded it hears so, and doesn't ask other devices to bring it back.
+      media.deletedAt = hub.world.now();
       from.send({ ...usage(from, hub), removed: mediaId });
     },
   },

@@ -154,6 +154,7 @@ describe('the server does not take', () => {
     expect((await ada.next('media-usage')).items).toMatchObject([{ mediaId, bytes: 1000 }]);
     ada.send('media-remove-server-copy', { mediaId });
     expect(await ada.next('media-usage')).toMatchObject({ removed: mediaId, usedBytes: 0, items: [] });
+    expect(await fetchMedia(ben, mediaId)).toMatchObject({ reason: 'deleted' });
     await askUpload(ada, `dm:${ben.id}`);
   });
 
