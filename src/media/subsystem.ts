@@ -54,7 +54,10 @@ export interface MediaHosts {
   readonly deviceKeys: DeviceKeyHost;
   readonly onMediaKeyNotice?: (notice: MediaKeyNotice) => void;
   readonly serverUrl: () => string;
-  readonly connection: () => Pick<GatewayConnection, 'features' | 'getIceServers' | 'getSessionId'>;
+  readonly connection: () => Pick<
+    GatewayConnection,
+    'authed' | 'features' | 'getIceServers' | 'getSessionId'
+  >;
 }
 
 export function createMedia(gateway: Gateway, hosts: MediaHosts) {
@@ -153,7 +156,7 @@ export function createMedia(gateway: Gateway, hosts: MediaHosts) {
         ...hosts,
         io,
         sends,
-        isOffered: () => features().avatars === true,
+        isOffered: () => !connection().authed || features().avatars === true,
       }),
       communityIcons: createCommunityIconSync(gateway),
     },

@@ -41,6 +41,8 @@ test('whoever is still connecting can sign out, and nothing of the profile can b
   await expect.element(button('Set a custom status')).toBeDisabled();
   await button('Profile').click();
   await expect.element(button('Bio')).toBeDisabled();
+  // It stands there from the start, so that the rows below don't move under a finger.
+  await expect.element(button('Add a picture')).toBeDisabled();
   await button('Back').click();
   await search.fill('mood');
   await expect.element(button('Set a custom status')).toBeDisabled();

@@ -22,7 +22,8 @@ const BIO: SettingsEntry = { label: 'Bio', words: 'about me description' };
 const PICTURE: SettingsEntry = {
   label: 'Profile picture',
   words: 'avatar photo image change remove',
-  isOffered: ({ phone }) => phone.gateway.features.avatars === true,
+  // Before the server has said what it can do, nothing is held against it.
+  isOffered: ({ phone: { gateway } }) => !gateway.authed || gateway.features.avatars === true,
 };
 const COLOUR: SettingsEntry = { label: 'Avatar colour', words: 'color initials circle' };
 

@@ -13,8 +13,8 @@ export function OpenPicture() {
   const { message, mediaId } = opened;
   const attachments = imageAttachments(drawnAttachments(message.attachments)).filter(
     // No server has one that is Direct-only, and the message itself says how to get it.
-    (attachment) => !isDirectAttachment(attachment) ||
-      conversation.media?.client.isLocal(attachment, message.fromUserId),
+    (attachment) =>
+      !isDirectAttachment(attachment) || conversation.media?.client.isLocal(attachment, message.fromUserId),
   );
   const isStored = pendingNonceOf(message.id) === undefined;
   return (
