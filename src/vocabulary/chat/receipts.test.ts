@@ -49,6 +49,7 @@ it('marks the newest message that was read, unless the receipt line says it', ()
   const thread = (...from: string[]) => from.map((fromUserId, i) => ({ id: `m${i}`, ts: i, fromUserId }));
   expect(dmSeenMarkerId(thread('me', 'me', 'me'), 'me', 1, false)).toBe('m1');
   expect(dmSeenMarkerId(thread('me', 'me', 'me'), 'me', 2, false)).toBeUndefined();
+  expect(dmSeenMarkerId(thread('me', 'me', 'me'), 'me', 2, false, undefined, false)).toBe('m2');
   expect(dmSeenMarkerId(thread('me', 'ann', 'me'), 'me', 0, false)).toBeUndefined();
   expect(dmSeenMarkerId(thread('me', 'me'), 'me', 0, true)).toBeUndefined();
   expect(dmSeenMarkerId(thread('me', 'me', 'ctl'), 'me', 0, false, (m) => m.fromUserId === 'ctl')).toBe('m0');

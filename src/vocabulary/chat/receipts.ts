@@ -19,7 +19,7 @@ export interface ReceiptInput {
   readonly readAt?: number;
   /** The thread shows older history. */
   readonly parked: boolean;
-  /** A later send of mine is still on its way. */
+  /** A later text of mine has not arrived: what stands under it would seem to speak of it. */
   readonly unsentAfter: boolean;
 }
 
@@ -64,6 +64,7 @@ export function dmSeenMarkerId<M extends Pick<ChatMessage, 'id' | 'fromUserId' |
   readUpTo: number,
   parked: boolean,
   skip: (message: M) => boolean = () => false,
+  hasReceipt = true,
 ): string | undefined {
   if (parked) return undefined;
   let newest = true;
@@ -71,7 +72,7 @@ export function dmSeenMarkerId<M extends Pick<ChatMessage, 'id' | 'fromUserId' |
     const message = messages[i]!;
     if (skip(message)) continue;
     if (message.fromUserId !== myId) return undefined;
-    if (message.ts <= readUpTo) return newest ? undefined : message.id;
+    if (message.ts <= readUpTo) return newest && hasReceipt ? undefined : message.id;
     newest = false;
   }
   return undefined;

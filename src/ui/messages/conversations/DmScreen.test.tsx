@@ -111,7 +111,7 @@ test('two people talk: what is written arrives, is read, and says so', async () 
   await expect.poll(() => phone.take('dm-read').at(-1)).toEqual({ withUserId: 'ann', upToTs: 200 });
 });
 
-test('the friend’s face stands under the last message they read, never under the newest', async () => {
+test('the friend’s face stands under the last message they read, unless the line at the end says so', async () => {
   const phone = await open();
   const seen = page.getByRole('img', { name: 'Seen by Ann' });
   const mine = [message('1', 1, 'me', 'One'), message('2', 2, 'me', 'Two')];
@@ -119,6 +119,16 @@ test('the friend’s face stands under the last message they read, never under t
   await expect.element(seen).toBeVisible();
   phone.deliver({ type: 'dm-receipt', byUserId: 'ann', state: 'read', upToTs: 2 });
   await expect.element(seen).not.toBeInTheDocument();
+  const line = page.getByTestId('thread-receipt');
+  await expect.element(line).toHaveTextContent(/^Seen/);
+
+  await userEvent.fill(page.getByRole('textbox'), 'Refused');
+  await userEvent.click(button('Send'));
+  const [refused] = phone.take('dm-send');
+  phone.deliver({ type: 'dm-rejected', toUserId: 'ann', ...refused, reason: 'throttled' });
+  await expect.element(page.getByText("Couldn't send — too many messages at once")).toBeVisible();
+  await expect.element(line).not.toBeInTheDocument();
+  await expect.element(seen).toBeVisible();
 });
 
 test('another friend takes the place of the first, with a history and calls of their own', async () => {

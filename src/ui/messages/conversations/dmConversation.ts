@@ -15,7 +15,7 @@ import type {
   MessageOperations,
 } from '../../thread/conversation';
 import { conversationRefFor } from '../../thread/forward/forwarding';
-import { hasUnsentAfter } from '../../thread/list/unsentRows';
+import { hasFailed, hasUnsentAfter } from '../../thread/list/unsentRows';
 import type { AuthorOf } from '../../thread/threadAuthors';
 import { keptHistory, type LoadedHistories, textCapOf } from './keptConversation';
 
@@ -130,7 +130,8 @@ export function dmConversation(given: Readable<DmSurroundings>): Conversation {
         return readers(...face());
       },
       get seenByAt() {
-        return dmSeenMarkerId(history.messages, selfUserId, readUpTo(), history.hasMoreNewer);
+        const { messages, hasMoreNewer } = history;
+        return dmSeenMarkerId(messages, selfUserId, readUpTo(), hasMoreNewer, undefined, !hasFailed(sends()));
       },
     },
     writing: {

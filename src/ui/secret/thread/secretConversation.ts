@@ -13,7 +13,7 @@ import { withKey, withoutKey } from '../../../vocabulary/maps';
 import type { Friend } from '../../../vocabulary/people/people';
 import { CANCEL, showAlert } from '../../overlays/alert';
 import type { Conversation, ThreadMessage } from '../../thread/conversation';
-import { hasUnsentAfter } from '../../thread/list/unsentRows';
+import { hasFailed, hasUnsentAfter } from '../../thread/list/unsentRows';
 import type { AuthorOf } from '../../thread/threadAuthors';
 import type { SecretIdentity, SecretMessages } from '../types';
 import { secretHistory } from './secretHistory';
@@ -170,7 +170,9 @@ export function secretConversation(given: Readable<SecretSurroundings>): Convers
       },
       get seenByAt() {
         const isLine = ({ sealed }: ThreadMessage) => sealed?.system === true;
-        return dmSeenMarkerId(history.messages, selfUserId, thread()?.readUpTo ?? 0, false, isLine);
+        const hasReceipt = !hasFailed(unsentRows().rows);
+        const upTo = thread()?.readUpTo ?? 0;
+        return dmSeenMarkerId(history.messages, selfUserId, upTo, false, isLine, hasReceipt);
       },
     },
     writing: {

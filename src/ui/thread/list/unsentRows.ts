@@ -70,4 +70,8 @@ export const pendingThreadRows = (
   });
 
 export const hasUnsentAfter = (sends: readonly PendingSend[]): boolean =>
-  sends.some((send) => pendingRowStatus(send) === 'sending');
+  sends.some((send) => pendingRowStatus(send) !== 'sent');
+
+/** They stay until the person sees to them. */
+export const hasFailed = (sends: readonly PendingSend[]): boolean =>
+  sends.some((send) => pendingRowStatus(send) === 'failed');
