@@ -1,10 +1,12 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
+import type { Settings } from '../../settings/settings';
 import { APPROVABLE, CERTIFIED, createSecretIdentity, HAS_IDENTITY, Shown } from '../doubles/identity';
 import { takeBackQuestions } from '../questions';
 import { confirmSecret } from '../secretConfirm';
 import { SecretChatsSection } from './SecretChatsSection';
+import { secretChatsPage, secretChatsWantYou } from './secretChatsPage';
 import { forgetShownKey } from './shownKey';
 
 beforeEach(forgetShownKey);
@@ -73,6 +75,18 @@ test('an app that ends before the last question about a recovery key says that i
   await render(ui);
   await expect.element(button('Save a recovery key')).toBeVisible();
   await expect.element(page.getByText(NOT_SAVED)).not.toBeInTheDocument();
+});
+
+test('only where there is something to read does the phone ask to be approved', () => {
+  const told = (hasIdentity: boolean) => {
+    const secretIdentity = createSecretIdentity({ vault: APPROVABLE, status: { hasIdentity, devices: [] } });
+    const settings = {
+      phone: { gateway: { secretIdentity: { state: secretIdentity.store.get() } } },
+    } as unknown as Settings;
+    return [secretChatsPage.summary(settings), secretChatsWantYou(settings)];
+  };
+  expect(told(true)).toEqual(['This phone isn’t approved yet', true]);
+  expect(told(false)).toEqual(['Not set up yet', false]);
 });
 
 test('a mistyped recovery key can be corrected in place', async () => {

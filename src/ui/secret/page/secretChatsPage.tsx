@@ -13,7 +13,8 @@ function secretChatsSummary({ vault, status, hostError }: SecretSyncState): stri
   if (!vault) return 'Checking this phone…';
   if (vault.kind === 'none') return 'Not set up yet';
   if (vault.kind === 'device') {
-    return vault.red || vault.displaced ? 'This phone needs your attention' : 'This phone isn’t approved yet';
+    if (vault.red || vault.displaced) return 'This phone needs your attention';
+    return status?.hasIdentity === false ? 'Not set up yet' : 'This phone isn’t approved yet';
   }
   const approved = `Approved on ${plural(vault.devices.length, 'device')}`;
   return status?.pendingReset ? `A reset is waiting · ${approved}` : approved;
@@ -25,7 +26,9 @@ const stateOf = ({ phone }: Settings): SecretSyncState => phone.gateway.secretId
 export function secretChatsWantYou(settings: Settings): boolean {
   const { enabled, vault, status, hostError } = stateOf(settings);
   if (!enabled || !vault || hostError !== null) return false;
-  return vault.kind === 'device' || (vault.kind === 'certified' && status?.pendingReset !== undefined);
+  if (vault.kind === 'certified') return status?.pendingReset !== undefined;
+  // An account without any has nothing this phone could miss.
+  return vault.kind === 'device' && (vault.red || vault.displaced || status?.hasIdentity !== false);
 }
 
 function Body() {
