@@ -3,7 +3,7 @@ import { buildLinkQrPayload } from '../src/e2e/devices/linkQr';
 import { holdUpCode, holdUpPhone } from './camera';
 import { startComputer } from './computer';
 import { expect, shown, test } from './harness';
-import { accountOf, back, button, open, say, tab } from './steps';
+import { accountOf, act, back, button, open, say, tab } from './steps';
 
 const code = (page: Page, name: string) => page.getByRole('img', { name, exact: true });
 
@@ -97,6 +97,45 @@ test('two people write in secret, and read the same after a new start and on a p
   await back(tablet);
   await tab(tablet, 'Messages').click();
   await readsAll(tablet);
+});
+
+/** Both have to allow it, and each may take it back at any time. */
+async function allowForwarding(page: Page, friend: string): Promise<void> {
+  const title = `Secret chat with ${friend}`;
+  await button(page, `More for ${title}`).click();
+  await button(page, title).click();
+  await page.getByRole('switch', { name: 'Allow forwarding out' }).click();
+  await page.keyboard.press('Escape');
+}
+
+test('a message leaves a secret chat only while both allow it', async ({ flow }) => {
+  flow.server.mischief.features = { forwarding: false };
+  const [ada, ben] = [await flow.signedIn('ada'), await flow.signedIn('ben')];
+  await setUp(ada);
+  await setUp(ben);
+  await open(ada, 'Ben');
+  await button(ada, 'More for Ben').click();
+  await button(ada, 'Start a secret chat').click();
+  await say(ada, 'bring the map');
+  await open(ben, 'Ada Secret chat');
+  await allowForwarding(ada, 'Ben');
+  await allowForwarding(ben, 'Ada');
+  const hike = button(ben, /^Group Weekend hike/);
+  const forward = async () => {
+    await act(ben, 'bring the map', 'Forward');
+    await button(ben, 'Forward').last().click();
+    await hike.waitFor();
+  };
+  await forward();
+  await hike.click();
+  await shown(ben, 'Forwarded to Weekend hike').waitFor();
+
+  await forward();
+  await allowForwarding(ada, 'Ben');
+  await shown(ben, 'Ada stopped allowing forwarding out of this chat.').waitFor();
+  await hike.click();
+  await shown(ben, 'Ada doesn’t allow forwarding out.').waitFor();
+  await hike.waitFor({ state: 'detached' });
 });
 
 test('a reset that somebody else asks for is stopped, and the keys leave the phone with the account', async ({
