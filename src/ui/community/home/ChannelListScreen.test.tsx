@@ -192,6 +192,16 @@ test('events that don’t come are asked for again, then given up until somebody
   await expect.element(page.getByText('Nothing scheduled yet.')).toBeVisible();
 });
 
+test('an event that is over leaves the home without a word from anybody', async () => {
+  vi.useFakeTimers({ toFake: ['Date', 'setInterval', 'clearInterval'] });
+  const phone = await open();
+  const members = { type: 'community-roster', communityId: 'c', members: [] };
+  phone.deliver(listed(), members, planned(event('e', 30_000 - HOUR)));
+  await expect.element(button('Events, 1 upcoming')).toBeVisible();
+  vi.advanceTimersByTime(60_000);
+  await expect.element(button('Events')).toBeVisible();
+});
+
 test('an event asked for shows at once, though its series was folded', async () => {
   const phone = await open({ focusEventId: 's4' });
   const series = Array.from({ length: 6 }, (_, i) => event(`s${i}`, (i + 1) * 24 * HOUR, { seriesId: 's' }));

@@ -1,7 +1,7 @@
 import { type ReactNode, useEffect, useMemo, useState } from 'react';
 import { ScrollView, StyleSheet, View } from 'react-native';
 import { communityMuteChannelIds } from '../../../account/notices/mutes';
-import { systemClock } from '../../../platform/clock';
+import { useMinute } from '../../../state/hooks/useMinute';
 import type {
   Channel,
   Community,
@@ -159,8 +159,9 @@ function CompanyRows({ community, perms, approvals, onOpenMyTime, onOpenApproval
 
 function eventsSummary(
   events: readonly CommunityEvent[] = [],
+  now: number,
 ): { text: string; isLive: boolean } | undefined {
-  const upcoming = upcomingEvents(events, systemClock.now());
+  const upcoming = upcomingEvents(events, now);
   if (upcoming.some(({ live }) => live)) return { text: 'Live now', isLive: true };
   const count = foldAgenda(upcoming, NO_SERIES).length;
   return count > 0 ? { text: `${count} upcoming`, isLive: false } : undefined;
@@ -172,7 +173,7 @@ interface EventsRowProps {
 }
 
 function EventsRow({ events, onPress }: EventsRowProps) {
-  const summary = eventsSummary(events);
+  const summary = eventsSummary(events, useMinute());
   return (
     <HomeRow
       icon="calendar"

@@ -1,5 +1,5 @@
 import { Pressable, StyleSheet, View } from 'react-native';
-import { systemClock } from '../../../platform/clock';
+import { useMinute } from '../../../state/hooks/useMinute';
 import { relativeSince } from '../../../vocabulary/dates/timeLabels';
 import { HitArea } from '../../controls/HitArea';
 import { Icon } from '../../Icon';
@@ -28,7 +28,7 @@ export function CallbackRequestBanner(props: CallbackRequestBannerProps) {
         <Text numberOfLines={2} style={styles.title}>
           {title}
         </Text>
-        <Text style={styles.asked}>{relativeSince('Asked', at, systemClock.now())}</Text>
+        <Text style={styles.asked}>{relativeSince('Asked', at, useMinute())}</Text>
       </View>
       {onCallBack && (
         <Pressable
