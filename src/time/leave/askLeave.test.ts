@@ -174,11 +174,13 @@ test('a refusal keeps what was entered and is told', () => {
   expect([ask.get().error, landed(), ask.draftToPark()?.note]).toEqual([null, 0, 'please']);
 });
 
-test('the only kind of leave is chosen, and one that is no longer offered is not', () => {
+test('the only kind of leave is chosen, and one that is no longer offered has to be chosen anew', () => {
   expect(start({ types: [holiday] }).ask.get().typeId).toBe('holiday');
-  const { ask } = start({ types: [holiday, care, { ...holiday, id: 'gone', archivedAt: 1 }] });
+  const { ask, fill } = start({ types: [holiday, care, { ...holiday, id: 'gone', archivedAt: 1 }] });
+  fill('2026-03-05');
   ask.setTypeId('gone');
-  expect(ask.get().typeId).toBe('');
+  expect(ask.get()).toMatchObject({ typeId: '', canSend: false });
+  expect(ask.get().route).toContain('Choose the kind of leave');
   expect(start({ userId: 'boss' }).ask.get().route).toContain('approved as soon as you send it');
 });
 

@@ -193,6 +193,8 @@ export function askLeaveView(form: LeaveForm, t: MyTimeView, { sending = false, 
   if (!ready) live = online ? 'Checking your hours and open requests…' : '';
   else if (hoursMissing) live = 'Choose the hours you’ll be away.';
   else if (ability.state === 'disabled') live = ability.reason ?? '';
+  const lacksKind = ready && isAllowed && !!span && !typeId;
+  const route = lacksKind ? 'Choose the kind of leave, then you can send it.' : routeOf(t);
 
   return {
     ...form,
@@ -225,7 +227,7 @@ export function askLeaveView(form: LeaveForm, t: MyTimeView, { sending = false, 
     live,
     preview: span && ready && !hoursMissing && isAllowed ? previewOf(form, t, priced, charge) : null,
     /** Stands beside the button that sends it: where it goes, or that it can't go out now. */
-    route: online ? routeOf(t) : HOURS_OFFLINE,
+    route: online ? route : HOURS_OFFLINE,
   };
 }
 
