@@ -3,7 +3,7 @@ import { page } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
 import { callInFront } from '../../state/stores/callInFront';
 import { ActionButton } from '../controls/ActionButton';
-import { CERTIFIED, createSecretIdentity, Shown } from './doubles/identity';
+import { CERTIFIED, createSecretIdentity, HAS_IDENTITY, Shown } from './doubles/identity';
 import { SecretShell } from './SecretShell';
 import { confirmSecret } from './secretConfirm';
 import { signOutWithSecrets } from './signOutQuestion';
@@ -36,13 +36,18 @@ test('a restore asks about the other devices, and goes with the shell unanswered
 });
 
 test('a reset that somebody asked for can be stopped, and is asked about once', async () => {
-  const reset = { kind: 'reset-requested', resetId: 'r', landsAt: Date.now() + 3 * 86_400_000 };
+  const pendingReset = { resetId: 'r', landsAt: Date.now() + 3 * 86_400_000, mine: false };
+  const { resetId, landsAt } = pendingReset;
+  const reset = { kind: 'reset-requested', resetId, landsAt };
   const secrets = createSecretIdentity(
     { vault: CERTIFIED, notices: [{ notice: reset, at: 1 }] },
     { veto: true },
   );
   const { asked, set } = secrets;
   await render(<Shown of={secrets}>{(secret) => <SecretShell secret={secret} />}</Shown>);
+  // It may have been the person, on this very phone.
+  expect(page.getByRole('dialog').elements()).toEqual([]);
+  set({ status: { ...HAS_IDENTITY, pendingReset } });
   await expect.element(button('Stop this reset')).toBeVisible();
   // A call comes, and ends.
   callInFront.set(true);
@@ -51,7 +56,7 @@ test('a reset that somebody asked for can be stopped, and is asked about once', 
   callInFront.set(false);
   await button('Stop this reset').click();
   await expect.element(page.getByText(/^Cancelled\. Change your password/)).toBeVisible();
-  expect(asked).toEqual([['veto', 'r', reset.landsAt]]);
+  expect(asked).toEqual([['veto', 'r', landsAt]]);
   await button('OK').click();
   set({
     notices: [

@@ -82,8 +82,9 @@ export function useSecretShell(secret: SecretIdentity): void {
       askedAbout.delete(controller);
       return;
     }
+    // The status, which is asked for with each such notice, tells whether it was the person.
     const { pendingReset } = status ?? {};
-    const isOwn = pendingReset?.mine === true && pendingReset.resetId === reset.resetId;
-    if (!isOwn && askedAbout.get(controller) !== reset.resetId) void askAboutReset(secret, reset);
+    const isForeign = pendingReset?.resetId === reset.resetId && !pendingReset.mine;
+    if (isForeign && askedAbout.get(controller) !== reset.resetId) void askAboutReset(secret, reset);
   }, [notices, status, controller, isBeneathCall]);
 }
