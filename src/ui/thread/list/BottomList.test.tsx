@@ -142,6 +142,17 @@ test('asks for older rows near the start, once for each page', async () => {
   expect(list.onNearStart).toHaveBeenCalledTimes(2);
 });
 
+test('the start stays in view while the view shrinks and grows', async () => {
+  const rows = lines(0, 60);
+  const list = await open(rows);
+  await list.scrollBy(-9000);
+  const before = list.topOf('r0')!;
+  for (const height of [582, 600, 350, 600]) {
+    await list.show(rows, height);
+    expect(list.topOf('r0')).toBeCloseTo(before, -0.5);
+  }
+});
+
 test('a few rows stand at the bottom, and the list asks for more by itself', async () => {
   const list = await open(lines(0, 3));
   expect(list.onNearStart).toHaveBeenCalled();

@@ -115,8 +115,9 @@ export class BottomView<Row> {
       this.atEnd = false;
       return;
     }
-    // The event that tells of a scroll may still be on its way.
-    const since = view.scrollTop - this.anchoredAt;
+    // The event that tells of a scroll may still be on its way. At its start, a view that grows scrolls by itself.
+    const start = view.clientHeight - view.scrollHeight;
+    const since = view.scrollTop - Math.max(this.anchoredAt, start);
     if (this.atEnd && since === 0) {
       view.scrollTop = 0;
     } else if (this.anchor) {
