@@ -99,9 +99,9 @@ export function ProfileScreen(props: ProfileScreenProps) {
                 {refusal}
               </Text>
             )}
-            {friend && props.aboutFriend?.(friend)}
             {card.bio !== undefined && <Bio text={card.bio} />}
             {card.memberSince !== undefined && <MemberSince at={card.memberSince} />}
+            {friend && props.aboutFriend?.(friend)}
             <MutualFriends mutualCount={card.mutualCount} mutuals={card.mutuals} />
             {card.formerHandles.length > 0 && <FormerHandles handles={card.formerHandles} />}
             <ProfileEndings
