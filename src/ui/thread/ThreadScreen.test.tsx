@@ -36,14 +36,14 @@ test('a quote leads to its message, loaded or still to come, and says when it ne
   const answer = sampleMessage(200, {
     fromUserId: 'ivo',
     body: 'There it was',
-    replyTo: { id: 'm5', fromUserId: 'noor', body: 'Where was it?' },
+    replyTo: { id: 'm5', fromUserId: 'me', body: 'Where was it?' },
   });
   const older = sampleMessage(5, { body: 'Here it is', replyTo: undefined });
   const jumpTo = vi.fn();
   const thread = await open({
     history: { messages: [...sampleMessages(100, 200), answer], hasMore: true, jumpTo },
   });
-  const quote = page.getByRole('button', { name: "Go to Noor's message" }).last();
+  const quote = page.getByRole('button', { name: 'Go to your message' }).last();
 
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   await quote.click();

@@ -69,6 +69,7 @@ export function Bubble({ row, around, mine, selecting }: OpenMessageProps) {
         <MessageQuote
           reply={replyTo}
           author={authorOf(around, replyTo)}
+          isOwn={replyTo.fromUserId === around.selfUserId}
           blocked={replyTo.fromUserId !== undefined && around.blockedIds.has(replyTo.fromUserId)}
           missing={sealed?.replyMissing}
           mine={mine}

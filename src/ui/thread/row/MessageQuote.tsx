@@ -11,6 +11,8 @@ import { snippetOf } from './snippet';
 interface MessageQuoteProps {
   readonly reply: ReplyRecord;
   readonly author: ThreadAuthor;
+  /** The quoted message is the person's own. */
+  readonly isOwn: boolean;
   readonly blocked: boolean;
   /** What to say in place of a message that is not available. */
   readonly missing?: string;
@@ -24,6 +26,13 @@ function goneText({ reply, blocked, missing }: MessageQuoteProps): string | unde
   if (missing !== undefined) return missing;
   if (reply.deleted) return 'Original message was deleted';
   return blocked ? 'Blocked message' : undefined;
+}
+
+function spokenOf({ author, isOwn }: MessageQuoteProps): string {
+  if (isOwn) return 'Go to your message';
+  return marksBot(author)
+    ? `Go to a message from ${author.name}, ${BOT_SPOKEN}`
+    : `Go to ${author.name}'s message`;
 }
 
 /** The start of the message that this one answers. */
@@ -40,14 +49,13 @@ export function MessageQuote(props: MessageQuoteProps) {
       </View>
     );
   }
-  const isBot = marksBot(author);
   const content = (
     <>
       <View style={styles.author}>
         <Text numberOfLines={1} style={[styles.name, mine && styles.nameMine]}>
           {author.name}
         </Text>
-        {isBot && <BotChip onBubble={mine} />}
+        {marksBot(author) && <BotChip onBubble={mine} />}
       </View>
       <Text numberOfLines={2} style={[styles.text, mine && styles.textMine]}>
         {snippetOf(reply.body)}
@@ -58,9 +66,7 @@ export function MessageQuote(props: MessageQuoteProps) {
   return (
     <Pressable
       role="button"
-      aria-label={
-        isBot ? `Go to a message from ${author.name}, ${BOT_SPOKEN}` : `Go to ${author.name}'s message`
-      }
+      aria-label={spokenOf(props)}
       onPress={() => onJump(reply.id)}
       onLongPress={onLongPress}
       delayLongPress={ROW_LONG_PRESS_MS}
