@@ -8,7 +8,7 @@ import { Icon } from '../Icon';
 import { Text } from '../Text';
 import { colors, iconSize, space, typeScale } from '../theme';
 import { RunCard } from './linking/RunCard';
-import { type DeviceSetupStep, secretDeviceStep } from './linking/runText';
+import { type DeviceSetupStep, joiningRun, secretDeviceStep } from './linking/runText';
 import { useRunOnScreen } from './linking/useRunOnScreen';
 import { approveHint, leftText, refusalText } from './outcomes';
 import type { SecretIdentity } from './types';
@@ -43,6 +43,7 @@ function Card({ identity, step }: { readonly identity: SecretIdentity; readonly 
   const { busy, message, act } = useSecretAct();
   const waits = step === 'checking' || step === 'setting-up';
   const held = busy || isRunLive(run);
+  const joining = joiningRun(state);
   const displaced = vault?.kind === 'device' && vault.displaced;
   return (
     <View style={styles.card}>
@@ -87,7 +88,7 @@ function Card({ identity, step }: { readonly identity: SecretIdentity; readonly 
           <Text style={[styles.hint, message.tone && { color: colors.dangerText }]}>{message.text}</Text>
         )}
       </View>
-      {run?.role === 'newcomer' && <RunCard run={run} onCancel={() => controller.cancelRun()} />}
+      {joining && <RunCard run={joining} onCancel={() => controller.cancelRun()} />}
     </View>
   );
 }

@@ -119,6 +119,10 @@ export const secretRunText = (run: SecretRun): RunText => ({
   live: isRunLive(run),
 });
 
+/** The run that brings this device in. One that did says nothing any more once the device is out again. */
+export const joiningRun = ({ run, vault }: SecretSyncState): NewcomerRun | null =>
+  run?.role === 'newcomer' && (run.phase !== 'approved' || certifiedView(vault)) ? run : null;
+
 /** Whoever sees the screen could take part: it shows a code that counts. */
 export const showsCapability = (run: SecretRun | null): boolean =>
   run !== null &&

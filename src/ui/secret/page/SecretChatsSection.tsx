@@ -8,6 +8,7 @@ import { SettingsAction } from '../../controls/settings/SettingsAction';
 import { SettingsNote } from '../../controls/settings/SettingsNote';
 import { SettingsSection } from '../../controls/settings/SettingsSection';
 import { RunCard } from '../linking/RunCard';
+import { joiningRun } from '../linking/runText';
 import { useRunOnScreen } from '../linking/useRunOnScreen';
 import type { SecretIdentity } from '../types';
 import { useSecretAct } from '../useSecretAct';
@@ -34,6 +35,7 @@ export function SecretChatsSection({ secret, onAbout }: SecretChatsSectionProps)
   const { state, controller } = secret;
   const { enabled, vault, status, run, hostError, v2Switch } = state;
   const certified = certifiedView(vault);
+  const joining = joiningRun(state);
   const { busy: acting, message, setMessage, act } = useSecretAct();
   const startRun = useRunOnScreen(controller);
   const kind = vault?.kind;
@@ -59,7 +61,7 @@ export function SecretChatsSection({ secret, onAbout }: SecretChatsSectionProps)
         <ThisPhone {...part} startRun={startRun} />
         {hostErrorText && <SettingsNote tone="error">{hostErrorText}</SettingsNote>}
         <Outcome message={message} />
-        {run?.role === 'newcomer' && <RunCard run={run} onCancel={() => controller.cancelRun()} />}
+        {joining && <RunCard run={joining} onCancel={() => controller.cancelRun()} />}
       </SettingsSection>
       {certified && (
         <>

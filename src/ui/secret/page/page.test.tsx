@@ -156,3 +156,13 @@ test('a recovery key that turns up late is worth something: the own request to s
   await expect.element(page.getByText(/^Cancelled\. Change your password/)).toBeInViewport();
   expect(asked).toContainEqual(['veto', 'r', reset.landsAt]);
 });
+
+test('a device that was let in and removed again no longer says that it reads the secret chats', async () => {
+  const run = { role: 'newcomer', phase: 'approved' } as const;
+  const { set } = await open({ vault: CERTIFIED, status: HAS_IDENTITY, run });
+  const canRead = page.getByText('This device can now read your secret chats.');
+  await expect.element(canRead).toBeVisible();
+  set({ vault: APPROVABLE });
+  await expect.element(button('Show a code')).toBeVisible();
+  await expect.element(canRead).not.toBeInTheDocument();
+});
