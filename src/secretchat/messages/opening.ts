@@ -214,7 +214,9 @@ export class Opening {
     if (core.account !== account) return;
     if (result.audit) void this.audit(account, peerId, id, envelope, key, result.audit);
     if (result.ok) return this.takeOpened(peerId, row, envelope, result, digest, version);
-    const { reason, header } = result;
+    const { header } = result;
+    // Nothing will come that could tell more before this device is let in.
+    const reason = result.reason === 'stale' && !own ? 'no-key' : result.reason;
     const named = header && { uuid: header.uuid, editSeq: header.editSeq, kind: header.kind };
     this.show(id, peerId, envelope, { ...closedRow(reason, isRedFailure(reason)), ...named });
     const isUnknown = reason === 'stale' || reason === 'unknown-device';

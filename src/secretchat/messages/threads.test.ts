@@ -103,6 +103,7 @@ test('whoever opens a secret chat before the phone is let in can go on in it rig
   await people.until('it is back', () => tablet.identity.state.ownSettled);
   tablet.chats.open(ben.id);
   await people.clock.advance(5000);
+  expect(tablet.reads(ben.id)).toEqual(['[no-key]']);
   const asked = tablet.wire.length;
   await people.clock.advance(300_000);
   expect(tablet.wire).toHaveLength(asked);

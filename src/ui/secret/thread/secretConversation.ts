@@ -137,8 +137,9 @@ export function secretConversation(given: Readable<SecretSurroundings>): Convers
       return TEXT.title(name());
     },
     get emptyText() {
-      const { vault } = identity.controller.state;
-      return certifiedView(vault)?.sole ? '' : TEXT.olderNote();
+      const { vault, status } = identity.controller.state;
+      const isFirst = certifiedView(vault)?.sole || status?.hasIdentity === false;
+      return isFirst ? '' : TEXT.olderNote();
     },
     history,
     people: {
