@@ -28,7 +28,6 @@ describe.each(backends)('files in %s', (_, backend) => {
     expect(again.names('media/own/')).toEqual(['media/own/é 1%.webp']);
     expect(again.stat('media/notes')?.size).toBe(5);
     expect(text(await again.read('media/notes'))).toBe('newer');
-    expect(text(await again.readAt('media/notes', 3, 100))).toBe('er');
     expect(await again.read('notes')).toBeNull();
   });
 
@@ -47,21 +46,27 @@ describe.each(backends)('files in %s', (_, backend) => {
     expect(text(await again.read('kept'))).toBe('before');
   });
 
-  test('grow by appending, and a deletion ends a write in progress', async () => {
+  test('are written piece by piece', async () => {
     const folder = createFolder(() => backend(place()));
-    await folder.write('part', bytes('one '));
-    const writer = await folder.openWriter('part', { append: true });
+    const writer = await folder.openWriter('part');
+    await writer.write(bytes('one '));
     await writer.write(bytes('two '));
     await writer.write(bytes('three'));
     await writer.close();
     expect(text(await folder.read('part'))).toBe('one two three');
     expect(folder.stat('part')?.size).toBe(13);
+  });
 
-    const late = await folder.openWriter('part', { append: true });
-    await folder.delete('part');
-    await expect(late.close()).rejects.toThrow();
-    expect(folder.stat('part')).toBeNull();
-    expect(await folder.read('part')).toBeNull();
+  test('are gone once they are deleted, also while they are written anew', async () => {
+    const folder = createFolder(() => backend(place()));
+    // Again and again: the browser may hold a file for a moment after a write was given up.
+    for (let i = 0; i < 20; i++) {
+      await folder.write('part', bytes('older'));
+      const late = await folder.openWriter('part');
+      await folder.delete('part');
+      await expect(late.close()).rejects.toThrow();
+      expect([folder.stat('part'), await folder.read('part')]).toEqual([null, null]);
+    }
   });
 
   test('replace one another when moved', async () => {

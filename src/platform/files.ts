@@ -20,7 +20,7 @@ export interface FileWriter {
 export interface FileBackend {
   list(): Promise<Iterable<readonly [string, FileStat]>>;
   read(name: string): Promise<Blob | null>;
-  open(name: string, append: boolean): Promise<FileWriter>;
+  open(name: string): Promise<FileWriter>;
   delete(name: string): Promise<void>;
   /** Replaces `to`. */
   move(from: string, to: string): Promise<void>;
@@ -35,14 +35,12 @@ export interface Folder {
   stat(name: string): FileStat | null;
   names(prefix?: string): string[];
   read(name: string): Promise<Uint8Array<ArrayBuffer> | null>;
-  /** At most `length` bytes from `offset`, fewer at the end; rejects when there is no such file. */
-  readAt(name: string, offset: number, length: number): Promise<Uint8Array<ArrayBuffer>>;
   /** The contents without reading them, good until the file changes. */
   blob(name: string): Promise<Blob | null>;
   /** Whole or not at all, in place of an earlier file. */
   write(name: string, data: Blob | Uint8Array<ArrayBuffer>): Promise<void>;
-  /** For files too large for memory. With `append` it goes on where the file ends. */
-  openWriter(name: string, options?: { append?: boolean }): Promise<FileWriter>;
+  /** For files too large for memory. */
+  openWriter(name: string): Promise<FileWriter>;
   /** Also gives up what is being written under that name. */
   delete(name: string): Promise<void>;
   deleteAll(prefix: string): Promise<void>;
@@ -126,10 +124,10 @@ export function createFolder(openBackend: () => Promise<FileBackend>): Folder {
 
   const names = (prefix = '') => [...index.keys()].filter((name) => name.startsWith(prefix));
 
-  const startWriter = async (backend: FileBackend, name: string, append: boolean): Promise<FileWriter> => {
+  const startWriter = async (backend: FileBackend, name: string): Promise<FileWriter> => {
     await writers.get(name)?.abort();
-    const inner = await backend.open(name, append);
-    let size = append ? (index.get(name)?.size ?? 0) : 0;
+    const inner = await backend.open(name);
+    let size = 0;
     let ended = false;
     const end = () => {
       ended = true;
@@ -169,14 +167,9 @@ export function createFolder(openBackend: () => Promise<FileBackend>): Folder {
       const found = await blob(name);
       return found && new Uint8Array(await found.arrayBuffer());
     },
-    async readAt(name, offset, length) {
-      const found = await blob(name);
-      if (!found) throw new Error('There is no such file');
-      return new Uint8Array(await found.slice(offset, offset + length).arrayBuffer());
-    },
     write: (name, data) =>
       inTurn(async (backend) => {
-        const writer = await startWriter(backend, name, false);
+        const writer = await startWriter(backend, name);
         try {
           await writer.write(data);
           await writer.close();
@@ -185,9 +178,9 @@ export function createFolder(openBackend: () => Promise<FileBackend>): Folder {
           throw error;
         }
       }),
-    openWriter: (name, { append = false } = {}) =>
+    openWriter: (name) =>
       inTurn(async (backend) => {
-        const writer = await startWriter(backend, name, append);
+        const writer = await startWriter(backend, name);
         // In turn as well, so that a deletion falls before or after it, never within.
         return inLargePieces({ ...writer, close: () => inTurn(() => writer.close()) });
       }),
@@ -228,7 +221,6 @@ export async function privateFiles(folder: string): Promise<FileBackend> {
   const root = await navigator.storage.getDirectory();
   const directory = await root.getDirectoryHandle(folder, { create: true });
   const onDisk = (name: string) => encodeURIComponent(name) + FINISHED;
-  const existing = (name: string) => directory.getFileHandle(onDisk(name)).catch(() => null);
   return {
     async list() {
       const found: Promise<readonly [string, FileStat]>[] = [];
@@ -251,21 +243,20 @@ export async function privateFiles(folder: string): Promise<FileBackend> {
       return Promise.all(found);
     },
     read: async (name) => (await directory.getFileHandle(onDisk(name))).getFile(),
-    async open(name, append) {
-      const old = await existing(name);
-      // A file must be there, if empty, before it can be written, so a new one gets its name at the end.
-      const handle = old ?? (await directory.getFileHandle(randomUuid(), { create: true }));
-      const stream = await handle.createWritable({ keepExistingData: append });
-      if (append) await stream.seek((await handle.getFile()).size);
+    async open(name) {
+      // A file must be there, if empty, before it can be written, so it gets its name at the end. The one that has
+      // the name is never written itself: the browser would keep it locked for a moment after a write given up.
+      const handle = await directory.getFileHandle(randomUuid(), { create: true });
+      const stream = await handle.createWritable();
       return {
         write: (data) => stream.write(data),
         async close() {
           await stream.close();
-          if (!old) await (handle as MovableHandle).move(onDisk(name));
+          await (handle as MovableHandle).move(onDisk(name));
         },
         async abort() {
           await stream.abort().catch(() => {});
-          if (!old) await directory.removeEntry(handle.name).catch(() => {});
+          await directory.removeEntry(handle.name).catch(() => {});
         },
       };
     },
@@ -293,10 +284,8 @@ export async function databaseFiles(folder: string): Promise<FileBackend> {
       return found;
     },
     read: async (name) => (await db.get('files', name))?.blob ?? null,
-    async open(name, append) {
+    async open(name) {
       let parts: (Blob | Uint8Array<ArrayBuffer>)[] = [];
-      const before = append ? await db.get('files', name) : undefined;
-      if (before) parts.push(before.blob);
       return {
         async write(data) {
           parts.push(data instanceof Blob ? data : data.slice());

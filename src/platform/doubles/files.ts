@@ -11,10 +11,8 @@ export function createMemoryFolder(): MemoryFolder {
   const folder = createFolder(async () => ({
     list: async () => [],
     read: async (name) => contents.get(name)?.blob ?? null,
-    async open(name, append) {
-      const parts: (Blob | Uint8Array<ArrayBuffer>)[] = append
-        ? [contents.get(name)?.blob ?? new Blob()]
-        : [];
+    async open(name) {
+      const parts: (Blob | Uint8Array<ArrayBuffer>)[] = [];
       return {
         async write(data) {
           parts.push(data instanceof Blob ? data : data.slice());
