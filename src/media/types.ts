@@ -27,7 +27,6 @@ export interface WorkOptions {
 
 /** A file being made. Nobody finds it before it is finished; whoever made it discards it, or puts it in the store. */
 export interface ScratchFile {
-  readonly size: number;
   write(bytes: Bytes): Promise<void>;
   /** Ends the writing and gives the contents, good until `discard` or `moveTo`. */
   finish(): Promise<Blob>;
@@ -157,7 +156,6 @@ export interface LocalMediaStore {
   clear(bucket: LiveBucket): Promise<StoreCount>;
   /** The name in the media folder where half of a direct transfer waits; null for an impossible id. */
   directPartialName(mediaId: string): string | null;
-  clearDirectPartials(): Promise<void>;
   onDirectPartialsCleared(listener: () => void): Unsubscribe;
 }
 

@@ -17,7 +17,6 @@ export interface HttpResponse {
   /** Null when absent, or when another origin's server does not expose it. */
   header(name: string): string | null;
   text(): string;
-  bytes(): Uint8Array<ArrayBuffer>;
 }
 
 /** A whole exchange: any status is an answer; rejects when none came, or not in time, or when aborted. */
@@ -41,12 +40,11 @@ export async function request(options: HttpRequest): Promise<HttpResponse> {
       credentials: 'omit',
     });
     // The body is read here, so that neither the timer nor the connection outlives the call.
-    const content = new Uint8Array(await response.arrayBuffer());
+    const content = await response.text();
     return {
       status: response.status,
       header: (name) => response.headers.get(name),
-      text: () => new TextDecoder().decode(content),
-      bytes: () => content,
+      text: () => content,
     };
   } finally {
     clearTimeout(timer);

@@ -7,7 +7,6 @@ test('addresses are read by the standard', () => {
     hostname: 'chat.example',
     host: 'chat.example',
     pathname: '/gate',
-    search: '?x=1',
   });
   expect(parseUrl('http://[::1]:8080')).toMatchObject({
     hostname: '[::1]',

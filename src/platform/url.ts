@@ -8,8 +8,6 @@ export interface ParsedUrl {
   /** "null" for protocols without one. */
   origin: string;
   pathname: string;
-  /** With its question mark, or empty. */
-  search: string;
   /** The whole address in its normal form. */
   href: string;
 }
@@ -17,8 +15,8 @@ export interface ParsedUrl {
 /** Reads an absolute address by the URL standard; null when it is none. */
 export function parseUrl(text: string): ParsedUrl | null {
   try {
-    const { protocol, hostname, host, origin, pathname, search, href } = new URL(text);
-    return { protocol, hostname, host, origin, pathname, search, href };
+    const { protocol, hostname, host, origin, pathname, href } = new URL(text);
+    return { protocol, hostname, host, origin, pathname, href };
   } catch {
     return null;
   }

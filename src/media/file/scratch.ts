@@ -14,7 +14,6 @@ export function createScratch(folder: Folder, expectedSize: number): ScratchFile
   // Heard of by the first write.
   writer?.catch(() => {});
   let pieces: Bytes[] = [];
-  let size = 0;
   let whole: Blob | null = null;
   let moved = false;
 
@@ -32,14 +31,10 @@ export function createScratch(folder: Folder, expectedSize: number): ScratchFile
   }
 
   return {
-    get size() {
-      return size;
-    },
     async write(bytes) {
       if (whole) throw new Error('The file is finished');
       if (writer) await (await writer).write(bytes);
       else pieces.push(bytes);
-      size += bytes.length;
     },
     finish,
     async moveTo(target) {

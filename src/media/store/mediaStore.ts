@@ -248,7 +248,6 @@ export function createMediaStore({ media, clock }: MediaStoreHosts): AccountMedi
       return cleared;
     },
     directPartialName: (mediaId) => (MEDIA_ID_RE.test(mediaId) ? `${PARTIAL}${mediaId}.part` : null),
-    clearDirectPartials: clearPartials,
     onDirectPartialsCleared: partialListeners.add,
     async forget() {
       life++;

@@ -8,16 +8,16 @@ test('a press goes to the highest layer, the newest among equals', () => {
     stack.add(BACK_LAYER[name], () => pressed.push(as));
 
   expect(stack.dispatch()).toBe(false);
-  const closeTile = add('focusedTile');
-  const closeFirst = add('call', 'first call');
-  const closeSecond = add('call', 'second call');
+  const closeScanner = add('scanner');
+  const closeFirst = add('thread', 'first thread');
+  const closeSecond = add('thread', 'second thread');
   add('callRoot');
-  for (const close of [closeTile, closeSecond, closeSecond, closeFirst]) {
+  for (const close of [closeScanner, closeSecond, closeSecond, closeFirst]) {
     stack.dispatch();
     close();
   }
   stack.dispatch();
-  expect(pressed).toEqual(['focusedTile', 'second call', 'first call', 'first call', 'callRoot']);
+  expect(pressed).toEqual(['scanner', 'second thread', 'first thread', 'first thread', 'callRoot']);
   expect(stack.size()).toBe(1);
 });
 

@@ -10,7 +10,6 @@ export const BACK_LAYER = {
   search: 10,
   myTime: 15,
   thread: 20,
-  secretThread: 21,
   selection: 23,
   composerPanel: 25,
   profile: 30,
@@ -21,9 +20,6 @@ export const BACK_LAYER = {
   friendLink: 60,
   authForm: 65,
   scanner: 70,
-  call: 75,
-  focusedTile: 80,
-  probe: 90,
 } as const;
 
 export type BackLayerName = keyof typeof BACK_LAYER;
