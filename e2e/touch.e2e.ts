@@ -1,6 +1,6 @@
 import type { Locator, Page } from 'playwright-core';
-import { shown, test } from './harness';
-import { button, open, say } from './steps';
+import { expect, shown, test } from './harness';
+import { button, open, say, tab } from './steps';
 
 /** One finger as the screen feels it: what it does counts for whatever lies under it by then. */
 async function fingerOn(page: Page) {
@@ -37,4 +37,14 @@ test('what comes up under a finger takes no press that was not meant for it', as
   await shown(ada, 'Delete message?').waitFor();
   await button(ada, 'Delete').click();
   await shown(ada, 'Held').waitFor({ state: 'detached' });
+});
+
+test('a touch area that reaches beyond the screen makes the page no wider', async ({ flow }) => {
+  const ada = await flow.signedIn('ada');
+  await tab(ada, 'Home').click();
+  await tab(ada, 'Lakeside Club').click();
+  await open(ada, 'general');
+  await say(ada, '/nap');
+  await ada.getByText(/respond to \/nap in time/).waitFor();
+  expect(await ada.evaluate(() => innerWidth)).toBe(ada.viewportSize()!.width);
 });
