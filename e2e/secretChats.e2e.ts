@@ -120,9 +120,11 @@ test('a message leaves a secret chat only while both allow it', async ({ flow })
   await open(ben, 'Ada Secret chat');
   await allowForwarding(ada, 'Ben');
   await allowForwarding(ben, 'Ada');
+  for (const who of ['Ada', 'You']) await shown(ben, `${who} allowed forwarding out of this chat.`).waitFor();
   const hike = button(ben, /^Group Weekend hike/);
   const forward = async () => {
     await act(ben, 'bring the map', 'Forward');
+    await shown(ben, 'Forward out of a secret chat?').waitFor();
     await button(ben, 'Forward').last().click();
     await hike.waitFor();
   };
