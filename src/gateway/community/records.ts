@@ -111,7 +111,7 @@ export function applyCommunityAudit(audit: CommunityAudit, frame: AuditFrame): C
 
 export type ErrorHandler = (error: string) => void;
 
-interface CommunityErrorFrame {
+export interface CommunityErrorFrame {
   readonly error: string;
   /** The type of the frame that was refused. */
   readonly for?: string;

@@ -26,6 +26,7 @@ import {
   type AuditPage,
   applyBotStatus,
   applyCommunityAudit,
+  type CommunityErrorFrame,
   channelAuthorName,
   channelsGone,
   communityFromFrame,
@@ -241,6 +242,10 @@ export function createCommunitySync(options: CommunitySyncOptions) {
     options.onCommunityCreated?.(community, created);
   }
 
+  /** An invite that was accepted twice, because the line broke, is refused the second time. */
+  const isJoined = ({ for: kind, ref = '' }: CommunityErrorFrame): boolean =>
+    kind === 'community-invite-accept' && communities.has(previews.get(ref)?.communityId ?? '');
+
   /** Changes a roster that is loaded; no other comes into being by it. */
   function reviseRoster(communityId: string, change: (roster: Roster) => Roster): void {
     const roster = rosters.get(communityId);
@@ -344,6 +349,7 @@ export function createCommunitySync(options: CommunitySyncOptions) {
     'community-audit': (frame) => audit.replace(applyCommunityAudit(audit.snapshot, frame)),
 
     'community-error'(frame) {
+      if (isJoined(frame)) return;
       awaited = null;
       const claimant = takeErrorClaimant(claims, frame);
       if (claimant) claimant(frame.error);

@@ -1,5 +1,6 @@
 import { createFakeClock } from '../../platform/doubles/clock';
 import { openNodeSocket } from '../../platform/doubles/nodeSocket';
+import type { Community } from '../../vocabulary/community/communities';
 import type { OutboxEntry } from '../contracts';
 import { createGatewaySyncs, type Gateway } from '../gatewaySyncs';
 import { createHub } from '../hub';
@@ -21,7 +22,13 @@ export function startDevice<More extends Synchronisers = Record<never, never>>(
 ) {
   const clock = createFakeClock(Date.now());
   const channel = createGatewayChannel();
-  const gateway = createGatewaySyncs(channel, {}, clock);
+  /** What the person was told of their communities. */
+  const notices: string[] = [];
+  const news = {
+    onCommunityCreated: ({ name }: Community) => void notices.push(`in ${name}`),
+    onCommunityError: (error: string) => void notices.push(error),
+  };
+  const gateway = createGatewaySyncs(channel, news, clock);
   const hub = createHub({ ...gateway.syncs, ...(more?.(gateway) as More) });
   /** "in" for each sign-in, and the reason of each sign-out. */
   const account: string[] = [];
@@ -55,6 +62,7 @@ export function startDevice<More extends Synchronisers = Record<never, never>>(
     channel,
     syncs: hub.apis,
     account,
+    notices,
     get isAuthed() {
       return engine.api.authed;
     },

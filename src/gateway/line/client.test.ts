@@ -127,8 +127,8 @@ test('a text stays until its fate is known, and those after it wait for that', a
   client.connect();
   signIn();
   for (const body of ['stored', 'lost', 'late']) client.send(message(body));
-  client.send({ type: 'group-leave' });
-  expect(written()).toEqual(['dm-send', 'dm-send', 'dm-send', 'group-leave']);
+  client.send({ type: 'dm-read' });
+  expect(written()).toEqual(['dm-send', 'dm-send', 'dm-send', 'dm-read']);
   client.sends.settle('stored');
   expect(kept()).toEqual(['lost', 'late']);
 
@@ -153,7 +153,7 @@ test('what may be repeated goes out until the server has answered a ping that fo
   client.send({ type: 'dm-react' });
   pong();
   client.send({ type: 'dm-delete' });
-  client.send({ type: 'group-leave' });
+  client.send({ type: 'dm-read' });
   expect([client.outboxSize, saved.at(-1)?.map(({ msg }) => msg.type)]).toEqual([0, ['dm-delete']]);
 
   last().drop();

@@ -51,6 +51,8 @@ interface FriendViews {
 }
 
 const ONLINE: OwnPresence = { status: 'online' };
+/** Refusals of what is so already. */
+const MOOT: ReadonlySet<string> = new Set(['already-friends', 'request-pending', 'no-request']);
 const NOBODY: readonly never[] = [];
 
 const idsOf = (people: readonly RequestEntry[]): ReadonlySet<string> => new Set(people.map((p) => p.userId));
@@ -87,6 +89,8 @@ export function createFriendSync(options: FriendSyncOptions) {
   /** Where each friend stands in the list: with each presence it would be searched again. */
   let places: ReadonlyMap<string, number> = new Map();
   let lastStatus = new Map<string, PresenceStatus>();
+  /** The person has asked for something on this connection. What the last one took along may be asked twice. */
+  let hasAsked = false;
   /** What the app has set: a fact of the device, whoever is signed in. */
   let ofDevice = ONLINE;
   /** What an AI tool of this account has set since. */
@@ -95,6 +99,7 @@ export function createFriendSync(options: FriendSyncOptions) {
   /** The error on screen belongs to the last of these actions. */
   const act = (frame: Frame): boolean => {
     patch(store, { friendError: null });
+    hasAsked = true;
     return send(frame);
   };
 
@@ -128,6 +133,7 @@ export function createFriendSync(options: FriendSyncOptions) {
   const frames = { ...connectionFrames, ...peopleFrames };
   const handlers: Handlers<typeof frames> = {
     'auth-ok'() {
+      hasAsked = false;
       const own = ofAccount ?? ofDevice;
       if (own.status === 'online') return;
       const now = presenceAt(own, clock.now());
@@ -163,7 +169,9 @@ export function createFriendSync(options: FriendSyncOptions) {
       if (cameOnline && !mobile) options.onFriendOnline?.(next);
     },
     'friend-request-in': ({ from }) => options.onFriendRequest?.(from),
-    'friend-error': ({ error }) => patch(store, { friendError: error }),
+    'friend-error'({ error }) {
+      if (hasAsked || !MOOT.has(error)) patch(store, { friendError: error });
+    },
   };
 
   const api = apiOf(store, actions, store.get);
