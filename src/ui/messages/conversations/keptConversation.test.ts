@@ -108,3 +108,13 @@ test.each(Object.entries(kinds))(
     expect([...before.keys()].filter((name) => before.get(name) !== after.get(name))).toEqual([]);
   },
 );
+
+test('a message that comes before the history does not pass for it', async () => {
+  const { phone, signIn, deliver } = await startTestPhone();
+  await signIn();
+  deliver(account[0]!, { type: 'dm', message: message({ toUserId: 'me' }) });
+  const { history } = kinds.direct!(phone.gateway);
+  expect([history.messages.length, history.isLoaded]).toEqual([1, false]);
+  deliver({ type: 'dm-history', withUserId: 'ann', messages: [], hasMore: false });
+  expect(history.isLoaded).toBe(true);
+});

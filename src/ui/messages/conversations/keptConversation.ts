@@ -35,7 +35,8 @@ export const keptHistory = (
     return messages(gateway).get(id)?.all ?? NO_MESSAGES;
   },
   get isLoaded() {
-    return messages(gateway).has(id);
+    // A message that comes live stands there before any page does.
+    return hasMore(gateway).has(id);
   },
   get hasMore() {
     return hasMore(gateway).get(id) ?? false;
