@@ -170,13 +170,15 @@ test('who may not post reads why, and an empty conversation says so', async () =
   await expect.element(page.getByText(/^You don't have permission/)).toBeVisible();
 });
 
-test('a history that never comes can be asked for again', async () => {
+test.each([
+  ['', []],
+  [', also beside a message that came in meanwhile', sampleMessages(0, 1)],
+])('a history that never comes can be asked for again%s', async (_, messages) => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'], shouldAdvanceTime: true });
-  await open({ history: { isLoaded: false } });
-  await expect.element(page.getByRole('progressbar')).toBeVisible();
+  await open({ history: { isLoaded: false, messages } });
   vi.advanceTimersByTime(10_000);
   await page.getByTestId('thread-load-retry').click();
-  await expect.element(page.getByRole('progressbar')).toBeVisible();
+  await expect.element(page.getByTestId('thread-load-retry')).not.toBeInTheDocument();
 });
 
 test('the composer keeps its height while the emoji search waits for its keyboard', async () => {

@@ -12,12 +12,12 @@ interface NoRowsProps {
   readonly onRetry: () => void;
 }
 
-/** Stands in place of the messages while there are none, and above what stands without the server. */
+/** Stands in place of the messages while there are none, and above what came without the history. */
 export function NoRows({ rows, load, onRetry }: NoRowsProps) {
   const emptyText = useConversation((conversation) => conversation.emptyText);
   const isStrip = rows.length > 0;
-  if (rows.some(({ kind }) => kind === 'msg' || kind === 'file') || (load === 'ready' && isStrip))
-    return null;
+  const hasMessages = rows.some(({ kind }) => kind === 'msg' || kind === 'file');
+  if (load === 'ready' ? isStrip : load === 'loading' && hasMessages) return null;
   return (
     <View style={[styles.state, !isStrip && styles.whole]}>
       {load === 'loading' && <ActivityIndicator color={colors.textFaint} />}
