@@ -84,7 +84,8 @@ const styles = StyleSheet.create({
   },
   item: {
     flex: 1,
-    minWidth: 0,
+    // The longest label may need more than its quarter.
+    minWidth: 'auto',
     minHeight: touch.min + space.sm,
     paddingVertical: space.sm,
     alignItems: 'center',

@@ -60,13 +60,23 @@ const styles = StyleSheet.create({
   row: {
     minHeight: 68,
     flexDirection: 'row',
+    flexWrap: 'wrap',
     alignItems: 'center',
+    justifyContent: 'flex-end',
     gap: space.md,
     paddingHorizontal: space.lg,
     paddingVertical: space.sm,
   },
   whole: { position: 'absolute', top: 0, right: space.sm, bottom: 0, left: space.sm, borderRadius: 12 },
   held: { backgroundColor: colors.bgElevated },
-  content: { flex: 1, minWidth: 0, flexDirection: 'row', alignItems: 'center', gap: space.md },
+  // Where large text leaves less room for a name, the buttons go below.
+  content: {
+    flex: 1,
+    minWidth: 64,
+    flexDirection: 'row',
+    flexWrap: 'wrap',
+    alignItems: 'center',
+    gap: space.md,
+  },
   untouchable: { pointerEvents: 'none' },
 });

@@ -128,6 +128,7 @@ const styles = StyleSheet.create({
   joinText: { color: chipTones.ok.fg, fontSize: typeScale.body, fontWeight: '700' },
   segments: {
     flexDirection: 'row',
+    flexWrap: 'wrap',
     gap: space.xs,
     padding: 3,
     borderRadius: radius.md,

@@ -1,4 +1,4 @@
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
 import { AlertHost } from '../overlays/AlertHost';
@@ -86,6 +86,21 @@ test('a request that was accepted in the meantime is not withdrawn', async () =>
     { type: 'friend-remove', userId: 'y' },
     { type: 'friend-respond', userId: 'i', accept: true },
   ]);
+});
+
+test('with text at twice its size the person still sees who asks, and who has written', async () => {
+  await page.viewport(206, 457);
+  onTestFinished(() => page.viewport(414, 896));
+  const server = createPeopleGateway({ unread: new Map([['c', 3]]) });
+  server.deliverLists({ friends: [friend('c', 'Cleo')], incoming: [entry('i', 'Ida Holm')] });
+  await open(server);
+  const isWhole = (name: string) => {
+    const { scrollWidth, clientWidth } = page.getByText(name, { exact: true }).element();
+    return scrollWidth <= clientWidth;
+  };
+  expect(isWhole('Cleo')).toBe(true);
+  await page.getByRole('tab', { name: /^Pending/ }).click();
+  expect(isWhole('Ida Holm')).toBe(true);
 });
 
 test('the card tells how the request went, and forgets it when it closes', async () => {

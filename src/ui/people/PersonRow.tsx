@@ -69,7 +69,7 @@ export const PersonPicture = ({ person, status, onPress, onLongPress }: PersonPi
 );
 
 const styles = StyleSheet.create({
-  texts: { flex: 1, minWidth: 0, gap: 2 },
+  texts: { flex: 1, minWidth: 64, gap: 2 },
   name: { color: colors.text, fontSize: typeScale.titleLg, fontWeight: '600' },
   sub: { color: colors.textDim, fontSize: typeScale.body },
 });

@@ -200,6 +200,7 @@ const styles = StyleSheet.create({
   },
   card: {
     flexDirection: 'row',
+    flexWrap: 'wrap',
     alignItems: 'center',
     gap: space.lg,
     padding: space.lg,
@@ -207,7 +208,8 @@ const styles = StyleSheet.create({
     backgroundColor: colors.bgElevated,
   },
   pressed: { backgroundColor: colors.bgInput },
-  names: { flex: 1, minWidth: 0, gap: 2 },
+  // Where large text leaves less room, they go below the picture.
+  names: { flex: 1, minWidth: 96, gap: 2 },
   name: { color: colors.text, fontSize: 18, fontWeight: '600' },
   handle: { color: colors.textDim, fontSize: typeScale.bodyLg },
   search: { marginVertical: space.lg },

@@ -136,17 +136,20 @@ test('the home lists channels in their order and says what is new in each', asyn
   await expect.element(page.getByText('Approvals')).not.toBeInTheDocument();
 });
 
-test('with text at twice its size a row keeps its name beside what it tells', async () => {
+test('with text at twice its size every row shows its whole name beside what it tells', async () => {
   // Half the width of a phone, less the communities at its side.
   const phone = await openPhone((gateway) => (
     <div style={{ display: 'flex', width: 136 }}>
       <Home gateway={gateway} />
     </div>
   ));
-  phone.deliver(listed(), planned(event('a', HOUR)));
+  const long = { ...channels[0], name: 'summer-regatta-planning' };
+  phone.deliver(listed({ channels: [long, ...channels.slice(1)] }), planned(event('a', HOUR)));
   await expect.element(page.getByText('1 upcoming')).toBeVisible();
-  const { scrollWidth, clientWidth } = page.getByText('Events', { exact: true }).element();
-  expect(scrollWidth).toBeLessThanOrEqual(clientWidth);
+  for (const name of ['Approvals', 'Events', 'news', long.name]) {
+    const { scrollWidth, clientWidth } = page.getByText(name, { exact: true }).element();
+    expect(scrollWidth, name).toBeLessThanOrEqual(clientWidth);
+  }
 });
 
 test('a voice call is joined only after a word on who hears one, and only by those who may', async () => {

@@ -92,9 +92,7 @@ export function HomeRow(props: HomeRowProps) {
         <Icon name={icon} size={iconSize.sm} color={tint} />
       </View>
       <View style={styles.texts}>
-        <Text numberOfLines={1} style={[styles.label, bright && styles.labelBright]}>
-          {label}
-        </Text>
+        <Text style={[styles.label, bright && styles.labelBright]}>{label}</Text>
         {children}
       </View>
     </Pressable>
@@ -108,6 +106,7 @@ const styles = StyleSheet.create({
     alignItems: 'center',
     gap: space.sm,
     paddingHorizontal: space.sm,
+    paddingVertical: space.xs,
     borderRadius: radius.sm,
   },
   highlighted: { backgroundColor: colors.bgElevated },
@@ -123,7 +122,7 @@ const styles = StyleSheet.create({
     columnGap: space.sm,
   },
   // Where large text leaves less room, what stands at the end goes below.
-  label: { flex: 1, minWidth: 48, color: colors.textDim, fontSize: typeScale.title },
+  label: { flex: 1, minWidth: 72, color: colors.textDim, fontSize: typeScale.title },
   labelBright: { color: colors.text, fontWeight: '600' },
   note: { color: colors.textFaint, fontSize: typeScale.meta },
   connected: { color: colors.accentText, fontWeight: '600' },

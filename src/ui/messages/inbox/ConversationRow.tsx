@@ -131,7 +131,7 @@ const styles = StyleSheet.create({
     backgroundColor: colors.bgElevated,
     pointerEvents: 'none',
   },
-  texts: { flex: 1, minWidth: 0, gap: 2 },
+  texts: { flex: 1, minWidth: 64, gap: 2 },
   titleLine: { flexDirection: 'row', alignItems: 'center', gap: 6 },
   title: { flexShrink: 1, color: colors.textDim, fontSize: typeScale.titleLg, fontWeight: '500' },
   titleNew: { color: colors.text, fontWeight: '700' },
