@@ -2,6 +2,7 @@ import { encode } from 'uqr';
 import { afterEach, expect, test, vi } from 'vitest';
 import { render } from 'vitest-browser-react';
 import { log } from '../../platform/log';
+import { permissions } from '../../platform/permissions';
 import { QrScanner } from './QrScanner';
 
 /** A camera that sees a code on a desk. */
@@ -53,11 +54,13 @@ test('hands over the first code once, when it is not busy, and frees the camera'
 });
 
 test.each([
-  ['prompt', 'Allow camera'],
-  ['denied', /Camera access is off/],
-] as const)('a camera permission of "%s" is explained', async (state, shown) => {
-  const status = Object.assign(new EventTarget(), { state }) as unknown as PermissionStatus;
-  vi.spyOn(navigator.permissions, 'query').mockResolvedValue(status);
+  ['askable', 'Allow camera'],
+  ['blocked', /Camera access is off/],
+] as const)('a camera that is %s is explained', async (standing, shown) => {
+  vi.spyOn(permissions, 'follow').mockImplementation((_, listener) => {
+    listener(standing);
+    return () => {};
+  });
   const onCancel = vi.fn();
   const screen = await render(<QrScanner onScanned={() => {}} onCancel={onCancel} busy={false} />);
   await expect.element(screen.getByText(shown)).toBeVisible();
