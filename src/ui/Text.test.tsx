@@ -1,3 +1,4 @@
+import { View } from 'react-native';
 import { expect, test } from 'vitest';
 import { render } from 'vitest-browser-react';
 import { emojiChildren, Text } from './Text';
@@ -20,4 +21,22 @@ test('draws emoji in the colour font and the rest in the font around', async () 
   expect(emoji).toEqual([['\u{1F44B}\u{1F3FD}', 'NotoColorEmoji']]);
   expect(getComputedStyle(text.children[0]!).fontSize).toBe('30px');
   expect([...document.fonts].some((font) => font.family.includes('NotoColorEmoji'))).toBe(true);
+});
+
+test('keeps a line that reads from the right beside the picture that it belongs to', async () => {
+  const { container } = await render(
+    <View style={{ width: 300 }}>
+      <Text numberOfLines={1}>نور</Text>
+      <Text numberOfLines={1} style={{ textAlign: 'center' }}>
+        نور
+      </Text>
+    </View>,
+  );
+  const startsAt = [...container.querySelectorAll('[dir]')].map((line) => {
+    const letters = document.createRange();
+    letters.selectNodeContents(line);
+    return Math.round(letters.getBoundingClientRect().left - line.getBoundingClientRect().left);
+  });
+  expect(startsAt[0]).toBe(0);
+  expect(startsAt[1]).toBeGreaterThan(50);
 });

@@ -39,7 +39,14 @@ export function emojiChildren(children: ReactNode): ReactNode {
   return changed ?? children;
 }
 
+/** A name or snippet in Arabic or Hebrew reads from the right, and still begins where the lines around it do. */
+const LINE_STYLE = { textAlign: 'left' } as const;
+
 /** Every text of the app but inputs. */
-export function Text({ children, ...rest }: TextProps) {
-  return <PlatformText {...rest}>{emojiChildren(children)}</PlatformText>;
+export function Text({ children, style, ...rest }: TextProps) {
+  return (
+    <PlatformText {...rest} style={rest.numberOfLines === 1 ? [LINE_STYLE, style] : style}>
+      {emojiChildren(children)}
+    </PlatformText>
+  );
 }
