@@ -3,6 +3,7 @@ import { page } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
 import type { TransferView } from '../../../vocabulary/files/transfers';
 import { FileBubble } from './FileBubble';
+import { splitName } from './filePieces';
 
 const transfer: TransferView = {
   transferId: 't',
@@ -53,4 +54,10 @@ test('each button does its own', async () => {
   await press('downloading', 'cancel');
   await press('completed', 'open', 'save-to-device');
   for (const action of Object.values(act)) expect(action).toHaveBeenCalledExactlyOnceWith('t');
+});
+
+test('a name is parted near its end, and one that reads from the right only at its kind', () => {
+  expect(splitName('quarterly-report.pdf')).toEqual(['quarterly-re', 'port.pdf']);
+  expect(splitName('تقرير المشروع.pdf')).toEqual(['تقرير المشروع', '.pdf']);
+  expect(splitName('تقرير المشروع')).toEqual(['تقرير المشروع', '']);
 });
