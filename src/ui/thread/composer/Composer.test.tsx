@@ -302,6 +302,15 @@ test('deleting the message being edited gives the draft back', async () => {
   await expect.element(field).toHaveValue('A draft');
 });
 
+test('each paragraph runs in its own direction, which is looked for only where they may differ', async () => {
+  await open();
+  const bidi = () => getComputedStyle(field.element()).unicodeBidi;
+  await userEvent.fill(field, 'Hello 👋\nבוקר טוב');
+  expect(bidi()).toBe('plaintext');
+  await userEvent.fill(field, 'Hello 👋\nGood morning');
+  expect(bidi()).toBe('isolate');
+});
+
 test('with text at twice its size there is room to write', async () => {
   await page.viewport(206, 457);
   onTestFinished(() => page.viewport(414, 896));

@@ -4,7 +4,7 @@ import { announce } from '../../../platform/announce';
 import { useStore } from '../../../state/hooks/useStore';
 import { patch } from '../../../state/store';
 import { type TextBudget, textBudget, textCounterLabel, textOverReason } from '../../../vocabulary/text';
-import { growsWithText, keepsFieldFocus, onOneLine } from '../../browserProps';
+import { growsWithText, inItsDirection, keepsFieldFocus, onOneLine } from '../../browserProps';
 import { IconButton } from '../../controls/IconButton';
 import { EmojiSearchStrip } from '../../emoji/picker/EmojiSearchStrip';
 import { Text } from '../../Text';
@@ -119,7 +119,13 @@ function OpenComposer({ model }: { readonly model: ComposerModel }) {
             placeholderTextColor={colors.placeholder}
             disableFullscreenUI
             testID="composer-input"
-            style={[styles.input, { maxHeight }, growsWithText, composer.text === '' && onOneLine]}
+            style={[
+              styles.input,
+              { maxHeight },
+              growsWithText,
+              inItsDirection(composer.text),
+              composer.text === '' && onOneLine,
+            ]}
             {...fieldKeys({
               Enter: () => {
                 model.send();
