@@ -1,6 +1,7 @@
 // How everything of working time is asked for that a screen needs and the phone doesn't hold.
 import type { Clock } from '../platform/clock';
 import { createStore } from '../state/store';
+import type { TimeGateway } from './timeGateway';
 
 /** Between two requests for the same thing. */
 export const REASK_MS = 4000;
@@ -16,9 +17,14 @@ export const needsOf = (...needs: readonly (readonly [boolean, string, () => voi
 
 /**
  * Asks at once for what is newly missing, and every few seconds for what is missing still. A connection that
- * comes back starts the cycle over: what was asked on the old one is lost.
+ * comes back starts the cycle over: what was asked on the old one is lost. A company that the member has left is
+ * asked nothing: its refusals would be shown to them.
  */
-export function createAskCycle(clock: Pick<Clock, 'setTimer'>) {
+export function createAskCycle(
+  gateway: Pick<TimeGateway, 'authed' | 'communities'>,
+  communityId: string,
+  clock: Pick<Clock, 'setTimer'>,
+) {
   const tries = createStore(0);
   let needs: Needs = new Map();
   let online = false;
@@ -45,10 +51,11 @@ export function createAskCycle(clock: Pick<Clock, 'setTimer'>) {
   return {
     /** How often it was asked again; at `REASK_TRIES` the read has failed. */
     tries,
-    follow(next: Needs, authed: boolean) {
-      const isBack = authed && !online;
+    follow(next: Needs) {
+      const canAsk = gateway.authed && gateway.communities.has(communityId);
+      const isBack = canAsk && !online;
       const fresh = new Map([...next].filter(([name]) => isBack || !needs.has(name)));
-      online = authed;
+      online = canAsk;
       needs = next;
       if (fresh.size > 0 || next.size === 0) begin(fresh);
     },

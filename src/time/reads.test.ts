@@ -4,6 +4,7 @@ import { PERM } from '../vocabulary/community/permissions';
 import { createTimeInbox } from './approvals/inboxRead';
 import { askedHours, askedLeave } from './doubles/requests';
 import { company, createTimeDesk, member } from './doubles/timeDesk';
+import { createMyTime } from './leave/myTime';
 import { createTeamAbsences } from './leave/teamAbsencesRead';
 import { createSickReports } from './sickness/sickReportsRead';
 
@@ -47,6 +48,16 @@ test('an inbox that never comes has failed after five more tries, and a connecti
   desk.set({ authed: false });
   desk.set({ authed: true });
   expect([desk.sent().length, inbox.get().failed]).toEqual([1, false]);
+});
+
+test('a company that the member was removed from is asked nothing more', async () => {
+  const desk = createTimeDesk({ perms: PERM.APPROVE_LEAVE });
+  createTimeInbox(desk.gateway, company, desk.clock).open();
+  createMyTime(desk.gateway, company, 'ann', desk.clock).open();
+  expect(desk.asked()).toContain('leave-balance-req');
+  desk.set({ community: null, roster: null });
+  await desk.clock.advance(60_000);
+  expect(desk.asked()).toEqual([]);
 });
 
 test('only a list that came after the look can say that a request is gone, and newcomers are looked up', () => {

@@ -90,7 +90,7 @@ export function createApprovals(
   const { id } = first;
   const inbox = createTimeInbox(gateway, first, clock);
   const team = createTeamAbsences(gateway, first, selfId, clock);
-  const types = createAskCycle(clock);
+  const types = createAskCycle(gateway, id, clock);
   const steady = createSteadyRoster();
   const focused = createStore<Focus | null>(null);
   const armed = createStore<ApprovalsState['armed']>(null);
@@ -153,7 +153,7 @@ export function createApprovals(
     follow() {
       const { items, refreshed } = inbox.get();
       const { time, authed } = gateway;
-      types.follow(needsOf([!time.leaveTypes.has(id), 'types', () => time.requestLeaveTypes(id)]), authed);
+      types.follow(needsOf([!time.leaveTypes.has(id), 'types', () => time.requestLeaveTypes(id)]));
       const days = daysOf(items, focused.get()?.requestId, today);
       setDays(days);
       followFocus(refreshed && authed);

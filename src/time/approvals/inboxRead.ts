@@ -36,7 +36,7 @@ interface Lists {
 
 export function createTimeInbox(gateway: TimeGateway, first: Community, clock: Clock): TimeInbox {
   const { id } = first;
-  const cycle = createAskCycle(clock);
+  const cycle = createAskCycle(gateway, id, clock);
   const once = createAskOnce(gateway, clock);
   const before = createStore<Lists>({});
   const names = { leave: `${id} inbox leave`, hours: `${id} inbox hours` };
@@ -102,7 +102,6 @@ export function createTimeInbox(gateway: TimeGateway, first: Community, clock: C
           [needsHours, 'hours', () => once.ask(names.hours, requestHours)],
           [missing !== '', `members ${missing}`, () => gateway.requestRoster(id)],
         ),
-        gateway.authed,
       );
     },
     close: cycle.stop,

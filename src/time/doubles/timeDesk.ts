@@ -33,7 +33,8 @@ export const member = (userId: string, fields: Partial<CommunityMember> = {}): C
 });
 
 interface DeskFields {
-  community: Community;
+  /** Null: the member is no longer in it. */
+  community: Community | null;
   authed: boolean;
   features: ServerFeatures;
   perms: number;
@@ -56,7 +57,7 @@ export function createTimeDesk(fields: Partial<DeskFields> = {}, clock: FakeCloc
     roster: [member('ann'), member('boss')],
     ...fields,
   };
-  const communityMap = derived((community: Community) => new Map([['c', community]]));
+  const communityMap = derived((community: Community | null) => new Map(community ? [['c', community]] : []));
   const permsMap = derived((perms: number) => new Map([['c', { community: perms, channels: new Map() }]]));
   const rosterMap = derived(
     (roster: DeskFields['roster']) =>

@@ -119,7 +119,7 @@ export function createHoursEditor(
     shortMinutes: 60,
     anchor: initialDraft?.shortenedDay ?? null,
   });
-  const cycle = createAskCycle(clock);
+  const cycle = createAskCycle(gateway, id, clock);
   const wait = createWaitLimit(clock);
   const steady = createSteadyRoster();
   const directWrite = createInFlight(gateway, clock, 'schedule-deviation-set', userId);
@@ -195,7 +195,7 @@ export function createHoursEditor(
       };
     },
     follow() {
-      cycle.follow(needs(), gateway.authed);
+      cycle.follow(needs());
       const view = model.get();
       wait.follow(view.allLoaded ? null : 'hours');
       followSent(view);

@@ -46,7 +46,7 @@ const missedNews = (stale: StaleReads | undefined, calendars: HolidayCalendars |
 export function createMyTime(gateway: TimeGateway, first: Community, userId: string, clock: Clock): MyTime {
   const { id } = first;
   const openedAt = clock.now();
-  const cycle = createAskCycle(clock);
+  const cycle = createAskCycle(gateway, id, clock);
   const wait = createWaitLimit(clock);
   const steady = createSteadyRoster();
   const namesIn = derived(
@@ -157,7 +157,7 @@ export function createMyTime(gateway: TimeGateway, first: Community, userId: str
     read,
     view,
     follow() {
-      cycle.follow(needs(), gateway.authed);
+      cycle.follow(needs());
       const { loaded, year } = model.get();
       wait.follow(loaded ? null : `${year} ${cycle.tries.get()}`);
     },

@@ -41,7 +41,7 @@ export function createTeamAbsences(
 ): TeamAbsencesRead {
   const { id } = first;
   const range = createStore<DaySpan | null>(null);
-  const cycle = createAskCycle(clock);
+  const cycle = createAskCycle(gateway, id, clock);
   const steady = createSteadyRoster();
 
   const community = () => gateway.communities.get(id) ?? first;
@@ -103,7 +103,6 @@ export function createTeamAbsences(
           `${fromDay} ${lastAsked}`,
           () => gateway.time.requestTeamAbsences(id, fromDay, lastAsked),
         ]),
-        gateway.authed,
       );
     },
     close: cycle.stop,

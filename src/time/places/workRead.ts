@@ -106,8 +106,8 @@ function drawnOver(byUser: Spans, weeks: ByUser<UsualWeek>, ranges: readonly Day
 export function createWorkRead(gateway: TimeGateway, first: Community, clock: Clock): WorkRead {
   const { id } = first;
   const range = createStore<DaySpan | null>(null);
-  const marksCycle = createAskCycle(clock);
-  const weeksCycle = createAskCycle(clock);
+  const marksCycle = createAskCycle(gateway, id, clock);
+  const weeksCycle = createAskCycle(gateway, id, clock);
   const steady = createSteadyRoster();
   const marksOf = derived(ofMembers<readonly WorkLocationSpan[]>);
   const weeksOf = derived(ofMembers<UsualWeek>);
@@ -181,10 +181,10 @@ export function createWorkRead(gateway: TimeGateway, first: Community, clock: Cl
       const { gap, needsWeeks } = missingOf(read());
       const fromDay = gap?.fromDay ?? '';
       const toDay = gap ? earlierDay(gap.toDay, shiftDay(fromDay, MAX_WORK_LOCATION_RANGE_DAYS - 1)) : '';
-      const { workPlaces, authed } = gateway;
+      const { workPlaces } = gateway;
       const askMarks = () => workPlaces.requestWorkLocations(id, fromDay, toDay);
-      marksCycle.follow(needsOf([gap !== null, `${fromDay} ${toDay}`, askMarks]), authed);
-      weeksCycle.follow(needsOf([needsWeeks, 'weeks', () => workPlaces.requestWorkPatterns(id)]), authed);
+      marksCycle.follow(needsOf([gap !== null, `${fromDay} ${toDay}`, askMarks]));
+      weeksCycle.follow(needsOf([needsWeeks, 'weeks', () => workPlaces.requestWorkPatterns(id)]));
     },
     close() {
       marksCycle.stop();

@@ -32,7 +32,7 @@ export function createSickReports(
   { decider = true } = {},
 ): ScreenModel<SickReportsState> {
   const { id } = first;
-  const cycle = createAskCycle(clock);
+  const cycle = createAskCycle(gateway, id, clock);
   const once = createAskOnce(gateway, clock);
 
   function read() {
@@ -69,7 +69,6 @@ export function createSickReports(
           [enabled && (!mine || !!stale?.sickMine), 'mine', ask('mine')],
           [handles && (!open || !!stale?.sickOpen), 'open', ask('open')],
         ),
-        gateway.authed,
       );
     },
     close: cycle.stop,
