@@ -4,53 +4,42 @@ import { communitiesIn } from '../../practice-server/communities/communityRecord
 import { addInvite } from '../../practice-server/communities/invites';
 import { concerns } from '../../practice-server/concerns';
 import { handleOf } from '../../practice-server/people/accounts';
-import { openSession } from '../../practice-server/people/sessions';
 import { type Practice, startPractice } from '../../practice-server/practiceDevice';
 import { type PracticeServer, startPracticeServer } from '../../practice-server/server';
 import { seededDice } from '../platform/doubles/dice';
 import { MAX_TEXT_LEN } from '../vocabulary/limits';
 import type { Frame } from './contracts';
-import { type Device, type Kept, startDevice } from './doubles/device';
+import type { Device } from './doubles/device';
+import { createDevices, type Devices } from './doubles/devices';
 import { channelTalk, directTalk, groupTalk, type Talk } from './doubles/talks';
 
 let practice: Practice;
 /** The one that runs at the moment; a test may stop it and start another in its place. */
 let server: PracticeServer;
-const devices: Device[] = [];
+let devices: Devices;
 
 beforeEach(async () => {
   vi.spyOn(console, 'info').mockImplementation(() => {});
   vi.spyOn(console, 'warn').mockImplementation(() => {});
   practice = await startPractice();
   server = practice.server;
+  devices = createDevices(practice);
 });
 afterEach(async () => {
-  for (const device of devices.splice(0)) device.end();
+  devices.end();
   await server.close();
   vi.restoreAllMocks();
 });
 
-/** Waits for what the sockets still have to bring. */
-const until = (fact: () => unknown) =>
-  vi.waitFor(
-    () => {
-      if (!fact()) throw new Error(`Still not so: ${fact}`);
-    },
-    { interval: 2 },
-  );
+const until = <T>(fact: () => T) => devices.until(fact);
 
 const idOf = (name: string) => practice.userId(name);
 const accountOf = (name: string) => practice.world.accounts.get(idOf(name))!;
-const signIn = (name: string): Kept => ({
-  token: openSession(practice.world, idOf(name)).token,
-  outbox: [],
-});
 const club = () => [...communitiesIn(practice.world).values()].find((c) => c.name === 'Lakeside Club')!;
 const channelOf = (name: string) => club().channels.find((c) => c.name === name)!.id;
 
-async function join(name: string, kept = signIn(name)): Promise<Device> {
-  const device = startDevice(server.url, kept);
-  devices.push(device);
+async function join(name: string, kept = devices.signIn(name)): Promise<Device> {
+  const device = devices.start(kept);
   await until(() => device.isAuthed && device.syncs.ai.aiPermissions);
   return device;
 }
@@ -197,7 +186,7 @@ describe('when the line fails', () => {
   const received = (device: Device) => bodies(directTalk(device.syncs, idOf('ada')));
 
   test('messages written meanwhile arrive once and in order, even after the app was restarted', async () => {
-    const kept = signIn('ada');
+    const kept = devices.signIn('ada');
     const ada = await join('ada', kept);
     await server.close();
     await until(() => !ada.isAuthed);
@@ -207,8 +196,7 @@ describe('when the line fails', () => {
     await restart();
     const ben = await join('ben');
 
-    const again = startDevice(server.url, kept);
-    devices.push(again);
+    const again = devices.start(kept);
     again.syncs.dms.sendDm(idOf('ben'), 'three');
     await until(() => again.isAuthed && received(ben)?.length === 3);
     server.dropSockets();
@@ -322,7 +310,7 @@ describe('when the line fails', () => {
 });
 
 test('a session that was revoked elsewhere leaves nothing of the account behind', async () => {
-  const kept = signIn('ada');
+  const kept = devices.signIn('ada');
   const ada = await join('ada', kept);
   const tablet = await join('ada');
   tablet.syncs.sessions.requestSessions();

@@ -1,41 +1,30 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { aiOf } from '../../../practice-server/ai/aiRecords';
-import { openSession } from '../../../practice-server/people/sessions';
 import { type Practice, startPractice } from '../../../practice-server/practiceDevice';
 import { AI_CAP, AI_CAP_ALL } from '../../vocabulary/aiTexts';
-import { type Device, type Kept, startDevice } from '../doubles/device';
+import type { Device } from '../doubles/device';
+import { createDevices, type Devices } from '../doubles/devices';
 import type { AiTokenSettings } from './records';
 
 let practice: Practice;
-const devices: Device[] = [];
+let devices: Devices;
 
 beforeEach(async () => {
   vi.spyOn(console, 'info').mockImplementation(() => {});
   practice = await startPractice();
+  devices = createDevices(practice);
 });
 afterEach(async () => {
-  for (const device of devices.splice(0)) device.end();
+  devices.end();
   await practice.end();
   vi.restoreAllMocks();
 });
 
-const until = (fact: () => unknown) =>
-  vi.waitFor(
-    () => {
-      if (!fact()) throw new Error(`Still not so: ${fact}`);
-    },
-    { interval: 2 },
-  );
-
-const signIn = (): Kept => ({
-  token: openSession(practice.world, practice.userId('ada')).token,
-  outbox: [],
-});
+const until = <T>(fact: () => T) => devices.until(fact);
 
 /** One of Ada's devices, with the page of her AI tokens open. */
-async function open(kept = signIn()): Promise<Device> {
-  const device = startDevice(practice.server.url, kept);
-  devices.push(device);
+async function open(kept = devices.signIn('ada')): Promise<Device> {
+  const device = devices.start(kept);
   await until(() => device.isAuthed);
   device.syncs.ai.requestAiTokens();
   await until(() => device.syncs.ai.aiTokens);
@@ -114,7 +103,7 @@ test('a change stays the start of the next one, however long the server takes', 
 });
 
 test('a revocation that got lost with the line and the app is carried out days later', async () => {
-  const kept = signIn();
+  const kept = devices.signIn('ada');
   const { held, id } = await withToken();
   const phone = await open(kept);
   practice.server.hub.mischief.ignore('ai-token-revoke');

@@ -1,10 +1,9 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { communitiesIn } from '../../../practice-server/communities/communityRecords';
 import { reportsIn } from '../../../practice-server/media/reports';
-import { openSession } from '../../../practice-server/people/sessions';
 import { type Practice, startPractice } from '../../../practice-server/practiceDevice';
 import { sendKeysFor } from '../../e2e/mediaKeys/sendKeys';
-import { type Device, startDevice } from '../../gateway/doubles/device';
+import { createDevices, type Devices } from '../../gateway/doubles/devices';
 import { createFakeAppState } from '../../platform/doubles/appState';
 import { createMemoryFolder } from '../../platform/doubles/files';
 import { openDownload } from '../../platform/http';
@@ -16,28 +15,19 @@ import { createHeldCopies } from './heldCopies';
 import { createMediaSync, type MediaSyncOptions } from './mediaSync';
 
 let practice: Practice;
-const devices: Device[] = [];
+let devices: Devices;
 beforeEach(async () => {
   vi.spyOn(console, 'info').mockImplementation(() => {});
   practice = await startPractice();
+  devices = createDevices(practice);
 });
 afterEach(async () => {
-  for (const device of devices.splice(0)) device.end();
+  devices.end();
   await practice.end();
   vi.restoreAllMocks();
 });
 
-/** Waits for what the sockets bring, and lets the devices go on with it. */
-const until = <T>(fact: () => T) =>
-  vi.waitFor(
-    async () => {
-      await Promise.all(devices.map(({ clock }) => clock.advance(0)));
-      const held = fact();
-      if (!held) throw new Error(`Still not so: ${fact}`);
-      return held;
-    },
-    { interval: 2 },
-  );
+const until = <T>(fact: () => T) => devices.until(fact);
 
 const uploadBlob = async (
   url: string,
@@ -52,28 +42,23 @@ async function join(name: string, options: Partial<MediaSyncOptions> = {}) {
   const unsent = vi.fn();
   const notices: object[] = [];
   let io!: ReturnType<typeof createFileIo>;
-  const device = startDevice(
-    practice.server.url,
-    { token: openSession(practice.world, account).token, outbox: [] },
-    ({ clock, ...gateway }) => {
-      const folder = createMemoryFolder();
-      io = createFileIo({ clock, media: () => folder, transfers: { uploadBlob, openDownload } });
-      const localFile = async ({ mediaId }: { mediaId: string }) => copies.get(mediaId) ?? null;
-      const store = { ready: Promise.resolve(), localFile, evidenceFile: localFile };
-      return {
-        media: createMediaSync({
-          ...gateway,
-          ...createHeldCopies({ store, io, appState: createFakeAppState(), whenIdle: async () => {} }),
-          clock,
-          deviceKeys: createKeyHost(),
-          onMediaUnsent: unsent,
-          onMediaKeyNotice: (notice) => notices.push(notice),
-          ...options,
-        }),
-      };
-    },
-  );
-  devices.push(device);
+  const device = devices.start(devices.signIn(name), ({ clock, ...gateway }) => {
+    const folder = createMemoryFolder();
+    io = createFileIo({ clock, media: () => folder, transfers: { uploadBlob, openDownload } });
+    const localFile = async ({ mediaId }: { mediaId: string }) => copies.get(mediaId) ?? null;
+    const store = { ready: Promise.resolve(), localFile, evidenceFile: localFile };
+    return {
+      media: createMediaSync({
+        ...gateway,
+        ...createHeldCopies({ store, io, appState: createFakeAppState(), whenIdle: async () => {} }),
+        clock,
+        deviceKeys: createKeyHost(),
+        onMediaUnsent: unsent,
+        onMediaKeyNotice: (notice) => notices.push(notice),
+        ...options,
+      }),
+    };
+  });
   const { media } = device.syncs;
   const registered = vi.fn();
   const leave = media.onKeysArrived(registered);

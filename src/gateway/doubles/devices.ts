@@ -1,0 +1,36 @@
+import { vi } from 'vitest';
+import { openSession } from '../../../practice-server/people/sessions';
+import type { Practice } from '../../../practice-server/practiceDevice';
+import type { Gateway } from '../gatewaySyncs';
+import type { Synchronisers } from '../subsystem';
+import { type Device, type Kept, startDevice } from './device';
+
+/** The phones of one test, on sockets to its practice server. */
+export function createDevices({ server, world, userId }: Practice) {
+  const running: Device[] = [];
+  return {
+    /** What a phone keeps that somebody has signed in on. */
+    signIn: (name: string): Kept => ({ token: openSession(world, userId(name)).token, outbox: [] }),
+    start<More extends Synchronisers = Record<never, never>>(kept: Kept, more?: (gateway: Gateway) => More) {
+      const device = startDevice(server.url, kept, more);
+      running.push(device);
+      return device;
+    },
+    /** Waits for what the sockets still have to bring, lets the phones go on with it, and gives it. */
+    until: <T>(fact: () => T) =>
+      vi.waitFor(
+        async () => {
+          await Promise.all(running.map(({ clock }) => clock.advance(0)));
+          const held = fact();
+          if (!held) throw new Error(`Still not so: ${fact}`);
+          return held;
+        },
+        { interval: 2 },
+      ),
+    end() {
+      for (const device of running) device.end();
+    },
+  };
+}
+
+export type Devices = ReturnType<typeof createDevices>;
