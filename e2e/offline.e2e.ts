@@ -1,4 +1,5 @@
 import { expect, keptOffline, test } from './harness';
+import { button, tab } from './steps';
 
 test('the app installs, and opens without a connection', async ({ flow }) => {
   const ada = await flow.signedIn('ada', { expected: [/ERR_INTERNET_DISCONNECTED/] });
@@ -11,4 +12,13 @@ test('the app installs, and opens without a connection', async ({ flow }) => {
   await ada.context().setOffline(true);
   await ada.reload();
   await ada.getByRole('tablist').waitFor();
+});
+
+test('at the first visit, too, a screen opens though the server has newer files only', async ({ flow }) => {
+  const ada = await flow.signedIn('ada');
+  await keptOffline(ada);
+  // What the worker gives out itself never comes by here.
+  await ada.route('**/assets/**', (route) => route.fulfill({ status: 404 }));
+  await tab(ada, 'You').click();
+  await button(ada, 'Sign out').waitFor();
 });

@@ -26,8 +26,11 @@ self.addEventListener('install', (event) => {
   if (self.registration.active) event.waitUntil(keepFiles());
 });
 
-// No page of the older version is open any more.
-self.addEventListener('activate', (event) => event.waitUntil(dropOldFiles()));
+// No page of the older version is open any more. The very first worker finds the page that started it, which may
+// be open for days, without a connection or beside a server that has newer files only.
+self.addEventListener('activate', (event) =>
+  event.waitUntil(Promise.all([dropOldFiles(), self.clients.claim()])),
+);
 
 self.addEventListener('message', (event) => {
   if (event.data?.keepApp) event.waitUntil(keepFiles());
