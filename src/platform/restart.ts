@@ -3,11 +3,17 @@ import { parseUrl } from './url';
 export interface Restart {
   /** Starts the app anew, without anything that it holds in memory. */
   now(): void;
+  /** Starts it anew only where the server gives the page: without one, nothing would be left on the screen. */
+  whereReachable(): Promise<void>;
   /** Whether a new start brings the newest version that the server at this web address has. */
   bringsUpdateOf(address: string): boolean;
 }
 
 export const restart: Restart = {
   now: () => location.reload(),
+  async whereReachable() {
+    const page = await fetch(location.href, { cache: 'no-store' }).catch(() => null);
+    if (page?.ok) restart.now();
+  },
   bringsUpdateOf: (address) => parseUrl(address)?.origin === location.origin,
 };

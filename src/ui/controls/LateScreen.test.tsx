@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { page } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
+import { restart } from '../../platform/restart';
 import { lateCode } from '../../state/lateCode';
 import { LateScreen } from './LateScreen';
 
@@ -10,4 +11,17 @@ test('code that could not be fetched is fetched again when asked', async () => {
   await page.getByRole('button', { name: 'Try again' }).click();
   await expect.element(page.getByText('Here')).toBeVisible();
   expect(fetch).toHaveBeenCalledTimes(2);
+});
+
+test('code that the server no longer has is replaced by a new start', async () => {
+  const startAnew = vi.spyOn(restart, 'now').mockReturnValue();
+  const gone = lateCode(() => Promise.reject(new Error('not found')));
+  await render(<LateScreen from={gone}>{() => null}</LateScreen>);
+  const again = page.getByRole('button', { name: 'Try again' });
+  const server = vi.spyOn(globalThis, 'fetch').mockRejectedValueOnce(new TypeError('offline'));
+  await again.click();
+  await expect.poll(() => server.mock.settledResults).toHaveLength(1);
+  expect(startAnew).not.toHaveBeenCalled();
+  await again.click();
+  await expect.poll(() => startAnew.mock.calls).toHaveLength(1);
 });

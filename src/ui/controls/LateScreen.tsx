@@ -1,5 +1,6 @@
 import { type ReactNode, useEffect } from 'react';
 import { ActivityIndicator, StyleSheet } from 'react-native';
+import { restart } from '../../platform/restart';
 import { useStore } from '../../state/hooks/useStore';
 import type { LateCode } from '../../state/lateCode';
 import { Text } from '../Text';
@@ -12,12 +13,18 @@ interface LateScreenProps<T> {
   children: (code: T) => ReactNode;
 }
 
+/** A server with a newer version no longer has the code of this one, which only a new start can mend. */
+async function retry<T>({ load, get }: LateCode<T>): Promise<void> {
+  await load();
+  if (get().failed) await restart.whereReachable();
+}
+
 /** Draws with late code once it is there; without the server the person can try again. */
 export function LateScreen<T>({ from, children }: LateScreenProps<T>) {
   const { code, failed } = useStore(from);
   useEffect(() => void from.load(), [from]);
   if (code) return children(code);
-  return failed ? <NotLoaded onRetry={from.load} /> : <Waiting />;
+  return failed ? <NotLoaded onRetry={() => void retry(from)} /> : <Waiting />;
 }
 
 export const Waiting = () => (
