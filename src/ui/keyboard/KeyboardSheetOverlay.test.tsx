@@ -2,6 +2,7 @@ import { Pressable } from 'react-native';
 import { afterEach, expect, test, vi } from 'vitest';
 import { userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
+import { SheetCard } from '../overlays/SheetCard';
 import { Text } from '../Text';
 import { KeyboardSheetOverlay } from './KeyboardSheetOverlay';
 
@@ -12,18 +13,20 @@ test('the sheet rides above a keyboard that covers the page, and a tap above it 
   const screen = await render(
     <div style={{ display: 'flex', position: 'fixed', inset: 0 }}>
       <KeyboardSheetOverlay onClose={onClose}>
-        <Text>Inside</Text>
+        <SheetCard title="Join a community">
+          <Text>Inside</Text>
+        </SheetCard>
       </KeyboardSheetOverlay>
     </div>,
   );
-  const inside = screen.getByText('Inside');
+  const inside = screen.getByRole('dialog', { name: 'Join a community' }).getByText('Inside');
   const gap = () => Math.round(window.innerHeight - inside.element().getBoundingClientRect().bottom);
-  await expect.poll(gap).toBe(16);
+  await expect.poll(gap).toBe(33);
 
   const full = window.visualViewport!.height;
   vi.spyOn(window.visualViewport!, 'height', 'get').mockReturnValue(full - 300);
   window.visualViewport!.dispatchEvent(new Event('resize'));
-  await expect.poll(gap).toBe(316);
+  await expect.poll(gap).toBe(333);
 
   await inside.click();
   expect(onClose).not.toHaveBeenCalled();

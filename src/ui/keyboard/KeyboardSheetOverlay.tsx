@@ -1,7 +1,8 @@
-import type { ReactNode } from 'react';
+import { type ReactNode, useId } from 'react';
 import { Animated, ScrollView, StyleSheet, View } from 'react-native';
 import { NewlyShown } from '../overlays/NewlyShown';
 import { useOpenOverlay } from '../overlays/openOverlays';
+import { SheetTitleId } from '../overlays/SheetCard';
 import { useHeldFocus } from '../overlays/useHeldFocus';
 import { useSafeInsets } from '../safeArea';
 import { colors, space } from '../theme';
@@ -14,13 +15,21 @@ export function KeyboardSheetOverlay({ onClose, children }: KeyboardSheetOverlay
   useOpenOverlay(onClose);
   const { bottom } = useSafeInsets();
   const root = useHeldFocus({ closed: true });
+  const titleId = useId();
   // The larger of the safe inset and the keyboard, and the same gap on top of either.
   const paddingBottom = useKeyboardLift().interpolate({
     inputRange: [0, bottom, bottom + 1],
     outputRange: [bottom + space.lg, bottom + space.lg, bottom + space.lg + 1],
   });
   return (
-    <View ref={root} style={styles.overlay} accessibilityViewIsModal aria-modal role="dialog">
+    <View
+      ref={root}
+      style={styles.overlay}
+      accessibilityViewIsModal
+      aria-modal
+      role="dialog"
+      aria-labelledby={titleId}
+    >
       <NewlyShown style={styles.whole}>
         <View aria-hidden testID="keyboard-sheet-backdrop" style={styles.above} {...{ onClick: onClose }} />
         <Animated.View style={[styles.sheet, { paddingBottom }]}>
@@ -29,7 +38,7 @@ export function KeyboardSheetOverlay({ onClose, children }: KeyboardSheetOverlay
             contentContainerStyle={styles.content}
             keyboardShouldPersistTaps="handled"
           >
-            {children}
+            <SheetTitleId value={titleId}>{children}</SheetTitleId>
           </ScrollView>
         </Animated.View>
       </NewlyShown>

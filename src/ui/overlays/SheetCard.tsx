@@ -1,4 +1,4 @@
-import type { ReactNode } from 'react';
+import { createContext, type ReactNode, use } from 'react';
 import { StyleSheet, View } from 'react-native';
 import { IconButton } from '../controls/IconButton';
 import { Text } from '../Text';
@@ -11,11 +11,14 @@ interface SheetCardProps {
   readonly children: ReactNode;
 }
 
+/** The id by which what lies around the sheet takes its name from the title. */
+export const SheetTitleId = createContext<string | undefined>(undefined);
+
 /** What stands in a keyboard overlay. */
 export const SheetCard = ({ title, close, children }: SheetCardProps) => (
   <View style={styles.card}>
     <View style={styles.head}>
-      <Text role="heading" style={styles.title}>
+      <Text nativeID={use(SheetTitleId)} role="heading" style={styles.title}>
         {title}
       </Text>
       {close && (
