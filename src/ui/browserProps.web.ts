@@ -1,5 +1,6 @@
 // Properties and styles that a browser needs and React Native's types do not know.
 import type { ViewStyle } from 'react-native';
+import { readsFromTheRight } from '../vocabulary/text';
 
 const isTouched = matchMedia('(pointer: coarse)').matches;
 
@@ -15,16 +16,12 @@ export const growsWithText = { fieldSizing: 'content' } as ViewStyle;
 /** For such a field while it is empty: it would grow with a long placeholder too. */
 export const onOneLine = { whiteSpace: 'nowrap', textOverflow: 'ellipsis', overflow: 'hidden' } as ViewStyle;
 
-/** Letters and marks of the scripts that run from right to left, or the first half of one. */
-const RIGHT_TO_LEFT =
-  /[\u0590-\u08ff\u200f\u202b\u202e\u2067\ufb1d-\ufdff\ufe70-\ufefc\ud802\ud803\ud83a\ud83b]/;
-
 /**
  * With each key, the browser finds out anew which way every paragraph of a field runs: most of the work in a long
  * text. It is spared where none runs from right to left.
  */
 export const inItsDirection = (text: string): ViewStyle | null =>
-  RIGHT_TO_LEFT.test(text) ? null : ({ unicodeBidi: 'isolate' } as ViewStyle);
+  readsFromTheRight(text) ? null : ({ unicodeBidi: 'isolate' } as ViewStyle);
 
 /** Keeps its place, but is out of reach for eyes, fingers, keys and screen readers. */
 export const unseenInPlace = { visibility: 'hidden' } as ViewStyle;

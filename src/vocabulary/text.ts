@@ -34,6 +34,13 @@ export function textOverReason(budget: TextBudget): string | undefined {
     : `Too long by ${plural(budget.over, 'character')} — shorten it to send`;
 }
 
+/** Letters and marks of the scripts that run from right to left, or the first half of one. */
+const RIGHT_TO_LEFT =
+  /[\u0590-\u08ff\u200f\u202b\u202e\u2067\ufb1d-\ufdff\ufe70-\ufefc\ud802\ud803\ud83a\ud83b]/;
+
+/** Whether some of the text does. */
+export const readsFromTheRight = (text: string): boolean => RIGHT_TO_LEFT.test(text);
+
 const isHighSurrogate = (unit: number) => unit >= 0xd800 && unit <= 0xdbff;
 const isLowSurrogate = (unit: number) => unit >= 0xdc00 && unit <= 0xdfff;
 

@@ -122,7 +122,7 @@ const styles = StyleSheet.create({
     columnGap: space.sm,
   },
   // Where large text leaves less room, what stands at the end goes below.
-  label: { flex: 1, minWidth: 72, color: colors.textDim, fontSize: typeScale.title },
+  label: { flex: 1, minWidth: 72, textAlign: 'left', color: colors.textDim, fontSize: typeScale.title },
   labelBright: { color: colors.text, fontWeight: '600' },
   note: { color: colors.textFaint, fontSize: typeScale.meta },
   connected: { color: colors.accentText, fontWeight: '600' },

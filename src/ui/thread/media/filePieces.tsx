@@ -1,17 +1,16 @@
 // What everything that shows a file is made of: its name, how far it is, and buttons.
 import { Pressable, type StyleProp, StyleSheet, type TextStyle, View } from 'react-native';
-import { surrogateSafeEnd } from '../../../vocabulary/text';
+import { readsFromTheRight, surrogateSafeEnd } from '../../../vocabulary/text';
 import { HitArea } from '../../controls/HitArea';
 import { Icon, type IconName } from '../../Icon';
 import { Text } from '../../Text';
 import { colors, iconSize, radius, space, typeScale } from '../../theme';
 
 const NAME_END = 8;
-const READS_FROM_THE_RIGHT = /[\p{Script=Arabic}\p{Script=Hebrew}\p{Script=Syriac}\p{Script=Thaana}]/u;
 
 /** The end of the name, which tells its kind, and all before it. Each is drawn for itself, which a word must not be. */
 export function splitName(name: string): readonly [start: string, end: string] {
-  const end = READS_FROM_THE_RIGHT.test(name) ? (/\.\w+$/.exec(name)?.[0].length ?? 0) : NAME_END;
+  const end = readsFromTheRight(name) ? (/\.\w+$/.exec(name)?.[0].length ?? 0) : NAME_END;
   const at = surrogateSafeEnd(name, Math.max(0, name.length - end));
   return [name.slice(0, at), name.slice(at)];
 }
