@@ -54,6 +54,7 @@ export function channelConversation(given: Readable<ChannelSurroundings>): Conve
     request: () => sync.requestChannelHistory(communityId, id),
     loadOlder: () => sync.loadOlderChannelHistory(communityId, id),
     jumpTo: (messageId) => sync.jumpToChannelMessage(communityId, id, messageId),
+    cancelJump: () => sync.cancelChannelJump(id),
     returnToPresent: () => sync.returnChannelToPresent(communityId, id),
     setActive: (isActive) => sync.setActiveChannel(isActive ? { communityId, channelId: id } : null),
     see: (newestId) => sync.seeChannelMessage(id, newestId),

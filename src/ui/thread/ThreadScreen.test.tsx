@@ -40,15 +40,18 @@ test('a quote leads to its message, loaded or still to come, and says when it ne
   });
   const older = sampleMessage(5, { body: 'Here it is', replyTo: undefined });
   const jumpTo = vi.fn();
+  const cancelJump = vi.fn();
   const thread = await open({
-    history: { messages: [...sampleMessages(100, 200), answer], hasMore: true, jumpTo },
+    history: { messages: [...sampleMessages(100, 200), answer], hasMore: true, jumpTo, cancelJump },
   });
   const quote = page.getByRole('button', { name: 'Go to your message' }).last();
 
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   await quote.click();
   expect(jumpTo).toHaveBeenCalledWith('m5');
+  expect(cancelJump).not.toHaveBeenCalled();
   vi.advanceTimersByTime(8000);
+  expect(cancelJump).toHaveBeenCalledTimes(1);
   await expect.element(page.getByText("Couldn't reach that message")).toBeInViewport();
   vi.advanceTimersByTime(4000);
   vi.useRealTimers();

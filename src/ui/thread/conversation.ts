@@ -89,6 +89,8 @@ export interface ConversationHistory {
   request(): void;
   loadOlder(): void;
   readonly jumpTo?: (messageId: string) => void;
+  /** Nobody waits for the message any more: what comes now leaves the thread where it is. */
+  readonly cancelJump?: () => void;
   readonly returnToPresent?: () => void;
   /** The person is in the conversation, or has left it. */
   setActive(isActive: boolean): void;

@@ -57,6 +57,7 @@ export function dmConversation(given: Readable<DmSurroundings>): Conversation {
     request: () => dm.requestHistory(userId),
     loadOlder: () => dm.loadOlderHistory(userId),
     jumpTo: (messageId) => dm.jumpToMessage(userId, messageId),
+    cancelJump: () => dm.cancelJump(userId),
     returnToPresent: () => dm.returnToPresent(userId),
     setActive: (isActive) => dm.setActiveConversation(isActive ? userId : null),
     see: (newestId) => dm.seeDm(userId, newestId),

@@ -38,6 +38,7 @@ export function groupConversation(given: Readable<GroupSurroundings>): Conversat
     request: () => groups.requestGroupHistory(id),
     loadOlder: () => groups.loadOlderGroupHistory(id),
     jumpTo: (messageId) => groups.jumpToGroupMessage(id, messageId),
+    cancelJump: () => groups.cancelGroupJump(id),
     returnToPresent: () => groups.returnGroupToPresent(id),
     setActive: (isActive) => groups.setActiveGroup(isActive ? id : null),
     see: (newestId) => groups.seeGroupMessage(id, newestId),

@@ -19,7 +19,7 @@ type HistoryOperations = Pick<
   ConversationHistory,
   'clearLanding' | 'request' | 'loadOlder' | 'setActive' | 'see'
 > &
-  Required<Pick<ConversationHistory, 'jumpTo' | 'returnToPresent'>>;
+  Required<Pick<ConversationHistory, 'jumpTo' | 'cancelJump' | 'returnToPresent'>>;
 
 const NO_MESSAGES: readonly ChatMessage[] = [];
 

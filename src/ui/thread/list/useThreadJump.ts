@@ -74,6 +74,7 @@ export function useThreadJump(
       setUnreachable(false);
       jump.wait.start(JUMP_WAIT_MS, () => {
         jump.awaited = null;
+        history.cancelJump?.();
         setUnreachable(true);
         jump.wait.start(UNREACHABLE_NOTE_MS, () => setUnreachable(false));
       });
