@@ -41,6 +41,14 @@ export function holdFocus(view: unknown, { closed }: { readonly closed: boolean 
   };
 }
 
+/** What has the focus, by the id that it will have again when its view comes back. */
+export const focusedId = (): string | undefined => document.activeElement?.id || undefined;
+
+/** Gives the focus back, unless something else has it by now. */
+export function restoreFocus(id: string): void {
+  if (document.activeElement === document.body) document.getElementById(id)?.focus({ preventScroll: true });
+}
+
 /** Scrolls no further than it takes to show a view, given by its ref. */
 export function bringIntoView(view: unknown): void {
   if (view instanceof HTMLElement) view.scrollIntoView({ block: 'nearest' });

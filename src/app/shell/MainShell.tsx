@@ -15,6 +15,7 @@ import { useStore } from '../../state/hooks/useStore';
 import { useWaitingForConnection } from '../../state/hooks/useWaitingForConnection';
 import { lateCode } from '../../state/lateCode';
 import { ConnectionWaitContext } from '../../ui/controls/connectionWait';
+import { type KeptPlace, KeptPlaces } from '../../ui/controls/keptPlace';
 import { ScreenBoundary } from '../../ui/controls/ScreenBoundary';
 import { loadEmojiPickerState } from '../../ui/emoji/picker/emojiStore';
 import { useBackLayer } from '../../ui/overlays/backLayers';
@@ -38,6 +39,7 @@ export function MainShell() {
   const { navigation } = usePhone();
   const { onLead } = navigation;
   const [over] = useState(() => createOverShell(systemClock));
+  const [places] = useState(() => new Map<string, KeptPlace>());
   useEffect(() => over.notices.dispose, [over]);
   // It would cover the name of the very conversation that it told of.
   useEffect(() => onThreadOpened(navigation, over.notices.dismiss), [navigation, over]);
@@ -48,7 +50,9 @@ export function MainShell() {
       <OverShellContext value={over}>
         <InviteLinks>
           <ShellOverlays>
-            <CurrentView />
+            <KeptPlaces value={places}>
+              <CurrentView />
+            </KeptPlaces>
           </ShellOverlays>
           <SecretChats />
         </InviteLinks>

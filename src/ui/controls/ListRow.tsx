@@ -5,6 +5,8 @@ import { colors, space } from '../theme';
 
 /** What a press on the row itself does. */
 export interface RowPress {
+  /** By which the keyboard finds back to the row. */
+  readonly id?: string;
   /** What a screen reader calls the row's button, where that is not what the row says. */
   readonly spoken?: string;
   readonly onPress: () => void;
@@ -34,6 +36,7 @@ export function ListRow({ picture, children, action, press }: ListRowProps) {
     <View style={styles.row}>
       {press && (
         <Pressable
+          nativeID={press.id}
           role="button"
           {...(press.spoken === undefined ? { 'aria-labelledby': textId } : { 'aria-label': press.spoken })}
           {...describedBy(press.hintId)}

@@ -49,6 +49,7 @@ export const FriendItem = memo(function FriendItem(props: FriendItemProps) {
       status={presenceLive ? friend.status : undefined}
       sub={sub}
       press={{
+        id: friend.userId,
         spoken: unread > 0 ? `${chat}, ${unreadSpoken({ count: unread, mentions })}` : chat,
         hintId,
         onPress: () => actions.openDm(friend),

@@ -8,6 +8,7 @@ import type { Friend, ProfileTarget, SelfUser } from '../../vocabulary/people/pe
 import { rosterSubLabel } from '../../vocabulary/people/presence';
 import { ActionButton } from '../controls/ActionButton';
 import { IconButton } from '../controls/IconButton';
+import { useKeptPlace } from '../controls/keptPlace';
 import { Segments } from '../controls/listWidgets';
 import { TabHeader } from '../controls/TabHeader';
 import { Icon } from '../Icon';
@@ -64,6 +65,7 @@ export function FriendsScreen(props: FriendsScreenProps) {
   };
   useBackLayer(adding, 'addFriend', () => showCard(false));
   const hintId = useId();
+  const place = useKeptPlace<FlatList>('friends', 14);
   const drawRow = useRowDrawing(props, hintId);
 
   return (
@@ -86,10 +88,10 @@ export function FriendsScreen(props: FriendsScreenProps) {
         />
       </View>
       <FlatList
+        {...place}
         data={rows}
         keyExtractor={friendRowKey}
         renderItem={drawRow}
-        initialNumToRender={14}
         windowSize={7}
         keyboardShouldPersistTaps="handled"
         contentContainerStyle={styles.list}

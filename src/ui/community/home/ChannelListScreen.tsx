@@ -10,6 +10,7 @@ import type {
 } from '../../../vocabulary/community/communities';
 import { isCompanyCommunity } from '../../../vocabulary/community/communityKinds';
 import { hasPerm, type MyPerms, PERM, resolveMask } from '../../../vocabulary/community/permissions';
+import { useKeptPlace } from '../../controls/keptPlace';
 import { CountBadge } from '../../controls/listWidgets';
 import { MuteBell } from '../../messages/conversations/muteControls';
 import { useSafeInsets } from '../../safeArea';
@@ -58,6 +59,7 @@ export function ChannelListScreen(props: ChannelListScreenProps) {
   const { id, name, channels } = community;
   const { top } = useSafeInsets();
   const [asking, setAsking] = useState<Channel | null>(null);
+  const place = useKeptPlace<ScrollView>(`community ${id}`);
 
   useRosterRequest(id, rosters.has(id), requestRoster);
   const eventsMissing = events === undefined;
@@ -91,7 +93,7 @@ export function ChannelListScreen(props: ChannelListScreenProps) {
           channelIds={communityMuteChannelIds(channels)}
         />
       </View>
-      <ScrollView contentContainerStyle={styles.rows}>
+      <ScrollView {...place} contentContainerStyle={styles.rows}>
         <CompanyRows {...props} />
         <EventsRow events={events} onPress={props.onOpenEvents} />
         <Section title="Text channels" channels={texts}>

@@ -22,6 +22,7 @@ export function TextChannelRow({ channel, unread, mentions, onPress }: TextChann
   ];
   return (
     <HomeRow
+      id={channel.id}
       icon={channel.private ? 'lock' : 'hash'}
       label={channel.name}
       spoken={spoken.filter(Boolean).join(', ')}
@@ -57,6 +58,8 @@ export function VoiceChannelRow({ channel, inCall, connected, canJoin, onPress }
 }
 
 interface HomeRowProps {
+  /** By which the keyboard finds back to the row. */
+  readonly id?: string;
   readonly icon: IconName;
   readonly label: string;
   /** What a screen reader says, where that is more than what is drawn. */
@@ -76,6 +79,7 @@ export function HomeRow(props: HomeRowProps) {
   const tint = highlighted ? colors.accentText : bright ? colors.text : colors.textFaint;
   return (
     <Pressable
+      nativeID={props.id ?? props.testID}
       role="button"
       aria-label={spoken}
       aria-disabled={disabled}

@@ -8,7 +8,7 @@ import { Icon, type IconName } from '../../Icon';
 import { PersonPicture } from '../../people/PersonRow';
 import { Text } from '../../Text';
 import { colors, iconSize, typeScale } from '../../theme';
-import type { ConversationRow as Row } from './conversationList';
+import { conversationRowKey, type ConversationRow as Row } from './conversationList';
 
 const PICTURE = 44;
 
@@ -54,7 +54,7 @@ export const ConversationRow = memo(function ConversationRow({
           />
         )
       }
-      press={{ onPress: () => actions.open(row) }}
+      press={{ id: conversationRowKey(row), onPress: () => actions.open(row) }}
     >
       <View style={styles.texts}>
         <View style={styles.titleLine}>

@@ -10,6 +10,7 @@ import { useStore } from '../../../state/hooks/useStore';
 import type { Friend, Group, ProfileTarget } from '../../../vocabulary/people/people';
 import { ActionButton } from '../../controls/ActionButton';
 import { IconButton } from '../../controls/IconButton';
+import { useKeptPlace } from '../../controls/keptPlace';
 import { TabHeader } from '../../controls/TabHeader';
 import { Icon } from '../../Icon';
 import { Text } from '../../Text';
@@ -55,6 +56,7 @@ export function MessagesScreen(props: MessagesScreenProps) {
   const startMessage = () => setChoosing(true);
 
   const actions = useRowActions(props);
+  const place = useKeptPlace<FlatList<Row>>('messages', 14);
   const today = useMidnightRefresh();
   const mutes = useStore(mutesStore);
   const drawRow = useCallback(
@@ -83,10 +85,10 @@ export function MessagesScreen(props: MessagesScreenProps) {
       ) : (
         <>
           <FlatList
+            {...place}
             data={rows}
             keyExtractor={conversationRowKey}
             renderItem={drawRow}
-            initialNumToRender={14}
             windowSize={7}
             contentContainerStyle={styles.list}
           />

@@ -9,6 +9,7 @@ import { useLatest } from '../../../state/hooks/useLatest';
 import { useMidnightRefresh } from '../../../state/hooks/useMidnightRefresh';
 import { MAX_SEARCH_QUERY_LEN, MIN_SEARCH_QUERY_LEN } from '../../../vocabulary/limits';
 import { IconButton } from '../../controls/IconButton';
+import { useKeptPlace } from '../../controls/keptPlace';
 import { SearchField } from '../../controls/SearchField';
 import { useSafeInsets } from '../../safeArea';
 import { Text } from '../../Text';
@@ -70,6 +71,7 @@ export function SearchScreen({ gateway, selfUserId, initialQuery, onBack, onOpen
     [names, settled, today, open],
   );
 
+  const place = useKeptPlace<FlatList>('search', 12);
   const note = searchScreenNote({ draft, status, results, truncated, settled });
   return (
     <View style={styles.screen}>
@@ -83,10 +85,10 @@ export function SearchScreen({ gateway, selfUserId, initialQuery, onBack, onOpen
         )}
       </View>
       <FlatList
+        {...place}
         data={rows}
         keyExtractor={(row) => row.key}
         renderItem={drawRow}
-        initialNumToRender={12}
         windowSize={7}
         keyboardDismissMode="on-drag"
         keyboardShouldPersistTaps="handled"

@@ -1,0 +1,52 @@
+import { FlatList, Pressable } from 'react-native';
+import { expect, test } from 'vitest';
+import { render } from 'vitest-browser-react';
+import { Text } from '../Text';
+import { KeptPlaces, useKeptPlace } from './keptPlace';
+
+const ROWS = Array.from({ length: 200 }, (_, i) => `Row ${i}`);
+
+function List() {
+  const place = useKeptPlace<FlatList<string>>('list', 10);
+  return (
+    <FlatList
+      {...place}
+      testID="list"
+      data={ROWS}
+      keyExtractor={(row) => row}
+      renderItem={({ item }) => (
+        <Pressable nativeID={item} role="button" style={{ height: 60 }}>
+          <Text>{item}</Text>
+        </Pressable>
+      )}
+    />
+  );
+}
+
+test('a list that comes back is where it was, and so is the keyboard', async () => {
+  const places = new Map();
+  const page = (listed: boolean) => (
+    <div style={{ display: 'flex', position: 'fixed', inset: 0 }}>
+      <KeptPlaces value={places}>{listed && <List />}</KeptPlaces>
+    </div>
+  );
+  const screen = await render(page(true));
+  const scroller = () => screen.getByTestId('list').element();
+  const row = () => document.getElementById('Row 25');
+  // Rows are drawn as they come near.
+  await expect
+    .poll(() => {
+      scroller().scrollTop = 1500;
+      return row() && scroller().scrollTop;
+    })
+    .toBe(1500);
+  row()?.focus({ preventScroll: true });
+  // A list hears of its scrolling with the next frame.
+  await new Promise(requestAnimationFrame);
+
+  await screen.rerender(page(false));
+  expect(row()).toBeNull();
+  await screen.rerender(page(true));
+  expect(scroller().scrollTop).toBe(1500);
+  expect(document.activeElement).toBe(row());
+});
