@@ -11,6 +11,7 @@ import { BottomList, type BottomListHandle } from './BottomList';
 import { useRowDrawing } from './drawRow';
 import { NoRows } from './NoRows';
 import { threadRowKey } from './threadRow';
+import { useSpokenNews } from './useSpokenNews';
 import { useThreadJump } from './useThreadJump';
 import { useThreadLifecycle } from './useThreadLifecycle';
 import { useTimeline } from './useTimeline';
@@ -19,6 +20,7 @@ import { useTimeline } from './useTimeline';
 export const ThreadList = memo(function ThreadList() {
   const { conversation, state } = useThread();
   const { load, retry } = useThreadLifecycle(conversation);
+  useSpokenNews(conversation);
   const list = useRef<BottomListHandle>(null);
   const rows = useTimeline();
   const { unreachable, returnToPresent } = useThreadJump(rows, list);
