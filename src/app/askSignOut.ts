@@ -1,4 +1,5 @@
 import type { Phone } from '../phone/phone';
+import { anyDraftWithContent } from '../state/stores/drafts';
 import { CANCEL, showAlert } from '../ui/overlays/alert';
 import { signOutWithSecrets } from '../ui/secret/signOutQuestion';
 import { signOutConfirmText } from '../ui/settings/devices/deviceTexts';
@@ -18,6 +19,7 @@ async function losses({ gateway, media: { store, sends }, holdsUnheard }: Phone)
   if (unsent) {
     lost.push(`${plural(unsent, 'message hasn’t', 'messages haven’t')} been sent and will be lost.`);
   }
+  if (anyDraftWithContent(0)) lost.push('What you were still writing will be lost.');
   const unrevoked = gateway.ai.aiRevoking.size;
   if (unrevoked) {
     lost.push(
