@@ -56,7 +56,7 @@ export function seed(world: World): { email: string; password: string }[] {
 
 function seedClub(world: World, people: readonly [Account, Account, Account, Account, Account]): void {
   const [ada, ben, cleo, emil, noor] = people;
-  const club = newCommunity('Lakeside Club', 'social', ada.id);
+  const club = newCommunity('Lakeside Club', 'social', ada.id, world.now() - 700 * DAY_MS);
   const organiser = {
     id: newId(),
     name: 'Organiser',
@@ -141,7 +141,7 @@ function seedClub(world: World, people: readonly [Account, Account, Account, Acc
 }
 
 function seedCompany(world: World, boss: Account, staff: readonly Account[]): void {
-  const company = newCommunity('Harbour Works', 'company', boss.id);
+  const company = newCommunity('Harbour Works', 'company', boss.id, world.now() - 300 * DAY_MS);
   const lead = {
     id: newId(),
     name: 'Team lead',

@@ -111,7 +111,7 @@ function makePlaces(world: World, people: Readonly<Record<string, string>>): rea
   befriend(ada!, ben!);
   const group = { id: newId(), name: 'Group', ownerId: ada!.id, members: accounts.map(memberCard) };
   groupsIn(world).set(group.id, group);
-  const club = newCommunity('Club', 'social', ada!.id);
+  const club = newCommunity('Club', 'social', ada!.id, world.now());
   for (const id of members.slice(1)) club.members.set(id, { roleIds: [] });
   communitiesIn(world).set(club.id, club);
   const channelId = club.channels.find(({ kind }) => kind === 'text')!.id;

@@ -161,7 +161,7 @@ export function workingTime(): SoakPart {
 
   return {
     prepare(world, { ada, ben, cleo }) {
-      const company = newCommunity('Works', 'company', cleo!);
+      const company = newCommunity('Works', 'company', cleo!, world.now());
       const permissions = PERM.APPROVE_LEAVE | PERM.APPROVE_SCHEDULE;
       company.roles.push({ id: 'lead', name: 'Lead', rank: 1, permissions });
       company.members.set(ada!, { roleIds: ['lead'] });

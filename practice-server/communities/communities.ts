@@ -77,7 +77,7 @@ export const communities: Concern = {
     'community-create'(from, frame, hub) {
       const name = nameIn(frame);
       if (!name) return refuse(from, frame, 'Give the community a name.');
-      const community = newCommunity(name, parseCommunityKind(frame.kind), from.account.id);
+      const community = newCommunity(name, parseCommunityKind(frame.kind), from.account.id, hub.world.now());
       communitiesIn(hub.world).set(community.id, community);
       announce(community, hub);
     },

@@ -126,12 +126,13 @@ type CommunityView = Omit<Community, 'myPerms'> & {
 };
 
 export function communityView(community: CommunityRecord, readerId: string, world: World): CommunityView {
-  const { id, name, kind, ownerId, roles, iconAccent, iconUrl, channelRetentionDays } = community;
+  const { id, name, kind, createdAt, ownerId, roles, iconAccent, iconUrl, channelRetentionDays } = community;
   const channels = community.channels.filter((c) => sees(community, readerId, c));
   return {
     id,
     name,
     kind,
+    createdAt,
     ownerId,
     roles,
     ...(iconAccent ? { iconAccent } : {}),

@@ -23,6 +23,7 @@ import { part, type World } from '../world';
 export interface CommunityRecord {
   readonly id: string;
   readonly kind: CommunityKind;
+  readonly createdAt: number;
   name: string;
   ownerId: string;
   iconAccent?: string;
@@ -107,10 +108,16 @@ export function newChannel(kind: Channel['kind'], name: string, topic = ''): Cha
   return { id: newId(), kind, name, topic, aiPosts: false, overrides: [] };
 }
 
-export function newCommunity(name: string, kind: CommunityKind, ownerId: string): CommunityRecord {
+export function newCommunity(
+  name: string,
+  kind: CommunityKind,
+  ownerId: string,
+  createdAt: number,
+): CommunityRecord {
   return {
     id: newId(),
     kind,
+    createdAt,
     name,
     ownerId,
     invitesPaused: false,
