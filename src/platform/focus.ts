@@ -17,14 +17,20 @@ function goRound(event: KeyboardEvent): void {
   (event.shiftKey ? last : first)?.focus();
 }
 
+interface HeldFocus {
+  /** The view is not left by Tab either. */
+  readonly closed: boolean;
+  /** What had the focus when the view was asked for: by now a field within may have taken it. */
+  readonly before: unknown;
+}
+
 /**
  * Moves the keyboard and the screen reader into a view, given by its ref, that has come to lie over others;
- * the answer gives them back. A `closed` view is not left by Tab either.
+ * the answer gives them back.
  */
-export function holdFocus(view: unknown, { closed }: { readonly closed: boolean }): () => void {
+export function holdFocus(view: unknown, { closed, before }: HeldFocus): () => void {
   if (!(view instanceof HTMLElement)) return () => {};
-  const before = document.activeElement;
-  if (!view.contains(before)) {
+  if (!view.contains(document.activeElement)) {
     view.tabIndex = -1;
     view.style.outline = 'none';
     view.focus({ preventScroll: true });
@@ -40,6 +46,9 @@ export function holdFocus(view: unknown, { closed }: { readonly closed: boolean 
     }
   };
 }
+
+/** What has the focus, for `holdFocus`. */
+export const focused = (): unknown => document.activeElement;
 
 /** What has the focus, by the id that it will have again when its view comes back. */
 export const focusedId = (): string | undefined => document.activeElement?.id || undefined;

@@ -1,4 +1,5 @@
-import { Pressable } from 'react-native';
+import type { ReactNode } from 'react';
+import { Pressable, TextInput } from 'react-native';
 import { afterEach, expect, test, vi } from 'vitest';
 import { userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
@@ -35,11 +36,12 @@ test('the sheet rides above a keyboard that covers the page, and a tap above it 
 });
 
 test('the keyboard stays within the sheet, and is back where it was afterwards', async () => {
-  const page = (open: boolean) => (
+  const page = (open: boolean, field?: ReactNode) => (
     <>
       <Pressable aria-label="Beneath" />
       {open && (
         <KeyboardSheetOverlay onClose={() => {}}>
+          {field}
           <Pressable aria-label="First" />
           <Pressable aria-label="Last" />
         </KeyboardSheetOverlay>
@@ -58,6 +60,11 @@ test('the keyboard stays within the sheet, and is back where it was afterwards',
   }
   await userEvent.tab({ shift: true });
   expect([...visited, focused()]).toEqual(['First', 'Last', 'First', 'Last']);
+  await screen.rerender(page(false));
+  expect(focused()).toBe('Beneath');
+
+  await screen.rerender(page(true, <TextInput autoFocus aria-label="Code" />));
+  expect(focused()).toBe('Code');
   await screen.rerender(page(false));
   expect(focused()).toBe('Beneath');
 });
