@@ -77,7 +77,7 @@ test('a new password comes by mail, and signs the other devices out', async ({ f
   await form.getByRole('button', { name: 'Save' }).click();
   await form.getByText('Your password is changed.').waitFor();
   await form.close();
-  await shown(other, 'This device was signed out.').waitFor();
+  await other.getByRole('alert').getByText('This device was signed out.').waitFor();
 
   await button(page, 'Back to sign in').click();
   await signIn(page, 'ada@example.org', 'a new password');

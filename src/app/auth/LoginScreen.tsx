@@ -47,7 +47,11 @@ export function LoginScreen(session: AuthSession) {
         </Text>
         <Text style={styles.subtitle}>Sign in with your Rozerivu account</Text>
       </View>
-      {signOutNotice !== null && <Text style={styles.warning}>{signOutNotice}</Text>}
+      {signOutNotice !== null && (
+        <Text role="alert" style={styles.warning}>
+          {signOutNotice}
+        </Text>
+      )}
       {resets.unchecked && resets.pending.length === 0 && (
         <Text style={styles.warning}>{SECRET_RESET_UNCHECKED}</Text>
       )}
