@@ -37,7 +37,7 @@ import { createStoreCell } from '../state/storeCell';
 import { resetDraftsForAccount } from '../state/stores/drafts';
 import { setInviteBase } from '../state/stores/inviteLinks';
 import * as keyguard from '../state/stores/keyguardBridge';
-import { createNoticeBoard, type NoticeBoard } from '../state/stores/transientNotice';
+import { createNoticeBoard, NOTICE_MS, type NoticeBoard } from '../state/stores/transientNotice';
 import { subscribeToAll } from '../state/subscribeToAll';
 import type { ClearMarks } from '../time/places/clearMarks';
 import { setAnimEmojiBase, setMediaOrigin } from '../vocabulary/server';
@@ -97,7 +97,7 @@ export interface Phone {
 
 export function createPhone(session: Session, hosts: PhoneHosts = thisDevice): Phone {
   const { clock, openSocket, appState, secureStore } = hosts;
-  const notices = createNoticeBoard(clock);
+  const notices = createNoticeBoard(clock, NOTICE_MS, appState);
   const navigation = createNavigation();
   const outbox = createOutboxFiles(createStoreCell(secureStore, 'rozerivu.outboxKey'), hosts.documents);
   const drafts = createCarriedDrafts(secureStore);

@@ -1,8 +1,9 @@
 import { expect, test, vi } from 'vitest';
+import { createFakeAppState } from '../../platform/doubles/appState';
 import { createFakeClock } from '../../platform/doubles/clock';
 import { getCallCameraState, setCallCameraState, subscribeCallCameraState } from './callCamera';
 import { openInviteUrl, setInviteBase, setInviteHandler } from './inviteLinks';
-import { createNoticeBoard } from './transientNotice';
+import { createNoticeBoard, NOTICE_MS } from './transientNotice';
 
 test('a newer ordinary notice has its full time', async () => {
   const clock = createFakeClock(7);
@@ -33,6 +34,20 @@ test('priority notices gather and keep ordinary ones away', async () => {
   expect(board.get().notice).toBe('ordinary');
   board.dispose();
   expect(clock.pending).toBe(0);
+});
+
+test('a notice that came while the person looked elsewhere has its time once they are back', async () => {
+  const clock = createFakeClock();
+  const appState = createFakeAppState('background');
+  const board = createNoticeBoard(clock, NOTICE_MS, appState);
+  board.showNotice('Missed call from Ben');
+  await clock.advance(60_000);
+  appState.become('active');
+  await clock.advance(4999);
+  expect(board.get().notice).toBe('Missed call from Ben');
+  appState.become('background');
+  await clock.advance(1);
+  expect(board.get().notice).toBe(null);
 });
 
 test('the call camera keeps its record while nothing changes', () => {

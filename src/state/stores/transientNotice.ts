@@ -1,3 +1,4 @@
+import type { AppState } from '../../platform/appState';
 import type { Cancel, Clock } from '../../platform/clock';
 import { createStore, type Store } from '../store';
 
@@ -19,18 +20,31 @@ export type NoticeBoard = Pick<Store<NoticeState>, 'get' | 'subscribe'> & {
   dispose(): void;
 };
 
-/** Priority notices gather on lines of their own, and keep ordinary ones away while they show. */
-export function createNoticeBoard(clock: Clock, ordinaryMs = NOTICE_MS): NoticeBoard {
+/**
+ * Priority notices gather on lines of their own, and keep ordinary ones away while they show. With the app's state
+ * given, what is raised while the person looks elsewhere waits for them.
+ */
+export function createNoticeBoard(clock: Clock, ordinaryMs = NOTICE_MS, appState?: AppState): NoticeBoard {
   const { get, set, subscribe } = createStore<NoticeState>({ notice: null, raisedAt: 0 });
   let held: string | null = null;
   let cancel: Cancel = () => {};
 
   const show = (notice: string, ms: number) => {
     cancel();
-    cancel = clock.setTimer(ms, () => {
-      held = null;
-      set({ ...get(), notice: null });
-    });
+    const start = () => {
+      cancel = clock.setTimer(ms, () => {
+        held = null;
+        set({ ...get(), notice: null });
+      });
+    };
+    if (!appState || appState.current() === 'active') start();
+    else {
+      cancel = appState.onChange((phase) => {
+        if (phase !== 'active') return;
+        cancel();
+        start();
+      });
+    }
     set({ notice, raisedAt: clock.now() });
   };
 
