@@ -101,6 +101,14 @@ test('nobody decides on their own leave, nor on that of their seniors', async ()
   }
 });
 
+test('the leave of the owner, whom nobody stands above, is granted at once', async () => {
+  const { ben, cleo } = people;
+  cleo.send('leave-request', here({ typeId: 'holiday', fromDay: monday, toDay: monday }));
+  const { requests } = await cleo.next('leave-requests', scoped('mine'));
+  expect(requests[0]).toMatchObject({ state: 'approved', decidedBy: cleo.id });
+  expect((await ben.next('team-absence-update')).userId).toBe(cleo.id);
+});
+
 test('a request that waits is brought to mind, and goes to the owner while the others are away', async () => {
   const { ada, cleo } = people;
   ask();

@@ -82,10 +82,13 @@ function ask({ company, time, me, frame, hub }: TimeAsk): string | undefined {
     days: pricing.days,
     note: text(frame, 'note').slice(0, MAX_SCHEDULE_NOTE_LEN) || undefined,
     pot: preferredPot(frame.pot),
+    // Nobody stands above the owner.
+    ...(company.ownerId === me ? { state: 'approved', decidedBy: me, decidedAt: now } : {}),
   }) as StoredLeave;
   time.leaveRequests.push(request);
   tellLeave(company, request, hub);
-  notifyDeciders(company, leaveItem(request), hub);
+  if (request.state === 'approved') tellAbsences(company, me, request, hub);
+  else notifyDeciders(company, leaveItem(request), hub);
   return undefined;
 }
 
