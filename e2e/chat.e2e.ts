@@ -44,4 +44,11 @@ test('two people find one another by handle, become friends and talk', async ({ 
   await act(dora, 'And you!', 'Delete');
   await button(dora, 'Delete').last().click();
   await shown(ben, 'And you!').waitFor({ state: 'detached' });
+
+  // The keyboard doesn't get beneath a profile, and is back where it was afterwards.
+  const name = button(dora, "View Ben's profile");
+  await name.press('Enter');
+  await field(dora).waitFor({ state: 'hidden' });
+  await dora.keyboard.press('Escape');
+  await name.and(dora.locator(':focus')).waitFor();
 });

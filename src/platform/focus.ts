@@ -38,12 +38,15 @@ export function holdFocus(view: unknown, { closed, before }: HeldFocus): () => v
   if (closed) view.addEventListener('keydown', goRound);
   return () => {
     view.removeEventListener('keydown', goRound);
-    const at = document.activeElement;
-    // Elsewhere by now, the focus was moved on purpose; and a text field would bring up the keyboard.
-    const isLost = at === null || at === document.body || view.contains(at);
-    if (isLost && before instanceof HTMLElement && before.isConnected && !opensKeyboard(before)) {
-      before.focus({ preventScroll: true });
-    }
+    // What the view covered may still be hidden until all is drawn.
+    queueMicrotask(() => {
+      const at = document.activeElement;
+      // Elsewhere by now, the focus was moved on purpose; and a text field would bring up the keyboard.
+      const isLost = at === null || at === document.body || view.contains(at);
+      if (isLost && before instanceof HTMLElement && before.isConnected && !opensKeyboard(before)) {
+        before.focus({ preventScroll: true });
+      }
+    });
   };
 }
 

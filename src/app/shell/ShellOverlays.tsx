@@ -11,6 +11,7 @@ import {
 import { useGatewayValue } from '../../phone/useGatewayValue';
 import { usePhone } from '../../phone/usePhone';
 import { useStore } from '../../state/hooks/useStore';
+import { unseenInPlace } from '../../ui/browserProps';
 import { EventsSheet } from '../../ui/community/events/EventsSheet';
 import { useEventJoin } from '../../ui/community/events/useEventJoin';
 import { JoinCommunitySheet } from '../../ui/community/JoinCommunitySheet';
@@ -60,8 +61,8 @@ export function ShellOverlays({ children }: { readonly children: ReactNode }) {
     <View style={styles.shell}>
       {stripShown && <TopStrip covered={sheetOpen} dimmed={reporting} />}
       <View style={[styles.body, stripShown && { marginTop: -top }]}>
-        {/* What is covered is hidden from screen readers, too. */}
-        <View aria-hidden={sheetOpen || profile !== null} style={styles.body}>
+        {/* What is covered is hidden from screen readers, too, and under a profile from the keyboard. */}
+        <View aria-hidden={sheetOpen || profile !== null} style={[styles.body, profile && unseenInPlace]}>
           {children}
         </View>
         {profile && (
