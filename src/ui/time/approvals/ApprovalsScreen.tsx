@@ -10,6 +10,7 @@ import { useSafeInsets } from '../../safeArea';
 import { space } from '../../theme';
 import { Card } from '../kit/Card';
 import { HintLine } from '../kit/HintLine';
+import { LiveRegion } from '../kit/LiveRegion';
 import { LoadLine } from '../kit/LoadLine';
 import { SmallButton } from '../kit/SmallButton';
 import { Why } from '../kit/Why';
@@ -78,7 +79,9 @@ export function ApprovalsScreen(props: ApprovalsScreenProps) {
             </View>
           )}
           <Card title="Waiting for you">
-            {rows.length === 0 && loaded && <HintLine>Nothing is waiting for you.</HintLine>}
+            <LiveRegion>
+              {rows.length === 0 && loaded && <HintLine>Nothing is waiting for you.</HintLine>}
+            </LiveRegion>
             {!held && !failed && <LoadLine text="Loading…" />}
             {!held && failed && <LoadLine text="The requests didn’t load." onRetry={approvals.retry} />}
             {rows.map((row) => (
