@@ -58,7 +58,13 @@ export function createEventRooms({ gateway, call, appState, notify, ask }: Event
         eventId,
         roomId,
       });
-      if (!roomId || arrival === 'same-room') return;
+      if (!roomId) return;
+      if (arrival === 'same-room') {
+        // The event came back to it: the person is where all others are.
+        if (call.state.eventCall?.eventId === eventId)
+          binding.get().bindEventCall(communityId, eventId, roomId);
+        return;
+      }
       if (arrival === 'busy') {
         notify('You’re already in a call — leave it to join the meeting.');
         return;

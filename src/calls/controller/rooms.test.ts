@@ -89,6 +89,18 @@ describe('the call of an event', () => {
     expect(device.told()).toEqual([]);
   });
 
+  test('that comes back to the room where the person stayed has not moved', async () => {
+    await press();
+    opens('r');
+    for (const live of [true, false, true]) list(live);
+    expect(device.call.activeEventCall?.moved).toBe(true);
+    await press();
+    opens('r');
+    list(true);
+    expect([device.call.activeEventCall?.moved, device.devices.meshes.length]).toEqual([false, 1]);
+    device.call.leave();
+  });
+
   test('takes the person along to its new room, as they were heard, but out of no other call', async () => {
     await press();
     opens('r');
