@@ -109,6 +109,19 @@ test('what fails comes back with its reason and its reply, and goes out at the s
   leave();
 });
 
+test('how many picks were left out is told until the message has gone', async () => {
+  const { model, pickMedia } = await compose();
+  const dropped = () => model.attachments.store.get().dropped;
+  for (const picked of [picksOf(), picksOf(preparedImage('a'))]) {
+    pickMedia.mockResolvedValueOnce({ ...picked, dropped: 2 });
+    await model.attachments.pick('media');
+    expect(dropped()).toBe(2);
+    model.type('Look');
+    model.send();
+    expect(dropped()).toBe(0);
+  }
+});
+
 test('a picture taken for its own sake goes out at once, and leaves what is written meanwhile alone', async () => {
   const { model, upload, finish, send, text, prepare } = await compose();
   prepare.mockResolvedValue(picksOf(preparedImage('shot')));

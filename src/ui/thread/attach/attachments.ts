@@ -152,7 +152,7 @@ export class Attachments {
     const message = this.messageOf(caption);
     const outcome = message && this.sending?.sends.sendCapture(message, capture);
     if (!outcome) return null;
-    patch(this.store, { retention: null });
+    patch(this.store, { retention: null, dropped: 0 });
     return this.follow(outcome);
   }
 

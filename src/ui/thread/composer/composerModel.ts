@@ -369,9 +369,10 @@ export class ComposerModel implements ComposerPort {
     this.noteTyping();
   }
 
-  /** Empties the field after its text was sent. */
+  /** Begins anew after the text was sent. */
   private clear(): void {
     const { text } = this.store.get();
+    this.attachments.dismissDropped();
     this.set('', at(0), { picked: [], echo: { text, base: '', at: this.clock.now() } });
     this.stopTyping();
   }
