@@ -50,6 +50,30 @@ export function holdFocus(view: unknown, { closed, before }: HeldFocus): () => v
   };
 }
 
+/**
+ * When what had the focus goes from a view, the keyboard and the screen reader would lose their place: the heir
+ * takes them. Both are given by their refs.
+ */
+export function inheritFocus(view: unknown, heir: unknown): () => void {
+  if (!(view instanceof HTMLElement && heir instanceof HTMLElement)) return () => {};
+  heir.tabIndex = -1;
+  let last: EventTarget | null = null;
+  const remember = ({ target }: FocusEvent) => {
+    last = target;
+  };
+  view.addEventListener('focusin', remember);
+  const changes = new MutationObserver(() => {
+    if (!(last instanceof HTMLElement) || last.isConnected) return;
+    last = null;
+    if (document.activeElement === document.body) heir.focus({ preventScroll: true });
+  });
+  changes.observe(view, { childList: true, subtree: true });
+  return () => {
+    view.removeEventListener('focusin', remember);
+    changes.disconnect();
+  };
+}
+
 /** What has the focus, for `holdFocus`. */
 export const focused = (): unknown => document.activeElement;
 

@@ -1,12 +1,13 @@
 import type { ReactElement } from 'react';
 import { expect, onTestFinished, test, vi } from 'vitest';
-import { page } from 'vitest/browser';
+import { page, userEvent } from 'vitest/browser';
 import type { MobileGateway } from '../../phone/mobileGateway';
 import { systemClock } from '../../platform/clock';
 import { createClearMarks } from '../../time/places/clearMarks';
 import { dayKey, shiftDay } from '../../vocabulary/dates/calendar';
 import { calendarDayLabel } from '../../vocabulary/dates/timeLabels';
 import { openPhone } from '../messages/conversations/doubles/phone';
+import { useBackLayer } from '../overlays/backLayers';
 import { ApprovalsScreen } from './approvals/ApprovalsScreen';
 import { MyTimeScreen } from './MyTimeScreen';
 
@@ -104,6 +105,12 @@ const myTime = (gateway: MobileGateway) => (
   />
 );
 
+/** As the shell holds it around the page. */
+function BackLayer({ onBack, children }: { readonly onBack: () => void; readonly children: ReactElement }) {
+  useBackLayer(true, 'myTime', onBack);
+  return children;
+}
+
 test('a member asks for a day off, sees it land, and takes it back', async () => {
   const phone = await open(myTime);
   phone.deliver(...answers);
@@ -158,6 +165,26 @@ test('a new day begins on the screen, but not beneath a sheet that is being fill
   await expect.element(page.getByRole('radio', { name: calendarDayLabel(tomorrow, tomorrow) })).toBeChecked();
 });
 
+test('who reports sick by keyboard keeps their place, and Escape leaves the form before the page', async () => {
+  const onBack = vi.fn();
+  const phone = await open((gateway) => <BackLayer onBack={onBack}>{myTime(gateway)}</BackLayer>);
+  phone.deliver(...answers);
+  const title = page.getByRole('heading', { name: 'Sick' });
+  await button('Report sick').click();
+  await expect.element(button('Cancel')).toBeVisible();
+  await expect.element(title).toHaveFocus();
+  await userEvent.tab();
+  await expect
+    .element(page.getByRole('radio', { name: calendarDayLabel(today, today) }).first())
+    .toHaveFocus();
+  await userEvent.keyboard('{Escape}');
+  await expect.element(button('Cancel')).not.toBeInTheDocument();
+  await expect.element(title).toHaveFocus();
+  expect(onBack).not.toHaveBeenCalled();
+  await userEvent.keyboard('{Escape}');
+  expect(onBack).toHaveBeenCalledOnce();
+});
+
 test('a second tap never decides the request that has slid under the finger', async () => {
   const approver = { ...community, ownerId: 'me', myPerms: { community: 0xffffff } };
   const phone = await open(
@@ -202,6 +229,7 @@ test('a second tap never decides the request that has slid under the finger', as
   phone.deliver(pending('l2'));
   await tapped;
   expect(decided()).toEqual([]);
+  await expect.element(page.getByRole('heading', { name: 'Waiting for you' })).toHaveFocus();
   await vi.waitFor(async () => {
     await button('Approve').click();
     expect(decided()).toMatchObject([{ requestId: 'l2' }]);

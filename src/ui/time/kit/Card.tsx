@@ -1,5 +1,6 @@
-import type { ReactNode } from 'react';
-import { StyleSheet, View } from 'react-native';
+import { type ReactNode, useEffect, useRef } from 'react';
+import { StyleSheet, type Text as TextView, View } from 'react-native';
+import { inheritFocus } from '../../../platform/focus';
 import { Text } from '../../Text';
 import { colors, radius, space, typeScale } from '../../theme';
 
@@ -10,17 +11,22 @@ interface CardProps {
   readonly children: ReactNode;
 }
 
-export const Card = ({ title, right, children }: CardProps) => (
-  <View style={styles.card}>
-    <View style={styles.head}>
-      <Text role="heading" style={styles.title}>
-        {title}
-      </Text>
-      {right}
+export function Card({ title, right, children }: CardProps) {
+  const card = useRef<View>(null);
+  const heading = useRef<TextView>(null);
+  useEffect(() => inheritFocus(card.current, heading.current), []);
+  return (
+    <View ref={card} style={styles.card}>
+      <View style={styles.head}>
+        <Text ref={heading} role="heading" style={styles.title}>
+          {title}
+        </Text>
+        {right}
+      </View>
+      {children}
     </View>
-    {children}
-  </View>
-);
+  );
+}
 
 const styles = StyleSheet.create({
   card: {
@@ -30,5 +36,12 @@ const styles = StyleSheet.create({
     backgroundColor: colors.bgElevated,
   },
   head: { minHeight: 32, flexDirection: 'row', alignItems: 'center', gap: space.sm },
-  title: { flex: 1, color: colors.text, fontSize: typeScale.title, fontWeight: '700' },
+  title: {
+    flex: 1,
+    color: colors.text,
+    fontSize: typeScale.title,
+    fontWeight: '700',
+    outlineStyle: 'solid',
+    outlineWidth: 0,
+  },
 });

@@ -11,6 +11,7 @@ import { createSickReports } from '../../../time/sickness/sickReportsRead';
 import type { Community } from '../../../vocabulary/community/communities';
 import { type CalendarDay, shiftDay } from '../../../vocabulary/dates/calendar';
 import { calendarDayLabel } from '../../../vocabulary/dates/timeLabels';
+import { useBackLayer } from '../../overlays/backLayers';
 import { Text } from '../../Text';
 import { colors, space, typeScale } from '../../theme';
 import { askToKeep } from '../askToKeep';
@@ -130,6 +131,13 @@ function ReportSick({ t, gateway, communityId, today }: SickPartProps) {
   const [first, setFirst] = useState<CalendarDay | null>(null);
   const [back, setBack] = useState<CalendarDay | null>(null);
   const [{ busy, error }, flight] = useInFlight(gateway, 'sick-report');
+  const close = () => {
+    flight.dispose();
+    setFirst(null);
+    setBack(null);
+  };
+  // Above the page's own layer, since it opens later.
+  useBackLayer(first !== null, 'myTime', close);
   if (first === null) return <OpenForm onPress={() => setFirst(todayNow(t))} />;
 
   const refusal =
@@ -140,11 +148,6 @@ function ReportSick({ t, gateway, communityId, today }: SickPartProps) {
   const earliest = leaveEarliestDay(today);
   const firstDays = Array.from({ length: DAYS_BACK + 1 }, (_, i) => shiftDay(today, -i));
   const backDays = Array.from({ length: DAYS_AHEAD }, (_, i) => shiftDay(first, i + 1));
-  const close = () => {
-    flight.dispose();
-    setFirst(null);
-    setBack(null);
-  };
   return (
     <View style={styles.part}>
       <FieldLabel>First sick day</FieldLabel>
