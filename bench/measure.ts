@@ -1,5 +1,6 @@
 import { setFlagsFromString } from 'node:v8';
 import { runInNewContext } from 'node:vm';
+import { worked } from './worked';
 
 export interface Figure {
   readonly name: string;
@@ -38,12 +39,6 @@ export function quickest<Name extends string>(
     for (const name of names) best[name] = Math.min(best[name]!, timeOf(works[name]()));
   }
   return best as Record<Name, number>;
-}
-
-/** The time that this process has worked, in ms; others that keep the machine busy don't count. */
-export function worked(): number {
-  const { user, system } = process.cpuUsage();
-  return (user + system) / 1000;
 }
 
 /** The longest work during which nothing else could run. */

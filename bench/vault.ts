@@ -15,7 +15,8 @@ import {
 import { read, type Sent, write } from '../src/secretchat/vault/doubles/messages';
 import { createPhones, type Phone, type Phones } from '../src/secretchat/vault/doubles/phones';
 import { saveRecoveryKey } from '../src/secretchat/vault/doubles/restoring';
-import { type Figure, longestBlock, worked } from './measure';
+import { type Figure, longestBlock } from './measure';
+import { worked } from './worked';
 
 const BLOCKED_MAX_MS = 50;
 const WHOLE_MAX = 1.3;

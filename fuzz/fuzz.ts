@@ -1,4 +1,5 @@
 // Everything that enters from outside comes in spoiled, again and again: nothing may throw, take long or open anything.
+import { worked } from '../bench/worked';
 import { pick, seededDice } from '../src/platform/doubles/dice';
 import { parseMessageBody } from '../src/ui/thread/body/messageBody';
 import { spoil } from './spoil';
@@ -26,18 +27,12 @@ const MAX_MS = 50;
 const MAX_RATIO = 3;
 const TRIES = 4;
 
-/** What this process has worked so far; whatever else keeps the machine busy doesn't count. */
-function workedMs(): number {
-  const { user, system } = process.cpuUsage();
-  return (user + system) / 1000;
-}
-
 function timeOf(work: () => unknown, enough = 0): number {
   let least = Number.POSITIVE_INFINITY;
   for (let tries = 0; tries < TRIES && least > enough; tries++) {
-    const start = workedMs();
+    const start = worked();
     work();
-    least = Math.min(least, workedMs() - start);
+    least = Math.min(least, worked() - start);
   }
   return least;
 }
