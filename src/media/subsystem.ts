@@ -22,7 +22,7 @@ import { JOIN_TOKEN } from '../vocabulary/config';
 import { createAvatarSync } from './avatar/avatarSync';
 import { createCommunityIconSync } from './avatar/communityIcons';
 import { createMediaClient } from './client/mediaClient';
-import { mediaOffers } from './client/offers';
+import { mediaOffers, offersAvatars } from './client/offers';
 import { createDirectHost } from './direct/directHost';
 import { createDirectSync } from './direct/directSync';
 import { createFileIo } from './file/fileIo';
@@ -156,7 +156,7 @@ export function createMedia(gateway: Gateway, hosts: MediaHosts) {
         ...hosts,
         io,
         sends,
-        isOffered: () => !connection().authed || features().avatars === true,
+        isOffered: () => offersAvatars(connection()),
       }),
       communityIcons: createCommunityIconSync(gateway),
     },

@@ -1,4 +1,5 @@
 import type { ServerFeatures } from '../../gateway/contracts';
+import type { GatewayConnection } from '../../gateway/line/connection';
 
 /** What the server lets people do with pictures, videos and files. */
 export interface MediaOffers {
@@ -26,3 +27,9 @@ export function mediaOffers(features: ServerFeatures): MediaOffers {
     direct: canSend && features.mediaDirect === true,
   };
 }
+
+/** Whether people can have a profile picture. Before the server has said what it can do, nothing is held against it. */
+export const offersAvatars = ({
+  authed,
+  features,
+}: Pick<GatewayConnection, 'authed' | 'features'>): boolean => !authed || features.avatars === true;

@@ -1,4 +1,5 @@
 import { useState } from 'react';
+import { offersAvatars } from '../../../media/client/offers';
 import { avatarActions } from '../../../media/refusals';
 import { useGatewayValue } from '../../../phone/useGatewayValue';
 import { useStore } from '../../../state/hooks/useStore';
@@ -22,8 +23,7 @@ const BIO: SettingsEntry = { label: 'Bio', words: 'about me description' };
 const PICTURE: SettingsEntry = {
   label: 'Profile picture',
   words: 'avatar photo image change remove',
-  // Before the server has said what it can do, nothing is held against it.
-  isOffered: ({ phone: { gateway } }) => !gateway.authed || gateway.features.avatars === true,
+  isOffered: ({ phone }) => offersAvatars(phone.gateway),
 };
 const COLOUR: SettingsEntry = { label: 'Avatar colour', words: 'color initials circle' };
 
