@@ -2,7 +2,7 @@ import type { Page } from 'playwright-core';
 import { buildLinkQrPayload } from '../src/e2e/devices/linkQr';
 import { holdUpCode, holdUpPhone } from './camera';
 import { startComputer } from './computer';
-import { expect, shown, test } from './harness';
+import { expect, type Flow, shown, test } from './harness';
 import { accountOf, act, back, button, open, say, tab } from './steps';
 
 const code = (page: Page, name: string) => page.getByRole('img', { name, exact: true });
@@ -65,15 +65,21 @@ async function setUp(page: Page): Promise<void> {
   await tab(page, 'Messages').click();
 }
 
-test('two people write in secret, and read the same after a new start and on a phone that joins by a scanned code', async ({
-  flow,
-}) => {
+/** Ada has opened a secret chat with Ben. */
+async function startSecretChat(flow: Flow) {
   const [ada, ben] = [await flow.signedIn('ada'), await flow.signedIn('ben')];
   await setUp(ada);
   await setUp(ben);
   await open(ada, 'Ben');
   await button(ada, 'More for Ben').click();
   await button(ada, 'Start a secret chat').click();
+  return { ada, ben };
+}
+
+test('two people write in secret, and read the same after a new start and on a phone that joins by a scanned code', async ({
+  flow,
+}) => {
+  const { ada, ben } = await startSecretChat(flow);
   const readsAll = async (page: Page) => {
     await open(page, 'Ben Secret chat');
     for (const text of ['the code is 4711', 'which door?']) await shown(page, text).waitFor();
@@ -110,12 +116,7 @@ async function allowForwarding(page: Page, friend: string): Promise<void> {
 
 test('a message leaves a secret chat only while both allow it', async ({ flow }) => {
   flow.server.mischief.features = { forwarding: false };
-  const [ada, ben] = [await flow.signedIn('ada'), await flow.signedIn('ben')];
-  await setUp(ada);
-  await setUp(ben);
-  await open(ada, 'Ben');
-  await button(ada, 'More for Ben').click();
-  await button(ada, 'Start a secret chat').click();
+  const { ada, ben } = await startSecretChat(flow);
   await say(ada, 'bring the map');
   await open(ben, 'Ada Secret chat');
   await allowForwarding(ada, 'Ben');
