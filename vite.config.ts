@@ -63,6 +63,7 @@ export default defineConfig({
         test: {
           name: 'browser',
           include: ['{src,fuzz}/**/*.test.tsx'],
+          setupFiles: 'scripts/closedAlerts.ts',
           retry,
           testTimeout: 60_000,
           // One kind of test after the other: side by side they would starve the browser.

@@ -1,6 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { page } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
+import { systemClock } from '../../../platform/clock';
 import { WAITER_TIMEOUT_MS } from '../../../vocabulary/chat/timing';
 import { DAY_MS, HOUR_MS } from '../../../vocabulary/dates/calendar';
 import { IDENTITY_CHANGE_COOLDOWN_DAYS } from '../../../vocabulary/limits';
@@ -14,7 +15,7 @@ const SILENCE = 'No response from the server — try again.';
 const button = (name: string) => page.getByRole('button', { name, exact: true });
 const field = (name: string) => page.getByRole('textbox', { name, exact: true });
 
-afterEach(() => vi.useRealTimers());
+afterEach(() => void vi.restoreAllMocks());
 
 test('a colour is sent when it is another one', async () => {
   const onPick = vi.fn();
@@ -118,11 +119,11 @@ test('no answer is told, and at once where nobody can hear', async () => {
 });
 
 test('an answer that stays out unlocks the fields, and one that comes late shows in them', async () => {
-  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'], shouldAdvanceTime: true });
+  const setTimer = vi.spyOn(systemClock, 'setTimer');
   const { onClose, update, save } = await openIdentity();
   await save('Adda');
   await expect.element(button('Saving…')).toBeVisible();
-  vi.advanceTimersByTime(WAITER_TIMEOUT_MS);
+  setTimer.mock.calls.find(([ms]) => ms === WAITER_TIMEOUT_MS)?.[1]();
   await expect.element(page.getByText(SILENCE)).toBeVisible();
   await field('Display name').fill('Ada L');
   await update({ username: 'Adda#0042', displayName: 'Adda' });
