@@ -1,10 +1,12 @@
 // Whole phones call one another over a server.
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { communitiesIn } from '../../practice-server/communities/communityRecords';
 import { openSession } from '../../practice-server/people/sessions';
 import { type Practice, startPractice } from '../../practice-server/practiceDevice';
 import { type CallDevices, createCallDevices } from '../calls/doubles/callDevice';
 import { createFakeClock, type FakeClock } from '../platform/doubles/clock';
 import { openNodeSocket } from '../platform/doubles/nodeSocket';
+import { PERM } from '../vocabulary/community/permissions';
 import { createDisk, type Disk, startTestPhone } from './doubles/phone';
 
 let practice: Practice;
@@ -33,7 +35,10 @@ async function signIn(name: string, disk?: Disk) {
   const devices = createCallDevices();
   const hosts = { ...devices.hosts, openSocket: openNodeSocket };
   const { phone, stop } = await startTestPhone({ disk: kept, clock, hosts });
-  await vi.waitFor(() => expect(phone.gateway.friends.length).toBeGreaterThan(0));
+  const { gateway } = phone;
+  await until(() =>
+    expect([gateway.friends.length, gateway.groups.size, gateway.communities.size]).not.toContain(0),
+  );
   const id = practice.userId(name);
   const caller = {
     ...{ phone, devices, disk: kept, id },
@@ -144,6 +149,85 @@ test('a call outlives the new start of one phone, and its move to a tablet, as o
   tablet.phone.gateway.requestHistory(ada.id);
   await until(() => expect(tablet.history('ada')).toEqual(['answered']));
   await until(() => expect(ada.history('ben')).toEqual(['answered']));
+});
+
+describe('a call with many', () => {
+  const club = ({ phone }: Caller) =>
+    [...phone.gateway.communities.values()].find(({ name }) => name === 'Lakeside Club')!;
+  const lounge = (who: Caller) => club(who).channels.find(({ kind }) => kind === 'voice')!;
+  const hike = ({ phone }: Caller) => [...phone.gateway.groups.values()][0]!;
+  const inLounge = (who: Caller) => who.call.joinVoiceChannel(club(who), lounge(who));
+  const inEvent = async (who: Caller) => {
+    const { events } = who.phone.gateway;
+    const { id } = club(who);
+    events.requestCommunityEvents(id);
+    const listed = () => who.phone.gateway.events.communityEvents.get(id);
+    await until(() => expect(listed()).toBeDefined());
+    void events.joinCommunityEvent(id, listed()![0]!.id);
+  };
+  const breakLines = async (ben: Caller, ...others: Caller[]) => {
+    const gateways = [ben, ...others].map(({ phone }) => phone.gateway);
+    const lines = () => [...gateways.map(({ authed }) => authed), ben.call.connStatus === 'connected'];
+    practice.server.dropSockets();
+    await until(() => expect(lines()).not.toContain(true));
+    await clock.advance(2000);
+    await until(() => expect(lines()).not.toContain(false));
+  };
+  const ban = (ada: Caller, ben: Caller) => ada.phone.gateway.banCommunityMember(club(ada).id, ben.id);
+
+  test.each<[string, (ben: Caller) => unknown, (ada: Caller, ben: Caller) => unknown, string | null]>([
+    [
+      'whose channel is deleted',
+      inLounge,
+      (ada) => ada.phone.gateway.deleteChannel(club(ada).id, lounge(ada).id),
+      'This channel is gone.',
+    ],
+    ['in a channel of a community that bans them', inLounge, ban, 'This channel is gone.'],
+    [
+      'in the event of a community that bans them',
+      inEvent,
+      ban,
+      "That meeting's call ended — you're no longer in that community.",
+    ],
+    [
+      'of a group that they leave',
+      (ben) => ben.call.joinGroupCall(hike(ben)),
+      (_, ben) => ben.phone.gateway.leaveGroup(hike(ben).id),
+      null,
+    ],
+  ])('outlives a broken line, but lets go of who is in the call %s', async (_, join, cause, notice) => {
+    const [ada, ben] = [await signIn('ada'), await signIn('ben')];
+    await join(ben);
+    await until(() => expect(ben.call.connStatus).toBe('connected'));
+
+    await breakLines(ben, ada);
+    // The answer follows all that the server tells a device that has come back.
+    ben.phone.gateway.requestRoster(club(ben).id);
+    await until(() => expect(ben.phone.gateway.communityRosters.has(club(ben).id)).toBe(true));
+    expect(ben.call.phase).toBe('active');
+
+    await cause(ada, ben);
+    await until(() => expect([ben.call.phase, ben.devices.held]).toEqual(['idle', []]));
+    expect(ben.phone.notices.get().notice).toBe(notice);
+  });
+
+  test('is left by who is not let in, and by nobody who was let in before the line broke', async () => {
+    const ben = await signIn('ben');
+    const { roles } = communitiesIn(practice.world).get(club(ben).id)!;
+    inLounge(ben);
+    await until(() => expect(ben.phone.gateway.voiceStates.get(lounge(ben).id)).toEqual([ben.id]));
+    roles[0] = { ...roles[0]!, permissions: PERM.VIEW };
+    const refusal = "You don't have the right to do that.";
+    const refused = () => expect(ben.phone.notices.get().notice).toBe(refusal);
+    await breakLines(ben);
+    await until(refused);
+    expect(ben.call.phase).toBe('active');
+    ben.call.leave();
+    ben.phone.notices.clear();
+    inLounge(ben);
+    await until(() => expect([ben.call.phase, ben.devices.held]).toEqual(['idle', []]));
+    refused();
+  });
 });
 
 test('a sign-out in mid-call ends it for good, and the server hears of it in time', async () => {

@@ -12,6 +12,7 @@ import type { CallInvites } from '../callInvites';
 import { type LiveCallLog, ringToAutoDecline, ringToTimeOut } from '../callLog';
 import { createAsk } from './ask';
 import { createEventRooms } from './eventRooms';
+import { createMembership } from './membership';
 import { createNotices } from './notices';
 import { answersToRing } from './placedRing';
 import { RingRules } from './ringRules';
@@ -33,6 +34,7 @@ export function createCallController(gateway: Gateway, invites: CallInvites, hos
     showNotice(`Missed call from ${from.displayName}`),
   );
   const events = createEventRooms({ gateway, call, appState, notify, ask });
+  const membership = createMembership(gateway, call);
   let authEpoch = session.get().authEpoch;
 
   const beginDirect = (
@@ -94,7 +96,11 @@ export function createCallController(gateway: Gateway, invites: CallInvites, hos
       if (!roomId) return showNotice("This voice channel isn't ready yet.");
       const { sendVoiceJoin, sendVoiceLeave } = syncs.communities.api;
       batch(() => {
-        const sayLeave = () => sendVoiceLeave(communityId, channelId);
+        const stopAwaiting = membership.awaitEntry(channelId);
+        const sayLeave = () => {
+          stopAwaiting();
+          sendVoiceLeave(communityId, channelId);
+        };
         call.begin({ roomId, about: { voiceChannel: { communityId, channelId } }, sayLeave });
         sendVoiceJoin(communityId, channelId);
       });
@@ -158,6 +164,7 @@ export function createCallController(gateway: Gateway, invites: CallInvites, hos
     start(): () => void {
       const ends = [
         subscribeToAll(call.store, invites, events, prefsStore)(settle),
+        membership.start(),
         session.subscribe(followAccount),
         appState.onChange((phase) => {
           if (phase !== 'active') return;

@@ -1,0 +1,45 @@
+import type { Gateway } from '../../gateway/gatewaySyncs';
+import { subscribeToAll } from '../../state/subscribeToAll';
+import type { RunningCall } from './runningCall';
+
+/**
+ * Takes the phone out of the call of a voice channel or a group when the account has no place there: its microphone
+ * would stay open among people who don't know.
+ */
+export function createMembership({ syncs, selfIdRef }: Gateway, call: RunningCall) {
+  const { communities, groups } = syncs;
+  let stopAwaiting = () => {};
+
+  const check = () => {
+    const selfId = selfIdRef.current;
+    // A sign-out empties the lists too, and ends the call by itself.
+    if (selfId === null) return;
+    const { voiceChannel, groupCall } = call.state;
+    if (groupCall && !groups.api.groups.has(groupCall.groupId)) call.leave();
+    if (!voiceChannel) return;
+    const { communityId, channelId } = voiceChannel;
+    const known = communities.api;
+    if (!known.communities.get(communityId)?.channels.some(({ id }) => id === channelId))
+      call.end('This channel is gone.');
+    else if (known.voiceStates.get(channelId)?.includes(selfId)) stopAwaiting();
+  };
+
+  return {
+    /**
+     * To be called when this phone asks to be let into a voice channel; gives the function that ends the waiting. Once
+     * it was let in, a refusal ends nothing: it only answers what is asked again after a break of the line.
+     */
+    awaitEntry(channelId: string): () => void {
+      // A refusal may name the channel, or nothing.
+      const claims = [null, channelId].map((ref) =>
+        communities.api.claimCommunityError('voice-join', ref, (error) => call.end(error)),
+      );
+      stopAwaiting = () => {
+        for (const release of claims) release();
+      };
+      return stopAwaiting;
+    },
+    /** Gives the function that ends it. */
+    start: () => subscribeToAll(communities, groups)(check),
+  };
+}
