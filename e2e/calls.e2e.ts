@@ -92,7 +92,8 @@ describe('calls', () => {
     await button(second, 'Join the call in Ben').click();
     await Promise.all([hears(second), hears(ben)]);
 
-    await button(ben, 'Back to the app, the call goes on').click();
+    // The second press falls on the bar that leads back.
+    await button(ben, 'Back to the app, the call goes on').dblclick();
     await tab(ben, 'You').click();
     await button(ben, 'Sign out').click();
     await ben.getByRole('dialog').getByRole('button', { name: 'Sign out' }).click();

@@ -4,6 +4,7 @@ import { usePhone } from '../../phone/usePhone';
 import { useStore } from '../../state/hooks/useStore';
 import { CallBar } from '../../ui/calls/CallBar';
 import { callBarLabel } from '../../ui/calls/callTexts';
+import { NewlyShown } from '../../ui/overlays/NewlyShown';
 import { useSafeInsets } from '../../ui/safeArea';
 import { UpdateBanner, updateBannerVisible } from '../../ui/settings/UpdateBanner';
 import { colors, space } from '../../ui/theme';
@@ -42,13 +43,15 @@ function Call({ topInset }: { readonly topInset: number }) {
   const { calls, callPlace } = usePhone();
   const { participants, leave, ...call } = useStore(calls.call);
   return (
-    <CallBar
-      label={callBarLabel(call, participants.size + 1)}
-      title={useStore(calls.title)}
-      topInset={topInset}
-      onReturn={callPlace.restore}
-      onLeave={leave}
-    />
+    <NewlyShown question>
+      <CallBar
+        label={callBarLabel(call, participants.size + 1)}
+        title={useStore(calls.title)}
+        topInset={topInset}
+        onReturn={callPlace.restore}
+        onLeave={leave}
+      />
+    </NewlyShown>
   );
 }
 

@@ -4,6 +4,7 @@ import type { CallTile } from '../../calls/callTiles';
 import { orientationLock } from '../../platform/orientation';
 import { HitArea } from '../controls/HitArea';
 import { Icon } from '../Icon';
+import { NewlyShown } from '../overlays/NewlyShown';
 import { useSafeInsets } from '../safeArea';
 import { Text } from '../Text';
 import { colors, iconSize, radius, space, typeScale } from '../theme';
@@ -31,7 +32,7 @@ export function FullTileBar({ tile, chromeHidden, onLeave }: FullTileBarProps) {
     );
   }
   return (
-    <View style={[styles.bar, place]}>
+    <NewlyShown question style={[styles.bar, place]}>
       <Pressable
         role="button"
         aria-label="Back to everyone"
@@ -49,7 +50,7 @@ export function FullTileBar({ tile, chromeHidden, onLeave }: FullTileBarProps) {
         <ConnectionNote state={tile.connState} />
       </View>
       <View style={styles.end}>{turn && <RotateButton turn={turn} />}</View>
-    </View>
+    </NewlyShown>
   );
 }
 

@@ -67,3 +67,13 @@ test('buttons take no press before anybody could read them', async () => {
     })
     .toBeGreaterThan(0);
 });
+
+test('a double tap on a picture that fills the screen shows its buttons, and presses none', async () => {
+  const { view } = await show(sampleCall([samplePerson('Ben', { stream: samplePicture('teal') })]));
+  await button('Ben').click();
+  const { x, y } = button('Back to everyone').element().getBoundingClientRect();
+  view.toggleChrome();
+  await expect.element(button('Back to everyone')).not.toBeInTheDocument();
+  await userEvent.dblClick(document.body, { position: { x: x + 10, y: y + 10 }, force: true });
+  expect(view.get()).toMatchObject({ fullId: 'ben', chromeHidden: false });
+});
