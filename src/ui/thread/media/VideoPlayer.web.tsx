@@ -56,7 +56,11 @@ export function VideoPlayer(props: VideoPlayerProps) {
   useEffect(
     () =>
       callInFront.subscribe(() => {
-        if (callInFront.get()) video.current?.pause();
+        const element = video.current;
+        if (!callInFront.get() || !element) return;
+        element.pause();
+        // Nothing of the app shows above it, and no call could be answered.
+        if (document.fullscreenElement === element) void document.exitFullscreen();
       }),
     [],
   );
