@@ -51,15 +51,17 @@ export function VideoTile({ tile, avatar, render, large, full, showExpand, onFra
 }
 
 const TileLabel = ({ tile: { name, videoHidden, micOff, connState } }: { readonly tile: CallTile }) => (
-  <View style={styles.label}>
-    <View style={styles.nameLine}>
-      <Text numberOfLines={1} style={styles.name}>
-        {name}
-      </Text>
-      {micOff && <MicOffMark />}
+  <View style={styles.labelPlace}>
+    <View style={styles.label}>
+      <View style={styles.nameLine}>
+        <Text numberOfLines={1} style={styles.name}>
+          {name}
+        </Text>
+        {micOff && <MicOffMark />}
+      </View>
+      {videoHidden && <Text style={styles.hidden}>video hidden</Text>}
+      <ConnectionNote state={connState} />
     </View>
-    {videoHidden && <Text style={styles.hidden}>video hidden</Text>}
-    <ConnectionNote state={connState} />
   </View>
 );
 
@@ -84,17 +86,13 @@ const styles = StyleSheet.create({
     borderRadius: 13,
     backgroundColor: colors.mediaPlate,
   },
+  labelPlace: { position: 'absolute', left: 6, right: 6, bottom: 6, alignItems: 'flex-start' },
   label: {
-    position: 'absolute',
-    left: 6,
-    bottom: 6,
-    right: 6,
     // A narrow picture has the name above the rest.
     flexDirection: 'row',
     flexWrap: 'wrap',
     alignItems: 'center',
     columnGap: space.xs,
-    width: 'fit-content' as never,
     maxWidth: '100%',
     paddingHorizontal: space.sm,
     paddingVertical: 3,
