@@ -67,7 +67,11 @@ export function createCallController(gateway: Gateway, invites: CallInvites, hos
 
   const actions: CallActions = {
     startCall(friend) {
-      if (!call.isOn) void place(friend);
+      if (call.isOn) return;
+      const running = invites.api.dmCalls.get(friend.userId);
+      // They wait there, and would refuse another call.
+      if (running?.participantIds.includes(friend.userId)) actions.joinDmCall(friend, running.roomId);
+      else void place(friend);
     },
     acceptIncoming() {
       const ring = invites.api.incomingCall;
