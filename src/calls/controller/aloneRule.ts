@@ -35,6 +35,11 @@ export class AloneRule {
     this.countdown = new Countdown(clock, onOver);
   }
 
+  /** They may be back at any moment. */
+  get isExpecting(): boolean {
+    return this.restart !== null;
+  }
+
   /** To be called when the device may have slept. True when it has ended the call. */
   check(): boolean {
     return this.countdown.check();

@@ -60,7 +60,7 @@ describe('the room', () => {
     expect(device.call.micOn).toBe(true);
   });
 
-  test('hears nothing of a microphone that comes after the call, and says so only during one', async () => {
+  test('hears nothing of a microphone that comes after the call, and says only during one that it is missing', async () => {
     const allow = hold();
     join();
     device.call.leave();
@@ -76,7 +76,11 @@ describe('the room', () => {
     join();
     await later();
     expect(device.told()).toEqual(['Microphone unavailable — joined listen-only.']);
-    expect([device.call.micOn, announced()?.micOn]).toEqual([true, false]);
+    expect([device.call.micOn, announced()?.micOn]).toEqual([false, false]);
+    device.devices.media.before = async () => {};
+    device.call.toggleMic();
+    await later();
+    expect([device.call.micOn, device.mesh.mic?.enabled, announced()?.micOn]).toEqual([true, true, true]);
   });
 
   test('gets another microphone when the headset is unplugged', async () => {

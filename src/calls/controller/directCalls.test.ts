@@ -115,6 +115,18 @@ describe('a call that this phone places', () => {
     expect(spoken()).toEqual(gaveUp);
   });
 
+  test('goes to where she waits already, rather than be refused there', async () => {
+    device.deliver('dm-call-state', { withUserId: 'ann', roomId: 'r', participantIds: ['ann'] });
+    device.call.startCall(ann);
+    await later();
+    expect([device.call.phase, spoken()]).toEqual(['active', ['dm-call-join']]);
+    device.call.leave();
+    device.sent();
+    // Only one's own tablet is there.
+    device.deliver('dm-call-state', { withUserId: 'ann', roomId: 'r', participantIds: ['me'] });
+    await callAnn();
+  });
+
   test('offers to ask for a call back where the server passes that on', async () => {
     device.features.callbackRequests = true;
     says('call-invite-reach', await callAnn(), { reach: 'none' });
@@ -269,8 +281,10 @@ describe('alone in a call between two', () => {
     await later(100_000);
     device.meet('p2', 'ann');
     restarts('p2');
+    expect(device.call.isFriendAwaited).toBe(true);
     await later(20_000);
     leaves('p2');
+    expect(device.call.isFriendAwaited).toBe(false);
     await endsAfter(40_000);
   });
 

@@ -51,6 +51,7 @@ async function askForBluetooth({ permissions }: MicrophoneHosts): Promise<boolea
 /** The microphone during one stay in a room: muted it stays open, so that unmuting is heard at once. */
 export class CallMicrophone {
   private stream: MediaTracks | null = null;
+  private isOpening = false;
   private isClosed = false;
 
   constructor(
@@ -67,6 +68,25 @@ export class CallMicrophone {
   }
 
   async open(): Promise<void> {
+    if (this.isOpening) return;
+    this.isOpening = true;
+    await this.ask();
+    this.isOpening = false;
+  }
+
+  /** Silences the microphone, or lets it be heard again; one that was missing may be there by now. */
+  update(): void {
+    if (this.track) this.track.enabled = this.user.isOn();
+    else if (this.user.isOn()) void this.open();
+  }
+
+  close(): void {
+    this.isClosed = true;
+    stopTracks(this.stream);
+    this.stream = null;
+  }
+
+  private async ask(): Promise<void> {
     const { hosts, user } = this;
     let opened: MediaTracks | null = null;
     try {
@@ -85,17 +105,6 @@ export class CallMicrophone {
     }
     if (this.isClosed) stopTracks(opened);
     else this.take(opened);
-  }
-
-  /** Silences the microphone, or lets it be heard again. */
-  update(): void {
-    if (this.track) this.track.enabled = this.user.isOn();
-  }
-
-  close(): void {
-    this.isClosed = true;
-    stopTracks(this.stream);
-    this.stream = null;
   }
 
   private take(stream: MediaTracks): void {

@@ -203,6 +203,7 @@ export class RunningCall {
       connected: this.state.connectedAt !== null,
       enabled: prefsStore.get().autoLeaveWhenAlone,
     });
+    patch(this.store, { isFriendAwaited: this.alone.isExpecting });
     this.room?.announce();
   }
 
@@ -226,12 +227,19 @@ export class RunningCall {
       getIceServers: () => connection().getIceServers(),
       getSending: this.store.get,
       show: (fields: Partial<CallState>) => patch(this.store, fields),
-      onNoMicrophone: () => notices.showNotice('Microphone unavailable — joined listen-only.'),
+      onNoMicrophone: () => {
+        patch(this.store, { micOn: false });
+        notices.showNotice('Microphone unavailable — joined listen-only.');
+      },
       onRejected: (reason: string) => this.end(REJECTED[reason] ?? "Couldn't join this call."),
       onRestarting: (peerId: string, userId: string | undefined) => {
         if (!userId || userId !== this.gateway.selfIdRef.current) this.alone.expect(peerId);
+        this.settle();
       },
-      onLeft: (peerId: string) => this.alone.giveUp(peerId),
+      onLeft: (peerId: string) => {
+        this.alone.giveUp(peerId);
+        this.settle();
+      },
     };
     const line = this.readyLine ?? this.createLine();
     this.readyLine = null;

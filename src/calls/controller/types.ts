@@ -33,6 +33,8 @@ export interface CallState {
   readonly phase: CallPhase;
   /** The other person of a one-to-one call. */
   readonly withFriend: RequestEntry | null;
+  /** Their line has broken, and they may be back at any moment. */
+  readonly isFriendAwaited: boolean;
   /** How the server says that the person who is called can be reached. */
   readonly ringReach: string | null;
   readonly voiceChannel: ChannelRef | null;
@@ -77,6 +79,7 @@ export interface MobileCall extends CallState, CallActions {}
 export const NO_CALL: CallState = {
   phase: 'idle',
   withFriend: null,
+  isFriendAwaited: false,
   ringReach: null,
   voiceChannel: null,
   groupCall: null,

@@ -12,7 +12,7 @@ import { tileSpokenName } from './callTexts';
 import { ConnectionNote, MicOffMark } from './PersonMarks';
 
 interface CallRosterProps {
-  readonly call: Pick<CallState, 'withFriend' | 'groupCall'>;
+  readonly call: Pick<CallState, 'withFriend' | 'isFriendAwaited' | 'groupCall'>;
   readonly title: string | null;
   readonly people: readonly CallParticipant[];
   /** Somebody has been there at some time. */
@@ -27,11 +27,13 @@ function columnsOf(count: number) {
 
 /** The others in a call without pictures. */
 export function CallRoster({ call, title, people, hadPeople, avatars }: CallRosterProps) {
-  const { withFriend, groupCall } = call;
+  const { withFriend, isFriendAwaited, groupCall } = call;
   const { width, size } = columnsOf(people.length);
   return (
     <ScrollView style={styles.scroll} contentContainerStyle={styles.roster}>
-      {people.length === 0 && withFriend && <Absent friend={withFriend} hasLeft={hadPeople} />}
+      {people.length === 0 && withFriend && (
+        <Absent friend={withFriend} isAwaited={isFriendAwaited} hasLeft={hadPeople} />
+      )}
       {people.length === 0 && !withFriend && !groupCall && (
         <Text style={styles.line}>Waiting for others to join…</Text>
       )}
@@ -63,8 +65,14 @@ export function CallRoster({ call, title, people, hadPeople, avatars }: CallRost
   );
 }
 
+interface AbsentProps {
+  readonly friend: RequestEntry;
+  readonly isAwaited: boolean;
+  readonly hasLeft: boolean;
+}
+
 /** The friend who isn't there yet, or no longer. */
-const Absent = ({ friend, hasLeft }: { readonly friend: RequestEntry; readonly hasLeft: boolean }) => (
+const Absent = ({ friend, isAwaited, hasLeft }: AbsentProps) => (
   <View style={styles.absent}>
     <View style={styles.dim}>
       <Avatar
@@ -75,7 +83,11 @@ const Absent = ({ friend, hasLeft }: { readonly friend: RequestEntry; readonly h
         avatarUrl={friend.avatarUrl}
       />
     </View>
-    {hasLeft && <Text style={styles.line}>{friend.displayName} isn't in the call any more.</Text>}
+    {isAwaited ? (
+      <ConnectionNote state="disconnected" />
+    ) : (
+      hasLeft && <Text style={styles.line}>{friend.displayName} isn't in the call any more.</Text>
+    )}
   </View>
 );
 
