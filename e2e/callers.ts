@@ -65,7 +65,8 @@ const received = (page: Page) =>
       for (const report of (await connection.getStats()).values()) {
         if (report.type !== 'inbound-rtp') continue;
         if (report.kind === 'video') frames += report.framesDecoded ?? 0;
-        else sound += report.packetsReceived ?? 0;
+        // What the page doesn't play has no energy.
+        else if (report.totalAudioEnergy > 0) sound += report.packetsReceived;
       }
     }
     return { frames, sound };

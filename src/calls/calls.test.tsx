@@ -1,12 +1,19 @@
-import { expect, test, vi } from 'vitest';
+import { beforeAll, expect, test, vi } from 'vitest';
 import { createFakeRooms, type RoomSocket } from '../media/doubles/rooms';
 import { systemClock } from '../platform/clock';
 import { type MediaStreams, type MediaTrack, type MediaTracks, mediaStreams } from '../platform/mediaStreams';
 import { connectPeer, type PeerConnection } from '../platform/webrtc';
 import { buildCallTiles } from './callTiles';
-import { type CallDevice, startCallDevice } from './doubles/callDevice';
+import { startCallDevice } from './doubles/callDevice';
 import { Guest } from './doubles/guest';
 import { MeshConnection } from './mesh/meshConnection';
+
+const PATIENCE = { timeout: 15_000, interval: 50 };
+
+beforeAll(async () => {
+  // The browser makes sounds only for who was let into a microphone.
+  await mediaStreams.openMicrophone();
+});
 
 /** A phone with a microphone, a camera and connections that are real. */
 function startPhone(rooms: ReturnType<typeof createFakeRooms>) {
@@ -43,6 +50,8 @@ function startPhone(rooms: ReturnType<typeof createFakeRooms>) {
   return { device, tracks, connections, breakLine: () => sockets.at(-1)!.break(true) };
 }
 
+type Phone = ReturnType<typeof startPhone>;
+
 async function plays(stream: MediaStream | null) {
   const video = document.createElement('video');
   Object.assign(video, { muted: true, srcObject: stream });
@@ -50,25 +59,30 @@ async function plays(stream: MediaStream | null) {
   expect(video.videoWidth).toBeGreaterThan(0);
 }
 
+/** How many sounds the person really hears: what isn't played is counted as silence. */
+async function soundsHeard(connections: readonly PeerConnection[]): Promise<number> {
+  const open = connections.filter(({ connectionState }) => connectionState !== 'closed');
+  const reports = await Promise.all(open.map((connection) => connection.getStats()));
+  return reports
+    .flatMap((report) => [...report.values()])
+    .filter(({ type, totalAudioEnergy }) => type === 'inbound-rtp' && Number(totalAudioEnergy) > 0).length;
+}
+
 /** Whether sound and pictures arrive from everybody else. */
-async function perceives(device: CallDevice, others: number) {
-  await vi.waitFor(
-    async () => {
-      const streams = [...device.call.participants.values()].map(
-        ({ stream }) => stream as MediaStream | null,
-      );
-      expect(streams.length).toBe(others);
-      for (const stream of streams) {
-        const tracks = stream?.getTracks() ?? [];
-        expect(tracks.map(({ kind, muted }) => [kind, muted]).sort()).toEqual([
-          ['audio', false],
-          ['video', false],
-        ]);
-        await plays(stream);
-      }
-    },
-    { interval: 50 },
-  );
+async function perceives({ device, connections }: Phone, others: number) {
+  await vi.waitFor(async () => {
+    const streams = [...device.call.participants.values()].map(({ stream }) => stream as MediaStream | null);
+    expect(streams.length).toBe(others);
+    for (const stream of streams) {
+      const tracks = stream?.getTracks() ?? [];
+      expect(tracks.map(({ kind, muted }) => [kind, muted]).sort()).toEqual([
+        ['audio', false],
+        ['video', false],
+      ]);
+      await plays(stream);
+    }
+    expect(await soundsHeard(connections)).toBe(others);
+  }, PATIENCE);
 }
 
 test('everybody hears and sees the others, also after a break, and who leaves holds nothing any more', async () => {
@@ -79,36 +93,37 @@ test('everybody hears and sees the others, also after a break, and who leaves ho
     device.call.joinGroupCall({ id: 'g', roomId: 'attic' });
     device.call.toggleCamera();
   }
-  await Promise.all(phones.map(({ device }) => perceives(device, 2)));
+  await Promise.all(phones.map((phone) => perceives(phone, 2)));
   const [first, ...others] = phones;
   first!.breakLine();
   await first!.device.clock.advance(1500);
-  await Promise.all(phones.map(({ device }) => perceives(device, 2)));
+  await Promise.all(phones.map((phone) => perceives(phone, 2)));
   first!.device.call.leave();
   expect(first!.tracks.map(({ readyState }) => readyState)).toEqual(['ended', 'ended']);
   expect(new Set(first!.connections.map(({ connectionState }) => connectionState))).toEqual(
     new Set(['closed']),
   );
-  await Promise.all(others.map(({ device }) => perceives(device, 1)));
+  await Promise.all(others.map((phone) => perceives(phone, 1)));
   for (const { device } of phones) device.stop();
 });
 
-test('a screen that somebody shares is seen beside their camera', async () => {
+test('a screen that somebody shares is seen beside their camera, and heard beside their voice', async () => {
   const rooms = createFakeRooms();
-  const { device } = startPhone(rooms);
+  const { device, connections } = startPhone(rooms);
   device.call.joinGroupCall({ id: 'g', roomId: 'attic' });
   const cleo = new Guest('Cleo', 0, rooms);
   cleo.join();
+  await cleo.turn('voice', true);
+  await expect.poll(() => soundsHeard(connections), PATIENCE).toBe(1);
   await cleo.turn('camera', true);
   await cleo.turn('screen', true);
-  await vi.waitFor(
-    async () => {
-      const tiles = buildCallTiles(device.call.participants.values());
-      expect(tiles.map(({ name }) => name)).toEqual(['Cleo', 'Cleo — screen']);
-      for (const { stream } of tiles) await plays(stream as MediaStream | null);
-    },
-    { timeout: 15_000, interval: 50 },
-  );
+  await cleo.shareSound();
+  await vi.waitFor(async () => {
+    const tiles = buildCallTiles(device.call.participants.values());
+    expect(tiles.map(({ name }) => name)).toEqual(['Cleo', 'Cleo — screen']);
+    for (const { stream } of tiles) await plays(stream as MediaStream | null);
+  }, PATIENCE);
+  await expect.poll(() => soundsHeard(connections), PATIENCE).toBe(2);
   cleo.end();
   device.stop();
 });

@@ -41,8 +41,8 @@ export interface MediaStreams {
   openMicrophone(): Promise<MediaTracks>;
   openCamera(constraints: CameraConstraints): Promise<MediaTracks>;
   create(): MediaTracks;
-  /** Lets a stream be heard, whatever is on the screen, until the function it gives is called. */
-  playAudio(stream: MediaTracks): () => void;
+  /** Lets a sound be heard, whatever is on the screen, until the function it gives is called. */
+  playAudio(track: MediaTrack): () => void;
 }
 
 async function open(wanted: MediaStreamConstraints): Promise<MediaTracks> {
@@ -60,9 +60,9 @@ export const mediaStreams: MediaStreams = {
   openMicrophone: () => open({ audio: true }),
   openCamera: (video) => open({ video }),
   create: () => new MediaStream(),
-  playAudio(stream) {
+  playAudio(track) {
     const player = new Audio();
-    player.srcObject = stream as MediaStream;
+    player.srcObject = new MediaStream([track as MediaStreamTrack]);
     player.play().catch((error: unknown) => {
       if (player.srcObject) log.warn('[media] the browser does not play the sound', error);
     });

@@ -65,7 +65,7 @@ test('camera and microphone arrive at the other end as pictures and sound', asyn
     caller.addTrack(track, microphone);
   }
   await expect.poll(() => arrived.map(({ track }) => track.kind)).toEqual(['audio', 'video']);
-  open.push({ close: mediaStreams.playAudio(arrived[0]!.streams[0]!) });
+  open.push({ close: mediaStreams.playAudio(arrived[0]!.track) });
   const received = async () => {
     const stats = await arrived[1]!.transceiver.receiver.getStats();
     return [...stats.values()].some(

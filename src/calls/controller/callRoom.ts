@@ -37,7 +37,7 @@ export class CallRoom {
   private readonly microphone: CallMicrophone;
   private readonly people: Participants;
   /** What is heard, by how to end it. */
-  private readonly heard = new Map<MediaTracks, () => void>();
+  private readonly heard = new Map<MediaTrack, () => void>();
   private readonly clientId = newId();
   private isOpen = true;
   private announced = '';
@@ -141,16 +141,22 @@ export class CallRoom {
       }),
       onRemoteScreenStream: current((id, stream) => people.setScreenStream(id, stream)),
       onReleaseStream: (stream) => {
-        this.heard.get(stream)?.();
-        this.heard.delete(stream);
+        for (const track of stream.getAudioTracks()) {
+          this.heard.get(track)?.();
+          this.heard.delete(track);
+        }
       },
       onRejected: current((reason) => user.onRejected(reason)),
     };
   }
 
-  /** Apart from any tile: a person is heard whatever is on the screen. */
+  /**
+   * Apart from any tile: a person is heard whatever is on the screen. Each track by itself, since the browser stays
+   * silent on those that join a stream which it plays already, like the sound of a shared screen.
+   */
   private hear(stream: MediaTracks): void {
-    if (this.heard.has(stream) || stream.getAudioTracks().length === 0) return;
-    this.heard.set(stream, this.hosts.mediaStreams.playAudio(stream));
+    for (const track of stream.getAudioTracks()) {
+      if (!this.heard.has(track)) this.heard.set(track, this.hosts.mediaStreams.playAudio(track));
+    }
   }
 }

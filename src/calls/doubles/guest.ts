@@ -110,6 +110,11 @@ export class Guest {
     else await this.mesh?.setScreenVideo(track);
   }
 
+  /** The sound of what is on their screen. */
+  async shareSound(): Promise<void> {
+    await this.mesh?.setScreenAudio(soundSign(this.firstSign + MEDIA.length));
+  }
+
   /** Sends a press to somebody's shared screen; false when it was dropped. */
   press(name: string, press: object): boolean {
     const [id = ''] = [...this.tiles].find(([, tile]) => tile.name === name) ?? [];
