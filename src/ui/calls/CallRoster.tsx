@@ -12,7 +12,7 @@ import { tileSpokenName } from './callTexts';
 import { ConnectionNote, MicOffMark } from './PersonMarks';
 
 interface CallRosterProps {
-  readonly call: Pick<CallState, 'withFriend' | 'isFriendAwaited' | 'groupCall'>;
+  readonly call: Pick<CallState, 'withFriend' | 'isFriendAwaited' | 'connectedAt' | 'groupCall'>;
   readonly title: string | null;
   readonly people: readonly CallParticipant[];
   /** Somebody has been there at some time. */
@@ -27,12 +27,12 @@ function columnsOf(count: number) {
 
 /** The others in a call without pictures. */
 export function CallRoster({ call, title, people, hadPeople, avatars }: CallRosterProps) {
-  const { withFriend, isFriendAwaited, groupCall } = call;
+  const { withFriend, isFriendAwaited, connectedAt, groupCall } = call;
   const { width, size } = columnsOf(people.length);
   return (
     <ScrollView style={styles.scroll} contentContainerStyle={styles.roster}>
       {people.length === 0 && withFriend && (
-        <Absent friend={withFriend} isAwaited={isFriendAwaited} hasLeft={hadPeople} />
+        <Absent friend={withFriend} isAwaited={isFriendAwaited} hasLeft={connectedAt !== null} />
       )}
       {people.length === 0 && !withFriend && !groupCall && (
         <Text style={styles.line}>Waiting for others to join…</Text>
