@@ -1,4 +1,4 @@
-import { Pressable, StyleSheet, View } from 'react-native';
+import { Pressable, StyleSheet, useWindowDimensions, View } from 'react-native';
 import type { IncomingCall } from '../../calls/callInvites';
 import { Avatar } from '../controls/Avatar';
 import { Icon, type IconName } from '../Icon';
@@ -14,13 +14,14 @@ interface IncomingCallScreenProps extends Pick<IncomingCall, 'from' | 'kind'> {
 /** Who calls, and the answer. */
 export function IncomingCallScreen({ from, kind, onAccept, onDecline }: IncomingCallScreenProps) {
   const { top, bottom } = useSafeInsets();
+  const { height } = useWindowDimensions();
   const isVideo = kind === 'video';
   return (
     <View
       testID="incoming-call"
       style={[styles.screen, { paddingTop: top + space.xl, paddingBottom: bottom + space.xl }]}
     >
-      <View style={styles.caller}>
+      <View style={[styles.caller, { paddingTop: height / 25 }]}>
         <Avatar
           size={96}
           name={from.displayName}
@@ -69,7 +70,7 @@ const RingAction = ({ label, icon, tint, onPress }: RingActionProps) => (
 
 const styles = StyleSheet.create({
   screen: { flex: 1, justifyContent: 'space-between', backgroundColor: colors.bg },
-  caller: { alignItems: 'center', gap: space.sm, paddingTop: '8%', paddingHorizontal: space.xl },
+  caller: { alignItems: 'center', gap: space.sm, paddingHorizontal: space.xl },
   name: { color: colors.text, fontSize: 28, fontWeight: '700', paddingTop: space.sm },
   line: { color: colors.textDim, fontSize: typeScale.titleLg },
   actions: { flexDirection: 'row', justifyContent: 'space-evenly' },
