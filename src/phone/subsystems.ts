@@ -21,7 +21,7 @@ interface SubsystemParts {
   readonly gateway: Gateway;
   /** How the person is told of what happens. */
   readonly alerts: SubsystemAlerts;
-  readonly notices: Pick<NoticeBoard, 'showNotice'>;
+  readonly notices: Pick<NoticeBoard, 'showNotice' | 'dismiss'>;
   readonly session: Pick<Session, 'get' | 'subscribe' | 'takeArrival'>;
   readonly hosts: PhoneHosts;
   readonly outbox: OutboxFiles;

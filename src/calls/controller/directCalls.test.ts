@@ -252,6 +252,9 @@ describe('a ring', () => {
     expect(spoken()).toEqual([...refused('missed'), ...refused('missed')]);
     device.deliver('call-declined', { byUserId: 'ann', roomId: room });
     expect([device.call.phase, spoken()[0]]).toEqual(['idle', 'outgoing declined 0']);
+    // That isn't said of the next one.
+    await callAnn();
+    expect(device.told()).toEqual([]);
   });
 });
 

@@ -6,6 +6,7 @@ import { batch } from '../../state/signal';
 import { createStore, patch, type Readable } from '../../state/store';
 import { setCallCameraState } from '../../state/stores/callCamera';
 import { prefsStore } from '../../state/stores/prefsCache';
+import type { NoticeBoard } from '../../state/stores/transientNotice';
 import { RING_OUT_GRACE_MS, RING_TIMEOUT_MS } from '../../vocabulary/limits';
 import type { CallInvites } from '../callInvites';
 import { type CallLogRecord, callLogRosterUpdate, concludedCallLog, type LiveCallLog } from '../callLog';
@@ -28,7 +29,7 @@ export interface CallAccount {
 export interface RunningCallHosts extends Omit<RoomHosts, 'clock' | 'mediaStreams'> {
   readonly mediaStreams: RoomHosts['mediaStreams'] & CallCameraHosts['mediaStreams'];
   readonly appState: AppState;
-  readonly notices: { showNotice(text: string): void };
+  readonly notices: Pick<NoticeBoard, 'showNotice' | 'dismiss'>;
   readonly session: Readable<CallAccount>;
   readonly connectedSince: ConnectedSince;
   readonly connection: () => Pick<GatewayConnection, 'features' | 'getIceServers' | 'getSessionId'>;
@@ -125,6 +126,8 @@ export class RunningCall {
 
   begin(start: CallStart): void {
     const { roomId, about, log } = start;
+    // How the last call ended would read as news of this one.
+    this.hosts.notices.dismiss();
     this.started = start;
     this.liveLog = log ? { ...log, roomId, connectedAt: null, group: false } : null;
     batch(() => {

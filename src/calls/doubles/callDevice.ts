@@ -139,7 +139,7 @@ export function startCallDevice(real: Partial<CallHosts> = {}) {
     ...{ clock, appState, dialogs, session },
     openSocket: rooms.open,
     secureStore: createFakeSecureStore(),
-    notices: { showNotice: (text) => void told.push(text) },
+    notices: { showNotice: (text) => void told.push(text), dismiss: () => void told.splice(0) },
     connection: () => ({
       ...{ features, authed: true, presenceLive: true, updateRequired: null },
       getIceServers: () => [],
