@@ -3,6 +3,7 @@ import { afterEach, expect, test, vi } from 'vitest';
 import { render } from 'vitest-browser-react';
 import { log } from '../../platform/log';
 import { permissions } from '../../platform/permissions';
+import { callInFront } from '../../state/stores/callInFront';
 import { QrScanner } from './QrScanner';
 
 /** A camera that sees a code on a desk. */
@@ -51,6 +52,21 @@ test('hands over the first code once, when it is not busy, and frees the camera'
   expect(onScanned).toHaveBeenCalledTimes(1);
   await screen.unmount();
   expect(stream.getVideoTracks()[0]!.readyState).toBe('ended');
+});
+
+test('leaves the camera alone beneath a call', async () => {
+  const streams: MediaStream[] = [];
+  vi.spyOn(navigator.mediaDevices, 'getUserMedia').mockImplementation(async () => {
+    streams.push(cameraThatSees('rozerivu-login:42'));
+    return streams.at(-1)!;
+  });
+  const states = () => streams.map((stream) => stream.getVideoTracks()[0]!.readyState);
+  await render(<QrScanner busy onScanned={() => {}} onCancel={() => {}} />);
+  await expect.poll(states).toEqual(['live']);
+  callInFront.set(true);
+  await expect.poll(states).toEqual(['ended']);
+  callInFront.set(false);
+  await expect.poll(states).toEqual(['ended', 'live']);
 });
 
 test.each([

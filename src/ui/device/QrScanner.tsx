@@ -1,5 +1,7 @@
 import { useRef } from 'react';
 import { ActivityIndicator, Pressable, StyleSheet, View } from 'react-native';
+import { useStore } from '../../state/hooks/useStore';
+import { callInFront } from '../../state/stores/callInFront';
 import { ActionButton } from '../controls/ActionButton';
 import { useBackLayer } from '../overlays/backLayers';
 import { useSafeInsets } from '../safeArea';
@@ -64,6 +66,7 @@ export function QrScanner({ onScanned, onCancel, busy, copy = SIGN_IN_COPY }: Qr
   const { access, request, fail } = useCameraAccess();
   const { bottom } = useSafeInsets();
   const delivered = useRef(false);
+  const isBeneathCall = useStore(callInFront);
   useBackLayer(true, 'scanner', onCancel);
 
   if (access === 'unknown') {
@@ -97,7 +100,7 @@ export function QrScanner({ onScanned, onCancel, busy, copy = SIGN_IN_COPY }: Qr
   };
   return (
     <View style={[styles.screen, styles.centred, styles.camera]}>
-      <QrCamera onCode={onCode} onFail={fail} />
+      {!isBeneathCall && <QrCamera onCode={onCode} onFail={fail} />}
       <Text role="heading" style={styles.title}>
         {copy.title}
       </Text>
