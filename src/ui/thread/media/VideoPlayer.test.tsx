@@ -16,3 +16,15 @@ test('a video that fills the screen gives it back to a call', async () => {
   await expect.poll(() => onLeft.mock.calls.length).toBe(1);
   callInFront.set(false);
 });
+
+test.each([
+  ['beneath a call', true],
+  ['with nothing over the app', false],
+])('a video that has arrived %s waits to be played: %s', async (_, waits) => {
+  callInFront.set(waits);
+  const { container } = await render(
+    <VideoPlayer url="data:," label="Ice" from={0} onLeft={() => {}} onError={() => {}} />,
+  );
+  expect(container.querySelector('video')?.paused).toBe(waits);
+  callInFront.set(false);
+});

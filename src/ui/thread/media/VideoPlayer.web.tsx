@@ -50,7 +50,7 @@ export function VideoPlayer(props: VideoPlayerProps) {
     const element = video.current!;
     element.currentTime = from;
     // Refused where nobody has touched the page; the controls are there.
-    element.play().catch(() => {});
+    if (!callInFront.get()) element.play().catch(() => {});
   }, [from]);
 
   useEffect(
