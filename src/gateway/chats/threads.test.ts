@@ -292,6 +292,24 @@ test('a deleted message leaves nothing of its text, in no quote and not in the l
   expect(newest()?.body).toBe('better');
 });
 
+test('a message deleted before it was read is unread no longer, one that was read changes no count', () => {
+  const counts = () => [dms.api.unread.get('ann') ?? 0, dms.api.mentionUnread.get('ann') ?? 0];
+  const mentions = [{ userId: ME, name: 'Me' }];
+  const [read, one, two] = [from('ann', 10, { mentions }), from('ann', 20, { mentions }), from('ann', 30)];
+  dm(read);
+  dms.api.markRead('ann');
+  dm(one);
+  dm(two);
+  expect(counts()).toEqual([2, 1]);
+  const remove = ({ id }: ChatMessage) => dms.handle({ type: 'dm-deleted', messageId: id, withUserId: 'ann' });
+  remove(read);
+  expect(counts()).toEqual([2, 1]);
+  remove(one);
+  expect(counts()).toEqual([1, 0]);
+  remove(two);
+  expect(counts()).toEqual([0, 0]);
+});
+
 test('a text that only the list of conversations gave is shown no more once it may have changed', () => {
   const summary = (id: string) => ({
     kind: 'dm',

@@ -200,7 +200,7 @@ export class Threads {
     if (own) return;
     const inView = this.isInView(key);
     const blocked = this.options.isBlocked?.(message.fromUserId) ?? false;
-    const mention = !blocked && isMentionOf(message, this.options.selfId() ?? undefined);
+    const mention = this.countsAsMention(message);
     if (!inView) this.counts.add(key, mention);
     if (!blocked && (!inView || this.options.family.alertsInView))
       this.options.onAlert(message, key, mention);
@@ -246,6 +246,24 @@ export class Threads {
     this.counts.lower(key, newer.length, newer.filter((m) => isMentionOf(m, me)).length);
   }
 
+  /** What is deleted before the person has read it is unread no longer: the newest of others' messages are. */
+  private uncount(key: string, messageId: string): void {
+    const unread = this.counts.unread.get(key) ?? 0;
+    if (unread === 0 || this.windows.isParked(key)) return;
+    const me = this.options.selfId();
+    const others = (this.windows.messages.now(key) ?? []).filter((m) => m.fromUserId !== me);
+    const gone = others.slice(-unread).find((m) => m.id === messageId);
+    // Before what came live, messages may be missing that count.
+    if (!gone || !(this.windows.isNews(gone) || this.windows.reachesPresent(key))) return;
+    const mentions = this.counts.mentions.get(key) ?? 0;
+    this.counts.lower(key, unread - 1, this.countsAsMention(gone) ? mentions - 1 : mentions);
+  }
+
+  private countsAsMention(message: ChatMessage): boolean {
+    const blocked = this.options.isBlocked?.(message.fromUserId) ?? false;
+    return !blocked && isMentionOf(message, this.options.selfId() ?? undefined);
+  }
+
   onTyping(key: string, typist: string, isTyping: boolean): void {
     const timer = `${key}:${typist}`;
     const set = (next: boolean) => {
@@ -273,7 +291,10 @@ export class Threads {
     const isOlder = key !== undefined && this.windows.isOlder(key, messageId);
     const places =
       key === undefined ? new Set([...this.windows.messages.keys(), ...this.pins.keys()]) : [key];
-    for (const place of places) this.forget(place, new Set([messageId]));
+    for (const place of places) {
+      this.uncount(place, messageId);
+      this.forget(place, new Set([messageId]));
+    }
     const next = key === undefined ? undefined : this.windows.newest(key);
     this.newest.onDeleted(key, messageId, next, isOlder);
   }
