@@ -301,7 +301,8 @@ test('a message deleted before it was read is unread no longer, one that was rea
   dm(one);
   dm(two);
   expect(counts()).toEqual([2, 1]);
-  const remove = ({ id }: ChatMessage) => dms.handle({ type: 'dm-deleted', messageId: id, withUserId: 'ann' });
+  const remove = ({ id }: ChatMessage) =>
+    dms.handle({ type: 'dm-deleted', messageId: id, withUserId: 'ann' });
   remove(read);
   expect(counts()).toEqual([2, 1]);
   remove(one);

@@ -8,10 +8,8 @@ import type { Names } from './historyWindows';
 interface ReadMark {
   readonly names: Names;
   readonly upToTs: number;
-  /** It could not be written at once. */
-  readonly waits: boolean;
-  /** The server counted as if it had never heard of it, so that it is sent again even for the same time. */
-  readonly isUnheard: boolean;
+  /** Sent since the server last gave its counts: they may have been made without it. */
+  readonly isNew: boolean;
 }
 
 interface ServerCount {
@@ -24,8 +22,7 @@ interface ServerCount {
 
 interface UnreadCountsOptions {
   readonly signal: Signal;
-  /** True when it was written at once. */
-  readonly sendMark: (names: Names, upToTs: number) => boolean;
+  readonly sendMark: (names: Names, upToTs: number) => void;
 }
 
 export class UnreadCounts {
@@ -50,9 +47,9 @@ export class UnreadCounts {
   }
 
   sendRead(key: string, names: Names, upToTs: number): void {
-    const before = this.marks.get(key);
-    if (before && (upToTs < before.upToTs || (upToTs === before.upToTs && !before.isUnheard))) return;
-    this.send(key, names, upToTs);
+    if (upToTs <= (this.marks.get(key)?.upToTs ?? Number.NEGATIVE_INFINITY)) return;
+    this.marks.set(key, { names, upToTs, isNew: true });
+    this.options.sendMark(names, upToTs);
   }
 
   /**
@@ -69,12 +66,13 @@ export class UnreadCounts {
     for (const { id, unread: n = 0, mentionUnread: m = 0, lastActivityTs } of counts) {
       if (n <= 0 || isLookedAt(id)) continue;
       const mark = this.marks.get(id);
-      if (mark && lastActivityTs !== undefined && lastActivityTs <= mark.upToTs) {
-        this.send(id, mark.names, mark.upToTs);
-        continue;
+      if (mark) {
+        // It may have been lost with the line.
+        this.options.sendMark(mark.names, mark.upToTs);
+        if (lastActivityTs !== undefined && lastActivityTs <= mark.upToTs) continue;
+        if (mark.isNew) unclear.push([id, mark.names]);
+        this.marks.set(id, { ...mark, isNew: false });
       }
-      if (mark?.waits) unclear.push([id, mark.names]);
-      if (mark) this.marks.set(id, { ...mark, waits: false, isUnheard: true });
       unread.set(id, n);
       if (m > 0) mentions.set(id, m);
     }
@@ -111,10 +109,5 @@ export class UnreadCounts {
     this.unread.keep(isKept);
     this.mentions.keep(isKept);
     for (const key of this.marks.keys()) if (!isKept(key)) this.marks.delete(key);
-  }
-
-  private send(key: string, names: Names, upToTs: number): void {
-    const isWritten = this.options.sendMark(names, upToTs);
-    this.marks.set(key, { names, upToTs, waits: !isWritten, isUnheard: false });
   }
 }

@@ -85,18 +85,25 @@ const say = (ts: number, more?: Partial<ChatMessage>) => {
 const history = (messages: ChatMessage[], more: object = {}) =>
   sync.handle({ type: 'channel-history', channelId: 'c1', messages, hasMore: true, ...more });
 
-test('of a channel read offline, only what came since counts as unread, as soon as the history tells', () => {
+test.each([
+  ['offline', true],
+  ['as the line died', false],
+])('a channel read %s is told as read once more, and only what came since counts', (_when, down) => {
   const counted = (unread: number) =>
     list(community('c', { channels: [channel('c1', { unread, mentionUnread: 1 })] }));
   counted(2);
-  line.state.down = true;
+  line.state.down = down;
   sync.api.markChannelRead('c1');
   sync.api.sendChannelRead('c', 'c1', 20);
   line.state.down = false;
+  sent.length = 0;
   counted(3);
   expect([sync.api.channelUnread.get('c1'), sent]).toEqual([
     3,
-    [{ type: 'channel-history-req', communityId: 'c', channelId: 'c1' }],
+    [
+      { type: 'channel-read', communityId: 'c', channelId: 'c1', upToTs: 20 },
+      { type: 'channel-history-req', communityId: 'c', channelId: 'c1' },
+    ],
   ]);
   history([message(10), message(20), message(30)]);
   expect([sync.api.channelUnread.get('c1'), sync.api.channelMentionUnread.get('c1') ?? 0]).toEqual([1, 0]);
