@@ -150,5 +150,11 @@ const styles = StyleSheet.create({
   lead: { color: colors.textDim, fontSize: typeScale.bodyLg },
   name: { color: colors.text, fontSize: 20, fontWeight: '700', textAlign: 'center' },
   refusal: { color: colors.dangerText },
-  buttons: { flexDirection: 'row', justifyContent: 'flex-end', gap: space.sm, paddingTop: space.xs },
+  buttons: {
+    flexDirection: 'row',
+    flexWrap: 'wrap',
+    justifyContent: 'flex-end',
+    gap: space.sm,
+    paddingTop: space.xs,
+  },
 });

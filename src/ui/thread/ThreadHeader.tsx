@@ -1,11 +1,12 @@
 import { memo, type ReactNode } from 'react';
 import { Pressable, StyleSheet, View } from 'react-native';
 import { unseenInPlace } from '../browserProps';
+import { HitArea } from '../controls/HitArea';
 import { IconButton } from '../controls/IconButton';
 import { Icon } from '../Icon';
 import { useSafeInsets } from '../safeArea';
 import { Text } from '../Text';
-import { colors, iconSize, space } from '../theme';
+import { colors, iconSize, space, touch } from '../theme';
 import { ThreadMenu } from './sheets/ThreadMenu';
 import type { ThreadMenuRow } from './sheets/ThreadMenuSheet';
 import { useConversation, useThreadState } from './threadContext';
@@ -80,10 +81,13 @@ function Identity({ leading, subtitle, isMuted, onPressTitle }: ThreadHeaderProp
       onPress={onPressTitle}
       style={({ pressed }) => [styles.identity, pressed && styles.pressed]}
     >
+      <HitArea y={(touch.min - IDENTITY_HEIGHT) / 2} />
       {content}
     </Pressable>
   );
 }
+
+const IDENTITY_HEIGHT = 40;
 
 const styles = StyleSheet.create({
   header: {
@@ -95,7 +99,14 @@ const styles = StyleSheet.create({
     borderBottomWidth: StyleSheet.hairlineWidth,
     borderBottomColor: colors.border,
   },
-  identity: { flex: 1, minWidth: 0, minHeight: 40, flexDirection: 'row', alignItems: 'center', gap: 10 },
+  identity: {
+    flex: 1,
+    minWidth: 0,
+    minHeight: IDENTITY_HEIGHT,
+    flexDirection: 'row',
+    alignItems: 'center',
+    gap: 10,
+  },
   pressed: { opacity: 0.7 },
   texts: { flex: 1, minWidth: 0 },
   titleLine: { flexDirection: 'row', alignItems: 'center', gap: 6 },

@@ -33,6 +33,8 @@ export const rowStyles = StyleSheet.create({
     paddingHorizontal: space.lg,
     paddingVertical: 11,
     minHeight: touch.min,
+    // The card would cut the frame of the focus.
+    outlineOffset: -2,
   },
   pressed: { backgroundColor: colors.bgInput },
   rowText: { flexGrow: 1, flexShrink: 1, minWidth: 0, gap: 2 },

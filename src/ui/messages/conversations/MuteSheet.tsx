@@ -33,7 +33,7 @@ export function MuteSheet(props: MuteSheetProps) {
   const [channelsToo, setChannelsToo] = useState(false);
   const heading = muted ? `${title} is muted` : `Mute ${title}`;
   return (
-    <BottomSheet accessibilityLabel={heading} onClose={onClose}>
+    <BottomSheet scrollable accessibilityLabel={heading} onClose={onClose}>
       <View style={styles.head}>
         <Text role="heading" numberOfLines={1} style={styles.title}>
           {heading}

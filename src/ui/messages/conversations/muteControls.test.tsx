@@ -1,4 +1,4 @@
-import { afterEach, expect, test, vi } from 'vitest';
+import { afterEach, expect, onTestFinished, test, vi } from 'vitest';
 import { page } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
 import {
@@ -45,6 +45,15 @@ test('a community is muted with its channels, and gets all of them back', async 
   await bell('Notification settings for Acme').click();
   await expect.element(page.getByTestId('mute-unmute')).toBeVisible();
   await expect.element(page.getByTestId('mute-unmute-all')).not.toBeInTheDocument();
+});
+
+test('a phone on its side has the last choice within reach, too', async () => {
+  await page.viewport(740, 360);
+  onTestFinished(() => page.viewport(414, 896));
+  await render(<MuteBell {...acme} />);
+  await bell('Mute notifications for Acme').click();
+  await press('Until I turn it back on');
+  expect(mutedUntilOf('c')).toBe(MUTE_FOREVER);
 });
 
 function Menu(target: MuteControlInput) {

@@ -84,5 +84,5 @@ const styles = StyleSheet.create({
     textAlignVertical: 'top',
   },
   counter: { marginTop: space.xs, color: colors.textFaint, fontSize: typeScale.micro, textAlign: 'right' },
-  buttons: { flexDirection: 'row', justifyContent: 'flex-end', gap: space.sm },
+  buttons: { flexDirection: 'row', flexWrap: 'wrap', justifyContent: 'flex-end', gap: space.sm },
 });

@@ -21,7 +21,7 @@ export function SecretRunSheet({ secret: { state, controller } }: { readonly sec
     setClosed(run);
   };
   return (
-    <BottomSheet onClose={close} accessibilityLabel="Secret chats">
+    <BottomSheet scrollable onClose={close} accessibilityLabel="Secret chats">
       <RunCard run={run} onCancel={close} />
       {!isRunLive(run) && <ActionButton tone="quiet" label={DONE} onPress={close} />}
     </BottomSheet>

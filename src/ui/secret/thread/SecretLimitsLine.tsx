@@ -27,7 +27,7 @@ export function SecretLimitsLine({
       <View style={styles.words}>
         <Text style={styles.text}>{text}</Text>
         <Pressable role="button" onPress={onMore} style={({ pressed }) => pressed && styles.pressed}>
-          <HitArea x={8} y={12} />
+          <HitArea x={8} y={16} />
           <Text style={styles.more}>{moreLabel}</Text>
         </Pressable>
       </View>

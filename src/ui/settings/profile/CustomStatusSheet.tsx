@@ -137,7 +137,7 @@ export function CustomStatusSheet({ initial, onSave, onClose }: CustomStatusShee
 }
 
 const styles = StyleSheet.create({
-  picker: { height: 360 },
+  picker: { height: 360, flexShrink: 1 },
   line: { flexDirection: 'row', alignItems: 'center', gap: space.sm, paddingHorizontal: space.md },
   emoji: {
     width: 44,

@@ -1,4 +1,4 @@
-import { afterEach, expect, test, vi } from 'vitest';
+import { afterEach, expect, onTestFinished, test, vi } from 'vitest';
 import { page } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
 import { systemClock } from '../../../platform/clock';
@@ -56,6 +56,15 @@ test('a status ends counted from the moment it is saved, and an empty one is non
   await field('Status text').fill('\u200b');
   await button('Save').click();
   expect(onSave).toHaveBeenLastCalledWith(null);
+});
+
+test('from the emoji a phone on its side finds back to the status', async () => {
+  await page.viewport(740, 360);
+  onTestFinished(() => page.viewport(414, 896));
+  await render(<CustomStatusSheet initial={undefined} onSave={() => {}} onClose={() => {}} />);
+  await button('Pick an emoji').click();
+  await button('Back').click();
+  await expect.element(field('Status text')).toBeVisible();
 });
 
 async function openIdentity(lastIdentityChangeAt: number | null = null, reachable = true) {

@@ -77,8 +77,8 @@ export const FormatTool = ({
 );
 
 const styles = StyleSheet.create({
-  format: { width: TOOL, height: TOOL, alignItems: 'center', justifyContent: 'center' },
-  formatText: { color: colors.textFaint, fontSize: typeScale.title, fontWeight: '600' },
+  format: { minWidth: TOOL, height: TOOL, alignItems: 'center', justifyContent: 'center' },
+  formatText: { color: colors.textDim, fontSize: typeScale.title, fontWeight: '600' },
   formatOpen: { color: colors.text },
   pressed: { opacity: 0.65 },
 });

@@ -85,7 +85,7 @@ export const FileButton = ({ label, spoken = label, primary = false, testID, onP
     style={({ pressed }) => [styles.button, primary && styles.buttonPrimary, pressed && styles.pressed]}
   >
     <HitArea x={space.xs} y={9} />
-    <Text style={styles.buttonText}>{label}</Text>
+    <Text style={[styles.buttonText, primary && styles.buttonTextPrimary]}>{label}</Text>
   </Pressable>
 );
 
@@ -129,5 +129,6 @@ const styles = StyleSheet.create({
   },
   buttonPrimary: { backgroundColor: colors.accent },
   buttonText: { color: colors.text, fontSize: typeScale.body, fontWeight: '600' },
+  buttonTextPrimary: { color: colors.onAccent },
   pressed: { opacity: 0.6 },
 });

@@ -62,7 +62,7 @@ function Moving({ char, size }: AnimatedEmojiProps) {
     <View
       role="img"
       aria-label={`${char} (tap to replay)`}
-      style={[styles.square, { width: side, height: side }]}
+      style={[styles.square, { minWidth: side, minHeight: side }]}
       // No pressable: it would keep a long press from the message around it.
       {...{ onClick: () => setFinished(false) }}
     >

@@ -49,7 +49,12 @@ export function Stepper(props: StepperProps) {
       <Text style={styles.label}>{label}</Text>
       <View style={styles.row}>
         {button('−', -1, 'earlier')}
-        <Text aria-live="polite" aria-label={`${spokenLabel} ${shown}`} style={styles.value}>
+        <Text
+          aria-live="polite"
+          aria-label={`${spokenLabel} ${shown}`}
+          numberOfLines={1}
+          style={styles.value}
+        >
           {shown}
         </Text>
         {button('+', 1, 'later')}
@@ -59,7 +64,8 @@ export function Stepper(props: StepperProps) {
 }
 
 const styles = StyleSheet.create({
-  field: { flexGrow: 1, flexBasis: 150, gap: space.xs },
+  // Where large text needs more, the next one goes below.
+  field: { flexGrow: 1, flexBasis: 150, minWidth: 'auto', gap: space.xs },
   label: { color: colors.textDim, fontSize: typeScale.meta, fontWeight: '700' },
   row: { flexDirection: 'row', alignItems: 'center', gap: space.xs },
   value: {
