@@ -47,7 +47,8 @@ export default defineConfig({
     reporters: ['default', retriedTests],
     expect: { poll: { timeout: PATIENCE_MS } },
     provide: { patienceMs: PATIENCE_MS },
-    setupFiles: 'scripts/patientTests.ts',
+    // A list, as in the projects: those are added, where a single name would take this one's place.
+    setupFiles: ['scripts/patientTests.ts'],
     projects: [
       {
         extends: true,
@@ -63,7 +64,7 @@ export default defineConfig({
         test: {
           name: 'browser',
           include: ['{src,fuzz}/**/*.test.tsx'],
-          setupFiles: 'scripts/closedAlerts.ts',
+          setupFiles: ['scripts/closedAlerts.ts'],
           retry,
           testTimeout: 60_000,
           // One kind of test after the other: side by side they would starve the browser.
