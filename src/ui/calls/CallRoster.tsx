@@ -11,8 +11,10 @@ import { colors, space, typeScale } from '../theme';
 import { tileSpokenName } from './callTexts';
 import { ConnectionNote, MicOffMark } from './PersonMarks';
 
+type DirectCall = Pick<CallState, 'phase' | 'isFriendAwaited' | 'connectedAt'>;
+
 interface CallRosterProps {
-  readonly call: Pick<CallState, 'withFriend' | 'isFriendAwaited' | 'connectedAt' | 'groupCall'>;
+  readonly call: DirectCall & Pick<CallState, 'withFriend' | 'groupCall'>;
   readonly title: string | null;
   readonly people: readonly CallParticipant[];
   /** Somebody has been there at some time. */
@@ -27,13 +29,11 @@ function columnsOf(count: number) {
 
 /** The others in a call without pictures. */
 export function CallRoster({ call, title, people, hadPeople, avatars }: CallRosterProps) {
-  const { withFriend, isFriendAwaited, connectedAt, groupCall } = call;
+  const { withFriend, groupCall } = call;
   const { width, size } = columnsOf(people.length);
   return (
     <ScrollView style={styles.scroll} contentContainerStyle={styles.roster}>
-      {people.length === 0 && withFriend && (
-        <Absent friend={withFriend} isAwaited={isFriendAwaited} hasLeft={connectedAt !== null} />
-      )}
+      {people.length === 0 && withFriend && <Absent friend={withFriend} call={call} />}
       {people.length === 0 && !withFriend && !groupCall && (
         <Text style={styles.line}>Waiting for others to join…</Text>
       )}
@@ -67,12 +67,11 @@ export function CallRoster({ call, title, people, hadPeople, avatars }: CallRost
 
 interface AbsentProps {
   readonly friend: RequestEntry;
-  readonly isAwaited: boolean;
-  readonly hasLeft: boolean;
+  readonly call: DirectCall;
 }
 
 /** The friend who isn't there yet, or no longer. */
-const Absent = ({ friend, isAwaited, hasLeft }: AbsentProps) => (
+const Absent = ({ friend, call }: AbsentProps) => (
   <View style={styles.absent}>
     <View style={styles.dim}>
       <Avatar
@@ -83,13 +82,16 @@ const Absent = ({ friend, isAwaited, hasLeft }: AbsentProps) => (
         avatarUrl={friend.avatarUrl}
       />
     </View>
-    {isAwaited ? (
-      <ConnectionNote state="disconnected" />
-    ) : (
-      hasLeft && <Text style={styles.line}>{friend.displayName} isn't in the call any more.</Text>
-    )}
+    <Absence name={friend.displayName} call={call} />
   </View>
 );
+
+function Absence({ name, call }: { readonly name: string; readonly call: DirectCall }) {
+  if (call.phase === 'ringing-out') return null;
+  if (call.isFriendAwaited) return <ConnectionNote state="disconnected" />;
+  if (call.connectedAt === null) return <ConnectionNote state="connecting" />;
+  return <Text style={styles.line}>{name} isn't in the call any more.</Text>;
+}
 
 /** Who waits a while may think that it rings. */
 function GroupHint({ group }: { readonly group: string }) {

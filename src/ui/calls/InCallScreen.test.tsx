@@ -51,6 +51,17 @@ test("somebody's picture can be hidden here, and comes back", async () => {
   await expect.element(page.getByTestId('tile-ben-video')).toBeVisible();
 });
 
+test('says of a friend who is not there how that is', async () => {
+  const withFriend = { userId: 'ben', username: 'ben#1', displayName: 'Ben' };
+  const call = (more: Partial<MobileCall>) => sampleCall([], { withFriend, ...more });
+  const { update } = await show(call({ connectedAt: null }));
+  await expect.element(page.getByText('Connecting…')).toBeVisible();
+  await update(call({ isFriendAwaited: true }));
+  await expect.element(page.getByText('Reconnecting…')).toBeVisible();
+  await update(call({}));
+  await expect.element(page.getByText("Ben isn't in the call any more.")).toBeVisible();
+});
+
 test('buttons take no press before anybody could read them', async () => {
   const leave = vi.fn();
   await show(sampleCall([samplePerson('Ben', { micOff: true })], { leave }));
