@@ -11,6 +11,7 @@ import { useBackLayer } from '../overlays/backLayers';
 import { ModalWindow } from '../overlays/ModalWindow';
 import { NewlyShown } from '../overlays/NewlyShown';
 import { NoticeLine } from '../overlays/NoticeLine';
+import { OverApp } from '../overlays/OverApp';
 import { useSafeInsets } from '../safeArea';
 import { type CallView, createCallView } from './callView';
 import { IncomingCallScreen } from './IncomingCallScreen';
@@ -34,7 +35,13 @@ export function CallLayer() {
     if (place !== null) void runningCall.load();
     else view.reset();
   }, [place, view]);
-  return (place === 'ring' || place === 'screen') && <CallWindow shown={place} view={view} />;
+  return (
+    (place === 'ring' || place === 'screen') && (
+      <OverApp>
+        <CallWindow shown={place} view={view} />
+      </OverApp>
+    )
+  );
 }
 
 interface CallWindowProps {

@@ -3,6 +3,7 @@ import { Animated, Modal, Platform, StyleSheet } from 'react-native';
 import { createStore } from '../../state/store';
 import { listenForBack } from './backLayers';
 import { NewlyShown } from './NewlyShown';
+import { useMayOpen } from './OverApp';
 import { useOpenOverlay } from './openOverlays';
 
 /** Browsers have no native animation driver; asking for it there only warns. */
@@ -30,6 +31,11 @@ interface ModalWindowProps {
  * unused: until its end the window would hold neither the focus nor the back press.
  */
 export function ModalWindow(props: ModalWindowProps) {
+  const mayOpen = useMayOpen();
+  return (mayOpen || props.alert) && <OpenWindow {...props} />;
+}
+
+function OpenWindow(props: ModalWindowProps) {
   const { onRequestClose, onClose = onRequestClose, label, alert = false, children } = props;
   useOpenOverlay(onClose);
   useEffect(listenForBack, []);

@@ -8,6 +8,7 @@ import { showAlert } from './alert';
 import { BottomSheet, sheetRoom } from './BottomSheet';
 import { useBackLayer } from './backLayers';
 import { NewlyShown } from './NewlyShown';
+import { OverApp } from './OverApp';
 
 const button = (name: string) => page.getByRole('button', { name });
 
@@ -150,4 +151,27 @@ test('an alert stays above a sheet that opens later', async () => {
   // A covered button could not be clicked.
   await button('OK').click();
   await expect.element(page.getByText('Call ended')).not.toBeInTheDocument();
+});
+
+test('a sheet that opens while a call lies over the app waits for its end, and the call’s own sheets don’t', async () => {
+  const sheet = (name: string) => (
+    <BottomSheet accessibilityLabel={name} onClose={() => {}}>
+      <Text>{name}</Text>
+    </BottomSheet>
+  );
+  const app = (ofApp: readonly string[], call: boolean) => (
+    <>
+      {ofApp.map((name) => (
+        <View key={name}>{sheet(name)}</View>
+      ))}
+      {call && <OverApp>{sheet('Tile')}</OverApp>}
+    </>
+  );
+  const { rerender } = await render(app(['Early'], false));
+  await rerender(app(['Early'], true));
+  await rerender(app(['Early', 'Late'], true));
+  const open = () => [...document.querySelectorAll('[aria-modal=true]')].map((it) => it.ariaLabel);
+  await expect.poll(open).toEqual(['Early', 'Tile']);
+  await rerender(app(['Early', 'Late'], false));
+  await expect.poll(open).toEqual(['Early', 'Late']);
 });
