@@ -139,8 +139,8 @@ export class CallCamera {
       next = await this.hosts.mediaStreams.openCamera(cameraConstraints({ exact: this.facing }));
     } catch (error) {
       log.warn('[call] camera flip failed:', error);
-      this.facing = facing;
       if (!this.isWanted) return;
+      this.facing = facing;
       this.user.notice("Couldn't switch camera.");
       next = await this.hosts.mediaStreams.openCamera(cameraConstraints(facing));
     }

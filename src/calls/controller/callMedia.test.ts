@@ -158,6 +158,12 @@ describe('the camera', () => {
     await later();
     expect([device.call.cameraFacing, device.told()]).toEqual(['environment', ["Couldn't switch camera."]]);
     expect([device.call.cameraOn, cameras()]).toEqual([true, [device.mesh.video]]);
+
+    isFirst = true;
+    device.call.flipCamera();
+    device.call.leave();
+    await later();
+    expect(device.call.cameraFacing).toBe('user');
   });
 
   test('that fails or is taken away is off, and can be put on again', async () => {
