@@ -13,13 +13,14 @@ import { NewlyShown } from '../overlays/NewlyShown';
 import { NoticeLine } from '../overlays/NoticeLine';
 import { OverApp } from '../overlays/OverApp';
 import { useSafeInsets } from '../safeArea';
+import { space } from '../theme';
 import { type CallView, createCallView } from './callView';
 import { IncomingCallScreen } from './IncomingCallScreen';
 
 const runningCall = lateCode(() => import('./RunningCall'));
 
-/** Of the call's screen, whose title stays in view. */
-const HEADER_H = 64;
+/** Where notices show: above who calls, and below the title of a call. */
+const NOTICE_TOP = { ring: space.sm, screen: 64 };
 
 /** The call goes on. */
 const leaveApp = () => moveAppToBack({ clearShowWhenLocked: false });
@@ -84,7 +85,10 @@ function CallWindow({ shown, view }: CallWindowProps) {
             )}
           </ScreenBoundary>
         </View>
-        <NoticeLine notice={useStore(notices, ({ notice }) => notice)} place={{ top: top + HEADER_H }} />
+        <NoticeLine
+          notice={useStore(notices, ({ notice }) => notice)}
+          place={{ top: top + NOTICE_TOP[shown] }}
+        />
       </NewlyShown>
     </ModalWindow>
   );
