@@ -11,17 +11,25 @@ interface IncomingCallScreenProps extends Pick<IncomingCall, 'from' | 'kind'> {
   readonly onDecline: () => void;
 }
 
+/** Below this the answers have no room under the caller, as on a phone that lies on its side. */
+const LOW = 340;
+
 /** Who calls, and the answer. */
 export function IncomingCallScreen({ from, kind, onAccept, onDecline }: IncomingCallScreenProps) {
   const { top, bottom } = useSafeInsets();
   const { height } = useWindowDimensions();
+  const isLow = height < LOW;
   const isVideo = kind === 'video';
   return (
     <View
       testID="incoming-call"
-      style={[styles.screen, { paddingTop: top + space.xl, paddingBottom: bottom + space.xl }]}
+      style={[
+        styles.screen,
+        isLow && styles.beside,
+        { paddingTop: top + space.xl, paddingBottom: bottom + space.xl },
+      ]}
     >
-      <View style={[styles.caller, { paddingTop: height / 25 }]}>
+      <View style={[styles.caller, isLow && styles.half, { paddingTop: height / 25 }]}>
         <Avatar
           size={96}
           name={from.displayName}
@@ -34,7 +42,7 @@ export function IncomingCallScreen({ from, kind, onAccept, onDecline }: Incoming
         </Text>
         <Text style={styles.line}>{isVideo ? 'wants to video call…' : 'is calling…'}</Text>
       </View>
-      <View style={styles.actions}>
+      <View style={[styles.actions, isLow && styles.half]}>
         <RingAction label="Decline" icon="hangup" tint={colors.danger} onPress={onDecline} />
         <RingAction
           label="Accept"
@@ -70,6 +78,8 @@ const RingAction = ({ label, icon, tint, onPress }: RingActionProps) => (
 
 const styles = StyleSheet.create({
   screen: { flex: 1, justifyContent: 'space-between', backgroundColor: colors.bg },
+  beside: { flexDirection: 'row', alignItems: 'center' },
+  half: { flex: 1 },
   caller: { alignItems: 'center', gap: space.sm, paddingHorizontal: space.xl },
   name: { color: colors.text, fontSize: 28, fontWeight: '700', paddingTop: space.sm },
   line: { color: colors.textDim, fontSize: typeScale.titleLg },
