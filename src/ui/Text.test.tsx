@@ -23,10 +23,11 @@ test('draws emoji in the colour font and the rest in the font around', async () 
   expect([...document.fonts].some((font) => font.family.includes('NotoColorEmoji'))).toBe(true);
 });
 
-test('keeps a line that reads from the right beside the picture that it belongs to', async () => {
+test('keeps a name that reads from the right beside the picture that it belongs to', async () => {
   const { container } = await render(
     <View style={{ width: 300 }}>
       <Text numberOfLines={1}>نور</Text>
+      <Text numberOfLines={2}>نور</Text>
       <Text numberOfLines={1} style={{ textAlign: 'center' }}>
         نور
       </Text>
@@ -37,6 +38,6 @@ test('keeps a line that reads from the right beside the picture that it belongs 
     letters.selectNodeContents(line);
     return Math.round(letters.getBoundingClientRect().left - line.getBoundingClientRect().left);
   });
-  expect(startsAt[0]).toBe(0);
-  expect(startsAt[1]).toBeGreaterThan(50);
+  expect(startsAt.slice(0, 2)).toEqual([0, 0]);
+  expect(startsAt[2]).toBeGreaterThan(50);
 });

@@ -40,12 +40,14 @@ export function emojiChildren(children: ReactNode): ReactNode {
 }
 
 /** A name or snippet in Arabic or Hebrew reads from the right, and still begins where the lines around it do. */
-const LINE_STYLE = { textAlign: 'left' } as const;
+const SNIPPET_STYLE = { textAlign: 'left' } as const;
+const SNIPPET_LINES = 2;
 
 /** Every text of the app but inputs. */
 export function Text({ children, style, ...rest }: TextProps) {
+  const isSnippet = rest.numberOfLines !== undefined && rest.numberOfLines <= SNIPPET_LINES;
   return (
-    <PlatformText {...rest} style={rest.numberOfLines === 1 ? [LINE_STYLE, style] : style}>
+    <PlatformText {...rest} style={isSnippet ? [SNIPPET_STYLE, style] : style}>
       {emojiChildren(children)}
     </PlatformText>
   );

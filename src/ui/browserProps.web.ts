@@ -23,6 +23,9 @@ export const onOneLine = { whiteSpace: 'nowrap', textOverflow: 'ellipsis', overf
 export const inItsDirection = (text: string): ViewStyle | null =>
   readsFromTheRight(text) ? null : ({ unicodeBidi: 'isolate' } as ViewStyle);
 
+/** For a name that a line begins with: the line runs as its other words do, whatever the name is written in. */
+export const inOwnDirection: object = { dir: 'auto' };
+
 /** Keeps its place, but is out of reach for eyes, fingers, keys and screen readers. */
 export const unseenInPlace = { visibility: 'hidden' } as ViewStyle;
 

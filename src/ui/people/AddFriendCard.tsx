@@ -233,7 +233,7 @@ function MessageLine(props: MessageLineProps) {
 const styles = StyleSheet.create({
   own: { gap: space.sm },
   label: { color: colors.textDim, fontSize: typeScale.meta },
-  handle: { color: colors.text, fontSize: 18, lineHeight: 26, fontWeight: '600' },
+  handle: { color: colors.text, fontSize: 18, lineHeight: 26, fontWeight: '600', textAlign: 'left' },
   pills: { flexDirection: 'row', flexWrap: 'wrap', gap: space.sm },
   hint: { color: colors.textFaint, fontSize: typeScale.meta },
   entry: { flexDirection: 'row', flexWrap: 'wrap', alignItems: 'center', gap: space.sm },

@@ -44,7 +44,13 @@ export const timeScreen = StyleSheet.create({
 });
 
 const styles = StyleSheet.create({
-  head: { flexDirection: 'row', alignItems: 'center', gap: space.xs, paddingHorizontal: space.xs },
+  head: {
+    flexDirection: 'row',
+    alignItems: 'center',
+    gap: space.xs,
+    paddingLeft: space.xs,
+    paddingRight: space.lg,
+  },
   titles: { flex: 1, minWidth: 0, paddingVertical: space.sm },
   title: { color: colors.text, fontSize: 18, fontWeight: '700' },
   company: { color: colors.textFaint, fontSize: typeScale.meta },

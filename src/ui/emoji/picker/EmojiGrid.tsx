@@ -103,9 +103,11 @@ export const EmojiGrid = memo(function EmojiGrid({ sections, cellSize, tone, onP
         const first = Math.max(0, Math.floor((from - top - HEADER_HEIGHT) / cellSize));
         const last = Math.max(first, Math.ceil((to - top - HEADER_HEIGHT) / cellSize));
         return [
-          <Text key={`title ${key}`} role="heading" numberOfLines={1} style={styles.title}>
-            {title}
-          </Text>,
+          <View key={`title ${key}`} style={styles.title}>
+            <Text role="heading" numberOfLines={1} style={styles.titleText}>
+              {title}
+            </Text>
+          </View>,
           <View key={key} style={{ height: rows.length * cellSize, width: EMOJI_PICKER_COLUMNS * cellSize }}>
             {rows.slice(first, last).map((entries, i) => (
               <EmojiRow
@@ -129,12 +131,10 @@ const styles = StyleSheet.create({
   content: { alignSelf: 'center' },
   title: {
     height: HEADER_HEIGHT,
-    lineHeight: HEADER_HEIGHT,
+    justifyContent: 'center',
     paddingHorizontal: space.sm,
     backgroundColor: colors.bg,
-    color: colors.textDim,
-    fontSize: typeScale.meta,
-    fontWeight: '600',
   },
+  titleText: { color: colors.textDim, fontSize: typeScale.meta, fontWeight: '600' },
   row: { position: 'absolute', left: 0, flexDirection: 'row' },
 });

@@ -26,7 +26,9 @@ test('the picker draws what is in view, and a tab brings its group there', async
   await expect.element(button('checkered flag')).toBeInViewport();
   expect(container.querySelectorAll('button').length).toBeLessThan(300);
   // The end is reached by scrolling on.
-  const scroller = heading('Flags').element().parentElement?.parentElement?.parentElement;
+  const scroller = [...container.querySelectorAll('div')].find(
+    (view) => getComputedStyle(view).overflowY === 'auto' && view.contains(heading('Flags').element()),
+  );
   scroller!.scrollTop = scroller!.scrollHeight;
   await expect.element(page.getByText(lastFlag.char, { exact: true })).toBeInViewport();
 });

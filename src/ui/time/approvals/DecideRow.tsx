@@ -17,6 +17,7 @@ import {
 import { inboxAgeLine, type TimeInboxItem } from '../../../time/approvals/timeInbox';
 import type { CalendarDay } from '../../../vocabulary/dates/calendar';
 import { MAX_SCHEDULE_NOTE_LEN } from '../../../vocabulary/limits';
+import { inOwnDirection } from '../../browserProps';
 import { TextEntry } from '../../controls/TextEntry';
 import { NewlyShown } from '../../overlays/NewlyShown';
 import { Text } from '../../Text';
@@ -143,7 +144,7 @@ function Details({ item, who, typeName, labelFor }: DetailsProps) {
   return (
     <>
       <Text style={styles.who}>
-        {who}
+        <Text {...inOwnDirection}>{who}</Text>
         <Text style={styles.summary}>{` · ${summary}`}</Text>
       </Text>
       {isLeave && item.fromDay !== '' && (

@@ -124,6 +124,6 @@ const Person = ({ name, lines, children }: PersonProps) => (
 
 const styles = StyleSheet.create({
   people: { gap: space.md },
-  name: { color: colors.text, fontSize: typeScale.bodyLg, fontWeight: '700' },
+  name: { color: colors.text, fontSize: typeScale.bodyLg, fontWeight: '700', textAlign: 'left' },
   away: { color: colors.textDim, fontSize: typeScale.bodyLg },
 });
