@@ -96,7 +96,8 @@ export class Mischief {
     if (rate) carried = slowly(carried, rate);
     if (damagedAt !== undefined) carried = this.damaging(route, carried, damagedAt);
     if (brokenAt !== undefined) carried = this.breaking(route, carried, brokenAt, line);
-    return Readable.from(carried);
+    // Whoever took it may have let go before it breaks; the server must outlive that.
+    return Readable.from(carried).on('error', () => {});
   }
 
   private async *damaging(route: string, content: AsyncIterable<Buffer>, at: number) {

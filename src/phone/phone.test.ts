@@ -141,13 +141,16 @@ test('what stands in the composers outlives the app as soon as it leaves the scr
   );
   first.appState.become('background');
   await vi.waitFor(async () => expect(await stored()).toContain('Half a sentence'));
+  // So does a message that could not be sent meanwhile, although no timer runs there.
+  stashDraft('me|dm:ben', { ...composer, text: 'Unsent', uploadError: null, uploadRefusal: null }, () => {});
+  await vi.waitFor(async () => expect(await stored()).toContain('Unsent'));
   // The system drops the app here.
   close();
   first.stop();
   const next = await start({ disk });
   await next.signIn();
   await vi.waitFor(() => expect(peekDraft('me|dm:ann')?.text).toBe('Half a sentence'));
-  takeDraft('me|dm:ann');
+  for (const key of ['me|dm:ann', 'me|dm:ben'] as const) takeDraft(key);
   noteWriting();
   // Not a moment later: the app may be dropped right after the sending, too.
   await vi.waitFor(async () => expect(await stored()).toBeNull());

@@ -67,6 +67,8 @@ export function createCarriedDrafts(secureStore: SecureStore) {
           const count = writtenDrafts().length;
           // A text that was sent must not come back as a draft; but until its message is stored, there is no other copy.
           if (count < lastCount) void pendingDone().then(() => waiting && saveNow());
+          // What comes back unsent while the app is out of sight: timers are late there, and the system may drop the app.
+          else if (appState.current() !== 'active') saveNow();
           lastCount = count;
         }),
         appState.onChange((phase) => phase !== 'active' && saveNow()),
