@@ -30,13 +30,12 @@ interface HeldFocus {
  */
 export function holdFocus(view: unknown, { closed, before }: HeldFocus): () => void {
   if (!(view instanceof HTMLElement)) return () => {};
-  if (!view.contains(document.activeElement)) {
-    view.tabIndex = -1;
-    view.style.outline = 'none';
-    view.focus({ preventScroll: true });
-  }
+  view.style.outline = 'none';
+  const disinherit = inheritFocus(view, view);
+  if (!view.contains(document.activeElement)) view.focus({ preventScroll: true });
   if (closed) view.addEventListener('keydown', goRound);
   return () => {
+    disinherit();
     view.removeEventListener('keydown', goRound);
     // What the view covered may still be hidden until all is drawn.
     queueMicrotask(() => {
@@ -50,25 +49,39 @@ export function holdFocus(view: unknown, { closed, before }: HeldFocus): () => v
   };
 }
 
+/** Who takes the focus when it is lost in a view. */
+const heirs = new WeakMap<Element, HTMLElement>();
+
+/** An element and all that it stands in, from the inside out. */
+const lineOf = (element: Element | null): Element[] =>
+  element ? [element, ...lineOf(element.parentElement)] : [];
+
 /**
  * When what had the focus goes from a view, the keyboard and the screen reader would lose their place: the heir
- * takes them. Both are given by their refs.
+ * takes them, or that of a view within this one. Both are given by their refs.
  */
 export function inheritFocus(view: unknown, heir: unknown): () => void {
   if (!(view instanceof HTMLElement && heir instanceof HTMLElement)) return () => {};
   heir.tabIndex = -1;
-  let last: EventTarget | null = null;
-  const remember = ({ target }: FocusEvent) => {
-    last = target;
+  heirs.set(view, heir);
+  /** What had the focus last, and all that it stood in. */
+  let path: readonly Element[] = [];
+  const remember = () => {
+    path = view.contains(document.activeElement) ? lineOf(document.activeElement) : [];
   };
+  remember();
   view.addEventListener('focusin', remember);
   const changes = new MutationObserver(() => {
-    if (!(last instanceof HTMLElement) || last.isConnected) return;
-    last = null;
-    if (document.activeElement === document.body) heir.focus({ preventScroll: true });
+    if (path[0]?.isConnected !== false) return;
+    const nearest = path.find((place) => place.isConnected && heirs.has(place));
+    path = [];
+    if (nearest && document.activeElement === document.body) {
+      heirs.get(nearest)?.focus({ preventScroll: true });
+    }
   });
   changes.observe(view, { childList: true, subtree: true });
   return () => {
+    heirs.delete(view);
     view.removeEventListener('focusin', remember);
     changes.disconnect();
   };

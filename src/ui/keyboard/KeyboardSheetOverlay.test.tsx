@@ -3,6 +3,7 @@ import { Pressable, TextInput } from 'react-native';
 import { afterEach, expect, test, vi } from 'vitest';
 import { userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
+import { BottomSheet } from '../overlays/BottomSheet';
 import { SheetCard } from '../overlays/SheetCard';
 import { Text } from '../Text';
 import { KeyboardSheetOverlay } from './KeyboardSheetOverlay';
@@ -67,4 +68,18 @@ test('the keyboard stays within the sheet, and is back where it was afterwards',
   expect(focused()).toBe('Code');
   await screen.rerender(page(false));
   expect(focused()).toBe('Beneath');
+});
+
+test('the sheet takes the keyboard of what goes from it, even where it lies within another view', async () => {
+  const sheet = (step: ReactNode) => (
+    <BottomSheet onClose={() => {}} accessibilityLabel="Around">
+      <KeyboardSheetOverlay onClose={() => {}}>
+        <SheetCard title="Report Ben">{step}</SheetCard>
+      </KeyboardSheetOverlay>
+    </BottomSheet>
+  );
+  const screen = await render(sheet(<TextInput key="form" autoFocus aria-label="Reason" />));
+  await expect.element(screen.getByLabelText('Reason')).toHaveFocus();
+  await screen.rerender(sheet(<Text key="thanks">Thanks</Text>));
+  await expect.element(screen.getByRole('dialog', { name: 'Report Ben' })).toHaveFocus();
 });

@@ -1,5 +1,6 @@
-import { type ReactNode, useEffect, useState } from 'react';
-import { Animated, Modal, Platform, StyleSheet } from 'react-native';
+import { type ReactNode, useEffect, useRef, useState } from 'react';
+import { Animated, Modal, Platform, StyleSheet, type View } from 'react-native';
+import { inheritFocus } from '../../platform/focus';
 import { createStore } from '../../state/store';
 import { listenForBack } from './backLayers';
 import { NewlyShown } from './NewlyShown';
@@ -39,6 +40,8 @@ function OpenWindow(props: ModalWindowProps) {
   const { onRequestClose, onClose = onRequestClose, label, alert = false, children } = props;
   useOpenOverlay(onClose);
   useEffect(listenForBack, []);
+  const content = useRef<View>(null);
+  useEffect(() => inheritFocus(content.current, content.current), []);
   const [opacity] = useState(() => new Animated.Value(0));
   useEffect(() => {
     if (!alert) modalWindowsOpened.set(modalWindowsOpened.get() + 1);
@@ -61,10 +64,12 @@ function OpenWindow(props: ModalWindowProps) {
       aria-label={label}
     >
       <NewlyShown question={alert} style={styles.fill}>
-        <Animated.View style={[styles.fill, { opacity }]}>{children}</Animated.View>
+        <Animated.View ref={content} style={[styles.fill, { opacity }]}>
+          {children}
+        </Animated.View>
       </NewlyShown>
     </Modal>
   );
 }
 
-const styles = StyleSheet.create({ fill: { flex: 1 } });
+const styles = StyleSheet.create({ fill: { flex: 1, outlineStyle: 'solid', outlineWidth: 0 } });
