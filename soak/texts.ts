@@ -1,5 +1,6 @@
 // Texts between people: each stands exactly once and in its order, at the server and on every screen.
 import { dmKey, groupsIn, threadOf } from '../practice-server/chats/chatRecords';
+import { unreadOf } from '../practice-server/chats/threads';
 import { communitiesIn, newCommunity } from '../practice-server/communities/communityRecords';
 import { newId } from '../practice-server/ids';
 import { befriend } from '../practice-server/people/friends';
@@ -21,6 +22,7 @@ interface Talk {
   readonly pending: readonly PendingSend[];
   /** As the list of conversations shows it; channels stand in no such list. */
   readonly newest?: ChatMessage | null | undefined;
+  readonly unread: number | undefined;
   send(body: string): void;
   retry(nonce: string): void;
   open(): void;
@@ -45,6 +47,7 @@ const directTalk = (g: MobileGateway, id: string): Talk => ({
   isParked: g.hasMoreNewerHistory.get(id),
   pending: g.pendingDms.get(id) ?? [],
   newest: g.newestDms.get(id),
+  unread: g.unread.get(id),
   send: (body) => g.sendDm(id, body),
   retry: (nonce) => g.retryPendingDm(id, nonce),
   open() {
@@ -67,6 +70,7 @@ const groupTalk = (g: MobileGateway, id: string): Talk => ({
   isParked: g.groupHasMoreNewer.get(id),
   pending: g.pendingGroupSends.get(id) ?? [],
   newest: g.newestGroupMessages.get(id),
+  unread: g.groupUnread.get(id),
   send: (body) => g.sendGroupMessage(id, body),
   retry: (nonce) => g.retryPendingGroupSend(id, nonce),
   open() {
@@ -88,6 +92,7 @@ const channelTalk = (g: MobileGateway, communityId: string, id: string): Talk =>
   hasMore: g.channelHasMore.get(id),
   isParked: g.channelHasMoreNewer.get(id),
   pending: g.pendingChannelSends.get(id) ?? [],
+  unread: g.channelUnread.get(id),
   send: (body) => g.sendChannelMessage(communityId, id, body),
   retry: (nonce) => g.retryPendingChannelSend(id, nonce),
   open() {
@@ -158,6 +163,8 @@ export function texts(): SoakPart {
   const takenBack = new Set<string>();
   const removedIds = new Set<string>();
   const wronglyFailed: string[] = [];
+  /** How far somebody has read at each place, by the life of the app in which they did. */
+  const readUpTo = new WeakMap<Device['app'], Map<Place, number>>();
 
   const retry = (soak: Soak, device: Device, place: Place, { nonce, body }: PendingSend) => {
     if (stored(soak, place).some((m) => m.clientNonce === nonce)) {
@@ -182,6 +189,29 @@ export function texts(): SoakPart {
     return `writes ${written} at ${place.name}`;
   };
 
+  /** Whether what the server counts, and each device lists after a break, is what nobody has read. */
+  async function wronglyUnread(soak: Soak): Promise<readonly string[]> {
+    const complaints: string[] = [];
+    for (const { line } of soak.devices) line.cut();
+    for (const device of soak.devices) {
+      const { userId } = device;
+      for (const place of placesOf(device)) {
+        const thread = threadOf(soak.server.world, place.key);
+        const shown = () => place.on(device).unread ?? 0;
+        const counted = () => unreadOf(thread, userId).unread;
+        if (!(await soak.until(() => device.isOnline && shown() === counted()))) {
+          complaints.push(`${device.name} counts ${shown()} unread at ${place.name}, not ${counted()}`);
+        }
+        const read = readUpTo.get(device.app)?.get(place) ?? 0;
+        const known = thread.reads.get(userId)?.upTo ?? 0;
+        if (thread.messages.some((m) => m.fromUserId !== userId && known < m.ts && m.ts <= read)) {
+          complaints.push(`The server never heard how far ${device.name} has read at ${place.name}`);
+        }
+      }
+    }
+    return complaints;
+  }
+
   return {
     prepare(world, people) {
       places = makePlaces(world, people);
@@ -198,7 +228,10 @@ export function texts(): SoakPart {
       (device, soak) => {
         const { place, talk } = somewhere(device, soak);
         const newest = talk.messages?.at(-1);
-        if (newest && !talk.isParked) talk.read(newest.ts);
+        if (newest && !talk.isParked) {
+          talk.read(newest.ts);
+          readUpTo.set(device.app, new Map(readUpTo.get(device.app)).set(place, newest.ts));
+        }
         talk.close();
         return `reads and leaves ${place.name}`;
       },
@@ -294,6 +327,7 @@ export function texts(): SoakPart {
           }
         }
       }
+      complaints.push(...(await wronglyUnread(soak)));
       for (const device of soak.devices) {
         for (const place of placesOf(device)) {
           const all = stored(soak, place).map((m) => m.body);
