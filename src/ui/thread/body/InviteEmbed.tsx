@@ -1,5 +1,5 @@
 import { type ReactNode, useEffect, useState } from 'react';
-import { StyleSheet, View } from 'react-native';
+import { StyleSheet, useWindowDimensions, View } from 'react-native';
 import { systemClock } from '../../../platform/clock';
 import { useLockoutClock } from '../../../state/hooks/lockoutClock';
 import { useLatest } from '../../../state/hooks/useLatest';
@@ -169,12 +169,19 @@ interface CardProps {
   readonly children: ReactNode;
 }
 
-const Card = ({ mine, busy = false, button, children }: CardProps) => (
-  <View testID="invite-embed" aria-busy={busy} style={[styles.card, mine && styles.cardMine]}>
-    <View style={styles.head}>{children}</View>
-    {button}
-  </View>
-);
+const LEAST_WIDTH = 240;
+/** What a small screen needs beside it. */
+const BESIDE = 150;
+
+function Card({ mine, busy = false, button, children }: CardProps) {
+  const minWidth = Math.min(LEAST_WIDTH, useWindowDimensions().width - BESIDE);
+  return (
+    <View testID="invite-embed" aria-busy={busy} style={[styles.card, { minWidth }, mine && styles.cardMine]}>
+      <View style={styles.head}>{children}</View>
+      {button}
+    </View>
+  );
+}
 
 const Cross = () => (
   <View style={styles.cross}>
@@ -203,7 +210,6 @@ const Lines = ({ mine, eyebrow, title, detail, plain = false }: LinesProps) => (
 
 const styles = StyleSheet.create({
   card: {
-    minWidth: 240,
     gap: 10,
     marginTop: space.sm,
     padding: space.md,
