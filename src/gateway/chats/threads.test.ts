@@ -261,6 +261,22 @@ describe('after a break', () => {
     expect(loaded()).toEqual([present.id]);
   });
 
+  test('what is unread stays so when an older page comes to who has jumped into the past', () => {
+    const [old, read, unread] = [from('ann', 10), from('ann', 20), from('ann', 30)];
+    dms.api.setActiveConversation('ann');
+    history([old, read], { hasMore: false });
+    dms.api.seeDm('ann', read.id);
+    dms.api.seeDm('ann', null);
+    again();
+    const summary = { kind: 'dm', id: 'ann', unread: 1, mentionUnread: 0, lastActivityTs: 30 };
+    dms.handle({ type: 'conversation-list', conversations: [summary] });
+    dms.api.jumpToMessage('ann', old.id);
+    history([read, unread]);
+    history([old], { aroundId: old.id, hasMoreNewer: true });
+    history([old], { before: 20, hasMore: false });
+    expect(dms.api.unread.get('ann')).toBe(1);
+  });
+
   test('badges stay away from what was read here, as long as nothing newer came', () => {
     const counted = (lastActivityTs: number, unread = 2) => {
       const summary = { kind: 'dm', id: 'ann', unread, mentionUnread: unread, lastActivityTs };

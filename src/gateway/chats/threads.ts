@@ -234,7 +234,8 @@ export class Threads {
     const readUpTo = this.counts.markOfUnread(key);
     if (readUpTo !== undefined && ts <= readUpTo) {
       const loaded = this.windows.isParked(key) ? undefined : this.windows.messages.now(key);
-      this.countFrom(key, readUpTo, loaded ?? page.messages);
+      // To who reads in the past, only the newest page shows what is unread.
+      if (loaded || page.before === undefined) this.countFrom(key, readUpTo, loaded ?? page.messages);
     }
     this.windows.readOn(key, page, this.pending.searchedSince(key), key === this.active);
   }
