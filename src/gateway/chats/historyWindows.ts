@@ -252,10 +252,10 @@ export class HistoryWindows {
       return jump?.value === aroundId && isOpen;
     }
     if (before === undefined) return !this.isLeftInThePast(key);
-    return (
-      this.olderAsks.get(key)?.value === before ||
-      (this.readingBack.get(key) === before && !this.isParked(key))
-    );
+    if (this.olderAsks.get(key)?.value === before) return true;
+    // A jump may have put another window in the place of the one that the page would continue.
+    const start = this.messages.now(key)?.[0]?.ts ?? before;
+    return this.readingBack.get(key) === before && !this.isParked(key) && start <= before;
   }
 
   private ask(key: string, names: Names, page: object): boolean {

@@ -261,6 +261,20 @@ describe('after a break', () => {
     expect(loaded()).toEqual([present.id]);
   });
 
+  test('a page asked for before a jump leaves no hole when the jump led close to the present', () => {
+    const [one, two, three, four] = [10, 20, 30, 40].map((ts) => from('ann', ts));
+    dms.api.setActiveConversation('ann');
+    history([one!, two!, three!]);
+    again();
+    history([three!, four!]);
+    history([two!], { before: 30 });
+    expect(last()).toMatchObject({ before: 20 });
+    dms.api.jumpToMessage('ann', four!.id);
+    history([four!], { aroundId: four!.id, hasMoreNewer: false });
+    history([one!], { before: 20 });
+    expect(loaded()).toEqual([four!.id]);
+  });
+
   test('what is unread stays so when an older page comes to who has jumped into the past', () => {
     const [old, read, unread] = [from('ann', 10), from('ann', 20), from('ann', 30)];
     dms.api.setActiveConversation('ann');
