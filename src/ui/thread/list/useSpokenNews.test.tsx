@@ -25,6 +25,8 @@ test('what others write is said once, and nothing else that changes the history'
   show(loaded);
   show(sampleMessages(0, 3), true);
   show(second);
+  const sealed = sampleMessage(8, { fromUserId: '', body: 'Opening…', sealed: { unopened: 'muted' } });
+  show([...second, sealed]);
   show([...second, from(8, 'noor', 'See you')]);
 
   const said = () => [...document.querySelectorAll('[aria-live] > *')].map((line) => line.textContent);

@@ -7,16 +7,16 @@ import { authorOf } from '../threadAuthors';
 /** Has a screen reader say what others write in the open conversation, where no notice tells of it. */
 export function useSpokenNews({ history, people, selfUserId, subscribe }: Conversation): void {
   useEffect(() => {
-    const look = () => ({
-      newest: history.messages.at(-1),
-      isPresent: history.isLoaded && !history.hasMoreNewer,
-    });
-    let before = look();
+    const isPresent = () => history.isLoaded && !history.hasMoreNewer;
+    let wasPresent = isPresent();
+    let heardUpTo = history.messages.at(-1)?.ts ?? 0;
     return subscribe(() => {
-      const { newest, isPresent } = look();
-      // Not what the history brings, nor the message that is the last one after a deletion.
-      const isNews = before.isPresent && isPresent && newest && newest.ts > (before.newest?.ts ?? 0);
-      before = { newest, isPresent };
+      const isNews = wasPresent && isPresent();
+      wasPresent = isPresent();
+      // What is sealed says nothing, nor who wrote it, until it has opened.
+      const newest = history.messages.findLast(({ sealed }) => !isNews || !sealed?.unopened);
+      if (!newest || newest.ts <= heardUpTo) return;
+      heardUpTo = newest.ts;
       if (!isNews || newest.fromUserId === selfUserId || newest.sealed?.system) return;
       if (people.blockedIds.has(newest.fromUserId)) return;
       const { name } = authorOf(people, newest);
