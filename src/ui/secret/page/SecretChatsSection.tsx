@@ -1,6 +1,11 @@
 import { useEffect } from 'react';
 import { systemClock } from '../../../platform/clock';
-import { certifiedView, isRunLive, type SecretSyncState } from '../../../secretchat/sync/syncState';
+import {
+  certifiedView,
+  isRunLive,
+  type SecretNotice,
+  type SecretSyncState,
+} from '../../../secretchat/sync/syncState';
 import { secretHostErrorText, secretNoticeText } from '../../../secretchat/texts/dialogs';
 import { secretPaneText } from '../../../secretchat/texts/pane';
 import { secretThreadText } from '../../../secretchat/texts/thread';
@@ -79,9 +84,16 @@ export function SecretChatsSection({ secret, onAbout }: SecretChatsSectionProps)
 function Recent({ state: { notices, vault } }: { readonly state: SecretSyncState }) {
   if (notices.length === 0) return null;
   const isThisDevice = (sdId?: string) => vault !== null && vault.kind !== 'none' && vault.sdId === sdId;
+  const removals = new Set(
+    notices.map(({ notice }) => notice.kind === 'device-removed' && 'sdId' in notice && notice.sdId),
+  );
+  // The list of devices shows a removal, of which the server tells in the same words.
+  const isToldTwice = ({ notice }: SecretNotice) =>
+    'event' in notice && notice.event.kind === 'removed' && removals.has(notice.event.device.sdId);
+  const recent = notices.filter((told) => !isToldTwice(told)).slice(0, SHOWN_NOTICES);
   return (
     <SettingsSection title={TEXT.recent.title}>
-      {notices.slice(0, SHOWN_NOTICES).map((told) => {
+      {recent.map((told) => {
         const { notice, at } = told;
         const text =
           'event' in notice ? TEXT.selfEvent(notice.event.kind) : secretNoticeText(notice, isThisDevice);

@@ -1,6 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
+import type { RosterDevice } from '../../../e2e/roster/rosterTypes';
 import type { Settings } from '../../settings/settings';
 import { APPROVABLE, CERTIFIED, createSecretIdentity, HAS_IDENTITY, Shown } from '../doubles/identity';
 import { takeBackQuestions } from '../questions';
@@ -165,4 +166,14 @@ test('a device that was let in and removed again no longer says that it reads th
   set({ vault: APPROVABLE });
   await expect.element(button('Show a code')).toBeVisible();
   await expect.element(canRead).not.toBeInTheDocument();
+});
+
+test('a removal that the server tells of too stands there once', async () => {
+  const device = { sdId: 'tab', label: 'Tablet', platform: 'android' } as RosterDevice;
+  const self = (kind: 'added' | 'removed') =>
+    ({ kind: 'self-event', event: { kind, device, epoch: 2 } }) as const;
+  const notices = [self('removed'), { kind: 'device-removed', sdId: 'tab' }, self('added')];
+  await open({ vault: CERTIFIED, notices: notices.map((notice, at) => ({ notice, at })) });
+  await expect.element(page.getByText('A device was added to your secret chats.')).toBeVisible();
+  expect(page.getByText('A device was removed from your secret chats.').elements()).toHaveLength(1);
 });
