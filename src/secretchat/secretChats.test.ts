@@ -1,8 +1,10 @@
 import { beforeEach, expect, test } from 'vitest';
 import { landDueResets } from '../../practice-server/secret/resets';
 import { secretThreadsIn } from '../../practice-server/secret/secretRecords';
+import { dmFailureRetryable } from '../vocabulary/chat/sendFailures';
 import { DAY_MS } from '../vocabulary/dates/calendar';
 import { createPeople, type People, type Phone } from './doubles/people';
+import type { SecretPendingSend } from './messages/messageState';
 import { certifiedView } from './sync/syncState';
 
 let people: People;
@@ -116,6 +118,27 @@ test('a second phone reads what it may, and nothing any more once it is removed'
   tablet.chats.open(ben.id);
   await people.clock.advance(5000);
   expect(tablet.reads(ben.id)).not.toContain('after');
+});
+
+test('what a phone wrote as it was taken off can be sent once it is let in again', async () => {
+  const [ada, ben] = [await people.settled('Ada'), await people.settled('Ben')];
+  const tablet = await people.letIn(ada);
+  tablet.chats.open(ben.id);
+  await people.until('it may write', () => tablet.chats.sendBlock(ben.id) === null);
+  const { vault } = tablet.identity.state;
+  for (const type of ['secret-roster-changed', 'secret-notice']) people.lies.holdBack(type);
+  expect(await people.outcome(ada.identity.removeDevice(certifiedView(vault)!.sdId))).toBe('ok');
+  void tablet.chats.send(ben.id, 'too late');
+  await people.until('it is refused', () => tablet.chats.state.pending[0]?.state === 'failed');
+  people.lies.behave();
+  people.lies.release();
+  await people.until('it knows', () => tablet.identity.state.vault?.kind === 'device');
+
+  await people.letIn(ada, tablet);
+  const [{ clientNonce, reason }] = tablet.chats.state.pending as [SecretPendingSend];
+  expect(dmFailureRetryable(reason!)).toBe(true);
+  tablet.chats.retry(clientNonce);
+  await allRead(['too late'], [ben, ada.id], [tablet, ben.id]);
 });
 
 test('a recovery key brings everything back on an empty phone', async () => {

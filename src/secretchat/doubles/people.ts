@@ -216,8 +216,7 @@ export function createPeople() {
   }
 
   /** Another phone of the same person, let in by the code that it shows. */
-  async function letIn(first: ReturnType<typeof phone>) {
-    const second = phone(first.account);
+  async function letIn(first: ReturnType<typeof phone>, second = phone(first.account)) {
     await until('it is signed in', () => second.identity.state.ownSettled);
     await outcome(second.identity.join());
     const { run } = second.identity.state;

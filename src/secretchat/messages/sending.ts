@@ -200,7 +200,8 @@ export class Sending {
     const send = this.find(clientNonce);
     if (!send) return;
     if (reason !== 'secret-stale') {
-      this.fail(clientNonce, reason);
+      // This device had been taken off its list already. It may be let in again, and can seal it anew then.
+      this.fail(clientNonce, reason === 'secret-unavailable' ? 'secret-held' : reason);
       return;
     }
     const { sent: _sent, ...unsent } = send;

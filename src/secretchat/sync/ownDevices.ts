@@ -109,7 +109,7 @@ export class OwnDevices {
   private async showVault(userId: string): Promise<string | null> {
     const { core } = this;
     const view = await core.host.state(userId).catch(() => null);
-    if (view && core.login?.userId === userId) core.set({ vault: view, hostError: null });
+    if (view && core.login?.userId === userId) core.showVault(view);
     return view?.kind ?? null;
   }
 

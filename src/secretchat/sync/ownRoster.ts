@@ -101,7 +101,7 @@ export class OwnRoster {
         if (TOLD.has(event.kind))
           core.notice({ notice: { kind: 'self-event', event }, at: core.clock.now() });
       }
-      core.set({ vault: result.state, hostError: null });
+      core.showVault(result.state);
       if (!result.needMore) {
         this.hooks.walked(login, { ...soFar, state: result.state });
         return page.current ? { head: page.current } : {};

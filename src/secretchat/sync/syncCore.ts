@@ -5,7 +5,7 @@ import type { Clock } from '../../platform/clock';
 import { createStore, patch } from '../../state/store';
 import type { SecretFrame, SecretFrames } from '../frames';
 import { Replies } from '../replies';
-import type { SecretDeviceInfo, SecretHost } from '../vault/types';
+import type { SecretDeviceInfo, SecretHost, SecretVaultView } from '../vault/types';
 import type { KeptVetoes, SecretHttpPost } from './resets';
 import { NO_SECRETS, type SecretNotice, type SecretSyncState } from './syncState';
 
@@ -46,6 +46,9 @@ export interface WriteAnswer {
 
 const UNANSWERED: WriteAnswer = { ok: false, refused: 'unanswered' };
 const NOTICES_KEPT = 20;
+
+const deviceIdIn = (vault: SecretVaultView | null): string | undefined =>
+  vault && vault.kind !== 'none' ? vault.sdId : undefined;
 
 export class SyncCore {
   readonly store = createStore<SecretSyncState>(NO_SECRETS);
@@ -125,8 +128,13 @@ export class SyncCore {
   }
 
   async readVault(login: Login): Promise<void> {
-    const vault = await this.still(login, this.host.state(login.userId));
-    this.set({ vault, hostError: null });
+    this.showVault(await this.still(login, this.host.state(login.userId)));
+  }
+
+  /** A device that was taken off comes back as another one, which has to prove itself to the server anew. */
+  showVault(vault: SecretVaultView): void {
+    const isOther = deviceIdIn(vault) !== deviceIdIn(this.state.vault);
+    this.set({ vault, hostError: null, ...(isOther && { claimed: false }) });
   }
 
   notice(notice: SecretNotice): void {
