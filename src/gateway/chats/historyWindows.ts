@@ -116,6 +116,13 @@ export class HistoryWindows {
     return at >= 0 && (this.isParked(key) || at < window.length - 1);
   }
 
+  /** The window, if nothing is missing of what was written after that time. */
+  loadedSince(key: string, ts: number): readonly ChatMessage[] | undefined {
+    const window = this.messages.now(key);
+    const isWhole = this.hasMore.get(key) === false || (window?.[0]?.ts ?? ts + 1) <= ts;
+    return isWhole && !this.isParked(key) ? window : undefined;
+  }
+
   /** The newest message, unless the window lies in the past. */
   newest(key: string): ChatMessage | undefined {
     return this.isParked(key) ? undefined : this.messages.now(key)?.at(-1);

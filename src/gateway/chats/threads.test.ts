@@ -275,20 +275,26 @@ describe('after a break', () => {
     expect(loaded()).toEqual([four!.id]);
   });
 
-  test('what is unread stays so when an older page comes to who has jumped into the past', () => {
-    const [old, read, unread] = [from('ann', 10), from('ann', 20), from('ann', 30)];
+  test.each([
+    ['into the past', 0, true],
+    ['close to the present', 3, false],
+  ])('what is unread stays so when an older page comes after a jump %s', (_where, hit, hasMoreNewer) => {
+    const [read, ...unread] = [10, 20, 30, 40].map((ts) => from('ann', ts));
+    const all = [read!, ...unread];
     dms.api.setActiveConversation('ann');
-    history([old, read], { hasMore: false });
-    dms.api.seeDm('ann', read.id);
+    history(all.slice(0, 1), { hasMore: false });
+    dms.api.seeDm('ann', read!.id);
     dms.api.seeDm('ann', null);
+    for (const message of unread) dm(message);
     again();
-    const summary = { kind: 'dm', id: 'ann', unread: 1, mentionUnread: 0, lastActivityTs: 30 };
+    const summary = { kind: 'dm', id: 'ann', unread: 3, mentionUnread: 0, lastActivityTs: 40 };
     dms.handle({ type: 'conversation-list', conversations: [summary] });
-    dms.api.jumpToMessage('ann', old.id);
-    history([read, unread]);
-    history([old], { aroundId: old.id, hasMoreNewer: true });
-    history([old], { before: 20, hasMore: false });
-    expect(dms.api.unread.get('ann')).toBe(1);
+    history(all.slice(2));
+    expect(last()).toMatchObject({ before: 30 });
+    dms.api.jumpToMessage('ann', all[hit]!.id);
+    history([all[hit]!], { aroundId: all[hit]!.id, hasMoreNewer });
+    history(all.slice(0, 2), { before: 30, hasMore: false });
+    expect(dms.api.unread.get('ann')).toBe(3);
   });
 
   test('badges stay away from what was read here, as long as nothing newer came', () => {

@@ -233,9 +233,10 @@ export class Threads {
     this.pending.onReadBackTo(key, ts);
     const readUpTo = this.counts.markOfUnread(key);
     if (readUpTo !== undefined && ts <= readUpTo) {
-      const loaded = this.windows.isParked(key) ? undefined : this.windows.messages.now(key);
       // To who reads in the past, only the newest page shows what is unread.
-      if (loaded || page.before === undefined) this.countFrom(key, readUpTo, loaded ?? page.messages);
+      const newestPage = page.before === undefined ? page.messages : undefined;
+      const newer = this.windows.loadedSince(key, readUpTo) ?? newestPage;
+      if (newer) this.countFrom(key, readUpTo, newer);
     }
     this.windows.readOn(key, page, this.pending.searchedSince(key), key === this.active);
   }
