@@ -5,7 +5,7 @@ import type { TimeGateway } from './timeGateway';
 // Of each account, so that two screens that show the same thing ask for it once.
 const asked = new WeakMap<TimeGateway, Map<string, number>>();
 
-/** Leaves out what somebody has just asked for; `forget` lets it be asked again at once. */
+/** Leaves out what somebody has just asked for; `forget`, also for what was answered, lets it be asked again at once. */
 export function createAskOnce(gateway: TimeGateway, clock: Pick<Clock, 'now'>) {
   const times = asked.get(gateway) ?? new Map<string, number>();
   asked.set(gateway, times);

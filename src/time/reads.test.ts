@@ -35,6 +35,21 @@ test('an approver of hours alone sees no leave, and a member asks for nothing', 
   expect([desk.asked(), inbox.get().loaded, desk.clock.pending]).toEqual([[], true, 0]);
 });
 
+test('whoever may decide again is shown what was asked for in the meantime', () => {
+  const desk = createTimeDesk({ perms: PERM.APPROVE_LEAVE });
+  const inbox = createTimeInbox(desk.gateway, company, desk.clock);
+  inbox.open();
+  desk.take('leave-requests', { scope: 'pending', requests: [] });
+  desk.sent();
+  for (const perms of [0, PERM.APPROVE_LEAVE]) {
+    desk.set({ perms });
+    desk.take('community-upsert', { community: company });
+  }
+  expect([desk.asked(), inbox.get().loaded]).toEqual([['leave-request-list-req'], false]);
+  desk.take('leave-requests', { scope: 'pending', requests: [askedLeave()] });
+  expect(inbox.get()).toMatchObject({ loaded: true, items: [{ id: 'l1' }] });
+});
+
 test('an inbox that never comes has failed after five more tries, and a connection that is back starts over', async () => {
   const desk = createTimeDesk({ perms: PERM.APPROVE_LEAVE });
   const inbox = createTimeInbox(desk.gateway, company, desk.clock);

@@ -45,6 +45,8 @@ export const LEAVE_READS = [
 ] as const;
 export type LeaveRead = (typeof LEAVE_READS)[number];
 
+const PENDING_READS = { pending: true, hoursPending: true } as const;
+
 type PerCommunity<T> = ReadonlyMap<string, T>;
 type PerMember<T> = ReadonlyMap<string, T>;
 type PerYear<T> = ReadonlyMap<string, T>;
@@ -299,6 +301,14 @@ export function createTimeState(clock: Pick<Clock, 'now'>) {
           revise(field, communityId, (held) => (held.stale ? held : { ...held, stale: true }));
         }
       }
+    },
+
+    /** Other people may decide now: requests may wait for this person that didn't before. */
+    doubtPending(communityId: string) {
+      if (!answered.has(communityId)) return;
+      update('leaveStale', communityId, (marks) =>
+        marks?.pending && marks.hoursPending ? marks : { ...marks, ...PENDING_READS },
+      );
     },
 
     keep(isKept: (communityId: string) => boolean) {

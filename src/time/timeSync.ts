@@ -38,8 +38,12 @@ export function createTimeSync(options: TimeSyncOptions) {
       const ids = new Set(communities.map(({ id }) => id));
       time.keep((id) => ids.has(id));
     },
+    'community-upsert': ({ community }) => time.doubtPending(community.id),
     'community-removed': ({ communityId }) => time.keep((id) => id !== communityId),
-    'community-member-delta': ({ communityId, removedIds }) => time.removeMembers(communityId, removedIds),
+    'community-member-delta'({ communityId, removedIds }) {
+      time.removeMembers(communityId, removedIds);
+      time.doubtPending(communityId);
+    },
     'community-roster': ({ communityId }) => notices.rosterCame(communityId),
     'time-notice': notices.take,
   };

@@ -96,6 +96,8 @@ export function createTimeInbox(gateway: TimeGateway, first: Community, clock: C
     follow() {
       const { needsLeave, needsHours } = read();
       const missing = strangers(model.get().items);
+      if (!needsLeave) once.forget(names.leave);
+      if (!needsHours) once.forget(names.hours);
       cycle.follow(
         needsOf(
           [needsLeave, 'leave', () => once.ask(names.leave, requestLeave)],

@@ -100,6 +100,18 @@ test('after a break everything is asked for anew, hours too, and the other year 
   expect(desk.clock.pending).toBe(0);
 });
 
+test('a page that opens again asks who can decide on the requests now', () => {
+  const { desk, close } = start();
+  answerAll(desk);
+  close();
+  desk.sent();
+  createMyTime(desk.gateway, company, 'ann', desk.clock).open();
+  const asked = ['leave-balance-req', 'leave-request-list-req', 'schedule-request-list-req'];
+  expect(desk.asked()).toEqual(asked);
+  answerAll(desk);
+  expect([desk.asked(), desk.clock.pending]).toEqual([[], 0]);
+});
+
 test('days are priced by the hours in force, with changed days, holidays and leave', () => {
   const { desk, model } = start();
   const nextYear = askedLeave({

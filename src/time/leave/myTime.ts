@@ -57,6 +57,11 @@ export function createMyTime(gateway: TimeGateway, first: Community, userId: str
   const schedulesHeld = () => gateway.time.memberSchedules.get(id)?.get(userId);
   const balancesHeld = () => gateway.time.leaveBalances.get(id)?.get(userId);
   const balanceOf = (year: string) => (isLeaveYear(year) ? balancesHeld()?.get(year) : undefined);
+  /** Who can decide on them may have changed since they came. */
+  const requestsBefore = {
+    leave: gateway.time.leaveRequests.get(id)?.mine,
+    hours: gateway.time.scheduleRequests.get(id)?.mine,
+  };
   const shown = createStore<ShownYear>({ chosen: null, heldBefore: balancesHeld() });
   const shownYear = () => shown.get().chosen ?? leaveYearOfDay(todayAt(schedulesHeld(), openedAt));
 
@@ -106,7 +111,8 @@ export function createMyTime(gateway: TimeGateway, first: Community, userId: str
     const stale = time.leaveStale.get(id) ?? {};
     const calendars = time.holidayCalendars.get(id);
     const rules = time.workingRules.get(id);
-    const requests = time.leaveRequests.get(id)?.mine;
+    const leave = time.leaveRequests.get(id)?.mine;
+    const hours = time.scheduleRequests.get(id)?.mine;
     const schedules = schedulesHeld();
     const balance = balanceOf(year);
     const isOldBalance =
@@ -135,9 +141,13 @@ export function createMyTime(gateway: TimeGateway, first: Community, userId: str
         `balance ${year}`,
         () => time.requestLeaveBalance(id, userId, year),
       ],
-      [!requests || !!stale.mine, 'leave', () => time.requestLeaveRequests(id, 'mine')],
       [
-        !time.scheduleRequests.get(id)?.mine || !!stale.hoursMine,
+        !leave || leave === requestsBefore.leave || !!stale.mine,
+        'leave',
+        () => time.requestLeaveRequests(id, 'mine'),
+      ],
+      [
+        !hours || hours === requestsBefore.hours || !!stale.hoursMine,
         'hours',
         () => time.requestScheduleRequests(id, 'mine'),
       ],
