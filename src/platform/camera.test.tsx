@@ -17,6 +17,8 @@ test('the camera takes a picture, and a video that can be looked at', async () =
   const facts = await videos.look(video);
   expect(facts.w).toBeGreaterThan(0);
   const size = { w: 16, h: 9 };
+  // As when the browser doesn't have the picture yet.
+  vi.spyOn(OffscreenCanvasRenderingContext2D.prototype, 'drawImage').mockImplementationOnce(() => {});
   const poster = await pictures.draw(await videos.poster(video, size), size);
   expect(new Set(await poster.pixels()).size).toBeGreaterThan(2);
   camera.close();

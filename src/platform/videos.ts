@@ -62,7 +62,13 @@ export const videos: Videos = {
       element.currentTime = Math.min(POSTER_AT_S, element.duration / 2);
       await shown;
       const canvas = new OffscreenCanvas(w, h);
-      canvas.getContext('2d')?.drawImage(element, 0, 0, w, h);
+      const pen = canvas.getContext('2d')!;
+      // The browser says "seeked" now and then a moment before it has the picture, and then draws nothing.
+      for (let tries = 0; tries < 50; tries++) {
+        pen.drawImage(element, 0, 0, w, h);
+        if (pen.getImageData(0, 0, w, h).data.some(Boolean)) break;
+        await new Promise((resolve) => setTimeout(resolve, 20));
+      }
       return canvas.convertToBlob();
     }),
 };
