@@ -222,6 +222,28 @@ test('a conversation that is gone stays closed, and one still to come is waited 
   expect(navigation.get().thread).toBeNull();
 });
 
+test('who looks at a channel that is taken away is told so, but not who signs out there', async () => {
+  const { phone, signIn, deliver } = await start();
+  await signIn();
+  const inClub = (...ids: string[]) => {
+    const channels = ids.map((id, position) => ({ id, name: id, kind: 'text', position }));
+    deliver({ type: 'community-list', communities: [{ id: 'club', name: 'Club', channels, roles: [] }] });
+  };
+  const look = (channelId: string) =>
+    phone.navigation.go(openThread({ kind: 'channel', communityId: 'club', channelId }));
+  inClub('general', 'plans');
+  look('plans');
+  inClub('general');
+  expect([phone.navigation.get().thread, phone.notices.get().notice]).toEqual([
+    null,
+    'This channel is gone.',
+  ]);
+  look('general');
+  expect(phone.notices.get().notice).toBeNull();
+  await phone.signOut();
+  expect([phone.navigation.get().thread, phone.notices.get().notice]).toEqual([null, null]);
+});
+
 test('a call that was put aside comes back when the server refuses this version and the app goes', async () => {
   const { phone, signIn, deliver, sockets } = await start({ hosts: createCallDevices().hosts });
   await signIn();

@@ -198,7 +198,7 @@ export function createPhone(session: Session, hosts: PhoneHosts = thisDevice): P
       () => followForeground(appState, gateway, connection, subsystems.media.transfers.keepAlive),
       () => drafts.follow(appState, clock),
       () => keepToAccount(navigation, gateway),
-      () => leaveGoneThread(navigation, gateway, clock),
+      () => leaveGoneThread(navigation, gateway, clock, notices.showNotice),
       () => clearClosedSearch(navigation, gateway),
       // It would cover the name of the very conversation that it told of.
       () => onThreadOpened(navigation, notices.dismiss),

@@ -66,9 +66,14 @@ const THREAD_WAIT_MS = 10_000;
 
 /**
  * Closes a conversation for good that was there and is gone, or that never came. Should it come later, it would open
- * over whatever the person does by then.
+ * over whatever the person does by then. A channel is taken away by others: the person is told so.
  */
-export function leaveGoneThread(navigation: Navigation, lists: Lists, clock: Clock): () => void {
+export function leaveGoneThread(
+  navigation: Navigation,
+  lists: Lists,
+  clock: Clock,
+  tell: (text: string) => void,
+): () => void {
   let seen: Whereabouts['thread'] = null;
   let awaited: Whereabouts['thread'] = null;
   let stopWaiting: Cancel = () => {};
@@ -78,8 +83,10 @@ export function leaveGoneThread(navigation: Navigation, lists: Lists, clock: Clo
   )(() => {
     const { thread } = navigation.get();
     if (thread && isHeld(thread, lists)) seen = thread;
-    else if (thread && thread === seen) navigation.go(dropThread);
-    else if (thread && thread !== awaited && lists.authed) {
+    else if (thread && thread === seen) {
+      navigation.go(dropThread);
+      if (thread.kind === 'channel') tell('This channel is gone.');
+    } else if (thread && thread !== awaited && lists.authed) {
       awaited = thread;
       stopWaiting();
       stopWaiting = clock.setTimer(THREAD_WAIT_MS, () => {
