@@ -344,6 +344,8 @@ export interface PreparedPicks {
   readonly prepared: readonly PreparedMedia[];
   /** How many were left out without a word of their own. */
   readonly dropped: number;
+  /** How many there was no room for. */
+  readonly over?: number;
   readonly tooBig: readonly { readonly name: string }[];
 }
 

@@ -45,7 +45,7 @@ test('picked pictures become what is sent, and nothing vanishes uncounted', asyn
   const animated = fakePicture({ w: 40, h: 30 }, 'image/gif');
   const nameless = new File([fakePicture(size, 'image/jpeg')], 'IMG.JPG');
   const onPlaceholders = vi.fn();
-  const { prepared, dropped } = await picking([
+  const { prepared, dropped, over } = await picking([
     nameless,
     animated,
     fakePicture(size, 'image/gif', 9 * MIB),
@@ -66,7 +66,7 @@ test('picked pictures become what is sent, and nothing vanishes uncounted', asyn
   ]);
   expect(prepared[0]).not.toHaveProperty('kind');
   expect(prepared.every((item) => !item.kind && item.blurhash.length > 10)).toBe(true);
-  expect(dropped).toBe(5);
+  expect([dropped, over]).toEqual([4, 1]);
   expect(onPlaceholders.mock.calls[0]![0]).toHaveLength(6);
 });
 
@@ -111,9 +111,9 @@ test('a document is sent as it is, up to the limit', async () => {
   const file = (bytes: number) => new File([new Uint8Array(bytes)], 'a/b.pdf', { type: 'application/pdf' });
   const onPlaceholders = vi.fn();
   const picks = [file(10), hugeVideo(), file(10)];
-  const { prepared, tooBig, dropped } = await picking(picks).pickFiles(2, onPlaceholders);
+  const { prepared, tooBig, over } = await picking(picks).pickFiles(2, onPlaceholders);
   expect(prepared).toMatchObject([{ kind: 'file', name: 'a_b.pdf', mime: 'application/pdf', bytes: 10 }]);
-  expect([tooBig, dropped]).toEqual([[{ name: 'some.mp4' }], 1]);
+  expect([tooBig, over]).toEqual([[{ name: 'some.mp4' }], 1]);
   expect(onPlaceholders.mock.calls[0]![0]).toMatchObject([{ kind: 'file' }, { kind: 'video', tooBig: true }]);
 });
 

@@ -145,7 +145,7 @@ export function createPicking(hosts: PickingHosts): Picking {
         return 'dropped';
       });
 
-  /** A dialog takes as many as the person likes; those for whom there is no room count as left out. */
+  /** A dialog takes as many as the person likes. */
   const pickUpTo = async (room: number, what: PickRequest['what']) => {
     const limit = Math.max(0, Math.min(room, MAX_MEDIA_ATTACHMENTS_PER_MSG));
     try {
@@ -168,8 +168,7 @@ export function createPicking(hosts: PickingHosts): Picking {
   ): Promise<PreparedPicks> => {
     const { picks, over } = await pickUpTo(room, what);
     if (picks.length > 0) onPlaceholders?.(placeholdersFor(picks, { media: what !== 'files', willShrink }));
-    const result = await prepareEach(picks, orDropped(prepareOne));
-    return { ...result, dropped: result.dropped + over };
+    return { ...(await prepareEach(picks, orDropped(prepareOne))), over };
   };
 
   return {

@@ -2,6 +2,7 @@
 import { formatBytes } from '../../../vocabulary/bytes';
 import {
   effectiveRetentionPick,
+  MAX_MEDIA_ATTACHMENTS_PER_MSG,
   mediaTierApplies,
   type RetentionPick,
   retentionPicks,
@@ -76,6 +77,9 @@ export function tooBigNotice(tooBig: readonly { readonly name: string }[], many:
   const what = tooBig.length === 1 ? `${tooBig[0]!.name} is` : `${tooBig.length} ${many} are`;
   return `${what} over ${limit} — too large to send from a phone.`;
 }
+
+export const overNotice = (over: number): string =>
+  `A message takes up to ${MAX_MEDIA_ATTACHMENTS_PER_MSG} items — ${over} ${over === 1 ? 'was' : 'were'} left out.`;
 
 export type AttachAction =
   | { readonly key: 'gallery' | 'camera'; readonly fileMode?: undefined }

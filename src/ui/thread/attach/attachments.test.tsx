@@ -55,10 +55,15 @@ test('a message takes along what was picked, shows how far it is, and comes back
     </View>
   );
   const screen = await render(thread);
-  pickMedia.mockResolvedValueOnce({ ...picksOf(preparedImage('a'), preparedVideo('b')), dropped: 1 });
+  pickMedia.mockResolvedValueOnce({
+    ...picksOf(preparedImage('a'), preparedVideo('b')),
+    dropped: 1,
+    over: 2,
+  });
   await page.getByTestId('composer-attach').click();
   await page.getByTestId('composer-attach-gallery').click();
   await expect.element(page.getByText(/^1 item couldn't be attached/)).toBeVisible();
+  await expect.element(page.getByText('A message takes up to 10 items — 2 were left out.')).toBeVisible();
   expect(pickMedia.mock.lastCall?.[0]).toBe(10);
   await page.getByRole('button', { name: 'Remove b.mp4' }).click();
   await page.getByTestId('tray-retention-1d').click();
@@ -111,14 +116,14 @@ test('what fails comes back with its reason and its reply, and goes out at the s
 
 test('how many picks were left out is told until the message has gone', async () => {
   const { model, pickMedia } = await compose();
-  const dropped = () => model.attachments.store.get().dropped;
+  const told = () => model.attachments.store.get();
   for (const picked of [picksOf(), picksOf(preparedImage('a'))]) {
-    pickMedia.mockResolvedValueOnce({ ...picked, dropped: 2 });
+    pickMedia.mockResolvedValueOnce({ ...picked, dropped: 2, over: 1 });
     await model.attachments.pick('media');
-    expect(dropped()).toBe(2);
+    expect(told()).toMatchObject({ dropped: 2, notice: expect.stringContaining('1 was left out') });
     model.type('Look');
     model.send();
-    expect(dropped()).toBe(0);
+    expect(told()).toMatchObject({ dropped: 0, notice: null });
   }
 });
 

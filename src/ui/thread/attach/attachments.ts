@@ -18,6 +18,7 @@ import type { Thread } from '../threadContext';
 import {
   type MediaMeans,
   mediaMeans,
+  overNotice,
   retentionChoice,
   type SendSituation,
   tooBigNotice,
@@ -218,7 +219,7 @@ export class Attachments {
     }
   }
 
-  private take({ prepared, dropped, tooBig }: PreparedPicks, many: 'videos' | 'files'): void {
+  private take({ prepared, dropped, tooBig, over = 0 }: PreparedPicks, many: 'videos' | 'files'): void {
     const { draftKey } = this.thread;
     if (!this.isOpen) {
       const draft = { text: '', picked: [], retention: null, uploadError: null, uploadRefusal: null };
@@ -227,7 +228,9 @@ export class Attachments {
     }
     const before = this.store.get();
     patch(this.store, { tray: [...before.tray, ...prepared], dropped: before.dropped + dropped });
-    if (tooBig.length > 0) patch(this.store, { notice: tooBigNotice(tooBig, many) });
+    const notices = [tooBig.length > 0 && tooBigNotice(tooBig, many), over > 0 && overNotice(over)];
+    const notice = notices.filter(Boolean).join(' ');
+    if (notice) patch(this.store, { notice });
   }
 
   private drop(isGone: (item: PreparedMedia) => boolean, what: string): void {

@@ -373,6 +373,7 @@ export class ComposerModel implements ComposerPort {
   private clear(): void {
     const { text } = this.store.get();
     this.attachments.dismissDropped();
+    this.attachments.dismissNotice();
     this.set('', at(0), { picked: [], echo: { text, base: '', at: this.clock.now() } });
     this.stopTyping();
   }
