@@ -25,6 +25,7 @@ import {
   type Composing,
   endEdit,
   type FullText,
+  keepOrphan,
   LOAD_FAILED,
   leaveEdit,
   nextEdit,
@@ -336,11 +337,10 @@ export class ComposerModel implements ComposerPort {
   };
 
   draft(): MediaDraft {
-    const { text, picked } = this.store.get();
-    const editing = this.thread.state.get().edit;
+    const now = keepOrphan(this.composing());
     const { tray, retention } = this.attachments.draft();
-    const kept = draftOnClose({ text, picked, tray, editing });
-    const edits = unsavedEdits(leaveEdit(this.composing()));
+    const kept = draftOnClose({ text: now.text, picked: now.picked, tray, editing: now.edit });
+    const edits = unsavedEdits(leaveEdit(now));
     return { ...kept, edits, retention, uploadError: null, uploadRefusal: null };
   }
 

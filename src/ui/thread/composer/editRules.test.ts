@@ -106,9 +106,11 @@ test('an edit that the app ended over is still awaited, and one that waited for 
   ]);
 });
 
-test('an edit whose message is deleted can’t be saved, and says so once', () => {
-  const editing = beginEdit(empty, messageOf('2'), { text: 'mine' });
+test('an edit whose message is deleted can’t be saved, says so once, and leaves its text to the composer', () => {
+  const editing = beginEdit({ ...empty, text: 'draft' }, messageOf('2'), { text: 'mine' });
   const { now, says } = reviewEdits(editing, around(null));
+  expect(leaveEdit(now).text).toBe('draft');
+  expect(leaveEdit({ ...now, text: 'mine, longer' }).text).toBe('draft\nmine, longer');
   expect([now.edit?.gone, now.text, says.length]).toEqual([true, 'mine', 1]);
   expect(reviewEdits(now, around(null))).toMatchObject({ now, says: [] });
   expect(reviewEdits(now, around({})).now.edit?.gone).toBe(false);

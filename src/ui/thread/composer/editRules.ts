@@ -88,6 +88,12 @@ export function takeFullText(now: Composing, messageId: string, full: FullText |
   return { ...now, text, edit: { ...edit, savedText: text, loading: false, base: base ?? edit.base } };
 }
 
+const withReturned = (edit: EditState, { text, picked }: EditedText): EditState => ({
+  ...edit,
+  prevDraft: joinCaption(edit.prevDraft, text),
+  prevPicked: joinPicks(edit.prevPicked, picked),
+});
+
 /** Puts back what stood in the composer before the edit. */
 export function endEdit(now: Composing): Composing {
   const { edit } = now;
@@ -97,10 +103,16 @@ export function endEdit(now: Composing): Composing {
 export const canSaveEdit = ({ gone, loading, failed }: EditState, text: string): boolean =>
   !gone && !loading && !failed && text.trim() !== '';
 
+/** No message can keep what was written for one that was deleted: it joins what stood there before. */
+export function keepOrphan(now: Composing): Composing {
+  const { edit, text, picked } = now;
+  return edit?.gone && text !== edit.savedText ? { ...now, edit: withReturned(edit, { text, picked }) } : now;
+}
+
 /** Ends the edit because something else begins. What was written in it waits at its message. */
 export function leaveEdit(now: Composing): Composing {
   const { edit, text, picked, sent } = now;
-  if (!edit || !canSaveEdit(edit, text) || text === edit.savedText) return endEdit(now);
+  if (!edit || !canSaveEdit(edit, text) || text === edit.savedText) return endEdit(keepOrphan(now));
   const { id, ts, base } = edit;
   return endEdit({ ...now, sent: withKey(sent, id, { text, picked, ts, base, reason: 'left' }) });
 }
@@ -137,8 +149,7 @@ export function takeBack(
   const now = waiting.length > 0 ? { ...before, sent: new Map([...waiting, ...before.sent]) } : before;
   const { edit } = now;
   if (!edit) return { ...now, text: joinCaption(now.text, text), picked: joinPicks(now.picked, picked) };
-  const prevDraft = joinCaption(edit.prevDraft, text);
-  return { ...now, edit: { ...edit, prevDraft, prevPicked: joinPicks(edit.prevPicked, picked) } };
+  return { ...now, edit: withReturned(edit, { text, picked }) };
 }
 
 /** Puts a text in the place of one that was taken out of the composer to be gone on with elsewhere. */
