@@ -139,6 +139,11 @@ export class PendingSends {
     this.set(retireDeletedPending(this.pending, messageId));
   }
 
+  /** Whether a text is still on its way to one of these conversations. */
+  isSendingTo(isMeant: (conversation: string) => boolean): boolean {
+    return [...this.pending].some(([key, rows]) => isMeant(key) && rows.some(isUnsettled));
+  }
+
   prune(isKept: (conversation: string) => boolean): void {
     for (const key of this.pending.keys()) if (!isKept(key)) this.setRows(key, []);
   }

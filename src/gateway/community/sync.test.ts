@@ -340,6 +340,18 @@ describe('channels', () => {
     expect(sent.at(-1)).not.toHaveProperty('clientNonce');
   });
 
+  test('that are taken away with a text on its way to them say so', () => {
+    const notices = () => told.onCommunityError.mock.calls.splice(0).flat();
+    for (const channelId of ['c1', 'c2']) sync.api.sendChannelMessage('c', channelId, 'Hi');
+    list(community('c', { channels: [channel('c2')] }));
+    expect(notices()).toEqual(["Couldn't send — that channel is no longer available"]);
+    sync.handle({ type: 'community-removed', communityId: 'c' });
+    expect(notices()).toHaveLength(1);
+    list();
+    sync.reset();
+    expect(notices()).toEqual([]);
+  });
+
   test('forget what they no longer keep, and the quotes of it', () => {
     const day = 86_400_000;
     const now = clock.now();

@@ -63,6 +63,8 @@ export interface CommunitySyncOptions {
 export const KIND_NOT_SUPPORTED =
   "This server doesn't support company communities yet, so this was created as a regular community. A community’s kind cannot be changed — delete it and try again once the server is updated.";
 
+const UNSENT_GONE = "Couldn't send — that channel is no longer available";
+
 /** Records whose content is the server's own; the screens show them as they came. */
 type ServerRecord = Readonly<Record<string, unknown>>;
 
@@ -220,8 +222,14 @@ export function createCommunitySync(options: CommunitySyncOptions) {
     if (joinedVoice && !isKept(joinedVoice.channelId)) joinedVoice = null;
   }
 
+  /** The same for channels that others took away, along with what was being sent to them. */
+  function loseChannels(isKept: (channelId: string) => boolean): void {
+    if (threads.pending.isSendingTo((id) => !isKept(id))) options.onCommunityError?.(UNSENT_GONE);
+    keepChannels(isKept);
+  }
+
   function dropChannels(gone: ReadonlySet<string>): void {
-    if (gone.size > 0) keepChannels((id) => !gone.has(id));
+    if (gone.size > 0) loseChannels((id) => !gone.has(id));
   }
 
   function keepCommunities(isKept: (communityId: string) => boolean): void {
@@ -290,7 +298,7 @@ export function createCommunitySync(options: CommunitySyncOptions) {
       for (const community of all) channels.expire(community);
       keepCommunities((id) => communities.has(id));
       const ids = new Set(all.flatMap((c) => c.channels.map((channel) => channel.id)));
-      keepChannels((id) => ids.has(id));
+      loseChannels((id) => ids.has(id));
       channels.recount(all);
       if (missed) welcome(missed);
     },
