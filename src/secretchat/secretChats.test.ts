@@ -5,7 +5,7 @@ import { dmFailureRetryable } from '../vocabulary/chat/sendFailures';
 import { DAY_MS } from '../vocabulary/dates/calendar';
 import { createPeople, type People, type Phone } from './doubles/people';
 import type { SecretPendingSend } from './messages/messageState';
-import { certifiedView } from './sync/syncState';
+import { certifiedView, type NewcomerRun } from './sync/syncState';
 
 let people: People;
 beforeEach(() => {
@@ -237,6 +237,21 @@ test('a phone is let in by scanning a code or by a link, and a second one that t
   await people.outcome(thief.identity.joinFromPair(code));
   expect(await people.outcome(fourth.identity.joinFromPair(code))).toBe('used');
   await people.until('it is given up', () => ada.identity.state.run?.phase === 'compromised');
+});
+
+test('a phone that is never listed after its approval gives the key back and says so', async () => {
+  const ada = await people.settled('Ada');
+  const tablet = people.phone(ada.account);
+  await people.until('it is signed in', () => tablet.identity.state.ownSettled);
+  await people.outcome(tablet.identity.join());
+  const run = () => tablet.identity.state.run;
+  const shown = run() as NewcomerRun;
+  ada.cutAt('secret-roster-publish');
+  await people.outcome(ada.identity.approve({ kind: 'code', code: shown.code! }));
+  await people.until('it has the key', () => run()?.phase === 'listing');
+  ada.end();
+  await people.clock.advance(11 * 60_000);
+  expect(run()).toMatchObject({ phase: 'failed', reason: 'not-listed' });
 });
 
 test('a scanned code that is somebody else’s, or old, lets nobody in and says why', async () => {

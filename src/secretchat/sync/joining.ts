@@ -1,6 +1,7 @@
 // Another device of the account brings this one into the secret chats.
 import type { SecretDeviceLink } from '../../e2e/devices/linkQr';
 import type { SecretFrames } from '../frames';
+import { UNLISTED_KEY_GRACE_MS } from '../vault/identity/ownWalk';
 import type { OwnRoster } from './ownRoster';
 import type { Run } from './run';
 import type { Login, SyncCore } from './syncCore';
@@ -125,6 +126,10 @@ export class Joining {
     }
     run.provision({ step: 'confirm', toSession: fromSession, data: taken.confirm });
     run.disarm({ phase: 'listing' });
+    // The other device may be gone before it lists this one, which nobody tells.
+    core.clock.setTimer(UNLISTED_KEY_GRACE_MS + 1000, () => {
+      if (run.number === number && run.current?.phase === 'listing') void this.own.sync();
+    });
     await this.own.sync();
   }
 }
