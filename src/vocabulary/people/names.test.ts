@@ -21,6 +21,7 @@ test.each([
   ['👍🏽 ok', '👍🏽'],
   ['👩‍💻x', '👩‍💻'],
   ['ßa', 'SS'],
+  ['\u200fשרה', 'ש'],
 ])('the avatar of "%s" shows %s', (name, initial) => {
   expect(avatarInitial(name)).toBe(initial);
 });
@@ -40,6 +41,7 @@ test.each([
   ['!!!', '!'],
   ['Dev 🎮', 'De'],
   ['A-team', 'A'],
+  ['\u200fשלום \u200fעולם', 'שע'],
 ])('the icon of "%s" shows %s', (name, initials) => {
   expect(communityInitials(name)).toBe(initials);
 });

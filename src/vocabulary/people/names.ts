@@ -1,6 +1,7 @@
 // People's names: handles, initials, cleaning, and names that imitate a handle.
 
 import { fullDate } from '../dates/timeLabels';
+import { stripNameInvisible } from '../invisible';
 import { DISCRIMINATOR_LEN, IDENTITY_CHANGE_COOLDOWN_MS } from '../limits';
 import { plural } from '../plural';
 import { surrogateSafeEnd } from '../text';
@@ -45,8 +46,11 @@ export function firstClusterEnd(text: string): number {
   return firstCluster(text).length;
 }
 
+/** A name as it is seen: one that reads from the right often begins with a sign for that alone. */
+const visible = (name: string) => stripNameInvisible(name).trim();
+
 export function avatarInitial(name: string): string {
-  return firstCluster(name.trim()).toUpperCase() || '?';
+  return firstCluster(visible(name)).toUpperCase() || '?';
 }
 
 const isInitial = (cluster: string) =>
@@ -59,7 +63,7 @@ function upperInitial(cluster: string): string {
 
 /** One or two initials for a community's icon, or its emoji. */
 export function communityInitials(name: string): string {
-  const trimmed = name.trim();
+  const trimmed = visible(name);
   const start = firstCluster(trimmed);
   if (!start) return '?';
   if (EMOJI_LIKE.test(start)) return start.toUpperCase();
