@@ -273,9 +273,14 @@ test('a long message is forwarded and copied whole, or the person is told', asyn
   const copied = vi.spyOn(clipboard, 'setText').mockResolvedValue();
   const fetchFull = vi.fn(async (): Promise<string | null> => whole);
   const longText = { editRejections: new Map(), fullText: () => null, fetchFull } as unknown as LongTextApi;
-  await open({ longText });
+  const { conversation } = await open({ longText });
   await act('whole whole', 'forward');
   await expect.poll(() => handlers.forward.mock.calls).toMatchObject([[{ messageId: '3', body: whole }]]);
+  const { refusal } = handlers.forward.mock.lastCall![0];
+  expect(refusal()).toBeNull();
+  conversation.set({ history: { messages: messages.slice(0, 2) } });
+  expect(refusal()).toMatch(/was deleted/);
+  conversation.set({ history: { messages } });
 
   fetchFull.mockResolvedValue(null);
   await act('whole whole', 'forward');

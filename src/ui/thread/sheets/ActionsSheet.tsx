@@ -7,6 +7,7 @@ import { videoAttachments } from '../../../vocabulary/files/media';
 import { authorLabel } from '../../../vocabulary/people/names';
 import { CANCEL, showAlert } from '../../overlays/alert';
 import type { Conversation, ThreadMessage } from '../conversation';
+import { isGoneFromWindow } from '../list/loadedWindow';
 import { authorOf } from '../threadAuthors';
 import {
   type Thread,
@@ -101,7 +102,10 @@ async function forward(
     return;
   }
   const subject = forwardSubject(message, body, conversation);
-  if (subject && isStillOpen()) conversation.actions.forward?.(subject);
+  // It may be deleted while the person chooses where it goes, and no server takes it then.
+  const refusal = () =>
+    isGoneFromWindow(message, conversation.history) ? "Couldn't forward — the message was deleted" : null;
+  if (subject && isStillOpen()) conversation.actions.forward?.({ ...subject, refusal });
 }
 
 function askToDelete({ id, fromUserId }: ThreadMessage, { state, composer, conversation }: Thread): void {
