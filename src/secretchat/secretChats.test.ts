@@ -348,6 +348,26 @@ test('two people verify one another, and a new identity waits for the person’s
   await people.until('it arrives', () => fresh.news.includes('is it you?'));
 });
 
+test('what another phone wrote to a friend’s new identity bears no warning once that is accepted here, too', async () => {
+  const [ada, ben] = [await people.settled('Ada'), await people.settled('Ben')];
+  ada.chats.open(ben.id);
+  const tablet = await people.letIn(ada);
+  tablet.chats.open(ben.id);
+  await people.until('it may write', () => tablet.chats.sendBlock(ben.id) === null);
+  const accepts = async (phone: Phone) => {
+    await people.outcome(phone.identity.fetchContact(ben.id));
+    await people.until('it is asked', () => phone.chats.sendBlock(ben.id) === 'peer-changed');
+    await people.outcome(phone.identity.acceptChange(ben.id));
+  };
+  expect(await people.outcome(ben.identity.startFresh())).toMatchObject({ ok: true });
+  await accepts(ada);
+  void ada.chats.send(ben.id, 'is it you?');
+  const warnings = () => tablet.chats.state.byPeer.get(ben.id)?.messages[0]?.secretRow.warnings;
+  await people.until('it is warned', () => warnings()?.length === 1);
+  await accepts(tablet);
+  await people.until('all is well', () => warnings()?.length === 0);
+});
+
 test('a long text and the consent to forwarding find their way', async () => {
   const [ada, ben] = [await people.settled('Ada'), await people.settled('Ben')];
   await people.until('both lists are of version 2', () =>

@@ -330,10 +330,12 @@ export class Opening {
     return envelope !== null && this.books.fetched.has(`${id} ${envelopeDigest(envelope)}`);
   }
 
-  private reopen(isMeant: (row: SecretDmRow) => boolean): void {
+  private reopen(isMeant: (row: SecretDmRow) => boolean, anew = false): void {
     for (const [peerId, { messages }] of this.core.state.byPeer) {
       const ids = messages.filter((row) => !this.queue.has(row.id) && isMeant(row)).map(({ id }) => id);
-      if (ids.length > 0) this.open(peerId, ids.reverse());
+      if (ids.length === 0) continue;
+      if (anew) this.openAnew(peerId, ids.reverse());
+      else this.open(peerId, ids.reverse());
     }
   }
 
@@ -346,6 +348,8 @@ export class Opening {
         (state === 'unknown-device' && this.wasFetched(row))
       );
     });
+    // The lists may name by now whom these were sent to.
+    this.reopen(({ secretRow: view }) => view.state === 'ok' && view.warnings.includes('audience'), true);
   }
 
   /** There are more keys to open them with. */
