@@ -11,7 +11,13 @@ import { useBackLayer } from '../overlays/backLayers';
 import { ApprovalsScreen } from './approvals/ApprovalsScreen';
 import { MyTimeScreen } from './MyTimeScreen';
 
-const features = { leaveSpans: true, leaveCancel: true, sickReports: true, workLocations: true };
+const features = {
+  leaveSpans: true,
+  leaveCancel: true,
+  sickReports: true,
+  teamAbsences: true,
+  workLocations: true,
+};
 const today = dayKey(Date.now());
 const LONG = 'Maximiliane-Konstantinopel von und zu Hohenschwangau-Neuschwanstein';
 const community = {
@@ -185,31 +191,47 @@ test('who reports sick by keyboard keeps their place, and Escape leaves the form
   expect(onBack).toHaveBeenCalledOnce();
 });
 
-test('a second tap never decides the request that has slid under the finger', async () => {
-  const approver = { ...community, ownerId: 'me', myPerms: { community: 0xffffff } };
-  const phone = await open(
-    (gateway) => (
-      <ApprovalsScreen
-        community={gateway.communities.get('c')!}
-        gateway={gateway}
-        selfUserId="me"
-        onBack={() => {}}
-        onOpenMyTime={() => {}}
-        notice={() => {}}
-      />
-    ),
-    approver,
+const approver = { ...community, ownerId: 'me', myPerms: { community: 0xffffff } };
+const approvals = (gateway: MobileGateway) => (
+  <ApprovalsScreen
+    community={gateway.communities.get('c')!}
+    gateway={gateway}
+    selfUserId="me"
+    onBack={() => {}}
+    onOpenMyTime={() => {}}
+    notice={() => {}}
+  />
+);
+const pending = (...ids: string[]) => ({
+  ...requests(...ids.map((id) => request({ id, userId: 'boss' }))),
+  scope: 'pending',
+});
+const noHours = { type: 'schedule-requests', communityId: 'c', scope: 'pending', requests: [] };
+
+test('however many are away, a request can be decided where it is read', async () => {
+  const phone = await open(approvals, approver);
+  const crowd = Array.from({ length: 300 }, (_, i) => ({ ...people[0], userId: `${i}` }));
+  const day = shiftDay(today, 1);
+  const days = { fromDay: day, toDay: day };
+  phone.deliver(
+    { type: 'community-roster', communityId: 'c', members: [...people, ...crowd] },
+    pending('l1'),
+    noHours,
+    {
+      type: 'team-absences',
+      communityId: 'c',
+      ...days,
+      members: crowd.map(({ userId }) => ({ userId, spans: [days] })),
+    },
   );
-  const pending = (...ids: string[]) => ({
-    ...requests(...ids.map((id) => request({ id, userId: 'boss' }))),
-    scope: 'pending',
-  });
-  phone.deliver(pending('l1', 'l2'), {
-    type: 'schedule-requests',
-    communityId: 'c',
-    scope: 'pending',
-    requests: [],
-  });
+  const names = page.getByText(/^Also out then:/);
+  await expect.element(names).toBeVisible();
+  expect(names.element().getBoundingClientRect().height).toBeLessThan(100);
+});
+
+test('a second tap never decides the request that has slid under the finger', async () => {
+  const phone = await open(approvals, approver);
+  phone.deliver(pending('l1', 'l2'), noHours);
   const decided = () => phone.take('leave-request-decide');
   await vi.waitFor(async () => {
     await button('Approve').first().click();

@@ -31,6 +31,8 @@ import { useInFlight } from '../useInFlight';
 const REVEAL_AFTER_MS = 50;
 /** A refusal that goes with its row before this hasn't been read. */
 const READ_MS = 3000;
+/** In the holidays of a large company the names alone would push the buttons out of reach. */
+const OUT_LINES = 4;
 
 interface DecideRowProps {
   readonly row: ApprovalRow;
@@ -71,7 +73,9 @@ export function DecideRow(props: DecideRowProps) {
     <View ref={view} style={[styles.row, focused && styles.focused]}>
       <Details item={item} who={who} typeName={typeName} labelFor={labelFor} />
       {outLines.map((line) => (
-        <HintLine key={line}>{line}</HintLine>
+        <HintLine key={line} lines={OUT_LINES}>
+          {line}
+        </HintLine>
       ))}
       <Note item={item} />
       {decide.state === 'disabled' && decide.reason && <HintLine>{decide.reason}</HintLine>}

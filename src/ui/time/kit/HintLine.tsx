@@ -3,9 +3,17 @@ import { StyleSheet } from 'react-native';
 import { Text } from '../../Text';
 import { colors, typeScale } from '../../theme';
 
+interface HintLineProps {
+  /** How many lines of it are seen at most. */
+  readonly lines?: number;
+  readonly children: ReactNode;
+}
+
 /** A quiet line that helps with the field above it. */
-export const HintLine = ({ children }: { readonly children: ReactNode }) => (
-  <Text style={styles.hint}>{children}</Text>
+export const HintLine = ({ lines, children }: HintLineProps) => (
+  <Text numberOfLines={lines} style={styles.hint}>
+    {children}
+  </Text>
 );
 
 const styles = StyleSheet.create({
