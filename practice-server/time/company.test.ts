@@ -86,8 +86,11 @@ test('leave is asked for, decided once, taken from the balance and given back', 
   expect(await refusal('ben')).toEqual([`You already have approved leave on ${monday}.`, undefined]);
   ben.send('leave-request-cancel', here({ requestId: request.id }));
   expect((await refusal('ben'))[1]).toBe(request.id);
-  ben.send('leave-request-cancel', here({ requestId: request.id, approved: true }));
+  const cancel = () => ben.send('leave-request-cancel', here({ requestId: request.id, approved: true }));
+  cancel();
   expect((await ada.next('time-notice')).kind).toBe('cancelled');
+  cancel();
+  expect((await refusal('ben'))[0]).toBe('This request has been cancelled and cannot be cancelled.');
   expect(await balance()).toBe(before);
 });
 

@@ -164,12 +164,13 @@ const cancel = settle(
     const requestState = request.state as RequestState;
     const about = { isCompany: true, requestedBy: request.requestedBy, requestState };
     const [actor, subject] = [actorIn(company, me), subjectIn(company, request.userId)];
+    const settled = request.userId === me && transitionRefusal(requestState, 'cancel' satisfies RequestMove);
     if (frame.approved !== true) {
       const refusal = refusalOf(timeAbility('cancelRequest', actor, subject, about));
-      const settled =
-        request.userId === me && transitionRefusal(requestState, 'cancel' satisfies RequestMove);
       return refusal ? settled || refusal : { state: 'cancelled', cancelledBy: me, decidedAt: now };
     }
+    // It may have been cancelled on another device.
+    if (settled && requestState !== 'approved') return settled;
     const { today: todayKey } = memberTime(company, me, now);
     const ability = timeAbility('cancelApprovedLeave', actor, subject, { ...about, span: request, todayKey });
     return refusalOf(ability) ?? { state: 'cancelled', cancelledBy: me, cancelledAt: now };
