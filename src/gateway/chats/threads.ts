@@ -199,10 +199,9 @@ export class Threads {
     if (own && isParked) this.windows.returnToPresent(key, names);
     if (own) return;
     const inView = this.isInView(key);
-    const blocked = this.options.isBlocked?.(message.fromUserId) ?? false;
     const mention = this.countsAsMention(message);
     if (!inView) this.counts.add(key, mention);
-    if (!blocked && (!inView || this.options.family.alertsInView))
+    if (!this.isOfBlocked(message) && (!inView || this.options.family.alertsInView))
       this.options.onAlert(message, key, mention);
   }
 
@@ -261,9 +260,12 @@ export class Threads {
     this.counts.lower(key, unread - 1, this.countsAsMention(gone) ? mentions - 1 : mentions);
   }
 
+  private isOfBlocked({ fromUserId }: ChatMessage): boolean {
+    return this.options.isBlocked?.(fromUserId) ?? false;
+  }
+
   private countsAsMention(message: ChatMessage): boolean {
-    const blocked = this.options.isBlocked?.(message.fromUserId) ?? false;
-    return !blocked && isMentionOf(message, this.options.selfId() ?? undefined);
+    return !this.isOfBlocked(message) && isMentionOf(message, this.options.selfId() ?? undefined);
   }
 
   onTyping(key: string, typist: string, isTyping: boolean): void {
@@ -284,7 +286,7 @@ export class Threads {
     this.newest.onEdited(key, edit, key !== undefined && this.windows.isOlder(key, edit.messageId));
     if (key === undefined) return;
     const edited = this.windows.change(key, edit.messageId, (m) => applyEditedFrame(m, edit));
-    if (!edited || this.options.isBlocked?.(edited.fromUserId)) return;
+    if (!edited || this.isOfBlocked(edited)) return;
     if (!editPingsMe(edit, edited.fromUserId, this.options.selfId() ?? undefined)) return;
     if (!this.isInView(key)) this.options.onAlert(edited, key, true);
   }
