@@ -3,26 +3,36 @@ import { addHeld, isIdentity, leftBefore, PIN_REMOVED_MAX, remember, trustedHead
 import { applyRosterPage } from './rosterPage';
 import type { CarriedPin, HeldAik, RosterPage, RosterPin } from './rosterTypes';
 
+/** "left-before": the contact gave this identity up; "unsound": what the server shows of it does not add up. */
+export type RepinRefusal = 'left-before' | 'unsound';
+
 export interface RepinStep {
   readonly pin: RosterPin | null;
   /** The pin is only part of the way: pass it back with the next page. */
   readonly needMore: boolean;
+  readonly refused?: RepinRefusal;
 }
 
-const REFUSED: RepinStep = { pin: null, needMore: false };
+const refuse = (refused: RepinRefusal): RepinStep => ({ pin: null, needMore: false, refused });
 
-/** Makes the new walk pass through the head that the old pin trusted, when the identity is still the same. */
-function headToPass(old: RosterPin): CarriedPin | undefined {
-  const head = trustedHead(old);
-  if (!isIdentity(old.aikPub) || head.epoch === 0) return undefined;
+/** Nobody ever accepted the change away from this identity, so it was not left. */
+const isOrigin = ({ pendingChange }: RosterPin, aikPub: string): boolean =>
+  pendingChange?.fromAikPub === aikPub;
+
+/** Makes the new walk pass through the head that the old pin trusted, when it knew the identity. */
+function headToPass(old: RosterPin, aikPub: string): CarriedPin | undefined {
+  const known = isOrigin(old, aikPub)
+    ? old.heldAiks.find((held) => held.aikPub === aikPub)
+    : { aikPub: old.aikPub, ...trustedHead(old) };
+  if (!known || !isIdentity(known.aikPub) || known.epoch === 0) return undefined;
+  const heldRosters = old.heldRosters?.filter((held) => held.aikPub !== known.aikPub);
   return {
     userId: old.userId,
-    aikPub: old.aikPub,
-    ...head,
+    ...known,
     verified: false,
     tampered: false,
-    heldAiks: leftBefore(old).filter(isIdentity),
-    ...(old.heldRosters && { heldRosters: old.heldRosters }),
+    heldAiks: leftBefore(old).filter((left) => isIdentity(left) && left !== known.aikPub),
+    ...(heldRosters && { heldRosters }),
   };
 }
 
@@ -34,13 +44,16 @@ export function repinWalk(
   aikPub: string,
   partial?: RosterPin,
 ): RepinStep {
-  if (page.current?.aikPub !== aikPub || leftBefore(old).includes(aikPub)) return REFUSED;
-  if (partial && (partial.aikPub !== aikPub || partial.userId !== old.userId)) return REFUSED;
+  if (page.current?.aikPub !== aikPub) return refuse('unsound');
+  if (leftBefore(old).includes(aikPub) && !isOrigin(old, aikPub)) return refuse('left-before');
+  if (partial && (partial.aikPub !== aikPub || partial.userId !== old.userId)) return refuse('unsound');
   const { pin, needMore } = partial
     ? applyRosterPage(partial, page, now, old.userId)
-    : applyRosterPage(null, page, now, old.userId, headToPass(old));
-  if (!pin || pin.tampered) return REFUSED;
-  return needMore ? { pin, needMore } : { pin: repinChecks(old, pin), needMore: false };
+    : applyRosterPage(null, page, now, old.userId, headToPass(old, aikPub));
+  if (!pin || pin.tampered) return refuse('unsound');
+  if (needMore) return { pin, needMore };
+  const checked = repinChecks(old, pin);
+  return checked ? { pin: checked, needMore } : refuse('unsound');
 }
 
 /** Null when the new chain lists a device that the old pin saw removed. */

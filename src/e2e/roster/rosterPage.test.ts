@@ -216,6 +216,18 @@ describe('verifying again', () => {
     expect(repin(pin, pageOf(chain))).toBeNull();
   });
 
+  test('takes back the identity that a change nobody accepted led away from, and no other one', () => {
+    const start = linkedAfter(chain[3]!);
+    const shown = apply(pinAt(4), pageOf([start])).pin!;
+    expect(shown).toMatchObject({ aikPub: otherAikPub, pendingChange: { fromAikPub: aikPub } });
+    const back = apply(shown, pageOf(chain)).pin!;
+    expect(back.tampered).toMatchObject({ reason: 'rollback' });
+    const trusted = repin(back, pageOf(chain))!;
+    expect(trusted).toMatchObject({ aikPub, epoch: 4, verified: true, heldAiks: [{ aikPub: otherAikPub }] });
+    expect(repinWalk(trusted, pageOf([start]), 60, otherAikPub).refused).toBe('left-before');
+    expect(repinWalk(back, pageOf(chain.slice(0, 2)), 60, aikPub).refused, 'an older head').toBe('unsound');
+  });
+
   test('gives an unreadable pin a new start, and never takes back a removed device', () => {
     expect(repin(parseStoredPin('', 'ana', 1), pageOf(chain))).toMatchObject({ epoch: 4, verified: true });
     const removed = [{ ...deviceV2(1), removedEpoch: 2 }];

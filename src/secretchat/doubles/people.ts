@@ -107,7 +107,12 @@ export function createPeople() {
         cut();
       }
       const sent = copy(frame);
-      clock.setTimer(LATENCY_MS, () => line === over && over.receive(sent));
+      const answer = hub.mischief.answerTo(sent);
+      clock.setTimer(LATENCY_MS, () => {
+        if (line !== over) return;
+        if (answer) hear(answer);
+        else over.receive(sent);
+      });
       return true;
     };
     const hosts: SecretChatsHosts = {

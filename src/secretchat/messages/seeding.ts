@@ -24,7 +24,10 @@ interface Seed {
 }
 
 export class Seeding {
-  private seededOn: Login | null = null;
+  /** The connection on which it runs. */
+  private runningOn: Login | null = null;
+  /** Another restore may have ended meanwhile. */
+  private isCalled = false;
   private readonly pages: Replies<MessageFrames['dm-history']>;
 
   constructor(
@@ -37,7 +40,7 @@ export class Seeding {
 
   reset(): void {
     this.pages.end();
-    this.seededOn = null;
+    this.runningOn = null;
   }
 
   /** Whether it was waiting for this page. */
@@ -45,12 +48,23 @@ export class Seeding {
     return this.pages.offer(page);
   }
 
+  /** Once for each restore: the vault knows whether one waits for it. */
   async run(): Promise<void> {
+    const { account, sync } = this.core;
+    const { login } = sync;
+    this.isCalled = true;
+    if (!account || !login || this.runningOn === login) return;
+    this.runningOn = login;
+    while (this.isCalled && this.runningOn === login) {
+      this.isCalled = false;
+      await this.seed(account, login);
+    }
+    if (this.runningOn === login) this.runningOn = null;
+  }
+
+  private async seed(account: Account, login: Login): Promise<void> {
     const { core } = this;
-    const { account, host } = core;
-    const { login } = core.sync;
-    if (!account || !login || this.seededOn === login) return;
-    this.seededOn = login;
+    const { host } = core;
     const { userId } = account;
     const seed = await host.restoreSeedContext(userId).catch(() => null);
     if (!seed) return;

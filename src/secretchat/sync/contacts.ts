@@ -97,25 +97,27 @@ export class Contacts {
     else this.core.set({ contacts: withoutKey(contacts, contactId) });
   }
 
-  /** Walks the friend's lists from their beginning, and lets the person decide whether to trust them again. */
-  async reverify(contactId: string): Promise<void> {
+  /**
+   * Walks the friend's lists from their beginning, and lets the person decide whether to trust them again. "ok",
+   * "declined", "unanswered", or why it can't be.
+   */
+  reverify(contactId: string): Promise<string> {
     const { core } = this;
-    await core.inBackground(core.login, (login) =>
+    return core.act('unanswered', (login) =>
       this.pages.inTurn(contactId, async () => {
         let ask: RosterAsk = {};
         for (let count = 0; count < PAGES_MAX; count++) {
           const answer = await this.pages.ask(login, contactId, ask);
-          if (!answer || 'refused' in answer) return;
-          const step = await core.still(
-            login,
-            core.host.reverifyContact(login.userId, contactId, answer.page),
-          );
+          if (!answer) return 'unanswered';
+          if ('refused' in answer) return answer.refused;
+          const step = await core.host.reverifyContact(login.userId, contactId, answer.page);
           if (!step.needMore || !step.aikPub || step.epoch === undefined) {
-            if (step.pin) this.show(contactId, contactView(step.pin));
-            return;
+            this.showDecided(login.userId, contactId, step.pin);
+            return step.pin ? 'ok' : (step.refused ?? 'unsound');
           }
           ask = { aikPub: step.aikPub, sinceEpoch: step.epoch };
         }
+        return 'unsound';
       }),
     );
   }

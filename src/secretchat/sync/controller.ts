@@ -185,8 +185,7 @@ export class SecretSyncController implements Readable<SecretSyncState> {
       if (!isSynced) return false;
       await this.recovery.tellFate(login);
       // What the last connection swallowed on its way.
-      await own.flushHeld(login);
-      await core.still(login, this.ownDevices.reportAgain(login));
+      await core.still(login, this.ownDevices.finish(login));
       core.set({ ownSettled: true, ...this.alerts.next() });
       void identity.upgrade();
       this.ring.schedule();
@@ -324,7 +323,7 @@ export class SecretSyncController implements Readable<SecretSyncState> {
   fetchContact(contactId: string, anew?: boolean): Promise<boolean> {
     return this.contacts.fetch(contactId, anew);
   }
-  reverify(contactId: string): Promise<void> {
+  reverify(contactId: string): Promise<string> {
     return this.contacts.reverify(contactId);
   }
   acceptChange(contactId: string): Promise<void> {
@@ -379,7 +378,7 @@ export class SecretSyncController implements Readable<SecretSyncState> {
   }
   /** The person has read what became of the recovery key. */
   dismissRecoveryFate(): void {
-    this.core.set({ recoveryFate: null });
+    this.recovery.dismissFate();
   }
   async restore(input: RestoreInput): Promise<SecretRestoreResult> {
     if (!this.recovery.isRestoring && !this.run.makeWay()) return { kind: 'code', reason: 'state' };
@@ -397,9 +396,13 @@ export class SecretSyncController implements Readable<SecretSyncState> {
   leave(): Promise<string> {
     return this.ownDevices.leave();
   }
-  /** `keep`: the keys wait on this device for the next sign-in. */
-  async signOut(keep: boolean): Promise<void> {
-    if (!keep) await this.ownDevices.leave();
+  /** The person knows that these devices are still there. */
+  dismissNotRemoved(): void {
+    this.ownDevices.dismissNotRemoved();
+  }
+  /** `keep`: the keys wait on this device for the next sign-in. False when the person changed their mind. */
+  async signOut(keep: boolean): Promise<boolean> {
+    return keep || (await this.ownDevices.leave()) !== 'declined';
   }
   startFresh() {
     return this.ownDevices.startFresh();

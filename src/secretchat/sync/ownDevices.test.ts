@@ -50,6 +50,34 @@ test('a stolen phone is shut out even if the line breaks as it is reported, and 
   expect(again.asked).toEqual([]);
 });
 
+test.each([
+  ['removal', 'secret-roster-publish', 'roster', (phone: Phone) => phone.identity.removeDevice(sdId)],
+  ['loss', 'secret-identity-reset', 'reset', (phone: Phone) => phone.identity.lostOrStolen([sdId])],
+] as const)('a %s that the server has no time for goes out again by itself', async (_, type, op, act) => {
+  people.hub.mischief.answer(type, () => ({
+    type: 'secret-result',
+    op,
+    ok: false,
+    refused: 'rate-limited',
+  }));
+  expect(await people.outcome(act(ada))).toBe('rate-limited');
+  await people.until('it is out', () => isOut(ada));
+  expect(ada.asked.filter(({ kind }) => kind === 'remove' || kind === 'lost')).toHaveLength(1);
+});
+
+test('who shut a device out and was removed before it happened is told that it stays', async () => {
+  const third = await people.letIn(ada);
+  ada.cutAt('secret-roster-publish');
+  await people.outcome(ada.identity.removeDevice(sdId));
+  const own = certifiedView(ada.identity.state.vault)!.sdId;
+  expect(await people.outcome(third.identity.removeDevice(own))).toBe('ok');
+  ada.connect();
+  await people.until('it is told', () => ada.identity.state.notRemoved[0]?.sdId === sdId);
+  ada.identity.dismissNotRemoved();
+  await people.until('it is over', () => people.isReady(third));
+  expect(await ada.vault.removalsLeft(ada.id)).toEqual([]);
+});
+
 test('a vault that could not be read for a moment is asked again', async () => {
   ada.cut();
   ada.kept.store.broken = true;

@@ -1,15 +1,24 @@
 // Takes devices off the account's secret chats, this one too, and starts them fresh. What became of a change is
 // read from the list of devices and not from the server's answer, which may be lost or untrue.
+import type { Cancel } from '../../platform/clock';
 import type { OwnIdentity } from './identity';
 import type { KeyRing } from './keyRing';
 import type { OwnRoster } from './ownRoster';
-import { type Login, refusalOf, type SyncCore } from './syncCore';
+import { type Login, refusalOf, type SyncCore, type WriteAnswer } from './syncCore';
 import { certifiedView } from './syncState';
 
 export type StartFreshResult =
   { readonly ok: true; readonly landsAt?: number } | { readonly ok: false; readonly refused: string };
 
+const AGAIN_MS = 60_000;
+const AGAIN_MAX_MS = 3_600_000;
+/** These pass by themselves. */
+const PASSING = new Set(['unanswered', 'rate-limited', 'stale']);
+const isPassing = ({ ok, refused = 'invalid' }: WriteAnswer): boolean => ok || PASSING.has(refused);
+
 export class OwnDevices {
+  private again: Cancel = () => {};
+  private tries = 0;
   /** The person no longer wants to shut out what was reported as lost. */
   private isTakenBack = false;
 
@@ -26,7 +35,11 @@ export class OwnDevices {
       if (!(await this.identity.prepareChange(login))) return 'unanswered';
       if (this.own.lists(sdId) === false) return 'ok';
       const next = await core.still(login, core.host.removeDevice(login.userId, sdId));
-      if (!next) return 'declined';
+      const left = await core.still(login, core.host.removalsLeft(login.userId));
+      if (!left.some((device) => device.sdId === sdId)) return 'declined';
+      this.tryLater(login);
+      // Another change is still on its way.
+      if (!next) return 'unanswered';
       const answer = await this.own.publish(login, next);
       await core.still(login, this.own.sync());
       if (this.own.lists(sdId) === false) return 'ok';
@@ -50,10 +63,11 @@ export class OwnDevices {
         ...{ roster, sig, claimSig, link, keys, keptSdIds, revokeSdIds },
       };
       const answer = await core.still(login, core.write(login, 'reset', frame));
-      const heard = answer.ok ? { ok: false, refused: 'unanswered' } : answer;
+      const heard = isPassing(answer) ? { ok: false, refused: 'unanswered' } : answer;
       const outcome = await this.identity.settlePending(login, heard, before);
       if (outcome === 'ok') this.ring.schedule();
-      return outcome;
+      else if (isPassing(answer)) this.tryLater(login);
+      return outcome === 'unanswered' && !answer.ok ? refusalOf(answer) : outcome;
     });
   }
 
@@ -61,14 +75,57 @@ export class OwnDevices {
    * What was lost on the way goes out again. The person has decided already, and is asked once more only if other
    * devices would be kept now.
    */
-  async reportAgain({ userId }: Login): Promise<void> {
+  private async reportAgain({ userId }: Login): Promise<void> {
     if (this.isTakenBack) return;
-    const lost = await this.core.host.heldLost(userId);
-    if (lost.length > 0) this.isTakenBack = (await this.lostOrStolen(lost)) === 'declined';
+    const { core } = this;
+    const lost = await core.host.heldLost(userId);
+    if (lost.length === 0) return;
+    const outcome = await this.lostOrStolen(lost);
+    this.isTakenBack = outcome === 'declined';
+    const stays = outcome !== 'ok' && outcome !== 'declined' && !PASSING.has(outcome);
+    if (stays) {
+      const listed = certifiedView(core.state.vault)?.devices ?? [];
+      core.set({ notRemoved: listed.filter(({ sdId }) => lost.includes(sdId)) });
+    }
+  }
+
+  /** Sees through what the person decided about their devices, until the account no longer lists them. */
+  async finish(login: Login): Promise<void> {
+    const { core } = this;
+    const answer = await this.own.flushHeld(login);
+    await this.reportAgain(login);
+    const left = await core.still(login, core.host.removalsLeft(login.userId));
+    if (left.length === 0) {
+      this.tries = 0;
+      return;
+    }
+    const { vault } = core.state;
+    const maySign =
+      vault?.kind === 'certified' ? !vault.disowned : vault?.kind === 'device' && vault.awaitingKey;
+    if (maySign && (!answer || isPassing(answer))) this.tryLater(login);
+    else core.set({ notRemoved: left });
+  }
+
+  /** A server that has had too many changes is left alone for longer each time. */
+  private tryLater(login: Login): void {
+    const { core } = this;
+    this.again();
+    const delay = Math.min(AGAIN_MS * 2 ** this.tries++, AGAIN_MAX_MS);
+    this.again = core.clock.setTimer(delay, () => {
+      if (core.isLive(login)) void core.inBackground(login, () => this.finish(login));
+    });
+  }
+
+  dismissNotRemoved(): void {
+    const { core } = this;
+    core.set({ notRemoved: [] });
+    void core.inBackground(core.login, ({ userId }) => core.host.giveUpRemovals(userId));
   }
 
   reset(): void {
     this.isTakenBack = false;
+    this.again();
+    this.tries = 0;
   }
 
   /**

@@ -129,12 +129,13 @@ export class OwnRoster {
   }
 
   /** Sends a change that was signed earlier and of which nobody knows whether it has landed. */
-  async flushHeld(login: Login): Promise<void> {
+  async flushHeld(login: Login): Promise<WriteAnswer | null> {
     const { core } = this;
     const held = await core.still(login, core.host.heldNext(login.userId));
-    if (!held) return;
-    await this.publish(login, held);
+    if (!held) return null;
+    const answer = await this.publish(login, held);
     await core.still(login, this.sync());
+    return answer;
   }
 
   /** Whether the account still lists the device; undefined when this one can't tell. */

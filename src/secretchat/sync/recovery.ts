@@ -72,7 +72,9 @@ export class Recovery {
       const answer = await this.own.publish(asked, next);
       if (!(await core.still(asked, this.own.sync()))) return 'pending';
       if (await core.still(asked, core.host.recoverySaved(asked.userId))) return 'saved';
-      return answer.ok || answer.refused === 'unanswered' ? 'pending' : 'not-saved';
+      if (answer.ok || answer.refused === 'unanswered') return 'pending';
+      await core.host.recoveryFateRead(asked.userId);
+      return 'not-saved';
     } catch (error) {
       core.hostFailed(asked, error);
       return isSigned ? 'pending' : 'not-saved';
@@ -94,6 +96,13 @@ export class Recovery {
     const { core } = this;
     const recoveryFate = await core.still(login, core.host.recoveryFate(login.userId));
     if (recoveryFate) core.set({ recoveryFate });
+  }
+
+  /** The person has read it. */
+  dismissFate(): void {
+    const { core } = this;
+    core.set({ recoveryFate: null });
+    void core.inBackground(core.login, ({ userId }) => core.host.recoveryFateRead(userId));
   }
 
   remove(): Promise<string> {

@@ -4,6 +4,7 @@ import type { SecretStatus, ServerNotice } from '../frames';
 import type {
   AddedDevice,
   HelloVerdict,
+  ListedSecretDevice,
   RecoveryFate,
   SecretAlert,
   SecretNudge,
@@ -108,6 +109,8 @@ export interface SecretSyncState {
   readonly v2Switch: boolean;
   /** What became of a recovery key whose saving got no answer, until the person has seen it. */
   readonly recoveryFate: RecoveryFate | null;
+  /** Devices that the person took off and that can't be, until they have read it. */
+  readonly notRemoved: readonly ListedSecretDevice[];
 }
 
 export const NO_SECRETS: SecretSyncState = {
@@ -128,6 +131,7 @@ export const NO_SECRETS: SecretSyncState = {
   ownSettled: false,
   v2Switch: false,
   recoveryFate: null,
+  notRemoved: [],
 };
 
 export const isRunLive = (run: SecretRun | null): run is SecretRun =>

@@ -1,7 +1,7 @@
 // What the secret chats say of friends' identities and of the account's other devices.
 import { railTimeLabel } from '../../vocabulary/dates/timeLabels';
 import type { SecretContactView } from '../sync/syncState';
-import { platformWord, type SecretDeviceWord } from './dialogs';
+import { platformWord, type SecretDeviceWord, secretRefusalText } from './dialogs';
 
 export interface SecretContactState extends Pick<SecretContactView, 'state' | 'reason'> {
   readonly verified?: boolean;
@@ -73,6 +73,22 @@ export function secretContactText(contact: SecretContactState): SecretContactTex
       };
     default:
       return undefined;
+  }
+}
+
+/** Why a friend isn't trusted again; nothing when the person changed their mind. */
+export function secretRepinText(outcome: string, name: string): string | undefined {
+  const ifItStays = `If this stays, ask ${name} to start their secret chats fresh.`;
+  switch (outcome) {
+    case 'ok':
+    case 'declined':
+      return undefined;
+    case 'left-before':
+      return `The server shows an identity that ${name} had given up, so it can’t be trusted again. ${ifItStays}`;
+    case 'unsound':
+      return `What the server shows of ${name}’s identity still doesn’t add up, so it can’t be trusted yet. ${ifItStays}`;
+    default:
+      return REFUSED.get(outcome) ?? secretRefusalText(outcome);
   }
 }
 

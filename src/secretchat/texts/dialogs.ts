@@ -239,6 +239,10 @@ const REFUSALS = new Map(
 export const secretRefusalText = (reason: string): string =>
   REFUSALS.get(reason) ?? 'That didn’t work. Try again.';
 
+/** Of devices that the person took off, and that read on. */
+export const secretNotRemovedText = (devices: readonly SecretDeviceInfo[]): string =>
+  `${devices.map(quoted).join(', ')} could not be removed from your secret chats and can still read them. Try again from here or from another of your devices.`;
+
 const UNANSWERED = REFUSALS.get('unanswered')!;
 
 /** By what stands in the error's message; the first that fits. */

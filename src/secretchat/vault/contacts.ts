@@ -18,7 +18,7 @@ import { openAnyRoster } from '../../e2e/roster/rosterV2';
 import { pinFor, savePin } from './contactPins';
 import type { VaultCore } from './core';
 import { certified, type SecretVaultRecord } from './record';
-import type { ReverifyStep, ScanVerdict } from './types';
+import type { RepinOutcome, ReverifyStep, ScanVerdict } from './types';
 
 /** The contact's head as it was handed over for a first walk. Ids come from outside. */
 const seedOf = ({ seeds }: SecretVaultRecord, contactId: string): CarriedPin | undefined =>
@@ -175,23 +175,25 @@ export async function reverifyContact(
   const name = `${userId}\n${contactId}`;
   const before = core.repins.get(name);
   core.repins.delete(name);
-  const refused = { pin: null, needMore: false };
+  const refuse = (refused: RepinOutcome): ReverifyStep => ({ pin: null, needMore: false, refused });
   const record = await core.load(userId);
   const old = await pinFor(core, userId, contactId);
   const aikPub = page.current?.aikPub;
-  if (!certified(record) || !old || !aikPub) return refused;
+  if (!certified(record) || !old || !aikPub) return refuse('unsound');
   await openPageAhead(page, core.clock);
   const now = core.now();
   const goesOn =
     !startsChain(page, contactId) && before?.aikPub === aikPub && now - before.at <= SECRET_PROVISION_TTL_MS;
-  const { pin, needMore } = repinWalk(old, page, now, aikPub, goesOn ? before.partial : undefined);
-  if (!pin) return refused;
+  const walked = repinWalk(old, page, now, aikPub, goesOn ? before.partial : undefined);
+  const { pin, needMore } = walked;
+  if (!pin) return refuse(walked.refused ?? 'unsound');
   if (needMore) {
     core.repins.set(name, { aikPub, partial: pin, at: goesOn ? before.at : now });
     return { pin: null, needMore: true, aikPub: pin.aikPub, epoch: pin.epoch };
   }
   const safety = await safetyFor(core, record, pin);
-  if (!safety || !(await core.asks({ kind: 'repin', contactId, safety }))) return refused;
+  if (!safety) return refuse('unsound');
+  if (!(await core.asks({ kind: 'repin', contactId, safety }))) return refuse('declined');
   await savePin(core, record, contactId, pin);
   return { pin, needMore: false };
 }

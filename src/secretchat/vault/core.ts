@@ -50,8 +50,6 @@ export class VaultCore {
   readonly restores = new Map<string, RestoreRun>();
   /** The recovery key that is being shown. */
   readonly pendingRk = new Map<string, { readonly rk: Bytes; readonly at: number }>();
-  /** The public half of a recovery key whose publication has not been settled. */
-  readonly recoveryInDoubt = new Map<string, string>();
   /** Key seals already made for other devices. */
   readonly resealed = new Set<string>();
   /** The retained keys that the last complete ring walk opened. */
@@ -123,9 +121,9 @@ export class VaultCore {
     this.held.add(userId);
   }
 
-  async neverKnewIdentity(record: SecretVaultRecord): Promise<boolean> {
-    if (knewIdentity(record) || this.held.has(record.userId)) return false;
-    return (await this.store.get(heldKey(record.userId))) === null;
+  async neverKnewIdentity(userId: string, record: SecretVaultRecord | null): Promise<boolean> {
+    if ((record && knewIdentity(record)) || this.held.has(userId)) return false;
+    return (await this.store.get(heldKey(userId))) === null;
   }
 
   /** Drops what memory holds of the secrets of any record. */

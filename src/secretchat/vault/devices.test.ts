@@ -70,14 +70,36 @@ test('a change that the line swallowed goes out later, but none that the person 
 });
 
 test('a recovery key whose answer was lost counts as saved once the account lists it', async () => {
-  const { ana } = await people();
+  const { ana, phone } = await people();
   await ana.vault.recoveryBegin('ana');
   const frame = (await ana.vault.recoverySave('ana'))!;
   ana.vault.recoveryEnd('ana');
   ana.ask('secret-roster-publish', 'secret-result', frame);
   await ana.sync();
-  expect(await ana.vault.recoveryFate('ana')).toBe('saved');
-  expect(await ana.vault.recoveryFate('ana')).toBeNull();
+  // It is told until it was read, whatever becomes of the app.
+  const again = phone('ana', 'Phone', ana.store);
+  expect(await again.vault.recoveryFate('ana')).toBe('saved');
+  expect(await again.vault.recoveryFate('ana')).toBe('saved');
+  await again.vault.recoveryFateRead('ana');
+  expect(await again.vault.recoveryFate('ana')).toBeNull();
+});
+
+test('a removal stands when another device changes the list before it landed', async () => {
+  const { ana, tablet, phone } = await people();
+  const old = phone('ana', 'Old');
+  await letIn(ana, old);
+  await tablet.sync();
+  await tablet.takeSeals();
+  await ana.vault.removeDevice('ana', await sdIdOf(old));
+  await saveRecoveryKey(tablet);
+  await ana.sync();
+  await ana.takeSeals();
+  const asked = ana.asked.length;
+  expect(await ana.vault.removalsLeft('ana')).toHaveLength(1);
+  expect(await ana.publish(await ana.vault.heldNext('ana'))).toBeNull();
+  expect(await ana.state()).toMatchObject({ devices: [{}, {}], recoveryKey: true });
+  expect([await ana.vault.removalsLeft('ana'), await ana.vault.heldNext('ana')]).toEqual([[], null]);
+  expect(ana.asked).toHaveLength(asked);
 });
 
 test('a newcomer that gave up is not listed weeks later', async () => {

@@ -33,11 +33,12 @@ import {
   sdIdOf,
   secretBytes,
 } from './record';
-import type { LostReset, RosterPublication, SecretDeviceInfo } from './types';
+import type { ListedSecretDevice, LostReset, RosterPublication, SecretDeviceInfo } from './types';
 
 const shown = ({ label, platform }: RosterDevice): SecretDeviceInfo => ({ label, platform });
 
-const idsOf = (devices: readonly RosterDevice[]): string[] => devices.map((device) => device.sdId);
+const idsOf = (devices: readonly { readonly sdId: string }[]): string[] =>
+  devices.map((device) => device.sdId);
 
 /** The next roster of version 1, signed once for each head. */
 export async function publishV1(
@@ -61,10 +62,10 @@ export async function publishV1(
 const publishWithout = (
   core: VaultCore,
   record: IdentityHolder,
-  sdId: string,
+  sdIds: readonly string[],
   keepHk?: boolean,
 ): Promise<RosterPublication | null> => {
-  const devices = record.ownPin.devices.filter((device) => device.sdId !== sdId);
+  const devices = record.ownPin.devices.filter((device) => !sdIds.includes(device.sdId));
   return record.ownPin.v2
     ? publishV2(core, record, { devices, rotate: true, keepHk })
     : publishV1(core, record, devices);
@@ -78,8 +79,27 @@ export async function removeDevice(
   const record = await core.load(userId);
   if (!certified(record) || sdId === sdIdOf(record)) return null;
   const device = record.ownPin.devices.find((entry) => entry.sdId === sdId);
-  if (!device || !(await core.asks({ kind: 'remove', ...shown(device) }))) return null;
-  return publishWithout(core, record, sdId);
+  if (!device) return null;
+  const { toRemove = [] } = record;
+  if (toRemove.some((entry) => entry.sdId === sdId)) return publishWithout(core, record, idsOf(toRemove));
+  if (!(await core.asks({ kind: 'remove', ...shown(device) }))) return null;
+  const next = { ...record, toRemove: [...toRemove, { sdId, ...shown(device) }] };
+  await core.save(next);
+  return publishWithout(core, next, idsOf(next.toRemove));
+}
+
+/** Once this device no longer speaks for the account, it can't tell, and counts them all. */
+export async function removalsLeft(core: VaultCore, userId: string): Promise<readonly ListedSecretDevice[]> {
+  const record = await core.load(userId);
+  const toRemove = record?.toRemove ?? [];
+  if (!certified(record)) return toRemove;
+  const listed = new Set(idsOf(record.ownPin.devices));
+  return toRemove.filter(({ sdId }) => listed.has(sdId));
+}
+
+export async function giveUpRemovals(core: VaultCore, userId: string): Promise<void> {
+  const record = await core.load(userId);
+  if (record?.toRemove) await core.save({ ...record, toRemove: undefined });
 }
 
 export async function removeSelf(
@@ -91,7 +111,7 @@ export async function removeSelf(
   const lastDevice = record.ownPin.devices.length === 1;
   if (!(await core.asks({ kind: 'leave', lastDevice }))) return null;
   core.leaveOk = { userId, at: core.now() };
-  return (await publishWithout(core, record, sdIdOf(record), false)) ?? 'local';
+  return (await publishWithout(core, record, [sdIdOf(record)], false)) ?? 'local';
 }
 
 // Changes that never landed.
@@ -113,10 +133,13 @@ export async function heldNext(core: VaultCore, userId: string): Promise<RosterP
   const record = await core.load(userId);
   if (!certified(record) || disowned(record)) return null;
   const entry = successorOn(record, record.ownPin);
-  if (!entry || entry.refused) return null;
-  if (mayStillGo(entry, record, core.now())) return entry.frame;
-  await core.save(withRefused(record));
-  return null;
+  const isOpen = !!entry && !entry.refused;
+  if (isOpen && mayStillGo(entry, record, core.now())) return entry.frame;
+  if (isOpen) await core.save(withRefused(record));
+  // Another device may have changed the list since the removal was signed.
+  const left = await removalsLeft(core, userId);
+  if (left.length === 0) return null;
+  return publishWithout(core, (await core.load(userId)) as IdentityHolder, idsOf(left));
 }
 
 // Lost devices.

@@ -151,6 +151,10 @@ export class SecretVault implements SecretHost {
 
   removeSelf = (userId: string) => this.#turn((core) => devices.removeSelf(core, userId));
 
+  removalsLeft = (userId: string) => this.#turn((core) => devices.removalsLeft(core, userId));
+
+  giveUpRemovals = (userId: string) => this.#turn((core) => devices.giveUpRemovals(core, userId));
+
   heldNext = (userId: string) => this.#turn((core) => devices.heldNext(core, userId));
 
   upgradeV2 = (userId: string) => this.#turn((core) => publish.upgradeV2(core, userId));
@@ -182,6 +186,8 @@ export class SecretVault implements SecretHost {
   recoveryEnd = (userId: string) => recovery.recoveryEnd(this.#core, userId);
 
   recoveryFate = (userId: string) => this.#turn((core) => recovery.recoveryFate(core, userId));
+
+  recoveryFateRead = (userId: string) => this.#turn((core) => recovery.recoveryFateRead(core, userId));
 
   recoveryRemove = (userId: string) => this.#turn((core) => recovery.recoveryRemove(core, userId));
 

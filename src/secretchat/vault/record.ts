@@ -14,7 +14,14 @@ import type { AnchorBlock } from '../../e2e/roster/anchor';
 import { isIdentity } from '../../e2e/roster/pin';
 import type { CarriedPin, RosterDevice, RosterPin, SignedRoster } from '../../e2e/roster/rosterTypes';
 import { openSignedRoster } from '../../e2e/roster/rosterV1';
-import type { LostReset, RestoreFrame, RosterPublication, SecretAlert } from './types';
+import type {
+  ListedSecretDevice,
+  LostReset,
+  RecoveryFate,
+  RestoreFrame,
+  RosterPublication,
+  SecretAlert,
+} from './types';
 
 /** The two secrets of a device: they give its id and its public keys. */
 export interface DeviceSecrets {
@@ -131,6 +138,10 @@ export interface SecretVaultRecord extends DeviceSecrets, IdentityKeeping {
   readonly b2Alerts?: readonly SecretAlert[];
   readonly certifiedAt?: number;
   readonly nudgeDismissed?: boolean;
+  /** The recovery key that was last to be saved, until the person has heard what became of it. */
+  readonly recoveryInDoubt?: { readonly recPub: string; readonly fate?: RecoveryFate };
+  /** Devices that the person took off, until the account no longer lists them. */
+  readonly toRemove?: readonly ListedSecretDevice[];
   readonly restoreSeed?: RestoreSeed;
 }
 

@@ -12,7 +12,7 @@ import {
 import { SECRET_PROVISION_TTL_MS } from '../../e2e/limits';
 import type { VaultCore } from './core';
 import { publishV2, readNextKey, successorOn, withRefused } from './publish';
-import { certified, disowned } from './record';
+import { certified, disowned, type IdentityHolder, type SecretVaultRecord } from './record';
 import type { RecoveryFate, RosterPublication } from './types';
 
 const SHOWN_MAX_MS = 10 * SECRET_PROVISION_TTL_MS;
@@ -34,23 +34,36 @@ export async function recoveryBegin(
   return { code: formatRecoveryCode(encodeRecoveryCode(rk)), qr: buildRecoveryQr(userId, rk) };
 }
 
+async function noteDoubt(
+  core: VaultCore,
+  userId: string,
+  recoveryInDoubt: SecretVaultRecord['recoveryInDoubt'],
+): Promise<void> {
+  const record = await core.load(userId);
+  if (record && record.recoveryInDoubt !== recoveryInDoubt) await core.save({ ...record, recoveryInDoubt });
+}
+
 export async function recoverySave(core: VaultCore, userId: string): Promise<RosterPublication | null> {
   const record = await core.load(userId);
   const pending = core.pendingRk.get(userId);
   if (!certified(record) || !record.ownPin.v2 || !pending) return null;
   const { aikPub, epoch, devices, v2 } = record.ownPin;
-  if (!(await core.asks({ kind: 'recovery-save', replace: v2!.recovery !== null }))) return null;
-  // The sheet may have been closed, or shown another key, while the question stood.
-  if (core.pendingRk.get(userId) !== pending) return null;
-  const now = core.now();
-  if (now - pending.at > SHOWN_MAX_MS) {
-    recoveryEnd(core, userId);
-    return null;
-  }
   const keys = deriveRecoveryKeys(pending.rk, userId);
+  const { recPub, recAuthPub, anchorKey } = keys;
+  let frame: RosterPublication | null = null;
   try {
-    const { recPub, recAuthPub, anchorKey } = keys;
-    const frame = await publishV2(core, record, {
+    // From the person's yes on somebody relies on the key, even if the app ends at that moment.
+    await noteDoubt(core, userId, { recPub });
+    if (!(await core.asks({ kind: 'recovery-save', replace: v2!.recovery !== null }))) return null;
+    // The sheet may have been closed, or shown another key, while the question stood.
+    if (core.pendingRk.get(userId) !== pending) return null;
+    const now = core.now();
+    if (now - pending.at > SHOWN_MAX_MS) {
+      recoveryEnd(core, userId);
+      return null;
+    }
+    const noted = (await core.load(userId)) as IdentityHolder;
+    frame = await publishV2(core, noted, {
       devices,
       rotate: false,
       recovery: { recPub, recAuthPub, recAddedAt: now, recAddedEpoch: epoch + 1 },
@@ -61,9 +74,10 @@ export async function recoverySave(core: VaultCore, userId: string): Promise<Ros
         links: [],
       },
     });
-    if (frame) core.recoveryInDoubt.set(userId, recPub);
     return frame;
   } finally {
+    // An earlier key may still be in doubt.
+    if (!frame) await noteDoubt(core, userId, record.recoveryInDoubt);
     zeroRecovery(keys);
   }
 }
@@ -75,20 +89,25 @@ export async function recoverySaved(core: VaultCore, userId: string): Promise<bo
   const keys = deriveRecoveryKeys(pending.rk, userId);
   zeroRecovery(keys);
   const isSaved = record.ownPin.v2?.recovery?.recPub === keys.recPub;
-  if (isSaved) core.recoveryInDoubt.delete(userId);
+  if (isSaved) await noteDoubt(core, userId, undefined);
   return isSaved;
 }
 
 export async function recoveryFate(core: VaultCore, userId: string): Promise<RecoveryFate | null> {
   const record = await core.load(userId);
-  const recPub = core.recoveryInDoubt.get(userId);
+  const { recPub, fate: known } = record?.recoveryInDoubt ?? {};
   if (!certified(record) || !recPub) return null;
-  core.recoveryInDoubt.delete(userId);
-  if (record.ownPin.v2?.recovery?.recPub === recPub) return 'saved';
+  if (known) return known;
+  const fate = record.ownPin.v2?.recovery?.recPub === recPub ? 'saved' : 'not-saved';
   const held = successorOn(record, record.ownPin);
-  if (held && readNextKey(held.key)[1] === recPub) await core.save(withRefused(record));
-  return 'not-saved';
+  const isHeld = !!held && readNextKey(held.key)[1] === recPub;
+  const settled = fate === 'not-saved' && isHeld ? withRefused(record) : record;
+  await core.save({ ...settled, recoveryInDoubt: { recPub, fate } });
+  return fate;
 }
+
+export const recoveryFateRead = (core: VaultCore, userId: string): Promise<void> =>
+  noteDoubt(core, userId, undefined);
 
 export async function recoveryRemove(core: VaultCore, userId: string): Promise<RosterPublication | null> {
   const record = await core.load(userId);

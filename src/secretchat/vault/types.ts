@@ -5,6 +5,7 @@ import type { RecoveryBlobFailure } from '../../e2e/devices/recovery';
 import type { RingRequest, RingResult } from '../../e2e/devices/ring';
 import type { SecretPlatform } from '../../e2e/labels';
 import type { HeadAlert } from '../../e2e/message/headAudit';
+import type { RepinRefusal } from '../../e2e/roster/repin';
 import type {
   PageResult,
   RosterAsk,
@@ -107,6 +108,8 @@ export type SecretVaultView =
       readonly kind: 'device';
       readonly sdId: string;
       readonly pendingReset: boolean;
+      /** The account's first identity was asked for and has not been seen to land. */
+      readonly pendingSetup?: true;
       readonly fingerprint: readonly string[];
       /** It holds the identity, but what the server shows of the account does not add up. */
       readonly red?: true;
@@ -210,9 +213,13 @@ export interface ScanVerdict {
   readonly pin: RosterPin | null;
 }
 
+/** Why a contact is not trusted again. */
+export type RepinOutcome = RepinRefusal | 'declined';
+
 export interface ReverifyStep extends Partial<ChainHead> {
   readonly pin: RosterPin | null;
   readonly needMore: boolean;
+  readonly refused?: RepinOutcome;
 }
 
 /** Whom a message is between, as this device holds them. */
@@ -382,9 +389,16 @@ export interface IdentityHost {
     sdIds: readonly string[],
   ): Promise<LostReset | null>;
   heldLost(userId: string): Promise<readonly string[]>;
+  /** The devices that the person took off, and the account still lists as far as this one knows. */
+  removalsLeft(userId: string): Promise<readonly ListedSecretDevice[]>;
+  /** The person knows that they stay. */
+  giveUpRemovals(userId: string): Promise<void>;
   /** "local" when there is nothing to publish. */
   removeSelf(userId: string): Promise<RosterPublication | 'local' | null>;
-  /** A signed change that never landed and may still be sent; what may not is marked as refused. */
+  /**
+   * A signed change that never landed and may still be sent, or a removal that is still to be done; what may not be
+   * sent is marked as refused.
+   */
   heldNext(userId: string): Promise<RosterPublication | null>;
   upgradeV2(userId: string): Promise<RosterPublication | null>;
   /** The server refused the change that was signed on the current head. */
@@ -396,10 +410,12 @@ export interface IdentityHost {
   /** At once. */
   recoveryEnd(userId: string): void;
   /**
-   * After a fresh sync of the own roster: what became of the recovery key that was last to be saved. Tells it
-   * once, and makes sure that a key which was not saved never is. Null when none is in doubt.
+   * After a fresh sync of the own roster: what became of the recovery key that was last to be saved. Makes sure that
+   * a key which was not saved never is. Null when none is in doubt.
    */
   recoveryFate(userId: string): Promise<RecoveryFate | null>;
+  /** The person has heard of it. */
+  recoveryFateRead(userId: string): Promise<void>;
   recoveryRemove(userId: string): Promise<RosterPublication | null>;
 
   restoreBegin(

@@ -45,6 +45,7 @@ export function stateOf(record: SecretVaultRecord | null): SecretVaultView {
     sdId,
     pendingReset: pendingKind === 'reset',
     fingerprint,
+    ...(pendingKind === 'create' && { pendingSetup: true }),
     ...(aikSk && ownPin?.tampered && { red: true }),
     ...(restorable(record) >= 0 && { displaced: true }),
     ...(awaitingListed(record) && {

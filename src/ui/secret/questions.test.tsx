@@ -3,7 +3,7 @@ import { page } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
 import { callInFront } from '../../state/stores/callInFront';
 import { ActionButton } from '../controls/ActionButton';
-import { CERTIFIED, createSecretIdentity, HAS_IDENTITY, Shown } from './doubles/identity';
+import { APPROVABLE, CERTIFIED, createSecretIdentity, HAS_IDENTITY, Shown } from './doubles/identity';
 import { SecretShell } from './SecretShell';
 import { confirmSecret } from './secretConfirm';
 import { signOutWithSecrets } from './signOutQuestion';
@@ -69,8 +69,8 @@ test('a reset that somebody asked for can be stopped, and is asked about once', 
 
 test('signing out keeps the keys or takes them along, and shows that it goes on', async () => {
   let leave = () => {};
-  const gone = new Promise<void>((resolve) => {
-    leave = resolve;
+  const gone = new Promise<boolean>((resolve) => {
+    leave = () => resolve(true);
   });
   const secrets = createSecretIdentity({ vault: CERTIFIED }, { signOut: () => gone });
   const { asked } = secrets;
@@ -93,4 +93,34 @@ test('signing out keeps the keys or takes them along, and shows that it goes on'
   leave();
   await vi.waitFor(() => expect(onLogout).toHaveBeenCalledOnce());
   await expect.element(page.getByText('Signing out…')).not.toBeInTheDocument();
+});
+
+test.each([
+  [
+    'nobody who never set them up',
+    { vault: { ...APPROVABLE }, status: { hasIdentity: false, devices: [] } },
+    true,
+  ],
+  ['whoever has them, and stays signed in when the last question is cancelled', { vault: CERTIFIED }, false],
+])('signing out asks about the secret chats of %s', async (_, state, leaves) => {
+  const secrets = createSecretIdentity(state, { signOut: false });
+  const onLogout = vi.fn(async () => {});
+  await render(
+    <Shown of={secrets}>
+      {(secret) => <ActionButton label="Leave" onPress={() => void signOutWithSecrets(secret, onLogout)} />}
+    </Shown>,
+  );
+  await button('Leave').click();
+  if (!leaves) await button('Remove them').click();
+  await vi.waitFor(() => expect(leaves ? onLogout.mock.calls : secrets.asked).toHaveLength(1));
+  expect(onLogout).toHaveBeenCalledTimes(leaves ? 1 : 0);
+  await expect.element(page.getByRole('dialog')).not.toBeInTheDocument();
+});
+
+test('what became of a recovery key is told over the app, until it was read', async () => {
+  const secrets = createSecretIdentity({ vault: CERTIFIED, recoveryFate: 'not-saved' });
+  await render(<Shown of={secrets}>{(secret) => <SecretShell secret={secret} />}</Shown>);
+  await expect.element(page.getByText(/^That key was not saved/)).toBeVisible();
+  await button('OK').click();
+  await vi.waitFor(() => expect(secrets.asked).toEqual([['dismissRecoveryFate']]));
 });

@@ -1,10 +1,22 @@
+import type { SecretStatus } from '../../secretchat/frames';
 import { secretSignOutText } from '../../secretchat/texts/dialogs';
+import type { SecretVaultView } from '../../secretchat/vault/types';
 import { createStore } from '../../state/store';
+import { showAlert } from '../overlays/alert';
 import { ask } from './questions';
 import type { SecretIdentity } from './types';
+import { secretErrorText } from './useSecretAct';
 
 /** The person has decided, and the phone is being taken off the account. */
 export const signingOut = createStore(false);
+
+/** Keys made for an identity that the account neither has nor awaits open nothing. */
+const hasIdentity = (vault: SecretVaultView, status: SecretStatus | null): boolean =>
+  vault.kind === 'certified' ||
+  (vault.kind === 'device' &&
+    (!!status?.hasIdentity ||
+      vault.pendingReset ||
+      !!(vault.pendingSetup || vault.red || vault.displaced || vault.awaitingKey)));
 
 /**
  * Asks whether the keys of the secret chats stay on this phone, does so, and goes on to sign out. Keys that can't be
@@ -14,8 +26,8 @@ export async function signOutWithSecrets(
   secret: SecretIdentity | null,
   onLogout: () => Promise<void>,
 ): Promise<void> {
-  const { vault = null, hostError = null } = secret?.state ?? {};
-  const hasKeys = vault ? vault.kind !== 'none' : hostError !== null;
+  const { vault = null, hostError = null, status = null } = secret?.state ?? {};
+  const hasKeys = vault ? hasIdentity(vault, status) : hostError !== null;
   if (!secret || !hasKeys) return onLogout();
   const sole = vault !== null && vault.kind !== 'none' && vault.sole === true;
   const { title, body, remove, keep } = secretSignOutText('phone', sole);
@@ -26,8 +38,10 @@ export async function signOutWithSecrets(
   if (keeps === null) return;
   signingOut.set(true);
   try {
-    await secret.controller.signOut(keeps).catch(() => {});
-    await onLogout();
+    if (await secret.controller.signOut(keeps)) await onLogout();
+  } catch (error) {
+    // The keys would stay against the person's word.
+    showAlert(secretErrorText(error));
   } finally {
     signingOut.set(false);
   }

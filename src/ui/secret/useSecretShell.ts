@@ -1,7 +1,8 @@
 import { useEffect } from 'react';
 import { takeSecretLink } from '../../secretchat/heldLink';
 import type { SecretNotice } from '../../secretchat/sync/syncState';
-import { secretNoticeText } from '../../secretchat/texts/dialogs';
+import { secretNoticeText, secretNotRemovedText } from '../../secretchat/texts/dialogs';
+import { secretHistoryText } from '../../secretchat/texts/history';
 import { secretPaneText } from '../../secretchat/texts/pane';
 import { secretPendingResetBanner } from '../../secretchat/texts/resets';
 import { setSecretConfirm } from '../../secretchat/vault/phoneHost';
@@ -11,6 +12,10 @@ import { showAlert } from '../overlays/alert';
 import { ask, takeBackQuestions } from './questions';
 import { confirmSecret } from './secretConfirm';
 import type { SecretIdentity } from './types';
+
+const { recovery } = secretHistoryText('phone');
+const RECOVERY_FATE = { saved: recovery.resultSaved, 'not-saved': recovery.resultNotSaved };
+const OK = { text: 'OK', style: 'cancel', answer: true } as const;
 
 const RESET = secretPaneText('phone').reset;
 
@@ -53,6 +58,23 @@ async function askAboutReset({ state, controller }: SecretIdentity, reset: Asked
   showAlert(stopped ? cancelled : failed);
 }
 
+/** The key that the person relies on, and the devices that they shut out: what came of them late. */
+function useLateNews({ state, controller }: SecretIdentity, isBeneathCall: boolean): void {
+  const { recoveryFate, notRemoved } = state;
+  useEffect(() => {
+    if (!recoveryFate || isBeneathCall) return;
+    void ask(recovery.label, RECOVERY_FATE[recoveryFate], [OK]).then(
+      (isRead) => isRead && controller.dismissRecoveryFate(),
+    );
+  }, [recoveryFate, isBeneathCall, controller]);
+  useEffect(() => {
+    if (notRemoved.length === 0 || isBeneathCall) return;
+    void ask(secretNotRemovedText(notRemoved), '', [OK]).then(
+      (isRead) => isRead && controller.dismissNotRemoved(),
+    );
+  }, [notRemoved, isBeneathCall, controller]);
+}
+
 /** What the signed-in app does for the secret chats, whatever screen is open. */
 export function useSecretShell(secret: SecretIdentity): void {
   const { state, controller } = secret;
@@ -74,6 +96,7 @@ export function useSecretShell(secret: SecretIdentity): void {
   }, [kind, enabled, controller]);
 
   const isBeneathCall = useStore(callInFront);
+  useLateNews(secret, isBeneathCall);
   // biome-ignore lint/correctness/useExhaustiveDependencies(secret): only news of resets ask, not every change
   useEffect(() => {
     if (isBeneathCall) return;

@@ -14,6 +14,7 @@ import {
   freshDeviceSecrets,
   holdsAik,
   keysOf,
+  type PendingRequest,
   restorable,
   retirePending,
   type SecretVaultRecord,
@@ -81,12 +82,15 @@ export function noteSignUp(core: VaultCore, userId: string): void {
 }
 
 /** Whether the account was just made on this phone, and this phone never had to do with its identity. */
-async function mayCreateSilently(core: VaultCore, record: SecretVaultRecord): Promise<boolean> {
-  const at = core.signedUpHere.get(record.userId);
-  core.signedUpHere.delete(record.userId);
+async function mayCreateSilently(core: VaultCore, userId: string): Promise<boolean> {
+  const at = core.signedUpHere.get(userId);
+  core.signedUpHere.delete(userId);
   const isRecent = at !== undefined && core.now() - at <= SILENT_SETUP_WINDOW_MS;
-  return isRecent && core.neverKnewIdentity(record);
+  return isRecent && core.neverKnewIdentity(userId, await core.load(userId));
 }
+
+const askedFor = (record: SecretVaultRecord | null): PendingRequest | undefined =>
+  record?.pendingKind === 'create' ? record.pendingRequest : undefined;
 
 export async function createIdentity(
   core: VaultCore,
@@ -94,14 +98,13 @@ export async function createIdentity(
   connection: Connection,
   { label, platform, silent = false }: { label: string; platform: SecretPlatform; silent?: boolean },
 ): Promise<IdentityPublication | null> {
+  // Whoever never has secret chats keeps no keys for them.
+  if (silent && !askedFor(await core.load(userId)) && !(await mayCreateSilently(core, userId))) return null;
   const record = await ensure(core, userId, label, platform);
   if (record.aikSk) throw new SecretError('bad-input', 'already holds an identity');
   if (restorable(record) >= 0) throw new SecretError('bad-input', 'displaced');
-  const asked = record.pendingKind === 'create' ? record.pendingRequest : undefined;
-  const agreed = silent
-    ? !!asked || (await mayCreateSilently(core, record))
-    : await core.asks({ kind: 'create' });
-  if (!agreed) return null;
+  const asked = askedFor(record);
+  if (!silent && !(await core.asks({ kind: 'create' }))) return null;
   const claimSig = claimFor(userId, record, connection).sig;
   if (asked) return { roster: asked.roster, sig: asked.sig, claimSig };
   const aik = generateAik();

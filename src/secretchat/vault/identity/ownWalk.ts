@@ -433,6 +433,7 @@ export class OwnWalk {
     if (certified(record)) {
       const { ownPin } = record;
       const recovery = ownPin.v2?.recovery;
+      const toRemove = record.toRemove?.filter(({ sdId }) => lists(ownPin, sdId));
       const lostKey =
         !!pendingLost &&
         record.aikSk !== before.aikSk &&
@@ -442,6 +443,7 @@ export class OwnWalk {
       record = {
         ...record,
         certifiedAt: record.certifiedAt ?? this.#now,
+        toRemove: toRemove?.length ? toRemove : undefined,
         nudgeDismissed: record.nudgeDismissed && loneWithoutKey(ownPin) ? true : undefined,
         b2Alerts: recovery ? withoutAlerts(record.b2Alerts, isRecoveryDropped) : record.b2Alerts,
         ...(lostKey && {

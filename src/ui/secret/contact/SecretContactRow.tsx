@@ -4,13 +4,16 @@ import type { SecretContactView } from '../../../secretchat/sync/syncState';
 import {
   type SecretContactText,
   secretContactText,
+  secretRepinText,
   secretVerifyText,
 } from '../../../secretchat/texts/contacts';
 import { ActionButton } from '../../controls/ActionButton';
 import { Icon } from '../../Icon';
+import { showAlert } from '../../overlays/alert';
 import { Text } from '../../Text';
 import { colors, iconSize, space, typeScale } from '../../theme';
 import type { SecretIdentity } from '../types';
+import { secretErrorText } from '../useSecretAct';
 import { SecretVerifySheet } from './SecretVerifySheet';
 
 const UNKNOWN: SecretContactView = { state: 'loading', pin: null };
@@ -50,15 +53,19 @@ export function SecretContactRow({ userId, name, secret }: SecretContactRowProps
     verify: () => setVerifying(true),
     unverify: () => controller.setVerified(userId, false),
     accept: () => controller.acceptChange(userId),
-    repin: () => void controller.reverify(userId),
+    repin: async () => {
+      const refusal = secretRepinText(await controller.reverify(userId), name);
+      if (refusal) showAlert(refusal);
+    },
   };
   async function act(kind: ActionKind): Promise<void> {
     setBusy(true);
     try {
       await does[kind]();
-    } finally {
-      setBusy(false);
+    } catch (error) {
+      showAlert(secretErrorText(error));
     }
+    setBusy(false);
   }
 
   const { label, detail, tone, action } = text;

@@ -48,8 +48,15 @@ test('a device that another one let in is asked about until the person has said 
     platform: 'desktop' as const,
     addedAt: 1,
   }));
-  const secrets = createSecretIdentity({ vault: CERTIFIED, added }, { removeDevice: 'ok' });
-  const { asked, set } = secrets;
+  const secrets = createSecretIdentity(
+    { vault: CERTIFIED, added },
+    {
+      removeDevice: 'ok',
+      answerAdded: async (sdId: string) =>
+        secrets.set({ added: secrets.store.get().added.filter((device) => device.sdId !== sdId) }),
+    },
+  );
+  const { asked } = secrets;
   await render(<Shown of={secrets}>{(secret) => <SecretNudges secret={secret} />}</Shown>);
   await expect.element(page.getByText(/^Stranger \(computer\) can now read/)).toBeVisible();
   await button('No, remove it').click();
@@ -58,7 +65,6 @@ test('a device that another one let in is asked about until the person has said 
     ['removeDevice', 'Stranger'],
     ['answerAdded', 'Stranger'],
   ]);
-  set({ added: added.slice(1) });
   await button('OK').click();
   await button('Yes, it was me').click();
   await vi.waitFor(() => expect(asked.at(-1)).toEqual(['answerAdded', 'Laptop']));

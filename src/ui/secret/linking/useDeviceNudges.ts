@@ -47,12 +47,11 @@ export function useWaitingDevices({ state, controller }: SecretIdentity): Secret
   return hint;
 }
 
-/** `onSettled`: the next one may be asked about. */
+/** False when the person puts the answer off. */
 async function askAboutAdded(
   device: AddedDevice,
   controller: SecretIdentity['controller'],
-  onSettled: () => void,
-): Promise<void> {
+): Promise<boolean> {
   const { sdId, label } = device;
   const text = secretAddedAlertText(device, systemClock.now());
   const answer = await ask(text.title, text.body, [
@@ -61,9 +60,11 @@ async function askAboutAdded(
     { text: text.remove, style: 'destructive', answer: 'remove' },
   ]);
   const outcome = answer === 'remove' && (await controller.removeDevice(sdId).catch(() => 'unanswered'));
-  onSettled();
-  if (answer === 'mine' || outcome === 'ok') void controller.answerAdded(sdId).catch(() => {});
+  const isSettled = answer === 'mine' || outcome === 'ok';
+  if (isSettled) void controller.answerAdded(sdId).catch(() => {});
   if (outcome) showAlert(outcome === 'ok' ? result.removed(label, true) : secretRefusalText(outcome));
+  // A question that was taken back was not answered at all.
+  return isSettled || answer === null;
 }
 
 /** Asks about one device after the other, while nothing else of the secret chats is `covered` by it. */
@@ -71,9 +72,12 @@ export function useAddedDevices({ state, controller }: SecretIdentity, covered: 
   const { added } = state;
   const foreground = useIsForeground();
   const told = useRef(new Set<string>());
-  const asking = useRef(false);
+  /** Asked about again when the person comes back to the app. */
+  const putOff = useRef(new Set<string>());
+  const [asking, setAsking] = useState(false);
   useEffect(() => {
     if (!foreground) {
+      putOff.current.clear();
       for (const device of added) {
         if (told.current.has(device.sdId)) continue;
         told.current.add(device.sdId);
@@ -82,13 +86,14 @@ export function useAddedDevices({ state, controller }: SecretIdentity, covered: 
       }
       return;
     }
-    const [device] = added;
-    if (!device || covered || asking.current) return;
-    asking.current = true;
+    const device = added.find(({ sdId }) => !putOff.current.has(sdId));
+    if (!device || covered || asking) return;
+    setAsking(true);
     told.current.delete(device.sdId);
     void cancelSecretNudge();
-    void askAboutAdded(device, controller, () => {
-      asking.current = false;
+    void askAboutAdded(device, controller).then((isDone) => {
+      if (!isDone) putOff.current.add(device.sdId);
+      setAsking(false);
     });
-  }, [added, foreground, covered, controller]);
+  }, [added, foreground, covered, asking, controller]);
 }

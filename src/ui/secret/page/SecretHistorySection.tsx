@@ -88,28 +88,19 @@ export function SecretHistorySection({ own, ...part }: SecretHistorySectionProps
 }
 
 function Nudge({ secret: { state, controller } }: SecretPart) {
-  const { nudge, recoveryFate } = state;
-  const { title, body } = nudge ? recoveryNudgeText[nudge] : {};
+  const { nudge } = state;
+  if (!nudge) return null;
+  const { title, body } = recoveryNudgeText[nudge];
   return (
     <>
-      {recoveryFate && (
-        <>
-          <SettingsNote>{SAVED[recoveryFate]}</SettingsNote>
-          <SettingsAction tone="plain" label="OK" onPress={() => controller.dismissRecoveryFate()} />
-        </>
-      )}
-      {nudge && (
-        <>
-          <SettingsNote>
-            {title}. {body}
-          </SettingsNote>
-          <SettingsAction
-            tone="plain"
-            label={TEXT.nudge.dismiss}
-            onPress={() => void controller.dismissNudge(nudge).catch(() => {})}
-          />
-        </>
-      )}
+      <SettingsNote>
+        {title}. {body}
+      </SettingsNote>
+      <SettingsAction
+        tone="plain"
+        label={TEXT.nudge.dismiss}
+        onPress={() => void controller.dismissNudge(nudge).catch(() => {})}
+      />
     </>
   );
 }
