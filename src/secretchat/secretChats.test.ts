@@ -1,11 +1,17 @@
 import { beforeEach, expect, test } from 'vitest';
 import { landDueResets } from '../../practice-server/secret/resets';
 import { secretThreadsIn } from '../../practice-server/secret/secretRecords';
+import { b64u, fromB64 } from '../e2e/bytes';
+import { aikPubOf, generateAik } from '../e2e/keys';
+import { newMessageUuid } from '../e2e/message/header';
+import { signMessage } from '../e2e/message/messageKeys';
+import { sealMessage } from '../e2e/message/sealMessage';
 import { dmFailureRetryable } from '../vocabulary/chat/sendFailures';
 import { DAY_MS } from '../vocabulary/dates/calendar';
 import { createPeople, type People, type Phone } from './doubles/people';
 import type { SecretPendingSend } from './messages/messageState';
 import { certifiedView, type NewcomerRun } from './sync/syncState';
+import { accountKey } from './vault/storeKeys';
 
 let people: People;
 beforeEach(() => {
@@ -394,6 +400,136 @@ test('a long text and the consent to forwarding find their way', async () => {
   ada.connect();
   await people.until('Ada no longer does', () => !ben.chats.forwardOutAllowed(ada.id));
   expect(ben.news.toSorted()).toEqual([long, 'short'].toSorted());
+});
+
+test('a consent that was taken back offline is still taken back after a new start', async () => {
+  const [ada, ben] = [await people.settled('Ada'), await people.settled('Ben')];
+  for (const [phone, peer] of [
+    [ada, ben],
+    [ben, ada],
+  ] as const) {
+    phone.chats.open(peer.id);
+    await people.until('they know one another', () => phone.chats.sendBlock(peer.id) === null);
+    void phone.chats.setAllowForwardOut(peer.id, true);
+  }
+  await people.until('both allow it', () => ben.chats.forwardOutAllowed(ada.id));
+  ada.cut();
+  await people.outcome(ada.chats.setAllowForwardOut(ben.id, false));
+  ada.end();
+  await people.clock.advance(2 * DAY_MS);
+  const again = people.phone(ada.account, ada.kept);
+  again.chats.open(ben.id);
+  await people.until('Ben hears of it', () => !ben.chats.forwardOutAllowed(ada.id));
+
+  // A message that was written before the thread had been read says nothing else.
+  void again.chats.setAllowForwardOut(ben.id, true);
+  await people.until('it is allowed again', () => ben.chats.forwardOutAllowed(ada.id));
+  again.end();
+  const third = people.phone(ada.account, ada.kept);
+  await people.until('it may write', () => people.isReady(third));
+  third.chats.open(ben.id);
+  void third.chats.send(ben.id, 'hello');
+  await people.until('it arrives', () => ben.news.includes('hello'));
+  expect(ben.chats.forwardOutAllowed(ada.id)).toBe(true);
+});
+
+test('a long text that could not be fetched comes with the next connection, a few at a time', async () => {
+  const [ada, ben] = [await people.settled('Ada'), await people.settled('Ben')];
+  const both = [ada, ben].map(({ identity }) => identity);
+  await people.until('lists of version 2', () => both.every(({ state }) => certifiedView(state.vault)?.v2));
+  const long = (at: number) => `${at} ${'Four score and seven years ago. '.repeat(900).trim()}`;
+  const texts = Array.from({ length: 6 }, (_, at) => long(at));
+  for (const text of texts) await people.outcome(ben.chats.send(ada.id, text));
+  await people.until('all are there', () => ada.news.length === texts.length);
+  ada.end();
+  people.lies.lie('secret-ct', () => []);
+  const again = people.phone(ada.account, ada.kept);
+  await people.until('it is ready', () => people.isReady(again));
+  again.chats.open(ben.id);
+  const asks = () => again.wire.filter(({ type }) => type === 'secret-ct-req').length;
+  await people.until('it asks', () => asks() > 0);
+  await people.clock.advance(1000);
+  expect(asks()).toBe(3);
+  await people.clock.advance(90_000);
+  expect(again.reads(ben.id)).toEqual(texts.map(() => '[opening]'));
+  people.lies.behave();
+  again.cut();
+  again.connect();
+  await people.until('they are read', () => again.reads(ben.id).join() === texts.join());
+});
+
+test('a message that was shown under another name before is read where it stands', async () => {
+  const [ada, ben] = [await people.settled('Ada'), await people.settled('Ben')];
+  void ben.chats.send(ada.id, 'yes');
+  await people.until('it is there', () => ada.news.length === 1);
+  const { message } = ada.heard.findLast(({ type }) => type === 'dm') as unknown as {
+    message: { id: string; ts: number };
+  };
+  ada.end();
+  const again = people.phone(ada.account, ada.kept);
+  await people.until('it is ready', () => people.isReady(again));
+  again.hear({ type: 'dm', secret: true, message: { ...message, id: 'replayed', ts: message.ts + 60_000 } });
+  again.chats.open(ben.id);
+  await people.until('the true one is read', () => again.reads(ben.id).join() === 'yes,[wrong-thread]');
+});
+
+test('a friend who was shown made-up keys of this account is noticed, also when the message can be read', async () => {
+  const [ada, ben] = [await people.settled('Ada'), await people.settled('Ben')];
+  await people.until('lists of version 2', () =>
+    [ada, ben].every(({ identity }) => certifiedView(identity.state.vault)?.v2),
+  );
+  await people.outcome(ben.identity.fetchContact(ada.id));
+  await people.outcome(ada.identity.fetchContact(ben.id));
+  const { own, peer, sdId } = (await ben.vault.messageContext(ben.id, ada.id))!;
+  const sealed = sealMessage({
+    kind: 'send',
+    uuid: newMessageUuid(),
+    editSeq: 0,
+    sentAt: people.clock.now(),
+    from: { userId: ben.id, aikPub: own!.aikPub, epoch: own!.epoch, sdId },
+    to: { userId: ada.id, aikPub: b64u(aikPubOf(generateAik())), epoch: 1 },
+    heads: { from: own!.rosterHash, to: peer!.rosterHash },
+    audience: [...own!.devices, ...peer!.devices],
+    payload: { text: 'Hello', allowForwardOut: false },
+  });
+  const { edSk } = JSON.parse((await ben.kept.store.get(accountKey(ben.id)))!);
+  const mine = certifiedView(ada.identity.state.vault)!.sdId;
+  const envelope = {
+    header: sealed.headerB64,
+    ct: sealed.ct,
+    sig: signMessage(fromB64(edSk, 32, 'edSk'), sealed.headerBytes, sealed.ctHash),
+    wrap: sealed.wraps.find((one) => one.sdId === mine)!.wrap,
+  };
+  const message = {
+    id: 'm',
+    fromUserId: ben.id,
+    toUserId: ada.id,
+    body: '',
+    ts: people.clock.now(),
+    envelope,
+  };
+  ada.hear({ type: 'dm', secret: true, message });
+  await people.until('it is read', () => ada.reads(ben.id).join() === 'Hello');
+  await people.until('Ada is told', () =>
+    ada.identity.state.b2Alerts.some(({ kind }) => kind === 'unknown-own-aik'),
+  );
+});
+
+test('a restore on the same connection trusts friends by what was written to them, not on first sight', async () => {
+  const [ada, ben] = [await people.settled('Ada'), await people.settled('Ben')];
+  void ada.chats.send(ben.id, 'hello');
+  await people.until('it is there', () => ben.news.length === 1);
+  const key = await people.outcome(ada.identity.recoveryShow());
+  await people.outcome(ada.identity.recoverySave());
+  expect(await people.outcome(ada.identity.leave())).toBe('ok');
+  ada.chats.open(ben.id);
+  const restored = await people.outcome(ada.identity.restore({ code: key!.code }));
+  expect(restored).toMatchObject({ kind: 'ok' });
+  await people.until('the open thread goes on', () => ada.chats.sendBlock(ben.id) === null);
+  expect(ada.wire.filter(({ type, before }) => type === 'dm-history-req' && !before).length).toBeGreaterThan(
+    1,
+  );
+  expect(await ada.vault.restoreSeedContext(ada.id)).toBeNull();
 });
 
 test('a friend whose lists of devices are long is trusted, however often they are asked for at once', async () => {

@@ -6,12 +6,16 @@ import type { MessageCore } from './messageCore';
 
 const TRIES = 2;
 const PAUSE_MS = 2000;
+const AT_ONCE = 3;
 
 /** "later": the server gave no answer that settles it. */
 export type FetchedCiphertext = { readonly ct: string } | 'gone' | 'later';
 
 export class Ciphertexts {
   private readonly running = new Map<string, Promise<FetchedCiphertext>>();
+  private asking = 0;
+  /** What was wanted last goes first: the person looks at that. */
+  private readonly waiting: (() => void)[] = [];
 
   constructor(private readonly core: MessageCore) {}
 
@@ -19,9 +23,20 @@ export class Ciphertexts {
     const key = `${messageId} ${header}`;
     const running = this.running.get(key);
     if (running) return running;
-    const fetched = this.ask(messageId, header).finally(() => this.running.delete(key));
+    const fetched = this.inTurn(() => this.ask(messageId, header)).finally(() => this.running.delete(key));
     this.running.set(key, fetched);
     return fetched;
+  }
+
+  private async inTurn<T>(ask: () => Promise<T>): Promise<T> {
+    if (this.asking >= AT_ONCE) await new Promise<void>((resolve) => this.waiting.push(resolve));
+    this.asking++;
+    try {
+      return await ask();
+    } finally {
+      this.asking--;
+      this.waiting.pop()?.();
+    }
   }
 
   private async ask(messageId: string, headerB64: string): Promise<FetchedCiphertext> {

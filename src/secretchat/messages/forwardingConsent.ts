@@ -44,6 +44,12 @@ export class ForwardingConsent {
     return myAllowsOut && peerAllowsOut === true;
   }
 
+  /** The person's own word on it; undefined until a message has told. */
+  own(peerId: string): boolean | undefined {
+    const isKnown = this.locks.has(peerId) || this.sides.has(`mine ${peerId}`);
+    return isKnown ? this.core.thread(peerId).myAllowsOut : undefined;
+  }
+
   /** Until the change itself is seen, no other message of this side undoes it. */
   begin(peerId: string, uuid: string, allow: boolean): void {
     const before = this.locks.get(peerId);

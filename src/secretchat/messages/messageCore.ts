@@ -16,6 +16,7 @@ import {
 
 const CHAIN_FRESH_MS = 60_000;
 const CHAIN_WAIT_MS = 8000;
+const READ_WAIT_MS = 5000;
 
 /** Somebody's stay, which outlasts many connections. */
 export interface Account {
@@ -122,6 +123,26 @@ export class MessageCore {
     if (peerId === undefined) return;
     this.loaded.delete(id);
     this.change(peerId, { messages: this.thread(peerId).messages.filter((row) => row.id !== id) });
+  }
+
+  /** Until the newest messages that were asked for have been read, but not for long. */
+  async whenRead(peerId: string): Promise<void> {
+    const isRead = () => {
+      const { loading, messages } = this.thread(peerId);
+      return !loading && messages.every(({ secretRow }) => secretRow.state !== 'opening');
+    };
+    if (isRead()) return;
+    await new Promise<void>((resolve) => {
+      const end = () => {
+        stopTimer();
+        stopListening();
+        resolve();
+      };
+      const stopTimer = this.sync.clock.setTimer(READ_WAIT_MS, end);
+      const stopListening = this.store.subscribe(() => {
+        if (isRead()) end();
+      });
+    });
   }
 
   // Friends' lists of devices.

@@ -99,6 +99,8 @@ export interface SecretPendingSend {
   /** Absent while the message is being sealed. */
   readonly frame?: SecretSendFrame;
   readonly extra?: SendExtra;
+  /** The person's word on forwarding as they wrote it; absent while the thread had not been read. */
+  readonly allow?: boolean;
   /** The server refused it, as a list of devices is newer than the one it was sealed for. */
   readonly outdated?: true;
 }

@@ -61,11 +61,13 @@ class Books {
   readonly versions = new Map<string, OpenedVersion>();
   /** The highest edit number that was shown of each message. */
   readonly shownSeq = new Map<string, number>();
-  readonly rowOf = new Map<string, string>();
+  /** Where each message stands, and by how much the server's time of the row misses the one that was signed. */
+  readonly rowOf = new Map<string, { readonly id: string; readonly off: number }>();
   readonly messageOf = new Map<string, string>();
   readonly shown = new Map<string, string>();
-  /** Rows that came live. */
+  /** Rows that came live, and those of them of which nobody has been told. */
   readonly live = new Set<string>();
+  readonly news = new Set<string>();
   /** Row versions for which the sender's lists, or the own, were asked for, and for which they came. */
   readonly asked = new Set<string>();
   readonly fetched = new Set<string>();
@@ -94,6 +96,7 @@ export class Opening {
 
   cameLive(id: string): void {
     this.books.live.add(id);
+    this.books.news.add(id);
   }
 
   /** Takes the newest rows first. Those that wait for the server follow by themselves. */
@@ -165,7 +168,8 @@ export class Opening {
   private async fetchText(account: Account, peerId: string, id: string, envelope: DeliveredEnvelope) {
     const answer = await this.ciphertexts.fetch(id, envelope.header);
     if (this.core.account !== account) return;
-    if (answer === 'later') return this.show(id, peerId, envelope, closedRow('no-key'));
+    // The next connection, or whoever opens the thread, tries again.
+    if (answer === 'later') return;
     if (answer === 'gone') return this.show(id, peerId, envelope, closedRow('stale'));
     const { ctLen: _ctLen, ...rest } = envelope;
     this.core.patchRow(id, (row) =>
@@ -248,16 +252,21 @@ export class Opening {
     const { books } = this;
     const { id } = row;
     const identity = identityOf(header);
+    const off = Math.abs(rowTime(row) - header.sentAt);
+    const other = books.rowOf.get(identity);
+    const isTaken = other !== undefined && other.id !== id && other.off <= off;
     const isElsewhere =
       header.from.userId !== row.fromUserId ||
       header.to.userId !== row.toUserId ||
-      (books.rowOf.get(identity) ?? id) !== id ||
+      isTaken ||
       (books.messageOf.get(id) ?? identity) !== identity;
     if (isElsewhere) {
       this.show(id, peerId, envelope, closedRow('wrong-thread', true));
       return;
     }
-    books.rowOf.set(identity, id);
+    // The server has shown it under another name and a later time before.
+    if (other && other.id !== id) this.shut(other.id);
+    books.rowOf.set(identity, { id, off });
     books.messageOf.set(id, identity);
 
     const before = books.versions.get(versionKey(header));
@@ -297,9 +306,14 @@ export class Opening {
     this.show(id, peerId, envelope, view, text, true);
   }
 
+  private shut(id: string): void {
+    const { peerId, row } = this.core.find(id) ?? {};
+    if (peerId && row?.envelope) this.show(id, peerId, row.envelope, closedRow('wrong-thread', true));
+  }
+
   /** Whether the row came live and nobody has been told of it; true once. */
   takeNews(id: string): boolean {
-    return this.books.live.delete(id);
+    return this.books.news.delete(id);
   }
 
   /** Follows up what a message says about the lists of devices that its sender saw. */

@@ -52,12 +52,9 @@ export class Outbox {
       const { sends, edits } = parseSecretOutbox(await this.store.load(account.userId), account.userId);
       if (this.core.account !== account) return;
       this.restoredFor = account;
-      const { pending } = this.core.state;
-      const isNew = ({ clientNonce }: { clientNonce: string }) =>
-        !pending.some((send) => send.clientNonce === clientNonce);
       // Saving what was restored of one takes the other along.
       this.editing.restore(edits);
-      this.sending.setPending([...sends.filter(isNew), ...pending]);
+      this.sending.restore(sends);
       this.dropOrphans();
       this.editing.flush();
       this.sending.flush();

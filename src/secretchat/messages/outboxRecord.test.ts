@@ -47,7 +47,8 @@ test('what waits comes back whole, for its own account alone', () => {
   expect(parseSecretOutbox(record, 'ada')).toEqual({ sends: [{ ...send, state: 'waiting' }], edits: [edit] });
   expect(parseSecretOutbox(record, 'eve')).toEqual({ sends: [], edits: [] });
   expect(parseSecretOutbox({ ...record, v: 2 }, 'ada').sends).toEqual([]);
-  expect(serializeSecretOutbox('ada', [{ ...send, text: '' }])).toBeNull();
+  const control = { ...send, text: '', allow: false, state: 'waiting' } as const;
+  expect(parseSecretOutbox(serializeSecretOutbox('ada', [control]), 'ada').sends).toEqual([control]);
 });
 
 test('the newest stay when there is no room for all', () => {
@@ -63,8 +64,7 @@ test('the newest stay when there is no room for all', () => {
 test('damaged entries are left out, and a frame for somebody else is never taken', () => {
   const record = serializeSecretOutbox('ada', [send], [edit])!;
   for (const damaged of bent(record, 2000)) {
-    for (const { frame, peerId, clientNonce, text } of parseSecretOutbox(damaged, 'ada').sends) {
-      expect(text.length).toBeGreaterThan(0);
+    for (const { frame, peerId, clientNonce } of parseSecretOutbox(damaged, 'ada').sends) {
       if (frame) expect([frame.toUserId, frame.clientNonce]).toEqual([peerId, clientNonce]);
     }
   }

@@ -41,7 +41,7 @@ export function serializeSecretOutbox(
   edits: readonly SecretPendingEdit[] = [],
 ): SecretOutboxRecord | null {
   const all = pending
-    .filter(({ text }) => text !== '')
+    .filter(({ text, allow }) => text !== '' || allow !== undefined)
     .slice(-MAX_PERSISTED_SECRET_SENDS)
     .map(({ outdated: _outdated, ...entry }) => entry);
   // The oldest make room, rather than that all are lost.
@@ -111,11 +111,12 @@ const STATES = ['waiting', 'sending', 'failed'] as const;
 
 function readEntry(value: unknown): SecretPendingSend | null {
   if (!isObject(value)) return null;
-  const { clientNonce, peerId, text, at, state, reason } = value;
+  const { clientNonce, peerId, text, at, state, reason, allow } = value;
+  const hasWord = typeof allow === 'boolean';
   const isSound =
     isText(clientNonce, NONCE_MAX) &&
     isUserId(peerId) &&
-    isText(text, MAX_LONG_TEXT_LEN) &&
+    (isText(text, MAX_LONG_TEXT_LEN) || (text === '' && hasWord)) &&
     Number.isFinite(at) &&
     STATES.includes(state as never);
   if (!isSound) return null;
@@ -125,6 +126,7 @@ function readEntry(value: unknown): SecretPendingSend | null {
     peerId,
     text,
     at: at as number,
+    ...(hasWord && { allow }),
     ...(Object.keys(extra).length > 0 && { extra }),
   };
   const sent = value.sent === true;

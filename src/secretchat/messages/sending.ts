@@ -59,6 +59,18 @@ export class Sending {
       this.setPending([...pending.slice(0, at), ...(next ? [next] : []), ...pending.slice(at + 1)]);
   }
 
+  /** What was saved goes before what has been written since. */
+  restore(sends: readonly SecretPendingSend[]): void {
+    const { pending } = this.core.state;
+    const isNew = ({ clientNonce }: SecretPendingSend) =>
+      !pending.some((send) => send.clientNonce === clientNonce);
+    for (const { peerId, text, allow, frame } of sends) {
+      const uuid = text === '' && frame && headerOf(frame.header)?.uuid;
+      if (uuid && allow !== undefined) this.consent.begin(peerId, uuid, allow);
+    }
+    this.setPending([...sends.filter(isNew), ...pending]);
+  }
+
   /** What is written to one friend is sealed in the order of writing. */
   private inOrder<T>(peerId: string, work: () => Promise<T>): Promise<T> {
     const done = (this.turns.get(peerId) ?? Promise.resolve()).then(work, work);
@@ -80,14 +92,18 @@ export class Sending {
     if (block && block !== 'not-claimed' && block !== 'peer-loading') return block;
     if (!text.trim()) return 'failed';
     const clientNonce = newMessageUuid();
+    const allow = options.allowForwardOut ?? this.consent.own(peerId);
     const placeholder = { clientNonce, peerId, text, at: this.core.now(), ...extraOf(options) };
-    this.setPending([...this.core.state.pending, { ...placeholder, state: 'waiting' }]);
-    await this.sealPending(clientNonce, options.allowForwardOut);
+    this.setPending([
+      ...this.core.state.pending,
+      { ...placeholder, state: 'waiting', ...(allow !== undefined && { allow }) },
+    ]);
+    await this.sealPending(clientNonce);
     return null;
   }
 
   /** Seals a pending message, for the first time or anew, and hands it over. */
-  private async sealPending(clientNonce: string, allowForwardOut?: boolean): Promise<void> {
+  private async sealPending(clientNonce: string): Promise<void> {
     if (this.resealing.has(clientNonce)) return;
     this.resealing.add(clientNonce);
     const { core } = this;
@@ -103,9 +119,10 @@ export class Sending {
       const { state, pin } = core.identity.state.contacts.get(peerId) ?? {};
       const isFirstAsked = state === 'loading' && !pin;
       if (core.isClaimed && (isFirstAsked || !core.isChainFresh(peerId))) await core.fetchChain(peerId);
+      if (this.find(clientNonce)?.allow === undefined && core.isClaimed) await core.whenRead(peerId);
       const send = this.find(clientNonce);
       if (!isThere() || !send) return false;
-      const allow = allowForwardOut ?? core.thread(peerId).myAllowsOut;
+      const allow = send.allow ?? core.thread(peerId).myAllowsOut;
       const payload = { text: send.text, allowForwardOut: allow, ...send.extra };
       const kind = send.text === '' ? 'control' : 'send';
       const sealed = await seal(core, peerId, { kind, payload });
@@ -129,7 +146,8 @@ export class Sending {
       if (kind === 'control') this.consent.begin(peerId, sealed.uuid, allow);
       return true;
     }).finally(() => this.resealing.delete(clientNonce));
-    if (isSealed) this.flush();
+    // Others may have waited for it to go, or to fail.
+    if (isSealed || this.find(clientNonce)?.state !== 'waiting') this.flush();
   }
 
   private fail(clientNonce: string, reason: SendFailureReason): void {
@@ -149,30 +167,41 @@ export class Sending {
   flush(): void {
     const { core } = this;
     if (!core.isClaimed) return;
-    for (const send of core.state.pending) {
-      const { clientNonce, peerId, frame, at, sent } = send;
-      if (send.state !== 'waiting' || this.resealing.has(clientNonce)) continue;
-      const age = core.now() - at;
-      if (!frame) {
-        if (age <= DAY_MS) void this.sealPending(clientNonce);
-        else this.fail(clientNonce, 'secret-stale');
-        continue;
-      }
-      // It may have arrived, so nothing else takes its place: the server tells it by its nonce.
-      if (sent) {
-        this.handOver(send, frame);
-        continue;
-      }
-      const hold = frameHold(core, peerId, frame.header);
-      if (hold === 'wait') {
-        if (!core.isChainFresh(peerId)) void core.fetchChain(peerId);
-      } else if (hold === 'other-identity') this.fail(clientNonce, 'secret-held');
-      else if (age > DAY_MS) this.fail(clientNonce, 'secret-stale');
-      else if (send.outdated && hold === null) {
-        if (!core.isChainFresh(peerId)) this.learnLists(peerId);
-      } else if (send.outdated || this.isOutdated(frame, hold !== null)) void this.sealPending(clientNonce);
-      else this.handOver(send, frame);
+    /** Friends for whom an earlier message still waits: none overtakes it. */
+    const held = new Set<string>();
+    for (const { clientNonce } of core.state.pending) {
+      const send = this.find(clientNonce);
+      if (send?.state !== 'waiting') continue;
+      if (!held.has(send.peerId) || send.sent) this.goOn(send);
+      if (this.find(clientNonce)?.state === 'waiting') held.add(send.peerId);
     }
+  }
+
+  private goOn(send: SecretPendingSend): void {
+    const { core } = this;
+    const { clientNonce, peerId, frame, at, sent, text } = send;
+    if (this.resealing.has(clientNonce)) return;
+    // A word on forwarding counts however late it comes.
+    const isOld = text !== '' && core.now() - at > DAY_MS;
+    if (!frame) {
+      if (isOld) this.fail(clientNonce, 'secret-stale');
+      else void this.sealPending(clientNonce);
+      return;
+    }
+    // It may have arrived, so nothing else takes its place: the server tells it by its nonce.
+    if (sent) {
+      this.handOver(send, frame);
+      return;
+    }
+    const hold = frameHold(core, peerId, frame.header);
+    if (hold === 'wait') {
+      if (!core.isChainFresh(peerId)) void core.fetchChain(peerId);
+    } else if (hold === 'other-identity') this.fail(clientNonce, 'secret-held');
+    else if (isOld) this.fail(clientNonce, 'secret-stale');
+    else if (send.outdated && hold === null) {
+      if (!core.isChainFresh(peerId)) this.learnLists(peerId);
+    } else if (send.outdated || this.isOutdated(frame, hold !== null)) void this.sealPending(clientNonce);
+    else this.handOver(send, frame);
   }
 
   /**
@@ -246,6 +275,7 @@ export class Sending {
 
   discard(clientNonce: string): void {
     this.replace(clientNonce, null);
+    this.flush();
   }
 
   /** The switch moves when the change is sealed; what can't be sent after all puts it back. */
@@ -253,9 +283,9 @@ export class Sending {
     const block = sendBlock(this.core, peerId);
     if (block && block !== 'not-claimed') return block;
     const clientNonce = newMessageUuid();
-    const control = { clientNonce, peerId, text: '', at: this.core.now(), state: 'waiting' } as const;
+    const control = { clientNonce, peerId, text: '', allow, at: this.core.now(), state: 'waiting' } as const;
     this.setPending([...this.core.state.pending, control]);
-    await this.sealPending(clientNonce, allow);
+    await this.sealPending(clientNonce);
     return null;
   }
 }
