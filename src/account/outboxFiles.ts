@@ -10,7 +10,7 @@ import type { OutboxEntry } from '../vocabulary/chat/outbox';
 import { isObject, jsonObject } from '../vocabulary/jsonObject';
 import { capPersistedOutbox } from '../vocabulary/limits';
 import { createOpQueue } from '../vocabulary/opQueue';
-import { httpBase } from '../vocabulary/server';
+import { accountName } from '../vocabulary/server';
 import { utf8ByteLength } from '../vocabulary/text';
 import { MIN_SEALED_BYTES, openSealed, SEAL_KEY_BYTES, seal } from './sealed';
 
@@ -64,7 +64,7 @@ const sealedFile = (name: string, deleteWhenStale: boolean): SealedFile => ({
   writes: 0,
 });
 
-const nameOf = ({ userId, serverUrl }: OutboxOwner): string => JSON.stringify([userId, httpBase(serverUrl)]);
+const nameOf = ({ userId, serverUrl }: OutboxOwner): string => accountName(userId, serverUrl);
 
 /**
  * Opening one gives what was saved of this account, and deletes what was saved of any other; only then are saves
@@ -78,6 +78,8 @@ export interface OutboxFiles {
   holdsUnopened(): Promise<boolean>;
   openPersistedSecretOutbox(owner: OutboxOwner): Promise<object | null>;
   savePersistedSecretOutbox(value: object | null): void;
+  /** Ends all saving, and leaves the files for the next time that the same person signs in. */
+  closePersistedOutbox(): void;
   /** Ends all saving and deletes the files and their key. */
   clearPersistedOutbox(): Promise<void>;
 }
@@ -194,6 +196,11 @@ export function createOutboxFiles(keyCell: StoreCell, documents: () => Folder): 
       return isObject(kept) ? kept : null;
     },
     savePersistedSecretOutbox: (value) => save(secretOutbox, value && (() => JSON.stringify(value))),
+    closePersistedOutbox() {
+      life++;
+      outbox.owner = null;
+      secretOutbox.owner = null;
+    },
     async clearPersistedOutbox() {
       life++;
       for (const file of [outbox, secretOutbox]) {

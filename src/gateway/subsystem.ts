@@ -26,6 +26,11 @@ export interface Subsystem<Syncs extends Synchronisers = Synchronisers> {
   restore?(): void;
   /** Deletes what the device keeps of the account, at sign-out. */
   forget?(): void | Promise<void>;
+  /**
+   * Lets go of the account at once, and leaves what no server has for the next time that the same person signs in.
+   * Without it, all is deleted when a session expires.
+   */
+  setAside?(): void;
   /** Whether something is under way that a new start of the app would cut off. */
   isAtWork?(): boolean;
   dispose?(): void;

@@ -165,6 +165,11 @@ export function createMedia(gateway: Gateway, hosts: MediaHosts) {
       return sending || receiving || client.isAtWork();
     },
     restore: sending.restore,
+    setAside() {
+      sending.setAside();
+      sends.endAll();
+      client.endAll();
+    },
     async forget() {
       sends.endAll();
       client.endAll();

@@ -8,6 +8,7 @@ import { push } from '../platform/push';
 import { noteWriting, peekDraft, registerLiveComposer, stashDraft, takeDraft } from '../state/stores/drafts';
 import { PERM } from '../vocabulary/community/permissions';
 import { version } from '../vocabulary/config';
+import type { SelfUser } from '../vocabulary/people/people';
 import { createDisk, HOME, startTestPhone, type TestPhone, type TestPhoneOptions } from './doubles/phone';
 import { openThread, setSearch } from './navigation/whereabouts';
 
@@ -33,7 +34,7 @@ const friends = (...ids: readonly string[]) => ({
 });
 
 test('the person comes back to their server and their account', async () => {
-  const { phone, sockets, signIn, deliver, take } = await start();
+  const { phone, sockets, signIn, deliver, take, clock } = await start();
   await signIn({ search: true });
   expect(sockets.last().url).toBe(HOME);
   expect(take('hello')).toMatchObject([
@@ -52,6 +53,8 @@ test('the person comes back to their server and their account', async () => {
   expect(gateway).toMatchObject({ authed: true, features: { search: true }, friends: [{ userId: 'ann' }] });
   expect(gateway.events.communityEvents.size).toBe(0);
   gateway.sendDm('ann', 'Hi');
+  // Once it is known that nothing older waits.
+  await clock.advance(0);
   expect(take('dm-send')).toMatchObject([{ toUserId: 'ann', body: 'Hi' }]);
 });
 
@@ -126,6 +129,46 @@ test('nothing of an account is left for the next one, and the server hears of it
   await clock.advance(0);
   expect(take('hello')[0]).not.toHaveProperty('sessionToken');
   expect(await disk.secureStore.get('rozerivu.sessionToken')).toBeNull();
+});
+
+test.each([
+  ['expired', 'me', true],
+  ['expired', 'eve', false],
+  ['revoked', 'me', false],
+])('after a session was %s, what %s had not sent is there: %s', async (reason, id, isThere) => {
+  const disk = createDisk();
+  const { phone, session, sockets, clock, signIn, deliver, take } = await start({
+    disk,
+    auth: { login: async () => ({ ok: true, token: 'new', self: { id, displayName: id } as SelfUser }) },
+  });
+  await signIn();
+  deliver(friends('ann'));
+  await clock.advance(0);
+  sockets.last().drop();
+  phone.gateway.sendDm('ann', 'Written offline');
+  const draft = {
+    text: 'Half',
+    picked: [],
+    tray: [],
+    retention: null,
+    uploadError: null,
+    uploadRefusal: null,
+  };
+  stashDraft('me|dm:ann', draft, () => {});
+  await clock.advance(1000);
+  sockets.last().accept();
+  deliver({ type: 'rejected', reason: `session-${reason}` });
+  await clock.advance(0);
+  expect([session.state.phase, peekDraft('me|dm:ann')]).toEqual(['signed-out', null]);
+
+  expect(await session.login('a@b.c', 'x')).toBeNull();
+  sockets.last().accept();
+  await clock.advance(0);
+  deliver({ type: 'auth-ok', self: { id, displayName: id }, sessionId: 't', features: {} });
+  await clock.advance(0);
+  await vi.waitFor(() => expect(peekDraft('me|dm:ann')?.text).toBe(isThere ? 'Half' : undefined));
+  expect(take('dm-send')).toMatchObject(isThere ? [{ body: 'Written offline' }] : []);
+  expect(phone.gateway.pendingDms.size).toBe(isThere ? 1 : 0);
 });
 
 test('what stands in the composers outlives the app as soon as it leaves the screen, until it is sent', async () => {

@@ -165,12 +165,15 @@ export function createPhone(session: Session, hosts: PhoneHosts = thisDevice): P
   const taps = { takeNotificationTapWithIntent, onNotificationTap };
   const deepLinks = createDeepLinks({ taps, gateway, navigation });
 
-  session.forgetToo(
-    outbox.clearPersistedOutbox,
-    clearDeviceKey,
-    drafts.forget,
-    ...each.map((subsystem) => () => subsystem.forget?.()),
+  session.keepForOwner(
+    { forget: outbox.clearPersistedOutbox, setAside: outbox.closePersistedOutbox },
+    drafts,
   );
+  session.forgetToo(clearDeviceKey);
+  for (const { forget = () => {}, setAside } of each) {
+    if (setAside) session.keepForOwner({ forget, setAside });
+    else session.forgetToo(forget);
+  }
 
   const fullScreenPrompt = createFullScreenPrompt(ringer, dialogs);
   const askForFullScreenCalls = () => {

@@ -4,6 +4,10 @@ import { DEFAULT_SERVER_URL } from './config';
 /** The server's address for HTTP calls and links, from its gateway address. */
 export const httpBase = (serverUrl: string): string => serverUrl.replace(/^ws/i, 'http').replace(/\/+$/, '');
 
+/** Names an account: one user on one server. */
+export const accountName = (userId: string, serverUrl: string): string =>
+  JSON.stringify([userId, httpBase(serverUrl)]);
+
 const PRIVATE_HOST = /^(?:10(?:\.\d{1,3}){3}|(?:192\.168|172\.(?:1[6-9]|2\d|3[01]))(?:\.\d{1,3}){2})$/;
 const LOOPBACK_HOSTS = ['localhost', '127.0.0.1', '::1', '[::1]'];
 

@@ -80,6 +80,16 @@ export function createCarriedDrafts(secureStore: SecureStore) {
       };
     },
 
+    /** The session has ended, but what stands in the composers is still the person's. */
+    setAside(): Promise<void> {
+      const drafts = writtenDrafts();
+      return cell.inTurn(async ({ write }) => {
+        const isTaken = stored !== undefined;
+        stored = undefined;
+        if (isTaken && drafts.length > 0) await write(JSON.stringify(drafts));
+      });
+    },
+
     /** Deletes the stored copy. */
     forget: (): Promise<void> =>
       cell.inTurn(async ({ delete: forget }) => {

@@ -7,7 +7,7 @@ import type { SecureTokenStore } from '../../state/stores/secureTokenStore';
 import { DEFAULT_SERVER_URL } from '../../vocabulary/config';
 import { createOpQueue } from '../../vocabulary/opQueue';
 import type { SelfUser } from '../../vocabulary/people/people';
-import { serverUrlOf } from '../../vocabulary/server';
+import { accountName, serverUrlOf } from '../../vocabulary/server';
 import type {
   AuthApi,
   EmailRequestOutcome,
@@ -52,6 +52,13 @@ interface SessionHost {
 /** Deletes something that the device keeps of the account. */
 export type Forget = () => void | Promise<void>;
 
+/** Something that the device keeps of the account, and that no server has. */
+export interface Keeping {
+  readonly forget: Forget;
+  /** Lets go of it, and leaves what is stored for the next time that the same person signs in. */
+  readonly setAside: Forget;
+}
+
 const SIGN_OUT_NOTICE: Readonly<Record<SignOutReason, string>> = {
   expired: 'You were signed out because your session expired. Sign in again.',
   revoked: 'This device was signed out.',
@@ -82,7 +89,10 @@ export class Session {
   /** The sign-out under way. */
   private signingOut: object | null = null;
   private arrival: Arrival | null = null;
+  /** As it is stored, as far as this run knows. */
+  private owner: string | null = null;
   private readonly forgets: Forget[] = [];
+  private readonly keepings: Keeping[] = [];
   /** The stored token and address change together, one change after another. */
   private readonly storing = createOpQueue(() =>
     log.warn('[session] the stored session could not be read or changed'),
@@ -99,6 +109,9 @@ export class Session {
 
   /** Whatever else the device keeps of the account is to be deleted together with the session. */
   forgetToo = (...forgets: readonly Forget[]): void => void this.forgets.push(...forgets);
+
+  /** These outlive a session that ended without the person's will, until somebody else signs in. */
+  keepForOwner = (...keepings: readonly Keeping[]): void => void this.keepings.push(...keepings);
 
   /** Answers once for each sign-in, and not after its session has ended. */
   takeArrival = (): Arrival | null => {
@@ -215,11 +228,13 @@ export class Session {
   onGatewayAuth = (self: SelfUser | null, reason?: SignOutReason): void => {
     if (self) {
       // A frame that was under way during a sign-out must not undo it.
-      if (this.held) this.set({ self, phase: 'signed-in', signOutNotice: null });
+      if (!this.held) return;
+      this.set({ self, phase: 'signed-in', signOutNotice: null });
+      void this.noteOwner(this.held, self);
       return;
     }
     // What the old connection still says during a sign-out.
-    if (!this.signingOut) void this.endRefused(this.noticeFor(reason));
+    if (!this.signingOut) void this.endRefused(this.noticeFor(reason), reason !== 'revoked');
   };
 
   /** The token for this server; none for any other. */
@@ -258,10 +273,17 @@ export class Session {
 
   private async signIn(
     serverUrl: string,
-    { token, self }: SignedIn,
+    signedIn: SignedIn,
     arrival: Omit<Arrival, 'userId'>,
   ): Promise<void> {
+    const { token, self } = signedIn;
     this.dropToken();
+    const { life } = this;
+    await this.makeWay(accountName(self.id, serverUrl));
+    if (life !== this.life) {
+      this.giveUp(serverUrl, signedIn);
+      return;
+    }
     this.signingOut = null;
     const held: HeldToken = { token, serverUrl, stored: false };
     this.held = held;
@@ -274,6 +296,24 @@ export class Session {
       await this.host.tokenStore.setToken(token);
       held.stored = true;
     });
+    await this.noteOwner(held, self);
+  }
+
+  /** Whose things the device keeps from now on. */
+  private async noteOwner(held: HeldToken, self: SelfUser): Promise<void> {
+    const name = accountName(self.id, held.serverUrl);
+    if (this.owner === name) return;
+    this.owner = name;
+    await this.storing.run(async () => {
+      if (this.held === held) await this.host.tokenStore.setOwner(name);
+    });
+  }
+
+  /** What was set aside for somebody else goes before anybody could see it. */
+  private async makeWay(name: string): Promise<void> {
+    const owner = await this.storing.run(() => this.host.tokenStore.getOwner());
+    if (!owner || owner === name) return;
+    await Promise.all(this.keepings.map(({ forget }) => attempt(forget)));
   }
 
   /** A sign-in that came too late: its session must not live on unseen. */
@@ -287,20 +327,32 @@ export class Session {
   }
 
   /** A stored token other than the refused one is that of another window, like all that is stored beside it. */
-  private async endRefused(signOutNotice: string | null): Promise<void> {
+  private async endRefused(signOutNotice: string | null, isKept: boolean): Promise<void> {
     const refused = this.held?.token;
+    // While the screens still hold what the person was writing.
+    const aside = isKept ? this.keepings.map(({ setAside }) => attempt(setAside)) : [];
     this.showSignedOut({ signOutNotice });
     const overtaken = await this.storing.run(async () => {
       const stored = await this.host.tokenStore.getToken();
       return Boolean(stored) && stored !== refused;
     });
-    if (!overtaken) await this.forgetAccount();
+    await Promise.all(aside);
+    if (overtaken) return;
+    // Nobody could tell later whose it was.
+    const isOwned = isKept && !!(await this.storing.run(() => this.host.tokenStore.getOwner()));
+    await this.forgetAccount(isOwned);
   }
 
   /** Everything starts at once, so that nothing is left to run into the next account. */
-  private async forgetAccount(): Promise<void> {
+  private async forgetAccount(keepsUnsent = false): Promise<void> {
     this.host.signUpNotes.clear();
-    await Promise.all([this.storing.run(() => this.eraseToken()), ...this.forgets.map(attempt)]);
+    const kept = keepsUnsent ? [] : this.keepings.map(({ forget }) => forget);
+    if (!keepsUnsent) this.owner = null;
+    const erase = async () => {
+      await this.eraseToken();
+      if (!keepsUnsent) await this.host.tokenStore.setOwner(null);
+    };
+    await Promise.all([this.storing.run(erase), ...[...this.forgets, ...kept].map(attempt)]);
   }
 
   private noticeFor(reason: SignOutReason | undefined): string | null {

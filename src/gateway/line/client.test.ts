@@ -24,11 +24,14 @@ function setUp() {
     onOutboxDrop: (entries) => dropped.push(...entries.map(({ msg }) => msg)),
   });
   client.onMessage = (frame) => received.push(frame);
+  let isRestored = false;
   const signIn = () => {
     last().accept();
     client.send({ type: 'hello', sessionToken: 't' });
     last().deliver({ type: 'pong' });
     client.markAuthenticated();
+    if (!isRestored) client.restoreOutbox([]);
+    isRestored = true;
     client.flushOutbox();
   };
   const written = () =>
@@ -52,6 +55,20 @@ test('each stage of the connection writes, keeps or drops a frame by its type', 
   signIn();
   expect(sendAll()).toEqual([true, true, true]);
   expect(written()).toEqual(['set-presence', 'dm-send', 'dm-send', ...types]);
+});
+
+test('a text written before the saved ones were read goes out after them', () => {
+  const { client, clock, last, written } = setUp();
+  client.connect();
+  last().accept();
+  client.send({ type: 'hello', sessionToken: 't' });
+  client.markAuthenticated();
+  expect([client.send(message('new')), client.send({ type: 'dm-read' })]).toEqual([false, true]);
+  client.flushOutbox();
+  expect(written()).toEqual(['dm-read']);
+  client.restoreOutbox([{ msg: message('old'), queuedAt: clock.now() - 1 }]);
+  client.flushOutbox();
+  expect(last().frames.flatMap(({ body }) => body ?? [])).toEqual(['old', 'new']);
 });
 
 test('without an account nothing is kept for later', () => {
@@ -171,6 +188,7 @@ test('a server that confirms no texts of groups leaves none of them behind', () 
   client.send(entry.msg);
   last().accept();
   client.markAuthenticated(false);
+  client.restoreOutbox([]);
   client.flushOutbox();
   expect(saved.at(-1)).toEqual([]);
   client.restoreOutbox([{ ...entry, writtenAt: 1 }]);

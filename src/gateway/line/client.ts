@@ -356,4 +356,9 @@ export class GatewayClient implements LiveClient {
   clearOutbox(): void {
     this.outbox.clear();
   }
+
+  /** Lets go of what waits; the saved outbox stays as it is. */
+  leaveOutbox(): void {
+    this.outbox.forget();
+  }
 }

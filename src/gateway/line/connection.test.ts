@@ -148,7 +148,8 @@ test.each([
   // Still under way when the session ended: nothing of it may bring the account back.
   last().deliver({ type: 'dm' });
   last().deliver({ type: 'self-updated', self: { id: 'me' } });
-  expect(events).toEqual(['dropped 1', 'reset', `out ${reason}`]);
+  // What was written stays for the same person, unless somebody took the session away from this device.
+  expect(events).toEqual([...(reason === 'revoked' ? ['dropped 1'] : []), 'reset', `out ${reason}`]);
   expect([engine.api.authed, engine.api.features, engine.api.getSessionId()]).toEqual([false, {}, null]);
   expect([channel.selfIdRef.current, channel.send({ type: 'dm-send' })]).toEqual([null, false]);
 });

@@ -315,7 +315,9 @@ export function createGatewayConnection(
     own.signedOutByServer = true;
     forgetAccount();
     own.client.markSignedOut();
-    own.client.clearOutbox();
+    // Whoever signs in again finds their texts where they were.
+    if (reason === 'revoked') own.client.clearOutbox();
+    else own.client.leaveOutbox();
     inputs.syncs.reset();
     announceAuth(null, reason);
   }

@@ -34,10 +34,14 @@ export class KeptFrames {
   private readonly underWay = new Set<string>();
   /** What of the repeatable frames may still be lost with that line. */
   private readonly arrivals = new Arrivals<OutboxEntry>();
+  /** Texts wait until it is known what an earlier run has left to be sent before them. */
+  private isRestored: boolean;
   /** Whether the server gives the nonces of groups and channels back. */
   private confirmsAll = true;
 
-  constructor(private readonly options: KeptFramesOptions) {}
+  constructor(private readonly options: KeptFramesOptions) {
+    this.isRestored = !options.store;
+  }
 
   /** How many wait to be written. */
   get waiting(): number {
@@ -57,7 +61,8 @@ export class KeptFrames {
   /** A text waits for the earlier ones of its conversation, as long as they may still have to go out. */
   mustWait(frame: Frame): boolean {
     const place = sendPlace(frame);
-    return place !== undefined && this.entries.some((e) => this.holdsBack(e) && sendPlace(e.msg) === place);
+    if (place === undefined) return false;
+    return !this.isRestored || this.entries.some((e) => this.holdsBack(e) && sendPlace(e.msg) === place);
   }
 
   add(frame: Frame): void {
@@ -114,6 +119,7 @@ export class KeptFrames {
 
   /** Takes in what an earlier run of the app has left. */
   restore(saved: readonly OutboxEntry[]): void {
+    this.isRestored = true;
     const held = new Set(this.entries.flatMap(({ msg }) => this.keyOf(msg) ?? []));
     const { ephemeral } = this.options.frameSets;
     // An earlier version may have kept what doesn't wait any more.
@@ -131,7 +137,7 @@ export class KeptFrames {
     const heldBack = new Set<string>();
     const free = this.entries.filter((entry) => {
       const place = sendPlace(entry.msg);
-      if (place !== undefined && (heldBack.has(place) || this.isDoubtful(entry))) heldBack.add(place);
+      if (place !== undefined && (!this.isRestored || this.isDoubtful(entry))) heldBack.add(place);
       return this.isWaiting(entry) && !heldBack.has(place ?? '');
     });
     if (free.length === 0) return;

@@ -8,6 +8,8 @@ export interface LateSending {
   get(): Promise<Sending>;
   /** Puts back into the composers what the end of the app has cut off. */
   restore(): void;
+  /** Leaves what is kept of unsent messages for the same person. At once. */
+  setAside(): void;
   /** Deletes what is kept of unsent messages. */
   forget(): Promise<void>;
   dispose(): void;
@@ -18,10 +20,15 @@ type Hosts = Omit<SendingHosts, 'unsentCell'> & { readonly secureStore: SecureSt
 export function createLateSending(hosts: Hosts): LateSending {
   const unsentCell = createStoreCell(hosts.secureStore, 'rozerivu.unfinishedSends.v1');
   let made: Promise<Sending> | null = null;
+  /** The same, once it is there. Nothing is kept before. */
+  let ready: Sending | null = null;
 
   const get = (): Promise<Sending> => {
     made ??= import('./sending').then(
-      ({ createSending }) => createSending({ ...hosts, unsentCell }),
+      ({ createSending }) => {
+        ready = createSending({ ...hosts, unsentCell });
+        return ready;
+      },
       (error) => {
         // Whoever needs it next tries again.
         made = null;
@@ -37,6 +44,7 @@ export function createLateSending(hosts: Hosts): LateSending {
       void get()
         .then((sending) => sending.restore())
         .catch((error) => log.warn('[media] could not look for unsent messages', error)),
+    setAside: () => ready?.setAside(),
     async forget() {
       const sending = await made?.catch(() => null);
       sending?.forget();

@@ -50,6 +50,8 @@ export interface Sending {
   restore(): Promise<void>;
   /** Keeps nothing more. */
   stop(): void;
+  /** Keeps nothing more, and leaves what is kept for the same person. */
+  setAside(): void;
   /** The account has gone. */
   forget(): void;
 }
@@ -83,6 +85,10 @@ export function createSending(hosts: SendingHosts): Sending {
       return sends.restore();
     },
     stop: () => stop(),
+    setAside() {
+      stop();
+      unsent.setAside();
+    },
     forget() {
       stop();
       unsent.forget();

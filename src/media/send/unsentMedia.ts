@@ -96,6 +96,12 @@ export class UnsentMedia {
     }
   }
 
+  /** What is noted stays, for the next time that the same person signs in. */
+  setAside(): void {
+    this.noted.clear();
+    this.copied.clear();
+  }
+
   forget(): void {
     this.noted.clear();
     this.copied.clear();

@@ -1,4 +1,4 @@
-import { authApi } from '../../account/session/authApi';
+import { type AuthApi, authApi } from '../../account/session/authApi';
 import { Session } from '../../account/session/session';
 import { SignUpNotes } from '../../account/session/signUpNotes';
 import { createFakeAppState } from '../../platform/doubles/appState';
@@ -34,6 +34,7 @@ export interface TestPhoneOptions {
   /** One that several phones share. */
   readonly clock?: FakeClock;
   readonly hosts?: Partial<PhoneHosts>;
+  readonly auth?: Partial<AuthApi>;
 }
 
 /** The whole phone as the app makes it, with time and the server in the hands of the test. */
@@ -42,13 +43,14 @@ export async function startTestPhone({
   opened = null,
   clock = createFakeClock(),
   hosts = {},
+  auth = {},
 }: TestPhoneOptions = {}) {
   const appState = createFakeAppState();
   const sockets = createFakeSockets();
   const urls = createListeners<string>();
   const session = new Session({
     tokenStore: createTokenStore(disk.secureStore),
-    auth: { ...authApi, logout: async () => {} },
+    auth: { ...authApi, logout: async () => {}, ...auth },
     signUpNotes: new SignUpNotes(clock),
   });
   const phone = createPhone(session, {

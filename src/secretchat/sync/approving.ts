@@ -160,7 +160,11 @@ export class Approving {
     run.disarm({ phase: 'publishing' });
     const refused = await this.publish(login, next);
     await core.still(login, this.own.sync());
-    run.disarm(refused ? { phase: 'failed', reason: `unlisted:${refused}` } : { phase: 'done' });
+    // The server's word alone doesn't let anybody read.
+    const isListed = !!run.peers.newcomerSdId && this.own.lists(run.peers.newcomerSdId);
+    run.disarm(
+      isListed ? { phase: 'done' } : { phase: 'failed', reason: `unlisted:${refused ?? 'unanswered'}` },
+    );
   }
 
   /** The newcomer holds the keys already, so its listing is worth some patience. */

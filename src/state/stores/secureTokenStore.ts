@@ -3,6 +3,7 @@ import { DEFAULT_SERVER_URL } from '../../vocabulary/config';
 
 const TOKEN_KEY = 'rozerivu.sessionToken';
 const SERVER_KEY = 'rozerivu.serverUrl';
+const OWNER_KEY = 'rozerivu.owner';
 
 export type SecureTokenStore = {
   getToken(): Promise<string | null>;
@@ -11,6 +12,9 @@ export type SecureTokenStore = {
   /** Null while the person follows the default server. */
   getServerUrl(): Promise<string | null>;
   setServerUrl(url: string | null): Promise<void>;
+  /** Names the account whose things this device keeps, also once its session has ended. */
+  getOwner(): Promise<string | null>;
+  setOwner(name: string | null): Promise<void>;
 };
 
 export const createTokenStore = (store: SecureStore): SecureTokenStore => ({
@@ -20,6 +24,8 @@ export const createTokenStore = (store: SecureStore): SecureTokenStore => ({
   getServerUrl: () => store.get(SERVER_KEY),
   setServerUrl: (url) =>
     url && url !== DEFAULT_SERVER_URL ? store.set(SERVER_KEY, url) : store.delete(SERVER_KEY),
+  getOwner: () => store.get(OWNER_KEY),
+  setOwner: (name) => (name === null ? store.delete(OWNER_KEY) : store.set(OWNER_KEY, name)),
 });
 
 export const secureTokenStore = createTokenStore(secureStore);
