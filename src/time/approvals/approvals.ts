@@ -40,6 +40,8 @@ export interface ApprovalsState {
   readonly armed: { readonly requestId: string; readonly intent: DecideIntent } | null;
   /** The focused request doesn't wait here. */
   readonly gone: boolean;
+  /** A decision made now would be overtaken by whatever comes first when the line is back. */
+  readonly offline: boolean;
 }
 
 export interface Approvals extends ScreenModel<ApprovalsState> {
@@ -106,6 +108,7 @@ export function createApprovals(
       perms: gateway.communityPerms.get(id),
       focus: focused.get(),
       armed: armed.get(),
+      offline: !gateway.authed,
     }),
     view({
       community,
@@ -148,6 +151,7 @@ export function createApprovals(
         focusedId: now.focus?.requestId ?? null,
         armed: now.armed,
         gone: now.focus?.state === 'gone',
+        offline: now.offline,
       } satisfies ApprovalsState;
     },
     follow() {
@@ -204,7 +208,8 @@ export function createApprovals(
     disarm: () => armed.set(null),
     retry: inbox.retry,
     decide(item, approve, note) {
-      const { time } = gateway;
+      const { time, authed } = gateway;
+      if (!authed) return;
       if (item.kind === 'leave') time.decideLeaveRequest(id, item.id, approve, note);
       else time.decideScheduleRequest(id, item.id, approve, note);
     },

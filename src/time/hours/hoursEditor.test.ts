@@ -230,3 +230,9 @@ test('the wait for the hours ends after ten seconds and can be started over', as
   close();
   expect(desk.clock.pending).toBe(0);
 });
+
+test('a shorter day begins on the day where the member is employed', () => {
+  const { desk, editor } = start({ at: Date.UTC(2026, 2, 4, 22, 30) });
+  desk.take('member-schedules', { userId: 'ann', schedules: [workweek('9-17', { zone: 'Asia/Tokyo' })] });
+  expect(editor.get().shortDay).toBe(THURSDAY);
+});

@@ -29,7 +29,8 @@ interface HoursForm {
   readonly edits: readonly DayEdit[];
   readonly note: string;
   readonly error: string | null;
-  readonly shortDay: CalendarDay;
+  /** Null until the person has chosen one. */
+  readonly shortDay: CalendarDay | null;
   /** "end" leaves early, "start" begins late. */
   readonly shortEnd: DaySide;
   readonly shortMinutes: number;
@@ -37,7 +38,8 @@ interface HoursForm {
   readonly anchor: CalendarDay | null;
 }
 
-export interface HoursEditorState extends HoursEditorView, Omit<HoursForm, 'anchor' | 'edits'> {
+export interface HoursEditorState extends HoursEditorView, Omit<HoursForm, 'anchor' | 'edits' | 'shortDay'> {
+  readonly shortDay: CalendarDay;
   readonly loadTimedOut: boolean;
 }
 
@@ -114,7 +116,7 @@ export function createHoursEditor(
     edits: initialDraft?.edits ?? [],
     note: initialDraft?.note ?? '',
     error: null,
-    shortDay: initialDraft?.shortenedDay ?? startDay ?? todayKey,
+    shortDay: initialDraft?.shortenedDay ?? startDay ?? null,
     shortEnd: 'end',
     shortMinutes: 60,
     anchor: initialDraft?.shortenedDay ?? null,
@@ -188,7 +190,8 @@ export function createHoursEditor(
         ...view,
         note,
         error,
-        shortDay,
+        // Where the member is employed the day may be another one than here.
+        shortDay: shortDay ?? read.ownToday,
         shortEnd,
         shortMinutes,
         loadTimedOut: late && !view.allLoaded,

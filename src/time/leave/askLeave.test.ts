@@ -3,7 +3,7 @@ import { createFakeClock } from '../../platform/doubles/clock';
 import { hours, workweek } from '../doubles/hours';
 import { askedLeave, pricedDay } from '../doubles/requests';
 import { company, createTimeDesk, member } from '../doubles/timeDesk';
-import { HOURS_OFFLINE } from '../hours/hoursEditorRules';
+import { HOURS_NOT_CONFIRMED, HOURS_OFFLINE } from '../hours/hoursEditorRules';
 import type { LeaveRequest } from '../records';
 import { type AskLeaveOptions, createAskLeave } from './askLeave';
 import { askStripDay } from './askLeaveView';
@@ -159,7 +159,7 @@ test('a request is done when it shows up, however late, and never goes out twice
   expect(ask.get()).toMatchObject({ sending: true, note: '  ' });
   store([twin]);
   await desk.clock.advance(12_000);
-  expect([ask.get().sending, landed()]).toEqual([false, 0]);
+  expect([ask.get().sending, landed(), ask.get().error]).toEqual([false, 0, HOURS_NOT_CONFIRMED]);
   store([twin, askedLeave({ id: 'new' })]);
   expect([landed(), ask.draftToPark()]).toEqual([1, null]);
 });

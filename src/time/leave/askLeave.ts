@@ -3,6 +3,7 @@
 import type { Clock } from '../../platform/clock';
 import { createStore, patch, type Readable } from '../../state/store';
 import type { CalendarDay } from '../../vocabulary/dates/calendar';
+import { HOURS_NOT_CONFIRMED } from '../hours/hoursEditorRules';
 import { createInFlight } from '../inFlight';
 import type { LeavePot, LeaveRequest, LeaveSpan } from '../records';
 import { createScreenModel, type ScreenModel } from '../screenModel';
@@ -76,27 +77,33 @@ export function createAskLeave(
     },
   );
   const flight = createInFlight(gateway, clock, 'leave-request');
+  /** The wait for an answer is over. */
+  const unconfirmed = createStore(false);
   let sent: Sent | null = null;
   let hasLanded = false;
 
   const model = createScreenModel({
-    sources: [gateway, myTime, form, flight],
+    sources: [gateway, myTime, form, flight, unconfirmed],
     read: () => ({
       t: myTime.get(),
       entered: form.get(),
       flight: flight.get(),
       online: gateway.authed,
+      late: unconfirmed.get(),
     }),
-    view: ({ t, entered, flight: { busy, error }, online }): AskLeaveState => ({
+    view: ({ t, entered, flight: { busy, error }, online, late }): AskLeaveState => ({
       ...askLeaveView(entered, t, { sending: busy, online }),
-      error,
+      error: error ?? (late ? HOURS_NOT_CONFIRMED : null),
     }),
     follow() {
       // The wait may be over long before the request shows: it is looked for all the same, or it would be sent twice.
-      if (flight.get().error) sent = null;
+      const { busy, error } = flight.get();
+      if (error) sent = null;
+      if (sent && !busy && !unconfirmed.get()) unconfirmed.set(true);
       const landed = sent;
       if (!landed || !myTime.get().mine?.some((request) => isSent(request, landed))) return;
       sent = null;
+      unconfirmed.set(false);
       flight.settle();
       // Whatever was entered since stays.
       if (form.get() !== landed.form) return;
@@ -110,6 +117,7 @@ export function createAskLeave(
   const change = (fields: Partial<LeaveForm>) => {
     if (flight.get().busy) return;
     flight.clearError();
+    unconfirmed.set(false);
     patch(form, fields);
   };
 
@@ -152,6 +160,7 @@ export function createAskLeave(
         known: new Set(mine.map(({ id }) => id)),
       };
       flight.start();
+      unconfirmed.set(false);
       gateway.time.requestLeave(
         communityId,
         typeId,

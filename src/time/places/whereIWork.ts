@@ -134,7 +134,8 @@ export function createWhereIWork(
       const { fromDay, toDay } = now.draft;
       let status = '';
       if (!now.online) status = WORK_FORM_OFFLINE;
-      else if (blocked !== null && dirty) status = blocked;
+      // Nothing was asked yet of a form that says what is already so.
+      else if (blocked !== null && (dirty || blocked !== WORK_FORM_UNCHANGED)) status = blocked;
       else if (replacesHalves) status = WORK_FORM_REPLACES_HALVES;
       else if (now.flight.done > 0 && !dirty && !now.flight.busy) status = WORK_FORM_SAVED;
       else if (clearHeld !== null && clearHeld === clearBlocked) status = WORK_FORM_CLEAR_HELD + clearHeld;

@@ -174,6 +174,12 @@ test('clearing a day may break the limit on remote days too, unless the usual we
   const form = formFor(THURSDAY);
   form.set({ kind: 'home' });
   expect(form.get().blocked).toContain('That makes 3 remote days');
+  // Also a form that was only opened says why it can't be saved.
+  hold([on(MONDAY, home, 'day', TUESDAY)]);
+  expect(formFor(THURSDAY).get()).toMatchObject({
+    dirty: false,
+    status: expect.stringContaining('3 remote days'),
+  });
   start({ workLimit: { ...workLimit, block: false } });
   hold([on(MONDAY, home, 'day', TUESDAY)]);
   const warned = formFor(THURSDAY).get();

@@ -124,7 +124,7 @@ test('a member asks for a day off, sees it land, and takes it back', async () =>
   await expect.element(page.getByText(LONG)).toBeVisible();
   await button('Ask for time off').click();
   await button(calendarDayLabel(shiftDay(today, 1), today)).click();
-  await expect.element(page.getByText('This uses 8h → 32h left')).toBeInTheDocument();
+  await expect.element(page.getByText('This uses 8h → 32h left')).toBeInViewport();
   await button('Send request').click();
   expect(phone.take('leave-request')).toMatchObject([{ typeId: 'h', fromDay: shiftDay(today, 1) }]);
   phone.deliver(requests(request()));
@@ -155,21 +155,25 @@ test('a request that was decided while the question stood there is refused aloud
   expect(phone.notices.get().notice).toBe(refusal.error);
 });
 
-test('a new day begins on the screen, but not beneath a sheet that is being filled in', async () => {
-  const phone = await open(myTime);
-  phone.deliver(...answers);
-  await button('Ask for time off').click();
-  const tomorrow = shiftDay(today, 1);
-  const days = page.getByRole('radio', { name: calendarDayLabel(today, today) });
-  onTestFinished(() => void vi.useRealTimers());
-  vi.setSystemTime(Date.now() + 86_400_000);
-  document.dispatchEvent(new Event('visibilitychange'));
-  await button('Cancel').hover();
-  await expect.element(days).toBeInTheDocument();
-  await button('Cancel').click();
-  await expect.element(days).not.toBeInTheDocument();
-  await expect.element(page.getByRole('radio', { name: calendarDayLabel(tomorrow, tomorrow) })).toBeChecked();
-});
+test.each(['Ask for time off', 'Report sick'])(
+  'a new day begins on the screen, but not beneath the form of “%s”',
+  async (form) => {
+    const phone = await open(myTime);
+    phone.deliver(...answers);
+    await button(form).click();
+    const tomorrow = shiftDay(today, 1);
+    const isOpen = button('Cancel');
+    onTestFinished(() => void vi.useRealTimers());
+    vi.setSystemTime(Date.now() + 86_400_000);
+    document.dispatchEvent(new Event('visibilitychange'));
+    await isOpen.hover();
+    await expect.element(isOpen).toBeInTheDocument();
+    await isOpen.click();
+    await expect
+      .element(page.getByRole('radio', { name: calendarDayLabel(tomorrow, tomorrow) }))
+      .toBeChecked();
+  },
+);
 
 test('who reports sick by keyboard keeps their place, and Escape leaves the form before the page', async () => {
   const onBack = vi.fn();

@@ -40,16 +40,18 @@ export function MyTimeScreen(props: MyTimeScreenProps) {
 interface DayWatchProps {
   readonly t: MyTimeState;
   readonly openedAt: number;
+  /** The page itself holds something half written. */
+  readonly isFilling: boolean;
   readonly onNewDay: (now: number) => void;
 }
 
 /** Tells of the next day where the member is employed, which may begin at any hour of the device's own. */
-function DayWatch({ t, openedAt, onNewDay }: DayWatchProps) {
+function DayWatch({ t, openedAt, isFilling, onNewDay }: DayWatchProps) {
   useMidnightRefresh();
   useMinute();
   const isCovered = useStore(screenIsCovered);
   const now = systemClock.now();
-  const isOver = !isCovered && todayNow(t, now) !== todayNow(t, openedAt);
+  const isOver = !isCovered && !isFilling && todayNow(t, now) !== todayNow(t, openedAt);
   useEffect(() => {
     if (isOver) onNewDay(systemClock.now());
   }, [isOver, onNewDay]);
@@ -57,14 +59,15 @@ function DayWatch({ t, openedAt, onNewDay }: DayWatchProps) {
 }
 
 /** Sickness, where the member works, their leave and what they have asked for. */
-function MyTimePage(props: MyTimeScreenProps & Omit<DayWatchProps, 't'>) {
+function MyTimePage(props: MyTimeScreenProps & Omit<DayWatchProps, 't' | 'isFilling'>) {
   const { community, gateway, selfUserId, clearMarks, onBack, openedAt, onNewDay } = props;
   const [t, myTime] = useScreenModel(() => createMyTime(gateway, community, selfUserId, systemClock));
   const [isAsking, setAsking] = useState(false);
+  const [isFilling, setFilling] = useState(false);
   const insets = useSafeInsets();
   return (
     <View style={[timeScreen.screen, { paddingTop: insets.top }]}>
-      <DayWatch t={t} openedAt={openedAt} onNewDay={onNewDay} />
+      <DayWatch t={t} openedAt={openedAt} isFilling={isFilling} onNewDay={onNewDay} />
       <ScreenHead title="My time" company={community.name} onBack={onBack} />
       <ScrollView contentContainerStyle={[timeScreen.cards, { paddingBottom: insets.bottom + space.xl }]}>
         <LiveRegion>
@@ -75,7 +78,7 @@ function MyTimePage(props: MyTimeScreenProps & Omit<DayWatchProps, 't'>) {
             </View>
           )}
         </LiveRegion>
-        <SickCard community={community} t={t} gateway={gateway} />
+        <SickCard community={community} t={t} gateway={gateway} onFilling={setFilling} />
         <WorkLocationCard
           community={community}
           selfId={selfUserId}

@@ -3,6 +3,7 @@ import { ScrollView, StyleSheet, View } from 'react-native';
 import type { MobileGateway } from '../../../phone/mobileGateway';
 import { systemClock } from '../../../platform/clock';
 import { createApprovals, type DecideIntent } from '../../../time/approvals/approvals';
+import { HOURS_OFFLINE } from '../../../time/hours/hoursEditorRules';
 import type { Community } from '../../../vocabulary/community/communities';
 import { dayKey } from '../../../vocabulary/dates/calendar';
 import { calendarDayLabel } from '../../../vocabulary/dates/timeLabels';
@@ -58,7 +59,7 @@ export function ApprovalsScreen(props: ApprovalsScreenProps) {
     );
   }, []);
 
-  const { rows, armed, gone, held, loaded, failed, focusedId, typeName } = shown;
+  const { rows, armed, gone, held, loaded, failed, focusedId, typeName, offline } = shown;
   const place = `${height} ${rows.map(({ item }) => item.id).join(' ')}`;
   return (
     <View style={[timeScreen.screen, { paddingTop: insets.top }]}>
@@ -81,6 +82,7 @@ export function ApprovalsScreen(props: ApprovalsScreenProps) {
           <Card title="Waiting for you">
             <LiveRegion>
               {rows.length === 0 && loaded && <HintLine>Nothing is waiting for you.</HintLine>}
+              {rows.length > 0 && offline && <Why>{HOURS_OFFLINE}</Why>}
             </LiveRegion>
             {!held && !failed && <LoadLine text="Loading…" />}
             {!held && failed && <LoadLine text="The requests didn’t load." onRetry={approvals.retry} />}
@@ -89,6 +91,7 @@ export function ApprovalsScreen(props: ApprovalsScreenProps) {
                 key={`${row.item.kind} ${row.item.id}`}
                 row={row}
                 focused={row.item.id === focusedId}
+                offline={offline}
                 armed={armed?.requestId === row.item.id ? armed.intent : undefined}
                 typeName={typeName}
                 labelFor={labelFor}

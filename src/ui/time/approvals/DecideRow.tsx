@@ -37,6 +37,7 @@ const OUT_LINES = 4;
 interface DecideRowProps {
   readonly row: ApprovalRow;
   readonly focused: boolean;
+  readonly offline: boolean;
   readonly armed: DecideIntent | undefined;
   readonly typeName: (typeId: string) => string;
   readonly labelFor: (day: CalendarDay) => string;
@@ -52,7 +53,8 @@ interface DecideRowProps {
 
 /** A request that waits for the approver. */
 export function DecideRow(props: DecideRowProps) {
-  const { row, focused, armed, typeName, labelFor, gateway, place, onDisarm, reveal, onDecide } = props;
+  const { row, focused, offline, armed, typeName, labelFor, gateway, place, onDisarm, reveal, onDecide } =
+    props;
   const { item, who, decide, outLines } = row;
   const [note, setNote] = useState('');
   const frameType = item.kind === 'leave' ? 'leave-request-decide' : 'schedule-change-decide';
@@ -68,7 +70,7 @@ export function DecideRow(props: DecideRowProps) {
     flight.start();
     onDecide(approve, note.trim() || undefined);
   };
-  const canDecide = !busy && decide.state === 'enabled';
+  const canDecide = !busy && !offline && decide.state === 'enabled';
   return (
     <View ref={view} style={[styles.row, focused && styles.focused]}>
       <Details item={item} who={who} typeName={typeName} labelFor={labelFor} />

@@ -14,6 +14,8 @@ interface FormSheetProps {
   readonly hint?: string;
   /** What went wrong with the last write. */
   readonly error?: string | null;
+  /** What the form comes to, always in view beside its buttons. */
+  readonly outcome?: ReactNode;
   readonly status?: string;
   /** The buttons, which stay in view. */
   readonly buttons: ReactNode;
@@ -26,6 +28,7 @@ export function FormSheet({
   title,
   hint,
   error = null,
+  outcome,
   status = '',
   buttons,
   children,
@@ -41,6 +44,7 @@ export function FormSheet({
       footer={
         <View style={styles.foot}>
           <LiveRegion assertive>{error !== null && <Why>{error}</Why>}</LiveRegion>
+          <LiveRegion>{outcome}</LiveRegion>
           <LiveRegion>{status !== '' && <Text style={styles.status}>{status}</Text>}</LiveRegion>
           <View style={styles.buttons}>{buttons}</View>
         </View>

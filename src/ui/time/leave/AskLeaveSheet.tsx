@@ -18,6 +18,7 @@ import { SmallButton } from '../kit/SmallButton';
 import { Why } from '../kit/Why';
 import { useScreenModel } from '../useScreenModel';
 import { LeaveFields } from './LeaveFields';
+import { LeavePrice } from './LeavePrice';
 import { OwnerOrAbove } from './OwnerOrAbove';
 
 const TITLE = 'Ask for time off';
@@ -92,6 +93,9 @@ export function AskLeaveSheet({ gateway, community, selfId, myTime, onClose }: A
     <FormSheet
       title={TITLE}
       error={shown.error}
+      outcome={
+        shown.live === '' ? shown.preview && <LeavePrice preview={shown.preview} /> : <Why>{shown.live}</Why>
+      }
       status={shown.route}
       onClose={onClose}
       buttons={

@@ -11,12 +11,9 @@ import { space } from '../../theme';
 import { DayRangeCalendar } from '../DayRangeCalendar';
 import { Chip, ChipGroup, FieldLabel } from '../kit/Chip';
 import { HintLine } from '../kit/HintLine';
-import { LiveRegion } from '../kit/LiveRegion';
 import { LoadLine } from '../kit/LoadLine';
 import { Stepper, TIME_STEP } from '../kit/Stepper';
-import { Why } from '../kit/Why';
 import { CostStrip } from './CostStrip';
-import { LeavePrice } from './LeavePrice';
 import { OwnerOrAbove } from './OwnerOrAbove';
 
 const DAY_STARTS = 9 * 60;
@@ -30,7 +27,7 @@ interface LeaveFieldsProps {
 
 /** What a member fills in to ask for leave, and what it comes to. */
 export function LeaveFields({ t, shown, form }: LeaveFieldsProps) {
-  const { typesKnown, managesLeave, preview, live, note } = shown;
+  const { typesKnown, managesLeave, preview, note } = shown;
   if (typesKnown && t.liveTypes.length === 0) {
     return (
       <HintLine>
@@ -82,8 +79,10 @@ export function LeaveFields({ t, shown, form }: LeaveFieldsProps) {
       {t.spansOn && shown.from !== shown.to && shown.part !== 'full' && (
         <HintLine>Part of a day is for one-day requests.</HintLine>
       )}
-      {preview && <LeavePrice preview={preview} />}
-      <LiveRegion>{live !== '' && <Why>{live}</Why>}</LiveRegion>
+      {preview?.notes.map((line) => (
+        <HintLine key={line}>{line}</HintLine>
+      ))}
+      {preview?.small && <HintLine>{preview.small}</HintLine>}
       <View style={styles.field}>
         <FieldLabel>Note (optional)</FieldLabel>
         <TextEntry

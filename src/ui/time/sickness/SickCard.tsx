@@ -1,4 +1,4 @@
-import { useState } from 'react';
+import { useEffect, useState } from 'react';
 import { StyleSheet, View } from 'react-native';
 import type { MobileGateway } from '../../../phone/mobileGateway';
 import { systemClock } from '../../../platform/clock';
@@ -33,10 +33,12 @@ interface SickCardProps {
   readonly community: Community;
   readonly t: MyTimeState;
   readonly gateway: MobileGateway;
+  /** Whether the person is filling in a report, which must not go while they do. */
+  readonly onFilling: (isFilling: boolean) => void;
 }
 
 /** Whether the member is off sick, and how to say so. */
-export function SickCard({ community, t, gateway }: SickCardProps) {
+export function SickCard({ community, t, gateway, onFilling }: SickCardProps) {
   const [reports] = useScreenModel(() =>
     createSickReports(gateway, community, systemClock, { decider: false }),
   );
@@ -69,7 +71,7 @@ export function SickCard({ community, t, gateway }: SickCardProps) {
           <Text style={styles.strong}>{calendarDayLabel(backLater.recoveredDay, today)}</Text>
         </Text>
       ) : (
-        <ReportSick {...shared} />
+        <ReportSick {...shared} onFilling={onFilling} />
       )}
     </Card>
   );
@@ -127,7 +129,13 @@ function OpenReport({ report, t, gateway, communityId, today }: SickPartProps & 
   );
 }
 
-function ReportSick({ t, gateway, communityId, today }: SickPartProps) {
+function ReportSick({
+  t,
+  gateway,
+  communityId,
+  today,
+  onFilling,
+}: SickPartProps & Pick<SickCardProps, 'onFilling'>) {
   const [first, setFirst] = useState<CalendarDay | null>(null);
   const [back, setBack] = useState<CalendarDay | null>(null);
   const [{ busy, error }, flight] = useInFlight(gateway, 'sick-report');
@@ -136,8 +144,13 @@ function ReportSick({ t, gateway, communityId, today }: SickPartProps) {
     setFirst(null);
     setBack(null);
   };
+  const isFilling = first !== null;
+  useEffect(() => {
+    onFilling(isFilling);
+    return () => onFilling(false);
+  }, [isFilling, onFilling]);
   // Above the page's own layer, since it opens later.
-  useBackLayer(first !== null, 'myTime', close);
+  useBackLayer(isFilling, 'myTime', close);
   if (first === null) return <OpenForm onPress={() => setFirst(todayNow(t))} />;
 
   const refusal =
