@@ -13,7 +13,7 @@ import { longChunks, splitLongBody } from '../src/ui/thread/body/longMessage';
 import { type BodyBlock, type BodyInline, parseMessageBody } from '../src/ui/thread/body/messageBody';
 import { previewLine } from '../src/vocabulary/chat/previews';
 import { handleFromFriendLink } from '../src/vocabulary/people/friendLinks';
-import { isAllowedMediaUrl, serverUrlOf, setMediaOrigin } from '../src/vocabulary/server';
+import { allowedMediaUrl, serverUrlOf, setMediaOrigin } from '../src/vocabulary/server';
 import type { Door } from './fuzz';
 
 const HOME = 'wss://home.example';
@@ -104,9 +104,11 @@ const links: Door = {
     timed(() => [deceptiveLinkHost(text, text), deceptiveLinkHost(text, 'https://home.example/')]);
     const server = serverUrlOf(text);
     if (server !== null && !/^wss?:\/\/[^/@]+/.test(server)) return `counts as the server ${server}`;
-    if (isAllowedMediaUrl(text) && !text.startsWith('data:') && parseUrl(text)?.hostname !== 'home.example') {
+    const picture = allowedMediaUrl(text);
+    if (picture && !picture.startsWith('data:') && parseUrl(picture)?.hostname !== 'home.example') {
       return 'counts as a picture of the server';
     }
+    if (picture && /["\\]/.test(picture)) return 'ends the text of a style';
     const href = urlTransform(text);
     return href === '' ? undefined : badLink([href]);
   },

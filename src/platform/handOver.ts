@@ -3,23 +3,24 @@ import { clipboard } from './clipboard';
 // A page or a drawing opened from here would run in the app's own name, beside its keys.
 const SAFE_TO_SHOW = /^(image\/(png|jpeg|gif|webp|avif|bmp)|(video|audio)\/[\w.-]+|application\/pdf)$/;
 
-// The new tab or the download reads the address a while after the click.
-const ADDRESS_LIVES_MS = 60_000;
+// A download reads the address a while after the click.
+const SAVING_TAKES_MS = 60_000;
 
-function click(file: Blob, prepare: (anchor: HTMLAnchorElement) => void) {
+function click(file: Blob, prepare: (anchor: HTMLAnchorElement) => void): string {
   const anchor = document.createElement('a');
   anchor.href = URL.createObjectURL(file);
   prepare(anchor);
   anchor.click();
-  setTimeout(() => URL.revokeObjectURL(anchor.href), ADDRESS_LIVES_MS);
+  return anchor.href;
 }
 
 /** Puts a file where the person keeps downloads. */
 export function saveFile(file: Blob, name: string): void {
   // Without a type of its own, the name alone decides what it is.
-  click(new Blob([file], { type: 'application/octet-stream' }), (anchor) => {
+  const address = click(new Blob([file], { type: 'application/octet-stream' }), (anchor) => {
     anchor.download = name;
   });
+  setTimeout(() => URL.revokeObjectURL(address), SAVING_TAKES_MS);
 }
 
 /** Shows a file outside the app, or saves it when showing it would be unsafe; the type is the sender's claim. */
@@ -29,6 +30,7 @@ export function openFile(file: Blob, name: string, mime: string): 'opened' | 'sa
     saveFile(file, name);
     return 'saved';
   }
+  // Its address lives as long as the app: a film is read while it plays.
   click(new Blob([file], { type }), (anchor) => {
     anchor.target = '_blank';
     anchor.rel = 'noopener';

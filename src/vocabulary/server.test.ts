@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest';
 import { DEFAULT_SERVER_URL, setPageAddress, stunServersOf } from './config';
 import {
+  allowedMediaUrl,
   httpBase,
-  isAllowedMediaUrl,
   isLocalOrPrivateHost,
   serverUrlOf,
   setMediaOrigin,
@@ -51,17 +51,20 @@ test.each([
 
 test('media load from the current server alone', () => {
   setMediaOrigin('wss://chat.example');
-  expect(isAllowedMediaUrl('https://chat.example:443/m/1')).toBe(true);
-  expect(isAllowedMediaUrl('data:image/png;base64,AA==')).toBe(true);
+  expect(allowedMediaUrl('https://chat.example:443/m/1')).toBe('https://chat.example/m/1');
+  expect(allowedMediaUrl('data:image/png;base64,AA==')).toBe('data:image/png;base64,AA==');
+  expect(allowedMediaUrl('https://chat.example/"?a\\#")')).toBe('https://chat.example/%22?a%5C#%22)');
   for (const url of [
     'http://chat.example/m/1',
     'https://chat.example.evil/m/1',
     '/m/1',
     'blob:https://chat.example/1',
+    'data:image/png;base64,x"),url("https://evil.example/',
+    'data:text/html;base64,AA==',
   ])
-    expect(isAllowedMediaUrl(url), url).toBe(false);
+    expect(allowedMediaUrl(url), url).toBeNull();
   setMediaOrigin('not a url');
-  expect(isAllowedMediaUrl('https://chat.example/m/1')).toBe(false);
+  expect(allowedMediaUrl('https://chat.example/m/1')).toBeNull();
 });
 
 test('the default server is the one that served the page', () => {

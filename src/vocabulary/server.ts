@@ -46,20 +46,26 @@ const originOf = (serverUrl: string): string => {
 
 let chosenOrigin: string | undefined;
 
-/** Points `isAllowedMediaUrl` at the server in use. */
+/** Points `allowedMediaUrl` at the server in use. */
 export function setMediaOrigin(serverUrl: string): void {
   chosenOrigin = originOf(serverUrl);
 }
 
 export const mediaOrigin = (): string => chosenOrigin ?? originOf(DEFAULT_SERVER_URL);
 
-/** Media load from the current server only, so that no message can make the app call elsewhere. */
-export function isAllowedMediaUrl(address: string): boolean {
-  if (address.startsWith('data:')) return true;
+const DATA_PICTURE = /^data:image\/[\w.+-]+;base64,[\w+/]*={0,2}$/i;
+
+/**
+ * The address to load a picture from. Media load from the current server only, so that nobody can make the app call
+ * elsewhere; null for any other address. It may stand in a style: no sign of it ends a quoted text there.
+ */
+export function allowedMediaUrl(address: string): string | null {
+  if (DATA_PICTURE.test(address)) return address;
   const url = parseUrl(address);
-  if (!url) return false;
+  if (!url) return null;
   const safe = url.protocol === 'https:' || (url.protocol === 'http:' && isLocalOrPrivateHost(url.hostname));
-  return safe && url.origin === mediaOrigin();
+  if (!safe || url.origin !== mediaOrigin()) return null;
+  return url.href.replaceAll('\\', '%5C').replaceAll('"', '%22');
 }
 
 let emojiBase = '';

@@ -9,9 +9,16 @@ import { useOverShell } from './overShell';
 export const noticeToShow = (shell: NoticeState, root: NoticeState): string | null =>
   shell.raisedAt >= root.raisedAt ? (shell.notice ?? root.notice) : (root.notice ?? shell.notice);
 
-export const ShellNotice = ({ top }: { readonly top: number }) => (
-  <NoticeLine
-    notice={noticeToShow(useStore(useOverShell().notices), useStore(usePhone().notices))}
-    place={{ top: top + space.sm }}
-  />
-);
+export function ShellNotice({ top }: { readonly top: number }) {
+  const [shell, root] = [useOverShell().notices, usePhone().notices];
+  return (
+    <NoticeLine
+      notice={noticeToShow(useStore(shell), useStore(root))}
+      place={{ top: top + space.sm }}
+      onDismiss={() => {
+        shell.clear();
+        root.clear();
+      }}
+    />
+  );
+}

@@ -195,7 +195,7 @@ function JoinSheet() {
   return (
     open && (
       <SheetBoundary key={code} onClose={close}>
-        <KeyboardSheetOverlay onClose={close}>
+        <KeyboardSheetOverlay actsAtOnce onClose={close}>
           <JoinCommunitySheet
             initialCode={code ?? undefined}
             inviteInfoByCode={inviteInfoByCode}
@@ -218,7 +218,7 @@ function FriendLink() {
   return (
     handle !== null && (
       <SheetBoundary key={handle} onClose={links.clearPendingFriend}>
-        <KeyboardSheetOverlay onClose={links.clearPendingFriend}>
+        <KeyboardSheetOverlay actsAtOnce onClose={links.clearPendingFriend}>
           <FriendLinkSheet
             handle={handle}
             selfHandle={selfHandle}

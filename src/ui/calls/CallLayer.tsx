@@ -88,6 +88,7 @@ function CallWindow({ shown, view }: CallWindowProps) {
         <NoticeLine
           notice={useStore(notices, ({ notice }) => notice)}
           place={{ top: top + NOTICE_TOP[shown] }}
+          onDismiss={notices.clear}
         />
       </NewlyShown>
     </ModalWindow>

@@ -2,7 +2,7 @@ import { useState } from 'react';
 import { Image, StyleSheet, View } from 'react-native';
 import { avatarInitial } from '../../vocabulary/people/names';
 import type { PresenceStatus } from '../../vocabulary/people/people';
-import { isAllowedMediaUrl } from '../../vocabulary/server';
+import { allowedMediaUrl } from '../../vocabulary/server';
 import { Text } from '../Text';
 import { colors, STATUS_COLOR } from '../theme';
 import { avatarLetterColor, resolveAvatarColor } from './avatarColors';
@@ -18,8 +18,9 @@ interface AvatarImageProps {
 
 /** A picture that takes itself away when it may not or cannot be loaded. */
 export function AvatarImage(props: AvatarImageProps) {
+  const url = allowedMediaUrl(props.url);
   // A new address is a new try, also when it had failed before.
-  return isAllowedMediaUrl(props.url) ? <Picture key={props.url} {...props} /> : null;
+  return url && <Picture key={url} {...props} url={url} />;
 }
 
 function Picture({ url, size, borderRadius, onError }: AvatarImageProps) {

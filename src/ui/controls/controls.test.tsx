@@ -121,9 +121,9 @@ test('a segment can be chosen again', async () => {
 
 test('a picture that fails gives way to the initial, and a new address is tried', async () => {
   const failed = vi.fn();
-  const picture = `data:image/svg+xml,${encodeURIComponent('<svg xmlns="http://www.w3.org/2000/svg"/>')}`;
+  const picture = `data:image/svg+xml;base64,${btoa('<svg xmlns="http://www.w3.org/2000/svg"/>')}`;
   const avatar = (avatarUrl: string) => <Avatar name="émile" avatarUrl={avatarUrl} onImgError={failed} />;
-  const screen = await render(avatar('data:image/png,broken'));
+  const screen = await render(avatar('data:image/png;base64,broken'));
   await expect.poll(() => failed.mock.calls.length).toBe(1);
   expect(screen.container.querySelector('img')).toBeNull();
   await expect.element(page.getByText('É')).toBeVisible();

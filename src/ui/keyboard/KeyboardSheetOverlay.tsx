@@ -8,10 +8,15 @@ import { useSafeInsets } from '../safeArea';
 import { colors, space } from '../theme';
 import { useKeyboardLift } from './lift';
 
-type KeyboardSheetOverlayProps = { readonly onClose: () => void; readonly children?: ReactNode };
+interface KeyboardSheetOverlayProps {
+  readonly onClose: () => void;
+  /** A tap in it reaches somebody else at once, so it takes none before it could be read. */
+  readonly actsAtOnce?: boolean;
+  readonly children?: ReactNode;
+}
 
 /** A small sheet at the bottom that rides above the keyboard; a tap above it closes it. */
-export function KeyboardSheetOverlay({ onClose, children }: KeyboardSheetOverlayProps) {
+export function KeyboardSheetOverlay({ onClose, actsAtOnce = false, children }: KeyboardSheetOverlayProps) {
   useOpenOverlay(onClose);
   const { bottom } = useSafeInsets();
   const root = useHeldFocus({ closed: true });
@@ -30,7 +35,7 @@ export function KeyboardSheetOverlay({ onClose, children }: KeyboardSheetOverlay
       role="dialog"
       aria-labelledby={titleId}
     >
-      <NewlyShown style={styles.whole}>
+      <NewlyShown question={actsAtOnce} style={styles.whole}>
         <View aria-hidden testID="keyboard-sheet-backdrop" style={styles.above} {...{ onClick: onClose }} />
         <Animated.View style={[styles.sheet, { paddingBottom }]}>
           <ScrollView

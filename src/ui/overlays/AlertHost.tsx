@@ -5,8 +5,6 @@ import { Text } from '../Text';
 import { colors, radius, space, touch, typeScale } from '../theme';
 import { ModalWindow, modalWindowsOpened } from './ModalWindow';
 
-const SHOWN_BUTTONS = 3;
-
 /** Draws the alerts that were asked for, one at a time. The app holds one, beside its screens. */
 export function AlertHost({ queue = dialogs }: { queue?: Dialogs }) {
   const request = useStore(queue);
@@ -34,7 +32,7 @@ function AlertWindow({ request, queue }: { request: AlertRequest; queue: Dialogs
             </ScrollView>
           )}
           <View style={styles.buttons}>
-            {buttons.slice(0, SHOWN_BUTTONS).map((button, i) => (
+            {buttons.map((button, i) => (
               <Pressable
                 key={button.text}
                 role="button"

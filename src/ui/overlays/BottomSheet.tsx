@@ -62,6 +62,8 @@ export interface BottomSheetProps {
   /** Stays in view below a scrolling body. */
   footer?: ReactNode;
   accessibilityLabel?: string;
+  /** A tap in it reaches somebody else at once. */
+  actsAtOnce?: boolean;
   children?: ReactNode;
 }
 
@@ -74,6 +76,7 @@ export function BottomSheet({
   sheetStyle,
   footer,
   accessibilityLabel,
+  actsAtOnce,
   children,
 }: BottomSheetProps) {
   const entrance = useSheetEntrance();
@@ -81,7 +84,12 @@ export function BottomSheet({
   const { height: windowHeight } = useWindowDimensions();
   const room = sheetRoom({ windowHeight, insets, statusBar: StatusBar.currentHeight, extraBottomPad });
   return (
-    <ModalWindow onRequestClose={onRequestClose} onClose={onClose} label={accessibilityLabel}>
+    <ModalWindow
+      onRequestClose={onRequestClose}
+      onClose={onClose}
+      label={accessibilityLabel}
+      actsAtOnce={actsAtOnce}
+    >
       <View style={styles.window}>
         {/* Beside the panel, not around it: touches on the panel never come here. No pressable, since those
             take the focus. */}

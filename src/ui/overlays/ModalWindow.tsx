@@ -24,6 +24,8 @@ interface ModalWindowProps {
   label?: string;
   /** Stays above windows that open later. */
   alert?: boolean;
+  /** Its buttons reach others at one tap, so that it takes no press before it could be read. */
+  actsAtOnce?: boolean;
   children: ReactNode;
 }
 
@@ -37,7 +39,14 @@ export function ModalWindow(props: ModalWindowProps) {
 }
 
 function OpenWindow(props: ModalWindowProps) {
-  const { onRequestClose, onClose = onRequestClose, label, alert = false, children } = props;
+  const {
+    onRequestClose,
+    onClose = onRequestClose,
+    label,
+    alert = false,
+    actsAtOnce = alert,
+    children,
+  } = props;
   useOpenOverlay(onClose);
   useEffect(listenForBack, []);
   const content = useRef<View>(null);
@@ -63,7 +72,7 @@ function OpenWindow(props: ModalWindowProps) {
       onRequestClose={onRequestClose}
       aria-label={label}
     >
-      <NewlyShown question={alert} style={styles.fill}>
+      <NewlyShown question={actsAtOnce} style={styles.fill}>
         <Animated.View ref={content} style={[styles.fill, { opacity }]}>
           {children}
         </Animated.View>

@@ -6,15 +6,17 @@ interface NoticeLineProps {
   readonly notice: string | null;
   /** How far from which edge. */
   readonly place: { readonly top: number } | { readonly bottom: number };
+  readonly onDismiss: () => void;
 }
 
-/** What has just happened, in a few words over the screen. */
-export function NoticeLine({ notice, place }: NoticeLineProps) {
+/** What has just happened, in a few words over the screen. A tap sends it away, and never reaches what lies beneath. */
+export function NoticeLine({ notice, place, onDismiss }: NoticeLineProps) {
   return (
     // Always there, since a live region that appears together with its text goes unread.
     <View aria-live="polite" style={[styles.line, place]}>
       {notice !== null && (
-        <View style={styles.pill}>
+        // No pressable, since those take the focus.
+        <View style={styles.pill} {...{ onClick: onDismiss }}>
           <Text style={styles.text}>{notice}</Text>
         </View>
       )}
@@ -23,8 +25,9 @@ export function NoticeLine({ notice, place }: NoticeLineProps) {
 }
 
 const styles = StyleSheet.create({
-  line: { position: 'absolute', left: 12, right: 12, alignItems: 'center', pointerEvents: 'none' },
+  line: { position: 'absolute', left: 12, right: 12, alignItems: 'center', pointerEvents: 'box-none' },
   pill: {
+    cursor: 'pointer',
     maxWidth: 480,
     paddingHorizontal: space.lg,
     paddingVertical: space.sm,

@@ -1,18 +1,15 @@
 import { expect, test, vi } from 'vitest';
 import { type AlertButton, alertBackOptions } from './alert';
 
-test('leaving an alert runs the cancel button that it shows', () => {
+test('leaving an alert runs its cancel button', () => {
   const onPress = vi.fn();
   const cancel: AlertButton = { text: 'Cancel', style: 'cancel', onPress };
   const other: AlertButton = { text: 'Other', onPress: () => {} };
 
   alertBackOptions([other, cancel]).onDismiss?.();
-  expect(onPress).toHaveBeenCalledOnce();
-  for (const buttons of [
-    undefined,
-    [{ ...cancel, onPress: undefined }, other],
-    [other, other, other, cancel],
-  ]) {
+  alertBackOptions([other, other, other, cancel]).onDismiss?.();
+  expect(onPress).toHaveBeenCalledTimes(2);
+  for (const buttons of [undefined, [{ ...cancel, onPress: undefined }, other]]) {
     expect(alertBackOptions(buttons)).toEqual({ cancelable: true });
   }
 });

@@ -4,8 +4,7 @@ export type { AlertButton } from '../../platform/dialogs';
 
 /** Leaving an alert by back or by a tap outside does what its cancel button does. */
 export function alertBackOptions(buttons?: readonly AlertButton[]): AlertOptions {
-  // An alert shows three buttons at most.
-  const onPress = buttons?.slice(0, 3).find((b) => b.style === 'cancel')?.onPress;
+  const onPress = buttons?.find((b) => b.style === 'cancel')?.onPress;
   return { cancelable: true, ...(onPress && { onDismiss: () => onPress() }) };
 }
 

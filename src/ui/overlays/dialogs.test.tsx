@@ -8,6 +8,7 @@ import { showAlert } from './alert';
 import { BottomSheet, sheetRoom } from './BottomSheet';
 import { useBackLayer } from './backLayers';
 import { NewlyShown } from './NewlyShown';
+import { NoticeLine } from './NoticeLine';
 import { OverApp } from './OverApp';
 
 const button = (name: string) => page.getByRole('button', { name });
@@ -134,6 +135,33 @@ test('alerts wait for one another and may ask again', async () => {
   await button('Fine').click();
   await expect.element(page.getByRole('dialog')).not.toBeInTheDocument();
   expect(done.mock.calls).toEqual([['keep'], ['fine']]);
+});
+
+test('a notice takes the tap on it, and lets the others through', async () => {
+  const [beneath, dismissed] = [vi.fn(), vi.fn()];
+  await render(
+    <View style={{ height: 300 }}>
+      <Pressable role="button" onPress={beneath} style={{ height: 300 }}>
+        <Text>Beneath</Text>
+      </Pressable>
+      <NoticeLine notice="Ben in Weekend hike" place={{ top: 20 }} onDismiss={dismissed} />
+    </View>,
+  );
+  await page.getByText('Ben in Weekend hike').click();
+  expect([beneath.mock.calls.length, dismissed.mock.calls.length]).toEqual([0, 1]);
+  await button('Beneath').click({ position: { x: 4, y: 30 } });
+  expect(beneath).toHaveBeenCalledOnce();
+});
+
+test('an alert shows all its buttons', async () => {
+  await render(<AlertHost />);
+  showAlert(
+    'How long?',
+    '',
+    ['A day', 'A week', 'A month', 'Cancel'].map((text) => ({ text })),
+  );
+  await button('Cancel').click();
+  await expect.element(page.getByRole('dialog')).not.toBeInTheDocument();
 });
 
 test('an alert stays above a sheet that opens later', async () => {

@@ -22,7 +22,8 @@ interface SettingsScreenProps {
 export function SettingsScreen({ title, onClose, children }: SettingsScreenProps) {
   const { bottom } = useSafeInsets();
   const keyboard = useSheetKeyboardHeight();
-  const notice = useStore(usePhone().notices, (now) => now.notice);
+  const { notices } = usePhone();
+  const notice = useStore(notices, (now) => now.notice);
   useEffect(() => systemKeyboard.dismiss, []);
   const close = closeWithKeyboard(onClose);
   return (
@@ -46,7 +47,11 @@ export function SettingsScreen({ title, onClose, children }: SettingsScreenProps
         {children}
       </ScrollView>
       {/* The app's own line lies beneath this window. Here it leaves the title and the way back in view. */}
-      <NoticeLine notice={notice} place={{ bottom: Math.max(bottom, keyboard) + space.lg }} />
+      <NoticeLine
+        notice={notice}
+        place={{ bottom: Math.max(bottom, keyboard) + space.lg }}
+        onDismiss={notices.clear}
+      />
     </ScreenWindow>
   );
 }

@@ -42,7 +42,7 @@ export function NewMessageSheet({
     next();
   };
   return (
-    <BottomSheet onClose={onClose} accessibilityLabel="New message">
+    <BottomSheet actsAtOnce onClose={onClose} accessibilityLabel="New message">
       <Text role="heading" style={styles.title}>
         New message
       </Text>

@@ -1,7 +1,7 @@
 // The top of a profile: who it is.
 import { useState } from 'react';
 import { Pressable, StyleSheet, View } from 'react-native';
-import { isAllowedMediaUrl } from '../../../vocabulary/server';
+import { allowedMediaUrl } from '../../../vocabulary/server';
 import { Avatar } from '../../controls/Avatar';
 import { HitArea } from '../../controls/HitArea';
 import { IconButton } from '../../controls/IconButton';
@@ -34,7 +34,7 @@ export function ProfileAvatar({ card, userId }: { readonly card: ProfileCard; re
   const { displayName: name, avatarUrl: url } = card;
   const [viewed, setViewed] = useState<string | null>(null);
   const [broken, setBroken] = useState<string | null>(null);
-  const viewable = url !== undefined && url !== broken && isAllowedMediaUrl(url);
+  const viewable = url !== undefined && url !== broken && allowedMediaUrl(url) !== null;
   const picture = (
     <Avatar
       size={AVATAR}

@@ -35,7 +35,7 @@ export function ForwardSheet(props: ForwardSheetProps) {
     carries: carriesMedia,
   });
   return (
-    <KeyboardSheetOverlay onClose={onClose}>
+    <KeyboardSheetOverlay actsAtOnce onClose={onClose}>
       <SheetCard
         title="Forward message"
         close={{ spoken: 'Close', testID: 'forward-close', onPress: onClose }}
