@@ -44,6 +44,8 @@ export interface CallInvitesOptions {
 
 interface CallInvitesState {
   readonly incomingCall: IncomingCall | null;
+  /** The line was renewed while it rang, and nothing has shown since that the caller still waits. */
+  readonly isRingDoubted: boolean;
   /** By the other person's id, oldest first. */
   readonly callEvents: ReadonlyMap<string, readonly CallEvent[]>;
   readonly dmCalls: ReadonlyMap<string, DmCallState>;
@@ -60,6 +62,7 @@ export function createCallInvites(options: CallInvitesOptions) {
   const { send, selfIdRef } = options;
   const store = createStore<CallInvitesState>({
     incomingCall: null,
+    isRingDoubted: false,
     callEvents: new Map(),
     dmCalls: new Map(),
     callbackRequests: [],
@@ -70,7 +73,7 @@ export function createCallInvites(options: CallInvitesOptions) {
   /** The last rooms that this phone didn't come to. The server may never have heard of it. */
   let refused: readonly string[] = [];
 
-  const endRing = () => patch(store, { incomingCall: null });
+  const endRing = () => patch(store, { incomingCall: null, isRingDoubted: false });
   const declineCall = (toUserId: string, roomId: string) => {
     if (!refused.includes(roomId)) refused = [...refused, roomId].slice(-REFUSED_KEPT);
     return send({ type: 'call-decline', toUserId, roomId });
@@ -112,6 +115,7 @@ export function createCallInvites(options: CallInvitesOptions) {
     'auth-ok'() {
       // The server tells anew which calls run.
       if (state().dmCalls.size) patch(store, { dmCalls: new Map() });
+      if (state().incomingCall) patch(store, { isRingDoubted: true });
       if (joined) send({ type: 'dm-call-join', ...joined });
     },
     'call-invite-in'({ from, roomId, kind, callTag }) {
@@ -126,7 +130,7 @@ export function createCallInvites(options: CallInvitesOptions) {
       }
       const ring: IncomingCall = { from, roomId, kind, ...(callTag ? { callTag } : {}) };
       if (!secondRingToRefuse(state().incomingCall, ring)) {
-        patch(store, { incomingCall: ring });
+        patch(store, { incomingCall: ring, isRingDoubted: false });
         return;
       }
       declineCall(from.userId, roomId);
@@ -138,6 +142,11 @@ export function createCallInvites(options: CallInvitesOptions) {
           ? withKey(state().dmCalls, withUserId, { roomId, participantIds })
           : withoutKey(state().dmCalls, withUserId),
       });
+      const ring = state().incomingCall;
+      if (ring?.roomId !== roomId) return;
+      // Another device has answered.
+      if (participantIds.includes(selfIdRef.current ?? '')) endRing();
+      else if (participantIds.includes(ring.from.userId)) patch(store, { isRingDoubted: false });
     },
     'call-cancelled'({ roomId, fromUserId }) {
       const ring = state().incomingCall;

@@ -141,6 +141,7 @@ export function createCallController(gateway: Gateway, invites: CallInvites, hos
     }
     const due = ringToTimeOut(invites.api.incomingCall, call.isOn);
     rings.follow(due);
+    rings.followDoubt(invites.api.isRingDoubted);
     call.expect(due !== null);
   }
 
@@ -181,6 +182,7 @@ export function createCallController(gateway: Gateway, invites: CallInvites, hos
         call.leave();
         for (const end of ends) end();
         rings.follow(null);
+        rings.followDoubt(false);
         call.expect(false);
         events.dispose();
         dropNotices();

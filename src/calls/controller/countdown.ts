@@ -18,6 +18,10 @@ export class Countdown {
     return Math.max(clock.now() - now, clock.monotonic() - monotonic);
   }
 
+  get isRunning(): boolean {
+    return this.run !== null;
+  }
+
   start(ms: number): void {
     this.run = { ms, began: [this.clock.now(), this.clock.monotonic()] };
     this.arm();

@@ -41,6 +41,8 @@ async function callAnn(): Promise<string> {
 const ring = (from = 'ann', roomId = 'r', more: object = {}) =>
   device.deliver('call-invite-in', { from: person(from), roomId, ...more });
 
+const renewLine = () => device.deliver('auth-ok', { self: { id: 'me', displayName: 'Me' }, features: {} });
+
 describe('a call that this phone places', () => {
   const says = (type: string, roomId: string, more: object = {}) =>
     device.deliver(type, { byUserId: 'ann', toUserId: 'ann', roomId, ...more });
@@ -164,6 +166,24 @@ describe('a ring', () => {
       [],
     ],
     ['is answered on the tablet', () => device.deliver('call-taken', { roomId: 'r' }), [], []],
+    [
+      'was over when the line came back',
+      async () => {
+        renewLine();
+        await later(5000);
+      },
+      [],
+      [],
+    ],
+    [
+      'was answered on the tablet while the line was gone',
+      () => {
+        renewLine();
+        device.deliver('dm-call-state', { withUserId: 'ann', roomId: 'r', participantIds: ['ann', 'me'] });
+      },
+      [],
+      [],
+    ],
   ])('that %s', async (_, cause, frames, notices) => {
     ring();
     expect(device.calls.ringing.get()?.from.userId).toBe('ann');
@@ -184,6 +204,27 @@ describe('a ring', () => {
     ring('ann', 'r2');
     await later(10_000);
     expect(spoken()).toEqual(refused('missed'));
+  });
+
+  test('goes on after a new connection while the caller waits', async () => {
+    ring();
+    renewLine();
+    device.deliver('dm-call-state', { withUserId: 'ann', roomId: 'r', participantIds: ['ann'] });
+    await later(6000);
+    expect(device.calls.ringing.get()?.roomId).toBe('r');
+    renewLine();
+    ring();
+    await later(6000);
+    expect(device.calls.ringing.get()?.roomId).toBe('r');
+  });
+
+  test('whose caller is gone once it was accepted ends with a word', async () => {
+    ring();
+    device.call.acceptIncoming();
+    await later();
+    device.rooms.last().accept();
+    await later(20_000);
+    expect([device.call.phase, device.told()]).toEqual(['idle', ['Ann is no longer there.']]);
   });
 
   test('is accepted, not declined', async () => {

@@ -4,10 +4,15 @@ import type { CallInvites, IncomingCall } from '../callInvites';
 import { type RingEnd, ringCallLog } from '../callLog';
 import { Countdown } from './countdown';
 
+/** After a new connection the server has said by then who still calls. */
+const STILL_CALLS_MS = 5000;
+
 /** Ends a ring for the person: when they say so, when they are in a call, and when they don't answer. */
 export class RingRules {
   private ring: IncomingCall | null = null;
   private readonly countdown: Countdown;
+  private readonly doubt: Countdown;
+  private isDoubted = false;
 
   constructor(
     private readonly invites: Pick<CallInvites, 'api'>,
@@ -20,6 +25,8 @@ export class RingRules {
       this.refuse(ring, 'timeout');
       onMissed(ring);
     });
+    // It was answered elsewhere, or given up: the conversation tells which.
+    this.doubt = new Countdown(clock, () => invites.api.clearIncomingCall());
   }
 
   refuse(ring: IncomingCall, end: RingEnd): void {
@@ -37,8 +44,16 @@ export class RingRules {
     else if (ring.roomId !== before?.roomId) this.countdown.start(RING_TIMEOUT_MS);
   }
 
+  /** Whether it may be over since the line was renewed. */
+  followDoubt(isDoubted: boolean): void {
+    if (isDoubted === this.isDoubted) return;
+    this.isDoubted = isDoubted;
+    if (isDoubted) this.doubt.start(STILL_CALLS_MS);
+    else this.doubt.stop();
+  }
+
   /** To be called when the device may have slept. True when the ring was over. */
   check(): boolean {
-    return this.countdown.check();
+    return this.doubt.check() || this.countdown.check();
   }
 }

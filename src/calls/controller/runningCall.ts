@@ -45,6 +45,9 @@ export interface CallStart {
   readonly sayLeave?: () => void;
 }
 
+/** Whoever calls is found in the room long before. */
+const FOUND_BY_MS = 20_000;
+
 const REJECTED: Readonly<Record<string, string>> = {
   'rate-limited': 'Too many attempts — try again shortly.',
   full: 'This call is full.',
@@ -59,6 +62,8 @@ export class RunningCall {
   private readonly alone: AloneRule;
   /** Runs while this phone rings at somebody else's. */
   private readonly ringOut: Countdown;
+  /** Runs while nobody is in the room of a call that was accepted here. */
+  private readonly empty: Countdown;
   private room: CallRoom | null = null;
   /** Open while somebody rings, so that who accepts is in the room at once. Nothing is said on it before. */
   private readyLine: SignalingClient | null = null;
@@ -83,6 +88,9 @@ export class RunningCall {
     });
     this.alone = new AloneRule(clock, () => this.end('Call ended — you were the only one left.'));
     this.ringOut = new Countdown(clock, () => this.end('No answer.'));
+    this.empty = new Countdown(clock, () =>
+      this.end(`${this.state.withFriend?.displayName || 'The caller'} is no longer there.`),
+    );
   }
 
   get state(): CallState {
@@ -186,6 +194,7 @@ export class RunningCall {
   /** To be called when the device may have slept. */
   catchUp(): void {
     this.checkAlone();
+    this.empty.check();
     this.ringOut.check();
   }
 
@@ -194,12 +203,21 @@ export class RunningCall {
     this.shareCamera();
     if (!this.isOn) {
       this.ringOut.stop();
+      this.empty.stop();
       this.alone.reset();
       return;
     }
     const others = countOthers(this.state.participants, this.gateway.selfIdRef.current);
     this.followRoster(others);
     if (this.state.phase !== 'ringing-out') this.ringOut.stop();
+    const isEmpty =
+      this.liveLog?.direction === 'incoming' &&
+      this.liveLog.connectedAt === null &&
+      this.state.connStatus === 'connected' &&
+      !this.alone.isExpecting &&
+      others === 0;
+    if (!isEmpty) this.empty.stop();
+    else if (!this.empty.isRunning) this.empty.start(FOUND_BY_MS);
     this.alone.follow({
       others,
       oneToOne: this.state.withFriend !== null,

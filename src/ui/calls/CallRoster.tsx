@@ -8,7 +8,7 @@ import { Avatar } from '../controls/Avatar';
 import { type PeerAvatarSources, peerAvatar } from '../controls/peerAvatar';
 import { Text } from '../Text';
 import { colors, space, typeScale } from '../theme';
-import { tileSpokenName } from './callTexts';
+import { absenceLine, tileSpokenName } from './callTexts';
 import { ConnectionNote, MicOffMark } from './PersonMarks';
 
 type DirectCall = Pick<CallState, 'phase' | 'isFriendAwaited' | 'connectedAt'>;
@@ -82,16 +82,9 @@ const Absent = ({ friend, call }: AbsentProps) => (
         avatarUrl={friend.avatarUrl}
       />
     </View>
-    <Absence name={friend.displayName} call={call} />
+    <Text style={styles.line}>{absenceLine(call, friend.displayName)}</Text>
   </View>
 );
-
-function Absence({ name, call }: { readonly name: string; readonly call: DirectCall }) {
-  if (call.phase === 'ringing-out') return null;
-  if (call.isFriendAwaited) return <ConnectionNote state="disconnected" />;
-  if (call.connectedAt === null) return <ConnectionNote state="connecting" />;
-  return <Text style={styles.line}>{name} isn't in the call any more.</Text>;
-}
 
 /** Who waits a while may think that it rings. */
 function GroupHint({ group }: { readonly group: string }) {

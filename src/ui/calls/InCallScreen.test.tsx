@@ -51,16 +51,21 @@ test("somebody's picture can be hidden here, and comes back", async () => {
   await expect.element(page.getByTestId('tile-ben-video')).toBeVisible();
 });
 
-test('says of a friend who is not there how that is', async () => {
-  const withFriend = { userId: 'ben', username: 'ben#1', displayName: 'Ben' };
-  const call = (more: Partial<MobileCall>) => sampleCall([], { withFriend, ...more });
-  const { update } = await show(call({ connectedAt: null }));
-  await expect.element(page.getByText('Connecting…')).toBeVisible();
-  await update(call({ isFriendAwaited: true }));
-  await expect.element(page.getByText('Reconnecting…')).toBeVisible();
-  await update(call({}));
-  await expect.element(page.getByText("Ben isn't in the call any more.")).toBeVisible();
-});
+test.each(['without a picture', 'with the own camera on'])(
+  'says %s of a friend who is not there how that is',
+  async (picture) => {
+    const withFriend = { userId: 'ben', username: 'ben#1', displayName: 'Ben' };
+    const own =
+      picture === 'without a picture' ? {} : { cameraOn: true, cameraStream: samplePicture('teal') };
+    const call = (more: Partial<MobileCall>) => sampleCall([], { withFriend, ...own, ...more });
+    const { update } = await show(call({ connectedAt: null }));
+    await expect.element(page.getByText('Connecting…')).toBeVisible();
+    await update(call({ isFriendAwaited: true }));
+    await expect.element(page.getByText('Reconnecting…')).toBeVisible();
+    await update(call({}));
+    await expect.element(page.getByText("Ben isn't in the call any more.")).toBeVisible();
+  },
+);
 
 test('buttons take no press before anybody could read them', async () => {
   const leave = vi.fn();

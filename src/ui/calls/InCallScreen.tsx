@@ -12,7 +12,7 @@ import { colors, iconSize, space, typeScale } from '../theme';
 import { CallControls } from './CallControls';
 import { CallRoster } from './CallRoster';
 import { CallStage } from './CallStage';
-import { statusLine } from './callTexts';
+import { absenceLine, statusLine } from './callTexts';
 import type { CallView } from './callView';
 import { FullTileBar } from './FullTileBar';
 import { applyHiddenVideo, withAccountNames } from './shownTiles';
@@ -50,6 +50,9 @@ export function InCallScreen({ call, audio, title, avatars, view, onMinimise }: 
     if (isGone) view.leaveFull();
   }, [isGone, view]);
 
+  // Beside the person's own picture nothing else would say it.
+  const absence = call.withFriend && !hasPeople ? absenceLine(call, call.withFriend.displayName) : null;
+
   const controls = <CallControls call={call} audio={audio} vertical={landscape} />;
   return (
     <View style={[styles.screen, { paddingBottom: fullTile ? 0 : bottom }]}>
@@ -69,7 +72,7 @@ export function InCallScreen({ call, audio, title, avatars, view, onMinimise }: 
           <Text role="heading" numberOfLines={1} style={styles.title}>
             {title ?? 'Call'}
           </Text>
-          <CallStatusLine call={call} title={title} />
+          <CallStatusLine call={call} title={title} absence={hasPictures ? absence : null} />
         </View>
       )}
       <View style={[styles.body, landscape && !fullTile && styles.bodyInLine]}>
@@ -105,13 +108,21 @@ const ownTile = (
   ...(self ? { userId: self.id } : {}),
 });
 
-function CallStatusLine({ call, title }: Pick<InCallScreenProps, 'call' | 'title'>) {
+interface CallStatusLineProps extends Pick<InCallScreenProps, 'call' | 'title'> {
+  readonly absence: string | null;
+}
+
+function CallStatusLine({ call, title, absence }: CallStatusLineProps) {
   const [now, setNow] = useState(systemClock.now);
   useEffect(() => {
     const timer = setInterval(() => setNow(systemClock.now()), 1000);
     return () => clearInterval(timer);
   }, []);
-  return <Text style={styles.status}>{statusLine(call, title, now)}</Text>;
+  return (
+    <Text style={styles.status}>
+      {(call.connStatus === 'connected' && absence) || statusLine(call, title, now)}
+    </Text>
+  );
 }
 
 function OpenTileSheet({ tiles, view }: { readonly tiles: readonly CallTile[]; readonly view: CallView }) {

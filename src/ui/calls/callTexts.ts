@@ -33,6 +33,16 @@ export function statusLine(
   return connStatus === 'disconnected' ? 'Reconnecting…' : 'Connecting…';
 }
 
+/** Why the friend isn't there; null while their phone rings. */
+export function absenceLine(
+  { phase, isFriendAwaited, connectedAt }: Pick<CallState, 'phase' | 'isFriendAwaited' | 'connectedAt'>,
+  name: string,
+): string | null {
+  if (phase === 'ringing-out') return null;
+  if (isFriendAwaited) return connStateLabel('disconnected');
+  return connectedAt === null ? connStateLabel('connecting') : `${name} isn't in the call any more.`;
+}
+
 /** What there is to say of somebody's connection; null while it holds. */
 export function connStateLabel(state: ConnectionState): string | null {
   if (state === 'new' || state === 'connecting') return 'Connecting…';
