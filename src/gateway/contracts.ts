@@ -62,6 +62,8 @@ export interface GatewayAdapter {
     save(entries: readonly OutboxEntry[]): void;
   };
   onOutboxDrop?(entries: readonly OutboxEntry[]): void;
+  /** What the person has just done waits for the connection. */
+  onChangeKept?(): void;
 }
 
 export type SignOutReason = 'auth-failed' | 'expired' | 'revoked';

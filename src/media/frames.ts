@@ -1,6 +1,6 @@
 import type { SentFrames } from '../gateway/line/frameSets';
 
-/** Nothing of an upload or a key exchange outlives the connection it was begun on. */
+/** No upload and no key exchange outlives the connection it was begun on. */
 export const mediaSends: SentFrames = {
   ephemeral: [
     'file-offer',
@@ -27,5 +27,7 @@ export const mediaSends: SentFrames = {
     'media-direct-want',
     'media-direct-done',
   ],
+  // The picture itself is at the server by then.
+  repeatable: ['avatar-commit', 'avatar-clear'],
   dedupeOnFlush: ['media-history-req', 'media-usage-req', 'media-remove-server-copy', 'media-fetch'],
 };

@@ -10,11 +10,12 @@ interface AdapterParts extends Pick<PhoneHosts, 'appState' | 'ota'> {
   readonly session: Pick<Session, 'getSessionToken' | 'storeRotatedToken'>;
   readonly outbox: OutboxFiles;
   readonly onUpdateAvailable: () => void;
+  readonly onChangeKept: () => void;
 }
 
 /** Bound to one server, so that a connection on its way out never gets the token of the next one. */
 export function createAdapter(serverUrl: string, parts: AdapterParts): GatewayAdapter {
-  const { appState, ota, session, outbox, onUpdateAvailable } = parts;
+  const { appState, ota, session, outbox, onUpdateAvailable, onChangeKept } = parts;
   return {
     getSessionToken: () => session.getSessionToken(serverUrl),
     onSessionToken: (token) => session.storeRotatedToken(token, serverUrl),
@@ -24,6 +25,7 @@ export function createAdapter(serverUrl: string, parts: AdapterParts): GatewayAd
     mediaKinds: [...MOBILE_DRAWN_KINDS, MEDIA_DIRECT_CLAIM],
     drawsLongText: true,
     onUpdateAvailable,
+    onChangeKept,
     joinToken: JOIN_TOKEN || undefined,
     stunServers: STUN_SERVERS,
     getPresence: () => (appState.current() === 'active' ? 'online' : 'background'),

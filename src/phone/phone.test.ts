@@ -6,6 +6,7 @@ import { log } from '../platform/log';
 import { notifications } from '../platform/notifications';
 import { push } from '../platform/push';
 import { noteWriting, peekDraft, registerLiveComposer, stashDraft, takeDraft } from '../state/stores/drafts';
+import { HAPPENS_ONCE_ONLINE } from '../vocabulary/chat/pendingRows';
 import { PERM } from '../vocabulary/community/permissions';
 import { version } from '../vocabulary/config';
 import type { SelfUser } from '../vocabulary/people/people';
@@ -169,6 +170,29 @@ test.each([
   await vi.waitFor(() => expect(peekDraft('me|dm:ann')?.text).toBe(isThere ? 'Half' : undefined));
   expect(take('dm-send')).toMatchObject(isThere ? [{ body: 'Written offline' }] : []);
   expect(phone.gateway.pendingDms.size).toBe(isThere ? 1 : 0);
+});
+
+test('what is done offline says that it waits, once for a run of presses', async () => {
+  const { phone, sockets, clock, signIn, deliver, take } = await start();
+  await signIn();
+  deliver(friends('ann'), {
+    type: 'dm',
+    message: { id: 'm', ts: clock.now(), fromUserId: 'ann', toUserId: 'me', body: 'Hi' },
+  });
+  await clock.advance(0);
+  sockets.last().drop();
+  const { gateway, notices } = phone;
+  const told: (string | null)[] = [];
+  const end = notices.subscribe(() => told.push(notices.get().notice));
+  gateway.reactDm('m', '👍', true);
+  gateway.deleteDm('m');
+  end();
+  expect(told).toEqual([HAPPENS_ONCE_ONLINE]);
+  expect(gateway.dms.get('ann')?.at(0)).toMatchObject({ body: 'Hi', leaving: true });
+  await clock.advance(1000);
+  await signIn();
+  await clock.advance(0);
+  expect(take('dm-delete')).toEqual([{ messageId: 'm' }]);
 });
 
 test('what stands in the composers outlives the app as soon as it leaves the screen, until it is sent', async () => {

@@ -40,6 +40,7 @@ import * as keyguard from '../state/stores/keyguardBridge';
 import { createNoticeBoard, NOTICE_MS, type NoticeBoard } from '../state/stores/transientNotice';
 import { subscribeToAll } from '../state/subscribeToAll';
 import type { ClearMarks } from '../time/places/clearMarks';
+import { HAPPENS_ONCE_ONLINE } from '../vocabulary/chat/pendingRows';
 import { setAnimEmojiBase, setMediaOrigin } from '../vocabulary/server';
 import { createAdapter } from './adapter';
 import { type CallPlaceApi, createCallPlace } from './callPlace';
@@ -59,6 +60,7 @@ import {
 import { AT_START } from './navigation/whereabouts';
 import { createNews } from './news';
 import { createOnboarding, type Onboarding } from './onboarding';
+import { oncePerRun } from './oncePerRun';
 import { followRinging } from './ringingNotice';
 import { createSubsystems, joinAreas } from './subsystems';
 import { createUpdates } from './updates';
@@ -138,12 +140,14 @@ export function createPhone(session: Session, hosts: PhoneHosts = thisDevice): P
     isAtWork: () => each.some((subsystem) => subsystem.isAtWork?.()),
   });
 
+  const tellOfWaiting = oncePerRun(clock, () => notices.showNotice(HAPPENS_ONCE_ONLINE));
   const adapterFor = (serverUrl: string) =>
     createAdapter(serverUrl, {
       ...hosts,
       session,
       outbox,
       onUpdateAvailable: () => void updates.selfUpdate.check(),
+      onChangeKept: tellOfWaiting,
     });
   const inputs = {
     adapter: adapterFor(session.get().serverUrl),

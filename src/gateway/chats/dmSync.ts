@@ -76,6 +76,12 @@ export function createDmSync(options: DmSyncOptions) {
   /** How far each friend has read. */
   const cursors = new LiveMap<string, ReadCursor>(signal);
 
+  /** Frames about a message don't say in which thread it stands. */
+  const holderOf = (messageId: string, likely = '') =>
+    threads.windows.messages.now(likely)?.some((m) => m.id === messageId)
+      ? likely
+      : findDmConv(threads.windows.messages.lists(), messageId);
+
   const actions = {
     sendDm: (userId: string, body: string, extra?: Readonly<Record<string, unknown>>) =>
       threads.sendMessage(userId, { toUserId: userId }, body, extra),
@@ -105,7 +111,8 @@ export function createDmSync(options: DmSyncOptions) {
         mentions,
         ...(baseEditedAt === undefined ? {} : { baseEditedAt }),
       }),
-    deleteDm: (messageId: string) => void send({ type: 'dm-delete', messageId }),
+    deleteDm: (messageId: string) =>
+      threads.removeMessage(holderOf(messageId), { type: 'dm-delete', messageId }),
     reactDm: (messageId: string, emoji: string, add: boolean) =>
       void send({ type: 'dm-react', messageId, emoji, add }),
     pinDm: (messageId: string, pinned: boolean) => void send({ type: 'dm-pin', messageId, pinned }),
@@ -137,12 +144,6 @@ export function createDmSync(options: DmSyncOptions) {
     receiptTimes: receiptTimesOf(cursors.snapshot),
     typing: typingOf(threads.typing.snapshot),
   }));
-
-  /** Frames about a message don't say in which thread it stands. */
-  const holderOf = (messageId: string, likely = '') =>
-    threads.windows.messages.now(likely)?.some((m) => m.id === messageId)
-      ? likely
-      : findDmConv(threads.windows.messages.lists(), messageId);
 
   const frames = { ...connectionFrames, ...peopleFrames, ...messageFrames };
   const handlers: Handlers<typeof frames> = {

@@ -101,7 +101,7 @@ const messageFields = {
   envelope: maybe(anything),
 };
 
-const message = record<ChatMessage>(messageFields);
+const message = record<Omit<ChatMessage, 'leaving'>>(messageFields);
 // A new message says where it belongs; on a page the frame says it.
 const directMessage = fields({ ...messageFields, toUserId: text });
 const groupMessage = fields({ ...messageFields, groupId: text });

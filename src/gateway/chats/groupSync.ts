@@ -103,7 +103,7 @@ export function createGroupSync(options: GroupSyncOptions) {
         ...(baseEditedAt === undefined ? {} : { baseEditedAt }),
       }),
     deleteGroupMessage: (groupId: string, messageId: string) =>
-      void send({ type: 'group-delete', groupId, messageId }),
+      threads.removeMessage(groupId, { type: 'group-delete', groupId, messageId }),
     reactGroupMessage: (groupId: string, messageId: string, emoji: string, add: boolean) =>
       void send({ type: 'group-react', groupId, messageId, emoji, add }),
     pinGroupMessage: (groupId: string, messageId: string, pinned: boolean) =>

@@ -137,11 +137,17 @@ export class HistoryWindows {
       this.hasMoreNewer.clear();
       this.jumpAsks.clear();
     }
+    const unanswered = [...this.olderAsks.keys()];
     this.olderAsks.clear();
     this.readingBack.clear();
     this.news.clear();
     this.complete.clear();
     for (const key of this.messages.keys()) this.unproven.add(key);
+    // Whoever stands at the end of what is loaded still waits for more.
+    for (const key of unanswered) {
+      const names = this.names.get(key);
+      if (names) this.loadOlder(key, names);
+    }
   }
 
   /** Notes where the windows end, so that the next page can tell a hole in the history. */

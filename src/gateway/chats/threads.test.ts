@@ -51,6 +51,15 @@ const history = (messages: ChatMessage[], more: object = {}) =>
   dms.handle({ type: 'dm-history', withUserId: 'ann', messages, hasMore: true, ...more });
 const rows = () => dms.api.pendingDms.get('ann') ?? [];
 
+test('older messages that a lost line has swallowed are asked for again, and taken', () => {
+  history([from('ann', 100)]);
+  dms.api.loadOlderHistory('ann');
+  dms.handle({ type: 'auth-ok', features: {} });
+  expect(sent.filter(({ before }) => before === 100)).toHaveLength(2);
+  history([from('ann', 50)], { before: 100 });
+  expect(dms.api.dms.get('ann')).toHaveLength(2);
+});
+
 describe('a send', () => {
   test('shows at once and goes when its echo brings the message', () => {
     dms.api.sendDm('ann', 'Hi', { replyToId: 'r1' });

@@ -14,7 +14,7 @@ import { applyReaction, type ChatMessage } from '../../vocabulary/chat/messages'
 import type { PendingSend, SendFrameType } from '../../vocabulary/chat/pendingRows';
 import { TYPING_AUTOCLEAR_MS } from '../../vocabulary/chat/timing';
 import type { ConversationSummary } from '../../vocabulary/people/people';
-import type { KeptSends, OutboxEntry, SendFrame } from '../contracts';
+import type { Frame, KeptSends, OutboxEntry, SendFrame } from '../contracts';
 import { KeyedTimers } from '../line/keyedTimers';
 import { frameText } from '../line/outbox';
 import type { EditedFrame, HistoryFrame, PinnedFrame, ReactionFrame } from './frames';
@@ -122,6 +122,12 @@ export class Threads {
     const mayBeStored = row.failed === 'timeout' || row.failed === 'outbox-dropped';
     const { body, extra, communityId } = row;
     this.sendMessage(key, namesOf(row), body, extra, communityId, mayBeStored ? nonce : undefined);
+  }
+
+  /** Until the server can hear of it, the message says that it goes. `key`: where it stands, if that is known. */
+  removeMessage(key: string | undefined, frame: Frame & { readonly messageId: string }): void {
+    if (this.options.send(frame) || key === undefined) return;
+    this.windows.change(key, frame.messageId, (m) => ({ ...m, leaving: true }));
   }
 
   setActive(key: string | null, names: Names = {}): void {

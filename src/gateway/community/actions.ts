@@ -73,8 +73,6 @@ export function createCommunityActions(send: SendFrame) {
       mentions: readonly Mention[],
       baseEditedAt?: number,
     ) => ask('channel-edit', { communityId, channelId, messageId, newBody, mentions, baseEditedAt }),
-    deleteChannelMessage: (communityId: string, channelId: string, messageId: string) =>
-      ask('channel-delete-msg', { communityId, channelId, messageId }),
     reactChannelMessage: (
       communityId: string,
       channelId: string,

@@ -33,6 +33,12 @@ export function createChannels(options: ChannelsOptions) {
       body: string,
       extra?: Readonly<Record<string, unknown>>,
     ) => threads.sendMessage(channelId, names(communityId, channelId), body, extra, communityId),
+    deleteChannelMessage: (communityId: string, channelId: string, messageId: string) =>
+      threads.removeMessage(channelId, {
+        type: 'channel-delete-msg',
+        ...names(communityId, channelId),
+        messageId,
+      }),
     retryPendingChannelSend: (channelId: string, nonce: string) =>
       threads.retry(channelId, nonce, ({ communityId = '' }) => names(communityId, channelId)),
     discardPendingChannelSend: (channelId: string, nonce: string) =>

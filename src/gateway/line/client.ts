@@ -27,6 +27,8 @@ interface GatewayClientOptions {
   readonly outboxStore?: { save(entries: readonly OutboxEntry[]): void };
   /** Told of entries that will not be written any more by themselves. */
   readonly onOutboxDrop?: (entries: readonly OutboxEntry[]) => void;
+  /** The person has changed something that the server will hear of only later. */
+  readonly onChangeKept?: () => void;
 }
 
 interface LiveWaiter {
@@ -140,7 +142,10 @@ export class GatewayClient implements LiveClient {
       this.askForProof();
       return true;
     }
-    if (!this.noAccount && !this.options.frameSets.ephemeral.has(type)) this.outbox.add(frame);
+    const { frameSets, onChangeKept } = this.options;
+    if (this.noAccount || frameSets.ephemeral.has(type)) return false;
+    this.outbox.add(frame);
+    if (frameSets.repeatable.has(type)) onChangeKept?.();
     return false;
   }
 

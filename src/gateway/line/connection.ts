@@ -176,6 +176,7 @@ export function createGatewayConnection(
       frameSets: inputs.syncs.frameSets,
       outboxStore: outbox,
       onOutboxDrop: (entries) => reportDropped(own, entries),
+      onChangeKept: () => inputs.adapter.onChangeKept?.(),
     });
     const own: Build = { client, opening: 0, signedOutByServer: false, outboxOpened: false };
     build = own;

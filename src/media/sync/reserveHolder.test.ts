@@ -60,6 +60,22 @@ test('two pictures at a time are brought back, each when its turn is granted', a
   expect(next).toEqual({ type: 'media-reserve-request', mediaId: 'c' });
 });
 
+test('what was wanted while the app was out of sight is served once it is back', async () => {
+  let [isInFront, back] = [false, () => {}];
+  const { want, requested } = await start({
+    has: async () => isInFront || 'defer',
+    onServable(listener) {
+      back = listener;
+      return () => {};
+    },
+  });
+  await want('a');
+  expect(requested()).toEqual([]);
+  isInFront = true;
+  back();
+  await vi.waitFor(() => expect(requested()).toEqual(['a']));
+});
+
 test('the server hears a no only for what this phone could never serve', async () => {
   const has = vi.fn<MediaHolder['has']>(async ({ mediaId }) =>
     mediaId === 'later' ? 'defer' : mediaId !== 'gone',

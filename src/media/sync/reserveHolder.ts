@@ -13,6 +13,7 @@ import {
   mediaOriginFor,
   PREPARABLE_MIMES,
 } from '../../vocabulary/files/mediaFiles';
+import { remember } from '../../vocabulary/maps';
 import type { ChannelEpochRef, HeldItem, MediaHolder } from '../types';
 import type { MediaFrames } from './mediaFrames';
 import { createRecents } from './recents';
@@ -69,6 +70,8 @@ export function createReserveHolder(options: ReserveHolderOptions) {
   const ends = new KeyedTimers(clock);
   const retries = new KeyedTimers(clock);
   let stopWaiting: (() => void) | null = null;
+  /** What the server wanted while this device could not look. */
+  const unseen = new Map<string, WantedItem>();
 
   const holds = (slot: Slot): boolean => slots.get(slot.item.mediaId) === slot;
 
@@ -135,7 +138,14 @@ export function createReserveHolder(options: ReserveHolderOptions) {
     stopWaiting?.();
     stopWaiting = null;
     for (const slot of slots.values()) void serve(slot);
+    const items = [...unseen.values()];
+    unseen.clear();
+    if (items.length > 0) void onWanted({ items });
   }
+
+  const waitForForeground = (): void => {
+    stopWaiting ??= holder.onServable?.(resumeAll) ?? null;
+  };
 
   function postpone(slot: Slot): void {
     if (!slot.grant || slot.grant.expiresAt <= clock.now()) {
@@ -144,7 +154,7 @@ export function createReserveHolder(options: ReserveHolderOptions) {
       return;
     }
     retries.start(slot.item.mediaId, RESERVE_DEFER_RETRY_MS, () => void serve(slot));
-    stopWaiting ??= holder.onServable?.(resumeAll) ?? null;
+    waitForForeground();
   }
 
   /** Gives what to tell the server; null when this device can't serve it, "defer" when it can't now. */
@@ -191,27 +201,33 @@ export function createReserveHolder(options: ReserveHolderOptions) {
     return { mediaId, kind: 'image', mime, sha256, bytes, origin: mediaOriginFor(senderId, selfId()) };
   }
 
-  return {
-    async onWanted({ items }: MediaFrames['media-wanted']): Promise<void> {
-      // "No" is final, so a device that is only waiting for its key says nothing.
-      if (!hasKey()) return;
-      const begun = connection();
-      const without: string[] = [];
-      for (const wanted of items) {
-        const { mediaId } = wanted;
-        if (slots.has(mediaId) || queue.some((item) => item.mediaId === mediaId)) continue;
-        const item = heldItem(wanted);
-        const has =
-          wantedItemServable(wanted) &&
-          (known.get(mediaId) ? true : await holder.has(item).catch(() => 'defer'));
-        if (begun !== connection()) return;
-        if (has === true) {
-          if (!known.get(mediaId)) known.set(mediaId, { item });
-          enqueue(item);
-        } else if (has === false) without.push(mediaId);
+  async function onWanted({ items }: MediaFrames['media-wanted']): Promise<void> {
+    // "No" is final, so a device that is only waiting for its key says nothing.
+    if (!hasKey()) return;
+    const begun = connection();
+    const without: string[] = [];
+    for (const wanted of items) {
+      const { mediaId } = wanted;
+      if (slots.has(mediaId) || queue.some((item) => item.mediaId === mediaId)) continue;
+      const item = heldItem(wanted);
+      const has =
+        wantedItemServable(wanted) &&
+        (known.get(mediaId) ? true : await holder.has(item).catch(() => 'defer'));
+      if (begun !== connection()) return;
+      if (has === true) {
+        if (!known.get(mediaId)) known.set(mediaId, { item });
+        enqueue(item);
+      } else if (has === false) without.push(mediaId);
+      else {
+        remember(unseen, mediaId, wanted, MEMORY.most);
+        waitForForeground();
       }
-      sayWithout(without);
-    },
+    }
+    sayWithout(without);
+  }
+
+  return {
+    onWanted,
     onGrant(grant: MediaFrames['media-reserve-grant']): void {
       const { mediaId, reserveId, expiresAt } = grant;
       const earlier = known.get(mediaId);
@@ -250,6 +266,7 @@ export function createReserveHolder(options: ReserveHolderOptions) {
       busy.clear();
       known.clear();
       queue = [];
+      unseen.clear();
       stopWaiting?.();
       stopWaiting = null;
     },

@@ -236,7 +236,8 @@ export class SecretDmController implements Readable<SecretDmState> {
     return this.editing.edit(peerId, messageId, text);
   }
   remove(messageId: string): void {
-    this.core.sync.send({ type: 'dm-delete', messageId });
+    if (this.core.sync.parts.send({ type: 'dm-delete', messageId })) return;
+    this.core.patchRow(messageId, (row) => ({ ...row, leaving: true }));
   }
   react(messageId: string, emoji: string, add: boolean): void {
     this.core.sync.send({ type: 'dm-react', messageId, emoji, add });

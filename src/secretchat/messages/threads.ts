@@ -30,6 +30,8 @@ export class SecretThreads {
   /** When the server last listed each thread: what it counted is not counted again. */
   private readonly listedAt = new Map<string, number>();
   private readonly live = new Set<string>();
+  /** Whose older messages were asked for and haven't come. */
+  private readonly olderAsked = new Set<string>();
 
   constructor(
     private readonly core: MessageCore,
@@ -39,7 +41,8 @@ export class SecretThreads {
   reset(): void {
     this.openPeer = null;
     for (const stop of this.typingTimers.values()) stop();
-    for (const held of [this.cuts, this.typingTimers, this.listedAt, this.live]) held.clear();
+    for (const held of [this.cuts, this.typingTimers, this.listedAt, this.live, this.olderAsked])
+      held.clear();
   }
 
   // Frames.
@@ -116,6 +119,9 @@ export class SecretThreads {
       ...(isNewest && { readUpTo: readUpTo ?? held.readUpTo, readAt: readAt ?? held.readAt }),
     });
     parts.opening.open(peerId, rows.map(({ id }) => id).reverse());
+    if (before !== undefined) this.olderAsked.delete(peerId);
+    // The line broke before they came, and whoever stands at the end of what is loaded still waits.
+    else if (this.olderAsked.delete(peerId)) this.loadOlder(peerId);
   }
 
   edited(messageId: string, editedAt: number, sealed: unknown): void {
@@ -223,6 +229,7 @@ export class SecretThreads {
     const [oldest] = messages;
     if (!oldest || loading || !hasMore) return;
     this.core.setThread(peerId, { loading: true });
+    this.olderAsked.add(peerId);
     const { ts: before, id: beforeId } = oldest;
     this.core.sync.send({ type: 'dm-history-req', secret: true, withUserId: peerId, before, beforeId });
   }

@@ -67,6 +67,8 @@ export interface ChatMessage {
   readonly ai?: { readonly tokenName: string };
   readonly dice?: { readonly kind: DiceKind; readonly value: number };
   readonly interaction?: CommandInteraction;
+  /** Deleted here, and the server couldn't hear of it yet. Never sent. */
+  readonly leaving?: true;
   /** Present on a secret direct message only; such messages belong to the secret threads. */
   readonly envelope?: unknown;
 }

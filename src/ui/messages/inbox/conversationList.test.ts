@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import type { CallEvent } from '../../../vocabulary/callRows';
 import type { ChatMessage } from '../../../vocabulary/chat/messages';
 import type { ConversationSummary, Friend, Group } from '../../../vocabulary/people/people';
 import {
@@ -45,6 +46,7 @@ const nothing: ConversationListInput = {
   unread: new Map(),
   mentionUnread: new Map(),
   dmCalls: new Map(),
+  callEvents: new Map(),
   groups: new Map(),
   newestGroupMessages: new Map(),
   groupUnread: new Map(),
@@ -55,6 +57,26 @@ const nothing: ConversationListInput = {
 };
 
 const opened = (body: string, fromUserId = 'ann') => ({ body, fromUserId, secretRow: { state: 'ok' } });
+
+test('a call is found in the list, also with a friend who never wrote', () => {
+  const missed = (ts: number): CallEvent => ({
+    ...{ id: `${ts}`, ts, callerId: 'ann', calleeId: 'me' },
+    ...{ outcome: 'missed', kind: 'voice', durationSec: 0 },
+  });
+  const rows = buildConversationList({
+    ...nothing,
+    friends: [friend('ann'), friend('ben')],
+    newestDms: new Map([['ben', said(60, 'sorry')]]),
+    callEvents: new Map([
+      ['ann', [missed(40), missed(50)]],
+      ['ben', [missed(30)]],
+    ]),
+  });
+  expect(rows.map(({ id, preview, lastTs }) => [id, preview, lastTs])).toEqual([
+    ['ben', 'sorry', 60],
+    ['ann', 'Missed call', 50],
+  ]);
+});
 
 test('calls lead, then the latest activity, then what is unread, and names order the rest', () => {
   const rows = buildConversationList({

@@ -1,6 +1,7 @@
 // The rows of the Messages list: the server's list together with what this device holds itself.
 import type { DmCallState } from '../../../calls/callInvites';
 import { compareText } from '../../../platform/locale';
+import { type CallEvent, callRowView } from '../../../vocabulary/callRows';
 import type { ChatMessage } from '../../../vocabulary/chat/messages';
 import { dmRowPreview, groupRowPreview, previewLine } from '../../../vocabulary/chat/previews';
 import { groupLabel } from '../../../vocabulary/people/names';
@@ -37,6 +38,8 @@ export interface ConversationListInput {
   readonly unread: Counts;
   readonly mentionUnread: Counts;
   readonly dmCalls: ReadonlyMap<string, DmCallState>;
+  /** What calls there were with each friend, oldest first. */
+  readonly callEvents: ReadonlyMap<string, readonly CallEvent[]>;
   readonly groups: ReadonlyMap<string, Group>;
   readonly newestGroupMessages: Newest;
   readonly groupUnread: Counts;
@@ -142,16 +145,21 @@ export function conversationListBuilder(): (input: ConversationListInput) => rea
       const unread = input.unread.get(id) ?? 0;
       const mentionUnread = input.mentionUnread.get(id) ?? 0;
       const call = input.dmCalls.get(id);
-      add(`dm:${id}`, [selfId, friend, summary, newest, unread, mentionUnread, call], () => ({
+      const lastCall = input.callEvents.get(id)?.at(-1);
+      const writtenAt = Math.max(summary?.lastActivityTs ?? 0, newest?.ts ?? 0);
+      const calledAt = lastCall?.ts ?? 0;
+      const preview = () =>
+        lastCall && calledAt > writtenAt
+          ? callRowView(lastCall, selfId).label
+          : dmRowPreview(listOf(newest), selfId, unread, textOf(summary, newest), true);
+      add(`dm:${id}`, [selfId, friend, summary, newest, unread, mentionUnread, call, lastCall], () => ({
         kind: 'dm',
         id,
         title: friend.displayName,
         friend,
-        lastTs: Math.max(summary?.lastActivityTs ?? 0, newest?.ts ?? 0),
+        lastTs: Math.max(writtenAt, calledAt),
         live: call ? { roomId: call.roomId, participants: call.participantIds.length } : null,
-        preview: call
-          ? 'In a call'
-          : dmRowPreview(listOf(newest), selfId, unread, textOf(summary, newest), true),
+        preview: call ? 'In a call' : preview(),
         unread,
         mentionUnread,
       }));
@@ -209,7 +217,8 @@ export function conversationListBuilder(): (input: ConversationListInput) => rea
 
     for (const friend of friends) {
       const id = friend.userId;
-      if (input.newestDms.get(id) || input.unread.get(id) || input.dmCalls.has(id)) addDm(friend);
+      const { newestDms, unread, dmCalls, callEvents } = input;
+      if (newestDms.get(id) || unread.get(id) || dmCalls.has(id) || callEvents.get(id)?.length) addDm(friend);
     }
     for (const group of groups.values()) addGroup(group);
 

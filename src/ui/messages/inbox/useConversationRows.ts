@@ -14,6 +14,7 @@ export function useConversationRows(
   const unread = useGatewayValue(gateway, (g) => g.unread);
   const mentionUnread = useGatewayValue(gateway, (g) => g.mentionUnread);
   const dmCalls = useGatewayValue(gateway, (g) => g.dmCalls);
+  const callEvents = useGatewayValue(gateway, (g) => g.callEvents);
   const groups = useGatewayValue(gateway, (g) => g.groups);
   const newestGroupMessages = useGatewayValue(gateway, (g) => g.newestGroupMessages);
   const groupUnread = useGatewayValue(gateway, (g) => g.groupUnread);
@@ -31,6 +32,7 @@ export function useConversationRows(
     unread,
     mentionUnread,
     dmCalls,
+    callEvents,
     groups,
     newestGroupMessages,
     groupUnread,

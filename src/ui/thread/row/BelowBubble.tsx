@@ -14,6 +14,7 @@ import { MessageReactions } from './MessageReactions';
 import { type OpenMessageProps, type RowSurroundings, wholeLength } from './messageRowRules';
 import { PendingStatus } from './PendingStatus';
 import { RowButton } from './RowButton';
+import { RowStatus } from './RowStatus';
 import { snippetOf } from './snippet';
 
 /** How the message fares, what others say to it, and the way to the rest of a long one. */
@@ -28,6 +29,7 @@ export function BelowBubble({ row, around, mine, selecting }: OpenMessageProps) 
         <ShowMore message={message} length={length} around={around} mine={mine} />
       )}
       {row.kind === 'msg' && mine && <EditStatus message={message} canPost={around.canPost} />}
+      {message.leaving && <RowStatus label="Deleting…" />}
       {row.kind === 'pending' &&
         (row.item.upload ? (
           <UploadStatus stopping={row.item.upload.stopping} />
