@@ -3,6 +3,7 @@ import react from '@vitejs/plugin-react';
 import { playwright } from '@vitest/browser-playwright';
 import { defineConfig } from 'vitest/config';
 import { findChromium } from './scripts/chromium';
+import { contentPolicy } from './scripts/contentPolicy';
 import { offlineApp } from './scripts/offlineApp';
 import { retriedTests } from './scripts/retriedTests';
 
@@ -16,7 +17,7 @@ const retry = process.env.CI ? 2 : 0;
 const PATIENCE_MS = 15_000;
 
 export default defineConfig({
-  plugins: [react(), offlineApp()],
+  plugins: [react(), contentPolicy(), offlineApp()],
   resolve: { alias: { 'react-native': 'react-native-web' }, extensions },
   define: { 'process.env.NODE_ENV': JSON.stringify(process.env.NODE_ENV ?? 'production') },
   build: {

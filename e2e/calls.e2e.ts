@@ -97,7 +97,6 @@ describe('calls', () => {
     await tab(ben, 'You').click();
     await button(ben, 'Sign out').click();
     await ben.getByRole('dialog').getByRole('button', { name: 'Sign out' }).click();
-    await button(ben, 'Keep them').click();
     await ben.getByLabel('Email', { exact: true }).waitFor();
     await holdsNothing(ben);
     await shown(second, "Ben isn't in the call any more.").waitFor();
