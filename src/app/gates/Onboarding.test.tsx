@@ -24,6 +24,7 @@ test('permissions are asked one after another, and may be refused', async () => 
   expect(page.getByText('Full-screen calls').elements()).toEqual([]);
   expect(asked).toEqual(['notifications', 'audio', 'video']);
   await expect.element(page.getByRole('button', { name: 'Allow permissions' })).toBeVisible();
+  await expect.element(page.getByText(/^Not allowed: notifications\..*browser's settings\.$/)).toBeVisible();
   expect(onDone).not.toHaveBeenCalled();
   await page.getByRole('button', { name: 'Continue' }).click();
   expect(onDone).toHaveBeenCalledOnce();

@@ -59,6 +59,11 @@ export function PermissionOnboardingScreen({ onDone }: { onDone: () => void }) {
     setRequesting(false);
   };
 
+  const refused = [
+    notifications === 'denied' && 'notifications',
+    microphone === 'denied' && 'the microphone',
+    camera === 'denied' && 'the camera',
+  ].filter((name) => name !== false);
   const allGranted = [notifications, microphone, camera].every((answer) => answer === 'granted');
   const allowLabel = allGranted ? 'Permissions allowed' : 'Allow permissions';
   return (
@@ -100,6 +105,14 @@ export function PermissionOnboardingScreen({ onDone }: { onDone: () => void }) {
           <Text style={[styles.buttonText, { color: colors.onAccent }]}>{allowLabel}</Text>
         )}
       </Pressable>
+
+      <View aria-live="polite">
+        {refused.length > 0 && !requesting && (
+          <Text style={styles.refused}>
+            {`Not allowed: ${refused.join(', ')}. Rozerivu can’t ask again — allow it in ${texts.settings}.`}
+          </Text>
+        )}
+      </View>
 
       {hasRinger && (
         <View style={styles.group}>
@@ -179,5 +192,6 @@ const styles = StyleSheet.create({
   inGroup: { marginHorizontal: space.lg, marginBottom: space.lg },
   dimmed: { opacity: 0.6 },
   buttonText: { color: colors.text, fontSize: typeScale.title, fontWeight: '600' },
+  refused: { color: colors.warning, fontSize: typeScale.body, lineHeight: 18 },
   foot: { color: colors.textFaint, fontSize: typeScale.meta, textAlign: 'center' },
 });

@@ -15,5 +15,5 @@ export function mediaKeyNoticeText(notice: MediaKeyNotice): string {
   const platform = PLATFORM_WORDS.get(notice.platform) ?? 'device';
   const label = notice.label?.trim();
   const subject = label ? `${label} (${platform})` : `A new ${platform}`;
-  return `${subject} just signed in to your account and can now open your pictures. Not you? Sign it out in Settings › Devices.`;
+  return `${subject} just signed in to your account and can now open your pictures. Not you? Sign it out in You › Account & security › Signed-in devices.`;
 }

@@ -47,7 +47,8 @@ const NO_PICTURE: Readonly<Record<Exclude<CameraAccess, 'unknown' | 'granted'>, 
   askable: { title: 'Camera access needed', button: 'Allow camera' },
   blocked: {
     title: 'Camera access needed',
-    text: "Camera access is off. Enable it for Rozerivu in your phone's Settings, then try again.",
+    text: "Camera access is off. Allow the camera for Rozerivu in your browser's settings, then try again.",
+    button: 'Try again',
   },
   missing: {
     title: 'No camera found',
