@@ -37,7 +37,7 @@ function timeOf(work: () => unknown, enough = 0): number {
   return least;
 }
 
-const SOUND = `*Sound* ${'and nothing but words '.repeat(2200)}`;
+const SOUND = `*Sound* https://example.org ${'and nothing but words '.repeat(2200)}`;
 const isSlow = (ms: number) => ms > MAX_MS && ms > MAX_RATIO * timeOf(() => parseMessageBody(SOUND));
 
 const SHOWN = 300;

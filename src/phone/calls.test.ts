@@ -115,6 +115,15 @@ describe('one person calls another', () => {
     expect([ada.call.phase, ben.call.phase]).toEqual(['idle', 'idle']);
   });
 
+  test('who blocks the other meanwhile', async () => {
+    const [ada, ben] = [await signIn('ada'), await signIn('ben')];
+    await talk(ada, ben);
+    ada.phone.gateway.blockUser(ben.id);
+    await until(() =>
+      expect([ada.call.phase, ada.devices.held, ben.call.participants.size]).toEqual(['idle', [], 0]),
+    );
+  });
+
   test('who is in a call already', async () => {
     const [ada, ben, cleo] = [await signIn('ada'), await signIn('ben'), await signIn('cleo')];
     await talk(ada, ben);
@@ -182,7 +191,7 @@ describe('a call with many', () => {
       (ada) => ada.phone.gateway.deleteChannel(club(ada).id, lounge(ada).id),
       'This channel is gone.',
     ],
-    ['in a channel of a community that bans them', inLounge, ban, 'This channel is gone.'],
+    ['in a channel of a community that bans them', inLounge, ban, "You're no longer in this community."],
     [
       'in the event of a community that bans them',
       inEvent,

@@ -307,6 +307,11 @@ test('who looks at a channel that is taken away is told so, but not who signs ou
   ]);
   look('general');
   expect(phone.notices.get().notice).toBeNull();
+  deliver({ type: 'community-list', communities: [] });
+  expect(phone.notices.get().notice).toBe("You're no longer in this community.");
+  inClub('general');
+  look('general');
+  phone.notices.clear();
   await phone.signOut();
   expect([phone.navigation.get().thread, phone.notices.get().notice]).toEqual([null, null]);
 });

@@ -16,6 +16,10 @@ export interface FileWriter {
   abort(): Promise<void>;
 }
 
+/** The device has no room left for what was to be written. */
+export const isDiskFull = (error: unknown): boolean =>
+  error instanceof Error && error.name === 'QuotaExceededError';
+
 /** Where a folder's contents lie. */
 export interface FileBackend {
   list(): Promise<Iterable<readonly [string, FileStat]>>;

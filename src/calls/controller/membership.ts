@@ -1,26 +1,28 @@
 import type { Gateway } from '../../gateway/gatewaySyncs';
 import { subscribeToAll } from '../../state/subscribeToAll';
+import { goneChannelText } from '../../vocabulary/community/communities';
 import type { RunningCall } from './runningCall';
 
 /**
- * Takes the phone out of the call of a voice channel or a group when the account has no place there: its microphone
- * would stay open among people who don't know.
+ * Takes the phone out of the call of a voice channel or a group when the account has no place there, and out of one
+ * with somebody whom the person has blocked: its microphone would stay open among people who don't know, or shouldn't.
  */
 export function createMembership({ syncs, selfIdRef }: Gateway, call: RunningCall) {
-  const { communities, groups } = syncs;
+  const { communities, groups, friends } = syncs;
   let stopAwaiting = () => {};
 
   const check = () => {
     const selfId = selfIdRef.current;
     // A sign-out empties the lists too, and ends the call by itself.
     if (selfId === null) return;
-    const { voiceChannel, groupCall } = call.state;
+    const { voiceChannel, groupCall, withFriend } = call.state;
+    if (withFriend && friends.blockedIdsRef.current.has(withFriend.userId)) call.leave();
     if (groupCall && !groups.api.groups.has(groupCall.groupId)) call.leave();
     if (!voiceChannel) return;
     const { communityId, channelId } = voiceChannel;
     const known = communities.api;
-    if (!known.communities.get(communityId)?.channels.some(({ id }) => id === channelId))
-      call.end('This channel is gone.');
+    const community = known.communities.get(communityId);
+    if (!community?.channels.some(({ id }) => id === channelId)) call.end(goneChannelText(community));
     else if (known.voiceStates.get(channelId)?.includes(selfId)) stopAwaiting();
   };
 
@@ -40,6 +42,6 @@ export function createMembership({ syncs, selfIdRef }: Gateway, call: RunningCal
       return stopAwaiting;
     },
     /** Gives the function that ends it. */
-    start: () => subscribeToAll(communities, groups)(check),
+    start: () => subscribeToAll(communities, groups, friends)(check),
   };
 }

@@ -70,6 +70,14 @@ test('a copy that another device served again is told of when it is bad', async 
   expect(await fetchIt()).toEqual({ outcome: 'ready' });
 });
 
+test('a full device says so, and fetches the attachment once there is room', async () => {
+  const { fetchIt, store } = await start();
+  const finalize = () => Promise.reject(new DOMException('Full', 'QuotaExceededError'));
+  vi.spyOn(store, 'intake').mockReturnValueOnce({ ...store.intake(), finalize });
+  expect(await fetchIt()).toEqual({ outcome: 'disk-full' });
+  expect(await fetchIt()).toEqual({ outcome: 'ready' });
+});
+
 test('what the server, the sender or the line does wrong ends as it should', async () => {
   const { fetchIt, requestUrl, reportBadReserve, url, transfers, store } = await start();
   expect(await fetchIt({ mime: 'application/pdf' })).toEqual({ outcome: 'failed' });

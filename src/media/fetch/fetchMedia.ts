@@ -1,3 +1,4 @@
+import { isDiskFull } from '../../platform/files';
 import { log } from '../../platform/log';
 import { parseUrl } from '../../platform/url';
 import type { Attachment, MediaLoadOutcome } from '../../vocabulary/files/media';
@@ -41,8 +42,6 @@ const sourceOf = ({ url, mediaId, servedAs, keyEnvelope }: MediaUrl): CipherSour
   transferId: servedAs ?? mediaId,
   keyEnvelope,
 });
-
-const isFull = (error: unknown) => error instanceof Error && error.name === 'QuotaExceededError';
 
 /** Brings an attachment into the store of this device. Never rejects. */
 export async function fetchMedia(
@@ -93,7 +92,8 @@ export async function fetchMedia(
     if (signal?.aborted) return { outcome: 'cancelled' };
     log.warn(`[media] could not fetch ${mediaId}:`, error);
     if (error instanceof EnvelopeError && servedAs) sync.reportBadReserve(mediaId);
-    const isFinal = error instanceof EnvelopeError || error instanceof StoreRefusal || isFull(error);
+    if (isDiskFull(error)) return { outcome: 'disk-full' };
+    const isFinal = error instanceof EnvelopeError || error instanceof StoreRefusal;
     return { outcome: isFinal ? 'failed' : 'retry' };
   }
 }

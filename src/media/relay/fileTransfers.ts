@@ -2,6 +2,7 @@
 import { Waiters } from '../../gateway/line/waiters';
 import type { GatewayBase } from '../../gateway/subsystem';
 import { createSynchroniser, type Handlers } from '../../gateway/synchroniser';
+import { isDiskFull } from '../../platform/files';
 import { log } from '../../platform/log';
 import type { Pickers } from '../../platform/pickers';
 import { derived } from '../../state/live';
@@ -46,6 +47,12 @@ interface Outgoing {
   readonly file: File;
   /** Set once it is on the server. */
   sealed?: SealedUpload;
+}
+
+function failureOf(error: unknown): string {
+  if (isDiskFull(error)) return 'No room left on this device.';
+  const isCorrupted = error instanceof EnvelopeError && error.kind === 'checksum';
+  return isCorrupted ? 'File was corrupted.' : 'Download failed.';
 }
 
 /** Files that go from phone to phone by an agreement of their own. */
@@ -180,10 +187,7 @@ export function createFileTransfers(hosts: FileTransferHosts) {
       (error) => ({
         phase: 'ready',
         progress: 0,
-        error:
-          error instanceof EnvelopeError && error.kind === 'checksum'
-            ? 'File was corrupted.'
-            : 'Download failed.',
+        error: failureOf(error),
       }),
     );
 

@@ -2,6 +2,7 @@ import type { Cancel, Clock } from '../../platform/clock';
 import { createListeners } from '../../platform/listeners';
 import { createStore, type Readable } from '../../state/store';
 import { subscribeToAll } from '../../state/subscribeToAll';
+import { goneChannelText } from '../../vocabulary/community/communities';
 import type { MobileGateway } from '../mobileGateway';
 import {
   AT_START,
@@ -85,7 +86,7 @@ export function leaveGoneThread(
     if (thread && isHeld(thread, lists)) seen = thread;
     else if (thread && thread === seen) {
       navigation.go(dropThread);
-      if (thread.kind === 'channel') tell('This channel is gone.');
+      if (thread.kind === 'channel') tell(goneChannelText(lists.communities.get(thread.communityId)));
     } else if (thread && thread !== awaited && lists.authed) {
       awaited = thread;
       stopWaiting();

@@ -121,3 +121,7 @@ export interface CommunityEvent {
   readonly detached?: boolean;
   readonly attendees?: readonly { readonly userId: string; readonly rsvp: Rsvp }[];
 }
+
+/** Told to whoever was in a channel that the account no longer has. */
+export const goneChannelText = (community: Community | undefined): string =>
+  community ? 'This channel is gone.' : "You're no longer in this community.";

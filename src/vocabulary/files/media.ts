@@ -126,7 +126,7 @@ export interface UploadRefusal {
   readonly quotaBytes?: number;
 }
 
-export type MediaOutcome = 'ready' | 'retry' | 'failed' | 'cancelled' | MediaUnavailableReason;
+export type MediaOutcome = 'ready' | 'retry' | 'failed' | 'disk-full' | 'cancelled' | MediaUnavailableReason;
 
 /** What fetching one media object into the device's store gave. */
 export interface MediaLoadOutcome {

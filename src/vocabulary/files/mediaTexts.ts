@@ -53,6 +53,7 @@ export type MediaTileState =
   | 'placeholder'
   | 'retrying'
   | 'failed'
+  | 'disk-full'
   | 'expired'
   | 'requested'
   | 'unservable'
@@ -92,6 +93,11 @@ export const MEDIA_TILE_COPY: Readonly<Record<Exclude<MediaTileState, 'ready' | 
   placeholder: { label: 'Load image', a11y: (name) => `Load ${lowerFirst(name)}`, action: 'load' },
   retrying: { label: 'Retrying…', a11y: (name) => `${name}, retrying` },
   failed: { label: 'Couldn’t load', a11y: (name) => `${name} couldn’t load. Try again`, action: 'retry' },
+  'disk-full': {
+    label: 'Storage full',
+    a11y: (name) => `${name} couldn’t load, as this device has no room left. Try again`,
+    action: 'retry',
+  },
   expired: {
     label: 'Request',
     a11y: (name) => `${name} expired on the server. Request it again`,
@@ -141,6 +147,7 @@ export type FileCardState =
   | 'downloading'
   | 'ready'
   | 'failed'
+  | 'disk-full'
   | 'expired'
   | 'deleted'
   | 'not-allowed'
@@ -154,6 +161,7 @@ export function fileCardStateFor(outcome: MediaOutcome): FileCardState {
     case 'need-key':
       return 'waiting-key';
     case 'ready':
+    case 'disk-full':
     case 'expired':
     case 'deleted':
     case 'not-allowed':
@@ -174,6 +182,7 @@ export const FILE_CARD_COPY: Readonly<Record<FileCardState, FileCardCopy>> = {
   downloading: { status: 'Downloading…', action: 'cancel' },
   ready: { status: 'On this device' },
   failed: { status: 'Couldn’t download', action: 'retry' },
+  'disk-full': { status: 'No room left on this device', action: 'retry' },
   expired: { status: 'No longer available' },
   deleted: { status: 'Deleted' },
   'not-allowed': { status: 'No access' },

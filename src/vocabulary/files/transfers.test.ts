@@ -89,7 +89,9 @@ test('a row offers what can be done with the transfer here', () => {
   expect(offered('offered', 'incoming', 'p2p', running)).toEqual(['accept', 'decline']);
   expect(offered('ready', 'outgoing', 'relay', running)).toEqual(['cancel']);
   expect(offered('uploading', 'outgoing', 'relay', running)).toEqual(['cancel', 'progress']);
-  expect(offered('uploading', 'outgoing', 'relay', { ...running, running: false })).toEqual([]);
+  // An upload that a new start of the app has stranded; from phone to phone nothing is left to take back.
+  expect(offered('uploading', 'outgoing', 'relay', { ...running, running: false })).toEqual(['cancel']);
+  expect(offered('transferring', 'outgoing', 'p2p', { ...running, running: false })).toEqual([]);
   expect(offered('failed', 'outgoing', 'relay', running)).toEqual([]);
   expect(offered('delivered', 'incoming', 'p2p', { holdsFile: true, running: false })).toEqual(['reveal']);
   expect(transferStatusLabel('constructor' as TransferPhase, 'incoming', 'p2p')).toBeUndefined();

@@ -242,9 +242,10 @@ export function transferActions(
   if (incoming && phase === 'offered') return { ...NO_ACTIONS, accept: mode === 'p2p', decline: true };
   if (incoming && phase === 'ready') return { ...NO_ACTIONS, save: true, decline: true };
   if (incoming && hasArrived(phase)) return { ...NO_ACTIONS, reveal: row.holdsFile };
-  if (!row.running) return NO_ACTIONS;
   const active = isActivePhase(phase);
   const waiting = !incoming && (phase === 'offered' || phase === 'ready');
+  // A new start of the app leaves an upload that nobody goes on with, and for which the friend waits.
+  if (!row.running) return { ...NO_ACTIONS, cancel: !incoming && mode === 'relay' && (active || waiting) };
   return { ...NO_ACTIONS, cancel: active || waiting, progress: active };
 }
 

@@ -84,8 +84,17 @@ const NO_MARKUP = [
   'tasklistCheck',
 ];
 
-const options: Options = {
-  extensions: [gfm(), { disable: { null: NO_MARKUP }, text: { [PIPE]: spoilerEdge } }],
+const WITH_ADDRESSES = gfm();
+const [BRACKET, TILDE] = [91, 126];
+/** Looks for an address at the beginning of every word, which is most of what a long text costs. */
+const WITHOUT_ADDRESSES: Syntax = {
+  ...WITH_ADDRESSES,
+  text: { [BRACKET]: WITH_ADDRESSES.text?.[BRACKET], [TILDE]: WITH_ADDRESSES.text?.[TILDE] },
+};
+const ADDRESS = /@|https?:|www\./i;
+
+const optionsWith = (syntax: Syntax): Options => ({
+  extensions: [syntax, { disable: { null: NO_MARKUP }, text: { [PIPE]: spoilerEdge } }],
   mdastExtensions: [
     gfmFromMarkdown(),
     {
@@ -101,10 +110,13 @@ const options: Options = {
       },
     },
   ],
-};
+});
+const options = optionsWith(WITH_ADDRESSES);
+const optionsWithoutAddresses = optionsWith(WITHOUT_ADDRESSES);
 
 /** The tree holds edges of spoilers until `remarkChatFlavour` has gone over it. */
-export const parseMarkdown = (text: string): Root => fromMarkdown(text, options);
+export const parseMarkdown = (text: string): Root =>
+  fromMarkdown(text, ADDRESS.test(text) ? options : optionsWithoutAddresses);
 
 const isEdge = (element: Nodes): boolean => (element.type as string) === SPOILER_EDGE;
 const textOf = (value: string): PhrasingContent => ({ type: 'text', value });

@@ -17,7 +17,7 @@ export function FileCard({ attachment, message }: { attachment: Attachment; mess
   const { state, percent, note } = file;
   const { status, action } = FILE_CARD_COPY[state];
   const name = safeFileName(useMedia().client.nameOf(attachment));
-  const isFailed = state === 'failed' || state === 'key-unavailable';
+  const isFailed = ['failed', 'disk-full', 'key-unavailable'].includes(state);
   const isGone = state === 'expired' || state === 'deleted' || state === 'not-allowed';
   const now = action === 'cancel' ? `${status} ${percent}%` : status;
   const button = (label: string, onPress: () => void, primary = false) => (

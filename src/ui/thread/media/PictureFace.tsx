@@ -11,6 +11,7 @@ type WaitingState = Exclude<MediaTileState, 'ready' | 'retrying'>;
 const ICONS: Readonly<Record<WaitingState, IconName>> = {
   placeholder: 'download',
   failed: 'history',
+  'disk-full': 'file',
   expired: 'send',
   requested: 'hourglass',
   unservable: 'searchX',

@@ -29,7 +29,7 @@ export function VideoPoster({ attachment, file, onPlay, onLongPress }: VideoPost
     .filter(Boolean)
     .join(' · ');
   const isComing = state === 'downloading';
-  const isFailed = state === 'failed' || state === 'key-unavailable';
+  const isFailed = ['failed', 'disk-full', 'key-unavailable'].includes(state);
   const told = state === 'ready' || state === 'idle' || isComing ? null : status;
   const verb = state === 'ready' ? 'Play' : action === 'retry' ? 'Try again' : action && 'Download';
   const icon: IconName = state === 'ready' ? 'play' : isFailed ? 'close' : 'download';
