@@ -25,7 +25,7 @@ function createAccount() {
       hub.offer(frame);
     });
   for (const frame of [...welcome(), ...openCommunities()]) take(frame);
-  return { hub, take };
+  return { hub, take, chat: gateway.chat };
 }
 
 function mixedFrames(): Figure {
@@ -64,9 +64,12 @@ function longThread(): Figure {
     const { hub, take } = createAccount();
     take({ type: 'dm-history', withUserId: friend, messages: loaded.slice(-length) });
     let shown = 0;
+    let last = hub.apis.dms.newest.get(friend);
     hub.subscribe(() => {
-      const { dms, unread } = hub.apis.dms;
-      if (dms.get(friend)?.length === length + shown + 1 && unread.get(friend)) shown++;
+      const { newest, unread } = hub.apis.dms;
+      if (newest.get(friend) === last || !unread.get(friend)) return;
+      last = newest.get(friend);
+      shown++;
     });
     return () => {
       for (const text of texts) take(JSON.parse(text));
@@ -89,14 +92,15 @@ function memory(): Figure {
     collectGarbage();
     return process.memoryUsage().heapUsed;
   };
-  const { hub, take } = createAccount();
+  const { hub, take, chat } = createAccount();
   const before = used();
   for (const withUserId of friendIds) {
     const page = { type: 'dm-history', withUserId, messages: messagesFrom(withUserId, 500) };
     take(JSON.parse(JSON.stringify(page)));
   }
   const megabytes = (used() - before) / 1e6;
-  const count = [...hub.apis.dms.dms.values()].reduce((sum, list) => sum + list.length, 0);
+  const lengths = friendIds.map((id) => chat({ kind: 'dm', id }).history.messages.length);
+  const count = lengths.reduce((sum, length) => sum + length, 0);
   hub.dispose();
   return {
     name: `memory for ${count.toLocaleString('en')} loaded messages`,

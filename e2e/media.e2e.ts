@@ -2,15 +2,19 @@ import { readFile } from 'node:fs/promises';
 import type { Page } from 'playwright-core';
 import { communitiesIn } from '../practice-server/communities/communityRecords';
 import { mediaIn } from '../practice-server/media/mediaRecords';
+import type { ChatPlace } from '../src/vocabulary/chat/places';
 import { attach } from './attaching';
 import { expect, type Flow, shown, test } from './harness';
 import { picture, recordVideo, startSender, textFile, video } from './sender';
 import { accountOf, act, button, open, pictures, tab } from './steps';
 
-const channelNamed = ({ server }: Flow, name: string) =>
-  [...communitiesIn(server.world).values()]
-    .flatMap(({ channels }) => channels)
-    .find((channel) => channel.name === name)!;
+function channelNamed({ server }: Flow, name: string): ChatPlace {
+  for (const { id: communityId, channels } of communitiesIn(server.world).values()) {
+    const channel = channels.find((one) => one.name === name);
+    if (channel) return { kind: 'channel', id: channel.id, communityId };
+  }
+  throw new Error(`There is no channel ${name}`);
+}
 
 /** What the phone saves while this runs. */
 async function savedBy(page: Page, press: () => Promise<void>) {
@@ -25,7 +29,7 @@ test('a friend’s pictures, video and file are seen, paged through, played and 
   const film = video('Ice.webm', await recordVideo(ada));
   const ben = await startSender(flow, 'Ben');
   await open(ada, 'Ben');
-  const dm = `dm:${accountOf(flow, 'Ada').id}` as const;
+  const dm = { kind: 'dm', id: accountOf(flow, 'Ada').id } as const;
   const lakes = [0, 1, 2].map((light) => picture(`Lake ${light}`, 900, 600, light));
 
   await ben.send(dm, lakes, 'This morning');
@@ -72,7 +76,7 @@ test('a stranger’s picture in a channel waits for a tap, and is forwarded to a
   const noor = await startSender(flow, 'Noor');
   await tab(ada, 'Home').click();
   await open(ada, 'counting');
-  await noor.send(`chan:${channelNamed(flow, 'counting').id}`, [picture('Hills', 600, 600)]);
+  await noor.send(channelNamed(flow, 'counting'), [picture('Hills', 600, 600)]);
   await button(ada, 'Load image').click();
   await act(ada, pictures(ada), 'Forward');
   await button(ada, /^Group Weekend hike/).click();
@@ -84,7 +88,7 @@ test('a stranger’s picture in a channel waits for a tap, and is forwarded to a
 
 test('a picture that the server no longer has comes from a device that does', async ({ flow }) => {
   const ben = await startSender(flow, 'Ben');
-  await ben.send(`dm:${accountOf(flow, 'Ada').id}`, [picture('Lake', 900, 600)]);
+  await ben.send({ kind: 'dm', id: accountOf(flow, 'Ada').id }, [picture('Lake', 900, 600)]);
   const media = mediaIn(flow.server.world);
   await expect.poll(() => [...media.values()].some(({ message }) => message)).toBe(true);
   for (const one of media.values()) delete one.copy;

@@ -15,7 +15,7 @@ import type { PreparedMedia } from '../src/media/types';
 import { createFakeAppState } from '../src/platform/doubles/appState';
 import { createMemoryFolder } from '../src/platform/doubles/files';
 import { openDownload } from '../src/platform/http';
-import type { ConversationRef } from '../src/vocabulary/chat/previews';
+import { type ChatPlace, refOf } from '../src/vocabulary/chat/places';
 import { newId } from '../src/vocabulary/ids';
 import type { Flow } from './flow';
 import { accountOf } from './steps';
@@ -67,7 +67,7 @@ export const video = (name: string, contents: Uint8Array<ArrayBuffer>): Prepared
 
 export interface Sender {
   /** Brings the media to the server, and then the message to its conversation. */
-  send(ref: ConversationRef, items: readonly PreparedMedia[], text?: string): Promise<void>;
+  send(place: ChatPlace, items: readonly PreparedMedia[], text?: string): Promise<void>;
   end(): void;
 }
 
@@ -102,19 +102,11 @@ export async function startSender(flow: Flow, displayName: string): Promise<Send
   });
 
   return {
-    async send(ref, items, text = '') {
-      const result = await uploads.upload({ ref, items });
+    async send(place, items, text = '') {
+      const result = await uploads.upload({ ref: refOf(place), items });
       if (!result.ok) throw new Error(`The server took nothing: ${result.reason}`);
       const extras = { attachments: result.media.attachments, ...result.media.keys };
-      const [, kind, id = ''] = /^(\w+):(.*)$/.exec(ref) ?? [];
-      if (kind === 'dm') syncs.dms.sendDm(id, text, extras);
-      else if (kind === 'group') syncs.groups.sendGroupMessage(id, text, extras);
-      else {
-        const home = [...syncs.communities.communities.values()].find(({ channels }) =>
-          channels.some((channel) => channel.id === id),
-        );
-        syncs.communities.sendChannelMessage(home!.id, id, text, extras);
-      }
+      device.chat(place).send(text, extras);
     },
     end() {
       clearInterval(ticking);

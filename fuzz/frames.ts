@@ -17,6 +17,7 @@ import { workLocationFrames } from '../src/time/places/workLocationFrames';
 import { eventCountdown, foldAgenda, upcomingEvents } from '../src/ui/community/events/eventRules';
 import { buildConversationList } from '../src/ui/messages/inbox/conversationList';
 import type { Frame } from '../src/vocabulary/chat/outbox';
+import type { ChatPlace } from '../src/vocabulary/chat/places';
 import { eventWhenLabel } from '../src/vocabulary/community/eventCalls';
 import { dayKey } from '../src/vocabulary/dates/calendar';
 import { dayLabel, fullDate, timeElsewhereLabel, timeLabel } from '../src/vocabulary/dates/timeLabels';
@@ -41,15 +42,24 @@ function inventFrames(recorded: readonly Frame[]): Frame[] {
 
 /** What screens make of the account while they draw. */
 function draw(g: MobileGateway, selfId: string, now: number): void {
-  buildConversationList({ ...g, selfId, blockedIds: new Set(g.blocked.map(({ userId }) => userId)) });
-  for (const { status, lastSeen, customStatus, mobile } of g.friends) {
+  const { people, groups, communities } = g;
+  buildConversationList({
+    ...{ ...g, ...g.calls, selfId, friends: people.friends, summaries: g.conversations.list },
+    blockedIds: new Set(people.blocked.map(({ userId }) => userId)),
+  });
+  for (const { status, lastSeen, customStatus, mobile } of people.friends) {
     rosterSubLabel(status, lastSeen, customStatus, mobile, now);
   }
-  for (const threads of [g.dms, g.groupMessages, g.channelMessages]) {
-    for (const messages of threads.values()) {
-      const newest = messages.at(-1);
-      if (newest) [dayLabel(newest.ts, now), timeLabel(newest.ts), fullDate(newest.editedAt ?? 0)];
-    }
+  const places: ChatPlace[] = [
+    ...people.friends.map(({ userId }) => ({ kind: 'dm', id: userId }) as const),
+    ...Array.from(groups.all.keys(), (id) => ({ kind: 'group', id }) as const),
+    ...[...communities.all.values()].flatMap(({ id: communityId, channels }) =>
+      channels.map(({ id }) => ({ kind: 'channel', id, communityId }) as const),
+    ),
+  ];
+  for (const place of places) {
+    const newest = g.chat(place).history.messages.at(-1);
+    if (newest) [dayLabel(newest.ts, now), timeLabel(newest.ts), fullDate(newest.editedAt ?? 0)];
   }
   for (const events of g.events.communityEvents.values()) {
     for (const { event } of foldAgenda(upcomingEvents(events, now), new Set())) {

@@ -6,108 +6,25 @@ import { newId } from '../practice-server/ids';
 import { befriend } from '../practice-server/people/friends';
 import { memberCard } from '../practice-server/people/presence';
 import type { World } from '../practice-server/world';
-import type { MobileGateway } from '../src/phone/mobileGateway';
+import type { Chat } from '../src/gateway/chats/chat';
 import { pick } from '../src/platform/doubles/dice';
-import type { GrowingList } from '../src/vocabulary/chat/growingList';
-import type { ChatMessage } from '../src/vocabulary/chat/messages';
 import { type PendingSend, pendingRowStatus } from '../src/vocabulary/chat/pendingRows';
 import type { Device } from './device';
 import type { Soak, SoakPart } from './soak';
-
-/** A conversation as one device has it. */
-interface Talk {
-  readonly messages: GrowingList<ChatMessage> | undefined;
-  readonly hasMore: boolean | undefined;
-  readonly isParked: boolean | undefined;
-  readonly pending: readonly PendingSend[];
-  /** As the list of conversations shows it; channels stand in no such list. */
-  readonly newest?: ChatMessage | null | undefined;
-  readonly unread: number | undefined;
-  send(body: string): void;
-  retry(nonce: string): void;
-  open(): void;
-  close(): void;
-  loadOlder(): void;
-  jumpTo(messageId: string): void;
-  read(upToTs: number): void;
-  remove(messageId: string): void;
-}
 
 interface Place {
   readonly name: string;
   /** The server's key of it. */
   readonly key: string;
   readonly members: readonly string[];
-  on(device: Device): Talk;
+  /** As one device has it. */
+  on(device: Device): Chat;
 }
 
-const directTalk = (g: MobileGateway, id: string): Talk => ({
-  messages: g.dms.get(id),
-  hasMore: g.hasMoreHistory.get(id),
-  isParked: g.hasMoreNewerHistory.get(id),
-  pending: g.pendingDms.get(id) ?? [],
-  newest: g.newestDms.get(id),
-  unread: g.unread.get(id),
-  send: (body) => g.sendDm(id, body),
-  retry: (nonce) => g.retryPendingDm(id, nonce),
-  open() {
-    g.setActiveConversation(id);
-    g.requestHistory(id);
-  },
-  close: () => g.setActiveConversation(null),
-  loadOlder: () => g.loadOlderHistory(id),
-  jumpTo: (messageId) => g.jumpToMessage(id, messageId),
-  read(upToTs) {
-    g.markRead(id);
-    g.sendRead(id, upToTs);
-  },
-  remove: (messageId) => g.deleteDm(messageId),
-});
-
-const groupTalk = (g: MobileGateway, id: string): Talk => ({
-  messages: g.groupMessages.get(id),
-  hasMore: g.groupHasMore.get(id),
-  isParked: g.groupHasMoreNewer.get(id),
-  pending: g.pendingGroupSends.get(id) ?? [],
-  newest: g.newestGroupMessages.get(id),
-  unread: g.groupUnread.get(id),
-  send: (body) => g.sendGroupMessage(id, body),
-  retry: (nonce) => g.retryPendingGroupSend(id, nonce),
-  open() {
-    g.setActiveGroup(id);
-    g.requestGroupHistory(id);
-  },
-  close: () => g.setActiveGroup(null),
-  loadOlder: () => g.loadOlderGroupHistory(id),
-  jumpTo: (messageId) => g.jumpToGroupMessage(id, messageId),
-  read(upToTs) {
-    g.markGroupRead(id);
-    g.sendGroupRead(id, upToTs);
-  },
-  remove: (messageId) => g.deleteGroupMessage(id, messageId),
-});
-
-const channelTalk = (g: MobileGateway, communityId: string, id: string): Talk => ({
-  messages: g.channelMessages.get(id),
-  hasMore: g.channelHasMore.get(id),
-  isParked: g.channelHasMoreNewer.get(id),
-  pending: g.pendingChannelSends.get(id) ?? [],
-  unread: g.channelUnread.get(id),
-  send: (body) => g.sendChannelMessage(communityId, id, body),
-  retry: (nonce) => g.retryPendingChannelSend(id, nonce),
-  open() {
-    g.setActiveChannel({ communityId, channelId: id });
-    g.requestChannelHistory(communityId, id);
-  },
-  close: () => g.setActiveChannel(null),
-  loadOlder: () => g.loadOlderChannelHistory(communityId, id),
-  jumpTo: (messageId) => g.jumpToChannelMessage(communityId, id, messageId),
-  read(upToTs) {
-    g.markChannelRead(id);
-    g.sendChannelRead(communityId, id, upToTs);
-  },
-  remove: (messageId) => void g.deleteChannelMessage(communityId, id, messageId),
-});
+function open({ history }: Chat): void {
+  history.setActive(true);
+  history.request();
+}
 
 function makePlaces(world: World, people: Readonly<Record<string, string>>): readonly Place[] {
   const members = Object.values(people);
@@ -126,19 +43,20 @@ function makePlaces(world: World, people: Readonly<Record<string, string>>): rea
       name: 'their conversation',
       key: dmKey(ada!.id, ben!.id),
       members: couple,
-      on: ({ app, userId }) => directTalk(app.phone.gateway, couple.find((id) => id !== userId)!),
+      on: ({ app, userId }) =>
+        app.phone.gateway.chat({ kind: 'dm', id: couple.find((id) => id !== userId)! }),
     },
     {
       name: 'the group',
       key: `group:${group.id}`,
       members,
-      on: ({ app }) => groupTalk(app.phone.gateway, group.id),
+      on: ({ app }) => app.phone.gateway.chat({ kind: 'group', id: group.id }),
     },
     {
       name: 'the channel',
       key: `chan:${channelId}`,
       members,
-      on: ({ app }) => channelTalk(app.phone.gateway, club.id, channelId),
+      on: ({ app }) => app.phone.gateway.chat({ kind: 'channel', id: channelId, communityId: club.id }),
     },
   ];
 }
@@ -170,21 +88,22 @@ export function texts(): SoakPart {
     if (stored(soak, place).some((m) => m.clientNonce === nonce)) {
       wronglyFailed.push(`${device.name} saw "${body}" fail, which is stored`);
     }
-    place.on(device).retry(nonce);
+    place.on(device).unsent.retry(nonce);
     outOfOrder.add(body);
   };
 
   const somewhere = (device: Device, soak: Soak) => {
     const place = pick(soak.roll, placesOf(device));
-    return { place, talk: place.on(device) };
+    return { place, chat: place.on(device) };
   };
 
   const write: SoakPart['deeds'][number] = (device, soak) => {
-    const { place, talk } = somewhere(device, soak);
+    const { place, chat } = somewhere(device, soak);
     const body = `${++written} from ${device.name}`;
     // Who is not there yet has no conversation to write in.
-    if (!device.app.phone.gateway.friends.length && !device.app.phone.gateway.groups.size) return undefined;
-    talk.send(body);
+    if (!device.app.phone.gateway.people.friends.length && !device.app.phone.gateway.groups.all.size)
+      return undefined;
+    chat.send(body);
     orderOf(device, place).push(body);
     return `writes ${written} at ${place.name}`;
   };
@@ -197,7 +116,7 @@ export function texts(): SoakPart {
       const { userId } = device;
       for (const place of placesOf(device)) {
         const thread = threadOf(soak.server.world, place.key);
-        const shown = () => place.on(device).unread ?? 0;
+        const shown = () => place.on(device).unread;
         const counted = () => unreadOf(thread, userId).unread;
         if (!(await soak.until(() => device.isOnline && shown() === counted()))) {
           complaints.push(`${device.name} counts ${shown()} unread at ${place.name}, not ${counted()}`);
@@ -221,45 +140,45 @@ export function texts(): SoakPart {
       write,
       write,
       (device, soak) => {
-        const { place, talk } = somewhere(device, soak);
-        talk.open();
+        const { place, chat } = somewhere(device, soak);
+        open(chat);
         return `opens ${place.name}`;
       },
       (device, soak) => {
-        const { place, talk } = somewhere(device, soak);
-        const newest = talk.messages?.at(-1);
-        if (newest && !talk.isParked) {
-          talk.read(newest.ts);
+        const { place, chat } = somewhere(device, soak);
+        const newest = chat.history.messages.at(-1);
+        if (newest && !chat.history.hasMoreNewer) {
+          chat.markRead(newest.ts);
           readUpTo.set(device.app, new Map(readUpTo.get(device.app)).set(place, newest.ts));
         }
-        talk.close();
+        chat.history.setActive(false);
         return `reads and leaves ${place.name}`;
       },
       (device, soak) => {
-        const { place, talk } = somewhere(device, soak);
-        talk.loadOlder();
+        const { place, chat } = somewhere(device, soak);
+        chat.history.loadOlder();
         return `scrolls up at ${place.name}`;
       },
       (device, soak) => {
-        const { place, talk } = somewhere(device, soak);
+        const { place, chat } = somewhere(device, soak);
         const all = stored(soak, place);
         if (all.length === 0) return undefined;
-        talk.jumpTo(pick(soak.roll, all).id);
+        chat.history.jumpTo?.(pick(soak.roll, all).id);
         return `jumps into the past of ${place.name}`;
       },
       (device, soak) => {
-        const { place, talk } = somewhere(device, soak);
-        const own = talk.messages?.all.filter((m) => m.fromUserId === device.userId) ?? [];
+        const { place, chat } = somewhere(device, soak);
+        const own = chat.history.messages.filter((m) => m.fromUserId === device.userId);
         if (own.length === 0) return undefined;
         const { id, body } = pick(soak.roll, own);
-        talk.remove(id);
+        chat.remove(id);
         removedIds.add(id);
         takenBack.add(body);
         return `takes "${body}" back at ${place.name}`;
       },
       (device, soak) => {
-        const { place, talk } = somewhere(device, soak);
-        const failed = talk.pending.find((row) => pendingRowStatus(row) === 'failed');
+        const { place, chat } = somewhere(device, soak);
+        const failed = chat.unsent.sends.find((row) => pendingRowStatus(row) === 'failed');
         if (!failed) return undefined;
         retry(soak, device, place, failed);
         return `tries "${failed.body}" again at ${place.name}`;
@@ -291,15 +210,15 @@ export function texts(): SoakPart {
       let isCalm = true;
       for (const device of soak.devices) {
         for (const place of placesOf(device)) {
-          const talk = place.on(device);
-          const { pending } = talk;
+          const chat = place.on(device);
+          const { sends: pending } = chat.unsent;
           if (pending.length === 0) continue;
           isCalm = false;
           // Only once nothing is under way any more: until then a failed row may still learn better.
           if (pending.some((row) => pendingRowStatus(row) === 'sending')) continue;
           for (const row of pending) if (pendingRowStatus(row) === 'failed') retry(soak, device, place, row);
           // What was sent while reading in the past shows at the present.
-          talk.open();
+          open(chat);
         }
       }
       return isCalm;
@@ -331,15 +250,20 @@ export function texts(): SoakPart {
       for (const device of soak.devices) {
         for (const place of placesOf(device)) {
           const all = stored(soak, place).map((m) => m.body);
-          const talk = () => place.on(device);
-          const shown = () => talk().messages?.all.map((m) => m.body) ?? [];
-          talk().open();
+          const chat = () => place.on(device);
+          const shown = () => chat().history.messages.map((m) => m.body);
+          open(chat());
           const isWhole = await soak.until(() => {
-            if (talk().hasMore) talk().loadOlder();
-            return talk().hasMore === false && !talk().isParked && shown().join('\n') === all.join('\n');
+            if (chat().history.hasMore) chat().history.loadOlder();
+            return (
+              chat().history.isLoaded &&
+              !chat().history.hasMore &&
+              !chat().history.hasMoreNewer &&
+              shown().join('\n') === all.join('\n')
+            );
           });
           if (!isWhole) complaints.push(`${device.name} shows at ${place.name}: ${difference(all, shown())}`);
-          const newest = talk().newest;
+          const newest = chat().newest;
           if (newest !== undefined && (newest?.body ?? '') !== (all.at(-1) ?? '')) {
             complaints.push(`${device.name} lists ${place.name} with "${newest?.body}"`);
           }

@@ -36,7 +36,7 @@ const titled = (requests: readonly { readonly id: string; readonly state?: strin
 function openScreens({ app, userId }: Device, companyId: string, today: CalendarDay) {
   const { gateway } = app.phone;
   const { clock } = app;
-  const company = gateway.communities.get(companyId);
+  const company = gateway.communities.all.get(companyId);
   if (!company) return undefined;
   const myTime = createMyTime(gateway, company, userId, clock);
   const approvals = createApprovals(gateway, company, userId, (day) => day, today, clock);

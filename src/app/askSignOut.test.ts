@@ -22,13 +22,13 @@ test('signing out names what the server would never hear of', async () => {
   expect(await question()).toBe(`${plain} What you were still writing will be lost.`);
   takeDraft('me|dm:ben');
   sockets.last().drop();
-  phone.gateway.sendDm('ben', 'One');
+  phone.gateway.chat({ kind: 'dm', id: 'ben' }).send('One');
   expect(await question()).toBe(`${plain} 1 message hasn’t been sent and will be lost.`);
-  phone.gateway.sendDm('ann', 'Two');
+  phone.gateway.chat({ kind: 'dm', id: 'ann' }).send('Two');
   expect(await question()).toBe(`${plain} 2 messages haven’t been sent and will be lost.`);
   phone.gateway.ai.revokeAiToken('t');
   expect(await question()).toMatch(/lost\. 1 AI token you revoked will keep working/);
-  phone.gateway.blockUser('ben');
+  phone.gateway.people.blockUser('ben');
   expect(await question()).toMatch(/What you did without a connection/);
 
   stop();

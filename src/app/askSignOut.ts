@@ -7,9 +7,9 @@ import { ONLY_COPIES_LOST } from '../vocabulary/files/mediaTexts';
 import { plural } from '../vocabulary/plural';
 
 /** The texts that no server has. */
-const countUnsent = ({ pendingDms, pendingGroupSends, pendingChannelSends }: Phone['gateway']): number =>
-  [pendingDms, pendingGroupSends, pendingChannelSends]
-    .flatMap((rows) => [...rows.values()].flat())
+const countUnsent = ({ dms, groups, communities }: Phone['gateway']): number =>
+  [dms, groups, communities]
+    .flatMap(({ unsent }) => [...unsent.values()].flat())
     .filter(({ sentId }) => sentId === undefined).length;
 
 /** What goes with the account, and exists nowhere else. */

@@ -77,7 +77,7 @@ test('an event that no open screen shows draws nothing, and a keystroke draws no
     await atRest();
     // The phone does hear them. Nobody types for longer than some seconds, so it can't be looked up at the end.
     deliver(ELSEWHERE[0]!);
-    expect(phone.gateway.typing.get('ben')).toBe(true);
+    expect(phone.gateway.chat({ kind: 'dm', id: 'ben' }).typing?.get('ben')).toBe(true);
     for (const frame of ELSEWHERE) {
       deliver(frame);
       await drawn();

@@ -3,11 +3,13 @@ import { type CallTitleSource, callTitle, type TitledCall } from './callTitle';
 
 const call = { voiceChannel: null, groupCall: null, eventCall: null, withFriend: null };
 const gateway = {
-  communities: new Map([['c', { channels: [{ id: 'lounge', name: 'Lounge' }] }]]),
-  groups: new Map([
-    ['g', { name: 'Climbers' }],
-    ['nameless', { name: '' }],
-  ]),
+  communities: { all: new Map([['c', { channels: [{ id: 'lounge', name: 'Lounge' }] }]]) },
+  groups: {
+    all: new Map([
+      ['g', { name: 'Climbers' }],
+      ['nameless', { name: '' }],
+    ]),
+  },
   events: { communityEvents: new Map([['c', [{ id: 'e', title: 'Standup' }]]]) },
 } as unknown as CallTitleSource;
 

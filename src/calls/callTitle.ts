@@ -13,7 +13,9 @@ export interface TitledCall {
 }
 
 /** The part of the gateway that knows the names. */
-export interface CallTitleSource extends Pick<GroupApi, 'groups'>, Pick<CommunityApi, 'communities'> {
+export interface CallTitleSource {
+  readonly communities: Pick<CommunityApi, 'all'>;
+  readonly groups: Pick<GroupApi, 'all'>;
   readonly events: Pick<EventApi, 'communityEvents'>;
 }
 
@@ -23,10 +25,10 @@ const byId = <T extends { readonly id: string }>(list: readonly T[] | undefined,
 export function callTitle(call: TitledCall, { communities, groups, events }: CallTitleSource): string | null {
   const { voiceChannel, groupCall, eventCall, withFriend } = call;
   if (voiceChannel) {
-    const channels = communities.get(voiceChannel.communityId)?.channels;
+    const channels = communities.all.get(voiceChannel.communityId)?.channels;
     return byId(channels, voiceChannel.channelId)?.name ?? 'Voice channel';
   }
-  if (groupCall) return groups.get(groupCall.groupId)?.name.trim() || 'Group call';
+  if (groupCall) return groups.all.get(groupCall.groupId)?.name.trim() || 'Group call';
   if (eventCall) {
     const listed = events.communityEvents.get(eventCall.communityId);
     return byId(listed, eventCall.eventId)?.title ?? 'Event call';

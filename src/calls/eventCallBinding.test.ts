@@ -9,7 +9,7 @@ const HOUR = 3_600_000;
 let clock: FakeClock;
 let events: EventSync;
 let binding: EventCallBindingEngine;
-let communities: { communities: Set<string>; communitiesLoaded: boolean };
+let communities: { all: Set<string>; isLoaded: boolean };
 const toast = vi.fn();
 const leave = vi.fn();
 
@@ -17,7 +17,7 @@ beforeEach(() => {
   clock = createFakeClock();
   toast.mockClear();
   leave.mockReset();
-  communities = { communities: new Set(['k']), communitiesLoaded: true };
+  communities = { all: new Set(['k']), isLoaded: true };
   events = createEventSync({ clock, send: () => true, awaitLive: async () => false });
   binding = createEventCallBinding({
     clock,
@@ -69,10 +69,10 @@ test('a meeting that cannot be joined any more offers no way back', () => {
 });
 
 test('the call ends with the membership, but not because a sign-out emptied the list', () => {
-  communities = { communities: new Set(), communitiesLoaded: false };
+  communities = { all: new Set(), isLoaded: false };
   report(true);
   expect(leave).not.toHaveBeenCalled();
-  communities = { ...communities, communitiesLoaded: true };
+  communities = { ...communities, isLoaded: true };
   report(false);
   report(true);
   expect(leave).toHaveBeenCalledTimes(1);

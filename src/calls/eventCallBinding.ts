@@ -34,10 +34,7 @@ export type EventCallToast = (
 
 export interface EventCallGateway {
   readonly events: Pick<EventApi, 'communityEvents' | 'joinCommunityEvent' | 'pinCommunityEvents'>;
-  readonly communities: {
-    readonly communities: { has(communityId: string): boolean };
-    readonly communitiesLoaded: boolean;
-  };
+  readonly communities: { readonly all: { has(communityId: string): boolean }; readonly isLoaded: boolean };
   subscribe(listener: () => void): () => void;
 }
 
@@ -94,9 +91,9 @@ export function createEventCallBinding(options: EventCallBindingOptions) {
   function check(): void {
     const bound = publish();
     if (!bound) return;
-    const { communities, communitiesLoaded } = gateway.communities;
+    const { all: communities, isLoaded } = gateway.communities;
     // Signing out empties the list too, and says nothing about the community.
-    if (communitiesLoaded && !communities.has(bound.communityId)) {
+    if (isLoaded && !communities.has(bound.communityId)) {
       bind(null);
       options.leave();
       options.toast(LEFT_COMMUNITY, 'warn');

@@ -41,8 +41,8 @@ export function createCalls(gateway: Gateway, hosts: CallHosts) {
   const title: Readable<string | null> = {
     get: () =>
       callTitle(call.get(), {
-        communities: syncs.communities.api.communities,
-        groups: syncs.groups.api.groups,
+        communities: syncs.communities.api,
+        groups: syncs.groups.api,
         events: syncs.events.api,
       }),
     subscribe: subscribeToAll(call, syncs.communities, syncs.groups, syncs.events),

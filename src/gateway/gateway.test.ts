@@ -8,10 +8,10 @@ import { type Practice, startPractice } from '../../practice-server/practiceDevi
 import { type PracticeServer, startPracticeServer } from '../../practice-server/server';
 import { seededDice } from '../platform/doubles/dice';
 import { MAX_TEXT_LEN } from '../vocabulary/limits';
+import type { Chat } from './chats/chat';
 import type { Frame } from './contracts';
 import type { Device } from './doubles/device';
 import { createDevices, type Devices } from './doubles/devices';
-import { channelTalk, directTalk, groupTalk, type Talk } from './doubles/talks';
 
 let practice: Practice;
 /** The one that runs at the moment; a test may stop it and start another in its place. */
@@ -44,6 +44,10 @@ async function join(name: string, kept = devices.signIn(name)): Promise<Device> 
   return device;
 }
 
+const talk = (device: Device, name: string) => device.chat({ kind: 'dm', id: idOf(name) });
+const inClub = (device: Device, channel: string) =>
+  device.chat({ kind: 'channel', id: channelOf(channel), communityId: club().id });
+
 /** Everything that the server has sent up to now has been handled. */
 async function settle({ syncs }: Device) {
   const query = `settled ${Math.random()}`;
@@ -66,94 +70,95 @@ function spoil(frame: object, roll: (sides: number) => number): void {
   holder[key] = junk[roll(junk.length)];
 }
 
-const bodies = (talk: Talk) => talk.messages?.all.map((m) => m.body);
+const bodies = ({ history }: Chat) => history.messages.map((m) => m.body);
 
 describe('two people', () => {
   test('befriend one another, see each other come and go, and write', async () => {
     const [ben, emil] = [await join('ben'), await join('emil')];
-    const seen = () => ben.syncs.friends.friends.find((f) => f.userId === idOf('emil'))?.status;
-    ben.syncs.friends.addFriend('Nobody#0000');
-    await until(() => ben.syncs.friends.friendError === 'not-found');
-    ben.syncs.friends.addFriend(handleOf(accountOf('emil')));
-    await until(() => emil.syncs.friends.incoming[0]?.userId === idOf('ben'));
-    emil.syncs.friends.respondFriend(idOf('ben'), true);
+    const seen = () => ben.syncs.people.friends.find((f) => f.userId === idOf('emil'))?.status;
+    ben.syncs.people.addFriend('Nobody#0000');
+    await until(() => ben.syncs.people.friendError === 'not-found');
+    ben.syncs.people.addFriend(handleOf(accountOf('emil')));
+    await until(() => emil.syncs.people.incoming[0]?.userId === idOf('ben'));
+    emil.syncs.people.respondFriend(idOf('ben'), true);
     await until(() => seen() === 'online');
-    expect(ben.syncs.friends.friendError).toBeNull();
-    ben.syncs.dms.sendDm(idOf('emil'), 'Hello!');
+    expect(ben.syncs.people.friendError).toBeNull();
+    talk(ben, 'emil').send('Hello!');
     await until(() => emil.syncs.dms.unread.get(idOf('ben')) === 1);
     emil.end();
     await until(() => seen() === 'offline');
   });
 
-  const places: Record<string, (device: Device, other: string) => Talk> = {
-    'a direct conversation': ({ syncs }, other) => directTalk(syncs, other),
-    'a group': ({ syncs }) => groupTalk(syncs, [...groupsIn(practice.world).keys()][0]!),
-    'a channel': ({ syncs }) => channelTalk(syncs, club().id, channelOf('general')),
+  const places: Record<string, (device: Device, other: string) => Chat> = {
+    'a direct conversation': talk,
+    'a group': (device) => device.chat({ kind: 'group', id: [...groupsIn(practice.world).keys()][0]! }),
+    'a channel': (device) => inClub(device, 'general'),
   };
-  test.each(Object.entries(places))('share everything that happens in %s', async (_, placeOf) => {
+  test.each(Object.entries(places))('share everything that happens in %s', async (_, chatOf) => {
     const [ada, ben, tablet] = [await join('ada'), await join('ben'), await join('ada')];
     const [me, them] = [idOf('ada'), idOf('ben')];
-    const [mine, theirs, other] = [placeOf(ada, them), placeOf(ben, me), placeOf(tablet, them)];
-    const [unread = 0, mentions = 0, unreadThere] = [mine.unread, mine.mentionUnread, theirs.unread];
+    const [mine, theirs, other] = [chatOf(ada, 'ben'), chatOf(ben, 'ada'), chatOf(tablet, 'ben')];
+    const { unread, mentionUnread } = mine;
+    const unreadThere = theirs.unread;
+    const newest = ({ history }: Chat) => history.messages.at(-1);
 
-    mine.type(true);
-    await until(() => theirs.isTyping(me));
-    theirs.send('Hello @Ada', [{ userId: me, name: 'Ada' }]);
-    await until(() => mine.messages?.at(-1)?.body === 'Hello @Ada' && theirs.messages?.length === 1);
-    expect([mine.unread, mine.mentionUnread]).toEqual([unread + 1, mentions + 1]);
-    expect([theirs.pending, theirs.unread]).toEqual([undefined, unreadThere]);
-    const { id, ts } = theirs.messages!.at(0)!;
+    mine.sendTyping(true);
+    await until(() => theirs.typing?.get(me));
+    theirs.send('Hello @Ada', { mentions: [{ userId: me, name: 'Ada' }] });
+    await until(() => newest(mine)?.body === 'Hello @Ada' && theirs.history.messages.length === 1);
+    expect([mine.unread, mine.mentionUnread]).toEqual([unread + 1, mentionUnread + 1]);
+    expect([theirs.unsent.sends, theirs.unread]).toEqual([[], unreadThere]);
+    const { id, ts } = newest(theirs)!;
 
-    mine.react(id, '👋');
-    theirs.edit(id, 'Hello Ada');
-    theirs.pin(id);
+    mine.react(id, '👋', true);
+    theirs.edit(id, 'Hello Ada', []);
+    theirs.pin(id, true);
     const shown = { body: 'Hello Ada', pinnedBy: them, reactions: [{ emoji: '👋', userId: me }] };
-    await until(() => mine.messages?.at(-1)?.pinnedAt && theirs.messages?.at(0)?.reactions);
-    expect([mine.messages?.at(-1), theirs.messages?.at(0)]).toMatchObject([shown, shown]);
-    mine.askPins();
-    await until(() => mine.pins?.[0]?.id === id);
+    await until(() => newest(mine)?.pinnedAt && newest(theirs)?.reactions);
+    expect([newest(mine), newest(theirs)]).toMatchObject([shown, shown]);
+    mine.pins.request();
+    await until(() => mine.pins.records?.[0]?.id === id);
 
-    mine.read(ts);
-    await until(() => theirs.readBy(me) === ts && !other.unread);
-    expect([mine.unread, other.mentionUnread ?? 0]).toEqual([0, 0]);
+    mine.markRead(ts);
+    await until(() => theirs.reads?.get(me) === ts && !other.unread);
+    expect([mine.unread, other.mentionUnread]).toEqual([0, 0]);
 
-    other.askHistory();
-    await until(() => other.messages && other.messages.length > 1);
-    expect(other.messages?.at(-1)).toMatchObject(shown);
+    other.history.request();
+    await until(() => other.history.messages.length > 1);
+    expect(newest(other)).toMatchObject(shown);
     theirs.remove(id);
-    await until(() => !mine.pins?.length);
+    await until(() => !mine.pins.records?.length);
     await Promise.all([ada, ben, tablet].map(settle));
-    for (const talk of [mine, theirs, other]) expect(bodies(talk)).not.toContain('Hello Ada');
+    for (const chat of [mine, theirs, other]) expect(bodies(chat)).not.toContain('Hello Ada');
   });
 });
 
 test('a long history is read page by page, and around a message found by searching', async () => {
-  const { syncs } = await join('noor');
-  const [community, channel] = [club().id, channelOf('counting')];
-  const talk = channelTalk(syncs, community, channel);
-  talk.askHistory();
-  while (syncs.communities.channelHasMore.get(channel) !== false) {
-    const length = talk.messages?.length;
-    if (length) syncs.communities.loadOlderChannelHistory(community, channel);
-    await until(() => talk.messages?.length !== length);
+  const noor = await join('noor');
+  const { history } = inClub(noor, 'counting');
+  history.request();
+  while (!history.isLoaded || history.hasMore) {
+    const { length } = history.messages;
+    if (length > 0) history.loadOlder();
+    await until(() => history.messages.length !== length);
   }
-  expect(bodies(talk)).toEqual(Array.from({ length: 120 }, (_, n) => String(n + 1)));
+  expect(bodies(inClub(noor, 'counting'))).toEqual(Array.from({ length: 120 }, (_, n) => String(n + 1)));
 
-  const general = channelTalk(syncs, community, channelOf('general'));
-  void syncs.search.search('frozen');
-  await until(() => syncs.search.results?.length);
-  const [hit] = syncs.search.results!;
-  syncs.communities.jumpToChannelMessage(community, channelOf('general'), hit!.messageId);
-  await until(() => general.messages?.all.some((m) => m.id === hit?.messageId));
+  const general = inClub(noor, 'general').history;
+  void noor.syncs.search.search('frozen');
+  await until(() => noor.syncs.search.results?.length);
+  const [hit] = noor.syncs.search.results!;
+  general.jumpTo?.(hit!.messageId);
+  await until(() => general.messages.some((m) => m.id === hit?.messageId));
 });
 
 test('what is longer than a message can be is sent cut and opens in full', async () => {
   const [ada, ben] = [await join('ada'), await join('ben')];
   const text = 'A very long story. '.repeat(200);
-  ada.syncs.dms.sendDm(idOf('ben'), text);
-  const talk = directTalk(ben.syncs, idOf('ada'));
-  await until(() => talk.messages?.length);
-  const { id, body, fullLen } = talk.messages!.at(0)!;
+  talk(ada, 'ben').send(text);
+  const { history } = talk(ben, 'ada');
+  await until(() => history.messages.length);
+  const { id, body, fullLen } = history.messages[0]!;
   expect([body.length, fullLen]).toEqual([MAX_TEXT_LEN, text.length]);
   expect(await ben.syncs.longText.fetchFull(`dm:${idOf('ada')}`, id)).toBe(text);
 });
@@ -183,33 +188,33 @@ describe('when the line fails', () => {
     const { port, world } = server;
     server = await startPracticeServer({ port, world });
   };
-  const received = (device: Device) => bodies(directTalk(device.syncs, idOf('ada')));
+  const received = (device: Device) => bodies(talk(device, 'ada'));
 
   test('messages written meanwhile arrive once and in order, even after the app was restarted', async () => {
     const kept = devices.signIn('ada');
     const ada = await join('ada', kept);
     await server.close();
     await until(() => !ada.isAuthed);
-    ada.syncs.dms.sendDm(idOf('ben'), 'one');
-    ada.syncs.dms.sendDm(idOf('ben'), 'two');
+    talk(ada, 'ben').send('one');
+    talk(ada, 'ben').send('two');
     ada.end();
     await restart();
     const ben = await join('ben');
 
     const again = devices.start(kept);
-    again.syncs.dms.sendDm(idOf('ben'), 'three');
-    await until(() => again.isAuthed && received(ben)?.length === 3);
+    talk(again, 'ben').send('three');
+    await until(() => again.isAuthed && received(ben).length === 3);
     server.dropSockets();
     await until(() => !again.isAuthed);
-    again.syncs.dms.sendDm(idOf('ben'), 'four');
-    const talk = directTalk(again.syncs, idOf('ben'));
-    expect(talk.pending).toMatchObject([{ body: 'four' }]);
+    talk(again, 'ben').send('four');
+    const { unsent } = talk(again, 'ben');
+    expect(unsent.sends).toMatchObject([{ body: 'four' }]);
     await again.clock.advance(1000);
     await ben.clock.advance(1000);
-    await until(() => again.isAuthed && ben.isAuthed && !talk.pending);
-    directTalk(ben.syncs, idOf('ada')).askHistory();
-    await until(() => received(ben)?.at(-1) === 'four');
-    expect(received(ben)?.slice(-4)).toEqual(['one', 'two', 'three', 'four']);
+    await until(() => again.isAuthed && ben.isAuthed && unsent.sends.length === 0);
+    talk(ben, 'ada').history.request();
+    await until(() => received(ben).at(-1) === 'four');
+    expect(received(ben).slice(-4)).toEqual(['one', 'two', 'three', 'four']);
     expect(kept.outbox).toEqual([]);
   });
 
@@ -229,20 +234,21 @@ describe('when the line fails', () => {
 
   test('what is changed about messages as the line dies is changed all the same', async () => {
     const ada = await join('ada');
-    const talk = directTalk(ada.syncs, idOf('ben'));
-    for (const body of ['Helo', 'Wrong window', 'Lunch?']) talk.send(body);
-    await until(() => talk.messages?.length === 3 && !talk.pending);
-    const [typo, slip, question] = talk.messages!.all.map(({ id }) => id);
+    const chat = talk(ada, 'ben');
+    const { history, unsent } = chat;
+    for (const body of ['Helo', 'Wrong window', 'Lunch?']) chat.send(body);
+    await until(() => history.messages.length === 3 && unsent.sends.length === 0);
+    const [typo, slip, question] = history.messages.map(({ id }) => id);
     server.mischief.silent = true;
-    talk.edit(typo!, 'Hello');
-    talk.remove(slip!);
-    talk.react(question!, '👍');
+    chat.edit(typo!, 'Hello', []);
+    chat.remove(slip!);
+    chat.react(question!, '👍', true);
     server.dropSockets();
     await until(() => !ada.isAuthed);
     server.mischief.silent = false;
     await ada.clock.advance(1000);
-    await until(() => bodies(talk)?.join() === 'Hello,Lunch?' && talk.messages?.at(-1)?.reactions);
-    expect(talk.messages?.at(-1)?.reactions).toEqual([{ emoji: '👍', userId: idOf('ada') }]);
+    await until(() => bodies(chat).join() === 'Hello,Lunch?' && history.messages.at(-1)?.reactions);
+    expect(history.messages.at(-1)?.reactions).toEqual([{ emoji: '👍', userId: idOf('ada') }]);
   });
 
   test.each([
@@ -266,13 +272,13 @@ describe('when the line fails', () => {
     const answers = ['friend-list', 'community-upsert', 'community-event-upsert', 'pong'];
     if (isHeard) for (const type of answers) mischief.swallow(type, 99);
     else mischief.silent = true;
-    syncs.friends.blockUser(idOf('cleo'));
-    syncs.friends.unblockUser(idOf('cleo'));
-    syncs.friends.respondFriend(idOf('ada'), true);
-    syncs.friends.removeFriend(idOf('noor'));
+    syncs.people.blockUser(idOf('cleo'));
+    syncs.people.unblockUser(idOf('cleo'));
+    syncs.people.respondFriend(idOf('ada'), true);
+    syncs.people.removeFriend(idOf('noor'));
     syncs.communities.acceptCommunityInvite(code);
     syncs.events.rsvpCommunityEvent(club().id, evening()!.id, 'yes');
-    syncs.friends.addFriend(handleOf(accountOf('ben')));
+    syncs.people.addFriend(handleOf(accountOf('ben')));
     if (isHeard) await until(() => emil.asked.has(idOf('ben')));
     server.dropSockets();
     await until(() => !device.isAuthed);
@@ -282,7 +288,7 @@ describe('when the line fails', () => {
     await until(() => device.isAuthed);
     await settle(device);
 
-    const { friends, outgoing, blocked, friendError } = syncs.friends;
+    const { friends, outgoing, blocked, friendError } = syncs.people;
     const people = [friends, outgoing, blocked].map((list) => list.map(({ userId }) => userId));
     expect(people).toEqual([[idOf('ada')], [idOf('ben')], []]);
     expect(evening()?.attendees).toContainEqual(expect.objectContaining({ userId: emil.id, rsvp: 'yes' }));
@@ -292,20 +298,20 @@ describe('when the line fails', () => {
 
   test('a lost echo neither doubles a message nor shows a stored one as failed', async () => {
     const ada = await join('ada');
-    const talk = directTalk(ada.syncs, idOf('ben'));
+    const chat = talk(ada, 'ben');
     server.mischief.swallow('dm');
-    talk.send('Did you get this?');
+    chat.send('Did you get this?');
     await settle(ada);
-    expect(talk.pending).toHaveLength(1);
+    expect(chat.unsent.sends).toHaveLength(1);
     // The person has gone on to another conversation.
-    ada.syncs.dms.setActiveConversation(idOf('cleo'));
+    talk(ada, 'cleo').history.setActive(true);
     server.dropSockets();
     await until(() => !ada.isAuthed);
     await ada.clock.advance(1000);
-    await until(() => talk.messages);
+    await until(() => chat.history.messages.length);
     await ada.clock.advance(60_000);
-    expect(talk.pending).toBeUndefined();
-    expect(bodies(talk)?.filter((body) => body === 'Did you get this?')).toHaveLength(1);
+    expect(chat.unsent.sends).toEqual([]);
+    expect(bodies(chat).filter((body) => body === 'Did you get this?')).toHaveLength(1);
   });
 });
 
@@ -317,12 +323,12 @@ test('a session that was revoked elsewhere leaves nothing of the account behind'
   await until(() => tablet.syncs.sessions.sessions?.length === 2);
   tablet.syncs.sessions.revokeOtherSessions();
   await until(() => ada.account.at(-1) === 'revoked');
-  const { friends, groups, communities, conversations } = ada.syncs;
-  expect([friends.friends.length, groups.groups.size, communities.communities.size]).toEqual([0, 0, 0]);
-  expect([conversations.conversationList, ada.channel.selfIdRef.current]).toEqual([null, null]);
+  const { people, groups, communities, conversations } = ada.syncs;
+  expect([people.friends.length, groups.all.size, communities.all.size]).toEqual([0, 0, 0]);
+  expect([conversations.list, ada.channel.selfIdRef.current]).toEqual([null, null]);
   // It goes on as a phone without an account: connected, and silent.
   await ada.clock.advance(5000);
-  ada.syncs.dms.sendDm(idOf('ben'), 'Still here?');
+  talk(ada, 'ben').send('Still here?');
   await settle(tablet);
   expect([kept.outbox, ada.account]).toEqual([[], ['in', 'revoked']]);
 });
@@ -340,8 +346,8 @@ test('frames that are broken, unknown or half empty change nothing and hide noth
   ]) {
     client?.send(frame);
   }
-  directTalk(ada.syncs, idOf('ben')).askHistory();
-  await until(() => directTalk(ada.syncs, idOf('ben')).messages);
+  talk(ada, 'ben').history.request();
+  await until(() => talk(ada, 'ben').history.isLoaded);
   const changed = areas().flatMap(([name, area]) => (before.get(name) === area ? [] : [name]));
   expect(changed).toEqual(['dms']);
   expect(ada.account).toEqual(['in']);
@@ -357,8 +363,8 @@ test('whatever a field of a frame becomes, no handler fails and the next good fr
     return frames.splice(0);
   };
   const state = () => {
-    const { friends, groups, communities, conversations } = ada.syncs;
-    return [friends.friends, groups.groups, communities.communities, conversations.conversationList];
+    const { people, groups, communities, conversations } = ada.syncs;
+    return [people.friends, groups.all, communities.all, conversations.list];
   };
   const before = structuredClone(state());
   const roll = seededDice(1);

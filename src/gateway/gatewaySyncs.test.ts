@@ -39,7 +39,7 @@ test('a frame that changes several areas is announced once, with all of them cha
   offer(dm('ann'));
   offer(dm('ben'));
   const listener = vi.fn(() =>
-    expect([hub.apis.friends.friends, hub.apis.dms.dms.size]).toEqual([friends, 1]),
+    expect([hub.apis.people.friends, hub.apis.dms.newest.size]).toEqual([friends, 1]),
   );
   const leave = hub.subscribe(listener);
   offer({ type: 'friend-list', friends, incoming: [], outgoing: [], blocked: [] });
@@ -60,7 +60,7 @@ test('a quiet AI raises no alert, and whoever is named last is told', () => {
   offer(dm('ann'));
   offer(dm('ben', true));
   expect(onDirectMessage).toHaveBeenCalledTimes(2);
-  expect(hub.apis.dms.dms.get('ann')).toHaveLength(2);
+  expect(hub.apis.dms.unread.get('ann')).toBe(2);
 });
 
 test('sends that waited in the outbox come back to their own conversations', () => {
@@ -75,7 +75,5 @@ test('sends that waited in the outbox come back to their own conversations', () 
     entry('channel-send', { communityId: 'c', channelId: 'ch' }),
   ]);
   const { dms, groups, communities } = hub.apis;
-  expect(
-    [dms.pendingDms, groups.pendingGroupSends, communities.pendingChannelSends].map((rows) => rows.size),
-  ).toEqual([1, 1, 1]);
+  expect([dms, groups, communities].map(({ unsent }) => unsent.size)).toEqual([1, 1, 1]);
 });

@@ -1,7 +1,9 @@
 import { type Clock, systemClock } from '../platform/clock';
 import type { ChatMessage } from '../vocabulary/chat/messages';
+import type { ChatPlace } from '../vocabulary/chat/places';
 import { type AiSyncOptions, createAiSync } from './ai/sync';
 import { createBotSync } from './chats/botSync';
+import { type Chat, createChat } from './chats/chat';
 import { createCommandSync } from './chats/commandSync';
 import { type ConversationSyncOptions, createConversationSync } from './chats/conversationSync';
 import { createDmSync, type DmSyncOptions } from './chats/dmSync';
@@ -53,7 +55,7 @@ export function createGatewaySyncs(
 
   /** In the order in which they hear frames: the friends first, whose lists the others read. */
   const syncs = {
-    friends,
+    people: friends,
     dms: createDmSync(
       supply(given, {
         onDirectMessage(message: ChatMessage, sender: string, isMention: boolean) {
@@ -74,7 +76,12 @@ export function createGatewaySyncs(
     commands: createCommandSync(base),
     longText: createLongTextSync(base),
   };
-  return { ...base, syncs };
+  const threadsOf = {
+    dm: syncs.dms.threads,
+    group: syncs.groups.threads,
+    channel: syncs.communities.threads,
+  };
+  return { ...base, syncs, chat: (place: ChatPlace): Chat => createChat(threadsOf[place.kind], place) };
 }
 
 /** What a subsystem is made with: its `syncs` are to be read at the moment of use, or followed one by one. */

@@ -147,7 +147,7 @@ export function createMedia(gateway: Gateway, hosts: MediaHosts) {
         store,
         holds,
         serverLimit: () => (features().fileRelay ? (features().relayMaxBytes ?? 0) : 0),
-        newestTs: (userId) => syncs.dms.api.newestDms.get(userId)?.ts ?? 0,
+        newestTs: (userId) => syncs.dms.api.newest.get(userId)?.ts ?? 0,
       }),
       media: sync,
       direct,

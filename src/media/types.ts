@@ -3,7 +3,7 @@
 
 import type { Bytes } from '../e2e/bytes';
 import type { ChannelEpochKey, MediaDeviceKey, MediaSendKeys } from '../e2e/mediaKeys/sendKeys';
-import type { ConversationRef } from '../vocabulary/chat/previews';
+import type { ConversationRef } from '../vocabulary/chat/places';
 import type {
   Attachment,
   MediaDirectState,

@@ -37,7 +37,11 @@ async function signIn(name: string, disk?: Disk) {
   const { phone, stop } = await startTestPhone({ disk: kept, clock, hosts });
   const { gateway } = phone;
   await until(() =>
-    expect([gateway.friends.length, gateway.groups.size, gateway.communities.size]).not.toContain(0),
+    expect([
+      gateway.people.friends.length,
+      gateway.groups.all.size,
+      gateway.communities.all.size,
+    ]).not.toContain(0),
   );
   const id = practice.userId(name);
   const caller = {
@@ -48,10 +52,11 @@ async function signIn(name: string, disk?: Disk) {
     get rings() {
       return phone.calls.ringing.get()?.from.userId;
     },
-    friend: (other: string) => phone.gateway.friends.find(({ userId }) => userId === practice.userId(other))!,
+    friend: (other: string) =>
+      phone.gateway.people.friends.find(({ userId }) => userId === practice.userId(other))!,
     /** How the calls with somebody went. */
     history: (other: string) =>
-      (phone.gateway.callEvents.get(practice.userId(other)) ?? []).map(({ outcome }) => outcome),
+      (phone.gateway.calls.callEvents.get(practice.userId(other)) ?? []).map(({ outcome }) => outcome),
     end: stop,
   };
   running.push(caller);
@@ -118,7 +123,7 @@ describe('one person calls another', () => {
   test('who blocks the other meanwhile', async () => {
     const [ada, ben] = [await signIn('ada'), await signIn('ben')];
     await talk(ada, ben);
-    ada.phone.gateway.blockUser(ben.id);
+    ada.phone.gateway.people.blockUser(ben.id);
     await until(() =>
       expect([ada.call.phase, ada.devices.held, ben.call.participants.size]).toEqual(['idle', [], 0]),
     );
@@ -141,30 +146,30 @@ test('a call outlives the new start of one phone, and its move to a tablet, as o
   await clock.advance(30_000);
   await until(() => expect(ada.call.participants.size).toBe(0));
   const again = await signIn('ben', ben.disk);
-  const running = () => again.phone.gateway.dmCalls.get(ada.id);
+  const running = () => again.phone.gateway.calls.dmCalls.get(ada.id);
   await until(() => expect(running()?.participantIds).toEqual([ada.id]));
   again.call.joinDmCall(again.friend('ada'), running()!.roomId);
   await until(() => expect([ada.call.participants.size, again.call.participants.size]).toEqual([1, 1]));
   expect(again.call.connectedAt).toBe(connectedAt);
 
   const tablet = await signIn('ben');
-  await until(() => expect(tablet.phone.gateway.dmCalls.has(ada.id)).toBe(true));
+  await until(() => expect(tablet.phone.gateway.calls.dmCalls.has(ada.id)).toBe(true));
   tablet.call.joinDmCall(tablet.friend('ada'), running()!.roomId);
   await until(() => expect(ada.call.participants.size).toBe(2));
   again.call.leave();
   ada.call.leave();
   tablet.call.leave();
   await clock.advance(0);
-  tablet.phone.gateway.requestHistory(ada.id);
+  tablet.phone.gateway.chat({ kind: 'dm', id: ada.id }).history.request();
   await until(() => expect(tablet.history('ada')).toEqual(['answered']));
   await until(() => expect(ada.history('ben')).toEqual(['answered']));
 });
 
 describe('a call with many', () => {
   const club = ({ phone }: Caller) =>
-    [...phone.gateway.communities.values()].find(({ name }) => name === 'Lakeside Club')!;
+    [...phone.gateway.communities.all.values()].find(({ name }) => name === 'Lakeside Club')!;
   const lounge = (who: Caller) => club(who).channels.find(({ kind }) => kind === 'voice')!;
-  const hike = ({ phone }: Caller) => [...phone.gateway.groups.values()][0]!;
+  const hike = ({ phone }: Caller) => [...phone.gateway.groups.all.values()][0]!;
   const inLounge = (who: Caller) => who.call.joinVoiceChannel(club(who), lounge(who));
   const inEvent = async (who: Caller) => {
     const { events } = who.phone.gateway;
@@ -182,13 +187,14 @@ describe('a call with many', () => {
     await clock.advance(2000);
     await until(() => expect(lines()).not.toContain(false));
   };
-  const ban = (ada: Caller, ben: Caller) => ada.phone.gateway.banCommunityMember(club(ada).id, ben.id);
+  const ban = (ada: Caller, ben: Caller) =>
+    ada.phone.gateway.communities.banCommunityMember(club(ada).id, ben.id);
 
   test.each<[string, (ben: Caller) => unknown, (ada: Caller, ben: Caller) => unknown, string | null]>([
     [
       'whose channel is deleted',
       inLounge,
-      (ada) => ada.phone.gateway.deleteChannel(club(ada).id, lounge(ada).id),
+      (ada) => ada.phone.gateway.communities.deleteChannel(club(ada).id, lounge(ada).id),
       'This channel is gone.',
     ],
     ['in a channel of a community that bans them', inLounge, ban, "You're no longer in this community."],
@@ -201,7 +207,7 @@ describe('a call with many', () => {
     [
       'of a group that they leave',
       (ben) => ben.call.joinGroupCall(hike(ben)),
-      (_, ben) => ben.phone.gateway.leaveGroup(hike(ben).id),
+      (_, ben) => ben.phone.gateway.groups.leaveGroup(hike(ben).id),
       null,
     ],
   ])('outlives a broken line, but lets go of who is in the call %s', async (_, join, cause, notice) => {
@@ -211,8 +217,8 @@ describe('a call with many', () => {
 
     await breakLines(ben, ada);
     // The answer follows all that the server tells a device that has come back.
-    ben.phone.gateway.requestRoster(club(ben).id);
-    await until(() => expect(ben.phone.gateway.communityRosters.has(club(ben).id)).toBe(true));
+    ben.phone.gateway.communities.requestRoster(club(ben).id);
+    await until(() => expect(ben.phone.gateway.communities.rosters.has(club(ben).id)).toBe(true));
     expect(ben.call.phase).toBe('active');
 
     await cause(ada, ben);
@@ -224,7 +230,9 @@ describe('a call with many', () => {
     const ben = await signIn('ben');
     const { roles } = communitiesIn(practice.world).get(club(ben).id)!;
     inLounge(ben);
-    await until(() => expect(ben.phone.gateway.voiceStates.get(lounge(ben).id)).toEqual([ben.id]));
+    await until(() =>
+      expect(ben.phone.gateway.communities.voiceStates.get(lounge(ben).id)).toEqual([ben.id]),
+    );
     roles[0] = { ...roles[0]!, permissions: PERM.VIEW };
     const refusal = "You don't have the right to do that.";
     const refused = () => expect(ben.phone.notices.get().notice).toBe(refusal);
@@ -250,7 +258,7 @@ test('a sign-out in mid-call ends it for good, and the server hears of it in tim
   ben.end();
   const again = await signIn('ben');
   await until(() => {
-    again.phone.gateway.requestHistory(ada.id);
+    again.phone.gateway.chat({ kind: 'dm', id: ada.id }).history.request();
     expect(again.history('ada')).toEqual(['answered']);
   });
 });

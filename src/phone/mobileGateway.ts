@@ -1,34 +1,16 @@
 import type { GatewayChannel } from '../gateway/contracts';
+import type { Gateway } from '../gateway/gatewaySyncs';
 import type { GatewayConnection, GatewayConnectionEngine } from '../gateway/line/connection';
-import type { GatewayBase } from '../gateway/subsystem';
 import { subscribeToAll } from '../state/subscribeToAll';
 import type { AreaApis, Areas } from './subsystems';
 
-/** The areas whose members stand in the gateway itself. Every other area stands under its own name. */
-const FLAT = ['friends', 'calls', 'dms', 'groups', 'communities', 'conversations'] as const;
-type Flat = (typeof FLAT)[number];
-
-type FriendApi = AreaApis['friends'];
-type CallApi = AreaApis['calls'];
-type DmApi = AreaApis['dms'];
-type GroupApi = AreaApis['groups'];
-type CommunityApi = AreaApis['communities'];
-type ConversationApi = AreaApis['conversations'];
-
 /**
- * What screens read and call of the account. Its members always answer with the value of the moment: a screen
- * that shows one reads it through `useGatewayValue`.
- * The compiler refuses this interface when two of the apis use one name for different things.
+ * What screens read and call of the account: each area under its own name, and how the connection stands. Its members
+ * always answer with the value of the moment: a screen that shows one reads it through `useGatewayValue`.
  */
 export interface MobileGateway
-  extends FriendApi,
-    CallApi,
-    DmApi,
-    GroupApi,
-    CommunityApi,
-    ConversationApi,
-    Omit<AreaApis, Flat>,
-    Pick<GatewayBase, 'awaitLive'>,
+  extends AreaApis,
+    Pick<Gateway, 'awaitLive' | 'chat'>,
     Omit<GatewayConnection, 'verifyLiveness'> {
   /** Tells of changes in any of it, once a frame. */
   subscribe(listener: () => void): () => void;
@@ -37,16 +19,17 @@ export interface MobileGateway
   unregisterPushToken(token: string): boolean;
 }
 
-interface MobileGatewayParts extends Pick<GatewayBase, 'awaitLive'>, Pick<GatewayChannel, 'send'> {
+interface MobileGatewayParts extends Pick<Gateway, 'awaitLive' | 'chat'>, Pick<GatewayChannel, 'send'> {
   readonly areas: Areas;
   readonly connection: Pick<GatewayConnectionEngine, 'get' | 'subscribe'>;
 }
 
 export function createMobileGateway(parts: MobileGatewayParts): MobileGateway {
-  const { areas, connection, awaitLive, send } = parts;
+  const { areas, connection, awaitLive, chat, send } = parts;
   const { apis } = areas;
   const fixed: Partial<MobileGateway> = {
     awaitLive,
+    chat,
     subscribe: subscribeToAll(areas, connection),
     registerPushToken: (token, deviceId, notifKey) =>
       send({ type: 'push-register', token, platform: 'android', deviceId, notifKey }),
@@ -60,6 +43,5 @@ export function createMobileGateway(parts: MobileGatewayParts): MobileGateway {
   };
   show(() => apis);
   show(connection.get);
-  for (const name of FLAT) show(() => apis[name]);
   return Object.defineProperties(fixed, live) as MobileGateway;
 }

@@ -34,6 +34,8 @@ const friends = (...ids: readonly string[]) => ({
   outgoing: [],
 });
 
+const ANN = { kind: 'dm', id: 'ann' } as const;
+
 test('the person comes back to their server and their account', async () => {
   const { phone, sockets, signIn, deliver, take, clock } = await start();
   await signIn({ search: true });
@@ -51,9 +53,10 @@ test('the person comes back to their server and their account', async () => {
   ]);
   deliver(friends('ann'));
   const { gateway } = phone;
-  expect(gateway).toMatchObject({ authed: true, features: { search: true }, friends: [{ userId: 'ann' }] });
+  expect(gateway).toMatchObject({ authed: true, features: { search: true } });
+  expect(gateway.people.friends).toMatchObject([{ userId: 'ann' }]);
   expect(gateway.events.communityEvents.size).toBe(0);
-  gateway.sendDm('ann', 'Hi');
+  gateway.chat(ANN).send('Hi');
   // Once it is known that nothing older waits.
   await clock.advance(0);
   expect(take('dm-send')).toMatchObject([{ toUserId: 'ann', body: 'Hi' }]);
@@ -87,7 +90,7 @@ test('what was written offline goes out after the app has started anew', async (
   const first = await start({ disk });
   await first.signIn();
   first.sockets.last().drop();
-  first.phone.gateway.sendDm('ann', 'Offline');
+  first.phone.gateway.chat(ANN).send('Offline');
   await first.clock.advance(0);
   first.stop();
   const next = await start({ disk });
@@ -121,7 +124,11 @@ test('nothing of an account is left for the next one, and the server hears of it
   await phone.signOut();
   expect(old.frames.at(-1)).toEqual({ type: 'push-unregister', token: 'push-token' });
   expect(old.readyState).toBe('closing');
-  expect([phone.gateway.friends, phone.navigation.get().thread, cachedMutes().size]).toEqual([[], null, 0]);
+  expect([phone.gateway.people.friends, phone.navigation.get().thread, cachedMutes().size]).toEqual([
+    [],
+    null,
+    0,
+  ]);
   expect(await disk.secureStore.get('rozerivu.drafts.v1')).toBeNull();
   // As the composer does whose screen closes only now.
   stashDraft('me|dm:ann', draft, () => {});
@@ -146,7 +153,7 @@ test.each([
   deliver(friends('ann'));
   await clock.advance(0);
   sockets.last().drop();
-  phone.gateway.sendDm('ann', 'Written offline');
+  phone.gateway.chat(ANN).send('Written offline');
   const draft = {
     text: 'Half',
     picked: [],
@@ -169,7 +176,7 @@ test.each([
   await clock.advance(0);
   await vi.waitFor(() => expect(peekDraft('me|dm:ann')?.text).toBe(isThere ? 'Half' : undefined));
   expect(take('dm-send')).toMatchObject(isThere ? [{ body: 'Written offline' }] : []);
-  expect(phone.gateway.pendingDms.size).toBe(isThere ? 1 : 0);
+  expect(phone.gateway.dms.unsent.size).toBe(isThere ? 1 : 0);
 });
 
 test('what is done offline says that it waits, once for a run of presses', async () => {
@@ -184,11 +191,11 @@ test('what is done offline says that it waits, once for a run of presses', async
   const { gateway, notices } = phone;
   const told: (string | null)[] = [];
   const end = notices.subscribe(() => told.push(notices.get().notice));
-  gateway.reactDm('m', '👍', true);
-  gateway.deleteDm('m');
+  gateway.chat(ANN).react('m', '👍', true);
+  gateway.chat(ANN).remove('m');
   end();
   expect(told).toEqual([HAPPENS_ONCE_ONLINE]);
-  expect(gateway.dms.get('ann')?.at(0)).toMatchObject({ body: 'Hi', leaving: true });
+  expect(gateway.chat(ANN).history.messages[0]).toMatchObject({ body: 'Hi', leaving: true });
   await clock.advance(1000);
   await signIn();
   await clock.advance(0);
@@ -322,7 +329,7 @@ test('a call that was put aside comes back when the server refuses this version 
   deliver(friends('ann'));
   const line = sockets.last();
   phone.onboarding.complete();
-  phone.calls.call.get().joinDmCall(phone.gateway.friends[0]!, 'room');
+  phone.calls.call.get().joinDmCall(phone.gateway.people.friends[0]!, 'room');
   phone.callPlace.minimise();
   expect(phone.callPlace.get()).toBe('bar');
   line.deliver({ type: 'auth-failed', reason: 'update-required', minVersion: '9.0' });

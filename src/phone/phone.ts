@@ -155,7 +155,7 @@ export function createPhone(session: Session, hosts: PhoneHosts = thisDevice): P
     onAuth: session.onGatewayAuth,
   };
   const connection = createGatewayConnection(channel, inputs, { clock, openSocket });
-  const gateway = createMobileGateway({ ...channel, awaitLive: account.awaitLive, areas, connection });
+  const gateway = createMobileGateway({ ...account, areas, connection });
 
   const place = createCallPlace({
     calls: subsystems.calls,

@@ -80,6 +80,13 @@ export class LiveMaps<K, I, V> extends LiveMap<K, ReadonlyMap<I, V>> {
     return super.snapshot;
   }
 
+  /** One of the inner maps for readers. */
+  look(key: K): ReadonlyMap<I, V> | undefined {
+    const held = this.get(key);
+    this.unread.delete(held);
+    return held;
+  }
+
   setIn(key: K, inner: I, value: V): void {
     const held = this.get(key) as Map<I, V> | undefined;
     if (held?.has(inner) && Object.is(held.get(inner), value)) return;

@@ -52,7 +52,7 @@ export function createAskCycle(
     /** How often it was asked again; at `REASK_TRIES` the read has failed. */
     tries,
     follow(next: Needs) {
-      const canAsk = gateway.authed && gateway.communities.has(communityId);
+      const canAsk = gateway.authed && gateway.communities.all.has(communityId);
       const isBack = canAsk && !online;
       const fresh = new Map([...next].filter(([name]) => isBack || !needs.has(name)));
       online = canAsk;

@@ -1,6 +1,6 @@
 import type { Clock } from '../platform/clock';
 import { createStore, type Readable } from '../state/store';
-import type { TimeGateway } from './timeGateway';
+import type { RefusedAsks } from './timeGateway';
 import { SCHEDULE_LOAD_TIMEOUT_MS } from './waitLimit';
 
 export interface Flight {
@@ -26,7 +26,7 @@ const nothing = () => {};
  * enough; the end of the wait says nothing by itself. `key` is the record that the write is about.
  */
 export function createInFlight(
-  gateway: Pick<TimeGateway, 'claimCommunityError'>,
+  gateway: RefusedAsks,
   clock: Pick<Clock, 'setTimer'>,
   frameType: string,
   key?: string,
@@ -48,7 +48,7 @@ export function createInFlight(
     start() {
       release();
       if (!store.get().busy) cancel = clock.setTimer(SCHEDULE_LOAD_TIMEOUT_MS, () => end(null));
-      release = gateway.claimCommunityError(frameType, key, end);
+      release = gateway.communities.claimError(frameType, key, end);
       store.set({ busy: true, error: null });
     },
     settle: () => end(store.get().error),

@@ -13,9 +13,11 @@ beforeEach(() => {
   drawn = 0;
   write = createNonceWrite({
     gateway: {
-      claimCommunityError(type, ref, handler) {
-        claims.set(`${type}|${ref}`, handler);
-        return () => claims.delete(`${type}|${ref}`);
+      communities: {
+        claimError(type, ref, handler) {
+          claims.set(`${type}|${ref}`, handler);
+          return () => claims.delete(`${type}|${ref}`);
+        },
       },
     },
     clock,

@@ -2,7 +2,7 @@ import type { Clock } from '../platform/clock';
 import { randomUuid } from '../platform/random';
 import { createStore, patch, type Readable } from '../state/store';
 import { createInFlight, type Flight, type InFlight } from './inFlight';
-import type { TimeGateway } from './timeGateway';
+import type { RefusedAsks } from './timeGateway';
 
 export const NO_ANSWER =
   'No answer from the server yet. It may still have saved — check before trying again.';
@@ -22,7 +22,7 @@ export interface NonceWrite extends Readable<ConfirmedWrites> {
 }
 
 interface Hosts {
-  readonly gateway: Pick<TimeGateway, 'claimCommunityError'>;
+  readonly gateway: RefusedAsks;
   readonly clock: Pick<Clock, 'setTimer'>;
   readonly newNonce?: () => string;
   /** The write was refused, or nobody answered. */

@@ -9,7 +9,7 @@ export type TimeHosts = Pick<TimeSyncOptions, 'onTimeNotice'>;
 export function createTime(gateway: Gateway, hosts: TimeHosts = {}) {
   const { send, clock, syncs } = gateway;
   const people = {
-    rosterOf: (communityId: string) => syncs.communities.api.communityRosters.get(communityId),
+    rosterOf: (communityId: string) => syncs.communities.api.rosters.get(communityId),
     requestRoster: (communityId: string) => syncs.communities.api.requestRoster(communityId),
   };
   const workPlaces = createWorkLocationSync({ send });
@@ -18,7 +18,7 @@ export function createTime(gateway: Gateway, hosts: TimeHosts = {}) {
       get workPlaces() {
         return workPlaces.api;
       },
-      claimCommunityError: syncs.communities.api.claimCommunityError,
+      communities: syncs.communities.api,
       subscribe: workPlaces.subscribe,
     },
     clock,

@@ -1,7 +1,5 @@
-import type { Roster } from '../gateway/community/records';
+import type { CommunityApi } from '../gateway/community/sync';
 import type { ServerFeatures } from '../gateway/line/features';
-import type { Community } from '../vocabulary/community/communities';
-import type { MyPerms } from '../vocabulary/community/permissions';
 import type { WorkLocationApi } from './places/workLocationSync';
 import type { TimeApi } from './timeSync';
 
@@ -9,17 +7,13 @@ import type { TimeApi } from './timeSync';
 export interface TimeGateway {
   readonly time: TimeApi;
   readonly workPlaces: WorkLocationApi;
-  readonly communities: ReadonlyMap<string, Community>;
-  readonly communityPerms: ReadonlyMap<string, MyPerms>;
-  readonly communityRosters: ReadonlyMap<string, Roster>;
+  readonly communities: Pick<CommunityApi, 'all' | 'perms' | 'rosters' | 'requestRoster' | 'claimError'>;
   readonly features: ServerFeatures;
   readonly authed: boolean;
-  requestRoster(communityId: string): void;
-  /** Has the next refusal of such a frame told to `handler` alone. Gives back how to let go of the claim. */
-  claimCommunityError(
-    frameType: string,
-    ref: string | null | undefined,
-    handler: (error: string) => void,
-  ): () => void;
   subscribe(listener: () => void): () => void;
+}
+
+/** Where the refusals of what a screen has asked come from. */
+export interface RefusedAsks {
+  readonly communities: Pick<CommunityApi, 'claimError'>;
 }

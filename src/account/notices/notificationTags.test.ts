@@ -8,7 +8,6 @@ import {
   myTimeTag,
   parseNotificationTag,
   sdmTag,
-  searchHitTag,
   timeTag,
 } from './notificationTags';
 
@@ -32,15 +31,4 @@ test.each([
   ...['event:c1', 'event:c1:', 'event::e1', 'event:c1:e1:x', 'event:c1:e1:'],
 ])('%j is no tag', (text) => {
   expect(parseNotificationTag(text)).toBeNull();
-});
-
-test.each([
-  ['dm:u1', null, 'dm:u1'],
-  ['group:', null, null],
-  ['chan:ch1', 'c1', 'channel:c1:ch1'],
-  ['chan:ch1', null, null],
-  ['chan:', 'c1', null],
-  ['sdm:u1', null, null],
-])('a search hit in %s of community %s opens %s', (ref, communityId, tag) => {
-  expect(searchHitTag(ref, communityId)).toBe(tag);
 });

@@ -1,6 +1,8 @@
 // A notification tag says what a notification is about. It is also the notification's id, so that a newer one
 // about the same thing takes its place. Servers write tags too.
 
+import type { ChatPlace } from '../../vocabulary/chat/places';
+
 /** "friends", or a kind, a colon and one or two ids. */
 export type NotificationTag = string;
 
@@ -51,11 +53,16 @@ export function parseNotificationTag(text: string): ParsedNotificationTag | null
   }
 }
 
-/** What to open for a search hit, which names its conversation by a reference. */
-export function searchHitTag(ref: string, communityId: string | null): NotificationTag | null {
-  if (/^(dm|group):./s.test(ref)) return ref;
-  const channelId = ref.startsWith('chan:') ? ref.slice('chan:'.length) : '';
-  return channelId && communityId ? channelTag(communityId, channelId) : null;
+/** What opens a conversation. */
+export function chatTag(place: ChatPlace): NotificationTag {
+  switch (place.kind) {
+    case 'dm':
+      return dmTag(place.id);
+    case 'group':
+      return groupTag(place.id);
+    case 'channel':
+      return channelTag(place.communityId, place.id);
+  }
 }
 
 /** The id whose mute silences the notification; null for those that are never muted. */

@@ -10,15 +10,15 @@ import { httpBase } from '../../vocabulary/server';
 export function InviteLinks({ children }: { readonly children: ReactNode }) {
   const { session, gateway, navigation } = usePhone();
   const serverUrl = useStore(session, (now) => now.serverUrl);
-  const inviteInfoByCode = useGatewayValue(gateway, (g) => g.inviteInfoByCode);
-  const communities = useGatewayValue(gateway, (g) => g.communities);
+  const inviteInfoByCode = useGatewayValue(gateway, (g) => g.communities.inviteInfoByCode);
+  const communities = useGatewayValue(gateway, (g) => g.communities.all);
   const context = useMemo(
     (): InviteContext => ({
       inviteBase: httpBase(serverUrl),
       inviteInfoByCode,
-      ensureInvitePreview: gateway.ensureInvitePreview,
-      peekInvite: gateway.peekInvite,
-      acceptCommunityInvite: gateway.acceptCommunityInvite,
+      ensureInvitePreview: gateway.communities.ensureInvitePreview,
+      peekInvite: gateway.communities.peekInvite,
+      acceptCommunityInvite: gateway.communities.acceptCommunityInvite,
       isMember: (communityId) => communities.has(communityId),
       openCommunity: (communityId) => navigation.go(openCommunity(communityId)),
     }),

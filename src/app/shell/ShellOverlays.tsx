@@ -125,9 +125,9 @@ function Forward() {
   if (!subject) return null;
   const destinations = selfId
     ? buildForwardDestinations({
-        friends: gateway.friends,
-        groups: gateway.groups.values(),
-        communities: gateway.communities.values(),
+        friends: gateway.people.friends,
+        groups: gateway.groups.all.values(),
+        communities: gateway.communities.all.values(),
         selfId,
       })
     : [];
@@ -156,9 +156,9 @@ function Events() {
   );
   const activeEventCall = useStore(calls.call, (call) => call.activeEventCall);
   const { communityId = '', focusEventId = null } = useStore(navigation, ({ events }) => events) ?? {};
-  const community = useGatewayValue(gateway, (g) => g.communities.get(communityId));
+  const community = useGatewayValue(gateway, (g) => g.communities.all.get(communityId));
   const events = useGatewayValue(gateway, (g) => g.events.communityEvents.get(communityId));
-  const perms = useGatewayValue(gateway, (g) => g.communityPerms.get(communityId)) ?? null;
+  const perms = useGatewayValue(gateway, (g) => g.communities.perms.get(communityId)) ?? null;
   const selfId = useStore(session, ({ self }) => self?.id ?? null);
   if (!community) return null;
   const close = () => navigation.go(openEvents(null));
@@ -186,7 +186,7 @@ function JoinSheet() {
   const { gateway, links, navigation } = usePhone();
   const open = useJoinSheetOpen();
   const code = useStore(links, ({ pendingInviteCode }) => pendingInviteCode);
-  const inviteInfoByCode = useGatewayValue(gateway, (g) => g.inviteInfoByCode);
+  const inviteInfoByCode = useGatewayValue(gateway, (g) => g.communities.inviteInfoByCode);
   const close = () => {
     navigation.go(setJoining(false));
     links.clearPendingInvite();
@@ -199,8 +199,8 @@ function JoinSheet() {
           <JoinCommunitySheet
             initialCode={code ?? undefined}
             inviteInfoByCode={inviteInfoByCode}
-            onPeek={gateway.peekInvite}
-            onJoin={gateway.acceptCommunityInvite}
+            onPeek={gateway.communities.peekInvite}
+            onJoin={gateway.communities.acceptCommunityInvite}
             onOpenCommunity={(communityId) => navigation.go(openCommunity(communityId))}
             onClose={close}
           />

@@ -1,14 +1,13 @@
-import { expect, test, vi } from 'vitest';
-import type { ForwardDestination, ForwardSubject } from '../../ui/thread/forward/forwarding';
+import { expect, test } from 'vitest';
+import type { ForwardSubject } from '../../ui/thread/forward/forwarding';
+import type { ChatPlace } from '../../vocabulary/chat/places';
 import { postForward } from './useForwarding';
 
 test('a message goes on with its origin, out of a secret chat without, and not to a channel that is gone', () => {
+  const sent: unknown[] = [];
   const gateway = {
-    friends: [],
-    communities: new Map([['club', { channels: [{ id: 'general' }] }]]),
-    sendDm: vi.fn(),
-    sendGroupMessage: vi.fn(),
-    sendChannelMessage: vi.fn(),
+    communities: { all: new Map([['club', { channels: [{ id: 'general' }] }]]) },
+    chat: ({ id }: ChatPlace) => ({ send: (...message: unknown[]) => sent.push([id, ...message]) }),
   };
   const subject = {
     ref: 'dm:ann',
@@ -20,11 +19,11 @@ test('a message goes on with its origin, out of a secret chat without, and not t
     priorDropped: 0,
   } as const satisfies ForwardSubject;
   const extras = { forwardOf: { ref: subject.ref, messageId: 'm' } };
-  const post = (destination: Partial<ForwardDestination>, more: Partial<ForwardSubject> = {}) =>
+  const post = (place: ChatPlace, more: Partial<ForwardSubject> = {}) =>
     postForward({
       gateway: gateway as never,
       subject: { ...subject, ...more },
-      destination: destination as ForwardDestination,
+      destination: { place, name: 'There' },
       extras,
     });
   expect(post({ kind: 'dm', id: 'ben' })).toBeNull();
@@ -33,7 +32,9 @@ test('a message goes on with its origin, out of a secret chat without, and not t
   expect(post({ kind: 'group', id: 'hike' }, { plain: true, refusal })).toBe(refusal());
   expect(post({ kind: 'channel', id: 'general', communityId: 'club' })).toBeNull();
   expect(post({ kind: 'channel', id: 'old', communityId: 'club' })).toMatch(/no longer available/);
-  expect(gateway.sendDm).toHaveBeenCalledExactlyOnceWith('ben', 'Hi', extras);
-  expect(gateway.sendGroupMessage).toHaveBeenCalledExactlyOnceWith('hike', 'Hi', undefined);
-  expect(gateway.sendChannelMessage).toHaveBeenCalledExactlyOnceWith('club', 'general', 'Hi', extras);
+  expect(sent).toEqual([
+    ['ben', 'Hi', extras],
+    ['hike', 'Hi', undefined],
+    ['general', 'Hi', extras],
+  ]);
 });

@@ -10,12 +10,10 @@ import {
 } from '../../ui/thread/forward/forwarding';
 import { usePhoneForwardSend } from '../../ui/thread/forward/usePhoneForwardSend';
 import type { SendExtras } from '../../vocabulary/chat/messages';
+import type { ChatPlace } from '../../vocabulary/chat/places';
 import { useOverShell } from './overShell';
 
-type ForwardGateway = Pick<
-  MobileGateway,
-  'communities' | 'sendDm' | 'sendGroupMessage' | 'sendChannelMessage'
->;
+type ForwardGateway = Pick<MobileGateway, 'communities' | 'chat'>;
 
 interface ForwardTarget {
   readonly gateway: ForwardGateway;
@@ -24,18 +22,21 @@ interface ForwardTarget {
   readonly extras: SendExtras;
 }
 
+const holdsChannel = (
+  { communities }: ForwardGateway,
+  { communityId, id }: ChatPlace & { kind: 'channel' },
+) => communities.all.get(communityId)?.channels.some((channel) => channel.id === id) ?? false;
+
 /** Sends the message on; gives what is to be told when it may not leave, or its channel is gone. */
 export function postForward({ gateway, subject, destination, extras }: ForwardTarget): string | null {
-  const { kind, id, communityId = '' } = destination;
+  const { place } = destination;
   const refusal = subject.refusal?.();
   if (refusal) return refusal;
   // A message out of a secret chat leaves no trace of where it comes from.
   const fields = subject.plain ? undefined : extras;
-  if (kind === 'dm') gateway.sendDm(id, subject.body, fields);
-  else if (kind === 'group') gateway.sendGroupMessage(id, subject.body, fields);
-  else if (gateway.communities.get(communityId)?.channels.some((channel) => channel.id === id)) {
-    gateway.sendChannelMessage(communityId, id, subject.body, fields);
-  } else return "Couldn't forward — that channel is no longer available";
+  if (place.kind === 'channel' && !holdsChannel(gateway, place))
+    return "Couldn't forward — that channel is no longer available";
+  gateway.chat(place).send(subject.body, fields);
   return null;
 }
 

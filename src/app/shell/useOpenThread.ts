@@ -21,9 +21,9 @@ export function useOpenThread(): OpenThread {
   const isSecret = place?.kind === 'sdm';
   const groupId = place?.kind === 'group' ? place.groupId : '';
   const { communityId, channelId } = place?.kind === 'channel' ? place : { communityId: '', channelId: '' };
-  const friend = useGatewayValue(gateway, (g) => g.friends.find(({ userId }) => userId === friendId));
-  const group = useGatewayValue(gateway, (g) => g.groups.get(groupId));
-  const community = useGatewayValue(gateway, (g) => g.communities.get(communityId));
+  const friend = useGatewayValue(gateway, (g) => g.people.friends.find(({ userId }) => userId === friendId));
+  const group = useGatewayValue(gateway, (g) => g.groups.all.get(groupId));
+  const community = useGatewayValue(gateway, (g) => g.communities.all.get(communityId));
   return useMemo(() => {
     const channel = community?.channels.find(({ id }) => id === channelId);
     return {

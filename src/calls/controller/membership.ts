@@ -8,7 +8,7 @@ import type { RunningCall } from './runningCall';
  * with somebody whom the person has blocked: its microphone would stay open among people who don't know, or shouldn't.
  */
 export function createMembership({ syncs, selfIdRef }: Gateway, call: RunningCall) {
-  const { communities, groups, friends } = syncs;
+  const { communities, groups, people } = syncs;
   let stopAwaiting = () => {};
 
   const check = () => {
@@ -16,14 +16,13 @@ export function createMembership({ syncs, selfIdRef }: Gateway, call: RunningCal
     // A sign-out empties the lists too, and ends the call by itself.
     if (selfId === null) return;
     const { voiceChannel, groupCall, withFriend } = call.state;
-    if (withFriend && friends.blockedIdsRef.current.has(withFriend.userId)) call.leave();
-    if (groupCall && !groups.api.groups.has(groupCall.groupId)) call.leave();
+    if (withFriend && people.blockedIdsRef.current.has(withFriend.userId)) call.leave();
+    if (groupCall && !groups.api.all.has(groupCall.groupId)) call.leave();
     if (!voiceChannel) return;
     const { communityId, channelId } = voiceChannel;
-    const known = communities.api;
-    const community = known.communities.get(communityId);
+    const community = communities.api.all.get(communityId);
     if (!community?.channels.some(({ id }) => id === channelId)) call.end(goneChannelText(community));
-    else if (known.voiceStates.get(channelId)?.includes(selfId)) stopAwaiting();
+    else if (communities.api.voiceStates.get(channelId)?.includes(selfId)) stopAwaiting();
   };
 
   return {
@@ -34,7 +33,7 @@ export function createMembership({ syncs, selfIdRef }: Gateway, call: RunningCal
     awaitEntry(channelId: string): () => void {
       // A refusal may name the channel, or nothing.
       const claims = [null, channelId].map((ref) =>
-        communities.api.claimCommunityError('voice-join', ref, (error) => call.end(error)),
+        communities.api.claimError('voice-join', ref, (error) => call.end(error)),
       );
       stopAwaiting = () => {
         for (const release of claims) release();
@@ -42,6 +41,6 @@ export function createMembership({ syncs, selfIdRef }: Gateway, call: RunningCal
       return stopAwaiting;
     },
     /** Gives the function that ends it. */
-    start: () => subscribeToAll(communities, groups, friends)(check),
+    start: () => subscribeToAll(communities, groups, people)(check),
   };
 }

@@ -23,8 +23,8 @@ export interface ConversationSyncOptions {
 /** The list of conversations, and the mutes that all devices of the account share. */
 export function createConversationSync(options: ConversationSyncOptions) {
   const { send } = options;
-  const store = createStore<{ readonly conversationList: readonly ConversationSummary[] | null }>({
-    conversationList: null,
+  const store = createStore<{ readonly list: readonly ConversationSummary[] | null }>({
+    list: null,
   });
   const hide = (convoId: string, hidden: boolean) =>
     void send({ type: 'conversation-hide', convoId, hidden });
@@ -34,7 +34,7 @@ export function createConversationSync(options: ConversationSyncOptions) {
 
   const handlers: Handlers<typeof peopleFrames> = {
     'conversation-list'({ conversations, mutes }) {
-      patch(store, { conversationList: conversations });
+      patch(store, { list: conversations });
       if (mutes) options.muteSink?.applyAll(mutes);
     },
     'conversation-muted': (frame) => options.muteSink?.applyOne(frame.convoId, frame.mutedUntil),

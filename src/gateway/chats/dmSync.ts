@@ -1,9 +1,7 @@
 import { type Clock, systemClock } from '../../platform/clock';
-import { derived, LiveMap } from '../../state/live';
 import { apiOf } from '../../state/store';
 import { findDmConv } from '../../vocabulary/chat/conversationState';
-import type { ChatMessage, Mention } from '../../vocabulary/chat/messages';
-import { advanceReadCursor, type ReadCursor, readCursorFromHistory } from '../../vocabulary/chat/receipts';
+import type { ChatMessage } from '../../vocabulary/chat/messages';
 import type { Friend } from '../../vocabulary/people/people';
 import type { Frame, Holder, KeptSends, SendFrame } from '../contracts';
 import { connectionFrames } from '../line/frames';
@@ -56,8 +54,7 @@ export function createDmSync(options: DmSyncOptions) {
     family: {
       prefix: 'dm',
       alertsInView: true,
-      readMarks: false,
-      namesOf: names,
+      addressOf: (friendId) => ({ names: names(friendId), to: { toUserId: friendId }, beside: {} }),
     },
     clock,
     send,
@@ -71,79 +68,17 @@ export function createDmSync(options: DmSyncOptions) {
         isMention,
       ),
   });
-  const { signal } = threads;
-
-  /** How far each friend has read. */
-  const cursors = new LiveMap<string, ReadCursor>(signal);
-
   /** Frames about a message don't say in which thread it stands. */
   const holderOf = (messageId: string, likely = '') =>
     threads.windows.messages.now(likely)?.some((m) => m.id === messageId)
       ? likely
       : findDmConv(threads.windows.messages.lists(), messageId);
 
-  const actions = {
-    sendDm: (userId: string, body: string, extra?: Readonly<Record<string, unknown>>) =>
-      threads.sendMessage(userId, { toUserId: userId }, body, extra),
-    retryPendingDm: (userId: string, nonce: string) =>
-      threads.retry(userId, nonce, () => ({ toUserId: userId })),
-    discardPendingDm: (userId: string, nonce: string) => void threads.pending.takeFailed(userId, nonce),
-    requestHistory: (userId: string) => void threads.windows.request(userId, names(userId)),
-    loadOlderHistory: (userId: string) => threads.windows.loadOlder(userId, names(userId)),
-    jumpToMessage: (userId: string, messageId: string) =>
-      threads.windows.jump(userId, names(userId), messageId),
-    landOnMessage: (userId: string, messageId: string) => threads.jumpTarget.set(userId, messageId),
-    clearJumpTarget: (userId: string) => threads.jumpTarget.delete(userId),
-    returnToPresent: (userId: string) => threads.windows.returnToPresent(userId, names(userId)),
-    cancelJump: (userId: string) => threads.windows.cancelJump(userId),
-    markRead: (userId: string) => threads.counts.markRead(userId),
-    setActiveConversation: (userId: string | null) => threads.setActive(userId, userId ? names(userId) : {}),
-    seeDm: (userId: string, messageId: string | null) => threads.see(userId, messageId),
-    sendRead: (userId: string, upToTs: number) => threads.counts.sendRead(userId, names(userId), upToTs),
-    setReadReceipts: (enabled: boolean) => void send({ type: 'set-read-receipts', enabled }),
-    sendDmTyping: (toUserId: string, isTyping: boolean) =>
-      void send({ type: 'dm-typing', toUserId, isTyping }),
-    editDm: (messageId: string, newBody: string, mentions: readonly Mention[], baseEditedAt?: number) =>
-      void send({
-        type: 'dm-edit',
-        messageId,
-        newBody,
-        mentions,
-        ...(baseEditedAt === undefined ? {} : { baseEditedAt }),
-      }),
-    deleteDm: (messageId: string) =>
-      threads.removeMessage(holderOf(messageId), { type: 'dm-delete', messageId }),
-    reactDm: (messageId: string, emoji: string, add: boolean) =>
-      void send({ type: 'dm-react', messageId, emoji, add }),
-    pinDm: (messageId: string, pinned: boolean) => void send({ type: 'dm-pin', messageId, pinned }),
-    requestDmPins: (userId: string) => void send({ type: 'dm-pins-req', ...names(userId) }),
-  };
-
-  const receiptsOf = derived(
-    (all: typeof cursors.snapshot) => new Map([...all].map(([id, c]) => [id, c.upTo])),
+  const api = apiOf(
+    threads.signal,
+    { setReadReceipts: (enabled: boolean) => void send({ type: 'set-read-receipts', enabled }) },
+    threads.lists,
   );
-  const receiptTimesOf = derived(
-    (all: typeof cursors.snapshot) =>
-      new Map([...all].flatMap(([id, c]) => (c.at === undefined ? [] : [[id, c.at]]))),
-  );
-  const typingOf = derived(
-    (all: typeof threads.typing.snapshot) => new Map([...all].map(([id, who]) => [id, who.get(id) ?? false])),
-  );
-
-  const api = apiOf(signal, actions, () => ({
-    dms: threads.windows.messages.snapshot,
-    newestDms: threads.newest.known.snapshot,
-    unread: threads.counts.unread.snapshot,
-    mentionUnread: threads.counts.mentions.snapshot,
-    pins: threads.pins.snapshot,
-    hasMoreHistory: threads.windows.hasMore.snapshot,
-    hasMoreNewerHistory: threads.windows.hasMoreNewer.snapshot,
-    pendingDms: threads.pending.rows,
-    jumpTarget: threads.jumpTarget.snapshot,
-    receipts: receiptsOf(cursors.snapshot),
-    receiptTimes: receiptTimesOf(cursors.snapshot),
-    typing: typingOf(threads.typing.snapshot),
-  }));
 
   const frames = { ...connectionFrames, ...peopleFrames, ...messageFrames };
   const handlers: Handlers<typeof frames> = {
@@ -165,7 +100,7 @@ export function createDmSync(options: DmSyncOptions) {
     'dm-history'(frame) {
       const taken = threads.onHistory(frame.withUserId, frame);
       if (!taken || frame.before !== undefined || frame.aroundId !== undefined) return;
-      cursors.set(frame.withUserId, readCursorFromHistory(frame.readUpTo, frame.readAt));
+      threads.setRead(frame.withUserId, frame.withUserId, frame.readUpTo ?? 0, frame.readAt);
     },
     'read-elsewhere'(frame) {
       if (frame.kind !== 'dm') return;
@@ -173,9 +108,9 @@ export function createDmSync(options: DmSyncOptions) {
       options.onReadElsewhere?.(frame.id, frame.upToTs);
     },
     'dm-receipt'(frame) {
-      if (frame.state === 'read') {
-        cursors.replace(advanceReadCursor(cursors.snapshot, frame.byUserId, frame.upToTs, frame.readAt));
-      } else threads.onDelivered(frame.byUserId, frame.upToTs);
+      const { byUserId, upToTs, readAt } = frame;
+      if (frame.state === 'read') threads.onReceipt(byUserId, byUserId, upToTs, readAt);
+      else threads.onDelivered(byUserId, upToTs);
     },
     'dm-edited'(frame) {
       const key = frame.withUserId ?? holderOf(frame.messageId, frame.fromUserId);
@@ -200,13 +135,10 @@ export function createDmSync(options: DmSyncOptions) {
     frames,
     handlers,
     isMeant: (frame) => !isSecretDmFrame(frame),
-    reset() {
-      threads.reset();
-      cursors.clear();
-    },
+    reset: () => threads.reset(),
     dispose: () => threads.dispose(),
   });
-  return Object.assign(sync, threads.outbox);
+  return Object.assign(sync, threads.outbox, { threads });
 }
 
 export type DmSync = ReturnType<typeof createDmSync>;

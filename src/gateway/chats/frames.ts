@@ -8,7 +8,7 @@ import type {
   Reaction,
   ReplyRecord,
 } from '../../vocabulary/chat/messages';
-import type { ConversationRef } from '../../vocabulary/chat/previews';
+import type { ConversationRef } from '../../vocabulary/chat/places';
 import type { Attachment, RetentionPick } from '../../vocabulary/files/media';
 import type { TransferMode, TransferPhase, TransferRecord } from '../../vocabulary/files/transfers';
 import {
@@ -29,7 +29,7 @@ import {
   time,
   truth,
 } from '../readers';
-import type { SearchHit } from './searchSync';
+import type { FoundMessage } from './searchSync';
 
 const bot = maybe(oneOf(['bot']));
 
@@ -236,7 +236,7 @@ export const messageFrames = {
   'message-search-result': fields({
     query: text,
     hits: list(
-      record<SearchHit>({
+      record<FoundMessage>({
         conv: text as Reader<ConversationRef>,
         communityId: maybe(text),
         messageId: text,

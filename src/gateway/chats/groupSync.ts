@@ -1,7 +1,7 @@
 import { type Clock, systemClock } from '../../platform/clock';
 import { LiveMap } from '../../state/live';
 import { apiOf } from '../../state/store';
-import type { ChatMessage, Mention } from '../../vocabulary/chat/messages';
+import type { ChatMessage } from '../../vocabulary/chat/messages';
 import type { Group } from '../../vocabulary/people/people';
 import type { Holder, KeptSends, SendFrame } from '../contracts';
 import { connectionFrames } from '../line/frames';
@@ -54,8 +54,7 @@ export function createGroupSync(options: GroupSyncOptions) {
     family: {
       prefix: 'group',
       alertsInView: false,
-      readMarks: true,
-      namesOf: names,
+      addressOf: (groupId) => ({ names: names(groupId) }),
     },
     clock,
     send,
@@ -81,49 +80,6 @@ export function createGroupSync(options: GroupSyncOptions) {
       void send({ type: 'group-add-member', groupId, userId }),
     leaveGroup: (groupId: string) => void send({ type: 'group-leave', groupId }),
     setGroupAiPosts: (groupId: string, allow: boolean) => void send({ type: 'group-ai-set', groupId, allow }),
-    sendGroupMessage: (groupId: string, body: string, extras?: Readonly<Record<string, unknown>>) =>
-      threads.sendMessage(groupId, names(groupId), body, extras),
-    retryPendingGroupSend: (groupId: string, nonce: string) =>
-      threads.retry(groupId, nonce, () => names(groupId)),
-    discardPendingGroupSend: (groupId: string, nonce: string) =>
-      void threads.pending.takeFailed(groupId, nonce),
-    editGroupMessage: (
-      groupId: string,
-      messageId: string,
-      newBody: string,
-      mentions: readonly Mention[],
-      baseEditedAt?: number,
-    ) =>
-      void send({
-        type: 'group-edit',
-        groupId,
-        messageId,
-        newBody,
-        mentions,
-        ...(baseEditedAt === undefined ? {} : { baseEditedAt }),
-      }),
-    deleteGroupMessage: (groupId: string, messageId: string) =>
-      threads.removeMessage(groupId, { type: 'group-delete', groupId, messageId }),
-    reactGroupMessage: (groupId: string, messageId: string, emoji: string, add: boolean) =>
-      void send({ type: 'group-react', groupId, messageId, emoji, add }),
-    pinGroupMessage: (groupId: string, messageId: string, pinned: boolean) =>
-      void send({ type: 'group-pin', groupId, messageId, pinned }),
-    requestGroupPins: (groupId: string) => void send({ type: 'group-pins-req', groupId }),
-    requestGroupHistory: (groupId: string) => void threads.windows.request(groupId, names(groupId)),
-    loadOlderGroupHistory: (groupId: string) => threads.windows.loadOlder(groupId, names(groupId)),
-    jumpToGroupMessage: (groupId: string, messageId: string) =>
-      threads.windows.jump(groupId, names(groupId), messageId),
-    returnGroupToPresent: (groupId: string) => threads.windows.returnToPresent(groupId, names(groupId)),
-    cancelGroupJump: (groupId: string) => threads.windows.cancelJump(groupId),
-    landOnGroupMessage: (groupId: string, messageId: string) => threads.jumpTarget.set(groupId, messageId),
-    clearGroupJumpTarget: (groupId: string) => threads.jumpTarget.delete(groupId),
-    markGroupRead: (groupId: string) => threads.counts.markRead(groupId),
-    sendGroupRead: (groupId: string, upToTs: number) =>
-      threads.counts.sendRead(groupId, names(groupId), upToTs),
-    setActiveGroup: (groupId: string | null) => threads.setActive(groupId, groupId ? names(groupId) : {}),
-    seeGroupMessage: (groupId: string, messageId: string | null) => threads.see(groupId, messageId),
-    sendGroupTyping: (groupId: string, isTyping: boolean) =>
-      void send({ type: 'group-typing', groupId, isTyping }),
     sendGroupCallJoin(groupId: string) {
       callGroup = groupId;
       send({ type: 'group-call-join', groupId });
@@ -134,20 +90,10 @@ export function createGroupSync(options: GroupSyncOptions) {
     },
   };
 
-  const api = apiOf(threads.signal, actions, () => ({
-    groups: groups.snapshot,
-    groupMessages: threads.windows.messages.snapshot,
-    newestGroupMessages: threads.newest.known.snapshot,
-    groupUnread: threads.counts.unread.snapshot,
-    groupMentionUnread: threads.counts.mentions.snapshot,
-    groupPins: threads.pins.snapshot,
-    groupHasMore: threads.windows.hasMore.snapshot,
-    groupHasMoreNewer: threads.windows.hasMoreNewer.snapshot,
-    groupTyping: threads.typing.snapshot,
-    groupCalls: calls.snapshot,
-    groupReads: threads.reads.snapshot,
-    groupJumpTarget: threads.jumpTarget.snapshot,
-    pendingGroupSends: threads.pending.rows,
+  const api = apiOf(threads.signal, actions, threads.lists, () => ({
+    all: groups.snapshot,
+    /** Who is in the call of each. */
+    calls: calls.snapshot,
   }));
 
   const frames = { ...connectionFrames, ...peopleFrames, ...messageFrames };
@@ -229,7 +175,7 @@ export function createGroupSync(options: GroupSyncOptions) {
     },
     dispose: () => threads.dispose(),
   });
-  return Object.assign(sync, threads.outbox);
+  return Object.assign(sync, threads.outbox, { threads });
 }
 
 export type GroupSync = ReturnType<typeof createGroupSync>;

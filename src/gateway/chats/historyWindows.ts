@@ -48,6 +48,9 @@ export class HistoryWindows {
   private readonly cuts = new Map<string, readonly number[]>();
   private readonly names = new Map<string, Names>();
 
+  /** The server finds the place of a message in the past. */
+  canJump = false;
+
   constructor(private readonly options: HistoryWindowsOptions) {
     this.messages = new LiveLists(options.signal);
     this.hasMore = new LiveMap(options.signal);
@@ -133,6 +136,7 @@ export class HistoryWindows {
   /** A new connection: nothing says what has happened to the messages that are loaded. */
   onConnected(canJump: boolean): void {
     this.markResync();
+    this.canJump = canJump;
     if (!canJump) {
       this.hasMoreNewer.clear();
       this.jumpAsks.clear();

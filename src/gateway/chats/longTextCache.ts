@@ -1,6 +1,6 @@
 // The few full bodies of long messages that are kept, in the order of their last use.
 
-import type { ConversationRef } from '../../vocabulary/chat/previews';
+import type { ConversationRef } from '../../vocabulary/chat/places';
 import { withoutKey } from '../../vocabulary/maps';
 
 export const LONG_TEXT_CACHE_MAX = 20;

@@ -1,6 +1,6 @@
 import { type Clock, systemClock } from '../../platform/clock';
 import { apiOf, createStore, patch } from '../../state/store';
-import type { ConversationRef } from '../../vocabulary/chat/previews';
+import type { ConversationRef } from '../../vocabulary/chat/places';
 import { withKey, withoutKey } from '../../vocabulary/maps';
 import type { SendFrame } from '../contracts';
 import { KeyedTimers } from '../line/keyedTimers';

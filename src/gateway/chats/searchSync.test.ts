@@ -15,9 +15,15 @@ beforeEach(() => {
   sync = createSearchSync({ clock, awaitLive: async () => live, send: (frame) => sent.push(frame) > 0 });
 });
 
-const hit = { conv: 'dm:ann', messageId: 'm', fromId: 'ann', body: 'Hello', ts: 1 };
+const found = { messageId: 'm', fromId: 'ann', body: 'Hello', ts: 1 };
+const hit = { ...found, place: { kind: 'dm', id: 'ann' } };
 const answer = (query: string) =>
-  sync.handle({ type: 'message-search-result', query, hits: [hit], truncated: true });
+  sync.handle({
+    type: 'message-search-result',
+    query,
+    hits: [{ ...found, conv: 'dm:ann' }],
+    truncated: true,
+  });
 
 test('only the answer to the latest search is taken', async () => {
   void sync.api.search('first');

@@ -1,6 +1,6 @@
 import { type Cancel, type Clock, systemClock } from '../../platform/clock';
 import { apiOf, createStore, patch } from '../../state/store';
-import type { ConversationRef } from '../../vocabulary/chat/previews';
+import { type ChatPlace, type ConversationRef, placeOfRef } from '../../vocabulary/chat/places';
 import { MIN_SEARCH_QUERY_LEN } from '../../vocabulary/limits';
 import type { SendFrame } from '../contracts';
 import { createSynchroniser, type Handlers } from '../synchroniser';
@@ -9,10 +9,15 @@ import { messageFrames } from './frames';
 export const SEARCH_LIVE_WAIT_MS = 3000;
 export const SEARCH_TIMEOUT_MS = 12_000;
 
-export interface SearchHit {
+/** A message that was found, as frames have it. */
+export interface FoundMessage extends Omit<SearchHit, 'place'> {
   readonly conv: ConversationRef;
   /** Given for hits in channels. */
   readonly communityId?: string;
+}
+
+export interface SearchHit {
+  readonly place: ChatPlace;
   readonly messageId: string;
   readonly fromId: string;
   readonly fromKind?: 'bot';
@@ -78,7 +83,11 @@ export function createSearchSync({ send, awaitLive, clock = systemClock }: Searc
   const handlers: Handlers<typeof messageFrames> = {
     'message-search-result'(frame) {
       if (frame.query !== awaited?.query) return;
-      end({ results: frame.hits, truncated: frame.truncated, status: 'done' });
+      const results = frame.hits.map(({ conv, communityId, ...hit }) => ({
+        ...hit,
+        place: placeOfRef(conv, communityId),
+      }));
+      end({ results, truncated: frame.truncated, status: 'done' });
     },
   };
 

@@ -4,6 +4,7 @@ import type { ChatMessage } from '../../vocabulary/chat/messages';
 import type { Frame } from '../../vocabulary/chat/outbox';
 import type { Friend } from '../../vocabulary/people/people';
 import { createOpenLine } from '../doubles/openLine';
+import { type Chat, createChat } from './chat';
 import { createDmSync, type DmSync } from './dmSync';
 import { createGroupSync, type GroupSync } from './groupSync';
 
@@ -15,6 +16,7 @@ let line: ReturnType<typeof createOpenLine>;
 let sent: Frame[];
 let live: boolean;
 let dms: DmSync;
+let ann: Chat;
 const onDirectMessage = vi.fn();
 
 const last = () => sent.at(-1);
@@ -33,6 +35,7 @@ beforeEach(() => {
     isLive: () => live,
     onDirectMessage,
   });
+  ann = createChat(dms.threads, { kind: 'dm', id: 'ann' });
   dms.handle({ type: 'auth-ok', features: { jumpToMessage: true } });
 });
 afterEach(() => dms.dispose());
@@ -49,32 +52,32 @@ const from = (fromUserId: string, ts: number, more: Partial<ChatMessage> = {}): 
 const dm = (message: ChatMessage) => dms.handle({ type: 'dm', message });
 const history = (messages: ChatMessage[], more: object = {}) =>
   dms.handle({ type: 'dm-history', withUserId: 'ann', messages, hasMore: true, ...more });
-const rows = () => dms.api.pendingDms.get('ann') ?? [];
+const rows = () => ann.unsent.sends;
 
 test('older messages that a lost line has swallowed are asked for again, and taken', () => {
   history([from('ann', 100)]);
-  dms.api.loadOlderHistory('ann');
+  ann.history.loadOlder();
   dms.handle({ type: 'auth-ok', features: {} });
   expect(sent.filter(({ before }) => before === 100)).toHaveLength(2);
   history([from('ann', 50)], { before: 100 });
-  expect(dms.api.dms.get('ann')).toHaveLength(2);
+  expect(ann.history.messages).toHaveLength(2);
 });
 
 describe('a send', () => {
   test('shows at once and goes when its echo brings the message', () => {
-    dms.api.sendDm('ann', 'Hi', { replyToId: 'r1' });
+    ann.send('Hi', { replyToId: 'r1' });
     const { clientNonce } = last() as Frame & { clientNonce: string };
     expect(last()).toEqual({ type: 'dm-send', toUserId: 'ann', body: 'Hi', replyToId: 'r1', clientNonce });
     expect(rows()).toMatchObject([{ nonce: clientNonce, body: 'Hi' }]);
     dm(from(ME, 10, { clientNonce }));
     expect(rows()).toEqual([]);
-    expect(dms.api.dms.get('ann')).toHaveLength(1);
+    expect(ann.history.messages).toHaveLength(1);
     expect(dms.api.unread.get('ann') ?? 0).toBe(0);
   });
 
   test('fails only after 15 seconds of live connection, when the history lacks it too', async () => {
     live = false;
-    dms.api.sendDm('ann', 'Hi');
+    ann.send('Hi');
     await clock.advance(60_000);
     expect(last()?.type).toBe('dm-send');
     live = true;
@@ -87,26 +90,26 @@ describe('a send', () => {
     history([from('ann', now - 999_999)], { before: now });
     expect(rows()[0]?.failed).toBe('timeout');
     const { nonce } = rows()[0]!;
-    dms.api.retryPendingDm('ann', nonce);
+    ann.unsent.retry(nonce);
     expect([last()?.clientNonce, rows()]).toMatchObject([nonce, [{ nonce }]]);
     dm(from(ME, 10, { clientNonce: nonce }));
     expect([rows(), line.kept.sends]).toEqual([[], []]);
   });
 
   test('that the server refused goes out anew as another one', () => {
-    dms.api.sendDm('ann', 'Hi');
+    ann.send('Hi');
     const { nonce } = rows()[0]!;
     dms.handle({ type: 'dm-rejected', toUserId: 'ann', clientNonce: nonce, reason: 'throttled' });
     expect(line.kept.sends).toMatchObject([{ failed: 'throttled' }]);
-    dms.api.retryPendingDm('ann', nonce);
+    ann.unsent.retry(nonce);
     expect(last()?.clientNonce).not.toBe(nonce);
     dms.handle({ type: 'dm-rejected', toUserId: 'ann', clientNonce: rows()[0]!.nonce, reason: 'throttled' });
-    dms.api.discardPendingDm('ann', rows()[0]!.nonce);
+    ann.unsent.discard(rows()[0]!.nonce);
     expect([rows(), line.kept.sends]).toEqual([[], []]);
   });
 
   test('that was written before the line broke goes out again only when the history lacks it', () => {
-    for (const body of ['stored', 'lost', 'refused']) dms.api.sendDm('ann', body);
+    for (const body of ['stored', 'lost', 'refused']) ann.send(body);
     const [stored, lost, refused] = rows().map(({ nonce }) => nonce);
     dms.handle({ type: 'dm-rejected', toUserId: 'ann', clientNonce: refused, reason: 'throttled' });
     line.kept.lineLost();
@@ -122,25 +125,25 @@ describe('a send', () => {
   });
 
   test('whose echo was lost is settled by the history that holds it', () => {
-    dms.api.sendDm('ann', 'Hi');
+    ann.send('Hi');
     history([from(ME, 10, { clientNonce: rows()[0]!.nonce })]);
     expect(rows()).toEqual([]);
   });
 
   test('made while reading the past brings the thread back to the present', () => {
     const old = from('ann', 5);
-    dms.api.jumpToMessage('ann', old.id);
+    ann.history.jumpTo?.(old.id);
     history([old], { aroundId: old.id, hasMoreNewer: true });
-    dms.api.sendDm('ann', 'Hi');
+    ann.send('Hi');
     const mine = from(ME, 90, { clientNonce: rows()[0]!.nonce });
     dm(mine);
     expect(rows()).toMatchObject([{ sentId: mine.id }]);
-    expect(dms.api.dms.get('ann')?.all).toEqual([old]);
-    expect(dms.api.newestDms.get('ann')).toEqual(mine);
+    expect(ann.history.messages).toEqual([old]);
+    expect(ann.newest).toEqual(mine);
     expect(last()).toEqual({ type: 'dm-history-req', withUserId: 'ann' });
     history([mine]);
     expect(rows()).toEqual([]);
-    expect(dms.api.dms.get('ann')?.all).toEqual([mine]);
+    expect(ann.history.messages).toEqual([mine]);
   });
 });
 
@@ -148,7 +151,7 @@ test('a message counts once, alerts with the name of its sender, and mentions st
   const message = from('ann', 10, { mentions: [{ userId: ME, name: 'Me' }] });
   dm(message);
   dm(message);
-  expect(dms.api.dms.get('ann')?.all).toEqual([message]);
+  expect(ann.history.messages).toEqual([message]);
   expect([dms.api.unread.get('ann'), dms.api.mentionUnread.get('ann')]).toEqual([1, 1]);
   expect(onDirectMessage.mock.calls).toEqual([[message, 'Name of ann', true]]);
   dms.handle({ type: 'read-elsewhere', kind: 'dm', id: 'ann', upToTs: 11 });
@@ -161,30 +164,30 @@ test('only who sees the newest of all messages has read them', () => {
   const state = () => [dms.api.unread.get('ann') ?? 0, marks()];
   const [old, first, second, third] = [from('ann', 5), from('ann', 10), from('ann', 20), from('ann', 30)];
   dm(first);
-  dms.api.setActiveConversation('ann');
-  dms.api.seeDm('ann', first.id);
+  ann.history.setActive(true);
+  ann.history.see(first.id);
   // What else there is has yet to come.
   expect(state()).toEqual([1, []]);
   history([old, first]);
   expect(state()).toEqual([0, [10]]);
-  dms.api.seeDm('ann', null);
+  ann.history.see(null);
   dm(second);
   expect(state()).toEqual([1, [10]]);
   // Around a search hit, the last message that is listed isn't the newest.
-  dms.api.jumpToMessage('ann', old.id);
+  ann.history.jumpTo?.(old.id);
   history([old], { aroundId: old.id, hasMoreNewer: true });
-  dms.api.seeDm('ann', old.id);
+  ann.history.see(old.id);
   expect(state()).toEqual([1, [10]]);
-  dms.api.returnToPresent('ann');
+  ann.history.returnToPresent?.();
   history([old, first, second]);
-  dms.api.seeDm('ann', second.id);
+  ann.history.see(second.id);
   expect(state()).toEqual([0, [10, 20]]);
   // After a break, more may have been written than what comes now.
   dms.handle({ type: 'auth-ok', features: { jumpToMessage: true } });
   dm(third);
-  dms.api.seeDm('ann', third.id);
+  ann.history.see(third.id);
   expect(state()).toEqual([1, [10, 20]]);
-  dms.api.setActiveConversation(null);
+  ann.history.setActive(false);
   history([from('ann', 25), third]);
   expect(state()).toEqual([1, [10, 20]]);
 });
@@ -192,38 +195,38 @@ test('only who sees the newest of all messages has read them', () => {
 test('what a reader holds never changes under it, and stays the same object until something changes', () => {
   dm(from('ann', 1));
   const before = dms.api;
-  const list = before.dms.get('ann');
+  const list = ann.history.messages;
   expect(dms.api).toBe(before);
   dm(from('ann', 2));
   dm(from('ann', 3));
   expect(list).toHaveLength(1);
-  expect(dms.api.dms.get('ann')).toHaveLength(3);
-  expect(dms.api.pins).toBe(before.pins);
+  expect(ann.history.messages).toHaveLength(3);
+  expect(dms.api.unsent).toBe(before.unsent);
 });
 
 test('older pages are asked for one at a time, and only the awaited one is taken', async () => {
   const first = from('ann', 100);
   history([first]);
-  dms.api.loadOlderHistory('ann');
-  dms.api.loadOlderHistory('ann');
+  ann.history.loadOlder();
+  ann.history.loadOlder();
   const asked = sent.filter((f) => f.before !== undefined);
   expect(asked).toEqual([{ type: 'dm-history-req', withUserId: 'ann', before: 100, beforeId: first.id }]);
   history([from('ann', 50)], { before: 77 });
-  expect(dms.api.dms.get('ann')).toHaveLength(1);
+  expect(ann.history.messages).toHaveLength(1);
   history([from('ann', 50)], { before: 100, hasMore: false });
-  expect(dms.api.dms.get('ann')?.all.map((m) => m.ts)).toEqual([50, 100]);
-  dms.api.loadOlderHistory('ann');
+  expect(ann.history.messages.map((m) => m.ts)).toEqual([50, 100]);
+  ann.history.loadOlder();
   expect(sent.filter((f) => f.before !== undefined)).toHaveLength(1);
 });
 
 test('an older page that comes after a jump would leave a hole, and is not taken', () => {
   history([from('ann', 100)]);
-  dms.api.loadOlderHistory('ann');
+  ann.history.loadOlder();
   const found = from('ann', 10);
-  dms.api.jumpToMessage('ann', found.id);
+  ann.history.jumpTo?.(found.id);
   history([found], { aroundId: found.id, hasMoreNewer: true });
   history([from('ann', 50)], { before: 100 });
-  expect(dms.api.dms.get('ann')?.all).toEqual([found]);
+  expect(ann.history.messages).toEqual([found]);
 });
 
 describe('after a break', () => {
@@ -231,12 +234,12 @@ describe('after a break', () => {
     sent.length = 0;
     dms.handle({ type: 'auth-ok', features: { jumpToMessage: true } });
   };
-  const loaded = () => dms.api.dms.get('ann')?.all.map((m) => m.id);
+  const loaded = () => ann.history.messages.map((m) => m.id);
 
   test('what was taken back meanwhile goes, from the far end of an open thread too, and out of quotes', () => {
     const [first, second, third] = [from('ann', 10), from('ann', 20), from('ann', 30)];
     const answer = from('ann', 40, { replyTo: { id: third.id, body: 'Hello' } });
-    dms.api.setActiveConversation('ann');
+    ann.history.setActive(true);
     history([first, second, third, answer]);
     dms.handle({ type: 'dm-pins', withUserId: 'ann', messages: [second, third] });
     again();
@@ -245,26 +248,26 @@ describe('after a break', () => {
     expect(sent.filter((f) => f.before !== undefined)).toMatchObject([{ before: 40, beforeId: answer.id }]);
     history([first], { before: 40 });
     expect(loaded()).toEqual([first.id, answer.id]);
-    expect(dms.api.pins.get('ann')).toEqual([]);
+    expect(ann.pins.records).toEqual([]);
     expect(sent.filter((f) => f.before !== undefined)).toHaveLength(1);
   });
 
   test('whoever reads in the past is left there, and a jump that nobody waits for changes nothing', async () => {
     const old = from('ann', 5);
-    dms.api.setActiveConversation('ann');
-    dms.api.jumpToMessage('ann', old.id);
+    ann.history.setActive(true);
+    ann.history.jumpTo?.(old.id);
     history([old], { aroundId: old.id, hasMoreNewer: true });
     again();
     expect(sent).toEqual([]);
     history([from('ann', 99)]);
     expect(loaded()).toEqual([old.id]);
-    dms.api.returnToPresent('ann');
+    ann.history.returnToPresent?.();
     const present = from('ann', 100);
     history([present]);
-    dms.api.jumpToMessage('ann', old.id);
-    dms.api.cancelJump('ann');
+    ann.history.jumpTo?.(old.id);
+    ann.history.cancelJump?.();
     history([old], { aroundId: old.id, hasMoreNewer: true });
-    dms.api.jumpToMessage('ann', old.id);
+    ann.history.jumpTo?.(old.id);
     await clock.advance(25_000);
     history([old], { aroundId: old.id, hasMoreNewer: true });
     expect(loaded()).toEqual([present.id]);
@@ -272,13 +275,13 @@ describe('after a break', () => {
 
   test('a page asked for before a jump leaves no hole when the jump led close to the present', () => {
     const [one, two, three, four] = [10, 20, 30, 40].map((ts) => from('ann', ts));
-    dms.api.setActiveConversation('ann');
+    ann.history.setActive(true);
     history([one!, two!, three!]);
     again();
     history([three!, four!]);
     history([two!], { before: 30 });
     expect(last()).toMatchObject({ before: 20 });
-    dms.api.jumpToMessage('ann', four!.id);
+    ann.history.jumpTo?.(four!.id);
     history([four!], { aroundId: four!.id, hasMoreNewer: false });
     history([one!], { before: 20 });
     expect(loaded()).toEqual([four!.id]);
@@ -290,17 +293,17 @@ describe('after a break', () => {
   ])('what is unread stays so when an older page comes after a jump %s', (_where, hit, hasMoreNewer) => {
     const [read, ...unread] = [10, 20, 30, 40].map((ts) => from('ann', ts));
     const all = [read!, ...unread];
-    dms.api.setActiveConversation('ann');
+    ann.history.setActive(true);
     history(all.slice(0, 1), { hasMore: false });
-    dms.api.seeDm('ann', read!.id);
-    dms.api.seeDm('ann', null);
+    ann.history.see(read!.id);
+    ann.history.see(null);
     for (const message of unread) dm(message);
     again();
     const summary = { kind: 'dm', id: 'ann', unread: 3, mentionUnread: 0, lastActivityTs: 40 };
     dms.handle({ type: 'conversation-list', conversations: [summary] });
     history(all.slice(2));
     expect(last()).toMatchObject({ before: 30 });
-    dms.api.jumpToMessage('ann', all[hit]!.id);
+    ann.history.jumpTo?.(all[hit]!.id);
     history([all[hit]!], { aroundId: all[hit]!.id, hasMoreNewer });
     history(all.slice(0, 2), { before: 30, hasMore: false });
     expect(dms.api.unread.get('ann')).toBe(3);
@@ -313,8 +316,7 @@ describe('after a break', () => {
       return [dms.api.unread.get('ann') ?? 0, dms.api.mentionUnread.get('ann') ?? 0];
     };
     expect(counted(20)).toEqual([2, 2]);
-    dms.api.markRead('ann');
-    dms.api.sendRead('ann', 20);
+    ann.markRead(20);
     again();
     expect([counted(20), sent]).toEqual([[0, 0], [{ type: 'dm-read', withUserId: 'ann', upToTs: 20 }]]);
     expect(counted(30, 3)).toEqual([3, 3]);
@@ -324,13 +326,13 @@ describe('after a break', () => {
 });
 
 test('a deleted message leaves nothing of its text, in no quote and not in the list of conversations', () => {
-  const newest = () => dms.api.newestDms.get('ann');
+  const newest = () => ann.newest;
   const [one, two] = [from('ann', 10, { body: 'one' }), from('ann', 20, { body: 'two' })];
   const answer = from(ME, 30, { replyTo: { id: two.id, body: 'two' } });
   history([one, two, answer]);
   expect(newest()).toEqual(answer);
   dms.handle({ type: 'dm-deleted', messageId: two.id });
-  expect(dms.api.dms.get('ann')?.at(-1)?.replyTo).toEqual({ id: two.id, deleted: true });
+  expect(ann.history.messages.at(-1)?.replyTo).toEqual({ id: two.id, deleted: true });
   dms.handle({ type: 'dm-deleted', messageId: answer.id });
   expect(newest()).toEqual(one);
   dms.handle({ type: 'dm-edited', messageId: one.id, fromUserId: 'ann', body: 'better', editedAt: 40 });
@@ -342,7 +344,7 @@ test('a message deleted before it was read is unread no longer, one that was rea
   const mentions = [{ userId: ME, name: 'Me' }];
   const [read, one, two] = [from('ann', 10, { mentions }), from('ann', 20, { mentions }), from('ann', 30)];
   dm(read);
-  dms.api.markRead('ann');
+  ann.markRead(10);
   dm(one);
   dm(two);
   expect(counts()).toEqual([2, 1]);
@@ -368,19 +370,19 @@ test('a text that only the list of conversations gave is shown no more once it m
   dms.handle({ type: 'conversation-list', conversations: [summary('ann'), summary('ben')] });
   sent.length = 0;
   dms.handle({ type: 'dm-edited', messageId: 'x', fromUserId: 'ann', body: 'new', editedAt: 40 });
-  expect([[...dms.api.newestDms], sent]).toEqual([
+  expect([[...dms.api.newest], sent]).toEqual([
     [['ann', null]],
     [{ type: 'dm-history-req', withUserId: 'ann' }],
   ]);
   const edited = from('ann', 10, { body: 'new' });
   history([edited]);
-  expect(dms.api.newestDms.get('ann')).toEqual(edited);
+  expect(ann.newest).toEqual(edited);
 });
 
 test('edits, reactions, pins, deletions and receipts reach the loaded message', () => {
   const mine = from(ME, 10);
   history([mine], { readUpTo: 0 });
-  const now = () => dms.api.dms.get('ann')?.at(0);
+  const now = () => ann.history.messages.at(0);
   dms.handle({ type: 'dm-edited', messageId: mine.id, fromUserId: ME, body: 'Better', editedAt: 20 });
   dms.handle({ type: 'dm-reaction', messageId: mine.id, userId: 'ann', emoji: '👍', add: true });
   dms.handle({ type: 'dm-pins', withUserId: 'ann', messages: [] });
@@ -399,11 +401,11 @@ test('edits, reactions, pins, deletions and receipts reach the loaded message', 
     deliveredAt: 12,
     reactions: [{ emoji: '👍' }],
   });
-  expect(dms.api.pins.get('ann')).toHaveLength(1);
+  expect(ann.pins.records).toHaveLength(1);
   dms.handle({ type: 'dm-receipt', byUserId: 'ann', state: 'read', upToTs: 10, readAt: 40 });
-  expect([dms.api.receipts.get('ann'), dms.api.receiptTimes.get('ann')]).toEqual([10, 40]);
+  expect([ann.reads?.get('ann'), ann.readAt]).toEqual([10, 40]);
   dms.handle({ type: 'dm-deleted', messageId: mine.id });
-  expect([now(), dms.api.pins.get('ann')]).toEqual([undefined, []]);
+  expect([now(), ann.pins.records]).toEqual([undefined, []]);
 });
 
 test('typing clears by itself, each new sign of it anew', async () => {
@@ -412,21 +414,22 @@ test('typing clears by itself, each new sign of it anew', async () => {
   await clock.advance(5000);
   typing(true);
   await clock.advance(5000);
-  expect(dms.api.typing.get('ann')).toBe(true);
+  expect(ann.typing?.get('ann')).toBe(true);
   await clock.advance(1000);
-  expect(dms.api.typing.get('ann')).toBe(false);
+  expect(ann.typing?.get('ann')).toBe(false);
 });
 
 test('after a reset nothing is left, but what the outbox keeps', () => {
-  dms.api.sendDm('ann', 'one');
+  ann.send('one');
   dm(from('ann', 1));
   dms.reset();
-  expect([dms.api.dms.size, dms.api.pendingDms.size, dms.api.unread.size]).toEqual([0, 0, 0]);
+  expect([ann.history.messages, ann.unsent.sends, ann.unread]).toEqual([[], [], 0]);
   expect(line.kept.sends).toHaveLength(1);
 });
 
 describe('a group', () => {
   let groups: GroupSync;
+  let crew: Chat;
   const onGroupMessage = vi.fn();
   const onGroupCreated = vi.fn();
   const group = (id: string) => ({
@@ -450,6 +453,7 @@ describe('a group', () => {
       onGroupMessage,
       onGroupCreated,
     });
+    crew = createChat(groups.threads, { kind: 'group', id: 'g' });
     groups.handle({ type: 'auth-ok', features: { chatSendNonce: true } });
     groups.handle({ type: 'group-list', groups: [group('g')] });
   });
@@ -458,19 +462,19 @@ describe('a group', () => {
   test('counts blocked people without a word of them, and is silent while it is read', () => {
     say(1);
     say(2, { fromUserId: 'bad', mentions: [{ userId: ME, name: 'Me' }] });
-    expect([groups.api.groupUnread.get('g'), groups.api.groupMentionUnread.get('g') ?? 0]).toEqual([2, 0]);
-    groups.api.setActiveGroup('g');
+    expect([crew.unread, crew.mentionUnread]).toEqual([2, 0]);
+    crew.history.setActive(true);
     const message = from('ann', 2);
     groups.handle({ type: 'group-history', groupId: 'g', messages: [message], hasMore: false });
-    groups.api.seeGroupMessage('g', message.id);
+    crew.history.see(message.id);
     say(3);
-    expect(groups.api.groupUnread.get('g')).toBe(0);
+    expect(crew.unread).toBe(0);
     expect(onGroupMessage).toHaveBeenCalledTimes(1);
   });
 
   test('says of its own text that it is too long to be sent at all', () => {
-    groups.api.sendGroupMessage('g', 'x'.repeat(600_000));
-    expect(groups.api.pendingGroupSends.get('g')).toMatchObject([{ failed: 'too-long' }]);
+    crew.send('x'.repeat(600_000));
+    expect(crew.unsent.sends).toMatchObject([{ failed: 'too-long' }]);
     expect(sent.some((f) => f.type === 'group-send')).toBe(false);
   });
 
@@ -486,12 +490,10 @@ describe('a group', () => {
 
   test('takes everything with it when it is gone', () => {
     say(1);
-    groups.api.sendGroupMessage('g', 'Hi');
+    crew.send('Hi');
     groups.handle({ type: 'group-call-state', groupId: 'g', participantIds: ['ann'] });
     groups.handle({ type: 'group-removed', groupId: 'g' });
-    const { groups: list, groupMessages, groupUnread, pendingGroupSends, groupCalls } = groups.api;
-    expect([list, groupMessages, groupUnread, pendingGroupSends, groupCalls].map((m) => m.size)).toEqual([
-      0, 0, 0, 0, 0,
-    ]);
+    const { all, unread, newest, unsent, calls } = groups.api;
+    expect([all, unread, newest, unsent, calls].map((m) => m.size)).toEqual([0, 0, 0, 0, 0]);
   });
 });

@@ -23,13 +23,22 @@ import { NewestMessages } from './newestMessages';
 import { PendingSends } from './pendingSends';
 import { UnreadCounts } from './unreadCounts';
 
+/** The fields by which the frames of a conversation name it. */
+interface Address {
+  readonly names: Names;
+  /** Where a text, or a sign of typing, is sent, if that is named otherwise. */
+  readonly to?: Names;
+  /** Beside the id of one of its messages, if that is. */
+  readonly beside?: Names;
+}
+
 interface ThreadFamily {
   readonly prefix: 'dm' | 'group' | 'channel';
+  /** What the frame is called that takes a message back, if not "delete". */
+  readonly removal?: string;
   /** Direct messages alert even while they are looked at; whoever is told decides. */
   readonly alertsInView: boolean;
-  readonly namesOf: (conversation: string, communityId?: string) => Names;
-  /** A read mark for each member, where direct messages keep one cursor of the other side. */
-  readonly readMarks: boolean;
+  readonly addressOf: (id: string, communityId?: string) => Address;
 }
 
 export interface ThreadsOptions {
@@ -41,6 +50,8 @@ export interface ThreadsOptions {
   readonly isLive: () => boolean;
   readonly isBlocked?: (userId: string) => boolean;
   readonly onAlert: (message: ChatMessage, conversation: string, isMention: boolean) => void;
+  /** The person has opened a conversation. */
+  readonly onEnter?: (names: Names) => void;
 }
 
 export class Threads {
@@ -54,10 +65,15 @@ export class Threads {
   readonly typing = new LiveMaps<string, string, boolean>(this.signal);
   /** Conversation to how far each member has read. */
   readonly reads = new LiveMaps<string, string, number>(this.signal);
+  /** When that was, for those conversations whose frames say it. */
+  readonly readTimes = new LiveMap<string, number>(this.signal);
   readonly pending: PendingSends;
 
+  readonly family: ThreadFamily;
+  readonly send: SendFrame;
+
   /** The conversation on screen, and the last that was. */
-  active: string | null = null;
+  private active: string | null = null;
   /** The newest message there, while it is before the person's eyes. */
   private seen: string | null = null;
   private last: { readonly key: string; readonly names: Names } | null = null;
@@ -65,26 +81,29 @@ export class Threads {
   private readonly typingTimers: KeyedTimers;
 
   constructor(private readonly options: ThreadsOptions) {
-    const { clock, family, isLive, sends } = options;
+    const { clock, family, send, isLive, sends } = options;
     const { signal } = this;
+    this.family = family;
+    this.send = send;
+    const namesOf = (key: string, communityId?: string) => family.addressOf(key, communityId).names;
     this.typingTimers = new KeyedTimers(clock);
     this.windows = new HistoryWindows({
       signal,
       clock,
-      ask: (names, page) => options.send({ type: `${family.prefix}-history-req`, ...names, ...page }),
+      ask: (names, page) => send({ type: `${family.prefix}-history-req`, ...names, ...page }),
     });
     this.counts = new UnreadCounts({
       signal,
-      sendMark: (names, upToTs) => options.send({ type: `${family.prefix}-read`, ...names, upToTs }),
+      sendMark: (names, upToTs) => send({ type: `${family.prefix}-read`, ...names, upToTs }),
     });
     this.newest = new NewestMessages({
       signal,
       isNews: this.windows.isNews,
-      ask: (key) => void this.windows.askNewest(key, family.namesOf(key)),
+      ask: (key) => void this.windows.askNewest(key, namesOf(key)),
     });
     const type: SendFrameType = `${family.prefix}-send`;
     const readHistory = (row: PendingSend) =>
-      void this.windows.askNewest(row.toUserId, family.namesOf(row.toUserId, row.communityId));
+      void this.windows.askNewest(row.toUserId, namesOf(row.toUserId, row.communityId));
     this.pending = new PendingSends({ type, clock, isLive, signal, sends, readHistory });
   }
 
@@ -92,23 +111,24 @@ export class Threads {
 
   sendMessage(
     key: string,
-    names: Names,
     body: string,
     extra?: Readonly<Record<string, unknown>>,
     communityId?: string,
     nonce?: string,
   ): void {
+    const { prefix, addressOf } = this.family;
+    const { names, to = names } = addressOf(key, communityId);
     this.pending.enqueue(
       key,
       body,
       extra,
       (clientNonce) => {
-        const type = `${this.options.family.prefix}-send`;
-        const frame = { type, ...names, body, ...extra, ...(clientNonce ? { clientNonce } : {}) };
+        const type = `${prefix}-send`;
+        const frame = { type, ...to, body, ...extra, ...(clientNonce ? { clientNonce } : {}) };
         // The client answers an oversize direct message itself; for the others nobody would.
         if (clientNonce && type !== 'dm-send' && frameText(frame) === null) {
           this.pending.onRejected(clientNonce, 'too-long');
-        } else this.options.send(frame);
+        } else this.send(frame);
       },
       communityId,
       nonce,
@@ -116,24 +136,31 @@ export class Threads {
   }
 
   /** Sends a failed text again. Unless the server refused it, it may be stored: then its nonce tells so. */
-  retry(key: string, nonce: string, namesOf: (row: PendingSend) => Names): void {
+  retry(key: string, nonce: string): void {
     const row = this.pending.takeFailed(key, nonce);
     if (!row) return;
     const mayBeStored = row.failed === 'timeout' || row.failed === 'outbox-dropped';
     const { body, extra, communityId } = row;
-    this.sendMessage(key, namesOf(row), body, extra, communityId, mayBeStored ? nonce : undefined);
+    this.sendMessage(key, body, extra, communityId, mayBeStored ? nonce : undefined);
   }
 
-  /** Until the server can hear of it, the message says that it goes. `key`: where it stands, if that is known. */
-  removeMessage(key: string | undefined, frame: Frame & { readonly messageId: string }): void {
-    if (this.options.send(frame) || key === undefined) return;
+  /** Until the server can hear of it, the message says that it goes. */
+  removeMessage(key: string, frame: Frame & { readonly messageId: string }): void {
+    if (this.send(frame)) return;
     this.windows.change(key, frame.messageId, (m) => ({ ...m, leaving: true }));
   }
 
-  setActive(key: string | null, names: Names = {}): void {
+  enter(key: string, names: Names): void {
     this.active = key;
     this.seen = null;
-    if (key !== null) this.last = { key, names };
+    this.last = { key, names };
+    this.options.onEnter?.(names);
+  }
+
+  leave(key: string): void {
+    if (key !== this.active) return;
+    this.active = null;
+    this.seen = null;
   }
 
   /**
@@ -161,12 +188,9 @@ export class Threads {
 
   /** Forgets the conversations that are gone; `rows` says whether their unsent messages go too. */
   keep(isKept: (key: string) => boolean, { rows }: { readonly rows: boolean }): void {
-    for (const map of [this.windows, this.counts, this.newest.known, this.pins, this.jumpTarget]) {
+    const { windows, counts, newest, pins, jumpTarget, typing, reads, readTimes } = this;
+    for (const map of [windows, counts, newest.known, pins, jumpTarget, typing, reads, readTimes]) {
       map.keep(isKept);
-    }
-    if (this.options.family.readMarks) {
-      this.typing.keep(isKept);
-      this.reads.keep(isKept);
     }
     if (rows) this.pending.prune(isKept);
     if (this.last && !isKept(this.last.key)) this.last = null;
@@ -335,9 +359,26 @@ export class Threads {
     if (pins) this.pins.set(key, applyPinsListDelta(pins, messageId, pinned, loaded));
   }
 
-  onReceipt(key: string, userId: string, upToTs: number): void {
-    if (upToTs > (this.reads.get(key)?.get(userId) ?? 0)) this.reads.setIn(key, userId, upToTs);
+  /** Marks only move forward. */
+  onReceipt(key: string, userId: string, upToTs: number, readAt?: number): void {
+    if (upToTs > (this.reads.get(key)?.get(userId) ?? 0)) this.setRead(key, userId, upToTs, readAt);
   }
+
+  setRead(key: string, userId: string, upToTs: number, readAt?: number): void {
+    this.reads.setIn(key, userId, upToTs);
+    if (readAt === undefined) this.readTimes.delete(key);
+    else this.readTimes.set(key, readAt);
+  }
+
+  /** What there is to know of all conversations together, each by its id. */
+  readonly lists = () => ({
+    unread: this.counts.unread.snapshot,
+    mentionUnread: this.counts.mentions.snapshot,
+    /** The last message, as a list of conversations shows it; null where no text may be shown. */
+    newest: this.newest.known.snapshot,
+    /** What the server has not stored yet. */
+    unsent: this.pending.rows,
+  });
 
   /** What the hub hands on of the client's outbox. */
   readonly outbox = {
@@ -347,12 +388,11 @@ export class Threads {
 
   reset(): void {
     this.typingTimers.stopAll();
-    this.typing.clear();
-    this.reads.clear();
     this.keep(() => false, { rows: false });
     this.pending.reset();
     this.newest.reset();
-    this.setActive(null);
+    this.active = null;
+    this.seen = null;
     this.last = null;
   }
 

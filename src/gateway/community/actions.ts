@@ -1,6 +1,5 @@
 // What a member may ask of a community, each as the one frame that asks it. Answers and refusals come
 // as frames of their own.
-import type { Mention } from '../../vocabulary/chat/messages';
 import type { Channel, CommunityMember } from '../../vocabulary/community/communities';
 import type { PermMask } from '../../vocabulary/community/permissions';
 import { given } from '../../vocabulary/given';
@@ -65,27 +64,6 @@ export function createCommunityActions(send: SendFrame) {
       ask('channel-delete', { communityId, channelId }),
     reorderChannels: (communityId: string, orderedChannelIds: readonly string[]) =>
       ask('channel-reorder', { communityId, orderedChannelIds }),
-    editChannelMessage: (
-      communityId: string,
-      channelId: string,
-      messageId: string,
-      newBody: string,
-      mentions: readonly Mention[],
-      baseEditedAt?: number,
-    ) => ask('channel-edit', { communityId, channelId, messageId, newBody, mentions, baseEditedAt }),
-    reactChannelMessage: (
-      communityId: string,
-      channelId: string,
-      messageId: string,
-      emoji: string,
-      add: boolean,
-    ) => ask('channel-react', { communityId, channelId, messageId, emoji, add }),
-    pinChannelMessage: (communityId: string, channelId: string, messageId: string, pinned: boolean) =>
-      ask('channel-pin', { communityId, channelId, messageId, pinned }),
-    requestChannelPins: (communityId: string, channelId: string) =>
-      ask('channel-pins-req', { communityId, channelId }),
-    sendChannelTyping: (communityId: string, channelId: string, isTyping: boolean) =>
-      ask('channel-typing', { communityId, channelId, isTyping }),
   };
 
   const rights = {

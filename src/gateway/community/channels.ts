@@ -21,45 +21,10 @@ export function createChannels(options: ChannelsOptions) {
     family: {
       prefix: 'channel',
       alertsInView: false,
-      readMarks: true,
-      namesOf: (channelId, communityId = '') => names(communityId, channelId),
+      removal: 'delete-msg',
+      addressOf: (channelId, communityId = '') => ({ names: names(communityId, channelId) }),
     },
   });
-
-  const actions = {
-    sendChannelMessage: (
-      communityId: string,
-      channelId: string,
-      body: string,
-      extra?: Readonly<Record<string, unknown>>,
-    ) => threads.sendMessage(channelId, names(communityId, channelId), body, extra, communityId),
-    deleteChannelMessage: (communityId: string, channelId: string, messageId: string) =>
-      threads.removeMessage(channelId, {
-        type: 'channel-delete-msg',
-        ...names(communityId, channelId),
-        messageId,
-      }),
-    retryPendingChannelSend: (channelId: string, nonce: string) =>
-      threads.retry(channelId, nonce, ({ communityId = '' }) => names(communityId, channelId)),
-    discardPendingChannelSend: (channelId: string, nonce: string) =>
-      void threads.pending.takeFailed(channelId, nonce),
-    requestChannelHistory: (communityId: string, channelId: string) =>
-      threads.windows.request(channelId, names(communityId, channelId)),
-    loadOlderChannelHistory: (communityId: string, channelId: string) =>
-      threads.windows.loadOlder(channelId, names(communityId, channelId)),
-    jumpToChannelMessage: (communityId: string, channelId: string, messageId: string) =>
-      threads.windows.jump(channelId, names(communityId, channelId), messageId),
-    returnChannelToPresent: (communityId: string, channelId: string) =>
-      threads.windows.returnToPresent(channelId, names(communityId, channelId)),
-    cancelChannelJump: (channelId: string) => threads.windows.cancelJump(channelId),
-    landOnChannelMessage: (channelId: string, messageId: string) =>
-      threads.jumpTarget.set(channelId, messageId),
-    clearChannelJumpTarget: (channelId: string) => threads.jumpTarget.delete(channelId),
-    seeChannelMessage: (channelId: string, messageId: string | null) => threads.see(channelId, messageId),
-    markChannelRead: (channelId: string) => threads.counts.markRead(channelId),
-    sendChannelRead: (communityId: string, channelId: string, upToTs: number) =>
-      threads.counts.sendRead(channelId, names(communityId, channelId), upToTs),
-  };
 
   const handlers: Handlers<typeof messageFrames> = {
     'channel-message'({ message }) {
@@ -93,21 +58,7 @@ export function createChannels(options: ChannelsOptions) {
 
   return {
     threads,
-    actions,
     handlers,
-
-    fields: () => ({
-      channelMessages: threads.windows.messages.snapshot,
-      channelHasMore: threads.windows.hasMore.snapshot,
-      channelHasMoreNewer: threads.windows.hasMoreNewer.snapshot,
-      channelJumpTarget: threads.jumpTarget.snapshot,
-      channelUnread: threads.counts.unread.snapshot,
-      channelMentionUnread: threads.counts.mentions.snapshot,
-      channelPins: threads.pins.snapshot,
-      channelTyping: threads.typing.snapshot,
-      channelReads: threads.reads.snapshot,
-      pendingChannelSends: threads.pending.rows,
-    }),
 
     /** The channel that was last on screen, to be brought up to date after a break. */
     lastActive: () => threads.lastActive as ChannelRef | null,

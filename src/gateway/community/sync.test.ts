@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { createFakeClock, type FakeClock } from '../../platform/doubles/clock';
 import type { ChatMessage } from '../../vocabulary/chat/messages';
+import { createChat } from '../chats/chat';
 import type { Frame } from '../contracts';
 import { createOpenLine } from '../doubles/openLine';
 import {
@@ -42,6 +43,8 @@ beforeEach(() => {
   sent.length = 0;
 });
 afterEach(() => sync.dispose());
+
+const chat = (id = 'c1') => createChat(sync.threads, { kind: 'channel', id, communityId: 'c' });
 
 const channel = (id: string, more: object = {}) => ({ id, name: id, kind: 'text', position: 0, ...more });
 const community = (id: string, more: object = {}) => ({
@@ -93,12 +96,11 @@ test.each([
     list(community('c', { channels: [channel('c1', { unread, mentionUnread: 1 })] }));
   counted(2);
   line.state.down = down;
-  sync.api.markChannelRead('c1');
-  sync.api.sendChannelRead('c', 'c1', 20);
+  chat().markRead(20);
   line.state.down = false;
   sent.length = 0;
   counted(3);
-  expect([sync.api.channelUnread.get('c1'), sent]).toEqual([
+  expect([sync.api.unread.get('c1'), sent]).toEqual([
     3,
     [
       { type: 'channel-read', communityId: 'c', channelId: 'c1', upToTs: 20 },
@@ -106,7 +108,7 @@ test.each([
     ],
   ]);
   history([message(10), message(20), message(30)]);
-  expect([sync.api.channelUnread.get('c1'), sync.api.channelMentionUnread.get('c1') ?? 0]).toEqual([1, 0]);
+  expect([sync.api.unread.get('c1'), sync.api.mentionUnread.get('c1') ?? 0]).toEqual([1, 0]);
   counted(1);
   expect(asked('channel-history-req')).toBe(1);
 });
@@ -137,11 +139,11 @@ describe('communities', () => {
   });
 
   test('one that is gone takes along all that was kept of it', () => {
-    sync.api.setActiveChannel({ communityId: 'c', channelId: 'c1' });
+    chat().history.setActive(true);
     sync.api.sendVoiceJoin('c', 'c2');
     roster(member('ann'));
     say(1, { channelId: 'c2' });
-    sync.api.sendChannelMessage('c', 'c1', 'Hi');
+    chat().send('Hi');
     sync.handle({ type: 'voice-state', channelId: 'c2', participantIds: [ME] });
     sync.handle({ type: 'channel-overrides', channelId: 'c1', overrides: [] });
     sync.handle({ type: 'community-bans', communityId: 'c', bans: [] });
@@ -163,8 +165,8 @@ describe('communities', () => {
     const [first, second] = [vi.fn(), vi.fn()];
     const refuse = (ref?: string) =>
       sync.handle({ type: 'community-error', for: 'leave-request', error: 'No', ...(ref ? { ref } : {}) });
-    const release = sync.api.claimCommunityError('leave-request', 'r', first);
-    sync.api.claimCommunityError('leave-request', 'r', second);
+    const release = sync.api.claimError('leave-request', 'r', first);
+    sync.api.claimError('leave-request', 'r', second);
     release();
     sync.reset();
     refuse();
@@ -208,20 +210,20 @@ describe('communities', () => {
     page(['c'], { beforeId: 'b', more: false });
     page(['x'], { beforeId: 'b' });
     page(['y'], { beforeId: 'c', action: 'ban' });
-    const pages = sync.api.communityAudit.get('c');
+    const pages = sync.api.audit.get('c');
     expect([...pages!.keys()]).toEqual(['']);
     expect(pages!.get('')).toMatchObject({ entries: [{ id: 'a' }, { id: 'b' }, { id: 'c' }], more: false });
   });
 });
 
 describe('members', () => {
-  const held = (userId: string) => sync.api.communityRosters.get('c')?.get(userId);
+  const held = (userId: string) => sync.api.rosters.get('c')?.get(userId);
 
   test('follow presence, roles and comings and goings, once their roster is loaded', () => {
     const delta = (more: object) =>
       sync.handle({ type: 'community-member-delta', communityId: 'c', ...more });
     delta({ added: [member('ann')] });
-    expect(sync.api.communityRosters.size).toBe(0);
+    expect(sync.api.rosters.size).toBe(0);
 
     roster(member('ann'), member('ben', { roleIds: ['r2'] }));
     const ben = held('ben');
@@ -233,14 +235,14 @@ describe('members', () => {
     sync.handle({ type: 'community-role-removed', communityId: 'c', roleId: 'r1' });
     expect(held('ann')).toMatchObject({ status: 'busy', lastSeen: 5, roleIds: ['r2'] });
     expect(held('ben')).toBe(ben);
-    expect(before.communityRosters.get('c')?.get('ann')?.status).toBe('offline');
+    expect(before.rosters.get('c')?.get('ann')?.status).toBe('offline');
 
     delta({ added: [member('cat')], removedIds: ['ann'] });
-    expect([...sync.api.communityRosters.get('c')!.keys()]).toEqual(['ben', 'cat']);
+    expect([...sync.api.rosters.get('c')!.keys()]).toEqual(['ben', 'cat']);
   });
 
   test('are asked for again after a break, at each opening until they arrive', () => {
-    const open = () => sync.api.setActiveChannel({ communityId: 'c', channelId: 'c1' });
+    const open = () => chat().history.setActive(true);
     sync.api.requestRoster('c');
     sync.api.requestRoster('c');
     expect(asked('community-roster-req')).toBe(1);
@@ -258,17 +260,14 @@ describe('members', () => {
 });
 
 describe('channels', () => {
-  const counts = (id = 'c1') => [
-    sync.api.channelUnread.get(id) ?? 0,
-    sync.api.channelMentionUnread.get(id) ?? 0,
-  ];
+  const counts = (id = 'c1') => [sync.api.unread.get(id) ?? 0, sync.api.mentionUnread.get(id) ?? 0];
   /** The person has the newest message of the channel before their eyes. */
   const look = (channelId: string) => {
     const place = { communityId: 'c', channelId };
     const message = { ...place, id: 'newest', ts: 9, fromUserId: 'ann', body: 'Hi' };
-    sync.api.setActiveChannel(place);
+    chat(channelId).history.setActive(true);
     sync.handle({ type: 'channel-history', ...place, messages: [message], hasMore: false });
-    sync.api.seeChannelMessage(channelId, message.id);
+    chat(channelId).history.see(message.id);
   };
   const toMe = { mentions: [{ userId: ME, name: 'Me' }] };
 
@@ -283,7 +282,7 @@ describe('channels', () => {
     look('c1');
     expect(counts()).toEqual([0, 0]);
     say(5);
-    sync.api.seeChannelMessage('c1', null);
+    chat().history.see(null);
     say(6, { fromUserId: 'gone' });
     expect(counts()).toEqual([1, 0]);
     expect(told.onChannelMessage.mock.calls.map(([, , name, mention]) => [name, mention])).toEqual([
@@ -310,39 +309,40 @@ describe('channels', () => {
       [2, 2],
       [0, 0],
     ]);
-    sync.api.sendChannelRead('c', 'c1', 9);
-    sync.api.sendChannelRead('c', 'c1', 9);
+    chat().markRead(9);
+    chat().markRead(9);
     listed();
-    sync.api.sendChannelRead('c', 'c1', 9);
+    chat().markRead(9);
     expect(sent.filter((f) => f.type === 'channel-read' && f.channelId === 'c1')).toEqual(
       Array(2).fill({ type: 'channel-read', communityId: 'c', channelId: 'c1', upToTs: 9 }),
     );
+    listed();
     sync.handle({ type: 'channel-pruned', channelId: 'c1', before: 0, unread: 1 });
     expect(counts()).toEqual([1, 1]);
   });
 
   test('send with a row that fails and is sent anew, and without one to a server that echoes nothing', () => {
-    const rows = () => sync.api.pendingChannelSends.get('c1') ?? [];
-    sync.api.sendChannelMessage('c', 'c1', 'Hi', { replyToId: 'r' });
+    const rows = () => chat().unsent.sends;
+    chat().send('Hi', { replyToId: 'r' });
     const { nonce } = rows()[0]!;
     const frame = { type: 'channel-send', communityId: 'c', channelId: 'c1', body: 'Hi', replyToId: 'r' };
     expect(sent).toEqual([{ ...frame, clientNonce: nonce }]);
     sync.handle({ type: 'channel-rejected', clientNonce: nonce, reason: 'rate-limited' });
     expect(rows()[0]?.failed).toBe('rate-limited');
-    sync.api.retryPendingChannelSend('c1', nonce);
+    chat().unsent.retry(nonce);
     const again = rows()[0]!.nonce;
     expect(sent.at(-1)).toEqual({ ...frame, clientNonce: again });
     say(9, { fromUserId: ME, clientNonce: again });
     expect([rows().length, ...counts()]).toEqual([0, 0, 0]);
     sync.handle({ type: 'auth-ok', features: {} });
-    sync.api.sendChannelMessage('c', 'c1', 'Hi');
+    chat().send('Hi');
     expect(rows()).toEqual([]);
     expect(sent.at(-1)).not.toHaveProperty('clientNonce');
   });
 
   test('that are taken away with a text on its way to them say so', () => {
     const notices = () => told.onCommunityError.mock.calls.splice(0).flat();
-    for (const channelId of ['c1', 'c2']) sync.api.sendChannelMessage('c', channelId, 'Hi');
+    for (const channelId of ['c1', 'c2']) chat(channelId).send('Hi');
     list(community('c', { channels: [channel('c2')] }));
     expect(notices()).toEqual(["Couldn't send — that channel is no longer available"]);
     sync.handle({ type: 'community-removed', communityId: 'c' });
@@ -360,10 +360,8 @@ describe('channels', () => {
     history([old, young]);
     sync.handle({ type: 'channel-pins', channelId: 'c1', messages: [old] });
     sync.handle({ type: 'community-upsert', community: community('c', { channelRetentionDays: 1 }) });
-    expect(sync.api.channelMessages.get('c1')?.all).toEqual([
-      { ...young, replyTo: { id: old.id, deleted: true } },
-    ]);
-    expect([sync.api.channelPins.get('c1'), sync.api.channelHasMore.get('c1')]).toEqual([[], false]);
+    expect(chat().history.messages).toEqual([{ ...young, replyTo: { id: old.id, deleted: true } }]);
+    expect([chat().pins.records, chat().history.hasMore]).toEqual([[], false]);
   });
 });
 

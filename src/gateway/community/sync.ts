@@ -90,6 +90,9 @@ export function createCommunitySync(options: CommunitySyncOptions) {
       );
       options.onChannelMessage?.(message, community, author, isMention);
     },
+    onEnter({ communityId = '' }) {
+      if (staleRosters.has(communityId)) askRoster(communityId);
+    },
     onReadElsewhere: (...read) => options.onChannelReadElsewhere?.(...read),
   });
   const { threads } = channels;
@@ -136,7 +139,6 @@ export function createCommunitySync(options: CommunitySyncOptions) {
 
   const actions = {
     ...createCommunityActions(send),
-    ...channels.actions,
     createCommunity(name: string, kind?: CommunityKind) {
       awaited = { created: true, kind };
       send({ type: 'community-create', name, ...(kind ? { kind } : {}) });
@@ -172,15 +174,6 @@ export function createCommunitySync(options: CommunitySyncOptions) {
       bots.delete(botId);
       send({ type: 'bot-peek-req', botId });
     },
-    setActiveChannel(target: ChannelRef | null) {
-      if (!target) {
-        threads.setActive(null);
-        return;
-      }
-      const { communityId, channelId } = target;
-      threads.setActive(channelId, { communityId, channelId });
-      if (staleRosters.has(communityId)) askRoster(communityId);
-    },
     sendVoiceJoin(communityId: string, channelId: string) {
       joinedVoice = { communityId, channelId };
       send({ type: 'voice-join', communityId, channelId });
@@ -190,7 +183,7 @@ export function createCommunitySync(options: CommunitySyncOptions) {
       send({ type: 'voice-leave', communityId, channelId });
     },
     /** Has the next refusal of such a frame told to `handler` alone. Gives back how to let go of the claim. */
-    claimCommunityError(kind: string, ref: string | null | undefined, handler: ErrorHandler): () => void {
+    claimError(kind: string, ref: string | null | undefined, handler: ErrorHandler): () => void {
       const key = errorClaimKey(kind, ref);
       claims.set(key, handler);
       return () => {
@@ -199,20 +192,21 @@ export function createCommunitySync(options: CommunitySyncOptions) {
     },
   };
 
-  const api = apiOf(signal, actions, channels.fields, () => ({
-    communities: communities.snapshot,
-    communitiesLoaded: loaded,
-    communityPerms: perms.snapshot,
-    communityRosters: rosters.snapshot,
+  const api = apiOf(signal, actions, threads.lists, () => ({
+    all: communities.snapshot,
+    /** The server's first list has come. */
+    isLoaded: loaded,
+    perms: perms.snapshot,
+    rosters: rosters.snapshot,
     voiceStates: voice.snapshot,
-    channelOverrides: overrides.snapshot,
-    communityOverridesAt: overridesAt.snapshot,
-    communityOverridesAskedAt: overridesAskedAt.snapshot,
-    communityInvites: invites.snapshot,
-    communityBans: bans.snapshot,
+    overrides: overrides.snapshot,
+    overridesAt: overridesAt.snapshot,
+    overridesAskedAt: overridesAskedAt.snapshot,
+    invites: invites.snapshot,
+    bans: bans.snapshot,
     inviteInfoByCode: previews.snapshot,
     botInfoById: bots.snapshot,
-    communityAudit: audit.snapshot,
+    audit: audit.snapshot,
   }));
 
   function keepChannels(isKept: (channelId: string) => boolean): void {
@@ -385,7 +379,7 @@ export function createCommunitySync(options: CommunitySyncOptions) {
     },
     dispose: () => threads.dispose(),
   });
-  return Object.assign(sync, threads.outbox);
+  return Object.assign(sync, threads.outbox, { threads });
 }
 
 export type CommunitySync = ReturnType<typeof createCommunitySync>;

@@ -61,6 +61,7 @@ export function startDevice<More extends Synchronisers = Record<never, never>>(
     clock,
     channel,
     syncs: hub.apis,
+    chat: gateway.chat,
     account,
     notices,
     get isAuthed() {

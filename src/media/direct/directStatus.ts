@@ -1,6 +1,6 @@
 import type { SendFrame } from '../../gateway/contracts';
 import type { Cancel, Clock } from '../../platform/clock';
-import type { ConversationRef } from '../../vocabulary/chat/previews';
+import type { ConversationRef } from '../../vocabulary/chat/places';
 
 /** Most items asked about in one frame. */
 const ITEMS_PER_FRAME = 50;

@@ -2,7 +2,7 @@ import type { SendFrame } from '../../gateway/contracts';
 import { createSynchroniser, type Handlers } from '../../gateway/synchroniser';
 import type { Clock } from '../../platform/clock';
 import { log } from '../../platform/log';
-import type { ConversationRef } from '../../vocabulary/chat/previews';
+import type { ConversationRef } from '../../vocabulary/chat/places';
 import { isSha256, MEDIA_ID_RE } from '../../vocabulary/files/mediaFiles';
 import { remember } from '../../vocabulary/maps';
 import type { DirectOffer, DirectSyncApi } from '../types';

@@ -12,7 +12,7 @@ import {
   planForwardMedia,
 } from '../../vocabulary/chat/forwarding';
 import type { SendExtras } from '../../vocabulary/chat/messages';
-import type { ConversationRef } from '../../vocabulary/chat/previews';
+import type { ConversationRef } from '../../vocabulary/chat/places';
 import {
   type Attachment,
   isDirectAttachment,

@@ -3,7 +3,7 @@ import { batch } from '../../state/signal';
 import type { DraftStore } from '../../state/stores/drafts';
 import type { NoticeBoard } from '../../state/stores/transientNotice';
 import type { SendExtras } from '../../vocabulary/chat/messages';
-import type { ConversationRef } from '../../vocabulary/chat/previews';
+import type { ConversationRef } from '../../vocabulary/chat/places';
 import type { RetentionPick, UploadRefusal } from '../../vocabulary/files/media';
 import { newId } from '../../vocabulary/ids';
 import type { PreparedMedia, PreparedPicks, UploadResult } from '../types';

@@ -1,7 +1,7 @@
 import type { MediaKeyEntry } from '../../e2e/mediaKeys/sendKeys';
 import { log } from '../../platform/log';
 import { nextTask } from '../../platform/nextTask';
-import type { ConversationRef } from '../../vocabulary/chat/previews';
+import type { ConversationRef } from '../../vocabulary/chat/places';
 import { type Attachment, isDirectAttachment, type RetentionPick } from '../../vocabulary/files/media';
 import {
   isPlausibleFileSize,

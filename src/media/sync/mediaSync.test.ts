@@ -98,11 +98,10 @@ type Phone = Awaited<ReturnType<typeof join>>;
 
 async function sendPicture(from: Phone, to: Phone, text?: string) {
   const media = await from.upload(`dm:${to.account}`, text);
-  from.syncs.dms.sendDm(to.account, 'Look', media);
+  const chat = from.chat({ kind: 'dm', id: to.account });
+  chat.send('Look', media);
   const message = await until(() =>
-    from.syncs.dms.dms
-      .get(to.account)
-      ?.all.find((m) => m.attachments?.[0]?.mediaId === media.attachments[0]!.mediaId),
+    chat.history.messages.find((m) => m.attachments?.[0]?.mediaId === media.attachments[0]!.mediaId),
   );
   return { ...media.attachments[0]!, messageId: message.id };
 }
@@ -129,21 +128,21 @@ test('two pictures on their way into a new channel share its key, and members ge
   const [ada, ben] = [await join('ada'), await join('ben')];
   const club = [...communitiesIn(practice.world).values()].find(({ name }) => name === 'Lakeside Club')!;
   const channelId = club.channels[0]!.id;
+  const place = { kind: 'channel', id: channelId, communityId: club.id } as const;
+  const { history } = ben.chat(place);
   const sent = await Promise.all([ada.upload(`chan:${channelId}`), ada.upload(`chan:${channelId}`)]);
-  for (const media of sent) ada.syncs.communities.sendChannelMessage(club.id, channelId, '', media);
+  for (const media of sent) ada.chat(place).send('', media);
   const [first, second] = sent.map(({ attachments }) => attachments[0]!);
-  await until(() => ben.syncs.communities.channelMessages.get(channelId)?.at(-1)?.attachments);
+  await until(() => history.messages.at(-1)?.attachments);
   expect(await ben.read(first!.mediaId, first!)).toBe('The lake in winter');
   expect(await ben.read(second!.mediaId, second!)).toBe('The lake in winter');
 
   // Who has no wrap of the key yet waits until another device has made one.
   const cleo = await join('cleo');
   const answer = await cleo.upload(`chan:${channelId}`, 'Mine');
-  cleo.syncs.communities.sendChannelMessage(club.id, channelId, '', answer);
+  cleo.chat(place).send('', answer);
   const { mediaId } = answer.attachments[0]!;
-  await until(
-    () => ben.syncs.communities.channelMessages.get(channelId)?.at(-1)?.attachments?.[0]?.mediaId === mediaId,
-  );
+  await until(() => history.messages.at(-1)?.attachments?.[0]?.mediaId === mediaId);
   expect(await ben.read(mediaId, answer.attachments[0]!)).toBe('Mine');
 });
 
@@ -170,13 +169,13 @@ test('who reports somebody shows the admin the pictures, from the server or from
   const [ada, ben] = [await join('ada'), await join('ben')];
   const [kept, unsent] = [await sendPicture(ben, ada, 'One'), await sendPicture(ben, ada, 'Two')];
   ada.copies.set(unsent.mediaId, new Blob(['Two']));
-  ben.syncs.dms.deleteDm(unsent.messageId);
+  ben.chat({ kind: 'dm', id: ada.account }).remove(unsent.messageId);
   await until(() => ada.unsent.mock.calls.length && ben.unsent.mock.calls.length);
   expect([ada.unsent.mock.lastCall, ben.unsent.mock.lastCall]).toEqual([
     [[unsent.mediaId], true],
     [[unsent.mediaId], false],
   ]);
-  ada.syncs.friends.reportUser(ben.account, 'spam');
+  ada.syncs.people.reportUser(ben.account, 'spam');
   const shown = () => {
     const [report] = reportsIn(practice.world).values();
     return [kept, unsent].map(({ mediaId }) => report?.evidence.get(mediaId)?.shown);

@@ -1,6 +1,6 @@
 import { batch } from '../../state/signal';
 import { createStore, patch, type Readable } from '../../state/store';
-import type { ConversationRef } from '../../vocabulary/chat/previews';
+import type { ConversationRef } from '../../vocabulary/chat/places';
 import { imageAttachments, type MediaHistoryItem } from '../../vocabulary/files/media';
 import type { MediaSyncApi } from '../types';
 

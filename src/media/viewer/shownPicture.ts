@@ -1,6 +1,6 @@
 import type { Cancel, Clock } from '../../platform/clock';
 import { createStore, patch, type Readable } from '../../state/store';
-import type { ConversationRef } from '../../vocabulary/chat/previews';
+import type { ConversationRef } from '../../vocabulary/chat/places';
 import {
   type Attachment,
   type MediaRequestState,

@@ -2,7 +2,7 @@ import type { PlainStore } from '../../platform/plainStore';
 import type { VoiceEngine } from '../../platform/voiceEngine';
 import { createStore, patch, type Readable } from '../../state/store';
 import type { ChatMessage } from '../../vocabulary/chat/messages';
-import type { ConversationRef } from '../../vocabulary/chat/previews';
+import type { ConversationRef } from '../../vocabulary/chat/places';
 import { knownPlaybackRate, nextPlaybackRate, unplayedVoices } from '../../vocabulary/files/voiceNotes';
 import { PlayedNotes } from './playedNotes';
 

@@ -8,7 +8,7 @@ import { openEvents, openFriends, openThread, openTime, type Step } from './wher
 
 interface DeepLinkHost {
   readonly taps: Pick<TapStore, 'takeNotificationTapWithIntent' | 'onNotificationTap'>;
-  readonly gateway: Pick<MobileGateway, 'communities' | 'communitiesLoaded' | 'communityPerms' | 'subscribe'>;
+  readonly gateway: Pick<MobileGateway, 'communities' | 'subscribe'>;
   readonly navigation: Navigation;
 }
 
@@ -29,8 +29,8 @@ export function createDeepLinks({ taps, gateway, navigation }: DeepLinkHost) {
   const showAwaited = () => {
     const found = awaited;
     if (!found) return;
-    const held = gateway.communities.has(found.communityId);
-    if (!held && !gateway.communitiesLoaded) return;
+    const held = gateway.communities.all.has(found.communityId);
+    if (!held && !gateway.communities.isLoaded) return;
     awaited = null;
     if (held) lead(found.step());
   };
@@ -59,7 +59,7 @@ export function createDeepLinks({ taps, gateway, navigation }: DeepLinkHost) {
       case 'mytime': {
         const { communityId } = target;
         const tap = target.kind === 'time' && intent ? { ...target, intent } : target;
-        const step = () => openTime(timePlaceOf(tap, gateway.communityPerms.get(communityId), ++tapSeq));
+        const step = () => openTime(timePlaceOf(tap, gateway.communities.perms.get(communityId), ++tapSeq));
         return showOnceKnown({ communityId, step, leavesThread: true });
       }
     }

@@ -39,26 +39,28 @@ export function createNavigation(): Navigation {
   };
 }
 
-type Known = Pick<MobileGateway, 'communities' | 'communitiesLoaded' | 'features' | 'search' | 'subscribe'>;
+type Known = Pick<MobileGateway, 'communities' | 'features' | 'search' | 'subscribe'>;
 
 /** Leads the person away from what the account no longer has. */
 export const keepToAccount = ({ go }: Navigation, gateway: Known): (() => void) =>
   gateway.subscribe(() => {
-    if (gateway.communitiesLoaded) go(settleCommunities(gateway.communities));
+    if (gateway.communities.isLoaded) go(settleCommunities(gateway.communities.all));
     if (gateway.features.search !== true) go(setSearch(false));
   });
 
-type Lists = Pick<MobileGateway, 'friends' | 'groups' | 'communities' | 'authed' | 'subscribe'>;
+type Lists = Pick<MobileGateway, 'people' | 'groups' | 'communities' | 'authed' | 'subscribe'>;
 
-function isHeld(place: NonNullable<Whereabouts['thread']>, { friends, groups, communities }: Lists): boolean {
+function isHeld(place: NonNullable<Whereabouts['thread']>, { people, groups, communities }: Lists): boolean {
   switch (place.kind) {
     case 'dm':
     case 'sdm':
-      return friends.some(({ userId }) => userId === place.userId);
+      return people.friends.some(({ userId }) => userId === place.userId);
     case 'group':
-      return groups.has(place.groupId);
+      return groups.all.has(place.groupId);
     case 'channel':
-      return communities.get(place.communityId)?.channels.some(({ id }) => id === place.channelId) ?? false;
+      return (
+        communities.all.get(place.communityId)?.channels.some(({ id }) => id === place.channelId) ?? false
+      );
   }
 }
 
@@ -86,7 +88,7 @@ export function leaveGoneThread(
     if (thread && isHeld(thread, lists)) seen = thread;
     else if (thread && thread === seen) {
       navigation.go(dropThread);
-      if (thread.kind === 'channel') tell(goneChannelText(lists.communities.get(thread.communityId)));
+      if (thread.kind === 'channel') tell(goneChannelText(lists.communities.all.get(thread.communityId)));
     } else if (thread && thread !== awaited && lists.authed) {
       awaited = thread;
       stopWaiting();

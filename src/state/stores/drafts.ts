@@ -2,7 +2,7 @@
 import { type Clock, systemClock } from '../../platform/clock';
 import { createListeners } from '../../platform/listeners';
 import type { Mention } from '../../vocabulary/chat/messages';
-import type { ConversationRef } from '../../vocabulary/chat/previews';
+import type { ConversationRef } from '../../vocabulary/chat/places';
 import type { RetentionPick, UploadRefusal } from '../../vocabulary/files/media';
 
 /** An edit of a sent message that was left half-way, or that the server has refused or not answered yet. */

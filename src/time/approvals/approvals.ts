@@ -100,12 +100,12 @@ export function createApprovals(
   const model = createScreenModel({
     sources: [gateway, inbox, team, focused, armed],
     read: () => ({
-      community: gateway.communities.get(id) ?? first,
+      community: gateway.communities.all.get(id) ?? first,
       inbox: inbox.get(),
       absences: team.get(),
       types: gateway.time.leaveTypes.get(id),
-      roster: steady(gateway.communityRosters.get(id)),
-      perms: gateway.communityPerms.get(id),
+      roster: steady(gateway.communities.rosters.get(id)),
+      perms: gateway.communities.perms.get(id),
       focus: focused.get(),
       armed: armed.get(),
       offline: !gateway.authed,

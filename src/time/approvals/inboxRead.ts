@@ -45,9 +45,9 @@ export function createTimeInbox(gateway: TimeGateway, first: Community, clock: C
   const requestHours = () => gateway.time.requestScheduleRequests(id, 'pending');
 
   function read() {
-    const { time, communityPerms, communities } = gateway;
-    const isCompany = isCompanyCommunity((communities.get(id) ?? first).kind);
-    const mask = isCompany ? communityPerms.get(id)?.community : 0;
+    const { time, communities } = gateway;
+    const isCompany = isCompanyCommunity((communities.all.get(id) ?? first).kind);
+    const mask = isCompany ? communities.perms.get(id)?.community : 0;
     const [leave, hours] = [time.leaveRequests.get(id)?.pending, time.scheduleRequests.get(id)?.pending];
     const stale = time.leaveStale.get(id);
     const decidesLeave = hasPerm(mask, PERM.APPROVE_LEAVE);
@@ -68,7 +68,7 @@ export function createTimeInbox(gateway: TimeGateway, first: Community, clock: C
 
   /** The people who ask, as far as the members loaded don't have them: somebody who joined in the meantime. */
   function strangers(items: readonly TimeInboxItem[]): string {
-    const roster = gateway.communityRosters.get(id);
+    const roster = gateway.communities.rosters.get(id);
     const ids = new Set(items.map((item) => item.userId));
     return [...ids].filter((userId) => !roster?.has(userId)).join(' ');
   }
@@ -102,7 +102,7 @@ export function createTimeInbox(gateway: TimeGateway, first: Community, clock: C
         needsOf(
           [needsLeave, 'leave', () => once.ask(names.leave, requestLeave)],
           [needsHours, 'hours', () => once.ask(names.hours, requestHours)],
-          [missing !== '', `members ${missing}`, () => gateway.requestRoster(id)],
+          [missing !== '', `members ${missing}`, () => gateway.communities.requestRoster(id)],
         ),
       );
     },

@@ -70,28 +70,30 @@ export function createTimeDesk(fields: Partial<DeskFields> = {}, clock: FakeCloc
     get workPlaces() {
       return workPlaces.api;
     },
-    get communities() {
-      return communityMap(given.community);
-    },
-    get communityPerms() {
-      return permsMap(given.perms);
-    },
-    get communityRosters() {
-      return rosterMap(given.roster);
+    communities: {
+      get all() {
+        return communityMap(given.community);
+      },
+      get perms() {
+        return permsMap(given.perms);
+      },
+      get rosters() {
+        return rosterMap(given.roster);
+      },
+      requestRoster: (communityId) => void sent.push({ type: 'community-roster-req', communityId }),
+      claimError(type, ref, handler) {
+        const key = `${type}|${ref ?? ''}`;
+        claims.set(key, handler);
+        return () => {
+          if (claims.get(key) === handler) claims.delete(key);
+        };
+      },
     },
     get features() {
       return given.features;
     },
     get authed() {
       return given.authed;
-    },
-    requestRoster: (communityId) => void sent.push({ type: 'community-roster-req', communityId }),
-    claimCommunityError(type, ref, handler) {
-      const key = `${type}|${ref ?? ''}`;
-      claims.set(key, handler);
-      return () => {
-        if (claims.get(key) === handler) claims.delete(key);
-      };
     },
     subscribe: subscribeToAll(signal, time, workPlaces),
   };

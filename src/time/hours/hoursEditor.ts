@@ -128,7 +128,7 @@ export function createHoursEditor(
   const request = createInFlight(gateway, clock, 'schedule-change-request');
   let sent: Sent | null = null;
 
-  const community = () => gateway.communities.get(id) ?? first;
+  const community = () => gateway.communities.all.get(id) ?? first;
   const schedulesHeld = () => gateway.time.memberSchedules.get(id)?.get(userId);
 
   /** Now, by the clock that the member's schedule goes by. */
@@ -176,8 +176,8 @@ export function createHoursEditor(
         rules: time.workingRules.get(id),
         holidaysOn: features.holidays === true,
         flexOn: features.flexHours === true,
-        roster: steady(gateway.communityRosters.get(id)),
-        perms: gateway.communityPerms.get(id),
+        roster: steady(gateway.communities.rosters.get(id)),
+        perms: gateway.communities.perms.get(id),
         online: authed,
         pending: directWrite.get().busy || request.get().busy,
         late: wait.get(),

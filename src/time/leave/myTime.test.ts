@@ -179,7 +179,7 @@ test('outside a company only the members are asked for', () => {
 test('somebody coming online changes nothing that is shown', () => {
   const { desk, model } = start();
   const before = model.get();
-  const roster = [...desk.gateway.communityRosters.get('c')!.values()];
+  const roster = [...desk.gateway.communities.rosters.get('c')!.values()];
   desk.set({ roster: roster.map((one) => ({ ...one, status: 'offline' as const })) });
   expect(model.get()).toBe(before);
   desk.set({ roster: roster.map((one) => ({ ...one, displayName: 'New' })) });

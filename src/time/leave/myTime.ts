@@ -53,7 +53,7 @@ export function createMyTime(gateway: TimeGateway, first: Community, userId: str
     (roster: Roster | undefined) => (id: string) => roster?.get(id)?.displayName ?? 'someone',
   );
 
-  const community = () => gateway.communities.get(id) ?? first;
+  const community = () => gateway.communities.all.get(id) ?? first;
   const schedulesHeld = () => gateway.time.memberSchedules.get(id)?.get(userId);
   const balancesHeld = () => gateway.time.leaveBalances.get(id)?.get(userId);
   const balanceOf = (year: string) => (isLeaveYear(year) ? balancesHeld()?.get(year) : undefined);
@@ -79,8 +79,8 @@ export function createMyTime(gateway: TimeGateway, first: Community, userId: str
       schedules: schedulesHeld(),
       deviations: time.scheduleDeviations.get(id)?.get(userId),
       calendars: time.holidayCalendars.get(id),
-      roster: steady(gateway.communityRosters.get(id)),
-      perms: gateway.communityPerms.get(id),
+      roster: steady(gateway.communities.rosters.get(id)),
+      perms: gateway.communities.perms.get(id),
       stale: time.leaveStale.get(id),
       tries: cycle.tries.get(),
       late: wait.get(),
@@ -102,8 +102,8 @@ export function createMyTime(gateway: TimeGateway, first: Community, userId: str
   }
 
   function needs(): Needs {
-    const { time, features, communityRosters, requestRoster } = gateway;
-    const roster = [!communityRosters.has(id), 'roster', () => requestRoster(id)] as const;
+    const { time, features, communities } = gateway;
+    const roster = [!communities.rosters.has(id), 'roster', () => communities.requestRoster(id)] as const;
     const company = community();
     if (!isCompanyCommunity(company.kind)) return needsOf(roster);
 

@@ -44,7 +44,7 @@ export function createTeamAbsences(
   const cycle = createAskCycle(gateway, id, clock);
   const steady = createSteadyRoster();
 
-  const community = () => gateway.communities.get(id) ?? first;
+  const community = () => gateway.communities.all.get(id) ?? first;
   const isAvailable = () => isCompanyCommunity(community().kind) && gateway.features.teamAbsences === true;
 
   /** What is wanted of the days that can be known, and as much of it as one answer holds. */
@@ -76,7 +76,7 @@ export function createTeamAbsences(
     read: () => ({
       available: isAvailable(),
       held: gateway.time.teamAbsences.get(id),
-      roster: steady(gateway.communityRosters.get(id)),
+      roster: steady(gateway.communities.rosters.get(id)),
       state: readState(),
     }),
     view({ available, held, roster, state }): TeamAbsencesState {

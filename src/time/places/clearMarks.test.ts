@@ -21,9 +21,11 @@ beforeEach(() => {
         return sync.api;
       },
       subscribe: sync.subscribe,
-      claimCommunityError(type, ref, handler) {
-        claims.set(`${type}|${ref}`, handler);
-        return () => claims.delete(`${type}|${ref}`);
+      communities: {
+        claimError(type, ref, handler) {
+          claims.set(`${type}|${ref}`, handler);
+          return () => claims.delete(`${type}|${ref}`);
+        },
       },
     },
     clock,

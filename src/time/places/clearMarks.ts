@@ -13,7 +13,7 @@ import {
 import { MAX_WORK_LOCATION_SET_DAYS, SCHEDULE_HORIZON_DEFAULT_DAYS } from '../../vocabulary/limits';
 import type { DaySpan } from '../leave/absences';
 import { createNonceWrite } from '../nonceWrite';
-import type { TimeGateway } from '../timeGateway';
+import type { RefusedAsks, TimeGateway } from '../timeGateway';
 import { workLocationWindow } from './workDays';
 import type { WorkLocationApi } from './workLocationSync';
 
@@ -90,7 +90,7 @@ export interface ClearMarks extends Readable<ClearedMarks> {
   reset(): void;
 }
 
-interface ClearGateway extends Pick<TimeGateway, 'claimCommunityError' | 'subscribe'> {
+interface ClearGateway extends RefusedAsks, Pick<TimeGateway, 'subscribe'> {
   readonly workPlaces: WorkLocationApi;
 }
 

@@ -75,7 +75,7 @@ export function createUsualWeekForm(
       touched: touched.get(),
       flight: flight.get(),
       online: gateway.authed,
-      limit: (gateway.communities.get(id) ?? first).workLimit,
+      limit: (gateway.communities.all.get(id) ?? first).workLimit,
     }),
     view(now): UsualWeekState {
       const held = now.days.patternOf(userId);

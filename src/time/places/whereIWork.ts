@@ -120,7 +120,7 @@ export function createWhereIWork(
       baseline: baseline.get(),
       flight: flight.get(),
       online: gateway.authed,
-      limit: (gateway.communities.get(id) ?? first).workLimit,
+      limit: (gateway.communities.all.get(id) ?? first).workLimit,
     }),
     view(now) {
       const { clearHeld, replacesHalves, ...judged } = judge(

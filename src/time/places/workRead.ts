@@ -120,7 +120,7 @@ export function createWorkRead(gateway: TimeGateway, first: Community, clock: Cl
 
   function read() {
     const { workPlaces, features } = gateway;
-    const community = gateway.communities.get(id) ?? first;
+    const community = gateway.communities.all.get(id) ?? first;
     const enabled = workLocationsEnabled(community, features);
     const { scheduleHorizonDays = SCHEDULE_HORIZON_DEFAULT_DAYS } = community;
     const window = windowOf(dayKey(clock.now()), scheduleHorizonDays);
@@ -133,7 +133,7 @@ export function createWorkRead(gateway: TimeGateway, first: Community, clock: Cl
       marks: workPlaces.workLocations.get(id),
       weeks: usesWeeks ? workPlaces.workPatterns.get(id) : undefined,
       offices: workPlaces.workOffices.get(id),
-      roster: steady(gateway.communityRosters.get(id)),
+      roster: steady(gateway.communities.rosters.get(id)),
       marksFailed: marksCycle.tries.get() >= REASK_TRIES,
       weeksFailed: weeksCycle.tries.get() >= REASK_TRIES,
     };

@@ -37,9 +37,9 @@ export function createSickReports(
 
   function read() {
     const enabled =
-      isCompanyCommunity((gateway.communities.get(id) ?? first).kind) &&
+      isCompanyCommunity((gateway.communities.all.get(id) ?? first).kind) &&
       gateway.features.sickReports === true;
-    const mask = gateway.communityPerms.get(id)?.community;
+    const mask = gateway.communities.perms.get(id)?.community;
     const decides = hasPerm(mask, PERM.APPROVE_LEAVE) || hasPerm(mask, PERM.MANAGE_LEAVE);
     const lists = gateway.time.sickReports.get(id);
     return { enabled, handles: enabled && decider && decides, mine: lists?.mine, open: lists?.open };

@@ -11,9 +11,9 @@ export function RunningCall({ view }: { readonly view: CallView }) {
   const avatars = usePeerAvatarSources(
     useStore(session, ({ self }) => self),
     {
-      friends: useGatewayValue(gateway, (g) => g.friends),
-      groups: useGatewayValue(gateway, (g) => g.groups),
-      communityRosters: useGatewayValue(gateway, (g) => g.communityRosters),
+      friends: useGatewayValue(gateway, (g) => g.people.friends),
+      groups: useGatewayValue(gateway, (g) => g.groups.all),
+      communityRosters: useGatewayValue(gateway, (g) => g.communities.rosters),
     },
   );
   return (

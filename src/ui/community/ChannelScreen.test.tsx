@@ -30,7 +30,7 @@ const button = (name: string | RegExp) => page.getByRole('button', { name, exact
 
 /** Keeps the community that it saw first, as the shell's would for the moment in which it is lost. */
 function Room({ gateway, fallback }: { gateway: MobileGateway; fallback?: Community }) {
-  const shown = useGatewayValue(gateway, (g) => g.communities.get('c')) ?? fallback;
+  const shown = useGatewayValue(gateway, (g) => g.communities.all.get('c')) ?? fallback;
   if (!shown) return null;
   const nothing = () => {};
   return (
@@ -38,7 +38,7 @@ function Room({ gateway, fallback }: { gateway: MobileGateway; fallback?: Commun
       community={shown}
       channel={channel}
       selfUserId="me"
-      sync={gateway}
+      gateway={gateway}
       onBack={nothing}
       onOpenProfile={nothing}
     />

@@ -19,13 +19,13 @@ interface ChannelScreenProps extends ChannelSurroundings {
 export const ChannelScreen = (props: ChannelScreenProps) => <OpenChannel key={props.channel.id} {...props} />;
 
 function OpenChannel(props: ChannelScreenProps) {
-  const { community, channel, sync, onBack } = props;
+  const { community, channel, gateway, onBack } = props;
   const communityId = community.id;
   const { id: channelId, name } = channel;
   const given = useGiven(props);
   const [conversation] = useState(() => channelConversation(given));
-  const isRosterKnown = useGatewayValue(sync, (g) => g.communityRosters.has(communityId));
-  useRosterRequest(communityId, isRosterKnown, sync.requestRoster);
+  const isRosterKnown = useGatewayValue(gateway, (g) => g.communities.rosters.has(communityId));
+  useRosterRequest(communityId, isRosterKnown, gateway.communities.requestRoster);
   const mute = useMuteControl({ convoId: channelId, title: `#${name}` });
   const waiting = useConnectionWait();
   return (
@@ -41,7 +41,7 @@ function OpenChannel(props: ChannelScreenProps) {
         }
         isMuted={mute.muted}
         menuRows={[mute.menuRow]}
-        banner={<AiDraftBanner gateway={sync} target={{ kind: 'channel', communityId, channelId }} />}
+        banner={<AiDraftBanner gateway={gateway} target={{ kind: 'channel', communityId, channelId }} />}
       />
       {mute.sheet}
     </>

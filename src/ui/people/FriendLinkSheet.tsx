@@ -16,12 +16,13 @@ interface FriendLinkSheetProps {
 /** The card for a friend link that was opened on this phone, filled in. Mount it anew for each link. */
 export function FriendLinkSheet({ gateway, handle, selfHandle, onClose }: FriendLinkSheetProps) {
   const online = useGatewayValue(gateway, (g) => g.authed);
-  const error = useGatewayValue(gateway, (g) => g.friendError);
+  const error = useGatewayValue(gateway, (g) => g.people.friendError);
   const { sentTo, submit } = useAddFriendFeedback(gateway);
   useEffect(() => {
     // What is wrong with the person's own name is told elsewhere.
     const forget = () => {
-      if (gateway.friendError && !isIdentityError(gateway.friendError)) gateway.clearFriendError();
+      if (gateway.people.friendError && !isIdentityError(gateway.people.friendError))
+        gateway.people.clearFriendError();
     };
     forget();
     return forget;
@@ -36,7 +37,7 @@ export function FriendLinkSheet({ gateway, handle, selfHandle, onClose }: Friend
       error={error}
       sentTo={sentTo}
       onSubmit={submit}
-      onClearError={gateway.clearFriendError}
+      onClearError={gateway.people.clearFriendError}
       onClose={onClose}
     />
   );

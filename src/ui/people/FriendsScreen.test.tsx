@@ -34,9 +34,8 @@ const button = (name: string | RegExp) => page.getByRole('button', { name, exact
 
 test('a row leads to the chat, the profile and the call', async () => {
   const server = createPeopleGateway({
-    unread: new Map([['a', 3]]),
-    mentionUnread: new Map([['a', 1]]),
-    dmCalls: new Map([['b', { roomId: 'room', participantIds: ['b'] }]]),
+    dms: { unread: new Map([['a', 3]]), mentionUnread: new Map([['a', 1]]) },
+    calls: { dmCalls: new Map([['b', { roomId: 'room', participantIds: ['b'] }]]) },
   });
   server.deliverLists({ friends: [ben, ann] });
   const { heard, update } = await open(server);
@@ -91,7 +90,7 @@ test('a request that was accepted in the meantime is not withdrawn', async () =>
 test('with text at twice its size the person still sees who asks, and who has written', async () => {
   await page.viewport(206, 457);
   onTestFinished(() => page.viewport(414, 896));
-  const server = createPeopleGateway({ unread: new Map([['c', 3]]) });
+  const server = createPeopleGateway({ dms: { unread: new Map([['c', 3]]), mentionUnread: new Map() } });
   server.deliverLists({ friends: [friend('c', 'Cleo')], incoming: [entry('i', 'Ida Holm')] });
   await open(server);
   const isWhole = (name: string) => {

@@ -56,7 +56,7 @@ export function FriendsScreen(props: FriendsScreenProps) {
   const segment = chosen === 'blocked' && lists.blocked.length === 0 ? 'friends' : chosen;
   const rows = useMemo(() => friendRows(segment, lists), [segment, lists]);
   const online = useGatewayValue(gateway, (g) => g.authed);
-  const friendError = useGatewayValue(gateway, (g) => g.friendError);
+  const friendError = useGatewayValue(gateway, (g) => g.people.friendError);
   const { sentTo, submit, reset } = useAddFriendFeedback(gateway);
   const [adding, setAdding] = useState(initialAdding);
   const showCard = (open: boolean) => {
@@ -104,7 +104,7 @@ export function FriendsScreen(props: FriendsScreenProps) {
                 error={friendError}
                 sentTo={sentTo}
                 onSubmit={submit}
-                onClearError={gateway.clearFriendError}
+                onClearError={gateway.people.clearFriendError}
                 onClose={() => showCard(false)}
               />
             </View>
@@ -125,10 +125,10 @@ export function FriendsScreen(props: FriendsScreenProps) {
 }
 
 function useFriendLists(gateway: MobileGateway) {
-  const friends = useGatewayValue(gateway, (g) => g.friends);
-  const incoming = useGatewayValue(gateway, (g) => g.incoming);
-  const outgoing = useGatewayValue(gateway, (g) => g.outgoing);
-  const blocked = useGatewayValue(gateway, (g) => g.blocked);
+  const friends = useGatewayValue(gateway, (g) => g.people.friends);
+  const incoming = useGatewayValue(gateway, (g) => g.people.incoming);
+  const outgoing = useGatewayValue(gateway, (g) => g.people.outgoing);
+  const blocked = useGatewayValue(gateway, (g) => g.people.blocked);
   return useMemo(() => ({ friends, incoming, outgoing, blocked }), [friends, incoming, outgoing, blocked]);
 }
 
@@ -137,9 +137,9 @@ function useRowDrawing(props: FriendsScreenProps, hintId: string) {
   const { gateway, callBusy = false } = props;
   const actions = useListActions(props);
   const presenceLive = useGatewayValue(gateway, (g) => g.presenceLive);
-  const unread = useGatewayValue(gateway, (g) => g.unread);
-  const mentionUnread = useGatewayValue(gateway, (g) => g.mentionUnread);
-  const dmCalls = useGatewayValue(gateway, (g) => g.dmCalls);
+  const unread = useGatewayValue(gateway, (g) => g.dms.unread);
+  const mentionUnread = useGatewayValue(gateway, (g) => g.dms.mentionUnread);
+  const dmCalls = useGatewayValue(gateway, (g) => g.calls.dmCalls);
   const now = useMinute();
   return useCallback(
     ({ item, index }: { item: FriendRow; index: number }) => {
@@ -179,17 +179,17 @@ function useListActions(props: FriendsScreenProps): FriendListActions {
         openFriendActions({
           displayName,
           username,
-          onRemove: () => confirmRemoveFriend(displayName, () => gateway().removeFriend(userId)),
-          onBlock: () => confirmBlockUser(displayName, () => gateway().blockUser(userId)),
+          onRemove: () => confirmRemoveFriend(displayName, () => gateway().people.removeFriend(userId)),
+          onBlock: () => confirmBlockUser(displayName, () => gateway().people.blockUser(userId)),
         }),
-      respond: (userId, accept) => gateway().respondFriend(userId, accept),
+      respond: (userId, accept) => gateway().people.respondFriend(userId, accept),
       withdraw: (userId, name) =>
         confirmCancelRequest(name, () => {
           // Accepted in the meantime, this would end the new friendship.
-          const waits = gateway().outgoing.some((person) => person.userId === userId);
-          if (waits) gateway().removeFriend(userId);
+          const waits = gateway().people.outgoing.some((person) => person.userId === userId);
+          if (waits) gateway().people.removeFriend(userId);
         }),
-      unblock: (userId) => gateway().unblockUser(userId),
+      unblock: (userId) => gateway().people.unblockUser(userId),
     };
   }, [latest, canCall]);
 }

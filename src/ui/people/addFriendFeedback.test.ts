@@ -28,5 +28,5 @@ test('a request counts as sent only when the list of those sent grows for it', (
 
   deliver({ type: 'friend-error', error: 'not-found' });
   feedback.reset();
-  expect(gateway.friendError).toBe(null);
+  expect(gateway.people.friendError).toBe(null);
 });

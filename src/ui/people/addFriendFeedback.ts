@@ -5,10 +5,7 @@ import type { MobileGateway } from '../../phone/mobileGateway';
 import { useStore } from '../../state/hooks/useStore';
 import { createStore, type Store } from '../../state/store';
 
-export type AddFriendGateway = Pick<
-  MobileGateway,
-  'outgoing' | 'friendError' | 'addFriend' | 'clearFriendError' | 'subscribe'
->;
+export type AddFriendGateway = Pick<MobileGateway, 'people' | 'subscribe'>;
 
 export interface AddFriendFeedback {
   /** Whom the last request went to, once it has landed. */
@@ -28,14 +25,14 @@ const sameHandle = (a: string, b: string) => a.toLowerCase() === b.toLowerCase()
 export function createAddFriendFeedback(gateway: AddFriendGateway): FeedbackEngine {
   const { get, set, subscribe } = createStore<string | null>(null);
   let waitingFor: string | null = null;
-  let lastCount = gateway.outgoing.length;
+  let lastCount = gateway.people.outgoing.length;
   /** Whom the line shown is about. */
   let landedFor: string | null = null;
   return {
     get,
     subscribe,
     look() {
-      const { outgoing, friendError } = gateway;
+      const { outgoing, friendError } = gateway.people;
       if (friendError) waitingFor = null;
       // Answered, so there is nothing left to wait for.
       if (landedFor !== null && !outgoing.some(({ userId }) => userId === landedFor)) {
@@ -55,12 +52,12 @@ export function createAddFriendFeedback(gateway: AddFriendGateway): FeedbackEngi
     submit(handle) {
       waitingFor = handle;
       set(null);
-      gateway.addFriend(handle);
+      gateway.people.addFriend(handle);
     },
     reset() {
       waitingFor = null;
       set(null);
-      if (gateway.friendError) gateway.clearFriendError();
+      if (gateway.people.friendError) gateway.people.clearFriendError();
     },
   };
 }

@@ -83,7 +83,7 @@ export function YouScreen({ onSignOut }: { readonly onSignOut: () => void }) {
       {settingStatus && (
         <CustomStatusSheet
           initial={status ?? undefined}
-          onSave={settings.tellingOfWait(settings.phone.gateway.setCustomStatus)}
+          onSave={settings.tellingOfWait(settings.phone.gateway.people.setCustomStatus)}
           onClose={() => setSettingStatus(false)}
         />
       )}

@@ -1,5 +1,6 @@
 // What a thread shows of its conversation, and what can be done there. Each kind of conversation makes one of these
 // (`dmConversation.ts` is a good example), and its screen hands it to `ThreadScreen`.
+import type { Chat, ChatHistory, PinnedMessages, UnsentTexts } from '../../gateway/chats/chat';
 import type { CommandRecent, CommandStatus } from '../../gateway/chats/commandSync';
 import type { LongTextApi } from '../../gateway/chats/longTextSync';
 import type { PrivateReply } from '../../gateway/chats/privateReplies';
@@ -12,9 +13,8 @@ import type { FileHosts } from '../../media/viewer/shownFile';
 import type { PictureHosts } from '../../media/viewer/shownPicture';
 import type { CallEvent } from '../../vocabulary/callRows';
 import type { CommandArg } from '../../vocabulary/chat/botCommands';
-import type { ChatMessage, Mention, SendExtras } from '../../vocabulary/chat/messages';
-import type { PendingSend } from '../../vocabulary/chat/pendingRows';
-import type { ConversationRef } from '../../vocabulary/chat/previews';
+import type { ChatMessage, SendExtras } from '../../vocabulary/chat/messages';
+import type { ConversationRef } from '../../vocabulary/chat/places';
 import type { TransferView } from '../../vocabulary/files/transfers';
 import type { ProfileTarget } from '../../vocabulary/people/people';
 import type { SlashEntry } from './composer/slashCommands';
@@ -74,31 +74,9 @@ type LongTexts = Pick<
 >;
 
 /** The messages that are loaded, and the way to the others. */
-export interface ConversationHistory {
+export interface ConversationHistory extends Omit<ChatHistory, 'messages'> {
   /** Oldest first. */
   readonly messages: readonly ThreadMessage[];
-  /** The server has answered. An empty conversation has no messages even then. */
-  readonly isLoaded: boolean;
-  /** There are older messages than those loaded. */
-  readonly hasMore: boolean;
-  /** There are newer ones: the thread looks at the past. */
-  readonly hasMoreNewer: boolean;
-  /** The message that a search hit or a notification opened the conversation at. */
-  readonly landOnId?: string;
-  clearLanding(): void;
-  request(): void;
-  loadOlder(): void;
-  readonly jumpTo?: (messageId: string) => void;
-  /** Nobody waits for the message any more: what comes now leaves the thread where it is. */
-  readonly cancelJump?: () => void;
-  readonly returnToPresent?: () => void;
-  /** The person is in the conversation, or has left it. */
-  setActive(isActive: boolean): void;
-  /**
-   * Names the newest of the messages while it is before the person's eyes, and null when it isn't. The conversation
-   * counts as read, here and for the others, by this alone.
-   */
-  see(newestId: string | null): void;
 }
 
 export interface ConversationPeople {
@@ -141,11 +119,7 @@ export interface BotCommands {
 }
 
 /** What may be done with messages now. */
-export interface MessageOperations {
-  readonly react?: (messageId: string, emoji: string, add: boolean) => void;
-  /** `base` is the version that the edit was made on; without it, the edit replaces whatever it finds. */
-  readonly edit?: (messageId: string, text: string, mentions: readonly Mention[], base?: number) => void;
-  readonly remove?: (messageId: string) => void;
+export interface MessageOperations extends Partial<Pick<Chat, 'react' | 'edit' | 'remove' | 'pin'>> {
   /** Also the messages of others. */
   readonly canModerate?: boolean;
   readonly pin?: (messageId: string, pinned: boolean) => void;
@@ -157,18 +131,9 @@ export interface MessageOperations {
 }
 
 /** The own messages that the server has not stored yet. */
-export interface UnsentMessages {
-  readonly sends: readonly PendingSend[];
-  retry(nonce: string): void;
-  discard(nonce: string): void;
+export interface UnsentMessages extends UnsentTexts {
   /** What a secret thread says of failed ones, by nonce. */
   readonly wordings?: ReadonlyMap<string, { readonly label: string; readonly retryable: boolean }>;
-}
-
-interface PinnedMessages {
-  /** Newest pin first; absent until they are loaded. */
-  readonly records?: readonly ChatMessage[];
-  request(): void;
 }
 
 /** Answers of bots that only this person sees. */

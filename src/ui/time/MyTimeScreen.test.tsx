@@ -103,7 +103,7 @@ async function open(screen: (gateway: MobileGateway) => ReactElement, shown: obj
 
 const myTime = (gateway: MobileGateway) => (
   <MyTimeScreen
-    community={gateway.communities.get('c')!}
+    community={gateway.communities.all.get('c')!}
     gateway={gateway}
     selfUserId="me"
     clearMarks={createClearMarks(gateway, systemClock)}
@@ -198,7 +198,7 @@ test('who reports sick by keyboard keeps their place, and Escape leaves the form
 const approver = { ...community, ownerId: 'me', myPerms: { community: 0xffffff } };
 const approvals = (gateway: MobileGateway) => (
   <ApprovalsScreen
-    community={gateway.communities.get('c')!}
+    community={gateway.communities.all.get('c')!}
     gateway={gateway}
     selfUserId="me"
     onBack={() => {}}

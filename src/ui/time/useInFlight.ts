@@ -2,11 +2,11 @@ import { useEffect, useRef, useState } from 'react';
 import { systemClock } from '../../platform/clock';
 import { useStore } from '../../state/hooks/useStore';
 import { createInFlight, type Flight, type InFlight } from '../../time/inFlight';
-import type { TimeGateway } from '../../time/timeGateway';
+import type { RefusedAsks } from '../../time/timeGateway';
 
 /** One write of a row or a form, given up when it goes. Another `key` needs another component. */
 export function useInFlight(
-  gateway: Pick<TimeGateway, 'claimCommunityError'>,
+  gateway: RefusedAsks,
   frameType: string,
   key?: string,
 ): readonly [Flight, InFlight] {

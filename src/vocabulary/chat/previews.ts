@@ -4,12 +4,6 @@ import { surrogateSafeEnd } from '../text';
 import type { ChatMessage } from './messages';
 import { coverSpoilers } from './spoilers';
 
-/**
- * A conversation named as text: "dm:", "group:" or "chan:" and its id. Keys drafts and media, and
- * travels in frames.
- */
-export type ConversationRef = `${'dm' | 'group' | 'chan'}:${string}`;
-
 export type PreviewKind = 'text' | 'attachment' | 'call';
 
 export const MESSAGE_PREVIEW_LEN = 140;

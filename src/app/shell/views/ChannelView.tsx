@@ -17,7 +17,7 @@ export function ChannelView({ selfUserId, community, channel }: ChannelViewProps
       community={community}
       channel={channel}
       selfUserId={selfUserId}
-      sync={gateway}
+      gateway={gateway}
       media={media}
       onForward={useOnForward()}
       onBack={() => navigation.go(closeThread)}

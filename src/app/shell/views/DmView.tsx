@@ -21,7 +21,7 @@ export function DmView({ selfUserId, friend }: DmViewProps) {
     <DmScreen
       friend={friend}
       selfUserId={selfUserId}
-      dm={gateway}
+      gateway={gateway}
       files={useFiles(friend.userId)}
       media={media}
       onForward={useOnForward()}

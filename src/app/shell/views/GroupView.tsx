@@ -17,7 +17,7 @@ export function GroupView({ selfUserId, group }: GroupViewProps) {
     <GroupScreen
       group={group}
       selfUserId={selfUserId}
-      groups={gateway}
+      gateway={gateway}
       media={media}
       onForward={useOnForward()}
       onJoinCall={joinGroupCall}

@@ -27,11 +27,11 @@ import { ConnectingView } from './ConnectingView';
 export function HomeView() {
   const { gateway, navigation } = usePhone();
   const { go } = navigation;
-  const communities = useGatewayValue(gateway, (g) => g.communities);
-  const loaded = useGatewayValue(gateway, (g) => g.communitiesLoaded);
+  const communities = useGatewayValue(gateway, (g) => g.communities.all);
+  const loaded = useGatewayValue(gateway, (g) => g.communities.isLoaded);
   const ordered = useMemo(() => orderCommunities(communities.values()), [communities]);
-  const channelUnread = useGatewayValue(gateway, (g) => g.channelUnread);
-  const channelMentionUnread = useGatewayValue(gateway, (g) => g.channelMentionUnread);
+  const channelUnread = useGatewayValue(gateway, (g) => g.communities.unread);
+  const channelMentionUnread = useGatewayValue(gateway, (g) => g.communities.mentionUnread);
   const community = homeCommunity(
     ordered,
     useStore(navigation, ({ homeCommunityId }) => homeCommunityId),
@@ -71,15 +71,15 @@ function ChannelList({ community, ...unread }: ChannelListProps) {
     <ChannelListScreen
       {...unread}
       community={community}
-      voiceStates={useGatewayValue(gateway, (g) => g.voiceStates)}
+      voiceStates={useGatewayValue(gateway, (g) => g.communities.voiceStates)}
       connectedVoiceChannelId={connectedId}
       callBusy={callBusy}
       onJoinVoice={(channel) =>
         channel.id === connectedId ? callPlace.restore() : joinVoiceChannel(community, channel)
       }
-      perms={useGatewayValue(gateway, (g) => g.communityPerms.get(communityId)) ?? null}
-      requestRoster={gateway.requestRoster}
-      rosters={useGatewayValue(gateway, (g) => g.communityRosters)}
+      perms={useGatewayValue(gateway, (g) => g.communities.perms.get(communityId)) ?? null}
+      requestRoster={gateway.communities.requestRoster}
+      rosters={useGatewayValue(gateway, (g) => g.communities.rosters)}
       onOpenChannel={({ id }) => go(openThread({ kind: 'channel', communityId, channelId: id }))}
       events={useGatewayValue(gateway, (g) => g.events.communityEvents.get(communityId))}
       requestEvents={gateway.events.requestCommunityEvents}

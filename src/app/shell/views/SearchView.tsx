@@ -11,8 +11,9 @@ function useAuthorsOfHits(gateway: MobileGateway): void {
   const connected = useGatewayValue(gateway, (g) => g.authed);
   useEffect(() => {
     if (!connected) return;
-    const communityIds = new Set(hits?.map((hit) => hit.communityId));
-    for (const id of communityIds) if (id && !gateway.communityRosters.has(id)) gateway.requestRoster(id);
+    const { rosters, requestRoster } = gateway.communities;
+    const ids = new Set(hits?.map(({ place }) => (place.kind === 'channel' ? place.communityId : '')));
+    for (const id of ids) if (id && !rosters.has(id)) requestRoster(id);
   }, [hits, connected, gateway]);
 }
 

@@ -3,7 +3,7 @@ import { useGatewayValue } from '../../../phone/useGatewayValue';
 import { usePhone } from '../../../phone/usePhone';
 import { lateCode } from '../../../state/lateCode';
 import { LateScreen, Waiting } from '../../../ui/controls/LateScreen';
-import { conversationRefFor } from '../../../ui/thread/forward/forwarding';
+import { refOf } from '../../../vocabulary/chat/places';
 import type { Friend } from '../../../vocabulary/people/people';
 import { useOverShell } from '../overShell';
 import { useCalling } from '../useCalling';
@@ -36,7 +36,7 @@ export function SecretView({ selfUserId, friend }: SecretViewProps) {
           onForwardOut={(message) =>
             forwarded.set({
               ...message,
-              ref: conversationRefFor('dm', userId),
+              ref: refOf({ kind: 'dm', id: userId }),
               senderId: userId,
               attachments: [],
               priorDropped: 0,

@@ -46,7 +46,7 @@ function Badges() {
       onSelect={(tab) => navigation.go(selectTab(tab))}
       homeBadge={useHomeBadge()}
       messagesBadge={useMessagesBadge()}
-      friendsBadge={useGatewayValue(gateway, (g) => g.incoming.length)}
+      friendsBadge={useGatewayValue(gateway, (g) => g.people.incoming.length)}
       youDot={useStore(selfUpdate, ({ available }) => available !== null)}
     />
   );
@@ -54,13 +54,13 @@ function Badges() {
 
 function useHomeBadge(): UnreadTotals {
   const { gateway } = usePhone();
-  const unread = useGatewayValue(gateway, (g) => g.channelUnread);
-  const mentions = useGatewayValue(gateway, (g) => g.channelMentionUnread);
+  const unread = useGatewayValue(gateway, (g) => g.communities.unread);
+  const mentions = useGatewayValue(gateway, (g) => g.communities.mentionUnread);
   return useMemo(() => communityUnreadTotals([...unread.keys()], unread, mentions), [unread, mentions]);
 }
 
 /** Of the secret chats that the list shows. */
-function countSecretUnread({ secretIdentity, secretDms, friends }: MobileGateway): number {
+function countSecretUnread({ secretIdentity, secretDms, people: { friends } }: MobileGateway): number {
   if (!secretIdentity.state?.enabled || !secretDms.state) return 0;
   return secretDms.state.threads
     .filter(({ unread, id }) => unread > 0 && friends.some(({ userId }) => userId === id))
@@ -69,10 +69,10 @@ function countSecretUnread({ secretIdentity, secretDms, friends }: MobileGateway
 
 function useMessagesBadge(): UnreadTotals {
   const { gateway } = usePhone();
-  const unread = useGatewayValue(gateway, (g) => g.unread);
-  const mentions = useGatewayValue(gateway, (g) => g.mentionUnread);
-  const groupUnread = useGatewayValue(gateway, (g) => g.groupUnread);
-  const groupMentions = useGatewayValue(gateway, (g) => g.groupMentionUnread);
+  const unread = useGatewayValue(gateway, (g) => g.dms.unread);
+  const mentions = useGatewayValue(gateway, (g) => g.dms.mentionUnread);
+  const groupUnread = useGatewayValue(gateway, (g) => g.groups.unread);
+  const groupMentions = useGatewayValue(gateway, (g) => g.groups.mentionUnread);
   const secretUnread = useGatewayValue(gateway, countSecretUnread);
   return useMemo(() => {
     const { count, ...totals } = conversationUnreadTotals(unread, mentions, groupUnread, groupMentions);

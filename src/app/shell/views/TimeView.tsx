@@ -15,7 +15,7 @@ interface TimeViewProps {
 
 /** A screen about the working time of a company. */
 export function TimeView({ selfUserId, place }: TimeViewProps) {
-  const community = useGatewayValue(usePhone().gateway, (g) => g.communities.get(place.communityId));
+  const community = useGatewayValue(usePhone().gateway, (g) => g.communities.all.get(place.communityId));
   return community ? <TimeScreen {...{ selfUserId, place, community }} /> : null;
 }
 

@@ -36,11 +36,11 @@ const events = { onOpenChannel: vi.fn(), onJoinVoice: vi.fn(), onOpenMyTime: vi.
 type Extra = Partial<ChannelListScreenProps> & { readonly focusEventId?: string };
 
 function Home({ gateway, focusEventId = undefined, ...extra }: Extra & { gateway: MobileGateway }) {
-  const shown = useGatewayValue(gateway, (g) => g.communities.get('c'));
+  const shown = useGatewayValue(gateway, (g) => g.communities.all.get('c'));
   const planned = useGatewayValue(gateway, (g) => g.events.communityEvents.get('c'));
-  const perms = useGatewayValue(gateway, (g) => g.communityPerms.get('c')) ?? null;
-  const rosters = useGatewayValue(gateway, (g) => g.communityRosters);
-  const voiceStates = useGatewayValue(gateway, (g) => g.voiceStates);
+  const perms = useGatewayValue(gateway, (g) => g.communities.perms.get('c')) ?? null;
+  const rosters = useGatewayValue(gateway, (g) => g.communities.rosters);
+  const voiceStates = useGatewayValue(gateway, (g) => g.communities.voiceStates);
   const calendar = useGatewayValue(gateway, (g) => g.events);
   const { join, joiningEvents } = useEventJoin(calendar, events.notice);
   const [open, setOpen] = useState(false);
@@ -49,12 +49,12 @@ function Home({ gateway, focusEventId = undefined, ...extra }: Extra & { gateway
     <>
       <ChannelListScreen
         community={shown}
-        channelUnread={gateway.channelUnread}
-        channelMentionUnread={gateway.channelMentionUnread}
+        channelUnread={gateway.communities.unread}
+        channelMentionUnread={gateway.communities.mentionUnread}
         voiceStates={voiceStates}
         perms={perms}
         callBusy={false}
-        requestRoster={gateway.requestRoster}
+        requestRoster={gateway.communities.requestRoster}
         rosters={rosters}
         events={planned}
         requestEvents={calendar.requestCommunityEvents}

@@ -8,21 +8,23 @@ import { AiDraftBanner, AiRequestCard } from './AiCards';
 import { CallbackRequestBanner } from './CallbackRequestBanner';
 
 interface DmBannerProps {
-  readonly dm: MobileGateway;
+  readonly gateway: MobileGateway;
   readonly friend: Friend;
   readonly callBusy: boolean;
   readonly onCallBack?: () => void;
 }
 
 /** What a friend, or an AI, waits for: a call back, a permission, a draft to be sent. */
-export function DmBanner({ dm, friend, callBusy, onCallBack }: DmBannerProps) {
+export function DmBanner({ gateway, friend, callBusy, onCallBack }: DmBannerProps) {
   const { userId, displayName: name } = friend;
-  const callback = useGatewayValue(dm, (g) => g.callbackRequests.find((one) => one.fromUserId === userId));
-  const request = useGatewayValue(dm, (g) =>
+  const callback = useGatewayValue(gateway, (g) =>
+    g.calls.callbackRequests.find((one) => one.fromUserId === userId),
+  );
+  const request = useGatewayValue(gateway, (g) =>
     g.features.aiDms === true ? pendingAiRequestFrom(g.ai.aiPermissions, userId) : null,
   );
   const answer = (allow: boolean, requestedAt: number, seePresence?: boolean) =>
-    dm.ai.setAiPermission(userId, allow, 'pending', requestedAt, seePresence);
+    gateway.ai.setAiPermission(userId, allow, 'pending', requestedAt, seePresence);
 
   function denyAi(held: number | undefined, requestedAt: number): void {
     const { title, body } = aiDenyConfirm(name, held);
@@ -40,21 +42,21 @@ export function DmBanner({ dm, friend, callBusy, onCallBack }: DmBannerProps) {
           at={callback.at}
           callBusy={callBusy}
           onCallBack={onCallBack}
-          onDismiss={() => dm.dismissCallback(userId)}
+          onDismiss={() => gateway.calls.dismissCallback(userId)}
         />
       )}
       {request && (
         <AiRequestCard
           key={`${userId} ${request.requestedAt}`}
           name={name}
-          presenceChoice={dm.features.aiReach === true}
+          presenceChoice={gateway.features.aiReach === true}
           held={request.held}
           dropsAt={request.dropsAt}
           onAllow={(seePresence) => answer(true, request.requestedAt, seePresence)}
           onDeny={() => denyAi(request.held, request.requestedAt)}
         />
       )}
-      {dm.features.aiDms === true && <AiDraftBanner gateway={dm} target={{ kind: 'dm', userId }} />}
+      {gateway.features.aiDms === true && <AiDraftBanner gateway={gateway} target={{ kind: 'dm', userId }} />}
     </>
   );
 }

@@ -51,13 +51,13 @@ const createEvents = () => ({ onBack: vi.fn(), onCall: vi.fn(), onOpenProfile: v
 type Extra = Partial<DmScreenProps> & { readonly who?: string };
 
 function Dm({ gateway, who = 'ann', ...extra }: Extra & { gateway: MobileGateway }) {
-  const shown = useGatewayValue(gateway, (g) => g.friends.find((f) => f.userId === who));
+  const shown = useGatewayValue(gateway, (g) => g.people.friends.find((f) => f.userId === who));
   if (!shown) return null;
   return (
     <DmScreen
       friend={shown}
       selfUserId="me"
-      dm={gateway}
+      gateway={gateway}
       callBusy={false}
       presenceLive={gateway.presenceLive}
       {...events}

@@ -30,7 +30,7 @@ export interface DmScreenProps extends DmSurroundings {
 export const DmScreen = (props: DmScreenProps) => <OpenDm key={props.friend.userId} {...props} />;
 
 function OpenDm(props: DmScreenProps) {
-  const { friend, dm, onBack, onCall, onOpenProfile, callBusy = false, presenceLive, secret } = props;
+  const { friend, gateway, onBack, onCall, onOpenProfile, callBusy = false, presenceLive, secret } = props;
   const { userId, displayName: name, avatarAccent, avatarUrl, status } = friend;
   const given = useGiven(props);
   const [conversation] = useState(() => dmConversation(given));
@@ -67,7 +67,7 @@ function OpenDm(props: DmScreenProps) {
             />
           )
         }
-        banner={<DmBanner dm={dm} friend={friend} callBusy={callBusy} onCallBack={call} />}
+        banner={<DmBanner gateway={gateway} friend={friend} callBusy={callBusy} onCallBack={call} />}
       />
       {mute.sheet}
     </>

@@ -20,16 +20,16 @@ import { BlockedGroupNotice } from './BlockedGroupNotice';
 interface GroupBannerProps {
   readonly group: Group;
   readonly selfUserId: string;
-  readonly groups: MobileGateway;
+  readonly gateway: MobileGateway;
   /** The person has left the group. */
   readonly onLeft: () => void;
 }
 
 /** What there is to know of a group before one writes there. */
-export function GroupBanner({ group, selfUserId, groups, onLeft }: GroupBannerProps) {
+export function GroupBanner({ group, selfUserId, gateway, onLeft }: GroupBannerProps) {
   const { id, ownerId, aiPosts } = group;
-  const { blockedHere, stay } = useBlockNotice(groups, group);
-  const knowsAi = useGatewayValue(groups, (g) => g.features.aiSettings === true);
+  const { blockedHere, stay } = useBlockNotice(gateway, group);
+  const knowsAi = useGatewayValue(gateway, (g) => g.features.aiSettings === true);
   const leave = () =>
     showAlert(`Leave ${groupLabel(group, selfUserId)}?`, "You'll stop getting its messages.", [
       CANCEL,
@@ -37,7 +37,7 @@ export function GroupBanner({ group, selfUserId, groups, onLeft }: GroupBannerPr
         text: 'Leave',
         style: 'destructive',
         onPress() {
-          groups.leaveGroup(id);
+          gateway.groups.leaveGroup(id);
           onLeft();
         },
       },
@@ -46,14 +46,14 @@ export function GroupBanner({ group, selfUserId, groups, onLeft }: GroupBannerPr
     <>
       {blockedHere.length > 0 && <BlockedGroupNotice onLeave={leave} onStay={stay} />}
       {knowsAi && aiPosts && ownerId !== selfUserId && <Text style={styles.aiPosts}>{AI_POSTS_ON_LINE}</Text>}
-      <AiDraftBanner gateway={groups} target={{ kind: 'group', groupId: id }} />
+      <AiDraftBanner gateway={gateway} target={{ kind: 'group', groupId: id }} />
     </>
   );
 }
 
 /** The members whom the person blocked and has not yet said to stay beside. */
-function useBlockNotice(groups: MobileGateway, { id, members }: Group) {
-  const blocked = useGatewayValue(groups, (g) => g.blocked);
+function useBlockNotice(gateway: MobileGateway, { id, members }: Group) {
+  const blocked = useGatewayValue(gateway, (g) => g.people.blocked);
   /** Null until the stored ones are read: before that everybody would look new. */
   const [acks, setAcks] = useState<BlockNoticeAcks | null>(null);
   useEffect(() => {

@@ -20,8 +20,10 @@ const button = (name: string | RegExp) => page.getByRole('button', { name, exact
 const events = { onBack: vi.fn(), onJoinCall: vi.fn(), onOpenProfile: vi.fn() };
 
 function Group({ gateway, id }: { gateway: MobileGateway; id: string }) {
-  const group = useGatewayValue(gateway, (g) => g.groups.get(id));
-  return group && <GroupScreen group={group} selfUserId="me" groups={gateway} callBusy={false} {...events} />;
+  const group = useGatewayValue(gateway, (g) => g.groups.all.get(id));
+  return (
+    group && <GroupScreen group={group} selfUserId="me" gateway={gateway} callBusy={false} {...events} />
+  );
 }
 
 /** Each test has a group of its own, since what was acknowledged is kept for good. */

@@ -26,17 +26,17 @@ interface GroupScreenProps extends GroupSurroundings {
 export const GroupScreen = (props: GroupScreenProps) => <OpenGroup key={props.group.id} {...props} />;
 
 function OpenGroup(props: GroupScreenProps) {
-  const { group, selfUserId, groups, onBack, onJoinCall, callBusy } = props;
+  const { group, selfUserId, gateway, onBack, onJoinCall, callBusy } = props;
   const { id } = group;
   const title = groupLabel(group, selfUserId);
   const given = useGiven(props);
   const [conversation] = useState(() => groupConversation(given));
   const callRuns = useGatewayValue(
-    groups,
-    (g) => g.groupCalls.get(id)?.some((userId) => userId !== selfUserId) ?? false,
+    gateway,
+    (g) => g.groups.calls.get(id)?.some((userId) => userId !== selfUserId) ?? false,
   );
   const mute = useMuteControl({ convoId: id, title });
-  const aiPostsRows = useAiPostsRows(groups, group, selfUserId);
+  const aiPostsRows = useAiPostsRows(gateway, group, selfUserId);
   return (
     <>
       <ThreadScreen
@@ -56,7 +56,7 @@ function OpenGroup(props: GroupScreenProps) {
             />
           )
         }
-        banner={<GroupBanner group={group} selfUserId={selfUserId} groups={groups} onLeft={onBack} />}
+        banner={<GroupBanner group={group} selfUserId={selfUserId} gateway={gateway} onLeft={onBack} />}
       />
       {mute.sheet}
     </>
@@ -65,11 +65,11 @@ function OpenGroup(props: GroupScreenProps) {
 
 /** The owner decides whether members' AIs may post. */
 function useAiPostsRows(
-  groups: MobileGateway,
+  gateway: MobileGateway,
   { id, ownerId, aiPosts = false }: Group,
   selfUserId: string,
 ): readonly ThreadMenuRow[] {
-  const offered = useGatewayValue(groups, (g) => g.features.aiSettings === true);
+  const offered = useGatewayValue(gateway, (g) => g.features.aiSettings === true);
   if (!offered || ownerId !== selfUserId) return [];
   const state = aiPosts ? 'on' : 'off';
   const ask = () =>
@@ -78,7 +78,7 @@ function useAiPostsRows(
       {
         text: aiPosts ? 'Turn off' : 'Allow',
         style: aiPosts ? 'destructive' : 'default',
-        onPress: () => groups.setGroupAiPosts(id, !aiPosts),
+        onPress: () => gateway.groups.setGroupAiPosts(id, !aiPosts),
       },
     ]);
   return [{ key: 'ai-posts', icon: 'sliders', label: `${AI_POSTS_LABEL}: ${state}`, onPress: ask }];

@@ -5,7 +5,7 @@ import { derived } from '../../../state/live';
 import type { Readable } from '../../../state/store';
 import { subscribeToAll } from '../../../state/subscribeToAll';
 import type { CallEvent } from '../../../vocabulary/callRows';
-import type { PendingSend } from '../../../vocabulary/chat/pendingRows';
+import { refOf } from '../../../vocabulary/chat/places';
 import { dmReceiptLabel, dmSeenMarkerId } from '../../../vocabulary/chat/receipts';
 import type { Friend } from '../../../vocabulary/people/people';
 import type {
@@ -14,16 +14,15 @@ import type {
   FileTransfers,
   MessageOperations,
 } from '../../thread/conversation';
-import { conversationRefFor } from '../../thread/forward/forwarding';
 import { hasFailed, hasUnsentAfter } from '../../thread/list/unsentRows';
 import type { AuthorOf } from '../../thread/threadAuthors';
-import { keptHistory, type LoadedHistories, textCapOf } from './keptConversation';
+import { textCapOf } from './textCap';
 
 /** What the conversation's screen was given. */
 export interface DmSurroundings {
   readonly friend: Friend;
   readonly selfUserId: string;
-  readonly dm: MobileGateway;
+  readonly gateway: MobileGateway;
   /** Absent when this device can't send files. */
   readonly files?: FileTransfers;
   readonly media?: ConversationMedia;
@@ -34,36 +33,19 @@ export interface DmSurroundings {
   readonly callBusy?: boolean;
 }
 
-const HISTORIES: LoadedHistories = {
-  messages: (gateway) => gateway.dms,
-  hasMore: (gateway) => gateway.hasMoreHistory,
-  hasMoreNewer: (gateway) => gateway.hasMoreNewerHistory,
-  landing: (gateway) => gateway.jumpTarget,
-};
-
 const NO_CALLS: readonly CallEvent[] = [];
-const NO_SENDS: readonly PendingSend[] = [];
 const NOBODY: readonly string[] = [];
 const NO_IDS: ReadonlySet<string> = new Set();
 
 /** The conversation with one friend. */
 export function dmConversation(given: Readable<DmSurroundings>): Conversation {
-  const { selfUserId, dm, friend, media } = given.get();
+  const { selfUserId, gateway, friend, media } = given.get();
   const { userId } = friend;
   const name = () => given.get().friend.displayName;
 
-  const history = keptHistory(dm, userId, HISTORIES, {
-    clearLanding: () => dm.clearJumpTarget(userId),
-    request: () => dm.requestHistory(userId),
-    loadOlder: () => dm.loadOlderHistory(userId),
-    jumpTo: (messageId) => dm.jumpToMessage(userId, messageId),
-    cancelJump: () => dm.cancelJump(userId),
-    returnToPresent: () => dm.returnToPresent(userId),
-    setActive: (isActive) => dm.setActiveConversation(isActive ? userId : null),
-    see: (newestId) => dm.seeDm(userId, newestId),
-  });
-  const sends = () => dm.pendingDms.get(userId) ?? NO_SENDS;
-  const readUpTo = () => dm.receipts.get(userId) ?? 0;
+  const chat = gateway.chat({ kind: 'dm', id: userId });
+  const { history, unsent } = chat;
+  const readUpTo = () => chat.reads?.get(userId) ?? 0;
 
   const authors = derived(
     (friendName: string): AuthorOf =>
@@ -85,20 +67,20 @@ export function dmConversation(given: Readable<DmSurroundings>): Conversation {
   };
 
   const callBack = () => given.get().onCall?.(given.get().friend);
-  const askCallBack = () => dm.requestCallback(userId);
+  const askCallBack = () => gateway.calls.requestCallback(userId);
   const allowedAi = () =>
-    dm.features.aiDms === true
-      ? dm.ai.aiPermissions?.find((one) => one.fromUserId === userId && one.state === 'allowed')
+    gateway.features.aiDms === true
+      ? gateway.ai.aiPermissions?.find((one) => one.fromUserId === userId && one.state === 'allowed')
       : undefined;
   const stopAi = (id: string) => {
     const allowed = allowedAi();
-    if (allowed) dm.ai.setAiPermission(id, false, 'allowed', aiPermissionVersion(allowed));
+    if (allowed) gateway.ai.setAiPermission(id, false, 'allowed', aiPermissionVersion(allowed));
   };
 
   return {
-    subscribe: subscribeToAll(dm, given),
+    subscribe: subscribeToAll(gateway, given),
     selfUserId,
-    ref: conversationRefFor('dm', userId),
+    ref: refOf({ kind: 'dm', id: userId }),
     get title() {
       return name();
     },
@@ -112,7 +94,7 @@ export function dmConversation(given: Readable<DmSurroundings>): Conversation {
       },
       blockedIds: NO_IDS,
       get typingNames() {
-        return dm.typing.get(userId) ? names(name()) : NOBODY;
+        return chat.typing?.get(userId) ? names(name()) : NOBODY;
       },
       get receipt() {
         return dmReceiptLabel(
@@ -120,9 +102,9 @@ export function dmConversation(given: Readable<DmSurroundings>): Conversation {
             last: history.messages.at(-1),
             myId: selfUserId,
             readUpTo: readUpTo(),
-            readAt: dm.receiptTimes.get(userId),
+            readAt: chat.readAt,
             parked: history.hasMoreNewer,
-            unsentAfter: hasUnsentAfter(sends()),
+            unsentAfter: hasUnsentAfter(unsent.sends),
           },
           systemClock.now(),
         );
@@ -132,7 +114,14 @@ export function dmConversation(given: Readable<DmSurroundings>): Conversation {
       },
       get seenByAt() {
         const { messages, hasMoreNewer } = history;
-        return dmSeenMarkerId(messages, selfUserId, readUpTo(), hasMoreNewer, undefined, !hasFailed(sends()));
+        return dmSeenMarkerId(
+          messages,
+          selfUserId,
+          readUpTo(),
+          hasMoreNewer,
+          undefined,
+          !hasFailed(unsent.sends),
+        );
       },
     },
     writing: {
@@ -142,19 +131,19 @@ export function dmConversation(given: Readable<DmSurroundings>): Conversation {
         return `Message ${name()}`;
       },
       get textCap() {
-        return textCapOf(dm);
+        return textCapOf(gateway);
       },
       get mentionCandidates() {
         return candidates(...face());
       },
-      send: (text, extras) => dm.sendDm(userId, text, extras),
-      sendTyping: (isTyping) => dm.sendDmTyping(userId, isTyping),
+      send: chat.send,
+      sendTyping: chat.sendTyping,
     },
     actions: {
-      react: (...reaction) => dm.reactDm(...reaction),
-      edit: (...edit) => dm.editDm(...edit),
-      remove: (messageId) => dm.deleteDm(messageId),
-      pin: (...pin) => dm.pinDm(...pin),
+      react: chat.react,
+      edit: chat.edit,
+      remove: chat.remove,
+      pin: chat.pin,
       get forward() {
         return given.get().onForward;
       },
@@ -162,26 +151,15 @@ export function dmConversation(given: Readable<DmSurroundings>): Conversation {
         return allowedAi() && stopAi;
       },
     },
-    unsent: {
-      get sends() {
-        return sends();
-      },
-      retry: (nonce) => dm.retryPendingDm(userId, nonce),
-      discard: (nonce) => dm.discardPendingDm(userId, nonce),
-    },
-    pins: {
-      get records() {
-        return dm.pins.get(userId);
-      },
-      request: () => dm.requestDmPins(userId),
-    },
+    unsent,
+    pins: chat.pins,
     media,
     get longText() {
-      return dm.longText;
+      return gateway.longText;
     },
     calls: {
       get events() {
-        return dm.callEvents.get(userId) ?? NO_CALLS;
+        return gateway.calls.callEvents.get(userId) ?? NO_CALLS;
       },
       get callBack() {
         return given.get().onCall && callBack;
@@ -190,7 +168,7 @@ export function dmConversation(given: Readable<DmSurroundings>): Conversation {
         return given.get().callBusy ?? false;
       },
       get askCallBack() {
-        return given.get().onCall && dm.features.callbackRequests === true ? askCallBack : undefined;
+        return given.get().onCall && gateway.features.callbackRequests === true ? askCallBack : undefined;
       },
     },
     get files() {

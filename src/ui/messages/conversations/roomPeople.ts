@@ -1,23 +1,21 @@
+import type { Chat } from '../../../gateway/chats/chat';
 import type { MobileGateway } from '../../../phone/mobileGateway';
 import { derived } from '../../../state/live';
 import { seenByMembers } from '../../../vocabulary/chat/seenBy';
 import type { CommunityBot } from '../../../vocabulary/community/communities';
 import type { GroupMember, ProfileTarget } from '../../../vocabulary/people/people';
-import type { ConversationHistory, ConversationPeople } from '../../thread/conversation';
+import type { ConversationPeople } from '../../thread/conversation';
 import { mentionCandidates, type RoomAuthors, roomAuthors, sameFaces } from './roomAuthors';
 
 /** Where a group or a channel learns of its people; each answers with the value of the moment. */
 interface Room {
   readonly selfUserId: string;
-  readonly history: ConversationHistory;
   readonly gateway: MobileGateway;
+  readonly chat: Chat;
   members(): readonly GroupMember[];
   bots?(): readonly CommunityBot[] | undefined;
   /** Those of the bots that a message here can mention. */
   hearingBots?(): readonly CommunityBot[] | undefined;
-  typing(): ReadonlyMap<string, boolean> | undefined;
-  /** How far each has read. */
-  reads(): ReadonlyMap<string, number> | undefined;
   openProfile(profile: ProfileTarget): void;
 }
 
@@ -26,7 +24,8 @@ const NOBODY: readonly never[] = [];
 
 /** The people of a group or channel as its thread shows them. Who comes online there draws no message again. */
 export function roomPeople(room: Room) {
-  const { selfUserId, history } = room;
+  const { selfUserId, chat } = room;
+  const { history } = chat;
   let faces: readonly GroupMember[] = NOBODY;
   const facesOf = derived((now: readonly GroupMember[]) => {
     if (!sameFaces(faces, now)) faces = now;
@@ -47,7 +46,7 @@ export function roomPeople(room: Room) {
   });
   const readersOf = derived(seenByMembers<GroupMember>);
   // As one text between, since the list comes anew with each change among the friends.
-  const blockedText = derived((blocked: MobileGateway['blocked']) =>
+  const blockedText = derived((blocked: MobileGateway['people']['blocked']) =>
     blocked.map(({ userId }) => userId).join('\n'),
   );
   const blockedIds = derived((text: string): ReadonlySet<string> => new Set(text.split('\n')));
@@ -63,14 +62,14 @@ export function roomPeople(room: Room) {
     openProfile: (profile) =>
       room.openProfile(members().find(({ userId }) => userId === profile.userId) ?? profile),
     get blockedIds() {
-      return blockedIds(blockedText(room.gateway.blocked));
+      return blockedIds(blockedText(room.gateway.people.blocked));
     },
     get typingNames() {
-      const typing = room.typing();
+      const { typing } = chat;
       return typing ? typingOf(typing, authors()) : NOBODY;
     },
     get seenBy() {
-      return readersOf(history.messages.at(-1), members(), room.reads(), selfUserId, history.hasMoreNewer);
+      return readersOf(history.messages.at(-1), members(), chat.reads, selfUserId, history.hasMoreNewer);
     },
     get seenByAt() {
       return people.seenBy.length > 0 ? history.messages.at(-1)?.id : undefined;

@@ -50,7 +50,7 @@ export function MessagesScreen(props: MessagesScreenProps) {
   const { selfUserId, gateway, secret, callBusy = false, onOpenSearch, onOpenDm, onFindFriends } = props;
   const rows = useConversationRows(gateway, selfUserId, secret);
   const presenceLive = useGatewayValue(gateway, (g) => g.presenceLive);
-  const pending = useGatewayValue(gateway, (g) => g.conversationList === null);
+  const pending = useGatewayValue(gateway, (g) => g.conversations.list === null);
   const overdue = useOverdue(pending, LIST_TIMEOUT_MS);
   const [choosing, setChoosing] = useState(false);
   const startMessage = () => setChoosing(true);
@@ -170,8 +170,8 @@ interface ChooseFriendProps {
 }
 
 function ChooseFriend({ gateway, ...sheet }: ChooseFriendProps) {
-  const friends = useGatewayValue(gateway, (g) => g.friends);
-  const blocked = useGatewayValue(gateway, (g) => g.blocked);
+  const friends = useGatewayValue(gateway, (g) => g.people.friends);
+  const blocked = useGatewayValue(gateway, (g) => g.people.blocked);
   const offered = useMemo(() => {
     const blockedIds = new Set(blocked.map((person) => person.userId));
     return friends.filter((friend) => !blockedIds.has(friend.userId));

@@ -39,20 +39,16 @@ const listed = (
   ...(body ? { lastMessage: { body, fromUserId: 'ben' } } : {}),
 });
 
+const noChats = { newest: new Map(), unread: new Map(), mentionUnread: new Map() };
+const noGroups = { ...noChats, all: new Map(), calls: new Map() };
 const nothing: ConversationListInput = {
   selfId: 'me',
   friends: [],
-  newestDms: new Map(),
-  unread: new Map(),
-  mentionUnread: new Map(),
+  dms: noChats,
   dmCalls: new Map(),
   callEvents: new Map(),
-  groups: new Map(),
-  newestGroupMessages: new Map(),
-  groupUnread: new Map(),
-  groupMentionUnread: new Map(),
-  groupCalls: new Map(),
-  conversationList: null,
+  groups: noGroups,
+  summaries: null,
   blockedIds: new Set(),
 };
 
@@ -66,7 +62,7 @@ test('a call is found in the list, also with a friend who never wrote', () => {
   const rows = buildConversationList({
     ...nothing,
     friends: [friend('ann'), friend('ben')],
-    newestDms: new Map([['ben', said(60, 'sorry')]]),
+    dms: { ...noChats, newest: new Map([['ben', said(60, 'sorry')]]) },
     callEvents: new Map([
       ['ann', [missed(40), missed(50)]],
       ['ben', [missed(30)]],
@@ -82,14 +78,14 @@ test('calls lead, then the latest activity, then what is unread, and names order
   const rows = buildConversationList({
     ...nothing,
     friends: ['ann', 'ben', 'cat', 'dan', 'eve'].map((id) => friend(id)),
-    newestDms: new Map([['ann', said(50, 'hi')]]),
-    unread: new Map([['cat', 2]]),
+    dms: { ...noChats, newest: new Map([['ann', said(50, 'hi')]]), unread: new Map([['cat', 2]]) },
     dmCalls: new Map([['dan', { roomId: 'r', participantIds: ['dan', 'x'] }]]),
-    groups: new Map(
-      [group('g1', 'zoo'), group('g2', 'Allotment'), group('g3', 'Boat')].map((g) => [g.id, g]),
-    ),
-    groupCalls: new Map([['g3', ['ann']]]),
-    conversationList: [
+    groups: {
+      ...noGroups,
+      all: new Map([group('g1', 'zoo'), group('g2', 'Allotment'), group('g3', 'Boat')].map((g) => [g.id, g])),
+      calls: new Map([['g3', ['ann']]]),
+    },
+    summaries: [
       listed('dm', 'ben', 70, 'later'),
       listed('dm', 'ann', 40, 'older'),
       listed('dm', 'gone', 99, 'no friend any more'),
@@ -132,10 +128,9 @@ test('a text that may have been taken back does not show', () => {
   const rows = buildConversationList({
     ...nothing,
     friends: [friend('ann')],
-    newestDms: new Map([['ann', null]]),
-    groups: new Map([['g', group('g', 'Boat')]]),
-    newestGroupMessages: new Map([['g', null]]),
-    conversationList: [listed('dm', 'ann', 90, 'oh no'), listed('group', 'g', 80, 'oh no')],
+    dms: { ...noChats, newest: new Map([['ann', null]]) },
+    groups: { ...noGroups, all: new Map([['g', group('g', 'Boat')]]), newest: new Map([['g', null]]) },
+    summaries: [listed('dm', 'ann', 90, 'oh no'), listed('group', 'g', 80, 'oh no')],
   });
   expect(rows.map(({ preview, lastTs }) => [preview, lastTs])).toEqual([
     ['', 90],
@@ -144,10 +139,11 @@ test('a text that may have been taken back does not show', () => {
 });
 
 test('a blocked person’s words do not show in a group, whether loaded or told by the server', () => {
-  const input = { ...nothing, groups: new Map([['g', group('g', 'Boat')]]), blockedIds: new Set(['ben']) };
+  const groups = { ...noGroups, all: new Map([['g', group('g', 'Boat')]]) };
+  const input = { ...nothing, groups, blockedIds: new Set(['ben']) };
   const previews = [
-    { ...input, newestGroupMessages: new Map([['g', said(1, 'rude', 'ben')]]) },
-    { ...input, conversationList: [listed('group', 'g', 1, 'rude')] },
+    { ...input, groups: { ...groups, newest: new Map([['g', said(1, 'rude', 'ben')]]) } },
+    { ...input, summaries: [listed('group', 'g', 1, 'rude')] },
   ].map((each) => buildConversationList(each)[0]?.preview);
   expect(previews).toEqual(['Blocked message', 'Blocked message']);
 });
@@ -157,10 +153,13 @@ test('a new message makes one row anew, and no change makes nothing', () => {
   const input = {
     ...nothing,
     friends: [friend('ann'), friend('ben')],
-    conversationList: [listed('dm', 'ann', 20), listed('dm', 'ben', 10)],
+    summaries: [listed('dm', 'ann', 20), listed('dm', 'ben', 10)],
   };
   const first = build(input);
-  expect(build({ ...input, newestDms: new Map() })).toBe(first);
-  const [ben, ann] = build({ ...input, newestDms: new Map([['ben', said(30, 'new', 'ben')]]) });
+  expect(build({ ...input, dms: { ...noChats, newest: new Map() } })).toBe(first);
+  const [ben, ann] = build({
+    ...input,
+    dms: { ...noChats, newest: new Map([['ben', said(30, 'new', 'ben')]]) },
+  });
   expect([ben?.preview, ann === first[0], ben === first[1]]).toEqual(['new', true, false]);
 });

@@ -27,27 +27,28 @@ export interface SecretConversations {
   readonly byPeer: ReadonlyMap<string, { readonly messages: readonly SecretMessage[] }>;
 }
 
-type Counts = ReadonlyMap<string, number>;
-/** Absent where only the server's list knows it; null where no text may be shown. */
-type Newest = ReadonlyMap<string, ChatMessage | null>;
+/** All conversations of a kind, by their ids. */
+interface Chats {
+  /** Absent where only the server's list knows it; null where no text may be shown. */
+  readonly newest: ReadonlyMap<string, ChatMessage | null>;
+  readonly unread: ReadonlyMap<string, number>;
+  readonly mentionUnread: ReadonlyMap<string, number>;
+}
 
 export interface ConversationListInput {
   readonly selfId: string;
   readonly friends: readonly Friend[];
-  readonly newestDms: Newest;
-  readonly unread: Counts;
-  readonly mentionUnread: Counts;
+  readonly dms: Chats;
   readonly dmCalls: ReadonlyMap<string, DmCallState>;
   /** What calls there were with each friend, oldest first. */
   readonly callEvents: ReadonlyMap<string, readonly CallEvent[]>;
-  readonly groups: ReadonlyMap<string, Group>;
-  readonly newestGroupMessages: Newest;
-  readonly groupUnread: Counts;
-  readonly groupMentionUnread: Counts;
-  /** Who is in the group's call. */
-  readonly groupCalls: ReadonlyMap<string, readonly string[]>;
+  readonly groups: Chats & {
+    readonly all: ReadonlyMap<string, Group>;
+    /** Who is in the group's call. */
+    readonly calls: ReadonlyMap<string, readonly string[]>;
+  };
   /** In the server's order; null until its first list has arrived. */
-  readonly conversationList: readonly ConversationSummary[] | null;
+  readonly summaries: readonly ConversationSummary[] | null;
   readonly blockedIds: ReadonlySet<string>;
   /** Absent while secret chats are off. */
   readonly secret?: SecretConversations | undefined;
@@ -141,9 +142,9 @@ export function conversationListBuilder(): (input: ConversationListInput) => rea
 
     const addDm = (friend: Friend, summary?: ConversationSummary) => {
       const id = friend.userId;
-      const newest = input.newestDms.get(id);
-      const unread = input.unread.get(id) ?? 0;
-      const mentionUnread = input.mentionUnread.get(id) ?? 0;
+      const newest = input.dms.newest.get(id);
+      const unread = input.dms.unread.get(id) ?? 0;
+      const mentionUnread = input.dms.mentionUnread.get(id) ?? 0;
       const call = input.dmCalls.get(id);
       const lastCall = input.callEvents.get(id)?.at(-1);
       const writtenAt = Math.max(summary?.lastActivityTs ?? 0, newest?.ts ?? 0);
@@ -167,10 +168,10 @@ export function conversationListBuilder(): (input: ConversationListInput) => rea
 
     const addGroup = (group: Group, summary?: ConversationSummary) => {
       const { id } = group;
-      const newest = input.newestGroupMessages.get(id);
-      const unread = input.groupUnread.get(id) ?? 0;
-      const mentionUnread = input.groupMentionUnread.get(id) ?? 0;
-      const participants = input.groupCalls.get(id)?.length ?? 0;
+      const newest = groups.newest.get(id);
+      const unread = groups.unread.get(id) ?? 0;
+      const mentionUnread = groups.mentionUnread.get(id) ?? 0;
+      const participants = groups.calls.get(id)?.length ?? 0;
       const { blockedIds } = input;
       const sources = [selfId, group, summary, newest, unread, mentionUnread, participants, blockedIds];
       add(`group:${id}`, sources, () => ({
@@ -191,9 +192,9 @@ export function conversationListBuilder(): (input: ConversationListInput) => rea
 
     const friendById = new Map(friends.map((friend) => [friend.userId, friend]));
 
-    for (const summary of input.conversationList ?? []) {
+    for (const summary of input.summaries ?? []) {
       const friend = summary.kind === 'dm' ? friendById.get(summary.id) : undefined;
-      const group = summary.kind === 'dm' ? undefined : groups.get(summary.id);
+      const group = summary.kind === 'dm' ? undefined : groups.all.get(summary.id);
       if (friend) addDm(friend, summary);
       else if (group) addGroup(group, summary);
     }
@@ -217,10 +218,11 @@ export function conversationListBuilder(): (input: ConversationListInput) => rea
 
     for (const friend of friends) {
       const id = friend.userId;
-      const { newestDms, unread, dmCalls, callEvents } = input;
-      if (newestDms.get(id) || unread.get(id) || dmCalls.has(id) || callEvents.get(id)?.length) addDm(friend);
+      const { dms, dmCalls, callEvents } = input;
+      if (dms.newest.get(id) || dms.unread.get(id) || dmCalls.has(id) || callEvents.get(id)?.length)
+        addDm(friend);
     }
-    for (const group of groups.values()) addGroup(group);
+    for (const group of groups.all.values()) addGroup(group);
 
     made = next;
     const rows = Array.from(next.values(), ({ row }) => row).sort(compareRows);

@@ -9,37 +9,28 @@ export function useConversationRows(
   selfUserId: string | null,
   secret: SecretConversations | undefined,
 ): readonly ConversationRow[] {
-  const friends = useGatewayValue(gateway, (g) => g.friends);
-  const newestDms = useGatewayValue(gateway, (g) => g.newestDms);
-  const unread = useGatewayValue(gateway, (g) => g.unread);
-  const mentionUnread = useGatewayValue(gateway, (g) => g.mentionUnread);
-  const dmCalls = useGatewayValue(gateway, (g) => g.dmCalls);
-  const callEvents = useGatewayValue(gateway, (g) => g.callEvents);
-  const groups = useGatewayValue(gateway, (g) => g.groups);
-  const newestGroupMessages = useGatewayValue(gateway, (g) => g.newestGroupMessages);
-  const groupUnread = useGatewayValue(gateway, (g) => g.groupUnread);
-  const groupMentionUnread = useGatewayValue(gateway, (g) => g.groupMentionUnread);
-  const groupCalls = useGatewayValue(gateway, (g) => g.groupCalls);
-  const conversationList = useGatewayValue(gateway, (g) => g.conversationList);
-  const blocked = useGatewayValue(gateway, (g) => g.blocked);
+  const friends = useGatewayValue(gateway, (g) => g.people.friends);
+  const dms = {
+    newest: useGatewayValue(gateway, (g) => g.dms.newest),
+    unread: useGatewayValue(gateway, (g) => g.dms.unread),
+    mentionUnread: useGatewayValue(gateway, (g) => g.dms.mentionUnread),
+  };
+  const dmCalls = useGatewayValue(gateway, (g) => g.calls.dmCalls);
+  const callEvents = useGatewayValue(gateway, (g) => g.calls.callEvents);
+  const groups = {
+    all: useGatewayValue(gateway, (g) => g.groups.all),
+    newest: useGatewayValue(gateway, (g) => g.groups.newest),
+    unread: useGatewayValue(gateway, (g) => g.groups.unread),
+    mentionUnread: useGatewayValue(gateway, (g) => g.groups.mentionUnread),
+    calls: useGatewayValue(gateway, (g) => g.groups.calls),
+  };
+  const summaries = useGatewayValue(gateway, (g) => g.conversations.list);
+  const blocked = useGatewayValue(gateway, (g) => g.people.blocked);
   const blockedIds = useMemo(() => new Set(blocked.map((person) => person.userId)), [blocked]);
 
   const [build] = useState(conversationListBuilder);
   return build({
     selfId: selfUserId ?? '',
-    friends,
-    newestDms,
-    unread,
-    mentionUnread,
-    dmCalls,
-    callEvents,
-    groups,
-    newestGroupMessages,
-    groupUnread,
-    groupMentionUnread,
-    groupCalls,
-    conversationList,
-    blockedIds,
-    secret,
+    ...{ friends, dms, dmCalls, callEvents, groups, summaries, blockedIds, secret },
   });
 }

@@ -44,7 +44,7 @@ test('the first search goes out at once, later ones when the typing pauses', asy
     .element(page.getByRole('button', { name: /^You in Channel: The boat — can't/ }))
     .toBeDisabled();
   await page.getByRole('button', { name: 'You in Crew: The boat' }).click();
-  expect(gateway.groupJumpTarget.get('g')).toBe('1');
+  expect(gateway.chat({ kind: 'group', id: 'g' }).history.landOnId).toBe('1');
   expect(onOpenHit.mock.calls).toEqual([['group:g']]);
 
   sockets.last().drop();

@@ -17,7 +17,6 @@ import { colors, iconSize, space, touch, typeScale } from '../../theme';
 import { SearchHeadRow, SearchHitRow } from './SearchHitRow';
 import {
   groupSearchHits,
-  idOf,
   isTooShort,
   type SearchNames,
   type SearchRow,
@@ -49,7 +48,7 @@ export function SearchScreen({ gateway, selfUserId, initialQuery, onBack, onOpen
   const latestOpen = useLatest(onOpenHit);
   const open = useCallback(
     (hit: SearchHit, tag: NotificationTag) => {
-      landOn(gateway, hit);
+      gateway.chat(hit.place).landOn(hit.messageId);
       latestOpen.current(tag);
     },
     [gateway, latestOpen],
@@ -62,7 +61,7 @@ export function SearchScreen({ gateway, selfUserId, initialQuery, onBack, onOpen
         <SearchHitRow
           group={item.group}
           hit={item.hit}
-          author={searchAuthorName(item.hit, names, item.group.communityId)}
+          author={searchAuthorName(item.hit, names)}
           settled={settled}
           today={today}
           onOpen={open}
@@ -114,22 +113,14 @@ function useSearch(gateway: MobileGateway, initialQuery: string | undefined) {
 }
 
 function useSearchNames(gateway: MobileGateway, selfUserId: string | null): SearchNames {
-  const friends = useGatewayValue(gateway, (g) => g.friends);
-  const groups = useGatewayValue(gateway, (g) => g.groups);
-  const communities = useGatewayValue(gateway, (g) => g.communities);
-  const communityRosters = useGatewayValue(gateway, (g) => g.communityRosters);
+  const friends = useGatewayValue(gateway, (g) => g.people.friends);
+  const groups = useGatewayValue(gateway, (g) => g.groups.all);
+  const communities = useGatewayValue(gateway, (g) => g.communities.all);
+  const communityRosters = useGatewayValue(gateway, (g) => g.communities.rosters);
   return useMemo(
     () => ({ selfId: selfUserId ?? '', friends, groups, communities, communityRosters }),
     [selfUserId, friends, groups, communities, communityRosters],
   );
-}
-
-/** Has the conversation show this message when it opens. */
-function landOn(gateway: MobileGateway, { conv, messageId }: SearchHit): void {
-  const id = idOf(conv);
-  if (conv.startsWith('dm:')) gateway.landOnMessage(id, messageId);
-  else if (conv.startsWith('group:')) gateway.landOnGroupMessage(id, messageId);
-  else gateway.landOnChannelMessage(id, messageId);
 }
 
 interface SearchBarProps {

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
-import type { SearchHit } from '../../../gateway/chats/searchSync';
+import type { FoundMessage, SearchHit } from '../../../gateway/chats/searchSync';
+import { type ConversationRef, placeOfRef } from '../../../vocabulary/chat/places';
 import {
   groupSearchHits,
   type SearchNames,
@@ -27,8 +28,8 @@ const names: SearchNames = {
   communityRosters: new Map([['c', new Map([['cat', { displayName: 'Cat' }]])]]),
 };
 let count = 0;
-const hit = (conv: SearchHit['conv'], fromId = 'ann', more: Partial<SearchHit> = {}): SearchHit => ({
-  conv,
+const hit = (ref: ConversationRef, fromId = 'ann', more: Partial<FoundMessage> = {}): SearchHit => ({
+  place: placeOfRef(ref, more.communityId),
   messageId: `${++count}`,
   fromId,
   body: 'text',
@@ -51,10 +52,10 @@ test('hits stand under their conversations, named as well as they are known', ()
     ],
     names,
   );
-  const shown = groups.map(({ label, tag, hits, communityId }) => [
+  const shown = groups.map(({ label, tag, hits }) => [
     label,
     tag,
-    hits.map((each) => searchAuthorName(each, names, communityId)).join(),
+    hits.map((each) => searchAuthorName(each, names)).join(),
   ]);
   expect(shown).toEqual([
     ['Ann', 'dm:ann', 'Ann,You'],

@@ -1,7 +1,8 @@
 // What the search screen shows of its hits: their conversations, authors and surroundings, and the line
 // above them.
-import { searchHitTag } from '../../../account/notices/notificationTags';
+import { chatTag } from '../../../account/notices/notificationTags';
 import type { SearchHit, SearchState } from '../../../gateway/chats/searchSync';
+import { type ChatPlace, refOf } from '../../../vocabulary/chat/places';
 import type { Community } from '../../../vocabulary/community/communities';
 import { MIN_SEARCH_QUERY_LEN } from '../../../vocabulary/limits';
 import { groupLabel } from '../../../vocabulary/people/names';
@@ -34,11 +35,10 @@ export interface SearchNames {
 /** The hits of one conversation, in the order in which they came. */
 export interface HitGroup {
   readonly key: string;
-  readonly kind: 'dm' | 'group' | 'channel';
+  readonly kind: ChatPlace['kind'];
   readonly label: string;
   /** What opens the conversation; null when it can't be opened. */
   readonly tag: string | null;
-  readonly communityId?: string;
   readonly hits: readonly SearchHit[];
 }
 
@@ -46,51 +46,38 @@ export type SearchRow =
   | { readonly kind: 'head'; readonly key: string; readonly group: HitGroup }
   | { readonly kind: 'hit'; readonly key: string; readonly group: HitGroup; readonly hit: SearchHit };
 
-/** The friend, group or channel that a hit's conversation is named after. */
-export const idOf = (ref: string) => ref.slice(ref.indexOf(':') + 1);
-
 const friendName = (names: SearchNames, userId: string) =>
   names.friends.find((friend) => friend.userId === userId)?.displayName;
 
-type Place = Pick<HitGroup, 'kind' | 'label'> & {
-  /** The account has the conversation. */
-  readonly isHeld: boolean;
-};
-
-function placeOf({ conv, communityId }: SearchHit, names: SearchNames): Place {
-  const id = idOf(conv);
-  if (conv.startsWith('dm:')) {
+/** What the conversation is called, and whether the account has it. */
+function nameOf(place: ChatPlace, names: SearchNames): readonly [label: string, isHeld: boolean] {
+  const { id } = place;
+  if (place.kind === 'dm') {
     const name = friendName(names, id);
-    return { kind: 'dm', label: name ?? 'Direct message', isHeld: name !== undefined };
+    return [name ?? 'Direct message', name !== undefined];
   }
-  if (conv.startsWith('group:')) {
+  if (place.kind === 'group') {
     const group = names.groups.get(id);
-    return { kind: 'group', label: group ? groupLabel(group, names.selfId) : 'Group', isHeld: !!group };
+    return [group ? groupLabel(group, names.selfId) : 'Group', !!group];
   }
-  const community = names.communities.get(communityId ?? '');
-  if (!community) return { kind: 'channel', label: 'Channel', isHeld: false };
+  const community = names.communities.get(place.communityId);
+  if (!community) return ['Channel', false];
   const channel = community.channels.find((known) => known.id === id);
-  return { kind: 'channel', label: `${community.name} › ${channel?.name ?? 'channel'}`, isHeld: !!channel };
+  return [`${community.name} › ${channel?.name ?? 'channel'}`, !!channel];
 }
 
 export function groupSearchHits(hits: readonly SearchHit[], names: SearchNames): HitGroup[] {
   const groups = new Map<string, HitGroup & { readonly hits: SearchHit[] }>();
   for (const hit of hits) {
-    const { conv, communityId } = hit;
-    const group = groups.get(conv);
+    const { place } = hit;
+    const key = refOf(place);
+    const group = groups.get(key);
     if (group) {
       group.hits.push(hit);
       continue;
     }
-    const { kind, label, isHeld } = placeOf(hit, names);
-    groups.set(conv, {
-      key: conv,
-      kind,
-      label,
-      tag: isHeld ? searchHitTag(conv, communityId ?? null) : null,
-      ...(communityId ? { communityId } : {}),
-      hits: [hit],
-    });
+    const [label, isHeld] = nameOf(place, names);
+    groups.set(key, { key, kind: place.kind, label, tag: isHeld ? chatTag(place) : null, hits: [hit] });
   }
   return [...groups.values()];
 }
@@ -102,15 +89,16 @@ export const searchRows = (groups: readonly HitGroup[]): SearchRow[] =>
     ...group.hits.map((hit) => ({ kind: 'hit', key: `m:${hit.messageId}`, group, hit }) as const),
   ]);
 
-export function searchAuthorName(hit: SearchHit, names: SearchNames, communityId?: string): string {
-  const { fromId } = hit;
+export function searchAuthorName(hit: SearchHit, names: SearchNames): string {
+  const { fromId, place } = hit;
   if (hit.fromKind === 'bot') return 'Bot';
   if (fromId === names.selfId) return 'You';
-  const members = hit.conv.startsWith('group:') ? names.groups.get(idOf(hit.conv))?.members : undefined;
+  const roster = place.kind === 'channel' ? names.communityRosters.get(place.communityId) : undefined;
+  const members = place.kind === 'group' ? names.groups.get(place.id)?.members : undefined;
   return (
     friendName(names, fromId) ??
     members?.find((member) => member.userId === fromId)?.displayName ??
-    names.communityRosters.get(communityId ?? '')?.get(fromId)?.displayName ??
+    roster?.get(fromId)?.displayName ??
     UNKNOWN_AUTHOR
   );
 }

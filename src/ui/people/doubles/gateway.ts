@@ -22,25 +22,30 @@ export const friend = (userId: string, displayName: string, more: Partial<Friend
   ...more,
 });
 
+/** What the screens read beside the lists of friends. */
+interface Others {
+  readonly presenceLive?: boolean;
+  readonly dms?: Pick<MobileGateway['dms'], 'unread' | 'mentionUnread'>;
+  readonly calls?: Pick<MobileGateway['calls'], 'dmCalls'>;
+}
+
 /** The real friend lists over a server that the test plays; everything else of the gateway as given. */
-export function createPeopleGateway(others: Partial<MobileGateway> = {}) {
+export function createPeopleGateway(others: Others = {}) {
   const sent: Frame[] = [];
   const sync = createFriendSync({ send: (frame) => sent.push(frame) > 0 });
-  const fixed = {
+  const gateway = {
     authed: true,
     presenceLive: true,
-    unread: new Map(),
-    mentionUnread: new Map(),
-    dmCalls: new Map(),
+    dms: { unread: new Map(), mentionUnread: new Map() },
+    calls: { dmCalls: new Map() },
     subscribe: sync.subscribe,
     ...others,
+    get people() {
+      return sync.api;
+    },
   };
-  const live = Object.keys(sync.api).map((name) => [
-    name,
-    { enumerable: true, get: () => sync.api[name as keyof typeof sync.api] },
-  ]);
   return {
-    gateway: Object.defineProperties(fixed, Object.fromEntries(live)) as unknown as MobileGateway,
+    gateway: gateway as unknown as MobileGateway,
     sent,
     deliver: (frame: Frame) => sync.handle(frame),
     deliverLists: ({ friends = [], incoming = [], outgoing = [], blocked = [] }: Lists) =>

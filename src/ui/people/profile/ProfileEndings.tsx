@@ -12,32 +12,32 @@ interface ProfileEndingsProps {
   readonly userId: string;
   readonly name: string;
   readonly relationship: ProfileRelationship;
-  readonly gateway: Pick<MobileGateway, 'removeFriend' | 'blockUser' | 'unblockUser'>;
+  readonly people: Pick<MobileGateway['people'], 'removeFriend' | 'blockUser' | 'unblockUser'>;
   readonly onBack: () => void;
   readonly onReport: () => void;
 }
 
 export function ProfileEndings(props: ProfileEndingsProps) {
-  const { userId, name, relationship, gateway, onBack, onReport } = props;
+  const { userId, name, relationship, people, onBack, onReport } = props;
   if (relationship === 'self') return null;
   const andLeave = (act: (userId: string) => void) => () => {
     act(userId);
     onBack();
   };
-  if (relationship === 'blocked') return <Unblock name={name} onPress={andLeave(gateway.unblockUser)} />;
+  if (relationship === 'blocked') return <Unblock name={name} onPress={andLeave(people.unblockUser)} />;
   return (
     <View style={styles.dangers}>
       {relationship === 'friend' && (
         <DangerRow
           icon="personRemove"
           label="Remove friend"
-          onPress={() => confirmRemoveFriend(name, andLeave(gateway.removeFriend))}
+          onPress={() => confirmRemoveFriend(name, andLeave(people.removeFriend))}
         />
       )}
       <DangerRow
         icon="ban"
         label={`Block ${name}`}
-        onPress={() => confirmBlockUser(name, andLeave(gateway.blockUser))}
+        onPress={() => confirmBlockUser(name, andLeave(people.blockUser))}
       />
       <DangerRow icon="flag" label={`Report ${name}`} onPress={onReport} />
     </View>

@@ -44,11 +44,11 @@ export interface ProfileScreenProps {
 export function ProfileScreen(props: ProfileScreenProps) {
   const { target, selfUserId, gateway, onBack, onMessage, onCall, callBusy = false } = props;
   const { userId } = target;
-  const friends = useGatewayValue(gateway, (g) => g.friends);
-  const incoming = useGatewayValue(gateway, (g) => g.incoming);
-  const outgoing = useGatewayValue(gateway, (g) => g.outgoing);
-  const blocked = useGatewayValue(gateway, (g) => g.blocked);
-  const profile = useGatewayValue(gateway, (g) => g.profiles.get(userId));
+  const friends = useGatewayValue(gateway, (g) => g.people.friends);
+  const incoming = useGatewayValue(gateway, (g) => g.people.incoming);
+  const outgoing = useGatewayValue(gateway, (g) => g.people.outgoing);
+  const blocked = useGatewayValue(gateway, (g) => g.people.blocked);
+  const profile = useGatewayValue(gateway, (g) => g.people.profiles.get(userId));
   const presenceLive = useGatewayValue(gateway, (g) => g.presenceLive);
   const now = useMinute();
   useFreshProfile(gateway, userId);
@@ -92,7 +92,7 @@ export function ProfileScreen(props: ProfileScreenProps) {
               onMessage={leaveFor(onMessage)}
               onCall={onCall && leaveFor(onCall)}
               onAdd={() => username !== undefined && add(username)}
-              onRespond={(accept) => gateway.respondFriend(userId, accept)}
+              onRespond={(accept) => gateway.people.respondFriend(userId, accept)}
             />
             {refusal !== null && (
               <Text role="alert" style={styles.refusal}>
@@ -108,7 +108,7 @@ export function ProfileScreen(props: ProfileScreenProps) {
               userId={userId}
               name={name}
               relationship={relationship}
-              gateway={gateway}
+              people={gateway.people}
               onBack={onBack}
               onReport={() => setReporting(true)}
             />
@@ -119,7 +119,7 @@ export function ProfileScreen(props: ProfileScreenProps) {
         <KeyboardSheetOverlay onClose={() => setReporting(false)}>
           <ReportSheet
             displayName={name}
-            onSubmit={(reason) => gateway.reportUser(userId, reason)}
+            onSubmit={(reason) => gateway.people.reportUser(userId, reason)}
             onClose={() => setReporting(false)}
           />
         </KeyboardSheetOverlay>
@@ -133,20 +133,20 @@ function useFreshProfile(gateway: MobileGateway, userId: string): void {
   const connected = useGatewayValue(gateway, (g) => g.authed);
   const latest = useLatest(gateway);
   useEffect(() => {
-    if (connected) latest.current.requestProfile(userId);
+    if (connected) latest.current.people.requestProfile(userId);
   }, [connected, userId, latest]);
 }
 
 /** Sends a friend request, and says so when that can't be done now or the server refuses it. */
 function useAdding(gateway: MobileGateway) {
-  const error = useGatewayValue(gateway, (g) => g.friendError);
+  const error = useGatewayValue(gateway, (g) => g.people.friendError);
   const online = useGatewayValue(gateway, (g) => g.authed);
   const [tried, setTried] = useState<'sent' | 'offline' | null>(null);
   const offlineText = tried === 'offline' && !online ? SEND_ONCE_ONLINE : null;
   return {
     add(handle: string) {
       setTried(online ? 'sent' : 'offline');
-      if (online) gateway.addFriend(handle);
+      if (online) gateway.people.addFriend(handle);
     },
     refusal: tried === 'sent' ? friendErrorText(error) : offlineText,
   };

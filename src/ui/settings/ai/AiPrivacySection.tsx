@@ -40,7 +40,7 @@ export const AI_MESSAGES: SettingsEntry = {
 export function AiPrivacySection() {
   const { gateway, session } = useSettings().phone;
   const permissions = useGatewayValue(gateway, (g) => g.ai.aiPermissions);
-  const friends = useGatewayValue(gateway, (g) => g.friends);
+  const friends = useGatewayValue(gateway, (g) => g.people.friends);
   const allowsAll = useStore(session, ({ self }) => self?.aiAllowAll === true);
   const hasAllowAll = useGatewayValue(gateway, (g) => g.features.aiReach === true);
   const hasQuiet = useGatewayValue(gateway, (g) => g.features.aiSettings === true);
@@ -55,7 +55,7 @@ export function AiPrivacySection() {
           label={AI_ALLOW_ALL_LABEL}
           hint={AI_ALLOW_ALL_HINT}
           value={allowsAll}
-          onChange={gateway.setAiAllowAll}
+          onChange={gateway.people.setAiAllowAll}
         />
       )}
       {hasAllowAll && allowsAll && <SettingsNote>{AI_ALLOW_ALL_ON_NOTE}</SettingsNote>}

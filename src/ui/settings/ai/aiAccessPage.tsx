@@ -15,9 +15,9 @@ function useAiAccessSettings(): AiAccessSettings | null {
   const { gateway, session } = useSettings().phone;
   const offered = useGatewayValue(gateway, (g) => g.features.aiSettings === true);
   const reach = useGatewayValue(gateway, (g) => g.features.aiReach === true);
-  const friends = useGatewayValue(gateway, (g) => g.friends);
-  const groups = useGatewayValue(gateway, (g) => g.groups);
-  const communities = useGatewayValue(gateway, (g) => g.communities);
+  const friends = useGatewayValue(gateway, (g) => g.people.friends);
+  const groups = useGatewayValue(gateway, (g) => g.groups.all);
+  const communities = useGatewayValue(gateway, (g) => g.communities.all);
   const selfId = useStore(session, ({ self }) => self?.id ?? null);
   const places = useMemo(() => aiPlaceChoices(groups, communities, selfId), [groups, communities, selfId]);
   return useMemo(() => (offered ? { friends, places, reach } : null), [offered, friends, places, reach]);

@@ -24,14 +24,14 @@ function PrivacySection() {
         hint={self ? READ_RECEIPTS_HINT : NOT_YET}
         value={self?.readReceipts ?? true}
         disabled={!self}
-        onChange={gateway.setReadReceipts}
+        onChange={gateway.dms.setReadReceipts}
       />
       <AccountToggle
         label={LAST_SEEN.label}
         hint={self ? LAST_SEEN_HINT : NOT_YET}
         value={self?.shareLastSeen ?? true}
         disabled={!self}
-        onChange={gateway.setShareLastSeen}
+        onChange={gateway.people.setShareLastSeen}
       />
     </SettingsSection>
   );

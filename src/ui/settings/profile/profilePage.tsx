@@ -60,7 +60,7 @@ function ProfileSection() {
   const settings = useSettings();
   const { session, gateway } = settings.phone;
   const self = useStore(session, (now) => now.self);
-  const friendError = useGatewayValue(gateway, (g) => g.friendError);
+  const friendError = useGatewayValue(gateway, (g) => g.people.friendError);
   const hasPictures = useGatewayValue(gateway, () => PICTURE.isOffered?.(settings) === true);
   const [sheet, setSheet] = useState<'identity' | 'bio' | 'colour' | null>(null);
   const close = () => setSheet(null);
@@ -100,18 +100,22 @@ function ProfileSection() {
           username={self.username}
           lastIdentityChangeAt={self.lastIdentityChangeAt}
           friendError={friendError}
-          clearError={gateway.clearFriendError}
-          onSubmit={gateway.updateProfile}
+          clearError={gateway.people.clearFriendError}
+          onSubmit={gateway.people.updateProfile}
           onClose={close}
         />
       )}
       {self && sheet === 'bio' && (
-        <BioSheet initial={self.bio ?? ''} onSave={settings.tellingOfWait(gateway.setBio)} onClose={close} />
+        <BioSheet
+          initial={self.bio ?? ''}
+          onSave={settings.tellingOfWait(gateway.people.setBio)}
+          onClose={close}
+        />
       )}
       {self && sheet === 'colour' && (
         <AvatarColourSheet
           current={self.avatarAccent}
-          onPick={settings.tellingOfWait(gateway.setAvatarAccent)}
+          onPick={settings.tellingOfWait(gateway.people.setAvatarAccent)}
           onClose={close}
         />
       )}

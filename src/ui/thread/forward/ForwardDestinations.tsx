@@ -8,6 +8,7 @@ import {
   View,
 } from 'react-native';
 import { focusView } from '../../../platform/announce';
+import { refOf } from '../../../vocabulary/chat/places';
 import { Avatar } from '../../controls/Avatar';
 import { SearchField } from '../../controls/SearchField';
 import { Icon } from '../../Icon';
@@ -62,10 +63,10 @@ export function ForwardDestinations({
       >
         {found.length === 0 && <Text style={styles.nothing}>No conversation matches “{query.trim()}”.</Text>}
         {found.map((destination) => {
-          const busy = destination.ref === busyRef;
+          const busy = refOf(destination.place) === busyRef;
           return (
             <Destination
-              key={destination.ref}
+              key={refOf(destination.place)}
               ref={busy ? busyRow : undefined}
               destination={destination}
               busy={busy}
@@ -81,11 +82,11 @@ export function ForwardDestinations({
 
 const KIND_WORD = { dm: 'Direct message', group: 'Group', channel: 'Channel' } as const;
 
-function spokenDestination({ kind, name, subtitle }: ForwardDestination, busy: boolean): string {
-  const word = KIND_WORD[kind];
+function spokenDestination({ place, name, subtitle }: ForwardDestination, busy: boolean): string {
+  const word = KIND_WORD[place.kind];
   let label = `${word}, ${name}`;
   if (subtitle)
-    label = kind === 'channel' ? `${word} ${name} in ${subtitle}` : `${word} ${name}, ${subtitle}`;
+    label = place.kind === 'channel' ? `${word} ${name} in ${subtitle}` : `${word} ${name}, ${subtitle}`;
   return busy ? `${label}, forwarding the attachments` : label;
 }
 
@@ -99,7 +100,8 @@ interface DestinationProps {
 }
 
 function Destination({ ref, destination, busy, blocked, onPress }: DestinationProps) {
-  const { kind, id, name, avatarUrl, avatarAccent } = destination;
+  const { name, avatarUrl, avatarAccent } = destination;
+  const { kind, id } = destination.place;
   const subtitle = busy ? 'Forwarding the attachments…' : destination.subtitle;
   return (
     <Pressable
@@ -108,7 +110,7 @@ function Destination({ ref, destination, busy, blocked, onPress }: DestinationPr
       aria-label={spokenDestination(destination, busy)}
       aria-disabled={blocked}
       aria-busy={busy}
-      testID={`forward-dest-${destination.ref}`}
+      testID={`forward-dest-${refOf(destination.place)}`}
       onPress={() => blocked || onPress()}
       style={({ pressed }) => [
         styles.row,

@@ -7,11 +7,9 @@ import { ForwardSheet } from './ForwardSheet';
 import type { ForwardDestination, ForwardSubject } from './forwarding';
 import { usePhoneForwardSend } from './usePhoneForwardSend';
 
-const ann: ForwardDestination = { ref: 'dm:ann', kind: 'dm', id: 'ann', name: 'Ann' };
+const ann: ForwardDestination = { place: { kind: 'dm', id: 'ann' }, name: 'Ann' };
 const general: ForwardDestination = {
-  ref: 'chan:c',
-  kind: 'channel',
-  id: 'c',
+  place: { kind: 'channel', id: 'c', communityId: 'team' },
   name: 'general',
   subtitle: 'My Team',
 };

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { refOf } from '../../../vocabulary/chat/places';
 import type { Community } from '../../../vocabulary/community/communities';
 import { PERM } from '../../../vocabulary/community/permissions';
 import type { Friend, Group } from '../../../vocabulary/people/people';
@@ -32,7 +33,7 @@ const destinations = buildForwardDestinations({
 });
 
 test('a message can go to friends, groups and the channels one may write in', () => {
-  expect(destinations.map(({ ref, name, subtitle }) => [ref, name, subtitle])).toEqual([
+  expect(destinations.map(({ place, name, subtitle }) => [refOf(place), name, subtitle])).toEqual([
     ['dm:ann', 'Ann', undefined],
     ['group:g', 'Bob', '2 members'],
     ['chan:general', 'general', 'My Team'],
@@ -40,6 +41,7 @@ test('a message can go to friends, groups and the channels one may write in', ()
 });
 
 test('a search looks at names and places', () => {
-  const found = (query: string) => filterForwardDestinations(destinations, query).map(({ id }) => id);
+  const found = (query: string) =>
+    filterForwardDestinations(destinations, query).map(({ place }) => place.id);
   expect([' TEAM ', 'b', '  ', 'x'].map(found)).toEqual([['general'], ['g'], ['ann', 'g', 'general'], []]);
 });

@@ -1,7 +1,7 @@
 // Where a message can be forwarded to, and what is said about one that was.
 
 import type { ForwardRecord } from '../../../vocabulary/chat/messages';
-import type { ConversationRef } from '../../../vocabulary/chat/previews';
+import type { ChatPlace, ConversationRef } from '../../../vocabulary/chat/places';
 import type { Community } from '../../../vocabulary/community/communities';
 import { hasPerm, PERM, resolveMask } from '../../../vocabulary/community/permissions';
 import type { Attachment } from '../../../vocabulary/files/media';
@@ -24,20 +24,11 @@ export interface ForwardSubject {
   readonly refusal?: () => string | null;
 }
 
-type ConversationKind = 'dm' | 'group' | 'channel';
-
-export const conversationRefFor = (kind: ConversationKind, id: string): ConversationRef =>
-  `${kind === 'channel' ? 'chan' : kind}:${id}`;
-
 export interface ForwardDestination {
-  readonly ref: ConversationRef;
-  readonly kind: ConversationKind;
-  /** Of the friend, the group or the channel. */
-  readonly id: string;
+  readonly place: ChatPlace;
   readonly name: string;
   /** A group's size, or a channel's community. */
   readonly subtitle?: string;
-  readonly communityId?: string;
   readonly avatarUrl?: string;
   readonly avatarAccent?: string;
 }
@@ -56,30 +47,24 @@ export function buildForwardDestinations({
   communities,
   selfId,
 }: ForwardPlaces): ForwardDestination[] {
-  const place = (
-    kind: ConversationKind,
-    id: string,
-    rest: Omit<ForwardDestination, 'ref' | 'kind' | 'id'>,
-  ) => ({
-    ref: conversationRefFor(kind, id),
-    kind,
-    id,
-    ...rest,
-  });
   return [
-    ...friends.map(({ userId, displayName: name, avatarUrl, avatarAccent }) =>
-      place('dm', userId, { name, avatarUrl, avatarAccent }),
+    ...friends.map(
+      ({ userId, displayName: name, avatarUrl, avatarAccent }) =>
+        ({ place: { kind: 'dm', id: userId }, name, avatarUrl, avatarAccent }) as const,
     ),
-    ...Array.from(groups, (group) =>
-      place('group', group.id, {
-        name: groupLabel(group, selfId),
-        subtitle: memberCountLabel(group.members.length),
-      }),
+    ...Array.from(
+      groups,
+      (group) =>
+        ({
+          place: { kind: 'group', id: group.id },
+          name: groupLabel(group, selfId),
+          subtitle: memberCountLabel(group.members.length),
+        }) as const,
     ),
     ...Array.from(communities, ({ id: communityId, name: subtitle, channels, myPerms }) =>
       channels
         .filter(({ id, kind }) => kind === 'text' && hasPerm(resolveMask(myPerms, id), PERM.VIEW | PERM.POST))
-        .map(({ id, name }) => place('channel', id, { name, subtitle, communityId })),
+        .map(({ id, name }) => ({ place: { kind: 'channel', id, communityId }, name, subtitle }) as const),
     ).flat(),
   ];
 }

@@ -4,6 +4,7 @@ import { log } from '../../../platform/log';
 import { useLatest } from '../../../state/hooks/useLatest';
 import { FORWARD_UNEXPECTED_TEXT, forwardNothingLeftText } from '../../../vocabulary/chat/forwarding';
 import type { SendExtras } from '../../../vocabulary/chat/messages';
+import { refOf } from '../../../vocabulary/chat/places';
 import type { ForwardDestination, ForwardSubject } from './forwarding';
 
 /** "none": the text goes alone. */
@@ -58,8 +59,8 @@ export function usePhoneForwardSend(options: ForwardSendOptions) {
       let discard = () => {};
       try {
         if (mode !== 'none' && carryMedia && attachments.length > 0) {
-          show({ kind: 'busy', destRef: destination.ref });
-          const carried = await carryMedia(subject, destination.ref, mode, signal);
+          show({ kind: 'busy', destRef: refOf(destination.place) });
+          const carried = await carryMedia(subject, refOf(destination.place), mode, signal);
           if (!carried.problem) discard = carried.discard;
           if (signal.aborted) return discard();
           if (carried.problem) return fail(carried.problem);

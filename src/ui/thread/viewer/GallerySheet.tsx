@@ -3,7 +3,7 @@ import { FlatList, Pressable, StyleSheet, useWindowDimensions, View } from 'reac
 import { type GalleryState, MediaGallery } from '../../../media/viewer/mediaGallery';
 import { useStore } from '../../../state/hooks/useStore';
 import { patch } from '../../../state/store';
-import type { ConversationRef } from '../../../vocabulary/chat/previews';
+import type { ConversationRef } from '../../../vocabulary/chat/places';
 import { monthYear } from '../../../vocabulary/dates/timeLabels';
 import { flattenMediaHistory, type GalleryEntry, gallerySections } from '../../../vocabulary/files/media';
 import { ActionButton } from '../../controls/ActionButton';

@@ -82,7 +82,7 @@ export function HoursEditor(props: HoursEditorProps) {
   }
   if (!shown.hasSchedule) {
     const { ownerId } = community;
-    const owner = gateway.communityRosters.get(community.id)?.get(ownerId)?.displayName ?? null;
+    const owner = gateway.communities.rosters.get(community.id)?.get(ownerId)?.displayName ?? null;
     return (
       <HintLine>
         You do not have a working schedule in this company yet.{' '}

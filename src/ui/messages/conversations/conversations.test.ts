@@ -69,12 +69,17 @@ const account = [
 const given = { selfUserId: 'me', onOpenProfile() {}, onForward() {} };
 
 const kinds: Record<string, (gateway: MobileGateway) => Conversation> = {
-  direct: (dm) =>
-    dmConversation(createStore({ ...given, dm, friend: dm.friends.find((one) => one.userId === 'ann')! })),
-  group: (groups) => groupConversation(createStore({ ...given, groups, group: groups.groups.get('g')! })),
-  channel(sync) {
-    const community = sync.communities.get('c')!;
-    return channelConversation(createStore({ ...given, sync, community, channel: community.channels[0]! }));
+  direct: (gateway) =>
+    dmConversation(
+      createStore({ ...given, gateway, friend: gateway.people.friends.find((one) => one.userId === 'ann')! }),
+    ),
+  group: (gateway) =>
+    groupConversation(createStore({ ...given, gateway, group: gateway.groups.all.get('g')! })),
+  channel(gateway) {
+    const community = gateway.communities.all.get('c')!;
+    return channelConversation(
+      createStore({ ...given, gateway, community, channel: community.channels[0]! }),
+    );
   },
 };
 

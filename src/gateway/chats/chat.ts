@@ -1,0 +1,177 @@
+// One conversation as the account keeps it. Direct messages, groups and channels offer the very same; what differs in
+// their frames stays in the family of each.
+import type { ChatMessage, Mention } from '../../vocabulary/chat/messages';
+import type { PendingSend } from '../../vocabulary/chat/pendingRows';
+import type { ChatPlace } from '../../vocabulary/chat/places';
+import { given } from '../../vocabulary/given';
+import type { Threads } from './threads';
+
+/** The messages that are loaded, and the way to the others. */
+export interface ChatHistory {
+  /** Oldest first. */
+  readonly messages: readonly ChatMessage[];
+  /** The server has answered. An empty conversation has no messages even then. */
+  readonly isLoaded: boolean;
+  /** There are older messages than those loaded. */
+  readonly hasMore: boolean;
+  /** There are newer ones: the thread looks at the past. */
+  readonly hasMoreNewer: boolean;
+  /** The message that a search hit or a notification opened the conversation at. */
+  readonly landOnId?: string | undefined;
+  clearLanding(): void;
+  request(): void;
+  loadOlder(): void;
+  readonly jumpTo?: ((messageId: string) => void) | undefined;
+  /** Nobody waits for the message any more: what comes now leaves the thread where it is. */
+  readonly cancelJump?: () => void;
+  readonly returnToPresent?: (() => void) | undefined;
+  /** The person is in the conversation, or has left it. */
+  setActive(isActive: boolean): void;
+  /**
+   * Names the newest of the messages while it is before the person's eyes, and null when it isn't. The conversation
+   * counts as read, here and for the others, by this alone.
+   */
+  see(newestId: string | null): void;
+}
+
+/** The own messages that the server has not stored yet. */
+export interface UnsentTexts {
+  readonly sends: readonly PendingSend[];
+  retry(nonce: string): void;
+  discard(nonce: string): void;
+}
+
+export interface PinnedMessages {
+  /** Newest pin first; absent until they are loaded. */
+  readonly records?: readonly ChatMessage[] | undefined;
+  request(): void;
+}
+
+/** Its members answer with the value of the moment, the very same value until it changes. */
+export interface Chat {
+  readonly history: ChatHistory;
+  readonly unsent: UnsentTexts;
+  readonly pins: PinnedMessages;
+  /** As a list of conversations shows it; absent where only the server knows it, null where no text may be shown. */
+  readonly newest: ChatMessage | null | undefined;
+  readonly unread: number;
+  readonly mentionUnread: number;
+  /** Who has typed here lately, and whether they still do. */
+  readonly typing: ReadonlyMap<string, boolean> | undefined;
+  /** How far each of the others has read. */
+  readonly reads: ReadonlyMap<string, number> | undefined;
+  /** When the friend read the newest of it. Only direct messages tell. */
+  readonly readAt: number | undefined;
+
+  readonly send: (text: string, extras?: Readonly<Record<string, unknown>>) => void;
+  readonly sendTyping: (isTyping: boolean) => void;
+  /** `base` is the version that the edit was made on; without it, the edit replaces whatever it finds. */
+  readonly edit: (messageId: string, text: string, mentions: readonly Mention[], base?: number) => void;
+  readonly remove: (messageId: string) => void;
+  readonly react: (messageId: string, emoji: string, add: boolean) => void;
+  readonly pin: (messageId: string, pinned: boolean) => void;
+  /** Has the conversation show this message when it opens. */
+  readonly landOn: (messageId: string) => void;
+  /** All up to this time counts as read. */
+  readonly markRead: (upToTs: number) => void;
+}
+
+const NO_MESSAGES: readonly ChatMessage[] = [];
+const NO_SENDS: readonly PendingSend[] = [];
+
+export function createChat(threads: Threads, place: ChatPlace): Chat {
+  const { id } = place;
+  const communityId = place.kind === 'channel' ? place.communityId : undefined;
+  const { windows, counts, pending } = threads;
+  const { prefix, removal = 'delete', addressOf } = threads.family;
+  const { names, to = names, beside = names } = addressOf(id, communityId);
+
+  /** Asks for something of the conversation. */
+  const ask = (deed: string, fields: object = {}) => ({ type: `${prefix}-${deed}`, ...names, ...fields });
+  /** The same for one of its messages. */
+  const about = (deed: string, messageId: string, fields: object = {}) => ({
+    type: `${prefix}-${deed}`,
+    ...beside,
+    messageId,
+    ...given(fields),
+  });
+  const jumpTo = (messageId: string) => windows.jump(id, names, messageId);
+  const returnToPresent = () => windows.returnToPresent(id, names);
+
+  return {
+    history: {
+      get messages() {
+        return windows.messages.get(id)?.all ?? NO_MESSAGES;
+      },
+      get isLoaded() {
+        // A message that comes live stands there before any page does.
+        return windows.hasMore.has(id);
+      },
+      get hasMore() {
+        return windows.hasMore.get(id) ?? false;
+      },
+      get hasMoreNewer() {
+        return windows.hasMoreNewer.get(id) ?? false;
+      },
+      get landOnId() {
+        return threads.jumpTarget.get(id);
+      },
+      get jumpTo() {
+        return windows.canJump ? jumpTo : undefined;
+      },
+      get returnToPresent() {
+        return windows.canJump ? returnToPresent : undefined;
+      },
+      clearLanding: () => threads.jumpTarget.delete(id),
+      request: () => void windows.request(id, names),
+      loadOlder: () => windows.loadOlder(id, names),
+      cancelJump: () => windows.cancelJump(id),
+      setActive: (isActive) => (isActive ? threads.enter(id, names) : threads.leave(id)),
+      see: (newestId) => threads.see(id, newestId),
+    },
+    unsent: {
+      get sends() {
+        return pending.rows.get(id) ?? NO_SENDS;
+      },
+      retry: (nonce) => threads.retry(id, nonce),
+      discard: (nonce) => void pending.takeFailed(id, nonce),
+    },
+    pins: {
+      get records() {
+        return threads.pins.get(id);
+      },
+      request: () => void threads.send(ask('pins-req')),
+    },
+    get newest() {
+      return threads.newest.known.get(id);
+    },
+    get unread() {
+      return counts.unread.get(id) ?? 0;
+    },
+    get mentionUnread() {
+      return counts.mentions.get(id) ?? 0;
+    },
+    get typing() {
+      return threads.typing.look(id);
+    },
+    get reads() {
+      return threads.reads.look(id);
+    },
+    get readAt() {
+      return threads.readTimes.get(id);
+    },
+
+    send: (text, extras) => threads.sendMessage(id, text, extras, communityId),
+    sendTyping: (isTyping) => void threads.send({ type: `${prefix}-typing`, ...to, isTyping }),
+    edit: (messageId, newBody, mentions, baseEditedAt) =>
+      void threads.send(about('edit', messageId, { newBody, mentions, baseEditedAt })),
+    remove: (messageId) => threads.removeMessage(id, about(removal, messageId)),
+    react: (messageId, emoji, add) => void threads.send(about('react', messageId, { emoji, add })),
+    pin: (messageId, pinned) => void threads.send(about('pin', messageId, { pinned })),
+    landOn: (messageId) => threads.jumpTarget.set(id, messageId),
+    markRead(upToTs) {
+      counts.markRead(id);
+      counts.sendRead(id, names, upToTs);
+    },
+  };
+}
