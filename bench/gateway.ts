@@ -108,4 +108,5 @@ function memory(): Figure {
   };
 }
 
-export const gateway = (): Figure[] => [mixedFrames(), longThread(), memory()];
+/** The memory first: it would count what the others leave behind. */
+export const gateway = (): Figure[] => [memory(), mixedFrames(), longThread()];

@@ -206,4 +206,3 @@ export function createCallInvites(options: CallInvitesOptions) {
 }
 
 export type CallInvites = ReturnType<typeof createCallInvites>;
-export type CallInvitesApi = CallInvites['api'];

@@ -1,7 +1,6 @@
 import type { GroupApi } from '../gateway/chats/groupSync';
 import type { EventApi } from '../gateway/community/eventSync';
 import type { CommunityApi } from '../gateway/community/sync';
-import { useStore } from '../state/hooks/useStore';
 import type { ChannelRef } from '../vocabulary/community/communities';
 
 /** What a call is about; at most one of the members is set. */
@@ -35,8 +34,3 @@ export function callTitle(call: TitledCall, { communities, groups, events }: Cal
   }
   return withFriend?.displayName ?? null;
 }
-
-export const useCallTitle = (
-  call: TitledCall,
-  gateway: CallTitleSource & { subscribe(listener: () => void): () => void },
-): string | null => useStore({ get: () => callTitle(call, gateway), subscribe: gateway.subscribe });

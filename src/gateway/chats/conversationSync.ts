@@ -58,6 +58,3 @@ export function createConversationSync(options: ConversationSyncOptions) {
     dispose: () => unregister?.(),
   });
 }
-
-type ConversationSync = ReturnType<typeof createConversationSync>;
-export type ConversationApi = ConversationSync['api'];

@@ -142,4 +142,3 @@ export function createDmSync(options: DmSyncOptions) {
 }
 
 export type DmSync = ReturnType<typeof createDmSync>;
-export type DmApi = DmSync['api'];

@@ -402,7 +402,12 @@ test('edits, reactions, pins, deletions and receipts reach the loaded message', 
     reactions: [{ emoji: '👍' }],
   });
   expect(ann.pins.records).toHaveLength(1);
-  dms.handle({ type: 'dm-receipt', byUserId: 'ann', state: 'read', upToTs: 10, readAt: 40 });
+  for (const [upToTs, readAt] of [
+    [10, 40],
+    [5, 50],
+  ]) {
+    dms.handle({ type: 'dm-receipt', byUserId: 'ann', state: 'read', upToTs, readAt });
+  }
   expect([ann.reads?.get('ann'), ann.readAt]).toEqual([10, 40]);
   dms.handle({ type: 'dm-deleted', messageId: mine.id });
   expect([now(), ann.pins.records]).toEqual([undefined, []]);

@@ -205,4 +205,3 @@ export function createFriendSync(options: FriendSyncOptions) {
 }
 
 export type FriendSync = ReturnType<typeof createFriendSync>;
-export type FriendApi = FriendSync['api'];

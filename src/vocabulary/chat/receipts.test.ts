@@ -1,11 +1,5 @@
 import { expect, it } from 'vitest';
-import {
-  advanceReadCursor,
-  dmReceiptLabel,
-  dmReceiptState,
-  dmSeenMarkerId,
-  readCursorFromHistory,
-} from './receipts';
+import { dmReceiptLabel, dmReceiptState, dmSeenMarkerId } from './receipts';
 
 const base = {
   last: { fromUserId: 'me', ts: 50, deliveredAt: 51 },
@@ -36,13 +30,6 @@ it('shows one receipt under my newest message', () => {
     none,
   ]);
   expect(dmReceiptLabel({ ...base, readUpTo: 50 }, 60, (ts, now) => `${ts} of ${now}`)).toBe('Seen 50 of 60');
-});
-
-it('moves a read cursor forward only', () => {
-  const cursors = new Map([['ann', { upTo: 5, at: 6 }]]);
-  expect(advanceReadCursor(cursors, 'ann', 5, 9)).toBe(cursors);
-  expect(advanceReadCursor(cursors, 'ann', 7)).toEqual(new Map([['ann', { upTo: 7 }]]));
-  expect(readCursorFromHistory(0, 9)).toEqual({ upTo: 0 });
 });
 
 it('marks the newest message that was read, unless the receipt line says it', () => {

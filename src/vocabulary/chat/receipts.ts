@@ -1,15 +1,7 @@
 import { seenTimeLabel } from '../dates/timeLabels';
-import { withKey } from '../maps';
 import type { ChatMessage } from './messages';
 
 export type DmReceipt = { readonly kind: 'seen'; readonly at: number } | { readonly kind: 'delivered' };
-
-/** How far the other side of a direct message has read. */
-export interface ReadCursor {
-  /** The `ts` of the newest message read; 0 when nothing is known. */
-  readonly upTo: number;
-  readonly at?: number;
-}
 
 export interface ReceiptInput {
   /** The newest loaded message. */
@@ -39,20 +31,6 @@ export function dmReceiptLabel(
   if (!receipt) return undefined;
   return receipt.kind === 'delivered' ? 'Delivered' : `Seen ${timeLabel(receipt.at, now)}`;
 }
-
-export const readCursorFromHistory = (readUpTo = 0, readAt?: number): ReadCursor =>
-  readUpTo > 0 && readAt !== undefined ? { upTo: readUpTo, at: readAt } : { upTo: readUpTo };
-
-/** A cursor only moves forward. */
-export const advanceReadCursor = (
-  cursors: ReadonlyMap<string, ReadCursor>,
-  conversation: string,
-  upTo: number,
-  at?: number,
-): ReadonlyMap<string, ReadCursor> =>
-  upTo <= (cursors.get(conversation)?.upTo ?? 0)
-    ? cursors
-    : withKey(cursors, conversation, at === undefined ? { upTo } : { upTo, at });
 
 /**
  * The message under which the small "seen" mark stands: my newest one that was read, unless the
