@@ -1,4 +1,5 @@
 // The page in which `secretThread.ts` measures: the secret chat with a friend, as it opens on somebody's phone.
+
 import { createRoot } from 'react-dom/client';
 import { createHub } from '../src/gateway/hub';
 import { systemClock } from '../src/platform/clock';
@@ -11,10 +12,11 @@ import {
   x25519Shared,
 } from '../src/platform/curves';
 import { nextTask } from '../src/platform/nextTask';
-import { createSecureStore } from '../src/platform/secureStore';
+import { createMemoryStore, createSecureStore } from '../src/platform/secureStore';
+import { createLimitsLines } from '../src/secretchat/limitsLines';
 import { createSecretChats, type SecretChats } from '../src/secretchat/subsystem';
-import { SecretVault } from '../src/secretchat/vault';
-import { createVaultStore } from '../src/secretchat/vault/phoneHost';
+import { createVault } from '../src/secretchat/vault';
+import { createVaultStore } from '../src/secretchat/vault/deviceVault';
 import { useStore } from '../src/state/hooks/useStore';
 import { SecretDmScreen } from '../src/ui/secret/thread/SecretDmScreen';
 import type { Frame } from '../src/vocabulary/chat/outbox';
@@ -44,6 +46,7 @@ interface OpenChatProps {
 function OpenChat({ chats, sample: { userId, friend } }: OpenChatProps) {
   return (
     <SecretDmScreen
+      gateway={{ subscribe: () => () => {}, conversations: { mutes: new Map(), mute() {} } }}
       selfUserId={userId}
       friend={friend}
       identity={useStore(chats.secretIdentity)}
@@ -66,7 +69,9 @@ async function signIn({ userId, sessionId, answers }: SecretThreadSample) {
   const secret = createSecretChats(
     { send, clock: systemClock },
     {
-      host: new SecretVault({ store, confirm: async () => false }),
+      setConfirm() {},
+      limitsLines: createLimitsLines(createMemoryStore()),
+      vault: createVault({ store, confirm: async () => false }),
       keepsKeys: true,
       device: () => ({ label: 'Phone', platform: 'android' }),
       serverUrl: () => '',

@@ -1,4 +1,5 @@
 // A computer of somebody's, without screens: on it people make the codes by which their phones sign in.
+
 import { gateway } from '../practice-server/gateway';
 import type { Account } from '../practice-server/people/accounts';
 import { openSession } from '../practice-server/people/sessions';
@@ -6,8 +7,9 @@ import type { PracticeServer } from '../practice-server/server';
 import { createHub } from '../src/gateway/hub';
 import { systemClock as clock } from '../src/platform/clock';
 import { createMemoryStore } from '../src/platform/secureStore';
+import { createLimitsLines } from '../src/secretchat/limitsLines';
 import { createSecretChats } from '../src/secretchat/subsystem';
-import { SecretVault } from '../src/secretchat/vault';
+import { createVault } from '../src/secretchat/vault';
 import type { Frame } from '../src/vocabulary/chat/outbox';
 
 /** Signed in, and with a yes to all that its secret chats ask. */
@@ -23,7 +25,9 @@ export function startComputer({ hub, world }: PracticeServer, account: Account) 
       },
     },
     {
-      host: new SecretVault({ store: createMemoryStore(), clock, confirm: async () => true }),
+      setConfirm() {},
+      limitsLines: createLimitsLines(createMemoryStore()),
+      vault: createVault({ store: createMemoryStore(), clock, confirm: async () => true }),
       keepsKeys: true,
       device: () => ({ label: 'Ada’s computer', platform: 'desktop' }),
       serverUrl: () => '',

@@ -169,9 +169,9 @@ test('a code on a computer signs a phone in and brings it into the secret chats'
   const ada = accountOf(flow, 'Ada');
   const computer = startComputer(flow.server, ada);
   await expect.poll(() => computer.state.ownSettled).toBe(true);
-  await computer.setUp();
+  await computer.identity.setUp();
   await expect.poll(() => computer.state.vault).toMatchObject({ kind: 'certified', v2: true });
-  const secret = (await computer.approveLink())!;
+  const secret = (await computer.approving.approveLink())!;
   flow.server.world.linkCodes.set('one-time', ada.id);
 
   const phone = await flow.phone();
@@ -180,7 +180,7 @@ test('a code on a computer signs a phone in and brings it into the secret chats'
   await button(phone, 'Continue').click();
   await shown(phone, 'Answering the approving device…').waitFor();
   const { session } = [...flow.server.hub.clients].find(({ mobile }) => mobile)!;
-  await computer.linkRedeemed(session.id);
+  await computer.approving.linkRedeemed(session.id);
   await shown(phone, 'This device can now read your secret chats.').waitFor();
 });
 

@@ -7,7 +7,7 @@ import { createGatewayChannel } from '../src/gateway/line/channel';
 import { gatewaySends, joinFrameSets } from '../src/gateway/line/frameSets';
 import { KeptFrames } from '../src/gateway/line/keptFrames';
 import { createFakeClock } from '../src/platform/doubles/clock';
-import { DEFAULT_PREFS, parsePrefs } from '../src/state/stores/prefsCache';
+import { DEFAULT_PREFS, parsePrefs } from '../src/vocabulary/prefs';
 import type { Door } from './fuzz';
 
 const clock = createFakeClock();

@@ -5,15 +5,15 @@ import { buildLinkQrPayload, parseLinkQrPayload } from '../src/e2e/devices/linkQ
 import { buildPairQr, parsePairQr } from '../src/e2e/devices/provisionV2';
 import { parseRecoveryCode, parseRecoveryQr } from '../src/e2e/devices/recovery';
 import { parseUrl } from '../src/platform/url';
-import { inviteCodeOf, setInviteBase } from '../src/state/stores/inviteLinks';
 import { canHighlight, highlightCode } from '../src/ui/thread/body/codeHighlight';
 import { bodyCopyText } from '../src/ui/thread/body/copyText';
 import { deceptiveLinkHost, urlTransform } from '../src/ui/thread/body/linkSafety';
 import { longChunks, splitLongBody } from '../src/ui/thread/body/longMessage';
 import { type BodyBlock, type BodyInline, parseMessageBody } from '../src/ui/thread/body/messageBody';
 import { previewLine } from '../src/vocabulary/chat/previews';
+import { inviteCodeOf } from '../src/vocabulary/community/invites';
 import { handleFromFriendLink } from '../src/vocabulary/people/friendLinks';
-import { allowedMediaUrl, serverUrlOf, setMediaOrigin } from '../src/vocabulary/server';
+import { allowedMediaUrl, serverUrlOf } from '../src/vocabulary/server';
 import type { Door } from './fuzz';
 
 const HOME = 'wss://home.example';
@@ -98,13 +98,11 @@ const links: Door = {
   ],
   enter(thing, timed) {
     const text = String(thing);
-    setInviteBase(HOME);
-    setMediaOrigin(HOME);
-    timed(() => [inviteCodeOf(text), handleFromFriendLink(text), parseNotificationTag(text)]);
+    timed(() => [inviteCodeOf(text, HOME), handleFromFriendLink(text), parseNotificationTag(text)]);
     timed(() => [deceptiveLinkHost(text, text), deceptiveLinkHost(text, 'https://home.example/')]);
     const server = serverUrlOf(text);
     if (server !== null && !/^wss?:\/\/[^/@]+/.test(server)) return `counts as the server ${server}`;
-    const picture = allowedMediaUrl(text);
+    const picture = allowedMediaUrl(text, HOME);
     if (picture && !picture.startsWith('data:') && parseUrl(picture)?.hostname !== 'home.example') {
       return 'counts as a picture of the server';
     }

@@ -67,7 +67,7 @@ export async function runSecretChats(seed: number): Promise<SecretRunReport> {
     phone.connect();
   }
   await people.clock.advance(1000);
-  for (const phone of all) phone.chats.open(peerOf(phone));
+  for (const phone of all) phone.chats.threads.open(peerOf(phone));
   const complaints = () => [
     ...all.flatMap((phone) => complaintsOf(phone, peerOf(phone), written)),
     ...leaks(sides, peerOf, written),
@@ -76,7 +76,7 @@ export async function runSecretChats(seed: number): Promise<SecretRunReport> {
     await people.clock.advance(1000);
     for (const { chats } of all) {
       for (const { state, clientNonce } of chats.state.pending)
-        if (state === 'failed') chats.retry(clientNonce);
+        if (state === 'failed') chats.sending.retry(clientNonce);
     }
   }
   return { complaints: complaints(), diary };
@@ -102,7 +102,7 @@ async function write(
 ): Promise<string> {
   const phone = anyPhone(roll, sides);
   const text = `${written.length + 1} by ${nameOf(phone)}`;
-  const sent = phone.chats.send(peerOf(phone), text);
+  const sent = phone.chats.sending.send(peerOf(phone), text);
   // Who can't write now is told at once.
   const refusal = await atOnce(sent);
   if (refusal) return `${nameOf(phone)} can’t write: ${refusal}`;
@@ -122,7 +122,7 @@ async function correct(
   const row = rows.find(({ body }) => body.endsWith(`by ${nameOf(phone)}`) && written.includes(body));
   if (!row) return 'nothing';
   const text = `${row.body.split(' ')[0]}. corrected by ${nameOf(phone)}`;
-  const edited = phone.chats.edit(peerOf(phone), row.id, text);
+  const edited = phone.chats.editing.edit(peerOf(phone), row.id, text);
   if (await atOnce(edited)) return 'nothing';
   written[written.indexOf(row.body)] = text;
   return `corrects ${text}`;
@@ -150,7 +150,7 @@ async function removePhone(people: People, side: Side, written: readonly string[
   await people.clock.advance(40_000);
   const sdId = certifiedView(goes.identity.state.vault)?.sdId;
   if (!sdId || goes.chats.state.pending.length > 0) return 'nothing';
-  const outcome = await people.outcome(stays.identity.removeDevice(sdId));
+  const outcome = await people.outcome(stays.identity.ownDevices.remove(sdId));
   if (outcome !== 'ok') return `${nameOf(goes)} stays: ${outcome}`;
   side.phones = [stays];
   side.removed.push({ phone: goes, before: [...written] });

@@ -1,20 +1,19 @@
 import { expect, test, vi } from 'vitest';
 import { createListeners } from '../platform/listeners';
-import { openInviteUrl, setInviteBase } from '../state/stores/inviteLinks';
 import { createInboundLinks } from './inboundLinks';
 
 function setUp(initialUrl: string | null) {
   const urls = createListeners<string>();
   const forgetInitialUrl = vi.fn();
-  const inbound = createInboundLinks({
+  const device = {
     initialUrl: () => initialUrl,
     forgetInitialUrl,
     onUrl: urls.add,
     openUrl: async () => {},
     canOpenAppSettings: false,
     openAppSettings: async () => {},
-  });
-  setInviteBase('wss://own.example');
+  };
+  const inbound = createInboundLinks(device, () => 'wss://own.example/');
   inbound.start();
   const pending = () => Object.values(inbound.get());
   return { inbound, pending, open: urls.call, forgetInitialUrl };
@@ -28,7 +27,9 @@ test('each kind of link waits for itself until it is done with, or until the per
   inbound.clearPendingInvite();
   expect([...pending(), inbound.isWaiting()]).toEqual([null, 'Ann#1234', true]);
   expect(forgetInitialUrl).toHaveBeenCalled();
-  openInviteUrl('https://own.example/invite/cd34');
+  const elsewhere = ['https://ownxexample/invite/ab12', 'mailto:ann@own.example'];
+  expect(elsewhere.map(inbound.openInvite)).toEqual([false, false]);
+  expect(inbound.openInvite('https://own.example/invite/cd34')).toBe(true);
   expect(pending()).toEqual(['CD34', 'Ann#1234']);
   inbound.forget();
   expect([...pending(), inbound.isWaiting()]).toEqual([null, null, false]);

@@ -1,6 +1,6 @@
 import type { Links } from '../platform/links';
 import { createStore, patch } from '../state/store';
-import { inviteCodeOf, setInviteHandler } from '../state/stores/inviteLinks';
+import { inviteCodeOf } from '../vocabulary/community/invites';
 import { handleFromFriendLink } from '../vocabulary/people/friendLinks';
 
 interface PendingLinks {
@@ -15,13 +15,13 @@ const NOTHING: PendingLinks = { pendingInviteCode: null, pendingFriendHandle: nu
  * The invite or friend link that opened the app or was tapped in it. It waits until somebody has signed in, and
  * goes when they sign out.
  */
-export function createInboundLinks(links: Links) {
+export function createInboundLinks(links: Links, serverUrl: () => string) {
   const store = createStore(NOTHING);
   const { get, subscribe } = store;
   const wait = (links: Partial<PendingLinks>) => patch(store, links);
 
   const open = (url: string) => {
-    const pendingInviteCode = inviteCodeOf(url);
+    const pendingInviteCode = inviteCodeOf(url, serverUrl());
     const pendingFriendHandle = pendingInviteCode ? null : handleFromFriendLink(url);
     if (pendingInviteCode) wait({ pendingInviteCode });
     else if (pendingFriendHandle) wait({ pendingFriendHandle });
@@ -40,16 +40,18 @@ export function createInboundLinks(links: Links) {
     clearPendingInvite,
     clearPendingFriend,
     isWaiting: () => get().pendingInviteCode !== null || get().pendingFriendHandle !== null,
+    /** Takes an invite to the person's server in; false for any other address. */
+    openInvite(address: string): boolean {
+      const pendingInviteCode = inviteCodeOf(address, serverUrl());
+      if (pendingInviteCode) wait({ pendingInviteCode });
+      return pendingInviteCode !== null;
+    },
     /** To be called once the person's server is known, by which a web link is judged. */
     start(): () => void {
-      setInviteHandler((pendingInviteCode) => wait({ pendingInviteCode }));
       const stop = links.onUrl(open);
       const initial = links.initialUrl();
       if (initial) open(initial);
-      return () => {
-        stop();
-        setInviteHandler(null);
-      };
+      return stop;
     },
     forget(): void {
       clearPendingInvite();

@@ -1,13 +1,17 @@
 import { expect, test } from 'vitest';
-import { prefsStore } from '../state/stores/prefsCache';
-import { chooseRetention, followRetentionOf } from './retentionChoice';
+import { createFakeSecureStore } from '../platform/doubles/secureStore';
+import { createPrefs } from './prefs';
+import { createRetentionChoices } from './retentionChoice';
 
 test('how long things are kept is the choice of whoever sends them', async () => {
+  const secureStore = createFakeSecureStore();
+  const prefs = createPrefs(secureStore);
+  const choices = createRetentionChoices(secureStore, prefs);
   const chosen = async (userId: string) => {
-    await followRetentionOf(userId);
-    return prefsStore.get().defaultRetention;
+    await choices.follow(userId);
+    return prefs.get().defaultRetention;
   };
   expect(await chosen('ada')).toBe('30d');
-  chooseRetention('ada', '1d');
+  choices.choose('ada', '1d');
   expect([await chosen('ben'), await chosen('ada')]).toEqual(['30d', '1d']);
 });

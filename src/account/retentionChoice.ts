@@ -1,10 +1,9 @@
 // How long the server keeps what somebody sends is their own choice, unlike the other preferences, which belong to
 // the phone: whoever signs in next starts anew, and finds their own choice when they come back.
-import { secureStore } from '../platform/secureStore';
+import type { SecureStore } from '../platform/secureStore';
 import { KeptValue } from '../state/keptValue';
 import { createStore } from '../state/store';
 import { createStoreCell } from '../state/storeCell';
-import { prefsStore } from '../state/stores/prefsCache';
 import {
   DEFAULT_MEDIA_RETENTION,
   knownMediaRetentionPick,
@@ -12,7 +11,7 @@ import {
 } from '../vocabulary/files/media';
 import { jsonObject } from '../vocabulary/jsonObject';
 import { withKey } from '../vocabulary/maps';
-import { setPref } from './prefs';
+import type { Prefs } from './prefs';
 
 type Choices = ReadonlyMap<string, RetentionPick>;
 
@@ -26,22 +25,32 @@ function parse(stored: string | null): Choices {
   );
 }
 
-const choices = createStore<Choices>(new Map());
-const kept = new KeptValue(choices, createStoreCell(secureStore, 'rozerivu.retentionChoices.v1'), {
-  parse,
-  serialize: (value) => JSON.stringify(Object.fromEntries(value)),
-});
-
-/** Puts the choice of the account in force that has just signed in. */
-export async function followRetentionOf(userId: string): Promise<void> {
-  const held = await kept.load();
-  // What an earlier version has kept, without saying whose it is, stays until somebody chooses.
-  if (held.size === 0) return;
-  const pick = held.get(userId) ?? DEFAULT_MEDIA_RETENTION;
-  if (prefsStore.get().defaultRetention !== pick) setPref('defaultRetention', pick);
+export interface RetentionChoices {
+  /** Puts the choice of the account in force that has just signed in. */
+  follow(userId: string): Promise<void>;
+  choose(userId: string, pick: RetentionPick): void;
 }
 
-export function chooseRetention(userId: string, pick: RetentionPick): void {
-  kept.change((held) => withKey(held, userId, pick));
-  setPref('defaultRetention', pick);
+export function createRetentionChoices(
+  secureStore: SecureStore,
+  prefs: Pick<Prefs, 'get' | 'set'>,
+): RetentionChoices {
+  const cell = createStoreCell(secureStore, 'rozerivu.retentionChoices.v1');
+  const kept = new KeptValue(createStore<Choices>(new Map()), cell, {
+    parse,
+    serialize: (value) => JSON.stringify(Object.fromEntries(value)),
+  });
+  return {
+    async follow(userId) {
+      const held = await kept.load();
+      // What an earlier version has kept, without saying whose it is, stays until somebody chooses.
+      if (held.size === 0) return;
+      const pick = held.get(userId) ?? DEFAULT_MEDIA_RETENTION;
+      if (prefs.get().defaultRetention !== pick) prefs.set('defaultRetention', pick);
+    },
+    choose(userId, pick) {
+      kept.change((held) => withKey(held, userId, pick));
+      prefs.set('defaultRetention', pick);
+    },
+  };
 }

@@ -1,7 +1,6 @@
 import { expect, test } from 'vitest';
 import { createDisk, startTestPhone } from '../phone/doubles/phone';
 import { dialogs } from '../platform/dialogs';
-import { stashDraft, takeDraft } from '../state/stores/drafts';
 import { CANCEL, showAlert } from '../ui/overlays/alert';
 import { askSignOut } from './askSignOut';
 
@@ -18,9 +17,9 @@ test('signing out names what the server would never hear of', async () => {
   const plain = 'To get back in, you’ll need your email and password.';
   expect(await question()).toBe(plain);
   const draft = { picked: [], tray: [], retention: null, uploadError: null, uploadRefusal: null };
-  stashDraft('me|dm:ben', { ...draft, text: 'Half' }, () => {});
+  phone.drafts.stashDraft('me|dm:ben', { ...draft, text: 'Half' }, () => {});
   expect(await question()).toBe(`${plain} What you were still writing will be lost.`);
-  takeDraft('me|dm:ben');
+  phone.drafts.takeDraft('me|dm:ben');
   sockets.last().drop();
   phone.gateway.chat({ kind: 'dm', id: 'ben' }).send('One');
   expect(await question()).toBe(`${plain} 1 message hasn’t been sent and will be lost.`);

@@ -1,5 +1,4 @@
 import type { Phone } from '../phone/phone';
-import { anyDraftWithContent } from '../state/stores/drafts';
 import { CANCEL, showAlert } from '../ui/overlays/alert';
 import { signOutWithSecrets } from '../ui/secret/signOutQuestion';
 import { signOutConfirmText } from '../ui/settings/devices/deviceTexts';
@@ -13,13 +12,13 @@ const countUnsent = ({ dms, groups, communities }: Phone['gateway']): number =>
     .filter(({ sentId }) => sentId === undefined).length;
 
 /** What goes with the account, and exists nowhere else. */
-async function losses({ gateway, media: { store, sends }, holdsUnheard }: Phone): Promise<string[]> {
+async function losses({ gateway, drafts, media: { store, sends }, holdsUnheard }: Phone): Promise<string[]> {
   const lost: string[] = [];
   const unsent = countUnsent(gateway);
   if (unsent) {
     lost.push(`${plural(unsent, 'message hasn’t', 'messages haven’t')} been sent and will be lost.`);
   }
-  if (anyDraftWithContent(0)) lost.push('What you were still writing will be lost.');
+  if (drafts.anyDraftWithContent(0)) lost.push('What you were still writing will be lost.');
   const unrevoked = gateway.ai.aiRevoking.size;
   if (unrevoked) {
     lost.push(

@@ -1,5 +1,5 @@
 // The screens that the sign-in form doesn't wait for.
-import type { ComponentType } from 'react';
+import { type ComponentType, type ReactNode, useMemo } from 'react';
 import { useSelfUpdate } from '../account/updates/useSelfUpdate';
 import type { Phone } from '../phone/phone';
 import { useGatewayValue } from '../phone/useGatewayValue';
@@ -10,6 +10,7 @@ import { restart } from '../platform/restart';
 import { useStore } from '../state/hooks/useStore';
 import { CallLayer } from '../ui/calls/CallLayer';
 import { Waiting } from '../ui/controls/LateScreen';
+import { ServerContext } from '../ui/serverContext';
 import { httpBase } from '../vocabulary/server';
 import { askSignOut } from './askSignOut';
 import { LockedScreen } from './gates/LockedScreen';
@@ -57,15 +58,26 @@ const SCREENS: Readonly<Record<LateScreenName, ComponentType>> = {
 export function Screens({ phone, shown }: { readonly phone: Phone; readonly shown: LateScreenName }) {
   const Screen = SCREENS[shown];
   return (
-    <PhoneContext value={phone}>
+    <OfPhone phone={phone}>
       <Screen />
-    </PhoneContext>
+    </OfPhone>
   );
 }
 
 /** Lies over whichever of them is shown. */
 export const OverScreens = ({ phone }: { readonly phone: Phone }) => (
-  <PhoneContext value={phone}>
+  <OfPhone phone={phone}>
     <CallLayer />
-  </PhoneContext>
+  </OfPhone>
 );
+
+function OfPhone({ phone, children }: { readonly phone: Phone; readonly children: ReactNode }) {
+  const serverUrl = useStore(phone.session, (now) => now.serverUrl);
+  const { openInvite } = phone.links;
+  const server = useMemo(() => ({ serverUrl, openInvite }), [serverUrl, openInvite]);
+  return (
+    <PhoneContext value={phone}>
+      <ServerContext value={server}>{children}</ServerContext>
+    </PhoneContext>
+  );
+}

@@ -15,10 +15,12 @@ import type { SocketOpener } from '../platform/socket';
 import type { PeerConnector } from '../platform/webrtc';
 import { derived } from '../state/live';
 import type { Readable } from '../state/store';
-import { prefsStore } from '../state/stores/prefsCache';
+import type { DraftStore } from '../state/stores/drafts';
 import type { NoticeBoard } from '../state/stores/transientNotice';
 import { subscribeToAll } from '../state/subscribeToAll';
 import { JOIN_TOKEN } from '../vocabulary/config';
+import type { RetentionPick } from '../vocabulary/files/media';
+import type { AppPrefs } from '../vocabulary/prefs';
 import { createAvatarSync } from './avatar/avatarSync';
 import { createCommunityIconSync } from './avatar/communityIcons';
 import { createMediaClient } from './client/mediaClient';
@@ -50,6 +52,8 @@ export interface MediaHosts {
   readonly pickers: Pickers;
   readonly pictures: Pictures;
   readonly secureStore: SecureStore;
+  readonly prefs: Readable<AppPrefs>;
+  readonly drafts: DraftStore;
   readonly notices: Pick<NoticeBoard, 'showNotice'>;
   readonly deviceKeys: DeviceKeyHost;
   readonly onMediaKeyNotice?: (notice: MediaKeyNotice) => void;
@@ -106,7 +110,7 @@ export function createMedia(gateway: Gateway, hosts: MediaHosts) {
     io,
     store,
     features,
-    prefs: prefsStore.get,
+    prefs: hosts.prefs.get,
     appState,
   });
   const direct = createDirectSync({
@@ -130,12 +134,17 @@ export function createMedia(gateway: Gateway, hosts: MediaHosts) {
   direct.api.setDirectAutoAccept(client.takesDirect);
 
   const offers = () => mediaOffers(features());
+  /** How long the server keeps what the person sends, unless they choose otherwise. */
+  const retention: Readable<RetentionPick> = {
+    get: () => hosts.prefs.get().defaultRetention,
+    subscribe: hosts.prefs.subscribe,
+  };
   const sending = createLateSending({
     ...hosts,
     ...{ clock, media, io, store, client, offers, running: sends },
     sync: sync.api,
     selfId: () => selfIdRef.current,
-    defaultRetention: () => prefsStore.get().defaultRetention,
+    defaultRetention: retention.get,
   });
 
   const subsystem = {
@@ -183,7 +192,7 @@ export function createMedia(gateway: Gateway, hosts: MediaHosts) {
   } satisfies Subsystem;
   return {
     ...subsystem,
-    ...{ io, store, client, offers, sends, sending, transfers, serviceOwner },
+    ...{ io, store, client, offers, retention, sends, sending, transfers, serviceOwner },
     sync: sync.api,
     direct: direct.api,
   };
@@ -192,5 +201,5 @@ export function createMedia(gateway: Gateway, hosts: MediaHosts) {
 /** What screens need to pick, send, fetch and show media. */
 export type Media = Pick<
   ReturnType<typeof createMedia>,
-  'client' | 'store' | 'offers' | 'sends' | 'sending' | 'sync' | 'direct'
+  'client' | 'store' | 'offers' | 'retention' | 'sends' | 'sending' | 'sync' | 'direct'
 >;

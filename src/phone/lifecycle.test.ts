@@ -31,7 +31,6 @@ function setUp(first: Partial<SessionState> = {}) {
         return note('end services');
       },
     ],
-    setServer: note('server'),
     connect: (serverUrl, authEpoch) => void done.push(`connect ${serverUrl} ${authEpoch}`),
     disconnect: note('disconnect'),
     setWriter: note('writer'),
@@ -45,18 +44,12 @@ function setUp(first: Partial<SessionState> = {}) {
   return { lifecycle, change, since };
 }
 
-test('nothing runs before the stored session is read; then its server is known to all before they start', () => {
+test('nothing runs before the stored session is read', () => {
   const { lifecycle, change, since } = setUp();
   const stop = lifecycle.start();
   expect(since()).toEqual([]);
   change({ phase: 'signed-in' });
-  expect(since()).toEqual([
-    'server wss://home',
-    'services',
-    'writer',
-    'connect wss://home 0',
-    'signed in true',
-  ]);
+  expect(since()).toEqual(['services', 'writer', 'connect wss://home 0', 'signed in true']);
   change({ self: ann });
   expect(since()).toEqual(['writer ann', 'connect wss://home 0']);
   stop();
@@ -85,5 +78,5 @@ test('who starts signed out keeps the link that opened the app, and may choose a
   lifecycle.start();
   expect(since().slice(-3)).toEqual(['connect wss://home 0', 'clear', 'signed in false']);
   change({ serverUrl: 'wss://other' });
-  expect(since()).toEqual(['server wss://other', 'connect wss://other 0']);
+  expect(since()).toEqual(['connect wss://other 0']);
 });

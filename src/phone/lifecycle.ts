@@ -7,8 +7,6 @@ type Service = () => () => void;
 interface LifecycleSteps {
   readonly session: Pick<Session, 'get' | 'subscribe' | 'logout'>;
   readonly services: readonly Service[];
-  /** Tells everybody who has to know where the person's server is. */
-  setServer(serverUrl: string): void;
   /** Does nothing while neither of them has changed. */
   connect(serverUrl: string, authEpoch: number): void;
   disconnect(): void;
@@ -39,7 +37,6 @@ export function createLifecycle(steps: LifecycleSteps) {
     // Nobody is asked or connected before it is known which server is the person's.
     if (now === before || now.phase === 'checking') return;
     last = now;
-    if (now.serverUrl !== before?.serverUrl) steps.setServer(now.serverUrl);
     if (!before) begin();
 
     const userId = now.self?.id ?? null;

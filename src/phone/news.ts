@@ -1,6 +1,6 @@
 // Who is told of what the account hears: the person by notices and notifications, and the app itself.
 import { createMessageAlerts, type MessageAlertCallbacks } from '../account/notices/messageAlerts';
-import { isConversationMuted, muteSink } from '../account/notices/mutes';
+import type { Mutes } from '../account/notices/mutes';
 import {
   cancelMessageNotification,
   displayEventNotification,
@@ -8,11 +8,11 @@ import {
   scheduleMessageNotification,
 } from '../account/notices/notifications';
 import { channelTag, dmTag, groupTag } from '../account/notices/notificationTags';
+import type { Prefs } from '../account/prefs';
 import type { Session } from '../account/session/session';
 import type { GatewaySyncOptions } from '../gateway/gatewaySyncs';
 import { push } from '../platform/push';
 import { callInFront } from '../state/stores/callInFront';
-import { cachedPrefs } from '../state/stores/prefsCache';
 import type { NoticeBoard } from '../state/stores/transientNotice';
 import type { PhoneHosts } from './hosts';
 import type { Navigation } from './navigation/navigation';
@@ -20,6 +20,8 @@ import { showCommunity, threadTag } from './navigation/whereabouts';
 
 interface NewsParts extends Pick<PhoneHosts, 'clock' | 'appState'> {
   readonly session: Pick<Session, 'get'>;
+  readonly prefs: Pick<Prefs, 'get'>;
+  readonly mutes: Mutes;
   readonly notices: Pick<NoticeBoard, 'showNotice'>;
   readonly navigation: Navigation;
 }
@@ -31,18 +33,18 @@ export type SubsystemAlerts = Pick<
 >;
 
 export function createNews(parts: NewsParts): GatewaySyncOptions & SubsystemAlerts {
-  const { clock, appState, session, notices, navigation } = parts;
+  const { clock, appState, session, prefs, mutes, notices, navigation } = parts;
   const { showNotice } = notices;
   const alerts = createMessageAlerts({
     now: clock.now,
     isForeground: () => appState.current() === 'active',
-    isMuted: isConversationMuted,
+    isMuted: mutes.isMuted,
     openTag: () => (callInFront.get() ? null : threadTag(navigation.get())),
     selfUserId: () => session.get().self?.id ?? null,
     hasPush: () => push.available,
     // The server holds back only what it sends itself.
     bannersEnabled: () =>
-      cachedPrefs().messageNotifications && session.get().self?.notificationsPaused !== true,
+      prefs.get().messageNotifications && session.get().self?.notificationsPaused !== true,
     showNotice,
     notifyOfMessage: scheduleMessageNotification,
     notifyOfEvent: displayEventNotification,
@@ -62,6 +64,6 @@ export function createNews(parts: NewsParts): GatewaySyncOptions & SubsystemAler
       navigation.go(showCommunity(community.id));
       showNotice(`Joined ${community.name}`);
     },
-    muteSink,
+    mutes,
   };
 }

@@ -1,11 +1,12 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { applyOneMute, cachedMutes } from '../account/notices/mutes';
 import { rememberNotificationTap } from '../account/notices/tapStore';
 import { createCallDevices } from '../calls/doubles/callDevice';
+import { b64u } from '../e2e/bytes';
 import { log } from '../platform/log';
 import { notifications } from '../platform/notifications';
 import { push } from '../platform/push';
-import { noteWriting, peekDraft, registerLiveComposer, stashDraft, takeDraft } from '../state/stores/drafts';
+import { vaultOn } from '../secretchat/vault/deviceVault';
+import { textDraft } from '../state/stores/drafts';
 import { HAPPENS_ONCE_ONLINE } from '../vocabulary/chat/pendingRows';
 import { PERM } from '../vocabulary/community/permissions';
 import { version } from '../vocabulary/config';
@@ -85,6 +86,36 @@ test('the server knows whether the app is in sight', async () => {
   expect(take('set-presence')).toEqual([{ status: 'background' }, { status: 'online' }]);
 });
 
+test('two phones side by side share nothing but the time', async () => {
+  const [here, there] = [await start(), await start({ disk: createDisk('secret', 'wss://other.example') })];
+  for (const { signIn, deliver } of [here, there]) {
+    await signIn();
+    deliver(friends('ann'));
+  }
+  const { phone, clock } = here;
+  phone.gateway.conversations.mute('ann', clock.now() * 2);
+  phone.prefs.set('speakerByDefault', true);
+  phone.retentionChoices.choose('me', '1d');
+  phone.drafts.handBack('me|dm:ann', textDraft({ text: 'Half', picked: [] }), () => {});
+  const { vault } = vaultOn(here.disk.secureStore);
+  const nonce = b64u(new Uint8Array(32));
+  vault.noteSignUp('me');
+  const device = { label: 'Phone', platform: 'android', silent: true } as const;
+  expect(await vault.createIdentity('me', { sessionId: 's', nonce }, device)).not.toBeNull();
+  await clock.advance(1000);
+
+  const held = async ({ phone, disk }: TestPhone) => [
+    phone.gateway.conversations.mutes.size,
+    phone.prefs.get().speakerByDefault,
+    phone.prefs.get().defaultRetention,
+    phone.drafts.writtenDrafts().length,
+    phone.links.openInvite('https://other.example/invite/ab12'),
+    await vaultOn(disk.secureStore).accounts(),
+  ];
+  expect(await held(here)).toEqual([1, true, '1d', 1, false, ['me']]);
+  expect(await held(there)).toEqual([0, false, '30d', 0, true, []]);
+});
+
 test('what was written offline goes out after the app has started anew', async () => {
   const disk = createDisk();
   const first = await start({ disk });
@@ -107,7 +138,7 @@ test('nothing of an account is left for the next one, and the server hears of it
   expect(take('push-register')).toMatchObject([{ token: 'push-token', platform: 'android' }]);
   deliver(friends('ann'));
   phone.navigation.go(openThread({ kind: 'dm', userId: 'ann' }));
-  applyOneMute('ann', clock.now() * 2);
+  phone.gateway.conversations.mute('ann', clock.now() * 2);
   const draft = {
     text: 'Half',
     picked: [],
@@ -116,7 +147,7 @@ test('nothing of an account is left for the next one, and the server hears of it
     uploadError: null,
     uploadRefusal: null,
   };
-  stashDraft('me|dm:ann', draft, () => {});
+  phone.drafts.stashDraft('me|dm:ann', draft, () => {});
 
   await disk.secureStore.set('rozerivu.drafts.v1', 'what another window left');
 
@@ -124,15 +155,15 @@ test('nothing of an account is left for the next one, and the server hears of it
   await phone.signOut();
   expect(old.frames.at(-1)).toEqual({ type: 'push-unregister', token: 'push-token' });
   expect(old.readyState).toBe('closing');
-  expect([phone.gateway.people.friends, phone.navigation.get().thread, cachedMutes().size]).toEqual([
-    [],
-    null,
-    0,
-  ]);
+  expect([
+    phone.gateway.people.friends,
+    phone.navigation.get().thread,
+    phone.gateway.conversations.mutes.size,
+  ]).toEqual([[], null, 0]);
   expect(await disk.secureStore.get('rozerivu.drafts.v1')).toBeNull();
   // As the composer does whose screen closes only now.
-  stashDraft('me|dm:ann', draft, () => {});
-  expect(peekDraft('me|dm:ann')).toBeNull();
+  phone.drafts.stashDraft('me|dm:ann', draft, () => {});
+  expect(phone.drafts.peekDraft('me|dm:ann')).toBeNull();
   sockets.last().accept();
   await clock.advance(0);
   expect(take('hello')[0]).not.toHaveProperty('sessionToken');
@@ -162,19 +193,21 @@ test.each([
     uploadError: null,
     uploadRefusal: null,
   };
-  stashDraft('me|dm:ann', draft, () => {});
+  phone.drafts.stashDraft('me|dm:ann', draft, () => {});
   await clock.advance(1000);
   sockets.last().accept();
   deliver({ type: 'rejected', reason: `session-${reason}` });
   await clock.advance(0);
-  expect([session.state.phase, peekDraft('me|dm:ann')]).toEqual(['signed-out', null]);
+  expect([session.state.phase, phone.drafts.peekDraft('me|dm:ann')]).toEqual(['signed-out', null]);
 
   expect(await session.login('a@b.c', 'x')).toBeNull();
   sockets.last().accept();
   await clock.advance(0);
   deliver({ type: 'auth-ok', self: { id, displayName: id }, sessionId: 't', features: {} });
   await clock.advance(0);
-  await vi.waitFor(() => expect(peekDraft('me|dm:ann')?.text).toBe(isThere ? 'Half' : undefined));
+  await vi.waitFor(() =>
+    expect(phone.drafts.peekDraft('me|dm:ann')?.text).toBe(isThere ? 'Half' : undefined),
+  );
   expect(take('dm-send')).toMatchObject(isThere ? [{ body: 'Written offline' }] : []);
   expect(phone.gateway.dms.unsent.size).toBe(isThere ? 1 : 0);
 });
@@ -208,7 +241,7 @@ test('what stands in the composers outlives the app as soon as it leaves the scr
   const first = await start({ disk });
   await first.signIn();
   const stored = () => disk.secureStore.get('rozerivu.drafts.v1');
-  const close = registerLiveComposer(
+  first.phone.drafts.registerLiveComposer(
     'me|dm:ann',
     () => {},
     () => composer,
@@ -216,16 +249,20 @@ test('what stands in the composers outlives the app as soon as it leaves the scr
   first.appState.become('background');
   await vi.waitFor(async () => expect(await stored()).toContain('Half a sentence'));
   // So does a message that could not be sent meanwhile, although no timer runs there.
-  stashDraft('me|dm:ben', { ...composer, text: 'Unsent', uploadError: null, uploadRefusal: null }, () => {});
+  first.phone.drafts.stashDraft(
+    'me|dm:ben',
+    { ...composer, text: 'Unsent', uploadError: null, uploadRefusal: null },
+    () => {},
+  );
   await vi.waitFor(async () => expect(await stored()).toContain('Unsent'));
   // The system drops the app here.
-  close();
   first.stop();
   const next = await start({ disk });
   await next.signIn();
-  await vi.waitFor(() => expect(peekDraft('me|dm:ann')?.text).toBe('Half a sentence'));
-  for (const key of ['me|dm:ann', 'me|dm:ben'] as const) takeDraft(key);
-  noteWriting();
+  const { drafts } = next.phone;
+  await vi.waitFor(() => expect(drafts.peekDraft('me|dm:ann')?.text).toBe('Half a sentence'));
+  for (const key of ['me|dm:ann', 'me|dm:ben'] as const) drafts.takeDraft(key);
+  drafts.noteWriting();
   // Not a moment later: the app may be dropped right after the sending, too.
   await vi.waitFor(async () => expect(await stored()).toBeNull());
 });
@@ -392,8 +429,8 @@ test('a message whose pictures were on their way when the app ended stands in it
   await disk.secureStore.set('rozerivu.unfinishedSends.v1', JSON.stringify([left]));
   const { signIn, phone } = await start({ disk });
   await signIn();
-  await vi.waitFor(() => expect(peekDraft('me|dm:ann')?.text).toBe('Look'));
-  expect(peekDraft('me|dm:ann')?.uploadError).toBe('upload-failed');
+  await vi.waitFor(() => expect(phone.drafts.peekDraft('me|dm:ann')?.text).toBe('Look'));
+  expect(phone.drafts.peekDraft('me|dm:ann')?.uploadError).toBe('upload-failed');
   await phone.signOut();
   await vi.waitFor(async () => expect(await disk.secureStore.get('rozerivu.unfinishedSends.v1')).toBeNull());
 });

@@ -6,7 +6,7 @@
 // the phone: screens find its apis under their names in `phone.gateway`, a sign-out waits for what it deletes,
 // and no update cuts off its work. Its screens come late, by `lateCode`.
 import { createInboundLinks, type InboundLinks } from '../account/inboundLinks';
-import { clearAllMutes, loadMutes } from '../account/notices/mutes';
+import { createMutes } from '../account/notices/mutes';
 import { cancelRinging, clearNotifications, displayRinging } from '../account/notices/notifications';
 import type { NotificationTag } from '../account/notices/notificationTags';
 import { createPushRegistration } from '../account/notices/pushRegistration';
@@ -16,10 +16,10 @@ import {
   takeNotificationTapWithIntent,
 } from '../account/notices/tapStore';
 import { createOutboxFiles } from '../account/outboxFiles';
-import { loadPrefs } from '../account/prefs';
-import { followRetentionOf } from '../account/retentionChoice';
+import { createPrefs, type Prefs } from '../account/prefs';
+import { createRetentionChoices, type RetentionChoices } from '../account/retentionChoice';
 import { createCarriedDrafts } from '../account/session/carriedDrafts';
-import { clearDeviceKey } from '../account/session/deviceKey';
+import { createDeviceKeys } from '../account/session/deviceKey';
 import type { Session } from '../account/session/session';
 import type { SelfUpdate } from '../account/updates/selfUpdate';
 import * as ringer from '../calls/callNotify';
@@ -34,14 +34,12 @@ import type { Media } from '../media/subsystem';
 import { dialogs } from '../platform/dialogs';
 import type { Readable } from '../state/store';
 import { createStoreCell } from '../state/storeCell';
-import { resetDraftsForAccount } from '../state/stores/drafts';
-import { setInviteBase } from '../state/stores/inviteLinks';
+import { DraftStore } from '../state/stores/drafts';
 import * as keyguard from '../state/stores/keyguardBridge';
 import { createNoticeBoard, NOTICE_MS, type NoticeBoard } from '../state/stores/transientNotice';
 import { subscribeToAll } from '../state/subscribeToAll';
 import type { ClearMarks } from '../time/places/clearMarks';
 import { HAPPENS_ONCE_ONLINE } from '../vocabulary/chat/pendingRows';
-import { setAnimEmojiBase, setMediaOrigin } from '../vocabulary/server';
 import { createAdapter } from './adapter';
 import { type CallPlaceApi, createCallPlace } from './callPlace';
 import { followForeground } from './foreground';
@@ -80,6 +78,11 @@ export interface Phone {
   readonly navigation: Navigation;
   /** Short notices over the screen. */
   readonly notices: NoticeBoard;
+  readonly prefs: Prefs;
+  /** How long the server keeps what each person sends. */
+  readonly retentionChoices: RetentionChoices;
+  /** What stands unsent in the composers. */
+  readonly drafts: DraftStore;
   /** Links that wait for the person. */
   readonly links: InboundLinks;
   readonly onboarding: Onboarding;
@@ -102,12 +105,17 @@ export function createPhone(session: Session, hosts: PhoneHosts = thisDevice): P
   const notices = createNoticeBoard(clock, NOTICE_MS, appState);
   const navigation = createNavigation();
   const outbox = createOutboxFiles(createStoreCell(secureStore, 'rozerivu.outboxKey'), hosts.documents);
-  const drafts = createCarriedDrafts(secureStore);
-  const links = createInboundLinks(hosts.links);
+  const prefs = createPrefs(secureStore);
+  const retentionChoices = createRetentionChoices(secureStore, prefs);
+  const mutes = createMutes(secureStore, clock);
+  const deviceKeys = createDeviceKeys(secureStore);
+  const drafts = new DraftStore(clock);
+  const carriedDrafts = createCarriedDrafts(secureStore, drafts);
+  const links = createInboundLinks(hosts.links, () => session.get().serverUrl);
   const onboarding = createOnboarding(secureStore);
   const lock = createKeyguardGate({ keyguard, appState, clock, isRinging: ringer.isRinging });
 
-  const news = createNews({ clock, appState, session, notices, navigation });
+  const news = createNews({ clock, appState, session, prefs, mutes, notices, navigation });
   const channel = createGatewayChannel();
   const account = createGatewaySyncs(
     channel,
@@ -117,7 +125,7 @@ export function createPhone(session: Session, hosts: PhoneHosts = thisDevice): P
   const subsystems = createSubsystems({
     gateway: account,
     alerts: news,
-    notices,
+    ...{ prefs, drafts, deviceKeys, notices },
     session,
     hosts,
     outbox,
@@ -128,7 +136,7 @@ export function createPhone(session: Session, hosts: PhoneHosts = thisDevice): P
 
   const updates = createUpdates({
     ...hosts,
-    session,
+    ...{ session, prefs, drafts },
     restartInputs: () => ({
       phase: session.get().phase,
       onboarded: onboarding.get(),
@@ -171,9 +179,9 @@ export function createPhone(session: Session, hosts: PhoneHosts = thisDevice): P
 
   session.keepForOwner(
     { forget: outbox.clearPersistedOutbox, setAside: outbox.closePersistedOutbox },
-    drafts,
+    carriedDrafts,
   );
-  session.forgetToo(clearDeviceKey);
+  session.forgetToo(deviceKeys.clear);
   for (const { forget = () => {}, setAside } of each) {
     if (setAside) session.keepForOwner({ forget, setAside });
     else session.forgetToo(forget);
@@ -188,8 +196,8 @@ export function createPhone(session: Session, hosts: PhoneHosts = thisDevice): P
     session,
     services: [
       () => {
-        void loadPrefs();
-        void loadMutes();
+        void prefs.load();
+        void mutes.load();
         void onboarding.load();
         return () => notices.dispose();
       },
@@ -203,7 +211,7 @@ export function createPhone(session: Session, hosts: PhoneHosts = thisDevice): P
       },
       () => subsystems.calls.isBusy.subscribe(() => lock.setBusy(subsystems.calls.isBusy.get())),
       () => followForeground(appState, gateway, connection, subsystems.media.transfers.keepAlive),
-      () => drafts.follow(appState, clock),
+      () => carriedDrafts.follow(appState, clock),
       () => keepToAccount(navigation, gateway),
       () => leaveGoneThread(navigation, gateway, clock, notices.showNotice),
       () => clearClosedSearch(navigation, gateway),
@@ -217,11 +225,6 @@ export function createPhone(session: Session, hosts: PhoneHosts = thisDevice): P
       push.start,
       ...updates.services,
     ],
-    setServer(serverUrl) {
-      setMediaOrigin(serverUrl);
-      setInviteBase(serverUrl);
-      setAnimEmojiBase(serverUrl);
-    },
     connect(serverUrl, authEpoch) {
       inputs.adapter = adapterFor(serverUrl);
       connection.connect(serverUrl, authEpoch);
@@ -232,10 +235,10 @@ export function createPhone(session: Session, hosts: PhoneHosts = thisDevice): P
       for (const subsystem of each) subsystem.dispose?.();
     },
     setWriter(userId) {
-      resetDraftsForAccount(userId);
-      void drafts.take(userId);
+      drafts.resetDraftsForAccount(userId);
+      void carriedDrafts.take(userId);
       if (!userId) return;
-      void followRetentionOf(userId);
+      void retentionChoices.follow(userId);
       for (const subsystem of each) subsystem.restore?.();
     },
     dropOpened() {
@@ -246,7 +249,7 @@ export function createPhone(session: Session, hosts: PhoneHosts = thisDevice): P
     },
     clear() {
       navigation.go(() => AT_START);
-      clearAllMutes();
+      mutes.applyAll([]);
       void clearNotifications();
     },
     setSignedIn(signedIn) {
@@ -268,6 +271,9 @@ export function createPhone(session: Session, hosts: PhoneHosts = thisDevice): P
     callPlace: place.api,
     navigation,
     notices,
+    prefs,
+    retentionChoices,
+    drafts,
     links,
     onboarding,
     locked: lock.locked,
@@ -275,7 +281,7 @@ export function createPhone(session: Session, hosts: PhoneHosts = thisDevice): P
     openTag: deepLinks.openTag,
     signOut,
     holdsUnheard: async () => connection.api.holdsChanges() || outbox.holdsUnopened(),
-    carryDrafts: drafts.save,
+    carryDrafts: carriedDrafts.save,
     start,
   };
 }

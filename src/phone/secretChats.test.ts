@@ -2,13 +2,16 @@ import { expect, test } from 'vitest';
 import type { Arrival } from '../account/session/session';
 import { b64u } from '../e2e/bytes';
 import type { Gateway } from '../gateway/gatewaySyncs';
-import { mobileSecretHost } from '../secretchat/vault/phoneHost';
+import { createFakeSecureStore } from '../platform/doubles/secureStore';
+import { vaultOn } from '../secretchat/vault/deviceVault';
 import { createPhoneSecretChats } from './secretChats';
 
 test('whoever signs out leaves no right to set secret chats up without a question', async () => {
+  const secureStore = createFakeSecureStore();
+  const { vault } = vaultOn(secureStore);
   const arrivals: Arrival[] = [];
   const session = { get: () => ({}), takeArrival: () => arrivals.pop() ?? null };
-  const phone = createPhoneSecretChats({} as Gateway, { session } as never);
+  const phone = createPhoneSecretChats({} as Gateway, { session, hosts: { secureStore } } as never);
   const signUp = async (userId: string) => {
     arrivals.push({ userId, isNewAccount: true, secretLink: null });
     phone.restore();
@@ -16,7 +19,11 @@ test('whoever signs out leaves no right to set secret chats up without a questio
   };
   const nonce = b64u(new Uint8Array(32));
   const setUp = (userId: string) =>
-    mobileSecretHost.createIdentity(userId, 'session', nonce, 'Phone', 'android', { silent: true });
+    vault.createIdentity(
+      userId,
+      { sessionId: 'session', nonce },
+      { label: 'Phone', platform: 'android', silent: true },
+    );
   await signUp('ada');
   expect(await setUp('ada')).not.toBeNull();
   await signUp('ben');

@@ -5,17 +5,19 @@ import type { Subsystem } from '../gateway/subsystem';
 import { secureStoreLasts } from '../platform/secureStore';
 import { holdSecretLink } from '../secretchat/heldLink';
 import { createLateSecretChats } from '../secretchat/lateSecretChats';
-import { clearSecretLimitsLines } from '../secretchat/limitsLines';
+import { createLimitsLines } from '../secretchat/limitsLines';
 import type { SecretChatsParts } from './secretChatsEngine';
 
-interface PhoneSecretChatsParts extends SecretChatsParts {
+interface PhoneSecretChatsParts extends Omit<SecretChatsParts, 'limitsLines'> {
   readonly session: Pick<Session, 'get' | 'takeArrival'>;
 }
 
 const engine = () => import('./secretChatsEngine');
 
 export function createPhoneSecretChats(gateway: Gateway, parts: PhoneSecretChatsParts) {
-  const fetch = async () => (await engine()).createSecretChatsEngine(gateway, parts);
+  const { secureStore } = parts.hosts;
+  const limitsLines = createLimitsLines(secureStore);
+  const fetch = async () => (await engine()).createSecretChatsEngine(gateway, { ...parts, limitsLines });
   let signedUpIn: ReturnType<typeof engine> | null = null;
   return {
     // Keys that end with the page would take the chats along.
@@ -26,11 +28,11 @@ export function createPhoneSecretChats(gateway: Gateway, parts: PhoneSecretChats
       if (arrival?.secretLink) holdSecretLink(arrival.secretLink);
       if (!arrival?.isNewAccount) return;
       signedUpIn = engine();
-      void signedUpIn.then((code) => code.noteSecretSignUp(arrival.userId));
+      void signedUpIn.then(({ vaultOn }) => vaultOn(secureStore).vault.noteSignUp(arrival.userId));
     },
     forget() {
-      clearSecretLimitsLines();
-      void signedUpIn?.then((code) => code.forgetSecretSignUps());
+      limitsLines.clear();
+      void signedUpIn?.then(({ vaultOn }) => vaultOn(secureStore).vault.forgetSignUps());
       signedUpIn = null;
     },
   } satisfies Subsystem;

@@ -5,15 +5,10 @@ import type { OutboxFiles } from '../account/outboxFiles';
 import { mobileSecretHttpPost } from '../account/secretHttp';
 import type { Session } from '../account/session/session';
 import type { Gateway } from '../gateway/gatewaySyncs';
+import type { LimitsLines } from '../secretchat/limitsLines';
 import { createSecretChats } from '../secretchat/subsystem';
 import { createKeptVetoes } from '../secretchat/sync/keptVetoes';
-import {
-  forgetSecretSignUps,
-  learnSecretDevice,
-  mobileSecretDevice,
-  mobileSecretHost,
-  noteSecretSignUp,
-} from '../secretchat/vault/phoneHost';
+import { secretDeviceOf, vaultOn } from '../secretchat/vault/deviceVault';
 import { createStoreCell } from '../state/storeCell';
 import type { PhoneHosts } from './hosts';
 import type { SubsystemAlerts } from './news';
@@ -21,20 +16,21 @@ import type { SubsystemAlerts } from './news';
 export interface SecretChatsParts {
   readonly session: Pick<Session, 'get'>;
   readonly alerts: Pick<SubsystemAlerts, 'onSecretMessage'>;
+  readonly limitsLines: LimitsLines;
   readonly outbox: Pick<OutboxFiles, 'openPersistedSecretOutbox' | 'savePersistedSecretOutbox'>;
-  readonly hosts: Pick<PhoneHosts, 'appState' | 'secureStore'>;
+  readonly hosts: Pick<PhoneHosts, 'appState' | 'secureStore' | 'device'>;
 }
 
-export { forgetSecretSignUps, noteSecretSignUp };
+export { vaultOn };
 
 export function createSecretChatsEngine(gateway: Gateway, parts: SecretChatsParts) {
   const { session, alerts, outbox, hosts } = parts;
   const serverUrl = () => session.get().serverUrl;
-  void learnSecretDevice();
+  const { vault, setConfirm } = vaultOn(hosts.secureStore);
   return createSecretChats(gateway, {
-    host: mobileSecretHost,
+    ...{ vault, setConfirm, limitsLines: parts.limitsLines },
     keepsKeys: true,
-    device: mobileSecretDevice,
+    device: secretDeviceOf(hosts.device),
     serverUrl,
     postTo: mobileSecretHttpPost,
     vetoes: createKeptVetoes(createStoreCell(hosts.secureStore, 'rozerivu.secretVetoes')),

@@ -1,5 +1,4 @@
 import type { OutboxFiles } from '../account/outboxFiles';
-import { mobileDeviceKeyHost } from '../account/session/deviceKey';
 import type { Session } from '../account/session/session';
 import * as ringer from '../calls/callNotify';
 import { createCalls } from '../calls/subsystem';
@@ -8,9 +7,13 @@ import { createHub } from '../gateway/hub';
 import type { GatewayConnection } from '../gateway/line/connection';
 import type { Subsystem, Synchronisers } from '../gateway/subsystem';
 import { createMedia } from '../media/subsystem';
+import type { DeviceKeyHost } from '../media/types';
 import { dialogs } from '../platform/dialogs';
+import type { Readable } from '../state/store';
+import type { DraftStore } from '../state/stores/drafts';
 import type { NoticeBoard } from '../state/stores/transientNotice';
 import { createTime } from '../time/subsystem';
+import type { AppPrefs } from '../vocabulary/prefs';
 import type { PhoneHosts } from './hosts';
 import type { SubsystemAlerts } from './news';
 import { createPhoneSecretChats } from './secretChats';
@@ -22,6 +25,9 @@ interface SubsystemParts {
   /** How the person is told of what happens. */
   readonly alerts: SubsystemAlerts;
   readonly notices: Pick<NoticeBoard, 'showNotice' | 'dismiss'>;
+  readonly prefs: Readable<AppPrefs>;
+  readonly drafts: DraftStore;
+  readonly deviceKeys: DeviceKeyHost;
   readonly session: Pick<Session, 'get' | 'subscribe' | 'takeArrival'>;
   readonly hosts: PhoneHosts;
   readonly outbox: OutboxFiles;
@@ -34,17 +40,20 @@ export const createSubsystems = ({
   gateway,
   alerts,
   notices,
+  prefs,
+  drafts,
+  deviceKeys,
   session,
   hosts,
   outbox,
   connection,
 }: SubsystemParts) => {
-  const both = { ...hosts, notices, connection };
+  const both = { ...hosts, prefs, notices, connection };
   const media = createMedia(gateway, {
     ...both,
     ...alerts,
+    ...{ drafts, deviceKeys },
     serverUrl: () => session.get().serverUrl,
-    deviceKeys: mobileDeviceKeyHost,
   });
   const { serviceOwner } = media;
   return {

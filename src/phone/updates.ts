@@ -3,14 +3,16 @@ import type { Session } from '../account/session/session';
 import { OtaUpdater } from '../account/updates/otaUpdate';
 import { SelfUpdate } from '../account/updates/selfUpdate';
 import type { Readable } from '../state/store';
-import { anyDraftWithContent } from '../state/stores/drafts';
-import { prefsStore } from '../state/stores/prefsCache';
+import type { DraftStore } from '../state/stores/drafts';
 import { subscribeToAll } from '../state/subscribeToAll';
+import type { AppPrefs } from '../vocabulary/prefs';
 import type { PhoneHosts } from './hosts';
 import { decideRestart, mayRestart, type RestartInputs } from './restartSafety';
 
 interface UpdateParts extends Pick<PhoneHosts, 'clock' | 'appState' | 'network' | 'ota' | 'selfUpdate'> {
   readonly session: Pick<Session, 'get' | 'subscribe'>;
+  readonly prefs: Readable<AppPrefs>;
+  readonly drafts: Pick<DraftStore, 'anyDraftWithContent'>;
   /** What a new start would take from the person. */
   restartInputs(): RestartInputs;
   /** Where that may change. */
@@ -20,12 +22,13 @@ interface UpdateParts extends Pick<PhoneHosts, 'clock' | 'appState' | 'network' 
 }
 
 export function createUpdates(parts: UpdateParts) {
-  const { clock, appState, network, ota, session, restartInputs, restartSources, isAtWork } = parts;
+  const { clock, appState, network, ota, session, prefs, drafts, restartInputs, restartSources, isAtWork } =
+    parts;
   const selfUpdate = new SelfUpdate(parts.selfUpdate);
   const otaUpdater = new OtaUpdater({ ota, appState, clock });
 
   const configurePackages = () => {
-    const { autoDownloadApk, autoDownloadApkWifiOnly } = prefsStore.get();
+    const { autoDownloadApk, autoDownloadApkWifiOnly } = prefs.get();
     selfUpdate.configure({
       serverUrl: session.get().serverUrl,
       autoDownload: autoDownloadApk,
@@ -37,13 +40,13 @@ export function createUpdates(parts: UpdateParts) {
   const configureScripts = () =>
     otaUpdater.configure({
       safeToApply: mayRestart(restartInputs()),
-      applyWhileOpen: prefsStore.get().otaApplyWhileOpen,
+      applyWhileOpen: prefs.get().otaApplyWhileOpen,
       decide: () =>
         decideRestart({
           foreground: appState.current() === 'active',
           now: clock.now(),
           isAtWork,
-          anyDraftWithContent,
+          anyDraftWithContent: drafts.anyDraftWithContent,
         }),
     });
 
@@ -52,7 +55,7 @@ export function createUpdates(parts: UpdateParts) {
     services: [
       () => {
         configurePackages();
-        return subscribeToAll(session, prefsStore, { subscribe: network.onChange })(configurePackages);
+        return subscribeToAll(session, prefs, { subscribe: network.onChange })(configurePackages);
       },
       () =>
         appState.onChange((phase) => {
@@ -60,7 +63,7 @@ export function createUpdates(parts: UpdateParts) {
         }),
       () => {
         configureScripts();
-        return subscribeToAll(prefsStore, ...restartSources)(configureScripts);
+        return subscribeToAll(prefs, ...restartSources)(configureScripts);
       },
       () => otaUpdater.start(),
     ],

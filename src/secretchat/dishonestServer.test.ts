@@ -7,24 +7,24 @@ const written = ['one', 'two', 'three', 'four'];
 /** Both write while the server cheats, one of them with a line that breaks, and go on once it is honest again. */
 async function talk(people: People, cheat: (ada: Phone, ben: Phone) => void) {
   const [ada, ben] = [await people.settled('Ada'), await people.settled('Ben')];
-  void ada.chats.send(ben.id, 'one');
+  void ada.chats.sending.send(ben.id, 'one');
   await people.until('they know one another', () => ben.news.length > 0);
   cheat(ada, ben);
-  void ben.chats.send(ada.id, 'two');
+  void ben.chats.sending.send(ada.id, 'two');
   await people.clock.advance(70_000);
-  const refused = ada.chats.send(ben.id, 'three');
+  const refused = ada.chats.sending.send(ben.id, 'three');
   await people.clock.advance(5000);
   ada.cut();
   ada.connect();
   await people.clock.advance(70_000);
   people.lies.behave();
   people.lies.release();
-  void ben.chats.send(ada.id, 'four');
+  void ben.chats.sending.send(ada.id, 'four');
   await people.clock.advance(70_000);
   for (const phone of [ada, ben]) {
     phone.cut();
     phone.connect();
-    phone.chats.open(phone === ada ? ben.id : ada.id);
+    phone.chats.threads.open(phone === ada ? ben.id : ada.id);
   }
   await people.clock.advance(70_000);
   return { ada, ben, unsent: (await refused) === null ? [] : ['three'] };
@@ -88,8 +88,8 @@ test.each(Object.keys(cheats))('%s fool nobody, and no message is lost', async (
     expect(phone.chats.state.pending).toEqual([]);
     if (contacts.get(peer.id)?.state === 'tampered') {
       // Nothing is sent to a friend in doubt; the composer keeps the text.
-      expect(await phone.chats.send(peer.id, 'hello?')).toBe('peer-tampered');
-      await people.outcome(phone.identity.reverify(peer.id));
+      expect(await phone.chats.sending.send(peer.id, 'hello?')).toBe('peer-tampered');
+      await people.outcome(phone.identity.contacts.reverify(peer.id));
       expect(phone.asked.at(-1)).toMatchObject({ kind: 'repin', contactId: peer.id });
     }
     const sent = written.filter((text) => !unsent.includes(text));
@@ -114,8 +114,8 @@ test('no frame, however odd, stops the chats', async () => {
   ada.connect();
   await people.clock.advance(1000);
   if (ada.identity.state.contacts.get(ben.id)?.state === 'tampered') {
-    await people.outcome(ada.identity.reverify(ben.id));
+    await people.outcome(ada.identity.contacts.reverify(ben.id));
   }
-  void ben.chats.send(ada.id, 'still there?');
+  void ben.chats.sending.send(ada.id, 'still there?');
   await people.until('it goes on', () => ada.news.includes('still there?'));
 });

@@ -3,9 +3,9 @@
 
 import { SECRET_LIMITS_LINE_REMEMBERED } from '../e2e/limits';
 import { keepLineDismissal } from '../e2e/roster/pin';
-import { type SecureStore, secureStore } from '../platform/secureStore';
+import type { SecureStore } from '../platform/secureStore';
 import { KeptValue } from '../state/keptValue';
-import { createStore, type Readable } from '../state/store';
+import { createStore } from '../state/store';
 import { createStoreCell } from '../state/storeCell';
 import { jsonObject } from '../vocabulary/jsonObject';
 
@@ -36,10 +36,10 @@ export function createLimitsLines(secure: SecureStore) {
   });
   let loading: Promise<void> | null = null;
 
-  const lines: Readable<object> = store;
-
   return {
-    lines,
+    /** Tells when another line may show. */
+    get: store.get,
+    subscribe: store.subscribe,
     load(): Promise<void> {
       loading ??= kept.load().then((closed) => {
         // A store that gives no answer must not hide the notices.
@@ -67,11 +67,4 @@ export function createLimitsLines(secure: SecureStore) {
   };
 }
 
-const closedLines = createLimitsLines(secureStore);
-
-/** Tells when another line may show. */
-export const secretLimitsLines = closedLines.lines;
-export const loadSecretLimitsLine = closedLines.load;
-export const secretLimitsLineShown = closedLines.isShown;
-export const dismissSecretLimitsLine = closedLines.dismiss;
-export const clearSecretLimitsLines = closedLines.clear;
+export type LimitsLines = ReturnType<typeof createLimitsLines>;

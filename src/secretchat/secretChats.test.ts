@@ -33,20 +33,20 @@ test('two people write, correct, react, reply and take back, and the server can 
     [ada, ben.id],
     [ben, ada.id],
   ] as const;
-  void ada.chats.send(ben.id, 'the code is 4711');
+  void ada.chats.sending.send(ben.id, 'the code is 4711');
   await allRead(['the code is 4711'], ...both);
   expect(ben.news).toEqual(['the code is 4711']);
   expect(ben.chats.state.threads).toMatchObject([{ id: ada.id, unread: 1 }]);
 
   const [row] = ben.chats.state.byPeer.get(ada.id)!.messages;
   const { uuid } = row!.secretRow;
-  void ben.chats.send(ada.id, 'which door?', { replyTo: { fromUserId: ada.id, uuid: uuid! } });
+  void ben.chats.sending.send(ada.id, 'which door?', { replyTo: { fromUserId: ada.id, uuid: uuid! } });
   await allRead(['the code is 4711', 'which door?'], ...both);
   expect(ada.chats.state.byPeer.get(ben.id)!.messages[1]!.secretRow).toMatchObject({ replyTo: { uuid } });
 
-  expect(await ada.chats.edit(ben.id, row!.id, 'the code is 4712')).toBeNull();
+  expect(await ada.chats.editing.edit(ben.id, row!.id, 'the code is 4712')).toBeNull();
   ben.chats.react(row!.id, '👍', true);
-  ben.chats.markRead(ada.id, row!.ts);
+  ben.chats.threads.markRead(ada.id, row!.ts);
   await allRead(['the code is 4712', 'which door?'], ...both);
   await people.until('Ada sees it', () => ada.chats.state.byPeer.get(ben.id)!.readUpTo === row!.ts);
   expect(ada.chats.state.byPeer.get(ben.id)!.messages[0]!.reactions).toEqual([
@@ -66,22 +66,22 @@ test('two people write, correct, react, reply and take back, and the server can 
 
 test('what is written without a line, or as the app ends, arrives once', async () => {
   const [ada, ben] = [await people.settled('Ada'), await people.settled('Ben')];
-  void ada.chats.send(ben.id, 'one');
+  void ada.chats.sending.send(ben.id, 'one');
   await allRead(['one'], [ada, ben.id], [ben, ada.id]);
   ada.cut();
-  void ada.chats.send(ben.id, 'two');
+  void ada.chats.sending.send(ben.id, 'two');
   await people.clock.advance(20 * 60_000);
   ada.connect();
   await allRead(['one', 'two'], [ben, ada.id]);
 
   // Written, but the echo never comes.
   people.lies.holdBack('dm');
-  void ada.chats.send(ben.id, 'three');
+  void ada.chats.sending.send(ben.id, 'three');
   await people.until('it is on its way', () => ada.chats.state.pending[0]?.sent);
   await people.clock.advance(1000);
   people.lies.behave();
   ada.cut();
-  void ada.chats.send(ben.id, 'four');
+  void ada.chats.sending.send(ben.id, 'four');
   await people.clock.advance(1000);
   ada.end();
   const again = people.phone(ada.account, ada.kept);
@@ -89,17 +89,17 @@ test('what is written without a line, or as the app ends, arrives once', async (
     'it is all sent',
     () => again.identity.state.ownSettled && !again.chats.state.pending.length,
   );
-  ben.chats.open(ada.id);
-  again.chats.open(ben.id);
+  ben.chats.threads.open(ada.id);
+  again.chats.threads.open(ben.id);
   await allRead(['one', 'two', 'three', 'four'], [ben, ada.id], [again, ben.id]);
 });
 
 test('what is written while the friend’s devices are still being looked up arrives', async () => {
   const [ada, ben] = [await people.settled('Ada'), await people.settled('Ben')];
   people.lies.holdBack('secret-roster');
-  ada.chats.open(ben.id);
+  ada.chats.threads.open(ben.id);
   await people.until('she asks', () => ada.wire.some(({ userId }) => userId === ben.id));
-  void ada.chats.send(ben.id, 'hello');
+  void ada.chats.sending.send(ben.id, 'hello');
   await people.clock.advance(1000);
   people.lies.behave();
   people.lies.release();
@@ -108,20 +108,20 @@ test('what is written while the friend’s devices are still being looked up arr
 
 test('a second phone reads what it may, and nothing any more once it is removed', async () => {
   const [ada, ben] = [await people.settled('Ada'), await people.settled('Ben')];
-  void ada.chats.send(ben.id, 'before');
+  void ada.chats.sending.send(ben.id, 'before');
   await allRead(['before'], [ben, ada.id]);
   const tablet = await people.letIn(ada);
-  tablet.chats.open(ben.id);
+  tablet.chats.threads.open(ben.id);
   await allRead(['before'], [tablet, ben.id]);
-  void ben.chats.send(ada.id, 'with both');
+  void ben.chats.sending.send(ada.id, 'with both');
   await allRead(['before', 'with both'], [tablet, ben.id], [ada, ben.id], [ben, ada.id]);
 
   const { vault } = tablet.identity.state;
   const sdId = vault?.kind === 'certified' ? vault.sdId : '';
-  expect(await people.outcome(ada.identity.removeDevice(sdId))).toBe('ok');
-  void ben.chats.send(ada.id, 'after');
+  expect(await people.outcome(ada.identity.ownDevices.remove(sdId))).toBe('ok');
+  void ben.chats.sending.send(ada.id, 'after');
   await allRead(['before', 'with both', 'after'], [ada, ben.id], [ben, ada.id]);
-  tablet.chats.open(ben.id);
+  tablet.chats.threads.open(ben.id);
   await people.clock.advance(5000);
   expect(tablet.reads(ben.id)).not.toContain('after');
 });
@@ -129,12 +129,12 @@ test('a second phone reads what it may, and nothing any more once it is removed'
 test('what a phone wrote as it was taken off can be sent once it is let in again', async () => {
   const [ada, ben] = [await people.settled('Ada'), await people.settled('Ben')];
   const tablet = await people.letIn(ada);
-  tablet.chats.open(ben.id);
+  tablet.chats.threads.open(ben.id);
   await people.until('it may write', () => tablet.chats.sendBlock(ben.id) === null);
   const { vault } = tablet.identity.state;
   for (const type of ['secret-roster-changed', 'secret-notice']) people.lies.holdBack(type);
-  expect(await people.outcome(ada.identity.removeDevice(certifiedView(vault)!.sdId))).toBe('ok');
-  void tablet.chats.send(ben.id, 'too late');
+  expect(await people.outcome(ada.identity.ownDevices.remove(certifiedView(vault)!.sdId))).toBe('ok');
+  void tablet.chats.sending.send(ben.id, 'too late');
   await people.until('it is refused', () => tablet.chats.state.pending[0]?.state === 'failed');
   people.lies.behave();
   people.lies.release();
@@ -143,29 +143,29 @@ test('what a phone wrote as it was taken off can be sent once it is let in again
   await people.letIn(ada, tablet);
   const [{ clientNonce, reason }] = tablet.chats.state.pending as [SecretPendingSend];
   expect(dmFailureRetryable(reason!)).toBe(true);
-  tablet.chats.retry(clientNonce);
+  tablet.chats.sending.retry(clientNonce);
   await allRead(['too late'], [ben, ada.id], [tablet, ben.id]);
 });
 
 test('a recovery key brings everything back on an empty phone', async () => {
   const [ada, ben] = [await people.settled('Ada'), await people.settled('Ben')];
-  void ada.chats.send(ben.id, 'keep this');
-  void ben.chats.send(ada.id, 'I will');
+  void ada.chats.sending.send(ben.id, 'keep this');
+  void ben.chats.sending.send(ada.id, 'I will');
   await people.until('both wrote', () => ada.reads(ben.id).length === 2);
-  const key = await people.outcome(ada.identity.recoveryShow());
-  expect(await people.outcome(ada.identity.recoverySave())).toBe('saved');
+  const key = await people.outcome(ada.identity.recovery.show());
+  expect(await people.outcome(ada.identity.recovery.save())).toBe('saved');
   ada.end();
 
   const empty = people.phone(ada.account);
   await people.until('it is signed in', () => empty.identity.state.ownSettled);
   const restored = await people.outcome(empty.identity.restore({ code: key!.code }));
   expect(restored).toEqual({ kind: 'ok', stale: false });
-  empty.chats.open(ben.id);
+  empty.chats.threads.open(ben.id);
   await people.until(
     'it reads',
     () => empty.reads(ben.id).includes('keep this') && empty.reads(ben.id).includes('I will'),
   );
-  void ben.chats.send(ada.id, 'welcome back');
+  void ben.chats.sending.send(ada.id, 'welcome back');
   await people.until('it goes on', () => empty.news.includes('welcome back'));
 });
 
@@ -175,7 +175,7 @@ test('a thief’s request to start fresh is told of and stopped', async () => {
   const before = aikPub();
   const thief = people.phone(ada.account);
   await people.until('it is signed in', () => thief.identity.state.ownSettled);
-  const asked = await people.outcome(thief.identity.startFresh());
+  const asked = await people.outcome(thief.identity.ownDevices.startFresh());
   expect(asked).toMatchObject({ ok: true, landsAt: expect.any(Number) });
   const told = () =>
     ada.identity.state.notices.map(({ notice }) => notice).find(({ kind }) => kind === 'reset-requested') as
@@ -206,42 +206,37 @@ test('a phone is let in by scanning a code or by a link, and a second one that t
   await people.until('its list is of version 2', () => certifiedView(ada.identity.state.vault)?.v2);
   const tablet = people.phone(ada.account);
   await people.until('it is signed in', () => tablet.identity.state.ownSettled);
-  expect(await people.outcome(ada.identity.approvePair())).toBe('ok');
+  expect(await people.outcome(ada.identity.approving.approvePair())).toBe('ok');
   const withdrawn = pairOf(ada);
   ada.identity.cancelRun();
-  await people.outcome(tablet.identity.joinFromPair(withdrawn));
+  await people.outcome(tablet.identity.joining.joinFromPair(withdrawn));
   await people.until('it hears of it', () => tablet.identity.state.run?.reason === 'aborted');
-  expect(await people.outcome(ada.identity.approvePair())).toBe('ok');
-  expect(await people.outcome(tablet.identity.joinFromPair(pairOf(ada)))).toBe('ok');
+  expect(await people.outcome(ada.identity.approving.approvePair())).toBe('ok');
+  expect(await people.outcome(tablet.identity.joining.joinFromPair(pairOf(ada)))).toBe('ok');
   await people.until(
     'it is let in',
     () => people.isReady(tablet) && ada.identity.state.run?.phase === 'done',
   );
 
-  await expect(tablet.identity.joinShown()).rejects.toThrow('cannot draw');
   const third = people.phone(ada.account);
   await people.until('it is signed in', () => third.identity.state.ownSettled);
-  const link = await people.outcome(ada.identity.approveLink());
-  await people.outcome(third.identity.joinFromLink(link!));
-  await people.outcome(ada.identity.linkRedeemed(third.kept.session.id));
+  const link = await people.outcome(ada.identity.approving.approveLink());
+  await people.outcome(third.identity.joining.joinFromLink(link!));
+  await people.outcome(ada.identity.approving.linkRedeemed(third.kept.session.id));
   await people.until('it is let in too', () => people.isReady(third));
   await people.until('the tablet asks about it', () => tablet.identity.state.added.length === 1);
-  await people.outcome(tablet.identity.answerAdded(tablet.identity.state.added[0]!.sdId));
+  await people.outcome(tablet.identity.others.answerAdded(tablet.identity.state.added[0]!.sdId));
   expect(tablet.identity.state.added).toEqual([]);
 
-  expect(await people.outcome(ada.identity.approvePair())).toBe('ok');
-  // One of them has a vault that draws its code itself.
+  expect(await people.outcome(ada.identity.approving.approvePair())).toBe('ok');
   const [fourth, thief] = [people.phone(ada.account), people.phone(ada.account)];
   await people.until('both are signed in', () =>
     [fourth, thief].every(({ identity }) => identity.state.ownSettled),
   );
-  Object.assign(fourth.vault, { joinShow: async () => ({ sdId: 'drawn', fingerprint: ['1'] }) });
-  await people.outcome(fourth.identity.joinShown());
-  expect(fourth.identity.state.run).toMatchObject({ phase: 'showing', mainDrawn: true });
   ada.person.answer = () => new Promise(() => {});
   const code = pairOf(ada);
-  await people.outcome(thief.identity.joinFromPair(code));
-  expect(await people.outcome(fourth.identity.joinFromPair(code))).toBe('used');
+  await people.outcome(thief.identity.joining.joinFromPair(code));
+  expect(await people.outcome(fourth.identity.joining.joinFromPair(code))).toBe('used');
   await people.until('it is given up', () => ada.identity.state.run?.phase === 'compromised');
 });
 
@@ -249,11 +244,11 @@ test('a phone that is never listed after its approval gives the key back and say
   const ada = await people.settled('Ada');
   const tablet = people.phone(ada.account);
   await people.until('it is signed in', () => tablet.identity.state.ownSettled);
-  await people.outcome(tablet.identity.join());
+  await people.outcome(tablet.identity.joining.join());
   const run = () => tablet.identity.state.run;
   const shown = run() as NewcomerRun;
   ada.cutAt('secret-roster-publish');
-  await people.outcome(ada.identity.approve({ kind: 'code', code: shown.code! }));
+  await people.outcome(ada.identity.approving.approve({ kind: 'code', code: shown.code! }));
   await people.until('it has the key', () => run()?.phase === 'listing');
   ada.end();
   await people.clock.advance(11 * 60_000);
@@ -269,21 +264,21 @@ test('a scanned code that is somebody else’s, or old, lets nobody in and says 
   await people.until('both are signed in', () =>
     [tablet, stranger].every(({ identity }) => identity.state.ownSettled),
   );
-  await people.outcome(stranger.identity.join());
+  await people.outcome(stranger.identity.joining.join());
   const { run } = stranger.identity.state;
   const theirs = (run?.role === 'newcomer' && run.qr) || '';
-  await expect(people.outcome(ada.identity.approve({ kind: 'qr', raw: theirs }))).rejects.toThrow(
+  await expect(people.outcome(ada.identity.approving.approve({ kind: 'qr', raw: theirs }))).rejects.toThrow(
     "not this account's approval QR",
   );
-  await people.outcome(ada.identity.approvePair());
+  await people.outcome(ada.identity.approving.approvePair());
   const pair = pairOf(ada);
-  expect(await people.outcome(stranger.identity.joinFromPair(pair))).toBe('not-this-account');
+  expect(await people.outcome(stranger.identity.joining.joinFromPair(pair))).toBe('not-this-account');
   await people.clock.advance(70_000);
-  expect(await people.outcome(tablet.identity.joinFromPair(pair))).toBe('expired');
+  expect(await people.outcome(tablet.identity.joining.joinFromPair(pair))).toBe('expired');
 
   const keyOf = async ({ identity }: Phone) => {
-    const { qr } = (await people.outcome(identity.recoveryShow()))!;
-    expect(await people.outcome(identity.recoverySave())).toBe('saved');
+    const { qr } = (await people.outcome(identity.recovery.show()))!;
+    expect(await people.outcome(identity.recovery.save())).toBe('saved');
     return qr;
   };
   const restore = async (qr: string) => people.outcome(tablet.identity.restore({ qr }));
@@ -297,21 +292,21 @@ test('a scanned code that is somebody else’s, or old, lets nobody in and says 
 
 test('after a phone was stolen the others go on under new keys, and friends hear of it', async () => {
   const [ada, ben] = [await people.settled('Ada'), await people.settled('Ben')];
-  void ada.chats.send(ben.id, 'before');
+  void ada.chats.sending.send(ben.id, 'before');
   await allRead(['before'], [ben, ada.id]);
   const stolen = await people.letIn(ada);
   const tablet = await people.letIn(ada);
   const sdId = certifiedView(stolen.identity.state.vault)!.sdId;
   const aikPub = certifiedView(ada.identity.state.vault)!.aikPub;
-  expect(await people.outcome(ada.identity.lostOrStolen([sdId]))).toBe('ok');
+  expect(await people.outcome(ada.identity.ownDevices.lostOrStolen([sdId]))).toBe('ok');
   expect(certifiedView(ada.identity.state.vault)!.aikPub).not.toBe(aikPub);
-  await people.until('the tablet is asked', () => tablet.identity.state.b2Alerts.length > 0);
-  await people.outcome(tablet.identity.answerKeysChanged(true));
-  void ben.chats.send(ada.id, 'after');
+  await people.until('the tablet is asked', () => tablet.identity.state.alerts.length > 0);
+  await people.outcome(tablet.identity.alerts.answerKeysChanged(true));
+  void ben.chats.sending.send(ada.id, 'after');
   // It was written to who Ada was before.
   await people.until('it waits for Ben', () => ben.chats.state.pending[0]?.state === 'failed');
-  ben.chats.retry(ben.chats.state.pending[0]!.clientNonce);
-  tablet.chats.open(ben.id);
+  ben.chats.sending.retry(ben.chats.state.pending[0]!.clientNonce);
+  tablet.chats.threads.open(ben.id);
   await allRead(['before', 'after'], [ada, ben.id], [tablet, ben.id], [ben, ada.id]);
   expect(ben.identity.state.contacts.get(ada.id)).toMatchObject({ state: 'ok', pin: { vouched: {} } });
   expect(stolen.reads(ben.id)).not.toContain('after');
@@ -319,13 +314,13 @@ test('after a phone was stolen the others go on under new keys, and friends hear
 
 test('two people verify one another, and a new identity waits for the person’s word', async () => {
   const [ada, ben] = [await people.settled('Ada'), await people.settled('Ben')];
-  void ada.chats.send(ben.id, 'hello');
+  void ada.chats.sending.send(ben.id, 'hello');
   await allRead(['hello'], [ben, ada.id]);
-  const shown = await people.outcome(ben.identity.safetyQr(ada.id));
-  expect(await people.outcome(ada.identity.verifyByScan(ben.id, shown!))).toBe('verified');
-  expect(await people.outcome(ada.identity.verifyByScan(ben.id, `${shown}A`))).toBe('mismatch');
+  const shown = await people.outcome(ben.identity.contacts.safetyQr(ada.id));
+  expect(await people.outcome(ada.identity.contacts.verifyByScan(ben.id, shown!))).toBe('verified');
+  expect(await people.outcome(ada.identity.contacts.verifyByScan(ben.id, `${shown}A`))).toBe('mismatch');
   const isVerified = () => ada.identity.state.contacts.get(ben.id)?.pin?.verified;
-  await people.outcome(ada.identity.setVerified(ben.id, false));
+  await people.outcome(ada.identity.contacts.setVerified(ben.id, false));
   // The line breaks while Ada compares the numbers.
   ada.person.answer = async () => {
     ada.cut();
@@ -334,40 +329,40 @@ test('two people verify one another, and a new identity waits for the person’s
     return true;
   };
   expect(isVerified()).toBe(false);
-  await people.outcome(ada.identity.setVerified(ben.id, true));
+  await people.outcome(ada.identity.contacts.setVerified(ben.id, true));
   expect(isVerified()).toBe(true);
 
   ben.end();
   const fresh = people.phone(ben.account);
   await people.until('it is signed in', () => fresh.identity.state.ownSettled);
-  await people.outcome(fresh.identity.startFresh());
+  await people.outcome(fresh.identity.ownDevices.startFresh());
   await people.clock.advance(4 * DAY_MS);
   landDueResets(people.hub, people.clock.now());
   fresh.cut();
   fresh.connect();
   await people.until('it has started fresh', () => people.isReady(fresh));
-  ada.chats.open(ben.id);
+  ada.chats.threads.open(ben.id);
   await people.until('Ada is told', () => ada.chats.sendBlock(ben.id) === 'peer-changed');
-  expect(await ada.chats.send(ben.id, 'is it you?')).toBe('peer-changed');
-  await people.outcome(ada.identity.acceptChange(ben.id));
-  expect(await people.outcome(ada.chats.send(ben.id, 'is it you?'))).toBeNull();
+  expect(await ada.chats.sending.send(ben.id, 'is it you?')).toBe('peer-changed');
+  await people.outcome(ada.identity.contacts.acceptChange(ben.id));
+  expect(await people.outcome(ada.chats.sending.send(ben.id, 'is it you?'))).toBeNull();
   await people.until('it arrives', () => fresh.news.includes('is it you?'));
 });
 
 test('what another phone wrote to a friend’s new identity bears no warning once that is accepted here, too', async () => {
   const [ada, ben] = [await people.settled('Ada'), await people.settled('Ben')];
-  ada.chats.open(ben.id);
+  ada.chats.threads.open(ben.id);
   const tablet = await people.letIn(ada);
-  tablet.chats.open(ben.id);
+  tablet.chats.threads.open(ben.id);
   await people.until('it may write', () => tablet.chats.sendBlock(ben.id) === null);
   const accepts = async (phone: Phone) => {
-    await people.outcome(phone.identity.fetchContact(ben.id));
+    await people.outcome(phone.identity.contacts.fetch(ben.id));
     await people.until('it is asked', () => phone.chats.sendBlock(ben.id) === 'peer-changed');
-    await people.outcome(phone.identity.acceptChange(ben.id));
+    await people.outcome(phone.identity.contacts.acceptChange(ben.id));
   };
-  expect(await people.outcome(ben.identity.startFresh())).toMatchObject({ ok: true });
+  expect(await people.outcome(ben.identity.ownDevices.startFresh())).toMatchObject({ ok: true });
   await accepts(ada);
-  void ada.chats.send(ben.id, 'is it you?');
+  void ada.chats.sending.send(ben.id, 'is it you?');
   const warnings = () => tablet.chats.state.byPeer.get(ben.id)?.messages[0]?.secretRow.warnings;
   await people.until('it is warned', () => warnings()?.length === 1);
   await accepts(tablet);
@@ -379,26 +374,26 @@ test('a long text and the consent to forwarding find their way', async () => {
   await people.until('both lists are of version 2', () =>
     [ada, ben].every(({ identity }) => certifiedView(identity.state.vault)?.v2),
   );
-  ada.chats.open(ben.id);
-  ben.chats.open(ada.id);
+  ada.chats.threads.open(ben.id);
+  ben.chats.threads.open(ada.id);
   await people.until('they know one another', () => ada.chats.sendBlock(ben.id) === null);
   expect(await people.outcome(ada.chats.textCap(ben.id))).toBe(50_000);
   const long = 'Four score and seven years ago. '.repeat(900).trim();
-  void ada.chats.send(ben.id, long);
-  void ada.chats.send(ben.id, 'short');
+  void ada.chats.sending.send(ben.id, long);
+  void ada.chats.sending.send(ben.id, 'short');
   await allRead([long, 'short'], [ben, ada.id], [ada, ben.id]);
 
-  void ada.chats.setAllowForwardOut(ben.id, true);
-  void ben.chats.setAllowForwardOut(ada.id, true);
+  void ada.chats.sending.setAllowForwardOut(ben.id, true);
+  void ben.chats.sending.setAllowForwardOut(ada.id, true);
   await people.until(
     'both allow it',
-    () => ada.chats.forwardOutAllowed(ben.id) && ben.chats.forwardOutAllowed(ada.id),
+    () => ada.chats.consent.isAllowed(ben.id) && ben.chats.consent.isAllowed(ada.id),
   );
   ada.cut();
-  void ada.chats.setAllowForwardOut(ben.id, false);
+  void ada.chats.sending.setAllowForwardOut(ben.id, false);
   await people.clock.advance(20 * 60_000);
   ada.connect();
-  await people.until('Ada no longer does', () => !ben.chats.forwardOutAllowed(ada.id));
+  await people.until('Ada no longer does', () => !ben.chats.consent.isAllowed(ada.id));
   expect(ben.news.toSorted()).toEqual([long, 'short'].toSorted());
 });
 
@@ -408,29 +403,29 @@ test('a consent that was taken back offline is still taken back after a new star
     [ada, ben],
     [ben, ada],
   ] as const) {
-    phone.chats.open(peer.id);
+    phone.chats.threads.open(peer.id);
     await people.until('they know one another', () => phone.chats.sendBlock(peer.id) === null);
-    void phone.chats.setAllowForwardOut(peer.id, true);
+    void phone.chats.sending.setAllowForwardOut(peer.id, true);
   }
-  await people.until('both allow it', () => ben.chats.forwardOutAllowed(ada.id));
+  await people.until('both allow it', () => ben.chats.consent.isAllowed(ada.id));
   ada.cut();
-  await people.outcome(ada.chats.setAllowForwardOut(ben.id, false));
+  await people.outcome(ada.chats.sending.setAllowForwardOut(ben.id, false));
   ada.end();
   await people.clock.advance(2 * DAY_MS);
   const again = people.phone(ada.account, ada.kept);
-  again.chats.open(ben.id);
-  await people.until('Ben hears of it', () => !ben.chats.forwardOutAllowed(ada.id));
+  again.chats.threads.open(ben.id);
+  await people.until('Ben hears of it', () => !ben.chats.consent.isAllowed(ada.id));
 
   // A message that was written before the thread had been read says nothing else.
-  void again.chats.setAllowForwardOut(ben.id, true);
-  await people.until('it is allowed again', () => ben.chats.forwardOutAllowed(ada.id));
+  void again.chats.sending.setAllowForwardOut(ben.id, true);
+  await people.until('it is allowed again', () => ben.chats.consent.isAllowed(ada.id));
   again.end();
   const third = people.phone(ada.account, ada.kept);
   await people.until('it may write', () => people.isReady(third));
-  third.chats.open(ben.id);
-  void third.chats.send(ben.id, 'hello');
+  third.chats.threads.open(ben.id);
+  void third.chats.sending.send(ben.id, 'hello');
   await people.until('it arrives', () => ben.news.includes('hello'));
-  expect(ben.chats.forwardOutAllowed(ada.id)).toBe(true);
+  expect(ben.chats.consent.isAllowed(ada.id)).toBe(true);
 });
 
 test('a long text that could not be fetched comes with the next connection, a few at a time', async () => {
@@ -439,13 +434,13 @@ test('a long text that could not be fetched comes with the next connection, a fe
   await people.until('lists of version 2', () => both.every(({ state }) => certifiedView(state.vault)?.v2));
   const long = (at: number) => `${at} ${'Four score and seven years ago. '.repeat(900).trim()}`;
   const texts = Array.from({ length: 6 }, (_, at) => long(at));
-  for (const text of texts) await people.outcome(ben.chats.send(ada.id, text));
+  for (const text of texts) await people.outcome(ben.chats.sending.send(ada.id, text));
   await people.until('all are there', () => ada.news.length === texts.length);
   ada.end();
   people.lies.lie('secret-ct', () => []);
   const again = people.phone(ada.account, ada.kept);
   await people.until('it is ready', () => people.isReady(again));
-  again.chats.open(ben.id);
+  again.chats.threads.open(ben.id);
   const asks = () => again.wire.filter(({ type }) => type === 'secret-ct-req').length;
   await people.until('it asks', () => asks() > 0);
   await people.clock.advance(1000);
@@ -460,7 +455,7 @@ test('a long text that could not be fetched comes with the next connection, a fe
 
 test('a message that was shown under another name before is read where it stands', async () => {
   const [ada, ben] = [await people.settled('Ada'), await people.settled('Ben')];
-  void ben.chats.send(ada.id, 'yes');
+  void ben.chats.sending.send(ada.id, 'yes');
   await people.until('it is there', () => ada.news.length === 1);
   const { message } = ada.heard.findLast(({ type }) => type === 'dm') as unknown as {
     message: { id: string; ts: number };
@@ -469,7 +464,7 @@ test('a message that was shown under another name before is read where it stands
   const again = people.phone(ada.account, ada.kept);
   await people.until('it is ready', () => people.isReady(again));
   again.hear({ type: 'dm', secret: true, message: { ...message, id: 'replayed', ts: message.ts + 60_000 } });
-  again.chats.open(ben.id);
+  again.chats.threads.open(ben.id);
   await people.until('the true one is read', () => again.reads(ben.id).join() === 'yes,[wrong-thread]');
 });
 
@@ -478,8 +473,8 @@ test('a friend who was shown made-up keys of this account is noticed, also when 
   await people.until('lists of version 2', () =>
     [ada, ben].every(({ identity }) => certifiedView(identity.state.vault)?.v2),
   );
-  await people.outcome(ben.identity.fetchContact(ada.id));
-  await people.outcome(ada.identity.fetchContact(ben.id));
+  await people.outcome(ben.identity.contacts.fetch(ada.id));
+  await people.outcome(ada.identity.contacts.fetch(ben.id));
   const { own, peer, sdId } = (await ben.vault.messageContext(ben.id, ada.id))!;
   const sealed = sealMessage({
     kind: 'send',
@@ -511,18 +506,18 @@ test('a friend who was shown made-up keys of this account is noticed, also when 
   ada.hear({ type: 'dm', secret: true, message });
   await people.until('it is read', () => ada.reads(ben.id).join() === 'Hello');
   await people.until('Ada is told', () =>
-    ada.identity.state.b2Alerts.some(({ kind }) => kind === 'unknown-own-aik'),
+    ada.identity.state.alerts.some(({ kind }) => kind === 'unknown-own-aik'),
   );
 });
 
 test('a restore on the same connection trusts friends by what was written to them, not on first sight', async () => {
   const [ada, ben] = [await people.settled('Ada'), await people.settled('Ben')];
-  void ada.chats.send(ben.id, 'hello');
+  void ada.chats.sending.send(ben.id, 'hello');
   await people.until('it is there', () => ben.news.length === 1);
-  const key = await people.outcome(ada.identity.recoveryShow());
-  await people.outcome(ada.identity.recoverySave());
-  expect(await people.outcome(ada.identity.leave())).toBe('ok');
-  ada.chats.open(ben.id);
+  const key = await people.outcome(ada.identity.recovery.show());
+  await people.outcome(ada.identity.recovery.save());
+  expect(await people.outcome(ada.identity.ownDevices.leave())).toBe('ok');
+  ada.chats.threads.open(ben.id);
   const restored = await people.outcome(ada.identity.restore({ code: key!.code }));
   expect(restored).toMatchObject({ kind: 'ok' });
   await people.until('the open thread goes on', () => ada.chats.sendBlock(ben.id) === null);
@@ -536,10 +531,10 @@ test('a friend whose lists of devices are long is trusted, however often they ar
   const [ada, ben] = [await people.settled('Ada'), await people.settled('Ben')];
   await people.until('the list is of version 2', () => certifiedView(ben.identity.state.vault)?.v2);
   for (let key = 0; key < 18; key++) {
-    await people.outcome(ben.identity.recoveryShow());
-    expect(await people.outcome(ben.identity.recoverySave())).toBe('saved');
+    await people.outcome(ben.identity.recovery.show());
+    expect(await people.outcome(ben.identity.recovery.save())).toBe('saved');
   }
-  const asked = Array.from({ length: 20 }, (_, at) => ada.identity.fetchContact(ben.id, at % 2 === 0));
+  const asked = Array.from({ length: 20 }, (_, at) => ada.identity.contacts.fetch(ben.id, at % 2 === 0));
   expect(new Set(await people.outcome(Promise.all(asked)))).toEqual(new Set([true]));
   const { state, pin } = ada.identity.state.contacts.get(ben.id)!;
   expect([state, pin!.epoch > 16]).toEqual(['ok', true]);

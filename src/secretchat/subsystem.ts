@@ -74,11 +74,11 @@ export function createSecretChats({ send, clock }: Pick<Gateway, 'send' | 'clock
   const threadHandlers: Handlers<typeof threadFrames> = {
     'auth-ok': ({ self, features }) => messages.signedIn(self.id, hasMessages(features)),
     'features-update'({ features, secretThreads }) {
-      if (secretThreads) messages.listed(secretThreads);
+      if (secretThreads) messages.threads.listed(secretThreads);
       messages.featuresChanged(hasMessages(features));
     },
-    'conversation-list': ({ secretThreads }) => secretThreads && messages.listed(secretThreads),
-    'dm-rejected': ({ clientNonce, reason }) => messages.rejected(clientNonce, reason),
+    'conversation-list': ({ secretThreads }) => secretThreads && messages.threads.listed(secretThreads),
+    'dm-rejected': ({ clientNonce, reason }) => messages.sending.rejected(clientNonce, reason),
     'dm-deleted': ({ messageId }) => messages.threads.deleted(messageId),
     'dm-reaction': (frame) => messages.threads.reacted({ type: 'dm-reaction', ...frame }),
     'dm-pinned': (frame) => messages.threads.pinned({ type: 'dm-pinned', ...frame }),

@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest';
 import { createFakeSecureStore } from '../platform/doubles/secureStore';
+import { DEFAULT_PREFS, parsePrefs } from '../vocabulary/prefs';
 import { KeptValue } from './keptValue';
 import { createStore } from './store';
 import { createStoreCell } from './storeCell';
-import { DEFAULT_PREFS, parsePrefs } from './stores/prefsCache';
 
 const stored = { ...DEFAULT_PREFS, speakerByDefault: true };
 

@@ -1,13 +1,6 @@
 import { expect, test } from 'vitest';
 import { DEFAULT_SERVER_URL, setPageAddress, stunServersOf } from './config';
-import {
-  allowedMediaUrl,
-  httpBase,
-  isLocalOrPrivateHost,
-  serverUrlOf,
-  setMediaOrigin,
-  validateServerUrl,
-} from './server';
+import { allowedMediaUrl, httpBase, isLocalOrPrivateHost, serverUrlOf, validateServerUrl } from './server';
 
 test('the HTTP address follows from the gateway address', () => {
   expect(httpBase('ws://10.0.0.5:8080//')).toBe('http://10.0.0.5:8080');
@@ -50,10 +43,10 @@ test.each([
 });
 
 test('media load from the current server alone', () => {
-  setMediaOrigin('wss://chat.example');
-  expect(allowedMediaUrl('https://chat.example:443/m/1')).toBe('https://chat.example/m/1');
-  expect(allowedMediaUrl('data:image/png;base64,AA==')).toBe('data:image/png;base64,AA==');
-  expect(allowedMediaUrl('https://chat.example/"?a\\#")')).toBe('https://chat.example/%22?a%5C#%22)');
+  const allowed = (address: string) => allowedMediaUrl(address, 'wss://chat.example');
+  expect(allowed('https://chat.example:443/m/1')).toBe('https://chat.example/m/1');
+  expect(allowed('data:image/png;base64,AA==')).toBe('data:image/png;base64,AA==');
+  expect(allowed('https://chat.example/"?a\\#")')).toBe('https://chat.example/%22?a%5C#%22)');
   for (const url of [
     'http://chat.example/m/1',
     'https://chat.example.evil/m/1',
@@ -62,9 +55,8 @@ test('media load from the current server alone', () => {
     'data:image/png;base64,x"),url("https://evil.example/',
     'data:text/html;base64,AA==',
   ])
-    expect(allowedMediaUrl(url), url).toBeNull();
-  setMediaOrigin('not a url');
-  expect(allowedMediaUrl('https://chat.example/m/1')).toBeNull();
+    expect(allowed(url), url).toBeNull();
+  expect(allowedMediaUrl('https://chat.example/m/1', 'not a url')).toBeNull();
 });
 
 test('the default server is the one that served the page', () => {

@@ -1,5 +1,4 @@
 import { parseUrl } from '../platform/url';
-import { DEFAULT_SERVER_URL } from './config';
 
 /** The server's address for HTTP calls and links, from its gateway address. */
 export const httpBase = (serverUrl: string): string => serverUrl.replace(/^ws/i, 'http').replace(/\/+$/, '');
@@ -44,35 +43,20 @@ const originOf = (serverUrl: string): string => {
   return url && url.origin !== 'null' ? url.origin : '';
 };
 
-let chosenOrigin: string | undefined;
-
-/** Points `allowedMediaUrl` at the server in use. */
-export function setMediaOrigin(serverUrl: string): void {
-  chosenOrigin = originOf(serverUrl);
-}
-
-export const mediaOrigin = (): string => chosenOrigin ?? originOf(DEFAULT_SERVER_URL);
-
 const DATA_PICTURE = /^data:image\/[\w.+-]+;base64,[\w+/]*={0,2}$/i;
 
 /**
- * The address to load a picture from. Media load from the current server only, so that nobody can make the app call
- * elsewhere; null for any other address. It may stand in a style: no sign of it ends a quoted text there.
+ * The address to load a picture from. Media load from the account's own server only, so that nobody can make the app
+ * call elsewhere; null for any other address. It may stand in a style: no sign of it ends a quoted text there.
  */
-export function allowedMediaUrl(address: string): string | null {
+export function allowedMediaUrl(address: string, serverUrl: string): string | null {
   if (DATA_PICTURE.test(address)) return address;
   const url = parseUrl(address);
   if (!url) return null;
   const safe = url.protocol === 'https:' || (url.protocol === 'http:' && isLocalOrPrivateHost(url.hostname));
-  if (!safe || url.origin !== mediaOrigin()) return null;
+  if (!safe || url.origin !== originOf(serverUrl)) return null;
   return url.href.replaceAll('\\', '%5C').replaceAll('"', '%22');
 }
 
-let emojiBase = '';
-
-/** Where the animations of emoji are. */
-export const animEmojiBase = (): string => emojiBase;
-
-export function setAnimEmojiBase(serverUrl: string | null | undefined): void {
-  emojiBase = serverUrl ? `${httpBase(serverUrl)}/updates/emoji-anim` : '';
-}
+/** Where a server keeps the animations of emoji. */
+export const animEmojiBase = (serverUrl: string): string => `${httpBase(serverUrl)}/updates/emoji-anim`;

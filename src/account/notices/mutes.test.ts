@@ -1,57 +1,36 @@
-import { afterEach, expect, test, vi } from 'vitest';
+import { expect, test, vi } from 'vitest';
+import { createFakeClock } from '../../platform/doubles/clock';
+import { createFakeSecureStore } from '../../platform/doubles/secureStore';
 import {
-  applyAllMutes,
   channelsToMute,
   channelsToUnmute,
-  clearAllMutes,
-  clearConversationMute,
-  isConversationMuted,
+  createMutes,
   isMutedIn,
   MUTE_FOREVER,
-  mutedUntilOf,
-  muteSink,
-  muteUntil,
-  onMutesChanged,
   parseMutes,
   serializeMutes,
-  setConversationMute,
   withMute,
 } from './mutes';
 
-afterEach(clearAllMutes);
-
 const HOUR = 3_600_000;
 
-test('a mute made here is told to the server, one that the server tells of is not', () => {
-  const send = vi.fn();
-  const unregister = muteSink.register?.(send);
-  const until = muteUntil(HOUR);
-  setConversationMute('ann', until);
-  muteSink.applyOne('ben', until);
-  expect(['ann', 'ben'].map((key) => mutedUntilOf(key))).toEqual([until, until]);
-  clearConversationMute('ann');
-  expect(isConversationMuted('ann')).toBe(false);
-  muteSink.applyAll([{ convoId: 'cleo', mutedUntil: MUTE_FOREVER }]);
-  expect(['ben', 'cleo'].map((key) => isConversationMuted(key))).toEqual([false, true]);
-  clearAllMutes();
-  unregister?.();
-  setConversationMute('ann', until);
-  expect(send.mock.calls).toEqual([
-    ['ann', until],
-    ['ann', 0],
+test('mutes end by themselves, outlive the app, and tell of real changes only', async () => {
+  const [secureStore, clock] = [createFakeSecureStore(), createFakeClock()];
+  const mutes = createMutes(secureStore, clock);
+  mutes.applyAll([{ convoId: 'ann', mutedUntil: MUTE_FOREVER }]);
+  const heard = vi.fn();
+  mutes.subscribe(heard);
+  mutes.applyAll([
+    { convoId: 'ann', mutedUntil: MUTE_FOREVER },
+    { convoId: 'ben', mutedUntil: 5 },
   ]);
-});
-
-test('screens hear of real changes only', () => {
-  const list = [{ convoId: 'ann', mutedUntil: MUTE_FOREVER }];
-  applyAllMutes(list);
-  const listener = vi.fn();
-  const leave = onMutesChanged(listener);
-  applyAllMutes([...list, { convoId: 'ben', mutedUntil: 5 }]);
-  expect(listener).not.toHaveBeenCalled();
-  clearAllMutes();
-  expect(listener).toHaveBeenCalledOnce();
-  leave();
+  expect(heard).not.toHaveBeenCalled();
+  mutes.applyOne('ben', clock.now() + HOUR);
+  expect(['ann', 'ben', 'cleo'].map(mutes.isMuted)).toEqual([true, true, false]);
+  await vi.waitFor(async () => expect((await mutes.stored()).size).toBe(2));
+  await clock.advance(HOUR);
+  expect(mutes.isMuted('ben')).toBe(false);
+  expect([...(await createMutes(secureStore, clock).load()).keys()]).toEqual(['ann']);
 });
 
 test('muting a community leaves longer mutes of its channels', () => {

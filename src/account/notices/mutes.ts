@@ -1,14 +1,13 @@
 // Which conversations are silenced on this device and until when, in step with the account's other devices.
 
-import type { MuteSink } from '../../gateway/chats/conversationSync';
-import { systemClock } from '../../platform/clock';
-import { secureStore } from '../../platform/secureStore';
+import type { MuteStore } from '../../gateway/chats/conversationSync';
+import { type Clock, systemClock } from '../../platform/clock';
+import type { SecureStore } from '../../platform/secureStore';
 import { KeptValue } from '../../state/keptValue';
 import { createStore } from '../../state/store';
 import { createStoreCell } from '../../state/storeCell';
 import { jsonObject } from '../../vocabulary/jsonObject';
 import { withKey, withoutKey } from '../../vocabulary/maps';
-import type { MuteEntry } from '../../vocabulary/people/people';
 
 /** By mute key, as a notification's tag gives it: when the mute ends. One that has ended counts as absent. */
 type MuteMap = ReadonlyMap<string, number>;
@@ -94,67 +93,32 @@ export const isMutedIn = (mutes: MuteMap, key: string, at = now()): boolean =>
 const sameMutes = (a: MuteMap, b: MuteMap) =>
   a === b || (a.size === b.size && [...a].every(([key, until]) => b.get(key) === until));
 
-export const mutesStore = createStore(NO_MUTES, sameMutes);
-export const cachedMutes = mutesStore.get;
-export const setCachedMutes = mutesStore.set;
-export const onMutesChanged = mutesStore.subscribe;
-
-export const isConversationMuted = (key: string, at = now()): boolean => isMutedIn(cachedMutes(), key, at);
-
-/** 0 when it is not muted. */
-export const mutedUntilOf = (key: string, at = now()): number => {
-  const until = cachedMutes().get(key) ?? 0;
-  return until > at ? until : 0;
-};
-
-const kept = new KeptValue(mutesStore, createStoreCell(secureStore, 'rozerivu.convMutes.v1'), {
-  parse: parseMutes,
-  serialize: serializeMutes,
-});
-
-/** What is stored now, for code that runs without a screen. */
-export const headlessMutes = (): Promise<MuteMap> => kept.peek();
-
-/** Brings the stored mutes into force. */
-export const loadMutes = (): Promise<MuteMap> => kept.load();
-
-type SendMute = (key: string, mutedUntil: number) => void;
-let tellServer: SendMute | null = null;
-
-/** Takes who tells the server of the mutes made here. */
-export function registerMuteSync(send: SendMute | null): void {
-  tellServer = send;
+/** The mutes of this phone, which stay while it is closed. */
+export interface Mutes extends MuteStore {
+  /** Brings the stored mutes into force. */
+  load(): Promise<MuteMap>;
+  /** What is stored now, for code that runs without a screen. */
+  stored(): Promise<MuteMap>;
+  isMuted(key: string): boolean;
 }
 
-/** A change that the server told of. */
-export const applyOneMute = (key: string, mutedUntil: number): void =>
-  kept.change((mutes) => withMute(mutes, key, mutedUntil));
-
-/** The server's whole list, which takes the place of everything known here. */
-export function applyAllMutes(list: readonly MuteEntry[]): void {
-  const at = now();
-  const current = list.filter((entry) => isMuteActive(entry.mutedUntil, at));
-  const mutes: MuteMap = new Map(current.map(({ convoId, mutedUntil }) => [convoId, mutedUntil]));
-  kept.change(() => mutes);
+export function createMutes(secureStore: SecureStore, clock: Pick<Clock, 'now'>): Mutes {
+  const store = createStore(NO_MUTES, sameMutes);
+  const kept = new KeptValue(store, createStoreCell(secureStore, 'rozerivu.convMutes.v1'), {
+    parse: (text) => parseMutes(text, clock.now()),
+    serialize: (mutes) => serializeMutes(mutes, clock.now()),
+  });
+  return {
+    get: store.get,
+    subscribe: store.subscribe,
+    load: () => kept.load(),
+    stored: () => kept.peek(),
+    isMuted: (key) => isMutedIn(store.get(), key, clock.now()),
+    applyOne: (key, mutedUntil) => kept.change((mutes) => withMute(mutes, key, mutedUntil, clock.now())),
+    applyAll(list) {
+      const current = list.filter((entry) => isMuteActive(entry.mutedUntil, clock.now()));
+      const mutes: MuteMap = new Map(current.map(({ convoId, mutedUntil }) => [convoId, mutedUntil]));
+      kept.change(() => mutes);
+    },
+  };
 }
-
-export function setConversationMute(key: string, until: number): void {
-  applyOneMute(key, until);
-  tellServer?.(key, until);
-}
-
-export const clearConversationMute = (key: string): void => setConversationMute(key, 0);
-
-/** Forgets them on this device; the account keeps its mutes. */
-export const clearAllMutes = (): void => applyAllMutes([]);
-
-export const muteSink: MuteSink = {
-  applyAll: applyAllMutes,
-  applyOne: applyOneMute,
-  register(send) {
-    registerMuteSync(send);
-    return () => {
-      if (tellServer === send) registerMuteSync(null);
-    };
-  },
-};

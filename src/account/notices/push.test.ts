@@ -1,26 +1,34 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { systemClock } from '../../platform/clock';
 import { createFakeNotifications } from '../../platform/doubles/notifications';
 import { log } from '../../platform/log';
 import { notifications } from '../../platform/notifications';
 import { secureStore } from '../../platform/secureStore';
 import { base64ToBytes, bytesToBase64 } from '../../vocabulary/base64';
-import { setPref } from '../prefs';
+import { createPrefs } from '../prefs';
 import { seal } from '../sealed';
-import { clearAllMutes, MUTE_FOREVER, setConversationMute } from './mutes';
+import { createMutes, MUTE_FOREVER } from './mutes';
 import { clearNotifKey, decryptNotifBlob, getOrCreateNotifKey } from './notifBlob';
 import { handleWake, type PushWakeKind } from './push';
 
+/** What the phone's app has stored. */
+const [prefs, mutes] = [createPrefs(secureStore), createMutes(secureStore, systemClock)];
 let system: ReturnType<typeof createFakeNotifications>;
 beforeEach(() => {
   system = createFakeNotifications();
   Object.assign(notifications, system);
 });
 afterEach(async () => {
-  clearAllMutes();
-  setPref('messageNotifications', true);
+  mutes.applyAll([]);
+  prefs.set('messageNotifications', true);
   await clearNotifKey();
   vi.restoreAllMocks();
 });
+
+async function silence(): Promise<void> {
+  prefs.set('messageNotifications', false);
+  await vi.waitFor(async () => expect((await prefs.stored()).messageNotifications).toBe(false));
+}
 
 /** A payload as the server seals it. */
 async function sealed(payload: unknown): Promise<string> {
@@ -40,13 +48,13 @@ async function shownBy(t: PushWakeKind, tag: string, kind?: string): Promise<str
 
 test('messages heed the preference and the mutes, events the mutes, time notices neither', async () => {
   expect(await shownBy('msg', 'dm:ann')).toEqual(['dm:ann']);
-  setConversationMute('ann', MUTE_FOREVER);
-  setConversationMute('c', MUTE_FOREVER);
+  mutes.applyOne('ann', MUTE_FOREVER);
+  mutes.applyOne('c', MUTE_FOREVER);
   for (const tag of ['dm:ann', 'sdm:ann']) expect(await shownBy('msg', tag)).toEqual([]);
   expect(await shownBy('msg', 'of-a-newer-server')).toEqual(['of-a-newer-server']);
   expect(await shownBy('event', 'event:c:e')).toEqual([]);
   expect(await shownBy('event', 'event:d:e')).toEqual(['event:d:e']);
-  setPref('messageNotifications', false);
+  await silence();
   expect(await shownBy('msg', 'dm:ben')).toEqual([]);
   expect(await shownBy('time', 'time:c:r', 'nudge')).toEqual(['time:c:r']);
   expect(system.shown.get('time:c:r')?.actions).toHaveLength(2);
@@ -57,11 +65,11 @@ test('messages heed the preference and the mutes, events the mutes, time notices
 test('what can’t be opened is told in general words, even of a muted community', async () => {
   const n = await sealed({ v: 1, c: 'event:c:e', t: 'Standup', b: '' });
   await clearNotifKey();
-  setConversationMute('c', MUTE_FOREVER);
+  mutes.applyOne('c', MUTE_FOREVER);
   for (const t of ['msg', 'event', 'time']) await handleWake({ t, n });
   await handleWake({ t: 'msg-clear', n });
   expect([...system.shown.keys()]).toEqual(['msg-generic', 'event-generic', 'time-generic']);
-  setPref('messageNotifications', false);
+  await silence();
   system.shown.clear();
   await handleWake({ t: 'msg' });
   expect(system.shown.size).toBe(0);

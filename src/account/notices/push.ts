@@ -1,10 +1,12 @@
 // What the server sends while the app is closed or behind others. All of it must work without a screen.
 import { cancelIncomingCallNotification, displayIncomingCallNotification } from '../../calls/callNotify';
+import { systemClock } from '../../platform/clock';
 import { log } from '../../platform/log';
 import { push } from '../../platform/push';
+import { secureStore } from '../../platform/secureStore';
 import { getCallCameraState } from '../../state/stores/callCamera';
-import { headlessPref } from '../prefs';
-import { headlessMutes, isMutedIn } from './mutes';
+import { createPrefs } from '../prefs';
+import { createMutes, isMutedIn } from './mutes';
 import { decryptNotifBlob } from './notifBlob';
 import {
   cancelMessageNotification,
@@ -32,10 +34,13 @@ interface PushWake {
   readonly n?: string;
 }
 
+/** Of the phone as it is stored: no other is there yet. */
+const [prefs, mutes] = [createPrefs(secureStore), createMutes(secureStore, systemClock)];
+
 async function isMuted(tag: NotificationTag): Promise<boolean> {
   const parsed = parseNotificationTag(tag);
   const muteKey = parsed && muteKeyOf(parsed);
-  return muteKey !== null && isMutedIn(await headlessMutes(), muteKey);
+  return muteKey !== null && isMutedIn(await mutes.stored(), muteKey);
 }
 
 const opened = async ({ n }: PushWake) => (n ? decryptNotifBlob(n) : null);
@@ -44,7 +49,7 @@ const HANDLERS: Readonly<Record<PushWakeKind, (wake: PushWake) => unknown>> = {
   call: ({ c, d }) => (getCallCameraState().inCall ? undefined : displayIncomingCallNotification(c, d)),
   dismiss: ({ c }) => cancelIncomingCallNotification(c),
   async msg(wake) {
-    if (!(await headlessPref('messageNotifications'))) return;
+    if (!(await prefs.stored()).messageNotifications) return;
     const news = await opened(wake);
     if (!news) await displayGenericMessageNotification();
     else if (!(await isMuted(news.c))) await displayMessageNotification(news.c, news.t, news.b);

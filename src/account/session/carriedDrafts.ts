@@ -6,14 +6,7 @@ import type { Cancel, Clock } from '../../platform/clock';
 import { pendingDone } from '../../platform/pendingWork';
 import type { SecureStore } from '../../platform/secureStore';
 import { createStoreCell, UNREADABLE } from '../../state/storeCell';
-import {
-  type DraftKey,
-  handBack,
-  onWriting,
-  textDraft,
-  type WrittenDraft,
-  writtenDrafts,
-} from '../../state/stores/drafts';
+import { type DraftKey, type DraftStore, textDraft, type WrittenDraft } from '../../state/stores/drafts';
 import { createTokenStore } from '../../state/stores/secureTokenStore';
 import { isObject, jsonObject } from '../../vocabulary/jsonObject';
 
@@ -27,7 +20,7 @@ const isWrittenDraft = (value: unknown): value is WrittenDraft =>
   Array.isArray(value.picked) &&
   Array.isArray(value.edits ?? []);
 
-export function createCarriedDrafts(secureStore: SecureStore) {
+export function createCarriedDrafts(secureStore: SecureStore, drafts: DraftStore) {
   const cell = createStoreCell(secureStore, 'rozerivu.drafts.v1');
   const { getToken } = createTokenStore(secureStore);
   /** What is stored; undefined as long as this window hasn't taken it over, and so must not replace it. */
@@ -42,8 +35,8 @@ export function createCarriedDrafts(secureStore: SecureStore) {
         () => false,
       );
       if (stored === undefined || signedOut) return;
-      const drafts = writtenDrafts();
-      const text = drafts.length > 0 ? JSON.stringify(drafts) : null;
+      const written = drafts.writtenDrafts();
+      const text = written.length > 0 ? JSON.stringify(written) : null;
       // A window that slept since must not replace what the next one has written.
       if (text === stored) return;
       if (await (text === null ? forget() : write(text))) stored = text;
@@ -60,11 +53,11 @@ export function createCarriedDrafts(secureStore: SecureStore) {
         waiting = null;
         void save();
       };
-      let lastCount = writtenDrafts().length;
+      let lastCount = drafts.writtenDrafts().length;
       const ends = [
-        onWriting(() => {
+        drafts.onWriting(() => {
           waiting ??= clock.setTimer(SAVE_AFTER_MS, saveNow);
-          const count = writtenDrafts().length;
+          const count = drafts.writtenDrafts().length;
           // A text that was sent must not come back as a draft; but until its message is stored, there is no other copy.
           if (count < lastCount) void pendingDone().then(() => waiting && saveNow());
           // What comes back unsent while the app is out of sight: timers are late there, and the system may drop the app.
@@ -82,11 +75,11 @@ export function createCarriedDrafts(secureStore: SecureStore) {
 
     /** The session has ended, but what stands in the composers is still the person's. */
     setAside(): Promise<void> {
-      const drafts = writtenDrafts();
+      const written = drafts.writtenDrafts();
       return cell.inTurn(async ({ write }) => {
         const isTaken = stored !== undefined;
         stored = undefined;
-        if (isTaken && drafts.length > 0) await write(JSON.stringify(drafts));
+        if (isTaken && written.length > 0) await write(JSON.stringify(written));
       });
     },
 
@@ -105,9 +98,9 @@ export function createCarriedDrafts(secureStore: SecureStore) {
         const found = await read();
         stored = found === UNREADABLE ? null : found;
       });
-      const drafts = jsonObject(stored);
-      for (const { key, ...written } of Array.isArray(drafts) ? drafts.filter(isWrittenDraft) : []) {
-        handBack(key as DraftKey, textDraft(written), () => {});
+      const found = jsonObject(stored);
+      for (const { key, ...written } of Array.isArray(found) ? found.filter(isWrittenDraft) : []) {
+        drafts.handBack(key as DraftKey, textDraft(written), () => {});
       }
       await save();
     },

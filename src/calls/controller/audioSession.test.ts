@@ -1,11 +1,12 @@
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { createStore, patch, type Store } from '../../state/store';
-import { cachedPrefs, DEFAULT_PREFS, setCachedPrefs } from '../../state/stores/prefsCache';
+import { type AppPrefs, DEFAULT_PREFS } from '../../vocabulary/prefs';
 import { createAudioSession, headsetInDeviceList } from './audioSession';
 import { BLUETOOTH_GRANTED_EVENT } from './microphone';
 import { type CallState, NO_CALL } from './types';
 
 let call: Store<CallState>;
+let prefs: Store<AppPrefs>;
 let did: string[];
 let devices: (list: unknown) => void;
 let grantBluetooth: () => void;
@@ -14,9 +15,11 @@ let stop: () => void;
 
 beforeEach(() => {
   call = createStore(NO_CALL);
+  prefs = createStore(DEFAULT_PREFS);
   did = [];
   const note = (what: string) => () => void did.push(what);
   audio = createAudioSession(call, {
+    prefs,
     callAudio: {
       canRoute: true,
       ...{ start: note('start'), stop: note('stop') },
@@ -38,10 +41,7 @@ beforeEach(() => {
   });
   stop = audio.start();
 });
-afterEach(() => {
-  stop();
-  setCachedPrefs(DEFAULT_PREFS);
-});
+afterEach(() => stop());
 
 const begin = (fields: Partial<CallState> = {}) => call.set({ ...NO_CALL, phase: 'active', ...fields });
 const isOn = () => audio.api.get().speakerOn;
@@ -85,7 +85,7 @@ test.each([
 });
 
 test('who likes the speaker gets it back when the headset goes, if there is a picture', () => {
-  setCachedPrefs({ ...cachedPrefs(), speakerByDefault: true });
+  patch(prefs, { speakerByDefault: true });
   begin({ cameraOn: true });
   devices(HEADSET);
   expect(isOn()).toBe(false);

@@ -2,7 +2,7 @@ import type { CallAudio } from '../../platform/callAudio';
 import type { DeviceEvents } from '../../platform/deviceEvents';
 import type { KeepAwake } from '../../platform/keepAwake';
 import { apiOf, createStore, patch, type Readable } from '../../state/store';
-import { prefsStore } from '../../state/stores/prefsCache';
+import type { AppPrefs } from '../../vocabulary/prefs';
 import { buildCallTiles } from '../callTiles';
 import { BLUETOOTH_GRANTED_EVENT } from './microphone';
 import type { AudioSession, CallState } from './types';
@@ -39,6 +39,7 @@ export interface AudioHosts {
   readonly callAudio: CallAudio;
   readonly keepAwake: KeepAwake;
   readonly deviceEvents: Pick<DeviceEvents, 'on'>;
+  readonly prefs: Readable<AppPrefs>;
 }
 
 const AWAKE_TAG = 'call';
@@ -46,7 +47,7 @@ const UNTOUCHED = { userRouted: false, alreadyMoved: false, headset: false };
 
 /** Where a call is heard, and that the screen stays on for it. */
 export function createAudioSession(call: Readable<CallState>, hosts: AudioHosts) {
-  const { callAudio: audio, keepAwake, deviceEvents } = hosts;
+  const { callAudio: audio, keepAwake, deviceEvents, prefs } = hosts;
   const store = createStore({ speakerOn: false });
   let flags = UNTOUCHED;
   let endSpan: (() => void) | null = null;
@@ -83,7 +84,7 @@ export function createAudioSession(call: Readable<CallState>, hosts: AudioHosts)
   };
 
   const begin = () => {
-    const { speakerByDefault } = prefsStore.get();
+    const { speakerByDefault } = prefs.get();
     flags = { ...UNTOUCHED, alreadyMoved: speakerByDefault };
     const ends = [audio.onDevices(followDevices), deviceEvents.on(BLUETOOTH_GRANTED_EVENT, beginAgain)];
     audio.start();

@@ -3,7 +3,6 @@ import type { Gateway } from '../../gateway/gatewaySyncs';
 import type { Dialogs } from '../../platform/dialogs';
 import { batch } from '../../state/signal';
 import { apiOf, patch } from '../../state/store';
-import { prefsStore } from '../../state/stores/prefsCache';
 import { subscribeToAll } from '../../state/subscribeToAll';
 import { LIVE_WAIT_MS } from '../../vocabulary/chat/timing';
 import { newId } from '../../vocabulary/ids';
@@ -168,7 +167,7 @@ export function createCallController(gateway: Gateway, invites: CallInvites, hos
     /** Gives the function that ends it, and the call with it. */
     start(): () => void {
       const ends = [
-        subscribeToAll(call.store, invites, events, prefsStore)(settle),
+        subscribeToAll(call.store, invites, events, hosts.prefs)(settle),
         membership.start(),
         session.subscribe(followAccount),
         appState.onChange((phase) => {

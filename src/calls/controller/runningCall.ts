@@ -5,9 +5,9 @@ import type { AppState } from '../../platform/appState';
 import { batch } from '../../state/signal';
 import { createStore, patch, type Readable } from '../../state/store';
 import { setCallCameraState } from '../../state/stores/callCamera';
-import { prefsStore } from '../../state/stores/prefsCache';
 import type { NoticeBoard } from '../../state/stores/transientNotice';
 import { RING_OUT_GRACE_MS, RING_TIMEOUT_MS } from '../../vocabulary/limits';
+import type { AppPrefs } from '../../vocabulary/prefs';
 import type { CallInvites } from '../callInvites';
 import { type CallLogRecord, callLogRosterUpdate, concludedCallLog, type LiveCallLog } from '../callLog';
 import { AloneRule } from './aloneRule';
@@ -31,6 +31,7 @@ export interface RunningCallHosts extends Omit<RoomHosts, 'clock' | 'mediaStream
   readonly appState: AppState;
   readonly notices: Pick<NoticeBoard, 'showNotice' | 'dismiss'>;
   readonly session: Readable<CallAccount>;
+  readonly prefs: Readable<AppPrefs>;
   readonly connectedSince: ConnectedSince;
   readonly connection: () => Pick<GatewayConnection, 'features' | 'getIceServers' | 'getSessionId'>;
 }
@@ -222,7 +223,7 @@ export class RunningCall {
       others,
       oneToOne: this.state.withFriend !== null,
       connected: this.state.connectedAt !== null,
-      enabled: prefsStore.get().autoLeaveWhenAlone,
+      enabled: this.hosts.prefs.get().autoLeaveWhenAlone,
     });
     patch(this.store, { isFriendAwaited: this.alone.isExpecting });
     this.room?.announce();

@@ -13,6 +13,7 @@ import { batch } from '../../state/signal';
 import { createStore } from '../../state/store';
 import type { Frame } from '../../vocabulary/chat/outbox';
 import type { RequestEntry } from '../../vocabulary/people/people';
+import { DEFAULT_PREFS } from '../../vocabulary/prefs';
 import { createCallNotify } from '../callNotify';
 import type { CallAccount } from '../controller/runningCall';
 import { type CallHosts, createCalls } from '../subsystem';
@@ -137,6 +138,7 @@ export function startCallDevice(real: Partial<CallHosts> = {}) {
   const calls = createCalls(gateway, {
     ...devices.hosts,
     ...{ clock, appState, dialogs, session },
+    prefs: createStore(DEFAULT_PREFS),
     openSocket: rooms.open,
     secureStore: createFakeSecureStore(),
     notices: { showNotice: (text) => void told.push(text), dismiss: () => void told.splice(0) },

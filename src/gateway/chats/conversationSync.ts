@@ -1,60 +1,70 @@
-import { apiOf, createStore, patch } from '../../state/store';
+import { Signal } from '../../state/signal';
+import { apiOf, createStore, type Readable } from '../../state/store';
 import type { ConversationSummary, MuteEntry } from '../../vocabulary/people/people';
 import type { SendFrame } from '../contracts';
 import { peopleFrames } from '../people/frames';
 import { createSynchroniser, type Handlers } from '../synchroniser';
 
-type SendMute = (convoId: string, mutedUntil: number) => void;
-
-/** The phone's store of muted conversations. */
-export interface MuteSink {
+/** What the phone keeps of the muted conversations: when each mute ends, by the id of the conversation. */
+export interface MuteStore extends Readable<ReadonlyMap<string, number>> {
   /** These become all the mutes there are. */
   applyAll(mutes: readonly MuteEntry[]): void;
+  /** A time that has passed takes the mute away. */
   applyOne(convoId: string, mutedUntil: number): void;
-  /** Takes who reports the mutes made here; gives back how to take it out again. */
-  register?(send: SendMute): () => void;
 }
 
 export interface ConversationSyncOptions {
   readonly send: SendFrame;
-  readonly muteSink?: MuteSink | undefined;
+  readonly mutes?: MuteStore | undefined;
 }
 
+/** For who keeps none. */
+const NO_MUTES: MuteStore = {
+  ...createStore<ReadonlyMap<string, number>>(new Map()),
+  applyAll() {},
+  applyOne() {},
+};
+
 /** The list of conversations, and the mutes that all devices of the account share. */
-export function createConversationSync(options: ConversationSyncOptions) {
-  const { send } = options;
-  const store = createStore<{ readonly list: readonly ConversationSummary[] | null }>({
-    list: null,
-  });
+export function createConversationSync({ send, mutes = NO_MUTES }: ConversationSyncOptions) {
+  const signal = new Signal();
+  let list: readonly ConversationSummary[] | null = null;
+  const setList = (next: typeof list) => {
+    if (next === list) return;
+    list = next;
+    signal.changed();
+  };
+  const stopFollowing = mutes.subscribe(() => signal.changed());
   const hide = (convoId: string, hidden: boolean) =>
     void send({ type: 'conversation-hide', convoId, hidden });
-  const setConvoMute: SendMute = (convoId, mutedUntil) =>
-    void send({ type: 'conversation-mute', convoId, mutedUntil });
-  const unregister = options.muteSink?.register?.(setConvoMute);
 
   const handlers: Handlers<typeof peopleFrames> = {
-    'conversation-list'({ conversations, mutes }) {
-      patch(store, { list: conversations });
-      if (mutes) options.muteSink?.applyAll(mutes);
+    'conversation-list'(frame) {
+      setList(frame.conversations);
+      if (frame.mutes) mutes.applyAll(frame.mutes);
     },
-    'conversation-muted': (frame) => options.muteSink?.applyOne(frame.convoId, frame.mutedUntil),
+    'conversation-muted': (frame) => mutes.applyOne(frame.convoId, frame.mutedUntil),
   };
 
   const api = apiOf(
-    store,
+    signal,
     {
       hideConvo: (convoId: string) => hide(convoId, true),
       unhideConvo: (convoId: string) => hide(convoId, false),
-      setConvoMute,
+      /** On all devices of the account. */
+      mute(convoId: string, mutedUntil: number) {
+        mutes.applyOne(convoId, mutedUntil);
+        send({ type: 'conversation-mute', convoId, mutedUntil });
+      },
     },
-    store.get,
+    () => ({ list, mutes: mutes.get() }),
   );
 
   return createSynchroniser({
     api,
     frames: peopleFrames,
     handlers,
-    reset: store.reset,
-    dispose: () => unregister?.(),
+    reset: () => setList(null),
+    dispose: stopFollowing,
   });
 }

@@ -1,6 +1,8 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { createFakeClock, type FakeClock } from '../../platform/doubles/clock';
+import { createStore } from '../../state/store';
 import type { Frame } from '../../vocabulary/chat/outbox';
+import type { MuteEntry } from '../../vocabulary/people/people';
 import { createConversationSync } from '../chats/conversationSync';
 import { createFriendSync, type FriendSync, presenceFrame } from './friendSync';
 
@@ -96,16 +98,23 @@ test('an error stays until the next try', () => {
 });
 
 test('mutes pass between the server and the store of this phone', () => {
-  const unregister = vi.fn();
-  const muteSink = { applyAll: vi.fn(), applyOne: vi.fn(), register: vi.fn(() => unregister) };
-  const sync = createConversationSync({ send, muteSink });
-  const mutes = [{ convoId: 'ann', mutedUntil: 5 }];
-  sync.handle({ type: 'conversation-list', conversations: [], mutes });
-  sync.handle({ type: 'conversation-muted', convoId: 'ann', mutedUntil: 0 });
-  expect([muteSink.applyAll.mock.calls, muteSink.applyOne.mock.calls]).toEqual([[[mutes]], [['ann', 0]]]);
-  const [report] = muteSink.register.mock.calls[0] as unknown as [(id: string, until: number) => void];
-  report('ben', 9);
-  expect(sent).toEqual([{ type: 'conversation-mute', convoId: 'ben', mutedUntil: 9 }]);
+  const store = createStore<ReadonlyMap<string, number>>(new Map());
+  const mutes = {
+    ...store,
+    applyAll: (all: readonly MuteEntry[]) =>
+      store.set(new Map(all.map(({ convoId, mutedUntil }) => [convoId, mutedUntil]))),
+    applyOne: (id: string, until: number) => store.set(new Map(store.get()).set(id, until)),
+  };
+  const sync = createConversationSync({ send, mutes });
+  const list = [{ convoId: 'ann', mutedUntil: 5 }];
+  sync.handle({ type: 'conversation-list', conversations: [], mutes: list });
+  sync.handle({ type: 'conversation-muted', convoId: 'ben', mutedUntil: 7 });
+  sync.api.mute('cleo', 9);
+  expect([...sync.api.mutes]).toEqual([
+    ['ann', 5],
+    ['ben', 7],
+    ['cleo', 9],
+  ]);
+  expect(sent).toEqual([{ type: 'conversation-mute', convoId: 'cleo', mutedUntil: 9 }]);
   sync.dispose();
-  expect(unregister).toHaveBeenCalledOnce();
 });

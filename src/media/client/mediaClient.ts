@@ -3,11 +3,11 @@
 import type { Holder, ServerFeatures } from '../../gateway/contracts';
 import type { AppState } from '../../platform/appState';
 import type { Readable } from '../../state/store';
-import type { AppPrefs } from '../../state/stores/prefsCache';
 import type { SaveOutcome } from '../../vocabulary/files/handingOn';
 import { type Attachment, autoDownloadAllowed, type MediaLoadOutcome } from '../../vocabulary/files/media';
 import { isPlausibleMediaSize, mediaOriginFor } from '../../vocabulary/files/mediaFiles';
 import type { Friend } from '../../vocabulary/people/people';
+import type { AppPrefs } from '../../vocabulary/prefs';
 import { type FetchHosts, fetchMedia } from '../fetch/fetchMedia';
 import { Loads } from '../fetch/loads';
 import { saveToDevice, showFile } from '../file/handOn';

@@ -7,7 +7,7 @@ import type { Pictures } from '../../platform/pictures';
 import { shrinkVideo } from '../../platform/videoShrinker';
 import { videos } from '../../platform/videos';
 import type { StoreCell } from '../../state/storeCell';
-import { handBack, heldTrays, onWriting } from '../../state/stores/drafts';
+import type { DraftStore } from '../../state/stores/drafts';
 import type { NoticeBoard } from '../../state/stores/transientNotice';
 import { mediaTierApplies, type RetentionPick } from '../../vocabulary/files/media';
 import type { MediaClient } from '../client/mediaClient';
@@ -30,6 +30,7 @@ export interface SendingHosts {
   readonly keepAwake: KeepAwake;
   readonly media: () => Folder;
   readonly notices: Pick<NoticeBoard, 'showNotice'>;
+  readonly drafts: DraftStore;
   readonly running: RunningSends;
   readonly io: RelayFileIo;
   readonly store: LocalMediaStore;
@@ -57,7 +58,7 @@ export interface Sending {
 }
 
 export function createSending(hosts: SendingHosts): Sending {
-  const { clock, running, io, store, sync, client, selfId, offers, defaultRetention } = hosts;
+  const { clock, drafts, running, io, store, sync, client, selfId, offers, defaultRetention } = hosts;
   const uploads = createUploads({ sync, io, store });
   const picking = createPicking({
     ...hosts,
@@ -66,7 +67,7 @@ export function createSending(hosts: SendingHosts): Sending {
   const unsent = new UnsentMedia(hosts.unsentCell, hosts.media);
   const sends = new MediaSends({
     ...{ clock, running, unsent, uploads, picking },
-    drafts: { handBack },
+    drafts,
     notices: hosts.notices,
   });
   let stop = () => {};
@@ -81,7 +82,7 @@ export function createSending(hosts: SendingHosts): Sending {
     }),
     restore() {
       stop();
-      stop = keepTrays({ heldTrays, onWriting }, unsent);
+      stop = keepTrays(drafts, unsent);
       return sends.restore();
     },
     stop: () => stop(),

@@ -80,6 +80,7 @@ export async function startTestPhone({
 
   return {
     phone,
+    disk,
     session,
     clock,
     appState,

@@ -1,5 +1,6 @@
 // People with phones that have secret chats, at the practice server, all in one process: frames take a moment on
 // their way, and time is in the hands of the test.
+
 import { Readable } from 'node:stream';
 import { conversations } from '../../../practice-server/chats/conversations';
 import { directMessages } from '../../../practice-server/chats/directMessages';
@@ -18,11 +19,13 @@ import { createWorld } from '../../../practice-server/world';
 import { createHub } from '../../gateway/hub';
 import { createFakeClock } from '../../platform/doubles/clock';
 import { createFakeSecureStore } from '../../platform/doubles/secureStore';
+import { createMemoryStore } from '../../platform/secureStore';
 import type { Frame } from '../../vocabulary/chat/outbox';
+import { createLimitsLines } from '../limitsLines';
 import { createSecretChats, type SecretChatsHosts } from '../subsystem';
 import type { SecretSyncController } from '../sync/controller';
 import type { KeptVeto, SecretHttpPost } from '../sync/resets';
-import { SecretVault } from '../vault';
+import { createVault } from '../vault';
 import type { SecretConfirmAnswer, SecretConfirmRequest } from '../vault/types';
 
 const LATENCY_MS = 10;
@@ -86,7 +89,7 @@ export function createPeople() {
     };
     const asked: SecretConfirmRequest[] = [];
     const person = { answer: async (_request: SecretConfirmRequest): Promise<SecretConfirmAnswer> => true };
-    const vault = new SecretVault({
+    const vault = createVault({
       store: own.store,
       clock,
       confirm: (request) => {
@@ -116,7 +119,9 @@ export function createPeople() {
       return true;
     };
     const hosts: SecretChatsHosts = {
-      host: vault,
+      vault,
+      setConfirm() {},
+      limitsLines: createLimitsLines(createMemoryStore()),
       keepsKeys: true,
       device: () => ({ label: `${account.displayName}’s phone`, platform: 'android' }),
       serverUrl: () => 'ws://practice',
@@ -215,7 +220,7 @@ export function createPeople() {
   async function settled(name: string) {
     const made = phone(person(name));
     await until(`${name} is signed in`, () => made.identity.state.ownSettled);
-    if ((await outcome(made.identity.setUp())) !== 'ok') throw new Error('The setup failed');
+    if ((await outcome(made.identity.identity.setUp())) !== 'ok') throw new Error('The setup failed');
     await until(`${name} is set up`, () => isReady(made));
     return made;
   }
@@ -223,10 +228,10 @@ export function createPeople() {
   /** Another phone of the same person, let in by the code that it shows. */
   async function letIn(first: ReturnType<typeof phone>, second = phone(first.account)) {
     await until('it is signed in', () => second.identity.state.ownSettled);
-    await outcome(second.identity.join());
+    await outcome(second.identity.joining.join());
     const { run } = second.identity.state;
     const code = (run?.role === 'newcomer' && run.code) || '';
-    await outcome(first.identity.approve({ kind: 'code', code }));
+    await outcome(first.identity.approving.approve({ kind: 'code', code }));
     await until('it is let in', () => isReady(second) && first.identity.state.run?.phase === 'done');
     return second;
   }

@@ -10,9 +10,9 @@ const headOf = ({ identity }: Phone) => certifiedView(identity.state.vault)?.hea
 /** The account gets a new hidden key, which later devices read old messages by. */
 async function renewHiddenKey(phone: Phone): Promise<void> {
   const before = headOf(phone);
-  await people.outcome(phone.identity.recoveryShow());
-  expect(await people.outcome(phone.identity.recoverySave())).toBe('saved');
-  expect(await people.outcome(phone.identity.recoveryRemove())).toBe('ok');
+  await people.outcome(phone.identity.recovery.show());
+  expect(await people.outcome(phone.identity.recovery.save())).toBe('saved');
+  expect(await people.outcome(phone.identity.recovery.remove())).toBe('ok');
   expect(headOf(phone)).not.toBe(before);
 }
 
@@ -25,7 +25,7 @@ const lackingOf = (ada: Phone): number =>
 test('every message gets to the newest hidden key, also when a new one comes halfway through', async () => {
   const [ada, ben] = [await people.settled('Ada'), await people.settled('Ben')];
   await people.until('both lists are of version 2', () => headOf(ada) && headOf(ben));
-  for (let at = 0; at < 60; at++) void ada.chats.send(ben.id, `message ${at}`);
+  for (let at = 0; at < 60; at++) void ada.chats.sending.send(ben.id, `message ${at}`);
   await people.until('all is sent', () => ben.news.length === 60);
   const lacking = () => lackingOf(ada);
 

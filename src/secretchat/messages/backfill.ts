@@ -90,7 +90,7 @@ export class Backfill {
     this.again = false;
     try {
       const { aikPub, epoch, headHkId: hkId } = certified;
-      const hk = await core.host.hkContext(account.userId);
+      const hk = await core.vault.hkContext(account.userId);
       if (hk?.held.includes(hkId)) await this.walk(account, login, { aikPub, epoch, hkId });
     } catch {
       // The next change of the identity starts it again.
@@ -104,8 +104,8 @@ export class Backfill {
 
   /** Not while the person has yet to say whether every device here is theirs. */
   private async isPaused({ userId }: Account): Promise<boolean> {
-    const { host } = this.core;
-    const [alerts, added] = await Promise.all([host.b2Alerts(userId), host.unansweredAdded(userId)]);
+    const { vault } = this.core;
+    const [alerts, added] = await Promise.all([vault.alerts(userId), vault.unansweredAdded(userId)]);
     return alerts.length > 0 || added.length > 0;
   }
 
@@ -158,7 +158,7 @@ export class Backfill {
     asked: Set<string>,
   ): Promise<BackfillItem | 'later' | null> {
     const { userId } = account;
-    const { host } = this.core;
+    const { vault } = this.core;
     const { id, fromUserId, toUserId, ts, editedAt } = row;
     let envelope = readEnvelope(row.envelope);
     const peerId = fromUserId === userId ? toUserId : fromUserId;
@@ -169,7 +169,7 @@ export class Backfill {
       if (fetched === 'later') return this.laterOrNever(id);
       envelope = { ...envelope, ct: fetched.ct };
     }
-    const [context, hk] = await Promise.all([host.messageContext(userId, peerId), host.hkContext(userId)]);
+    const [context, hk] = await Promise.all([vault.messageContext(userId, peerId), vault.hkContext(userId)]);
     const own = context?.own;
     const hkPub = own?.v2?.hk?.hkPub;
     if (!own || !hkPub || !hk) return null;
@@ -185,7 +185,7 @@ export class Backfill {
       fetched: false,
       ownFetched: false,
       rowIsNew: false,
-      ...unwrapsOf(host, userId, hk),
+      ...unwrapsOf(vault, userId, hk),
     });
     if (!result.ok) {
       if (result.reason !== 'stale' && result.reason !== 'unknown-device') return null;

@@ -1,6 +1,7 @@
 // The secret threads: what they say, and everything that the person does in them.
 import { batch } from '../../state/signal';
 import type { Readable } from '../../state/store';
+import type { LimitsLines } from '../limitsLines';
 import type { SecretSyncController } from '../sync/controller';
 import type { SyncCore } from '../sync/syncCore';
 import { Backfill } from './backfill';
@@ -8,15 +9,16 @@ import { Ciphertexts } from './ciphertexts';
 import { Editing } from './editing';
 import { ForwardingConsent } from './forwardingConsent';
 import { MessageCore } from './messageCore';
-import type { OpenedRowView, SecretDmRow, SecretDmState, SecretThreadSummary } from './messageState';
+import type { OpenedRowView, SecretDmRow, SecretDmState } from './messageState';
 import { Opening } from './opening';
 import { Outbox, type SecretOutboxStore } from './outbox';
 import { ownSigns, type SecretSendBlock, sendBlock, textCap } from './sealing';
 import { Seeding } from './seeding';
-import { type SendCode, Sending, type SendOptions } from './sending';
+import { Sending } from './sending';
 import { SecretThreads } from './threads';
 
 export interface SecretDmHosts {
+  readonly limitsLines: LimitsLines;
   readonly outbox: SecretOutboxStore;
   /** Once for each new message that could be read. Its text is left out where it may not be what it seems. */
   onIncoming(peerId: string, row: SecretDmRow): void;
@@ -25,11 +27,11 @@ export interface SecretDmHosts {
 
 export class SecretDmController implements Readable<SecretDmState> {
   private readonly core: MessageCore;
-  private readonly consent: ForwardingConsent;
+  readonly consent: ForwardingConsent;
   private readonly ciphertexts: Ciphertexts;
   private readonly opening: Opening;
-  private readonly sending: Sending;
-  private readonly editing: Editing;
+  readonly sending: Sending;
+  readonly editing: Editing;
   private readonly outbox: Outbox;
   private readonly backfill: Backfill;
   private readonly seeding: Seeding;
@@ -69,11 +71,15 @@ export class SecretDmController implements Readable<SecretDmState> {
     });
     this.ends = [
       identity.subscribe(() => this.identityChanged()),
-      identity.subscribeHks(() => {
+      identity.ring.subscribe(() => {
         this.opening.reopenNoKey();
         this.backfill.keysGrew();
       }),
     ];
+  }
+
+  get limitsLines(): LimitsLines {
+    return this.hosts.limitsLines;
   }
 
   get state(): SecretDmState {
@@ -201,18 +207,10 @@ export class SecretDmController implements Readable<SecretDmState> {
     this.hosts.onIncoming(peerId, isPlain ? row : { ...row, body: '' });
   }
 
-  rejected(clientNonce: string, reason: string): void {
-    this.sending.rejected(clientNonce, reason);
-  }
-
   /** After a restore, pages also come that nobody wants to look at. */
   heardPage(page: Parameters<SecretThreads['page']>[0]): void {
     const isSeed = this.seeding.heard(page);
     if (!isSeed || this.core.thread(page.withUserId).loading) this.threads.page(page);
-  }
-
-  listed(threads: readonly SecretThreadSummary[]): void {
-    this.threads.listed(threads);
   }
 
   // What the person does.
@@ -222,18 +220,6 @@ export class SecretDmController implements Readable<SecretDmState> {
   }
   textCap(peerId: string): Promise<number> {
     return textCap(this.core, peerId);
-  }
-  send(peerId: string, text: string, options?: SendOptions): Promise<SendCode | null> {
-    return this.sending.send(peerId, text, options);
-  }
-  retry(clientNonce: string): void {
-    this.sending.retry(clientNonce);
-  }
-  discard(clientNonce: string): void {
-    this.sending.discard(clientNonce);
-  }
-  edit(peerId: string, messageId: string, text: string): Promise<SendCode | null> {
-    return this.editing.edit(peerId, messageId, text);
   }
   remove(messageId: string): void {
     if (this.core.sync.parts.send({ type: 'dm-delete', messageId })) return;
@@ -245,28 +231,7 @@ export class SecretDmController implements Readable<SecretDmState> {
   pin(messageId: string, pinned: boolean): void {
     this.core.sync.send({ type: 'dm-pin', messageId, pinned });
   }
-  setAllowForwardOut(peerId: string, allow: boolean): Promise<SendCode | null> {
-    return this.sending.setAllowForwardOut(peerId, allow);
-  }
-  forwardOutAllowed(peerId: string): boolean {
-    return this.consent.isAllowed(peerId);
-  }
 
-  open(peerId: string): void {
-    this.threads.open(peerId);
-  }
-  close(peerId: string): void {
-    this.threads.close(peerId);
-  }
-  requestNewest(peerId: string): void {
-    this.threads.requestNewest(peerId);
-  }
-  loadOlder(peerId: string): void {
-    this.threads.loadOlder(peerId);
-  }
-  markRead(peerId: string, upToTs: number): void {
-    this.threads.markRead(peerId, upToTs);
-  }
   typing(peerId: string, isTyping: boolean): void {
     this.core.sync.send({ type: 'dm-typing', secret: true, toUserId: peerId, isTyping });
   }

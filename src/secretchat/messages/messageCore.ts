@@ -4,7 +4,8 @@ import { createStore, patch } from '../../state/store';
 import { withKey } from '../../vocabulary/maps';
 import type { SecretSyncController } from '../sync/controller';
 import type { SyncCore } from '../sync/syncCore';
-import type { SecretHost } from '../vault/types';
+import type { SecretVault } from '../vault';
+
 import {
   EMPTY_THREAD,
   NO_MESSAGES,
@@ -44,8 +45,8 @@ export class MessageCore {
     return this.store.get();
   }
 
-  get host(): SecretHost {
-    return this.sync.host;
+  get vault(): SecretVault {
+    return this.sync.vault;
   }
 
   get isClaimed(): boolean {
@@ -156,7 +157,7 @@ export class MessageCore {
   fetchChain(userId: string, anew?: boolean): Promise<boolean> {
     const isOwn = userId === this.account?.userId;
     if (!isOwn) this.askedAt.set(userId, this.now());
-    const fetched = isOwn ? this.identity.syncOwn() : this.identity.fetchContact(userId, anew);
+    const fetched = isOwn ? this.identity.own.sync() : this.identity.contacts.fetch(userId, anew);
     return new Promise((resolve) => {
       const stop = this.sync.clock.setTimer(CHAIN_WAIT_MS, () => resolve(false));
       void fetched.then((known) => {

@@ -3,22 +3,23 @@ import { fromB64 } from '../../e2e/bytes';
 import { orNull } from '../../e2e/errors';
 import { SECRET_KEY_BYTES } from '../../e2e/keys';
 import type { SecretOpenContext } from '../../e2e/message/openMessage';
-import type { HkContext, SecretHost } from '../vault/types';
+import type { SecretVault } from '../vault';
+import type { HkContext } from '../vault/types';
 
 const keyIn = (text: string | null): Uint8Array | null =>
   text === null ? null : orNull(() => fromB64(text, SECRET_KEY_BYTES, 'content key'));
 
 export const unwrapsOf = (
-  host: SecretHost,
+  vault: SecretVault,
   userId: string,
   hk: HkContext | null,
 ): Pick<SecretOpenContext, 'unwrap' | 'hk'> => ({
-  unwrap: async (request) => keyIn(await host.openMessageKey(userId, request).catch(() => null)),
+  unwrap: async (request) => keyIn(await vault.openMessageKey(userId, request).catch(() => null)),
   ...(hk && {
     hk: {
       held: new Set(hk.held),
       listed: new Set(hk.listed),
-      unwrap: async (request) => keyIn(await host.openMessageHkKey(userId, request).catch(() => null)),
+      unwrap: async (request) => keyIn(await vault.openMessageHkKey(userId, request).catch(() => null)),
     },
   }),
 });

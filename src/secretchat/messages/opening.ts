@@ -180,7 +180,7 @@ export class Opening {
 
   private async openOne({ id, peerId, fetched: wasFetched, anew }: DueRow): Promise<void> {
     const { core, books } = this;
-    const { host, account } = core;
+    const { vault, account } = core;
     if (this.outcomes.has(id)) this.tell();
     const found = core.find(id);
     const envelope = found?.row.envelope;
@@ -197,8 +197,8 @@ export class Opening {
     const fetched = wasFetched || books.fetched.has(key);
     const { userId } = account;
     const [context, hk] = await Promise.all([
-      host.messageContext(userId, peerId).catch(() => null),
-      host.hkContext(userId).catch(() => null),
+      vault.messageContext(userId, peerId).catch(() => null),
+      vault.hkContext(userId).catch(() => null),
     ]);
     if (core.account !== account) return;
     if (!context) return this.show(id, peerId, envelope, closedRow('no-key'));
@@ -212,7 +212,7 @@ export class Opening {
       fetched,
       ownFetched: books.ownFetched.has(key),
       rowIsNew: books.live.has(id),
-      ...unwrapsOf(host, userId, hk),
+      ...unwrapsOf(vault, userId, hk),
     });
     if (result.ok) wipe(result.ck);
     if (core.account !== account) return;
@@ -327,15 +327,15 @@ export class Opening {
   ): Promise<void> {
     const { core, books } = this;
     if (taintPeer) {
-      const pin = await core.host
+      const pin = await core.vault
         .noteSplitView(account.userId, peerId, { header, ct, sig })
         .catch(() => null);
-      if (pin) void core.identity.fetchContact(peerId);
+      if (pin) void core.identity.contacts.fetch(peerId);
     }
-    for (const alert of alerts) void core.identity.noteHeadAlert(alert, peerId);
+    for (const alert of alerts) void core.identity.alerts.noteHead(alert, peerId);
     if (!ownFetch || books.ownAsked.has(key)) return;
     books.ownAsked.add(key);
-    if (!(await core.identity.syncOwn()) || core.account !== account) return;
+    if (!(await core.identity.own.sync()) || core.account !== account) return;
     books.ownFetched.add(key);
     this.openAnew(peerId, [id]);
   }

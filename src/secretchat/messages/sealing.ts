@@ -93,10 +93,10 @@ export type SealOutcome =
   | { readonly ok: false; readonly code: 'not-certified' | 'peer-loading' | 'failed' };
 
 export async function seal(core: MessageCore, peerId: string, request: SealRequest): Promise<SealOutcome> {
-  const { account, host } = core;
+  const { account, vault } = core;
   if (!account) return { ok: false, code: 'failed' };
   const { userId } = account;
-  const context = await host.messageContext(userId, peerId).catch(() => null);
+  const context = await vault.messageContext(userId, peerId).catch(() => null);
   if (!context?.own) return { ok: false, code: 'not-certified' };
   const { sdId, own, peer } = context;
   if (!pinUsable(peer)) return { ok: false, code: 'peer-loading' };
@@ -113,7 +113,7 @@ export async function seal(core: MessageCore, peerId: string, request: SealReque
       payload: request.payload,
       ...secondVersion(userId, own, peer),
     });
-    const sig = await host.signMessage(userId, headerB64, b64u(ctHash));
+    const sig = await vault.signMessage(userId, headerB64, b64u(ctHash));
     if (!sig || core.account !== account) return { ok: false, code: 'failed' };
     const fields = { header: headerB64, ct, sig, wraps, ...(hkWraps.length > 0 && { hkWraps }) };
     return { ok: true, uuid, fields };
@@ -146,8 +146,8 @@ export function frameHold(
 
 /** The longest text that every device of both can read. */
 export async function textCap(core: MessageCore, peerId: string): Promise<number> {
-  const { account, host } = core;
-  const context = account && (await host.messageContext(account.userId, peerId).catch(() => null));
+  const { account, vault } = core;
+  const context = account && (await vault.messageContext(account.userId, peerId).catch(() => null));
   const isLong = context?.own?.v2 && pinUsable(context.peer) && context.peer.v2;
   return isLong ? MAX_LONG_TEXT_LEN : MAX_TEXT_LEN;
 }

@@ -64,11 +64,11 @@ export class Seeding {
 
   private async seed(account: Account, login: Login): Promise<void> {
     const { core } = this;
-    const { host } = core;
+    const { vault } = core;
     const { userId } = account;
-    const seed = await host.restoreSeedContext(userId).catch(() => null);
+    const seed = await vault.restoreSeedContext(userId).catch(() => null);
     if (!seed) return;
-    const hk = await host.hkContext(userId).catch(() => null);
+    const hk = await vault.hkContext(userId).catch(() => null);
     const isOpen = () => core.sync.isLive(login) && core.now() < seed.until;
     try {
       for (const { id } of core.state.threads) {
@@ -77,7 +77,7 @@ export class Seeding {
       }
     } finally {
       if (core.sync.isLive(login)) {
-        await host.seedEnd(userId).catch(() => {});
+        await vault.seedEnd(userId).catch(() => {});
         core.forgetChains();
         this.onEnd();
       }
@@ -92,7 +92,7 @@ export class Seeding {
     isOpen: () => boolean,
   ): Promise<void> {
     const { core } = this;
-    const { sync, host } = core;
+    const { sync, vault } = core;
     let cursor: { readonly before: number; readonly beforeId: string } | null = null;
     for (let count = 0; count < PAGES_PER_THREAD; count++) {
       await new Promise<void>((resolve) => sync.clock.setTimer(PAUSE_MS, resolve));
@@ -124,7 +124,7 @@ export class Seeding {
           fetched: true,
           ownFetched: false,
           rowIsNew: false,
-          ...unwrapsOf(host, userId, hk),
+          ...unwrapsOf(vault, userId, hk),
           // The keys of this device are newer than anything it looks at here.
           unwrap: async () => null,
         });
@@ -132,7 +132,7 @@ export class Seeding {
         wipe(result.ck);
         if (result.warnings.length > 0) continue;
         const { header, ct, sig } = envelope;
-        if (await host.seedContact(userId, peerId, { header, ctHash: ctHashB64(ct), sig })) return;
+        if (await vault.seedContact(userId, peerId, { header, ctHash: ctHashB64(ct), sig })) return;
       }
       const oldest = rows.at(-1);
       if (!oldest || !page.hasMore) return;

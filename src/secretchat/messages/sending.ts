@@ -242,7 +242,7 @@ export class Sending {
   private learnLists(peerId: string): void {
     const { core } = this;
     void core.fetchChain(peerId, true);
-    void core.identity.syncOwn();
+    void core.identity.own.sync();
     this.flushLater();
   }
 

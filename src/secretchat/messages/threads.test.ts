@@ -5,10 +5,10 @@ import { certifiedView } from '../sync/syncState';
 test('a friend’s new device is read, and its first message tells of itself', async () => {
   const people = createPeople();
   const [ada, ben] = [await people.settled('Ada'), await people.settled('Ben')];
-  void ada.chats.send(ben.id, 'from the phone');
+  void ada.chats.sending.send(ben.id, 'from the phone');
   await people.until('Ben hears', () => ben.news.length === 1);
   const tablet = await people.letIn(ada);
-  void tablet.chats.send(ben.id, 'from the tablet');
+  void tablet.chats.sending.send(ben.id, 'from the tablet');
   await people.until('Ben hears again', () => ben.news.length === 2);
   expect(ben.news).toEqual(['from the phone', 'from the tablet']);
 });
@@ -17,16 +17,16 @@ test('a reader stays in old messages when the line is renewed', async () => {
   const people = createPeople();
   const [ada, ben] = [await people.settled('Ada'), await people.settled('Ben')];
   const texts = Array.from({ length: 60 }, (_, at) => `message ${at}`);
-  for (const text of texts) void ada.chats.send(ben.id, text);
+  for (const text of texts) void ada.chats.sending.send(ben.id, text);
   await people.until('all is sent', () => ben.news.length === texts.length);
   const reader = people.phone(ben.account, ben.kept);
   ben.end();
   await people.until('it is back', () => people.isReady(reader));
-  reader.chats.open(ada.id);
+  reader.chats.threads.open(ada.id);
   const isAll = () => reader.reads(ada.id).join() === texts.join();
   await people.until('it reads the newest', () => reader.reads(ada.id).at(-1) === 'message 59');
   expect(isAll()).toBe(false);
-  reader.chats.loadOlder(ada.id);
+  reader.chats.threads.loadOlder(ada.id);
   await people.until('it reads all', isAll);
   reader.cut();
   reader.connect();
@@ -44,8 +44,8 @@ test('a long text that the server keeps to itself holds up no other message', as
     [ada, ben].every(({ identity }) => certifiedView(identity.state.vault)?.v2),
   );
   people.lies.holdBack('secret-ct');
-  void ada.chats.send(ben.id, 'so long '.repeat(2000));
-  void ada.chats.send(ben.id, 'short');
+  void ada.chats.sending.send(ben.id, 'so long '.repeat(2000));
+  void ada.chats.sending.send(ben.id, 'short');
   await people.until('the short one is read', () => ben.reads(ada.id).includes('short'));
   expect(ben.reads(ada.id)[0]).toBe('[opening]');
 });
@@ -53,14 +53,14 @@ test('a long text that the server keeps to itself holds up no other message', as
 test('only the very message that was sent settles it', async () => {
   const people = createPeople();
   const [ada, ben] = [await people.settled('Ada'), await people.settled('Ben')];
-  void ada.chats.send(ben.id, 'one');
+  void ada.chats.sending.send(ben.id, 'one');
   await people.until('it is there', () => ada.reads(ben.id).length === 1);
   const old = ada.heard.find(({ type }) => type === 'dm')!.message as object;
   people.lies.lie('dm', ({ message, ...frame }) => {
     const { clientNonce } = message as { clientNonce?: string };
     return clientNonce ? [{ ...frame, message: { ...old, clientNonce } }] : [];
   });
-  void ada.chats.send(ben.id, 'two');
+  void ada.chats.sending.send(ben.id, 'two');
   await people.clock.advance(5000);
   expect(ada.chats.state.pending).toMatchObject([{ text: 'two' }]);
 });
@@ -68,14 +68,14 @@ test('only the very message that was sent settles it', async () => {
 test('a server that is asked too often says nothing against a friend who is known', async () => {
   const people = createPeople();
   const [ada, ben] = [await people.settled('Ada'), await people.settled('Ben')];
-  void ada.chats.send(ben.id, 'one');
+  void ada.chats.sending.send(ben.id, 'one');
   await people.until('Ben hears', () => ben.news.length === 1);
   people.lies.lie('secret-roster', ({ userId }) => [
     { type: 'secret-roster-refused', userId, reason: 'rate-limited' },
   ]);
-  expect(await people.outcome(ada.identity.fetchContact(ben.id))).toBe(false);
+  expect(await people.outcome(ada.identity.contacts.fetch(ben.id))).toBe(false);
   expect(ada.identity.state.contacts.get(ben.id)).toMatchObject({ state: 'refused' });
-  expect(await people.outcome(ada.chats.send(ben.id, 'two'))).toBeNull();
+  expect(await people.outcome(ada.chats.sending.send(ben.id, 'two'))).toBeNull();
   await people.until('Ben hears again', () => ben.news.length === 2);
 });
 
@@ -83,7 +83,7 @@ test('a first message that is written without a line goes out with the next one'
   const people = createPeople();
   const [ada, ben] = [await people.settled('Ada'), await people.settled('Ben')];
   ada.cut();
-  void ada.chats.send(ben.id, 'hello');
+  void ada.chats.sending.send(ben.id, 'hello');
   await people.clock.advance(30_000);
   expect(ada.chats.state.pending).toMatchObject([{ state: 'waiting' }]);
   ada.connect();
@@ -93,26 +93,26 @@ test('a first message that is written without a line goes out with the next one'
 test('whoever opens a secret chat before the phone is let in can go on in it right afterwards', async () => {
   const people = createPeople();
   const [ada, ben] = [await people.settled('Ada'), await people.settled('Ben')];
-  void ben.chats.send(ada.id, 'one');
+  void ben.chats.sending.send(ada.id, 'one');
   await people.until('Ada hears', () => ada.news.length === 1);
   const tablet = people.phone(ada.account);
   await people.until('it is signed in', () => tablet.identity.state.ownSettled);
-  await people.outcome(tablet.identity.join());
+  await people.outcome(tablet.identity.joining.join());
   tablet.cut();
   tablet.connect();
   await people.until('it is back', () => tablet.identity.state.ownSettled);
-  tablet.chats.open(ben.id);
+  tablet.chats.threads.open(ben.id);
   await people.clock.advance(5000);
   expect(tablet.reads(ben.id)).toEqual(['[no-key]']);
   const asked = tablet.wire.length;
   await people.clock.advance(300_000);
   expect(tablet.wire).toHaveLength(asked);
 
-  tablet.chats.open(ben.id);
-  await people.outcome(tablet.identity.join());
+  tablet.chats.threads.open(ben.id);
+  await people.outcome(tablet.identity.joining.join());
   const { run } = tablet.identity.state;
   const code = (run?.role === 'newcomer' && run.code) || '';
-  void ada.identity.approve({ kind: 'code', code });
+  void ada.identity.approving.approve({ kind: 'code', code });
   await people.until('it is let in', () => people.isReady(tablet));
   await people.clock.advance(5000);
   expect(tablet.reads(ben.id)).toEqual(['one']);

@@ -13,11 +13,11 @@ export class VaultAlerts {
     const { core } = this;
     const number = ++this.asked;
     return core.inBackground(core.login, async (login) => {
-      const [b2Alerts, nudge] = await core.still(
+      const [alerts, nudge] = await core.still(
         login,
-        Promise.all([core.host.b2Alerts(login.userId), core.host.nudge(login.userId)]),
+        Promise.all([core.vault.alerts(login.userId), core.vault.nudge(login.userId)]),
       );
-      if (number === this.asked) core.set({ b2Alerts, nudge: nudge?.kind ?? null, ...this.next() });
+      if (number === this.asked) core.set({ alerts, nudge: nudge?.kind ?? null, ...this.next() });
     });
   }
 
@@ -26,15 +26,25 @@ export class VaultAlerts {
   }
 
   dismissNudge(kind: SecretNudge): Promise<void> {
-    return this.change((userId) => this.core.host.dismissNudge(userId, kind));
+    return this.change((userId) => this.core.vault.dismissNudge(userId, kind));
   }
 
   acknowledge(kind: SecretAlertKind, key: string): Promise<void> {
-    return this.change((userId) => this.core.host.ackB2Alert(userId, kind, key));
+    return this.change((userId) => this.core.vault.ackAlert(userId, kind, key));
   }
 
   noteHead(kind: HeadAlert, key: string): Promise<void> {
-    return this.change((userId) => this.core.host.noteHeadAlert(userId, kind, key));
+    return this.change((userId) => this.core.vault.noteHeadAlert(userId, kind, key));
+  }
+
+  /** Whether it was the person who changed the keys; without `aikPub`, the last time. */
+  async answerKeysChanged(yes: boolean, aikPub?: string): Promise<void> {
+    const { core } = this;
+    const { login } = core;
+    if (!login) return;
+    await core.vault.answerKeysChanged(login.userId, yes, aikPub);
+    await core.inBackground(login, () => core.readVault(login));
+    await this.refresh();
   }
 
   private async change(step: (userId: string) => Promise<void>): Promise<void> {

@@ -29,7 +29,7 @@ export class Approving {
         core.set({ run: { role: 'approver', phase: 'failed', reason: 'unanswered' } });
         return;
       }
-      const begun = await core.still(login, core.host.approveBegin(login.userId, input));
+      const begun = await core.still(login, core.vault.approveBegin(login.userId, input));
       if (!('offer' in begun)) return;
       const { ownFingerprint, offer, toSdId } = begun;
       run.open({ role: 'approver', phase: 'waiting', ownFingerprint });
@@ -42,7 +42,7 @@ export class Approving {
     const { core, run } = this;
     return core.act(null, async (login) => {
       if (!(await this.identity.prepareChange(login))) return null;
-      const begun = await core.still(login, core.host.approveBegin(login.userId, { kind: 'link' }));
+      const begun = await core.still(login, core.vault.approveBegin(login.userId, { kind: 'link' }));
       if (!('link' in begun)) return null;
       const { ownFingerprint, link } = begun;
       run.open({ role: 'approver', phase: 'waiting', ownFingerprint, link });
@@ -67,9 +67,9 @@ export class Approving {
       if (run.number !== number) return 'unanswered';
       const ticket = reply?.ticket;
       if (!ticket) return reply?.refused ?? 'unanswered';
-      const begun = await core.still(login, core.host.approveBegin(login.userId, { kind: 'pair', ticket }));
+      const begun = await core.still(login, core.vault.approveBegin(login.userId, { kind: 'pair', ticket }));
       if (run.number !== number) {
-        core.host.endRun();
+        core.vault.endRun();
         return 'unanswered';
       }
       if (!('pairQr' in begun)) return 'unanswered';
@@ -98,7 +98,7 @@ export class Approving {
   linkRedeemed(session: string): Promise<void> {
     const { core, run } = this;
     return core.inBackground(core.login, async (login) => {
-      const verdict = await core.still(login, core.host.approveExpectSession(session));
+      const verdict = await core.still(login, core.vault.approveExpectSession(session));
       if (!run.live) return;
       if (verdict === 'compromised') return this.compromised();
       run.peers.redeemer = session;
@@ -115,7 +115,7 @@ export class Approving {
 
   async hello(login: Login, { fromSession, data }: SecretFrames['secret-provision']): Promise<void> {
     const { core, run } = this;
-    const verdict = await core.still(login, core.host.approveHello(fromSession, data));
+    const verdict = await core.still(login, core.vault.approveHello(fromSession, data));
     const { live } = run;
     if (live?.role !== 'approver') return;
     if (verdict.kind === 'refused') return run.disarm({ phase: 'refused', reason: verdict.reason });
@@ -139,7 +139,7 @@ export class Approving {
     run.peers.session = session;
     run.change({ phase: 'asking' });
     const { number } = run;
-    const agreed = await core.still(login, core.host.approveConsent());
+    const agreed = await core.still(login, core.vault.approveConsent());
     if (run.number !== number || run.live?.phase !== 'asking') return;
     if (!agreed) {
       run.drop();
@@ -154,7 +154,7 @@ export class Approving {
   async confirm(login: Login, { fromSession, data }: SecretFrames['secret-provision']): Promise<void> {
     const { core, run } = this;
     if (run.peers.session !== fromSession || run.live?.phase !== 'sending') return;
-    const next = await core.still(login, core.host.approveFinish(fromSession, data));
+    const next = await core.still(login, core.vault.approveFinish(fromSession, data));
     if (!next) return run.disarm({ phase: 'failed' });
     if (run.peers.newcomerSdId) this.approved.add(run.peers.newcomerSdId);
     run.disarm({ phase: 'publishing' });
@@ -176,7 +176,7 @@ export class Approving {
     }
     if (answer.refused === 'stale') {
       await core.still(login, this.own.sync());
-      const retry = await core.still(login, core.host.approveRetry(login.userId));
+      const retry = await core.still(login, core.vault.approveRetry(login.userId));
       if (retry === 'listed') return null;
       if (retry) answer = await this.own.publish(login, retry);
     }

@@ -44,12 +44,12 @@ export class Contacts {
 
   private async fetchAnew(login: Login, contactId: string): Promise<boolean> {
     const { core } = this;
-    const { host } = core;
+    const { vault } = core;
     const { userId } = login;
     try {
       return await this.pages.inTurn(contactId, async () => {
-        let pin = await core.still(login, host.pin(userId, contactId));
-        const head = pin?.tampered ? null : await core.still(login, host.contactHead(userId, contactId));
+        let pin = await core.still(login, vault.pin(userId, contactId));
+        const head = pin?.tampered ? null : await core.still(login, vault.contactHead(userId, contactId));
         this.show(contactId, { state: 'loading', pin });
         let ask: RosterAsk = head
           ? { aikPub: head.aikPub, ...(head.epoch && { sinceEpoch: head.epoch }) }
@@ -61,7 +61,7 @@ export class Contacts {
             return false;
           }
           if (!answer) break;
-          const result = await core.still(login, host.applyContactPage(userId, contactId, answer.page));
+          const result = await core.still(login, vault.applyContactPage(userId, contactId, answer.page));
           pin = result.pin;
           if (!result.needMore) {
             // They have an identity, which this device may not judge yet.
@@ -76,7 +76,7 @@ export class Contacts {
         return false;
       });
     } catch (error) {
-      core.hostFailed(login, error);
+      core.vaultFailed(login, error);
       if (core.isLive(login)) this.settle(contactId);
       return false;
     }
@@ -110,7 +110,7 @@ export class Contacts {
           const answer = await this.pages.ask(login, contactId, ask);
           if (!answer) return 'unanswered';
           if ('refused' in answer) return answer.refused;
-          const step = await core.host.reverifyContact(login.userId, contactId, answer.page);
+          const step = await core.vault.reverifyContact(login.userId, contactId, answer.page);
           if (!step.needMore || !step.aikPub || step.epoch === undefined) {
             this.showDecided(login.userId, contactId, step.pin);
             return step.pin ? 'ok' : (step.refused ?? 'unsound');
@@ -123,11 +123,11 @@ export class Contacts {
   }
 
   acceptChange(contactId: string): Promise<void> {
-    return this.decide(contactId, (userId) => this.core.host.acceptChange(userId, contactId));
+    return this.decide(contactId, (userId) => this.core.vault.acceptChange(userId, contactId));
   }
 
   setVerified(contactId: string, verified: boolean): Promise<void> {
-    return this.decide(contactId, (userId) => this.core.host.setVerified(userId, contactId, verified));
+    return this.decide(contactId, (userId) => this.core.vault.setVerified(userId, contactId, verified));
   }
 
   private decide(contactId: string, decision: (userId: string) => Promise<RosterPin | null>): Promise<void> {
@@ -143,14 +143,14 @@ export class Contacts {
   }
 
   async safetyQr(contactId: string): Promise<string | null> {
-    const { login, host } = this.core;
-    return login ? host.safetyQr(login.userId, contactId).catch(() => null) : null;
+    const { login, vault } = this.core;
+    return login ? vault.safetyQr(login.userId, contactId).catch(() => null) : null;
   }
 
   async verifyByScan(contactId: string, scanned: string): Promise<ScanVerdict['result']> {
-    const { login, host } = this.core;
+    const { login, vault } = this.core;
     if (!login) return 'mismatch';
-    const { result, pin } = await host.verifyByScan(login.userId, contactId, scanned);
+    const { result, pin } = await vault.verifyByScan(login.userId, contactId, scanned);
     this.showDecided(login.userId, contactId, pin);
     return result;
   }

@@ -2,13 +2,11 @@
 // everything that the person can do about either. It holds no key; the vault does.
 
 import type { SecretDeviceLink } from '../../e2e/devices/linkQr';
-import type { HeadAlert } from '../../e2e/message/headAudit';
 import type { AppState } from '../../platform/appState';
 import type { Cancel } from '../../platform/clock';
 import { batch } from '../../state/signal';
 import type { Readable } from '../../state/store';
 import type { SecretFrame, SecretFrames } from '../frames';
-import type { ApprovalStart, ChainHead, SecretAlertKind, SecretNudge } from '../vault/types';
 import { VaultAlerts } from './alerts';
 import { Approving } from './approving';
 import { Contacts } from './contacts';
@@ -38,20 +36,21 @@ export interface SignedIn {
 
 type Handlers = { readonly [T in keyof SecretFrames]?: (frame: SecretFrames[T]) => void };
 
+/** Each part does what its name says, for the screens too; here stands what holds them together. */
 export class SecretSyncController implements Readable<SecretSyncState> {
   private readonly pages: RosterPages;
-  private readonly alerts: VaultAlerts;
-  private readonly own: OwnRoster;
-  private readonly contacts: Contacts;
-  private readonly ring: KeyRing;
-  private readonly identity: OwnIdentity;
-  private readonly recovery: Recovery;
-  private readonly ownDevices: OwnDevices;
+  readonly alerts: VaultAlerts;
+  readonly own: OwnRoster;
+  readonly contacts: Contacts;
+  readonly ring: KeyRing;
+  readonly identity: OwnIdentity;
+  readonly recovery: Recovery;
+  readonly ownDevices: OwnDevices;
   private readonly run: Run;
-  private readonly approving: Approving;
-  private readonly joining: Joining;
-  private readonly others: OtherDevices;
-  private readonly vetoes: Vetoes;
+  readonly approving: Approving;
+  readonly joining: Joining;
+  readonly others: OtherDevices;
+  readonly vetoes: Vetoes;
   private readonly handlers: Handlers;
   private readonly stopWatching: () => void;
   /** Waits to try again what a connection begins with. */
@@ -88,8 +87,13 @@ export class SecretSyncController implements Readable<SecretSyncState> {
     return this.core.state;
   }
 
-  get host() {
-    return this.core.host;
+  get vault() {
+    return this.core.vault;
+  }
+
+  /** Takes who can ask the person for the vault; null when they no longer can. */
+  get setConfirm() {
+    return this.core.parts.setConfirm;
   }
 
   /** A new start of the app would cut off what two devices, or the person with paper and pen, are busy with. */
@@ -191,7 +195,7 @@ export class SecretSyncController implements Readable<SecretSyncState> {
       this.ring.schedule();
       return true;
     } catch (error) {
-      core.hostFailed(login, error);
+      core.vaultFailed(login, error);
       return false;
     }
   }
@@ -307,79 +311,8 @@ export class SecretSyncController implements Readable<SecretSyncState> {
     }
   }
 
-  // What the person does.
+  // What the person does that takes more than one part.
 
-  requestStatus(): void {
-    this.identity.requestStatus();
-  }
-  syncOwn(hint?: ChainHead): Promise<boolean> {
-    return this.own.sync(hint);
-  }
-  /** "ok", "declined", "unanswered", or the server's refusal; so are the answers of most others. */
-  setUp(): Promise<string> {
-    return this.identity.setUp();
-  }
-
-  fetchContact(contactId: string, anew?: boolean): Promise<boolean> {
-    return this.contacts.fetch(contactId, anew);
-  }
-  reverify(contactId: string): Promise<string> {
-    return this.contacts.reverify(contactId);
-  }
-  acceptChange(contactId: string): Promise<void> {
-    return this.contacts.acceptChange(contactId);
-  }
-  setVerified(contactId: string, verified: boolean): Promise<void> {
-    return this.contacts.setVerified(contactId, verified);
-  }
-  safetyQr(contactId: string): Promise<string | null> {
-    return this.contacts.safetyQr(contactId);
-  }
-  verifyByScan(contactId: string, scanned: string) {
-    return this.contacts.verifyByScan(contactId, scanned);
-  }
-
-  dismissNudge(kind: SecretNudge): Promise<void> {
-    return this.alerts.dismissNudge(kind);
-  }
-  ackB2Alert(kind: SecretAlertKind, key: string): Promise<void> {
-    return this.alerts.acknowledge(kind, key);
-  }
-  noteHeadAlert(kind: HeadAlert, key: string): Promise<void> {
-    return this.alerts.noteHead(kind, key);
-  }
-  async answerKeysChanged(yes: boolean, aikPub?: string): Promise<void> {
-    const { core } = this;
-    const { login } = core;
-    if (!login) return;
-    await core.host.answerKeysChanged(login.userId, yes, aikPub);
-    await core.inBackground(login, () => core.readVault(login));
-    await this.alerts.refresh();
-  }
-
-  subscribeHks(listener: () => void): () => void {
-    return this.ring.subscribe(listener);
-  }
-  askForKeys(): Promise<string> {
-    return this.ring.askDevices();
-  }
-
-  recoveryShow() {
-    return this.recovery.show();
-  }
-  recoverySave() {
-    return this.recovery.save();
-  }
-  recoveryCancel(): void {
-    this.recovery.cancel();
-  }
-  recoveryRemove(): Promise<string> {
-    return this.recovery.remove();
-  }
-  /** The person has read what became of the recovery key. */
-  dismissRecoveryFate(): void {
-    this.recovery.dismissFate();
-  }
   async restore(input: RestoreInput): Promise<SecretRestoreResult> {
     if (!this.recovery.isRestoring && !this.run.makeWay()) return { kind: 'code', reason: 'state' };
     return this.recovery.restore(input, async () => {
@@ -387,76 +320,24 @@ export class SecretSyncController implements Readable<SecretSyncState> {
     });
   }
 
-  removeDevice(sdId: string): Promise<string> {
-    return this.ownDevices.remove(sdId);
-  }
-  lostOrStolen(sdIds: readonly string[]): Promise<string> {
-    return this.ownDevices.lostOrStolen(sdIds);
-  }
-  leave(): Promise<string> {
-    return this.ownDevices.leave();
-  }
-  /** The person knows that these devices are still there. */
-  dismissNotRemoved(): void {
-    this.ownDevices.dismissNotRemoved();
-  }
   /** `keep`: the keys wait on this device for the next sign-in. False when the person changed their mind. */
   async signOut(keep: boolean): Promise<boolean> {
     return keep || (await this.ownDevices.leave()) !== 'declined';
   }
-  startFresh() {
-    return this.ownDevices.startFresh();
-  }
+
   /** True when the server has stopped the reset. */
   async veto(resetId: string, landsAt: number): Promise<boolean> {
     const { login } = this.core;
     if (!login) return false;
     const stopped = await this.vetoes.veto(login.userId, resetId, landsAt);
-    if (this.core.isLive(login)) this.requestStatus();
+    if (this.core.isLive(login)) this.identity.requestStatus();
     return stopped;
   }
-  vetoing(resetId: string): boolean {
-    return this.vetoes.isRunning(resetId);
-  }
 
-  approve(input: Extract<ApprovalStart, { kind: 'code' | 'qr' }>): Promise<void> {
-    return this.approving.approve(input);
-  }
-  approveLink(): Promise<SecretDeviceLink | null> {
-    return this.approving.approveLink();
-  }
-  approvePair(): Promise<string> {
-    return this.approving.approvePair();
-  }
-  linkRedeemed(session: string): Promise<void> {
-    return this.approving.linkRedeemed(session);
-  }
-  join(): Promise<void> {
-    return this.joining.join();
-  }
-  joinShown(): Promise<'skipped' | undefined> {
-    return this.joining.joinShown();
-  }
-  joinFromLink(link: SecretDeviceLink): Promise<void> {
-    return this.joining.joinFromLink(link);
-  }
-  joinFromPair(scanned: string): Promise<string> {
-    return this.joining.joinFromPair(scanned);
-  }
   /** With a link, only the run that handed it out. */
   cancelRun(link?: Pick<SecretDeviceLink, 's'>): void {
     const { current } = this.run;
     const isMeant = !link || (current?.role === 'approver' && current.link?.s === link.s);
     if (isMeant && current) this.run.cancel();
-  }
-
-  dismissWaiting(session: string): void {
-    this.others.dismissWaiting(session);
-  }
-  dismissAdded(sdId: string): void {
-    this.others.dismissAdded(sdId);
-  }
-  answerAdded(sdId: string): Promise<void> {
-    return this.others.answerAdded(sdId);
   }
 }

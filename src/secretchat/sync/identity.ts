@@ -23,7 +23,7 @@ export class OwnIdentity {
     const { core } = this;
     const { userId, sessionId, nonce } = login;
     if (!sessionId || !nonce || core.state.claimed) return;
-    const claim = await core.still(login, core.host.claim(userId, sessionId, nonce));
+    const claim = await core.still(login, core.vault.claim(userId, { sessionId, nonce }));
     if (claim) core.send({ type: 'secret-device-claim', sdId: claim.sdId, sig: claim.sig });
   }
 
@@ -45,15 +45,10 @@ export class OwnIdentity {
 
   private async create(login: ReadyLogin, silent?: { readonly onRequest: () => void }): Promise<string> {
     const { core } = this;
-    const { label, platform } = core.parts.device();
-    const made = core.host.createIdentity(
-      login.userId,
-      login.sessionId,
-      login.nonce,
-      label,
-      platform,
-      ...(silent ? [{ silent: true }] : []),
-    );
+    const made = core.vault.createIdentity(login.userId, login, {
+      ...core.parts.device(),
+      silent: silent !== undefined,
+    });
     const request = await core.still(login, made);
     if (!request) return 'declined';
     silent?.onRequest();
@@ -77,7 +72,7 @@ export class OwnIdentity {
     const certified = certifiedView(core.state.vault);
     if (certified && certified.aikPub !== priorAikPub) return 'ok';
     if (answer.refused !== 'unanswered' && synced) {
-      await core.still(login, core.host.discardPending(login.userId));
+      await core.still(login, core.vault.discardPending(login.userId));
     }
     return refusalOf(answer);
   }
@@ -115,7 +110,7 @@ export class OwnIdentity {
         this.upgradeTried = null;
         return;
       }
-      const next = await core.still(login, core.host.upgradeV2(login.userId));
+      const next = await core.still(login, core.vault.upgradeV2(login.userId));
       if (!next) return;
       const { ok } = await this.own.publish(login, next);
       await core.still(login, this.own.sync());

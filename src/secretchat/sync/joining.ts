@@ -22,29 +22,11 @@ export class Joining {
     return core.act(undefined, async (login) => {
       if (this.isRestoring()) return;
       const { label, platform } = core.parts.device();
-      const begun = await core.still(login, core.host.joinBegin(login.userId, label, platform));
-      if (this.isRestoring()) return core.host.endRun();
+      const begun = await core.still(login, core.vault.joinBegin(login.userId, label, platform));
+      if (this.isRestoring()) return core.vault.endRun();
       const { code, qr, sdId, fingerprint } = begun;
       run.open({ role: 'newcomer', phase: 'showing', code, qr, fingerprint });
       run.provision({ step: 'await', sdId });
-    });
-  }
-
-  /** The same where the vault draws the code itself. */
-  joinShown(): Promise<'skipped' | undefined> {
-    const { core, run } = this;
-    return core.act(undefined, async (login) => {
-      if (!core.host.joinShow) throw new Error('this host cannot draw an approval code itself');
-      if (this.isRestoring()) return 'skipped';
-      const { label, platform } = core.parts.device();
-      const shown = await core.still(login, core.host.joinShow(login.userId, label, platform));
-      if (this.isRestoring()) {
-        core.host.endRun();
-        return 'skipped';
-      }
-      run.open({ role: 'newcomer', phase: 'showing', fingerprint: shown.fingerprint, mainDrawn: true });
-      run.provision({ step: 'await', sdId: shown.sdId });
-      return undefined;
     });
   }
 
@@ -53,7 +35,7 @@ export class Joining {
     const { core } = this;
     return core.act(undefined, async (login) => {
       const { label, platform } = core.parts.device();
-      const begun = core.host.joinFromLink(login.userId, link, label, platform);
+      const begun = core.vault.joinFromLink(login.userId, link, label, platform);
       const { hello, toSdId, fingerprint } = await core.still(login, begun);
       this.answer(toSdId, fingerprint);
       this.run.provision({ step: 'hello', toSdId, data: hello });
@@ -70,10 +52,10 @@ export class Joining {
     return core.act('unanswered', async (login) => {
       if (this.isRestoring() || !run.makeWay()) return 'busy';
       const { label, platform } = core.parts.device();
-      const begun = await core.still(login, core.host.joinFromPair(login.userId, scanned, label, platform));
+      const begun = await core.still(login, core.vault.joinFromPair(login.userId, scanned, label, platform));
       if (!begun) return 'not-this-account';
       if (this.isRestoring()) {
-        core.host.endRun();
+        core.vault.endRun();
         return 'busy';
       }
       const { ticket, hello, toSdId, fingerprint } = begun;
@@ -104,7 +86,7 @@ export class Joining {
   async offer(login: Login, { fromSession, data }: SecretFrames['secret-provision']): Promise<void> {
     const { core, run } = this;
     const { number } = run;
-    const answer = await core.still(login, core.host.joinOffer(fromSession, data));
+    const answer = await core.still(login, core.vault.joinOffer(fromSession, data));
     if (!answer || run.number !== number || run.live?.role !== 'newcomer') return;
     run.peers.session = fromSession;
     run.peers.offers.add(fromSession);
@@ -118,7 +100,7 @@ export class Joining {
     const { peers, number } = run;
     if (!peers.approverSdId && !peers.offers.has(fromSession)) return;
     peers.session = fromSession;
-    const taken = await core.still(login, core.host.joinKey(fromSession, data));
+    const taken = await core.still(login, core.vault.joinKey(fromSession, data));
     if (run.number !== number) return;
     if (!taken) {
       if (run.live) run.fail('not-confirmed');

@@ -8,23 +8,23 @@ test('a new device reads what was written under older keys, and all devices come
   await people.until('both lists are of version 2', () =>
     [ada, ben].every(({ identity }) => certifiedView(identity.state.vault)?.v2),
   );
-  void ben.chats.send(ada.id, 'written long ago');
+  void ben.chats.sending.send(ada.id, 'written long ago');
   await people.until('it is read', () => ada.reads(ben.id).length === 1);
   // Whoever takes a recovery key away gets a new hidden key.
   for (let key = 0; key < 2; key++) {
-    await people.outcome(ada.identity.recoveryShow());
-    expect(await people.outcome(ada.identity.recoverySave())).toBe('saved');
-    expect(await people.outcome(ada.identity.recoveryRemove())).toBe('ok');
+    await people.outcome(ada.identity.recovery.show());
+    expect(await people.outcome(ada.identity.recovery.save())).toBe('saved');
+    expect(await people.outcome(ada.identity.recovery.remove())).toBe('ok');
   }
   // No other device copies the messages for it.
   people.lies.lie('secret-backfill-page', () => []);
   const [tablet, laptop] = [await people.letIn(ada), await people.letIn(ada)];
-  laptop.chats.open(ben.id);
+  laptop.chats.threads.open(ben.id);
   await people.until('it reads', () => laptop.reads(ben.id).join() === 'written long ago');
 
   // The laptop makes a key itself, and has learnt the older ones by then.
   const { sdId } = certifiedView(tablet.identity.state.vault)!;
-  expect(await people.outcome(laptop.identity.removeDevice(sdId))).toBe('ok');
+  expect(await people.outcome(laptop.identity.ownDevices.remove(sdId))).toBe('ok');
   laptop.cut();
   laptop.connect();
   await people.clock.advance(300_000);

@@ -56,10 +56,10 @@ export class KeyRing {
     this.walking = walk;
     let outstanding = false;
     await core.inBackground(login, async () => {
-      let step = await core.still(login, core.host.ringStep(login.userId, { begin: true }));
+      let step = await core.still(login, core.vault.ringStep(login.userId, { begin: true }));
       while ('ask' in step) {
         const answer = await this.answer(login, step.ask);
-        step = await core.still(login, core.host.ringStep(login.userId, { answer }));
+        step = await core.still(login, core.vault.ringStep(login.userId, { answer }));
       }
       if (step.done) {
         outstanding = step.done.outstanding;
@@ -136,7 +136,7 @@ export class KeyRing {
     this.sealsTaken = core.inBackground(core.login, async (login) => {
       // The vault judges them by the own list of devices.
       await core.still(login, this.own.sync());
-      const { added } = await core.still(login, core.host.openKeySeals(login.userId, seals));
+      const { added } = await core.still(login, core.vault.openKeySeals(login.userId, seals));
       await core.readVault(login);
       if (added > 0) {
         this.grew();
@@ -151,7 +151,7 @@ export class KeyRing {
     const { core } = this;
     void core.inBackground(core.login, async (login) => {
       await core.still(login, this.own.sync());
-      const sealed = await core.still(login, core.host.resealFor(login.userId, sdId));
+      const sealed = await core.still(login, core.vault.resealFor(login.userId, sdId));
       if (sealed) core.send({ type: 'secret-key-seal-put', sdId: sealed.sdId, seal: sealed.seal });
     });
   }

@@ -22,7 +22,7 @@ test('nobody is nagged by a device that waits to be let in', async () => {
   hear('one', 0);
   hear('one');
   expect(shown()).toEqual(['one', 'two']);
-  ada.identity.dismissWaiting('one');
+  ada.identity.others.dismissWaiting('one');
   hear('one');
   expect(shown(), 'shown twice already').toEqual(['two']);
   hear('three');

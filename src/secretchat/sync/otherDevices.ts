@@ -92,7 +92,7 @@ export class OtherDevices {
 
   async refreshAdded(login: Login): Promise<void> {
     const { core } = this;
-    const devices = await core.still(login, core.host.unansweredAdded(login.userId)).catch(() => null);
+    const devices = await core.still(login, core.vault.unansweredAdded(login.userId)).catch(() => null);
     if (devices && core.isLive(login)) this.show(devices, core.state.vault);
   }
 
@@ -128,7 +128,7 @@ export class OtherDevices {
     const { core } = this;
     this.dismissAdded(sdId);
     const { login } = core;
-    if (login) await core.host.ackAdded(login.userId, sdId).catch(() => {});
+    if (login) await core.vault.ackAdded(login.userId, sdId).catch(() => {});
     core.set(this.alerts.next());
   }
 }

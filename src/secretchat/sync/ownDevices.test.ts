@@ -20,10 +20,10 @@ const isOut = ({ identity }: Phone): boolean => {
 
 test('a removal that the line swallowed goes out with the next one, and needs no second yes', async () => {
   ada.cutAt('secret-roster-publish');
-  expect(await people.outcome(ada.identity.removeDevice(sdId))).toBe('unanswered');
+  expect(await people.outcome(ada.identity.ownDevices.remove(sdId))).toBe('unanswered');
   ada.connect();
   await people.until('it is out', () => isOut(ada));
-  expect(await people.outcome(ada.identity.removeDevice(sdId))).toBe('ok');
+  expect(await people.outcome(ada.identity.ownDevices.remove(sdId))).toBe('ok');
   expect(ada.asked.filter(({ kind }) => kind === 'remove')).toHaveLength(1);
 });
 
@@ -33,7 +33,7 @@ test('a device is out when the account no longer lists it, not when the server s
     before ??= frame;
     return [before];
   });
-  expect(await people.outcome(ada.identity.removeDevice(sdId))).toBe('unanswered');
+  expect(await people.outcome(ada.identity.ownDevices.remove(sdId))).toBe('unanswered');
   expect(ada.heard.findLast(({ type }) => type === 'secret-result')).toMatchObject({
     op: 'roster',
     ok: true,
@@ -42,7 +42,7 @@ test('a device is out when the account no longer lists it, not when the server s
 
 test('a stolen phone is shut out even if the line breaks as it is reported, and the app ends', async () => {
   ada.cutAt('secret-identity-reset');
-  void ada.identity.lostOrStolen([sdId]);
+  void ada.identity.ownDevices.lostOrStolen([sdId]);
   await people.until('the report is lost', () => ada.wire.at(-1)?.type === 'secret-identity-reset');
   ada.end();
   const again = people.phone(ada.account, ada.kept);
@@ -51,8 +51,13 @@ test('a stolen phone is shut out even if the line breaks as it is reported, and 
 });
 
 test.each([
-  ['removal', 'secret-roster-publish', 'roster', (phone: Phone) => phone.identity.removeDevice(sdId)],
-  ['loss', 'secret-identity-reset', 'reset', (phone: Phone) => phone.identity.lostOrStolen([sdId])],
+  ['removal', 'secret-roster-publish', 'roster', (phone: Phone) => phone.identity.ownDevices.remove(sdId)],
+  [
+    'loss',
+    'secret-identity-reset',
+    'reset',
+    (phone: Phone) => phone.identity.ownDevices.lostOrStolen([sdId]),
+  ],
 ] as const)('a %s that the server has no time for goes out again by itself', async (_, type, op, act) => {
   people.hub.mischief.answer(type, () => ({
     type: 'secret-result',
@@ -68,12 +73,12 @@ test.each([
 test('who shut a device out and was removed before it happened is told that it stays', async () => {
   const third = await people.letIn(ada);
   ada.cutAt('secret-roster-publish');
-  await people.outcome(ada.identity.removeDevice(sdId));
+  await people.outcome(ada.identity.ownDevices.remove(sdId));
   const own = certifiedView(ada.identity.state.vault)!.sdId;
-  expect(await people.outcome(third.identity.removeDevice(own))).toBe('ok');
+  expect(await people.outcome(third.identity.ownDevices.remove(own))).toBe('ok');
   ada.connect();
   await people.until('it is told', () => ada.identity.state.notRemoved[0]?.sdId === sdId);
-  ada.identity.dismissNotRemoved();
+  ada.identity.ownDevices.dismissNotRemoved();
   await people.until('it is over', () => people.isReady(third));
   expect(await ada.vault.removalsLeft(ada.id)).toEqual([]);
 });
@@ -82,20 +87,20 @@ test('a vault that could not be read for a moment is asked again', async () => {
   ada.cut();
   ada.kept.store.broken = true;
   ada.connect();
-  await people.until('it says so', () => ada.identity.state.hostError);
+  await people.until('it says so', () => ada.identity.state.vaultError);
   ada.kept.store.broken = false;
-  await people.until('it goes on', () => people.isReady(ada) && !ada.identity.state.hostError);
+  await people.until('it goes on', () => people.isReady(ada) && !ada.identity.state.vaultError);
 });
 
 test('what waits to be sent goes with the secret chats of a phone', async () => {
   const ben = await people.settled('Ben');
-  void ada.chats.send(ben.id, 'one');
+  void ada.chats.sending.send(ben.id, 'one');
   await people.until('it arrives', () => ada.reads(ben.id).length === 1);
   ada.cut();
   const [row] = ada.chats.state.byPeer.get(ben.id)!.messages;
-  await people.outcome(ada.chats.edit(ben.id, row!.id, 'the code is 4711'));
-  void ada.chats.send(ben.id, 'the door is open');
+  await people.outcome(ada.chats.editing.edit(ben.id, row!.id, 'the code is 4711'));
+  void ada.chats.sending.send(ben.id, 'the door is open');
   expect(JSON.stringify(ada.kept.outbox)).toContain('4711');
-  await people.outcome(ada.identity.leave());
+  await people.outcome(ada.identity.ownDevices.leave());
   await people.until('nothing is kept', () => ada.kept.outbox === null);
 });

@@ -34,8 +34,8 @@ export class OwnDevices {
     return core.act('unanswered', async (login) => {
       if (!(await this.identity.prepareChange(login))) return 'unanswered';
       if (this.own.lists(sdId) === false) return 'ok';
-      const next = await core.still(login, core.host.removeDevice(login.userId, sdId));
-      const left = await core.still(login, core.host.removalsLeft(login.userId));
+      const next = await core.still(login, core.vault.removeDevice(login.userId, sdId));
+      const left = await core.still(login, core.vault.removalsLeft(login.userId));
       if (!left.some((device) => device.sdId === sdId)) return 'declined';
       this.tryLater(login);
       // Another change is still on its way.
@@ -54,8 +54,7 @@ export class OwnDevices {
       if (!(await this.identity.prepareChange(login))) return 'unanswered';
       const before = certifiedView(core.state.vault)?.aikPub ?? null;
       if (before && sdIds.length > 0 && sdIds.every((sdId) => this.own.lists(sdId) === false)) return 'ok';
-      const { userId, sessionId, nonce } = login;
-      const made = await core.still(login, core.host.lostOrStolen(userId, sessionId, nonce, sdIds));
+      const made = await core.still(login, core.vault.lostOrStolen(login.userId, login, sdIds));
       if (!made) return 'declined';
       const { roster, sig, claimSig, link, keys, keptSdIds, revokeSdIds } = made;
       const frame = {
@@ -78,7 +77,7 @@ export class OwnDevices {
   private async reportAgain({ userId }: Login): Promise<void> {
     if (this.isTakenBack) return;
     const { core } = this;
-    const lost = await core.host.heldLost(userId);
+    const lost = await core.vault.heldLost(userId);
     if (lost.length === 0) return;
     const outcome = await this.lostOrStolen(lost);
     this.isTakenBack = outcome === 'declined';
@@ -94,7 +93,7 @@ export class OwnDevices {
     const { core } = this;
     const answer = await this.own.flushHeld(login);
     await this.reportAgain(login);
-    const left = await core.still(login, core.host.removalsLeft(login.userId));
+    const left = await core.still(login, core.vault.removalsLeft(login.userId));
     if (left.length === 0) {
       this.tries = 0;
       return;
@@ -119,7 +118,7 @@ export class OwnDevices {
   dismissNotRemoved(): void {
     const { core } = this;
     core.set({ notRemoved: [] });
-    void core.inBackground(core.login, ({ userId }) => core.host.giveUpRemovals(userId));
+    void core.inBackground(core.login, ({ userId }) => core.vault.giveUpRemovals(userId));
   }
 
   reset(): void {
@@ -136,20 +135,20 @@ export class OwnDevices {
     const { core } = this;
     const { login } = core;
     if (!login) return 'unanswered';
-    const { host } = core;
+    const { vault } = core;
     const { userId } = login;
     // Somebody else may have signed in while a question was open.
     const isSameUser = () => core.login?.userId === userId;
     const isOnline = core.state.enabled && core.state.ownSettled;
     if (isOnline) await this.own.sync();
-    const view = await host.state(userId).catch(() => core.state.vault);
+    const view = await vault.state(userId).catch(() => core.state.vault);
     if (!isSameUser()) return 'unanswered';
     if (view?.kind !== 'certified') {
-      await host.wipe(userId);
+      await vault.wipe(userId);
       return (await this.showVault(userId)) === 'none' ? 'ok' : 'declined';
     }
     if (isOnline && core.isLive(login)) await this.own.flushHeld(login).catch(() => {});
-    const next = await host.removeSelf(userId);
+    const next = await vault.removeSelf(userId);
     if (next === null) return 'declined';
     if (!isSameUser()) return 'unanswered';
     let outcome = 'unanswered';
@@ -158,14 +157,14 @@ export class OwnDevices {
       const answer = await this.own.publish(login, next).catch(() => null);
       if (answer) outcome = answer.ok ? 'ok' : refusalOf(answer);
     }
-    await host.wipe(userId);
+    await vault.wipe(userId);
     await this.showVault(userId);
     return outcome;
   }
 
   private async showVault(userId: string): Promise<string | null> {
     const { core } = this;
-    const view = await core.host.state(userId).catch(() => null);
+    const view = await core.vault.state(userId).catch(() => null);
     if (view && core.login?.userId === userId) core.showVault(view);
     return view?.kind ?? null;
   }
@@ -177,11 +176,7 @@ export class OwnDevices {
       const { label, platform } = core.parts.device();
       await core.still(login, this.own.sync());
       const before = certifiedView(core.state.vault)?.aikPub ?? null;
-      const { userId, sessionId, nonce } = login;
-      const made = await core.still(
-        login,
-        core.host.resetIdentity(userId, sessionId, nonce, label, platform),
-      );
+      const made = await core.still(login, core.vault.resetIdentity(login.userId, login, label, platform));
       if (!made) return { ok: false, refused: 'declined' };
       const { roster, sig, claimSig, link } = made;
       const frame = { type: 'secret-identity-reset', roster, sig, claimSig, ...(link && { link }) };

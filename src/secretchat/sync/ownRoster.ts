@@ -76,22 +76,22 @@ export class OwnRoster {
         if (!again || (hint && !isNewer(hint, walked.head))) return true;
       }
     } catch (error) {
-      core.hostFailed(login, error);
+      core.vaultFailed(login, error);
       return false;
     }
   }
 
   private async walk(login: Login): Promise<{ head?: ChainHead } | { refused: string } | null> {
     const { core } = this;
-    const { host } = core;
-    const head = await core.still(login, host.ownHead(login.userId));
+    const { vault } = core;
+    const head = await core.still(login, vault.ownHead(login.userId));
     let ask: RosterAsk = head ? { aikPub: head.aikPub, sinceEpoch: head.epoch } : {};
     let soFar: Omit<OwnWalk, 'state'> = { events: [], wasCertified: false, decertified: false };
     for (let count = 0; count < PAGES_MAX; count++) {
       const answer = await this.pages.ask(login, login.userId, ask);
       if (!answer || 'refused' in answer) return answer;
       const { page } = answer;
-      const result = await core.still(login, host.applyOwnPage(login.userId, page));
+      const result = await core.still(login, vault.applyOwnPage(login.userId, page));
       soFar = {
         events: [...soFar.events, ...result.events],
         wasCertified: soFar.wasCertified || result.wasCertified,
@@ -123,7 +123,7 @@ export class OwnRoster {
     };
     const answer = await core.still(login, core.write(login, 'roster', frame));
     if (!answer.ok && answer.refused !== 'unanswered' && (await core.still(login, this.sync()))) {
-      await core.still(login, core.host.publishRefused(login.userId));
+      await core.still(login, core.vault.publishRefused(login.userId));
     }
     return answer;
   }
@@ -131,7 +131,7 @@ export class OwnRoster {
   /** Sends a change that was signed earlier and of which nobody knows whether it has landed. */
   async flushHeld(login: Login): Promise<WriteAnswer | null> {
     const { core } = this;
-    const held = await core.still(login, core.host.heldNext(login.userId));
+    const held = await core.still(login, core.vault.heldNext(login.userId));
     if (!held) return null;
     const answer = await this.publish(login, held);
     await core.still(login, this.sync());

@@ -49,7 +49,7 @@ export class Recovery {
     const { core } = this;
     return core.act(null, async (login) => {
       if (!(await this.identity.prepareChange(login))) return null;
-      const shown = await core.still(login, core.host.recoveryBegin(login.userId));
+      const shown = await core.still(login, core.vault.recoveryBegin(login.userId));
       this.isShown = shown !== null;
       return shown;
     });
@@ -65,36 +65,36 @@ export class Recovery {
     let isSigned = false;
     try {
       await this.own.flushHeld(asked);
-      const next = await core.host.recoverySave(asked.userId);
+      const next = await core.vault.recoverySave(asked.userId);
       if (!next) return 'not-saved';
       isSigned = true;
       if (!core.isLive(asked)) return 'pending';
       const answer = await this.own.publish(asked, next);
       if (!(await core.still(asked, this.own.sync()))) return 'pending';
-      if (await core.still(asked, core.host.recoverySaved(asked.userId))) return 'saved';
+      if (await core.still(asked, core.vault.recoverySaved(asked.userId))) return 'saved';
       if (answer.ok || answer.refused === 'unanswered') return 'pending';
-      await core.host.recoveryFateRead(asked.userId);
+      await core.vault.recoveryFateRead(asked.userId);
       return 'not-saved';
     } catch (error) {
-      core.hostFailed(asked, error);
+      core.vaultFailed(asked, error);
       return isSigned ? 'pending' : 'not-saved';
     } finally {
       this.isShown = false;
-      core.host.recoveryEnd(asked.userId);
+      core.vault.recoveryEnd(asked.userId);
       void this.alerts.refresh();
     }
   }
 
   cancel(): void {
     this.isShown = false;
-    const { login, host } = this.core;
-    if (login) host.recoveryEnd(login.userId);
+    const { login, vault } = this.core;
+    if (login) vault.recoveryEnd(login.userId);
   }
 
   /** The key that was last to be saved has a fate by now, and the person may still wait to hear of it. */
   async tellFate(login: Login): Promise<void> {
     const { core } = this;
-    const recoveryFate = await core.still(login, core.host.recoveryFate(login.userId));
+    const recoveryFate = await core.still(login, core.vault.recoveryFate(login.userId));
     if (recoveryFate) core.set({ recoveryFate });
   }
 
@@ -102,7 +102,7 @@ export class Recovery {
   dismissFate(): void {
     const { core } = this;
     core.set({ recoveryFate: null });
-    void core.inBackground(core.login, ({ userId }) => core.host.recoveryFateRead(userId));
+    void core.inBackground(core.login, ({ userId }) => core.vault.recoveryFateRead(userId));
   }
 
   remove(): Promise<string> {
@@ -110,7 +110,7 @@ export class Recovery {
     return core.act('unanswered', async (login) => {
       if (!(await this.identity.prepareChange(login))) return 'unanswered';
       const epoch = certifiedView(core.state.vault)?.epoch ?? 0;
-      const next = await core.still(login, core.host.recoveryRemove(login.userId));
+      const next = await core.still(login, core.vault.recoveryRemove(login.userId));
       if (!next) return 'declined';
       const answer = await this.own.publish(login, next);
       const synced = await core.still(login, this.own.sync());
@@ -134,7 +134,7 @@ export class Recovery {
     const { userId } = login;
     try {
       const { label, platform } = core.parts.device();
-      const begun = await core.still(login, core.host.restoreBegin(userId, input, label, platform));
+      const begun = await core.still(login, core.vault.restoreBegin(userId, input, label, platform));
       if (!begun.ok) return { kind: 'code', reason: begun.reason };
       await cancelRun();
       for (let tries = 0; tries < TRIES; tries++) {
@@ -143,37 +143,37 @@ export class Recovery {
       }
       return refused('stale');
     } catch (error) {
-      core.hostFailed(login, error);
+      core.vaultFailed(login, error);
       return refused('unanswered');
     } finally {
       // Whatever happened, the recovery key doesn't stay in memory.
-      core.host.restoreEnd(userId);
+      core.vault.restoreEnd(userId);
     }
   }
 
   /** Null when another device was faster and all has to be read again. */
   private async attempt(login: ReadyLogin): Promise<SecretRestoreResult | null> {
     const { core } = this;
-    const { host } = core;
-    const { userId, sessionId, nonce } = login;
+    const { vault } = core;
+    const { userId } = login;
     const kept = await core.ask(login, { type: 'secret-recovery-req' }, ['secret-recovery']);
     if (!kept) return { kind: 'walk', verdict: 'unanswered' };
     if (kept.refused) return { kind: 'blob', reason: kept.refused };
-    const opened = await core.still(login, host.restoreBlob(userId, kept.blob, kept.updatedAt));
+    const opened = await core.still(login, vault.restoreBlob(userId, kept.blob, kept.updatedAt));
     if (!opened.ok) return { kind: 'blob', reason: opened.reason };
     const verdict = await this.pages.inTurn(userId, () => this.walk(login, opened.ask));
     if (verdict?.kind !== 'ok') return { kind: 'walk', verdict: verdict?.kind ?? 'unanswered' };
 
-    let step = await core.still(login, host.restoreRingStep(userId, { begin: true }));
+    let step = await core.still(login, vault.restoreRingStep(userId, { begin: true }));
     while ('ask' in step) {
       const answer = await this.ring.answer(login, step.ask);
-      step = await core.still(login, host.restoreRingStep(userId, { answer }));
+      step = await core.still(login, vault.restoreRingStep(userId, { answer }));
     }
     const { blobUpdatedAt, stale } = verdict;
     const oldClaims = (core.state.status?.devices ?? [])
       .filter(({ lastClaimAt }) => blobUpdatedAt !== undefined && lastClaimAt < blobUpdatedAt)
       .map(({ sdId }) => sdId);
-    const made = await core.still(login, host.restorePublish(userId, sessionId, nonce, { oldClaims }));
+    const made = await core.still(login, vault.restorePublish(userId, login, oldClaims));
     if (!made) return { kind: 'declined' };
     const { roster, sig, claimSig, recAuthSig, keys, blob, revokeSdIds, link } = made;
     const frame = {
@@ -190,7 +190,7 @@ export class Recovery {
     }
     if (answer.ok || answer.refused === 'unanswered') return refused('unanswered');
     if (!synced) return refused(refusalOf(answer));
-    await core.still(login, host.restoreRefused(userId, refusalOf(answer)));
+    await core.still(login, vault.restoreRefused(userId, refusalOf(answer)));
     return answer.refused === 'stale' ? null : refused(refusalOf(answer));
   }
 
@@ -199,7 +199,7 @@ export class Recovery {
     for (let count = 0; count < PAGES_MAX; count++) {
       const answer = await this.pages.ask(login, login.userId, ask);
       if (!answer || 'refused' in answer) return null;
-      const step = await this.core.still(login, this.core.host.restorePage(login.userId, answer.page));
+      const step = await this.core.still(login, this.core.vault.restorePage(login.userId, answer.page));
       if ('verdict' in step) return step.verdict;
       ask = step.ask;
     }

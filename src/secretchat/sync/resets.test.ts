@@ -3,7 +3,7 @@ import { createFakeClock } from '../../platform/doubles/clock';
 import { DAY_MS } from '../../vocabulary/dates/calendar';
 import { checkPendingReset, type KeptVeto, type SecretHttpPost, Vetoes, vetoReset } from './resets';
 
-const host = {
+const vault = {
   vetoSig: async () => 'sig',
   resetCheckSig: async (_userId: string, at: number) => ({ aikPub: 'aik', sig: `${at}` }),
 };
@@ -17,7 +17,7 @@ function server(...answers: readonly (readonly [status: number, body?: object])[
     asked.push({ at: clock.monotonic(), body });
     return { status, body: answer };
   };
-  return { asked, clock, httpPost, host };
+  return { asked, clock, httpPost, vault };
 }
 
 const veto = async (given: ReturnType<typeof server>, landsAt: number, ms: number) => {
@@ -49,7 +49,7 @@ test('a veto outlasts the app and stays with its server', async () => {
   const urls: string[] = [];
   let isUp = false;
   const parts = (serverUrl: string) => ({
-    host,
+    vault,
     clock,
     serverUrl: () => serverUrl,
     postTo: (url: string) => async () => {
@@ -81,6 +81,6 @@ test('a reset is asked after in the server’s time', async () => {
   expect(ahead.asked[1]!.body).toMatchObject({ ts: 77, sig: '77' });
   expect(await checkPendingReset(server([200, { ok: true }]), 'ada', 1)).toEqual({ kind: 'none' });
   expect(await checkPendingReset(server([500]), 'ada', 1)).toEqual({ kind: 'unknown' });
-  const unsignable = { ...server([200]), host: { ...host, resetCheckSig: async () => null } };
+  const unsignable = { ...server([200]), vault: { ...vault, resetCheckSig: async () => null } };
   expect(await checkPendingReset(unsignable, 'ada')).toEqual({ kind: 'unsignable' });
 });

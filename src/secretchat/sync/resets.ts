@@ -4,7 +4,7 @@ import { SECRET_RESET_DELAY_MS, SECRET_RESET_HOLD_MAX_MS } from '../../e2e/limit
 import { type Clock, systemClock } from '../../platform/clock';
 import { DAY_MS } from '../../vocabulary/dates/calendar';
 import { isObject } from '../../vocabulary/jsonObject';
-import type { IdentityHost } from '../vault/types';
+import type { SecretVault } from '../vault';
 
 /** A POST on the server's http side; status 0 when no answer came. */
 export type SecretHttpPost = (
@@ -23,7 +23,7 @@ export interface SignedVeto {
 }
 
 export interface ResetContext {
-  readonly host: Pick<IdentityHost, 'vetoSig' | 'resetCheckSig'>;
+  readonly vault: Pick<SecretVault, 'vetoSig' | 'resetCheckSig'>;
   readonly httpPost: SecretHttpPost;
   readonly clock?: Pick<Clock, 'now' | 'setTimer'>;
 }
@@ -58,12 +58,12 @@ export async function postVeto(
 }
 
 export async function vetoReset(
-  { host, httpPost, clock }: ResetContext,
+  { vault, httpPost, clock }: ResetContext,
   userId: string,
   resetId: string,
   landsAt: number,
 ): Promise<boolean> {
-  const sig = await host.vetoSig(userId, resetId);
+  const sig = await vault.vetoSig(userId, resetId);
   if (!sig || !Number.isSafeInteger(landsAt)) return false;
   return postVeto({ userId, resetId, sig }, landsAt, httpPost, clock);
 }
@@ -74,12 +74,12 @@ export type PendingResetCheck =
 
 /** Whether a new identity waits for this account. It can be asked while signed out. */
 export async function checkPendingReset(
-  { host, httpPost, clock = systemClock }: ResetContext,
+  { vault, httpPost, clock = systemClock }: ResetContext,
   userId: string,
   tries = 3,
 ): Promise<PendingResetCheck> {
   const ask = async (ts: number) => {
-    const signed = await host.resetCheckSig(userId, ts);
+    const signed = await vault.resetCheckSig(userId, ts);
     if (!signed) return null;
     return httpPost('/secret/reset-check', { userId, ts, sig: signed.sig }).catch(() => NO_ANSWER);
   };
@@ -119,7 +119,7 @@ export interface KeptVetoes {
 }
 
 interface VetoParts {
-  readonly host: Pick<IdentityHost, 'vetoSig'>;
+  readonly vault: Pick<SecretVault, 'vetoSig'>;
   readonly serverUrl: () => string;
   readonly postTo: (serverUrl: string) => SecretHttpPost;
   readonly vetoes: KeptVetoes;
@@ -142,7 +142,7 @@ export class Vetoes {
     if (running) return running;
     const serverUrl = this.parts.serverUrl();
     const started = (async () => {
-      const sig = await this.parts.host.vetoSig(userId, resetId);
+      const sig = await this.parts.vault.vetoSig(userId, resetId);
       if (!sig || !Number.isSafeInteger(landsAt)) return false;
       return this.post({ userId, resetId, sig, landsAt, serverUrl });
     })();

@@ -113,7 +113,7 @@ export class Run {
     this.number++;
     this.stopTimer();
     this.peers = nobody();
-    this.core.host.endRun();
+    this.core.vault.endRun();
   }
 
   cancel(): void {

@@ -5,13 +5,15 @@ import type { Clock } from '../../platform/clock';
 import { createStore, patch } from '../../state/store';
 import type { SecretFrame, SecretFrames } from '../frames';
 import { Replies } from '../replies';
-import type { SecretDeviceInfo, SecretHost, SecretVaultView } from '../vault/types';
+import type { SecretVault } from '../vault';
+import type { SecretConfirm, SecretDeviceInfo, SecretVaultView } from '../vault/types';
 import type { KeptVetoes, SecretHttpPost } from './resets';
 import { NO_SECRETS, type SecretNotice, type SecretSyncState } from './syncState';
 
 export interface SyncParts {
   readonly send: SendFrame;
-  readonly host: SecretHost;
+  readonly vault: SecretVault;
+  readonly setConfirm: (confirm: SecretConfirm | null) => void;
   readonly device: () => SecretDeviceInfo;
   /** The server that the account is on. */
   readonly serverUrl: () => string;
@@ -60,8 +62,8 @@ export class SyncCore {
     this.replies = new Replies(parts.clock);
   }
 
-  get host(): SecretHost {
-    return this.parts.host;
+  get vault(): SecretVault {
+    return this.parts.vault;
   }
 
   get clock(): Clock {
@@ -101,7 +103,7 @@ export class SyncCore {
     try {
       await work(login);
     } catch (error) {
-      this.hostFailed(login, error);
+      this.vaultFailed(login, error);
     }
   }
 
@@ -122,19 +124,19 @@ export class SyncCore {
     return login as ReadyLogin;
   }
 
-  hostFailed(login: Login, error: unknown): void {
+  vaultFailed(login: Login, error: unknown): void {
     if (error instanceof Moved || !this.isLive(login)) return;
-    this.set({ hostError: error instanceof Error ? error.message : 'secret-chats vault unavailable' });
+    this.set({ vaultError: error instanceof Error ? error.message : 'secret-chats vault unavailable' });
   }
 
   async readVault(login: Login): Promise<void> {
-    this.showVault(await this.still(login, this.host.state(login.userId)));
+    this.showVault(await this.still(login, this.vault.state(login.userId)));
   }
 
   /** A device that was taken off comes back as another one, which has to prove itself to the server anew. */
   showVault(vault: SecretVaultView): void {
     const isOther = deviceIdIn(vault) !== deviceIdIn(this.state.vault);
-    this.set({ vault, hostError: null, ...(isOther && { claimed: false }) });
+    this.set({ vault, vaultError: null, ...(isOther && { claimed: false }) });
   }
 
   notice(notice: SecretNotice): void {

@@ -72,8 +72,6 @@ export interface NewcomerRun extends RunFields {
   readonly code?: string;
   readonly qr?: string;
   readonly fingerprint?: readonly string[];
-  /** The vault shows the code by itself. */
-  readonly mainDrawn?: true;
   readonly offered?: true;
   readonly approverFingerprint?: readonly string[];
 }
@@ -91,14 +89,14 @@ export interface SecretSyncState {
   readonly status: SecretStatus | null;
   /** Newest first. */
   readonly notices: readonly SecretNotice[];
-  readonly b2Alerts: readonly SecretAlert[];
+  readonly alerts: readonly SecretAlert[];
   readonly nudge: SecretNudge | null;
   /** Rises whenever alerts or added devices may have changed. */
   readonly alertsRevision: number;
   readonly contacts: ReadonlyMap<string, SecretContactView>;
   readonly run: SecretRun | null;
   /** What the vault said when it last failed. */
-  readonly hostError: string | null;
+  readonly vaultError: string | null;
   readonly settingUp: boolean;
   readonly waiting: readonly SecretWaitingDevice[];
   /** Devices that another one let in, about which the person has not been asked here. */
@@ -119,12 +117,12 @@ export const NO_SECRETS: SecretSyncState = {
   claimed: false,
   status: null,
   notices: [],
-  b2Alerts: [],
+  alerts: [],
   nudge: null,
   alertsRevision: 0,
   contacts: new Map(),
   run: null,
-  hostError: null,
+  vaultError: null,
   settingUp: false,
   waiting: [],
   added: [],

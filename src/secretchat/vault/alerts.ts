@@ -38,10 +38,10 @@ export const withoutAlerts = (
 
 export const isRecoveryDropped = ({ kind }: SecretAlert): boolean => kind === 'recovery-dropped';
 
-export const b2Alerts = async (core: VaultCore, userId: string): Promise<readonly SecretAlert[]> =>
+export const alertsOf = async (core: VaultCore, userId: string): Promise<readonly SecretAlert[]> =>
   (await core.load(userId))?.b2Alerts ?? [];
 
-export async function ackB2Alert(
+export async function ackAlert(
   core: VaultCore,
   userId: string,
   kind: SecretAlertKind,
@@ -86,6 +86,7 @@ function provesSplit(pin: RosterPin, userId: string, { header: text, ct, sig }: 
   return !!known && known !== from.head;
 }
 
+/** The contact's pin, when the message proves that their server shows different lists. */
 export async function noteSplitView(
   core: VaultCore,
   userId: string,

@@ -137,15 +137,15 @@ test('lost devices are shut out by a new identity, which the kept ones take over
   await tablet.takeSeals();
   const lost = [await sdIdOf(stolen)];
   const { sessionId, nonce } = ana.line;
-  const reset = await ana.vault.lostOrStolen('ana', sessionId, nonce, lost);
+  const reset = await ana.vault.lostOrStolen('ana', { sessionId, nonce }, lost);
   const asked = ana.asked.length;
-  expect(await ana.vault.lostOrStolen('ana', sessionId, nonce, lost)).toEqual(reset);
+  expect(await ana.vault.lostOrStolen('ana', { sessionId, nonce }, lost)).toEqual(reset);
   expect(ana.asked).toHaveLength(asked);
   expect(await ana.write('secret-identity-reset', reset)).toBeNull();
   expect(await ana.state()).toMatchObject({ kind: 'certified', epoch: 1, devices: [{}, {}] });
 
   expect((await tablet.sync()).state).toMatchObject({ kind: 'device', awaitingKey: 'asked' });
-  expect(await tablet.vault.b2Alerts('ana')).toMatchObject([{ kind: 'keys-changed' }]);
+  expect(await tablet.vault.alerts('ana')).toMatchObject([{ kind: 'keys-changed' }]);
   await tablet.vault.answerKeysChanged('ana', true);
   await tablet.takeSeals();
   expect(await tablet.state()).toMatchObject({ kind: 'certified', epoch: 1 });
@@ -164,14 +164,14 @@ test('a loss that was reported stands when another device changes the list befor
   await letIn(ana, stolen);
   const lost = [await sdIdOf(stolen)];
   const { sessionId, nonce } = ana.line;
-  await ana.vault.lostOrStolen('ana', sessionId, nonce, lost);
+  await ana.vault.lostOrStolen('ana', { sessionId, nonce }, lost);
   await tablet.sync();
   await tablet.takeSeals();
   await saveRecoveryKey(tablet);
   await ana.sync();
   const asked = ana.asked.length;
   expect(await ana.vault.heldLost('ana')).toEqual(lost);
-  const reset = await ana.vault.lostOrStolen('ana', sessionId, nonce, lost);
+  const reset = await ana.vault.lostOrStolen('ana', { sessionId, nonce }, lost);
   expect(ana.asked).toHaveLength(asked);
   expect(await ana.write('secret-identity-reset', reset)).toBeNull();
   expect(await ana.state()).toMatchObject({ kind: 'certified', devices: [{}, {}] });
@@ -183,7 +183,7 @@ test('a person who did not change their keys keeps the device from taking the ne
   const third = phone('ana', 'Third');
   await letIn(ana, third);
   const { sessionId, nonce } = ana.line;
-  const reset = await ana.vault.lostOrStolen('ana', sessionId, nonce, [await sdIdOf(third)]);
+  const reset = await ana.vault.lostOrStolen('ana', { sessionId, nonce }, [await sdIdOf(third)]);
   await ana.write('secret-identity-reset', reset);
   await tablet.sync();
   await tablet.vault.answerKeysChanged('ana', false);
@@ -213,7 +213,7 @@ test('a fresh start takes effect after its days, and a device with the old keys 
   const { ana, phone, clock, pass, hub, ben } = await people();
   const thief = phone('ana', 'Thief');
   const { sessionId, nonce } = thief.line;
-  const request = await thief.vault.resetIdentity('ana', sessionId, nonce, 'Thief', 'android');
+  const request = await thief.vault.resetIdentity('ana', { sessionId, nonce }, 'Thief', 'android');
   expect(await thief.write('secret-identity-reset', request)).toBeNull();
   expect(await thief.state()).toMatchObject({ kind: 'device', pendingReset: true });
   const { pendingReset } = ana.ask('secret-status-req', 'secret-status')! as unknown as {
@@ -226,7 +226,9 @@ test('a fresh start takes effect after its days, and a device with the old keys 
   secretChats.tick!(hub, 0, clock.now());
   expect((await thief.sync()).state).toMatchObject({ kind: 'certified', sole: true });
   expect((await ana.sync()).state).toMatchObject({ kind: 'device', displaced: true });
-  await expect(ana.vault.resetIdentity('ana', 's', nonce, 'Phone', 'android')).rejects.toThrow('displaced');
+  await expect(ana.vault.resetIdentity('ana', { sessionId: 's', nonce }, 'Phone', 'android')).rejects.toThrow(
+    'displaced',
+  );
   expect(await ben.follow('ana')).toMatchObject({ pendingChange: { linked: false } });
 });
 

@@ -97,11 +97,13 @@ export async function removalsLeft(core: VaultCore, userId: string): Promise<rea
   return toRemove.filter(({ sdId }) => listed.has(sdId));
 }
 
+/** The person knows that they stay. */
 export async function giveUpRemovals(core: VaultCore, userId: string): Promise<void> {
   const record = await core.load(userId);
   if (record?.toRemove) await core.save({ ...record, toRemove: undefined });
 }
 
+/** "local" when there is nothing to publish. */
 export async function removeSelf(
   core: VaultCore,
   userId: string,
@@ -129,6 +131,10 @@ function mayStillGo({ key, at = 0 }: SignedSuccessor, record: IdentityHolder, no
   return !bringsRecovery && sdIds.includes(sdIdOf(record)) && !(isOld && sdIds.some((id) => !listed.has(id)));
 }
 
+/**
+ * A signed change that never landed and may still be sent, or a removal that is still to be done; what may not be
+ * sent is marked as refused.
+ */
 export async function heldNext(core: VaultCore, userId: string): Promise<RosterPublication | null> {
   const record = await core.load(userId);
   if (!certified(record) || disowned(record)) return null;

@@ -1,9 +1,6 @@
-// The one holder of this phone's secret-chat keys. Each member is a turn in the queue of the core; what it does stands
-// in the file of its concern.
-import type { SecretDeviceLink } from '../../e2e/devices/linkQr';
-import type { SecretPlatform } from '../../e2e/labels';
-import type { HeadAlert } from '../../e2e/message/headAudit';
-import type { RosterPage } from '../../e2e/roster/rosterTypes';
+// The one holder of this phone's secret-chat keys, as everybody outside of it knows it. It answers with public values,
+// signatures, sealed frames and short verdicts, never with a private key. A refusal or a declined question is null
+// unless told otherwise. What each step does stands in the file of its concern.
 import * as alerts from './alerts';
 import { pinFor } from './contactPins';
 import * as contacts from './contacts';
@@ -15,7 +12,7 @@ import * as approver from './linking/approver';
 import { endRun } from './linking/linkRun';
 import * as newcomer from './linking/newcomer';
 import * as messages from './messages';
-import * as publish from './publish';
+import { publishRefused, upgradeV2 } from './publish';
 import * as recovery from './recovery';
 import * as reset from './reset';
 import * as restorePublish from './restore/restorePublish';
@@ -24,252 +21,130 @@ import { restorePage } from './restore/restoreWalk';
 import * as seeds from './restore/seeds';
 import { ringStep } from './ringWalk';
 import * as seals from './seals';
-import type {
-  ApprovalStart,
-  MessageKeyRequest,
-  RingStep,
-  SecretAlertKind,
-  SecretHost,
-  SecretNudge,
-} from './types';
-import { stateOf } from './view';
+import { state } from './view';
 import { wipe } from './wipe';
 
-export class SecretVault implements SecretHost {
-  readonly #core: VaultCore;
-
-  constructor(setup: VaultSetup) {
-    this.#core = new VaultCore(setup);
-  }
-
-  #turn<T>(work: (core: VaultCore) => T | Promise<T>): Promise<T> {
-    return this.#core.serial(() => work(this.#core));
-  }
-
+/** Each waits for its turn: the vault does one thing after another. */
+const inTurn = {
   // This device and its account.
-
-  state = (userId: string) => this.#turn(async (core) => stateOf(await core.load(userId)));
-
-  claim = (userId: string, sessionId: string, nonce: string) =>
-    this.#turn((core) => identity.claim(core, userId, { sessionId, nonce }));
-
-  createIdentity = (
-    userId: string,
-    sessionId: string,
-    nonce: string,
-    label: string,
-    platform: SecretPlatform,
-    options: { readonly silent?: boolean } = {},
-  ) =>
-    this.#turn((core) =>
-      identity.createIdentity(core, userId, { sessionId, nonce }, { label, platform, ...options }),
-    );
-
-  discardPending = (userId: string) => this.#turn((core) => identity.discardPending(core, userId));
-
-  applyOwnPage = (userId: string, page: RosterPage) =>
-    this.#turn((core) => ownRoster.applyOwnPage(core, userId, page));
-
-  ownHead = (userId: string) => this.#turn((core) => ownRoster.ownHead(core, userId));
-
-  unansweredAdded = (userId: string) => this.#turn((core) => ownRoster.unansweredAdded(core, userId));
-
-  ackAdded = (userId: string, sdId: string) => this.#turn((core) => ownRoster.ackAdded(core, userId, sdId));
-
-  /** The account was just signed up on this phone. */
-  noteSignUp = (userId: string) => identity.noteSignUp(this.#core, userId);
-
-  forgetSignUps = () => this.#core.signedUpHere.clear();
+  state,
+  claim: identity.claim,
+  createIdentity: identity.createIdentity,
+  discardPending: identity.discardPending,
+  applyOwnPage: ownRoster.applyOwnPage,
+  ownHead: ownRoster.ownHead,
+  unansweredAdded: ownRoster.unansweredAdded,
+  ackAdded: ownRoster.ackAdded,
 
   // Contacts.
-
-  pin = (userId: string, contactId: string) => pinFor(this.#core, userId, contactId);
-
-  contactHead = (userId: string, contactId: string) =>
-    this.#turn((core) => contacts.contactHead(core, userId, contactId));
-
-  applyContactPage = (userId: string, contactId: string, page: RosterPage) =>
-    this.#turn((core) => contacts.applyContactPage(core, userId, contactId, page));
-
-  acceptChange = (userId: string, contactId: string) =>
-    this.#turn((core) => contacts.acceptChange(core, userId, contactId));
-
-  setVerified = (userId: string, contactId: string, verified: boolean) =>
-    this.#turn((core) => contacts.setVerified(core, userId, contactId, verified));
-
-  safetyQr = (userId: string, contactId: string) =>
-    this.#turn((core) => contacts.safetyQr(core, userId, contactId));
-
-  verifyByScan = (userId: string, contactId: string, scanned: string) =>
-    this.#turn((core) => contacts.verifyByScan(core, userId, contactId, scanned));
-
-  reverifyContact = (userId: string, contactId: string, page: RosterPage) =>
-    this.#turn((core) => contacts.reverifyContact(core, userId, contactId, page));
+  contactHead: contacts.contactHead,
+  applyContactPage: contacts.applyContactPage,
+  acceptChange: contacts.acceptChange,
+  setVerified: contacts.setVerified,
+  safetyQr: contacts.safetyQr,
+  verifyByScan: contacts.verifyByScan,
+  reverifyContact: contacts.reverifyContact,
 
   // Linking another device.
-
-  endRun = () => endRun(this.#core);
-
-  approveBegin = (userId: string, how: ApprovalStart) =>
-    this.#turn((core) => approver.approveBegin(core, userId, how));
-
-  approveExpectSession = (session: string) =>
-    this.#turn((core) => approver.approveExpectSession(core, session));
-
-  approveHello = (from: string, data: string) =>
-    this.#turn((core) => approver.approveHello(core, from, data));
-
-  approveConsent = () => approver.approveConsent(this.#core);
-
-  approveFinish = (from: string, data: string) =>
-    this.#turn((core) => approver.approveFinish(core, from, data));
-
-  approveRetry = (userId: string) => this.#turn((core) => approver.approveRetry(core, userId));
-
-  joinBegin = (userId: string, label: string, platform: SecretPlatform) =>
-    this.#turn((core) => newcomer.joinBegin(core, userId, label, platform));
-
-  joinOffer = (from: string, data: string) => this.#turn((core) => newcomer.joinOffer(core, from, data));
-
-  joinFromLink = (userId: string, link: SecretDeviceLink, label: string, platform: SecretPlatform) =>
-    this.#turn((core) => newcomer.joinFromLink(core, userId, link, label, platform));
-
-  joinFromPair = (userId: string, text: string, label: string, platform: SecretPlatform) =>
-    this.#turn((core) => newcomer.joinFromPair(core, userId, text, label, platform));
-
-  joinKey = (from: string, data: string) => this.#turn((core) => newcomer.joinKey(core, from, data));
+  approveBegin: approver.approveBegin,
+  approveExpectSession: approver.approveExpectSession,
+  approveHello: approver.approveHello,
+  approveFinish: approver.approveFinish,
+  approveRetry: approver.approveRetry,
+  joinBegin: newcomer.joinBegin,
+  joinOffer: newcomer.joinOffer,
+  joinFromLink: newcomer.joinFromLink,
+  joinFromPair: newcomer.joinFromPair,
+  joinKey: newcomer.joinKey,
 
   // Changes of the account.
-
-  removeDevice = (userId: string, sdId: string) =>
-    this.#turn((core) => devices.removeDevice(core, userId, sdId));
-
-  lostOrStolen = (userId: string, sessionId: string, nonce: string, sdIds: readonly string[]) =>
-    this.#turn((core) => devices.lostOrStolen(core, userId, { sessionId, nonce }, sdIds));
-
-  heldLost = (userId: string) => this.#turn((core) => devices.heldLost(core, userId));
-
-  removeSelf = (userId: string) => this.#turn((core) => devices.removeSelf(core, userId));
-
-  removalsLeft = (userId: string) => this.#turn((core) => devices.removalsLeft(core, userId));
-
-  giveUpRemovals = (userId: string) => this.#turn((core) => devices.giveUpRemovals(core, userId));
-
-  heldNext = (userId: string) => this.#turn((core) => devices.heldNext(core, userId));
-
-  upgradeV2 = (userId: string) => this.#turn((core) => publish.upgradeV2(core, userId));
-
-  publishRefused = (userId: string) => this.#turn((core) => publish.publishRefused(core, userId));
-
-  resetIdentity = (
-    userId: string,
-    sessionId: string,
-    nonce: string,
-    label: string,
-    platform: SecretPlatform,
-  ) => this.#turn((core) => reset.resetIdentity(core, userId, { sessionId, nonce }, label, platform));
-
-  vetoSig = (userId: string, resetId: string) => this.#turn((core) => reset.vetoSig(core, userId, resetId));
-
-  resetCheckSig = (userId: string, at: number) => this.#turn((core) => reset.resetCheckSig(core, userId, at));
-
-  wipe = (userId: string) => this.#turn((core) => wipe(core, userId));
+  removeDevice: devices.removeDevice,
+  lostOrStolen: devices.lostOrStolen,
+  heldLost: devices.heldLost,
+  removeSelf: devices.removeSelf,
+  removalsLeft: devices.removalsLeft,
+  giveUpRemovals: devices.giveUpRemovals,
+  heldNext: devices.heldNext,
+  upgradeV2,
+  publishRefused,
+  resetIdentity: reset.resetIdentity,
+  vetoSig: reset.vetoSig,
+  resetCheckSig: reset.resetCheckSig,
+  wipe,
 
   // The recovery key.
-
-  recoveryBegin = (userId: string) => this.#turn((core) => recovery.recoveryBegin(core, userId));
-
-  recoverySave = (userId: string) => this.#turn((core) => recovery.recoverySave(core, userId));
-
-  recoverySaved = (userId: string) => this.#turn((core) => recovery.recoverySaved(core, userId));
-
-  recoveryEnd = (userId: string) => recovery.recoveryEnd(this.#core, userId);
-
-  recoveryFate = (userId: string) => this.#turn((core) => recovery.recoveryFate(core, userId));
-
-  recoveryFateRead = (userId: string) => this.#turn((core) => recovery.recoveryFateRead(core, userId));
-
-  recoveryRemove = (userId: string) => this.#turn((core) => recovery.recoveryRemove(core, userId));
+  recoveryBegin: recovery.recoveryBegin,
+  recoverySave: recovery.recoverySave,
+  recoverySaved: recovery.recoverySaved,
+  recoveryFate: recovery.recoveryFate,
+  recoveryFateRead: recovery.recoveryFateRead,
+  recoveryRemove: recovery.recoveryRemove,
 
   // Restoring.
-
-  restoreBegin = (
-    userId: string,
-    input: { readonly code: string } | { readonly qr: string },
-    label: string,
-    platform: SecretPlatform,
-  ) => this.#turn((core) => restoreRun.restoreBegin(core, userId, input, label, platform));
-
-  restoreBlob = (userId: string, blob: unknown, updatedAt: unknown) =>
-    this.#turn((core) => restoreRun.restoreBlob(core, userId, blob, updatedAt));
-
-  restorePage = (userId: string, page: RosterPage) => this.#turn((core) => restorePage(core, userId, page));
-
-  restoreRingStep = (userId: string, step: RingStep) =>
-    this.#turn((core) => restorePublish.restoreRingStep(core, userId, step));
-
-  restorePublish = (
-    userId: string,
-    sessionId: string,
-    nonce: string,
-    { oldClaims = [] }: { readonly oldClaims?: readonly string[] } = {},
-  ) => this.#turn((core) => restorePublish.restorePublish(core, userId, { sessionId, nonce }, oldClaims));
-
-  restoreRefused = (userId: string, reason: string) =>
-    this.#turn((core) => restorePublish.restoreRefused(core, userId, reason));
-
-  restoreEnd = (userId: string) => restoreRun.restoreEnd(this.#core, userId);
-
-  restoreSeedContext = (userId: string) => this.#turn((core) => seeds.restoreSeedContext(core, userId));
-
-  seedContact = (userId: string, contactId: string, message: seeds.OwnMessage) =>
-    this.#turn((core) => seeds.seedContact(core, userId, contactId, message));
-
-  seedEnd = (userId: string) => this.#turn((core) => seeds.seedEnd(core, userId));
+  restoreBegin: restoreRun.restoreBegin,
+  restoreBlob: restoreRun.restoreBlob,
+  restorePage,
+  restoreRingStep: restorePublish.restoreRingStep,
+  restorePublish: restorePublish.restorePublish,
+  restoreRefused: restorePublish.restoreRefused,
+  restoreSeedContext: seeds.restoreSeedContext,
+  seedContact: seeds.seedContact,
+  seedEnd: seeds.seedEnd,
 
   // Hidden keys.
-
-  openKeySeals = (userId: string, incoming: unknown) =>
-    this.#turn((core) => seals.openKeySeals(core, userId, incoming));
-
-  resealFor = (userId: string, sdId: string) => this.#turn((core) => seals.resealFor(core, userId, sdId));
-
-  answerKeysChanged = (userId: string, yes: boolean, aikPub?: string) =>
-    this.#turn((core) => seals.answerKeysChanged(core, userId, yes, aikPub));
-
-  ringStep = (userId: string, step: RingStep) => this.#turn((core) => ringStep(core, userId, step));
+  openKeySeals: seals.openKeySeals,
+  resealFor: seals.resealFor,
+  answerKeysChanged: seals.answerKeysChanged,
+  ringStep,
 
   // Messages.
-
-  signMessage = (userId: string, header: string, ctHash: string) =>
-    this.#turn((core) => messages.signMessage(core, userId, header, ctHash));
-
-  openMessageKey = (userId: string, request: MessageKeyRequest) =>
-    this.#turn((core) => messages.openMessageKey(core, userId, request));
-
-  messageContext = (userId: string, contactId: string) =>
-    this.#turn((core) => messages.messageContext(core, userId, contactId));
-
-  hkContext = (userId: string) => this.#turn((core) => messages.hkContext(core, userId));
-
-  openMessageHkKey = (userId: string, request: MessageKeyRequest & { readonly hkId: string }) =>
-    this.#turn((core) => messages.openMessageHkKey(core, userId, request));
+  signMessage: messages.signMessage,
+  openMessageKey: messages.openMessageKey,
+  messageContext: messages.messageContext,
+  hkContext: messages.hkContext,
+  openMessageHkKey: messages.openMessageHkKey,
 
   // Alerts.
+  alerts: alerts.alertsOf,
+  ackAlert: alerts.ackAlert,
+  noteHeadAlert: alerts.noteHeadAlert,
+  noteSplitView: alerts.noteSplitView,
+  nudge: alerts.nudge,
+  dismissNudge: alerts.dismissNudge,
+};
 
-  b2Alerts = (userId: string) => this.#turn((core) => alerts.b2Alerts(core, userId));
+/** These do at once what they do, or take turns of their own. */
+const atOnce = {
+  pin: pinFor,
+  endRun,
+  approveConsent: approver.approveConsent,
+  recoveryEnd: recovery.recoveryEnd,
+  restoreEnd: restoreRun.restoreEnd,
+  noteSignUp: identity.noteSignUp,
+  forgetSignUps: identity.forgetSignUps,
+};
 
-  ackB2Alert = (userId: string, kind: SecretAlertKind, key: string) =>
-    this.#turn((core) => alerts.ackB2Alert(core, userId, kind, key));
+type WithoutCore<Step> = Step extends (core: VaultCore, ...args: infer Args) => infer Done
+  ? (...args: Args) => Done
+  : never;
+type Turn<Step> = Step extends (core: VaultCore, ...args: infer Args) => infer Done
+  ? (...args: Args) => Promise<Awaited<Done>>
+  : never;
 
-  noteHeadAlert = (userId: string, kind: HeadAlert, key: string) =>
-    this.#turn((core) => alerts.noteHeadAlert(core, userId, kind, key));
+export type SecretVault = { readonly [Name in keyof typeof inTurn]: Turn<(typeof inTurn)[Name]> } & {
+  readonly [Name in keyof typeof atOnce]: WithoutCore<(typeof atOnce)[Name]>;
+};
 
-  noteSplitView = (userId: string, contactId: string, message: alerts.SignedMessage) =>
-    this.#turn((core) => alerts.noteSplitView(core, userId, contactId, message));
+type AnyStep = (core: VaultCore, ...args: unknown[]) => unknown;
 
-  nudge = (userId: string) => this.#turn((core) => alerts.nudge(core, userId));
-
-  dismissNudge = (userId: string, kind: SecretNudge) =>
-    this.#turn((core) => alerts.dismissNudge(core, userId, kind));
+export function createVault(setup: VaultSetup): SecretVault {
+  const core = new VaultCore(setup);
+  const steps = (all: object) => Object.entries(all) as [string, AnyStep][];
+  return Object.fromEntries([
+    ...steps(inTurn).map(([name, step]) => [
+      name,
+      (...args: unknown[]) => core.serial(() => step(core, ...args)),
+    ]),
+    ...steps(atOnce).map(([name, step]) => [name, (...args: unknown[]) => step(core, ...args)]),
+  ]) as SecretVault;
 }

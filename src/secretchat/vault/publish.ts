@@ -91,6 +91,7 @@ export function withRefused(record: SecretVaultRecord): SecretVaultRecord {
   return signedNext?.some(isSigned) ? { ...record, ...marked } : record;
 }
 
+/** The server refused the change that was signed on the current head. */
 export async function publishRefused(core: VaultCore, userId: string): Promise<void> {
   const record = await core.load(userId);
   const next = record && withRefused(record);

@@ -93,6 +93,10 @@ export async function recoverySaved(core: VaultCore, userId: string): Promise<bo
   return isSaved;
 }
 
+/**
+ * After a fresh sync of the own roster: what became of the recovery key that was last to be saved. Makes sure that
+ * a key which was not saved never is. Null when none is in doubt.
+ */
 export async function recoveryFate(core: VaultCore, userId: string): Promise<RecoveryFate | null> {
   const record = await core.load(userId);
   const { recPub, fate: known } = record?.recoveryInDoubt ?? {};
@@ -106,6 +110,7 @@ export async function recoveryFate(core: VaultCore, userId: string): Promise<Rec
   return fate;
 }
 
+/** The person has heard of it. */
 export const recoveryFateRead = (core: VaultCore, userId: string): Promise<void> =>
   noteDoubt(core, userId, undefined);
 

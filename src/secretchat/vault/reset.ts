@@ -51,6 +51,7 @@ function newIdentity(core: VaultCore, record: SecretVaultRecord): SecretVaultRec
   }
 }
 
+/** Throws "displaced" when this device keeps an older identity that may return. */
 export async function resetIdentity(
   core: VaultCore,
   userId: string,

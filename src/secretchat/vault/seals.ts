@@ -168,6 +168,7 @@ export async function resealFor(
   return sealed!;
 }
 
+/** Without `aikPub` the answer is about the latest change. */
 export async function answerKeysChanged(
   core: VaultCore,
   userId: string,

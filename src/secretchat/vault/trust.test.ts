@@ -149,5 +149,5 @@ test('a device that hands a new key on without the one before is reported', asyn
   await tablet.sync();
   await tablet.takeSeals();
   await tablet.walkRing();
-  expect(await tablet.vault.b2Alerts('ana')).toMatchObject([{ kind: 'publisher-bundle' }]);
+  expect(await tablet.vault.alerts('ana')).toMatchObject([{ kind: 'publisher-bundle' }]);
 });

@@ -4,7 +4,7 @@ import { createPhones, type Phone } from './doubles/phones';
 import { accountInKey, accountKey, heldKey, pinKey } from './storeKeys';
 
 const create = ({ vault, userId, line }: Phone, silent = false) =>
-  vault.createIdentity(userId, line.sessionId, line.nonce, 'Phone', 'android', { silent });
+  vault.createIdentity(userId, line, { label: 'Phone', platform: 'android', silent });
 
 test('a phone makes an identity once, and speaks for the account when the server lists it', async () => {
   const { phone } = createPhones();

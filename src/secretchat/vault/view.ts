@@ -1,7 +1,9 @@
 // What the screens may know of this device's part in the secret chats.
+
 import { b64u } from '../../e2e/bytes';
 import { deviceFingerprint } from '../../e2e/devices/safety';
 import { hkIdOf } from '../../e2e/roster/rosterV2';
+import type { VaultCore } from './core';
 import {
   awaitingListed,
   certified,
@@ -56,3 +58,6 @@ export function stateOf(record: SecretVaultRecord | null): SecretVaultView {
     ...sole,
   };
 }
+
+export const state = async (core: VaultCore, userId: string): Promise<SecretVaultView> =>
+  stateOf(await core.load(userId));

@@ -20,6 +20,7 @@ async function agrees(core: VaultCore, userId: string): Promise<boolean> {
   return core.asks({ kind: 'wipe', sole });
 }
 
+/** Asks first, unless the person has just agreed to leave. */
 export async function wipe(core: VaultCore, userId: string): Promise<void> {
   if (!(await agrees(core, userId))) return;
   endRun(core);

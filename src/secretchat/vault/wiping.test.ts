@@ -58,7 +58,7 @@ test('no secret stays in memory', async () => {
   await ana.vault.resetCheckSig('ana', 1);
   await fresh.vault.vetoSig('ana', 'reset');
   await fresh.vault.resealFor('ana', sdId);
-  await fresh.vault.lostOrStolen('ana', sessionId, nonce, [sdId]);
+  await fresh.vault.lostOrStolen('ana', { sessionId, nonce }, [sdId]);
   await fresh.walkRing();
   // Runs that are given up in the middle.
   await ana.vault.recoveryBegin('ana');

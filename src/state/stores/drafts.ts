@@ -1,5 +1,5 @@
 // What stands unsent in the composers of the conversations. Lives in memory; others keep copies of it.
-import { type Clock, systemClock } from '../../platform/clock';
+import type { Clock } from '../../platform/clock';
 import { createListeners } from '../../platform/listeners';
 import type { Mention } from '../../vocabulary/chat/messages';
 import type { ConversationRef } from '../../vocabulary/chat/places';
@@ -247,18 +247,3 @@ function releaseTray({ draft, release }: Entry<unknown>) {
     }
   }
 }
-
-export const {
-  stashDraft,
-  peekDraft,
-  takeDraft,
-  registerLiveComposer,
-  handBack,
-  onWriting,
-  noteWriting,
-  writtenDrafts,
-  heldTrays,
-  anyDraftWithContent,
-  clearAllDrafts,
-  resetDraftsForAccount,
-} = new DraftStore(systemClock);

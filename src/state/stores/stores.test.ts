@@ -2,7 +2,6 @@ import { expect, test, vi } from 'vitest';
 import { createFakeAppState } from '../../platform/doubles/appState';
 import { createFakeClock } from '../../platform/doubles/clock';
 import { getCallCameraState, setCallCameraState, subscribeCallCameraState } from './callCamera';
-import { openInviteUrl, setInviteBase, setInviteHandler } from './inviteLinks';
 import { createNoticeBoard, NOTICE_MS } from './transientNotice';
 
 test('a newer ordinary notice has its full time', async () => {
@@ -59,19 +58,4 @@ test('the call camera keeps its record while nothing changes', () => {
   setCallCameraState({ inCall: true, cameraOn: false });
   expect(heard).toHaveBeenCalledTimes(1);
   off();
-});
-
-test('only invites to this server stay in the app', () => {
-  const codes: string[] = [];
-  const link = 'https://chat.example/invite/ab12';
-  setInviteBase('wss://chat.example/');
-  expect(openInviteUrl(link)).toBe(false);
-  setInviteHandler((code) => codes.push(code));
-  const taken = [link, 'https://chatxexample/invite/ab12', 'rozerivu://invite/cd', undefined].map(
-    openInviteUrl,
-  );
-  expect([taken, codes]).toEqual([
-    [true, false, true, false],
-    ['AB12', 'CD'],
-  ]);
 });

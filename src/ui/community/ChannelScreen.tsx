@@ -26,7 +26,7 @@ function OpenChannel(props: ChannelScreenProps) {
   const [conversation] = useState(() => channelConversation(given));
   const isRosterKnown = useGatewayValue(gateway, (g) => g.communities.rosters.has(communityId));
   useRosterRequest(communityId, isRosterKnown, gateway.communities.requestRoster);
-  const mute = useMuteControl({ convoId: channelId, title: `#${name}` });
+  const mute = useMuteControl({ gateway, convoId: channelId, title: `#${name}` });
   const waiting = useConnectionWait();
   return (
     <>

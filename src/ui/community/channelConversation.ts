@@ -3,6 +3,7 @@ import type { PrivateReply } from '../../gateway/chats/privateReplies';
 import type { MobileGateway } from '../../phone/mobileGateway';
 import { derived } from '../../state/live';
 import type { Readable } from '../../state/store';
+import type { DraftStore } from '../../state/stores/drafts';
 import { subscribeToAll } from '../../state/subscribeToAll';
 import { type ChatPlace, refOf } from '../../vocabulary/chat/places';
 import type {
@@ -25,6 +26,7 @@ export interface ChannelSurroundings {
   readonly selfUserId: string;
   readonly gateway: MobileGateway;
   readonly media?: ConversationMedia;
+  readonly drafts?: DraftStore;
   readonly onForward?: MessageOperations['forward'];
   readonly onOpenProfile: (profile: ProfileTarget) => void;
 }
@@ -35,7 +37,7 @@ const NO_MEMBERS: readonly CommunityMember[] = [];
 
 /** One text channel of a community. */
 export function channelConversation(given: Readable<ChannelSurroundings>): Conversation {
-  const { selfUserId, gateway, community, channel, media } = given.get();
+  const { selfUserId, gateway, community, channel, media, drafts } = given.get();
   const { id: communityId } = community;
   const { id } = channel;
   const name = () => given.get().channel.name;
@@ -72,6 +74,7 @@ export function channelConversation(given: Readable<ChannelSurroundings>): Conve
     subscribe: subscribeToAll(gateway, given),
     selfUserId,
     ref: refOf(place),
+    drafts,
     get title() {
       return name();
     },

@@ -3,6 +3,7 @@ import { Image, StyleSheet, View } from 'react-native';
 import { avatarInitial } from '../../vocabulary/people/names';
 import type { PresenceStatus } from '../../vocabulary/people/people';
 import { allowedMediaUrl } from '../../vocabulary/server';
+import { useServer } from '../serverContext';
 import { Text } from '../Text';
 import { colors, STATUS_COLOR } from '../theme';
 import { avatarLetterColor, resolveAvatarColor } from './avatarColors';
@@ -18,7 +19,7 @@ interface AvatarImageProps {
 
 /** A picture that takes itself away when it may not or cannot be loaded. */
 export function AvatarImage(props: AvatarImageProps) {
-  const url = allowedMediaUrl(props.url);
+  const url = allowedMediaUrl(props.url, useServer().serverUrl);
   // A new address is a new try, also when it had failed before.
   return url && <Picture key={url} {...props} url={url} />;
 }

@@ -37,7 +37,7 @@ function Card({ identity, step }: { readonly identity: SecretIdentity; readonly 
   const kind = vault?.kind;
   // biome-ignore lint/correctness/useExhaustiveDependencies(kind): another standing of this phone asks anew
   useEffect(() => {
-    if (enabled) controller.requestStatus();
+    if (enabled) controller.identity.requestStatus();
   }, [enabled, kind, controller]);
   const startRun = useRunOnScreen(controller);
   const { busy, message, act } = useSecretAct();
@@ -60,7 +60,7 @@ function Card({ identity, step }: { readonly identity: SecretIdentity; readonly 
         <ActionButton
           label={thisDevice.setUp}
           disabled={busy}
-          onPress={() => void act(async () => refusalText(await controller.setUp()))}
+          onPress={() => void act(async () => refusalText(await controller.identity.setUp()))}
         />
       )}
       {step === 'approve' && (
@@ -69,7 +69,7 @@ function Card({ identity, step }: { readonly identity: SecretIdentity; readonly 
           disabled={held}
           onPress={() =>
             void act(async () => {
-              await startRun(() => controller.join());
+              await startRun(() => controller.joining.join());
               return null;
             })
           }
@@ -80,7 +80,7 @@ function Card({ identity, step }: { readonly identity: SecretIdentity; readonly 
           tone="danger"
           label={thisDevice.removeDisplaced}
           disabled={held}
-          onPress={() => void act(async () => leftText(await controller.leave()))}
+          onPress={() => void act(async () => leftText(await controller.ownDevices.leave()))}
         />
       )}
       <View aria-live="polite">

@@ -122,5 +122,5 @@ test('what became of a recovery key is told over the app, until it was read', as
   await render(<Shown of={secrets}>{(secret) => <SecretShell secret={secret} />}</Shown>);
   await expect.element(page.getByText(/^That key was not saved/)).toBeVisible();
   await button('OK').click();
-  await vi.waitFor(() => expect(secrets.asked).toEqual([['dismissRecoveryFate']]));
+  await vi.waitFor(() => expect(secrets.asked).toEqual([['recovery.dismissFate']]));
 });

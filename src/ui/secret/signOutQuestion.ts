@@ -26,8 +26,8 @@ export async function signOutWithSecrets(
   secret: SecretIdentity | null,
   onLogout: () => Promise<void>,
 ): Promise<void> {
-  const { vault = null, hostError = null, status = null } = secret?.state ?? {};
-  const hasKeys = vault ? hasIdentity(vault, status) : hostError !== null;
+  const { vault = null, vaultError = null, status = null } = secret?.state ?? {};
+  const hasKeys = vault ? hasIdentity(vault, status) : vaultError !== null;
   if (!secret || !hasKeys) return onLogout();
   const sole = vault !== null && vault.kind !== 'none' && vault.sole === true;
   const { title, body, remove, keep } = secretSignOutText('phone', sole);

@@ -5,7 +5,6 @@ import { secretNoticeText, secretNotRemovedText } from '../../secretchat/texts/d
 import { secretHistoryText } from '../../secretchat/texts/history';
 import { secretPaneText } from '../../secretchat/texts/pane';
 import { secretPendingResetBanner } from '../../secretchat/texts/resets';
-import { setSecretConfirm } from '../../secretchat/vault/phoneHost';
 import { useStore } from '../../state/hooks/useStore';
 import { callInFront } from '../../state/stores/callInFront';
 import { showAlert } from '../overlays/alert';
@@ -64,13 +63,13 @@ function useLateNews({ state, controller }: SecretIdentity, isBeneathCall: boole
   useEffect(() => {
     if (!recoveryFate || isBeneathCall) return;
     void ask(recovery.label, RECOVERY_FATE[recoveryFate], [OK]).then(
-      (isRead) => isRead && controller.dismissRecoveryFate(),
+      (isRead) => isRead && controller.recovery.dismissFate(),
     );
   }, [recoveryFate, isBeneathCall, controller]);
   useEffect(() => {
     if (notRemoved.length === 0 || isBeneathCall) return;
     void ask(secretNotRemovedText(notRemoved), '', [OK]).then(
-      (isRead) => isRead && controller.dismissNotRemoved(),
+      (isRead) => isRead && controller.ownDevices.dismissNotRemoved(),
     );
   }, [notRemoved, isBeneathCall, controller]);
 }
@@ -81,18 +80,18 @@ export function useSecretShell(secret: SecretIdentity): void {
   const { vault, enabled, notices, status } = state;
 
   useEffect(() => {
-    setSecretConfirm(confirmSecret);
+    controller.setConfirm(confirmSecret);
     return () => {
-      setSecretConfirm(null);
+      controller.setConfirm(null);
       takeBackQuestions();
     };
-  }, []);
+  }, [controller]);
 
   const kind = vault?.kind;
   useEffect(() => {
     if (!kind) return;
     const link = takeSecretLink();
-    if (link && enabled && kind !== 'certified') controller.joinFromLink(link).catch(() => {});
+    if (link && enabled && kind !== 'certified') controller.joining.joinFromLink(link).catch(() => {});
   }, [kind, enabled, controller]);
 
   const isBeneathCall = useStore(callInFront);

@@ -4,7 +4,6 @@ import { render } from 'vitest-browser-react';
 import { startTestPhone } from '../../phone/doubles/phone';
 import { PhoneContext } from '../../phone/usePhone';
 import { systemClock } from '../../platform/clock';
-import { cachedPrefs } from '../../state/stores/prefsCache';
 import { AlertHost } from '../overlays/AlertHost';
 import { YouScreen } from './YouScreen';
 
@@ -67,7 +66,7 @@ test('the search finds what is there, opens it, and is still there afterwards', 
 });
 
 test('whether a call ends by itself is found and chosen, also without a connection', async () => {
-  await open();
+  const { phone } = await open();
   await expect.element(button('Calls')).toHaveAccessibleDescription('Leaving when you’re alone');
   await search.fill('hang up');
   await button('Leave when the other person hangs up').click();
@@ -75,7 +74,7 @@ test('whether a call ends by itself is found and chosen, also without a connecti
   await expect.element(leaves).toBeChecked();
   await leaves.click();
   await expect.element(leaves).not.toBeChecked();
-  expect(cachedPrefs().autoLeaveWhenAlone).toBe(false);
+  expect(phone.prefs.get().autoLeaveWhenAlone).toBe(false);
   await leaves.click();
 });
 

@@ -2,7 +2,6 @@
 import type { Phone } from '../../phone/phone';
 import { appState } from '../../platform/appState';
 import { createStore, type Readable } from '../../state/store';
-import { prefsStore } from '../../state/stores/prefsCache';
 import { subscribeToAll } from '../../state/subscribeToAll';
 import { notificationsBlocked } from '../device/permissions';
 import { createUpdateCheck, type UpdateCheck } from './about/updateCheck';
@@ -60,7 +59,7 @@ export function createSettings(phone: Phone): SettingsEngine {
     updateCheck: createUpdateCheck(selfUpdate.checkManually),
     serverUsage,
     localImages,
-    subscribe: subscribeToAll(session, gateway, selfUpdate, prefsStore, blocked),
+    subscribe: subscribeToAll(session, gateway, selfUpdate, phone.prefs, blocked),
     start() {
       lookAtNotifications();
       gateway.sessions.requestSessions();

@@ -11,10 +11,13 @@ import type { RunningSends } from '../../media/send/runningSends';
 import type { DirectSyncApi, MediaSyncApi } from '../../media/types';
 import type { FileHosts } from '../../media/viewer/shownFile';
 import type { PictureHosts } from '../../media/viewer/shownPicture';
+import type { Readable } from '../../state/store';
+import type { DraftStore } from '../../state/stores/drafts';
 import type { CallEvent } from '../../vocabulary/callRows';
 import type { CommandArg } from '../../vocabulary/chat/botCommands';
 import type { ChatMessage, SendExtras } from '../../vocabulary/chat/messages';
 import type { ConversationRef } from '../../vocabulary/chat/places';
+import type { RetentionPick } from '../../vocabulary/files/media';
 import type { TransferView } from '../../vocabulary/files/transfers';
 import type { ProfileTarget } from '../../vocabulary/people/people';
 import type { SlashEntry } from './composer/slashCommands';
@@ -50,6 +53,8 @@ export interface Conversation {
   readonly emptyText: string;
   /** Absent in secret threads, which keep nothing once closed. */
   readonly ref?: ConversationRef;
+  /** Where an unsent text waits while the thread is closed. */
+  readonly drafts?: DraftStore;
   /** Names the composer to the keyboard where no `ref` does. */
   readonly restoreKey?: string;
   readonly isSecret?: boolean;
@@ -174,6 +179,8 @@ export interface ConversationMedia extends FileHosts, Omit<PictureHosts, 'canReq
   readonly client: MediaClient;
   readonly sync: MediaSyncApi;
   readonly direct: DirectSyncApi;
+  /** How long the server keeps what the person sends, unless they choose otherwise. */
+  readonly retention: Readable<RetentionPick>;
   /** The messages with media that are on their way. */
   readonly sends: Pick<RunningSends, 'byKey' | 'stop'>;
   /** What it takes to pick and send them. */

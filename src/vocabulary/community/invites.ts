@@ -100,3 +100,7 @@ export function inviteRejectSentence(
 export function lockedOutSentence(lockedUntil: number, now: number): string {
   return `You were removed from this community. You can rejoin in ${lockoutRemainingText(lockedUntil, now)}.`;
 }
+
+/** Only links of this server and the app's own ones count as invites. */
+export const inviteCodeOf = (url: string | null | undefined, serverUrl: string): string | null =>
+  extractInviteCodes(url, serverUrl, 1)[0] ?? null;

@@ -11,7 +11,7 @@ interface ChannelViewProps {
 }
 
 export function ChannelView({ selfUserId, community, channel }: ChannelViewProps) {
-  const { gateway, navigation, media } = usePhone();
+  const { gateway, navigation, media, drafts } = usePhone();
   return (
     <ChannelScreen
       community={community}
@@ -19,6 +19,7 @@ export function ChannelView({ selfUserId, community, channel }: ChannelViewProps
       selfUserId={selfUserId}
       gateway={gateway}
       media={media}
+      drafts={drafts}
       onForward={useOnForward()}
       onBack={() => navigation.go(closeThread)}
       onOpenProfile={(profile) => navigation.go(openProfile(profile))}

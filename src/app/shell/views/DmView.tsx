@@ -15,7 +15,7 @@ interface DmViewProps {
 }
 
 export function DmView({ selfUserId, friend }: DmViewProps) {
-  const { gateway, navigation, media } = usePhone();
+  const { gateway, navigation, media, drafts } = usePhone();
   const { callBusy, startCall } = useCalling();
   return (
     <DmScreen
@@ -24,6 +24,7 @@ export function DmView({ selfUserId, friend }: DmViewProps) {
       gateway={gateway}
       files={useFiles(friend.userId)}
       media={media}
+      drafts={drafts}
       onForward={useOnForward()}
       secret={useSecretEntry(friend.userId)}
       onCall={startCall}

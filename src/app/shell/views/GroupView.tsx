@@ -11,7 +11,7 @@ interface GroupViewProps {
 }
 
 export function GroupView({ selfUserId, group }: GroupViewProps) {
-  const { gateway, navigation, media } = usePhone();
+  const { gateway, navigation, media, drafts } = usePhone();
   const { callBusy, joinGroupCall } = useCalling();
   return (
     <GroupScreen
@@ -19,6 +19,7 @@ export function GroupView({ selfUserId, group }: GroupViewProps) {
       selfUserId={selfUserId}
       gateway={gateway}
       media={media}
+      drafts={drafts}
       onForward={useOnForward()}
       onJoinCall={joinGroupCall}
       callBusy={callBusy}

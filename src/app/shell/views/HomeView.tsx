@@ -70,6 +70,7 @@ function ChannelList({ community, ...unread }: ChannelListProps) {
   return (
     <ChannelListScreen
       {...unread}
+      gateway={gateway}
       community={community}
       voiceStates={useGatewayValue(gateway, (g) => g.communities.voiceStates)}
       connectedVoiceChannelId={connectedId}

@@ -29,6 +29,7 @@ export function SecretView({ selfUserId, friend }: SecretViewProps) {
     <LateScreen from={secretThread}>
       {({ SecretDmScreen }) => (
         <SecretDmScreen
+          gateway={gateway}
           friend={friend}
           selfUserId={selfUserId}
           identity={identity}

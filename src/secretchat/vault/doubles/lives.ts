@@ -106,7 +106,7 @@ class Lives {
     if (kind === 9 && (this.#losses.get(userId) ?? 0) < LOSSES_MAX) {
       this.#losses.set(userId, (this.#losses.get(userId) ?? 0) + 1);
       const { sessionId, nonce } = phone.line;
-      const reset = await vault.lostOrStolen(userId, sessionId, nonce, [other.sdId]);
+      const reset = await vault.lostOrStolen(userId, { sessionId, nonce }, [other.sdId]);
       return `loses ${other.label}: ${await this.#send(phone, reset, 'secret-identity-reset')}`;
     }
     const code = this.#codes.get(userId);
@@ -149,7 +149,7 @@ class Lives {
   async #prepare(phone: Phone) {
     const { userId, vault } = phone;
     await phone.sync();
-    const alerts = await vault.b2Alerts(userId);
+    const alerts = await vault.alerts(userId);
     if (alerts.some(({ kind }) => kind === 'keys-changed')) {
       for (const { key } of alerts) await vault.answerKeysChanged(userId, true, key);
     }

@@ -13,7 +13,7 @@ import type { Clock } from '../../../platform/clock';
 import { createFakeClock, type FakeClock } from '../../../platform/doubles/clock';
 import { createFakeSecureStore } from '../../../platform/doubles/secureStore';
 import type { Frame } from '../../../vocabulary/chat/outbox';
-import { SecretVault } from '../index';
+import { createVault } from '../index';
 import type { SecretConfirmAnswer, SecretConfirmRequest } from '../types';
 
 const PAGES_MAX = 64;
@@ -37,7 +37,7 @@ export function createPhones(clock: Clock = createFakeClock()) {
   function phone(userId: string, label = 'Phone', store = createFakeSecureStore()) {
     const asked: SecretConfirmRequest[] = [];
     const person = { answer: async (_request: SecretConfirmRequest): Promise<SecretConfirmAnswer> => true };
-    const vault = new SecretVault({
+    const vault = createVault({
       store,
       clock,
       confirm: (request) => {
@@ -88,7 +88,7 @@ export function createPhones(clock: Clock = createFakeClock()) {
         events.push(...step.events);
         next = step.ask;
         if (step.needMore) continue;
-        const claim = await vault.claim(userId, line.sessionId, line.nonce);
+        const claim = await vault.claim(userId, line);
         if (claim) ask('secret-device-claim', 'secret-claimed', claim);
         return { ...step, events };
       }
@@ -120,7 +120,7 @@ export function createPhones(clock: Clock = createFakeClock()) {
     const setUp = async () =>
       write(
         'secret-identity-publish',
-        await vault.createIdentity(userId, line.sessionId, line.nonce, label, 'android'),
+        await vault.createIdentity(userId, line, { label, platform: 'android' }),
       );
 
     /** Takes in the keys that the server holds for this device. */

@@ -23,7 +23,7 @@ export async function restore(phone: Phone, code: string): Promise<string> {
   if (step.verdict?.kind !== 'ok') return step.verdict?.kind ?? 'nothing';
   let ring = await vault.restoreRingStep(userId, { begin: true });
   while ('ask' in ring) ring = await vault.restoreRingStep(userId, { answer: phone.answerRing(ring.ask) });
-  const frame = await vault.restorePublish(userId, line.sessionId, line.nonce);
+  const frame = await vault.restorePublish(userId, line);
   if (!frame) return 'declined';
   const refused = await phone.write('secret-recovery-restore', frame);
   if (refused) await vault.restoreRefused(userId, refused);

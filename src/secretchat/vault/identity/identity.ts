@@ -60,6 +60,7 @@ export function claimFor(
   return { sdId, sig: signClaim(edSk, userId, sessionId, sdId, nonce) };
 }
 
+/** Proves to the server that this session speaks for the device. */
 export async function claim(
   core: VaultCore,
   userId: string,
@@ -77,6 +78,9 @@ export function firstRoster(record: SecretVaultRecord, aikSk: Uint8Array, now: n
   return signRoster(roster, aikSk);
 }
 
+export const forgetSignUps = (core: VaultCore): void => core.signedUpHere.clear();
+
+/** The account was just signed up on this phone. */
 export function noteSignUp(core: VaultCore, userId: string): void {
   if (isSecretUserId(userId)) core.signedUpHere.set(userId, core.now());
 }
@@ -119,6 +123,7 @@ export async function createIdentity(
   return { ...request, claimSig };
 }
 
+/** The server refused the identity that this device asked for. */
 export async function discardPending(core: VaultCore, userId: string): Promise<void> {
   const record = await core.load(userId);
   if (!record?.pendingAikSk) return;

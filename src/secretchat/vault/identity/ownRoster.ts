@@ -69,6 +69,7 @@ async function noteWalk(core: VaultCore, before: SecretVaultRecord, goesOn: bool
   });
 }
 
+/** From where to ask for the own chain; null asks for all of it. */
 export async function ownHead(core: VaultCore, userId: string): Promise<ChainHead | null> {
   const record = await core.load(userId);
   if (!record) return null;

@@ -178,7 +178,7 @@ export async function restorePublish(
   core: VaultCore,
   userId: string,
   { sessionId, nonce }: Connection,
-  oldClaims: readonly string[],
+  oldClaims: readonly string[] = [],
 ): Promise<RestoreFrame | null> {
   const ready = readyRun(liveRestore(core, userId));
   const record = await core.load(userId);

@@ -33,7 +33,7 @@ const button = (name: string | RegExp) => page.getByRole('button', { name, exact
 
 const events = { onOpenChannel: vi.fn(), onJoinVoice: vi.fn(), onOpenMyTime: vi.fn(), notice: vi.fn() };
 
-type Extra = Partial<ChannelListScreenProps> & { readonly focusEventId?: string };
+type Extra = Partial<Omit<ChannelListScreenProps, 'gateway'>> & { readonly focusEventId?: string };
 
 function Home({ gateway, focusEventId = undefined, ...extra }: Extra & { gateway: MobileGateway }) {
   const shown = useGatewayValue(gateway, (g) => g.communities.all.get('c'));
@@ -48,6 +48,7 @@ function Home({ gateway, focusEventId = undefined, ...extra }: Extra & { gateway
   return (
     <>
       <ChannelListScreen
+        gateway={gateway}
         community={shown}
         channelUnread={gateway.communities.unread}
         channelMentionUnread={gateway.communities.mentionUnread}

@@ -12,7 +12,7 @@ import { isCompanyCommunity } from '../../../vocabulary/community/communityKinds
 import { hasPerm, type MyPerms, PERM, resolveMask } from '../../../vocabulary/community/permissions';
 import { useKeptPlace } from '../../controls/keptPlace';
 import { CountBadge } from '../../controls/listWidgets';
-import { MuteBell } from '../../messages/conversations/muteControls';
+import { MuteBell, type MuteControlInput } from '../../messages/conversations/muteControls';
 import { useSafeInsets } from '../../safeArea';
 import { Text } from '../../Text';
 import { colors, space, typeScale } from '../../theme';
@@ -22,7 +22,7 @@ import { HomeRow, TextChannelRow, VoiceChannelRow } from './homeRows';
 import { JoinVoiceSheet } from './JoinVoiceSheet';
 import { voiceNames } from './voiceLines';
 
-export interface ChannelListScreenProps {
+export interface ChannelListScreenProps extends Pick<MuteControlInput, 'gateway'> {
   readonly community: Community;
   /** By channel. */
   readonly channelUnread: ReadonlyMap<string, number>;
@@ -87,6 +87,7 @@ export function ChannelListScreen(props: ChannelListScreenProps) {
           {name}
         </Text>
         <MuteBell
+          gateway={props.gateway}
           convoId={id}
           title={name}
           scope="community"

@@ -1,10 +1,8 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
-import { clearAllMutes } from '../../../account/notices/mutes';
 import type { ServerFeatures } from '../../../gateway/contracts';
 import type { MobileGateway } from '../../../phone/mobileGateway';
 import { useGatewayValue } from '../../../phone/useGatewayValue';
-import { clearAllDrafts } from '../../../state/stores/drafts';
 import type { Friend } from '../../../vocabulary/people/people';
 import { DmScreen, type DmScreenProps } from './DmScreen';
 import { openPhone } from './doubles/phone';
@@ -77,10 +75,8 @@ const button = (name: string | RegExp) => page.getByRole('button', { name, exact
 
 beforeEach(() => {
   events = createEvents();
-  clearAllDrafts();
 });
 afterEach(() => {
-  clearAllMutes();
   vi.useRealTimers();
   vi.unstubAllGlobals();
 });

@@ -34,7 +34,7 @@ function OpenDm(props: DmScreenProps) {
   const { userId, displayName: name, avatarAccent, avatarUrl, status } = friend;
   const given = useGiven(props);
   const [conversation] = useState(() => dmConversation(given));
-  const mute = useMuteControl({ convoId: userId, title: name });
+  const mute = useMuteControl({ gateway, convoId: userId, title: name });
   const waiting = useConnectionWait();
   const call = onCall && (() => onCall(friend));
   return (

@@ -35,7 +35,7 @@ function OpenGroup(props: GroupScreenProps) {
     gateway,
     (g) => g.groups.calls.get(id)?.some((userId) => userId !== selfUserId) ?? false,
   );
-  const mute = useMuteControl({ convoId: id, title });
+  const mute = useMuteControl({ gateway, convoId: id, title });
   const aiPostsRows = useAiPostsRows(gateway, group, selfUserId);
   return (
     <>

@@ -3,6 +3,7 @@ import type { MobileGateway } from '../../../phone/mobileGateway';
 import { systemClock } from '../../../platform/clock';
 import { derived } from '../../../state/live';
 import type { Readable } from '../../../state/store';
+import type { DraftStore } from '../../../state/stores/drafts';
 import { subscribeToAll } from '../../../state/subscribeToAll';
 import type { CallEvent } from '../../../vocabulary/callRows';
 import { refOf } from '../../../vocabulary/chat/places';
@@ -26,6 +27,7 @@ export interface DmSurroundings {
   /** Absent when this device can't send files. */
   readonly files?: FileTransfers;
   readonly media?: ConversationMedia;
+  readonly drafts?: DraftStore;
   readonly onForward?: MessageOperations['forward'];
   /** Absent where the app can make no calls. */
   readonly onCall?: (friend: Friend) => void;
@@ -39,7 +41,7 @@ const NO_IDS: ReadonlySet<string> = new Set();
 
 /** The conversation with one friend. */
 export function dmConversation(given: Readable<DmSurroundings>): Conversation {
-  const { selfUserId, gateway, friend, media } = given.get();
+  const { selfUserId, gateway, friend, media, drafts } = given.get();
   const { userId } = friend;
   const name = () => given.get().friend.displayName;
 
@@ -81,6 +83,7 @@ export function dmConversation(given: Readable<DmSurroundings>): Conversation {
     subscribe: subscribeToAll(gateway, given),
     selfUserId,
     ref: refOf({ kind: 'dm', id: userId }),
+    drafts,
     get title() {
       return name();
     },

@@ -1,5 +1,6 @@
 import type { MobileGateway } from '../../../phone/mobileGateway';
 import type { Readable } from '../../../state/store';
+import type { DraftStore } from '../../../state/stores/drafts';
 import { subscribeToAll } from '../../../state/subscribeToAll';
 import { refOf } from '../../../vocabulary/chat/places';
 import { groupLabel } from '../../../vocabulary/people/names';
@@ -14,12 +15,13 @@ export interface GroupSurroundings {
   readonly selfUserId: string;
   readonly gateway: MobileGateway;
   readonly media?: ConversationMedia;
+  readonly drafts?: DraftStore;
   readonly onForward?: MessageOperations['forward'];
   readonly onOpenProfile: (profile: ProfileTarget) => void;
 }
 
 export function groupConversation(given: Readable<GroupSurroundings>): Conversation {
-  const { selfUserId, gateway, group, media } = given.get();
+  const { selfUserId, gateway, group, media, drafts } = given.get();
   const { id } = group;
   const title = () => groupLabel(given.get().group, selfUserId);
 
@@ -36,6 +38,7 @@ export function groupConversation(given: Readable<GroupSurroundings>): Conversat
     subscribe: subscribeToAll(gateway, given),
     selfUserId,
     ref: refOf({ kind: 'group', id }),
+    drafts,
     get title() {
       return title();
     },

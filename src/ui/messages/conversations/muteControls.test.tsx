@@ -1,17 +1,25 @@
 import { afterEach, expect, onTestFinished, test, vi } from 'vitest';
 import { page } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
-import {
-  applyOneMute,
-  clearAllMutes,
-  MUTE_FOREVER,
-  mutedUntilOf,
-  muteUntil,
-} from '../../../account/notices/mutes';
+import { MUTE_FOREVER, muteUntil } from '../../../account/notices/mutes';
+import { createStore } from '../../../state/store';
 import { MuteBell, type MuteControlInput, useMuteControl } from './muteControls';
 
+const store = createStore<ReadonlyMap<string, number>>(new Map());
+const mute = (id: string, until: number) => store.set(new Map(store.get()).set(id, until));
+const mutedUntilOf = (id: string) => store.get().get(id) ?? 0;
+const gateway = {
+  subscribe: store.subscribe,
+  conversations: {
+    mute,
+    get mutes() {
+      return store.get();
+    },
+  },
+};
+
 afterEach(() => {
-  clearAllMutes();
+  store.reset();
   vi.useRealTimers();
 });
 
@@ -19,11 +27,17 @@ const HOUR = 3_600_000;
 const bell = (name: string) => page.getByRole('button', { name });
 const press = (name: string) => page.getByRole('button', { name, exact: true }).click();
 
-const acme = { convoId: 'c', title: 'Acme', scope: 'community', channelIds: ['day', 'none'] } as const;
+const acme = {
+  gateway,
+  convoId: 'c',
+  title: 'Acme',
+  scope: 'community',
+  channelIds: ['day', 'none'],
+} as const;
 
 test('a community is muted with its channels, and gets all of them back', async () => {
   const day = muteUntil(24 * HOUR);
-  applyOneMute('day', day);
+  mute('day', day);
   await render(<MuteBell {...acme} />);
   const also = page.getByRole('checkbox', { name: 'Also mute all channels' });
   await bell('Mute notifications for Acme').click();
@@ -36,12 +50,12 @@ test('a community is muted with its channels, and gets all of them back', async 
 
   await bell('Notification settings for Acme').click();
   await press('Unmute community and all channels');
-  expect(['c', 'day', 'none'].map((key) => mutedUntilOf(key))).toEqual([0, 0, 0]);
+  expect(['c', 'day', 'none'].map(mutedUntilOf)).toEqual([0, 0, 0]);
 
   // The tick of last time is gone.
   await bell('Mute notifications for Acme').click();
   await press('Until I turn it back on');
-  expect(['c', 'day', 'none'].map((key) => mutedUntilOf(key))).toEqual([MUTE_FOREVER, 0, 0]);
+  expect(['c', 'day', 'none'].map(mutedUntilOf)).toEqual([MUTE_FOREVER, 0, 0]);
   await bell('Notification settings for Acme').click();
   await expect.element(page.getByTestId('mute-unmute')).toBeVisible();
   await expect.element(page.getByTestId('mute-unmute-all')).not.toBeInTheDocument();
@@ -70,8 +84,8 @@ function Menu(target: MuteControlInput) {
 
 test('the menu follows the mute to its end, however far away that is', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] });
-  const { container } = await render(<Menu convoId="ann" title="Ann" />);
-  applyOneMute('ann', muteUntil(40 * 24 * HOUR));
+  const { container } = await render(<Menu gateway={gateway} convoId="ann" title="Ann" />);
+  mute('ann', muteUntil(40 * 24 * HOUR));
   await vi.waitFor(() => expect(container.textContent).toBe('Unmute'));
   await vi.advanceTimersByTimeAsync(40 * 24 * HOUR - 10_000);
   expect(container.textContent).toBe('Unmute');

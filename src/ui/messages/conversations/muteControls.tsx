@@ -3,24 +3,26 @@ import { type ReactNode, useEffect, useReducer, useState } from 'react';
 import {
   channelsToMute,
   channelsToUnmute,
-  clearConversationMute,
   isMuteActive,
   MUTE_FOREVER,
   type MuteScope,
-  mutedUntilOf,
-  mutesStore,
   muteToggleLabel,
-  setConversationMute,
 } from '../../../account/notices/mutes';
+import type { MobileGateway } from '../../../phone/mobileGateway';
 import { type Cancel, systemClock } from '../../../platform/clock';
 import { useStore } from '../../../state/hooks/useStore';
 import { IconButton } from '../../controls/IconButton';
 import type { ThreadMenuRow } from '../../thread/sheets/ThreadMenuSheet';
 import { MuteSheet } from './MuteSheet';
 
+type MuteGateway = Pick<MobileGateway, 'subscribe'> & {
+  readonly conversations: Pick<MobileGateway['conversations'], 'mutes' | 'mute'>;
+};
+
 /** Whether the conversation is muted; draws again the moment that its mute ends. */
-function useMuted(convoId: string): boolean {
-  const until = useStore(mutesStore).get(convoId) ?? 0;
+function useMuted(gateway: MuteGateway, convoId: string): boolean {
+  const { subscribe } = gateway;
+  const until = useStore({ get: () => gateway.conversations.mutes.get(convoId) ?? 0, subscribe });
   const [, drawAgain] = useReducer((n: number) => n + 1, 0);
   useEffect(() => {
     if (!isMuteActive(until) || until >= MUTE_FOREVER) return;
@@ -38,6 +40,7 @@ function useMuted(convoId: string): boolean {
 }
 
 export interface MuteControlInput {
+  readonly gateway: MuteGateway;
   readonly convoId: string;
   /** How the sheet calls what is muted. */
   readonly title: string;
@@ -58,15 +61,18 @@ interface MuteControl {
 const NO_CHANNELS: readonly string[] = [];
 
 export function useMuteControl({
+  gateway,
   convoId,
   title,
   scope = 'conversation',
   channelIds = NO_CHANNELS,
 }: MuteControlInput): MuteControl {
-  const muted = useMuted(convoId);
+  const muted = useMuted(gateway, convoId);
   // The sheet of one conversation must not go on over the next.
   const [openFor, setOpenFor] = useState<string | null>(null);
   const open = () => setOpenFor(convoId);
+  const untilOf = (id: string) => gateway.conversations.mutes.get(id) ?? 0;
+  const { mute } = gateway.conversations;
   const channels = scope === 'community' ? channelIds : NO_CHANNELS;
   return {
     muted,
@@ -84,16 +90,16 @@ export function useMuteControl({
         muted={muted}
         scope={scope}
         hasChannels={channels.length > 0}
-        anyChannelMuted={channelsToUnmute(channels, mutedUntilOf).length > 0}
+        anyChannelMuted={channelsToUnmute(channels, untilOf).length > 0}
         onMute={(until, channelsToo) => {
-          setConversationMute(convoId, until);
+          mute(convoId, until);
           if (!channelsToo) return;
-          for (const id of channelsToMute(channels, mutedUntilOf, until)) setConversationMute(id, until);
+          for (const id of channelsToMute(channels, untilOf, until)) mute(id, until);
         }}
         onUnmute={(channelsToo) => {
-          clearConversationMute(convoId);
+          mute(convoId, 0);
           if (!channelsToo) return;
-          for (const id of channelsToUnmute(channels, mutedUntilOf)) clearConversationMute(id);
+          for (const id of channelsToUnmute(channels, untilOf)) mute(id, 0);
         }}
         onClose={() => setOpenFor(null)}
       />

@@ -1,12 +1,11 @@
 import { useCallback, useMemo, useState } from 'react';
 import { ActivityIndicator, FlatList, Pressable, StyleSheet, View } from 'react-native';
-import { isMutedIn, mutesStore } from '../../../account/notices/mutes';
+import { isMutedIn } from '../../../account/notices/mutes';
 import type { MobileGateway } from '../../../phone/mobileGateway';
 import { useGatewayValue } from '../../../phone/useGatewayValue';
 import { useLatest } from '../../../state/hooks/useLatest';
 import { useMidnightRefresh } from '../../../state/hooks/useMidnightRefresh';
 import { useOverdue } from '../../../state/hooks/useOverdue';
-import { useStore } from '../../../state/hooks/useStore';
 import type { Friend, Group, ProfileTarget } from '../../../vocabulary/people/people';
 import { ActionButton } from '../../controls/ActionButton';
 import { IconButton } from '../../controls/IconButton';
@@ -58,7 +57,7 @@ export function MessagesScreen(props: MessagesScreenProps) {
   const actions = useRowActions(props);
   const place = useKeptPlace<FlatList<Row>>('messages', 14);
   const today = useMidnightRefresh();
-  const mutes = useStore(mutesStore);
+  const mutes = useGatewayValue(gateway, (g) => g.conversations.mutes);
   const drawRow = useCallback(
     ({ item }: { item: Row }) => (
       <ConversationRow

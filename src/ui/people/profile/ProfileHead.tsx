@@ -7,6 +7,7 @@ import { HitArea } from '../../controls/HitArea';
 import { IconButton } from '../../controls/IconButton';
 import { Icon } from '../../Icon';
 import { useSafeInsets } from '../../safeArea';
+import { useServer } from '../../serverContext';
 import { Text } from '../../Text';
 import { colors, iconSize, STATUS_COLOR, space, typeScale } from '../../theme';
 import { FriendQr } from '../FriendQr';
@@ -32,9 +33,10 @@ export function BackButton({ onPress }: { readonly onPress: () => void }) {
 
 export function ProfileAvatar({ card, userId }: { readonly card: ProfileCard; readonly userId: string }) {
   const { displayName: name, avatarUrl: url } = card;
+  const { serverUrl } = useServer();
   const [viewed, setViewed] = useState<string | null>(null);
   const [broken, setBroken] = useState<string | null>(null);
-  const viewable = url !== undefined && url !== broken && allowedMediaUrl(url) !== null;
+  const viewable = url !== undefined && url !== broken && allowedMediaUrl(url, serverUrl) !== null;
   const picture = (
     <Avatar
       size={AVATAR}

@@ -42,7 +42,7 @@ export function SecretContactRow({ userId, name, secret }: SecretContactRowProps
   const { state, controller } = secret;
   const isActive = state.enabled && state.vault?.kind === 'certified';
   useEffect(() => {
-    if (isActive) void controller.fetchContact(userId);
+    if (isActive) void controller.contacts.fetch(userId);
   }, [isActive, userId, controller]);
   const [busy, setBusy] = useState(false);
   const [verifying, setVerifying] = useState(false);
@@ -51,10 +51,10 @@ export function SecretContactRow({ userId, name, secret }: SecretContactRowProps
 
   const does: Readonly<Record<ActionKind, () => Promise<void> | void>> = {
     verify: () => setVerifying(true),
-    unverify: () => controller.setVerified(userId, false),
-    accept: () => controller.acceptChange(userId),
+    unverify: () => controller.contacts.setVerified(userId, false),
+    accept: () => controller.contacts.acceptChange(userId),
     repin: async () => {
-      const refusal = secretRepinText(await controller.reverify(userId), name);
+      const refusal = secretRepinText(await controller.contacts.reverify(userId), name);
       if (refusal) showAlert(refusal);
     },
   };
@@ -89,9 +89,9 @@ export function SecretContactRow({ userId, name, secret }: SecretContactRowProps
       {verifying && (
         <SecretVerifySheet
           name={name}
-          loadQr={() => controller.safetyQr(userId)}
-          onScanned={(scanned) => controller.verifyByScan(userId, scanned)}
-          onCompare={() => void controller.setVerified(userId, true)}
+          loadQr={() => controller.contacts.safetyQr(userId)}
+          onScanned={(scanned) => controller.contacts.verifyByScan(userId, scanned)}
+          onCompare={() => void controller.contacts.setVerified(userId, true)}
           onClose={() => setVerifying(false)}
         />
       )}

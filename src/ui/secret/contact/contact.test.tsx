@@ -27,19 +27,22 @@ async function show(...given: Parameters<typeof createSecretIdentity>) {
 }
 
 test('a friend is verified by comparing numbers once the sheet is out of the way', async () => {
-  const { asked, set } = await show({ vault: CERTIFIED, ...contacts('ok', {}) }, { safetyQr: 'their code' });
+  const { asked, set } = await show(
+    { vault: CERTIFIED, ...contacts('ok', {}) },
+    { 'contacts.safetyQr': 'their code' },
+  );
   await button('Verify in person…').click();
   await expect.element(page.getByRole('img', { name: 'Your code for them' })).toBeVisible();
   await button('Compare numbers instead…').click();
   await expect.element(page.getByText('Verify Ann in person')).not.toBeInTheDocument();
   expect(asked).toEqual([
-    ['fetchContact', 'ann'],
-    ['safetyQr', 'ann'],
-    ['setVerified', 'ann', true],
+    ['contacts.fetch', 'ann'],
+    ['contacts.safetyQr', 'ann'],
+    ['contacts.setVerified', 'ann', true],
   ]);
   set(contacts('ok', { verified: true }));
   await button('Unverify').click();
-  expect(asked.at(-1)).toEqual(['setVerified', 'ann', false]);
+  expect(asked.at(-1)).toEqual(['contacts.setVerified', 'ann', false]);
   set(contacts('tampered', { forked: true }));
   await expect.element(page.getByText(/can’t be trusted again from here/)).toBeVisible();
 });

@@ -7,7 +7,12 @@ import { createStore } from '../../../state/store';
 import { AlertHost } from '../../overlays/AlertHost';
 import type { SecretIdentity } from '../types';
 
-type Answers = { readonly [K in keyof SecretSyncController]?: unknown };
+type Controller = SecretSyncController;
+/** Its own steps, and those of its parts: "restore" or "recovery.show". */
+type Step = {
+  [Part in keyof Controller & string]: Part | `${Part}.${keyof Controller[Part] & string}`;
+}[keyof Controller & string];
+type Answers = { readonly [Name in Step]?: unknown };
 
 export const CERTIFIED: Extract<SecretVaultView, { kind: 'certified' }> = {
   kind: 'certified',
@@ -31,19 +36,25 @@ export const APPROVABLE: SecretVaultView = {
 
 export const HAS_IDENTITY = { hasIdentity: true, devices: [] };
 
+/** What the screens do by themselves. */
+const UNTOLD: readonly Step[] = ['identity.requestStatus', 'setConfirm'];
+
 /** Secret chats in a state of the test's choice, which write down what the screens ask of them. */
 export function createSecretIdentity(initial: Partial<SecretSyncState>, answers: Answers = {}) {
   const store = createStore<SecretSyncState>({ ...NO_SECRETS, enabled: true, v2Switch: true, ...initial });
   const asked: unknown[][] = [];
+  const ask =
+    (name: Step) =>
+    (...args: unknown[]) => {
+      if (!UNTOLD.includes(name)) asked.push([name, ...args]);
+      const answer = answers[name];
+      return typeof answer === 'function' ? answer(...args) : Promise.resolve(answer);
+    };
   const controller = new Proxy({} as SecretSyncController, {
-    get: (_, name: keyof SecretSyncController) => {
-      if (name === 'get') return store.get;
-      return (...args: unknown[]) => {
-        if (name !== 'requestStatus') asked.push([name, ...args]);
-        const answer = answers[name];
-        return typeof answer === 'function' ? answer(...args) : Promise.resolve(answer);
-      };
-    },
+    get: (_, part: string) =>
+      part === 'get'
+        ? store.get
+        : new Proxy(ask(part as Step), { get: (_, name: string) => ask(`${part}.${name}` as Step) }),
   });
   return {
     asked,

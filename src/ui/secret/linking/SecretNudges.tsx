@@ -61,7 +61,7 @@ export function SecretNudges({ secret }: { readonly secret: SecretIdentity }) {
     setScanning(false);
     setBusy(true);
     try {
-      await controller.approve({ kind: 'qr', raw });
+      await controller.approving.approve({ kind: 'qr', raw });
       setScanError(null);
     } catch (error) {
       setScanError(secretErrorText(error) || null);
@@ -72,7 +72,7 @@ export function SecretNudges({ secret }: { readonly secret: SecretIdentity }) {
   const close = (shown: ApprovalSheetMode) => {
     if (shown.kind === 'question') shown.question.answer(false);
     if (shown.kind === 'error') setScanError(null);
-    if (shown.kind === 'hint') controller.dismissWaiting(shown.device.fromSession);
+    if (shown.kind === 'hint') controller.others.dismissWaiting(shown.device.fromSession);
     if (shown.kind !== 'run') return;
     if (isRunLive(shown.run) && isCancellable(shown.run)) controller.cancelRun();
     closedRun.set(shown.run);
@@ -80,7 +80,7 @@ export function SecretNudges({ secret }: { readonly secret: SecretIdentity }) {
   const scanAnew = () => {
     if (busy) return;
     if (run) closedRun.set(run);
-    if (hint) controller.dismissWaiting(hint.fromSession);
+    if (hint) controller.others.dismissWaiting(hint.fromSession);
     openScanner();
   };
 

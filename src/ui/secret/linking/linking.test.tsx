@@ -51,8 +51,8 @@ test('a device that another one let in is asked about until the person has said 
   const secrets = createSecretIdentity(
     { vault: CERTIFIED, added },
     {
-      removeDevice: 'ok',
-      answerAdded: async (sdId: string) =>
+      'ownDevices.remove': 'ok',
+      'others.answerAdded': async (sdId: string) =>
         secrets.set({ added: secrets.store.get().added.filter((device) => device.sdId !== sdId) }),
     },
   );
@@ -62,12 +62,12 @@ test('a device that another one let in is asked about until the person has said 
   await button('No, remove it').click();
   await expect.element(page.getByText(/^Stranger was removed/)).toBeVisible();
   expect(asked).toEqual([
-    ['removeDevice', 'Stranger'],
-    ['answerAdded', 'Stranger'],
+    ['ownDevices.remove', 'Stranger'],
+    ['others.answerAdded', 'Stranger'],
   ]);
   await button('OK').click();
   await button('Yes, it was me').click();
-  await vi.waitFor(() => expect(asked.at(-1)).toEqual(['answerAdded', 'Laptop']));
+  await vi.waitFor(() => expect(asked.at(-1)).toEqual(['others.answerAdded', 'Laptop']));
 });
 
 test('nothing of the devices lies over a call, and it comes back after it', async () => {
@@ -104,7 +104,7 @@ test.each([
     <Shown of={secrets}>{(secret) => <SecretSetupCard identity={secret} />}</Shown>,
   );
   await button('Show a code').click();
-  await vi.waitFor(() => expect(asked).toEqual([['join']]));
+  await vi.waitFor(() => expect(asked).toEqual([['joining.join']]));
   set({ run });
   await expect.element(page.getByText('ABCD-EFGH')).toBeVisible();
   await expect.element(button('Show a code')).toBeDisabled();

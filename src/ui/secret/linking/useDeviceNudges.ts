@@ -41,7 +41,7 @@ export function useWaitingDevices({ state, controller }: SecretIdentity): Secret
     const now = systemClock.now();
     noteWaiting(told, hint, now);
     void cancelSecretNudge();
-    const end = () => controller.dismissWaiting(hint.fromSession);
+    const end = () => controller.others.dismissWaiting(hint.fromSession);
     return systemClock.setTimer(Math.max(0, hint.expiresAt - now), end);
   }, [hint, told, controller]);
   return hint;
@@ -59,9 +59,9 @@ async function askAboutAdded(
     { text: text.mine, answer: 'mine' },
     { text: text.remove, style: 'destructive', answer: 'remove' },
   ]);
-  const outcome = answer === 'remove' && (await controller.removeDevice(sdId).catch(() => 'unanswered'));
+  const outcome = answer === 'remove' && (await controller.ownDevices.remove(sdId).catch(() => 'unanswered'));
   const isSettled = answer === 'mine' || outcome === 'ok';
-  if (isSettled) void controller.answerAdded(sdId).catch(() => {});
+  if (isSettled) void controller.others.answerAdded(sdId).catch(() => {});
   if (outcome) showAlert(outcome === 'ok' ? result.removed(label, true) : secretRefusalText(outcome));
   // A question that was taken back was not answered at all.
   return isSettled || answer === null;

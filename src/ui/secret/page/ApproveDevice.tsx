@@ -14,7 +14,7 @@ export function ApproveDevice({ secret: { controller }, busy, act }: SecretPart)
   const [typing, setTyping] = useState(false);
   const approve = (code: string) =>
     void act(async () => {
-      await controller.approve({ kind: 'code', code });
+      await controller.approving.approve({ kind: 'code', code });
       return null;
     });
   return (

@@ -38,7 +38,7 @@ interface SecretChatsSectionProps {
 /** The settings page of the secret chats: who may read them, and how to keep them. */
 export function SecretChatsSection({ secret, onAbout }: SecretChatsSectionProps) {
   const { state, controller } = secret;
-  const { enabled, vault, status, run, hostError, v2Switch } = state;
+  const { enabled, vault, status, run, vaultError, v2Switch } = state;
   const certified = certifiedView(vault);
   const joining = joiningRun(state);
   const { busy: acting, message, setMessage, act } = useSecretAct();
@@ -49,22 +49,22 @@ export function SecretChatsSection({ secret, onAbout }: SecretChatsSectionProps)
   // biome-ignore lint/correctness/useExhaustiveDependencies(epoch): as does another list of devices
   useEffect(() => {
     if (!enabled) return;
-    controller.requestStatus();
+    controller.identity.requestStatus();
     // Nobody tells when another device comes or goes.
-    return systemClock.setTicker(STATUS_MS, () => controller.requestStatus());
+    return systemClock.setTicker(STATUS_MS, () => controller.identity.requestStatus());
   }, [enabled, kind, epoch, controller]);
   if (!enabled) return null;
 
   const part = { secret, act, busy: acting || isRunLive(run) };
   const hasIdentity = status?.hasIdentity ?? certified !== null;
-  const hostErrorText = hostError !== null && secretHostErrorText(hostError);
+  const vaultErrorText = vaultError !== null && secretHostErrorText(vaultError);
   return (
     <>
       <SettingsSection>
         <SettingsNote>{TEXT.intro}</SettingsNote>
         <SettingsAction chevron label={ABOUT} onPress={onAbout} />
         <ThisPhone {...part} startRun={startRun} />
-        {hostErrorText && <SettingsNote tone="error">{hostErrorText}</SettingsNote>}
+        {vaultErrorText && <SettingsNote tone="error">{vaultErrorText}</SettingsNote>}
         <Outcome message={message} />
         {joining && <RunCard run={joining} onCancel={() => controller.cancelRun()} />}
       </SettingsSection>

@@ -31,10 +31,10 @@ export function SecretDevices({ secret: { state, controller }, act }: SecretPart
     if (!way) return;
     await act(async () => {
       if (way === 'lost' && changesKeys) {
-        const outcome = await controller.lostOrStolen([sdId]);
+        const outcome = await controller.ownDevices.lostOrStolen([sdId]);
         return outcome === 'ok' ? lost.result : refusalText(outcome);
       }
-      const outcome = await controller.removeDevice(sdId);
+      const outcome = await controller.ownDevices.remove(sdId);
       return outcome === 'ok' ? result.removed(label, way === 'lost') : secretRefusalText(outcome);
     });
   };

@@ -52,7 +52,7 @@ export function SecretHistorySection({ own, ...part }: SecretHistorySectionProps
   const answerYes = (aikPub: string) =>
     void actHere(async () => {
       const { message, detail, ok } = secretKeysChangedYesText();
-      if (await askYes(message, detail, ok)) await controller.answerKeysChanged(true, aikPub);
+      if (await askYes(message, detail, ok)) await controller.alerts.answerKeysChanged(true, aikPub);
       return null;
     });
   return (
@@ -68,7 +68,7 @@ export function SecretHistorySection({ own, ...part }: SecretHistorySectionProps
         <>
           <SettingsNote>{TEXT.sectionHint}</SettingsNote>
           <Nudge {...part} />
-          {secret.state.b2Alerts.map((alert) => (
+          {secret.state.alerts.map((alert) => (
             <Alert
               key={`${alert.kind} ${alert.key}`}
               alert={alert}
@@ -99,7 +99,7 @@ function Nudge({ secret: { state, controller } }: SecretPart) {
       <SettingsAction
         tone="plain"
         label={TEXT.nudge.dismiss}
-        onPress={() => void controller.dismissNudge(nudge).catch(() => {})}
+        onPress={() => void controller.alerts.dismissNudge(nudge).catch(() => {})}
       />
     </>
   );
@@ -113,7 +113,7 @@ interface AlertProps extends SecretPart {
 function Alert({ alert: { kind, key }, secret: { controller }, busy, act, onYes }: AlertProps) {
   const { text, yes, no, ok } = TEXT.alert(kind);
   const deny = async () => {
-    await controller.answerKeysChanged(false, key);
+    await controller.alerts.answerKeysChanged(false, key);
     return null;
   };
   return (
@@ -125,7 +125,7 @@ function Alert({ alert: { kind, key }, secret: { controller }, busy, act, onYes 
         <SettingsAction
           tone="plain"
           label={ok}
-          onPress={() => void controller.ackB2Alert(kind, key).catch(() => {})}
+          onPress={() => void controller.alerts.acknowledge(kind, key).catch(() => {})}
         />
       )}
     </>
@@ -144,18 +144,18 @@ function RecoveryKey({ secret: { controller }, own, busy, act }: OwnPart) {
   // Whoever leaves the key on its sheet has not saved it.
   useEffect(
     () => () => {
-      if (open.current) controller.recoveryCancel();
+      if (open.current) controller.recovery.cancel();
     },
     [controller],
   );
 
   const show = async () => {
-    const key = await controller.recoveryShow();
+    const key = await controller.recovery.show();
     if (key && mounted.current) {
       noteShownKey(own.sdId);
       open.current = true;
       setShown(key);
-    } else if (key) controller.recoveryCancel();
+    } else if (key) controller.recovery.cancel();
     return null;
   };
   const close = () => {
@@ -163,13 +163,13 @@ function RecoveryKey({ secret: { controller }, own, busy, act }: OwnPart) {
     setShown(null);
   };
   const save = async () => {
-    const outcome = await controller.recoverySave();
+    const outcome = await controller.recovery.save();
     if (outcome === 'not-saved' && !mounted.current) noteShownKey(own.sdId);
     else forgetShownKey();
     return SAVED[outcome];
   };
   const remove = async () => {
-    const outcome = await controller.recoveryRemove();
+    const outcome = await controller.recovery.remove();
     return outcome === 'ok' ? recovery.resultRemoved : refusalText(outcome);
   };
   return (
@@ -194,7 +194,7 @@ function RecoveryKey({ secret: { controller }, own, busy, act }: OwnPart) {
           onClose={() => {
             close();
             forgetShownKey();
-            controller.recoveryCancel();
+            controller.recovery.cancel();
           }}
           onSaved={() => {
             close();
@@ -223,7 +223,7 @@ function PairRow({
       />
     );
   }
-  const begin = async () => refusalText(await startRun(() => controller.approvePair()));
+  const begin = async () => refusalText(await startRun(() => controller.approving.approvePair()));
   return (
     <SettingsAction label={pair.button} hint={pair.hint} disabled={busy} onPress={() => void act(begin)} />
   );
@@ -233,7 +233,7 @@ function LostRow({ secret: { state, controller }, own, busy, act }: OwnPart) {
   const [picking, setPicking] = useState(false);
   const others = verifiedDevices(state).filter(({ sdId }) => sdId !== own.sdId);
   const report = async (sdIds: readonly string[]) => {
-    const outcome = await controller.lostOrStolen(sdIds);
+    const outcome = await controller.ownDevices.lostOrStolen(sdIds);
     return outcome === 'ok' ? lost.result : refusalText(outcome);
   };
   return (

@@ -47,7 +47,7 @@ export function SecretRecoverActions({ secret: { controller }, busy, act }: Secr
     return null;
   };
   const join = async (code: string) => {
-    const outcome = await controller.joinFromPair(code).catch(() => 'unanswered');
+    const outcome = await controller.joining.joinFromPair(code).catch(() => 'unanswered');
     if (outcome === 'ok') return null;
     // Its end would cover what is said of it here.
     if (controller.get().run?.phase === 'failed') controller.cancelRun();

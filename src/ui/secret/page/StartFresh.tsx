@@ -30,11 +30,11 @@ export function StartFresh({ secret: { state, controller }, busy, act, tell }: S
     tell({ text: stopped ? result.vetoed : result.vetoFailed });
   };
   const startFresh = async () => {
-    const outcome = await controller.startFresh();
+    const outcome = await controller.ownDevices.startFresh();
     return outcome.ok ? result.startFresh(outcome.landsAt) : secretRefusalText(outcome.refused);
   };
 
-  const isStopping = stopping || (pending !== undefined && controller.vetoing(pending.resetId));
+  const isStopping = stopping || (pending !== undefined && controller.vetoes.isRunning(pending.resetId));
   return (
     <SettingsSection title={TEXT.title}>
       {pending && (

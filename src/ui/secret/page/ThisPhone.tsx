@@ -17,14 +17,14 @@ interface ThisPhoneProps extends SecretPart {
 /** Where this phone stands, and the next step from there. */
 export function ThisPhone({ secret, busy, act, startRun }: ThisPhoneProps) {
   const { state, controller } = secret;
-  const { vault, status, run, claimed, v2Switch, hostError } = state;
+  const { vault, status, run, claimed, v2Switch, vaultError } = state;
   const leave = (label: string, hint?: string) => (
     <SettingsAction
       tone="danger"
       label={label}
       hint={hint}
       disabled={busy}
-      onPress={() => void act(async () => leftText(await controller.leave()))}
+      onPress={() => void act(async () => leftText(await controller.ownDevices.leave()))}
     />
   );
 
@@ -44,7 +44,7 @@ export function ThisPhone({ secret, busy, act, startRun }: ThisPhoneProps) {
   const device = vault?.kind === 'device' ? vault : null;
   const displaced = device?.displaced === true;
   // Keys that can't be read or used go no other way.
-  const canLeave = displaced || device?.awaitingKey !== undefined || (!vault && hostError !== null);
+  const canLeave = displaced || device?.awaitingKey !== undefined || (!vault && vaultError !== null);
   const leaving = canLeave && leave(thisDevice.removeDisplaced, displaced ? thisDevice.displacedHint : '');
   if (!status) {
     return (
@@ -63,7 +63,7 @@ export function ThisPhone({ secret, busy, act, startRun }: ThisPhoneProps) {
           disabled={busy}
           onPress={() =>
             void act(async () => {
-              const outcome = await controller.setUp();
+              const outcome = await controller.identity.setUp();
               return outcome === 'ok' ? result.setUp : secretRefusalText(outcome);
             })
           }
@@ -80,7 +80,7 @@ export function ThisPhone({ secret, busy, act, startRun }: ThisPhoneProps) {
         disabled={busy}
         onPress={() =>
           void act(async () => {
-            await startRun(() => controller.join());
+            await startRun(() => controller.joining.join());
             return null;
           })
         }

@@ -27,7 +27,7 @@ const key = { code: 'AAAA-BBBB-CCCC-DDDD-EEEE-FFFF-GGGG', qr: 'x' };
 test('a recovery key works once it is saved, and whoever was called away from it is told', async () => {
   const { asked, ui, screen } = await open(
     { vault: CERTIFIED, status: HAS_IDENTITY },
-    { recoveryShow: key, recoverySave: 'saved' },
+    { 'recovery.show': key, 'recovery.save': 'saved' },
   );
   await button('Save a recovery key').click();
   await expect.element(page.getByLabelText(key.code)).toBeVisible();
@@ -38,10 +38,10 @@ test('a recovery key works once it is saved, and whoever was called away from it
   await expect.element(page.getByLabelText(key.code)).toBeVisible();
   await screen.unmount();
   expect(asked.map(([name]) => name)).toEqual([
-    'recoveryShow',
-    'recoverySave',
-    'recoveryShow',
-    'recoveryCancel',
+    'recovery.show',
+    'recovery.save',
+    'recovery.show',
+    'recovery.cancel',
   ]);
   const again = await render(ui);
   await expect.element(page.getByText(NOT_SAVED)).toBeInViewport();
@@ -55,8 +55,8 @@ test('an app that ends before the last question about a recovery key says that i
   const { ui, screen } = await open(
     { vault: CERTIFIED, status: HAS_IDENTITY },
     {
-      recoveryShow: key,
-      recoverySave: async () =>
+      'recovery.show': key,
+      'recovery.save': async () =>
         (await confirmSecret({ kind: 'recovery-save', replace: false })) ? 'saved' : 'not-saved',
     },
   );
@@ -112,7 +112,7 @@ test('a mistyped recovery key can be corrected in place', async () => {
 test('a lost device is taken off with new keys, one that is only old without', async () => {
   const { asked } = await open(
     { vault: CERTIFIED, status: HAS_IDENTITY },
-    { lostOrStolen: 'ok', removeDevice: 'declined' },
+    { 'ownDevices.lostOrStolen': 'ok', 'ownDevices.remove': 'declined' },
   );
   await button('Remove Tablet').click();
   await button('Just remove it').click();
@@ -122,8 +122,8 @@ test('a lost device is taken off with new keys, one that is only old without', a
   await button('Remove and change keys').click();
   await expect.element(page.getByText(/^Done — your keys changed/)).toBeVisible();
   expect(asked).toEqual([
-    ['removeDevice', 'tab'],
-    ['lostOrStolen', ['tab']],
+    ['ownDevices.remove', 'tab'],
+    ['ownDevices.lostOrStolen', ['tab']],
   ]);
 });
 
@@ -135,22 +135,25 @@ test('only a whole approval code is sent', async () => {
   await expect.element(button('Approve').last()).toBeDisabled();
   await field.fill('abcd efgh jkmn pqrs');
   await button('Approve').last().click();
-  expect(asked).toEqual([['approve', { kind: 'code', code: 'abcd efgh jkmn pqrs' }]]);
+  expect(asked).toEqual([['approving.approve', { kind: 'code', code: 'abcd efgh jkmn pqrs' }]]);
 });
 
 test('keys that can’t be read can still be removed', async () => {
-  const { asked } = await open({ hostError: 'keystore', status: HAS_IDENTITY }, { leave: 'ok' });
+  const { asked } = await open(
+    { vaultError: 'keystore', status: HAS_IDENTITY },
+    { 'ownDevices.leave': 'ok' },
+  );
   await expect.element(page.getByText(/secure storage can’t be read/)).toBeVisible();
   await button('Remove secret chats from this phone…').click();
   await expect.element(page.getByText('This phone was removed from your secret chats.')).toBeVisible();
-  expect(asked).toEqual([['leave']]);
+  expect(asked).toEqual([['ownDevices.leave']]);
 });
 
 test('a recovery key that turns up late is worth something: the own request to start fresh can be stopped', async () => {
   const reset = { resetId: 'r', landsAt: Date.now() + 3 * 86_400_000, mine: true };
   const { asked } = await open(
     { vault: CERTIFIED, status: { ...HAS_IDENTITY, pendingReset: reset } },
-    { vetoing: () => false, veto: true },
+    { 'vetoes.isRunning': () => false, veto: true },
   );
   await expect.element(button('Start fresh…')).toBeDisabled();
   await button('Stop this reset').click();

@@ -8,8 +8,8 @@ import { useSettings } from '../../settings/useSettings';
 import { SecretLimitsSheet } from '../SecretLimitsSheet';
 import { SecretChatsSection } from './SecretChatsSection';
 
-function secretChatsSummary({ vault, status, hostError }: SecretSyncState): string {
-  if (hostError !== null) return 'Unavailable on this phone right now';
+function secretChatsSummary({ vault, status, vaultError }: SecretSyncState): string {
+  if (vaultError !== null) return 'Unavailable on this phone right now';
   if (!vault) return 'Checking this phone…';
   if (vault.kind === 'none') return 'Not set up yet';
   if (vault.kind === 'device') {
@@ -24,8 +24,8 @@ const stateOf = ({ phone }: Settings): SecretSyncState => phone.gateway.secretId
 
 /** This phone can't read them, or somebody is about to take them over. */
 export function secretChatsWantYou(settings: Settings): boolean {
-  const { enabled, vault, status, hostError } = stateOf(settings);
-  if (!enabled || !vault || hostError !== null) return false;
+  const { enabled, vault, status, vaultError } = stateOf(settings);
+  if (!enabled || !vault || vaultError !== null) return false;
   if (vault.kind === 'certified') return status?.pendingReset !== undefined;
   // An account without any has nothing this phone could miss.
   return vault.kind === 'device' && (vault.red || vault.displaced || status?.hasIdentity !== false);

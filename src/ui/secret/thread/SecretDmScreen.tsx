@@ -2,12 +2,7 @@ import { useEffect, useState } from 'react';
 import { StyleSheet, View } from 'react-native';
 import { vouchedLineKey } from '../../../e2e/roster/pin';
 import { systemClock } from '../../../platform/clock';
-import {
-  dismissSecretLimitsLine,
-  loadSecretLimitsLine,
-  secretLimitsLineShown,
-  secretLimitsLines,
-} from '../../../secretchat/limitsLines';
+import type { LimitsLines } from '../../../secretchat/limitsLines';
 import { secretThreadText } from '../../../secretchat/texts/thread';
 import { useGiven } from '../../../state/hooks/useGiven';
 import { useLatest } from '../../../state/hooks/useLatest';
@@ -17,7 +12,7 @@ import { Avatar } from '../../controls/Avatar';
 import { ConnectionWaitLine, useConnectionWait } from '../../controls/connectionWait';
 import { IconButton } from '../../controls/IconButton';
 import { Icon } from '../../Icon';
-import { useMuteControl } from '../../messages/conversations/muteControls';
+import { type MuteControlInput, useMuteControl } from '../../messages/conversations/muteControls';
 import { PresenceSubtitle } from '../../messages/conversations/PresenceSubtitle';
 import { profileTargetOf } from '../../people/profile/profileCard';
 import { colors, iconSize, space } from '../../theme';
@@ -32,7 +27,7 @@ import { blocksComposer, type SecretSurroundings, secretConversation } from './s
 const TEXT = secretThreadText('phone');
 const IDENTITY_AGAIN_MS = 30_000;
 
-export interface SecretDmScreenProps extends SecretSurroundings {
+export interface SecretDmScreenProps extends SecretSurroundings, Pick<MuteControlInput, 'gateway'> {
   readonly onBack: () => void;
   readonly onOpenProfile: (profile: ProfileTarget) => void;
   /** Absent where the app can make no calls. */
@@ -48,17 +43,27 @@ export const SecretDmScreen = (props: SecretDmScreenProps) => (
 );
 
 function OpenSecretDm(props: SecretDmScreenProps) {
-  const { friend, identity, messages, onBack, onCall, onOpenProfile, callBusy = false, presenceLive } = props;
+  const {
+    friend,
+    gateway,
+    identity,
+    messages,
+    onBack,
+    onCall,
+    onOpenProfile,
+    callBusy = false,
+    presenceLive,
+  } = props;
   const { userId, displayName: name, avatarAccent, avatarUrl, status } = friend;
   const given = useGiven<SecretSurroundings>(props);
   const [conversation] = useState(() => secretConversation(given));
   const { subscribe } = conversation;
   const block = useStore({ get: () => messages.controller.sendBlock(userId), subscribe });
-  const mute = useMuteControl({ convoId: userId, title: name });
+  const mute = useMuteControl({ gateway, convoId: userId, title: name });
   const waiting = useConnectionWait();
   const [sheet, setSheet] = useState<'about' | 'info' | null>(null);
   const isBlocked = blocksComposer(block);
-  useAwaitedIdentity(block === 'no-peer-identity', () => void identity.controller.fetchContact(userId));
+  useAwaitedIdentity(block === 'no-peer-identity', () => void identity.controller.contacts.fetch(userId));
   const openFriend = () => onOpenProfile(profileTargetOf(friend));
   return (
     <>
@@ -98,6 +103,7 @@ function OpenSecretDm(props: SecretDmScreenProps) {
         }
         banner={
           <SecretBanner
+            lines={messages.controller.limitsLines}
             {...props}
             notSetUp={block === 'not-certified'}
             onAbout={() => setSheet('about')}
@@ -112,7 +118,7 @@ function OpenSecretDm(props: SecretDmScreenProps) {
             <SecretBlockLine
               block={block!}
               name={name}
-              onAcceptChange={() => void identity.controller.acceptChange(userId)}
+              onAcceptChange={() => void identity.controller.contacts.acceptChange(userId)}
             />
           ))
         }
@@ -145,34 +151,43 @@ function useAwaitedIdentity(isMissing: boolean, ask: () => void): void {
 }
 
 interface SecretBannerProps extends Pick<SecretSurroundings, 'friend' | 'selfUserId' | 'identity'> {
+  readonly lines: LimitsLines;
   readonly notSetUp: boolean;
   readonly onAbout: () => void;
   readonly onCompare: () => void;
 }
 
 /** What is to be known of this chat and was not closed yet, the more pressing first. */
-function SecretBanner({ friend, selfUserId, identity, notSetUp, onAbout, onCompare }: SecretBannerProps) {
+function SecretBanner({
+  lines,
+  friend,
+  selfUserId,
+  identity,
+  notSetUp,
+  onAbout,
+  onCompare,
+}: SecretBannerProps) {
   const { userId, displayName: name } = friend;
-  useStore(secretLimitsLines);
-  useEffect(() => void loadSecretLimitsLine(), []);
+  useStore(lines);
+  useEffect(() => void lines.load(), [lines]);
   const change = vouchedLineKey(identity.state.contacts.get(userId)?.pin);
   const changeLine = `${userId}#${change}`;
-  if (change !== null && secretLimitsLineShown(selfUserId, changeLine)) {
+  if (change !== null && lines.isShown(selfUserId, changeLine)) {
     return (
       <SecretLimitsLine
         text={TEXT.vouchedChangeLine(name)}
         moreLabel={TEXT.vouchedCompare}
         onMore={onCompare}
-        onDismiss={() => dismissSecretLimitsLine(selfUserId, changeLine)}
+        onDismiss={() => lines.dismiss(selfUserId, changeLine)}
       />
     );
   }
-  if (!secretLimitsLineShown(selfUserId, userId)) return null;
+  if (!lines.isShown(selfUserId, userId)) return null;
   return (
     <SecretLimitsLine
       text={notSetUp ? TEXT.limits.lineNotSetUp(name) : TEXT.limits.line(name)}
       onMore={onAbout}
-      onDismiss={() => dismissSecretLimitsLine(selfUserId, userId)}
+      onDismiss={() => lines.dismiss(selfUserId, userId)}
     />
   );
 }

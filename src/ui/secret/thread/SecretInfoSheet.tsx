@@ -31,7 +31,7 @@ export function SecretInfoSheet({ friend, controller, canPost, onAbout, onClose 
 
   async function allow(isAllowed: boolean): Promise<void> {
     setBusy(true);
-    const reason = await controller.setAllowForwardOut(userId, isAllowed);
+    const reason = await controller.sending.setAllowForwardOut(userId, isAllowed);
     setBusy(false);
     if (reason !== null) showAlert(refusalLabel(reason, name));
   }

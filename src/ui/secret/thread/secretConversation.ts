@@ -93,7 +93,7 @@ export function secretConversation(given: Readable<SecretSurroundings>): Convers
 
   async function send(text: string, replyTo: SendOptions['replyTo']): Promise<void> {
     const quote = replyTo && { replyTo };
-    const reason = await controller.send(userId, text, quote);
+    const reason = await controller.sending.send(userId, text, quote);
     if (reason === null) return;
     const at = systemClock.now();
     const failure = { nonce: localFailureNonce(at), text, at, reason, ...quote };
@@ -114,7 +114,7 @@ export function secretConversation(given: Readable<SecretSurroundings>): Convers
   }
 
   async function edit(messageId: string, text: string): Promise<void> {
-    const reason = await controller.edit(userId, messageId, text);
+    const reason = await controller.editing.edit(userId, messageId, text);
     if (reason === null) return;
     refused.set({ ...refused.get(), edits: withKey(refused.get().edits, messageId, reason) });
     showAlert(refusalLabel(reason, name(), TEXT.editFailed));
@@ -123,7 +123,7 @@ export function secretConversation(given: Readable<SecretSurroundings>): Convers
   const forwardOut = ({ id, fromUserId, body }: ThreadMessage) => {
     const { confirmTitle, confirmBody, confirmOk, theyDont } = TEXT.forwarding;
     const authorName = fromUserId === selfUserId ? 'You' : name();
-    const refusal = () => (controller.forwardOutAllowed(userId) ? null : theyDont(name()));
+    const refusal = () => (controller.consent.isAllowed(userId) ? null : theyDont(name()));
     const onPress = () => given.get().onForwardOut({ messageId: id, body, authorName, refusal });
     showAlert(confirmTitle, confirmBody, [CANCEL, { text: confirmOk, onPress }]);
   };
@@ -192,7 +192,7 @@ export function secretConversation(given: Readable<SecretSurroundings>): Convers
       edit: (messageId, text) => void edit(messageId, text),
       remove: (messageId) => controller.remove(messageId),
       get forwardOut() {
-        return controller.forwardOutAllowed(userId) ? forwardOut : undefined;
+        return controller.consent.isAllowed(userId) ? forwardOut : undefined;
       },
     },
     unsent: {
@@ -203,13 +203,13 @@ export function secretConversation(given: Readable<SecretSurroundings>): Convers
         return unsentRows().wordings;
       },
       retry(nonce) {
-        if (!isLocalFailureNonce(nonce)) return controller.retry(nonce);
+        if (!isLocalFailureNonce(nonce)) return controller.sending.retry(nonce);
         const failure = takeRefused(nonce);
         if (failure) void send(failure.text, failure.replyTo);
       },
       discard(nonce) {
         if (isLocalFailureNonce(nonce)) takeRefused(nonce);
-        else controller.discard(nonce);
+        else controller.sending.discard(nonce);
       },
     },
     // Secret messages come whole, so only refused corrections are of interest.

@@ -38,7 +38,8 @@ export function secretHistory(given: Readable<SecretSurroundings>): Conversation
     if (!seen) return;
     const isOpen = ({ ts, secretRow }: (typeof rows)[number]) => ts <= seen.ts && secretRow.state === 'ok';
     const isNews = seenUpTo.pass(seen.ts);
-    if (openedUpTo.pass(rows.findLast(isOpen)?.ts ?? 0) || isNews) controller.markRead(userId, seen.ts);
+    if (openedUpTo.pass(rows.findLast(isOpen)?.ts ?? 0) || isNews)
+      controller.threads.markRead(userId, seen.ts);
   }
 
   return {
@@ -56,14 +57,14 @@ export function secretHistory(given: Readable<SecretSurroundings>): Conversation
     },
     hasMoreNewer: false,
     clearLanding() {},
-    request: () => controller.open(userId),
-    loadOlder: () => controller.loadOlder(userId),
+    request: () => controller.threads.open(userId),
+    loadOlder: () => controller.threads.loadOlder(userId),
     setActive(isActive) {
       leave();
       leave = isActive ? controller.subscribe(markRead) : () => {};
       if (isActive) return;
       seenId = null;
-      controller.close(userId);
+      controller.threads.close(userId);
     },
     see(newestId) {
       seenId = newestId;

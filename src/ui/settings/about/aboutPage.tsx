@@ -1,11 +1,9 @@
 import { useState } from 'react';
-import { setPref } from '../../../account/prefs';
 import { serverEndpointIsNonAscii, serverEndpointLabel } from '../../../account/session/serverLabels';
 import { describeCheckResult, installedVersionCode } from '../../../account/updates/selfUpdateCore';
 import { ota } from '../../../platform/ota';
 import { useStore } from '../../../state/hooks/useStore';
 import { lateCode } from '../../../state/lateCode';
-import { prefsStore } from '../../../state/stores/prefsCache';
 import { version } from '../../../vocabulary/config';
 import { numericDate } from '../../../vocabulary/dates/timeLabels';
 import { LateScreen } from '../../controls/LateScreen';
@@ -70,7 +68,8 @@ function CheckRow() {
 }
 
 function UpdatesSection() {
-  const { otaApplyWhileOpen, autoDownloadApk, autoDownloadApkWifiOnly } = useStore(prefsStore);
+  const { prefs } = useSettings().phone;
+  const { otaApplyWhileOpen, autoDownloadApk, autoDownloadApkWifiOnly } = useStore(prefs);
   if (!ota.enabled && !isPackage()) return null;
   return (
     <SettingsSection title="Updates">
@@ -79,7 +78,7 @@ function UpdatesSection() {
           label={APPLY.label}
           hint="Small updates take effect as soon as they arrive. Off waits until the next time you open Rozerivu."
           value={otaApplyWhileOpen}
-          onChange={(on) => setPref('otaApplyWhileOpen', on)}
+          onChange={(on) => prefs.set('otaApplyWhileOpen', on)}
         />
       )}
       {isPackage() && (
@@ -88,14 +87,14 @@ function UpdatesSection() {
             label={DOWNLOAD.label}
             hint="A full new version is about 60 MB. Installing it is still one tap."
             value={autoDownloadApk}
-            onChange={(on) => setPref('autoDownloadApk', on)}
+            onChange={(on) => prefs.set('autoDownloadApk', on)}
           />
           <SettingsToggle
             label={WIFI.label}
             hint="Off lets them use mobile data too."
             value={autoDownloadApkWifiOnly}
             disabled={!autoDownloadApk}
-            onChange={(on) => setPref('autoDownloadApkWifiOnly', on)}
+            onChange={(on) => prefs.set('autoDownloadApkWifiOnly', on)}
           />
           <CheckRow />
         </>

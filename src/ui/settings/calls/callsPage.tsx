@@ -1,10 +1,9 @@
-import { setPref } from '../../../account/prefs';
 import { callAudio } from '../../../platform/callAudio';
 import { useStore } from '../../../state/hooks/useStore';
-import { prefsStore } from '../../../state/stores/prefsCache';
 import { SettingsSection } from '../../controls/settings/SettingsSection';
 import { SettingsToggle } from '../../controls/settings/SettingsToggle';
 import type { SettingsEntry, SettingsPage } from '../settingsPage';
+import { useSettings } from '../useSettings';
 
 const SPEAKER: SettingsEntry = {
   label: 'Start calls on speaker',
@@ -17,7 +16,8 @@ const ALONE: SettingsEntry = {
 };
 
 function CallsSection() {
-  const { speakerByDefault, autoLeaveWhenAlone } = useStore(prefsStore);
+  const { prefs } = useSettings().phone;
+  const { speakerByDefault, autoLeaveWhenAlone } = useStore(prefs);
   return (
     <SettingsSection>
       {callAudio.canRoute && (
@@ -25,14 +25,14 @@ function CallsSection() {
           label={SPEAKER.label}
           hint="Off starts on a connected headset, or else the earpiece, like a phone call. A video call moves to the speaker unless a headset is connected. You can switch during a call either way."
           value={speakerByDefault}
-          onChange={(on) => setPref('speakerByDefault', on)}
+          onChange={(on) => prefs.set('speakerByDefault', on)}
         />
       )}
       <SettingsToggle
         label={ALONE.label}
         hint="In a call with one friend, Rozerivu hangs up for you a minute after they leave, so your microphone doesn’t stay on and later calls still reach you."
         value={autoLeaveWhenAlone}
-        onChange={(on) => setPref('autoLeaveWhenAlone', on)}
+        onChange={(on) => prefs.set('autoLeaveWhenAlone', on)}
       />
     </SettingsSection>
   );

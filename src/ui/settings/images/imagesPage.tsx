@@ -1,10 +1,7 @@
-import { setPref } from '../../../account/prefs';
-import { chooseRetention } from '../../../account/retentionChoice';
 import type { MediaUsageItem, StoreCount } from '../../../media/types';
 import { useGatewayValue } from '../../../phone/useGatewayValue';
 import { systemClock } from '../../../platform/clock';
 import { useStore } from '../../../state/hooks/useStore';
-import { prefsStore } from '../../../state/stores/prefsCache';
 import { formatBytes } from '../../../vocabulary/bytes';
 import { relativeSince, relativeUntil } from '../../../vocabulary/dates/timeLabels';
 import { type RetentionPick, retentionPicks } from '../../../vocabulary/files/media';
@@ -52,8 +49,8 @@ export function storageHint(figures: StoreCount | undefined, whenNone: string): 
 }
 
 function AutoDownload() {
-  const { gateway } = useSettings().phone;
-  const on = useStore(prefsStore, (prefs) => prefs.autoDownloadFromFriends);
+  const { gateway, prefs } = useSettings().phone;
+  const on = useStore(prefs, ({ autoDownloadFromFriends }) => autoDownloadFromFriends);
   // Before the server has said what it can do, nothing is held against it.
   const unsupported = useGatewayValue(gateway, (g) => g.authed && g.features.mediaAttachments !== true);
   return (
@@ -66,14 +63,14 @@ function AutoDownload() {
       }
       value={on}
       disabled={unsupported}
-      onChange={(next) => setPref('autoDownloadFromFriends', next)}
+      onChange={(next) => prefs.set('autoDownloadFromFriends', next)}
     />
   );
 }
 
 function Retention() {
   const { phone } = useSettings();
-  const preferred = useStore(prefsStore, (prefs) => prefs.defaultRetention);
+  const preferred = useStore(phone.prefs, ({ defaultRetention }) => defaultRetention);
   const direct = useSettingsValue(() => phone.media.offers().direct);
   const selfId = useStore(phone.session, ({ self }) => self?.id);
   const picks = retentionPicks({ tiers: true, direct });
@@ -81,7 +78,7 @@ function Retention() {
   const copy = retentionPickCopy(current);
   const choice = (pick: RetentionPick) => ({
     text: retentionPickCopy(pick)?.short ?? pick,
-    onPress: () => selfId && chooseRetention(selfId, pick),
+    onPress: () => selfId && phone.retentionChoices.choose(selfId, pick),
   });
   return (
     <SettingsAction

@@ -1,10 +1,8 @@
-import { setPref } from '../../../account/prefs';
 import { systemClock } from '../../../platform/clock';
 import { log } from '../../../platform/log';
 import { systemSettings } from '../../../platform/systemSettings';
 import { useMidnightRefresh } from '../../../state/hooks/useMidnightRefresh';
 import { useStore } from '../../../state/hooks/useStore';
-import { prefsStore } from '../../../state/stores/prefsCache';
 import { BUSY_PAUSED_LABEL, busyPausedHint } from '../../../vocabulary/people/presence';
 import { SettingsAction } from '../../controls/settings/SettingsAction';
 import { SettingsSection } from '../../controls/settings/SettingsSection';
@@ -77,7 +75,7 @@ function NotificationsSection() {
   const { phone, notificationsBlocked } = useSettings();
   const blocked = useStore(notificationsBlocked);
   const self = useStore(phone.session, (now) => now.self);
-  const messageNotifications = useStore(prefsStore, (prefs) => prefs.messageNotifications);
+  const { messageNotifications } = useStore(phone.prefs);
   return (
     <SettingsSection title="Notifications">
       {blocked && <BlockedRow />}
@@ -86,7 +84,7 @@ function NotificationsSection() {
         label={MESSAGES.label}
         hint={systemSettings.hasNotifications && !blocked ? `${BANNERS} Calls always ring.` : BANNERS}
         value={messageNotifications}
-        onChange={(on) => setPref('messageNotifications', on)}
+        onChange={(on) => phone.prefs.set('messageNotifications', on)}
       />
       {systemSettings.hasNotifications && !blocked && (
         <SettingsAction
@@ -104,7 +102,7 @@ function summary({ phone, notificationsBlocked }: Settings): string {
   if (notificationsBlocked.get())
     return systemSettings.hasNotifications ? 'Blocked in Android settings' : 'Notifications are off';
   if (phone.session.get().self?.notificationsPaused) return 'Paused while you’re busy';
-  if (!prefsStore.get().messageNotifications) return 'Message notifications are off';
+  if (!phone.prefs.get().messageNotifications) return 'Message notifications are off';
   return systemSettings.hasNotifications ? 'Messages, sound and vibration' : 'Message notifications are on';
 }
 

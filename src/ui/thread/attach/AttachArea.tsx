@@ -1,8 +1,11 @@
 import { useEffect } from 'react';
 import { useStore } from '../../../state/hooks/useStore';
-import { patch } from '../../../state/store';
-import { prefsStore } from '../../../state/stores/prefsCache';
-import { MAX_MEDIA_ATTACHMENTS_PER_MSG } from '../../../vocabulary/files/media';
+import { createStore, patch } from '../../../state/store';
+import {
+  DEFAULT_MEDIA_RETENTION,
+  MAX_MEDIA_ATTACHMENTS_PER_MSG,
+  type RetentionPick,
+} from '../../../vocabulary/files/media';
 import type { ComposerModel } from '../composer/composerModel';
 import { useConversationFields, useThread, useThreadState } from '../threadContext';
 import { AttachSheet } from './AttachSheet';
@@ -36,6 +39,8 @@ export function useAttaching(model: ComposerModel) {
 
 export type Attaching = ReturnType<typeof useAttaching>;
 
+const KEPT_BY_DEFAULT = createStore<RetentionPick>(DEFAULT_MEDIA_RETENTION);
+
 interface AttachAreaProps {
   readonly model: ComposerModel;
   readonly attaching: Attaching;
@@ -43,13 +48,13 @@ interface AttachAreaProps {
 
 /** Above the text field: what the message takes along, and the ways to add to it. */
 export function AttachArea({ model, attaching }: AttachAreaProps) {
-  const { state } = useThread();
+  const { state, conversation } = useThread();
   const { means, actions, busy, isPicking, disabled, run } = attaching;
   const { attachments } = model;
   const { tray, retention, picking, dropped, notice, uploadError, uploadRefusal } = useStore(
     attachments.store,
   );
-  const preferred = useStore(prefsStore, ({ defaultRetention }) => defaultRetention);
+  const preferred = useStore(conversation.media?.retention ?? KEPT_BY_DEFAULT);
   const isEditing = useThreadState(({ edit }) => edit !== null);
   const isSheetOpen = useThreadState(({ attachOpen }) => attachOpen);
   // biome-ignore lint/correctness/useExhaustiveDependencies: what was in use may be let go of afterwards

@@ -1,11 +1,10 @@
 import { View } from 'react-native';
-import { afterEach, expect, test, vi } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { page } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
 import { preparedImage, preparedVideo } from '../../../media/doubles/prepared';
 import type { PreparedFile, UploadResult } from '../../../media/types';
 import { patch } from '../../../state/store';
-import { clearAllDrafts, peekDraft, registerLiveComposer } from '../../../state/stores/drafts';
 import { ComposerModel } from '../composer/composerModel';
 import type { ThreadMessage } from '../conversation';
 import { picksOf, sampleSending } from '../doubles/sampleSending';
@@ -28,7 +27,7 @@ function start() {
     history: { messages: [question] },
     writing: { send },
   });
-  conversation.set({ media: fake.media });
+  conversation.set({ media: fake.media, drafts: fake.drafts });
   return { ...fake, conversation, send };
 }
 
@@ -42,8 +41,6 @@ async function compose() {
   const text = () => model.store.get().text;
   return { ...all, thread, model, text, tray: () => model.attachments.store.get().tray };
 }
-
-afterEach(clearAllDrafts);
 
 const field = page.getByTestId('composer-input');
 
@@ -91,13 +88,13 @@ test('a message takes along what was picked, shows how far it is, and comes back
 });
 
 test('what fails comes back with its reason and its reply, and goes out at the second try', async () => {
-  const { model, thread, upload, finish, send, tray, text, pickMedia } = await compose();
+  const { model, thread, drafts, upload, finish, send, tray, text, pickMedia } = await compose();
   pickMedia.mockResolvedValue(picksOf(document));
   await model.attachments.pick('files');
   model.type('There');
   patch(thread.state, { replyTarget: question });
   // The composer of this draft is the one on the screen.
-  const leave = registerLiveComposer(thread.draftKey!, model.receive, () => model.draft());
+  const leave = drafts.registerLiveComposer(thread.draftKey!, model.receive, () => model.draft());
   model.send();
   expect([text(), tray().length, thread.state.get().replyTarget]).toEqual(['', 0, null]);
   await vi.waitFor(() => expect(upload).toHaveBeenCalledOnce());
@@ -162,13 +159,13 @@ test('a picture that answers something, or whose caption can’t go out as it is
 });
 
 test('what is ready only after the conversation was left waits in its draft', async () => {
-  const { model, thread, pickMedia } = await compose();
+  const { model, thread, drafts, pickMedia } = await compose();
   pickMedia.mockImplementationOnce(async () => {
     model.attachments.close();
     return picksOf(preparedImage('late'));
   });
   await model.attachments.pick('media');
-  expect(peekDraft(thread.draftKey)?.tray).toMatchObject([{ id: 'late' }]);
+  expect(drafts.peekDraft(thread.draftKey)?.tray).toMatchObject([{ id: 'late' }]);
 });
 
 test('what the server no longer takes leaves the message with a word', async () => {

@@ -5,8 +5,7 @@ import type { Sending } from '../../../media/send/sending';
 import type { PreparedFile, PreparedMedia, PreparedPicks } from '../../../media/types';
 import { log } from '../../../platform/log';
 import { createStore, patch } from '../../../state/store';
-import { type ComposerDraft, handBack } from '../../../state/stores/drafts';
-import { prefsStore } from '../../../state/stores/prefsCache';
+import type { ComposerDraft } from '../../../state/stores/drafts';
 import type { Mention, SendExtras } from '../../../vocabulary/chat/messages';
 import {
   MAX_MEDIA_ATTACHMENTS_PER_MSG,
@@ -220,10 +219,11 @@ export class Attachments {
   }
 
   private take({ prepared, dropped, tooBig, over = 0 }: PreparedPicks, many: 'videos' | 'files'): void {
-    const { draftKey } = this.thread;
+    const { draftKey, conversation } = this.thread;
     if (!this.isOpen) {
       const draft = { text: '', picked: [], retention: null, uploadError: null, uploadRefusal: null };
-      if (draftKey) handBack<PreparedMedia>(draftKey, { ...draft, tray: prepared }, () => {});
+      if (draftKey)
+        conversation.drafts?.handBack<PreparedMedia>(draftKey, { ...draft, tray: prepared }, () => {});
       return;
     }
     const before = this.store.get();
@@ -242,10 +242,10 @@ export class Attachments {
 
   private messageOf({ text, picked, extras }: Caption): MediaMessage | null {
     const { conversation, draftKey: key } = this.thread;
-    const { ref, title, writing } = conversation;
-    if (!key || !ref) return null;
+    const { ref, title, writing, media } = conversation;
+    if (!key || !ref || !media) return null;
     const { retention } = this.store.get();
-    const choice = retentionChoice(mediaMeans(conversation), retention, prefsStore.get().defaultRetention);
+    const choice = retentionChoice(mediaMeans(conversation), retention, media.retention.get());
     const post: MediaMessage['post'] = (body, more) => writing.send(body, more);
     return { key, ref, title, text, picked, retention, keepFor: choice?.value, extras, post };
   }

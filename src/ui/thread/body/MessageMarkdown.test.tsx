@@ -2,16 +2,13 @@ import { afterEach, expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
 import { links } from '../../../platform/links';
-import { setInviteHandler } from '../../../state/stores/inviteLinks';
+import { ServerContext } from '../../serverContext';
 import { markdown } from '../../theme';
 import { MessageMarkdown } from './MessageMarkdown';
 
 const openUrl = vi.spyOn(links, 'openUrl').mockRejectedValue(new Error('no browser'));
 
-afterEach(() => {
-  openUrl.mockClear();
-  setInviteHandler(null);
-});
+afterEach(() => void openUrl.mockClear());
 
 const rgb = (hex: string) =>
   `rgb(${[1, 3, 5].map((i) => Number.parseInt(hex.slice(i, i + 2), 16)).join(', ')})`;
@@ -45,11 +42,15 @@ test('a covered spoiler shows, says and opens nothing until it is tapped', async
 });
 
 test('a link goes to the invites first, then to the system', async () => {
-  const onInvite = vi.fn();
-  setInviteHandler(onInvite);
-  await render(<MessageMarkdown body="[join](rozerivu://invite/ABC) [a.bc](https://x.example/)" />);
+  const openInvite = vi.fn((address: string) => address.startsWith('rozerivu:'));
+  await render(
+    <ServerContext value={{ serverUrl: 'wss://own.example', openInvite }}>
+      <MessageMarkdown body="[join](rozerivu://invite/ABC) [a.bc](https://x.example/)" />
+    </ServerContext>,
+  );
   await page.getByRole('link', { name: 'join' }).click();
-  expect(onInvite).toHaveBeenCalledExactlyOnceWith('ABC');
+  expect(openInvite).toHaveBeenCalledExactlyOnceWith('rozerivu://invite/ABC');
+  expect(openUrl).not.toHaveBeenCalled();
   await expect.element(page.getByText('(⚠ goes to x.example)')).toBeVisible();
   await userEvent.keyboard('{Tab}{Enter}');
   expect(openUrl).toHaveBeenCalledExactlyOnceWith('https://x.example/');

@@ -1,9 +1,9 @@
 import { Fragment, memo, type ReactNode, useState } from 'react';
 import { Platform, StyleSheet, View } from 'react-native';
 import { links } from '../../../platform/links';
-import { openInviteUrl } from '../../../state/stores/inviteLinks';
 import type { Mention } from '../../../vocabulary/chat/messages';
 import { botDisplayLabel } from '../../../vocabulary/people/names';
+import { type ServerOnScreen, useServer } from '../../serverContext';
 import { Text } from '../../Text';
 import { type MarkdownPalette, MONOSPACE, markdown, space, typeScale } from '../../theme';
 import { BOT_SPOKEN } from '../row/BotChip';
@@ -29,7 +29,7 @@ const coloursOf = (palette: MarkdownPalette) =>
 
 const sides = { mine: coloursOf(markdown.mine), theirs: coloursOf(markdown.theirs) };
 
-interface Ink {
+interface Ink extends Pick<ServerOnScreen, 'openInvite'> {
   readonly mine: boolean;
   readonly colours: ReturnType<typeof coloursOf>;
   readonly quoted: boolean;
@@ -50,9 +50,9 @@ const pressedBy = (keys: readonly string[], press: () => void): object => ({
   },
 });
 
-function openLink(href: string): void {
+function openLink(href: string, { openInvite }: Ink): void {
   const address = urlTransform(href);
-  if (address === '' || openInviteUrl(address)) return;
+  if (address === '' || openInvite(address)) return;
   links.openUrl(address).catch(() => {});
 }
 
@@ -120,7 +120,7 @@ function drawInline(inline: BodyInline, key: number, ink: Ink): ReactNode {
         <Text key={key}>
           <Text
             role="link"
-            {...pressedBy(['Enter'], () => openLink(href))}
+            {...pressedBy(['Enter'], () => openLink(href, ink))}
             style={[styles.link, colours.link]}
           >
             {kids}
@@ -213,10 +213,11 @@ export const MessageMarkdown = memo(function MessageMarkdown({
 }: MessageMarkdownProps) {
   const parsed = heldMessageBody(body, { mentions, selfId });
   const colours = mine ? sides.mine : sides.theirs;
+  const { openInvite } = useServer();
   if (parsed.kind === 'plain') {
     return <Text style={[styles.body, colours.text]}>{parsed.text}</Text>;
   }
-  const ink: Ink = { mine, colours, quoted: false, covered: false, unclipped };
+  const ink: Ink = { mine, colours, quoted: false, covered: false, unclipped, openInvite };
   const [only, ...others] = parsed.blocks;
   const isParagraph = only?.k === 'p' && others.length === 0;
   return (

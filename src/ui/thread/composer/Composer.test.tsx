@@ -4,7 +4,8 @@ import { page, userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
 import type { LongTextApi } from '../../../gateway/chats/longTextSync';
 import { clipboard } from '../../../platform/clipboard';
-import { clearAllDrafts, handBack } from '../../../state/stores/drafts';
+import { systemClock } from '../../../platform/clock';
+import { DraftStore } from '../../../state/stores/drafts';
 import { ConnectionWaitContext } from '../../controls/connectionWait';
 import { AlertHost } from '../../overlays/AlertHost';
 import type { ThreadMessage } from '../conversation';
@@ -31,6 +32,7 @@ const createHandlers = () => ({
   remove: vi.fn(),
   forward: vi.fn(),
 });
+let drafts: DraftStore;
 let handlers: ReturnType<typeof createHandlers>;
 
 function conversationWith(change: ConversationChange = {}): SampleConversation {
@@ -42,7 +44,7 @@ function conversationWith(change: ConversationChange = {}): SampleConversation {
     writing: { mentionCandidates: [ann], send, sendTyping },
     actions: { edit, remove, forward },
   });
-  conversation.set(change);
+  conversation.set({ drafts, ...change });
   return conversation;
 }
 
@@ -76,8 +78,7 @@ async function act(text: string, action: string) {
 }
 
 beforeEach(() => {
-  // Not sooner: the thread of the test before has only just closed, and put its draft away.
-  clearAllDrafts();
+  drafts = new DraftStore(systemClock);
   handlers = createHandlers();
 });
 afterEach(() => {
@@ -159,10 +160,10 @@ test('what was written waits in its conversation, and an edit at its message', a
   await view.rerender(<Thread conversation={conversationWith({ ref: 'dm:bob' })} />);
   await expect.element(field).toHaveValue('');
   await expect.element(page.getByText('Edit again')).not.toBeInTheDocument();
-  handBack('me|dm:ann', { ...NO_DRAFT, text: 'Unsent' }, () => {});
+  drafts.handBack('me|dm:ann', { ...NO_DRAFT, text: 'Unsent' }, () => {});
   await view.rerender(<Thread conversation={conversation} />);
   await expect.element(field).toHaveValue('For Ann\nUnsent');
-  handBack('me|dm:ann', { ...NO_DRAFT, text: 'Another' }, () => {});
+  drafts.handBack('me|dm:ann', { ...NO_DRAFT, text: 'Another' }, () => {});
   await expect.element(field).toHaveValue('For Ann\nUnsent\nAnother');
   await page.getByText('Edit again').click();
   await expect.element(field).toHaveValue('A better answer');

@@ -2,7 +2,7 @@
 // person hears of it.
 
 import { toast } from '../../../platform/toast';
-import { type DraftKey, peekDraft, stashDraft } from '../../../state/stores/drafts';
+import type { DraftKey, DraftStore } from '../../../state/stores/drafts';
 import type { Thread } from '../threadContext';
 import { type Composing, reviewEdits, surroundingsOf } from './editRules';
 
@@ -19,16 +19,17 @@ const unanswered = (sent: Composing['sent']): Composing['sent'] =>
   new Map([...sent].filter(([, { reason }]) => reason === undefined));
 
 /** Takes the edits that the server has by now out of the draft: whoever edits next begins with what is there. */
-function keepOnly(key: DraftKey, isOpen: (messageId: string) => boolean): void {
-  const draft = peekDraft(key);
+function keepOnly(drafts: DraftStore, key: DraftKey, isOpen: (messageId: string) => boolean): void {
+  const draft = drafts.peekDraft(key);
   const edits = draft?.edits?.filter(({ messageId }) => isOpen(messageId));
-  if (draft && edits?.length !== draft.edits?.length) stashDraft(key, { ...draft, edits }, () => {});
+  if (draft && edits?.length !== draft.edits?.length) drafts.stashDraft(key, { ...draft, edits }, () => {});
 }
 
 /** To be called as the thread closes. */
 export function followEdits({ draftKey, conversation, state }: Thread): void {
   let sent = unanswered(state.get().sentEdits);
-  if (!draftKey || sent.size === 0) return;
+  const { drafts } = conversation;
+  if (!draftKey || !drafts || sent.size === 0) return;
   let seen: readonly unknown[] = [];
   const follow = () => {
     const around = surroundingsOf(conversation, false);
@@ -37,7 +38,7 @@ export function followEdits({ draftKey, conversation, state }: Thread): void {
     seen = [around.messages, around.rejections];
     const { now, says } = reviewEdits({ text: '', picked: [], edit: null, sent }, around);
     const before = sent;
-    keepOnly(draftKey, (messageId) => now.sent.has(messageId) || !before.has(messageId));
+    keepOnly(drafts, draftKey, (messageId) => now.sent.has(messageId) || !before.has(messageId));
     sent = unanswered(now.sent);
     // Without a history the conversation is gone, or the whole account.
     if (sent.size === 0 || !conversation.history.isLoaded) stopFollowing(draftKey);

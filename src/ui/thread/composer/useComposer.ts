@@ -15,7 +15,7 @@ export function useComposer(): ComposerModel {
   const { conversation, draftKey, composer } = thread;
   const [model] = useState(() => new ComposerModel(thread));
   useImperativeHandle(composer, () => model, [model]);
-  useDraftLife(model, draftKey);
+  useDraftLife(model, thread);
 
   const canPost = useConversation(({ writing }) => writing.canPost);
   useEffect(() => {

@@ -1,30 +1,25 @@
 import { useLayoutEffect } from 'react';
 import type { PreparedMedia } from '../../../media/types';
-import {
-  type DraftKey,
-  noteWriting,
-  registerLiveComposer,
-  stashDraft,
-  takeDraft,
-} from '../../../state/stores/drafts';
 import { subscribeToAll } from '../../../state/subscribeToAll';
+import type { Thread } from '../threadContext';
 import type { ComposerModel } from './composerModel';
 
 /** Takes the conversation's draft as the composer opens, before it is seen, and puts it back as it closes. */
-export function useDraftLife(model: ComposerModel, draftKey: DraftKey | null): void {
+export function useDraftLife(model: ComposerModel, { conversation, draftKey }: Thread): void {
+  const { drafts } = conversation;
   useLayoutEffect(() => {
     model.attachments.open();
-    if (!draftKey) return model.attachments.close;
-    const draft = takeDraft<PreparedMedia>(draftKey);
+    if (!draftKey || !drafts) return model.attachments.close;
+    const draft = drafts.takeDraft<PreparedMedia>(draftKey);
     if (draft) model.receive(draft);
-    const leave = registerLiveComposer(draftKey, model.receive, () => model.draft());
-    const stopNoting = subscribeToAll(model.store, model.attachments.store)(noteWriting);
+    const leave = drafts.registerLiveComposer(draftKey, model.receive, () => model.draft());
+    const stopNoting = subscribeToAll(model.store, model.attachments.store)(drafts.noteWriting);
     return () => {
       leave();
       stopNoting();
       model.attachments.close();
       // Their contents go when nobody holds them any more.
-      stashDraft(draftKey, model.draft(), () => {});
+      drafts.stashDraft(draftKey, model.draft(), () => {});
     };
-  }, [model, draftKey]);
+  }, [model, draftKey, drafts]);
 }

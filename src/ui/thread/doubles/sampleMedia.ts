@@ -8,7 +8,13 @@ import { createFakeAppState } from '../../../platform/doubles/appState';
 import { createMemoryFolder } from '../../../platform/doubles/files';
 import type { Folder } from '../../../platform/files';
 import { createListeners } from '../../../platform/listeners';
-import type { Attachment, MediaUnavailableReason } from '../../../vocabulary/files/media';
+import { createStore } from '../../../state/store';
+import {
+  type Attachment,
+  DEFAULT_MEDIA_RETENTION,
+  type MediaUnavailableReason,
+  type RetentionPick,
+} from '../../../vocabulary/files/media';
 import type { Friend } from '../../../vocabulary/people/people';
 import type { ConversationMedia } from '../conversation';
 
@@ -70,6 +76,7 @@ export function sampleMedia(folder: Folder = createMemoryFolder()) {
       onDirect: directListeners.add,
       setDirectAutoAccept() {},
     },
+    retention: createStore<RetentionPick>(DEFAULT_MEDIA_RETENTION),
     sends: new RunningSends(),
     sending: { get: () => Promise.reject(new Error('Nothing is sent from here')) },
     offers: () => mediaOffers(FEATURES),

@@ -6,7 +6,7 @@ import { RunningSends } from '../../../media/send/runningSends';
 import type { Sending } from '../../../media/send/sending';
 import type { PreparedMedia, PreparedPicks, UploadResult } from '../../../media/types';
 import { systemClock } from '../../../platform/clock';
-import { handBack } from '../../../state/stores/drafts';
+import { DraftStore } from '../../../state/stores/drafts';
 import type { ConversationMedia } from '../conversation';
 import { sampleMedia } from './sampleMedia';
 
@@ -31,6 +31,7 @@ export function sampleSending() {
   let offers = ALL;
   let finish: (result: UploadResult) => void = () => {};
   const running = new RunningSends();
+  const drafts = new DraftStore(systemClock);
   const pickMedia = vi.fn(async (_room: number) => picksOf());
   const prepare = vi.fn(async () => picksOf());
   const upload = vi.fn(() => new Promise<UploadResult>((resolve) => (finish = resolve)));
@@ -40,7 +41,7 @@ export function sampleSending() {
     unsent: { note: () => () => {}, giveBack: async () => {} },
     uploads: { upload, discard() {} },
     picking: { prepare },
-    drafts: { handBack },
+    drafts,
     notices: { showNotice() {} },
   });
   const picking = { pickMedia, pickFiles: pickMedia, prepare };
@@ -51,7 +52,7 @@ export function sampleSending() {
     sending: { get: async () => ({ sends, picking }) as unknown as Sending },
   };
   return {
-    ...{ media, running, pickMedia, prepare, upload },
+    ...{ media, drafts, running, pickMedia, prepare, upload },
     finish: (result: UploadResult) => finish(result),
     setOffers(change: Partial<MediaOffers>) {
       offers = { ...offers, ...change };

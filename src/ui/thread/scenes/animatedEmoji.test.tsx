@@ -1,7 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { page } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
-import { setAnimEmojiBase } from '../../../vocabulary/server';
 import { AnimatedEmoji } from './animatedEmoji';
 
 const still = (k: unknown) => ({ a: 0, k });
@@ -18,14 +17,10 @@ const square = {
 };
 const document = { v: '5.7.0', fr: 60, ip: 0, op: 20, w: 10, h: 10, assets: [], layers: [square] };
 
-afterEach(() => {
-  vi.unstubAllGlobals();
-  setAnimEmojiBase(null);
-});
+afterEach(() => vi.unstubAllGlobals());
 
 test('an emoji moves once, and once more at each tap', async () => {
   vi.stubGlobal('fetch', async () => Response.json(document));
-  setAnimEmojiBase('wss://one.example');
   const { container } = await render(<AnimatedEmoji char="❤️" size={40} />);
   const emoji = page.getByRole('img', { name: '❤️ (tap to replay)' });
   let started = 0;

@@ -2,6 +2,7 @@ import { memo, useEffect, useState } from 'react';
 import { StyleSheet, View } from 'react-native';
 import { reduceMotion } from '../../../platform/motion';
 import { animatedEmojiStopFrame, hasAnimatedEmoji, twemojiFilename } from '../../emoji/animated';
+import { useServer } from '../../serverContext';
 import { Text } from '../../Text';
 import { colors } from '../../theme';
 import { type AnimationDocument, loadAnimEmoji } from './emojiAnimation';
@@ -37,17 +38,18 @@ interface Playable {
   readonly Player: Player;
 }
 
-async function loadPlayable(char: string): Promise<Playable | null> {
-  const document = await loadAnimEmoji(twemojiFilename(char));
+async function loadPlayable(char: string, serverUrl: string): Promise<Playable | null> {
+  const document = await loadAnimEmoji(twemojiFilename(char), serverUrl);
   return document && { document, Player: (await import('./AnimationPlayer')).AnimationPlayer };
 }
 
 function Moving({ char, size }: AnimatedEmojiProps) {
+  const { serverUrl } = useServer();
   const [playable, setPlayable] = useState<Playable | null>(null);
   const [finished, setFinished] = useState(false);
   useEffect(() => {
     let gone = false;
-    loadPlayable(char).then(
+    loadPlayable(char, serverUrl).then(
       (loaded) => gone || setPlayable(loaded),
       // Without its player the emoji stands still.
       () => {},
@@ -55,7 +57,7 @@ function Moving({ char, size }: AnimatedEmojiProps) {
     return () => {
       gone = true;
     };
-  }, [char]);
+  }, [char, serverUrl]);
   const playing = playable !== null && !finished;
   const side = Math.round(1.25 * size);
   return (

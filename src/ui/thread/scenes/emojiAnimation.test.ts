@@ -1,5 +1,4 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { setAnimEmojiBase } from '../../../vocabulary/server';
 import { loadAnimEmoji, readAnimation } from './emojiAnimation';
 
 const document = (more: object = {}) => ({ fr: 60, op: 60, w: 100, h: 100, layers: [{ ty: 4 }], ...more });
@@ -48,9 +47,8 @@ beforeEach(() => {
 afterEach(() => vi.unstubAllGlobals());
 
 test('each animation is asked for once a server, and again only after a failure', async () => {
-  expect(await loadAnimEmoji('1f600')).toBeNull();
-  setAnimEmojiBase('wss://one.example/');
-  const both = [loadAnimEmoji('1f600'), loadAnimEmoji('1f600')];
+  const [one, two] = ['wss://one.example/', 'wss://two.example'];
+  const both = [loadAnimEmoji('1f600', one), loadAnimEmoji('1f600', one)];
   expect(await Promise.all(both)).toEqual([expect.objectContaining({ op: 60 }), expect.anything()]);
   expect(fetched.mock.calls.map(([url]) => url)).toEqual([
     'https://one.example/updates/emoji-anim/1f600.json',
@@ -63,10 +61,9 @@ test('each animation is asked for once a server, and again only after a failure'
   ];
   for (const answer of answers) {
     fetched.mockImplementationOnce(answer);
-    expect(await loadAnimEmoji('2764')).toBeNull();
+    expect(await loadAnimEmoji('2764', one)).toBeNull();
   }
-  expect(await loadAnimEmoji('2764')).toBeNull();
+  expect(await loadAnimEmoji('2764', one)).toBeNull();
   expect(fetched).toHaveBeenCalledTimes(4);
-  setAnimEmojiBase('wss://two.example');
-  expect(await loadAnimEmoji('2764')).not.toBeNull();
+  expect(await loadAnimEmoji('2764', two)).not.toBeNull();
 });

@@ -97,11 +97,9 @@ async function load(url: string): Promise<AnimationDocument | null> {
   return null;
 }
 
-/** Null when there is none. Each is asked for once; only a failed try is made again. */
-export function loadAnimEmoji(name: string): Promise<AnimationDocument | null> {
-  const base = animEmojiBase();
-  if (!base) return Promise.resolve(null);
-  const url = `${base}/${name}.json`;
+/** Null when the server has none. Each is asked for once; only a failed try is made again. */
+export function loadAnimEmoji(name: string, serverUrl: string): Promise<AnimationDocument | null> {
+  const url = `${animEmojiBase(serverUrl)}/${name}.json`;
   const loading = loads.get(url) ?? load(url);
   loads.set(url, loading);
   return loading;

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { createFakeSecureStore } from '../../platform/doubles/secureStore';
-import { createVaultStore } from './phoneHost';
+import { createVaultStore } from './deviceVault';
 import { accountKey, heldKey } from './storeKeys';
 
 test('the phone knows for which accounts it holds keys, also after a damaged list', async () => {

@@ -1,8 +1,8 @@
-// The one vault of this phone, over its secure store. Its questions reach whoever can show them.
+// The one vault over the secure store of a phone. Its questions reach whoever can show them.
 import { secretLabelOf } from '../../e2e/labels';
-import { device } from '../../platform/device';
-import { askToLast, type SecureStore, secureStore } from '../../platform/secureStore';
-import { SecretVault } from './index';
+import type { Device } from '../../platform/device';
+import { askToLast, type SecureStore } from '../../platform/secureStore';
+import { createVault, type SecretVault } from './index';
 import { accountInKey } from './storeKeys';
 import type { SecretConfirm, SecretDeviceInfo, SecretVaultStore } from './types';
 
@@ -64,35 +64,49 @@ export function createVaultStore(
   };
 }
 
-let hasAsked = false;
-const store = createVaultStore(secureStore, () => {
-  if (!hasAsked) askToLast();
-  hasAsked = true;
-});
+export interface DeviceVault {
+  readonly vault: SecretVault;
+  /** The accounts with keys on this phone. */
+  accounts(): Promise<readonly string[]>;
+  /** Takes whoever can ask the person; null when they no longer can. Without anybody to ask there is no consent. */
+  setConfirm(confirm: SecretConfirm | null): void;
+}
 
-/** Without anybody to ask there is no consent. */
 const saysNo: SecretConfirm = async () => false;
-let confirm = saysNo;
 
-/** Whoever can ask the person; null when they no longer can. */
-export function setSecretConfirm(next: SecretConfirm | null): void {
-  confirm = next ?? saysNo;
+function openVault(secureStore: SecureStore): DeviceVault {
+  let hasAsked = false;
+  const store = createVaultStore(secureStore, () => {
+    if (!hasAsked) askToLast();
+    hasAsked = true;
+  });
+  let confirm = saysNo;
+  return {
+    vault: createVault({ store, confirm: (request) => confirm(request) }),
+    accounts: store.accounts,
+    setConfirm(next) {
+      confirm = next ?? saysNo;
+    },
+  };
 }
 
-export const mobileSecretHost = new SecretVault({ store, confirm: (request) => confirm(request) });
+const opened = new WeakMap<SecureStore, DeviceVault>();
 
-export const noteSecretSignUp = (userId: string): void => mobileSecretHost.noteSignUp(userId);
-export const forgetSecretSignUps = (): void => mobileSecretHost.forgetSignUps();
-export const secretAccounts = (): Promise<readonly string[]> => store.accounts();
-
-let model: string | null = null;
-
-/** Learns what this phone is called, before somebody needs it. */
-export async function learnSecretDevice(): Promise<void> {
-  model = await device.modelName().catch(() => null);
+/** The same for everybody: two vaults over one store would not see what the other has written. */
+export function vaultOn(secureStore: SecureStore): DeviceVault {
+  const vault = opened.get(secureStore) ?? openVault(secureStore);
+  opened.set(secureStore, vault);
+  return vault;
 }
 
-export const mobileSecretDevice = (): SecretDeviceInfo => ({
-  label: secretLabelOf(model, 'Phone'),
-  platform: 'android',
-});
+/** How the phone names itself in a roster. Its model is asked for before somebody needs it. */
+export function secretDeviceOf(device: Pick<Device, 'modelName'>): () => SecretDeviceInfo {
+  let model: string | null = null;
+  device.modelName().then(
+    (name) => {
+      model = name;
+    },
+    () => {},
+  );
+  return () => ({ label: secretLabelOf(model, 'Phone'), platform: 'android' });
+}

@@ -1,22 +1,7 @@
 import { expect, test } from 'vitest';
 import { createMemoryStore } from '../../platform/secureStore';
 import { DEFAULT_SERVER_URL } from '../../vocabulary/config';
-import { DEFAULT_PREFS, parsePrefs } from './prefsCache';
 import { createTokenStore } from './secureTokenStore';
-
-test.each([null, '', '{', '[]', '7', 'null', '{"defaultRetention":"7d","other":1}'])(
-  'the stored preferences %j give the defaults',
-  (stored) => expect(parsePrefs(stored)).toEqual(DEFAULT_PREFS),
-);
-
-test('a damaged preference takes its default and leaves the others', () => {
-  const stored = { messageNotifications: 'false', speakerByDefault: true, defaultRetention: 'direct' };
-  expect(parsePrefs(JSON.stringify(stored))).toEqual({
-    ...DEFAULT_PREFS,
-    speakerByDefault: true,
-    defaultRetention: 'direct',
-  });
-});
 
 test('the default server is not stored, so that the person follows it', async () => {
   const store = createTokenStore(createMemoryStore());

@@ -3,10 +3,10 @@ import {
   DEFAULT_MEDIA_RETENTION,
   knownMediaRetentionPick,
   type RetentionPick,
-} from '../../vocabulary/files/media';
-import { jsonObject } from '../../vocabulary/jsonObject';
-import { createStore } from '../store';
+} from './files/media';
+import { jsonObject } from './jsonObject';
 
+/** What the person has set on this phone. */
 export type AppPrefs = {
   readonly messageNotifications: boolean;
   /** Calls start on the loudspeaker. */
@@ -49,8 +49,3 @@ export function parsePrefs(stored: string | null): AppPrefs {
     defaultRetention: knownMediaRetentionPick(record.defaultRetention) ?? DEFAULT_PREFS.defaultRetention,
   };
 }
-
-/** The preferences in force, for code without a screen; the preferences' owner keeps them up to date. */
-export const prefsStore = createStore<AppPrefs>({ ...DEFAULT_PREFS });
-export const cachedPrefs = prefsStore.get;
-export const setCachedPrefs = prefsStore.set;

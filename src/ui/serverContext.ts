@@ -1,0 +1,16 @@
+import { createContext, useContext } from 'react';
+import { DEFAULT_SERVER_URL } from '../vocabulary/config';
+
+/** The server whose pictures, animations and invites the screens show. */
+export interface ServerOnScreen {
+  readonly serverUrl: string;
+  /** Takes an invite to this server into the app. False for any other address, which the caller has to open itself. */
+  openInvite(address: string): boolean;
+}
+
+export const ServerContext = createContext<ServerOnScreen>({
+  serverUrl: DEFAULT_SERVER_URL,
+  openInvite: () => false,
+});
+
+export const useServer = (): ServerOnScreen => useContext(ServerContext);
