@@ -1,5 +1,11 @@
 import { type HkBundle, hkFromSecret, sealHkBundle } from '../src/e2e/devices/hiddenKeys';
-import { emptyRing, heldHkIds, pausingLoopSteps, setCurrent, toNextRequest } from '../src/e2e/devices/ring';
+import {
+  emptyKeychain,
+  heldHkIds,
+  pausingLoopSteps,
+  setCurrent,
+  toNextRequest,
+} from '../src/e2e/devices/keychain';
 import { deviceV2 } from '../src/e2e/doubles/accounts';
 import { inStretches } from '../src/e2e/inStretches';
 import { SECRET_HK_BUNDLE_KEYS_MAX } from '../src/e2e/limits';
@@ -127,13 +133,13 @@ function* hiddenKeys(): Generator<Piece> {
     listing: { order: [...keys.map((key) => key.hkId), hkId], complete: true },
   };
   const open = async () => {
-    const steps = pausingLoopSteps(setCurrent(emptyRing(), head), context);
+    const steps = pausingLoopSteps(setCurrent(emptyKeychain(), head), context);
     const answers = { retained: { retained: [{ hkId, makers: [sdId] }] }, bundles, put: null };
     let answer: unknown;
     for (;;) {
       const next = await inStretches(toNextRequest(steps, answer), systemClock);
       if ('ask' in next) answer = answers[next.ask.kind];
-      else if (heldHkIds(next.result.ring).length === KEYS + 1) return;
+      else if (heldHkIds(next.result.keychain).length === KEYS + 1) return;
       else throw new Error('Keys are missing');
     }
   };

@@ -1,7 +1,7 @@
 import type { Phone } from '../phone/phone';
 import { CANCEL, showAlert } from '../ui/overlays/alert';
 import { signOutWithSecrets } from '../ui/secret/signOutQuestion';
-import { signOutConfirmText } from '../ui/settings/devices/deviceTexts';
+import { SIGN_OUT } from '../ui/settings/devices/deviceTexts';
 import { ONLY_COPIES_LOST } from '../vocabulary/files/mediaTexts';
 import { plural } from '../vocabulary/plural';
 
@@ -43,7 +43,7 @@ let takeBackLast = () => {};
 
 /** Signing out is asked about, since it takes a password to come back, and some things don't. */
 export async function askSignOut(phone: Phone): Promise<void> {
-  const { title, body, confirm } = signOutConfirmText('phone');
+  const { title, body, confirm } = SIGN_OUT;
   const lost = await losses(phone);
   takeBackLast();
   takeBackLast = showAlert(title, [body, ...lost].join(' '), [

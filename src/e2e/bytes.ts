@@ -1,30 +1,16 @@
-// The pieces that every secret format is built from. Base64url and UTF-8 are written out here because the
-// rules are stricter than the platform's decoders, and a phone's engine may lack those.
+// The pieces that every secret format is built from. Base64url and the reading of UTF-8 are written out here because
+// the rules are stricter than the platform's decoders.
+import { equalBytes } from '@noble/ciphers/utils.js';
+import { bytesToHex, concatBytes, utf8ToBytes } from '@noble/hashes/utils.js';
 import { SecretError, type SecretErrorKind, WrapError } from './errors';
 
 export type Bytes = Uint8Array<ArrayBuffer>;
 
-export function concat(...parts: readonly Uint8Array[]): Bytes {
-  const out = new Uint8Array(parts.reduce((sum, part) => sum + part.length, 0));
-  let at = 0;
-  for (const part of parts) {
-    out.set(part, at);
-    at += part.length;
-  }
-  return out;
-}
+export { bytesToHex as hexOf, concatBytes as concat, equalBytes as bytesEqual, utf8ToBytes as utf8 };
 
 /** Overwrites secrets that are no longer needed. */
 export function wipe(...secrets: readonly (Uint8Array | null | undefined)[]): void {
   for (const secret of secrets) secret?.fill(0);
-}
-
-/** No early exit: the time depends on the length alone. */
-export function bytesEqual(a: Uint8Array, b: Uint8Array): boolean {
-  if (a.length !== b.length) return false;
-  let difference = 0;
-  for (let i = 0; i < a.length; i++) difference |= a[i]! ^ b[i]!;
-  return difference === 0;
 }
 
 export function compareBytes(a: Uint8Array, b: Uint8Array): number {
@@ -32,9 +18,6 @@ export function compareBytes(a: Uint8Array, b: Uint8Array): number {
   for (let i = 0; i < shared; i++) if (a[i] !== b[i]) return a[i]! - b[i]!;
   return a.length - b.length;
 }
-
-export const hexOf = (bytes: Uint8Array): string =>
-  Array.from(bytes, (byte) => byte.toString(16).padStart(2, '0')).join('');
 
 // Base64url without padding.
 
@@ -107,33 +90,6 @@ export function fromB64(text: unknown, length: number, field: string): Bytes {
 
 // Texts.
 
-export function utf8(text: string): Bytes {
-  const out = new Uint8Array(text.length * 3);
-  let at = 0;
-  for (let i = 0; i < text.length; i++) {
-    let code = text.codePointAt(i)!;
-    if (code > 0xffff) i++;
-    else if (code >= 0xd800 && code <= 0xdfff) code = 0xfffd;
-    if (code < 0x80) {
-      out[at++] = code;
-      continue;
-    }
-    if (code < 0x800) out[at++] = 0xc0 | (code >> 6);
-    else {
-      if (code < 0x10000) out[at++] = 0xe0 | (code >> 12);
-      else {
-        out[at++] = 0xf0 | (code >> 18);
-        out[at++] = 0x80 | ((code >> 12) & 63);
-      }
-      out[at++] = 0x80 | ((code >> 6) & 63);
-    }
-    out[at++] = 0x80 | (code & 63);
-  }
-  const bytes = out.slice(0, at);
-  wipe(out); // the text may be a message
-  return bytes;
-}
-
 const SMALLEST_OF_LENGTH = [0, 0, 0x80, 0x800, 0x10000];
 const UNITS_AT_ONCE = 8192;
 
@@ -176,9 +132,9 @@ export function utf8Strict(bytes: Uint8Array, kind: SecretErrorKind = 'bad-roste
 
 /** A text with its byte count in front. */
 export function lp(text: string): Bytes {
-  const bytes = utf8(text);
+  const bytes = utf8ToBytes(text);
   if (bytes.length > 0xffff) throw new WrapError('bad-input', 'id too long');
-  return concat(Uint8Array.of(bytes.length >> 8, bytes.length), bytes);
+  return concatBytes(Uint8Array.of(bytes.length >> 8, bytes.length), bytes);
 }
 
 // Integers, big-endian.

@@ -12,6 +12,7 @@ import {
   sealHkWrap,
   sealKeySeal,
 } from './devices/hiddenKeys';
+import { doneLoopSteps, emptyKeychain, setCurrent } from './devices/keychain';
 import { buildLinkQrPayload, parseLinkQrPayload } from './devices/linkQr';
 import {
   decodeConfirm,
@@ -48,7 +49,6 @@ import {
   recoveryAnchor,
   sealRecoveryBlob,
 } from './devices/recovery';
-import { doneLoopSteps, emptyRing, setCurrent } from './devices/ring';
 import {
   aik,
   aikPub,
@@ -413,9 +413,9 @@ test('a bent envelope opens to the message or says why not', async () => {
   }
 });
 
-test('the ring gets through any answers of the server', () => {
+test('the keychain gets through any answers of the server', () => {
   const { hkId } = hkFromSecret(hkSk);
-  const ring = setCurrent(emptyRing(), hkSk);
+  const keychain = setCurrent(emptyKeychain(), hkSk);
   const answers = {
     retained: { retained: [{ hkId, makers: [sdId] }], evicted: [{ hkId, makerSdId: sdId }] },
     bundles: [{ bundle, madeBySdId: sdId }],
@@ -424,12 +424,12 @@ test('the ring gets through any answers of the server', () => {
   for (const bad of bent(answers, 200)) {
     const listing = { order: [hkFromSecret(seedOf(102)).hkId, hkId], complete: true };
     const head = { hkId, hkPub: xPubOf(101) };
-    const steps = doneLoopSteps(ring, { userId: 'ana', mySdId: sdId, head, canPut: true, listing });
+    const steps = doneLoopSteps(keychain, { userId: 'ana', mySdId: sdId, head, canPut: true, listing });
     let step = steps.next();
     for (let asked = 0; !step.done; asked++) {
       expect(asked).toBeLessThan(12);
       step = steps.next(bad?.[step.value.kind]);
     }
-    expect(step.value.ring.current).toEqual(ring.current);
+    expect(step.value.keychain.current).toEqual(keychain.current);
   }
 });

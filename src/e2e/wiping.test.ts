@@ -8,10 +8,10 @@ import {
   sealHkBundle,
   sealKeySeal,
 } from './devices/hiddenKeys';
+import { addCached, emptyKeychain, makeOwnBundle, openBundles, setCurrent } from './devices/keychain';
 import { type NewcomerRun, newLinkSecret, newProvisionEphemeral } from './devices/provisionRun';
 import { approverKeyFrameV2, newcomerHelloV2, newcomerOpenKeyV2 } from './devices/provisionV2';
 import { deriveRecoveryKeys, openRecoveryBlob, recoveryAnchor, sealRecoveryBlob } from './devices/recovery';
-import { addCached, emptyRing, makeOwnBundle, openBundles, setCurrent } from './devices/ring';
 import { aik, aikPub, deviceKeys, deviceV2, recoveryOf, seedOf, startV2, xPubOf } from './doubles/accounts';
 import { identities } from './doubles/chains';
 import { openMessageKey, signMessage } from './message/messageKeys';
@@ -108,7 +108,7 @@ const bundle = sealHkBundle(
   xPubOf(101),
   sdId,
 );
-const ring = setCurrent(emptyRing(), hkSk);
+const keychain = setCurrent(emptyKeychain(), hkSk);
 const listing = { order: [102, 101].map((n) => hkFromSecret(seedOf(n)).hkId), complete: true };
 const recovery = deriveRecoveryKeys(rk, 'ana');
 const blob = {
@@ -163,14 +163,14 @@ test.each<[string, unknown, () => unknown]>([
   [
     'gathering keys',
     null,
-    () => openBundles(ring, 'ana', listing.order[1]!, [{ bundle, madeBySdId: sdId }], listing),
+    () => openBundles(keychain, 'ana', listing.order[1]!, [{ bundle, madeBySdId: sdId }], listing),
   ],
   [
     'making a bundle',
     null,
     () =>
       makeOwnBundle(
-        addCached(ring, { hkId: listing.order[0]!, sk: seedOf(102) }),
+        addCached(keychain, { hkId: listing.order[0]!, sk: seedOf(102) }),
         'ana',
         sdId,
         xPubOf(101),

@@ -49,11 +49,9 @@ test('a frame that changes several areas is announced once, with all of them cha
   expect(listener).toHaveBeenCalledTimes(1);
 });
 
-test('a quiet AI raises no alert, and whoever is named last is told', () => {
-  const options: { onDirectMessage?: GatewaySyncOptions['onDirectMessage'] } = {};
-  const { offer } = setUp(options);
+test('a quiet AI raises no alert', () => {
   const onDirectMessage = vi.fn();
-  options.onDirectMessage = onDirectMessage;
+  const { offer } = setUp({ onDirectMessage });
   offer({ type: 'ai-permissions', permissions: [{ fromUserId: 'ann', state: 'allowed', quiet: true }] });
   offer(dm('ann', true));
   expect(onDirectMessage).not.toHaveBeenCalled();

@@ -15,11 +15,11 @@ import { type CommunitySyncOptions, createCommunitySync } from './community/sync
 import type { GatewayChannel, Holder } from './contracts';
 import { createFriendSync, type FriendSyncOptions } from './people/friendSync';
 import { createSessionSync } from './people/sessionSync';
-import { type GatewayBase, supply } from './subsystem';
+import type { GatewayBase } from './subsystem';
 
 type Supplied = keyof GatewayBase | 'quietRef';
 
-/** Who is told of what happens, and the stores of the device. Read at the moment of use. */
+/** Who is told of what happens, and the stores of the device. */
 export interface GatewaySyncOptions
   extends Omit<FriendSyncOptions, Supplied>,
     Omit<DmSyncOptions, Supplied | 'onReadElsewhere'>,
@@ -46,32 +46,31 @@ export function createGatewaySyncs(
     isLive: () => gwRef.current?.isLive ?? false,
     awaitLive: (ms: number) => gwRef.current?.awaitLive(ms) ?? Promise.resolve(false),
   };
-  const friends = createFriendSync(supply(options, line));
+  const friends = createFriendSync({ ...options, ...line });
   const { friendsRef, blockedIdsRef } = friends;
   const base: GatewayBase = { ...line, friendsRef, blockedIdsRef };
-  const given = supply(options, base);
+  const given = { ...options, ...base };
   /** Friends whose AI may write without an alert. */
   const quietRef: Holder<ReadonlySet<string>> = { current: new Set() };
 
   /** In the order in which they hear frames: the friends first, whose lists the others read. */
   const syncs = {
     people: friends,
-    dms: createDmSync(
-      supply(given, {
-        onDirectMessage(message: ChatMessage, sender: string, isMention: boolean) {
-          if (message.ai && quietRef.current.has(message.fromUserId)) return;
-          options.onDirectMessage?.(message, sender, isMention);
-        },
-        onReadElsewhere: (id: string, upToTs: number) => options.onDmReadElsewhere?.(id, upToTs),
-      }),
-    ),
+    dms: createDmSync({
+      ...given,
+      onDirectMessage(message: ChatMessage, sender: string, isMention: boolean) {
+        if (message.ai && quietRef.current.has(message.fromUserId)) return;
+        options.onDirectMessage?.(message, sender, isMention);
+      },
+      onReadElsewhere: (id: string, upToTs: number) => options.onDmReadElsewhere?.(id, upToTs),
+    }),
     groups: createGroupSync(given),
     communities: createCommunitySync(given),
     events: createEventSync(given),
     conversations: createConversationSync(given),
     sessions: createSessionSync(base),
     bots: createBotSync(base),
-    ai: createAiSync(supply(given, { quietRef })),
+    ai: createAiSync({ ...given, quietRef }),
     search: createSearchSync(base),
     commands: createCommandSync(base),
     longText: createLongTextSync(base),

@@ -35,9 +35,3 @@ export interface Subsystem<Syncs extends Synchronisers = Synchronisers> {
   isAtWork?(): boolean;
   dispose?(): void;
 }
-
-/** Options with what is supplied over them. They are read at the moment of use: what is set later counts. */
-export const supply = <Options extends object, Supplied extends object>(
-  options: Options,
-  supplied: Supplied,
-): Options & Supplied => Object.assign(Object.create(options), supplied);

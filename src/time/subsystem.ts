@@ -1,5 +1,5 @@
 import type { Gateway } from '../gateway/gatewaySyncs';
-import { type Subsystem, supply } from '../gateway/subsystem';
+import type { Subsystem } from '../gateway/subsystem';
 import { type ClearMarks, createClearMarks } from './places/clearMarks';
 import { createWorkLocationSync } from './places/workLocationSync';
 import { createTimeSync, type TimeSyncOptions } from './timeSync';
@@ -25,7 +25,7 @@ export function createTime(gateway: Gateway, hosts: TimeHosts = {}) {
   );
   return {
     synchronisers: {
-      time: createTimeSync(supply(hosts, { send, clock, ...people })),
+      time: createTimeSync({ ...hosts, send, clock, ...people }),
       workPlaces,
     },
     clearMarks,

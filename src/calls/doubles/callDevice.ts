@@ -133,8 +133,11 @@ export function startCallDevice(real: Partial<CallHosts> = {}) {
       },
     },
   };
-  const options: Parameters<typeof createGatewaySyncs>[1] = {};
-  const gateway = createGatewaySyncs(channel, options, clock);
+  const gateway = createGatewaySyncs(
+    channel,
+    { onEventRoom: (...room) => calls.onEventRoom(...room) },
+    clock,
+  );
   const calls = createCalls(gateway, {
     ...devices.hosts,
     ...{ clock, appState, dialogs, session },
@@ -151,7 +154,6 @@ export function startCallDevice(real: Partial<CallHosts> = {}) {
     }),
     ...real,
   });
-  Object.assign(options, { onEventRoom: calls.onEventRoom });
   const hub = createHub({ ...gateway.syncs, ...calls.synchronisers });
   const stop = calls.start();
   const atRest = clock.pending;

@@ -71,7 +71,7 @@ export class SecretDmController implements Readable<SecretDmState> {
     });
     this.ends = [
       identity.subscribe(() => this.identityChanged()),
-      identity.ring.subscribe(() => {
+      identity.hiddenKeys.subscribe(() => {
         this.opening.reopenNoKey();
         this.backfill.keysGrew();
       }),

@@ -10,9 +10,9 @@ import type { SecretFrame, SecretFrames } from '../frames';
 import { VaultAlerts } from './alerts';
 import { Approving } from './approving';
 import { Contacts } from './contacts';
+import { HiddenKeys } from './hiddenKeys';
 import { OwnIdentity } from './identity';
 import { Joining } from './joining';
-import { KeyRing } from './keyRing';
 import { OtherDevices } from './otherDevices';
 import { OwnDevices } from './ownDevices';
 import { OwnRoster, type OwnWalk } from './ownRoster';
@@ -42,7 +42,7 @@ export class SecretSyncController implements Readable<SecretSyncState> {
   readonly alerts: VaultAlerts;
   readonly own: OwnRoster;
   readonly contacts: Contacts;
-  readonly ring: KeyRing;
+  readonly hiddenKeys: HiddenKeys;
   readonly identity: OwnIdentity;
   readonly recovery: Recovery;
   readonly ownDevices: OwnDevices;
@@ -68,10 +68,10 @@ export class SecretSyncController implements Readable<SecretSyncState> {
     this.alerts = new VaultAlerts(core);
     this.own = new OwnRoster(core, this.pages, { walked: (login, walk) => this.walked(login, walk) });
     this.contacts = new Contacts(core, this.pages);
-    this.ring = new KeyRing(core, this.own, this.alerts);
-    this.identity = new OwnIdentity(core, this.own, this.ring);
-    this.recovery = new Recovery(core, this.own, this.pages, this.identity, this.ring, this.alerts);
-    this.ownDevices = new OwnDevices(core, this.own, this.identity, this.ring);
+    this.hiddenKeys = new HiddenKeys(core, this.own, this.alerts);
+    this.identity = new OwnIdentity(core, this.own, this.hiddenKeys);
+    this.recovery = new Recovery(core, this.own, this.pages, this.identity, this.hiddenKeys, this.alerts);
+    this.ownDevices = new OwnDevices(core, this.own, this.identity, this.hiddenKeys);
     this.run = new Run(core);
     this.approving = new Approving(core, this.run, this.own, this.identity);
     this.joining = new Joining(core, this.run, this.own, () => this.recovery.isRestoring);
@@ -192,7 +192,7 @@ export class SecretSyncController implements Readable<SecretSyncState> {
       await core.still(login, this.ownDevices.finish(login));
       core.set({ ownSettled: true, ...this.alerts.next() });
       void identity.upgrade();
-      this.ring.schedule();
+      this.hiddenKeys.schedule();
       return true;
     } catch (error) {
       core.vaultFailed(login, error);
@@ -217,7 +217,7 @@ export class SecretSyncController implements Readable<SecretSyncState> {
       if (state.kind === 'certified') {
         run.change({ phase: 'approved' });
         // It came with the newest key alone.
-        this.ring.schedule();
+        this.hiddenKeys.schedule();
       } else if (walk.decertified) run.fail('not-listed');
     }
     this.others.walked(walk);
@@ -225,7 +225,7 @@ export class SecretSyncController implements Readable<SecretSyncState> {
     if (state.kind === 'certified') void core.inBackground(login, () => this.identity.claim(login));
     const lacksKeys =
       state.kind === 'device' ? state.awaitingKey : state.kind === 'certified' && state.lacksAnchor;
-    if (lacksKeys && core.state.claimed) void this.ring.askForSeals(login);
+    if (lacksKeys && core.state.claimed) void this.hiddenKeys.askForSeals(login);
   }
 
   // Frames.
@@ -239,7 +239,7 @@ export class SecretSyncController implements Readable<SecretSyncState> {
   }
 
   private frameHandlers(): Handlers {
-    const { core, own, ring, identity } = this;
+    const { core, own, hiddenKeys, identity } = this;
     return {
       'secret-status': (status) => {
         core.set({ status });
@@ -256,7 +256,7 @@ export class SecretSyncController implements Readable<SecretSyncState> {
         const { vault } = core.state;
         const lacksKeys =
           vault?.kind === 'device' ? vault.awaitingKey : vault?.kind === 'certified' && vault.lacksAnchor;
-        if (!refused && lacksKeys && core.login) void ring.askForSeals(core.login);
+        if (!refused && lacksKeys && core.login) void hiddenKeys.askForSeals(core.login);
       },
       'secret-roster-changed': ({ userId, aikPub, epoch }) => {
         if (userId === core.login?.userId) void own.sync({ aikPub, epoch });
@@ -265,12 +265,12 @@ export class SecretSyncController implements Readable<SecretSyncState> {
         core.notice({ notice, at });
         if (notice.kind.startsWith('reset-')) identity.requestStatus();
         if (notice.kind !== 'identity-created') void own.sync();
-        if (notice.kind === 'hk-bundle' || notice.kind === 'hk-retained') ring.schedule();
-        if (notice.kind === 'seal-requested' && notice.sdId) ring.sealFor(notice.sdId);
+        if (notice.kind === 'hk-bundle' || notice.kind === 'hk-retained') hiddenKeys.schedule();
+        if (notice.kind === 'seal-requested' && notice.sdId) hiddenKeys.sealFor(notice.sdId);
       },
-      'secret-key-seals': ({ seals }) => ring.takeSeals(seals),
+      'secret-key-seals': ({ seals }) => hiddenKeys.takeSeals(seals),
       'secret-hk-retained': () => {
-        if (!ring.isWalking) ring.schedule();
+        if (!hiddenKeys.isWalking) hiddenKeys.schedule();
       },
       'secret-device-waiting': (frame) => this.others.heardWaiting(frame),
       'secret-pair-redeemed': (frame) => this.approving.redeemed(frame),

@@ -1,6 +1,6 @@
 // Sets the account's identity up, proves this device to the server, and makes ready for changes to the own list.
 import { SECRET_UPGRADE_STALE_MS } from '../../e2e/limits';
-import type { KeyRing } from './keyRing';
+import type { HiddenKeys } from './hiddenKeys';
 import type { OwnRoster } from './ownRoster';
 import { type Login, type ReadyLogin, refusalOf, type SyncCore, type WriteAnswer } from './syncCore';
 import { certifiedView, isRunLive } from './syncState';
@@ -12,7 +12,7 @@ export class OwnIdentity {
   constructor(
     private readonly core: SyncCore,
     private readonly own: OwnRoster,
-    private readonly ring: KeyRing,
+    private readonly hiddenKeys: HiddenKeys,
   ) {}
 
   requestStatus(): void {
@@ -34,7 +34,8 @@ export class OwnIdentity {
   async prepareChange(login: Login): Promise<boolean> {
     const { core } = this;
     if (!(await core.still(login, this.own.sync()))) return false;
-    if (certifiedView(core.state.vault)?.lacksAnchor) await core.still(login, this.ring.askForSeals(login));
+    if (certifiedView(core.state.vault)?.lacksAnchor)
+      await core.still(login, this.hiddenKeys.askForSeals(login));
     await this.own.flushHeld(login);
     return true;
   }
@@ -114,7 +115,7 @@ export class OwnIdentity {
       if (!next) return;
       const { ok } = await this.own.publish(login, next);
       await core.still(login, this.own.sync());
-      if (ok) this.ring.schedule();
+      if (ok) this.hiddenKeys.schedule();
     });
   }
 }

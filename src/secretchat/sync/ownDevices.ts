@@ -1,8 +1,8 @@
 // Takes devices off the account's secret chats, this one too, and starts them fresh. What became of a change is
 // read from the list of devices and not from the server's answer, which may be lost or untrue.
 import type { Cancel } from '../../platform/clock';
+import type { HiddenKeys } from './hiddenKeys';
 import type { OwnIdentity } from './identity';
-import type { KeyRing } from './keyRing';
 import type { OwnRoster } from './ownRoster';
 import { type Login, refusalOf, type SyncCore, type WriteAnswer } from './syncCore';
 import { certifiedView } from './syncState';
@@ -26,7 +26,7 @@ export class OwnDevices {
     private readonly core: SyncCore,
     private readonly own: OwnRoster,
     private readonly identity: OwnIdentity,
-    private readonly ring: KeyRing,
+    private readonly hiddenKeys: HiddenKeys,
   ) {}
 
   remove(sdId: string): Promise<string> {
@@ -64,7 +64,7 @@ export class OwnDevices {
       const answer = await core.still(login, core.write(login, 'reset', frame));
       const heard = isPassing(answer) ? { ok: false, refused: 'unanswered' } : answer;
       const outcome = await this.identity.settlePending(login, heard, before);
-      if (outcome === 'ok') this.ring.schedule();
+      if (outcome === 'ok') this.hiddenKeys.schedule();
       else if (isPassing(answer)) this.tryLater(login);
       return outcome === 'unanswered' && !answer.ok ? refusalOf(answer) : outcome;
     });

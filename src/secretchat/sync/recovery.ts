@@ -2,8 +2,8 @@ import type { RecoveryBlobFailure } from '../../e2e/devices/recovery';
 import type { RosterAsk } from '../../e2e/roster/rosterTypes';
 import type { RestoreBeginResult, RestoreVerdict } from '../vault/types';
 import type { VaultAlerts } from './alerts';
+import type { HiddenKeys } from './hiddenKeys';
 import type { OwnIdentity } from './identity';
-import type { KeyRing } from './keyRing';
 import type { OwnRoster } from './ownRoster';
 import { PAGES_MAX, type RosterPages } from './rosterPages';
 import { type Login, type ReadyLogin, refusalOf, type SyncCore } from './syncCore';
@@ -32,7 +32,7 @@ export class Recovery {
     private readonly own: OwnRoster,
     private readonly pages: RosterPages,
     private readonly identity: OwnIdentity,
-    private readonly ring: KeyRing,
+    private readonly hiddenKeys: HiddenKeys,
     private readonly alerts: VaultAlerts,
   ) {}
 
@@ -164,10 +164,10 @@ export class Recovery {
     const verdict = await this.pages.inTurn(userId, () => this.walk(login, opened.ask));
     if (verdict?.kind !== 'ok') return { kind: 'walk', verdict: verdict?.kind ?? 'unanswered' };
 
-    let step = await core.still(login, vault.restoreRingStep(userId, { begin: true }));
+    let step = await core.still(login, vault.restoreKeychainStep(userId, { begin: true }));
     while ('ask' in step) {
-      const answer = await this.ring.answer(login, step.ask);
-      step = await core.still(login, vault.restoreRingStep(userId, { answer }));
+      const answer = await this.hiddenKeys.answer(login, step.ask);
+      step = await core.still(login, vault.restoreKeychainStep(userId, { answer }));
     }
     const { blobUpdatedAt, stale } = verdict;
     const oldClaims = (core.state.status?.devices ?? [])
@@ -185,7 +185,7 @@ export class Recovery {
     const answer = await core.still(login, core.write(login, 'restore', frame));
     const synced = await core.still(login, this.own.sync());
     if (certifiedView(core.state.vault)) {
-      this.ring.schedule();
+      this.hiddenKeys.schedule();
       return { kind: 'ok', stale };
     }
     if (answer.ok || answer.refused === 'unanswered') return refused('unanswered');

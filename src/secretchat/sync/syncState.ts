@@ -3,7 +3,6 @@ import type { RosterEvent, RosterPin } from '../../e2e/roster/rosterTypes';
 import type { SecretStatus, ServerNotice } from '../frames';
 import type {
   AddedDevice,
-  HelloVerdict,
   ListedSecretDevice,
   RecoveryFate,
   SecretAlert,
@@ -77,7 +76,6 @@ export interface NewcomerRun extends RunFields {
 }
 
 export type SecretRun = ApproverRun | NewcomerRun;
-export type RefusedHello = Extract<HelloVerdict, { readonly kind: 'refused' }>;
 
 export interface SecretSyncState {
   /** The server offers secret chats. */

@@ -1,7 +1,7 @@
 // What the secret chats say of friends' identities and of the account's other devices.
 import { railTimeLabel } from '../../vocabulary/dates/timeLabels';
 import type { SecretContactView } from '../sync/syncState';
-import { platformWord, type SecretDeviceWord, secretRefusalText } from './dialogs';
+import { platformWord, secretRefusalText } from './dialogs';
 
 export interface SecretContactState extends Pick<SecretContactView, 'state' | 'reason'> {
   readonly verified?: boolean;
@@ -92,11 +92,8 @@ export function secretRepinText(outcome: string, name: string): string | undefin
   }
 }
 
-export const secretVerifyText = (device: SecretDeviceWord, name: string) => ({
-  show:
-    device === 'phone'
-      ? `Together with ${name}: scan the code on THEIR device, or let them scan yours. Never scan your own computer’s code — it would match too.`
-      : `Together with ${name}: let THEIR phone scan this code (their profile › Verify in person › Scan their code). Not your own phone: it would match too.`,
+export const secretVerifyText = (name: string) => ({
+  show: `Together with ${name}: scan the code on THEIR device, or let them scan yours. Never scan your own computer’s code — it would match too.`,
   open: 'Verify in person…',
   title: `Verify ${name} in person`,
   yourCode: 'Your code for them',
@@ -110,26 +107,21 @@ export const secretVerifyText = (device: SecretDeviceWord, name: string) => ({
   close: 'Done',
 });
 
-export function secretWaitingText(
-  device: SecretDeviceWord,
-  { platform, label }: { readonly platform: string; readonly label?: string },
-) {
+export function secretWaitingText({
+  platform,
+  label,
+}: {
+  readonly platform: string;
+  readonly label?: string;
+}) {
   const who = `A new ${platformWord(platform)}`;
   const labelPart = label ? ` (${label})` : '';
   const common = { title: `${who} is waiting to be added`, notifyTitle: `${who} is waiting` };
-  if (device === 'phone') {
-    return {
-      ...common,
-      body: `${who}${labelPart} wants to read your secret chats. Scan the code on its screen to add it — only if you are setting it up right now.`,
-      action: 'Scan its code',
-      notifyBody: 'Tap to scan its code and add it to your secret chats.',
-    };
-  }
   return {
     ...common,
-    body: `${who}${labelPart} wants to read your secret chats. Finish on your phone: scan the code on its screen. No phone? Choose “Use a code instead” on the new device and type its code here.`,
-    action: 'Type its code',
-    notifyBody: 'Finish on your phone, or open Rozerivu to type its code.',
+    body: `${who}${labelPart} wants to read your secret chats. Scan the code on its screen to add it — only if you are setting it up right now.`,
+    action: 'Scan its code',
+    notifyBody: 'Tap to scan its code and add it to your secret chats.',
   };
 }
 
@@ -147,46 +139,3 @@ export const secretAddedAlertText = (
   remove: 'No, remove it',
   later: 'Later',
 });
-
-export const secretJoinWindowText = ({
-  approver,
-  takeover,
-}: {
-  readonly approver: readonly string[];
-  readonly takeover: boolean;
-}) => ({
-  digits: [...approver],
-  takeover: takeover
-    ? 'This replaces this computer’s current secret-chats keys, which it stopped trusting.'
-    : '',
-  windowTitle: 'Finish setting up secret chats',
-  title: 'Do the numbers match?',
-  lead: 'The device approving this computer shows its numbers under the approval. Check that they are exactly these:',
-  foot: 'Finish only if they match. If they don’t, or you aren’t approving this computer from another device right now, choose Cancel.',
-  cancel: 'Cancel',
-  ok: 'Finish',
-});
-
-export const SECRET_QR_WINDOW_TEXT = {
-  title: 'Finish on your phone',
-  body: 'On your phone, open Rozerivu and tap “A new computer is waiting” — or go to You › Secret chats › Approve a new device — then scan this code.',
-  own: 'This computer’s numbers:',
-  hidden: 'Hidden from screen shares and screenshots.',
-  expired: 'This code has ended. To try again, choose “Finish on your phone” in Rozerivu.',
-  answered:
-    'A device answered this code. Tap Add on your phone, then confirm here once. If you didn’t just scan it with your phone, choose Cancel when this computer asks.',
-};
-
-export const SECRET_PAIR_QR_WINDOW_TEXT = {
-  title: 'Add your phone',
-  body: 'On your phone — signed in to Rozerivu — go to You › Secret chats › Scan to pair, and scan this code.',
-  own: 'This computer’s numbers:',
-  hidden: 'Hidden from screen shares and screenshots.',
-  expired: 'This code has ended. To try again, choose “Add your phone” in Rozerivu.',
-  answered: 'Your phone answered. Confirm on this computer to add it.',
-};
-
-export const SECRET_LINK_QR_NOTE =
-  'It also lets your phone read your secret chats — you’ll be asked to compare numbers first. It’s hidden from screen shares while it’s here.';
-export const SECRET_LINK_QR_CAPTURE_LIVE =
-  'Stop sharing your screen first, then try again — a sign-in code can’t be shown during a share.';

@@ -30,7 +30,7 @@ type Request<Kind extends SecretConfirmRequest['kind']> = Extract<
   { readonly kind: Kind }
 >;
 
-function approveText(request: Request<'approve'>, device: SecretDeviceWord): SecretDialogText {
+function approveText(request: Request<'approve'>): SecretDialogText {
   const { label, fingerprint, own, via } = request;
   const platform = platformWord(request.platform);
   const numbers = {
@@ -39,13 +39,13 @@ function approveText(request: Request<'approve'>, device: SecretDeviceWord): Sec
       `Only approve this if you are setting up this ${platform} right now, and its screen shows these numbers:`,
       groups(fingerprint),
       own.length > 0 &&
-        `This ${device}'s own numbers, which the new device will ask you to check: ${groups(own)}`,
+        `This phone's own numbers, which the new device will ask you to check: ${groups(own)}`,
       'If the numbers differ, or you did not start this, choose Cancel.',
     ),
     ok: 'Approve',
   };
   const message = `Add "${label}" (${platform}) to your secret chats?`;
-  if (via === 'pair' && device === 'phone') {
+  if (via === 'pair') {
     const detail = `Only say yes if that ${platform} is in your hand and just scanned the code on this screen. It will be able to read your secret chats.`;
     return { message, detail, ok: 'Add', numbers };
   }
@@ -54,23 +54,16 @@ function approveText(request: Request<'approve'>, device: SecretDeviceWord): Sec
   return { message, detail, ok: 'Add', numbers };
 }
 
-function restoreText(request: Request<'restore'>, device: SecretDeviceWord): SecretDialogText {
-  const { label, others, stale, oldClaims } = request;
+function restoreText(request: Request<'restore'>): SecretDialogText {
+  const { label, others, stale } = request;
   const list = others.map(named).join(', ');
-  const next =
-    device === 'phone'
-      ? `Your other devices: ${list}. Next you choose whether to remove them.`
-      : `Your other devices: ${list}. Leave "Remove your other devices" ticked if you no longer have them.`;
-  const [have, them] = oldClaims.length > 1 ? ['have', 'them'] : ['has', 'it'];
+  const next = `Your other devices: ${list}. Next you choose whether to remove them.`;
   return {
     message: `Restore your secret chats on ${label}? This uses your recovery key.`,
     detail: paragraphs(
       others.length > 0 ? next : 'No other device can read your secret chats now.',
       stale &&
         'Messages sent after you saved this recovery key can only come back from another device you keep.',
-      oldClaims.length > 0 &&
-        device !== 'phone' &&
-        `If you keep your other devices: ${oldClaims.join(', ')} ${have} not been used since your recovery key was last updated. If that is not what you expect, remove ${them}.`,
     ),
     ok: 'Restore',
     ...(others.length > 0 && { checkbox: { label: 'Remove your other devices', checked: true } }),
@@ -109,21 +102,21 @@ function safetyText(request: Request<'verify' | 'accept' | 'repin'>, name = ''):
   };
 }
 
-/** `name`: of the friend whom the question is about. */
+/** 'name': of the friend whom the question is about. */
 export function secretConfirmText(
   request: SecretConfirmRequest,
-  device: SecretDeviceWord,
   name?: string,
 ): SecretDialogText | undefined {
   switch (request.kind) {
     case 'create':
       return {
-        message: `Set up secret chats on this ${device}?`,
-        detail: `This ${device} becomes the first device that can read your secret chats. If you already use secret chats on another device, choose Cancel and approve this ${device} from that device instead.`,
+        message: 'Set up secret chats on this phone?',
+        detail:
+          'This phone becomes the first device that can read your secret chats. If you already use secret chats on another device, choose Cancel and approve this phone from that device instead.',
         ok: 'Set up',
       };
     case 'approve':
-      return approveText(request, device);
+      return approveText(request);
     case 'remove':
       return {
         message: `Remove "${request.label}" from your secret chats?`,
@@ -152,7 +145,7 @@ export function secretConfirmText(
         ok: 'Remove',
       };
     case 'restore':
-      return restoreText(request, device);
+      return restoreText(request);
     case 'reset':
       return request.certified
         ? {
@@ -162,34 +155,34 @@ export function secretConfirmText(
             ok: 'Start fresh',
           }
         : {
-            message: `Start your secret chats fresh from this ${device}?`,
+            message: 'Start your secret chats fresh from this phone?',
             detail:
               'This waits 3 days, and any device that still has your secret chats can stop it. Your contacts will see that your safety number changed.',
             ok: 'Start fresh',
           };
     case 'leave':
       return {
-        message: `Remove this ${device} from your secret chats?`,
+        message: 'Remove this phone from your secret chats?',
         detail: request.lastDevice
           ? 'This is the only device that can read your secret chats. Afterwards they can only be started fresh, and your contacts will see that your safety number changed.'
-          : `This ${device} will no longer be able to read new secret messages. Your other devices keep them.`,
+          : 'This phone will no longer be able to read new secret messages. Your other devices keep them.',
         ok: 'Remove',
       };
     case 'join':
       return {
-        message: `Finish setting up secret chats on this ${device}?`,
+        message: 'Finish setting up secret chats on this phone?',
         detail: paragraphs(
           'Only continue if these are exactly the numbers the approving device showed as its own in its confirmation dialog — it still shows them under the approval it is running:',
           groups(request.approver),
           request.takeover &&
-            `This replaces this ${device}'s current secret-chats keys, which it stopped trusting.`,
+            "This replaces this phone's current secret-chats keys, which it stopped trusting.",
           'If they differ, or you are not approving it right now, choose Cancel.',
         ),
         ok: 'Finish',
       };
     case 'wipe':
       return {
-        message: `Forget your secret chats on this ${device}?`,
+        message: 'Forget your secret chats on this phone?',
         detail: request.sole
           ? 'This is the only device that has your secret chats. If you forget them, nobody can read your earlier secret messages any more, your secret chats can only be started fresh, and your friends will see your safety number change. This cannot be undone.'
           : 'Its secret-chats keys are deleted. This cannot be undone.',
@@ -211,11 +204,11 @@ export const secretKeysChangedYesText = (): Pick<SecretDialogText, 'message' | '
   ok: 'Yes, this was me',
 });
 
-export const secretSignOutText = (device: SecretDeviceWord, sole = false) => ({
-  title: `Keep secret chats on this ${device}?`,
+export const secretSignOutText = (sole = false) => ({
+  title: 'Keep secret chats on this phone?',
   body: sole
     ? 'This is the only device that can read your secret chats. If you remove them, nobody can read your earlier secret messages any more, your secret chats can only be started fresh, and your friends will see your safety number change. If you keep them, they’re here when you sign back in.'
-    : `If you keep them, they’re here when you sign back in. If you remove them, this ${device} can no longer read new secret messages and its secret-chats keys are deleted.`,
+    : 'If you keep them, they’re here when you sign back in. If you remove them, this phone can no longer read new secret messages and its secret-chats keys are deleted.',
   remove: 'Remove them',
   keep: 'Keep them',
 });

@@ -1,6 +1,5 @@
 // The texts of keeping the secret chats: recovery key, further phones, lost devices, and what to look into.
 import type { SecretAlertKind, SecretNudge } from '../vault/types';
-import type { SecretDeviceWord } from './dialogs';
 
 export interface SecretAlertText {
   readonly text: string;
@@ -79,149 +78,122 @@ export const SECRET_RESTORE_CODE_ERROR = {
   checksum: 'That recovery key has a typo. Check it and try again.',
 };
 
-export const SECRET_RECOVERY_WINDOW_TEXT = {
-  title: 'Your recovery key',
-  body: 'Write it down, or keep it in a password manager, then choose “I saved it” in Rozerivu — the key works only after that. With your password it restores your secret chats if you lose every device; anyone who has both can read them. It is shown only once.',
-  own: '',
-  hidden: 'Hidden from screen shares and screenshots.',
-  expired: 'This recovery key is no longer shown. If you did not save it, make a new one.',
-  answered: '',
-  copy: 'Copy',
-  copied: 'Copied — cleared in a minute (clipboard history may keep it)',
-};
+const codes = new Map<string, string>(
+  Object.entries({
+    cancelled: '',
+    state: 'This phone can’t restore right now.',
+    chars: 'That is not a recovery key.',
+    length: 'That recovery key is too short or too long.',
+    checksum: 'That recovery key has a typo.',
+    attempts: 'That recovery key was refused too many times. Check it and try again.',
+  }),
+);
 
-export const SECRET_RESTORE_WINDOW_TEXT = {
-  title: 'Restore with your recovery key',
-  body: 'Type or paste the recovery key you saved. Your secret chats come back on this computer.',
-  label: 'Recovery key',
-  ok: 'Restore',
-  cancel: 'Cancel',
-};
-
-export function secretHistoryText(device: SecretDeviceWord) {
-  const codes = new Map<string, string>(
-    Object.entries({
-      cancelled: '',
-      state: `This ${device} can’t restore right now.`,
-      chars: 'That is not a recovery key.',
-      length: 'That recovery key is too short or too long.',
-      checksum: 'That recovery key has a typo.',
-      attempts: 'That recovery key was refused too many times. Check it and try again.',
-    }),
-  );
-  return {
-    section: 'History and recovery',
-    sectionHint:
-      'Keep your secret chat history readable on every device you add — and get it back if you lose them all.',
-    recovery: {
+export const secretHistoryText = {
+  section: 'History and recovery',
+  sectionHint:
+    'Keep your secret chat history readable on every device you add — and get it back if you lose them all.',
+  recovery: {
+    label: 'Recovery key',
+    hint: 'With your password, a recovery key restores your secret chats on a new device if you lose every one you have. Only you have it.',
+    save: 'Save a recovery key',
+    replace: 'Make a new recovery key',
+    remove: 'I lost my recovery key',
+    shown:
+      'Your recovery key is in the window that just opened (it has a Copy button). Write it down or save it in a password manager, then come back here.',
+    pending:
+      'That key isn’t confirmed yet — the server did not answer. Check again in a moment; if it never shows as saved, make a new one.',
+    sheetTitle: 'Your recovery key',
+    sheetBody:
+      'Write it down, or keep it in a password manager, then tap “I saved it” — the key works only after that. With your password it restores your secret chats if you lose every device; anyone who has both can read them. It is shown only once.',
+    qrLabel: 'Your recovery key as a QR code',
+    copy: 'Copy',
+    copied: 'Copied — cleared in a minute (clipboard history may keep it).',
+    saved: 'I saved it',
+    cancel: 'Cancel',
+    resultSaved: 'Your recovery key is saved.',
+    resultNotSaved: 'That key was not saved — it will not work. Make a new one.',
+    resultRemoved: 'Your recovery key no longer works. Make a new one whenever you like.',
+  },
+  pair: {
+    label: 'Add another phone',
+    hint: 'For a phone already signed in to Rozerivu: it scans a code from this phone.',
+    button: 'Add another phone',
+    waiting: 'With the other phone, scan the code on this screen.',
+  },
+  scanPair: {
+    label: 'Scan to pair',
+    hint: 'Already have secret chats on another device? On it, choose “Add your phone” (Settings › Secret chats) and scan the code it shows.',
+    title: 'Scan the pair code',
+    scanHint: 'Settings › Secret chats › Add your phone',
+    why: 'Rozerivu uses the camera only to read the pair code on your other device.',
+    back: 'Back',
+    started: 'Paired — finish on your other device.',
+    refused: new Map<string, string>(
+      Object.entries({
+        'not-this-account': 'That code is for another account. Scan one from a device signed in as you.',
+        used: 'This code was already used by another device.',
+        expired: 'That code has ended. Show a new one on your other device and scan it again.',
+        'own-session': 'That code is this phone’s own. Scan it with another phone.',
+        disabled: 'Pairing isn’t available right now.',
+        unanswered: 'The server did not answer. Try again.',
+        busy: 'Finish or cancel what this phone is doing first, then scan again.',
+      }),
+    ),
+  },
+  lost: {
+    label: 'Lost or stolen device',
+    hint: 'Removes it and changes your keys, so it can read nothing new. Your other devices keep your history; your friends see a note that your keys changed.',
+    button: 'A device was lost or stolen…',
+    pick: 'Which devices are lost or stolen?',
+    go: 'Remove and change keys',
+    cancel: 'Cancel',
+    result: 'Done — your keys changed. The removed devices can read nothing new.',
+  },
+  restore: {
+    sheet: {
+      title: 'Restore with your recovery key',
+      body: 'Type the recovery key you saved, or scan its code. Your secret chats come back on this phone.',
       label: 'Recovery key',
-      hint: 'With your password, a recovery key restores your secret chats on a new device if you lose every one you have. Only you have it.',
-      save: 'Save a recovery key',
-      replace: 'Make a new recovery key',
-      remove: 'I lost my recovery key',
-      shown:
-        'Your recovery key is in the window that just opened (it has a Copy button). Write it down or save it in a password manager, then come back here.',
-      pending:
-        'That key isn’t confirmed yet — the server did not answer. Check again in a moment; if it never shows as saved, make a new one.',
-      shownPhone: 'Write it down or save it in a password manager.',
-      sheetTitle: 'Your recovery key',
-      sheetBody:
-        'Write it down, or keep it in a password manager, then tap “I saved it” — the key works only after that. With your password it restores your secret chats if you lose every device; anyone who has both can read them. It is shown only once.',
-      qrLabel: 'Your recovery key as a QR code',
-      copy: 'Copy',
-      copied: 'Copied — cleared in a minute (clipboard history may keep it).',
-      saved: 'I saved it',
-      cancel: 'Cancel',
-      resultSaved: 'Your recovery key is saved.',
-      resultNotSaved: 'That key was not saved — it will not work. Make a new one.',
-      resultRemoved: 'Your recovery key no longer works. Make a new one whenever you like.',
-    },
-    pair: {
-      label: device === 'phone' ? 'Add another phone' : 'Add your phone',
-      hint: `For a phone already signed in to Rozerivu: it scans a code from this ${device}.`,
-      button: device === 'phone' ? 'Add another phone' : 'Add your phone',
-      waiting:
-        device === 'phone'
-          ? 'With the other phone, scan the code on this screen.'
-          : 'With your phone, scan the code in the window that just opened.',
-    },
-    scanPair: {
-      label: 'Scan to pair',
-      hint: 'Already have secret chats on another device? On it, choose “Add your phone” (Settings › Secret chats) and scan the code it shows.',
-      title: 'Scan the pair code',
-      scanHint: 'Settings › Secret chats › Add your phone',
-      why: 'Rozerivu uses the camera only to read the pair code on your other device.',
+      ok: 'Restore',
+      scan: 'Scan its code',
+      scanHint: 'The code shown when you saved your recovery key',
+      scanWhy: 'Rozerivu uses the camera only to read your recovery key’s code.',
       back: 'Back',
-      started: 'Paired — finish on your other device.',
-      refused: new Map<string, string>(
-        Object.entries({
-          'not-this-account': 'That code is for another account. Scan one from a device signed in as you.',
-          used: 'This code was already used by another device.',
-          expired: 'That code has ended. Show a new one on your other device and scan it again.',
-          'own-session': 'That code is this phone’s own. Scan it with another phone.',
-          disabled: 'Pairing isn’t available right now.',
-          unanswered: 'The server did not answer. Try again.',
-          busy: 'Finish or cancel what this phone is doing first, then scan again.',
-        }),
-      ),
     },
-    lost: {
-      label: 'Lost or stolen device',
-      hint: 'Removes it and changes your keys, so it can read nothing new. Your other devices keep your history; your friends see a note that your keys changed.',
-      button: 'A device was lost or stolen…',
-      pick: 'Which devices are lost or stolen?',
-      go: 'Remove and change keys',
-      cancel: 'Cancel',
-      result: 'Done — your keys changed. The removed devices can read nothing new.',
+    removeOthers: {
+      message: 'Remove your other devices?',
+      detail:
+        'Remove them if you no longer have them — they are presumed lost. Keep them only if they are still yours.',
+      remove: 'Remove them',
+      keep: 'Keep them',
+      notUsed: (labels: readonly string[]) =>
+        `Not used since your recovery key was last updated: ${labels.join(', ')}. If that is not what you expect, remove them.`,
     },
-    restore: {
-      sheet: {
-        title: 'Restore with your recovery key',
-        body: `Type the recovery key you saved, or scan its code. Your secret chats come back on this ${device}.`,
-        label: 'Recovery key',
-        ok: 'Restore',
-        scan: 'Scan its code',
-        scanHint: 'The code shown when you saved your recovery key',
-        scanWhy: 'Rozerivu uses the camera only to read your recovery key’s code.',
-        back: 'Back',
-      },
-      removeOthers: {
-        message: 'Remove your other devices?',
-        detail:
-          'Remove them if you no longer have them — they are presumed lost. Keep them only if they are still yours.',
-        remove: 'Remove them',
-        keep: 'Keep them',
-        notUsed: (labels: readonly string[]) =>
-          `Not used since your recovery key was last updated: ${labels.join(', ')}. If that is not what you expect, remove them.`,
-      },
-      label: 'Restore with recovery key',
-      hint: `Lost every other device? Your recovery key brings your secret chats back on this ${device}.`,
-      button: 'Restore with recovery key',
-      blob: 'No recovery key works for this account, or that key is not the one saved.',
-      result: (stale: boolean) =>
-        stale
-          ? 'Your secret chats are restored. Messages sent after you saved your recovery key could not come back.'
-          : 'Your secret chats are restored.',
-      code: codes,
-      walk: new Map<string, string>(
-        Object.entries({
-          rollback:
-            'The server sent an older copy of your secret chats than your recovery key knows. Nothing was changed.',
-          'out-of-date': 'This recovery key is out of date — your keys changed after it was saved.',
-          replaced: 'This recovery key was replaced or removed.',
-          unanswered: 'The server did not answer. Try again.',
-        }),
-      ),
-    },
-    nudge: { dismiss: 'Not now' },
-    alertsLabel: 'Things to check',
-    disowned: {
-      title: 'You said your keys were not changed by you',
-      body: 'This device sends nothing under those keys. To take your secret chats back, reset your password and ask the Rozerivu admin to clear them.',
-      undo: 'I said No by mistake',
-    },
-    alert: (kind: SecretAlertKind): SecretAlertText => ALERTS.get(kind) ?? SOMETHING_ELSE,
-  };
-}
-
-export type SecretHistoryText = ReturnType<typeof secretHistoryText>;
+    label: 'Restore with recovery key',
+    hint: 'Lost every other device? Your recovery key brings your secret chats back on this phone.',
+    button: 'Restore with recovery key',
+    blob: 'No recovery key works for this account, or that key is not the one saved.',
+    result: (stale: boolean) =>
+      stale
+        ? 'Your secret chats are restored. Messages sent after you saved your recovery key could not come back.'
+        : 'Your secret chats are restored.',
+    code: codes,
+    walk: new Map<string, string>(
+      Object.entries({
+        rollback:
+          'The server sent an older copy of your secret chats than your recovery key knows. Nothing was changed.',
+        'out-of-date': 'This recovery key is out of date — your keys changed after it was saved.',
+        replaced: 'This recovery key was replaced or removed.',
+        unanswered: 'The server did not answer. Try again.',
+      }),
+    ),
+  },
+  nudge: { dismiss: 'Not now' },
+  disowned: {
+    title: 'You said your keys were not changed by you',
+    body: 'This device sends nothing under those keys. To take your secret chats back, reset your password and ask the Rozerivu admin to clear them.',
+    undo: 'I said No by mistake',
+  },
+  alert: (kind: SecretAlertKind): SecretAlertText => ALERTS.get(kind) ?? SOMETHING_ELSE,
+};

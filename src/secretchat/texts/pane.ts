@@ -1,6 +1,5 @@
 // The texts of the settings page of the secret chats.
 import type { RosterEvent } from '../../e2e/roster/rosterTypes';
-import type { SecretDeviceWord } from './dialogs';
 import { secretResetWhen } from './resets';
 
 const SELF_EVENTS = new Map<string, string>(
@@ -13,129 +12,114 @@ const SELF_EVENTS = new Map<string, string>(
   }),
 );
 
-export function secretPaneText(device: SecretDeviceWord) {
-  const thisDevice = `This ${device}`;
-  return {
-    intro:
-      'Choose the devices that may read your secret chats. If someone adds a device without you, your other devices will warn you. The server still sees who you talk to and when.',
-    thisDevice: {
-      notApprovedHint:
-        device === 'computer'
-          ? 'Not approved yet. Finish on your phone: it scans a code this computer shows. No phone? Use a code instead, typed into another computer that has your secret chats.'
-          : 'Not approved yet. Show a code here, then approve it from a device that already has your secret chats.',
-      certifiedHint:
-        'Approved: it can read your secret chats. When you approve a new device, it asks you to check these numbers:',
-      label: `${thisDevice}`,
-      leave: `Remove this ${device}…`,
-      showCode: 'Show a code',
-      showOnPhone: 'Finish on your phone',
-      useCode: 'Use a code instead',
-      useCodeHint:
-        'No phone with Rozerivu? Show a code to type into another computer that already has your secret chats.',
-      noneHint: `Secret chats aren’t set up on your account yet. Set them up here, and this ${device} becomes the first device that can read them.`,
-      checking: 'Checking your account…',
-      redHint: `${thisDevice} was shown a list of your devices that doesn’t add up, so it stopped trusting it. If your other devices still work, approve it again from one of them. If none does, start fresh below — from this ${device} it takes effect at once.`,
-      displacedHint: `${thisDevice} was shown a change to your devices that it couldn’t check, so it set its key aside in case the change was false. Approve it again from one of your other devices. If none of them still works, remove secret chats from this ${device}, then start fresh.`,
-      removeDisplaced: `Remove secret chats from this ${device}…`,
-      redUnlistedHint: `${thisDevice} was shown a list of your devices that doesn’t add up, and your account no longer lists it. Approve it again from one of your other devices.`,
-      setUp: 'Set up',
-    },
-    result: {
-      removed: (label: string, lost: boolean) =>
-        lost
-          ? `${label} was removed. Because it was lost or stolen, start fresh below too — it may have copied your secret chats while it had them.`
-          : `${label} was removed.`,
-      startFresh: (landsAt?: number) =>
-        landsAt
-          ? `Requested. ${secretResetWhen(landsAt)} unless one of your devices stops it.`
-          : 'Started fresh. Approve your other devices again from here.',
-      setUp: `${thisDevice} can now read your secret chats.`,
-      left: `${thisDevice} was removed from your secret chats.`,
-      leftUnpublished: `${thisDevice}’s secret-chats keys were deleted, but it couldn’t be taken off your devices. Remove it from another of your devices.`,
-      vetoed: 'Cancelled. Change your password if you didn’t ask for it.',
-      vetoFailed: 'Couldn’t stop it from here. Try again, or stop it from another of your devices.',
-    },
-    selfEvent: (kind: RosterEvent['kind']) => SELF_EVENTS.get(kind) ?? 'Your secret-chats devices changed.',
-    devices: {
-      askTitle: (label: string) => `Remove ${label}?`,
-      title: 'Devices that can read secret chats',
-      sectionHint: 'Only these can read your secret chats. Signing in is not enough on its own.',
-      label: 'Approved devices',
-      hint: 'Remove one you no longer use. If it was lost or stolen, start fresh afterwards too.',
-      hintV2:
-        'Remove one you no longer use. If it was lost or stolen, say so: your keys change and your history stays on your other devices.',
-      notApproved: `Once this ${device} is approved, your devices are listed here.`,
-      loading: 'Loading your devices…',
-      online: 'Online now',
-      offline: 'Not connected',
-      thisDevice: 'This device',
-      remove: 'Remove',
-      lost: 'It was lost or stolen',
-      justRemove: 'Just remove it',
-      askBody: 'Was it lost or stolen? Then start fresh afterwards too.',
-      askBodyV2:
-        'Was it lost or stolen? Then your keys change, and your history stays on your other devices.',
-    },
-    approve: {
-      hint:
-        device === 'phone'
-          ? 'On the new device, open Secret chats and show a code, then scan or type it. You compare numbers before anything is sent.'
-          : 'On the new device, open Secret chats and show a code, then enter it here. A dialog then asks you to compare numbers before anything is sent.',
-      title: 'Approve a new device',
-      label: 'Approval code',
-      notCertifiedHint: 'Only a device that can already read your secret chats can approve another one.',
-      scan: 'Scan its code',
-      type: 'Type its code',
-      approve: 'Approve',
-      placeholder: 'XXXX-XXXX-XXXX-XXXX',
-      notACode: 'That isn’t a valid approval code. Check it on the new device and try again.',
-      scanTitle: 'Scan the new device’s code',
-      scanHint: 'New device → Secret chats → Show a code',
-      scanWhy: 'Rozerivu uses the camera only to read the approval code on your other device.',
-      scanBack: 'Back',
-    },
-    reset: {
-      pendingLabel: (mine: boolean) =>
-        mine ? 'Your request to start fresh' : 'Someone asked to start fresh',
-      pendingHint: (mine: boolean, landsAt: number) =>
-        mine
-          ? `${secretResetWhen(landsAt)}. Your other devices can still stop it.`
-          : `${secretResetWhen(landsAt)}. If you didn’t ask for it, stop it now and change your password.`,
-      hint: (hasIdentity: boolean, takesEffectAtOnce: boolean) => {
-        if (!hasIdentity) {
-          return 'Nothing to start fresh yet — secret chats aren’t set up on your account.';
-        }
-        return takesEffectAtOnce
-          ? 'Use this if a device was lost or stolen. Every other device must be approved again, and your contacts see that your safety number changed.'
-          : 'Use this only if you have no device left that can read your secret chats. It waits 3 days, and any device that still has them can stop it.';
-      },
-      title: 'Start fresh',
-      cancelIt: 'Stop this reset',
-      cancelling: 'Stopping…',
-      label: 'Start your secret chats fresh',
-      start: 'Start fresh',
-      startAsk: 'Start fresh…',
-      displacedHint: `Not from this ${device} yet: it set its key aside after a change it couldn’t check. Approve it again from another device, or remove secret chats from it first.`,
-    },
-    run: {
-      ownNumbers: `${thisDevice}’s numbers:`,
-      approverNumbers: 'The approving device’s numbers:',
-      approverOwn: `${thisDevice}’s numbers (the new device asks you to check them):`,
-      cancel: 'Cancel',
-      scanAgain: 'Scan again',
-      scanAgainHint: 'Show a new code on the new device first (on a computer: “Finish on your phone”).',
-      close: 'Close',
-      done: 'Done',
-      starting: 'Reading the code…',
-      notNow: 'Not now',
-      laterHint: 'You can scan it later too: You › Secret chats › Approve a new device.',
-    },
-    recent: {
-      title: 'Recent',
-      label: 'What changed',
-      hint: 'Changes to your secret-chats devices, newest first.',
-    },
-  };
-}
+const thisDevice = 'This phone';
 
-export type SecretPaneText = ReturnType<typeof secretPaneText>;
+export const secretPaneText = {
+  intro:
+    'Choose the devices that may read your secret chats. If someone adds a device without you, your other devices will warn you. The server still sees who you talk to and when.',
+  thisDevice: {
+    notApprovedHint:
+      'Not approved yet. Show a code here, then approve it from a device that already has your secret chats.',
+    certifiedHint:
+      'Approved: it can read your secret chats. When you approve a new device, it asks you to check these numbers:',
+    label: `${thisDevice}`,
+    leave: 'Remove this phone…',
+    showCode: 'Show a code',
+    noneHint:
+      'Secret chats aren’t set up on your account yet. Set them up here, and this phone becomes the first device that can read them.',
+    checking: 'Checking your account…',
+    redHint: `${thisDevice} was shown a list of your devices that doesn’t add up, so it stopped trusting it. If your other devices still work, approve it again from one of them. If none does, start fresh below — from this phone it takes effect at once.`,
+    displacedHint: `${thisDevice} was shown a change to your devices that it couldn’t check, so it set its key aside in case the change was false. Approve it again from one of your other devices. If none of them still works, remove secret chats from this phone, then start fresh.`,
+    removeDisplaced: 'Remove secret chats from this phone…',
+    redUnlistedHint: `${thisDevice} was shown a list of your devices that doesn’t add up, and your account no longer lists it. Approve it again from one of your other devices.`,
+    setUp: 'Set up',
+  },
+  result: {
+    removed: (label: string, lost: boolean) =>
+      lost
+        ? `${label} was removed. Because it was lost or stolen, start fresh below too — it may have copied your secret chats while it had them.`
+        : `${label} was removed.`,
+    startFresh: (landsAt?: number) =>
+      landsAt
+        ? `Requested. ${secretResetWhen(landsAt)} unless one of your devices stops it.`
+        : 'Started fresh. Approve your other devices again from here.',
+    setUp: `${thisDevice} can now read your secret chats.`,
+    left: `${thisDevice} was removed from your secret chats.`,
+    leftUnpublished: `${thisDevice}’s secret-chats keys were deleted, but it couldn’t be taken off your devices. Remove it from another of your devices.`,
+    vetoed: 'Cancelled. Change your password if you didn’t ask for it.',
+    vetoFailed: 'Couldn’t stop it from here. Try again, or stop it from another of your devices.',
+  },
+  selfEvent: (kind: RosterEvent['kind']) => SELF_EVENTS.get(kind) ?? 'Your secret-chats devices changed.',
+  devices: {
+    askTitle: (label: string) => `Remove ${label}?`,
+    title: 'Devices that can read secret chats',
+    sectionHint: 'Only these can read your secret chats. Signing in is not enough on its own.',
+    label: 'Approved devices',
+    hint: 'Remove one you no longer use. If it was lost or stolen, start fresh afterwards too.',
+    hintV2:
+      'Remove one you no longer use. If it was lost or stolen, say so: your keys change and your history stays on your other devices.',
+    loading: 'Loading your devices…',
+    online: 'Online now',
+    offline: 'Not connected',
+    thisDevice: 'This device',
+    remove: 'Remove',
+    lost: 'It was lost or stolen',
+    justRemove: 'Just remove it',
+    askBody: 'Was it lost or stolen? Then start fresh afterwards too.',
+    askBodyV2: 'Was it lost or stolen? Then your keys change, and your history stays on your other devices.',
+  },
+  approve: {
+    hint: 'On the new device, open Secret chats and show a code, then scan or type it. You compare numbers before anything is sent.',
+    title: 'Approve a new device',
+    label: 'Approval code',
+    scan: 'Scan its code',
+    type: 'Type its code',
+    approve: 'Approve',
+    placeholder: 'XXXX-XXXX-XXXX-XXXX',
+    scanTitle: 'Scan the new device’s code',
+    scanHint: 'New device → Secret chats → Show a code',
+    scanWhy: 'Rozerivu uses the camera only to read the approval code on your other device.',
+    scanBack: 'Back',
+  },
+  reset: {
+    pendingLabel: (mine: boolean) => (mine ? 'Your request to start fresh' : 'Someone asked to start fresh'),
+    pendingHint: (mine: boolean, landsAt: number) =>
+      mine
+        ? `${secretResetWhen(landsAt)}. Your other devices can still stop it.`
+        : `${secretResetWhen(landsAt)}. If you didn’t ask for it, stop it now and change your password.`,
+    hint: (hasIdentity: boolean, takesEffectAtOnce: boolean) => {
+      if (!hasIdentity) {
+        return 'Nothing to start fresh yet — secret chats aren’t set up on your account.';
+      }
+      return takesEffectAtOnce
+        ? 'Use this if a device was lost or stolen. Every other device must be approved again, and your contacts see that your safety number changed.'
+        : 'Use this only if you have no device left that can read your secret chats. It waits 3 days, and any device that still has them can stop it.';
+    },
+    title: 'Start fresh',
+    cancelIt: 'Stop this reset',
+    cancelling: 'Stopping…',
+    label: 'Start your secret chats fresh',
+    start: 'Start fresh',
+    startAsk: 'Start fresh…',
+    displacedHint:
+      'Not from this phone yet: it set its key aside after a change it couldn’t check. Approve it again from another device, or remove secret chats from it first.',
+  },
+  run: {
+    ownNumbers: `${thisDevice}’s numbers:`,
+    approverNumbers: 'The approving device’s numbers:',
+    approverOwn: `${thisDevice}’s numbers (the new device asks you to check them):`,
+    cancel: 'Cancel',
+    scanAgain: 'Scan again',
+    scanAgainHint: 'Show a new code on the new device first (on a computer: “Finish on your phone”).',
+    close: 'Close',
+    done: 'Done',
+    starting: 'Reading the code…',
+    notNow: 'Not now',
+    laterHint: 'You can scan it later too: You › Secret chats › Approve a new device.',
+  },
+  recent: {
+    title: 'Recent',
+    label: 'What changed',
+    hint: 'Changes to your secret-chats devices, newest first.',
+  },
+};

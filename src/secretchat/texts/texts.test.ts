@@ -12,24 +12,20 @@ const HOUR = 3_600_000;
 
 test('a question names the device that it is about, and shows numbers where they can be compared', () => {
   const approve = { kind: 'approve', ...desk, fingerprint: ['11', '22'], own: ['33'] } as const;
-  const scanned = secretConfirmText({ ...approve, via: 'scan' }, 'phone');
+  const scanned = secretConfirmText({ ...approve, via: 'scan' });
   expect(scanned).toMatchObject({ message: 'Add "Desk" (computer) to your secret chats?', ok: 'Add' });
   expect(scanned?.numbers?.detail).toContain('\n\n11  22\n\n');
-  expect(secretConfirmText({ ...approve, via: 'pair' }, 'computer')).toMatchObject({ ok: 'Approve' });
-  const typed = secretConfirmText({ ...approve, own: [], via: 'code' }, 'phone');
+  const typed = secretConfirmText({ ...approve, own: [], via: 'code' });
   expect(typed).toMatchObject({ ok: 'Approve' });
   expect(typed?.detail).not.toContain('own numbers');
 
   const restore = { kind: 'restore', ...phone, stale: false, oldClaims: ['Desk'] } as const;
-  expect(secretConfirmText({ ...restore, others: [] }, 'phone')).not.toHaveProperty('checkbox');
-  expect(secretConfirmText({ ...restore, others: [desk] }, 'phone')?.detail).toBe(
+  expect(secretConfirmText({ ...restore, others: [] })).not.toHaveProperty('checkbox');
+  expect(secretConfirmText({ ...restore, others: [desk] })?.detail).toBe(
     'Your other devices: Desk (computer). Next you choose whether to remove them.',
   );
-  expect(secretConfirmText({ ...restore, others: [desk] }, 'computer')?.detail).toContain(
-    'Desk has not been used',
-  );
   const accept = { kind: 'accept', contactId: 'ben', safety: ['1'] } as const;
-  expect(secretConfirmText({ ...accept, linked: false }, 'phone')).toMatchObject({
+  expect(secretConfirmText({ ...accept, linked: false })).toMatchObject({
     message: 'Accept this contact’s new safety number?',
     detail: expect.stringContaining('did not vouch'),
   });
@@ -53,14 +49,14 @@ test('a state that the app does not know still reads as something', () => {
     'Only friends can see each other’s safety numbers.',
   );
   expect(secretContactText({ state: 'tampered', forked: true })).not.toHaveProperty('action');
-  expect(secretWaitingText('phone', { platform: 'android', label: '' }).body).toMatch(/^A new phone wants/);
-  const thread = secretThreadText('phone');
+  expect(secretWaitingText({ platform: 'android', label: '' }).body).toMatch(/^A new phone wants/);
+  const thread = secretThreadText;
   expect(thread.row('bad-sig')).toMatch(/^Signature check failed/);
   expect(thread.block('not-certified', 'Ben')).toBe(
     'Set up secret chats on this phone first (You › Account & security › Secret chats).',
   );
   expect(thread.limits.body).toHaveLength(6);
-  expect(secretHistoryText('phone').alert('peer-devices-differ')).toEqual({
+  expect(secretHistoryText.alert('peer-devices-differ')).toEqual({
     text: 'Something about your secret chats needs a look.',
     ok: 'OK',
   });
@@ -70,7 +66,7 @@ test('a countdown counts whole hours, and days from the second on', () => {
   const now = Date.now();
   expect(secretPendingResetBanner(now + 47 * HOUR, now).message).toContain('Takes effect in 47 hours.');
   expect(secretPendingResetBanner(now - 1, now).message).toContain('Takes effect now.');
-  const { result, reset } = secretPaneText('phone');
+  const { result, reset } = secretPaneText;
   expect(result.startFresh(now + 72.5 * HOUR)).toBe(
     'Requested. Takes effect in 3 days unless one of your devices stops it.',
   );

@@ -6,10 +6,10 @@ import { parseStoredPin } from '../../e2e/roster/pin';
 import type { RosterDevice, RosterPin } from '../../e2e/roster/rosterTypes';
 import { type Clock, systemClock } from '../../platform/clock';
 import { jsonObject } from '../../vocabulary/jsonObject';
+import type { KeychainWalk } from './keychainWalk';
 import type { VaultRun } from './linking/linkRun';
 import { forgetDerivedKeys, knewIdentity, type SecretVaultRecord } from './record';
 import type { RestoreRun } from './restore/restoreRun';
-import type { RingWalk } from './ringWalk';
 import { accountKey, heldKey } from './storeKeys';
 import type { SecretConfirm, SecretConfirmRequest, SecretVaultStore } from './types';
 
@@ -44,7 +44,7 @@ export class VaultCore {
   readonly held = new Set<string>();
   /** When an account was signed up on this phone. */
   readonly signedUpHere = new Map<string, number>();
-  readonly rings = new Map<string, RingWalk>();
+  readonly keychains = new Map<string, KeychainWalk>();
   /** A new hidden key whose publisher has yet to show that it handed on the one before. */
   readonly pendingJudge = new Map<string, { readonly hkId: string; readonly prevHkId: string }>();
   readonly restores = new Map<string, RestoreRun>();
@@ -52,7 +52,7 @@ export class VaultCore {
   readonly pendingRk = new Map<string, { readonly rk: Bytes; readonly at: number }>();
   /** Key seals already made for other devices. */
   readonly resealed = new Set<string>();
-  /** The retained keys that the last complete ring walk opened. */
+  /** The retained keys that the last complete keychain walk opened. */
   readonly lastOpenedRetained = new Map<string, readonly string[]>();
   readonly repins = new Map<
     string,

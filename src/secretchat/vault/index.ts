@@ -8,6 +8,7 @@ import { VaultCore, type VaultSetup } from './core';
 import * as devices from './devices';
 import * as identity from './identity/identity';
 import * as ownRoster from './identity/ownRoster';
+import { keychainStep } from './keychainWalk';
 import * as approver from './linking/approver';
 import { endRun } from './linking/linkRun';
 import * as newcomer from './linking/newcomer';
@@ -19,7 +20,6 @@ import * as restorePublish from './restore/restorePublish';
 import * as restoreRun from './restore/restoreRun';
 import { restorePage } from './restore/restoreWalk';
 import * as seeds from './restore/seeds';
-import { ringStep } from './ringWalk';
 import * as seals from './seals';
 import { state } from './view';
 import { wipe } from './wipe';
@@ -84,7 +84,7 @@ const inTurn = {
   restoreBegin: restoreRun.restoreBegin,
   restoreBlob: restoreRun.restoreBlob,
   restorePage,
-  restoreRingStep: restorePublish.restoreRingStep,
+  restoreKeychainStep: restorePublish.restoreKeychainStep,
   restorePublish: restorePublish.restorePublish,
   restoreRefused: restorePublish.restoreRefused,
   restoreSeedContext: seeds.restoreSeedContext,
@@ -95,7 +95,7 @@ const inTurn = {
   openKeySeals: seals.openKeySeals,
   resealFor: seals.resealFor,
   answerKeysChanged: seals.answerKeysChanged,
-  ringStep,
+  keychainStep,
 
   // Messages.
   signMessage: messages.signMessage,

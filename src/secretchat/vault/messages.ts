@@ -1,7 +1,7 @@
 // The only places where this device's keys touch a message: it signs what the pins bear out, and opens content keys.
 import { b64u, fromB64, wipe } from '../../e2e/bytes';
 import { openHkWrap } from '../../e2e/devices/hiddenKeys';
-import { heldHk, heldHkIds } from '../../e2e/devices/ring';
+import { heldHk, heldHkIds } from '../../e2e/devices/keychain';
 import { orNull } from '../../e2e/errors';
 import { decodeHeaderB64, ENVELOPE_V2_VERSION, type SecretHeader } from '../../e2e/message/header';
 import {

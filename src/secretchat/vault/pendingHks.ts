@@ -1,7 +1,7 @@
 // Hidden keys that this device made or was given, until the own chain shows what became of them.
 import { wipe } from '../../e2e/bytes';
 import { hkFromSecret } from '../../e2e/devices/hiddenKeys';
-import { addCached, emptyRing, type HkRing, setCurrent } from '../../e2e/devices/ring';
+import { addCached, emptyKeychain, type Keychain, setCurrent } from '../../e2e/devices/keychain';
 import { everHkIds } from '../../e2e/roster/pin';
 import { hkIdOf } from '../../e2e/roster/rosterV2';
 import { appended, certified, type PendingHk, type SecretVaultRecord, secretBytes } from './record';
@@ -13,10 +13,10 @@ export const withPendingHk = (
   entry: PendingHk,
 ): readonly PendingHk[] => appended(pendingHks, entry, PENDING_MAX);
 
-/** Puts a key into the ring: as the current one, or beside it. */
-function taken(ring: HkRing | undefined, secret: string, asCurrent: boolean): HkRing {
+/** Puts a key into the keychain: as the current one, or beside it. */
+function taken(keychain: Keychain | undefined, secret: string, asCurrent: boolean): Keychain {
   const sk = secretBytes(secret);
-  const held = ring ?? emptyRing();
+  const held = keychain ?? emptyKeychain();
   const next = asCurrent ? setCurrent(held, sk) : addCached(held, { hkId: hkFromSecret(sk).hkId, sk });
   wipe(sk);
   return next;
@@ -30,7 +30,7 @@ function settleJoinHk(record: SecretVaultRecord): SecretVaultRecord {
   wipe(sk);
   const isHead = record.ownPin.v2?.hk?.hkPub === hkPub;
   const isKnown = isHead || everHkIds(record.ownPin).has(hkId);
-  return { ...record, joinHk: undefined, hk: isKnown ? taken(hk, joinHk, isHead) : (hk ?? emptyRing()) };
+  return { ...record, joinHk: undefined, hk: isKnown ? taken(hk, joinHk, isHead) : (hk ?? emptyKeychain()) };
 }
 
 export function settlePendingHks(before: SecretVaultRecord): SecretVaultRecord {

@@ -2,8 +2,8 @@
 // is kept, and sent again as it was, until the chain has moved on or the server has refused it.
 import { type Bytes, b64u, decodeB64, wipe } from '../../e2e/bytes';
 import { generateHk, hkFromSecret, type KeySealContents, sealKeySeal } from '../../e2e/devices/hiddenKeys';
+import { emptyKeychain, type Keychain, makeOwnBundle } from '../../e2e/devices/keychain';
 import { sealRecoveryBlob } from '../../e2e/devices/recovery';
-import { emptyRing, type HkRing, makeOwnBundle } from '../../e2e/devices/ring';
 import { SECRET_HK_ACKS_MAX } from '../../e2e/limits';
 import { type AnchorBlock, walkLinks } from '../../e2e/roster/anchor';
 import { pinHkListing } from '../../e2e/roster/pin';
@@ -105,13 +105,13 @@ export const hashOf = ({ roster }: SignedRoster): string => rosterHash(decodeB64
 /** The older hidden keys, for everybody who has the new one. */
 export function bundleOf(
   { userId, hk }: SecretRosterV2,
-  ring: HkRing | undefined,
+  keychain: Keychain | undefined,
   { order, complete }: HkListing,
   makerSdId: string,
 ): { readonly hkBundle?: string } {
   const { hkPub } = hk!;
   const listing = { order: [...order, hkIdOf(hkPub)], complete };
-  const hkBundle = makeOwnBundle(ring ?? emptyRing(), userId, makerSdId, hkPub, listing);
+  const hkBundle = makeOwnBundle(keychain ?? emptyKeychain(), userId, makerSdId, hkPub, listing);
   return hkBundle ? { hkBundle } : {};
 }
 

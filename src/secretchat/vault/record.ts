@@ -1,7 +1,7 @@
 // What the vault stores of one account, and what can be read from it. Records are never changed in place. Secrets are
 // base64url texts of 32 bytes; a field that is not set is left out of the stored JSON.
 import { b64u, fromB64, wipe } from '../../e2e/bytes';
-import type { HkRing } from '../../e2e/devices/ring';
+import type { Keychain } from '../../e2e/devices/keychain';
 import { orNull } from '../../e2e/errors';
 import {
   aikPubOf,
@@ -59,7 +59,7 @@ export interface SignedSuccessor {
 export interface IdentityKeeping {
   readonly seeds?: Readonly<Record<string, CarriedPin>>;
   readonly ownCarried?: CarriedPin;
-  readonly hk?: HkRing;
+  readonly hk?: Keychain;
   readonly anchor?: AnchorBlock;
   readonly pendingHks?: readonly PendingHk[];
   /** A hidden key that came with the identity, until the own roster says what it is. */

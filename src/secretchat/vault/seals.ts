@@ -1,7 +1,7 @@
 // Keys that this account's devices seal to one another, and the person's word on an identity that another device made.
 import { b64u, wipe } from '../../e2e/bytes';
 import { hkFromSecret, type KeySealResult, openKeySeal } from '../../e2e/devices/hiddenKeys';
-import { addCached, emptyRing, heldHk, holds, setCurrent } from '../../e2e/devices/ring';
+import { addCached, emptyKeychain, heldHk, holds, setCurrent } from '../../e2e/devices/keychain';
 import type { AnchorBlock } from '../../e2e/roster/anchor';
 import { pinRosterAt } from '../../e2e/roster/pin';
 import type { RosterPin, SecretRosterV2 } from '../../e2e/roster/rosterTypes';
@@ -85,8 +85,9 @@ function leaveAwaiting(
       continue;
     }
     const { hkId } = hkFromSecret(hkSk);
-    const ring = record.hk ?? emptyRing();
-    const hk = hkId === headHkId(ownPin) ? setCurrent(ring, hkSk) : addCached(ring, { hkId, sk: hkSk });
+    const keychain = record.hk ?? emptyKeychain();
+    const hk =
+      hkId === headHkId(ownPin) ? setCurrent(keychain, hkSk) : addCached(keychain, { hkId, sk: hkSk });
     const taken = { ...record, aikSk: b64u(aikSk), awaitingKey: undefined, hk };
     wipe(aikSk, hkSk);
     const isStale = taken.pendingKind === 'reset' && !taken.pendingRequest?.link;
@@ -112,7 +113,7 @@ export async function openKeySeals(
   const { ownPin } = record;
   const head = headHkId(ownPin);
   let added = 0;
-  let ring = record.hk ?? emptyRing();
+  let keychain = record.hk ?? emptyKeychain();
   let anchor: AnchorBlock | undefined = record.anchor;
   for (const entry of seals.toSorted((a, b) => a.epoch - b.epoch)) {
     const roster = pinRosterAt(ownPin, entry.aikPub, entry.epoch);
@@ -124,17 +125,18 @@ export async function openKeySeals(
     }
     const { hkSk, aikSk } = opened.contents;
     const { hkId } = entry;
-    const isNew = !holds(ring, hkId);
+    const isNew = !holds(keychain, hkId);
     anchor = opened.contents.anchor ?? anchor;
-    ring = hkId === head ? setCurrent(ring, hkSk) : addCached(ring, { hkId, sk: hkSk });
+    keychain = hkId === head ? setCurrent(keychain, hkSk) : addCached(keychain, { hkId, sk: hkSk });
     wipe(hkSk, aikSk);
     if (!isNew) continue;
     added++;
     const prevHkId = hkId === head ? hkBefore(ownPin, entry.epoch) : null;
-    if (prevHkId && !ring.judgedPublisher.includes(hkId)) core.pendingJudge.set(userId, { hkId, prevHkId });
+    if (prevHkId && !keychain.judgedPublisher.includes(hkId))
+      core.pendingJudge.set(userId, { hkId, prevHkId });
   }
-  await core.save({ ...record, hk: ring, anchor });
-  return { added, holdsHead: head !== null && holds(ring, head) };
+  await core.save({ ...record, hk: keychain, anchor });
+  return { added, holdsHead: head !== null && holds(keychain, head) };
 }
 
 export async function resealFor(

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { emptyRing } from '../../e2e/devices/ring';
+import { emptyKeychain } from '../../e2e/devices/keychain';
 import { newMessageUuid } from '../../e2e/message/header';
 import { signMessage } from '../../e2e/message/messageKeys';
 import { sealMessage } from '../../e2e/message/sealMessage';
@@ -9,8 +9,8 @@ import { letIn } from './doubles/linking';
 import { write } from './doubles/messages';
 import { createPhones, type Phone } from './doubles/phones';
 import { restore, saveRecoveryKey } from './doubles/restoring';
+import { mergeKeychain } from './keychainWalk';
 import { type SecretVaultRecord, secretBytes } from './record';
-import { mergeRing } from './ringWalk';
 import { accountKey } from './storeKeys';
 import type { SecretAlert } from './types';
 
@@ -128,13 +128,13 @@ test('routine notes never push out what only the person may answer', () => {
 
 test('keys that arrive while a walk goes on survive it', () => {
   const of = (current: string | null, ...cached: string[]) => ({
-    ...emptyRing(),
+    ...emptyKeychain(),
     current: current ? { hkId: current, sk: `${current}!` } : null,
     cache: Object.fromEntries(cached.map((hkId) => [hkId, `${hkId}!`])),
   });
-  const merged = mergeRing(of('new', 'old'), of('old', 'older', 'new'));
+  const merged = mergeKeychain(of('new', 'old'), of('old', 'older', 'new'));
   expect([merged.current?.hkId, Object.keys(merged.cache).sort()]).toEqual(['new', ['old', 'older']]);
-  expect(mergeRing(of(null), of('old', 'older')).current?.hkId).toBe('old');
+  expect(mergeKeychain(of(null), of('old', 'older')).current?.hkId).toBe('old');
 });
 
 test('a device that hands a new key on without the one before is reported', async () => {
@@ -148,6 +148,6 @@ test('a device that hands a new key on without the one before is reported', asyn
   await ana.publish({ ...frame, keys: { ...frame.keys, hkBundle: undefined } });
   await tablet.sync();
   await tablet.takeSeals();
-  await tablet.walkRing();
+  await tablet.walkKeychain();
   expect(await tablet.vault.alerts('ana')).toMatchObject([{ kind: 'publisher-bundle' }]);
 });

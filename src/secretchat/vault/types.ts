@@ -1,7 +1,8 @@
 // What the vault answers, asks and makes.
+
+import type { KeychainRequest, KeychainResult } from '../../e2e/devices/keychain';
 import type { SecretDeviceLink } from '../../e2e/devices/linkQr';
 import type { RecoveryBlobFailure } from '../../e2e/devices/recovery';
-import type { RingRequest, RingResult } from '../../e2e/devices/ring';
 import type { SecretPlatform } from '../../e2e/labels';
 import type { HeadAlert } from '../../e2e/message/headAudit';
 import type { RepinRefusal } from '../../e2e/roster/repin';
@@ -234,16 +235,16 @@ export interface MessageKeyRequest {
   readonly editSeq: number;
 }
 
-export type RingStep = { readonly begin: true } | { readonly answer: unknown };
+export type KeychainStep = { readonly begin: true } | { readonly answer: unknown };
 
-export interface RingOutcome extends Omit<RingResult, 'ring'> {
+export interface KeychainOutcome extends Omit<KeychainResult, 'keychain'> {
   /** More keys are held than before. */
   readonly grew: boolean;
   /** False asks for the key seals. */
   readonly holdsHead: boolean;
 }
 
-export type RingAnswer<Done> = { readonly ask: RingRequest } | { readonly done: Done | null };
+export type KeychainAnswer<Done> = { readonly ask: KeychainRequest } | { readonly done: Done | null };
 
 export type RestoreBeginResult =
   { readonly ok: true } | { readonly ok: false; readonly reason: 'state' | 'chars' | 'length' | 'checksum' };

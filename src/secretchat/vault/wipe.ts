@@ -27,7 +27,7 @@ export async function wipe(core: VaultCore, userId: string): Promise<void> {
   core.lastAdd = null;
   restoreEnd(core, userId);
   recoveryEnd(core, userId);
-  for (const kept of [core.rings, core.pendingJudge, core.lastOpenedRetained]) kept.delete(userId);
+  for (const kept of [core.keychains, core.pendingJudge, core.lastOpenedRetained]) kept.delete(userId);
   const record = await core.load(userId).catch(() => null);
   if (record && knewIdentity(record)) await core.markHeld(userId).catch(() => {});
   // The secrets go first: a pin that is left over says nothing that others don't know.

@@ -59,7 +59,7 @@ test('no secret stays in memory', async () => {
   await fresh.vault.vetoSig('ana', 'reset');
   await fresh.vault.resealFor('ana', sdId);
   await fresh.vault.lostOrStolen('ana', { sessionId, nonce }, [sdId]);
-  await fresh.walkRing();
+  await fresh.walkKeychain();
   // Runs that are given up in the middle.
   await ana.vault.recoveryBegin('ana');
   await phone('ana').vault.joinBegin('ana', 'Other', 'android');

@@ -1,6 +1,10 @@
+import { useId } from 'react';
 import { Pressable, StyleSheet } from 'react-native';
+import { describedBy } from '../browserProps';
+import { Icon, type IconName } from '../Icon';
 import { Text } from '../Text';
-import { colors, radius, space, touch, typeScale } from '../theme';
+import { colors, iconSize, radius, space, touch, typeScale } from '../theme';
+import { HitArea } from './HitArea';
 
 const tones = {
   accent: { backgroundColor: colors.accent, color: colors.onAccent },
@@ -20,52 +24,83 @@ const tonesOnBubble = {
 interface ActionButtonProps {
   readonly label: string;
   /** What a screen reader says, where the label alone says too little. */
-  readonly spoken?: string;
+  readonly spoken?: string | undefined;
+  /** What it says after that. */
+  readonly hint?: string | undefined;
+  readonly icon?: IconName;
   readonly tone?: keyof typeof tones;
   readonly onBubble?: boolean;
+  /** Lower and round, for a card or a row with other things in it. */
+  readonly small?: boolean;
   /** Takes the room that is left in its row, rather than that of its label. */
   readonly wide?: boolean;
+  /** As wide as it is high, for a sign rather than a word. */
+  readonly square?: boolean;
   readonly disabled?: boolean;
   /** What it does is under way. */
   readonly busy?: boolean;
+  /** Whether what it opens is open. */
+  readonly expanded?: boolean;
   readonly testID?: string;
   readonly onPress?: () => void;
+  readonly onLongPress?: (() => void) | undefined;
 }
 
-/** A button that says in words what it does: in a card, a small sheet or an empty list. */
+export const SMALL_BUTTON_HEIGHT = 40;
+
+/** The button that says in words what it does. */
 export function ActionButton({
   label,
   spoken,
+  hint,
+  icon,
   tone = 'accent',
   onBubble = false,
+  small = false,
   wide = false,
+  square = false,
   busy = false,
   disabled = busy,
+  expanded,
   testID,
   onPress,
+  onLongPress,
 }: ActionButtonProps) {
+  const hintId = useId();
   const { backgroundColor, color } = (onBubble ? tonesOnBubble : tones)[tone];
-  const weighty = tone === 'accent' || tone === 'danger';
+  const weighty = !small && (tone === 'accent' || tone === 'danger');
   return (
     <Pressable
       role="button"
       aria-label={spoken}
+      accessibilityHint={hint}
+      {...describedBy(hint && hintId)}
       aria-busy={busy}
       aria-disabled={disabled}
+      aria-expanded={expanded}
       testID={testID}
       disabled={disabled}
       onPress={onPress}
+      onLongPress={onLongPress}
       style={({ pressed }) => [
         styles.button,
-        weighty && styles.weighty,
+        small && styles.small,
         { backgroundColor },
         wide && styles.wide,
+        square && styles.square,
         disabled ? styles.disabled : pressed && styles.pressed,
       ]}
     >
-      <Text numberOfLines={2} style={[styles.label, { color }, weighty && styles.weightyLabel]}>
+      {small && <HitArea y={(touch.min - SMALL_BUTTON_HEIGHT) / 2} />}
+      {icon && <Icon name={icon} size={iconSize.sm} color={color} />}
+      <Text numberOfLines={small ? 1 : 2} style={[styles.label, { color }, weighty && styles.weightyLabel]}>
         {label}
       </Text>
+      {hint !== undefined && (
+        <Text nativeID={hintId} style={styles.spokenOnly}>
+          {hint}
+        </Text>
+      )}
     </Pressable>
   );
 }
@@ -73,15 +108,20 @@ export function ActionButton({
 const styles = StyleSheet.create({
   button: {
     minHeight: touch.min,
+    maxWidth: '100%',
+    flexDirection: 'row',
     alignItems: 'center',
     justifyContent: 'center',
+    gap: 6,
     paddingHorizontal: space.lg,
     borderRadius: radius.sm,
   },
-  weighty: { paddingHorizontal: space.xl },
+  small: { minHeight: SMALL_BUTTON_HEIGHT, flexShrink: 0, paddingHorizontal: 14, borderRadius: radius.pill },
   wide: { flexGrow: 1, flexShrink: 1, flexBasis: 0, minWidth: 0, paddingHorizontal: space.md },
+  square: { minWidth: touch.min, paddingHorizontal: space.xs },
   disabled: { opacity: 0.4 },
   pressed: { opacity: 0.65 },
-  label: { fontSize: typeScale.title, fontWeight: '600', textAlign: 'center' },
+  label: { flexShrink: 1, fontSize: typeScale.bodyLg, fontWeight: '600', textAlign: 'center' },
   weightyLabel: { fontWeight: '700' },
+  spokenOnly: { display: 'none' },
 });

@@ -6,6 +6,7 @@ import { toast } from '../../platform/toast';
 import { SEND_ONCE_ONLINE } from '../../vocabulary/chat/pendingRows';
 import { handleFromFriendLink } from '../../vocabulary/people/friendLinks';
 import { parseHandle } from '../../vocabulary/people/names';
+import { ActionButton } from '../controls/ActionButton';
 import { TextEntry } from '../controls/TextEntry';
 import type { QrScannerCopy } from '../device/QrScanner';
 import { SheetCard } from '../overlays/SheetCard';
@@ -13,7 +14,6 @@ import { Text } from '../Text';
 import { colors, space, typeScale } from '../theme';
 import { FriendQr } from './FriendQr';
 import { FRIEND_REQUEST_SENT_NEXT, friendErrorText, looksLikeHandle, shareHandleText } from './friendTexts';
-import { Pill } from './Pill';
 import { ScannerWindow } from './ScannerWindow';
 
 const SCANNER_COPY: QrScannerCopy = {
@@ -141,12 +141,19 @@ export function AddFriendCard(props: AddFriendCardProps) {
           enterKeyHint="send"
           style={styles.input}
         />
-        <Pill icon="scan" label="Scan" spoken="Scan a friend code" onPress={() => setScanning(true)} />
-        <Pill
+        <ActionButton
+          tone="plain"
+          small
+          icon="scan"
+          label="Scan"
+          spoken="Scan a friend code"
+          onPress={() => setScanning(true)}
+        />
+        <ActionButton
+          small
           icon="personAdd"
           label="Add"
           spoken="Send friend request"
-          accent
           disabled={!handle || !online}
           onPress={submit}
         />
@@ -182,8 +189,17 @@ function OwnHandle({ handle }: { readonly handle: string }) {
           </Text>
         </View>
         <View style={styles.pills}>
-          <Pill icon="share" label="Share" spoken="Share your handle" onPress={share} />
-          <Pill
+          <ActionButton
+            tone="plain"
+            small
+            icon="share"
+            label="Share"
+            spoken="Share your handle"
+            onPress={share}
+          />
+          <ActionButton
+            tone="plain"
+            small
             icon="qr"
             label={codeShown ? 'Hide code' : 'My code'}
             spoken="My friend code"

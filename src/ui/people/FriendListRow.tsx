@@ -2,6 +2,7 @@ import { memo, type ReactNode } from 'react';
 import { StyleSheet } from 'react-native';
 import { unreadSpoken } from '../../vocabulary/chat/unread';
 import type { Friend, ProfileTarget } from '../../vocabulary/people/people';
+import { ActionButton } from '../controls/ActionButton';
 import { IconButton } from '../controls/IconButton';
 import { JoinChip, UnreadPill } from '../controls/listWidgets';
 import { NewlyShown } from '../overlays/NewlyShown';
@@ -10,7 +11,6 @@ import { colors, space, typeScale } from '../theme';
 import type { FriendRow } from './friendRows';
 import { FRIEND_REQUEST_WAITING } from './friendTexts';
 import { PersonRow } from './PersonRow';
-import { Pill } from './Pill';
 
 /** What the rows can do; the same object from one drawing to the next. */
 export interface FriendListActions {
@@ -132,7 +132,13 @@ export const OtherItem = memo(function OtherItem({ row, place, actions }: OtherI
   return (
     <PersonRow person={person} sub="Blocked" onOpenProfile={openProfile}>
       <RowButtons place={place}>
-        <Pill label="Unblock" spoken={`Unblock ${name}`} onPress={() => actions.unblock(userId)} />
+        <ActionButton
+          tone="plain"
+          small
+          label="Unblock"
+          spoken={`Unblock ${name}`}
+          onPress={() => actions.unblock(userId)}
+        />
       </RowButtons>
     </PersonRow>
   );

@@ -6,7 +6,7 @@ import { SheetHead } from '../overlays/SheetHead';
 import { Text } from '../Text';
 import { colors, space, typeScale } from '../theme';
 
-const TEXT = secretThreadText('phone').limits;
+const TEXT = secretThreadText.limits;
 
 /** What secret chats protect, and what they don't. */
 export const SecretLimitsSheet = ({ onClose }: { readonly onClose: () => void }) => (

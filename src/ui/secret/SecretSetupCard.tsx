@@ -14,8 +14,8 @@ import { approveHint, leftText, refusalText } from './outcomes';
 import type { SecretIdentity } from './types';
 import { useSecretAct } from './useSecretAct';
 
-const { thisDevice } = secretPaneText('phone');
-const { setup } = secretThreadText('phone');
+const { thisDevice } = secretPaneText;
+const { setup } = secretThreadText;
 
 const TITLES: Readonly<Record<DeviceSetupStep, string>> = {
   checking: setup.checking,

@@ -3,7 +3,7 @@ import type { SecretSyncState } from '../../secretchat/sync/syncState';
 import { secretRefusalText } from '../../secretchat/texts/dialogs';
 import { secretPaneText } from '../../secretchat/texts/pane';
 
-const { result, thisDevice } = secretPaneText('phone');
+const { result, thisDevice } = secretPaneText;
 
 /** Null when it went well, or was not wanted after all. */
 export const refusalText = (outcome: string): string | null =>

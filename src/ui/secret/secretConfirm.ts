@@ -30,7 +30,7 @@ async function askText({ message, detail, ok, numbers }: SecretDialogText, grave
 }
 
 async function askRemoveOthers(oldClaims: readonly string[]): Promise<SecretConfirmAnswer> {
-  const { message, detail, keep, remove, notUsed } = secretHistoryText('phone').restore.removeOthers;
+  const { message, detail, keep, remove, notUsed } = secretHistoryText.restore.removeOthers;
   const text = oldClaims.length > 0 ? `${detail}\n\n${notUsed(oldClaims)}` : detail;
   return ask<SecretConfirmAnswer>(message, text, [
     CANCEL,
@@ -43,7 +43,7 @@ async function askRemoveOthers(oldClaims: readonly string[]): Promise<SecretConf
 export async function confirmSecret(request: SecretConfirmRequest): Promise<SecretConfirmAnswer> {
   const onSurface = request.kind === 'approve' ? askOnApprovalSurface(request) : null;
   if (onSurface) return onSurface;
-  const text = secretConfirmText(request, 'phone');
+  const text = secretConfirmText(request);
   if (!text || !(await askText(text, GRAVE.has(request.kind)))) return false;
   // From here on the vault knows what becomes of the key.
   if (request.kind === 'recovery-save') forgetShownKey();

@@ -30,7 +30,7 @@ export async function signOutWithSecrets(
   const hasKeys = vault ? hasIdentity(vault, status) : vaultError !== null;
   if (!secret || !hasKeys) return onLogout();
   const sole = vault !== null && vault.kind !== 'none' && vault.sole === true;
-  const { title, body, remove, keep } = secretSignOutText('phone', sole);
+  const { title, body, remove, keep } = secretSignOutText(sole);
   const keeps = await ask<boolean>(title, body, [
     { text: remove, style: 'cancel', answer: false },
     { text: keep, answer: true },

@@ -12,11 +12,11 @@ import { ask, takeBackQuestions } from './questions';
 import { confirmSecret } from './secretConfirm';
 import type { SecretIdentity } from './types';
 
-const { recovery } = secretHistoryText('phone');
+const { recovery } = secretHistoryText;
 const RECOVERY_FATE = { saved: recovery.resultSaved, 'not-saved': recovery.resultNotSaved };
 const OK = { text: 'OK', style: 'cancel', answer: true } as const;
 
-const RESET = secretPaneText('phone').reset;
+const RESET = secretPaneText.reset;
 
 /** The reset that the person was last asked about. The shell comes and goes more often than resets do. */
 const askedAbout = new WeakMap<SecretIdentity['controller'], string>();

@@ -1,8 +1,8 @@
 import { ScrollView, StyleSheet } from 'react-native';
 import type { CalendarDay } from '../../vocabulary/dates/calendar';
 import { calendarDayLabel } from '../../vocabulary/dates/timeLabels';
+import { Choice } from '../controls/Choice';
 import { space } from '../theme';
-import { Chip } from './kit/Chip';
 
 interface DayStripProps {
   /** Null is the choice of no day. */
@@ -33,7 +33,7 @@ export const DayStrip = ({
     contentContainerStyle={styles.days}
   >
     {days.map((day) => (
-      <Chip
+      <Choice
         key={day}
         label={day === null ? noneLabel : calendarDayLabel(day, todayKey)}
         on={day === value}

@@ -9,12 +9,12 @@ import { todayNow } from '../../time/approvals/requestCards';
 import { createMyTime, type MyTimeState } from '../../time/leave/myTime';
 import type { ClearMarks } from '../../time/places/clearMarks';
 import type { Community } from '../../vocabulary/community/communities';
+import { ActionButton } from '../controls/ActionButton';
 import { screenIsCovered } from '../overlays/openOverlays';
 import { useSafeInsets } from '../safeArea';
 import { space } from '../theme';
 import { HintLine } from './kit/HintLine';
 import { LiveRegion } from './kit/LiveRegion';
-import { SmallButton } from './kit/SmallButton';
 import { AskLeaveSheet } from './leave/AskLeaveSheet';
 import { BalanceCard } from './leave/BalanceCard';
 import { WorkLocationCard } from './places/WorkLocationCard';
@@ -74,7 +74,7 @@ function MyTimePage(props: MyTimeScreenProps & Omit<DayWatchProps, 't' | 'isFill
           {t.staleAfterRetries && (
             <View style={styles.stale}>
               <HintLine>This may be out of date.</HintLine>
-              <SmallButton label="Refresh" onPress={myTime.retry} />
+              <ActionButton tone="plain" label="Refresh" onPress={myTime.retry} />
             </View>
           )}
         </LiveRegion>

@@ -91,8 +91,8 @@ class Lives {
     if (kind < 4) return this.#write(phone);
     if (kind === 4) return this.#restart(phone, phones);
     if (kind === 5) {
-      await vault.ringStep(userId, { begin: true });
-      return `walks the ring: ${JSON.stringify((await phone.walkRing())?.holdsHead)}`;
+      await vault.keychainStep(userId, { begin: true });
+      return `walks the keychain: ${JSON.stringify((await phone.walkKeychain())?.holdsHead)}`;
     }
     const state = await this.#prepare(phone);
     if (state.kind !== 'certified') return 'is no longer listed';
@@ -200,8 +200,8 @@ class Lives {
         for (const phone of phones) {
           const state = await this.#prepare(phone);
           if (state.kind !== 'certified') continue;
-          const ring = await phone.walkRing();
-          if (ring?.holdsHead === false) await this.#reseal(name, state.sdId);
+          const keychain = await phone.walkKeychain();
+          if (keychain?.holdsHead === false) await this.#reseal(name, state.sdId);
           await phone.follow(otherOf(name));
         }
       }

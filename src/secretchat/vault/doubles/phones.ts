@@ -7,7 +7,7 @@ import { secretChats } from '../../../../practice-server/secret/secretChats';
 import { lineOf } from '../../../../practice-server/secret/secretRecords';
 import { addResident } from '../../../../practice-server/seed';
 import { createWorld } from '../../../../practice-server/world';
-import type { RingRequest } from '../../../e2e/devices/ring';
+import type { KeychainRequest } from '../../../e2e/devices/keychain';
 import type { RosterAsk, RosterEvent, RosterPage } from '../../../e2e/roster/rosterTypes';
 import type { Clock } from '../../../platform/clock';
 import { createFakeClock, type FakeClock } from '../../../platform/doubles/clock';
@@ -129,7 +129,7 @@ export function createPhones(clock: Clock = createFakeClock()) {
       return vault.openKeySeals(userId, seals);
     }
 
-    function answerRing(request: RingRequest): unknown {
+    function answerKeychain(request: KeychainRequest): unknown {
       const { kind } = request;
       if (kind === 'retained') return ask('secret-hk-retained-req', 'secret-hk-retained');
       const { hkId } = request;
@@ -153,9 +153,9 @@ export function createPhones(clock: Clock = createFakeClock()) {
       }
     }
 
-    async function walkRing() {
-      let step = await vault.ringStep(userId, { begin: true });
-      while ('ask' in step) step = await vault.ringStep(userId, { answer: answerRing(step.ask) });
+    async function walkKeychain() {
+      let step = await vault.keychainStep(userId, { begin: true });
+      while ('ask' in step) step = await vault.keychainStep(userId, { answer: answerKeychain(step.ask) });
       return step.done;
     }
 
@@ -176,8 +176,8 @@ export function createPhones(clock: Clock = createFakeClock()) {
       publish,
       setUp,
       takeSeals,
-      answerRing,
-      walkRing,
+      answerKeychain,
+      walkKeychain,
       close: client.close,
       state: () => vault.state(userId),
     };

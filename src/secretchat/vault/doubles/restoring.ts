@@ -21,8 +21,9 @@ export async function restore(phone: Phone, code: string): Promise<string> {
   let step = await vault.restorePage(userId, phone.pageOf(userId, opened.ask));
   while ('ask' in step) step = await vault.restorePage(userId, phone.pageOf(userId, step.ask));
   if (step.verdict?.kind !== 'ok') return step.verdict?.kind ?? 'nothing';
-  let ring = await vault.restoreRingStep(userId, { begin: true });
-  while ('ask' in ring) ring = await vault.restoreRingStep(userId, { answer: phone.answerRing(ring.ask) });
+  let keychain = await vault.restoreKeychainStep(userId, { begin: true });
+  while ('ask' in keychain)
+    keychain = await vault.restoreKeychainStep(userId, { answer: phone.answerKeychain(keychain.ask) });
   const frame = await vault.restorePublish(userId, line);
   if (!frame) return 'declined';
   const refused = await phone.write('secret-recovery-restore', frame);

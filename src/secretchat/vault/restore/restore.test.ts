@@ -37,7 +37,7 @@ test('an empty phone gets everything back with the recovery key, also what was w
   ).toBeNull();
   await ben.follow('ana');
   sent.push(await write(ben, 'ana', 'three', clock.now()));
-  expect(await ana.walkRing()).toMatchObject({ holdsHead: true });
+  expect(await ana.walkKeychain()).toMatchObject({ holdsHead: true });
 
   const fresh = phone('ana', 'New phone');
   expect(await restore(fresh, `${code.slice(0, -1)}${code.endsWith('0') ? '1' : '0'}`)).toBe('checksum');

@@ -1,8 +1,8 @@
 // The last steps of a restore: gathers the older hidden keys, and signs the roster that adds this device.
 import { b64u, wipe } from '../../../e2e/bytes';
 import { generateHk, hkFromSecret } from '../../../e2e/devices/hiddenKeys';
+import { heldHkIds, pausingLoopSteps, toNextRequest } from '../../../e2e/devices/keychain';
 import { sealRecoveryBlob, signRestoreAuth } from '../../../e2e/devices/recovery';
-import { heldHkIds, pausingLoopSteps, toNextRequest } from '../../../e2e/devices/ring';
 import { inStretches } from '../../../e2e/inStretches';
 import { aikPubOf, generateAik } from '../../../e2e/keys';
 import { SECRET_LINKS_MAX } from '../../../e2e/limits';
@@ -13,11 +13,11 @@ import { signRosterV2, VIA } from '../../../e2e/roster/rosterV2';
 import { signResetLink } from '../../../e2e/roster/statements';
 import type { VaultCore } from '../core';
 import { type Connection, claimFor } from '../identity/identity';
+import { mergeKeychain } from '../keychainWalk';
 import { withPendingHk } from '../pendingHks';
 import { bundleOf, hashOf, sealsFor } from '../publish';
 import { aikPub, keysOf, type PendingHk, retirePending, type SecretVaultRecord, sdIdOf } from '../record';
-import { mergeRing } from '../ringWalk';
-import type { RestoreFrame, RestoreVerdict, RingAnswer, RingStep } from '../types';
+import type { KeychainAnswer, KeychainStep, RestoreFrame, RestoreVerdict } from '../types';
 import { liveRestore, type OpenedBlob, type RestoreRun, restoreEnd } from './restoreRun';
 
 type OkVerdict = Extract<RestoreVerdict, { kind: 'ok' }>;
@@ -26,7 +26,7 @@ interface ReadyRun {
   readonly run: RestoreRun;
   readonly blob: OpenedBlob;
   readonly pin: RosterPin;
-  readonly ring: NonNullable<RestoreRun['walk']['ring']>;
+  readonly keychain: NonNullable<RestoreRun['walk']['keychain']>;
   readonly verdict: OkVerdict;
 }
 
@@ -34,24 +34,24 @@ interface ReadyRun {
 function readyRun(run: RestoreRun | null | undefined): ReadyRun | null {
   if (!run?.blob) return null;
   const { blob, walk } = run;
-  const { pin, ring, verdict } = walk;
-  return pin && ring && verdict?.kind === 'ok' ? { run, blob, pin, ring, verdict } : null;
+  const { pin, keychain, verdict } = walk;
+  return pin && keychain && verdict?.kind === 'ok' ? { run, blob, pin, keychain, verdict } : null;
 }
 
-export async function restoreRingStep(
+export async function restoreKeychainStep(
   core: VaultCore,
   userId: string,
-  step: RingStep,
-): Promise<RingAnswer<{ readonly held: number }>> {
+  step: KeychainStep,
+): Promise<KeychainAnswer<{ readonly held: number }>> {
   // Its age does not count here: a long walk is not cut off in the middle.
   const ready = readyRun(core.restores.get(userId));
   const record = await core.load(userId);
   if (!ready || !record) return { done: null };
-  const { run, blob, pin, ring, verdict } = ready;
+  const { run, blob, pin, keychain, verdict } = ready;
   const { walk } = run;
   if ('begin' in step) {
     const hasHead = !verdict.stale || pin.devices.length === 0;
-    walk.ringSteps = pausingLoopSteps(ring, {
+    walk.keychainSteps = pausingLoopSteps(keychain, {
       userId,
       mySdId: sdIdOf(record),
       head: hasHead ? hkFromSecret(blob.hkSk) : null,
@@ -59,13 +59,13 @@ export async function restoreRingStep(
       canPut: false,
     });
   }
-  if (!walk.ringSteps) return { done: null };
+  if (!walk.keychainSteps) return { done: null };
   const answer = 'answer' in step ? step.answer : undefined;
-  const next = await inStretches(toNextRequest(walk.ringSteps, answer), core.clock);
+  const next = await inStretches(toNextRequest(walk.keychainSteps, answer), core.clock);
   if ('ask' in next) return next;
-  delete walk.ringSteps;
-  walk.ring = mergeRing(ring, next.result.ring);
-  return { done: { held: heldHkIds(walk.ring).length } };
+  delete walk.keychainSteps;
+  walk.keychain = mergeKeychain(keychain, next.result.keychain);
+  return { done: { held: heldHkIds(walk.keychain).length } };
 }
 
 // The publication.
@@ -97,7 +97,7 @@ interface Restored {
 function signRestore(
   core: VaultCore,
   record: SecretVaultRecord,
-  { run, blob, pin, ring, verdict }: ReadyRun,
+  { run, blob, pin, keychain, verdict }: ReadyRun,
   removeOthers: boolean,
 ): Restored | null {
   const { userId, label, platform } = record;
@@ -136,7 +136,7 @@ function signRestore(
       ...signed,
       keys: {
         seals: sealsFor(roster, kept, { hkSk, anchor: block }),
-        ...bundleOf(roster, ring, run.walk.listing ?? pinHkListing(pin), own.sdId),
+        ...bundleOf(roster, keychain, run.walk.listing ?? pinHkListing(pin), own.sdId),
       },
       blob: sealRecoveryBlob({ userId, ...block, aikSk: aik, hkSk, epoch, rosterHash }),
       ...(link && { link }),
@@ -162,7 +162,7 @@ function signRestore(
 
 const pendingWith = (
   { frame, aikSk }: Pick<Restored, 'frame' | 'aikSk'>,
-  { pin, ring }: ReadyRun,
+  { pin, keychain }: ReadyRun,
 ): Partial<SecretVaultRecord> => {
   const { roster, sig, link } = frame;
   return {
@@ -170,7 +170,7 @@ const pendingWith = (
     pendingAikSk: aikSk,
     pendingKind: 'restore',
     pendingRequest: { roster, sig, ...(link && { link }) },
-    hk: ring,
+    hk: keychain,
   };
 };
 
@@ -246,6 +246,6 @@ export async function restoreRefused(core: VaultCore, userId: string, reason: st
   const run = core.restores.get(userId);
   if (!run) return;
   if (reason !== 'stale') return restoreEnd(core, userId);
-  run.keptRing = run.walk.ring;
+  run.keptKeychain = run.walk.keychain;
   run.walk = {};
 }

@@ -1,6 +1,7 @@
 // One try to bring the account's secret chats back with the recovery key. All of it lives in memory, until the roster
 // that adds this device is signed.
 import { type Bytes, b64u, wipe } from '../../../e2e/bytes';
+import type { Keychain, KeychainSteps } from '../../../e2e/devices/keychain';
 import {
   deriveRecoveryKeys,
   openRecoveryBlob,
@@ -10,7 +11,6 @@ import {
   type RecoveryKeys,
   zeroRecovery,
 } from '../../../e2e/devices/recovery';
-import type { HkRing, RingSteps } from '../../../e2e/devices/ring';
 import { aikPubOf } from '../../../e2e/keys';
 import type { SecretPlatform } from '../../../e2e/labels';
 import type { ChainLink, HkListing, RosterPin } from '../../../e2e/roster/rosterTypes';
@@ -39,8 +39,8 @@ export interface RestoreWalk {
   back?: BackWalk;
   verdict?: RestoreVerdict;
   listing?: HkListing;
-  ring?: HkRing;
-  ringSteps?: RingSteps;
+  keychain?: Keychain;
+  keychainSteps?: KeychainSteps;
   frame?: RestoreFrame;
 }
 
@@ -56,7 +56,7 @@ export interface RestoreRun {
   blob?: OpenedBlob;
   walk: RestoreWalk;
   /** Hidden keys that a try gathered before the server took another roster first. */
-  keptRing?: HkRing;
+  keptKeychain?: Keychain;
 }
 
 export function restoreEnd(core: VaultCore, userId: string): void {

@@ -3,7 +3,7 @@
 
 import { wipe } from '../../../e2e/bytes';
 import { hkFromSecret } from '../../../e2e/devices/hiddenKeys';
-import { addCached, emptyRing, type HkRing, heldHks, setCurrent } from '../../../e2e/devices/ring';
+import { addCached, emptyKeychain, heldHks, type Keychain, setCurrent } from '../../../e2e/devices/keychain';
 import { orNull } from '../../../e2e/errors';
 import { SECRET_HELD_ROSTERS_MAX } from '../../../e2e/limits';
 import { pinHkListing } from '../../../e2e/roster/pin';
@@ -86,15 +86,15 @@ function goBack(run: BlobRun, page: RosterPage, userId: string): RestorePageResu
   return { ask: step.ask };
 }
 
-function startRing({ blob, keptRing }: BlobRun, isStale: boolean): HkRing {
+function startKeychain({ blob, keptKeychain }: BlobRun, isStale: boolean): Keychain {
   const { hkSk } = blob;
   const { hkId } = hkFromSecret(hkSk);
-  let ring = isStale ? addCached(emptyRing(), { hkId, sk: hkSk }) : setCurrent(emptyRing(), hkSk);
-  for (const [id, sk] of keptRing ? heldHks(keptRing) : []) {
-    ring = addCached(ring, { hkId: id, sk });
+  let keychain = isStale ? addCached(emptyKeychain(), { hkId, sk: hkSk }) : setCurrent(emptyKeychain(), hkSk);
+  for (const [id, sk] of keptKeychain ? heldHks(keptKeychain) : []) {
+    keychain = addCached(keychain, { hkId: id, sk });
     wipe(sk);
   }
-  return ring;
+  return keychain;
 }
 
 /** `held` are the identities before this one, newest first. */
@@ -105,7 +105,7 @@ function ready(run: BlobRun, pin: RosterPin, held: readonly HeldRoster[], comple
   walk.listing = { order: pinHkListing({ ...pin, heldRosters: older }).order, complete };
   walk.pin = heldRosters.length > 0 ? { ...pin, heldRosters } : pin;
   const stale = pin.v2?.hk?.hkPub !== hkFromSecret(blob.hkSk).hkPub;
-  walk.ring = startRing(run, stale);
+  walk.keychain = startKeychain(run, stale);
   return {
     kind: 'ok',
     stale,

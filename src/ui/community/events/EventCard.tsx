@@ -10,7 +10,7 @@ import {
 import { dayKey } from '../../../vocabulary/dates/calendar';
 import { timeElsewhereLabel } from '../../../vocabulary/dates/timeLabels';
 import { MAX_PEERS_PER_ROOM } from '../../../vocabulary/limits';
-import { pressOnSpace } from '../../browserProps';
+import { Choice } from '../../controls/Choice';
 import { Icon } from '../../Icon';
 import { Text } from '../../Text';
 import { chipTones, colors, iconSize, radius, space, touch, typeScale } from '../../theme';
@@ -151,18 +151,7 @@ function Answers({ event, selfId, onRsvp }: AnswersProps) {
         const choose = () => {
           if (!chosen) onRsvp(value);
         };
-        return (
-          <Pressable
-            key={value}
-            role="radio"
-            aria-checked={chosen}
-            {...pressOnSpace(choose)}
-            onPress={choose}
-            style={({ pressed }) => [styles.answer, chosen ? styles.chosen : pressed && styles.faded]}
-          >
-            <Text style={[styles.answerText, chosen && styles.chosenText]}>{label}</Text>
-          </Pressable>
-        );
+        return <Choice key={value} wide label={label} on={chosen} onPress={choose} />;
       })}
     </View>
   );
@@ -231,17 +220,6 @@ const styles = StyleSheet.create({
   joinText: { color: colors.onAccent, fontSize: typeScale.title, fontWeight: '700' },
   faded: { opacity: 0.7 },
   answers: { flexDirection: 'row', gap: space.sm },
-  answer: {
-    flex: 1,
-    minHeight: touch.min,
-    alignItems: 'center',
-    justifyContent: 'center',
-    borderRadius: radius.sm,
-    backgroundColor: colors.bgInput,
-  },
-  chosen: { backgroundColor: colors.accent },
-  answerText: { color: colors.text, fontSize: typeScale.bodyLg, fontWeight: '600' },
-  chosenText: { color: colors.onAccent },
   fold: { minHeight: touch.min, justifyContent: 'center', alignItems: 'center' },
   foldText: { color: colors.accentText, fontSize: typeScale.body, fontWeight: '600' },
 });

@@ -1,11 +1,12 @@
 // What a person can do about somebody, on their profile.
+
 import { Pressable, StyleSheet } from 'react-native';
+import { ActionButton, SMALL_BUTTON_HEIGHT } from '../../controls/ActionButton';
 import { IconButton } from '../../controls/IconButton';
 import { Icon, type IconName } from '../../Icon';
 import { NewlyShown } from '../../overlays/NewlyShown';
 import { Text } from '../../Text';
 import { colors, iconSize, radius, space, touch, typeScale } from '../../theme';
-import { PILL_HEIGHT, Pill } from '../Pill';
 import type { ProfileRelationship } from './profileCard';
 
 export interface ProfileActionsProps {
@@ -29,12 +30,19 @@ export function ProfileActions(props: ProfileActionsProps) {
     case 'friend':
       return (
         <NewlyShown question={relationship} style={styles.row}>
-          <Pill wide accent icon="chat" label="Message" spoken={`Message ${name}`} onPress={onMessage} />
+          <ActionButton
+            small
+            wide
+            icon="chat"
+            label="Message"
+            spoken={`Message ${name}`}
+            onPress={onMessage}
+          />
           {onCall && (
             <IconButton
               name="phone"
               variant="accent"
-              size={PILL_HEIGHT}
+              size={SMALL_BUTTON_HEIGHT}
               disabled={callBusy}
               accessibilityLabel={`Call ${name}`}
               onPress={onCall}
@@ -45,15 +53,17 @@ export function ProfileActions(props: ProfileActionsProps) {
     case 'incoming':
       return (
         <NewlyShown question={relationship} style={styles.row}>
-          <Pill
+          <ActionButton
+            small
             wide
-            accent
             icon="check"
             label="Accept"
             spoken={`Accept friend request from ${name}`}
             onPress={() => onRespond(true)}
           />
-          <Pill
+          <ActionButton
+            tone="plain"
+            small
             wide
             label="Decline"
             spoken={`Decline friend request from ${name}`}
@@ -64,15 +74,15 @@ export function ProfileActions(props: ProfileActionsProps) {
     case 'outgoing':
       return (
         <NewlyShown question={relationship} style={styles.row}>
-          <Pill wide disabled label="Friend request sent" />
+          <ActionButton tone="plain" small wide disabled label="Friend request sent" />
         </NewlyShown>
       );
     case 'none':
       return (
         <NewlyShown question={relationship} style={styles.row}>
-          <Pill
+          <ActionButton
+            small
             wide
-            accent
             icon="personAdd"
             label={canAdd ? 'Add friend' : 'Loading…'}
             spoken={`Add ${name} as a friend`}

@@ -1,10 +1,11 @@
 // The foot of a profile: ending a friendship, blocking, reporting, and taking a block back.
+
 import { StyleSheet, View } from 'react-native';
 import type { MobileGateway } from '../../../phone/mobileGateway';
+import { ActionButton } from '../../controls/ActionButton';
 import { Text } from '../../Text';
 import { colors, space, typeScale } from '../../theme';
 import { confirmBlockUser, confirmRemoveFriend } from '../friendDialogs';
-import { Pill } from '../Pill';
 import { DangerRow } from './ProfileActions';
 import type { ProfileRelationship } from './profileCard';
 
@@ -47,7 +48,7 @@ export function ProfileEndings(props: ProfileEndingsProps) {
 const Unblock = ({ name, onPress }: { readonly name: string; readonly onPress: () => void }) => (
   <View style={styles.unblock}>
     <View style={styles.unblockRow}>
-      <Pill wide label="Unblock" spoken={`Unblock ${name}`} onPress={onPress} />
+      <ActionButton tone="plain" small wide label="Unblock" spoken={`Unblock ${name}`} onPress={onPress} />
     </View>
     <Text style={styles.note}>
       Unblocking doesn't add them back as a friend — either of you can send a new request.

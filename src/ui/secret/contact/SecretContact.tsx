@@ -1,10 +1,10 @@
 import { secretThreadText } from '../../../secretchat/texts/thread';
 import type { Friend } from '../../../vocabulary/people/people';
-import { Pill } from '../../people/Pill';
+import { ActionButton } from '../../controls/ActionButton';
 import type { SecretIdentity, SecretMessages } from '../types';
 import { SecretContactRow } from './SecretContactRow';
 
-const TEXT = secretThreadText('phone');
+const TEXT = secretThreadText;
 
 interface SecretContactProps {
   readonly friend: Friend;
@@ -20,7 +20,13 @@ export function SecretContact({ friend, secret, messages, onOpen }: SecretContac
   const isStarted = messages.state.threads.some(({ id }) => id === userId);
   return (
     <>
-      <Pill icon="lock" label={isStarted ? TEXT.open : TEXT.start} onPress={onOpen} />
+      <ActionButton
+        tone="plain"
+        small
+        icon="lock"
+        label={isStarted ? TEXT.open : TEXT.start}
+        onPress={onOpen}
+      />
       <SecretContactRow key={userId} userId={userId} name={displayName} secret={secret} />
     </>
   );

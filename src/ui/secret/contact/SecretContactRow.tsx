@@ -79,7 +79,7 @@ export function SecretContactRow({ userId, name, secret }: SecretContactRowProps
           <View style={styles.action}>
             <ActionButton
               tone="plain"
-              label={action.kind === 'verify' ? secretVerifyText('phone', name).open : action.label}
+              label={action.kind === 'verify' ? secretVerifyText(name).open : action.label}
               busy={busy}
               onPress={() => void act(action.kind)}
             />

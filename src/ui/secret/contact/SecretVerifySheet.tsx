@@ -22,7 +22,7 @@ interface SecretVerifySheetProps {
 
 /** Two people who are together scan each other's codes. */
 export function SecretVerifySheet({ name, loadQr, onScanned, onCompare, onClose }: SecretVerifySheetProps) {
-  const text = secretVerifyText('phone', name);
+  const text = secretVerifyText(name);
   const qr = useCodeOnce(loadQr);
   const [scanning, setScanning] = useState(false);
   const [checking, setChecking] = useState(false);

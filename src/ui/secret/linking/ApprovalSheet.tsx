@@ -14,7 +14,7 @@ import type { ApprovalQuestion } from './approvalSurface';
 import { RunCard } from './RunCard';
 import { secretRunText } from './runText';
 
-const TEXT = secretPaneText('phone').run;
+const TEXT = secretPaneText.run;
 
 interface ApprovalSheetProps {
   readonly mode: ApprovalSheetMode;
@@ -76,7 +76,7 @@ const Heading = ({ children }: { readonly children: string }) => (
 
 function Question({ question }: { readonly question: ApprovalQuestion }) {
   const [numbersShown, setNumbersShown] = useState(false);
-  const text = secretConfirmText(question.request, 'phone');
+  const text = secretConfirmText(question.request);
   if (!text) return null;
   const { numbers } = text;
   const { message, detail, ok } = (numbersShown && numbers) || text;
@@ -100,7 +100,7 @@ interface WaitingHintProps {
 }
 
 function WaitingHint({ device, onScan, onClose }: WaitingHintProps) {
-  const { title, body, action } = secretWaitingText('phone', device);
+  const { title, body, action } = secretWaitingText(device);
   return (
     <Asking question={device.fromSession}>
       <Heading>{title}</Heading>

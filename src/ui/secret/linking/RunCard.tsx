@@ -7,7 +7,7 @@ import { colors, MONOSPACE, space, typeScale } from '../../theme';
 import { type RunText, secretRunText } from './runText';
 import { SecretCodeQr } from './SecretCodeQr';
 
-const TEXT = secretPaneText('phone').run;
+const TEXT = secretPaneText.run;
 
 const TITLE_COLORS: Readonly<Record<NonNullable<RunText['tone']>, string>> = {
   ok: colors.successText,

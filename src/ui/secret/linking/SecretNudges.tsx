@@ -13,7 +13,7 @@ import { type ApprovalSheetMode, pickApprovalSheet } from './approvalSheets';
 import { type ApprovalQuestion, mountApprovalSurface } from './approvalSurface';
 import { useAddedDevices, useWaitingDevices } from './useDeviceNudges';
 
-const { approve } = secretPaneText('phone');
+const { approve } = secretPaneText;
 const SCANNER_COPY = {
   title: approve.scanTitle,
   hint: approve.scanHint,

@@ -8,7 +8,7 @@ import { BottomSheet } from '../../overlays/BottomSheet';
 import type { SecretIdentity } from '../types';
 import { RunCard } from './RunCard';
 
-const DONE = secretPaneText('phone').run.done;
+const DONE = secretPaneText.run.done;
 
 /** How this phone is brought in by a scanned code or link, which no other screen shows. */
 export function SecretRunSheet({ secret: { state, controller } }: { readonly secret: SecretIdentity }) {

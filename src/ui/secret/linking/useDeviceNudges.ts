@@ -14,7 +14,7 @@ import { ask } from '../questions';
 import type { SecretIdentity } from '../types';
 import { noteWaiting, type ToldWaiting, waitingHint } from './approvalSheets';
 
-const { result } = secretPaneText('phone');
+const { result } = secretPaneText;
 
 /** The waiting device that this screen tells of. It leaves the list when its time is up. */
 export function useWaitingDevices({ state, controller }: SecretIdentity): SecretWaitingDevice | null {
@@ -31,7 +31,7 @@ export function useWaitingDevices({ state, controller }: SecretIdentity): Secret
     const now = systemClock.now();
     for (const device of waiting) {
       if (device.expiresAt <= now || !noteWaiting(told, device, now)) continue;
-      const { notifyTitle, notifyBody } = secretWaitingText('phone', device);
+      const { notifyTitle, notifyBody } = secretWaitingText(device);
       void displaySecretNudge(notifyTitle, notifyBody);
     }
   }, [waiting, foreground, told]);

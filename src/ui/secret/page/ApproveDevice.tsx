@@ -7,7 +7,7 @@ import { openApprovalScanner } from '../linking/approvalSurface';
 import type { SecretPart } from './parts';
 import { TypeCodeSheet } from './TypeCodeSheet';
 
-const TEXT = secretPaneText('phone').approve;
+const TEXT = secretPaneText.approve;
 
 /** Lets another device in. How that goes on is shown over the app, wherever the person is by then. */
 export function ApproveDevice({ secret: { controller }, busy, act }: SecretPart) {

@@ -7,8 +7,8 @@ import { SheetActions } from '../../overlays/SheetActions';
 import { SheetHead } from '../../overlays/SheetHead';
 import type { VerifiedDevice } from '../linking/runText';
 
-const TEXT = secretHistoryText('phone').lost;
-const { online: ONLINE, offline: OFFLINE } = secretPaneText('phone').devices;
+const TEXT = secretHistoryText.lost;
+const { online: ONLINE, offline: OFFLINE } = secretPaneText.devices;
 
 interface LostSheetProps {
   readonly devices: readonly VerifiedDevice[];

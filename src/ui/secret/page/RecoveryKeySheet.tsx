@@ -10,7 +10,7 @@ import { Text } from '../../Text';
 import { colors, MONOSPACE, space, typeScale } from '../../theme';
 import { SecretCodeQr } from '../linking/SecretCodeQr';
 
-const TEXT = secretHistoryText('phone').recovery;
+const TEXT = secretHistoryText.recovery;
 
 interface RecoveryKeySheetProps {
   /** In groups. */

@@ -14,7 +14,7 @@ import { Text } from '../../Text';
 import { colors, space, typeScale } from '../../theme';
 import { CodeEntry } from './CodeEntry';
 
-const { sheet: TEXT, walk } = secretHistoryText('phone').restore;
+const { sheet: TEXT, walk } = secretHistoryText.restore;
 const SCANNER_COPY = {
   title: TEXT.scan,
   hint: TEXT.scanHint,

@@ -24,8 +24,8 @@ import { SecretHistorySection } from './SecretHistorySection';
 import { StartFresh } from './StartFresh';
 import { ThisPhone } from './ThisPhone';
 
-const TEXT = secretPaneText('phone');
-const ABOUT = secretThreadText('phone').limits.title;
+const TEXT = secretPaneText;
+const ABOUT = secretThreadText.limits.title;
 const SHOWN_NOTICES = 6;
 const STATUS_MS = 15_000;
 

@@ -13,8 +13,8 @@ import { refusalText } from '../outcomes';
 import { ask } from '../questions';
 import type { SecretPart } from './parts';
 
-const { devices: TEXT, result } = secretPaneText('phone');
-const { lost } = secretHistoryText('phone');
+const { devices: TEXT, result } = secretPaneText;
+const { lost } = secretHistoryText;
 
 /** The devices that may read the secret chats, each with a way to take it off. */
 export function SecretDevices({ secret: { state, controller }, act }: SecretPart) {

@@ -18,7 +18,7 @@ import type { SecretPart } from './parts';
 import { RecoveryKeySheet } from './RecoveryKeySheet';
 import { forgetShownKey, noteShownKey, wasKeyLeft } from './shownKey';
 
-const TEXT = secretHistoryText('phone');
+const TEXT = secretHistoryText;
 const { recovery, pair, lost, disowned } = TEXT;
 
 const SAVED: Readonly<Record<'saved' | 'not-saved' | 'pending', string>> = {

@@ -7,7 +7,7 @@ import { ScannerWindow } from '../../people/ScannerWindow';
 import type { SecretPart } from './parts';
 import { RestoreSheet } from './RestoreSheet';
 
-const { restore: TEXT, scanPair } = secretHistoryText('phone');
+const { restore: TEXT, scanPair } = secretHistoryText;
 const SCANNER_COPY = {
   title: scanPair.title,
   hint: scanPair.scanHint,

@@ -7,7 +7,7 @@ import { SettingsSection } from '../../controls/settings/SettingsSection';
 import type { SecretMessage } from '../useSecretAct';
 import type { SecretPart } from './parts';
 
-const { reset: TEXT, result } = secretPaneText('phone');
+const { reset: TEXT, result } = secretPaneText;
 
 interface StartFreshProps extends SecretPart {
   readonly tell: (message: SecretMessage | null) => void;

@@ -8,7 +8,7 @@ import { approveHint, leftText } from '../outcomes';
 import type { SecretPart } from './parts';
 import { SecretRecoverActions } from './SecretRecoverActions';
 
-const { thisDevice, result } = secretPaneText('phone');
+const { thisDevice, result } = secretPaneText;
 
 interface ThisPhoneProps extends SecretPart {
   readonly startRun: RunStarter;

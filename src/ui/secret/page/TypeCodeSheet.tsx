@@ -8,7 +8,7 @@ import { SheetActions } from '../../overlays/SheetActions';
 import { SheetHead } from '../../overlays/SheetHead';
 import { CodeEntry } from './CodeEntry';
 
-const TEXT = secretPaneText('phone').approve;
+const TEXT = secretPaneText.approve;
 
 interface TypeCodeSheetProps {
   readonly onClose: () => void;

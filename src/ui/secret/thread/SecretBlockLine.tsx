@@ -6,7 +6,7 @@ import { Icon } from '../../Icon';
 import { Text } from '../../Text';
 import { colors, iconSize, space, typeScale } from '../../theme';
 
-const TEXT = secretThreadText('phone');
+const TEXT = secretThreadText;
 
 interface SecretBlockLineProps {
   readonly block: SecretSendBlock;

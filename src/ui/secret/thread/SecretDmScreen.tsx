@@ -24,7 +24,7 @@ import { SecretInfoSheet } from './SecretInfoSheet';
 import { SecretLimitsLine } from './SecretLimitsLine';
 import { blocksComposer, type SecretSurroundings, secretConversation } from './secretConversation';
 
-const TEXT = secretThreadText('phone');
+const TEXT = secretThreadText;
 const IDENTITY_AGAIN_MS = 30_000;
 
 export interface SecretDmScreenProps extends SecretSurroundings, Pick<MuteControlInput, 'gateway'> {

@@ -13,7 +13,7 @@ import { colors, space, typeScale } from '../../theme';
 import type { SecretMessages } from '../types';
 import { refusalLabel } from './secretPending';
 
-const TEXT = secretThreadText('phone');
+const TEXT = secretThreadText;
 
 interface SecretInfoSheetProps {
   readonly friend: Friend;

@@ -5,7 +5,7 @@ import { Icon } from '../../Icon';
 import { Text } from '../../Text';
 import { colors, iconSize, space, touch, typeScale } from '../../theme';
 
-const { limits } = secretThreadText('phone');
+const { limits } = secretThreadText;
 
 interface SecretLimitsLineProps {
   readonly text: string;

@@ -26,7 +26,7 @@ import {
 } from './secretPending';
 import { isControlRow, secretAuthorOf } from './secretRows';
 
-const TEXT = secretThreadText('phone');
+const TEXT = secretThreadText;
 const NOBODY: readonly string[] = [];
 const NO_IDS: ReadonlySet<string> = new Set();
 const NO_REJECTIONS: ReadonlyMap<string, string> = new Map();

@@ -7,7 +7,7 @@ import { DM_SEND_FAILURES, type PendingSend } from '../../../vocabulary/chat/pen
 import type { SendFailureCode } from '../../../vocabulary/chat/sendFailures';
 import type { UnsentMessages } from '../../thread/conversation';
 
-const TEXT = secretThreadText('phone');
+const TEXT = secretThreadText;
 
 /** A message that was refused on this phone already. It is gone with its thread, as no text is kept unsealed. */
 export interface LocalSendFailure extends Pick<SendOptions, 'replyTo'> {

@@ -4,7 +4,7 @@ import { secretThreadText } from '../../../secretchat/texts/thread';
 import type { ReplyRecord } from '../../../vocabulary/chat/messages';
 import type { ThreadMessage } from '../../thread/conversation';
 
-const TEXT = secretThreadText('phone');
+const TEXT = secretThreadText;
 
 /** Who wrote what can't be opened is not known: the server's word alone doesn't count. */
 export const NO_AUTHOR = '';

@@ -34,15 +34,15 @@ export const sessionMediaKeysLabel = ({ mediaKeysAt }: DeviceSession, now: numbe
     ? null
     : `Can open your pictures since ${dayWord(mediaKeysAt, now) ?? shortDate(mediaKeysAt)}`;
 
-export const signOutOthersConfirm = (count: number, deviceWord: string): string =>
-  `This signs out ${plural(count, 'other device')} straight away, and any AI tool you connected stops working. This ${deviceWord} stays signed in.`;
+export const signOutOthersConfirm = (count: number): string =>
+  `This signs out ${plural(count, 'other device')} straight away, and any AI tool you connected stops working. This phone stays signed in.`;
 
 /** The question before this device signs itself out. */
-export const signOutConfirmText = (deviceWord: string) => ({
-  title: `Sign out of Rozerivu on this ${deviceWord}?`,
+export const SIGN_OUT = {
+  title: 'Sign out of Rozerivu on this phone?',
   body: 'To get back in, you’ll need your email and password.',
   confirm: 'Sign out',
-});
+};
 
 /** Null: no list that is sure to be true. */
 export function devicesSummary(sessions: readonly DeviceSession[] | null): string {

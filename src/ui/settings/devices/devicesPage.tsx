@@ -73,18 +73,14 @@ function DevicesSection() {
 
   const others = current?.filter((session) => !session.current).length ?? 0;
   const askEndOthers = () =>
-    showAlert(
-      'Sign out everywhere else?',
-      `${signOutOthersConfirm(others, 'phone')} ${BOTS_SURVIVE_SIGN_OUT}`,
-      [
-        CANCEL,
-        {
-          text: 'Sign them out',
-          style: 'destructive',
-          onPress: () => void tellFailure(revokeOtherSessions(), 'them'),
-        },
-      ],
-    );
+    showAlert('Sign out everywhere else?', `${signOutOthersConfirm(others)} ${BOTS_SURVIVE_SIGN_OUT}`, [
+      CANCEL,
+      {
+        text: 'Sign them out',
+        style: 'destructive',
+        onPress: () => void tellFailure(revokeOtherSessions(), 'them'),
+      },
+    ]);
 
   return (
     <SettingsSection>

@@ -1,10 +1,9 @@
-import { Pressable, StyleSheet, View } from 'react-native';
+import { StyleSheet, View } from 'react-native';
 import type { RetentionPick } from '../../../vocabulary/files/media';
 import { retentionPickCopy } from '../../../vocabulary/files/mediaTexts';
-import { describedBy, pressOnSpace } from '../../browserProps';
-import { HitArea } from '../../controls/HitArea';
+import { Choice } from '../../controls/Choice';
 import { Text } from '../../Text';
-import { colors, radius, space, touch, typeScale } from '../../theme';
+import { colors, space, typeScale } from '../../theme';
 import type { RetentionChoice } from './attachRules';
 
 interface RetentionPickerProps extends RetentionChoice {
@@ -31,22 +30,17 @@ export function RetentionPicker({ value, options, onChange }: RetentionPickerPro
         {options.map((option) => {
           const { short, label } = retentionPickCopy(option)!;
           const isChosen = option === value;
-          const choose = () => onChange(option);
           return (
-            <Pressable
+            <Choice
               key={option}
-              role="radio"
-              aria-checked={isChosen}
-              aria-label={label}
-              {...describedBy(isChosen && HINT)}
-              {...pressOnSpace(choose)}
+              small
+              label={short}
+              spoken={label}
+              on={isChosen}
+              describedBy={isChosen && HINT}
               testID={`tray-retention-${option}`}
-              onPress={choose}
-              style={({ pressed }) => [styles.pill, isChosen && styles.chosen, pressed && styles.pressed]}
-            >
-              <HitArea x={3} y={(touch.min - PILL) / 2} />
-              <Text style={[styles.pillText, isChosen && styles.chosenText]}>{short}</Text>
-            </Pressable>
+              onPress={() => onChange(option)}
+            />
           );
         })}
       </View>
@@ -57,22 +51,9 @@ export function RetentionPicker({ value, options, onChange }: RetentionPickerPro
   );
 }
 
-const PILL = 28;
-
 const styles = StyleSheet.create({
   block: { gap: space.sm, paddingHorizontal: space.md },
   row: { flexDirection: 'row', flexWrap: 'wrap', alignItems: 'center', gap: space.sm },
   label: { color: colors.textDim, fontSize: typeScale.meta },
-  pill: {
-    height: PILL,
-    justifyContent: 'center',
-    paddingHorizontal: space.md,
-    borderRadius: radius.pill,
-    backgroundColor: colors.bgInput,
-  },
-  chosen: { backgroundColor: colors.accent },
-  pressed: { opacity: 0.7 },
-  pillText: { color: colors.textDim, fontSize: typeScale.meta, fontWeight: '600' },
-  chosenText: { color: colors.onAccent },
   hint: { color: colors.textFaint, fontSize: typeScale.micro, lineHeight: 15 },
 });

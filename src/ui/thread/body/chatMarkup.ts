@@ -44,7 +44,7 @@ function walkChildren(parent: Parent, visitor: Visitor): void {
 }
 
 /** Elements that the visitor puts in the place of the visited one are not visited themselves. */
-export function walk(tree: Nodes, _parent: null, visitor: Visitor): void {
+export function walk(tree: Nodes, visitor: Visitor): void {
   visitor(tree, undefined);
   if ('children' in tree) walkChildren(tree, visitor);
 }
@@ -179,7 +179,7 @@ function foldSpoilers(children: readonly PhrasingContent[], source: string): Phr
 export const remarkChatFlavour =
   () =>
   (tree: Root, source: string): void =>
-    walk(tree, null, (element) => {
+    walk(tree, (element) => {
       if (element.type === 'strong' && source[element.position?.start.offset ?? -1] === '_') {
         (element as { data?: MarkedData }).data = { chat: { underline: true } };
       }

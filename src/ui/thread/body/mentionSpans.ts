@@ -76,7 +76,7 @@ export const remarkMention =
   ({ mentions, selfId }: { readonly mentions: Mentions; readonly selfId?: string | undefined }) =>
   (tree: Root): void => {
     if (mentions.length === 0) return;
-    walk(tree, null, (element, parent) => {
+    walk(tree, (element, parent) => {
       if (element.type !== 'text' || !parent || !element.value.includes('@')) return;
       const pieces = splitMentions(element.value, mentions, selfId);
       if (pieces) parent.children.splice(parent.children.indexOf(element), 1, ...pieces);

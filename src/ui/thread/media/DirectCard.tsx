@@ -7,10 +7,11 @@ import { formatBytes } from '../../../vocabulary/bytes';
 import { directTileCopy } from '../../../vocabulary/files/directTile';
 import type { Attachment } from '../../../vocabulary/files/media';
 import { safeFileName } from '../../../vocabulary/files/mediaFiles';
+import { ActionButton } from '../../controls/ActionButton';
 import type { IconName } from '../../Icon';
 import { useConversation, useThread } from '../threadContext';
 import { Card } from './FileCard';
-import { FileButton, FileHead, fileButtons, ProgressTrack } from './filePieces';
+import { FileHead, fileButtons, ProgressTrack } from './filePieces';
 import { useMedia } from './useMedia';
 
 const FACES: ReadonlyMap<string, { readonly word: string; readonly icon: IconName }> = new Map([
@@ -65,7 +66,14 @@ export function DirectCard({ attachment, senderId }: DirectCardProps) {
       )}
       {action === 'want' && (
         <View style={fileButtons}>
-          <FileButton primary label="Get" spoken={`Get ${title}`} testID="media-direct-get" onPress={get} />
+          <ActionButton
+            onBubble
+            small
+            label="Get"
+            spoken={`Get ${title}`}
+            testID="media-direct-get"
+            onPress={get}
+          />
         </View>
       )}
     </Card>

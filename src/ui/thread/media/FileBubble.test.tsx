@@ -39,7 +39,7 @@ test.each<[Partial<TransferView>, running: boolean, status: string, buttons: str
   await render(<FileBubble {...act} transfer={{ ...transfer, ...more }} isRunning={isRunning} />);
   await expect.element(page.getByText(status, { exact: true })).toBeVisible();
   const labels = page.getByRole('button').elements();
-  expect(labels.map((button) => button.getAttribute('aria-label'))).toEqual(buttons);
+  expect(labels.map((button) => button.getAttribute('aria-label') ?? button.textContent)).toEqual(buttons);
   const bars = page.getByRole('progressbar').elements();
   expect(bars.map((track) => track.getAttribute('aria-valuenow'))).toEqual(bar);
 });

@@ -10,9 +10,10 @@ import {
   transferTone,
 } from '../../../vocabulary/files/transfers';
 import { surrogateSafeEnd } from '../../../vocabulary/text';
+import { ActionButton } from '../../controls/ActionButton';
 import { colors, space } from '../../theme';
 import type { FileActions } from '../conversation';
-import { FileButton, FileHead, fileButtons, ProgressTrack, splitName } from './filePieces';
+import { FileHead, fileButtons, ProgressTrack, splitName } from './filePieces';
 
 const SPOKEN_WHOLE = 28;
 const SPOKEN_START = 16;
@@ -62,10 +63,19 @@ export function FileBubble(props: FileBubbleProps) {
       {(can.save || can.decline || can.reveal || can.cancel) && (
         <View style={fileButtons}>
           {can.save && (
-            <FileButton primary label="Download" testID="file-download" onPress={() => onSave(transferId)} />
+            <ActionButton
+              onBubble
+              small
+              label="Download"
+              testID="file-download"
+              onPress={() => onSave(transferId)}
+            />
           )}
           {can.decline && (
-            <FileButton
+            <ActionButton
+              tone="plain"
+              onBubble
+              small
               label="Decline"
               spoken={`Decline ${spokenName(name)}`}
               testID="file-decline"
@@ -74,8 +84,17 @@ export function FileBubble(props: FileBubbleProps) {
           )}
           {can.reveal && (
             <>
-              <FileButton primary label="Open" testID="file-open" onPress={() => onOpen(transferId)} />
-              <FileButton
+              <ActionButton
+                onBubble
+                small
+                label="Open"
+                testID="file-open"
+                onPress={() => onOpen(transferId)}
+              />
+              <ActionButton
+                tone="plain"
+                onBubble
+                small
                 label="Save to…"
                 testID="file-save-to-device"
                 onPress={() => onSaveToDevice(transferId)}
@@ -83,7 +102,10 @@ export function FileBubble(props: FileBubbleProps) {
             </>
           )}
           {can.cancel && (
-            <FileButton
+            <ActionButton
+              tone="plain"
+              onBubble
+              small
               label="Cancel"
               spoken={`Cancel ${spokenName(name)}`}
               testID="file-cancel"

@@ -4,10 +4,11 @@ import { formatBytes } from '../../../vocabulary/bytes';
 import type { Attachment } from '../../../vocabulary/files/media';
 import { safeFileName } from '../../../vocabulary/files/mediaFiles';
 import { FILE_CARD_COPY, UNKNOWN_ATTACHMENT_COPY } from '../../../vocabulary/files/mediaTexts';
+import { ActionButton } from '../../controls/ActionButton';
 import { Text } from '../../Text';
 import { colors, radius, space, typeScale } from '../../theme';
 import type { ThreadMessage } from '../conversation';
-import { FileButton, FileHead, fileButtons, ProgressTrack } from './filePieces';
+import { FileHead, fileButtons, ProgressTrack } from './filePieces';
 import { useMedia } from './useMedia';
 import { useMediaFile } from './useMediaFile';
 
@@ -21,10 +22,12 @@ export function FileCard({ attachment, message }: { attachment: Attachment; mess
   const isGone = state === 'expired' || state === 'deleted' || state === 'not-allowed';
   const now = action === 'cancel' ? `${status} ${percent}%` : status;
   const button = (label: string, onPress: () => void, primary = false) => (
-    <FileButton
+    <ActionButton
+      tone={primary ? 'accent' : 'plain'}
+      onBubble
+      small
       label={label}
       spoken={`${label} ${name}`}
-      primary={primary}
       testID={label === 'Save to…' ? 'media-file-save' : `media-file-${label.toLowerCase()}`}
       onPress={onPress}
     />

@@ -3,11 +3,12 @@ import { formatBytes } from '../../../vocabulary/bytes';
 import type { Attachment } from '../../../vocabulary/files/media';
 import { safeFileName } from '../../../vocabulary/files/mediaFiles';
 import { FILE_CARD_COPY, formatVideoDuration } from '../../../vocabulary/files/mediaTexts';
+import { ActionButton } from '../../controls/ActionButton';
 import { Icon, type IconName } from '../../Icon';
 import { Text } from '../../Text';
 import { colors, radius, space, typeScale } from '../../theme';
 import { ROW_LONG_PRESS_MS } from '../row/messageRowRules';
-import { FileButton, ProgressTrack } from './filePieces';
+import { ProgressTrack } from './filePieces';
 import { Picture } from './Picture';
 import { placeholderFor } from './placeholder';
 import { useMedia } from './useMedia';
@@ -66,7 +67,10 @@ export function VideoPoster({ attachment, file, onPlay, onLongPress }: VideoPost
       {isComing && (
         <View style={styles.coming}>
           <Text style={styles.percent}>{percent}%</Text>
-          <FileButton
+          <ActionButton
+            tone="plain"
+            onBubble
+            small
             label="Cancel"
             spoken={`Cancel downloading ${name}`}
             testID="media-video-cancel"

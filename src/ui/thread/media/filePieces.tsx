@@ -1,7 +1,6 @@
 // What everything that shows a file is made of: its name, how far it is, and buttons.
-import { Pressable, type StyleProp, StyleSheet, type TextStyle, View } from 'react-native';
+import { type StyleProp, StyleSheet, type TextStyle, View } from 'react-native';
 import { readsFromTheRight, surrogateSafeEnd } from '../../../vocabulary/text';
-import { HitArea } from '../../controls/HitArea';
 import { Icon, type IconName } from '../../Icon';
 import { Text } from '../../Text';
 import { colors, iconSize, radius, space, typeScale } from '../../theme';
@@ -67,28 +66,6 @@ export const ProgressTrack = ({ label, fraction }: { readonly label: string; rea
   </View>
 );
 
-interface FileButtonProps {
-  readonly label: string;
-  /** What a screen reader says, where the word alone would not tell what it does. */
-  readonly spoken?: string;
-  readonly primary?: boolean;
-  readonly testID: string;
-  readonly onPress: () => void;
-}
-
-export const FileButton = ({ label, spoken = label, primary = false, testID, onPress }: FileButtonProps) => (
-  <Pressable
-    role="button"
-    aria-label={spoken}
-    testID={testID}
-    onPress={onPress}
-    style={({ pressed }) => [styles.button, primary && styles.buttonPrimary, pressed && styles.pressed]}
-  >
-    <HitArea x={space.xs} y={9} />
-    <Text style={[styles.buttonText, primary && styles.buttonTextPrimary]}>{label}</Text>
-  </Pressable>
-);
-
 export const fileButtons = { flexDirection: 'row', flexWrap: 'wrap', gap: space.sm } as const;
 
 const TILE = 36;
@@ -120,15 +97,4 @@ const styles = StyleSheet.create({
   status: { fontSize: typeScale.meta, lineHeight: 16 },
   track: { height: 4, overflow: 'hidden', borderRadius: 2, backgroundColor: 'rgba(255,255,255,0.16)' },
   fill: { height: '100%', borderRadius: 2, backgroundColor: colors.success },
-  button: {
-    minHeight: 30,
-    justifyContent: 'center',
-    paddingHorizontal: 14,
-    borderRadius: radius.sm,
-    backgroundColor: 'rgba(255,255,255,0.1)',
-  },
-  buttonPrimary: { backgroundColor: colors.accent },
-  buttonText: { color: colors.text, fontSize: typeScale.body, fontWeight: '600' },
-  buttonTextPrimary: { color: colors.onAccent },
-  pressed: { opacity: 0.6 },
 });

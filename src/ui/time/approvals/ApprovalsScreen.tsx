@@ -7,13 +7,13 @@ import { HOURS_OFFLINE } from '../../../time/hours/hoursEditorRules';
 import type { Community } from '../../../vocabulary/community/communities';
 import { dayKey } from '../../../vocabulary/dates/calendar';
 import { calendarDayLabel } from '../../../vocabulary/dates/timeLabels';
+import { ActionButton } from '../../controls/ActionButton';
 import { useSafeInsets } from '../../safeArea';
 import { space } from '../../theme';
 import { Card } from '../kit/Card';
 import { HintLine } from '../kit/HintLine';
 import { LiveRegion } from '../kit/LiveRegion';
 import { LoadLine } from '../kit/LoadLine';
-import { SmallButton } from '../kit/SmallButton';
 import { Why } from '../kit/Why';
 import { ScreenHead, timeScreen } from '../ScreenHead';
 import { useScreenModel } from '../useScreenModel';
@@ -76,7 +76,7 @@ export function ApprovalsScreen(props: ApprovalsScreenProps) {
                 That isn’t waiting for you here — it was decided or withdrawn, it’s your own, or it’s about
                 someone’s absence, to see on Rozerivu on your computer.
               </Why>
-              <SmallButton label="Open My time" onPress={props.onOpenMyTime} />
+              <ActionButton tone="plain" label="Open My time" onPress={props.onOpenMyTime} />
             </View>
           )}
           <Card title="Waiting for you">

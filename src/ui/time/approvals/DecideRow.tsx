@@ -18,13 +18,13 @@ import { inboxAgeLine, type TimeInboxItem } from '../../../time/approvals/timeIn
 import type { CalendarDay } from '../../../vocabulary/dates/calendar';
 import { MAX_SCHEDULE_NOTE_LEN } from '../../../vocabulary/limits';
 import { inOwnDirection } from '../../browserProps';
+import { ActionButton } from '../../controls/ActionButton';
 import { TextEntry } from '../../controls/TextEntry';
 import { NewlyShown } from '../../overlays/NewlyShown';
 import { Text } from '../../Text';
 import { colors, radius, space, typeScale } from '../../theme';
 import { HintLine } from '../kit/HintLine';
 import { LiveRegion } from '../kit/LiveRegion';
-import { SmallButton } from '../kit/SmallButton';
 import { Why } from '../kit/Why';
 import { useInFlight } from '../useInFlight';
 
@@ -106,8 +106,13 @@ export function DecideRow(props: DecideRowProps) {
               />
             ) : (
               <View style={styles.buttons}>
-                <SmallButton label="Decline" disabled={!canDecide} onPress={() => send(false)} />
-                <SmallButton primary label="Approve" disabled={!canDecide} onPress={() => send(true)} />
+                <ActionButton
+                  tone="plain"
+                  label="Decline"
+                  disabled={!canDecide}
+                  onPress={() => send(false)}
+                />
+                <ActionButton label="Approve" disabled={!canDecide} onPress={() => send(true)} />
               </View>
             )}
           </NewlyShown>
@@ -186,11 +191,11 @@ function Confirm({ who, intent, disabled, onDisarm, onConfirm }: ConfirmProps) {
       <Text style={styles.question}>{`${word} ${who}’s request?`}</Text>
       <HintLine>From your notification. Add a note above if you like.</HintLine>
       <View style={styles.buttons}>
-        <SmallButton label="Not now" onPress={onDisarm} />
-        <SmallButton
-          primary={intent === 'approve'}
+        <ActionButton tone="plain" label="Not now" onPress={onDisarm} />
+        <ActionButton
+          tone={intent === 'approve' ? 'accent' : 'plain'}
           label={word}
-          accessibilityLabel={`${word} ${who}’s request`}
+          spoken={`${word} ${who}’s request`}
           disabled={disabled}
           onPress={onConfirm}
         />

@@ -5,9 +5,9 @@ import { formatMinutes, minutesToHhmm } from '../../../time/hours/durations';
 import { nextBlockSeed } from '../../../time/hours/hoursEditorRules';
 import type { DayBlock } from '../../../time/records';
 import { MAX_BLOCKS_PER_DAY } from '../../../vocabulary/limits';
+import { ActionButton } from '../../controls/ActionButton';
 import { space } from '../../theme';
 import { HintLine } from '../kit/HintLine';
-import { SmallButton } from '../kit/SmallButton';
 import { Stepper, TIME_STEP } from '../kit/Stepper';
 import { DayPanel } from './DayPanel';
 
@@ -49,16 +49,18 @@ export function DayBlocksEditor(props: DayBlocksEditorProps) {
       {rulesLine !== null && <HintLine>{rulesLine}</HintLine>}
       <View style={styles.buttons}>
         {blocks.length === 1 && (
-          <SmallButton
+          <ActionButton
+            tone="plain"
             label="Not working"
-            accessibilityLabel={`Not working on ${name}`}
+            spoken={`Not working on ${name}`}
             onPress={() => onChange([])}
           />
         )}
         {blocks.length < MAX_BLOCKS_PER_DAY && (
-          <SmallButton
+          <ActionButton
+            tone="plain"
             label="Add a block"
-            accessibilityLabel={`Add a block on ${name}`}
+            spoken={`Add a block on ${name}`}
             onPress={() => onChange([...blocks, nextBlockSeed(blocks)])}
           />
         )}
@@ -109,9 +111,10 @@ function BlockFields({ name, block, number, onChange, onRemove }: BlockFieldsPro
       </View>
       {number !== null && (
         <View style={styles.buttons}>
-          <SmallButton
+          <ActionButton
+            tone="plain"
             label={`Remove block ${number}`}
-            accessibilityLabel={`Remove the ${minutesToHhmm(start)} block on ${name}`}
+            spoken={`Remove the ${minutesToHhmm(start)} block on ${name}`}
             onPress={onRemove}
           />
         </View>

@@ -22,15 +22,15 @@ import { describeDayRules } from '../../../time/hours/workingRuleTexts';
 import type { DayEdit } from '../../../time/records';
 import type { Community } from '../../../vocabulary/community/communities';
 import { MAX_BLOCKS_PER_DAY, MAX_SCHEDULE_NOTE_LEN } from '../../../vocabulary/limits';
+import { ActionButton } from '../../controls/ActionButton';
+import { FieldLabel } from '../../controls/Choice';
 import { TextEntry } from '../../controls/TextEntry';
 import { Text } from '../../Text';
 import { colors, space, typeScale } from '../../theme';
 import { DayRangeCalendar } from '../DayRangeCalendar';
-import { FieldLabel } from '../kit/Chip';
 import { HintLine } from '../kit/HintLine';
 import { LiveRegion } from '../kit/LiveRegion';
 import { LoadLine } from '../kit/LoadLine';
-import { SmallButton } from '../kit/SmallButton';
 import { Why } from '../kit/Why';
 import { OwnerOrAbove } from '../leave/OwnerOrAbove';
 import { useScreenModel } from '../useScreenModel';
@@ -170,7 +170,8 @@ function HoursForm({ kind, shown, editor }: FormProps & Pick<HoursEditorProps, '
         <View style={styles.field}>
           <FieldLabel>Make it up on</FieldLabel>
           {makeUp.map((slot) => (
-            <SmallButton
+            <ActionButton
+              tone="plain"
               key={slot.dayKey}
               label={`+${formatMinutes(owed)} on ${labelFor(slot.dayKey)}, until ${minutesToHhmm(blockEnd(slot.blocks.at(-1)!))}`}
               onPress={() => {
@@ -195,7 +196,8 @@ function HoursForm({ kind, shown, editor }: FormProps & Pick<HoursEditorProps, '
       <Checks shown={shown} editor={editor} />
       {hasEdits && (
         <View style={styles.buttons}>
-          <SmallButton
+          <ActionButton
+            tone="plain"
             label="Discard"
             disabled={shown.pending}
             onPress={() => {
@@ -204,8 +206,7 @@ function HoursForm({ kind, shown, editor }: FormProps & Pick<HoursEditorProps, '
               moveTo(START);
             }}
           />
-          <SmallButton
-            primary
+          <ActionButton
             label={hoursSubmitLabel(shown.pending, shown.direct)}
             disabled={!shown.canSubmit}
             onPress={editor.submit}
@@ -228,9 +229,10 @@ function EditedDay({ edit, shown, editor, moveTo, onRemove }: EditedDayProps) {
   const rules = shown.rulesFor(dayKey);
   const minutes = rules?.flex ? dayBlockMinutes(shown.effectiveFor(dayKey) ?? []) : undefined;
   const removeButton = (
-    <SmallButton
+    <ActionButton
+      tone="plain"
       label="Remove this day"
-      accessibilityLabel={`Remove ${name} from this change`}
+      spoken={`Remove ${name} from this change`}
       onPress={onRemove}
     />
   );
@@ -238,7 +240,8 @@ function EditedDay({ edit, shown, editor, moveTo, onRemove }: EditedDayProps) {
     return (
       <DayPanel name={name} headingOf={dayKey} figure="back to normal">
         <View style={styles.buttons}>
-          <SmallButton
+          <ActionButton
+            tone="plain"
             label="Edit the hours instead"
             onPress={() => {
               editor.editInstead(dayKey);
@@ -265,7 +268,8 @@ function EditedDay({ edit, shown, editor, moveTo, onRemove }: EditedDayProps) {
       }}
     >
       {shown.deviations.has(dayKey) && (
-        <SmallButton
+        <ActionButton
+          tone="plain"
           label="Revert to my normal week"
           onPress={() => {
             editor.setEditBlocks(dayKey, null);
@@ -289,7 +293,7 @@ interface AddDayProps {
 }
 
 function AddDay({ title, label, open, headingOf, shown, onOpen, onPick }: AddDayProps) {
-  if (!open) return <SmallButton label={label} onPress={onOpen} />;
+  if (!open) return <ActionButton tone="plain" label={label} onPress={onOpen} />;
   return (
     <View style={styles.field}>
       <FocusHeading name={headingOf}>{title}</FocusHeading>

@@ -2,11 +2,11 @@ import { StyleSheet, View } from 'react-native';
 import { formatDayBlocks, formatMinutes } from '../../../time/hours/durations';
 import type { HoursEditor, HoursEditorState } from '../../../time/hours/hoursEditor';
 import { SHORTER_STEPS } from '../../../time/hours/hoursEditorRules';
+import { ActionButton } from '../../controls/ActionButton';
+import { Choice, ChoiceGroup } from '../../controls/Choice';
 import { Text } from '../../Text';
 import { colors, space, typeScale } from '../../theme';
 import { DayRangeCalendar } from '../DayRangeCalendar';
-import { Chip, ChipGroup } from '../kit/Chip';
-import { SmallButton } from '../kit/SmallButton';
 import { FocusHeading } from './FocusHeading';
 
 interface ShorterDayProps {
@@ -34,21 +34,21 @@ export function ShorterDayPicker({ shown, editor, onDone }: ShorterDayProps) {
         todayKey={todayKey}
         onChange={editor.setShortDay}
       />
-      <ChipGroup label="Shorter how">
-        <Chip label="Leave early" on={shortEnd === 'end'} onPress={() => editor.setShortEnd('end')} />
-        <Chip label="Start late" on={shortEnd === 'start'} onPress={() => editor.setShortEnd('start')} />
-      </ChipGroup>
-      <ChipGroup label="By how long">
+      <ChoiceGroup label="Shorter how">
+        <Choice label="Leave early" on={shortEnd === 'end'} onPress={() => editor.setShortEnd('end')} />
+        <Choice label="Start late" on={shortEnd === 'start'} onPress={() => editor.setShortEnd('start')} />
+      </ChoiceGroup>
+      <ChoiceGroup label="By how long">
         {SHORTER_STEPS.map((minutes) => (
-          <Chip
+          <Choice
             key={minutes}
             label={formatMinutes(minutes)}
             on={shortMinutes === minutes}
             onPress={() => editor.setShortMinutes(minutes)}
           />
         ))}
-      </ChipGroup>
-      <SmallButton label="Make it shorter" onPress={apply} />
+      </ChoiceGroup>
+      <ActionButton tone="plain" label="Make it shorter" onPress={apply} />
     </View>
   );
 }
@@ -66,9 +66,10 @@ export function ShortenedLine({ day, shown, onChange }: ShortenedLineProps) {
   return (
     <View style={styles.line}>
       <Text style={styles.text}>{`Shorter day: ${shown.labelFor(day)}, now ${hours}`}</Text>
-      <SmallButton
+      <ActionButton
+        tone="plain"
         label="Change"
-        accessibilityLabel="Change which day is shorter, and by how much"
+        spoken="Change which day is shorter, and by how much"
         onPress={onChange}
       />
     </View>

@@ -1,7 +1,7 @@
 import { StyleSheet, View } from 'react-native';
+import { ActionButton } from '../../controls/ActionButton';
 import { space } from '../../theme';
 import { HintLine } from './HintLine';
-import { SmallButton } from './SmallButton';
 
 interface LoadLineProps {
   readonly text: string;
@@ -15,7 +15,7 @@ export const LoadLine = ({ text, onRetry }: LoadLineProps) => (
     <View style={styles.text}>
       <HintLine>{text}</HintLine>
     </View>
-    {onRetry && <SmallButton label="Try again" onPress={onRetry} />}
+    {onRetry && <ActionButton tone="plain" label="Try again" onPress={onRetry} />}
   </View>
 );
 

@@ -1,8 +1,8 @@
 import { StyleSheet, View } from 'react-native';
 import { minutesToHhmm } from '../../../time/hours/durations';
+import { ActionButton } from '../../controls/ActionButton';
 import { Text } from '../../Text';
 import { colors, space, typeScale } from '../../theme';
-import { SmallButton } from './SmallButton';
 
 /** How far one press moves a time, in minutes. */
 export const TIME_STEP = 15;
@@ -31,14 +31,13 @@ export function Stepper(props: StepperProps) {
   const held = longStep === 60 ? 'an hour' : `${longStep} minutes`;
 
   const button = (sign: string, direction: 1 | -1, words: string) => (
-    <SmallButton
+    <ActionButton
+      tone="plain"
       square
       label={sign}
       disabled={disabled ?? false}
-      accessibilityLabel={
-        minute === null ? `Set ${spokenLabel}` : `${spokenLabel} ${TIME_STEP} minutes ${words}`
-      }
-      accessibilityHint={longStep === undefined ? undefined : `Hold to move ${held}`}
+      spoken={minute === null ? `Set ${spokenLabel}` : `${spokenLabel} ${TIME_STEP} minutes ${words}`}
+      hint={longStep === undefined ? undefined : `Hold to move ${held}`}
       onPress={move(direction * TIME_STEP)}
       onLongPress={longStep === undefined ? undefined : move(direction * longStep)}
     />

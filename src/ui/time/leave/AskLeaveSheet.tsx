@@ -7,14 +7,14 @@ import { SHORTER_DAY_HINT } from '../../../time/hours/hoursEditorRules';
 import { createAskLeave } from '../../../time/leave/askLeave';
 import type { MyTime } from '../../../time/leave/myTime';
 import type { Community } from '../../../vocabulary/community/communities';
+import { ActionButton } from '../../controls/ActionButton';
+import { Choice, ChoiceGroup } from '../../controls/Choice';
 import { closeWithKeyboard } from '../../keyboard/closeWithKeyboard';
 import { Text } from '../../Text';
 import { colors } from '../../theme';
 import { HoursEditor } from '../hours/HoursEditor';
-import { Chip, ChipGroup } from '../kit/Chip';
 import { FormSheet } from '../kit/FormSheet';
 import { HintLine } from '../kit/HintLine';
-import { SmallButton } from '../kit/SmallButton';
 import { Why } from '../kit/Why';
 import { useScreenModel } from '../useScreenModel';
 import { LeaveFields } from './LeaveFields';
@@ -49,7 +49,7 @@ export function AskLeaveSheet({ gateway, community, selfId, myTime, onClose }: A
 
   if (t.scheduleFrom === null) {
     return (
-      <FormSheet title={TITLE} onClose={onClose} buttons={<SmallButton primary label="OK" onPress={close} />}>
+      <FormSheet title={TITLE} onClose={onClose} buttons={<ActionButton label="OK" onPress={close} />}>
         <Why>
           <Text style={styles.reason}>{shown.ability.reason}</Text>
           {' Leave is priced from your contracted hours. '}
@@ -60,9 +60,9 @@ export function AskLeaveSheet({ gateway, community, selfId, myTime, onClose }: A
   }
 
   const kinds = (
-    <ChipGroup label="What you need">
+    <ChoiceGroup label="What you need">
       {KINDS.map(([one, word]) => (
-        <Chip
+        <Choice
           key={one}
           label={word}
           on={kind === one}
@@ -70,11 +70,15 @@ export function AskLeaveSheet({ gateway, community, selfId, myTime, onClose }: A
           onPress={() => setKind(one)}
         />
       ))}
-    </ChipGroup>
+    </ChoiceGroup>
   );
   if (kind !== 'leave') {
     return (
-      <FormSheet title={TITLE} onClose={onClose} buttons={<SmallButton label="Close" onPress={close} />}>
+      <FormSheet
+        title={TITLE}
+        onClose={onClose}
+        buttons={<ActionButton tone="plain" label="Close" onPress={close} />}
+      >
         {kinds}
         {kind === 'shorter' && <HintLine>{SHORTER_DAY_HINT}</HintLine>}
         <HoursEditor
@@ -100,9 +104,8 @@ export function AskLeaveSheet({ gateway, community, selfId, myTime, onClose }: A
       onClose={onClose}
       buttons={
         <>
-          <SmallButton label="Cancel" onPress={close} />
-          <SmallButton
-            primary
+          <ActionButton tone="plain" label="Cancel" onPress={close} />
+          <ActionButton
             label={shown.sending ? 'Sending…' : 'Send request'}
             disabled={!shown.canSend}
             onPress={form.send}

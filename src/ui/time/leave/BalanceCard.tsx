@@ -8,12 +8,12 @@ import {
   describeNotCarried,
 } from '../../../time/leave/carriedTexts';
 import type { MyTime, MyTimeState } from '../../../time/leave/myTime';
+import { ActionButton } from '../../controls/ActionButton';
 import { IconButton } from '../../controls/IconButton';
 import { Text } from '../../Text';
 import { colors, iconSize, space, touch, typeScale } from '../../theme';
 import { Card } from '../kit/Card';
 import { HintLine } from '../kit/HintLine';
-import { SmallButton } from '../kit/SmallButton';
 import { Why } from '../kit/Why';
 import { LoadState } from './LoadState';
 import { OwnerOrAbove } from './OwnerOrAbove';
@@ -46,9 +46,13 @@ export function BalanceCard({ t, myTime, onAsk }: BalanceCardProps) {
         </Why>
       )}
       <View style={styles.buttons}>
-        <SmallButton primary label="Ask for time off" onPress={onAsk} />
+        <ActionButton label="Ask for time off" onPress={onAsk} />
         {balance && hasStatement(balance, year) && (
-          <SmallButton label={isOpen ? 'Hide statement' : 'Statement'} onPress={() => setOpen(!isOpen)} />
+          <ActionButton
+            tone="plain"
+            label={isOpen ? 'Hide statement' : 'Statement'}
+            onPress={() => setOpen(!isOpen)}
+          />
         )}
       </View>
       {carryOn && !isKept && (

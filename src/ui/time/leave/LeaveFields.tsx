@@ -6,10 +6,10 @@ import type { LeavePart } from '../../../time/leave/askLeaveView';
 import type { MyTimeState } from '../../../time/leave/myTime';
 import { calendarDayLabel } from '../../../vocabulary/dates/timeLabels';
 import { MAX_SCHEDULE_NOTE_LEN } from '../../../vocabulary/limits';
+import { Choice, ChoiceGroup, FieldLabel } from '../../controls/Choice';
 import { TextEntry } from '../../controls/TextEntry';
 import { space } from '../../theme';
 import { DayRangeCalendar } from '../DayRangeCalendar';
-import { Chip, ChipGroup, FieldLabel } from '../kit/Chip';
 import { HintLine } from '../kit/HintLine';
 import { LoadLine } from '../kit/LoadLine';
 import { Stepper, TIME_STEP } from '../kit/Stepper';
@@ -43,16 +43,16 @@ export function LeaveFields({ t, shown, form }: LeaveFieldsProps) {
   return (
     <>
       {typesKnown ? (
-        <ChipGroup label="Kind of leave">
+        <ChoiceGroup label="Kind of leave">
           {t.liveTypes.map(({ id, name, deductsFromBalance }) => (
-            <Chip
+            <Choice
               key={id}
               label={deductsFromBalance ? name : `${name} (doesn’t use your balance)`}
               on={shown.typeId === id}
               onPress={() => form.setTypeId(id)}
             />
           ))}
-        </ChipGroup>
+        </ChoiceGroup>
       ) : (
         <View style={styles.field}>
           <FieldLabel>Kind of leave</FieldLabel>
@@ -63,18 +63,18 @@ export function LeaveFields({ t, shown, form }: LeaveFieldsProps) {
       {shown.offerHours && <PartOfDay shown={shown} form={form} />}
       <CostStrip days={shown.strip} hours={shown.hours} todayKey={t.todayKey} />
       {shown.offerPot && shown.ability.state === 'enabled' && (
-        <ChipGroup label="Take it from">
-          <Chip
+        <ChoiceGroup label="Take it from">
+          <Choice
             label={`Carried hours first (${formatMinutes(shown.carriedMinutes)})`}
             on={shown.pot === 'carried'}
             onPress={() => form.setPot('carried')}
           />
-          <Chip
+          <Choice
             label={`${t.year}’s hours first`}
             on={shown.pot === 'year'}
             onPress={() => form.setPot('year')}
           />
-        </ChipGroup>
+        </ChoiceGroup>
       )}
       {t.spansOn && shown.from !== shown.to && shown.part !== 'full' && (
         <HintLine>Part of a day is for one-day requests.</HintLine>
@@ -157,11 +157,11 @@ function PartOfDay({ shown, form }: Pick<LeaveFieldsProps, 'shown' | 'form'>) {
   ];
   return (
     <>
-      <ChipGroup label="How much of the day">
+      <ChoiceGroup label="How much of the day">
         {parts.map(([part, word]) => (
-          <Chip key={part} label={word} on={shownPart === part} onPress={() => form.pickPart(part)} />
+          <Choice key={part} label={word} on={shownPart === part} onPress={() => form.pickPart(part)} />
         ))}
-      </ChipGroup>
+      </ChoiceGroup>
       {shownPart !== 'full' && (
         <View style={styles.steppers}>
           <Stepper

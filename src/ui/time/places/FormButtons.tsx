@@ -1,4 +1,4 @@
-import { SmallButton } from '../kit/SmallButton';
+import { ActionButton } from '../../controls/ActionButton';
 
 interface FormButtonsProps {
   readonly form: {
@@ -21,18 +21,18 @@ export function FormButtons(props: FormButtonsProps) {
   const isHeld = offline || flight.busy;
   return (
     <>
-      <SmallButton label="Cancel" onPress={onCancel} />
-      <SmallButton
+      <ActionButton tone="plain" label="Cancel" onPress={onCancel} />
+      <ActionButton
+        tone="plain"
         label={clearLabel}
         disabled={isHeld || clearBlocked !== null}
-        accessibilityHint={clearBlocked ?? undefined}
+        hint={clearBlocked ?? undefined}
         onPress={onClear}
       />
-      <SmallButton
-        primary
+      <ActionButton
         label={flight.busy ? 'Saving…' : 'Save'}
         disabled={isHeld || blocked !== null}
-        accessibilityHint={blocked ?? undefined}
+        hint={blocked ?? undefined}
         onPress={onSave}
       />
     </>

@@ -3,13 +3,13 @@ import { StyleSheet, View } from 'react-native';
 import { useStore } from '../../../state/hooks/useStore';
 import { CLEAR_MARKS_CONFIRM, type ClearMarks, WORK_PAUSED_TEXT } from '../../../time/places/clearMarks';
 import type { Community } from '../../../vocabulary/community/communities';
+import { ActionButton } from '../../controls/ActionButton';
 import { showAlert } from '../../overlays/alert';
 import { Text } from '../../Text';
 import { colors, typeScale } from '../../theme';
 import { Card } from '../kit/Card';
 import { HintLine } from '../kit/HintLine';
 import { LiveRegion } from '../kit/LiveRegion';
-import { SmallButton } from '../kit/SmallButton';
 import { Why } from '../kit/Why';
 
 interface PausedMarksProps {
@@ -39,12 +39,11 @@ export function PausedMarks({ community, clearMarks, withUsualWeek, online }: Pa
         {isOurs && run.cleared && !run.busy && <Text style={styles.done}>Your marks are cleared.</Text>}
       </LiveRegion>
       <View style={styles.buttons}>
-        <SmallButton
+        <ActionButton
+          tone="plain"
           label={isOurs && run.busy ? 'Clearing…' : 'Clear my marks'}
           disabled={run.busy || !online}
-          accessibilityHint={
-            run.busy && !isOurs ? 'Your marks in another company are being cleared.' : undefined
-          }
+          hint={run.busy && !isOurs ? 'Your marks in another company are being cleared.' : undefined}
           onPress={ask}
         />
       </View>

@@ -9,11 +9,11 @@ import type { WorkDay } from '../../../time/places/workDays';
 import type { WorkReadState } from '../../../time/places/workRead';
 import type { CalendarDay } from '../../../vocabulary/dates/calendar';
 import { deviceTimeZone } from '../../../vocabulary/dates/zones';
+import { ActionButton } from '../../controls/ActionButton';
 import { Text } from '../../Text';
 import { colors, space, typeScale } from '../../theme';
 import { HintLine } from '../kit/HintLine';
 import { LoadLine } from '../kit/LoadLine';
-import { SmallButton } from '../kit/SmallButton';
 import { useFirstFew } from '../useFirstFew';
 import { MarkLines, type MarkLinesProps } from './MarkLines';
 import { useFullMinute } from './useFullMinute';
@@ -80,7 +80,9 @@ export function PeopleAtWork(props: PeopleAtWorkProps) {
       {colleagues.slice(0, count).map((colleague) => (
         <Colleague key={colleague.userId} {...colleague} read={read} absences={absences} placed={placed} />
       ))}
-      {showAll && <SmallButton label={`Show all ${colleagues.length} people`} onPress={showAll} />}
+      {showAll && (
+        <ActionButton tone="plain" label={`Show all ${colleagues.length} people`} onPress={showAll} />
+      )}
     </View>
   );
 }

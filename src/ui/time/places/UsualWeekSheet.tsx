@@ -10,12 +10,12 @@ import { WORK_LOCATION_GLYPH } from '../../../time/places/workPlaces';
 import type { WorkReadState } from '../../../time/places/workRead';
 import type { TimeGateway } from '../../../time/timeGateway';
 import type { Community } from '../../../vocabulary/community/communities';
+import { ActionButton } from '../../controls/ActionButton';
+import { Choice, ChoiceGroup } from '../../controls/Choice';
 import { Text } from '../../Text';
 import { colors, space, typeScale } from '../../theme';
-import { Chip, ChipGroup } from '../kit/Chip';
 import { FormSheet } from '../kit/FormSheet';
 import { LiveRegion } from '../kit/LiveRegion';
-import { SmallButton } from '../kit/SmallButton';
 import { useScreenModel } from '../useScreenModel';
 import { FormButtons } from './FormButtons';
 
@@ -85,9 +85,10 @@ function Weekday({ weekday, day, offices, form }: WeekdayProps) {
         <Text role="heading" aria-level={3} style={styles.name}>
           {name}
         </Text>
-        <SmallButton
+        <ActionButton
+          tone="plain"
           label={day.split ? 'Whole day' : 'Split'}
-          accessibilityLabel={day.split ? `${name}: one place all day` : `${name}: split the day`}
+          spoken={day.split ? `${name}: one place all day` : `${name}: split the day`}
           onPress={() => form.toggleSplit(weekday)}
         />
       </View>
@@ -132,17 +133,17 @@ function Choices({ label, spoken, value, offices, onPick }: ChoicesProps) {
     ...offices.map(({ id, name }) => ({ choice: `office:${id}`, glyph: `${office} `, word: name })),
   ];
   return (
-    <ChipGroup label={label} spoken={spoken}>
+    <ChoiceGroup label={label} spoken={spoken}>
       {choices.map(({ choice, glyph, word }) => (
-        <Chip
+        <Choice
           key={choice}
           label={`${glyph}${word}`}
-          accessibilityLabel={word}
+          spoken={word}
           on={choice === value}
           onPress={() => onPick(choice)}
         />
       ))}
-    </ChipGroup>
+    </ChoiceGroup>
   );
 }
 

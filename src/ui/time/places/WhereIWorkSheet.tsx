@@ -12,16 +12,16 @@ import type { CalendarDay } from '../../../vocabulary/dates/calendar';
 import { calendarDayLabel } from '../../../vocabulary/dates/timeLabels';
 import { deviceTimeZone, listTimeZones } from '../../../vocabulary/dates/zones';
 import { MAX_WORK_PLACE_LEN } from '../../../vocabulary/limits';
+import { ActionButton } from '../../controls/ActionButton';
+import { Choice, ChoiceGroup, FieldLabel } from '../../controls/Choice';
 import { TextEntry } from '../../controls/TextEntry';
 import { closeWithKeyboard } from '../../keyboard/closeWithKeyboard';
 import { Text } from '../../Text';
 import { colors, space, typeScale } from '../../theme';
 import { DayRangeCalendar } from '../DayRangeCalendar';
-import { Chip, ChipGroup, FieldLabel } from '../kit/Chip';
 import { FormSheet } from '../kit/FormSheet';
 import { HintLine } from '../kit/HintLine';
 import { LiveRegion } from '../kit/LiveRegion';
-import { SmallButton } from '../kit/SmallButton';
 import { useScreenModel } from '../useScreenModel';
 import { FormButtons } from './FormButtons';
 import { zoneSuggestions } from './zoneSuggestions';
@@ -79,28 +79,28 @@ export function WhereIWorkSheet(props: WhereIWorkSheetProps) {
         />
       }
     >
-      <ChipGroup label="Where">
+      <ChoiceGroup label="Where">
         {KINDS.map(([kind, word]) => (
-          <Chip
+          <Choice
             key={kind}
             label={`${WORK_LOCATION_GLYPH[kind]} ${word}`}
-            accessibilityLabel={word}
+            spoken={word}
             on={draft.kind === kind}
             onPress={() => form.set({ kind })}
           />
         ))}
-      </ChipGroup>
+      </ChoiceGroup>
       {draft.kind === 'office' && offices.length > 0 && (
-        <ChipGroup label="Which office">
+        <ChoiceGroup label="Which office">
           {[{ id: '', name: 'Any office' }, ...offices].map(({ id, name }) => (
-            <Chip
+            <Choice
               key={id}
               label={name}
               on={draft.officeId === id}
               onPress={() => form.set({ officeId: id })}
             />
           ))}
-        </ChipGroup>
+        </ChoiceGroup>
       )}
       {draft.kind === 'away' && <AwayFields draft={draft} form={form} offices={offices} />}
       <View style={styles.days}>
@@ -114,18 +114,19 @@ export function WhereIWorkSheet(props: WhereIWorkSheetProps) {
           onChange={(fromDay, toDay) => form.set({ fromDay, toDay })}
         />
         {stretch && (
-          <SmallButton
+          <ActionButton
+            tone="plain"
             label={`Change the whole stretch (${runOf(stretch)})`}
             onPress={() => form.set({ fromDay: stretch.fromDay, toDay: stretch.toDay, part: 'day' })}
           />
         )}
       </View>
       {oneDay && (
-        <ChipGroup label="How much of the day">
+        <ChoiceGroup label="How much of the day">
           {PARTS.map(([part, word]) => (
-            <Chip key={part} label={word} on={draft.part === part} onPress={() => form.pickPart(part)} />
+            <Choice key={part} label={word} on={draft.part === part} onPress={() => form.pickPart(part)} />
           ))}
-        </ChipGroup>
+        </ChoiceGroup>
       )}
       <LiveRegion>{limitWarning !== null && <Text style={styles.warning}>{limitWarning}</Text>}</LiveRegion>
     </FormSheet>
@@ -176,10 +177,11 @@ function AwayFields({ draft, form, offices }: AwayFieldsProps) {
           onChangeText={(zone) => form.set({ zone })}
         />
         {zoneSuggestions(draft.zone, known).map((zone) => (
-          <SmallButton
+          <ActionButton
+            tone="plain"
             key={zone}
             label={zone}
-            accessibilityLabel={`Use ${zone}`}
+            spoken={`Use ${zone}`}
             onPress={() => form.set({ zone })}
           />
         ))}

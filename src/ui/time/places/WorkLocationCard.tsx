@@ -11,12 +11,12 @@ import { workLocationsPaused } from '../../../time/places/workPlaces';
 import { createWorkRead } from '../../../time/places/workRead';
 import type { Community } from '../../../vocabulary/community/communities';
 import { type CalendarDay, shiftDay } from '../../../vocabulary/dates/calendar';
+import { ActionButton } from '../../controls/ActionButton';
 import { space } from '../../theme';
 import { DayStrip } from '../DayStrip';
 import { Card } from '../kit/Card';
 import { HintLine } from '../kit/HintLine';
 import { LoadLine } from '../kit/LoadLine';
-import { SmallButton } from '../kit/SmallButton';
 import { useScreenModel } from '../useScreenModel';
 import { PausedMarks, useForgottenRun } from './PausedMarks';
 import { PeopleAtWork } from './PeopleAtWork';
@@ -83,9 +83,14 @@ export function WorkLocationCard(props: WorkLocationCardProps) {
       ) : read.covers(day, day) ? (
         <PeopleAtWork {...{ day, selfId, t, read, absences, onRetry }}>
           <View style={styles.buttons}>
-            <SmallButton primary label="Where I work" onPress={() => setOpen('day')} />
+            <ActionButton label="Where I work" onPress={() => setOpen('day')} />
             {features.workPatterns && (
-              <SmallButton label="My usual week" disabled={!patternsHeld} onPress={() => setOpen('week')} />
+              <ActionButton
+                tone="plain"
+                label="My usual week"
+                disabled={!patternsHeld}
+                onPress={() => setOpen('week')}
+              />
             )}
           </View>
         </PeopleAtWork>

@@ -26,11 +26,11 @@ import {
 } from '../../../time/leave/leaveTexts';
 import type { MyTimeState } from '../../../time/leave/myTime';
 import type { HoursRequest, LeaveRequest } from '../../../time/records';
+import { ActionButton } from '../../controls/ActionButton';
 import { space } from '../../theme';
 import { askToKeep } from '../askToKeep';
 import { Card } from '../kit/Card';
 import { HintLine } from '../kit/HintLine';
-import { SmallButton } from '../kit/SmallButton';
 import { LoadState } from '../leave/LoadState';
 import { useFirstFew } from '../useFirstFew';
 import { useInFlight } from '../useInFlight';
@@ -80,7 +80,7 @@ export function RequestsCard({ t, gateway, onRetry }: RequestsCardProps) {
             <HoursRow key={`hours:${item.h.id} ${item.h.state}`} request={item.h} {...row} />
           ),
         )}
-      {showAll && <SmallButton label={`Show all ${items.length} requests`} onPress={showAll} />}
+      {showAll && <ActionButton tone="plain" label={`Show all ${items.length} requests`} onPress={showAll} />}
     </Card>
   );
 }
@@ -151,7 +151,8 @@ function LeaveRow({ request, t, gateway, context }: RowProps<LeaveRequest>) {
       {acts.length > 0 && (
         <View style={styles.buttons}>
           {acts.map(([what, ability]) => (
-            <SmallButton
+            <ActionButton
+              tone="plain"
               key={what}
               label={busy ? leaveActLabel(what, true) : BUTTONS[what]}
               disabled={busy || ability.state === 'disabled'}
@@ -185,7 +186,8 @@ function HoursRow({ request, t, gateway, context }: RowProps<HoursRequest>) {
     >
       {canWithdraw && (
         <View style={styles.buttons}>
-          <SmallButton
+          <ActionButton
+            tone="plain"
             label={busy ? 'Withdrawing…' : 'Withdraw'}
             disabled={busy}
             onPress={() => askToKeep(TITLES.withdraw, HOURS_WITHDRAW_CONFIRM, 'Withdraw', withdraw)}

@@ -11,17 +11,17 @@ import { createSickReports } from '../../../time/sickness/sickReportsRead';
 import type { Community } from '../../../vocabulary/community/communities';
 import { type CalendarDay, shiftDay } from '../../../vocabulary/dates/calendar';
 import { calendarDayLabel } from '../../../vocabulary/dates/timeLabels';
+import { ActionButton } from '../../controls/ActionButton';
+import { FieldLabel } from '../../controls/Choice';
 import { useBackLayer } from '../../overlays/backLayers';
 import { Text } from '../../Text';
 import { colors, space, typeScale } from '../../theme';
 import { askToKeep } from '../askToKeep';
 import { DayStrip } from '../DayStrip';
 import { Card } from '../kit/Card';
-import { FieldLabel } from '../kit/Chip';
 import { HintLine } from '../kit/HintLine';
 import { LiveRegion } from '../kit/LiveRegion';
 import { LoadLine } from '../kit/LoadLine';
-import { SmallButton } from '../kit/SmallButton';
 import { Why } from '../kit/Why';
 import { useInFlight } from '../useInFlight';
 import { useScreenModel } from '../useScreenModel';
@@ -103,11 +103,17 @@ function OpenReport({ report, t, gateway, communityId, today }: SickPartProps & 
       <View style={styles.buttons}>
         {/* The day is worked out at the press: the page may have been open since yesterday. */}
         {today > fromDay && (
-          <SmallButton primary label="I’m back today" disabled={busy} onPress={() => end(todayNow(t))} />
+          <ActionButton label="I’m back today" disabled={busy} onPress={() => end(todayNow(t))} />
         )}
-        <SmallButton label="Back tomorrow" disabled={busy} onPress={() => end(shiftDay(todayNow(t), 1))} />
+        <ActionButton
+          tone="plain"
+          label="Back tomorrow"
+          disabled={busy}
+          onPress={() => end(shiftDay(todayNow(t), 1))}
+        />
         {(isOwn || t.actor.isOwner) && (
-          <SmallButton
+          <ActionButton
+            tone="plain"
             label="Withdraw — reported by mistake"
             disabled={busy}
             onPress={() =>
@@ -189,8 +195,7 @@ function ReportSick({
       <HintLine>No reason is asked for or stored. Your manager is told you’re away, not why.</HintLine>
       <LiveRegion assertive>{problem !== null && <Why>{problem}</Why>}</LiveRegion>
       <View style={styles.buttons}>
-        <SmallButton
-          primary
+        <ActionButton
           label={busy ? 'Reporting…' : 'Report sick'}
           disabled={busy || refusal !== null}
           onPress={() => {
@@ -198,7 +203,7 @@ function ReportSick({
             gateway.time.reportSick(communityId, first, back ?? undefined);
           }}
         />
-        <SmallButton label="Cancel" onPress={close} />
+        <ActionButton tone="plain" label="Cancel" onPress={close} />
       </View>
     </View>
   );
@@ -206,7 +211,7 @@ function ReportSick({
 
 const OpenForm = ({ onPress }: { readonly onPress: () => void }) => (
   <View style={styles.buttons}>
-    <SmallButton label="Report sick" onPress={onPress} />
+    <ActionButton tone="plain" label="Report sick" onPress={onPress} />
   </View>
 );
 

@@ -1,6 +1,6 @@
 // Hidden keys of this account: older ones come in bundles from the server, new ones sealed to this device.
 
-import type { RingRequest } from '../../e2e/devices/ring';
+import type { KeychainRequest } from '../../e2e/devices/keychain';
 import type { Cancel } from '../../platform/clock';
 import type { VaultAlerts } from './alerts';
 import type { OwnRoster } from './ownRoster';
@@ -9,7 +9,7 @@ import type { Login, SyncCore } from './syncCore';
 
 const AGAIN_MS = 60_000;
 
-export class KeyRing {
+export class HiddenKeys {
   private readonly listeners = new Set<() => void>();
   private stopTimer: Cancel | null = null;
   /** The walk under way, and whether another one is wanted after it. */
@@ -56,10 +56,10 @@ export class KeyRing {
     this.walking = walk;
     let outstanding = false;
     await core.inBackground(login, async () => {
-      let step = await core.still(login, core.vault.ringStep(login.userId, { begin: true }));
+      let step = await core.still(login, core.vault.keychainStep(login.userId, { begin: true }));
       while ('ask' in step) {
         const answer = await this.answer(login, step.ask);
-        step = await core.still(login, core.vault.ringStep(login.userId, { answer }));
+        step = await core.still(login, core.vault.keychainStep(login.userId, { answer }));
       }
       if (step.done) {
         outstanding = step.done.outstanding;
@@ -75,7 +75,7 @@ export class KeyRing {
   }
 
   /** What the server says to one question of a walk. */
-  async answer(login: Login, request: RingRequest): Promise<unknown> {
+  async answer(login: Login, request: KeychainRequest): Promise<unknown> {
     const { core } = this;
     switch (request.kind) {
       case 'retained': {

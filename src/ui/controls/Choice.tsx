@@ -1,45 +1,59 @@
 import type { ReactNode } from 'react';
 import { Pressable, StyleSheet, View } from 'react-native';
-import { pressOnSpace } from '../../browserProps';
-import { HitArea } from '../../controls/HitArea';
-import { Text } from '../../Text';
-import { colors, radius, space, touch, typeScale } from '../../theme';
+import { describedBy, pressOnSpace } from '../browserProps';
+import { Text } from '../Text';
+import { colors, radius, space, touch, typeScale } from '../theme';
+import { HitArea } from './HitArea';
 
-const SHORTER_BY = 8;
+const HEIGHT = 40;
+const SMALL_HEIGHT = 28;
 
-interface ChipProps {
+interface ChoiceProps {
   readonly label: string;
+  /** What a screen reader says, where the label alone says too little. */
+  readonly spoken?: string | undefined;
   readonly on: boolean;
   readonly onPress: () => void;
   readonly disabled?: boolean;
-  readonly accessibilityLabel?: string;
+  /** For a row above the keyboard. */
+  readonly small?: boolean;
+  /** As wide as the others in its row. */
+  readonly wide?: boolean;
+  /** The id of a text that says more of it. */
+  readonly describedBy?: string | false;
+  readonly testID?: string;
 }
 
-/** One choice of several; it stands in a `ChipGroup`. */
-export function Chip({ label, on, onPress, disabled = false, accessibilityLabel }: ChipProps) {
+/** One choice of several; it stands in a `ChoiceGroup`, or else in a radio group of its screen's own. */
+export function Choice(props: ChoiceProps) {
+  const { label, spoken, on, onPress, disabled = false, small = false, wide = false, testID } = props;
   return (
     <Pressable
       role="radio"
-      aria-label={accessibilityLabel}
+      aria-label={spoken}
       aria-checked={on}
       aria-disabled={disabled}
       disabled={disabled}
+      testID={testID}
+      {...describedBy(props.describedBy)}
       {...pressOnSpace(disabled ? undefined : onPress)}
       onPress={onPress}
       style={({ pressed }) => [
         styles.chip,
+        small && styles.small,
+        wide && styles.wide,
         on && styles.on,
         !on && disabled && styles.disabled,
         !on && !disabled && pressed && styles.pressed,
       ]}
     >
-      <HitArea y={SHORTER_BY / 2} />
-      <Text style={[styles.label, on && styles.labelOn]}>{label}</Text>
+      <HitArea x={small ? 3 : 0} y={(touch.min - (small ? SMALL_HEIGHT : HEIGHT)) / 2} />
+      <Text style={[styles.label, small && styles.smallLabel, on && styles.labelOn]}>{label}</Text>
     </Pressable>
   );
 }
 
-interface ChipGroupProps {
+interface ChoiceGroupProps {
   /** Shown above the choices, and spoken as their name. */
   readonly label: string;
   /** Spoken in place of the label. */
@@ -47,7 +61,7 @@ interface ChipGroupProps {
   readonly children: ReactNode;
 }
 
-export const ChipGroup = ({ label, spoken = label, children }: ChipGroupProps) => (
+export const ChoiceGroup = ({ label, spoken = label, children }: ChoiceGroupProps) => (
   <View style={styles.group}>
     {label !== '' && <FieldLabel>{label}</FieldLabel>}
     <View role="radiogroup" aria-label={spoken} style={styles.chips}>
@@ -65,7 +79,7 @@ const styles = StyleSheet.create({
   group: { gap: space.sm },
   chips: { flexDirection: 'row', flexWrap: 'wrap', gap: space.sm },
   chip: {
-    minHeight: touch.min - SHORTER_BY,
+    minHeight: HEIGHT,
     maxWidth: '100%',
     alignItems: 'center',
     justifyContent: 'center',
@@ -75,10 +89,13 @@ const styles = StyleSheet.create({
     borderRadius: radius.pill,
     backgroundColor: colors.bgInput,
   },
+  wide: { flexGrow: 1, flexBasis: 0 },
+  small: { minHeight: SMALL_HEIGHT, paddingVertical: 0 },
   on: { backgroundColor: colors.accent },
   disabled: { opacity: 0.45 },
   pressed: { opacity: 0.6 },
   label: { color: colors.text, fontSize: typeScale.bodyLg },
+  smallLabel: { color: colors.textDim, fontSize: typeScale.meta, fontWeight: '600' },
   labelOn: { color: colors.onAccent, fontWeight: '700' },
   fieldLabel: { color: colors.textDim, fontSize: typeScale.body, fontWeight: '600' },
 });

@@ -3,16 +3,16 @@
 import { wipe } from '../../e2e/bytes';
 import type { HkBundle } from '../../e2e/devices/hiddenKeys';
 import {
-  emptyRing,
-  type HkRing,
+  emptyKeychain,
   heldHk,
   heldHkIds,
   holds,
+  type Keychain,
+  type KeychainSteps,
   pausingLoopSteps,
   publisherBundleOk,
-  type RingSteps,
   toNextRequest,
-} from '../../e2e/devices/ring';
+} from '../../e2e/devices/keychain';
 import { inStretches } from '../../e2e/inStretches';
 import { pinHkListing } from '../../e2e/roster/pin';
 import { hkIdOf } from '../../e2e/roster/rosterV2';
@@ -20,18 +20,18 @@ import { isObject } from '../../vocabulary/jsonObject';
 import { addAlert } from './alerts';
 import type { VaultCore } from './core';
 import { certified, disowned, type IdentityHolder, joined, sdIdOf } from './record';
-import type { RingAnswer, RingOutcome, RingStep } from './types';
+import type { KeychainAnswer, KeychainOutcome, KeychainStep } from './types';
 
 const JUDGED_MAX = 256;
 
-export interface RingWalk {
-  readonly steps: RingSteps;
+export interface KeychainWalk {
+  readonly steps: KeychainSteps;
   /** A new key whose publisher has to show that it handed on the one before. */
   judge?: { readonly hkId: string; readonly prevHkId: string };
 }
 
 /** Keys that arrived while the walk went on survive it. */
-export function mergeRing(stored: HkRing, walked: HkRing): HkRing {
+export function mergeKeychain(stored: Keychain, walked: Keychain): Keychain {
   const current = stored.current ?? walked.current;
   const cache = { ...walked.cache, ...stored.cache };
   if (current) delete cache[current.hkId];
@@ -54,18 +54,18 @@ const headOf = ({ ownPin, hk }: IdentityHolder) => {
   return hkId && hk && holds(hk, hkId) ? { hkId, hkPub } : null;
 };
 
-export async function ringStep(
+export async function keychainStep(
   core: VaultCore,
   userId: string,
-  step: RingStep,
-): Promise<RingAnswer<RingOutcome>> {
+  step: KeychainStep,
+): Promise<KeychainAnswer<KeychainOutcome>> {
   const record = await core.load(userId);
   if (!certified(record) || disowned(record)) {
-    core.rings.delete(userId);
+    core.keychains.delete(userId);
     return { done: null };
   }
   if ('begin' in step) return begin(core, record);
-  const walk = core.rings.get(userId);
+  const walk = core.keychains.get(userId);
   if (!walk) return { done: null };
   const { judge } = walk;
   if (!judge) return advance(core, record, walk, step.answer);
@@ -77,11 +77,11 @@ export async function ringStep(
 function begin(
   core: VaultCore,
   record: IdentityHolder,
-): Promise<RingAnswer<RingOutcome>> | RingAnswer<RingOutcome> {
+): Promise<KeychainAnswer<KeychainOutcome>> | KeychainAnswer<KeychainOutcome> {
   const { userId, hk, ownPin } = record;
   const head = headOf(record);
-  const walk: RingWalk = {
-    steps: pausingLoopSteps(hk ?? emptyRing(), {
+  const walk: KeychainWalk = {
+    steps: pausingLoopSteps(hk ?? emptyKeychain(), {
       userId,
       mySdId: sdIdOf(record),
       head,
@@ -89,7 +89,7 @@ function begin(
       canPut: true,
     }),
   };
-  core.rings.set(userId, walk);
+  core.keychains.set(userId, walk);
   const judge = core.pendingJudge.get(userId);
   core.pendingJudge.delete(userId);
   if (!judge || judge.hkId !== head?.hkId) return advance(core, record, walk);
@@ -106,19 +106,19 @@ const isPublished = (item: unknown): item is HkBundle =>
 async function judgePublisher(
   core: VaultCore,
   record: IdentityHolder,
-  { hkId, prevHkId }: NonNullable<RingWalk['judge']>,
+  { hkId, prevHkId }: NonNullable<KeychainWalk['judge']>,
   bundles: readonly unknown[],
 ): Promise<void> {
   const { userId, b2Alerts } = record;
-  const ring = record.hk ?? emptyRing();
+  const keychain = record.hk ?? emptyKeychain();
   const published = bundles.find(isPublished) ?? null;
-  const hkSk = heldHk(ring, hkId);
+  const hkSk = heldHk(keychain, hkId);
   const handedOn =
     !hkSk || published?.madeBySdId === sdIdOf(record) || publisherBundleOk(published, userId, hkSk, prevHkId);
   wipe(hkSk);
   await core.save({
     ...record,
-    hk: { ...ring, judgedPublisher: joined(ring.judgedPublisher, [hkId], JUDGED_MAX) },
+    hk: { ...keychain, judgedPublisher: joined(keychain.judgedPublisher, [hkId], JUDGED_MAX) },
     ...(!handedOn && { b2Alerts: addAlert(b2Alerts, 'publisher-bundle', hkId, core.now()) }),
   });
 }
@@ -126,18 +126,18 @@ async function judgePublisher(
 async function advance(
   core: VaultCore,
   before: IdentityHolder,
-  { steps }: RingWalk,
+  { steps }: KeychainWalk,
   answer?: unknown,
-): Promise<RingAnswer<RingOutcome>> {
+): Promise<KeychainAnswer<KeychainOutcome>> {
   const { userId } = before;
   const next = await inStretches(toNextRequest(steps, answer), core.clock);
   if ('ask' in next) return next;
-  core.rings.delete(userId);
-  const { ring, ...result } = next.result;
+  core.keychains.delete(userId);
+  const { keychain, ...result } = next.result;
   const record = (await core.load(userId)) ?? before;
   if (!result.incomplete) core.lastOpenedRetained.set(userId, result.openedRetained);
-  const stored = record.hk ?? emptyRing();
-  const hk = mergeRing(stored, ring);
+  const stored = record.hk ?? emptyKeychain();
+  const hk = mergeKeychain(stored, keychain);
   const b2Alerts = result.evictedUnacked.reduce(
     (alerts, { hkId, makerSdId }) => addAlert(alerts, 'evicted', `${hkId}:${makerSdId}`, core.now()),
     record.b2Alerts,

@@ -7,20 +7,20 @@ import {
   addCached,
   bundleDigest,
   doneLoopSteps,
-  emptyRing,
-  type HkRing,
+  emptyKeychain,
   heldHks,
   holds,
   judgeEntry,
+  type Keychain,
+  type KeychainContext,
+  type KeychainRequest,
   makeOwnBundle,
   openBundles,
   publisherBundleOk,
-  type RingContext,
-  type RingRequest,
   runDoneLoop,
   setCurrent,
   wouldCarry,
-} from './ring';
+} from './keychain';
 
 const id = (n: number) => hkIdOf(xPubOf(n));
 const entry = (n: number) => ({ hkId: id(n), sk: seedOf(n) });
@@ -30,26 +30,26 @@ const bundleOf = (to: number, carried: readonly number[], madeBySdId = other): H
   madeBySdId,
 });
 const listing = (...order: readonly number[]): HkListing => ({ order: order.map(id), complete: true });
-const ringOf = (current: number, ...cached: readonly number[]): HkRing =>
-  cached.reduce((ring, n) => addCached(ring, entry(n)), setCurrent(emptyRing(), seedOf(current)));
-const heldBy = (ring: HkRing) => [...heldHks(ring).keys()].sort();
+const keychainOf = (current: number, ...cached: readonly number[]): Keychain =>
+  cached.reduce((keychain, n) => addCached(keychain, entry(n)), setCurrent(emptyKeychain(), seedOf(current)));
+const heldBy = (keychain: Keychain) => [...heldHks(keychain).keys()].sort();
 
-test('the ring keeps the current key apart from the others', () => {
-  const ring = ringOf(102, 101);
-  expect(setCurrent(ring, seedOf(102))).toBe(ring);
-  expect(addCached(ring, entry(101))).toBe(ring);
-  const back = setCurrent(ring, seedOf(101));
+test('the keychain keeps the current key apart from the others', () => {
+  const keychain = keychainOf(102, 101);
+  expect(setCurrent(keychain, seedOf(102))).toBe(keychain);
+  expect(addCached(keychain, entry(101))).toBe(keychain);
+  const back = setCurrent(keychain, seedOf(101));
   expect([back.current!.hkId, Object.keys(back.cache)]).toEqual([id(101), [id(102)]]);
   expect(heldHks(back).get(id(102))).toEqual(seedOf(102));
   // The server chooses ids too.
-  expect(['__proto__', 'constructor'].map((name) => holds(ring, name))).toEqual([false, false]);
+  expect(['__proto__', 'constructor'].map((name) => holds(keychain, name))).toEqual([false, false]);
 });
 
 test('a bundle may carry only true keys from before its own', () => {
-  const ring = ringOf(103);
+  const keychain = keychainOf(103);
   const order = listing(101, 102, 103, 104);
   const judge = (n: number, list = order, sk = seedOf(n)) =>
-    judgeEntry(ring, { hkId: id(n), sk }, id(103), list);
+    judgeEntry(keychain, { hkId: id(n), sk }, id(103), list);
   expect([judge(101), judge(103), judge(104), judge(105), judge(102, order, seedOf(9))]).toEqual([
     'accepted',
     'held',
@@ -63,29 +63,31 @@ test('a bundle may carry only true keys from before its own', () => {
 test('a bundle is opened again only when the listing has news about it', () => {
   const bundle = bundleOf(103, [101, 102]);
   const early: HkListing = { order: [id(101), id(103)], complete: false };
-  const first = openBundles(ringOf(103), 'ana', id(103), [bundle], early);
+  const first = openBundles(keychainOf(103), 'ana', id(103), [bundle], early);
   expect(first).toMatchObject({ accepted: [id(101)], notYet: true, allTried: true });
-  const same = openBundles(first.ring, 'ana', id(103), [bundle], early);
-  expect([same.accepted, same.notYet, same.ring.opened]).toEqual([[], true, first.ring.opened]);
-  const later = openBundles(first.ring, 'ana', id(103), [bundle], listing(101, 102, 103));
+  const same = openBundles(first.keychain, 'ana', id(103), [bundle], early);
+  expect([same.accepted, same.notYet, same.keychain.opened]).toEqual([[], true, first.keychain.opened]);
+  const later = openBundles(first.keychain, 'ana', id(103), [bundle], listing(101, 102, 103));
   expect(later).toMatchObject({ accepted: [id(102)], notYet: false });
-  expect(openBundles(emptyRing(), 'ana', id(103), [bundle], early).allTried).toBe(false);
+  expect(openBundles(emptyKeychain(), 'ana', id(103), [bundle], early).allTried).toBe(false);
 });
 
 test('a damaged bundle is remembered, and hides neither the sound one nor any other', () => {
   const sound = bundleOf(103, [101]);
   const damaged = ['*', `${sound.bundle}=`, ''].map((bundle) => ({ ...sound, bundle }));
-  const opened = openBundles(ringOf(103), 'ana', id(103), [...damaged, sound], listing(101, 103));
+  const opened = openBundles(keychainOf(103), 'ana', id(103), [...damaged, sound], listing(101, 103));
   expect(opened.accepted).toEqual([id(101)]);
-  expect(Object.keys(opened.ring.opened)).toEqual([...damaged, sound].map((one) => bundleDigest(one.bundle)));
+  expect(Object.keys(opened.keychain.opened)).toEqual(
+    [...damaged, sound].map((one) => bundleDigest(one.bundle)),
+  );
 });
 
 test('the own bundle carries every key held from before, newest first', () => {
-  const ring = ringOf(104, 101, 103);
+  const keychain = keychainOf(104, 101, 103);
   const order = listing(101, 102, 103, 104, 105);
-  expect(wouldCarry(ring, id(104), order)).toEqual([entry(103), entry(101)]);
-  expect(wouldCarry(ring, id(9), order).map((one) => one.hkId)).toEqual([104, 103, 101].map(id));
-  expect(makeOwnBundle(ringOf(101), 'ana', mine, xPubOf(101), order)).toBeNull();
+  expect(wouldCarry(keychain, id(104), order)).toEqual([entry(103), entry(101)]);
+  expect(wouldCarry(keychain, id(9), order).map((one) => one.hkId)).toEqual([104, 103, 101].map(id));
+  expect(makeOwnBundle(keychainOf(101), 'ana', mine, xPubOf(101), order)).toBeNull();
   const bundle = bundleOf(104, [103]);
   expect(publisherBundleOk(bundle, 'ana', seedOf(104), id(103))).toBe(true);
   expect(publisherBundleOk(bundle, 'ana', seedOf(104), id(101))).toBe(false);
@@ -97,7 +99,7 @@ test('the own bundle carries every key held from before, newest first', () => {
 
 describe('the done loop', () => {
   const order = listing(101, 102, 103, 104);
-  const context: RingContext = {
+  const context: KeychainContext = {
     userId: 'ana',
     mySdId: mine,
     head: { hkId: id(104), hkPub: xPubOf(104) },
@@ -107,16 +109,16 @@ describe('the done loop', () => {
 
   /** Runs the loop against a server that keeps what it is told. */
   async function run(
-    ring: HkRing,
+    keychain: Keychain,
     stored: ReadonlyMap<number, readonly HkBundle[]>,
-    changes: Partial<RingContext> = {},
+    changes: Partial<KeychainContext> = {},
     silentFor?: number,
   ) {
     const kept = new Map([...stored].map(([n, bundles]) => [id(n), [...bundles]]));
     const acked: string[] = [];
     const asked: string[] = [];
     const result = await runDoneLoop(
-      ring,
+      keychain,
       { ...context, ...changes },
       {
         retained: async () => ({
@@ -147,34 +149,34 @@ describe('the done loop', () => {
   ]);
 
   test('gathers keys from bundle to bundle, and leaves a bundle of its own', async () => {
-    const { result, acked, kept } = await run(ringOf(104), stored);
-    expect(heldBy(result.ring)).toEqual([101, 102, 103, 104].map(id).sort());
+    const { result, acked, kept } = await run(keychainOf(104), stored);
+    expect(heldBy(result.keychain)).toEqual([101, 102, 103, 104].map(id).sort());
     expect(result).toMatchObject({ outstanding: false, incomplete: false });
     expect(acked.sort()).toEqual([102, 103, 104].map(id).sort());
-    expect(result.ring.acked.toSorted()).toEqual(acked);
+    expect(result.keychain.acked.toSorted()).toEqual(acked);
     expect(result.evictedUnacked).toEqual([{ hkId: id(9), makerSdId: other }]);
     const own = kept.get(id(104))!.at(-1)!;
-    expect(openBundles(ringOf(104), 'ana', id(104), [own], order).accepted).toHaveLength(3);
+    expect(openBundles(keychainOf(104), 'ana', id(104), [own], order).accepted).toHaveLength(3);
   });
 
   test('acknowledges nothing while an answer is missing, and says that work remains', async () => {
-    const { result, acked } = await run(ringOf(104), stored, {}, 103);
+    const { result, acked } = await run(keychainOf(104), stored, {}, 103);
     expect(result).toMatchObject({ outstanding: true, incomplete: true, acked: [], openedRetained: [] });
     expect(acked).toEqual([]);
-    const silent = await run(ringOf(104), stored, { canPut: false }, 103);
+    const silent = await run(keychainOf(104), stored, { canPut: false }, 103);
     expect(silent.result.outstanding).toBe(false);
   });
 
   test('only reads when it may not write', async () => {
-    const { result, kept } = await run(ringOf(104), stored, { canPut: false });
-    expect(heldBy(result.ring)).toHaveLength(4);
+    const { result, kept } = await run(keychainOf(104), stored, { canPut: false });
+    expect(heldBy(result.keychain)).toHaveLength(4);
     expect(result.openedRetained).toHaveLength(3);
     expect(kept.get(id(104))).toHaveLength(1);
   });
 
   test('does not acknowledge a key of which one maker’s bundle is missing', async () => {
-    const steps = doneLoopSteps(ringOf(104), context);
-    const requests: RingRequest[] = [];
+    const steps = doneLoopSteps(keychainOf(104), context);
+    const requests: KeychainRequest[] = [];
     let step = steps.next();
     while (!step.done) {
       requests.push(step.value);
@@ -192,7 +194,7 @@ describe('the done loop', () => {
   });
 
   test.each([undefined, null, 'retry', {}])('ends at once when the first answer is %j', (answer) => {
-    const steps = doneLoopSteps(emptyRing(), { ...context, canPut: false });
+    const steps = doneLoopSteps(emptyKeychain(), { ...context, canPut: false });
     steps.next();
     expect(steps.next(answer)).toMatchObject({ done: true, value: { outstanding: true, incomplete: true } });
   });

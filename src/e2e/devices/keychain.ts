@@ -1,4 +1,4 @@
-// The ring holds the hidden keys of this account, the current one and older ones. The done loop gathers the keys
+// The keychain holds the hidden keys of this account, the current one and older ones. The done loop gathers the keys
 // that other devices left in bundles, and keeps this device's own bundle complete. It names what it wants to know
 // from the server, and is resumed with the answer.
 import { sha256 } from '../../platform/crypto';
@@ -17,7 +17,7 @@ import {
 } from './hiddenKeys';
 
 /** Stored as JSON; secrets are base64url texts. */
-export interface HkRing {
+export interface Keychain {
   readonly current: { readonly hkId: string; readonly sk: string } | null;
   /** Every other key held, by its id. */
   readonly cache: Readonly<Record<string, string>>;
@@ -32,7 +32,7 @@ export interface HkRing {
   readonly acked: readonly string[];
 }
 
-export const emptyRing = (): HkRing => ({
+export const emptyKeychain = (): Keychain => ({
   current: null,
   cache: {},
   opened: {},
@@ -47,43 +47,43 @@ const secretOf = (sk: string): Bytes => fromB64(sk, 32, 'sk');
 const at = <T>(map: Readonly<Record<string, T>>, key: string): T | undefined =>
   Object.hasOwn(map, key) ? map[key] : undefined;
 
-const heldText = ({ current, cache }: HkRing, hkId: string): string | undefined =>
+const heldText = ({ current, cache }: Keychain, hkId: string): string | undefined =>
   current?.hkId === hkId ? current.sk : at(cache, hkId);
 
-export const holds = (ring: HkRing, hkId: string): boolean => heldText(ring, hkId) !== undefined;
+export const holds = (keychain: Keychain, hkId: string): boolean => heldText(keychain, hkId) !== undefined;
 
 /** A copy of one secret: wipe it after use. */
-export function heldHk(ring: HkRing, hkId: string): Bytes | null {
-  const sk = heldText(ring, hkId);
+export function heldHk(keychain: Keychain, hkId: string): Bytes | null {
+  const sk = heldText(keychain, hkId);
   return sk === undefined ? null : secretOf(sk);
 }
 
-export const heldHkIds = ({ cache, current }: HkRing): string[] => [
+export const heldHkIds = ({ cache, current }: Keychain): string[] => [
   ...Object.keys(cache),
   ...(current ? [current.hkId] : []),
 ];
 
 /** Copies of the secrets: wipe them after use. */
-export function heldHks({ cache, current }: HkRing): Map<string, Bytes> {
+export function heldHks({ cache, current }: Keychain): Map<string, Bytes> {
   const held = new Map(Object.entries(cache).map(([hkId, sk]) => [hkId, secretOf(sk)]));
   if (current) held.set(current.hkId, secretOf(current.sk));
   return held;
 }
 
-export function setCurrent(ring: HkRing, hkSk: Uint8Array): HkRing {
+export function setCurrent(keychain: Keychain, hkSk: Uint8Array): Keychain {
   const { hkId } = hkFromSecret(hkSk);
-  if (ring.current?.hkId === hkId) return ring;
-  const { [hkId]: _current, ...others } = ring.cache;
-  const cache = ring.current ? { ...others, [ring.current.hkId]: ring.current.sk } : others;
-  return { ...ring, current: { hkId, sk: b64u(hkSk) }, cache };
+  if (keychain.current?.hkId === hkId) return keychain;
+  const { [hkId]: _current, ...others } = keychain.cache;
+  const cache = keychain.current ? { ...others, [keychain.current.hkId]: keychain.current.sk } : others;
+  return { ...keychain, current: { hkId, sk: b64u(hkSk) }, cache };
 }
 
-export const addCached = (ring: HkRing, entry: HkBundleEntry): HkRing =>
-  holds(ring, entry.hkId) ? ring : withCached(ring, [entry]);
+export const addCached = (keychain: Keychain, entry: HkBundleEntry): Keychain =>
+  holds(keychain, entry.hkId) ? keychain : withCached(keychain, [entry]);
 
-const withCached = (ring: HkRing, entries: readonly HkBundleEntry[]): HkRing => ({
-  ...ring,
-  cache: { ...ring.cache, ...Object.fromEntries(entries.map(({ hkId, sk }) => [hkId, b64u(sk)])) },
+const withCached = (keychain: Keychain, entries: readonly HkBundleEntry[]): Keychain => ({
+  ...keychain,
+  cache: { ...keychain.cache, ...Object.fromEntries(entries.map(({ hkId, sk }) => [hkId, b64u(sk)])) },
 });
 
 // Bundles of others.
@@ -105,12 +105,12 @@ function placesIn(order: HkListing['order']): ReadonlyMap<string, number> {
 
 /** A bundle may carry only keys that the account listed before the bundle's own. */
 export function judgeEntry(
-  ring: HkRing,
+  keychain: Keychain,
   entry: HkBundleEntry,
   bundleHkId: string,
   { order, complete }: HkListing,
 ): EntryVerdict {
-  if (holds(ring, entry.hkId)) return 'held';
+  if (holds(keychain, entry.hkId)) return 'held';
   const listed = placesIn(order);
   const place = listed.get(entry.hkId);
   if (place === undefined) return complete ? 'junk' : 'not-yet';
@@ -119,7 +119,7 @@ export function judgeEntry(
 }
 
 export interface OpenedBundles {
-  readonly ring: HkRing;
+  readonly keychain: Keychain;
   readonly accepted: readonly string[];
   /** A bundle holds keys that the listing does not show yet. */
   readonly notYet: boolean;
@@ -129,21 +129,21 @@ export interface OpenedBundles {
 /** How many keys are looked at between two pauses; each costs a multiplication on the curve. */
 const ENTRIES_A_STEP = 8;
 
-function* openBundle(ring: HkRing, userId: string, hkId: string, bundle: HkBundle, listing: HkListing) {
-  const hkSk = secretOf(heldText(ring, hkId)!);
+function* openBundle(keychain: Keychain, userId: string, hkId: string, bundle: HkBundle, listing: HkListing) {
+  const hkSk = secretOf(heldText(keychain, hkId)!);
   const opened = openHkBundleEntries(bundle.bundle, userId, hkSk, bundle.madeBySdId);
   const entries = opened.ok ? opened.entries : [];
   const accepted: HkBundleEntry[] = [];
   let notYet = false;
   try {
     for (const [i, entry] of entries.entries()) {
-      const verdict = judgeEntry(ring, entry, hkId, listing);
+      const verdict = judgeEntry(keychain, entry, hkId, listing);
       if (verdict === 'accepted') accepted.push(entry);
       notYet ||= verdict === 'not-yet';
       if ((i + 1) % ENTRIES_A_STEP === 0) yield;
     }
     return {
-      ring: accepted.length > 0 ? withCached(ring, accepted) : ring,
+      keychain: accepted.length > 0 ? withCached(keychain, accepted) : keychain,
       accepted: accepted.map((entry) => entry.hkId),
       notYet,
     };
@@ -153,17 +153,17 @@ function* openBundle(ring: HkRing, userId: string, hkId: string, bundle: HkBundl
 }
 
 function* openingBundles(
-  ring: HkRing,
+  keychain: Keychain,
   userId: string,
   hkId: string,
   bundles: readonly HkBundle[],
   listing: HkListing,
 ): Generator<void, OpenedBundles> {
-  if (!holds(ring, hkId)) return { ring, accepted: [], notYet: false, allTried: false };
+  if (!holds(keychain, hkId)) return { keychain, accepted: [], notYet: false, allTried: false };
   const { complete, order } = listing;
   const accepted: string[] = [];
   const digests: string[] = [];
-  let [grown, notYet] = [ring, false];
+  let [grown, notYet] = [keychain, false];
   for (const bundle of bundles) {
     const digest = bundleDigest(bundle.bundle);
     digests.push(digest);
@@ -177,20 +177,20 @@ function* openingBundles(
     accepted.push(...opened.accepted);
     notYet ||= opened.notYet;
     const record = { notYet: opened.notYet, at: order.length, complete };
-    grown = { ...opened.ring, opened: { ...grown.opened, [digest]: record } };
+    grown = { ...opened.keychain, opened: { ...grown.opened, [digest]: record } };
   }
   const tried = { ...grown.tried, [hkId]: { digests, notYet } };
-  return { ring: { ...grown, tried }, accepted, notYet, allTried: true };
+  return { keychain: { ...grown, tried }, accepted, notYet, allTried: true };
 }
 
 export function openBundles(
-  ring: HkRing,
+  keychain: Keychain,
   userId: string,
   hkId: string,
   bundles: readonly HkBundle[],
   listing: HkListing,
 ): OpenedBundles {
-  const steps = openingBundles(ring, userId, hkId, bundles, listing);
+  const steps = openingBundles(keychain, userId, hkId, bundles, listing);
   let step = steps.next();
   while (!step.done) step = steps.next();
   return step.value;
@@ -199,18 +199,18 @@ export function openBundles(
 // The own bundle.
 
 /** The held keys that were listed before this one, newest first. */
-function carriedIds(ring: HkRing, hkId: string, { order }: HkListing): string[] {
+function carriedIds(keychain: Keychain, hkId: string, { order }: HkListing): string[] {
   const place = order.indexOf(hkId);
   return order
     .slice(0, place < 0 ? order.length : place)
     .toReversed()
-    .filter((id) => holds(ring, id))
+    .filter((id) => holds(keychain, id))
     .slice(0, SECRET_HK_BUNDLE_KEYS_MAX);
 }
 
 /** What this device's bundle for the key carries. Wipe the secrets after use. */
-export const wouldCarry = (ring: HkRing, hkId: string, listing: HkListing): HkBundleEntry[] =>
-  carriedIds(ring, hkId, listing).map((id) => ({ hkId: id, sk: secretOf(heldText(ring, id)!) }));
+export const wouldCarry = (keychain: Keychain, hkId: string, listing: HkListing): HkBundleEntry[] =>
+  carriedIds(keychain, hkId, listing).map((id) => ({ hkId: id, sk: secretOf(heldText(keychain, id)!) }));
 
 export function bundleCarries(
   bundle: string,
@@ -225,16 +225,16 @@ export function bundleCarries(
 }
 
 export function ownBundleCurrent(
-  ring: HkRing,
+  keychain: Keychain,
   userId: string,
   mySdId: string,
   headHkId: string,
   bundles: readonly HkBundle[],
   listing: HkListing,
 ): boolean {
-  const wanted = carriedIds(ring, headHkId, listing);
+  const wanted = carriedIds(keychain, headHkId, listing);
   if (wanted.length === 0) return true;
-  const hkSk = heldHk(ring, headHkId);
+  const hkSk = heldHk(keychain, headHkId);
   if (!hkSk) return false;
   // The one that came with the key stays beside a later one.
   const isWhole = bundles.some(({ bundle, madeBySdId }) => {
@@ -246,13 +246,13 @@ export function ownBundleCurrent(
 }
 
 export function makeOwnBundle(
-  ring: HkRing,
+  keychain: Keychain,
   userId: string,
   mySdId: string,
   hkPub: string,
   listing: HkListing,
 ): string | null {
-  const entries = wouldCarry(ring, hkIdOf(hkPub), listing);
+  const entries = wouldCarry(keychain, hkIdOf(hkPub), listing);
   try {
     return entries.length > 0 ? sealHkBundle(entries, userId, hkPub, mySdId) : null;
   } finally {
@@ -284,7 +284,7 @@ export interface RetainedList {
   readonly evicted?: readonly { readonly hkId: string; readonly makerSdId: string }[];
 }
 
-export type RingRequest =
+export type KeychainRequest =
   | { readonly kind: 'retained' }
   | { readonly kind: 'bundles'; readonly hkId: string }
   | {
@@ -298,7 +298,7 @@ export type RingRequest =
 export const PAUSE = Symbol('pause');
 
 /** Takes the answer to each request; a pause wants none. */
-export type RingSteps = Generator<RingRequest | typeof PAUSE, RingResult, unknown>;
+export type KeychainSteps = Generator<KeychainRequest | typeof PAUSE, KeychainResult, unknown>;
 
 function* withPauses<T>(steps: Generator<void, T>): Generator<typeof PAUSE, T> {
   for (;;) {
@@ -308,7 +308,7 @@ function* withPauses<T>(steps: Generator<void, T>): Generator<typeof PAUSE, T> {
   }
 }
 
-export interface RingContext {
+export interface KeychainContext {
   readonly userId: string;
   readonly mySdId: string;
   /** The account's current hidden key. */
@@ -317,8 +317,8 @@ export interface RingContext {
   readonly listing: HkListing;
 }
 
-export interface RingResult {
-  readonly ring: HkRing;
+export interface KeychainResult {
+  readonly keychain: Keychain;
   /** A later run has more to do. */
   readonly outstanding: boolean;
   readonly evictedUnacked: NonNullable<RetainedList['evicted']>;
@@ -329,7 +329,7 @@ export interface RingResult {
 }
 
 export const ackable = (
-  ring: HkRing,
+  keychain: Keychain,
   { retained }: RetainedList,
   ownCurrent: boolean,
   fullyOpened: ReadonlySet<string>,
@@ -339,9 +339,9 @@ export const ackable = (
       ({ hkId, ackedByYou }) =>
         ownCurrent &&
         !ackedByYou &&
-        holds(ring, hkId) &&
+        holds(keychain, hkId) &&
         fullyOpened.has(hkId) &&
-        at(ring.tried, hkId)?.notYet === false,
+        at(keychain.tried, hkId)?.notYet === false,
     )
     .map(({ hkId }) => hkId)
     .slice(0, SECRET_HK_ACKS_MAX);
@@ -354,7 +354,7 @@ const listOf = <T>(value: unknown, isItem: (item: unknown) => item is T): T[] | 
 const isRetainedKey = (item: unknown): item is RetainedKey =>
   isObject(item) && typeof item.hkId === 'string' && Array.isArray(item.makers);
 
-const isEvicted = (item: unknown): item is RingResult['evictedUnacked'][number] =>
+const isEvicted = (item: unknown): item is KeychainResult['evictedUnacked'][number] =>
   isObject(item) && typeof item.hkId === 'string' && typeof item.makerSdId === 'string';
 
 const isBundle = (item: unknown): item is HkBundle =>
@@ -362,23 +362,23 @@ const isBundle = (item: unknown): item is HkBundle =>
 
 /** One run of the loop: what it knows so far, and the requests by which it learns more. */
 class DoneLoop {
-  #ring: HkRing;
+  #keychain: Keychain;
   #incomplete = false;
   readonly #fullyOpened = new Set<string>();
 
   constructor(
-    ring: HkRing,
-    private readonly context: RingContext,
+    keychain: Keychain,
+    private readonly context: KeychainContext,
   ) {
-    this.#ring = ring;
+    this.#keychain = keychain;
   }
 
-  *run(): RingSteps {
+  *run(): KeychainSteps {
     const answer = yield { kind: 'retained' };
     const retained = isObject(answer) ? listOf(answer.retained, isRetainedKey) : null;
     if (!retained || !isObject(answer)) {
       return {
-        ring: this.#ring,
+        keychain: this.#keychain,
         outstanding: true,
         evictedUnacked: [],
         acked: [],
@@ -397,10 +397,10 @@ class DoneLoop {
       .filter(({ hkId, ackedByYou }) => !ackedByYou && this.#fullyOpened.has(hkId))
       .map(({ hkId }) => hkId);
     return {
-      ring: this.#ring,
+      keychain: this.#keychain,
       outstanding: canPut && (this.#incomplete || ownCurrent === false),
       evictedUnacked: (listOf(answer.evicted, isEvicted) ?? []).filter(
-        ({ hkId }) => !this.#ring.acked.includes(hkId),
+        ({ hkId }) => !this.#keychain.acked.includes(hkId),
       ),
       acked,
       openedRetained: this.#incomplete ? [] : openedRetained.slice(0, SECRET_HK_ACKS_MAX),
@@ -408,17 +408,17 @@ class DoneLoop {
     };
   }
 
-  *#bundlesOf(hkId: string): Generator<RingRequest, HkBundle[] | null, unknown> {
+  *#bundlesOf(hkId: string): Generator<KeychainRequest, HkBundle[] | null, unknown> {
     const bundles = listOf(yield { kind: 'bundles', hkId }, isBundle);
     this.#incomplete ||= bundles === null;
     return bundles;
   }
 
   /** Opens the bundles of every held key that is not done with; says whether that gave new keys. */
-  *#sweep(retained: readonly RetainedKey[]): Generator<RingRequest | typeof PAUSE, boolean, unknown> {
+  *#sweep(retained: readonly RetainedKey[]): Generator<KeychainRequest | typeof PAUSE, boolean, unknown> {
     let grew = false;
     for (const { hkId, makers } of retained) {
-      if (!holds(this.#ring, hkId) || this.#fullyOpened.has(hkId)) continue;
+      if (!holds(this.#keychain, hkId) || this.#fullyOpened.has(hkId)) continue;
       const bundles = yield* this.#bundlesOf(hkId);
       if (bundles && (yield* this.#open(hkId, bundles, makers))) grew = true;
     }
@@ -431,8 +431,8 @@ class DoneLoop {
     makers: readonly string[],
   ): Generator<typeof PAUSE, boolean> {
     const { userId, listing } = this.context;
-    const opened = yield* withPauses(openingBundles(this.#ring, userId, hkId, bundles, listing));
-    this.#ring = opened.ring;
+    const opened = yield* withPauses(openingBundles(this.#keychain, userId, hkId, bundles, listing));
+    this.#keychain = opened.keychain;
     const heard = new Set(bundles.map((bundle) => bundle.madeBySdId));
     if (!opened.notYet && makers.every((maker) => heard.has(maker))) this.#fullyOpened.add(hkId);
     return opened.accepted.length > 0;
@@ -441,45 +441,48 @@ class DoneLoop {
   /** Whether this device's own bundle for the head is complete; null when nobody could tell. */
   *#tendOwnBundle(
     retained: readonly RetainedKey[],
-  ): Generator<RingRequest | typeof PAUSE, boolean | null, unknown> {
+  ): Generator<KeychainRequest | typeof PAUSE, boolean | null, unknown> {
     const { head, userId, mySdId, canPut, listing } = this.context;
     if (!head) return true;
-    if (!holds(this.#ring, head.hkId)) return null;
+    if (!holds(this.#keychain, head.hkId)) return null;
     const bundles = yield* this.#bundlesOf(head.hkId);
     if (!bundles) return null;
-    const opened = yield* withPauses(openingBundles(this.#ring, userId, head.hkId, bundles, listing));
-    this.#ring = opened.ring;
+    const opened = yield* withPauses(openingBundles(this.#keychain, userId, head.hkId, bundles, listing));
+    this.#keychain = opened.keychain;
     yield* this.#sweep(retained);
     const isCurrent = (offered: readonly HkBundle[]) =>
-      ownBundleCurrent(this.#ring, userId, mySdId, head.hkId, offered, listing);
+      ownBundleCurrent(this.#keychain, userId, mySdId, head.hkId, offered, listing);
     if (isCurrent(bundles)) return true;
     if (!canPut) return false;
-    const bundle = makeOwnBundle(this.#ring, userId, mySdId, head.hkPub, listing);
+    const bundle = makeOwnBundle(this.#keychain, userId, mySdId, head.hkPub, listing);
     yield { kind: 'put', hkId: head.hkId, bundle, acks: [] };
     const stored = yield* this.#bundlesOf(head.hkId);
     return stored !== null && isCurrent(stored);
   }
 
-  *#acknowledge(list: RetainedList, ownCurrent: boolean | null): Generator<RingRequest, string[], unknown> {
+  *#acknowledge(
+    list: RetainedList,
+    ownCurrent: boolean | null,
+  ): Generator<KeychainRequest, string[], unknown> {
     const { head, canPut } = this.context;
-    if (this.#incomplete || !head || !canPut || !holds(this.#ring, head.hkId)) return [];
-    const acks = ackable(this.#ring, list, ownCurrent === true, this.#fullyOpened);
+    if (this.#incomplete || !head || !canPut || !holds(this.#keychain, head.hkId)) return [];
+    const acks = ackable(this.#keychain, list, ownCurrent === true, this.#fullyOpened);
     if (acks.length === 0) return acks;
     yield { kind: 'put', hkId: head.hkId, bundle: null, acks };
-    this.#ring = { ...this.#ring, acked: [...new Set([...this.#ring.acked, ...acks])] };
+    this.#keychain = { ...this.#keychain, acked: [...new Set([...this.#keychain.acked, ...acks])] };
     return acks;
   }
 }
 
-export const pausingLoopSteps = (ring: HkRing, context: RingContext): RingSteps =>
-  new DoneLoop(ring, context).run();
+export const pausingLoopSteps = (keychain: Keychain, context: KeychainContext): KeychainSteps =>
+  new DoneLoop(keychain, context).run();
 
 /** Resume it with the answer to each request. */
 export function* doneLoopSteps(
-  ring: HkRing,
-  context: RingContext,
-): Generator<RingRequest, RingResult, unknown> {
-  const loop = pausingLoopSteps(ring, context);
+  keychain: Keychain,
+  context: KeychainContext,
+): Generator<KeychainRequest, KeychainResult, unknown> {
+  const loop = pausingLoopSteps(keychain, context);
   let step = loop.next();
   while (!step.done) step = loop.next(step.value === PAUSE ? undefined : yield step.value);
   return step.value;
@@ -487,9 +490,9 @@ export function* doneLoopSteps(
 
 /** Goes on from an answer to the next request, or to the end, in steps of short work. */
 export function* toNextRequest(
-  loop: RingSteps,
+  loop: KeychainSteps,
   answer: unknown,
-): Generator<void, { readonly ask: RingRequest } | { readonly result: RingResult }> {
+): Generator<void, { readonly ask: KeychainRequest } | { readonly result: KeychainResult }> {
   let step = loop.next(answer);
   for (; !step.done; step = loop.next()) {
     if (step.value !== PAUSE) return { ask: step.value };
@@ -498,18 +501,18 @@ export function* toNextRequest(
   return { result: step.value };
 }
 
-export interface RingDriver {
+export interface KeychainDriver {
   readonly retained: () => Promise<unknown>;
   readonly bundles: (hkId: string) => Promise<unknown>;
   readonly put: (hkId: string, bundle: string | null, acks: readonly string[]) => Promise<unknown>;
 }
 
 export async function runDoneLoop(
-  ring: HkRing,
-  context: RingContext,
-  driver: RingDriver,
-): Promise<RingResult> {
-  const loop = doneLoopSteps(ring, context);
+  keychain: Keychain,
+  context: KeychainContext,
+  driver: KeychainDriver,
+): Promise<KeychainResult> {
+  const loop = doneLoopSteps(keychain, context);
   let step = loop.next();
   while (!step.done) {
     const request = step.value;
