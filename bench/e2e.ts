@@ -59,7 +59,7 @@ function createExchange(keys: SecretDeviceKeys): () => Promise<void> {
       {
         header: sealed.headerB64,
         ct: sealed.ct,
-        sig: signMessage(keys.edSk, sealed.headerBytes, sealed.ctHash),
+        sig: signMessage({ edSk: keys.edSk, headerBytes: sealed.headerBytes, ctHash: sealed.ctHash }),
         wrap: sealed.wraps.find((wrap) => wrap.sdId === keys.sdId)!.wrap,
       },
       context,

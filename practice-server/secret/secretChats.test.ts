@@ -71,7 +71,7 @@ function sealed(from: Person, to: Person, text: string, fields = {}) {
     payload: { text, allowForwardOut: false },
   });
   const { headerB64: header, headerBytes, ct, ctHash, wraps } = message;
-  const sig = signMessage(from.device.keys.edSk, headerBytes, ctHash);
+  const sig = signMessage({ edSk: from.device.keys.edSk, headerBytes, ctHash });
   return { toUserId: to.device.id, header, ct, sig, wraps, clientNonce: newMessageUuid(), ...fields };
 }
 

@@ -120,7 +120,12 @@ function readSealed(from: Client, other: Account, frame: Frame): SecretEnvelope 
     wraps.length === named.audience.length &&
     wraps.every((one) => named.audience.includes(one.sdId) && isMsgWrapShape(one.wrap)) &&
     hkWraps.every((one) => isHkWrapShape(one.wrap)) &&
-    verifyMessage(fromB64(device.edPub, 32, 'edPub'), read.bytes, cipher, sig);
+    verifyMessage({
+      edPub: fromB64(device.edPub, 32, 'edPub'),
+      headerBytes: read.bytes,
+      ciphertext: cipher,
+      sig,
+    });
   if (!isSound) return 'secret-unavailable';
   const fits = ([party, identity]: readonly [SecretHeader['to'], typeof mine]) => {
     const head = namedHead(identity);

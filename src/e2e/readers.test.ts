@@ -201,8 +201,17 @@ test.each([
   }
 });
 
-const offer = encodeOffer(run.aPub, sdId, 'ana', edPub, edSk);
-const offerV2 = b64u(encodeOfferV2(run.aPub, sdId, 'ana', edPub, edSk, run.secret));
+const offer = encodeOffer({ aPub: run.aPub, aSdId: sdId, userId: 'ana', aEdPub: edPub, aEdSk: edSk });
+const offerV2 = b64u(
+  encodeOfferV2({
+    aPub: run.aPub,
+    aSdId: sdId,
+    userId: 'ana',
+    aEdPub: edPub,
+    aEdSk: edSk,
+    secret: run.secret,
+  }),
+);
 const hello = newcomerHello(run);
 const helloV2 = b64u(newcomerHelloV2(run).frame);
 const bytesOf = (text: string) => new Uint8Array(Buffer.from(text, 'base64url'));
@@ -236,8 +245,8 @@ test.each<[string, string, (text: string) => unknown]>([
   ['hello of version 2', helloV2, (text) => approverCheckHelloV2(run, bytesOf(text))],
   [
     'key frame',
-    sealKeyFrame(seedOf(3), hello.transcript, seedOf(4)),
-    (text) => openKeyFrame(seedOf(3), hello.transcript, text),
+    sealKeyFrame({ encKey: seedOf(3), transcript: hello.transcript, plain: seedOf(4) }),
+    (text) => openKeyFrame({ encKey: seedOf(3), transcript: hello.transcript, data: text }),
   ],
   [
     'message wrap',
@@ -305,7 +314,7 @@ test.each<[string, Uint8Array, (plain: Uint8Array) => Opened]>([
       const format = sealFormat(6, 'rozerivu-secret-keyseal-v1', 'pq-skeyseal-v1');
       const bind = concat(lp('ana'), bytesOf(aikPub), Uint8Array.of(0, 0, 0, 1), hkIdBytes, bytesOf(sdId));
       const head = { ...startV2, recovery: { ...recoveryOf(120), recPub: hash } };
-      return openKeySeal(b64u(sealBound(format, bind, xPub, plain)), head, sdId, xSk);
+      return openKeySeal(b64u(sealBound(format, { bind, recipientPub: xPub, plain })), head, sdId, xSk);
     },
   ],
   [
@@ -314,7 +323,7 @@ test.each<[string, Uint8Array, (plain: Uint8Array) => Opened]>([
     (plain) => {
       const format = sealFormat(8, 'rozerivu-secret-recovery-v1', 'pq-srecovery-v1');
       const recPub = bytesOf(recovery.recPub);
-      const box = sealBound(format, concat(lp('ana'), recPub), recPub, plain);
+      const box = sealBound(format, { bind: concat(lp('ana'), recPub), recipientPub: recPub, plain });
       return openRecoveryBlob(b64u(box), 'ana', recovery);
     },
   ],
@@ -325,7 +334,7 @@ test.each<[string, Uint8Array, (plain: Uint8Array) => Opened]>([
       const format = sealFormat(7, 'rozerivu-secret-hkbundle-v1', 'pq-shkbundle-v1');
       const bind = concat(lp('ana'), hkIdBytes, bytesOf(sdId));
       return openHkBundleEntries(
-        b64u(sealBound(format, bind, bytesOf(xPubOf(101)), plain)),
+        b64u(sealBound(format, { bind, recipientPub: bytesOf(xPubOf(101)), plain })),
         'ana',
         hkSk,
         sdId,
@@ -391,7 +400,7 @@ test('a bent envelope opens to the message or says why not', async () => {
   const sound = {
     header: message.headerB64,
     ct: message.ct,
-    sig: signMessage(edSk, message.headerBytes, message.ctHash),
+    sig: signMessage({ edSk, headerBytes: message.headerBytes, ctHash: message.ctHash }),
     wrap: message.wraps[0]!.wrap,
     hkWraps: message.hkWraps,
   };

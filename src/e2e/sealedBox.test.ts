@@ -9,16 +9,18 @@ const plain = utf8('a secret');
 
 test('a bound box opens under its own bind, format and key alone, and not once a bit has changed', () => {
   const bind = utf8('message 1');
-  const box = sealBound(format, bind, x25519Public(secretKey), plain);
-  expect(openBound(format, bind, box, secretKey)).toEqual(plain);
-  expect(openBound(format, utf8('message 2'), box, secretKey)).toBeNull();
-  expect(openBound({ ...format, aadLabel: 'pq-other' }, bind, box, secretKey)).toBeNull();
-  expect(openBound(format, bind, box, new Uint8Array(32).fill(4))).toBeNull();
-  expect(openBound(format, bind, box, secretKey.subarray(1))).toBeNull();
+  const box = sealBound(format, { bind, recipientPub: x25519Public(secretKey), plain });
+  expect(openBound(format, { bind, box, secretKey })).toEqual(plain);
+  expect(openBound(format, { bind: utf8('message 2'), box, secretKey })).toBeNull();
+  expect(openBound({ ...format, aadLabel: 'pq-other' }, { bind, box, secretKey })).toBeNull();
+  expect(openBound(format, { bind, box, secretKey: new Uint8Array(32).fill(4) })).toBeNull();
+  expect(openBound(format, { bind, box, secretKey: secretKey.subarray(1) })).toBeNull();
   // The top bit of the one-time key is no part of it, yet the box must have one spelling.
   for (let i = 0; i < box.length; i++) {
-    expect(openBound(format, bind, box.with(i, box[i]! ^ 0x80), secretKey), `byte ${i}`).toBeNull();
-    expect(openBound(format, bind, box.subarray(0, i), secretKey)).toBeNull();
+    expect(openBound(format, { bind, box: box.with(i, box[i]! ^ 0x80), secretKey }), `byte ${i}`).toBeNull();
+    expect(openBound(format, { bind, box: box.subarray(0, i), secretKey })).toBeNull();
   }
-  expect(() => sealBound(format, bind, new Uint8Array(32), plain)).toThrow('seal recipient key');
+  expect(() => sealBound(format, { bind, recipientPub: new Uint8Array(32), plain })).toThrow(
+    'seal recipient key',
+  );
 });

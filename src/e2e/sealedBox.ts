@@ -63,34 +63,49 @@ export function sealOnce<T>(
 }
 
 const boxKey = ({ ephPub, devicePub, shared }: WrapEphemeral, info: Uint8Array): Bytes =>
-  hkdfSha256(shared, concat(ephPub, devicePub), info, 32);
+  hkdfSha256({ ikm: shared, salt: concat(ephPub, devicePub), info, length: 32 });
 
-export function sealBytesToDevice(
-  plain: Uint8Array,
-  info: Uint8Array,
-  aad: Uint8Array,
-  ephemeral: WrapEphemeral,
-  version: number,
-  nonce: Uint8Array = randomNonce(),
-): Bytes {
+export function sealBytesToDevice({
+  plain,
+  info,
+  aad,
+  ephemeral,
+  version,
+  nonce = randomNonce(),
+}: {
+  readonly plain: Uint8Array;
+  readonly info: Uint8Array;
+  readonly aad: Uint8Array;
+  readonly ephemeral: WrapEphemeral;
+  readonly version: number;
+  readonly nonce?: Uint8Array;
+}): Bytes {
   const key = boxKey(ephemeral, info);
   try {
-    return concat(Uint8Array.of(version), ephemeral.ephPub, nonce, aesGcmSeal(key, nonce, aad, plain));
+    return concat(Uint8Array.of(version), ephemeral.ephPub, nonce, aesGcmSeal({ key, nonce, aad, plain }));
   } finally {
     wipe(key);
   }
 }
 
-export function openBytesFromDevice(
-  box: Uint8Array,
-  info: Uint8Array,
-  aad: Uint8Array,
-  secretKey: Uint8Array,
-  version: number,
-  plainLength: number,
+export function openBytesFromDevice({
+  box,
+  info,
+  aad,
+  secretKey,
+  version,
+  plainLength,
+  publicKey,
+}: {
+  readonly box: Uint8Array;
+  readonly info: Uint8Array;
+  readonly aad: Uint8Array;
+  readonly secretKey: Uint8Array;
+  readonly version: number;
+  readonly plainLength: number;
   /** Spares deriving it for each box where many are opened. */
-  publicKey?: Uint8Array<ArrayBuffer>,
-): Bytes {
+  readonly publicKey?: Uint8Array<ArrayBuffer>;
+}): Bytes {
   if (box.length !== SEALED_BOX_OVERHEAD + plainLength || box[0] !== version) {
     throw new WrapError('bad-wrap', 'not a wrap');
   }
@@ -103,7 +118,12 @@ export function openBytesFromDevice(
   }
   const key = boxKey({ ephPub, devicePub: publicKey ?? x25519Public(secretKey), shared }, info);
   try {
-    return aesGcmOpen(key, box.subarray(NONCE_AT, CIPHERTEXT_AT), aad, box.subarray(CIPHERTEXT_AT));
+    return aesGcmOpen({
+      key,
+      nonce: box.subarray(NONCE_AT, CIPHERTEXT_AT),
+      aad,
+      sealed: box.subarray(CIPHERTEXT_AT),
+    });
   } catch {
     throw new WrapError('bad-wrap', 'wrap failed authentication');
   } finally {

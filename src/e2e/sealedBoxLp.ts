@@ -15,33 +15,50 @@ export interface SealFormat {
 
 export function sealBound(
   format: SealFormat,
-  bind: Uint8Array,
-  recipientPub: Uint8Array,
-  plain: Uint8Array,
+  {
+    bind,
+    recipientPub,
+    plain,
+  }: { readonly bind: Uint8Array; readonly recipientPub: Uint8Array; readonly plain: Uint8Array },
   options: SealOptions = {},
 ): Bytes {
   if (!isCanonicalX25519Pub(recipientPub)) throw new SecretError('bad-input', 'seal recipient key');
   const info = concat(lp(format.infoLabel), bind);
   const aad = concat(lp(format.aadLabel), bind);
   return sealOnce(recipientPub, options, (ephemeral) =>
-    sealBytesToDevice(plain, info, aad, ephemeral, format.version, options.nonce),
+    sealBytesToDevice({ plain, info, aad, ephemeral, version: format.version, nonce: options.nonce }),
   );
 }
 
 /** Null when the box is not of this format or does not open under this bind and key. */
 export function openBound(
   format: SealFormat,
-  bind: Uint8Array,
-  box: Uint8Array,
-  secretKey: Uint8Array,
-  publicKey?: Bytes,
+  {
+    bind,
+    box,
+    secretKey,
+    publicKey,
+  }: {
+    readonly bind: Uint8Array;
+    readonly box: Uint8Array;
+    readonly secretKey: Uint8Array;
+    readonly publicKey?: Bytes;
+  },
 ): Bytes | null {
   const plainLength = box.length - SEALED_BOX_OVERHEAD;
   if (plainLength <= 0 || box[0] !== format.version || secretKey.length !== SECRET_KEY_BYTES) return null;
   try {
     const info = concat(lp(format.infoLabel), bind);
     const aad = concat(lp(format.aadLabel), bind);
-    return openBytesFromDevice(box, info, aad, secretKey, format.version, plainLength, publicKey);
+    return openBytesFromDevice({
+      box,
+      info,
+      aad,
+      secretKey,
+      version: format.version,
+      plainLength,
+      publicKey,
+    });
   } catch {
     return null;
   }
@@ -67,21 +84,30 @@ export function demandCk(ck: Uint8Array): void {
 /** Call `demandCk` before anything else is looked at. */
 export function wrapKey(
   format: SealFormat,
-  bind: Uint8Array,
-  recipientPub: Uint8Array,
-  ck: Uint8Array,
+  {
+    bind,
+    recipientPub,
+    ck,
+  }: { readonly bind: Uint8Array; readonly recipientPub: Uint8Array; readonly ck: Uint8Array },
   options?: SealOptions,
 ): string {
-  return b64u(sealBound(format, bind, recipientPub, ck, options));
+  return b64u(sealBound(format, { bind, recipientPub, plain: ck }, options));
 }
 
 export function unwrapKey(
   format: SealFormat,
-  bind: Uint8Array,
-  wrap: unknown,
-  secretKey: Uint8Array,
-  publicKey?: Bytes,
+  {
+    bind,
+    wrap,
+    secretKey,
+    publicKey,
+  }: {
+    readonly bind: Uint8Array;
+    readonly wrap: unknown;
+    readonly secretKey: Uint8Array;
+    readonly publicKey?: Bytes;
+  },
 ): Bytes | null {
   const box = boxOf(format, wrap, WRAP_BYTES);
-  return box?.length === WRAP_BYTES ? openBound(format, bind, box, secretKey, publicKey) : null;
+  return box?.length === WRAP_BYTES ? openBound(format, { bind, box, secretKey, publicKey }) : null;
 }

@@ -33,7 +33,7 @@ vi.mock('../platform/crypto', async (original) => {
   const real = await original<typeof import('../platform/crypto')>();
   return {
     ...real,
-    hkdfSha256: (ikm, salt, info, length) => note(real.hkdfSha256(note(ikm), salt, info, length)),
+    hkdfSha256: (input) => note(real.hkdfSha256({ ...input, ikm: note(input.ikm) })),
     hmacSha256: (key, data) => real.hmacSha256(note(key), data),
   } satisfies typeof real;
 });
@@ -49,8 +49,8 @@ vi.mock('../platform/curves', async (original) => {
 vi.mock('../platform/aesGcm', async (original) => {
   const real = await original<typeof import('../platform/aesGcm')>();
   return {
-    aesGcmSeal: (key, nonce, aad, plain) => real.aesGcmSeal(note(key), nonce, aad, note(plain)),
-    aesGcmOpen: (key, nonce, aad, sealed) => note(real.aesGcmOpen(note(key), nonce, aad, sealed)),
+    aesGcmSeal: (input) => real.aesGcmSeal({ ...input, key: note(input.key), plain: note(input.plain) }),
+    aesGcmOpen: (input) => note(real.aesGcmOpen({ ...input, key: note(input.key) })),
   } satisfies typeof real;
 });
 
@@ -84,7 +84,7 @@ const sealed = sealMessage(message);
 const envelope = {
   header: sealed.headerB64,
   ct: sealed.ct,
-  sig: signMessage(deviceKeys(1).edSk, sealed.headerBytes, sealed.ctHash),
+  sig: signMessage({ edSk: deviceKeys(1).edSk, headerBytes: sealed.headerBytes, ctHash: sealed.ctHash }),
   wrap: sealed.wraps[0]!.wrap,
 };
 const opening = (unwrap: () => Uint8Array | null) =>

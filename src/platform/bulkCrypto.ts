@@ -18,8 +18,8 @@ export function createBulkCipher(key: Bytes): BulkCipher {
   const { subtle } = globalThis.crypto;
   if (!subtle) {
     return {
-      seal: async (...args) => run('seal', key, ...args),
-      open: async (...args) => run('open', key, ...args),
+      seal: async (nonce, aad, plain) => run('seal', { key, nonce, aad, plain }),
+      open: async (nonce, aad, sealed) => run('open', { key, nonce, aad, sealed }),
     };
   }
   const imported = subtle.importKey('raw', key, 'AES-GCM', false, ['encrypt', 'decrypt']);

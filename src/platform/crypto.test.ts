@@ -51,12 +51,12 @@ test('Ed25519 agrees with RFC 8032, section 7.1, test 2, and is strict about key
 });
 
 test('HKDF agrees with RFC 5869, case 1', () => {
-  const okm = c.hkdfSha256(
-    hex('0b'.repeat(22)),
-    hex('000102030405060708090a0b0c'),
-    hex('f0f1f2f3f4f5f6f7f8f9'),
-    42,
-  );
+  const okm = c.hkdfSha256({
+    ikm: hex('0b'.repeat(22)),
+    salt: hex('000102030405060708090a0b0c'),
+    info: hex('f0f1f2f3f4f5f6f7f8f9'),
+    length: 42,
+  });
   expect(text(okm)).toBe(
     '3cb25f25faacd57a90434f64d0362f2a2d2d0a90cf1a5a4c5db02d56ecc4c5bf34007208d5b887185865',
   );
@@ -70,14 +70,14 @@ test('AES-256-GCM agrees with its authors’ test case 16 and refuses a changed 
     'd9313225f88406e5a55909c5aff5269a86a7a9531534f7da2e4c303d8a318a72' +
       '1c3c0c95956809532fcf0e2449a6b525b16aedf5aa0de657ba637b39',
   );
-  const sealed = c.aesGcmSeal(key, nonce, aad, plain);
+  const sealed = c.aesGcmSeal({ key, nonce, aad, plain });
   expect(text(sealed)).toBe(
     '522dc1f099567d07f47f37a32a84427d643a8cdcbfe5c0c97598a2bd2555d1aa' +
       '8cb08e48590dbb3da7b08b1056828838c5f61e6393ba7a0abcc9f662' +
       '76fc6ece0f4e1768cddf8853bb2d551b',
   );
-  expect(c.aesGcmOpen(key, nonce, aad, sealed)).toEqual(plain);
-  expect(() => c.aesGcmOpen(key, nonce, none, sealed)).toThrow();
+  expect(c.aesGcmOpen({ key, nonce, aad, sealed })).toEqual(plain);
+  expect(() => c.aesGcmOpen({ key, nonce, aad: none, sealed })).toThrow();
 });
 
 test('ChaCha20-Poly1305 opens what it sealed and nothing else', () => {

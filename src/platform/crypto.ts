@@ -33,8 +33,17 @@ export function startHash(kind: 'sha256' | 'md5'): RunningHash {
 
 export const hmacSha256 = (key: Uint8Array, data: Uint8Array): Bytes => hmac(sha256Hash, key, data);
 
-export const hkdfSha256 = (ikm: Uint8Array, salt: Uint8Array, info: Uint8Array, length: number): Bytes =>
-  hkdf(sha256Hash, ikm, salt, info, length);
+export const hkdfSha256 = ({
+  ikm,
+  salt,
+  info,
+  length,
+}: {
+  readonly ikm: Uint8Array;
+  readonly salt: Uint8Array;
+  readonly info: Uint8Array;
+  readonly length: number;
+}): Bytes => hkdf(sha256Hash, ikm, salt, info, length);
 
 /** ChaCha20-Poly1305 with a 12-byte nonce: the ciphertext with its 16-byte tag behind it. */
 export const chachaSeal = (key: Uint8Array, nonce: Uint8Array, plain: Uint8Array): Bytes =>

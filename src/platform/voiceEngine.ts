@@ -1,3 +1,4 @@
+// No screen on the phone uses this yet: plays one voice note at a time.
 import { log } from './log';
 
 export interface VoiceListener {

@@ -492,7 +492,11 @@ test('a friend who was shown made-up keys of this account is noticed, also when 
   const envelope = {
     header: sealed.headerB64,
     ct: sealed.ct,
-    sig: signMessage(fromB64(edSk, 32, 'edSk'), sealed.headerBytes, sealed.ctHash),
+    sig: signMessage({
+      edSk: fromB64(edSk, 32, 'edSk'),
+      headerBytes: sealed.headerBytes,
+      ctHash: sealed.ctHash,
+    }),
     wrap: sealed.wraps.find((one) => one.sdId === mine)!.wrap,
   };
   const message = {

@@ -1,3 +1,4 @@
+// No screen on the phone uses this yet: acting on a shared screen.
 // Presses for a shared screen travel as the virtual-key codes of Windows. A key is named by its place on the
 // keyboard, not by the character it types.
 

@@ -98,7 +98,7 @@ export function sealHkWrap(
   const recipient = fromB64(hkPub, 32, 'hkPub');
   demand(isSecretUserId(fromUserId) && isSecretUserId(ownerUserId), 'bad-input', 'HK wrap ids');
   const bind = hkWrapBind(fromUserId, uuid, editSeq, ownerUserId, hkIdOf(recipient));
-  return wrapKey(HK_WRAP, bind, recipient, ck, options);
+  return wrapKey(HK_WRAP, { bind, recipientPub: recipient, ck }, options);
 }
 
 export const isHkWrapShape = (text: unknown): text is string => isKeyWrap(HK_WRAP, text);
@@ -113,7 +113,7 @@ export const openHkWrap = (
 ): Bytes | null =>
   orNull(() => {
     const bind = hkWrapBind(fromUserId, uuid, editSeq, ownerUserId, hkFromSecret(hkSk).hkId);
-    return unwrapKey(HK_WRAP, bind, wrap, hkSk);
+    return unwrapKey(HK_WRAP, { bind, wrap, secretKey: hkSk });
   });
 
 // Key seals.
@@ -171,7 +171,7 @@ export function sealKeySeal(
     anchorBytes ?? new Uint8Array(),
   );
   try {
-    return b64u(sealBound(KEY_SEAL, boundTo, recipient, plain, options));
+    return b64u(sealBound(KEY_SEAL, { bind: boundTo, recipientPub: recipient, plain }, options));
   } finally {
     wipe(plain);
   }
@@ -203,7 +203,7 @@ export function openKeySeal(seal: string, head: KeySealHead, sdId: string, xSk: 
   const { userId, aikPub, epoch, hk } = head;
   const plain = orNull(() => {
     const bind = keySealBytes({ userId, aikPub, epoch, hkId: hkIdOf(hk.hkPub), sdId });
-    return openBound(KEY_SEAL, bind, box, xSk);
+    return openBound(KEY_SEAL, { bind, box, secretKey: xSk });
   });
   if (!plain) return { ok: false, reason: 'no-open' };
   const contents = orNull(() => readKeySeal(plain, head));
@@ -280,7 +280,7 @@ export function sealHkBundle(
   const bind = bundleBind(userId, currentId, makerSdId);
   const plain = concat(Uint8Array.of(count >> 8, count), ...parts);
   try {
-    return b64u(sealBound(HK_BUNDLE, bind, recipient, plain, options));
+    return b64u(sealBound(HK_BUNDLE, { bind, recipientPub: recipient, plain }, options));
   } finally {
     wipe(plain);
   }
@@ -307,7 +307,13 @@ export function openHkBundleEntries(
   const box = bundleBox(bundle);
   const plain =
     box &&
-    orNull(() => openBound(HK_BUNDLE, bundleBind(userId, hkFromSecret(hkSk).hkId, makerSdId), box, hkSk));
+    orNull(() =>
+      openBound(HK_BUNDLE, {
+        bind: bundleBind(userId, hkFromSecret(hkSk).hkId, makerSdId),
+        box,
+        secretKey: hkSk,
+      }),
+    );
   if (!plain) return { ok: false };
   const reader = new Reader(plain, 'bad-seal');
   const count = reader.u16();

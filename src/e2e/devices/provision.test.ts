@@ -137,7 +137,13 @@ describe('the identity reaches a new device', () => {
   test('after a typed code', () => {
     const secret = newApprovalSecret();
     const { a, n } = runs('code', parseApprovalCode(formatApprovalCode(encodeApprovalCode(secret)))!);
-    const offer = encodeOffer(a.eph.pub, a.aSdId, 'ana', approver.edPub, approver.edSk);
+    const offer = encodeOffer({
+      aPub: a.eph.pub,
+      aSdId: a.aSdId,
+      userId: 'ana',
+      aEdPub: approver.edPub,
+      aEdSk: approver.edSk,
+    });
     expect(decodeOffer(offer, 'ana')).toEqual({ aPub: a.eph.pub, aSdId: a.aSdId, aEdPub: approver.edPub });
     const { data, transcript } = newcomerHello(n);
     const checked = approverCheckHello(a, data)!;
@@ -157,7 +163,14 @@ describe('the identity reaches a new device', () => {
   ] as const)('with its hidden key, by version 2 and the flow "%s"', (flow, newSecret) => {
     const secret = newSecret();
     const { a, n } = runs(flow, secret);
-    const offer = encodeOfferV2(a.eph.pub, a.aSdId, 'ana', approver.edPub, approver.edSk, secret);
+    const offer = encodeOfferV2({
+      aPub: a.eph.pub,
+      aSdId: a.aSdId,
+      userId: 'ana',
+      aEdPub: approver.edPub,
+      aEdSk: approver.edSk,
+      secret,
+    });
     expect(decodeOfferV2(offer, 'ana', secret)?.aPub).toEqual(a.eph.pub);
     expect(decodeOfferV2(offer, 'ana', newSecret())).toBeNull();
     expect(decodeOfferV2(offer, 'bob', secret)).toBeNull();
@@ -178,9 +191,14 @@ describe('the identity reaches a new device', () => {
     const { data } = approverKeyFrame(a, { nPub: n.eph.pub }, transcript, payload);
     expect(() => newcomerOpenKey(stranger, transcript, data)).toThrow('key frame does not open');
     // Somebody in between who knows the keys, but not which side is which.
-    const { encKey } = provisionRunKeys(a.eph.sk, n.eph.pub, a.secret, transcript);
+    const { encKey } = provisionRunKeys({
+      ownSk: a.eph.sk,
+      peerPub: n.eph.pub,
+      secret: a.secret,
+      transcript,
+    });
     const plain = encodeKeyPlainV2(payloadV2, new Uint8Array(32), 'ana');
-    const forged = sealKeyFrame(encKey, transcript, plain);
+    const forged = sealKeyFrame({ encKey, transcript, plain });
     expect(() => newcomerOpenKeyV2(n, transcript, forged, 'ana')).toThrow('approver confirmation');
   });
 });
@@ -190,7 +208,15 @@ describe('a malformed frame of version 1', () => {
   const text = (bytes: Uint8Array) => b64u(bytes);
   const bytesOf = (data: string) => new Uint8Array(Buffer.from(data, 'base64url'));
   const hello = bytesOf(newcomerHello(n).data);
-  const offer = bytesOf(encodeOffer(a.eph.pub, a.aSdId, 'ana', approver.edPub, approver.edSk));
+  const offer = bytesOf(
+    encodeOffer({
+      aPub: a.eph.pub,
+      aSdId: a.aSdId,
+      userId: 'ana',
+      aEdPub: approver.edPub,
+      aEdSk: approver.edSk,
+    }),
+  );
   const { edPub } = deviceKeys(3);
 
   test.each<[string, () => unknown]>([
@@ -205,13 +231,23 @@ describe('a malformed frame of version 1', () => {
     ['offer', () => decodeOffer(text(offer.slice(0, -1)), 'ana')],
     ['offer sdId', () => decodeOffer(text(offer.with(33, offer[33]! ^ 1)), 'ana')],
     ['offer signature', () => decodeOffer(text(offer), 'bob')],
-    ['offer sdId', () => encodeOffer(a.eph.pub, a.aSdId, 'ana', edPub, approver.edSk)],
+    [
+      'offer sdId',
+      () =>
+        encodeOffer({ aPub: a.eph.pub, aSdId: a.aSdId, userId: 'ana', aEdPub: edPub, aEdSk: approver.edSk }),
+    ],
     ['device key mismatch', () => newcomerHello({ ...n, nEdPub: edPub })],
     ['secret length', () => newcomerHello({ ...n, secret: newApprovalSecret() })],
     ['flow', () => newcomerHello({ ...n, flow: 'pair' })],
     ['X25519 key', () => newcomerHello({ ...n, aPub: new Uint8Array(32) })],
-    ['key frame', () => openKeyFrame(seedOf(1), hello, text(new Uint8Array(28).fill(4)))],
-    ['key frame does not open', () => openKeyFrame(seedOf(1), hello, text(new Uint8Array(29).fill(4)))],
+    [
+      'key frame',
+      () => openKeyFrame({ encKey: seedOf(1), transcript: hello, data: text(new Uint8Array(28).fill(4)) }),
+    ],
+    [
+      'key frame does not open',
+      () => openKeyFrame({ encKey: seedOf(1), transcript: hello, data: text(new Uint8Array(29).fill(4)) }),
+    ],
     ['confirm', () => decodeConfirm(encodeConfirm(new Uint8Array(31)))],
   ])('is refused with "%s"', (message, step) => {
     expect(step).toThrow(new RegExp(`^${message}$`));

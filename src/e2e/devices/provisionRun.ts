@@ -161,7 +161,7 @@ export function transcriptBytes(
 
 /** A MAC under a key made of the run's secret. */
 export function secretMac(secret: Uint8Array, label: string, message: Uint8Array): Bytes {
-  const key = hkdfSha256(secret, new Uint8Array(), lp(label), 32);
+  const key = hkdfSha256({ ikm: secret, salt: new Uint8Array(), info: lp(label), length: 32 });
   const mac = hmacSha256(key, message);
   wipe(key);
   return mac;
@@ -182,16 +182,21 @@ export interface ProvisionRunKeys {
   readonly confKey: Bytes;
 }
 
-export function provisionRunKeys(
-  ownSk: Uint8Array,
-  peerPub: Uint8Array,
-  secret: Uint8Array,
-  transcript: Uint8Array,
-): ProvisionRunKeys {
+export function provisionRunKeys({
+  ownSk,
+  peerPub,
+  secret,
+  transcript,
+}: {
+  readonly ownSk: Uint8Array;
+  readonly peerPub: Uint8Array;
+  readonly secret: Uint8Array;
+  readonly transcript: Uint8Array;
+}): ProvisionRunKeys {
   provision(isAcceptableDevicePub(peerPub), 'ephemeral');
   const shared = orNull(() => x25519Shared(ownSk, peerPub));
   provision(shared !== null, 'X25519 refused the ephemeral');
-  const both = hkdfSha256(shared, secret, concat(lp(LABEL_RUN), transcript), 64);
+  const both = hkdfSha256({ ikm: shared, salt: secret, info: concat(lp(LABEL_RUN), transcript), length: 64 });
   const keys = { encKey: both.slice(0, 32), confKey: both.slice(32) };
   wipe(shared, both);
   return keys;
@@ -231,14 +236,21 @@ export interface ProvisionOffer {
 export const offerStatement = (userId: string, aPub: Uint8Array, aSdId: Uint8Array): Bytes =>
   concat(lp(userId), aPub, aSdId);
 
-export function offerBytes(
-  version: number,
-  aPub: Uint8Array,
-  aSdId: string,
-  userId: string,
-  aEdPub: Uint8Array,
-  aEdSk: Uint8Array,
-): Bytes {
+export function offerBytes({
+  version,
+  aPub,
+  aSdId,
+  userId,
+  aEdPub,
+  aEdSk,
+}: {
+  readonly version: number;
+  readonly aPub: Uint8Array;
+  readonly aSdId: string;
+  readonly userId: string;
+  readonly aEdPub: Uint8Array;
+  readonly aEdSk: Uint8Array;
+}): Bytes {
   provision(isSecretUserId(userId), 'userId');
   const sdId = fromB64(aSdId, SECRET_SDID_BYTES, 'aSdId');
   provision(sdIdOf(aEdPub) === aSdId, 'offer sdId');
@@ -393,21 +405,34 @@ export interface OpenedKeyPayload {
 
 const keyAad = (transcript: Uint8Array): Bytes => concat(lp(LABEL_KEY_AAD), transcript);
 
-export function sealKeyFrame(
-  encKey: Uint8Array,
-  transcript: Uint8Array,
-  plain: Uint8Array,
-  nonce: Uint8Array = randomNonce(),
-): string {
-  const sealed = aesGcmSeal(encKey, nonce, keyAad(transcript), plain);
+export function sealKeyFrame({
+  encKey,
+  transcript,
+  plain,
+  nonce = randomNonce(),
+}: {
+  readonly encKey: Uint8Array;
+  readonly transcript: Uint8Array;
+  readonly plain: Uint8Array;
+  readonly nonce?: Uint8Array;
+}): string {
+  const sealed = aesGcmSeal({ key: encKey, nonce, aad: keyAad(transcript), plain });
   return frameText(concat(Uint8Array.of(PROVISION_KEY_VERSION), nonce, sealed));
 }
 
-export function openKeyFrame(encKey: Uint8Array, transcript: Uint8Array, data: unknown): Bytes {
+export function openKeyFrame({
+  encKey,
+  transcript,
+  data,
+}: {
+  readonly encKey: Uint8Array;
+  readonly transcript: Uint8Array;
+  readonly data: unknown;
+}): Bytes {
   const frame = frameBytes(data);
   provision(frame[0] === PROVISION_KEY_VERSION && frame.length >= KEY_FRAME_BYTES, 'key frame');
   const [nonce, sealed] = [frame.subarray(1, NONCE_END), frame.subarray(NONCE_END)];
-  const plain = orNull(() => aesGcmOpen(encKey, nonce, keyAad(transcript), sealed));
+  const plain = orNull(() => aesGcmOpen({ key: encKey, nonce, aad: keyAad(transcript), sealed }));
   provision(plain !== null, 'key frame does not open');
   return plain;
 }
@@ -426,11 +451,16 @@ export function sendKeyFrame(
   encode: (confirmA: Uint8Array) => Bytes,
   nonce?: Uint8Array,
 ): SentKeyFrame {
-  const { encKey, confKey } = provisionRunKeys(run.eph.sk, nPub, run.secret, transcript);
+  const { encKey, confKey } = provisionRunKeys({
+    ownSk: run.eph.sk,
+    peerPub: nPub,
+    secret: run.secret,
+    transcript,
+  });
   let plain: Bytes | undefined;
   try {
     plain = encode(confirmTag(confKey, 'a', transcript));
-    return { data: sealKeyFrame(encKey, transcript, plain, nonce), confKey };
+    return { data: sealKeyFrame({ encKey, transcript, plain, nonce }), confKey };
   } catch (error) {
     wipe(confKey);
     throw error;
@@ -452,10 +482,15 @@ export function receiveKeyFrame(
   data: unknown,
   decode: (plain: Bytes) => OpenedKeyPayload,
 ): ReceivedKeys {
-  const { encKey, confKey } = provisionRunKeys(run.eph.sk, run.aPub, run.secret, transcript);
+  const { encKey, confKey } = provisionRunKeys({
+    ownSk: run.eph.sk,
+    peerPub: run.aPub,
+    secret: run.secret,
+    transcript,
+  });
   let plain: Bytes | undefined;
   try {
-    plain = openKeyFrame(encKey, transcript, data);
+    plain = openKeyFrame({ encKey, transcript, data });
     const { payload, confirmA } = decode(plain);
     const isApprover = bytesEqual(confirmA, confirmTag(confKey, 'a', transcript));
     if (!isApprover) wipe(payload.aikSk, payload.hkSk);

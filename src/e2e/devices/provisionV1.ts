@@ -45,13 +45,19 @@ export const helloMac = (flow: ProvisionFlowName, secret: Uint8Array, transcript
 
 // The offer.
 
-export const encodeOffer = (
-  aPub: Uint8Array,
-  aSdId: string,
-  userId: string,
-  aEdPub: Uint8Array,
-  aEdSk: Uint8Array,
-): string => frameText(offerBytes(PROVISION_FRAME_VERSION, aPub, aSdId, userId, aEdPub, aEdSk));
+export const encodeOffer = ({
+  aPub,
+  aSdId,
+  userId,
+  aEdPub,
+  aEdSk,
+}: {
+  readonly aPub: Uint8Array;
+  readonly aSdId: string;
+  readonly userId: string;
+  readonly aEdPub: Uint8Array;
+  readonly aEdSk: Uint8Array;
+}): string => frameText(offerBytes({ version: PROVISION_FRAME_VERSION, aPub, aSdId, userId, aEdPub, aEdSk }));
 
 export function decodeOffer(text: unknown, userId: string): ProvisionOffer {
   const bytes = frameBytes(text);

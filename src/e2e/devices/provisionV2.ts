@@ -89,15 +89,22 @@ export function provisionTranscriptV2(input: ProvisionTranscript & Ticketed): By
 export const offerMacV2 = (secret: Uint8Array, userId: string, aPub: Uint8Array, aSdId: Uint8Array): Bytes =>
   secretMac(secret, LABEL_OFFER_MAC_V2, offerStatement(userId, aPub, aSdId));
 
-export function encodeOfferV2(
-  aPub: Uint8Array,
-  aSdId: string,
-  userId: string,
-  aEdPub: Uint8Array,
-  aEdSk: Uint8Array,
-  secret: Uint8Array,
-): Bytes {
-  const offer = offerBytes(PROVISION_FRAME_V2, aPub, aSdId, userId, aEdPub, aEdSk);
+export function encodeOfferV2({
+  aPub,
+  aSdId,
+  userId,
+  aEdPub,
+  aEdSk,
+  secret,
+}: {
+  readonly aPub: Uint8Array;
+  readonly aSdId: string;
+  readonly userId: string;
+  readonly aEdPub: Uint8Array;
+  readonly aEdSk: Uint8Array;
+  readonly secret: Uint8Array;
+}): Bytes {
+  const offer = offerBytes({ version: PROVISION_FRAME_V2, aPub, aSdId, userId, aEdPub, aEdSk });
   return concat(offer, offerMacV2(secret, userId, aPub, fromB64(aSdId, SECRET_SDID_BYTES, 'aSdId')));
 }
 

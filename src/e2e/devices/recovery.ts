@@ -114,7 +114,12 @@ export function deriveRecoveryKeys(rk: Uint8Array, userId: string): RecoveryKeys
     'recovery derivation',
   );
   const derive = (label: string) =>
-    hkdfSha256(rk, new Uint8Array(), concat(lp(label), lp(userId)), SECRET_KEY_BYTES);
+    hkdfSha256({
+      ikm: rk,
+      salt: new Uint8Array(),
+      info: concat(lp(label), lp(userId)),
+      length: SECRET_KEY_BYTES,
+    });
   const recSk = derive(CTX_RECOVERY_X);
   const recAuthSk = derive(CTX_RECOVERY_AUTH);
   return {
@@ -210,7 +215,13 @@ export function sealRecoveryBlob(contents: RecoveryBlob, options?: SealOptions):
   const after = [u32be(epoch), fromB64(rosterHash, 32, 'rosterHash')];
   const plain = concat(...before, aikSk, hkSk, ...after);
   try {
-    return b64u(sealBound(BLOB, blobBind(userId, recPub), fromB64(recPub, 32, 'recPub'), plain, options));
+    return b64u(
+      sealBound(
+        BLOB,
+        { bind: blobBind(userId, recPub), recipientPub: fromB64(recPub, 32, 'recPub'), plain },
+        options,
+      ),
+    );
   } finally {
     wipe(plain);
   }
@@ -232,7 +243,9 @@ export type RecoveryBlobResult =
 export function openRecoveryBlob(blob: string, userId: string, keys: RecoveryKeys): RecoveryBlobResult {
   const box = blobBox(blob);
   if (!box) return { ok: false, reason: 'shape' };
-  const plain = orNull(() => openBound(BLOB, blobBind(userId, keys.recPub), box, keys.recSk));
+  const plain = orNull(() =>
+    openBound(BLOB, { bind: blobBind(userId, keys.recPub), box, secretKey: keys.recSk }),
+  );
   if (!plain) return { ok: false, reason: 'no-open' };
   try {
     const contents = readBlob(plain);

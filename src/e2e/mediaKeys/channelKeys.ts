@@ -95,7 +95,7 @@ export function sealCmkWrap(
   requireCmk(cmk);
   const info = cmkWrapInfo(channelId, epoch, keyId);
   const aad = cmkWrapAad(channelId, epoch, keyId);
-  return b64u(sealBytesToDevice(cmk, info, aad, ephemeral, CMK_WRAP_VERSION, nonce));
+  return b64u(sealBytesToDevice({ plain: cmk, info, aad, ephemeral, version: CMK_WRAP_VERSION, nonce }));
 }
 
 export function cmkWrapForDevice(
@@ -124,7 +124,14 @@ export function openCmkWrap(
   if (!box) throw new WrapError('bad-wrap', 'not a channel key wrap');
   const info = cmkWrapInfo(channelId, epoch, keyId);
   const aad = cmkWrapAad(channelId, epoch, keyId);
-  return openBytesFromDevice(box, info, aad, secretKey, CMK_WRAP_VERSION, CMK_BYTES);
+  return openBytesFromDevice({
+    box,
+    info,
+    aad,
+    secretKey,
+    version: CMK_WRAP_VERSION,
+    plainLength: CMK_BYTES,
+  });
 }
 
 export function sealContentKey(
@@ -142,7 +149,7 @@ export function sealContentKey(
   const aad = cmkSealAad(channelId, epoch, mediaId);
   const plain = packContentKey(contentKey);
   try {
-    return b64u(concat(Uint8Array.of(CMK_SEAL_VERSION), nonce, aesGcmSeal(cmk, nonce, aad, plain)));
+    return b64u(concat(Uint8Array.of(CMK_SEAL_VERSION), nonce, aesGcmSeal({ key: cmk, nonce, aad, plain })));
   } finally {
     wipe(plain);
   }
@@ -163,7 +170,12 @@ export function openContentKey(
   let plain: Bytes;
   try {
     const aad = cmkSealAad(channelId, epoch, mediaId);
-    plain = aesGcmOpen(cmk, bytes.subarray(1, NONCE_END), aad, bytes.subarray(NONCE_END));
+    plain = aesGcmOpen({
+      key: cmk,
+      nonce: bytes.subarray(1, NONCE_END),
+      aad,
+      sealed: bytes.subarray(NONCE_END),
+    });
   } catch {
     throw new WrapError('bad-wrap', 'seal failed authentication');
   }

@@ -84,7 +84,7 @@ export function sealWrap(
   const plain = packContentKey(contentKey);
   try {
     const [info, aad] = [wrapInfo(mediaId, keyId), wrapAad(mediaId, keyId)];
-    return b64u(sealBytesToDevice(plain, info, aad, ephemeral, WRAP_VERSION, nonce));
+    return b64u(sealBytesToDevice({ plain, info, aad, ephemeral, version: WRAP_VERSION, nonce }));
   } finally {
     wipe(plain);
   }
@@ -109,7 +109,7 @@ export function openWrap(wrap: string, mediaId: string, keyId: string, secretKey
   if (!box) throw new WrapError('bad-wrap', 'not a wrap');
   const [info, aad] = [wrapInfo(mediaId, keyId), wrapAad(mediaId, keyId)];
   const contentKey = unpackContentKey(
-    openBytesFromDevice(box, info, aad, secretKey, WRAP_VERSION, PACKED_KEY_BYTES),
+    openBytesFromDevice({ box, info, aad, secretKey, version: WRAP_VERSION, plainLength: PACKED_KEY_BYTES }),
   );
   if (!contentKey) throw new WrapError('bad-wrap', 'wrap carries a bad chunk size');
   return contentKey;

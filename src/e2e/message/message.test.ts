@@ -176,7 +176,11 @@ function delivered(changes: Partial<SealMessageInput> = {}, to = 3, signer = 1) 
   const envelope: SecretEnvelope = {
     header: sealed.headerB64,
     ct: sealed.ct,
-    sig: signMessage(deviceKeys(signer).edSk, sealed.headerBytes, sealed.ctHash),
+    sig: signMessage({
+      edSk: deviceKeys(signer).edSk,
+      headerBytes: sealed.headerBytes,
+      ctHash: sealed.ctHash,
+    }),
     wrap: sealed.wraps.find((wrap) => wrap.sdId === deviceV2(to).sdId)?.wrap,
     hkWraps: sealed.hkWraps,
   };
@@ -252,9 +256,11 @@ describe('a sealed message', () => {
     const [one, two] = [sealMessage(input), sealMessage(input)];
     const ct = Buffer.from(one.ct, 'base64url');
     const { edSk, edPub } = deviceKeys(1);
-    const sig = signMessage(edSk, one.headerBytes, one.ctHash);
-    expect(verifyMessage(edPub, one.headerBytes, ct, sig)).toBe(true);
-    expect(verifyMessage(edPub, one.headerBytes.with(0, 1), ct, sig)).toBe(false);
+    const sig = signMessage({ edSk, headerBytes: one.headerBytes, ctHash: one.ctHash });
+    expect(verifyMessage({ edPub, headerBytes: one.headerBytes, ciphertext: ct, sig })).toBe(true);
+    expect(verifyMessage({ edPub, headerBytes: one.headerBytes.with(0, 1), ciphertext: ct, sig })).toBe(
+      false,
+    );
     expect(versionKey(one.header)).toBe(versionKey(two.header));
     const digests = [one, two].map((sealed) =>
       envelopeDigest({ header: sealed.headerB64, ct: sealed.ct, sig }),

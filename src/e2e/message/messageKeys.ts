@@ -37,7 +37,7 @@ export function messageKeys(ck: Uint8Array, fromUserId: string, uuid: string, ed
   demandCk(ck);
   const id = fromB64(uuid, SECRET_UUID_BYTES, 'uuid');
   const info = concat(lp(CTX_CK), lp(fromUserId), id, u32be(editSeq));
-  const both = hkdfSha256(ck, new Uint8Array(), info, 64);
+  const both = hkdfSha256({ ikm: ck, salt: new Uint8Array(), info, length: 64 });
   const keys = { encKey: both.slice(0, 32), keyCommit: both.slice(32) };
   wipe(both);
   return keys;
@@ -56,15 +56,27 @@ export function messageSigBytes(headerBytes: Uint8Array, ctHash: Uint8Array): By
   return concat(headerBytes, ctHash);
 }
 
-export const signMessage = (edSk: Uint8Array, headerBytes: Uint8Array, ctHash: Uint8Array): string =>
-  b64u(signCtx(edSk, signatureLabel(headerBytes), messageSigBytes(headerBytes, ctHash)));
+export const signMessage = ({
+  edSk,
+  headerBytes,
+  ctHash,
+}: {
+  readonly edSk: Uint8Array;
+  readonly headerBytes: Uint8Array;
+  readonly ctHash: Uint8Array;
+}): string => b64u(signCtx(edSk, signatureLabel(headerBytes), messageSigBytes(headerBytes, ctHash)));
 
-export const verifyMessageHash = (
-  edPub: Uint8Array,
-  headerBytes: Uint8Array,
-  ctHash: Uint8Array,
-  sig: unknown,
-): boolean =>
+export const verifyMessageHash = ({
+  edPub,
+  headerBytes,
+  ctHash,
+  sig,
+}: {
+  readonly edPub: Uint8Array;
+  readonly headerBytes: Uint8Array;
+  readonly ctHash: Uint8Array;
+  readonly sig: unknown;
+}): boolean =>
   orNull(() =>
     verifyCtx(
       edPub,
@@ -74,12 +86,17 @@ export const verifyMessageHash = (
     ),
   ) ?? false;
 
-export const verifyMessage = (
-  edPub: Uint8Array,
-  headerBytes: Uint8Array,
-  ciphertext: Uint8Array,
-  sig: unknown,
-): boolean => verifyMessageHash(edPub, headerBytes, sha256(ciphertext), sig);
+export const verifyMessage = ({
+  edPub,
+  headerBytes,
+  ciphertext,
+  sig,
+}: {
+  readonly edPub: Uint8Array;
+  readonly headerBytes: Uint8Array;
+  readonly ciphertext: Uint8Array;
+  readonly sig: unknown;
+}): boolean => verifyMessageHash({ edPub, headerBytes, ctHash: sha256(ciphertext), sig });
 
 // Wraps for devices.
 
@@ -108,7 +125,11 @@ export function wrapMessageKey(
 ): string {
   demandCk(ck);
   demand(isCanonicalX25519Pub(xPub), 'bad-input', 'xPub');
-  return wrapKey(MSG_WRAP, wrapBind(fromUserId, uuid, editSeq, sdId), xPub, ck, options);
+  return wrapKey(
+    MSG_WRAP,
+    { bind: wrapBind(fromUserId, uuid, editSeq, sdId), recipientPub: xPub, ck },
+    options,
+  );
 }
 
 export const isMsgWrapShape = (text: unknown): text is string => isKeyWrap(MSG_WRAP, text);
@@ -122,7 +143,14 @@ export const openMessageKey = (
   xSk: Uint8Array,
   xPub?: Bytes,
 ): Bytes | null =>
-  orNull(() => unwrapKey(MSG_WRAP, wrapBind(fromUserId, uuid, editSeq, sdId), wrap, xSk, xPub));
+  orNull(() =>
+    unwrapKey(MSG_WRAP, {
+      bind: wrapBind(fromUserId, uuid, editSeq, sdId),
+      wrap,
+      secretKey: xSk,
+      publicKey: xPub,
+    }),
+  );
 
 // The ciphertext.
 

@@ -123,7 +123,8 @@ export async function openMessage(
   const ciphertext = ctBytes(envelope.ct, header.version);
   if (!ciphertext) return fail('bad-ct');
   const edPub = fromB64(standing.device.edPub, 32, 'edPub');
-  if (!verifyMessageHash(edPub, bytes, sha256(ciphertext), envelope.sig)) return fail('bad-sig');
+  if (!verifyMessageHash({ edPub, headerBytes: bytes, ctHash: sha256(ciphertext), sig: envelope.sig }))
+    return fail('bad-sig');
   const isV2 = header.version === ENVELOPE_V2_VERSION;
   const findings = isV2 ? auditHeads(header, mine, standing, context) : null;
   const audit = findings && { audit: publicAudit(findings) };
@@ -223,7 +224,12 @@ function openPayload(
   headerBytes: Bytes,
 ): SecretPayload | 'bad-ct' | 'bad-payload' {
   const plain = orNull(() =>
-    aesGcmOpen(encKey, fromB64(nonce, MESSAGE_NONCE_BYTES, 'nonce'), messageAad(headerBytes), ciphertext),
+    aesGcmOpen({
+      key: encKey,
+      nonce: fromB64(nonce, MESSAGE_NONCE_BYTES, 'nonce'),
+      aad: messageAad(headerBytes),
+      sealed: ciphertext,
+    }),
   );
   wipe(encKey);
   if (!plain) return 'bad-ct';

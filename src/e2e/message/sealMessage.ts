@@ -74,7 +74,7 @@ function sealWith(ck: Uint8Array, input: SealMessageInput, options: SealMessageO
       keyCommit: b64u(keyCommit),
     });
     const payload = encodePayload(input.payload, kind, heads ? ENVELOPE_V2_VERSION : ENVELOPE_VERSION);
-    const ciphertext = aesGcmSeal(encKey, nonce, messageAad(headerBytes), payload);
+    const ciphertext = aesGcmSeal({ key: encKey, nonce, aad: messageAad(headerBytes), plain: payload });
     wipe(payload);
     const owners = new Set(hkWrapsTo.map((owner) => owner.userId));
     demand(owners.size === hkWrapsTo.length, 'bad-input', 'one HK wrap per owner');

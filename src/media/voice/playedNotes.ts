@@ -1,3 +1,4 @@
+// No screen on the phone uses this yet: which voice notes were heard.
 import type { PlainStore } from '../../platform/plainStore';
 import { Signal } from '../../state/signal';
 

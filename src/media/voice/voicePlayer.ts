@@ -1,3 +1,4 @@
+// No screen on the phone uses this yet: plays voice notes one after another.
 import type { PlainStore } from '../../platform/plainStore';
 import type { VoiceEngine } from '../../platform/voiceEngine';
 import { createStore, patch, type Readable } from '../../state/store';

@@ -81,7 +81,11 @@ function provesSplit(pin: RosterPin, userId: string, { header: text, ct, sig }: 
   const sender = pin.devices.find((device) => device.sdId === from.sdId);
   if (!sender || sender.addedEpoch > from.epoch) return false;
   const ciphertext = ctBytes(ct, ENVELOPE_V2_VERSION);
-  if (!ciphertext || !verifyMessage(fromB64(sender.edPub, 32, 'edPub'), bytes, ciphertext, sig)) return false;
+  if (
+    !ciphertext ||
+    !verifyMessage({ edPub: fromB64(sender.edPub, 32, 'edPub'), headerBytes: bytes, ciphertext, sig })
+  )
+    return false;
   const known = pinHashAt(pin, from.aikPub, from.epoch);
   return !!known && known !== from.head;
 }

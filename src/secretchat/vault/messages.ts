@@ -66,7 +66,7 @@ export async function signMessage(
   if (from.userId !== userId || from.sdId !== sdId || to.userId === userId) return null;
   const peer = await pinFor(core, userId, to.userId);
   if (!pinUsable(peer) || !fitsPins(read.header, record.ownPin, peer)) return null;
-  return makeSignature(edSk, read.bytes, read.ctHash);
+  return makeSignature({ edSk, headerBytes: read.bytes, ctHash: read.ctHash });
 }
 
 function asText(key: Uint8Array | null): string | null {

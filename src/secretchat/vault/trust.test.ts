@@ -71,7 +71,11 @@ test('a friend’s signed message convicts the server of showing two lists, an h
     audience: [...own!.devices, ...peer!.devices],
     payload: { text: 'Hello', allowForwardOut: false },
   });
-  const sig = signMessage(secretBytes(edSk), sealed.headerBytes, sealed.ctHash);
+  const sig = signMessage({
+    edSk: secretBytes(edSk),
+    headerBytes: sealed.headerBytes,
+    ctHash: sealed.ctHash,
+  });
   const message = { header: sealed.headerB64, ct: sealed.ct, sig };
   expect(await ben.vault.noteSplitView('ben', 'ana', { ...message, sig: honest.sig })).toBeNull();
   const pin = await ben.vault.noteSplitView('ben', 'ana', message);

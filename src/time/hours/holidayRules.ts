@@ -1,4 +1,4 @@
-// How a holiday comes back from year to year, as calendars are edited.
+// No screen on the phone uses this yet: how a holiday comes back from year to year, as calendars are edited.
 import {
   type CalendarDay,
   calendarDayOf,

@@ -1,4 +1,4 @@
-// What a leave year leaves to the next.
+// No screen on the phone uses this yet: what a leave year leaves to the next.
 import { compareDays } from '../../vocabulary/dates/calendar';
 import type { CarriedLotBalance, LeavePots } from '../records';
 import { type LeaveCarryPolicy, leaveLotLapseDay } from './leaveCarry';

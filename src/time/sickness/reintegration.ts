@@ -1,5 +1,5 @@
-// What the law asks for as a sickness goes on, and when. Spells that follow closely are one sickness, and only
-// days of sickness count.
+// No screen on the phone uses this yet: what the law asks for as a sickness goes on, and when. Spells that
+// follow closely are one sickness, and only days of sickness count.
 import { type CalendarDay, dayNumberFromCalendarDay, shiftDay } from '../../vocabulary/dates/calendar';
 import type { SickReport } from '../records';
 

@@ -1,3 +1,4 @@
+// No screen on the phone uses this yet: emoji found by the name that is being typed.
 type EmojiQuery = { readonly query: string; readonly start: number };
 
 /** The shortcode being typed before the caret (":smi"), with the place of its colon. */

@@ -1,4 +1,5 @@
-// What members and bots may do in a community. The server decides; these rules settle what to offer.
+// What members and bots may do in a community. The server decides; these rules settle what to offer. No screen on
+// the phone manages roles yet: what describes and groups the permissions waits for one.
 
 export const PERM = {
   VIEW: 1 << 0,

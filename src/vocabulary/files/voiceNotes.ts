@@ -1,4 +1,5 @@
-// What a voice note looks like, how fast it may play, and which one comes next.
+// No screen on the phone uses this yet: what a voice note looks like, how fast it may play, and which one
+// comes next.
 import type { ChatMessage } from '../chat/messages';
 
 /** Bars of a waveform as it is made here; one from elsewhere may have 16 to 128. */

@@ -109,8 +109,8 @@ export async function approveBegin(
   }
   return {
     offer: v2
-      ? b64u(encodeOfferV2(eph.pub, sdId, userId, edPub, edSk, secret))
-      : encodeOffer(eph.pub, sdId, userId, edPub, edSk),
+      ? b64u(encodeOfferV2({ aPub: eph.pub, aSdId: sdId, userId, aEdPub: edPub, aEdSk: edSk, secret }))
+      : encodeOffer({ aPub: eph.pub, aSdId: sdId, userId, aEdPub: edPub, aEdSk: edSk }),
     ...(begun.toSdId && { toSdId: begun.toSdId }),
     ownFingerprint,
   };

@@ -35,7 +35,7 @@ const headerSignedBy = ({ devices, removed }: RosterPin, { header: text, ctHash,
     const sender = devices.find((device) => device.sdId === sdId);
     if (!sender || removed.some((device) => device.sdId === sdId)) return null;
     const [edPub, hash] = [fromB64(sender.edPub, 32, 'edPub'), fromB64(ctHash, 32, 'ctHash')];
-    return verifyMessageHash(edPub, bytes, hash, sig) ? header : null;
+    return verifyMessageHash({ edPub, headerBytes: bytes, ctHash: hash, sig }) ? header : null;
   });
 
 export async function seedContact(
