@@ -5,6 +5,7 @@ import { defineConfig } from 'vitest/config';
 import { findChromium } from './scripts/chromium';
 import { contentPolicy } from './scripts/contentPolicy';
 import { offlineApp } from './scripts/offlineApp';
+import { plainScripts } from './scripts/plainScripts';
 import { retriedTests } from './scripts/retriedTests';
 
 const executablePath = findChromium();
@@ -17,7 +18,7 @@ const retry = process.env.CI ? 2 : 0;
 const PATIENCE_MS = 15_000;
 
 export default defineConfig({
-  plugins: [react(), contentPolicy(), offlineApp()],
+  plugins: [react(), contentPolicy(), offlineApp(), plainScripts()],
   resolve: { alias: { 'react-native': 'react-native-web' }, extensions },
   define: { 'process.env.NODE_ENV': JSON.stringify(process.env.NODE_ENV ?? 'production') },
   build: {

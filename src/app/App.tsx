@@ -1,22 +1,23 @@
 import { useEffect, useMemo } from 'react';
-import { StyleSheet } from 'react-native';
 import type { Session } from '../account/session/session';
 import { useAuthSession } from '../account/session/useAuthSession';
 import type { Phone } from '../phone/phone';
 import { keepAppOffline } from '../platform/appWorker';
+import { dialogs } from '../platform/dialogs';
 import { restart } from '../platform/restart';
 import { useStore } from '../state/hooks/useStore';
 import { type LateCode, lateCode } from '../state/lateCode';
 import { LateScreen, Waiting } from '../ui/controls/LateScreen';
 import { ScreenBoundary } from '../ui/controls/ScreenBoundary';
+import { createStyles } from '../ui/createStyles';
 import { KeyboardResumeReset } from '../ui/keyboard/resume';
-import { AlertHost } from '../ui/overlays/AlertHost';
 import { colors } from '../ui/theme';
 import { LoginScreen } from './auth/LoginScreen';
 import { SideSafeArea } from './SideSafeArea';
+import { lateScreens } from './thisPhone';
 import { topScreenOf } from './topScreen';
 
-const lateScreens = lateCode(() => import('./lateScreens'));
+const lateAlerts = lateCode(() => import('../ui/overlays/AlertHost'));
 
 interface AppProps {
   readonly session: Session;
@@ -34,6 +35,7 @@ export function App({ session, phone: latePhone }: AppProps) {
     if (!sessionKnown) return;
     void latePhone.load();
     void lateScreens.load();
+    void lateAlerts.load();
     void keepAppOffline();
   }, [sessionKnown, latePhone]);
 
@@ -62,13 +64,23 @@ export function App({ session, phone: latePhone }: AppProps) {
           )}
         </LateScreen>
       )}
-      <AlertHost />
+      <Alerts />
     </SideSafeArea>
   );
 }
 
+/** What asks something waits until it can be shown; each question tries anew to fetch what shows it. */
+function Alerts() {
+  const { code } = useStore(lateAlerts);
+  const asks = useStore(dialogs) !== null;
+  useEffect(() => {
+    if (asks) void lateAlerts.load();
+  }, [asks]);
+  return code && <code.AlertHost />;
+}
+
 const SignIn = ({ session }: Pick<AppProps, 'session'>) => <LoginScreen {...useAuthSession(session)} />;
 
-const styles = StyleSheet.create({
+const styles = createStyles({
   app: { flex: 1, backgroundColor: colors.bg },
 });

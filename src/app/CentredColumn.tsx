@@ -1,6 +1,7 @@
 import type { ReactNode } from 'react';
-import { Animated, ScrollView, StyleSheet, View } from 'react-native';
-import { useKeyboardLift } from '../ui/keyboard/lift';
+import { ScrollView, View } from 'react-native';
+import { createStyles } from '../ui/createStyles';
+import { useKeyboardHeight } from '../ui/keyboard/height';
 import { useSafeInsets } from '../ui/safeArea';
 import { colors, space } from '../ui/theme';
 
@@ -8,7 +9,7 @@ import { colors, space } from '../ui/theme';
 export function CentredColumn({ children }: { children: ReactNode }) {
   const { top, bottom } = useSafeInsets();
   return (
-    <Animated.View style={[styles.screen, { paddingBottom: useKeyboardLift() }]}>
+    <View style={[styles.screen, { paddingBottom: useKeyboardHeight() }]}>
       <ScrollView
         style={styles.scroll}
         contentContainerStyle={[
@@ -19,11 +20,11 @@ export function CentredColumn({ children }: { children: ReactNode }) {
       >
         <View style={styles.column}>{children}</View>
       </ScrollView>
-    </Animated.View>
+    </View>
   );
 }
 
-const styles = StyleSheet.create({
+const styles = createStyles({
   screen: { flex: 1, backgroundColor: colors.bg },
   scroll: { flex: 1 },
   content: { flexGrow: 1, justifyContent: 'center', paddingHorizontal: space.xl },

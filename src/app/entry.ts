@@ -1,14 +1,17 @@
 // Runs once, when the app's process starts, also where no screen will be shown.
+import './firstSteps';
+
 import { registerPushBackgroundHandler } from '../account/notices/pushWake';
 import { registerNotificationTapHandlers } from '../account/notices/tapStore';
 import { links } from '../platform/links';
 import { setPageAddress } from '../vocabulary/config';
 import { mount } from './mount';
 import { Root } from './Root';
-import { takeOver } from './thisPhone';
+import { expectPhone, firstDraw, takeOver } from './thisPhone';
 
 setPageAddress(links.initialUrl() ?? '');
 registerPushBackgroundHandler();
 registerNotificationTapHandlers();
 void takeOver();
-mount(Root);
+expectPhone();
+void firstDraw().then(() => mount(Root));

@@ -198,7 +198,6 @@ export function createPhone(session: Session, hosts: PhoneHosts = thisDevice): P
       () => {
         void prefs.load();
         void mutes.load();
-        void onboarding.load();
         return () => notices.dispose();
       },
       subsystems.media.transfers.start,
@@ -282,6 +281,10 @@ export function createPhone(session: Session, hosts: PhoneHosts = thisDevice): P
     signOut,
     holdsUnheard: async () => connection.api.holdsChanges() || outbox.holdsUnopened(),
     carryDrafts: carriedDrafts.save,
-    start,
+    start() {
+      // Belongs to no account, and the first screen waits for it.
+      void onboarding.load();
+      return start();
+    },
   };
 }

@@ -24,6 +24,8 @@ async function open(name: string): Promise<{ db: IDBPDatabase<Schema>; key: Cryp
       fresh.createObjectStore('values');
     },
   });
+  const known = await db.get('keys', SEALING_KEY);
+  if (known) return { db, key: known };
   const made = await crypto.subtle.generateKey({ name: 'AES-GCM', length: 256 }, false, [
     'encrypt',
     'decrypt',
@@ -46,14 +48,20 @@ export function createSecureStore(name = 'rozerivu-secure'): SecureStore {
     return opened;
   };
 
-  // Sealing takes a moment of its own, so without a queue an older value could land after a newer one.
-  let last: Promise<unknown> = Promise.resolve();
-  const inTurn = <T>(what: string, work: () => Promise<T>): Promise<T> => {
-    const result = last.then(work).catch((cause) => {
-      throw new Error(`SecureStore could not ${what}`, { cause });
-    });
-    last = result.catch(() => {});
-    return notePending(result);
+  const told = <T>(what: string, work: Promise<T>): Promise<T> =>
+    notePending(
+      work.catch((cause) => {
+        throw new Error(`SecureStore could not ${what}`, { cause });
+      }),
+    );
+
+  // Sealing takes a moment of its own, so without a queue an older value could land after a newer one. What is read
+  // waits for what was written before, and not for what else is read.
+  let written: Promise<unknown> = Promise.resolve();
+  const inTurn = (what: string, work: () => Promise<void>): Promise<void> => {
+    const result = told(what, written.then(work));
+    written = result.catch(() => {});
+    return result;
   };
 
   // A value is bound to its name: moved to another one, it does not open.
@@ -65,13 +73,16 @@ export function createSecureStore(name = 'rozerivu-secure'): SecureStore {
 
   return {
     get: (key) =>
-      inTurn(`read "${key}"`, async () => {
-        const { db, key: secret } = await ready();
-        const value = await db.get('values', key);
-        if (!value) return null;
-        const plain = await crypto.subtle.decrypt(sealing(key, value.iv), secret, value.sealed);
-        return new TextDecoder('utf-8', { ignoreBOM: true }).decode(plain);
-      }),
+      told(
+        `read "${key}"`,
+        written.then(async () => {
+          const { db, key: secret } = await ready();
+          const value = await db.get('values', key);
+          if (!value) return null;
+          const plain = await crypto.subtle.decrypt(sealing(key, value.iv), secret, value.sealed);
+          return new TextDecoder('utf-8', { ignoreBOM: true }).decode(plain);
+        }),
+      ),
     set: (key, text) =>
       inTurn(`write "${key}"`, async () => {
         const { db, key: secret } = await ready();

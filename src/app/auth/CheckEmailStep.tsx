@@ -1,7 +1,7 @@
 import { useState } from 'react';
-import { StyleSheet } from 'react-native';
 import { EMAIL_REQUEST_TEXT, verifiedSignInText } from '../../account/session/authTexts';
 import type { AuthSession } from '../../account/session/useAuthSession';
+import { createStyles } from '../../ui/createStyles';
 import { Text } from '../../ui/Text';
 import { colors } from '../../ui/theme';
 import { CentredColumn } from '../CentredColumn';
@@ -56,6 +56,6 @@ export function CheckEmailStep({ email, password, requestVerify, login, onDone }
   );
 }
 
-const styles = StyleSheet.create({
+const styles = createStyles({
   address: { color: colors.text, fontSize: 18, fontWeight: '600', textAlign: 'center' },
 });

@@ -1,8 +1,9 @@
-import { Pressable, StyleSheet, View } from 'react-native';
+import { Pressable, View } from 'react-native';
 import { isDefaultServer, serverHostLabel } from '../../account/session/serverLabels';
 import type { AuthSession } from '../../account/session/useAuthSession';
 import { SECRET_RESET_UNCHECKED } from '../../secretchat/texts/resets';
 import { HitArea } from '../../ui/controls/HitArea';
+import { createStyles } from '../../ui/createStyles';
 import { QrScanner } from '../../ui/device/QrScanner';
 import { Icon } from '../../ui/Icon';
 import { Text } from '../../ui/Text';
@@ -180,7 +181,7 @@ function ServerBanner({ host, onUseDefault }: { host: string; onUseDefault: () =
   );
 }
 
-const styles = StyleSheet.create({
+const styles = createStyles({
   head: { gap: space.xs, marginBottom: space.md },
   title: { color: colors.text, fontSize: 32, fontWeight: '700', textAlign: 'center' },
   subtitle: { color: colors.textDim, fontSize: typeScale.title, textAlign: 'center' },

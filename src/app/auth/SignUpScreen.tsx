@@ -1,5 +1,5 @@
 import { useRef, useState } from 'react';
-import { StyleSheet, type TextInput } from 'react-native';
+import type { TextInput } from 'react-native';
 import type { SignupError } from '../../account/session/authApi';
 import { signupFailureText } from '../../account/session/authTexts';
 import { isDefaultServer, serverHostLabel } from '../../account/session/serverLabels';
@@ -13,6 +13,7 @@ import {
 import type { AuthSession } from '../../account/session/useAuthSession';
 import { announce } from '../../platform/announce';
 import { links } from '../../platform/links';
+import { createStyles } from '../../ui/createStyles';
 import { showAlert } from '../../ui/overlays/alert';
 import { useBackLayer } from '../../ui/overlays/backLayers';
 import { Text } from '../../ui/Text';
@@ -187,6 +188,6 @@ export function SignUpScreen({
   );
 }
 
-const styles = StyleSheet.create({
+const styles = createStyles({
   server: { color: colors.warning, fontSize: typeScale.bodyLg, textAlign: 'center' },
 });

@@ -1,10 +1,11 @@
 import { useEffect, useState } from 'react';
-import { Pressable, StyleSheet, View } from 'react-native';
+import { Pressable, View } from 'react-native';
 import { appState } from '../../platform/appState';
 import { systemClock } from '../../platform/clock';
 import { log } from '../../platform/log';
 import { secretPendingResetBanner } from '../../secretchat/texts/resets';
 import { HitArea } from '../../ui/controls/HitArea';
+import { createStyles } from '../../ui/createStyles';
 import { Text } from '../../ui/Text';
 import { colors, radius, space, typeScale } from '../../ui/theme';
 import { type PendingSecretReset, type SecretResets, secretResetsAt } from './secretResets';
@@ -98,7 +99,7 @@ export function SecretResetBanner({ landsAt, onCancel }: SecretResetBannerProps)
   );
 }
 
-const styles = StyleSheet.create({
+const styles = createStyles({
   banner: {
     gap: space.sm,
     padding: space.md,

@@ -1,9 +1,9 @@
 // What the signed-out screens are made of.
+
 import { type ReactNode, type Ref, useEffect, useId, useState } from 'react';
 import {
   ActivityIndicator,
   Pressable,
-  StyleSheet,
   TextInput,
   type TextInputProps,
   type TextStyle,
@@ -11,6 +11,7 @@ import {
 } from 'react-native';
 import { announce } from '../../platform/announce';
 import { describedBy } from '../../ui/browserProps';
+import { createStyles } from '../../ui/createStyles';
 import { Icon, type IconName } from '../../ui/Icon';
 import { Text } from '../../ui/Text';
 import { colors, iconSize, radius, space, touch, typeScale } from '../../ui/theme';
@@ -175,7 +176,7 @@ export function AuthMessage({ tone, text, seq }: AuthMessageProps) {
 }
 
 /** The looks of the screens' own texts. */
-export const authText = StyleSheet.create({
+export const authText = createStyles({
   heading: {
     color: colors.text,
     fontSize: 24,
@@ -186,7 +187,7 @@ export const authText = StyleSheet.create({
   lead: { color: colors.textDim, fontSize: typeScale.bodyLg, lineHeight: 20, textAlign: 'center' },
 });
 
-const styles = StyleSheet.create({
+const styles = createStyles({
   inputRow: {
     flexDirection: 'row',
     alignItems: 'center',

@@ -1,4 +1,5 @@
-import { StyleSheet, View } from 'react-native';
+import { View } from 'react-native';
+import { createStyles } from '../../ui/createStyles';
 import { Text } from '../../ui/Text';
 import { colors, space, typeScale } from '../../ui/theme';
 
@@ -10,7 +11,7 @@ export const LockedScreen = () => (
   </View>
 );
 
-const styles = StyleSheet.create({
+const styles = createStyles({
   locked: {
     flex: 1,
     alignItems: 'center',

@@ -1,7 +1,8 @@
 import { useCallback, useEffect, useState } from 'react';
-import { ActivityIndicator, Pressable, StyleSheet, View } from 'react-native';
+import { ActivityIndicator, Pressable, View } from 'react-native';
 import { canUseFullScreenIntent, hasRinger, openFullScreenIntentSettings } from '../../calls/callNotify';
 import { useOnForeground } from '../../state/hooks/useIsForeground';
+import { createStyles } from '../../ui/createStyles';
 import {
   ANDROID_CAMERA,
   ANDROID_MIC,
@@ -171,7 +172,7 @@ function PermCard({ icon, label, why, granted, flush = false }: PermCardProps) {
 
 const frame = { borderWidth: 1, borderColor: colors.border, borderRadius: radius.md } as const;
 
-const styles = StyleSheet.create({
+const styles = createStyles({
   title: { color: colors.text, fontSize: 24, fontWeight: '700' },
   subtitle: { color: colors.textDim, fontSize: typeScale.bodyLg, lineHeight: 20, marginBottom: space.sm },
   frame,

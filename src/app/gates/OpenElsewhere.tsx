@@ -1,9 +1,9 @@
 import { useEffect } from 'react';
-import { StyleSheet } from 'react-native';
 import { notifications, restartFor } from '../../platform/notifications';
 import { restart } from '../../platform/restart';
 import { ActionButton } from '../../ui/controls/ActionButton';
 import { CentredScreen } from '../../ui/controls/CentredScreen';
+import { createStyles } from '../../ui/createStyles';
 import { Text } from '../../ui/Text';
 import { colors, typeScale } from '../../ui/theme';
 import { handOver } from '../thisPhone';
@@ -23,7 +23,7 @@ export function OpenElsewhere() {
   );
 }
 
-const styles = StyleSheet.create({
+const styles = createStyles({
   title: { color: colors.text, fontSize: 20, fontWeight: '700', textAlign: 'center' },
   text: {
     maxWidth: 320,

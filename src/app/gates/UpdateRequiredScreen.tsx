@@ -1,5 +1,5 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
-import { StyleSheet, View } from 'react-native';
+import { View } from 'react-native';
 import type { SelfUpdateControls } from '../../account/updates/selfUpdate';
 import { describeCheckResult, type UpdateCheckResult } from '../../account/updates/selfUpdateCore';
 import { links } from '../../platform/links';
@@ -8,6 +8,7 @@ import { useOnForeground } from '../../state/hooks/useIsForeground';
 import { useLatest } from '../../state/hooks/useLatest';
 import { useMounted } from '../../state/hooks/useMounted';
 import { ActionButton } from '../../ui/controls/ActionButton';
+import { createStyles } from '../../ui/createStyles';
 import { UpdateBanner, UpdateLink, updateBannerVisible } from '../../ui/settings/UpdateBanner';
 import { Text } from '../../ui/Text';
 import { colors, space, typeScale } from '../../ui/theme';
@@ -128,7 +129,7 @@ function PackageUpdate({ update, serverUrl }: Pick<UpdateRequiredScreenProps, 'u
   );
 }
 
-const styles = StyleSheet.create({
+const styles = createStyles({
   content: { alignItems: 'center', gap: space.lg },
   product: { color: colors.text, fontSize: 32, fontWeight: '800' },
   heading: { color: colors.text, fontSize: 20, fontWeight: '700', textAlign: 'center' },

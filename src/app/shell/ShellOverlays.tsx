@@ -1,6 +1,7 @@
 // What lies over the shell's one view: the profile, the sheets and the notices.
+
 import type { ReactNode } from 'react';
-import { StyleSheet, View } from 'react-native';
+import { View } from 'react-native';
 import {
   closeProfile,
   openCommunity,
@@ -16,6 +17,7 @@ import { EventsSheet } from '../../ui/community/events/EventsSheet';
 import { useEventJoin } from '../../ui/community/events/useEventJoin';
 import { JoinCommunitySheet } from '../../ui/community/JoinCommunitySheet';
 import { ScreenBoundary } from '../../ui/controls/ScreenBoundary';
+import { createStyles } from '../../ui/createStyles';
 import { KeyboardSheetOverlay } from '../../ui/keyboard/KeyboardSheetOverlay';
 import { useBackLayer } from '../../ui/overlays/backLayers';
 import { useCoversScreen } from '../../ui/overlays/openOverlays';
@@ -231,7 +233,7 @@ function FriendLink() {
   );
 }
 
-const styles = StyleSheet.create({
+const styles = createStyles({
   shell: { flex: 1, backgroundColor: colors.bg },
   body: { flex: 1, minHeight: 0 },
   over: { position: 'absolute', top: 0, right: 0, bottom: 0, left: 0 },

@@ -1,6 +1,7 @@
 import { Pressable, StyleSheet, View } from 'react-native';
 import type { ShellTab } from '../../phone/navigation/whereabouts';
 import { pressOnSpace } from '../../ui/browserProps';
+import { createStyles } from '../../ui/createStyles';
 import { Icon, type IconName } from '../../ui/Icon';
 import { useSafeInsets } from '../../ui/safeArea';
 import { Text } from '../../ui/Text';
@@ -75,7 +76,7 @@ export function TabBar({ active, onSelect, homeBadge, messagesBadge, friendsBadg
   );
 }
 
-const styles = StyleSheet.create({
+const styles = createStyles({
   bar: {
     flexDirection: 'row',
     backgroundColor: colors.bg,

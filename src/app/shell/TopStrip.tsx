@@ -4,6 +4,7 @@ import { usePhone } from '../../phone/usePhone';
 import { useStore } from '../../state/hooks/useStore';
 import { CallBar } from '../../ui/calls/CallBar';
 import { callBarLabel } from '../../ui/calls/callTexts';
+import { createStyles } from '../../ui/createStyles';
 import { NewlyShown } from '../../ui/overlays/NewlyShown';
 import { useSafeInsets } from '../../ui/safeArea';
 import { UpdateBanner, updateBannerVisible } from '../../ui/settings/UpdateBanner';
@@ -61,7 +62,7 @@ const Update = ({ topInset }: { readonly topInset: number }) => (
   </View>
 );
 
-const styles = StyleSheet.create({
+const styles = createStyles({
   // Hides the space that the screens below leave for the system's own strip.
   strip: { zIndex: 1, backgroundColor: colors.bg },
   untouchable: { pointerEvents: 'none' },

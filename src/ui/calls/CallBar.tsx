@@ -1,5 +1,6 @@
-import { Pressable, StyleSheet, View } from 'react-native';
+import { Pressable, View } from 'react-native';
 import { HitArea } from '../controls/HitArea';
+import { createStyles } from '../createStyles';
 import { Icon } from '../Icon';
 import { Text } from '../Text';
 import { colors, iconSize, space, touch, typeScale } from '../theme';
@@ -51,7 +52,7 @@ export const CallBar = ({ label, title, topInset, onReturn, onLeave }: CallBarPr
   </View>
 );
 
-const styles = StyleSheet.create({
+const styles = createStyles({
   bar: {
     flexDirection: 'row',
     alignItems: 'center',

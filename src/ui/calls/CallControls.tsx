@@ -1,5 +1,6 @@
-import { Pressable, StyleSheet, View } from 'react-native';
+import { Pressable, View } from 'react-native';
 import type { AudioSession, MobileCall } from '../../calls/controller/types';
+import { createStyles } from '../createStyles';
 import { Icon, type IconName } from '../Icon';
 import { NewlyShown } from '../overlays/NewlyShown';
 import { colors, space } from '../theme';
@@ -69,7 +70,7 @@ const CallControl = ({ icon, label, engaged = false, danger = false, onPress }: 
   </Pressable>
 );
 
-const styles = StyleSheet.create({
+const styles = createStyles({
   place: { alignItems: 'center', justifyContent: 'center' },
   floating: { position: 'absolute', left: 0, right: 0, pointerEvents: 'box-none' },
   passing: { pointerEvents: 'box-none' },

@@ -1,5 +1,5 @@
 import { useEffect, useRef, useState } from 'react';
-import { StyleSheet, View } from 'react-native';
+import { View } from 'react-native';
 import { usePhone } from '../../phone/usePhone';
 import { dialogs } from '../../platform/dialogs';
 import { useStore } from '../../state/hooks/useStore';
@@ -7,6 +7,7 @@ import { lateCode } from '../../state/lateCode';
 import { moveAppToBack } from '../../state/stores/keyguardBridge';
 import { LateScreen } from '../controls/LateScreen';
 import { ScreenBoundary } from '../controls/ScreenBoundary';
+import { createStyles } from '../createStyles';
 import { useBackLayer } from '../overlays/backLayers';
 import { ModalWindow } from '../overlays/ModalWindow';
 import { NewlyShown } from '../overlays/NewlyShown';
@@ -102,4 +103,4 @@ function Ring() {
   return ring && <IncomingCallScreen {...ring} onAccept={acceptIncoming} onDecline={declineIncoming} />;
 }
 
-const styles = StyleSheet.create({ window: { flex: 1, outlineStyle: 'solid', outlineWidth: 0 } });
+const styles = createStyles({ window: { flex: 1, outlineStyle: 'solid', outlineWidth: 0 } });

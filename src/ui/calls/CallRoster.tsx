@@ -1,11 +1,12 @@
 import { useEffect, useState } from 'react';
-import { ScrollView, StyleSheet, View } from 'react-native';
+import { ScrollView, View } from 'react-native';
 import type { CallParticipant, CallState } from '../../calls/controller/types';
 import { systemClock } from '../../platform/clock';
 import { GROUP_CALL_HINT_DELAY_MS, groupCallWaitingLine } from '../../vocabulary/people/noticeTexts';
 import type { RequestEntry } from '../../vocabulary/people/people';
 import { Avatar } from '../controls/Avatar';
 import { type PeerAvatarSources, peerAvatar } from '../controls/peerAvatar';
+import { createStyles } from '../createStyles';
 import { Text } from '../Text';
 import { colors, space, typeScale } from '../theme';
 import { absenceLine, tileSpokenName } from './callTexts';
@@ -93,7 +94,7 @@ function GroupHint({ group }: { readonly group: string }) {
   return isDue && <Text style={styles.line}>{groupCallWaitingLine(group)}</Text>;
 }
 
-const styles = StyleSheet.create({
+const styles = createStyles({
   scroll: { flex: 1 },
   roster: { flexGrow: 1, alignItems: 'center', justifyContent: 'center', padding: space.lg },
   absent: { alignItems: 'center', gap: space.lg },

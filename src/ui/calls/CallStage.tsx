@@ -4,7 +4,6 @@ import {
   type NativeSyntheticEvent,
   Pressable,
   ScrollView,
-  StyleSheet,
   useWindowDimensions,
   View,
 } from 'react-native';
@@ -15,6 +14,7 @@ import { useLatest } from '../../state/hooks/useLatest';
 import { heldByFinger, pressOnMenuKey } from '../browserProps';
 import { HitArea } from '../controls/HitArea';
 import { type PeerAvatarSources, peerAvatar } from '../controls/peerAvatar';
+import { createStyles } from '../createStyles';
 import { Icon } from '../Icon';
 import { useSafeInsets } from '../safeArea';
 import { colors, iconSize } from '../theme';
@@ -228,7 +228,7 @@ function StageTile(props: StageTileProps) {
   );
 }
 
-const styles = StyleSheet.create({
+const styles = createStyles({
   stage: { flex: 1, minHeight: 0 },
   scroll: { flex: 1 },
   // What waits below a full picture must not make it scroll.

@@ -1,8 +1,9 @@
 import { useEffect, useRef } from 'react';
-import { Pressable, StyleSheet, useWindowDimensions, View } from 'react-native';
+import { Pressable, useWindowDimensions, View } from 'react-native';
 import type { CallTile } from '../../calls/callTiles';
 import { orientationLock } from '../../platform/orientation';
 import { HitArea } from '../controls/HitArea';
+import { createStyles } from '../createStyles';
 import { Icon } from '../Icon';
 import { NewlyShown } from '../overlays/NewlyShown';
 import { useSafeInsets } from '../safeArea';
@@ -91,7 +92,7 @@ function useRotateLock() {
   } as const;
 }
 
-const styles = StyleSheet.create({
+const styles = createStyles({
   bar: {
     position: 'absolute',
     left: space.md,

@@ -1,11 +1,12 @@
 import { useEffect, useState } from 'react';
-import { StyleSheet, useWindowDimensions, View } from 'react-native';
+import { useWindowDimensions, View } from 'react-native';
 import { buildCallTiles, type CallTile } from '../../calls/callTiles';
 import type { AudioSession, MobileCall } from '../../calls/controller/types';
 import { systemClock } from '../../platform/clock';
 import { useStore } from '../../state/hooks/useStore';
 import { IconButton } from '../controls/IconButton';
 import type { PeerAvatarSources } from '../controls/peerAvatar';
+import { createStyles } from '../createStyles';
 import { useSafeInsets } from '../safeArea';
 import { Text } from '../Text';
 import { colors, iconSize, space, typeScale } from '../theme';
@@ -146,7 +147,7 @@ function OpenTileSheet({ tiles, view }: { readonly tiles: readonly CallTile[]; r
   );
 }
 
-const styles = StyleSheet.create({
+const styles = createStyles({
   screen: { flex: 1, backgroundColor: colors.bg },
   header: { alignItems: 'center', gap: 2, paddingHorizontal: 56, paddingBottom: space.md },
   headerInLine: { flexDirection: 'row', justifyContent: 'center', gap: space.md, paddingBottom: space.sm },

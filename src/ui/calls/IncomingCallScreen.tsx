@@ -1,6 +1,7 @@
-import { Pressable, StyleSheet, useWindowDimensions, View } from 'react-native';
+import { Pressable, useWindowDimensions, View } from 'react-native';
 import type { IncomingCall } from '../../calls/callInvites';
 import { Avatar } from '../controls/Avatar';
+import { createStyles } from '../createStyles';
 import { Icon, type IconName } from '../Icon';
 import { useSafeInsets } from '../safeArea';
 import { Text } from '../Text';
@@ -76,7 +77,7 @@ const RingAction = ({ label, icon, tint, onPress }: RingActionProps) => (
   </Pressable>
 );
 
-const styles = StyleSheet.create({
+const styles = createStyles({
   screen: { flex: 1, justifyContent: 'space-between', backgroundColor: colors.bg },
   beside: { flexDirection: 'row', alignItems: 'center' },
   half: { flex: 1 },

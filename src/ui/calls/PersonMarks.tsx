@@ -1,5 +1,5 @@
-import { StyleSheet } from 'react-native';
 import type { CallTile } from '../../calls/callTiles';
+import { createStyles } from '../createStyles';
 import { Icon } from '../Icon';
 import { Text } from '../Text';
 import { colors, iconSize, typeScale } from '../theme';
@@ -13,6 +13,6 @@ export function ConnectionNote({ state }: { readonly state: CallTile['connState'
   return label && <Text style={styles.connection}>{label}</Text>;
 }
 
-const styles = StyleSheet.create({
+const styles = createStyles({
   connection: { flexShrink: 0, color: colors.warning, fontSize: typeScale.meta, fontWeight: '600' },
 });

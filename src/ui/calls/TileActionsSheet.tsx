@@ -1,4 +1,4 @@
-import { StyleSheet } from 'react-native';
+import { createStyles } from '../createStyles';
 import { BottomSheet } from '../overlays/BottomSheet';
 import { SheetRow } from '../overlays/SheetRow';
 import { Text } from '../Text';
@@ -33,7 +33,7 @@ export const TileActionsSheet = ({
   </BottomSheet>
 );
 
-const styles = StyleSheet.create({
+const styles = createStyles({
   name: { color: colors.text, fontSize: typeScale.titleLg, fontWeight: '700', paddingHorizontal: space.md },
   note: {
     color: colors.textDim,

@@ -1,7 +1,8 @@
-import { StyleSheet, View } from 'react-native';
+import { View } from 'react-native';
 import type { CallTile } from '../../calls/callTiles';
 import { Avatar } from '../controls/Avatar';
 import type { PeerAvatar } from '../controls/peerAvatar';
+import { createStyles } from '../createStyles';
 import { LiveView } from '../device/LiveView';
 import { Icon } from '../Icon';
 import { Text } from '../Text';
@@ -65,7 +66,7 @@ const TileLabel = ({ tile: { name, videoHidden, micOff, connState } }: { readonl
   </View>
 );
 
-const styles = StyleSheet.create({
+const styles = createStyles({
   tile: {
     flex: 1,
     alignItems: 'center',

@@ -1,7 +1,8 @@
-import { StyleSheet, View } from 'react-native';
+import { View } from 'react-native';
 import { avatarInitial, communityInitials } from '../../vocabulary/people/names';
 import { AvatarImage, accentColor } from '../controls/Avatar';
 import { avatarLetterColor } from '../controls/avatarColors';
+import { createStyles } from '../createStyles';
 import { Text } from '../Text';
 
 interface CommunityIconProps {
@@ -36,7 +37,7 @@ export function CommunityIcon({ name, accent, iconUrl, id, size = 44 }: Communit
   );
 }
 
-const styles = StyleSheet.create({
+const styles = createStyles({
   tile: { alignItems: 'center', justifyContent: 'center', flexShrink: 0, overflow: 'hidden' },
   initials: { fontWeight: '700' },
 });

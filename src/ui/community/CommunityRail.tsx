@@ -1,8 +1,9 @@
-import { Pressable, ScrollView, StyleSheet, View } from 'react-native';
+import { Pressable, ScrollView, View } from 'react-native';
 import { communityUnreadTotals } from '../../vocabulary/chat/unread';
 import type { Community } from '../../vocabulary/community/communities';
 import { pressOnSpace } from '../browserProps';
 import { cappedCount } from '../controls/listWidgets';
+import { createStyles } from '../createStyles';
 import { Icon } from '../Icon';
 import { useSafeInsets } from '../safeArea';
 import { Text } from '../Text';
@@ -103,7 +104,7 @@ function CommunityTab({ community, selected, unread, mentions, onPress }: Commun
   );
 }
 
-const styles = StyleSheet.create({
+const styles = createStyles({
   rail: { width: 70, backgroundColor: colors.bgSunken },
   content: { paddingVertical: space.sm },
   tabs: { width: '100%' },

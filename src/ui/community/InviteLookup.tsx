@@ -1,5 +1,5 @@
 import { type ReactNode, useEffect, useState } from 'react';
-import { StyleSheet, View } from 'react-native';
+import { View } from 'react-native';
 import { useLockoutClock } from '../../state/hooks/lockoutClock';
 import { useLatest } from '../../state/hooks/useLatest';
 import { useOverdue } from '../../state/hooks/useOverdue';
@@ -7,6 +7,7 @@ import type { InvitePreview } from '../../vocabulary/community/communities';
 import { inviteRejectSentence, PEEK_TIMEOUT_MS } from '../../vocabulary/community/invites';
 import { memberCountLabel } from '../../vocabulary/people/names';
 import { ActionButton } from '../controls/ActionButton';
+import { createStyles } from '../createStyles';
 import { Text } from '../Text';
 import { colors, space, typeScale } from '../theme';
 import { CommunityIcon } from './CommunityIcon';
@@ -141,11 +142,11 @@ const Buttons = ({ children }: { readonly children: ReactNode }) => (
   <View style={styles.buttons}>{children}</View>
 );
 
-export const lookupText = StyleSheet.create({
+export const lookupText = createStyles({
   note: { color: colors.textDim, fontSize: typeScale.bodyLg, lineHeight: 20 },
 });
 
-const styles = StyleSheet.create({
+const styles = createStyles({
   preview: { alignItems: 'center', gap: 6, paddingVertical: space.md },
   lead: { color: colors.textDim, fontSize: typeScale.bodyLg },
   name: { color: colors.text, fontSize: 20, fontWeight: '700', textAlign: 'center' },

@@ -1,9 +1,10 @@
 import { useState } from 'react';
-import { StyleSheet, View } from 'react-native';
+import { View } from 'react-native';
 import type { InvitePreview } from '../../vocabulary/community/communities';
 import { extractInviteCode } from '../../vocabulary/community/invites';
 import { IconButton } from '../controls/IconButton';
 import { TextEntry } from '../controls/TextEntry';
+import { createStyles } from '../createStyles';
 import { useBackLayer } from '../overlays/backLayers';
 import { SheetCard } from '../overlays/SheetCard';
 import { Text } from '../Text';
@@ -95,7 +96,7 @@ function CodeEntry({ text, onChange, autoFocus, onLookUp }: CodeEntryProps) {
   );
 }
 
-const styles = StyleSheet.create({
+const styles = createStyles({
   entry: { flexDirection: 'row', alignItems: 'center', gap: space.sm },
   input: { flex: 1 },
 });

@@ -1,4 +1,5 @@
-import { StyleSheet, View } from 'react-native';
+import { View } from 'react-native';
+import { createStyles } from '../createStyles';
 import { Icon } from '../Icon';
 import { Text } from '../Text';
 import { colors, space, typeScale } from '../theme';
@@ -23,7 +24,7 @@ export function RetentionNote({ days }: { readonly days: number | null }) {
   );
 }
 
-const styles = StyleSheet.create({
+const styles = createStyles({
   note: { flexDirection: 'row', alignItems: 'center', gap: space.xs },
   text: { flexShrink: 1, color: colors.textFaint, fontSize: typeScale.meta },
 });

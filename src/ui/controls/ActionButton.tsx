@@ -1,6 +1,7 @@
 import { useId } from 'react';
-import { Pressable, StyleSheet } from 'react-native';
+import { Pressable } from 'react-native';
 import { describedBy } from '../browserProps';
+import { createStyles } from '../createStyles';
 import { Icon, type IconName } from '../Icon';
 import { Text } from '../Text';
 import { colors, iconSize, radius, space, touch, typeScale } from '../theme';
@@ -105,7 +106,7 @@ export function ActionButton({
   );
 }
 
-const styles = StyleSheet.create({
+const styles = createStyles({
   button: {
     minHeight: touch.min,
     maxWidth: '100%',

@@ -1,8 +1,9 @@
 import { useState } from 'react';
-import { Image, StyleSheet, View } from 'react-native';
+import { Image, View } from 'react-native';
 import { avatarInitial } from '../../vocabulary/people/names';
 import type { PresenceStatus } from '../../vocabulary/people/people';
 import { allowedMediaUrl } from '../../vocabulary/server';
+import { createStyles } from '../createStyles';
 import { useServer } from '../serverContext';
 import { Text } from '../Text';
 import { colors, STATUS_COLOR } from '../theme';
@@ -85,7 +86,7 @@ export function Avatar({ size = 40, accent, userId, name, avatarUrl, status, onI
   );
 }
 
-const styles = StyleSheet.create({
+const styles = createStyles({
   circle: { alignItems: 'center', justifyContent: 'center', flexShrink: 0, overflow: 'hidden' },
   initial: { fontWeight: '700' },
   picture: { position: 'absolute', top: 0, left: 0, backgroundColor: colors.bgInput },

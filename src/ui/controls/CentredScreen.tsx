@@ -1,5 +1,6 @@
 import type { ReactNode } from 'react';
-import { StyleSheet, View } from 'react-native';
+import { View } from 'react-native';
+import { createStyles } from '../createStyles';
 import { colors, space } from '../theme';
 
 /** A whole screen with little to say, in its middle. */
@@ -7,7 +8,7 @@ export const CentredScreen = ({ children }: { children: ReactNode }) => (
   <View style={styles.screen}>{children}</View>
 );
 
-const styles = StyleSheet.create({
+const styles = createStyles({
   screen: {
     flex: 1,
     alignItems: 'center',

@@ -1,6 +1,7 @@
 import type { ReactNode } from 'react';
-import { Pressable, StyleSheet, View } from 'react-native';
+import { Pressable, View } from 'react-native';
 import { describedBy, pressOnSpace } from '../browserProps';
+import { createStyles } from '../createStyles';
 import { Text } from '../Text';
 import { colors, radius, space, touch, typeScale } from '../theme';
 import { HitArea } from './HitArea';
@@ -75,7 +76,7 @@ export const FieldLabel = ({ children }: { readonly children: string }) => (
   <Text style={styles.fieldLabel}>{children}</Text>
 );
 
-const styles = StyleSheet.create({
+const styles = createStyles({
   group: { gap: space.sm },
   chips: { flexDirection: 'row', flexWrap: 'wrap', gap: space.sm },
   chip: {

@@ -1,7 +1,8 @@
 import { useId } from 'react';
-import { Pressable, StyleSheet, View } from 'react-native';
+import { Pressable, View } from 'react-native';
 import { unreadBadgeText, unreadSpoken } from '../../vocabulary/chat/unread';
 import { describedBy } from '../browserProps';
+import { createStyles } from '../createStyles';
 import { Icon, type IconName } from '../Icon';
 import { Text } from '../Text';
 import { badgeFill, badge as badgeSize, colors, iconSize, radius, typeScale } from '../theme';
@@ -88,7 +89,7 @@ export function IconButton({
   );
 }
 
-const styles = StyleSheet.create({
+const styles = createStyles({
   button: { alignItems: 'center', justifyContent: 'center', flexShrink: 0 },
   disabled: { opacity: 0.35 },
   pressed: { opacity: 0.65 },

@@ -1,8 +1,9 @@
 import { type ReactNode, useEffect } from 'react';
-import { ActivityIndicator, StyleSheet } from 'react-native';
+import { ActivityIndicator } from 'react-native';
 import { restart } from '../../platform/restart';
 import { useStore } from '../../state/hooks/useStore';
 import type { LateCode } from '../../state/lateCode';
+import { createStyles } from '../createStyles';
 import { Text } from '../Text';
 import { colors, typeScale } from '../theme';
 import { ActionButton } from './ActionButton';
@@ -40,6 +41,6 @@ const NotLoaded = ({ onRetry }: { onRetry: () => void }) => (
   </CentredScreen>
 );
 
-const styles = StyleSheet.create({
+const styles = createStyles({
   text: { color: colors.textDim, fontSize: typeScale.bodyLg, textAlign: 'center' },
 });

@@ -1,6 +1,7 @@
 import { type ReactNode, useId } from 'react';
-import { Pressable, StyleSheet, View } from 'react-native';
+import { Pressable, View } from 'react-native';
 import { describedBy, heldByFinger, pressOnMenuKey } from '../browserProps';
+import { createStyles } from '../createStyles';
 import { colors, space } from '../theme';
 
 /** What a press on the row itself does. */
@@ -59,7 +60,7 @@ export function ListRow({ picture, children, action, press }: ListRowProps) {
   );
 }
 
-const styles = StyleSheet.create({
+const styles = createStyles({
   row: {
     minHeight: 68,
     flexDirection: 'row',

@@ -1,6 +1,7 @@
 import { Component, type ReactNode } from 'react';
 import { StyleSheet, View } from 'react-native';
 import { log } from '../../platform/log';
+import { createStyles } from '../createStyles';
 import { Text } from '../Text';
 import { colors, typeScale } from '../theme';
 import { ActionButton } from './ActionButton';
@@ -40,7 +41,7 @@ export class ScreenBoundary extends Component<ScreenBoundaryProps, { readonly fa
   }
 }
 
-const styles = StyleSheet.create({
+const styles = createStyles({
   whole: { flex: 1, minHeight: 0 },
   text: { color: colors.textDim, fontSize: typeScale.bodyLg, textAlign: 'center' },
 });

@@ -1,5 +1,6 @@
-import { Pressable, StyleSheet, TextInput, View } from 'react-native';
+import { Pressable, TextInput, View } from 'react-native';
 import { keepsFieldFocus } from '../browserProps';
+import { createStyles } from '../createStyles';
 import { Icon } from '../Icon';
 import { colors, iconSize, radius, space, typeScale } from '../theme';
 import { HitArea } from './HitArea';
@@ -60,7 +61,7 @@ export const SearchField = ({
   </View>
 );
 
-const styles = StyleSheet.create({
+const styles = createStyles({
   field: {
     height: HEIGHT,
     flexDirection: 'row',

@@ -1,5 +1,6 @@
 import type { ReactNode } from 'react';
-import { StyleSheet, View } from 'react-native';
+import { View } from 'react-native';
+import { createStyles } from '../createStyles';
 import { useSafeInsets } from '../safeArea';
 import { Text } from '../Text';
 import { colors, space } from '../theme';
@@ -27,7 +28,7 @@ export function TabHeader({ title, children }: TabHeaderProps) {
   );
 }
 
-const styles = StyleSheet.create({
+const styles = createStyles({
   header: {
     flexDirection: 'row',
     alignItems: 'center',

@@ -1,5 +1,6 @@
 import { type Ref, useState } from 'react';
-import { StyleSheet, TextInput, type TextInputProps } from 'react-native';
+import { TextInput, type TextInputProps } from 'react-native';
+import { createStyles } from '../createStyles';
 import { colors, radius, space, touch, typeScale } from '../theme';
 
 type TextEntryProps = Omit<TextInputProps, 'onFocus' | 'onBlur'> & { readonly ref?: Ref<TextInput> };
@@ -19,7 +20,7 @@ export function TextEntry({ style, ...input }: TextEntryProps) {
   );
 }
 
-const styles = StyleSheet.create({
+const styles = createStyles({
   entry: {
     minWidth: 0,
     minHeight: touch.min,

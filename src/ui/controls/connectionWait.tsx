@@ -1,7 +1,7 @@
 import { createContext, useContext, useEffect } from 'react';
-import { StyleSheet } from 'react-native';
 import { announce } from '../../platform/announce';
 import { WAITING_FOR_CONNECTION } from '../../vocabulary/chat/pendingRows';
+import { createStyles } from '../createStyles';
 import { Text } from '../Text';
 import { colors, typeScale } from '../theme';
 
@@ -25,4 +25,4 @@ function WaitLine() {
   );
 }
 
-const styles = StyleSheet.create({ line: { color: colors.textFaint, fontSize: typeScale.meta } });
+const styles = createStyles({ line: { color: colors.textFaint, fontSize: typeScale.meta } });

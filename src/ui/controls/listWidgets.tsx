@@ -1,7 +1,9 @@
 // Small things that rows and headers of lists are made of.
-import { Pressable, StyleSheet, View } from 'react-native';
+
+import { Pressable, View } from 'react-native';
 import { unreadBadgeText, unreadSpoken } from '../../vocabulary/chat/unread';
 import { pressOnSpace } from '../browserProps';
+import { createStyles } from '../createStyles';
 import { Text } from '../Text';
 import { badge as badgeSize, badgeTone, chipTones, colors, radius, space, touch, typeScale } from '../theme';
 import { HitArea } from './HitArea';
@@ -114,7 +116,7 @@ export function UnreadPill({ count, mentions }: UnreadPillProps) {
 
 const SEGMENT_SLOP = 7;
 
-const styles = StyleSheet.create({
+const styles = createStyles({
   join: { minHeight: 44, flexShrink: 0, justifyContent: 'center' },
   joinOff: { opacity: 0.35 },
   joinHeld: { opacity: 0.65 },

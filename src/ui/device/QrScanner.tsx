@@ -1,8 +1,9 @@
 import { useRef } from 'react';
-import { ActivityIndicator, Pressable, StyleSheet, View } from 'react-native';
+import { ActivityIndicator, Pressable, View } from 'react-native';
 import { useStore } from '../../state/hooks/useStore';
 import { callInFront } from '../../state/stores/callInFront';
 import { ActionButton } from '../controls/ActionButton';
+import { createStyles } from '../createStyles';
 import { useBackLayer } from '../overlays/backLayers';
 import { useSafeInsets } from '../safeArea';
 import { Text } from '../Text';
@@ -120,7 +121,7 @@ export function QrScanner({ onScanned, onCancel, busy, copy = SIGN_IN_COPY }: Qr
   );
 }
 
-const styles = StyleSheet.create({
+const styles = createStyles({
   screen: { position: 'absolute', top: 0, right: 0, bottom: 0, left: 0, backgroundColor: colors.bg },
   centred: { alignItems: 'center', justifyContent: 'center' },
   explained: { padding: space.xl, gap: space.lg },

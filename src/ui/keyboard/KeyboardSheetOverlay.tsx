@@ -1,5 +1,6 @@
 import { type ReactNode, useId } from 'react';
-import { Animated, ScrollView, StyleSheet, View } from 'react-native';
+import { Animated, ScrollView, View } from 'react-native';
+import { createStyles } from '../createStyles';
 import { NewlyShown } from '../overlays/NewlyShown';
 import { useOpenOverlay } from '../overlays/openOverlays';
 import { SheetTitleId } from '../overlays/SheetCard';
@@ -51,7 +52,7 @@ export function KeyboardSheetOverlay({ onClose, actsAtOnce = false, children }: 
   );
 }
 
-const styles = StyleSheet.create({
+const styles = createStyles({
   overlay: {
     position: 'absolute',
     top: 0,

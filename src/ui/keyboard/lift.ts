@@ -13,15 +13,3 @@ export function useKeyboardLift(): Animated.Value {
   }, [lift]);
   return lift;
 }
-
-/** The height of the open keyboard as a plain number, for a bottom sheet's extra space. */
-export function useSheetKeyboardHeight(): number {
-  const [height, setHeight] = useState(0);
-  useEffect(() => {
-    const ends = [systemKeyboard.onShown(setHeight), systemKeyboard.onHidden(() => setHeight(0))];
-    return () => {
-      for (const end of ends) end();
-    };
-  }, []);
-  return height;
-}

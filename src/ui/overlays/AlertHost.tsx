@@ -1,6 +1,7 @@
 import { Pressable, ScrollView, StyleSheet, View } from 'react-native';
 import { type AlertButton, type AlertRequest, type Dialogs, dialogs } from '../../platform/dialogs';
 import { useStore } from '../../state/hooks/useStore';
+import { createStyles } from '../createStyles';
 import { Text } from '../Text';
 import { colors, radius, space, touch, typeScale } from '../theme';
 import { ModalWindow, modalWindowsOpened } from './ModalWindow';
@@ -54,7 +55,7 @@ function buttonColor({ style }: AlertButton): string {
   return style === 'cancel' ? colors.text : colors.accentText;
 }
 
-const styles = StyleSheet.create({
+const styles = createStyles({
   window: { flex: 1, alignItems: 'center', justifyContent: 'center', padding: space.xl },
   backdrop: {
     position: 'absolute',

@@ -11,6 +11,7 @@ import {
   View,
   type ViewStyle,
 } from 'react-native';
+import { createStyles } from '../createStyles';
 import { useSafeInsets } from '../safeArea';
 import { colors, space } from '../theme';
 import { ModalWindow, NATIVE_DRIVER } from './ModalWindow';
@@ -114,7 +115,7 @@ export function BottomSheet({
   );
 }
 
-const styles = StyleSheet.create({
+const styles = createStyles({
   window: { flex: 1, justifyContent: 'flex-end' },
   backdrop: { position: 'absolute', top: 0, right: 0, bottom: 0, left: 0, backgroundColor: colors.scrim },
   panel: {

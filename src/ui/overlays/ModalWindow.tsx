@@ -1,7 +1,8 @@
 import { type ReactNode, useEffect, useRef, useState } from 'react';
-import { Animated, Modal, Platform, StyleSheet, type View } from 'react-native';
+import { Animated, Modal, Platform, type View } from 'react-native';
 import { inheritFocus } from '../../platform/focus';
 import { createStore } from '../../state/store';
+import { createStyles } from '../createStyles';
 import { listenForBack } from './backLayers';
 import { NewlyShown } from './NewlyShown';
 import { useMayOpen } from './OverApp';
@@ -81,4 +82,4 @@ function OpenWindow(props: ModalWindowProps) {
   );
 }
 
-const styles = StyleSheet.create({ fill: { flex: 1, outlineStyle: 'solid', outlineWidth: 0 } });
+const styles = createStyles({ fill: { flex: 1, outlineStyle: 'solid', outlineWidth: 0 } });

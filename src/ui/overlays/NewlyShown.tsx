@@ -1,7 +1,8 @@
 import { type ReactNode, useEffect, useLayoutEffect, useRef, useState } from 'react';
-import { type StyleProp, StyleSheet, View, type ViewStyle } from 'react-native';
+import { type StyleProp, View, type ViewStyle } from 'react-native';
 import { systemClock } from '../../platform/clock';
 import { refuseEarlyPresses } from '../../platform/presses';
+import { createStyles } from '../createStyles';
 
 /** Longer than the pause within a double tap, and shorter than it takes to read anything. */
 const READ_FIRST_MS = 500;
@@ -30,7 +31,7 @@ export function NewlyShown({ question = false, style, children }: NewlyShownProp
   );
 }
 
-const styles = StyleSheet.create({
+const styles = createStyles({
   // Catches the presses itself, so that they don't reach what lies beneath either.
   unread: { pointerEvents: 'box-only' },
 });

@@ -1,4 +1,5 @@
-import { StyleSheet, View } from 'react-native';
+import { View } from 'react-native';
+import { createStyles } from '../createStyles';
 import { Text } from '../Text';
 import { colors, radius, space, typeScale } from '../theme';
 
@@ -24,7 +25,7 @@ export function NoticeLine({ notice, place, onDismiss }: NoticeLineProps) {
   );
 }
 
-const styles = StyleSheet.create({
+const styles = createStyles({
   line: { position: 'absolute', left: 12, right: 12, alignItems: 'center', pointerEvents: 'box-none' },
   pill: {
     cursor: 'pointer',

@@ -1,5 +1,6 @@
 import type { ReactNode } from 'react';
-import { Animated, StyleSheet } from 'react-native';
+import { Animated } from 'react-native';
+import { createStyles } from '../createStyles';
 import { useSafeInsets } from '../safeArea';
 import { colors } from '../theme';
 import { useSheetEntrance } from './BottomSheet';
@@ -32,6 +33,6 @@ export function ScreenWindow({ label, onClose, testID, children }: ScreenWindowP
   );
 }
 
-const styles = StyleSheet.create({
+const styles = createStyles({
   screen: { flex: 1, backgroundColor: colors.bg, outlineStyle: 'solid', outlineWidth: 0 },
 });

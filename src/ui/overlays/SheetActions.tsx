@@ -1,4 +1,5 @@
-import { Pressable, StyleSheet, View } from 'react-native';
+import { Pressable, View } from 'react-native';
+import { createStyles } from '../createStyles';
 import { Text } from '../Text';
 import { colors, radius, space, touch, typeScale } from '../theme';
 
@@ -58,7 +59,7 @@ function TextButton({ label, onPress, disabled, testID, color }: SheetAction & {
   );
 }
 
-const styles = StyleSheet.create({
+const styles = createStyles({
   row: {
     flexDirection: 'row',
     alignItems: 'center',

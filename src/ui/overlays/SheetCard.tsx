@@ -1,6 +1,7 @@
 import { createContext, type ReactNode, use } from 'react';
 import { StyleSheet, View } from 'react-native';
 import { IconButton } from '../controls/IconButton';
+import { createStyles } from '../createStyles';
 import { Text } from '../Text';
 import { colors, space } from '../theme';
 
@@ -35,7 +36,7 @@ export const SheetCard = ({ title, close, children }: SheetCardProps) => (
   </View>
 );
 
-const styles = StyleSheet.create({
+const styles = createStyles({
   card: {
     width: '100%',
     maxWidth: 560,

@@ -1,4 +1,5 @@
-import { StyleSheet, View } from 'react-native';
+import { View } from 'react-native';
+import { createStyles } from '../createStyles';
 import { Text } from '../Text';
 import { colors, space, typeScale } from '../theme';
 
@@ -18,7 +19,7 @@ export const SheetHead = ({ title, hint }: SheetHeadProps) => (
   </View>
 );
 
-const styles = StyleSheet.create({
+const styles = createStyles({
   head: { gap: space.xs, paddingHorizontal: space.md, paddingBottom: space.md },
   title: { color: colors.text, fontSize: 17, fontWeight: '700' },
   hint: { color: colors.textDim, fontSize: typeScale.body, lineHeight: 18 },

@@ -1,4 +1,5 @@
-import { StyleSheet, View } from 'react-native';
+import { View } from 'react-native';
+import { createStyles } from '../createStyles';
 import { Icon, type IconName } from '../Icon';
 import { Text } from '../Text';
 import { colors, iconSize, space, typeScale } from '../theme';
@@ -18,7 +19,7 @@ export const SheetHeading = ({ icon, title }: SheetHeadingProps) => (
   </View>
 );
 
-const styles = StyleSheet.create({
+const styles = createStyles({
   head: {
     flexDirection: 'row',
     alignItems: 'center',

@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import { Keyboard, StyleSheet, View } from 'react-native';
+import { Keyboard, View } from 'react-native';
 import { parseLinkQrPayload } from '../../e2e/devices/linkQr';
 import { shareText } from '../../platform/handOver';
 import { toast } from '../../platform/toast';
@@ -8,6 +8,7 @@ import { handleFromFriendLink } from '../../vocabulary/people/friendLinks';
 import { parseHandle } from '../../vocabulary/people/names';
 import { ActionButton } from '../controls/ActionButton';
 import { TextEntry } from '../controls/TextEntry';
+import { createStyles } from '../createStyles';
 import type { QrScannerCopy } from '../device/QrScanner';
 import { SheetCard } from '../overlays/SheetCard';
 import { Text } from '../Text';
@@ -246,7 +247,7 @@ function MessageLine(props: MessageLineProps) {
   );
 }
 
-const styles = StyleSheet.create({
+const styles = createStyles({
   own: { gap: space.sm },
   label: { color: colors.textDim, fontSize: typeScale.meta },
   handle: { color: colors.text, fontSize: 18, lineHeight: 26, fontWeight: '600', textAlign: 'left' },

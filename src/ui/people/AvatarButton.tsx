@@ -1,6 +1,7 @@
 import type { ReactNode } from 'react';
-import { Pressable, StyleSheet } from 'react-native';
+import { Pressable } from 'react-native';
 import { HitArea } from '../controls/HitArea';
+import { createStyles } from '../createStyles';
 import { radius, touch } from '../theme';
 
 const LEAST_SLOP = 4;
@@ -41,7 +42,7 @@ export function AvatarButton({
   );
 }
 
-const styles = StyleSheet.create({
+const styles = createStyles({
   // Gives the frame of the focus its shape.
   picture: { borderRadius: radius.pill },
   pressed: { opacity: 0.6 },

@@ -1,10 +1,10 @@
 import { memo, type ReactNode } from 'react';
-import { StyleSheet } from 'react-native';
 import { unreadSpoken } from '../../vocabulary/chat/unread';
 import type { Friend, ProfileTarget } from '../../vocabulary/people/people';
 import { ActionButton } from '../controls/ActionButton';
 import { IconButton } from '../controls/IconButton';
 import { JoinChip, UnreadPill } from '../controls/listWidgets';
+import { createStyles } from '../createStyles';
 import { NewlyShown } from '../overlays/NewlyShown';
 import { Text } from '../Text';
 import { colors, space, typeScale } from '../theme';
@@ -151,7 +151,7 @@ const RowButtons = ({ place, children }: { readonly place: number; readonly chil
   </NewlyShown>
 );
 
-const styles = StyleSheet.create({
+const styles = createStyles({
   buttons: { flexDirection: 'row', alignItems: 'center', gap: space.md },
   heading: {
     paddingHorizontal: space.lg,

@@ -1,6 +1,7 @@
 import { memo, useMemo } from 'react';
-import { StyleSheet, View } from 'react-native';
+import { View } from 'react-native';
 import { friendLinkOf } from '../../vocabulary/people/friendLinks';
+import { createStyles } from '../createStyles';
 import { Path, Svg } from '../svg';
 import { Text } from '../Text';
 import { colors, radius, space, typeScale } from '../theme';
@@ -47,7 +48,7 @@ export const FriendQr = memo(function FriendQr({ handle, who }: FriendQrProps) {
   );
 });
 
-const styles = StyleSheet.create({
+const styles = createStyles({
   row: { flexDirection: 'row', alignItems: 'center', gap: space.lg },
   card: { flexShrink: 0, borderRadius: radius.md, overflow: 'hidden', backgroundColor: '#ffffff' },
   fallback: { width: ROOM, height: ROOM, padding: space.lg, alignItems: 'center', justifyContent: 'center' },

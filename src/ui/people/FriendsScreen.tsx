@@ -1,5 +1,5 @@
 import { useCallback, useId, useMemo, useState } from 'react';
-import { FlatList, StyleSheet, View } from 'react-native';
+import { FlatList, View } from 'react-native';
 import type { MobileGateway } from '../../phone/mobileGateway';
 import { useGatewayValue } from '../../phone/useGatewayValue';
 import { useLatest } from '../../state/hooks/useLatest';
@@ -11,6 +11,7 @@ import { IconButton } from '../controls/IconButton';
 import { useKeptPlace } from '../controls/keptPlace';
 import { Segments } from '../controls/listWidgets';
 import { TabHeader } from '../controls/TabHeader';
+import { createStyles } from '../createStyles';
 import { Icon } from '../Icon';
 import { useBackLayer } from '../overlays/backLayers';
 import { Text } from '../Text';
@@ -202,7 +203,7 @@ const Empty = ({ text, onAdd }: { readonly text: string; readonly onAdd: (() => 
   </View>
 );
 
-const styles = StyleSheet.create({
+const styles = createStyles({
   screen: { flex: 1, backgroundColor: colors.bg },
   segments: { paddingHorizontal: space.lg, paddingBottom: space.sm },
   list: { flexGrow: 1, paddingBottom: space.lg },

@@ -1,8 +1,9 @@
 import type { ReactNode } from 'react';
-import { StyleSheet, View } from 'react-native';
+import { View } from 'react-native';
 import type { PresenceStatus, RequestEntry } from '../../vocabulary/people/people';
 import { Avatar } from '../controls/Avatar';
 import { ListRow, type RowPress } from '../controls/ListRow';
+import { createStyles } from '../createStyles';
 import { Text } from '../Text';
 import { colors, typeScale } from '../theme';
 import { AvatarButton } from './AvatarButton';
@@ -68,7 +69,7 @@ export const PersonPicture = ({ person, status, onPress, onLongPress }: PersonPi
   </AvatarButton>
 );
 
-const styles = StyleSheet.create({
+const styles = createStyles({
   texts: { flex: 1, minWidth: 64, gap: 2 },
   name: { color: colors.text, fontSize: typeScale.titleLg, fontWeight: '600' },
   sub: { color: colors.textDim, fontSize: typeScale.body },

@@ -1,6 +1,7 @@
-import { StyleSheet, View } from 'react-native';
+import { View } from 'react-native';
 import { secretThreadText } from '../../secretchat/texts/thread';
 import { ActionButton } from '../controls/ActionButton';
+import { createStyles } from '../createStyles';
 import { BottomSheet } from '../overlays/BottomSheet';
 import { SheetHead } from '../overlays/SheetHead';
 import { Text } from '../Text';
@@ -29,7 +30,7 @@ export const SecretLimitsSheet = ({ onClose }: { readonly onClose: () => void })
   </BottomSheet>
 );
 
-const styles = StyleSheet.create({
+const styles = createStyles({
   paragraph: {
     paddingHorizontal: space.md,
     paddingBottom: space.md,

@@ -1,9 +1,10 @@
 import { useEffect } from 'react';
-import { StyleSheet, View } from 'react-native';
+import { View } from 'react-native';
 import { isRunLive } from '../../secretchat/sync/syncState';
 import { secretPaneText } from '../../secretchat/texts/pane';
 import { secretThreadText } from '../../secretchat/texts/thread';
 import { ActionButton } from '../controls/ActionButton';
+import { createStyles } from '../createStyles';
 import { Icon } from '../Icon';
 import { Text } from '../Text';
 import { colors, iconSize, space, typeScale } from '../theme';
@@ -93,7 +94,7 @@ function Card({ identity, step }: { readonly identity: SecretIdentity; readonly 
   );
 }
 
-const styles = StyleSheet.create({
+const styles = createStyles({
   // The thread frames it.
   card: { gap: space.sm },
   head: { flexDirection: 'row', alignItems: 'center', gap: space.sm },

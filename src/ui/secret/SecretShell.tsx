@@ -1,5 +1,6 @@
-import { ActivityIndicator, StyleSheet, View } from 'react-native';
+import { ActivityIndicator, View } from 'react-native';
 import { useStore } from '../../state/hooks/useStore';
+import { createStyles } from '../createStyles';
 import { ModalWindow } from '../overlays/ModalWindow';
 import { Text } from '../Text';
 import { colors, space, typeScale } from '../theme';
@@ -32,7 +33,7 @@ export function SecretShell({ secret }: { readonly secret: SecretIdentity }) {
   );
 }
 
-const styles = StyleSheet.create({
+const styles = createStyles({
   leaving: {
     flex: 1,
     alignItems: 'center',

@@ -1,10 +1,11 @@
 import { type ReactNode, useEffect } from 'react';
-import { ScrollView, StyleSheet, View } from 'react-native';
+import { ScrollView, View } from 'react-native';
 import { usePhone } from '../../phone/usePhone';
 import { useStore } from '../../state/hooks/useStore';
 import { IconButton } from '../controls/IconButton';
+import { createStyles } from '../createStyles';
 import { closeWithKeyboard } from '../keyboard/closeWithKeyboard';
-import { useSheetKeyboardHeight } from '../keyboard/lift';
+import { useKeyboardHeight } from '../keyboard/height';
 import { systemKeyboard } from '../keyboard/systemKeyboard';
 import { NoticeLine } from '../overlays/NoticeLine';
 import { ScreenWindow } from '../overlays/ScreenWindow';
@@ -21,7 +22,7 @@ interface SettingsScreenProps {
 /** The frame of each page of the settings, over the whole app. */
 export function SettingsScreen({ title, onClose, children }: SettingsScreenProps) {
   const { bottom } = useSafeInsets();
-  const keyboard = useSheetKeyboardHeight();
+  const keyboard = useKeyboardHeight();
   const { notices } = usePhone();
   const notice = useStore(notices, (now) => now.notice);
   useEffect(() => systemKeyboard.dismiss, []);
@@ -56,7 +57,7 @@ export function SettingsScreen({ title, onClose, children }: SettingsScreenProps
   );
 }
 
-const styles = StyleSheet.create({
+const styles = createStyles({
   header: {
     flexDirection: 'row',
     alignItems: 'center',

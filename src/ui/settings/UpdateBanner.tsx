@@ -4,6 +4,7 @@ import type { SelfUpdateControls, SelfUpdateState } from '../../account/updates/
 import type { UpdateManifest } from '../../account/updates/selfUpdateCore';
 import { ActionButton } from '../controls/ActionButton';
 import { HitArea } from '../controls/HitArea';
+import { createStyles } from '../createStyles';
 import { Icon } from '../Icon';
 import { Text } from '../Text';
 import { colors, iconSize, radius, space, touch, typeScale } from '../theme';
@@ -135,7 +136,7 @@ export const UpdateLink = ({ label, onPress }: { label: string; onPress: () => v
   </Pressable>
 );
 
-const styles = StyleSheet.create({
+const styles = createStyles({
   card: {
     gap: space.sm,
     padding: space.md,

@@ -1,5 +1,5 @@
 import { useEffect, useMemo, useState } from 'react';
-import { Pressable, ScrollView, StyleSheet, View } from 'react-native';
+import { Pressable, ScrollView, View } from 'react-native';
 import { openProfile } from '../../phone/navigation/whereabouts';
 import { useMinute } from '../../state/hooks/useMinute';
 import { useStore } from '../../state/hooks/useStore';
@@ -16,6 +16,7 @@ import { SettingsAction } from '../controls/settings/SettingsAction';
 import { SettingsNote } from '../controls/settings/SettingsNote';
 import { SettingsSection } from '../controls/settings/SettingsSection';
 import { TabHeader } from '../controls/TabHeader';
+import { createStyles } from '../createStyles';
 import { Icon } from '../Icon';
 import { systemKeyboard } from '../keyboard/systemKeyboard';
 import { profileTargetOf } from '../people/profile/profileCard';
@@ -188,7 +189,7 @@ function OpenPage({ page }: { readonly page: SettingsPage }) {
   );
 }
 
-const styles = StyleSheet.create({
+const styles = createStyles({
   page: {
     width: '100%',
     maxWidth: 640,

@@ -3,6 +3,7 @@ import { Pressable, StyleSheet, View } from 'react-native';
 import { unseenInPlace } from '../browserProps';
 import { HitArea } from '../controls/HitArea';
 import { IconButton } from '../controls/IconButton';
+import { createStyles } from '../createStyles';
 import { Icon } from '../Icon';
 import { useSafeInsets } from '../safeArea';
 import { Text } from '../Text';
@@ -89,7 +90,7 @@ function Identity({ leading, subtitle, isMuted, onPressTitle }: ThreadHeaderProp
 
 const IDENTITY_HEIGHT = 40;
 
-const styles = StyleSheet.create({
+const styles = createStyles({
   header: {
     flexDirection: 'row',
     alignItems: 'center',

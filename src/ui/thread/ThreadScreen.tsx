@@ -1,5 +1,6 @@
 import { type ReactNode, useState } from 'react';
-import { StyleSheet, View } from 'react-native';
+import { View } from 'react-native';
+import { createStyles } from '../createStyles';
 import { colors } from '../theme';
 import { ComposerArea } from './composer/ComposerArea';
 import { EmojiPanel } from './composer/EmojiPanel';
@@ -53,4 +54,4 @@ export function ThreadScreen({ conversation, banner, composerBlock, ...header }:
   );
 }
 
-const styles = StyleSheet.create({ screen: { flex: 1, minHeight: 0, backgroundColor: colors.bg } });
+const styles = createStyles({ screen: { flex: 1, minHeight: 0, backgroundColor: colors.bg } });

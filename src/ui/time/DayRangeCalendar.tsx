@@ -1,8 +1,9 @@
 import { useState } from 'react';
-import { Pressable, StyleSheet, View } from 'react-native';
+import { Pressable, View } from 'react-native';
 import type { CalendarDay } from '../../vocabulary/dates/calendar';
 import { calendarDayLabel, monthYear, weekdayLabels } from '../../vocabulary/dates/timeLabels';
 import { IconButton } from '../controls/IconButton';
+import { createStyles } from '../createStyles';
 import { Text } from '../Text';
 import { colors, iconSize, radius, space, touch, typeScale } from '../theme';
 import { chosenByTap, firstMonth, type MonthKey, monthOf, monthWeeks, shiftMonth } from './monthGrid';
@@ -120,7 +121,7 @@ const DayCell = ({ day, spoken, isToday, isNear, disabled, chosen, isEnd, onPres
   </Pressable>
 );
 
-const styles = StyleSheet.create({
+const styles = createStyles({
   calendar: { width: '100%', maxWidth: 420, alignSelf: 'center' },
   head: { flexDirection: 'row', alignItems: 'center', gap: space.xs },
   title: {

@@ -1,7 +1,8 @@
-import { ScrollView, StyleSheet } from 'react-native';
+import { ScrollView } from 'react-native';
 import type { CalendarDay } from '../../vocabulary/dates/calendar';
 import { calendarDayLabel } from '../../vocabulary/dates/timeLabels';
 import { Choice } from '../controls/Choice';
+import { createStyles } from '../createStyles';
 import { space } from '../theme';
 
 interface DayStripProps {
@@ -43,7 +44,7 @@ export const DayStrip = ({
   </ScrollView>
 );
 
-const styles = StyleSheet.create({
+const styles = createStyles({
   strip: { flexGrow: 0 },
   days: { gap: space.sm, paddingVertical: space.xs },
 });

@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react';
-import { ScrollView, StyleSheet, View } from 'react-native';
+import { ScrollView, View } from 'react-native';
 import type { MobileGateway } from '../../phone/mobileGateway';
 import { systemClock } from '../../platform/clock';
 import { useMidnightRefresh } from '../../state/hooks/useMidnightRefresh';
@@ -10,6 +10,7 @@ import { createMyTime, type MyTimeState } from '../../time/leave/myTime';
 import type { ClearMarks } from '../../time/places/clearMarks';
 import type { Community } from '../../vocabulary/community/communities';
 import { ActionButton } from '../controls/ActionButton';
+import { createStyles } from '../createStyles';
 import { screenIsCovered } from '../overlays/openOverlays';
 import { useSafeInsets } from '../safeArea';
 import { space } from '../theme';
@@ -103,6 +104,6 @@ function MyTimePage(props: MyTimeScreenProps & Omit<DayWatchProps, 't' | 'isFill
   );
 }
 
-const styles = StyleSheet.create({
+const styles = createStyles({
   stale: { flexDirection: 'row', alignItems: 'center', justifyContent: 'space-between' },
 });

@@ -1,5 +1,6 @@
-import { StyleSheet, View } from 'react-native';
+import { View } from 'react-native';
 import { IconButton } from '../controls/IconButton';
+import { createStyles } from '../createStyles';
 import { Text } from '../Text';
 import { colors, space, touch, typeScale } from '../theme';
 
@@ -31,7 +32,7 @@ export const ScreenHead = ({ title, company, onBack }: ScreenHeadProps) => (
 );
 
 /** Below it: the cards of such a screen, one column of them on any width. */
-export const timeScreen = StyleSheet.create({
+export const timeScreen = createStyles({
   screen: { flex: 1, backgroundColor: colors.bg },
   cards: {
     width: '100%',
@@ -43,7 +44,7 @@ export const timeScreen = StyleSheet.create({
   },
 });
 
-const styles = StyleSheet.create({
+const styles = createStyles({
   head: {
     flexDirection: 'row',
     alignItems: 'center',

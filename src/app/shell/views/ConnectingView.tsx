@@ -1,5 +1,6 @@
-import { ActivityIndicator, StyleSheet, View } from 'react-native';
+import { ActivityIndicator, View } from 'react-native';
 import { useConnectionWait } from '../../../ui/controls/connectionWait';
+import { createStyles } from '../../../ui/createStyles';
 import { Text } from '../../../ui/Text';
 import { colors, space, typeScale } from '../../../ui/theme';
 import { WAITING_FOR_CONNECTION } from '../../../vocabulary/chat/pendingRows';
@@ -17,7 +18,7 @@ export function ConnectingView() {
   );
 }
 
-const styles = StyleSheet.create({
+const styles = createStyles({
   view: { flex: 1, alignItems: 'center', justifyContent: 'center', gap: space.lg },
   text: { color: colors.textDim, fontSize: typeScale.bodyLg },
 });

@@ -1,5 +1,5 @@
 import { useMemo } from 'react';
-import { StyleSheet, View } from 'react-native';
+import { View } from 'react-native';
 import {
   homeCommunity,
   openEvents,
@@ -17,6 +17,7 @@ import { createTimeInbox } from '../../../time/approvals/inboxRead';
 import { CommunityRail } from '../../../ui/community/CommunityRail';
 import { ChannelListScreen, type ChannelListScreenProps } from '../../../ui/community/home/ChannelListScreen';
 import { ActionButton } from '../../../ui/controls/ActionButton';
+import { createStyles } from '../../../ui/createStyles';
 import { useSafeInsets } from '../../../ui/safeArea';
 import { Text } from '../../../ui/Text';
 import { colors, space, typeScale } from '../../../ui/theme';
@@ -108,7 +109,7 @@ function NoCommunities({ onJoin }: { readonly onJoin: () => void }) {
   );
 }
 
-const styles = StyleSheet.create({
+const styles = createStyles({
   home: { flex: 1, flexDirection: 'row', minHeight: 0 },
   empty: { flex: 1, alignItems: 'flex-start', gap: space.lg, paddingHorizontal: space.lg },
   title: { color: colors.text, fontSize: 24, fontWeight: '700' },

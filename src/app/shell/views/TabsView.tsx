@@ -1,11 +1,12 @@
 import { useMemo } from 'react';
-import { StyleSheet, View } from 'react-native';
+import { View } from 'react-native';
 import type { MobileGateway } from '../../../phone/mobileGateway';
 import { selectTab } from '../../../phone/navigation/whereabouts';
 import { useGatewayValue } from '../../../phone/useGatewayValue';
 import { usePhone } from '../../../phone/usePhone';
 import { useStore } from '../../../state/hooks/useStore';
 import { ScreenBoundary } from '../../../ui/controls/ScreenBoundary';
+import { createStyles } from '../../../ui/createStyles';
 import {
   communityUnreadTotals,
   conversationUnreadTotals,
@@ -80,4 +81,4 @@ function useMessagesBadge(): UnreadTotals {
   }, [unread, mentions, groupUnread, groupMentions, secretUnread]);
 }
 
-const styles = StyleSheet.create({ tab: { flex: 1, minHeight: 0 } });
+const styles = createStyles({ tab: { flex: 1, minHeight: 0 } });

@@ -1,11 +1,12 @@
 import { useRef, useState } from 'react';
-import { StyleSheet, View } from 'react-native';
+import { View } from 'react-native';
 import { log } from '../../../platform/log';
 import { permissions } from '../../../platform/permissions';
 import { pickers } from '../../../platform/pickers';
 import { soundCheck } from '../../../platform/soundCheck';
 import { useMounted } from '../../../state/hooks/useMounted';
 import { ActionButton } from '../../controls/ActionButton';
+import { createStyles } from '../../createStyles';
 import { Text } from '../../Text';
 import { colors, MONOSPACE, space, typeScale } from '../../theme';
 import { CheckedVideo, type CheckedVideoHandle } from './CheckedVideo';
@@ -125,7 +126,7 @@ const ResultLine = ({ status, text }: CheckState) => (
   </View>
 );
 
-const styles = StyleSheet.create({
+const styles = createStyles({
   checks: { alignItems: 'center', gap: space.sm },
   result: { color: colors.textDim, fontFamily: MONOSPACE, fontSize: typeScale.micro, textAlign: 'center' },
   good: { color: '#4ade80' },

@@ -1,9 +1,10 @@
 import { useEffect, useRef, useState } from 'react';
-import { ScrollView, StyleSheet, View } from 'react-native';
+import { ScrollView, View } from 'react-native';
 import { MESH_PROTOCOL } from '../../../calls/mesh/protocol';
 import { usePhone } from '../../../phone/usePhone';
 import { useStore } from '../../../state/hooks/useStore';
 import { ActionButton } from '../../controls/ActionButton';
+import { createStyles } from '../../createStyles';
 import { ScreenWindow } from '../../overlays/ScreenWindow';
 import { useSafeInsets } from '../../safeArea';
 import { Text } from '../../Text';
@@ -56,7 +57,7 @@ export function ProbeScreen({ onClose }: { readonly onClose: () => void }) {
   );
 }
 
-const styles = StyleSheet.create({
+const styles = createStyles({
   screen: { flex: 1, minHeight: 0, alignItems: 'center', gap: space.md, padding: space.lg },
   title: { color: colors.text, fontSize: 24, fontWeight: '700' },
   line: { color: colors.textDim, fontSize: typeScale.bodyLg },

@@ -1,4 +1,4 @@
-import { Pressable, StyleSheet, View } from 'react-native';
+import { Pressable, View } from 'react-native';
 import type { CommunityEvent, Rsvp } from '../../../vocabulary/community/communities';
 import {
   type EventJoinAffordance,
@@ -11,6 +11,7 @@ import { dayKey } from '../../../vocabulary/dates/calendar';
 import { timeElsewhereLabel } from '../../../vocabulary/dates/timeLabels';
 import { MAX_PEERS_PER_ROOM } from '../../../vocabulary/limits';
 import { Choice } from '../../controls/Choice';
+import { createStyles } from '../../createStyles';
 import { Icon } from '../../Icon';
 import { Text } from '../../Text';
 import { chipTones, colors, iconSize, radius, space, touch, typeScale } from '../../theme';
@@ -179,7 +180,7 @@ function SeriesFold({ row: { event, hidden, unfolded }, onToggle }: SeriesFoldPr
   );
 }
 
-const styles = StyleSheet.create({
+const styles = createStyles({
   card: {
     gap: space.sm,
     padding: space.md,

@@ -1,5 +1,5 @@
 import { type ReactNode, useEffect, useRef, useState } from 'react';
-import { ScrollView, StyleSheet, useWindowDimensions, View } from 'react-native';
+import { ScrollView, useWindowDimensions, View } from 'react-native';
 import { systemClock } from '../../../platform/clock';
 import { useAskAgain } from '../../../state/hooks/useAskAgain';
 import { useOnForeground } from '../../../state/hooks/useIsForeground';
@@ -8,6 +8,7 @@ import { type EventJoinInput, eventJoinAffordance } from '../../../vocabulary/co
 import { hasPerm, type MyPerms, PERM, resolveMask } from '../../../vocabulary/community/permissions';
 import { ActionButton } from '../../controls/ActionButton';
 import { IconButton } from '../../controls/IconButton';
+import { createStyles } from '../../createStyles';
 import { Icon } from '../../Icon';
 import { BottomSheet } from '../../overlays/BottomSheet';
 import { Text } from '../../Text';
@@ -201,7 +202,7 @@ const Middle = ({ text, above, children }: MiddleProps) => (
   </View>
 );
 
-const styles = StyleSheet.create({
+const styles = createStyles({
   head: { flexDirection: 'row', alignItems: 'center', gap: space.md, paddingHorizontal: space.sm },
   headTexts: { flex: 1, minWidth: 0 },
   title: { color: colors.text, fontSize: typeScale.titleLg, fontWeight: '700' },

@@ -12,6 +12,7 @@ import { isCompanyCommunity } from '../../../vocabulary/community/communityKinds
 import { hasPerm, type MyPerms, PERM, resolveMask } from '../../../vocabulary/community/permissions';
 import { useKeptPlace } from '../../controls/keptPlace';
 import { CountBadge } from '../../controls/listWidgets';
+import { createStyles } from '../../createStyles';
 import { MuteBell, type MuteControlInput } from '../../messages/conversations/muteControls';
 import { useSafeInsets } from '../../safeArea';
 import { Text } from '../../Text';
@@ -206,7 +207,7 @@ const Section = ({ title, channels, children }: SectionProps) =>
     </>
   );
 
-const styles = StyleSheet.create({
+const styles = createStyles({
   screen: { flex: 1, minWidth: 0, backgroundColor: colors.bg },
   header: {
     flexDirection: 'row',

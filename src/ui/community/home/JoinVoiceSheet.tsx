@@ -1,5 +1,6 @@
-import { StyleSheet, View } from 'react-native';
+import { View } from 'react-native';
 import { ActionButton } from '../../controls/ActionButton';
+import { createStyles } from '../../createStyles';
 import { BottomSheet } from '../../overlays/BottomSheet';
 import { SheetActions } from '../../overlays/SheetActions';
 import { Text } from '../../Text';
@@ -52,7 +53,7 @@ export function JoinVoiceSheet({ channelName, names, unnamed, busy, onJoin, onCl
   );
 }
 
-const styles = StyleSheet.create({
+const styles = createStyles({
   texts: { gap: space.sm, paddingHorizontal: space.sm },
   title: { color: colors.text, fontSize: typeScale.titleLg, fontWeight: '700' },
   line: { color: colors.textDim, fontSize: typeScale.bodyLg, lineHeight: 20 },

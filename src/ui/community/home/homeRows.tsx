@@ -1,8 +1,9 @@
 import type { ReactNode } from 'react';
-import { Pressable, StyleSheet, View } from 'react-native';
+import { Pressable, View } from 'react-native';
 import type { Channel } from '../../../vocabulary/community/communities';
 import { plural } from '../../../vocabulary/plural';
 import { CountBadge, cappedCount } from '../../controls/listWidgets';
+import { createStyles } from '../../createStyles';
 import { Icon, type IconName } from '../../Icon';
 import { Text } from '../../Text';
 import { colors, iconSize, radius, space, touch, typeScale } from '../../theme';
@@ -103,7 +104,7 @@ export function HomeRow(props: HomeRowProps) {
   );
 }
 
-const styles = StyleSheet.create({
+const styles = createStyles({
   row: {
     minHeight: touch.min,
     flexDirection: 'row',

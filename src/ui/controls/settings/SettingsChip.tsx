@@ -1,5 +1,6 @@
 import type { ReactNode } from 'react';
-import { StyleSheet, View } from 'react-native';
+import { View } from 'react-native';
+import { createStyles } from '../../createStyles';
 import { Text } from '../../Text';
 import { type ChipTone, chipTones, radius, space, typeScale } from '../../theme';
 
@@ -20,7 +21,7 @@ export function SettingsChip({ tone = 'neutral', children, testID }: SettingsChi
   );
 }
 
-const styles = StyleSheet.create({
+const styles = createStyles({
   chip: {
     maxWidth: '100%',
     flexShrink: 1,

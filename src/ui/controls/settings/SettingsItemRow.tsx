@@ -1,5 +1,6 @@
 import type { ReactNode } from 'react';
-import { ActivityIndicator, Pressable, StyleSheet, View } from 'react-native';
+import { ActivityIndicator, Pressable, View } from 'react-native';
+import { createStyles } from '../../createStyles';
 import { Text } from '../../Text';
 import { colors, space, typeScale } from '../../theme';
 import { HitArea } from '../HitArea';
@@ -71,7 +72,7 @@ export function SettingsItemRow({
   );
 }
 
-const styles = StyleSheet.create({
+const styles = createStyles({
   item: { minHeight: 56 },
   itemTitle: { flexDirection: 'row', alignItems: 'center', gap: space.sm },
   // Gives way long before the badge beside it does.

@@ -1,5 +1,6 @@
 import type { ReactNode } from 'react';
-import { StyleSheet, View } from 'react-native';
+import { View } from 'react-native';
+import { createStyles } from '../../createStyles';
 import { Text } from '../../Text';
 import { colors } from '../../theme';
 import { rowStyles } from './rowParts';
@@ -20,4 +21,4 @@ export function SettingsNote({ tone, children, testID }: SettingsNoteProps) {
   );
 }
 
-const styles = StyleSheet.create({ note: { flex: 1 } });
+const styles = createStyles({ note: { flex: 1 } });

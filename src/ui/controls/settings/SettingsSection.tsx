@@ -1,5 +1,6 @@
 import type { ReactNode } from 'react';
-import { StyleSheet, View } from 'react-native';
+import { View } from 'react-native';
+import { createStyles } from '../../createStyles';
 import { Text } from '../../Text';
 import { colors, space, typeScale } from '../../theme';
 
@@ -16,7 +17,7 @@ export function SettingsSection({ title, children }: { title?: string; children:
   );
 }
 
-const styles = StyleSheet.create({
+const styles = createStyles({
   section: { marginBottom: space.lg },
   sectionTitle: {
     color: colors.textFaint,

@@ -1,4 +1,5 @@
-import { StyleSheet, View } from 'react-native';
+import { View } from 'react-native';
+import { createStyles } from '../../createStyles';
 import { Text } from '../../Text';
 import { colors, space, typeScale } from '../../theme';
 import { Choice } from '../Choice';
@@ -44,7 +45,7 @@ export function SettingsSegmented<V extends string>({
   );
 }
 
-const styles = StyleSheet.create({
+const styles = createStyles({
   segmented: { gap: space.xs, paddingHorizontal: space.lg, paddingVertical: space.sm },
   segmentedLabel: { color: colors.text, fontSize: typeScale.body, fontWeight: '600' },
   segments: { flexDirection: 'row', flexWrap: 'wrap', gap: space.xs },

@@ -1,6 +1,7 @@
 import { useId } from 'react';
-import { ActivityIndicator, Pressable, StyleSheet, Switch, View } from 'react-native';
+import { ActivityIndicator, Pressable, Switch, View } from 'react-native';
 import { describedBy, pressOnSpace } from '../../browserProps';
+import { createStyles } from '../../createStyles';
 import { colors, space } from '../../theme';
 import { RowText, rowStyles } from './rowParts';
 
@@ -72,7 +73,7 @@ export function SettingsToggle({
   );
 }
 
-const styles = StyleSheet.create({
+const styles = createStyles({
   nested: { paddingLeft: 2 * space.lg, paddingVertical: space.sm },
   untouchable: { pointerEvents: 'none' },
 });

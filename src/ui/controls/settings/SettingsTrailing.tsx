@@ -1,4 +1,4 @@
-import { StyleSheet } from 'react-native';
+import { createStyles } from '../../createStyles';
 import { Text } from '../../Text';
 import { colors, typeScale } from '../../theme';
 
@@ -20,4 +20,4 @@ export const SettingsTrailing = ({
   </Text>
 );
 
-const styles = StyleSheet.create({ text: { flexShrink: 0, fontSize: typeScale.body } });
+const styles = createStyles({ text: { flexShrink: 0, fontSize: typeScale.body } });

@@ -1,4 +1,5 @@
-import { Pressable, StyleSheet, View } from 'react-native';
+import { Pressable, View } from 'react-native';
+import { createStyles } from '../../createStyles';
 import { Text } from '../../Text';
 import { type ChipTone, colors, space, typeScale } from '../../theme';
 import { RowText, rowStyles } from './rowParts';
@@ -50,7 +51,7 @@ export function SettingsValue({ label, hint, value, valueTone, onLongPress, test
   );
 }
 
-const styles = StyleSheet.create({
+const styles = createStyles({
   whole: { flexDirection: 'column', alignItems: 'stretch', justifyContent: 'center', gap: 2 },
   line: { flexDirection: 'row', alignItems: 'center', gap: space.lg },
   // What the label leaves, and enough for a short word in any case.

@@ -1,5 +1,7 @@
 // What the rows of the settings have in common.
-import { StyleSheet, View } from 'react-native';
+
+import { View } from 'react-native';
+import { createStyles } from '../../createStyles';
 import { Text } from '../../Text';
 import { colors, space, touch, typeScale } from '../../theme';
 
@@ -24,7 +26,7 @@ export function RowText({ label, hint, hintLines, hintId, color = colors.text }:
   );
 }
 
-export const rowStyles = StyleSheet.create({
+export const rowStyles = createStyles({
   row: {
     flexDirection: 'row',
     alignItems: 'center',

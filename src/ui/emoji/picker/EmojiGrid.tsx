@@ -1,7 +1,9 @@
 // All emoji in one scroller, of which only the rows around the visible ones are drawn. Their heights are
 // known beforehand, so that a jump lands at its row however far away it is.
+
 import { memo, type Ref, useImperativeHandle, useMemo, useRef, useState } from 'react';
-import { ScrollView, StyleSheet, View } from 'react-native';
+import { ScrollView, View } from 'react-native';
+import { createStyles } from '../../createStyles';
 import { Text } from '../../Text';
 import { colors, space, typeScale } from '../../theme';
 import type { EmojiEntry } from '../catalogue';
@@ -126,7 +128,7 @@ export const EmojiGrid = memo(function EmojiGrid({ sections, cellSize, tone, onP
   );
 });
 
-const styles = StyleSheet.create({
+const styles = createStyles({
   scroller: { flex: 1 },
   content: { alignSelf: 'center' },
   title: {

@@ -1,9 +1,10 @@
 import { useCallback, useMemo, useRef, useState } from 'react';
-import { ActivityIndicator, StyleSheet, useWindowDimensions, View } from 'react-native';
+import { ActivityIndicator, useWindowDimensions, View } from 'react-native';
 import { useLatest } from '../../../state/hooks/useLatest';
 import { useStore } from '../../../state/hooks/useStore';
 import { IconButton } from '../../controls/IconButton';
 import { SearchField } from '../../controls/SearchField';
+import { createStyles } from '../../createStyles';
 import { Text } from '../../Text';
 import { colors, iconSize, space, typeScale } from '../../theme';
 import { EMOJI_GROUP_ICONS, RECENT_ICON, SEARCH_LIMIT } from '../pickerIcons';
@@ -185,7 +186,7 @@ function Tabs({ width, sections, tone, onTab, onSearch }: TabsProps) {
   );
 }
 
-const styles = StyleSheet.create({
+const styles = createStyles({
   picker: { flex: 1, minHeight: 0 },
   tabs: {
     flexDirection: 'row',

@@ -1,10 +1,11 @@
 import { useCallback, useMemo, useState } from 'react';
-import { StyleSheet, View } from 'react-native';
+import { View } from 'react-native';
 import { useLatest } from '../../../state/hooks/useLatest';
 import { useStore } from '../../../state/hooks/useStore';
 import { BarScroller } from '../../controls/BarScroller';
 import { IconButton } from '../../controls/IconButton';
 import { SearchField } from '../../controls/SearchField';
+import { createStyles } from '../../createStyles';
 import { Text } from '../../Text';
 import { colors, space, typeScale } from '../../theme';
 import { useEmojiCatalogue } from '../useEmojiCatalogue';
@@ -74,7 +75,7 @@ export function EmojiSearchStrip({ onPick, onBack }: EmojiSearchStripProps) {
   );
 }
 
-const styles = StyleSheet.create({
+const styles = createStyles({
   strip: { paddingHorizontal: space.sm, paddingBottom: space.sm, gap: space.xs, backgroundColor: colors.bg },
   line: { height: CELL_SIZE, justifyContent: 'center' },
   nothing: { textAlign: 'center', color: colors.textDim, fontSize: typeScale.bodyLg },

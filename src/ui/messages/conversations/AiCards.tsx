@@ -1,6 +1,7 @@
 // What AI tools bring into a conversation: drafts of the person's own one, and the request of a friend's.
+
 import { type ReactNode, useEffect, useState } from 'react';
-import { ScrollView, StyleSheet, useWindowDimensions, View } from 'react-native';
+import { ScrollView, useWindowDimensions, View } from 'react-native';
 import type { AiDraft, AiDraftNotice, AiDraftResult, ConversationTarget } from '../../../gateway/ai/records';
 import type { AiApi } from '../../../gateway/ai/sync';
 import { aiDraftNoticeFresh, aiDraftsFor } from '../../../gateway/ai/views';
@@ -18,6 +19,7 @@ import {
 } from '../../../vocabulary/aiTexts';
 import { ActionButton } from '../../controls/ActionButton';
 import { SettingsToggle } from '../../controls/settings/SettingsToggle';
+import { createStyles } from '../../createStyles';
 import { NewlyShown } from '../../overlays/NewlyShown';
 import { Text } from '../../Text';
 import { colors, radius, space, typeScale } from '../../theme';
@@ -200,7 +202,7 @@ const Card = ({ testID, children }: PartProps) => (
   </View>
 );
 
-const styles = StyleSheet.create({
+const styles = createStyles({
   outcome: {
     margin: space.sm,
     padding: space.md,

@@ -1,5 +1,6 @@
 import { StyleSheet, View } from 'react-native';
 import { ActionButton } from '../../controls/ActionButton';
+import { createStyles } from '../../createStyles';
 import { Icon } from '../../Icon';
 import { BLOCKED_GROUP_NOTICE } from '../../people/blockedNotice';
 import { Text } from '../../Text';
@@ -27,7 +28,7 @@ export const BlockedGroupNotice = ({ onLeave, onStay }: BlockedGroupNoticeProps)
   </View>
 );
 
-const styles = StyleSheet.create({
+const styles = createStyles({
   card: {
     gap: space.sm,
     margin: space.sm,

@@ -1,7 +1,8 @@
-import { Pressable, StyleSheet, View } from 'react-native';
+import { Pressable, View } from 'react-native';
 import { useMinute } from '../../../state/hooks/useMinute';
 import { relativeSince } from '../../../vocabulary/dates/timeLabels';
 import { HitArea } from '../../controls/HitArea';
+import { createStyles } from '../../createStyles';
 import { Icon } from '../../Icon';
 import { Text } from '../../Text';
 import { colors, iconSize, radius, space, touch, typeScale } from '../../theme';
@@ -55,7 +56,7 @@ export function CallbackRequestBanner(props: CallbackRequestBannerProps) {
   );
 }
 
-const styles = StyleSheet.create({
+const styles = createStyles({
   banner: {
     flexDirection: 'row',
     alignItems: 'center',

@@ -1,10 +1,10 @@
 import { useEffect, useMemo, useState } from 'react';
-import { StyleSheet } from 'react-native';
 import type { MobileGateway } from '../../../phone/mobileGateway';
 import { useGatewayValue } from '../../../phone/useGatewayValue';
 import { AI_POSTS_ON_LINE } from '../../../vocabulary/aiTexts';
 import { groupLabel } from '../../../vocabulary/people/names';
 import type { Group } from '../../../vocabulary/people/people';
+import { createStyles } from '../../createStyles';
 import { CANCEL, showAlert } from '../../overlays/alert';
 import {
   ackBlockNotice,
@@ -73,7 +73,7 @@ function useBlockNotice(gateway: MobileGateway, { id, members }: Group) {
   return { blockedHere, stay: () => setAcks(ackBlockNotice(id, blockedHere)) };
 }
 
-const styles = StyleSheet.create({
+const styles = createStyles({
   aiPosts: {
     paddingVertical: space.sm,
     paddingHorizontal: space.lg,

@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import { Pressable, StyleSheet, View } from 'react-native';
+import { Pressable, View } from 'react-native';
 import {
   ALSO_MUTE_CHANNELS_LABEL,
   CHANNEL_PHONE_NOTICE,
@@ -11,6 +11,7 @@ import {
   unmuteActionLabel,
 } from '../../../account/notices/mutes';
 import { pressOnSpace } from '../../browserProps';
+import { createStyles } from '../../createStyles';
 import { Icon } from '../../Icon';
 import { BottomSheet } from '../../overlays/BottomSheet';
 import { SheetRow } from '../../overlays/SheetRow';
@@ -98,7 +99,7 @@ function ChannelsTick({ ticked, onChange }: { ticked: boolean; onChange: (ticked
   );
 }
 
-const styles = StyleSheet.create({
+const styles = createStyles({
   head: { gap: space.xs, paddingHorizontal: space.md, paddingBottom: space.sm },
   title: { color: colors.text, fontSize: typeScale.titleLg, fontWeight: '700' },
   hint: { color: colors.textFaint, fontSize: typeScale.meta, lineHeight: 17 },

@@ -1,9 +1,9 @@
 import { useEffect, useReducer } from 'react';
-import { StyleSheet } from 'react-native';
 import { systemClock } from '../../../platform/clock';
 import { useIsForeground } from '../../../state/hooks/useIsForeground';
 import type { Friend } from '../../../vocabulary/people/people';
 import { activeCustomStatus, rosterSubLabel } from '../../../vocabulary/people/presence';
+import { createStyles } from '../../createStyles';
 import { Text } from '../../Text';
 import { colors, typeScale } from '../../theme';
 
@@ -36,4 +36,4 @@ export function PresenceSubtitle({ friend, live }: PresenceSubtitleProps) {
   );
 }
 
-const styles = StyleSheet.create({ line: { color: colors.textFaint, fontSize: typeScale.meta } });
+const styles = createStyles({ line: { color: colors.textFaint, fontSize: typeScale.meta } });

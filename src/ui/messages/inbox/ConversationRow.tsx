@@ -1,9 +1,10 @@
 import { memo } from 'react';
-import { StyleSheet, View } from 'react-native';
+import { View } from 'react-native';
 import { railTimeLabel } from '../../../vocabulary/dates/timeLabels';
 import type { ProfileTarget } from '../../../vocabulary/people/people';
 import { ListRow } from '../../controls/ListRow';
 import { JoinChip, UnreadPill } from '../../controls/listWidgets';
+import { createStyles } from '../../createStyles';
 import { Icon, type IconName } from '../../Icon';
 import { PersonPicture } from '../../people/PersonRow';
 import { Text } from '../../Text';
@@ -121,7 +122,7 @@ const Mark = ({ icon, spoken, bright = false }: MarkProps) => (
   </View>
 );
 
-const styles = StyleSheet.create({
+const styles = createStyles({
   group: {
     width: PICTURE,
     height: PICTURE,

@@ -1,5 +1,5 @@
 import { useCallback, useMemo, useState } from 'react';
-import { ActivityIndicator, FlatList, Pressable, StyleSheet, View } from 'react-native';
+import { ActivityIndicator, FlatList, Pressable, View } from 'react-native';
 import { isMutedIn } from '../../../account/notices/mutes';
 import type { MobileGateway } from '../../../phone/mobileGateway';
 import { useGatewayValue } from '../../../phone/useGatewayValue';
@@ -11,6 +11,7 @@ import { ActionButton } from '../../controls/ActionButton';
 import { IconButton } from '../../controls/IconButton';
 import { useKeptPlace } from '../../controls/keptPlace';
 import { TabHeader } from '../../controls/TabHeader';
+import { createStyles } from '../../createStyles';
 import { Icon } from '../../Icon';
 import { Text } from '../../Text';
 import { colors, iconSize, radius, space, typeScale } from '../../theme';
@@ -178,7 +179,7 @@ function ChooseFriend({ gateway, ...sheet }: ChooseFriendProps) {
   return <NewMessageSheet friends={offered} {...sheet} />;
 }
 
-const styles = StyleSheet.create({
+const styles = createStyles({
   screen: { flex: 1, backgroundColor: colors.bg },
   // The last row can be scrolled clear of the button.
   list: { paddingBottom: 84 },

@@ -1,11 +1,12 @@
 import { useMemo } from 'react';
-import { FlatList, Pressable, StyleSheet, useWindowDimensions, View } from 'react-native';
+import { FlatList, Pressable, useWindowDimensions, View } from 'react-native';
 import { systemClock } from '../../../platform/clock';
 import { compareText } from '../../../platform/locale';
 import type { Friend } from '../../../vocabulary/people/people';
 import { rosterSubLabel } from '../../../vocabulary/people/presence';
 import { ActionButton } from '../../controls/ActionButton';
 import { Avatar } from '../../controls/Avatar';
+import { createStyles } from '../../createStyles';
 import { BottomSheet } from '../../overlays/BottomSheet';
 import { sortFriends } from '../../people/friendRows';
 import { Text } from '../../Text';
@@ -106,7 +107,7 @@ function FriendRow({ friend, presenceLive, onPress }: FriendRowProps) {
   );
 }
 
-const styles = StyleSheet.create({
+const styles = createStyles({
   title: {
     color: colors.text,
     fontSize: 17,

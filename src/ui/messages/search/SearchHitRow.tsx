@@ -1,8 +1,9 @@
 import { memo } from 'react';
-import { Pressable, StyleSheet, View } from 'react-native';
+import { Pressable, View } from 'react-native';
 import type { SearchHit } from '../../../gateway/chats/searchSync';
 import { coverSpoilers } from '../../../vocabulary/chat/spoilers';
 import { railTimeLabel } from '../../../vocabulary/dates/timeLabels';
+import { createStyles } from '../../createStyles';
 import { Icon, type IconName } from '../../Icon';
 import { Text } from '../../Text';
 import { chipTones, colors, iconSize, radius, space, typeScale } from '../../theme';
@@ -70,7 +71,7 @@ export const SearchHitRow = memo(function SearchHitRow({
   );
 });
 
-const styles = StyleSheet.create({
+const styles = createStyles({
   head: {
     flexDirection: 'row',
     alignItems: 'center',

@@ -1,5 +1,5 @@
 import { useCallback, useEffect, useMemo, useState } from 'react';
-import { FlatList, Pressable, StyleSheet, View } from 'react-native';
+import { FlatList, Pressable, View } from 'react-native';
 import type { NotificationTag } from '../../../account/notices/notificationTags';
 import type { SearchHit } from '../../../gateway/chats/searchSync';
 import type { MobileGateway } from '../../../phone/mobileGateway';
@@ -11,6 +11,7 @@ import { MAX_SEARCH_QUERY_LEN, MIN_SEARCH_QUERY_LEN } from '../../../vocabulary/
 import { IconButton } from '../../controls/IconButton';
 import { useKeptPlace } from '../../controls/keptPlace';
 import { SearchField } from '../../controls/SearchField';
+import { createStyles } from '../../createStyles';
 import { useSafeInsets } from '../../safeArea';
 import { Text } from '../../Text';
 import { colors, iconSize, space, touch, typeScale } from '../../theme';
@@ -156,7 +157,7 @@ function SearchBar({ text, onChange, onSubmit, onBack }: SearchBarProps) {
   );
 }
 
-const styles = StyleSheet.create({
+const styles = createStyles({
   screen: { flex: 1, backgroundColor: colors.bg },
   bar: {
     flexDirection: 'row',

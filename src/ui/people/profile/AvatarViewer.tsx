@@ -1,6 +1,7 @@
-import { StyleSheet, useWindowDimensions, View } from 'react-native';
+import { useWindowDimensions, View } from 'react-native';
 import { AvatarImage } from '../../controls/Avatar';
 import { IconButton } from '../../controls/IconButton';
+import { createStyles } from '../../createStyles';
 import { ModalWindow } from '../../overlays/ModalWindow';
 import { useSafeInsets } from '../../safeArea';
 import { iconSize, space } from '../../theme';
@@ -46,7 +47,7 @@ export function AvatarViewer({ url, name, onClose, onBroken }: AvatarViewerProps
   );
 }
 
-const styles = StyleSheet.create({
+const styles = createStyles({
   backdrop: {
     position: 'absolute',
     top: 0,

@@ -1,7 +1,9 @@
 // What a profile tells of somebody beyond their name.
-import { StyleSheet, View } from 'react-native';
+
+import { View } from 'react-native';
 import { fullDate, monthYear } from '../../../vocabulary/dates/timeLabels';
 import { Avatar } from '../../controls/Avatar';
+import { createStyles } from '../../createStyles';
 import { Icon } from '../../Icon';
 import { Text } from '../../Text';
 import { colors, iconSize, radius, space, typeScale } from '../../theme';
@@ -64,7 +66,7 @@ export const FormerHandles = ({ handles }: { readonly handles: ProfileCard['form
 const FACE = 28;
 const FACE_RING = 2;
 
-const styles = StyleSheet.create({
+const styles = createStyles({
   bio: { flexDirection: 'row', gap: space.md },
   bioBar: { width: 3, borderRadius: radius.pill, backgroundColor: colors.accent },
   bioText: { flex: 1, color: colors.text, fontSize: typeScale.title, lineHeight: 21 },

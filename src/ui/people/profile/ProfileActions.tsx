@@ -1,8 +1,9 @@
 // What a person can do about somebody, on their profile.
 
-import { Pressable, StyleSheet } from 'react-native';
+import { Pressable } from 'react-native';
 import { ActionButton, SMALL_BUTTON_HEIGHT } from '../../controls/ActionButton';
 import { IconButton } from '../../controls/IconButton';
+import { createStyles } from '../../createStyles';
 import { Icon, type IconName } from '../../Icon';
 import { NewlyShown } from '../../overlays/NewlyShown';
 import { Text } from '../../Text';
@@ -113,7 +114,7 @@ export const DangerRow = ({ icon, label, onPress }: DangerRowProps) => (
   </Pressable>
 );
 
-const styles = StyleSheet.create({
+const styles = createStyles({
   row: { maxWidth: 480, flexDirection: 'row', gap: space.md },
   danger: {
     minHeight: touch.min,

@@ -3,6 +3,7 @@
 import { StyleSheet, View } from 'react-native';
 import type { MobileGateway } from '../../../phone/mobileGateway';
 import { ActionButton } from '../../controls/ActionButton';
+import { createStyles } from '../../createStyles';
 import { Text } from '../../Text';
 import { colors, space, typeScale } from '../../theme';
 import { confirmBlockUser, confirmRemoveFriend } from '../friendDialogs';
@@ -56,7 +57,7 @@ const Unblock = ({ name, onPress }: { readonly name: string; readonly onPress: (
   </View>
 );
 
-const styles = StyleSheet.create({
+const styles = createStyles({
   unblock: { gap: space.sm },
   unblockRow: { flexDirection: 'row' },
   note: { color: colors.textDim, fontSize: typeScale.body, lineHeight: 18 },

@@ -1,10 +1,12 @@
 // The top of a profile: who it is.
+
 import { useState } from 'react';
-import { Pressable, StyleSheet, View } from 'react-native';
+import { Pressable, View } from 'react-native';
 import { allowedMediaUrl } from '../../../vocabulary/server';
 import { Avatar } from '../../controls/Avatar';
 import { HitArea } from '../../controls/HitArea';
 import { IconButton } from '../../controls/IconButton';
+import { createStyles } from '../../createStyles';
 import { Icon } from '../../Icon';
 import { useSafeInsets } from '../../safeArea';
 import { useServer } from '../../serverContext';
@@ -120,7 +122,7 @@ export function Identity({ card, initialQrOpen = false }: IdentityProps) {
 const AVATAR = 84;
 const AVATAR_RING = 4;
 
-const styles = StyleSheet.create({
+const styles = createStyles({
   back: {
     position: 'absolute',
     left: space.md,

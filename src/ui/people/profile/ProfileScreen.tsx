@@ -1,5 +1,5 @@
 import { type ReactNode, useEffect, useState } from 'react';
-import { ScrollView, StyleSheet, View } from 'react-native';
+import { ScrollView, View } from 'react-native';
 import type { MobileGateway } from '../../../phone/mobileGateway';
 import { useGatewayValue } from '../../../phone/useGatewayValue';
 import { useLatest } from '../../../state/hooks/useLatest';
@@ -7,6 +7,7 @@ import { useMinute } from '../../../state/hooks/useMinute';
 import { SEND_ONCE_ONLINE } from '../../../vocabulary/chat/pendingRows';
 import type { Friend, ProfileTarget } from '../../../vocabulary/people/people';
 import { accentColor } from '../../controls/Avatar';
+import { createStyles } from '../../createStyles';
 import { KeyboardSheetOverlay } from '../../keyboard/KeyboardSheetOverlay';
 import { useBackLayer } from '../../overlays/backLayers';
 import { useHeldFocus } from '../../overlays/useHeldFocus';
@@ -163,7 +164,7 @@ function useReportSheet({ initialReportOpen = false, onReportOpenChange }: Profi
   return [open, setOpen] as const;
 }
 
-const styles = StyleSheet.create({
+const styles = createStyles({
   screen: { position: 'absolute', top: 0, right: 0, bottom: 0, left: 0, backgroundColor: colors.bg },
   page: { flex: 1 },
   hero: { height: 132 },

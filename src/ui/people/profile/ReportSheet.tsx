@@ -1,10 +1,11 @@
 import { useState } from 'react';
-import { Keyboard, StyleSheet, View } from 'react-native';
+import { Keyboard, View } from 'react-native';
 import { reportEvidenceNote } from '../../../vocabulary/files/mediaTexts';
 import { MAX_REPORT_LEN } from '../../../vocabulary/limits';
 import { growsWithText } from '../../browserProps';
 import { ActionButton } from '../../controls/ActionButton';
 import { TextEntry } from '../../controls/TextEntry';
+import { createStyles } from '../../createStyles';
 import { SheetCard } from '../../overlays/SheetCard';
 import { Text } from '../../Text';
 import { colors, space, typeScale } from '../../theme';
@@ -74,7 +75,7 @@ export function ReportSheet({ displayName: name, onSubmit, onClose }: ReportShee
   );
 }
 
-const styles = StyleSheet.create({
+const styles = createStyles({
   note: { color: colors.textDim, fontSize: typeScale.bodyLg, lineHeight: 20 },
   input: {
     minHeight: 88,

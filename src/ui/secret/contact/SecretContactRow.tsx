@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react';
-import { StyleSheet, View } from 'react-native';
+import { View } from 'react-native';
 import type { SecretContactView } from '../../../secretchat/sync/syncState';
 import {
   type SecretContactText,
@@ -8,6 +8,7 @@ import {
   secretVerifyText,
 } from '../../../secretchat/texts/contacts';
 import { ActionButton } from '../../controls/ActionButton';
+import { createStyles } from '../../createStyles';
 import { Icon } from '../../Icon';
 import { showAlert } from '../../overlays/alert';
 import { Text } from '../../Text';
@@ -99,7 +100,7 @@ export function SecretContactRow({ userId, name, secret }: SecretContactRowProps
   );
 }
 
-const styles = StyleSheet.create({
+const styles = createStyles({
   row: { flexDirection: 'row', gap: space.md },
   texts: { flex: 1, minWidth: 0, gap: 2 },
   label: { color: colors.text, fontSize: typeScale.body, fontWeight: '600' },

@@ -1,7 +1,8 @@
 import { useEffect, useState } from 'react';
-import { StyleSheet, View } from 'react-native';
+import { View } from 'react-native';
 import { secretVerifyText } from '../../../secretchat/texts/contacts';
 import { ActionButton } from '../../controls/ActionButton';
+import { createStyles } from '../../createStyles';
 import { BottomSheet } from '../../overlays/BottomSheet';
 import { SheetHead } from '../../overlays/SheetHead';
 import { ScannerWindow } from '../../people/ScannerWindow';
@@ -85,7 +86,7 @@ function useCodeOnce(load: () => Promise<string | null>): string | null | undefi
   return code;
 }
 
-const styles = StyleSheet.create({
+const styles = createStyles({
   body: { gap: space.md, paddingHorizontal: space.md },
   result: { color: colors.text, fontSize: typeScale.body, lineHeight: 18 },
   mismatch: { color: colors.dangerText },

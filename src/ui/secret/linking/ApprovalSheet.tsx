@@ -1,10 +1,11 @@
 import { type ReactNode, useState } from 'react';
-import { StyleSheet, View } from 'react-native';
+import { View } from 'react-native';
 import type { SecretWaitingDevice } from '../../../secretchat/sync/syncState';
 import { secretWaitingText } from '../../../secretchat/texts/contacts';
 import { SECRET_SHOW_NUMBERS, secretConfirmText } from '../../../secretchat/texts/dialogs';
 import { secretPaneText } from '../../../secretchat/texts/pane';
 import { ActionButton } from '../../controls/ActionButton';
+import { createStyles } from '../../createStyles';
 import { BottomSheet } from '../../overlays/BottomSheet';
 import { NewlyShown } from '../../overlays/NewlyShown';
 import { Text } from '../../Text';
@@ -130,7 +131,7 @@ const Ending = ({ canScan, onScan, onClose }: EndingProps) =>
     <ActionButton tone="quiet" label={TEXT.done} onPress={onClose} />
   );
 
-const styles = StyleSheet.create({
+const styles = createStyles({
   body: { gap: space.md, paddingHorizontal: space.lg, paddingVertical: space.sm },
   heading: { color: colors.text, fontSize: 17, fontWeight: '700' },
   text: { color: colors.textDim, fontSize: typeScale.bodyLg, lineHeight: 20 },

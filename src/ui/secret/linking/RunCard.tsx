@@ -1,7 +1,8 @@
-import { StyleSheet, View } from 'react-native';
+import { View } from 'react-native';
 import type { SecretRun } from '../../../secretchat/sync/syncState';
 import { secretPaneText } from '../../../secretchat/texts/pane';
 import { ActionButton } from '../../controls/ActionButton';
+import { createStyles } from '../../createStyles';
 import { Text } from '../../Text';
 import { colors, MONOSPACE, space, typeScale } from '../../theme';
 import { type RunText, secretRunText } from './runText';
@@ -68,7 +69,7 @@ export function RunCard({ run, onCancel, cancellable = true }: RunCardProps) {
   );
 }
 
-const styles = StyleSheet.create({
+const styles = createStyles({
   card: { gap: space.sm, paddingHorizontal: space.lg, paddingVertical: space.md },
   title: { color: colors.text, fontSize: typeScale.title, fontWeight: '700' },
   detail: { color: colors.textDim, fontSize: typeScale.body, lineHeight: 18 },

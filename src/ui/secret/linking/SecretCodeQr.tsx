@@ -1,5 +1,6 @@
 import { useMemo } from 'react';
-import { PixelRatio, StyleSheet, View } from 'react-native';
+import { PixelRatio, View } from 'react-native';
+import { createStyles } from '../../createStyles';
 import { encodeQr, QR_MODULE_FILL, sharpQrSize } from '../../people/qrCode';
 import { Path, Svg } from '../../svg';
 import { radius, space } from '../../theme';
@@ -27,6 +28,6 @@ export function SecretCodeQr({ value, label, size }: SecretCodeQrProps) {
   );
 }
 
-const styles = StyleSheet.create({
+const styles = createStyles({
   card: { alignSelf: 'center', padding: space.xs, borderRadius: radius.sm, backgroundColor: '#ffffff' },
 });

@@ -1,6 +1,6 @@
 import type { ComponentProps } from 'react';
-import { StyleSheet } from 'react-native';
 import { TextEntry } from '../../controls/TextEntry';
+import { createStyles } from '../../createStyles';
 import { MONOSPACE, space } from '../../theme';
 
 type CodeEntryProps = Omit<ComponentProps<typeof TextEntry>, 'style'>;
@@ -16,4 +16,4 @@ export const CodeEntry = (props: CodeEntryProps) => (
   />
 );
 
-const styles = StyleSheet.create({ code: { marginHorizontal: space.md, fontFamily: MONOSPACE } });
+const styles = createStyles({ code: { marginHorizontal: space.md, fontFamily: MONOSPACE } });

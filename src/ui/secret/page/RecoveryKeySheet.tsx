@@ -1,8 +1,9 @@
-import { StyleSheet, View } from 'react-native';
+import { View } from 'react-native';
 import { recoveryCodeGroups } from '../../../e2e/devices/recovery';
 import { secretHistoryText } from '../../../secretchat/texts/history';
 import { useSecretCopy } from '../../../state/hooks/useSecretCopy';
 import { ActionButton } from '../../controls/ActionButton';
+import { createStyles } from '../../createStyles';
 import { BottomSheet } from '../../overlays/BottomSheet';
 import { SheetActions } from '../../overlays/SheetActions';
 import { SheetHead } from '../../overlays/SheetHead';
@@ -47,7 +48,7 @@ export function RecoveryKeySheet({ code, qr, onClose, onSaved }: RecoveryKeyShee
   );
 }
 
-const styles = StyleSheet.create({
+const styles = createStyles({
   code: {
     // Four groups and three, rather than one that is left over.
     maxWidth: 280,

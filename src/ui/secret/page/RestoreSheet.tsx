@@ -1,10 +1,10 @@
 import { useState } from 'react';
-import { StyleSheet } from 'react-native';
 import type { RestoreInput } from '../../../secretchat/sync/recovery';
 import { secretHistoryText } from '../../../secretchat/texts/history';
 import { ActionButton } from '../../controls/ActionButton';
+import { createStyles } from '../../createStyles';
 import { closeWithKeyboard } from '../../keyboard/closeWithKeyboard';
-import { useSheetKeyboardHeight } from '../../keyboard/lift';
+import { useKeyboardHeight } from '../../keyboard/height';
 import { systemKeyboard } from '../../keyboard/systemKeyboard';
 import { BottomSheet } from '../../overlays/BottomSheet';
 import { SheetActions } from '../../overlays/SheetActions';
@@ -34,7 +34,7 @@ export function RestoreSheet({ busy, onClose, onRestore }: RestoreSheetProps) {
   const [mistake, setMistake] = useState<string | null>(null);
   const [restoring, setRestoring] = useState(false);
   const [scanning, setScanning] = useState(false);
-  const keyboard = useSheetKeyboardHeight();
+  const keyboard = useKeyboardHeight();
   const locked = busy || restoring;
   const canRestore = !locked && code.trim() !== '';
   const close = () => {
@@ -104,7 +104,7 @@ export function RestoreSheet({ busy, onClose, onRestore }: RestoreSheetProps) {
   );
 }
 
-const styles = StyleSheet.create({
+const styles = createStyles({
   mistake: {
     paddingHorizontal: space.md,
     paddingVertical: space.sm,

@@ -2,7 +2,7 @@ import { useState } from 'react';
 import { parseApprovalCode } from '../../../e2e/devices/approvalCode';
 import { secretPaneText } from '../../../secretchat/texts/pane';
 import { closeWithKeyboard } from '../../keyboard/closeWithKeyboard';
-import { useSheetKeyboardHeight } from '../../keyboard/lift';
+import { useKeyboardHeight } from '../../keyboard/height';
 import { BottomSheet } from '../../overlays/BottomSheet';
 import { SheetActions } from '../../overlays/SheetActions';
 import { SheetHead } from '../../overlays/SheetHead';
@@ -18,7 +18,7 @@ interface TypeCodeSheetProps {
 
 export function TypeCodeSheet({ onClose, onApprove }: TypeCodeSheetProps) {
   const [code, setCode] = useState('');
-  const keyboard = useSheetKeyboardHeight();
+  const keyboard = useKeyboardHeight();
   const close = closeWithKeyboard(onClose);
   const approve = () => {
     close();

@@ -1,7 +1,8 @@
-import { StyleSheet, View } from 'react-native';
+import { View } from 'react-native';
 import type { SecretSendBlock } from '../../../secretchat/messages/sealing';
 import { secretThreadText } from '../../../secretchat/texts/thread';
 import { ActionButton } from '../../controls/ActionButton';
+import { createStyles } from '../../createStyles';
 import { Icon } from '../../Icon';
 import { Text } from '../../Text';
 import { colors, iconSize, space, typeScale } from '../../theme';
@@ -32,7 +33,7 @@ export function SecretBlockLine({ block, name, onAcceptChange }: SecretBlockLine
   );
 }
 
-const styles = StyleSheet.create({
+const styles = createStyles({
   block: { gap: space.md },
   row: { flexDirection: 'row', alignItems: 'center', justifyContent: 'center', gap: space.sm },
   text: { flexShrink: 1, color: colors.textDim, fontSize: typeScale.body, lineHeight: 18 },

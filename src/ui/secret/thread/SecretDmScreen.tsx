@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react';
-import { StyleSheet, View } from 'react-native';
+import { View } from 'react-native';
 import { vouchedLineKey } from '../../../e2e/roster/pin';
 import { systemClock } from '../../../platform/clock';
 import type { LimitsLines } from '../../../secretchat/limitsLines';
@@ -11,6 +11,7 @@ import type { Friend, ProfileTarget } from '../../../vocabulary/people/people';
 import { Avatar } from '../../controls/Avatar';
 import { ConnectionWaitLine, useConnectionWait } from '../../controls/connectionWait';
 import { IconButton } from '../../controls/IconButton';
+import { createStyles } from '../../createStyles';
 import { Icon } from '../../Icon';
 import { type MuteControlInput, useMuteControl } from '../../messages/conversations/muteControls';
 import { PresenceSubtitle } from '../../messages/conversations/PresenceSubtitle';
@@ -192,6 +193,6 @@ function SecretBanner({
   );
 }
 
-const styles = StyleSheet.create({
+const styles = createStyles({
   leading: { flexDirection: 'row', alignItems: 'center', gap: space.sm },
 });

@@ -1,9 +1,9 @@
 import { useState } from 'react';
-import { StyleSheet } from 'react-native';
 import { secretThreadText } from '../../../secretchat/texts/thread';
 import { useStore } from '../../../state/hooks/useStore';
 import type { Friend } from '../../../vocabulary/people/people';
 import { SettingsToggle } from '../../controls/settings/SettingsToggle';
+import { createStyles } from '../../createStyles';
 import { showAlert } from '../../overlays/alert';
 import { BottomSheet } from '../../overlays/BottomSheet';
 import { SheetHead } from '../../overlays/SheetHead';
@@ -63,7 +63,7 @@ export function SecretInfoSheet({ friend, controller, canPost, onAbout, onClose 
   );
 }
 
-const styles = StyleSheet.create({
+const styles = createStyles({
   note: {
     paddingHorizontal: space.lg,
     paddingVertical: space.sm,

@@ -1,6 +1,7 @@
-import { Pressable, StyleSheet, View } from 'react-native';
+import { Pressable, View } from 'react-native';
 import { secretThreadText } from '../../../secretchat/texts/thread';
 import { HitArea } from '../../controls/HitArea';
+import { createStyles } from '../../createStyles';
 import { Icon } from '../../Icon';
 import { Text } from '../../Text';
 import { colors, iconSize, space, touch, typeScale } from '../../theme';
@@ -43,7 +44,7 @@ export function SecretLimitsLine({
   );
 }
 
-const styles = StyleSheet.create({
+const styles = createStyles({
   line: {
     flexDirection: 'row',
     alignItems: 'center',

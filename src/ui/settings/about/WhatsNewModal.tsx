@@ -1,5 +1,6 @@
-import { ScrollView, StyleSheet, View } from 'react-native';
+import { ScrollView, View } from 'react-native';
 import { IconButton } from '../../controls/IconButton';
+import { createStyles } from '../../createStyles';
 import { ScreenWindow } from '../../overlays/ScreenWindow';
 import { useSafeInsets } from '../../safeArea';
 import { Text } from '../../Text';
@@ -39,7 +40,7 @@ export function WhatsNewModal({ onClose }: { readonly onClose: () => void }) {
   );
 }
 
-const styles = StyleSheet.create({
+const styles = createStyles({
   header: {
     flexDirection: 'row',
     alignItems: 'center',

@@ -1,5 +1,5 @@
 import { type ReactNode, useState } from 'react';
-import { StyleSheet, View } from 'react-native';
+import { View } from 'react-native';
 import type { AiToken, PlaceTarget } from '../../../gateway/ai/records';
 import type { AiApi } from '../../../gateway/ai/sync';
 import { type AiPlaceChoice, aiPlaceKey } from '../../../gateway/ai/views';
@@ -21,6 +21,7 @@ import { SettingsAction } from '../../controls/settings/SettingsAction';
 import { SettingsNote } from '../../controls/settings/SettingsNote';
 import { SettingsSection } from '../../controls/settings/SettingsSection';
 import { SettingsValue } from '../../controls/settings/SettingsValue';
+import { createStyles } from '../../createStyles';
 import { NewlyShown } from '../../overlays/NewlyShown';
 import { Text } from '../../Text';
 import { colors, space, typeScale } from '../../theme';
@@ -162,7 +163,7 @@ function Places({
   );
 }
 
-const styles = StyleSheet.create({
+const styles = createStyles({
   places: { paddingLeft: space.lg },
   heading: {
     color: colors.textDim,

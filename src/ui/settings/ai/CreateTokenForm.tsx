@@ -1,4 +1,4 @@
-import { StyleSheet, View } from 'react-native';
+import { View } from 'react-native';
 import {
   AI_PRESET_LABEL,
   AI_PRESETS,
@@ -10,6 +10,7 @@ import { MAX_AI_TOKEN_NAME_LEN } from '../../../vocabulary/limits';
 import { ActionButton } from '../../controls/ActionButton';
 import { SettingsSegmented } from '../../controls/settings/SettingsSegmented';
 import { TextEntry } from '../../controls/TextEntry';
+import { createStyles } from '../../createStyles';
 import { space } from '../../theme';
 
 /** What a person has chosen for a token that isn't there yet. */
@@ -81,7 +82,7 @@ export function CreateTokenForm(props: CreateTokenFormProps) {
   );
 }
 
-const styles = StyleSheet.create({
+const styles = createStyles({
   field: { paddingHorizontal: space.lg, paddingVertical: space.sm },
   buttons: {
     flexDirection: 'row',

@@ -1,5 +1,5 @@
 import { useEffect, useRef, useState } from 'react';
-import { StyleSheet, View } from 'react-native';
+import { View } from 'react-native';
 import type { AiTokenReveal } from '../../../gateway/ai/records';
 import { focusView } from '../../../platform/announce';
 import { useSecretCopy } from '../../../state/hooks/useSecretCopy';
@@ -8,6 +8,7 @@ import { httpBase } from '../../../vocabulary/server';
 import { SettingsAction } from '../../controls/settings/SettingsAction';
 import { SettingsNote } from '../../controls/settings/SettingsNote';
 import { SettingsToggle } from '../../controls/settings/SettingsToggle';
+import { createStyles } from '../../createStyles';
 import { Text } from '../../Text';
 import { colors, MONOSPACE, radius, space, typeScale } from '../../theme';
 
@@ -77,7 +78,7 @@ export function TokenReveal({ reveal, serverUrl, opensSettings, onDone }: TokenR
   );
 }
 
-const styles = StyleSheet.create({
+const styles = createStyles({
   title: { paddingHorizontal: space.lg, paddingTop: space.md, outlineStyle: 'solid', outlineWidth: 0 },
   name: { color: colors.text, fontSize: typeScale.title, fontWeight: '600' },
   box: {

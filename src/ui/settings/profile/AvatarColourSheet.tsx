@@ -1,6 +1,7 @@
-import { Pressable, StyleSheet, View } from 'react-native';
+import { Pressable, View } from 'react-native';
 import { pressOnSpace } from '../../browserProps';
 import { AVATAR_PRESETS } from '../../controls/avatarColors';
+import { createStyles } from '../../createStyles';
 import { Icon } from '../../Icon';
 import { BottomSheet } from '../../overlays/BottomSheet';
 import { SheetHead } from '../../overlays/SheetHead';
@@ -51,7 +52,7 @@ export function AvatarColourSheet({ current, onPick, onClose }: AvatarColourShee
   );
 }
 
-const styles = StyleSheet.create({
+const styles = createStyles({
   grid: { flexDirection: 'row', flexWrap: 'wrap' },
   cell: {
     width: '25%',

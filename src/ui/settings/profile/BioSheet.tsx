@@ -1,11 +1,11 @@
 import { useState } from 'react';
-import { StyleSheet } from 'react-native';
 import { MAX_BIO_LEN } from '../../../vocabulary/limits';
 import { plural } from '../../../vocabulary/plural';
 import { growsWithText } from '../../browserProps';
 import { TextEntry } from '../../controls/TextEntry';
+import { createStyles } from '../../createStyles';
 import { closeWithKeyboard } from '../../keyboard/closeWithKeyboard';
-import { useSheetKeyboardHeight } from '../../keyboard/lift';
+import { useKeyboardHeight } from '../../keyboard/height';
 import { BottomSheet } from '../../overlays/BottomSheet';
 import { SheetActions } from '../../overlays/SheetActions';
 import { SheetHead } from '../../overlays/SheetHead';
@@ -24,7 +24,7 @@ interface BioSheetProps {
 
 export function BioSheet({ initial, onSave, onClose }: BioSheetProps) {
   const [text, setText] = useState(initial);
-  const keyboard = useSheetKeyboardHeight();
+  const keyboard = useKeyboardHeight();
   const close = closeWithKeyboard(onClose);
   const save = (bio: string) => {
     close();
@@ -68,7 +68,7 @@ export function BioSheet({ initial, onSave, onClose }: BioSheetProps) {
   );
 }
 
-const styles = StyleSheet.create({
+const styles = createStyles({
   field: {
     minHeight: 96,
     marginHorizontal: space.md,

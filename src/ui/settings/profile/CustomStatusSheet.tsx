@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import { Pressable, StyleSheet, View } from 'react-native';
+import { Pressable, View } from 'react-native';
 import { systemClock } from '../../../platform/clock';
 import { MAX_CUSTOM_STATUS_LEN } from '../../../vocabulary/limits';
 import type { CustomStatus } from '../../../vocabulary/people/people';
@@ -14,10 +14,11 @@ import {
 import { IconButton } from '../../controls/IconButton';
 import { SettingsSegmented } from '../../controls/settings/SettingsSegmented';
 import { TextEntry } from '../../controls/TextEntry';
+import { createStyles } from '../../createStyles';
 import { EmojiPicker } from '../../emoji/picker/EmojiPicker';
 import { Icon } from '../../Icon';
 import { closeWithKeyboard } from '../../keyboard/closeWithKeyboard';
-import { useSheetKeyboardHeight } from '../../keyboard/lift';
+import { useKeyboardHeight } from '../../keyboard/height';
 import { BottomSheet } from '../../overlays/BottomSheet';
 import { SheetActions } from '../../overlays/SheetActions';
 import { SheetHead } from '../../overlays/SheetHead';
@@ -40,7 +41,7 @@ export function CustomStatusSheet({ initial, onSave, onClose }: CustomStatusShee
   const [text, setText] = useState(initial?.text ?? '');
   const [duration, setDuration] = useState(firstDuration);
   const [picking, setPicking] = useState(false);
-  const keyboard = useSheetKeyboardHeight();
+  const keyboard = useKeyboardHeight();
   const close = closeWithKeyboard(onClose);
   const save = (status: CustomStatus | null) => {
     close();
@@ -136,7 +137,7 @@ export function CustomStatusSheet({ initial, onSave, onClose }: CustomStatusShee
   );
 }
 
-const styles = StyleSheet.create({
+const styles = createStyles({
   picker: { height: 360, flexShrink: 1 },
   line: { flexDirection: 'row', alignItems: 'center', gap: space.sm, paddingHorizontal: space.md },
   emoji: {

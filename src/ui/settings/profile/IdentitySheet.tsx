@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react';
-import { StyleSheet, View } from 'react-native';
+import { View } from 'react-native';
 import { systemClock } from '../../../platform/clock';
 import { randomBelow } from '../../../platform/random';
 import { useLatest } from '../../../state/hooks/useLatest';
@@ -20,8 +20,9 @@ import {
 } from '../../../vocabulary/people/names';
 import { ActionButton } from '../../controls/ActionButton';
 import { TextEntry } from '../../controls/TextEntry';
+import { createStyles } from '../../createStyles';
 import { closeWithKeyboard } from '../../keyboard/closeWithKeyboard';
-import { useSheetKeyboardHeight } from '../../keyboard/lift';
+import { useKeyboardHeight } from '../../keyboard/height';
 import { systemKeyboard } from '../../keyboard/systemKeyboard';
 import { CANCEL, showAlert } from '../../overlays/alert';
 import { BottomSheet } from '../../overlays/BottomSheet';
@@ -63,7 +64,7 @@ export function IdentitySheet(props: IdentitySheetProps) {
   const close = closeWithKeyboard(props.onClose);
   const latestClose = useLatest(close);
   const latestClear = useLatest(clearError);
-  const keyboard = useSheetKeyboardHeight();
+  const keyboard = useKeyboardHeight();
 
   // An error that another screen has left, or that this one leaves, belongs nowhere else.
   useEffect(() => {
@@ -191,7 +192,7 @@ export function IdentitySheet(props: IdentitySheetProps) {
   );
 }
 
-const styles = StyleSheet.create({
+const styles = createStyles({
   line: { flexDirection: 'row', alignItems: 'center', gap: space.xs, paddingHorizontal: space.md },
   name: { flex: 1 },
   number: { width: 68, textAlign: 'center' },

@@ -2,7 +2,6 @@ import { useState } from 'react';
 import {
   type GestureResponderEvent,
   PanResponder,
-  StyleSheet,
   useWindowDimensions,
   View,
   type ViewStyle,
@@ -12,6 +11,7 @@ import type { Size } from '../../../platform/pictures';
 import { useFileAddress } from '../../../state/hooks/useFileAddress';
 import { useLatest } from '../../../state/hooks/useLatest';
 import { ActionButton } from '../../controls/ActionButton';
+import { createStyles } from '../../createStyles';
 import { ScreenWindow } from '../../overlays/ScreenWindow';
 import { SheetHead } from '../../overlays/SheetHead';
 import { useSafeInsets } from '../../safeArea';
@@ -111,7 +111,7 @@ export function SquareChooser({ picture, size, onChoose }: SquareChooserProps) {
 /** The browser makes no scrolling and no zooming of its own of these fingers. */
 const keepsTouch = { touchAction: 'none' } as ViewStyle;
 
-const styles = StyleSheet.create({
+const styles = createStyles({
   body: { flex: 1, gap: space.md, padding: space.lg },
   middle: { flex: 1, justifyContent: 'center', gap: space.md },
   frame: { alignSelf: 'center', overflow: 'hidden', backgroundColor: colors.bgSunken },

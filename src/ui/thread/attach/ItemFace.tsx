@@ -1,6 +1,7 @@
 import { useState } from 'react';
-import { StyleSheet, View } from 'react-native';
+import { View } from 'react-native';
 import { useFileAddress } from '../../../state/hooks/useFileAddress';
+import { createStyles } from '../../createStyles';
 import type { IconName } from '../../Icon';
 import { colors, radius, space } from '../../theme';
 import { FileHead } from '../media/filePieces';
@@ -47,7 +48,7 @@ export const ItemChip = ({ icon, name, line, isRefused = false, isWide = false }
   </View>
 );
 
-const styles = StyleSheet.create({
+const styles = createStyles({
   thumbnail: { overflow: 'hidden', borderRadius: radius.sm, backgroundColor: colors.bgInput },
   chip: {
     width: 168,

@@ -6,6 +6,7 @@ import { announce } from '../../../platform/announce';
 import { appState } from '../../../platform/appState';
 import { systemClock } from '../../../platform/clock';
 import type { RetentionPick } from '../../../vocabulary/files/media';
+import { createStyles } from '../../createStyles';
 import { Icon } from '../../Icon';
 import { Text } from '../../Text';
 import { colors, space, typeScale } from '../../theme';
@@ -107,7 +108,7 @@ const TrayNotice = ({ text, onDismiss }: { readonly text: string; readonly onDis
   </Pressable>
 );
 
-const styles = StyleSheet.create({
+const styles = createStyles({
   // Above an open keyboard there may be room for a part of it only.
   tray: {
     flexGrow: 0,

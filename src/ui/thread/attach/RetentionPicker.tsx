@@ -1,7 +1,8 @@
-import { StyleSheet, View } from 'react-native';
+import { View } from 'react-native';
 import type { RetentionPick } from '../../../vocabulary/files/media';
 import { retentionPickCopy } from '../../../vocabulary/files/mediaTexts';
 import { Choice } from '../../controls/Choice';
+import { createStyles } from '../../createStyles';
 import { Text } from '../../Text';
 import { colors, space, typeScale } from '../../theme';
 import type { RetentionChoice } from './attachRules';
@@ -51,7 +52,7 @@ export function RetentionPicker({ value, options, onChange }: RetentionPickerPro
   );
 }
 
-const styles = StyleSheet.create({
+const styles = createStyles({
   block: { gap: space.sm, paddingHorizontal: space.md },
   row: { flexDirection: 'row', flexWrap: 'wrap', alignItems: 'center', gap: space.sm },
   label: { color: colors.textDim, fontSize: typeScale.meta },

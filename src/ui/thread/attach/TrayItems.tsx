@@ -1,9 +1,10 @@
 import type { ReactNode } from 'react';
-import { ActivityIndicator, Pressable, ScrollView, StyleSheet, View } from 'react-native';
+import { ActivityIndicator, Pressable, ScrollView, View } from 'react-native';
 import type { PickPlaceholder } from '../../../media/send/picks';
 import type { PreparedMedia } from '../../../media/types';
 import { formatBytes } from '../../../vocabulary/bytes';
 import { HitArea } from '../../controls/HitArea';
+import { createStyles } from '../../createStyles';
 import { Icon } from '../../Icon';
 import { colors, space } from '../../theme';
 import { ItemChip, Thumbnail } from './ItemFace';
@@ -110,7 +111,7 @@ const BADGE = 22;
 /** How far a badge reaches over its item's corner. */
 const OVERLAP = 6;
 
-const styles = StyleSheet.create({
+const styles = createStyles({
   strip: {
     alignItems: 'flex-start',
     gap: space.md,

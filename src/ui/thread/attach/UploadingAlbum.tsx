@@ -1,6 +1,7 @@
-import { StyleSheet, View } from 'react-native';
+import { View } from 'react-native';
 import type { SendPreviewItem } from '../../../media/send/runningSends';
 import { formatBytes } from '../../../vocabulary/bytes';
+import { createStyles } from '../../createStyles';
 import { space } from '../../theme';
 import { ProgressTrack } from '../media/filePieces';
 import { ItemChip, Thumbnail } from './ItemFace';
@@ -38,7 +39,7 @@ export function UploadingAlbum({ items }: { readonly items: readonly SendPreview
 const TILE = 96;
 const GAP = 3;
 
-const styles = StyleSheet.create({
+const styles = createStyles({
   album: { gap: space.sm, marginVertical: space.xs },
   grid: { flexDirection: 'row', flexWrap: 'wrap', gap: GAP, maxWidth: 3 * TILE + 2 * GAP },
 });

@@ -1,6 +1,7 @@
 import { type ReactNode, useEffect, useMemo, useState } from 'react';
 import { Pressable, ScrollView, StyleSheet, View } from 'react-native';
 import { HitArea } from '../../controls/HitArea';
+import { createStyles } from '../../createStyles';
 import { Text } from '../../Text';
 import { type MarkdownPalette, MONOSPACE, markdown, radius, space, touch, typeScale } from '../../theme';
 import type { HighlightRun, SyntaxToken } from './codeHighlight';
@@ -14,7 +15,7 @@ const TOGGLE_HEIGHT = 32;
 function coloursOf(palette: MarkdownPalette) {
   const tokens = Object.entries(palette.syntax).map(([token, color]) => [token, { color }]);
   return {
-    ...StyleSheet.create({
+    ...createStyles({
       box: { backgroundColor: palette.codeBg, borderColor: palette.codeBorder },
       border: { borderColor: palette.codeBorder },
       label: { color: palette.codeLabel },
@@ -120,7 +121,7 @@ export function CodeBlock({ text, lang, mine, unclipped }: CodeBlockProps) {
   );
 }
 
-const styles = StyleSheet.create({
+const styles = createStyles({
   box: { maxWidth: '100%', borderWidth: StyleSheet.hairlineWidth, borderRadius: radius.sm },
   label: { fontSize: typeScale.micro, paddingHorizontal: space.sm, paddingTop: space.xs },
   strip: { paddingHorizontal: space.sm, paddingVertical: space.xs + 2 },

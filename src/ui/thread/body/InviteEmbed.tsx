@@ -9,6 +9,7 @@ import { memberCountLabel } from '../../../vocabulary/people/names';
 import { CommunityIcon } from '../../community/CommunityIcon';
 import { useInvite } from '../../community/inviteContext';
 import { ActionButton } from '../../controls/ActionButton';
+import { createStyles } from '../../createStyles';
 import { Icon } from '../../Icon';
 import { Text } from '../../Text';
 import { colors, iconSize, radius, space, typeScale } from '../../theme';
@@ -208,7 +209,7 @@ const Lines = ({ mine, eyebrow, title, detail, plain = false }: LinesProps) => (
   </View>
 );
 
-const styles = StyleSheet.create({
+const styles = createStyles({
   card: {
     gap: 10,
     marginTop: space.sm,

@@ -3,6 +3,7 @@ import { Platform, StyleSheet, View } from 'react-native';
 import { links } from '../../../platform/links';
 import type { Mention } from '../../../vocabulary/chat/messages';
 import { botDisplayLabel } from '../../../vocabulary/people/names';
+import { createStyles } from '../../createStyles';
 import { type ServerOnScreen, useServer } from '../../serverContext';
 import { Text } from '../../Text';
 import { type MarkdownPalette, MONOSPACE, markdown, space, typeScale } from '../../theme';
@@ -13,7 +14,7 @@ import { urlTransform } from './linkSafety';
 import { type BodyBlock, type BodyInline, heldMessageBody } from './messageBody';
 
 const coloursOf = (palette: MarkdownPalette) =>
-  StyleSheet.create({
+  createStyles({
     text: { color: palette.text },
     quoteText: { color: palette.quoteText },
     quoteBar: { borderColor: palette.rule },
@@ -232,7 +233,7 @@ export const MessageMarkdown = memo(function MessageMarkdown({
   );
 });
 
-const styles = StyleSheet.create({
+const styles = createStyles({
   blocks: { gap: space.sm },
   body: { fontSize: typeScale.title, lineHeight: 20 },
   h1: { fontSize: 17, lineHeight: 22, fontWeight: '700' },

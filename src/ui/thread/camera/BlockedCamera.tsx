@@ -1,6 +1,7 @@
-import { ActivityIndicator, StyleSheet, View } from 'react-native';
+import { ActivityIndicator, View } from 'react-native';
 import { links } from '../../../platform/links';
 import { ActionButton } from '../../controls/ActionButton';
+import { createStyles } from '../../createStyles';
 import { Icon } from '../../Icon';
 import { useSafeInsets } from '../../safeArea';
 import { Text } from '../../Text';
@@ -75,7 +76,7 @@ export function BlockedCamera({ block, onAllow, onRetry, onClose, onGallery }: B
   );
 }
 
-const styles = StyleSheet.create({
+const styles = createStyles({
   screen: { flex: 1, alignItems: 'center', justifyContent: 'center', padding: space.xl },
   close: { position: 'absolute', left: space.md },
   text: { alignItems: 'center', gap: space.lg, maxWidth: 360 },

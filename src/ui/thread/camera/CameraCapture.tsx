@@ -1,5 +1,5 @@
 import { useEffect, useRef, useState } from 'react';
-import { StyleSheet, View } from 'react-native';
+import { View } from 'react-native';
 import type { Picked } from '../../../media/send/picks';
 import { appState } from '../../../platform/appState';
 import { openCamera } from '../../../platform/camera';
@@ -7,6 +7,7 @@ import { systemClock } from '../../../platform/clock';
 import { useLatest } from '../../../state/hooks/useLatest';
 import { useStore } from '../../../state/hooks/useStore';
 import { getCallCameraState, subscribeCallCameraState } from '../../../state/stores/callCamera';
+import { createStyles } from '../../createStyles';
 import { useCameraAccess } from '../../device/useCameraAccess';
 import { useDevicePermission } from '../../device/useDevicePermission';
 import { ModalWindow } from '../../overlays/ModalWindow';
@@ -113,4 +114,4 @@ function useInterruptions(camera: CaptureCamera, inCall: boolean, onClose: () =>
   }, [camera, inCall, close]);
 }
 
-const styles = StyleSheet.create({ screen: { flex: 1, backgroundColor: '#000000' } });
+const styles = createStyles({ screen: { flex: 1, backgroundColor: '#000000' } });

@@ -1,11 +1,12 @@
 import { useEffect, useState } from 'react';
-import { StyleSheet, View } from 'react-native';
+import { View } from 'react-native';
 import { announce } from '../../../platform/announce';
 import { useFileAddress } from '../../../state/hooks/useFileAddress';
 import { ActionButton } from '../../controls/ActionButton';
 import { TextEntry } from '../../controls/TextEntry';
+import { createStyles } from '../../createStyles';
 import { Icon } from '../../Icon';
-import { useSheetKeyboardHeight } from '../../keyboard/lift';
+import { useKeyboardHeight } from '../../keyboard/height';
 import { NewlyShown } from '../../overlays/NewlyShown';
 import { useSafeInsets } from '../../safeArea';
 import { Text } from '../../Text';
@@ -31,7 +32,7 @@ export function CapturePreview(props: CapturePreviewProps) {
   const { note } = capture;
   const [caption, setCaption] = useState(initialCaption);
   const { top, bottom } = useSafeInsets();
-  const keyboard = useSheetKeyboardHeight();
+  const keyboard = useKeyboardHeight();
   useEffect(() => {
     if (note) announce(note);
   }, [note]);
@@ -88,7 +89,7 @@ function Stage({ capture: { item, isVideo } }: { readonly capture: Capture }) {
   );
 }
 
-const styles = StyleSheet.create({
+const styles = createStyles({
   screen: { flex: 1, justifyContent: 'flex-end' },
   stage: { position: 'absolute', top: 0, right: 0, bottom: 0, left: 0 },
   centred: { alignItems: 'center', justifyContent: 'center' },

@@ -1,9 +1,10 @@
 import { useEffect, useState } from 'react';
-import { ActivityIndicator, Pressable, StyleSheet, View, type ViewStyle } from 'react-native';
+import { ActivityIndicator, Pressable, View, type ViewStyle } from 'react-native';
 import { announce } from '../../../platform/announce';
 import { systemClock } from '../../../platform/clock';
 import { useStore } from '../../../state/hooks/useStore';
 import { describedBy, heldByFinger, pressedAtOnce } from '../../browserProps';
+import { createStyles } from '../../createStyles';
 import { LiveView } from '../../device/LiveView';
 import { useSafeInsets } from '../../safeArea';
 import { Text } from '../../Text';
@@ -164,7 +165,7 @@ const RING = 5;
 const DISC = SHUTTER - 4 * RING;
 const SQUARE = SHUTTER / 2.6;
 
-const styles = StyleSheet.create({
+const styles = createStyles({
   screen: { flex: 1, justifyContent: 'space-between' },
   opening: {
     position: 'absolute',

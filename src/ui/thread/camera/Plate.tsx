@@ -1,11 +1,11 @@
-import { StyleSheet } from 'react-native';
+import { createStyles } from '../../createStyles';
 import { Text } from '../../Text';
 import { colors, radius, space, typeScale } from '../../theme';
 
 /** A short text over a picture. */
 export const Plate = ({ text }: { readonly text: string }) => <Text style={styles.plate}>{text}</Text>;
 
-const styles = StyleSheet.create({
+const styles = createStyles({
   plate: {
     alignSelf: 'center',
     maxWidth: '92%',

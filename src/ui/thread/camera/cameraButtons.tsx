@@ -1,4 +1,5 @@
-import { Pressable, StyleSheet } from 'react-native';
+import { Pressable } from 'react-native';
+import { createStyles } from '../../createStyles';
 import { Icon, type IconName } from '../../Icon';
 import { colors, iconSize, touch } from '../../theme';
 
@@ -35,7 +36,7 @@ export const RoundButton = ({
   </Pressable>
 );
 
-const styles = StyleSheet.create({
+const styles = createStyles({
   button: {
     width: touch.min,
     height: touch.min,

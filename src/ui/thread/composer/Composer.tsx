@@ -6,6 +6,7 @@ import { patch } from '../../../state/store';
 import { type TextBudget, textBudget, textCounterLabel, textOverReason } from '../../../vocabulary/text';
 import { growsWithText, inItsDirection, keepsFieldFocus, onOneLine } from '../../browserProps';
 import { IconButton } from '../../controls/IconButton';
+import { createStyles } from '../../createStyles';
 import { EmojiSearchStrip } from '../../emoji/picker/EmojiSearchStrip';
 import { Text } from '../../Text';
 import { colors, radius, space, typeScale } from '../../theme';
@@ -240,7 +241,7 @@ const FIELD_MAX_HEIGHT = 120;
 /** A field higher than this has more than one line. */
 const TALL_FROM = 48;
 
-const styles = StyleSheet.create({
+const styles = createStyles({
   composer: { flexShrink: 1, minHeight: 0 },
   row: {
     flexDirection: 'row',

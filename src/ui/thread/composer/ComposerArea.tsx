@@ -1,6 +1,7 @@
 import { memo, type ReactNode } from 'react';
 import { Animated, StyleSheet, View } from 'react-native';
 import { typingLabel } from '../../../vocabulary/people/presence';
+import { createStyles } from '../../createStyles';
 import { Text } from '../../Text';
 import { colors, space, typeScale } from '../../theme';
 import { useConversation, useThreadState } from '../threadContext';
@@ -34,7 +35,7 @@ function TypingLine() {
   );
 }
 
-const styles = StyleSheet.create({
+const styles = createStyles({
   area: { flexShrink: 1, minHeight: 0 },
   typing: {
     paddingHorizontal: space.lg,

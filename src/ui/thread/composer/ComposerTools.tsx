@@ -1,8 +1,10 @@
 // The buttons inside the composer's field.
-import { Pressable, StyleSheet, View } from 'react-native';
+
+import { Pressable, View } from 'react-native';
 import { keepsFieldFocus } from '../../browserProps';
 import { HitArea } from '../../controls/HitArea';
 import { IconButton } from '../../controls/IconButton';
+import { createStyles } from '../../createStyles';
 import { Text } from '../../Text';
 import { colors, typeScale } from '../../theme';
 import type { EmojiDrawerState } from './emojiDrawer';
@@ -76,7 +78,7 @@ export const FormatTool = ({
   </Pressable>
 );
 
-const styles = StyleSheet.create({
+const styles = createStyles({
   format: { minWidth: TOOL, height: TOOL, alignItems: 'center', justifyContent: 'center' },
   formatText: { color: colors.textDim, fontSize: typeScale.title, fontWeight: '600' },
   formatOpen: { color: colors.text },

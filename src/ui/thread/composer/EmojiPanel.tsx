@@ -1,5 +1,6 @@
 import { memo } from 'react';
-import { StyleSheet, View } from 'react-native';
+import { View } from 'react-native';
+import { createStyles } from '../../createStyles';
 import { EmojiPicker } from '../../emoji/picker/EmojiPicker';
 import { useSafeInsets } from '../../safeArea';
 import { useThread, useThreadState } from '../threadContext';
@@ -24,4 +25,4 @@ export const EmojiPanel = memo(function EmojiPanel() {
 });
 
 // It makes way for the composer long before that does for it.
-const styles = StyleSheet.create({ panel: { flexShrink: 100, minHeight: 0 } });
+const styles = createStyles({ panel: { flexShrink: 100, minHeight: 0 } });

@@ -1,16 +1,10 @@
 import { type Ref, useEffect, useMemo, useRef, useState } from 'react';
-import {
-  ActivityIndicator,
-  Pressable,
-  ScrollView,
-  StyleSheet,
-  useWindowDimensions,
-  View,
-} from 'react-native';
+import { ActivityIndicator, Pressable, ScrollView, useWindowDimensions, View } from 'react-native';
 import { focusView } from '../../../platform/announce';
 import { refOf } from '../../../vocabulary/chat/places';
 import { Avatar } from '../../controls/Avatar';
 import { SearchField } from '../../controls/SearchField';
+import { createStyles } from '../../createStyles';
 import { Icon } from '../../Icon';
 import { Text } from '../../Text';
 import { colors, iconSize, radius, space, typeScale } from '../../theme';
@@ -140,7 +134,7 @@ function Destination({ ref, destination, busy, blocked, onPress }: DestinationPr
   );
 }
 
-const styles = StyleSheet.create({
+const styles = createStyles({
   nothing: { paddingVertical: space.md, color: colors.textDim, fontSize: typeScale.bodyLg },
   list: { flexGrow: 0 },
   row: {

@@ -1,7 +1,8 @@
-import { StyleSheet, View } from 'react-native';
+import { View } from 'react-native';
 import { forwardImagesNote } from '../../../vocabulary/chat/forwarding';
 import { plural } from '../../../vocabulary/plural';
 import { ActionButton } from '../../controls/ActionButton';
+import { createStyles } from '../../createStyles';
 import { Icon } from '../../Icon';
 import { KeyboardSheetOverlay } from '../../keyboard/KeyboardSheetOverlay';
 import { SheetCard } from '../../overlays/SheetCard';
@@ -112,7 +113,7 @@ function Problem({ problem: { text, retryable, without }, onRetry, onSendWithout
   );
 }
 
-const styles = StyleSheet.create({
+const styles = createStyles({
   preview: { gap: space.xs, padding: space.md, borderRadius: radius.md, backgroundColor: colors.bgElevated },
   previewLine: { flexDirection: 'row', alignItems: 'center', gap: 6 },
   previewNote: { flexShrink: 1, color: colors.textFaint, fontSize: typeScale.meta },

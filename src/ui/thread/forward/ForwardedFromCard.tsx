@@ -1,6 +1,7 @@
 import { memo } from 'react';
-import { StyleSheet, View } from 'react-native';
+import { View } from 'react-native';
 import type { ForwardRecord } from '../../../vocabulary/chat/messages';
+import { createStyles } from '../../createStyles';
 import { Icon } from '../../Icon';
 import { Text } from '../../Text';
 import { colors, space, typeScale } from '../../theme';
@@ -71,7 +72,7 @@ const onBubbleTone = {
   dim: { color: 'rgba(255,255,255,0.92)' },
 } as const;
 
-const styles = StyleSheet.create({
+const styles = createStyles({
   card: { marginBottom: space.xs },
   line: { fontSize: typeScale.meta, lineHeight: 18 },
   glyph: { transform: [{ translateY: 1.5 }] },

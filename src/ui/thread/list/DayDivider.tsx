@@ -1,4 +1,5 @@
 import { StyleSheet, View } from 'react-native';
+import { createStyles } from '../../createStyles';
 import { Text } from '../../Text';
 import { colors, radius, space, typeScale } from '../../theme';
 
@@ -14,7 +15,7 @@ export function DayDivider({ label }: { readonly label: string }) {
   );
 }
 
-const styles = StyleSheet.create({
+const styles = createStyles({
   day: {
     flexDirection: 'row',
     alignItems: 'center',

@@ -1,6 +1,7 @@
-import { ActivityIndicator, StyleSheet, View } from 'react-native';
+import { ActivityIndicator, View } from 'react-native';
 import type { HistoryLoad } from '../../../state/hooks/useAskAgain';
 import { ActionButton } from '../../controls/ActionButton';
+import { createStyles } from '../../createStyles';
 import { Text } from '../../Text';
 import { colors, space, typeScale } from '../../theme';
 import { useConversation } from '../threadContext';
@@ -38,7 +39,7 @@ export function NoRows({ rows, load, onRetry }: NoRowsProps) {
   );
 }
 
-const styles = StyleSheet.create({
+const styles = createStyles({
   state: { alignItems: 'center', justifyContent: 'center', gap: space.md, padding: space.lg },
   whole: { flex: 1 },
   text: { color: colors.textDim, fontSize: typeScale.bodyLg, textAlign: 'center' },

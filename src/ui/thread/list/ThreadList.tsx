@@ -1,6 +1,7 @@
 import { memo, type ReactNode, useRef } from 'react';
-import { StyleSheet, View } from 'react-native';
+import { View } from 'react-native';
 import { patch } from '../../../state/store';
+import { createStyles } from '../../createStyles';
 import { Text } from '../../Text';
 import { colors, radius, space, typeScale } from '../../theme';
 import { useUpload } from '../attach/useUpload';
@@ -84,7 +85,7 @@ const Note = ({ text, children }: { text: string; children?: ReactNode }) => (
   </View>
 );
 
-const styles = StyleSheet.create({
+const styles = createStyles({
   receipt: {
     paddingHorizontal: LIST_PAD_H,
     color: colors.textFaint,

@@ -1,9 +1,11 @@
 // How each kind of row of a thread is drawn.
+
 import { memo, type ReactNode, useCallback, useMemo } from 'react';
-import { StyleSheet, View } from 'react-native';
+import { View } from 'react-native';
 import { useSameRecord } from '../../../state/hooks/useSameRecord';
 import { newestCallEventId } from '../../../vocabulary/callRows';
 import { useInvite } from '../../community/inviteContext';
+import { createStyles } from '../../createStyles';
 import { space } from '../../theme';
 import type { CallLog, FileActions } from '../conversation';
 import { FileBubble } from '../media/FileBubble';
@@ -145,7 +147,7 @@ function drawRow({ row, around, seenBy, calls, fileActions, isRunning = false }:
   }
 }
 
-const styles = StyleSheet.create({
+const styles = createStyles({
   row: { paddingHorizontal: LIST_PAD_H, paddingBottom: 3 },
   seenBy: { marginTop: space.sm },
   seenByMine: { alignSelf: 'flex-end' },

@@ -1,9 +1,10 @@
 import { type ReactNode, useEffect, useRef } from 'react';
-import { StyleSheet, View } from 'react-native';
+import { View } from 'react-native';
 import { announce } from '../../../platform/announce';
 import { useStore } from '../../../state/hooks/useStore';
 import { directLineSpoken } from '../../../vocabulary/files/directTile';
 import type { Attachment } from '../../../vocabulary/files/media';
+import { createStyles } from '../../createStyles';
 import { Icon } from '../../Icon';
 import { Text } from '../../Text';
 import { space, typeScale } from '../../theme';
@@ -125,7 +126,7 @@ function DeliveryLine({ attachments, holdsBytesHere }: DeliveryLineProps) {
 /** On the coloured bubble of an own message. */
 const FAINT = 'rgba(255,255,255,0.85)';
 
-const styles = StyleSheet.create({
+const styles = createStyles({
   line: { flexDirection: 'row', alignItems: 'center', gap: 6, marginTop: space.xs },
   text: { flexShrink: 1, color: FAINT, fontSize: typeScale.meta, lineHeight: 16 },
 });

@@ -1,4 +1,4 @@
-import { StyleSheet, View } from 'react-native';
+import { View } from 'react-native';
 import { directCountdownUntil } from '../../../media/direct/directViews';
 import type { DirectView } from '../../../media/types';
 import { useDirectClock } from '../../../state/hooks/useDirectClock';
@@ -8,6 +8,7 @@ import { directTileCopy } from '../../../vocabulary/files/directTile';
 import type { Attachment } from '../../../vocabulary/files/media';
 import { safeFileName } from '../../../vocabulary/files/mediaFiles';
 import { ActionButton } from '../../controls/ActionButton';
+import { createStyles } from '../../createStyles';
 import type { IconName } from '../../Icon';
 import { useConversation, useThread } from '../threadContext';
 import { Card } from './FileCard';
@@ -89,7 +90,7 @@ const optionsOf = ({ eta, failReason, failOwn, retryAt, pausedAt }: DirectView, 
   now,
 });
 
-const styles = StyleSheet.create({
+const styles = createStyles({
   card: { borderWidth: 1, borderStyle: 'dashed', borderColor: 'rgba(255,255,255,0.3)' },
   status: { color: 'rgba(255,255,255,0.75)' },
 });

@@ -1,4 +1,4 @@
-import { StyleSheet, View } from 'react-native';
+import { View } from 'react-native';
 import { formatBytes } from '../../../vocabulary/bytes';
 import { safeFileName } from '../../../vocabulary/files/mediaFiles';
 import {
@@ -11,6 +11,7 @@ import {
 } from '../../../vocabulary/files/transfers';
 import { surrogateSafeEnd } from '../../../vocabulary/text';
 import { ActionButton } from '../../controls/ActionButton';
+import { createStyles } from '../../createStyles';
 import { colors, space } from '../../theme';
 import type { FileActions } from '../conversation';
 import { FileHead, fileButtons, ProgressTrack, splitName } from './filePieces';
@@ -132,7 +133,7 @@ const mineTone = (tone: TransferTone) =>
     ? ({ color: colors.onAccent, fontWeight: '700' } as const)
     : { color: 'rgba(255,255,255,0.85)' };
 
-const styles = StyleSheet.create({
+const styles = createStyles({
   bubble: { maxWidth: '82%', minWidth: 220, gap: 10, padding: space.md, borderRadius: 18 },
   mine: { alignSelf: 'flex-end', borderBottomRightRadius: 4, backgroundColor: colors.accentDeep },
   theirs: { alignSelf: 'flex-start', borderBottomLeftRadius: 4, backgroundColor: colors.bgElevated },

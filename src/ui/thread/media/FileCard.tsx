@@ -1,10 +1,11 @@
 import type { ReactNode } from 'react';
-import { type StyleProp, StyleSheet, View, type ViewStyle } from 'react-native';
+import { type StyleProp, View, type ViewStyle } from 'react-native';
 import { formatBytes } from '../../../vocabulary/bytes';
 import type { Attachment } from '../../../vocabulary/files/media';
 import { safeFileName } from '../../../vocabulary/files/mediaFiles';
 import { FILE_CARD_COPY, UNKNOWN_ATTACHMENT_COPY } from '../../../vocabulary/files/mediaTexts';
 import { ActionButton } from '../../controls/ActionButton';
+import { createStyles } from '../../createStyles';
 import { Text } from '../../Text';
 import { colors, radius, space, typeScale } from '../../theme';
 import type { ThreadMessage } from '../conversation';
@@ -88,7 +89,7 @@ export const Card = ({ testID, style, children }: CardProps) => (
   </View>
 );
 
-const styles = StyleSheet.create({
+const styles = createStyles({
   // Dark enough for its texts on the coloured bubble of an own message, too.
   card: { gap: 10, padding: 10, borderRadius: radius.sm, backgroundColor: 'rgba(0,0,0,0.28)' },
   gone: { opacity: 0.8 },

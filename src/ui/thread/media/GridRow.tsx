@@ -1,5 +1,6 @@
 import type { ReactNode } from 'react';
-import { StyleSheet, View, type ViewStyle } from 'react-native';
+import { View, type ViewStyle } from 'react-native';
+import { createStyles } from '../../createStyles';
 import { touch } from '../../theme';
 import type { GridRow as Row } from './albumGrid';
 
@@ -21,7 +22,7 @@ export const GridRow = <Item,>({ row: { tiles, gaps }, children }: GridRowProps<
   </View>
 );
 
-const styles = StyleSheet.create({
+const styles = createStyles({
   row: { flexDirection: 'row', alignItems: 'flex-start', gap: GRID_GAP },
   // However flat a picture is, it can be seen and touched.
   tile: { flex: 1, minHeight: touch.min },

@@ -1,5 +1,5 @@
 import { type ReactNode, useMemo } from 'react';
-import { StyleSheet, View } from 'react-native';
+import { View } from 'react-native';
 import { patch } from '../../../state/store';
 import {
   type Attachment,
@@ -8,6 +8,7 @@ import {
   isKnownAttachmentKind,
   MAX_MEDIA_ATTACHMENTS_PER_MSG,
 } from '../../../vocabulary/files/media';
+import { createStyles } from '../../createStyles';
 import { space } from '../../theme';
 import type { ThreadMessage } from '../conversation';
 import { useThread } from '../threadContext';
@@ -86,6 +87,6 @@ function Attachments({ message, isStored, onLongPress, shown }: AttachmentsProps
 /** As wide as its bubble may be; on a wide screen, pictures would fill it. */
 const WIDEST = 420;
 
-const styles = StyleSheet.create({
+const styles = createStyles({
   album: { width: WIDEST, maxWidth: '100%', gap: GRID_GAP, marginTop: space.xs },
 });

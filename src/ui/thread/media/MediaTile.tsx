@@ -1,7 +1,8 @@
-import { Pressable, type StyleProp, StyleSheet, View, type ViewStyle } from 'react-native';
+import { Pressable, type StyleProp, View, type ViewStyle } from 'react-native';
 import type { PictureSubject } from '../../../media/viewer/shownPicture';
 import { useFileAddress } from '../../../state/hooks/useFileAddress';
 import { useStore } from '../../../state/hooks/useStore';
+import { createStyles } from '../../createStyles';
 import { colors, radius } from '../../theme';
 import { ROW_LONG_PRESS_MS } from '../row/messageRowRules';
 import { useConversation } from '../threadContext';
@@ -59,7 +60,7 @@ export function MediaTile(props: MediaTileProps) {
   );
 }
 
-const styles = StyleSheet.create({
+const styles = createStyles({
   tile: { overflow: 'hidden', borderRadius: radius.sm, backgroundColor: colors.bgElevated },
   fill: { position: 'absolute', top: 0, right: 0, bottom: 0, left: 0 },
   pressed: { opacity: 0.85 },

@@ -1,6 +1,7 @@
-import { ActivityIndicator, Pressable, StyleSheet, View } from 'react-native';
+import { ActivityIndicator, Pressable, View } from 'react-native';
 import type { PictureView, ShownPicture } from '../../../media/viewer/shownPicture';
 import { type MediaTileState, mediaTileFace } from '../../../vocabulary/files/mediaTexts';
+import { createStyles } from '../../createStyles';
 import { Icon, type IconName } from '../../Icon';
 import { Text } from '../../Text';
 import { colors, radius, space, typeScale } from '../../theme';
@@ -104,7 +105,7 @@ const Pill = ({ icon, label, isBusy = false }: PillProps) => (
   </View>
 );
 
-const styles = StyleSheet.create({
+const styles = createStyles({
   face: {
     position: 'absolute',
     top: 0,

@@ -1,9 +1,10 @@
-import { Pressable, StyleSheet, View } from 'react-native';
+import { Pressable, View } from 'react-native';
 import { formatBytes } from '../../../vocabulary/bytes';
 import type { Attachment } from '../../../vocabulary/files/media';
 import { safeFileName } from '../../../vocabulary/files/mediaFiles';
 import { FILE_CARD_COPY, formatVideoDuration } from '../../../vocabulary/files/mediaTexts';
 import { ActionButton } from '../../controls/ActionButton';
+import { createStyles } from '../../createStyles';
 import { Icon, type IconName } from '../../Icon';
 import { Text } from '../../Text';
 import { colors, radius, space, typeScale } from '../../theme';
@@ -88,7 +89,7 @@ export function VideoPoster({ attachment, file, onPlay, onLongPress }: VideoPost
 const FILL = { position: 'absolute', top: 0, right: 0, bottom: 0, left: 0 } as const;
 const DISC = 52;
 
-const styles = StyleSheet.create({
+const styles = createStyles({
   poster: { ...FILL, alignItems: 'center', justifyContent: 'center' },
   pressed: { opacity: 0.85 },
   disc: {

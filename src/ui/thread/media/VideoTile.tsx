@@ -1,10 +1,11 @@
 import { useCallback, useLayoutEffect, useRef, useState } from 'react';
-import { StyleSheet, View } from 'react-native';
+import { View } from 'react-native';
 import { useFileAddress } from '../../../state/hooks/useFileAddress';
 import { useMounted } from '../../../state/hooks/useMounted';
 import { patch } from '../../../state/store';
 import type { Attachment } from '../../../vocabulary/files/media';
 import { IconButton } from '../../controls/IconButton';
+import { createStyles } from '../../createStyles';
 import { colors, radius, space } from '../../theme';
 import type { ThreadMessage } from '../conversation';
 import { type PlayedVideo, useThread, useThreadState } from '../threadContext';
@@ -109,7 +110,7 @@ function InlinePlayer({ video, onError }: { readonly video: PlayedVideo; readonl
   );
 }
 
-const styles = StyleSheet.create({
+const styles = createStyles({
   frame: { width: '100%', maxHeight: 320, overflow: 'hidden', borderRadius: radius.sm },
   expand: {
     position: 'absolute',

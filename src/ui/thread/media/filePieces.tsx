@@ -1,6 +1,8 @@
 // What everything that shows a file is made of: its name, how far it is, and buttons.
-import { type StyleProp, StyleSheet, type TextStyle, View } from 'react-native';
+
+import { type StyleProp, type TextStyle, View } from 'react-native';
 import { readsFromTheRight, surrogateSafeEnd } from '../../../vocabulary/text';
+import { createStyles } from '../../createStyles';
 import { Icon, type IconName } from '../../Icon';
 import { Text } from '../../Text';
 import { colors, iconSize, radius, space, typeScale } from '../../theme';
@@ -70,7 +72,7 @@ export const fileButtons = { flexDirection: 'row', flexWrap: 'wrap', gap: space.
 
 const TILE = 36;
 
-const styles = StyleSheet.create({
+const styles = createStyles({
   head: { flexDirection: 'row', alignItems: 'center', gap: 10 },
   tile: {
     width: TILE,

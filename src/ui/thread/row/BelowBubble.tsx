@@ -1,7 +1,8 @@
-import { StyleSheet, View } from 'react-native';
+import { View } from 'react-native';
 import { patch } from '../../../state/store';
 import { PRIVATE_REPLY_DISMISS, PRIVATE_REPLY_NOTE } from '../../../vocabulary/chat/botCommands';
 import { authorLabel } from '../../../vocabulary/people/names';
+import { createStyles } from '../../createStyles';
 import { Text } from '../../Text';
 import { colors, space, typeScale } from '../../theme';
 import { UploadStatus } from '../attach/UploadStatus';
@@ -94,7 +95,7 @@ function PrivateNote({ message }: { message: ThreadMessage }) {
   );
 }
 
-const styles = StyleSheet.create({
+const styles = createStyles({
   showMore: { minHeight: 32, justifyContent: 'center' },
   reactions: { marginBottom: space.xs },
   note: { marginTop: 3, color: colors.warning, fontSize: typeScale.meta },

@@ -1,7 +1,9 @@
 // How a program is told from people.
+
 import type { ReactNode } from 'react';
 import { type StyleProp, StyleSheet, View, type ViewStyle } from 'react-native';
 import { marksBot, type ResolvedAuthor, senderTag } from '../../../vocabulary/people/names';
+import { createStyles } from '../../createStyles';
 import { Text } from '../../Text';
 import { colors, space } from '../../theme';
 
@@ -39,7 +41,7 @@ export const BotChip = ({ onBubble = false }: { readonly onBubble?: boolean }) =
   </SmallChip>
 );
 
-const styles = StyleSheet.create({
+const styles = createStyles({
   chip: {
     flexDirection: 'row',
     flexShrink: 0,

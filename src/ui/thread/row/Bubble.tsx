@@ -1,6 +1,7 @@
-import { StyleSheet, View } from 'react-native';
+import { View } from 'react-native';
 import { patch } from '../../../state/store';
 import { extractInviteCodes } from '../../../vocabulary/community/invites';
+import { createStyles } from '../../createStyles';
 import { Text } from '../../Text';
 import { colors, radius, space, typeScale } from '../../theme';
 import { UploadingAlbum } from '../attach/UploadingAlbum';
@@ -117,7 +118,7 @@ export function Bubble({ row, around, mine, selecting }: OpenMessageProps) {
 
 const TAIL = 4;
 
-const styles = StyleSheet.create({
+const styles = createStyles({
   bubble: {
     maxWidth: '100%',
     paddingHorizontal: BUBBLE_PAD_H,

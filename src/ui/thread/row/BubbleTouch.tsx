@@ -1,6 +1,7 @@
 import type { ReactNode } from 'react';
-import { Pressable, type StyleProp, StyleSheet, View, type ViewStyle } from 'react-native';
+import { Pressable, type StyleProp, View, type ViewStyle } from 'react-native';
 import { heldByFinger, pressOnEnter, pressOnMenuKey, pressOnSpace } from '../../browserProps';
+import { createStyles } from '../../createStyles';
 import { ROW_LONG_PRESS_MS } from './messageRowRules';
 
 interface BubbleTouchProps {
@@ -51,7 +52,7 @@ export function BubbleTouch(props: BubbleTouchProps) {
   );
 }
 
-const styles = StyleSheet.create({
+const styles = createStyles({
   still: { cursor: 'auto' },
   deaf: { pointerEvents: 'none' },
 });

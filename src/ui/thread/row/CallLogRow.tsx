@@ -1,5 +1,5 @@
 import { memo, useState } from 'react';
-import { Pressable, StyleSheet, View } from 'react-native';
+import { Pressable, View } from 'react-native';
 import {
   ASK_CALL_BACK_LABEL,
   ASKED_CALL_BACK_LABEL,
@@ -11,6 +11,7 @@ import {
 import { timeLabel } from '../../../vocabulary/dates/timeLabels';
 import { HitArea } from '../../controls/HitArea';
 import { hitSlopFor } from '../../controls/hitSlop';
+import { createStyles } from '../../createStyles';
 import { Icon, type IconName } from '../../Icon';
 import { Text } from '../../Text';
 import { colors, iconSize, space, touch, typeScale } from '../../theme';
@@ -101,7 +102,7 @@ function AskToCallBack({ onAsk }: { readonly onAsk: () => void }) {
 
 const ASK_HEIGHT = 36;
 
-const styles = StyleSheet.create({
+const styles = createStyles({
   row: { alignItems: 'center', paddingHorizontal: space.md, paddingVertical: space.xs },
   gapAbove: { marginTop: space.sm },
   line: { maxWidth: '100%', flexDirection: 'row', alignItems: 'center', gap: space.md },

@@ -1,5 +1,6 @@
 import type { ReactNode } from 'react';
-import { StyleSheet, View } from 'react-native';
+import { View } from 'react-native';
+import { createStyles } from '../../createStyles';
 import { Text } from '../../Text';
 import { colors, markdown, space, typeScale } from '../../theme';
 import { MessageMarkdown } from '../body/MessageMarkdown';
@@ -72,7 +73,7 @@ export function MessageContent(props: MessageContentProps) {
   }
 }
 
-const styles = StyleSheet.create({
+const styles = createStyles({
   unopened: { color: colors.textDim, fontSize: typeScale.title, lineHeight: 20, fontStyle: 'italic' },
   onBubble: { color: markdown.mine.text },
   red: { fontStyle: 'normal', fontWeight: '600' },

@@ -1,6 +1,7 @@
-import { Pressable, StyleSheet, View } from 'react-native';
+import { Pressable, View } from 'react-native';
 import type { ReplyRecord } from '../../../vocabulary/chat/messages';
 import { marksBot } from '../../../vocabulary/people/names';
+import { createStyles } from '../../createStyles';
 import { Text } from '../../Text';
 import { colors, space, typeScale } from '../../theme';
 import type { ThreadAuthor } from '../threadAuthors';
@@ -77,7 +78,7 @@ export function MessageQuote(props: MessageQuoteProps) {
   );
 }
 
-const styles = StyleSheet.create({
+const styles = createStyles({
   quote: {
     gap: 1,
     marginBottom: space.xs,

@@ -1,7 +1,8 @@
 import { useMemo } from 'react';
-import { Pressable, StyleSheet, View } from 'react-native';
+import { Pressable, View } from 'react-native';
 import type { Reaction } from '../../../vocabulary/chat/messages';
 import { HitArea } from '../../controls/HitArea';
+import { createStyles } from '../../createStyles';
 import { Text } from '../../Text';
 import { colors, radius, space, typeScale } from '../../theme';
 
@@ -68,7 +69,7 @@ export function MessageReactions({
   );
 }
 
-const styles = StyleSheet.create({
+const styles = createStyles({
   reactions: { flexDirection: 'row', flexWrap: 'wrap', gap: space.xs, marginTop: space.xs },
   reactionsMine: { justifyContent: 'flex-end' },
   reaction: {

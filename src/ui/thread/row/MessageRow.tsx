@@ -1,6 +1,7 @@
 import { memo, type ReactNode } from 'react';
-import { StyleSheet, View } from 'react-native';
+import { View } from 'react-native';
 import { patch } from '../../../state/store';
+import { createStyles } from '../../createStyles';
 import { Text } from '../../Text';
 import { colors, radius, space, typeScale } from '../../theme';
 import type { ThreadMessage } from '../conversation';
@@ -90,7 +91,7 @@ function Gutter({ author, children }: { author: ThreadAuthor; children: ReactNod
   return <View role="img" aria-label={spokenAuthor(author)} style={styles.gutter} />;
 }
 
-const styles = StyleSheet.create({
+const styles = createStyles({
   row: { flexDirection: 'row' },
   rowMine: { justifyContent: 'flex-end' },
   gapAbove: { marginTop: space.sm },

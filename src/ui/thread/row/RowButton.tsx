@@ -1,5 +1,6 @@
-import { Pressable, StyleSheet } from 'react-native';
+import { Pressable } from 'react-native';
 import { HitArea } from '../../controls/HitArea';
+import { createStyles } from '../../createStyles';
 import { Text } from '../../Text';
 import { colors, typeScale } from '../../theme';
 
@@ -27,7 +28,7 @@ export function RowButton({ label, spoken, testID, slop = { y: 8 }, onPress }: R
   );
 }
 
-const styles = StyleSheet.create({
+const styles = createStyles({
   pressed: { opacity: 0.6 },
   label: { color: colors.link, fontSize: typeScale.meta, fontWeight: '600' },
 });

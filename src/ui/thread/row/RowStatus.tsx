@@ -1,5 +1,6 @@
 import type { ReactNode } from 'react';
-import { StyleSheet, View } from 'react-native';
+import { View } from 'react-native';
+import { createStyles } from '../../createStyles';
 import { Text } from '../../Text';
 import { colors, space, typeScale } from '../../theme';
 
@@ -22,7 +23,7 @@ export const RowStatus = ({ label, hasFailed = false, isSilent = false, children
   </View>
 );
 
-const styles = StyleSheet.create({
+const styles = createStyles({
   lines: { alignItems: 'flex-end', gap: space.xs, paddingTop: 3 },
   line: { flexDirection: 'row', alignItems: 'center', gap: space.lg },
   label: { color: colors.textFaint, fontSize: typeScale.meta, textAlign: 'right' },

@@ -1,7 +1,8 @@
 import { memo } from 'react';
-import { type StyleProp, StyleSheet, View, type ViewStyle } from 'react-native';
+import { type StyleProp, View, type ViewStyle } from 'react-native';
 import { SEEN_BY_MAX_AVATARS, seenByLabel } from '../../../vocabulary/chat/seenBy';
 import { Avatar } from '../../controls/Avatar';
+import { createStyles } from '../../createStyles';
 import { Text } from '../../Text';
 import { colors, radius, space, typeScale } from '../../theme';
 import type { SeenByMember } from '../threadAuthors';
@@ -44,7 +45,7 @@ export const SeenByStack = memo(function SeenByStack({ members, style }: SeenByS
 const SEEN_BY_FACE = 18;
 const SEEN_BY_RING = 1.5;
 
-const styles = StyleSheet.create({
+const styles = createStyles({
   stack: { flexDirection: 'row', alignItems: 'center', gap: space.xs },
   text: { color: colors.textFaint, fontSize: typeScale.micro },
   faces: { flexDirection: 'row', alignItems: 'center' },

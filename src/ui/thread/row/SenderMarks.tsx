@@ -1,10 +1,12 @@
 // How a thread names who wrote, or who made a bot write.
-import { StyleSheet, View } from 'react-native';
+
+import { View } from 'react-native';
 import { formatInvocation } from '../../../vocabulary/chat/botCommands';
 import type { CommandInteraction } from '../../../vocabulary/chat/messages';
 import { marksBot, senderTag } from '../../../vocabulary/people/names';
 import type { ProfileTarget } from '../../../vocabulary/people/people';
 import { Avatar } from '../../controls/Avatar';
+import { createStyles } from '../../createStyles';
 import { Icon } from '../../Icon';
 import { AvatarButton } from '../../people/AvatarButton';
 import { Text } from '../../Text';
@@ -82,7 +84,7 @@ export function CommandLine({ interaction, invoker }: CommandLineProps) {
   );
 }
 
-const styles = StyleSheet.create({
+const styles = createStyles({
   sender: {
     flexDirection: 'row',
     alignItems: 'center',

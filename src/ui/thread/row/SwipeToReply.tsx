@@ -1,15 +1,9 @@
 import { type ReactNode, useState } from 'react';
-import {
-  Animated,
-  type GestureResponderEvent,
-  PanResponder,
-  StyleSheet,
-  View,
-  type ViewStyle,
-} from 'react-native';
+import { Animated, type GestureResponderEvent, PanResponder, View, type ViewStyle } from 'react-native';
 import { canPullBack } from '../../../platform/sidewaysScroll';
 import { pulse } from '../../../platform/vibration';
 import { useLatest } from '../../../state/hooks/useLatest';
+import { createStyles } from '../../createStyles';
 import { Icon } from '../../Icon';
 import { NATIVE_DRIVER } from '../../overlays/ModalWindow';
 import { colors } from '../../theme';
@@ -119,7 +113,7 @@ function ReplyArrow({ shift }: { readonly shift: Animated.Value }) {
 /** The browser keeps moves up and down for its own scrolling, and hands over the sideways ones. */
 const leavesScrolling = { touchAction: 'pan-y pinch-zoom' } as ViewStyle;
 
-const styles = StyleSheet.create({
+const styles = createStyles({
   place: {
     position: 'absolute',
     left: 8,

@@ -1,5 +1,5 @@
 import { memo, useEffect, useState } from 'react';
-import { Animated, Easing, type EasingFunction, StyleSheet, View } from 'react-native';
+import { Animated, Easing, type EasingFunction, View } from 'react-native';
 import { systemClock } from '../../../platform/clock';
 import { reduceMotion } from '../../../platform/motion';
 import {
@@ -11,6 +11,7 @@ import {
   isValidDiceValue,
   SLOT_GLYPHS,
 } from '../../../vocabulary/chat/dice';
+import { createStyles } from '../../createStyles';
 import { NATIVE_DRIVER } from '../../overlays/ModalWindow';
 import { Text } from '../../Text';
 import { colors, space, typeScale } from '../../theme';
@@ -212,7 +213,7 @@ function Thrown({ emoji, moves }: { readonly emoji: string; readonly moves: bool
 const DIE_SIZE = 52;
 const DIE_PAD = 6;
 
-const styles = StyleSheet.create({
+const styles = createStyles({
   scene: {
     alignSelf: 'flex-start',
     minHeight: 64,

@@ -1,6 +1,7 @@
 import { memo, useEffect, useState } from 'react';
-import { StyleSheet, View } from 'react-native';
+import { View } from 'react-native';
 import { reduceMotion } from '../../../platform/motion';
+import { createStyles } from '../../createStyles';
 import { animatedEmojiStopFrame, hasAnimatedEmoji, twemojiFilename } from '../../emoji/animated';
 import { useServer } from '../../serverContext';
 import { Text } from '../../Text';
@@ -83,7 +84,7 @@ function Moving({ char, size }: AnimatedEmojiProps) {
   );
 }
 
-const styles = StyleSheet.create({
+const styles = createStyles({
   glyph: { color: colors.text },
   hidden: { opacity: 0 },
   square: { alignItems: 'center', justifyContent: 'center' },

@@ -3,6 +3,7 @@ import { ActivityIndicator, FlatList, Pressable, StyleSheet, View } from 'react-
 import { clipboard } from '../../../platform/clipboard';
 import type { Mention } from '../../../vocabulary/chat/messages';
 import { IconButton } from '../../controls/IconButton';
+import { createStyles } from '../../createStyles';
 import { ScreenWindow } from '../../overlays/ScreenWindow';
 import { useSafeInsets } from '../../safeArea';
 import { Text } from '../../Text';
@@ -135,7 +136,7 @@ export function LongMessageSheet({ target, fetchFull, selfId, onClose, onCopied 
   );
 }
 
-const styles = StyleSheet.create({
+const styles = createStyles({
   header: {
     minHeight: touch.min,
     flexDirection: 'row',

@@ -1,14 +1,15 @@
 import { useState } from 'react';
-import { ScrollView, StyleSheet, useWindowDimensions, View } from 'react-native';
+import { ScrollView, useWindowDimensions, View } from 'react-native';
 import { useStore } from '../../../state/hooks/useStore';
 import { IconButton } from '../../controls/IconButton';
+import { createStyles } from '../../createStyles';
 import { EmojiButton } from '../../emoji/picker/EmojiButton';
 import { EmojiPicker } from '../../emoji/picker/EmojiPicker';
 import { bumpEmojiRecent, skinToneStore } from '../../emoji/picker/emojiStore';
 import { applySkinTone } from '../../emoji/skinTone';
 import { useEmojiCatalogue } from '../../emoji/useEmojiCatalogue';
 import type { IconName } from '../../Icon';
-import { useSheetKeyboardHeight } from '../../keyboard/lift';
+import { useKeyboardHeight } from '../../keyboard/height';
 import { BottomSheet } from '../../overlays/BottomSheet';
 import { SheetRow } from '../../overlays/SheetRow';
 import { Text } from '../../Text';
@@ -44,7 +45,7 @@ interface MessageActionsSheetProps {
 export function MessageActionsSheet({ onReact, onClose, actions = [], note }: MessageActionsSheetProps) {
   const [picking, setPicking] = useState(false);
   const { height: windowHeight } = useWindowDimensions();
-  const keyboard = useSheetKeyboardHeight();
+  const keyboard = useKeyboardHeight();
   const react = (emoji: string) => {
     bumpEmojiRecent(emoji);
     onReact?.(emoji);
@@ -112,7 +113,7 @@ function QuickReactions({ picking, onReact, onToggle }: QuickReactionsProps) {
   );
 }
 
-const styles = StyleSheet.create({
+const styles = createStyles({
   note: {
     paddingHorizontal: space.md,
     paddingBottom: space.sm,

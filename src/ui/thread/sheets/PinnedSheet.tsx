@@ -4,6 +4,7 @@ import type { ChatMessage } from '../../../vocabulary/chat/messages';
 import { ATTACHMENT_PREVIEW } from '../../../vocabulary/chat/previews';
 import { timeLabel } from '../../../vocabulary/dates/timeLabels';
 import { authorLabel, marksBot, type ResolvedAuthor } from '../../../vocabulary/people/names';
+import { createStyles } from '../../createStyles';
 import { Icon, type IconName } from '../../Icon';
 import { BottomSheet } from '../../overlays/BottomSheet';
 import { SheetHeading } from '../../overlays/SheetHeading';
@@ -156,7 +157,7 @@ function PinButton({ icon, label, testID, onPress }: PinButtonProps) {
   );
 }
 
-const styles = StyleSheet.create({
+const styles = createStyles({
   line: {
     paddingHorizontal: space.md,
     paddingVertical: space.lg,

@@ -1,8 +1,9 @@
-import { Pressable, StyleSheet, View } from 'react-native';
+import { Pressable, View } from 'react-native';
 import { patch } from '../../../state/store';
 import { plural } from '../../../vocabulary/plural';
 import { HitArea } from '../../controls/HitArea';
 import { IconButton } from '../../controls/IconButton';
+import { createStyles } from '../../createStyles';
 import { useBackLayer } from '../../overlays/backLayers';
 import { useSafeInsets } from '../../safeArea';
 import { Text } from '../../Text';
@@ -51,7 +52,7 @@ export function SelectionBar() {
   );
 }
 
-const styles = StyleSheet.create({
+const styles = createStyles({
   bar: {
     position: 'absolute',
     top: 0,

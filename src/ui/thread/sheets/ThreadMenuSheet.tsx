@@ -1,4 +1,4 @@
-import { StyleSheet } from 'react-native';
+import { createStyles } from '../../createStyles';
 import type { IconName } from '../../Icon';
 import { BottomSheet } from '../../overlays/BottomSheet';
 import { SheetRow } from '../../overlays/SheetRow';
@@ -41,7 +41,7 @@ export function ThreadMenuSheet({ title, rows, onClose }: ThreadMenuSheetProps) 
   );
 }
 
-const styles = StyleSheet.create({
+const styles = createStyles({
   title: {
     paddingHorizontal: space.md,
     paddingBottom: space.sm,

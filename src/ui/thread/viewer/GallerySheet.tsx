@@ -1,5 +1,5 @@
 import { useCallback, useEffect, useMemo, useState } from 'react';
-import { FlatList, Pressable, StyleSheet, useWindowDimensions, View } from 'react-native';
+import { FlatList, Pressable, useWindowDimensions, View } from 'react-native';
 import { type GalleryState, MediaGallery } from '../../../media/viewer/mediaGallery';
 import { useStore } from '../../../state/hooks/useStore';
 import { patch } from '../../../state/store';
@@ -8,6 +8,7 @@ import { monthYear } from '../../../vocabulary/dates/timeLabels';
 import { flattenMediaHistory, type GalleryEntry, gallerySections } from '../../../vocabulary/files/media';
 import { ActionButton } from '../../controls/ActionButton';
 import { HitArea } from '../../controls/HitArea';
+import { createStyles } from '../../createStyles';
 import { Icon } from '../../Icon';
 import { BottomSheet } from '../../overlays/BottomSheet';
 import { SheetHeading } from '../../overlays/SheetHeading';
@@ -212,7 +213,7 @@ const Line = ({ testID, text }: { readonly testID?: string; readonly text: strin
 
 const JUMP = 32;
 
-const styles = StyleSheet.create({
+const styles = createStyles({
   list: { flex: 1, minHeight: 0, paddingHorizontal: space.xs },
   month: {
     paddingTop: space.md,

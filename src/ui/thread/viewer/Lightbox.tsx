@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react';
-import { StyleSheet, View } from 'react-native';
+import { View } from 'react-native';
 import { LightboxPager, type PagedPictures, type PagerActions } from '../../../media/viewer/lightboxPager';
 import type { PictureSubject } from '../../../media/viewer/shownPicture';
 import { useFileAddress } from '../../../state/hooks/useFileAddress';
@@ -9,6 +9,7 @@ import { useStore } from '../../../state/hooks/useStore';
 import { useTransientNotice } from '../../../state/hooks/useTransientNotice';
 import { SAVE_NOTICES } from '../../../vocabulary/files/handingOn';
 import { IconButton } from '../../controls/IconButton';
+import { createStyles } from '../../createStyles';
 import { ModalWindow } from '../../overlays/ModalWindow';
 import { useSafeInsets } from '../../safeArea';
 import { Text } from '../../Text';
@@ -176,7 +177,7 @@ function Page({ picture: subject, place, failedAtEnd, onShowInChat, onClose }: P
 
 const FILL = { position: 'absolute', top: 0, right: 0, bottom: 0, left: 0 } as const;
 
-const styles = StyleSheet.create({
+const styles = createStyles({
   window: { flex: 1, backgroundColor: '#000000' },
   bar: {
     flexDirection: 'row',

@@ -1,8 +1,9 @@
 import { useRef } from 'react';
-import { StyleSheet, View } from 'react-native';
+import { View } from 'react-native';
 import { useFileAddress } from '../../../state/hooks/useFileAddress';
 import { patch } from '../../../state/store';
 import { IconButton } from '../../controls/IconButton';
+import { createStyles } from '../../createStyles';
 import { ModalWindow } from '../../overlays/ModalWindow';
 import { useSafeInsets } from '../../safeArea';
 import { iconSize, space } from '../../theme';
@@ -53,7 +54,7 @@ function FullVideo({ video }: { readonly video: PlayedVideo }) {
   );
 }
 
-const styles = StyleSheet.create({
+const styles = createStyles({
   window: { flex: 1, backgroundColor: '#000000' },
   bar: { flexDirection: 'row', padding: space.sm },
   stage: { flex: 1, minHeight: 0 },

@@ -1,5 +1,5 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
-import { ScrollView, StyleSheet, View } from 'react-native';
+import { ScrollView, View } from 'react-native';
 import type { MobileGateway } from '../../../phone/mobileGateway';
 import { systemClock } from '../../../platform/clock';
 import { createApprovals, type DecideIntent } from '../../../time/approvals/approvals';
@@ -8,6 +8,7 @@ import type { Community } from '../../../vocabulary/community/communities';
 import { dayKey } from '../../../vocabulary/dates/calendar';
 import { calendarDayLabel } from '../../../vocabulary/dates/timeLabels';
 import { ActionButton } from '../../controls/ActionButton';
+import { createStyles } from '../../createStyles';
 import { useSafeInsets } from '../../safeArea';
 import { space } from '../../theme';
 import { Card } from '../kit/Card';
@@ -110,6 +111,6 @@ export function ApprovalsScreen(props: ApprovalsScreenProps) {
   );
 }
 
-const styles = StyleSheet.create({
+const styles = createStyles({
   gone: { alignItems: 'flex-start', gap: space.sm },
 });

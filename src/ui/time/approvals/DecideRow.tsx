@@ -20,6 +20,7 @@ import { MAX_SCHEDULE_NOTE_LEN } from '../../../vocabulary/limits';
 import { inOwnDirection } from '../../browserProps';
 import { ActionButton } from '../../controls/ActionButton';
 import { TextEntry } from '../../controls/TextEntry';
+import { createStyles } from '../../createStyles';
 import { NewlyShown } from '../../overlays/NewlyShown';
 import { Text } from '../../Text';
 import { colors, radius, space, typeScale } from '../../theme';
@@ -204,7 +205,7 @@ function Confirm({ who, intent, disabled, onDisarm, onConfirm }: ConfirmProps) {
   );
 }
 
-const styles = StyleSheet.create({
+const styles = createStyles({
   row: {
     gap: space.xs,
     paddingVertical: space.md,

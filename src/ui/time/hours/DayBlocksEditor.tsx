@@ -1,11 +1,12 @@
 import type { ReactNode } from 'react';
-import { StyleSheet, View } from 'react-native';
+import { View } from 'react-native';
 import { blockEnd, type DayBlocks, dayBlockMinutes, MINUTES_PER_DAY } from '../../../time/hours/dayBlocks';
 import { formatMinutes, minutesToHhmm } from '../../../time/hours/durations';
 import { nextBlockSeed } from '../../../time/hours/hoursEditorRules';
 import type { DayBlock } from '../../../time/records';
 import { MAX_BLOCKS_PER_DAY } from '../../../vocabulary/limits';
 import { ActionButton } from '../../controls/ActionButton';
+import { createStyles } from '../../createStyles';
 import { space } from '../../theme';
 import { HintLine } from '../kit/HintLine';
 import { Stepper, TIME_STEP } from '../kit/Stepper';
@@ -123,7 +124,7 @@ function BlockFields({ name, block, number, onChange, onRemove }: BlockFieldsPro
   );
 }
 
-const styles = StyleSheet.create({
+const styles = createStyles({
   block: { gap: space.sm },
   times: { flexDirection: 'row', flexWrap: 'wrap', gap: space.md },
   buttons: { flexDirection: 'row', flexWrap: 'wrap', gap: space.sm },

@@ -1,5 +1,6 @@
 import type { ReactNode } from 'react';
-import { StyleSheet, View } from 'react-native';
+import { View } from 'react-native';
+import { createStyles } from '../../createStyles';
 import { Text } from '../../Text';
 import { colors, radius, space, typeScale } from '../../theme';
 import { FocusHeading } from './FocusHeading';
@@ -23,7 +24,7 @@ export const DayPanel = ({ name, headingOf, figure, children }: DayPanelProps) =
   </View>
 );
 
-const styles = StyleSheet.create({
+const styles = createStyles({
   panel: { gap: space.md, padding: space.md, borderRadius: radius.md, backgroundColor: colors.bgElevated },
   head: { flexDirection: 'row', justifyContent: 'space-between', gap: space.md },
   figure: { color: colors.textDim, fontSize: typeScale.bodyLg },

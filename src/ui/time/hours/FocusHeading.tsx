@@ -1,4 +1,4 @@
-import { StyleSheet } from 'react-native';
+import { createStyles } from '../../createStyles';
 import { Text } from '../../Text';
 import { colors, typeScale } from '../../theme';
 import { useHeadingRef } from './headingFocus';
@@ -14,7 +14,7 @@ export const FocusHeading = ({ name, children }: FocusHeadingProps) => (
   </Text>
 );
 
-const styles = StyleSheet.create({
+const styles = createStyles({
   heading: {
     flexShrink: 1,
     color: colors.text,

@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react';
-import { StyleSheet, View } from 'react-native';
+import { View } from 'react-native';
 import type { MobileGateway } from '../../../phone/mobileGateway';
 import { systemClock } from '../../../platform/clock';
 import { useLatest } from '../../../state/hooks/useLatest';
@@ -25,6 +25,7 @@ import { MAX_BLOCKS_PER_DAY, MAX_SCHEDULE_NOTE_LEN } from '../../../vocabulary/l
 import { ActionButton } from '../../controls/ActionButton';
 import { FieldLabel } from '../../controls/Choice';
 import { TextEntry } from '../../controls/TextEntry';
+import { createStyles } from '../../createStyles';
 import { Text } from '../../Text';
 import { colors, space, typeScale } from '../../theme';
 import { DayRangeCalendar } from '../DayRangeCalendar';
@@ -355,7 +356,7 @@ function Checks({ shown, editor }: FormProps) {
   );
 }
 
-const styles = StyleSheet.create({
+const styles = createStyles({
   field: { gap: space.sm },
   buttons: { flexDirection: 'row', flexWrap: 'wrap', gap: space.sm },
   tally: { color: colors.text, fontSize: typeScale.bodyLg, fontWeight: '600' },

@@ -1,9 +1,10 @@
-import { StyleSheet, View } from 'react-native';
+import { View } from 'react-native';
 import { formatDayBlocks, formatMinutes } from '../../../time/hours/durations';
 import type { HoursEditor, HoursEditorState } from '../../../time/hours/hoursEditor';
 import { SHORTER_STEPS } from '../../../time/hours/hoursEditorRules';
 import { ActionButton } from '../../controls/ActionButton';
 import { Choice, ChoiceGroup } from '../../controls/Choice';
+import { createStyles } from '../../createStyles';
 import { Text } from '../../Text';
 import { colors, space, typeScale } from '../../theme';
 import { DayRangeCalendar } from '../DayRangeCalendar';
@@ -76,7 +77,7 @@ export function ShortenedLine({ day, shown, onChange }: ShortenedLineProps) {
   );
 }
 
-const styles = StyleSheet.create({
+const styles = createStyles({
   picker: { gap: space.md },
   line: { flexDirection: 'row', alignItems: 'center', gap: space.md },
   text: { flex: 1, color: colors.text, fontSize: typeScale.bodyLg, lineHeight: 20 },

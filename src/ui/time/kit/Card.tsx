@@ -1,6 +1,7 @@
 import { type ReactNode, useEffect, useRef } from 'react';
-import { StyleSheet, type Text as TextView, View } from 'react-native';
+import { type Text as TextView, View } from 'react-native';
 import { inheritFocus } from '../../../platform/focus';
+import { createStyles } from '../../createStyles';
 import { Text } from '../../Text';
 import { colors, radius, space, typeScale } from '../../theme';
 
@@ -28,7 +29,7 @@ export function Card({ title, right, children }: CardProps) {
   );
 }
 
-const styles = StyleSheet.create({
+const styles = createStyles({
   card: {
     gap: space.sm,
     padding: space.lg,

@@ -1,7 +1,8 @@
 import type { ReactNode } from 'react';
 import { StyleSheet, View } from 'react-native';
+import { createStyles } from '../../createStyles';
 import { closeWithKeyboard } from '../../keyboard/closeWithKeyboard';
-import { useSheetKeyboardHeight } from '../../keyboard/lift';
+import { useKeyboardHeight } from '../../keyboard/height';
 import { BottomSheet } from '../../overlays/BottomSheet';
 import { SheetHead } from '../../overlays/SheetHead';
 import { Text } from '../../Text';
@@ -34,7 +35,7 @@ export function FormSheet({
   children,
   onClose,
 }: FormSheetProps) {
-  const keyboard = useSheetKeyboardHeight();
+  const keyboard = useKeyboardHeight();
   return (
     <BottomSheet
       scrollable
@@ -56,7 +57,7 @@ export function FormSheet({
   );
 }
 
-const styles = StyleSheet.create({
+const styles = createStyles({
   fields: { gap: space.lg, paddingHorizontal: space.md, paddingBottom: space.md },
   foot: {
     gap: space.sm,

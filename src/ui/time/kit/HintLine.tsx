@@ -1,5 +1,5 @@
 import type { ReactNode } from 'react';
-import { StyleSheet } from 'react-native';
+import { createStyles } from '../../createStyles';
 import { Text } from '../../Text';
 import { colors, typeScale } from '../../theme';
 
@@ -16,6 +16,6 @@ export const HintLine = ({ lines, children }: HintLineProps) => (
   </Text>
 );
 
-const styles = StyleSheet.create({
+const styles = createStyles({
   hint: { color: colors.textFaint, fontSize: typeScale.body, lineHeight: 18 },
 });

@@ -1,5 +1,6 @@
 import { Children, type ReactNode } from 'react';
-import { StyleSheet, View } from 'react-native';
+import { View } from 'react-native';
+import { createStyles } from '../../createStyles';
 
 interface LiveRegionProps {
   /** Interrupts what a screen reader is saying. */
@@ -20,4 +21,4 @@ export const LiveRegion = ({ assertive = false, children }: LiveRegionProps) => 
   </View>
 );
 
-const styles = StyleSheet.create({ empty: { position: 'absolute' } });
+const styles = createStyles({ empty: { position: 'absolute' } });

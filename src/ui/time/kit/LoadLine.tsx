@@ -1,5 +1,6 @@
-import { StyleSheet, View } from 'react-native';
+import { View } from 'react-native';
 import { ActionButton } from '../../controls/ActionButton';
+import { createStyles } from '../../createStyles';
 import { space } from '../../theme';
 import { HintLine } from './HintLine';
 
@@ -19,7 +20,7 @@ export const LoadLine = ({ text, onRetry }: LoadLineProps) => (
   </View>
 );
 
-const styles = StyleSheet.create({
+const styles = createStyles({
   line: { flexDirection: 'row', alignItems: 'center', gap: space.md },
   text: { flex: 1 },
 });

@@ -1,6 +1,6 @@
 import type { StyleProp, TextStyle } from 'react-native';
-import { StyleSheet } from 'react-native';
 import type { SentencePart } from '../../../time/leave/leaveTexts';
+import { createStyles } from '../../createStyles';
 import { Text } from '../../Text';
 import { colors, typeScale } from '../../theme';
 
@@ -21,7 +21,7 @@ export const Sentence = ({ parts, style }: SentenceProps) => (
   </Text>
 );
 
-const styles = StyleSheet.create({
+const styles = createStyles({
   sentence: { color: colors.textDim, fontSize: typeScale.body, lineHeight: 19 },
   name: { color: colors.text, fontWeight: '700' },
 });

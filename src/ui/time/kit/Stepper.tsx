@@ -1,6 +1,7 @@
-import { StyleSheet, View } from 'react-native';
+import { View } from 'react-native';
 import { minutesToHhmm } from '../../../time/hours/durations';
 import { ActionButton } from '../../controls/ActionButton';
+import { createStyles } from '../../createStyles';
 import { Text } from '../../Text';
 import { colors, space, typeScale } from '../../theme';
 
@@ -62,7 +63,7 @@ export function Stepper(props: StepperProps) {
   );
 }
 
-const styles = StyleSheet.create({
+const styles = createStyles({
   // Where large text needs more, the next one goes below.
   field: { flexGrow: 1, flexBasis: 150, minWidth: 'auto', gap: space.xs },
   label: { color: colors.textDim, fontSize: typeScale.meta, fontWeight: '700' },

@@ -1,5 +1,6 @@
 import type { ReactNode } from 'react';
-import { StyleSheet, View } from 'react-native';
+import { View } from 'react-native';
+import { createStyles } from '../../createStyles';
 import { Text } from '../../Text';
 import { colors, radius, space, typeScale } from '../../theme';
 
@@ -10,7 +11,7 @@ export const Why = ({ children }: { readonly children: ReactNode }) => (
   </View>
 );
 
-const styles = StyleSheet.create({
+const styles = createStyles({
   panel: {
     paddingHorizontal: space.md,
     paddingVertical: space.sm,

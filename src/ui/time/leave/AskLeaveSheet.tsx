@@ -1,5 +1,4 @@
 import { useState } from 'react';
-import { StyleSheet } from 'react-native';
 import type { MobileGateway } from '../../../phone/mobileGateway';
 import { systemClock } from '../../../platform/clock';
 import { useStore } from '../../../state/hooks/useStore';
@@ -9,6 +8,7 @@ import type { MyTime } from '../../../time/leave/myTime';
 import type { Community } from '../../../vocabulary/community/communities';
 import { ActionButton } from '../../controls/ActionButton';
 import { Choice, ChoiceGroup } from '../../controls/Choice';
+import { createStyles } from '../../createStyles';
 import { closeWithKeyboard } from '../../keyboard/closeWithKeyboard';
 import { Text } from '../../Text';
 import { colors } from '../../theme';
@@ -119,4 +119,4 @@ export function AskLeaveSheet({ gateway, community, selfId, myTime, onClose }: A
   );
 }
 
-const styles = StyleSheet.create({ reason: { color: colors.text, fontWeight: '700' } });
+const styles = createStyles({ reason: { color: colors.text, fontWeight: '700' } });

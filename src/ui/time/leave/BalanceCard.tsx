@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import { StyleSheet, View } from 'react-native';
+import { View } from 'react-native';
 import { formatMinutes } from '../../../time/hours/durations';
 import {
   describeCarriedExpiry,
@@ -10,6 +10,7 @@ import {
 import type { MyTime, MyTimeState } from '../../../time/leave/myTime';
 import { ActionButton } from '../../controls/ActionButton';
 import { IconButton } from '../../controls/IconButton';
+import { createStyles } from '../../createStyles';
 import { Text } from '../../Text';
 import { colors, iconSize, space, touch, typeScale } from '../../theme';
 import { Card } from '../kit/Card';
@@ -163,7 +164,7 @@ const Statement = ({ year, rows }: { readonly year: string; readonly rows: reado
   </View>
 );
 
-const styles = StyleSheet.create({
+const styles = createStyles({
   years: { flexDirection: 'row', alignItems: 'center', marginVertical: -space.sm, marginRight: -space.sm },
   year: { color: colors.text, fontSize: typeScale.bodyLg, fontWeight: '600' },
   balance: { gap: space.xs },

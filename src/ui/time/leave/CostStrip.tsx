@@ -1,10 +1,11 @@
-import { StyleSheet, View } from 'react-native';
+import { View } from 'react-native';
 import { askStripDay } from '../../../time/leave/askLeaveView';
 import type { LeaveStripDay } from '../../../time/leave/myTimeView';
 import type { LeaveSpan } from '../../../time/records';
 import type { CalendarDay } from '../../../vocabulary/dates/calendar';
 import { calendarDayLabel } from '../../../vocabulary/dates/timeLabels';
 import { plural } from '../../../vocabulary/plural';
+import { createStyles } from '../../createStyles';
 import { Text } from '../../Text';
 import { colors, typeScale } from '../../theme';
 import { HintLine } from '../kit/HintLine';
@@ -39,7 +40,7 @@ export function CostStrip({ days, hours, todayKey }: CostStripProps) {
   );
 }
 
-const styles = StyleSheet.create({
+const styles = createStyles({
   day: { flexDirection: 'row', justifyContent: 'space-between', gap: 12, paddingVertical: 2 },
   label: { color: colors.textDim, fontSize: typeScale.bodyLg },
   cost: { flexShrink: 1, color: colors.textFaint, fontSize: typeScale.bodyLg, textAlign: 'right' },

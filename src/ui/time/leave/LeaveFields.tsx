@@ -1,4 +1,4 @@
-import { StyleSheet, View } from 'react-native';
+import { View } from 'react-native';
 import { MINUTES_PER_DAY } from '../../../time/hours/dayBlocks';
 import { formatMinutes } from '../../../time/hours/durations';
 import type { AskLeave, AskLeaveState } from '../../../time/leave/askLeave';
@@ -8,6 +8,7 @@ import { calendarDayLabel } from '../../../vocabulary/dates/timeLabels';
 import { MAX_SCHEDULE_NOTE_LEN } from '../../../vocabulary/limits';
 import { Choice, ChoiceGroup, FieldLabel } from '../../controls/Choice';
 import { TextEntry } from '../../controls/TextEntry';
+import { createStyles } from '../../createStyles';
 import { space } from '../../theme';
 import { DayRangeCalendar } from '../DayRangeCalendar';
 import { HintLine } from '../kit/HintLine';
@@ -186,7 +187,7 @@ function PartOfDay({ shown, form }: Pick<LeaveFieldsProps, 'shown' | 'form'>) {
   );
 }
 
-const styles = StyleSheet.create({
+const styles = createStyles({
   field: { gap: space.sm },
   steppers: { flexDirection: 'row', flexWrap: 'wrap', gap: space.lg },
 });

@@ -1,5 +1,5 @@
-import { StyleSheet } from 'react-native';
 import type { AskLeavePreview } from '../../../time/leave/askLeaveView';
+import { createStyles } from '../../createStyles';
 import { Text } from '../../Text';
 import { colors, typeScale } from '../../theme';
 
@@ -24,7 +24,7 @@ export function LeavePrice({ preview: { big, after } }: { readonly preview: AskL
   );
 }
 
-const styles = StyleSheet.create({
+const styles = createStyles({
   line: { color: colors.text, fontSize: typeScale.bodyLg, lineHeight: 20 },
   figure: { fontWeight: '700' },
   over: { color: colors.warning, fontWeight: '700' },

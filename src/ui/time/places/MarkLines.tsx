@@ -1,4 +1,4 @@
-import { StyleSheet, View } from 'react-native';
+import { View } from 'react-native';
 import { WEEKDAY_NAMES } from '../../../time/hours/workingRules';
 import type { WorkDayMark } from '../../../time/places/whereIWorkRules';
 import type { WorkOffice } from '../../../time/places/workDays';
@@ -10,6 +10,7 @@ import {
 } from '../../../time/places/workPlaces';
 import { type CalendarDay, weekdayOfDay } from '../../../vocabulary/dates/calendar';
 import { calendarDayLabel } from '../../../vocabulary/dates/timeLabels';
+import { createStyles } from '../../createStyles';
 import { Text } from '../../Text';
 import { colors, typeScale } from '../../theme';
 
@@ -54,7 +55,7 @@ export const MarkLines = ({ marks, day, offices, today, now, viewerZone }: MarkL
   </View>
 );
 
-const styles = StyleSheet.create({
+const styles = createStyles({
   line: { color: colors.text, fontSize: typeScale.bodyLg, lineHeight: 21 },
   half: { fontWeight: '700' },
   quiet: { color: colors.textFaint },

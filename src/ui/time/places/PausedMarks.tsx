@@ -1,9 +1,10 @@
 import { useEffect } from 'react';
-import { StyleSheet, View } from 'react-native';
+import { View } from 'react-native';
 import { useStore } from '../../../state/hooks/useStore';
 import { CLEAR_MARKS_CONFIRM, type ClearMarks, WORK_PAUSED_TEXT } from '../../../time/places/clearMarks';
 import type { Community } from '../../../vocabulary/community/communities';
 import { ActionButton } from '../../controls/ActionButton';
+import { createStyles } from '../../createStyles';
 import { showAlert } from '../../overlays/alert';
 import { Text } from '../../Text';
 import { colors, typeScale } from '../../theme';
@@ -59,7 +60,7 @@ export function useForgottenRun(clearMarks: ClearMarks, communityId: string, ena
   }, [clearMarks, communityId, enabled]);
 }
 
-const styles = StyleSheet.create({
+const styles = createStyles({
   done: { color: colors.textDim, fontSize: typeScale.body },
   buttons: { flexDirection: 'row' },
 });

@@ -1,5 +1,5 @@
 import { memo, type ReactNode, useMemo } from 'react';
-import { StyleSheet, View } from 'react-native';
+import { View } from 'react-native';
 import { compareText } from '../../../platform/locale';
 import type { MyTimeState } from '../../../time/leave/myTime';
 import type { TeamAbsencesState } from '../../../time/leave/teamAbsencesRead';
@@ -10,6 +10,7 @@ import type { WorkReadState } from '../../../time/places/workRead';
 import type { CalendarDay } from '../../../vocabulary/dates/calendar';
 import { deviceTimeZone } from '../../../vocabulary/dates/zones';
 import { ActionButton } from '../../controls/ActionButton';
+import { createStyles } from '../../createStyles';
 import { Text } from '../../Text';
 import { colors, space, typeScale } from '../../theme';
 import { HintLine } from '../kit/HintLine';
@@ -124,7 +125,7 @@ const Person = ({ name, lines, children }: PersonProps) => (
   </View>
 );
 
-const styles = StyleSheet.create({
+const styles = createStyles({
   people: { gap: space.md },
   name: { color: colors.text, fontSize: typeScale.bodyLg, fontWeight: '700', textAlign: 'left' },
   away: { color: colors.textDim, fontSize: typeScale.bodyLg },

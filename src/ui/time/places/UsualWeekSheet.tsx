@@ -1,4 +1,4 @@
-import { StyleSheet, View } from 'react-native';
+import { View } from 'react-native';
 import { systemClock } from '../../../platform/clock';
 import type { Readable } from '../../../state/store';
 import { WEEK_DISPLAY_ORDER } from '../../../time/hours/schedules';
@@ -12,6 +12,7 @@ import type { TimeGateway } from '../../../time/timeGateway';
 import type { Community } from '../../../vocabulary/community/communities';
 import { ActionButton } from '../../controls/ActionButton';
 import { Choice, ChoiceGroup } from '../../controls/Choice';
+import { createStyles } from '../../createStyles';
 import { Text } from '../../Text';
 import { colors, space, typeScale } from '../../theme';
 import { FormSheet } from '../kit/FormSheet';
@@ -147,7 +148,7 @@ function Choices({ label, spoken, value, offices, onPick }: ChoicesProps) {
   );
 }
 
-const styles = StyleSheet.create({
+const styles = createStyles({
   day: { gap: space.sm },
   head: { flexDirection: 'row', alignItems: 'center', gap: space.sm },
   name: { flex: 1, color: colors.text, fontSize: typeScale.title, fontWeight: '600' },

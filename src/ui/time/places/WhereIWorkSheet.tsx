@@ -1,5 +1,5 @@
 import { useMemo } from 'react';
-import { StyleSheet, View } from 'react-native';
+import { View } from 'react-native';
 import { systemClock } from '../../../platform/clock';
 import { compareText } from '../../../platform/locale';
 import type { Readable } from '../../../state/store';
@@ -15,6 +15,7 @@ import { MAX_WORK_PLACE_LEN } from '../../../vocabulary/limits';
 import { ActionButton } from '../../controls/ActionButton';
 import { Choice, ChoiceGroup, FieldLabel } from '../../controls/Choice';
 import { TextEntry } from '../../controls/TextEntry';
+import { createStyles } from '../../createStyles';
 import { closeWithKeyboard } from '../../keyboard/closeWithKeyboard';
 import { Text } from '../../Text';
 import { colors, space, typeScale } from '../../theme';
@@ -195,7 +196,7 @@ function AwayFields({ draft, form, offices }: AwayFieldsProps) {
   );
 }
 
-const styles = StyleSheet.create({
+const styles = createStyles({
   field: { gap: space.sm },
   days: { gap: space.sm },
   warning: { color: colors.warning, fontSize: typeScale.body, lineHeight: 18 },

@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react';
-import { StyleSheet, View } from 'react-native';
+import { View } from 'react-native';
 import type { MobileGateway } from '../../../phone/mobileGateway';
 import { useGatewayValue } from '../../../phone/useGatewayValue';
 import { systemClock } from '../../../platform/clock';
@@ -12,6 +12,7 @@ import { createWorkRead } from '../../../time/places/workRead';
 import type { Community } from '../../../vocabulary/community/communities';
 import { type CalendarDay, shiftDay } from '../../../vocabulary/dates/calendar';
 import { ActionButton } from '../../controls/ActionButton';
+import { createStyles } from '../../createStyles';
 import { space } from '../../theme';
 import { DayStrip } from '../DayStrip';
 import { Card } from '../kit/Card';
@@ -105,6 +106,6 @@ export function WorkLocationCard(props: WorkLocationCardProps) {
   );
 }
 
-const styles = StyleSheet.create({
+const styles = createStyles({
   buttons: { flexDirection: 'row', flexWrap: 'wrap', gap: space.sm },
 });

@@ -1,6 +1,7 @@
 import type { ReactNode } from 'react';
 import { StyleSheet, View } from 'react-native';
 import type { RequestTone, SentencePart } from '../../../time/leave/leaveTexts';
+import { createStyles } from '../../createStyles';
 import { Text } from '../../Text';
 import { type ChipTone, chipTones, colors, radius, space, typeScale } from '../../theme';
 import { HintLine } from '../kit/HintLine';
@@ -51,7 +52,7 @@ export function RequestRow(props: RequestRowProps) {
   );
 }
 
-const styles = StyleSheet.create({
+const styles = createStyles({
   row: {
     gap: space.xs,
     paddingVertical: space.md,

@@ -1,4 +1,4 @@
-import { StyleSheet, View } from 'react-native';
+import { View } from 'react-native';
 import type { MobileGateway } from '../../../phone/mobileGateway';
 import { useMinute } from '../../../state/hooks/useMinute';
 import { describeScheduleRequest } from '../../../time/approvals/hoursRequestText';
@@ -27,6 +27,7 @@ import {
 import type { MyTimeState } from '../../../time/leave/myTime';
 import type { HoursRequest, LeaveRequest } from '../../../time/records';
 import { ActionButton } from '../../controls/ActionButton';
+import { createStyles } from '../../createStyles';
 import { space } from '../../theme';
 import { askToKeep } from '../askToKeep';
 import { Card } from '../kit/Card';
@@ -198,6 +199,6 @@ function HoursRow({ request, t, gateway, context }: RowProps<HoursRequest>) {
   );
 }
 
-const styles = StyleSheet.create({
+const styles = createStyles({
   buttons: { flexDirection: 'row', flexWrap: 'wrap', gap: space.sm, paddingTop: space.xs },
 });

@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react';
-import { StyleSheet, View } from 'react-native';
+import { View } from 'react-native';
 import type { MobileGateway } from '../../../phone/mobileGateway';
 import { systemClock } from '../../../platform/clock';
 import { todayNow } from '../../../time/approvals/requestCards';
@@ -13,6 +13,7 @@ import { type CalendarDay, shiftDay } from '../../../vocabulary/dates/calendar';
 import { calendarDayLabel } from '../../../vocabulary/dates/timeLabels';
 import { ActionButton } from '../../controls/ActionButton';
 import { FieldLabel } from '../../controls/Choice';
+import { createStyles } from '../../createStyles';
 import { useBackLayer } from '../../overlays/backLayers';
 import { Text } from '../../Text';
 import { colors, space, typeScale } from '../../theme';
@@ -215,7 +216,7 @@ const OpenForm = ({ onPress }: { readonly onPress: () => void }) => (
   </View>
 );
 
-const styles = StyleSheet.create({
+const styles = createStyles({
   part: { gap: space.sm },
   line: { color: colors.text, fontSize: typeScale.bodyLg, lineHeight: 20 },
   quiet: { color: colors.textFaint },

@@ -3,6 +3,7 @@ import { Pressable, StyleSheet, View } from 'react-native';
 import { marksBot } from '../../../../vocabulary/people/names';
 import { keepsFieldFocus } from '../../../browserProps';
 import { HitArea } from '../../../controls/HitArea';
+import { createStyles } from '../../../createStyles';
 import { Icon, type IconName } from '../../../Icon';
 import { Text } from '../../../Text';
 import { colors, iconSize, space, typeScale } from '../../../theme';
@@ -88,7 +89,7 @@ export const EditBanner = ({ edit, onClose }: { readonly edit: EditState; readon
   />
 );
 
-const styles = StyleSheet.create({
+const styles = createStyles({
   banner: {
     flexDirection: 'row',
     alignItems: 'center',

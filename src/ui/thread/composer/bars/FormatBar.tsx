@@ -1,7 +1,8 @@
 import { memo } from 'react';
-import { Pressable, StyleSheet, type TextStyle } from 'react-native';
+import { Pressable, type TextStyle } from 'react-native';
 import { BarScroller, composerBar } from '../../../controls/BarScroller';
 import { HitArea } from '../../../controls/HitArea';
+import { createStyles } from '../../../createStyles';
 import { Text } from '../../../Text';
 import { colors, MONOSPACE, radius, space, typeScale } from '../../../theme';
 import type { FormatId } from '../../body/markupActions';
@@ -47,7 +48,7 @@ export const FormatBar = memo(function FormatBar({ onApply }: { readonly onApply
   );
 });
 
-const styles = StyleSheet.create({
+const styles = createStyles({
   // Tall enough for the touch areas, which a scroller cuts off at its edge.
   buttons: { gap: space.sm, paddingHorizontal: space.md, paddingVertical: 7 },
   button: {

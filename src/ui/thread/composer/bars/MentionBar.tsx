@@ -1,6 +1,7 @@
-import { Pressable, StyleSheet } from 'react-native';
+import { Pressable } from 'react-native';
 import { Avatar } from '../../../controls/Avatar';
 import { BarScroller, composerBar } from '../../../controls/BarScroller';
+import { createStyles } from '../../../createStyles';
 import { Text } from '../../../Text';
 import { colors, radius, space, typeScale } from '../../../theme';
 import { BOT_SPOKEN, BotChip } from '../../row/BotChip';
@@ -41,7 +42,7 @@ export function MentionBar({ matches, onPick }: MentionBarProps) {
   );
 }
 
-const styles = StyleSheet.create({
+const styles = createStyles({
   chips: { gap: space.sm, paddingHorizontal: space.md, paddingVertical: 6 },
   chip: {
     flexDirection: 'row',

@@ -7,6 +7,7 @@ import { keepsFieldFocus } from '../../../browserProps';
 import { Avatar } from '../../../controls/Avatar';
 import { BarScroller, composerBar } from '../../../controls/BarScroller';
 import { HitArea } from '../../../controls/HitArea';
+import { createStyles } from '../../../createStyles';
 import { Icon } from '../../../Icon';
 import { Text } from '../../../Text';
 import { colors, iconSize, radius, space, touch, typeScale } from '../../../theme';
@@ -241,7 +242,7 @@ function StatusLine({
   );
 }
 
-const styles = StyleSheet.create({
+const styles = createStyles({
   // Rather than push the field out of a low window.
   bar: { flexShrink: 1, minHeight: 0 },
   head: {
