@@ -34,8 +34,10 @@ export function useKeptPlace<List extends Scrolls>(name: string, rows = 0) {
   const scrolled = useRef(start.scrolled);
   useLayoutEffect(() => {
     const scroller = list.current?.getScrollResponder() as { scrollTo(to: object): void } | undefined;
-    if (start.scrolled > 0) scroller?.scrollTo({ y: start.scrolled, animated: false });
-    if (start.focused) restoreFocus(start.focused);
+    // A list that only slept has been elsewhere since it was made.
+    const last = places?.get(name) ?? start;
+    if (last.scrolled > 0) scroller?.scrollTo({ y: last.scrolled, animated: false });
+    if (last.focused) restoreFocus(last.focused);
     return () => void places?.set(name, { scrolled: scrolled.current, focused: focusedId() });
   }, [places, name, start]);
   return {

@@ -1,12 +1,14 @@
-import { useMemo } from 'react';
+import { Activity, type ComponentType, memo, useEffect, useLayoutEffect, useMemo, useState } from 'react';
 import { View } from 'react-native';
 import type { MobileGateway } from '../../../phone/mobileGateway';
-import { selectTab } from '../../../phone/navigation/whereabouts';
+import { type ShellTab, selectTab } from '../../../phone/navigation/whereabouts';
 import { useGatewayValue } from '../../../phone/useGatewayValue';
 import { usePhone } from '../../../phone/usePhone';
+import { systemClock } from '../../../platform/clock';
 import { useStore } from '../../../state/hooks/useStore';
 import { ScreenBoundary } from '../../../ui/controls/ScreenBoundary';
 import { createStyles } from '../../../ui/createStyles';
+import { closeOverlays } from '../../../ui/overlays/openOverlays';
 import {
   communityUnreadTotals,
   conversationUnreadTotals,
@@ -17,26 +19,51 @@ import { ConnectingView } from './ConnectingView';
 import { FriendsView } from './FriendsView';
 import { HomeView } from './HomeView';
 import { MessagesView } from './MessagesView';
-import { YouView } from './YouView';
+import { YouView, youScreen } from './YouView';
 
 const TABS = { home: HomeView, messages: MessagesView, friends: FriendsView, you: YouView } as const;
 
+const ALL_TABS = Object.keys(TABS) as readonly ShellTab[];
+
+/** How long after the first tab the others are made ready. */
+const PREPARE_MS = 2000;
+
+/** The tabs sleep while another one is shown: nothing in them counts as seen, and they are there at the first press. */
 export function TabsView() {
   const { session, navigation } = usePhone();
   const tab = useStore(navigation, (now) => now.tab);
   const selfKnown = useStore(session, ({ self }) => self !== null);
-  const Tab = selfKnown || tab === 'you' ? TABS[tab] : ConnectingView;
+  const [seen, setSeen] = useState<ReadonlySet<ShellTab>>(() => new Set([tab]));
+  if (!seen.has(tab)) setSeen(new Set([...seen, tab]));
+  useEffect(() => {
+    if (!selfKnown) return;
+    return systemClock.setTimer(PREPARE_MS, () => {
+      void youScreen.load();
+      setSeen(new Set(ALL_TABS));
+    });
+  }, [selfKnown]);
+  // A sheet from which the person went to another tab.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: it closes as the tab changes.
+  useLayoutEffect(() => closeOverlays, [tab]);
   return (
     <>
-      <View style={styles.tab}>
-        <ScreenBoundary key={tab}>
-          <Tab />
-        </ScreenBoundary>
-      </View>
+      {ALL_TABS.filter((key) => seen.has(key)).map((key) => (
+        <Activity key={key} mode={key === tab ? 'visible' : 'hidden'}>
+          <OneTab Tab={selfKnown || key === 'you' ? TABS[key] : ConnectingView} />
+        </Activity>
+      ))}
       <Badges />
     </>
   );
 }
+
+const OneTab = memo(({ Tab }: { readonly Tab: ComponentType }) => (
+  <View style={styles.tab}>
+    <ScreenBoundary>
+      <Tab />
+    </ScreenBoundary>
+  </View>
+));
 
 /** Draws for each message that is counted, and so apart from the tab. */
 function Badges() {

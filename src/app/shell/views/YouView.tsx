@@ -3,7 +3,7 @@ import { lateCode } from '../../../state/lateCode';
 import { LateScreen } from '../../../ui/controls/LateScreen';
 import { askSignOut } from '../../askSignOut';
 
-const youScreen = lateCode(() => import('../../../ui/settings/YouScreen'));
+export const youScreen = lateCode(() => import('../../../ui/settings/YouScreen'));
 
 export function YouView() {
   const phone = usePhone();
