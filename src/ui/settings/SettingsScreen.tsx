@@ -1,6 +1,7 @@
 import { type ReactNode, useEffect } from 'react';
 import { ScrollView, View } from 'react-native';
 import { usePhone } from '../../phone/usePhone';
+import { useFrameFirst } from '../../state/hooks/useFrameFirst';
 import { useStore } from '../../state/hooks/useStore';
 import { IconButton } from '../controls/IconButton';
 import { createStyles } from '../createStyles';
@@ -23,6 +24,7 @@ interface SettingsScreenProps {
 export function SettingsScreen({ title, onClose, children }: SettingsScreenProps) {
   const { bottom } = useSafeInsets();
   const keyboard = useKeyboardHeight();
+  const isFramed = useFrameFirst();
   const { notices } = usePhone();
   const notice = useStore(notices, (now) => now.notice);
   useEffect(() => systemKeyboard.dismiss, []);
@@ -45,7 +47,7 @@ export function SettingsScreen({ title, onClose, children }: SettingsScreenProps
         keyboardShouldPersistTaps="handled"
         contentContainerStyle={[styles.content, { paddingBottom: Math.max(bottom, keyboard) + 32 }]}
       >
-        {children}
+        {isFramed && children}
       </ScrollView>
       {/* The app's own line lies beneath this window. Here it leaves the title and the way back in view. */}
       <NoticeLine

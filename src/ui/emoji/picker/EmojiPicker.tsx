@@ -1,5 +1,6 @@
 import { useCallback, useMemo, useRef, useState } from 'react';
 import { ActivityIndicator, useWindowDimensions, View } from 'react-native';
+import { useFrameFirst } from '../../../state/hooks/useFrameFirst';
 import { useLatest } from '../../../state/hooks/useLatest';
 import { useStore } from '../../../state/hooks/useStore';
 import { IconButton } from '../../controls/IconButton';
@@ -57,7 +58,9 @@ export function EmojiPicker({
   showSearch = true,
   onSearch,
 }: EmojiPickerProps) {
-  const catalogue = useEmojiCatalogue();
+  const isFramed = useFrameFirst();
+  const known = useEmojiCatalogue();
+  const catalogue = isFramed ? known : null;
   const tone = useStore(skinToneStore);
   const cellSize = cellSizeFor(useWindowDimensions().width);
   const [search, setSearch] = useState('');
