@@ -83,10 +83,11 @@ export const list =
   <T>(reader: Reader<T>): Reader<readonly T[]> =>
   (value) => {
     if (!Array.isArray(value)) return undefined;
-    const entries = value.map((entry) => reader(entry));
-    return entries.every((entry, at) => entry === value[at])
-      ? value
-      : entries.filter((entry) => entry !== undefined);
+    // As a rule nothing is wrong with it, and nothing has to be built.
+    let sound = 0;
+    while (sound < value.length && reader(value[sound]) === value[sound]) sound++;
+    if (sound === value.length) return value;
+    return value.map((entry) => reader(entry)).filter((entry) => entry !== undefined);
   };
 
 /** An object whose keys are ids. */

@@ -27,6 +27,9 @@ interface HistoryWindowsOptions {
   readonly ask: (names: Names, page: object) => boolean;
 }
 
+/** So many messages stay loaded of a conversation that nobody has open. */
+const KEPT = 300;
+
 export class HistoryWindows {
   readonly messages: LiveLists<string, ChatMessage>;
   readonly hasMore: LiveMap<string, boolean>;
@@ -43,6 +46,8 @@ export class HistoryWindows {
   private readonly unproven = new Set<string>();
   /** The messages that came live since then. */
   private readonly news = new Set<string>();
+  /** The newest of them, which nobody has asked about yet. */
+  private latestNews: string[] = [];
   /** Windows that hold all that was written up to now: the newest page came, and since then each message. */
   private readonly complete = new Set<string>();
   private readonly cuts = new Map<string, readonly number[]>();
@@ -110,7 +115,13 @@ export class HistoryWindows {
   }
 
   /** Whether the message came live since the connection was made. */
-  readonly isNews = (message: ChatMessage): boolean => this.news.has(message.id);
+  readonly isNews = (message: ChatMessage): boolean => this.allNews().has(message.id);
+
+  private allNews(): Set<string> {
+    for (const id of this.latestNews) this.news.add(id);
+    this.latestNews = [];
+    return this.news;
+  }
 
   /** The message is loaded, and there are newer ones. */
   isOlder(key: string, messageId: string): boolean {
@@ -144,7 +155,7 @@ export class HistoryWindows {
     const unanswered = [...this.olderAsks.keys()];
     this.olderAsks.clear();
     this.readingBack.clear();
-    this.news.clear();
+    this.allNews().clear();
     this.complete.clear();
     for (const key of this.messages.keys()) this.unproven.add(key);
     // Whoever stands at the end of what is loaded still waits for more.
@@ -174,13 +185,24 @@ export class HistoryWindows {
     const window = this.messages.now(key) ?? [];
     const place = placeIn(window, message);
     if (place === null) return false;
-    this.news.add(message.id);
+    this.latestNews.push(message.id);
     if (this.isParked(key)) return true;
     // The answer to a text that was sent again may be a message from long ago: it stands in the history.
     if (place === 0 && message.ts < lastTs) this.askNewest(key, names);
     else if (place === window.length) this.messages.append(key, message);
     else this.messages.setAll(key, window.toSpliced(place, 0, message));
     return true;
+  }
+
+  /** Lets go of the beginning of a window that nobody has open, once live messages have made it long. */
+  shorten(key: string): void {
+    const window = this.messages.now(key) ?? [];
+    // A page that is on its way continues the window where it begins now.
+    if (window.length < 2 * KEPT || this.olderAsks.has(key) || this.readingBack.has(key)) return;
+    const news = this.allNews();
+    for (const { id } of window.slice(0, -KEPT)) news.delete(id);
+    this.messages.setAll(key, window.slice(-KEPT));
+    this.hasMore.set(key, true);
   }
 
   /** Puts a changed message in its place; gives it back when it is loaded. */

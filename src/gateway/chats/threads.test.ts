@@ -219,6 +219,20 @@ test('older pages are asked for one at a time, and only the awaited one is taken
   expect(sent.filter((f) => f.before !== undefined)).toHaveLength(1);
 });
 
+test('of a conversation that nobody opened, only the newest messages stay loaded, and the others can be had again', () => {
+  history([], { hasMore: false });
+  for (let ts = 1; ts <= 5000; ts++) dm(from('ann', ts));
+  const { messages, hasMore } = ann.history;
+  expect([messages.length < 1000, hasMore, messages.at(-1)?.ts]).toEqual([true, true, 5000]);
+  expect(dms.api.unread.get('ann')).toBe(5000);
+  ann.history.loadOlder();
+  expect(last()).toMatchObject({ type: 'dm-history-req', before: messages[0]?.ts });
+
+  ann.history.setActive(true);
+  for (let ts = 5001; ts <= 7000; ts++) dm(from('ann', ts));
+  expect(ann.history.messages).toHaveLength(messages.length + 2000);
+});
+
 test('an older page that comes after a jump would leave a hole, and is not taken', () => {
   history([from('ann', 100)]);
   ann.history.loadOlder();

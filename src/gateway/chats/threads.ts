@@ -223,6 +223,7 @@ export class Threads {
     const isParked = this.windows.isParked(key);
     this.pending.onEcho(key, message, isParked);
     if (!this.windows.add(key, names, message, this.newest.lastTsOf(key))) return;
+    if (key !== this.last?.key) this.windows.shorten(key);
     this.newest.onMessage(key, message);
     const own = message.fromUserId === this.options.selfId();
     // What I just wrote must be seen: back to the present.
