@@ -25,6 +25,8 @@ test('what somebody changes of themselves is true at once, for their friends and
   await shown(ben, 'On the lake').waitFor();
 
   await find(phone, 'rename', 'Display name and number');
+  // The row that led here has the same name, and lies beneath.
+  await phone.getByText(/^Square-cropped and shrunk/).waitFor();
   await button(phone, 'Display name and number').last().click();
   await phone.getByLabel('Display name', { exact: true }).fill('Ada Lovelace');
   await button(phone, 'Save').click();
