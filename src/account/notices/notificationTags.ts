@@ -1,6 +1,5 @@
 // A notification tag says what a notification is about. It is also the notification's id, so that a newer one
 // about the same thing takes its place. Servers write tags too.
-
 import type { ChatPlace } from '../../vocabulary/chat/places';
 
 /** "friends", or a kind, a colon and one or two ids. */

@@ -1,5 +1,4 @@
 // What the signed-out screens are made of.
-
 import { type ReactNode, type Ref, useEffect, useId, useState } from 'react';
 import {
   ActivityIndicator,

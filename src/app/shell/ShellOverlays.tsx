@@ -1,5 +1,4 @@
 // What lies over the shell's one view: the profile, the sheets and the notices.
-
 import type { ReactNode } from 'react';
 import { View } from 'react-native';
 import {

@@ -1,6 +1,5 @@
 // People with phones that have secret chats, at the practice server, all in one process: frames take a moment on
 // their way, and time is in the hands of the test.
-
 import { Readable } from 'node:stream';
 import { conversations } from '../../../practice-server/chats/conversations';
 import { directMessages } from '../../../practice-server/chats/directMessages';

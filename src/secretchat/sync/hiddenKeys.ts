@@ -1,5 +1,4 @@
 // Hidden keys of this account: older ones come in bundles from the server, new ones sealed to this device.
-
 import type { KeychainRequest } from '../../e2e/devices/keychain';
 import type { Cancel } from '../../platform/clock';
 import type { VaultAlerts } from './alerts';

@@ -1,5 +1,4 @@
 // What the vault answers, asks and makes.
-
 import type { KeychainRequest, KeychainResult } from '../../e2e/devices/keychain';
 import type { SecretDeviceLink } from '../../e2e/devices/linkQr';
 import type { RecoveryBlobFailure } from '../../e2e/devices/recovery';

@@ -1,5 +1,4 @@
 // What the screens may know of this device's part in the secret chats.
-
 import { b64u } from '../../e2e/bytes';
 import { deviceFingerprint } from '../../e2e/devices/safety';
 import { hkIdOf } from '../../e2e/roster/rosterV2';

@@ -1,5 +1,4 @@
 // Small things that rows and headers of lists are made of.
-
 import { Pressable, View } from 'react-native';
 import { unreadBadgeText, unreadSpoken } from '../../vocabulary/chat/unread';
 import { pressOnSpace } from '../browserProps';

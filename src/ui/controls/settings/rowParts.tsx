@@ -1,5 +1,4 @@
 // What the rows of the settings have in common.
-
 import { View } from 'react-native';
 import { createStyles } from '../../createStyles';
 import { Text } from '../../Text';

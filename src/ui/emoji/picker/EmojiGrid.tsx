@@ -1,6 +1,5 @@
 // All emoji in one scroller, of which only the rows around the visible ones are drawn. Their heights are
 // known beforehand, so that a jump lands at its row however far away it is.
-
 import { memo, type Ref, useImperativeHandle, useMemo, useRef, useState } from 'react';
 import { ScrollView, View } from 'react-native';
 import { createStyles } from '../../createStyles';

@@ -1,5 +1,4 @@
 // What AI tools bring into a conversation: drafts of the person's own one, and the request of a friend's.
-
 import { type ReactNode, useEffect, useState } from 'react';
 import { ScrollView, useWindowDimensions, View } from 'react-native';
 import type { AiDraft, AiDraftNotice, AiDraftResult, ConversationTarget } from '../../../gateway/ai/records';

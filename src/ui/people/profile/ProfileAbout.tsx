@@ -1,5 +1,4 @@
 // What a profile tells of somebody beyond their name.
-
 import { View } from 'react-native';
 import { fullDate, monthYear } from '../../../vocabulary/dates/timeLabels';
 import { Avatar } from '../../controls/Avatar';

@@ -1,5 +1,4 @@
 // What a person can do about somebody, on their profile.
-
 import { Pressable } from 'react-native';
 import { ActionButton, SMALL_BUTTON_HEIGHT } from '../../controls/ActionButton';
 import { IconButton } from '../../controls/IconButton';

@@ -1,5 +1,4 @@
 // The foot of a profile: ending a friendship, blocking, reporting, and taking a block back.
-
 import { StyleSheet, View } from 'react-native';
 import type { MobileGateway } from '../../../phone/mobileGateway';
 import { ActionButton } from '../../controls/ActionButton';

@@ -1,5 +1,4 @@
 // The top of a profile: who it is.
-
 import { useState } from 'react';
 import { Pressable, View } from 'react-native';
 import { allowedMediaUrl } from '../../../vocabulary/server';

@@ -1,5 +1,4 @@
 // The buttons inside the composer's field.
-
 import { Pressable, View } from 'react-native';
 import { keepsFieldFocus } from '../../browserProps';
 import { HitArea } from '../../controls/HitArea';

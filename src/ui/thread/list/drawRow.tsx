@@ -1,5 +1,4 @@
 // How each kind of row of a thread is drawn.
-
 import { memo, type ReactNode, useCallback, useMemo } from 'react';
 import { View } from 'react-native';
 import { useSameRecord } from '../../../state/hooks/useSameRecord';

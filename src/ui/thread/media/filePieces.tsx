@@ -1,5 +1,4 @@
 // What everything that shows a file is made of: its name, how far it is, and buttons.
-
 import { type StyleProp, type TextStyle, View } from 'react-native';
 import { readsFromTheRight, surrogateSafeEnd } from '../../../vocabulary/text';
 import { createStyles } from '../../createStyles';

@@ -1,5 +1,4 @@
 // How a program is told from people.
-
 import type { ReactNode } from 'react';
 import { type StyleProp, StyleSheet, View, type ViewStyle } from 'react-native';
 import { marksBot, type ResolvedAuthor, senderTag } from '../../../vocabulary/people/names';

@@ -1,5 +1,4 @@
 // How a thread names who wrote, or who made a bot write.
-
 import { View } from 'react-native';
 import { formatInvocation } from '../../../vocabulary/chat/botCommands';
 import type { CommandInteraction } from '../../../vocabulary/chat/messages';
