@@ -3,8 +3,11 @@
 import { deviceSession } from '../account/session/deviceSession';
 import { systemClock } from '../platform/clock';
 import { plainStore } from '../platform/plainStore';
+import { openAhead } from '../platform/socket';
 import { soleWindow } from '../platform/soleWindow';
 import { lateCode } from '../state/lateCode';
+import type { Store } from '../state/store';
+import { subscribeToAll } from '../state/subscribeToAll';
 import { entered } from './firstSteps';
 
 let stopPhone = () => {};
@@ -29,30 +32,52 @@ export const thisPhone = lateCode(async () => {
 
 export const lateScreens = lateCode(() => import('./lateScreens'));
 
-const SIGNED_IN = 'rozerivu.signedIn';
+/** The server of whoever was signed in when the app was last open. */
+const LAST_SERVER = 'rozerivu.lastServer';
 
-/** Brings the code for whoever is signed in, while the stored session is still being read. */
+/** Brings the code for whoever is signed in, and the line to their server, while the stored session is being read. */
 export function expectPhone(): void {
-  if (plainStore.get(SIGNED_IN)) {
+  const lastServer = plainStore.get(LAST_SERVER);
+  if (lastServer) {
+    openAhead(lastServer);
     void thisPhone.load();
     void lateScreens.load();
   }
   deviceSession.subscribe(() => {
-    const { phase } = deviceSession.get();
-    if (phase === 'signed-in') plainStore.set(SIGNED_IN, '1');
-    if (phase === 'signed-out') plainStore.delete(SIGNED_IN);
+    const { phase, serverUrl } = deviceSession.get();
+    if (phase === 'signed-in') plainStore.set(LAST_SERVER, serverUrl);
+    if (phase === 'signed-out') plainStore.delete(LAST_SERVER);
   });
 }
 
-/** How long the first draw waits at most. */
-const UNDRAWN_MS = 400;
+/** How long the first drawing waits for the server: it spares drawing all without the conversations first. */
+const FIRST_ANSWERS_MS = 150;
 
-/** Resolves when it is known what to show, as a rule: a spinner before that would only delay it. */
-export const firstDraw = (): Promise<void> =>
+/** Resolves when it is known what to show, as a whole. Until then the page itself says that it starts. */
+export async function firstDraw(): Promise<void> {
+  await become([soleWindow, deviceSession], () => isElsewhere() || deviceSession.get().phase !== 'checking');
+  if (isElsewhere() || deviceSession.get().phase === 'signed-out') return;
+  await Promise.all([thisPhone.load(), lateScreens.load()]);
+  const { code: phone } = thisPhone.get();
+  if (!phone) return;
+  await Promise.race([
+    become([phone.gateway], () => phone.gateway.conversations.list !== null),
+    new Promise<void>((resolve) => systemClock.setTimer(FIRST_ANSWERS_MS, resolve)),
+  ]);
+}
+
+const isElsewhere = () => soleWindow.get() === 'elsewhere';
+
+/** Resolves as soon as `isSo`, which may change with any of the sources. */
+const become = (sources: readonly Pick<Store<unknown>, 'subscribe'>[], isSo: () => boolean): Promise<void> =>
   new Promise((resolve) => {
-    systemClock.setTimer(UNDRAWN_MS, resolve);
-    deviceSession.subscribe(resolve);
-    soleWindow.subscribe(() => soleWindow.get() === 'elsewhere' && resolve());
+    const look = () => {
+      if (!isSo()) return;
+      leave();
+      resolve();
+    };
+    const leave = subscribeToAll(...sources)(look);
+    look();
   });
 
 /** Reads the stored session as soon as no other window works with it. */

@@ -2,6 +2,7 @@
 import type { Session } from '../account/session/session';
 import type { Gateway } from '../gateway/gatewaySyncs';
 import type { Subsystem } from '../gateway/subsystem';
+import { whenIdle } from '../platform/idle';
 import { secureStoreLasts } from '../platform/secureStore';
 import { holdSecretLink } from '../secretchat/heldLink';
 import { createLateSecretChats } from '../secretchat/lateSecretChats';
@@ -17,7 +18,11 @@ const engine = () => import('./secretChatsEngine');
 export function createPhoneSecretChats(gateway: Gateway, parts: PhoneSecretChatsParts) {
   const { secureStore } = parts.hosts;
   const limitsLines = createLimitsLines(secureStore);
-  const fetch = async () => (await engine()).createSecretChatsEngine(gateway, { ...parts, limitsLines });
+  const fetch = async () => {
+    // The list of conversations is being drawn, which the person waits for.
+    await whenIdle();
+    return (await engine()).createSecretChatsEngine(gateway, { ...parts, limitsLines });
+  };
   let signedUpIn: ReturnType<typeof engine> | null = null;
   return {
     // Keys that end with the page would take the chats along.

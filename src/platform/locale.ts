@@ -79,7 +79,11 @@ export function formatDate(ts: number, fields: DateFields, options: { utc?: bool
 /** The locale's plain date text, numeric in most locales. */
 export const numericDate = (ts: number): string => formatDate(ts, {});
 
-const collator = new Intl.Collator();
+// Made when first used: its tables take a phone a tenth of a second.
+let collator: Intl.Collator | null = null;
 
 /** Orders texts as the device's locale does. */
-export const compareText = (a: string, b: string): number => collator.compare(a, b);
+export function compareText(a: string, b: string): number {
+  collator ??= new Intl.Collator();
+  return collator.compare(a, b);
+}

@@ -66,5 +66,34 @@ export function abandonSocket(socket: Socket): void {
   }
 }
 
+/** How long a socket that was opened ahead waits for whoever needs it. */
+const AHEAD_MS = 20_000;
+
+let ahead: { readonly url: string; readonly raw: WebSocket } | null = null;
+
+function takeAhead(url: string): WebSocket | null {
+  const raw = ahead?.url === url && ahead.raw.readyState <= WebSocket.OPEN ? ahead.raw : null;
+  if (raw) ahead = null;
+  return raw;
+}
+
+/** Opens the connection that `openSocket` will soon be asked for, so that the server is there when it is. */
+export function openAhead(url: string): void {
+  try {
+    const raw = new WebSocket(url);
+    ahead = { url, raw };
+    setTimeout(() => {
+      if (ahead?.raw === raw) raw.close();
+    }, AHEAD_MS);
+  } catch {
+    // Whoever needs it will hear why.
+  }
+}
+
 /** A page served over https may open only `wss:` addresses, and those of its own machine. */
-export const openSocket: SocketOpener = (url) => wrapSocket(new WebSocket(url));
+export const openSocket: SocketOpener = (url) => {
+  const opened = takeAhead(url);
+  const socket = wrapSocket(opened ?? new WebSocket(url));
+  if (opened?.readyState === WebSocket.OPEN) queueMicrotask(() => socket.onOpen?.());
+  return socket;
+};

@@ -6,28 +6,31 @@ interface LateState<T> {
 }
 
 export interface LateCode<T> extends Pick<Store<LateState<T>>, 'get' | 'subscribe'> {
-  /** Does nothing while the code is there or on its way. */
+  /** Resolves when the code is there, or known not to come. */
   load(): Promise<void>;
 }
 
 /** Code that is no part of the first download: `const shell = lateCode(() => import('./shell/MainShell'))`. */
 export function lateCode<T>(fetch: () => Promise<T>): LateCode<T> {
   const { get, set, subscribe } = createStore<LateState<T>>({});
-  let loading = false;
+  let loading: Promise<void> | null = null;
+  const bring = async () => {
+    set({});
+    set(
+      await fetch().then(
+        (code) => ({ code }),
+        () => ({ failed: true }),
+      ),
+    );
+    loading = null;
+  };
   return {
     get,
     subscribe,
     async load() {
-      if (loading || get().code) return;
-      loading = true;
-      set({});
-      set(
-        await fetch().then(
-          (code) => ({ code }),
-          () => ({ failed: true }),
-        ),
-      );
-      loading = false;
+      if (get().code) return;
+      loading ??= bring();
+      await loading;
     },
   };
 }

@@ -1,6 +1,7 @@
 // This device's key pair for media. Its cryptography is fetched when it is first needed, after signing in.
 
 import type { DeviceKeyHost } from '../../media/types';
+import { whenIdle } from '../../platform/idle';
 import type { SecureStore } from '../../platform/secureStore';
 import { createStoreCell } from '../../state/storeCell';
 import type { ClearableDeviceKeyHost } from './deviceKeyHost';
@@ -25,11 +26,14 @@ export function createDeviceKeys(secureStore: SecureStore): DeviceKeys {
   };
 
   return {
+    // Asked for as the connection opens, when the person waits for the first screen.
     ensure: (sessionId) =>
-      ready().then(
-        (keys) => keys.ensure(sessionId),
-        () => null,
-      ),
+      whenIdle()
+        .then(ready)
+        .then(
+          (keys) => keys.ensure(sessionId),
+          () => null,
+        ),
     unwrap: async (...wrapped) => (await ready()).unwrap(...wrapped),
     rewrap: async (...wrapped) => (await ready()).rewrap(...wrapped),
     unwrapEpoch: async (...wrapped) => (await ready()).unwrapEpoch(...wrapped),

@@ -11,23 +11,22 @@ import {
 import { useGatewayValue } from '../../phone/useGatewayValue';
 import { usePhone } from '../../phone/usePhone';
 import { systemClock } from '../../platform/clock';
+import { whenIdle } from '../../platform/idle';
 import { useStore } from '../../state/hooks/useStore';
 import { useWaitingForConnection } from '../../state/hooks/useWaitingForConnection';
 import { lateCode } from '../../state/lateCode';
 import { ConnectionWaitContext } from '../../ui/controls/connectionWait';
 import { type KeptPlace, KeptPlaces } from '../../ui/controls/keptPlace';
+import { LateScreen } from '../../ui/controls/LateScreen';
 import { ScreenBoundary } from '../../ui/controls/ScreenBoundary';
 import { loadEmojiPickerState } from '../../ui/emoji/picker/emojiStore';
 import { useBackLayer } from '../../ui/overlays/backLayers';
 import { closeOverlays } from '../../ui/overlays/openOverlays';
 import { InviteLinks } from './InviteLinks';
+import { laterViews } from './laterViews';
 import { createOverShell, OverShellContext } from './overShell';
 import { ShellOverlays } from './ShellOverlays';
 import { useOpenThread } from './useOpenThread';
-import { ChannelView } from './views/ChannelView';
-import { DmView } from './views/DmView';
-import { GroupView } from './views/GroupView';
-import { SearchView } from './views/SearchView';
 import { SecretView } from './views/SecretView';
 import { TabsView } from './views/TabsView';
 import { TimeView } from './views/TimeView';
@@ -43,7 +42,10 @@ export function MainShell() {
   useEffect(() => over.notices.dispose, [over]);
   // It would cover the name of the very conversation that it told of.
   useEffect(() => onThreadOpened(navigation, over.notices.dismiss), [navigation, over]);
-  useEffect(() => void loadEmojiPickerState(), []);
+  useEffect(() => {
+    void whenIdle().then(laterViews.load);
+    void loadEmojiPickerState();
+  }, []);
   useEffect(() => onLead(closeOverlays), [onLead]);
   return (
     <ConnectionWait>
@@ -98,11 +100,17 @@ function CurrentView() {
   const onPress = () => navigation.go(threadId === undefined ? setSearch(false) : closeThread);
   return (
     <ScreenBoundary key={threadId} leave={{ label: 'Back', onPress }}>
-      {dm && <DmView selfUserId={selfUserId} friend={dm} />}
-      {secret && <SecretView selfUserId={selfUserId} friend={secret} />}
-      {group && <GroupView selfUserId={selfUserId} group={group} />}
-      {channel && <ChannelView selfUserId={selfUserId} {...channel} />}
-      {threadId === undefined && <SearchView selfUserId={selfUserId} />}
+      <LateScreen from={laterViews}>
+        {({ DmView, GroupView, ChannelView, SearchView }) => (
+          <>
+            {dm && <DmView selfUserId={selfUserId} friend={dm} />}
+            {secret && <SecretView selfUserId={selfUserId} friend={secret} />}
+            {group && <GroupView selfUserId={selfUserId} group={group} />}
+            {channel && <ChannelView selfUserId={selfUserId} {...channel} />}
+            {threadId === undefined && <SearchView selfUserId={selfUserId} />}
+          </>
+        )}
+      </LateScreen>
     </ScreenBoundary>
   );
 }

@@ -1,6 +1,7 @@
 import type { Cancel, Clock } from '../../platform/clock';
 import { log } from '../../platform/log';
 import type { SocketOpener } from '../../platform/socket';
+import { arrival } from '../../state/arrivals';
 import { batch } from '../../state/signal';
 import { apiOf, createStore, patch, type Readable } from '../../state/store';
 import type { SelfUser } from '../../vocabulary/people/people';
@@ -187,7 +188,7 @@ export function createGatewayConnection(
       if (build === own) setAuthed(false);
     };
     client.onMessage = (frame) => {
-      if (build === own) batch(() => dispatch(own, frame));
+      if (build === own) arrival(() => batch(() => dispatch(own, frame)));
     };
     client.connect();
   }

@@ -1,4 +1,5 @@
 import { useSyncExternalStore } from 'react';
+import { oncePerPicture } from '../arrivals';
 import type { Store } from '../store';
 
 type Readable<T> = Pick<Store<T>, 'get' | 'subscribe'>;
@@ -11,5 +12,5 @@ export function useStore<T>(store: Readable<T>): T;
 export function useStore<T, S>(store: Readable<T>, select: (value: T) => S): S;
 export function useStore<T, S>(store: Readable<T>, select?: (value: T) => S): T | S {
   const read = () => (select ? select(store.get()) : store.get());
-  return useSyncExternalStore(store.subscribe, read, read);
+  return useSyncExternalStore(oncePerPicture(store.subscribe), read, read);
 }

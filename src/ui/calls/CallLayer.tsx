@@ -1,27 +1,14 @@
-import { useEffect, useRef, useState } from 'react';
-import { View } from 'react-native';
+import { useEffect, useState } from 'react';
 import { usePhone } from '../../phone/usePhone';
-import { dialogs } from '../../platform/dialogs';
+import { whenIdle } from '../../platform/idle';
 import { useStore } from '../../state/hooks/useStore';
 import { lateCode } from '../../state/lateCode';
 import { moveAppToBack } from '../../state/stores/keyguardBridge';
-import { LateScreen } from '../controls/LateScreen';
-import { ScreenBoundary } from '../controls/ScreenBoundary';
-import { createStyles } from '../createStyles';
 import { useBackLayer } from '../overlays/backLayers';
-import { ModalWindow } from '../overlays/ModalWindow';
-import { NewlyShown } from '../overlays/NewlyShown';
-import { NoticeLine } from '../overlays/NoticeLine';
 import { OverApp } from '../overlays/OverApp';
-import { useSafeInsets } from '../safeArea';
-import { space } from '../theme';
-import { type CallView, createCallView } from './callView';
-import { IncomingCallScreen } from './IncomingCallScreen';
+import { createCallView } from './callView';
 
-const runningCall = lateCode(() => import('./RunningCall'));
-
-/** Where notices show: above who calls, and below the title of a call. */
-const NOTICE_TOP = { ring: space.sm, screen: 64 };
+const callWindow = lateCode(() => import('./CallWindow'));
 
 /** The call goes on. */
 const leaveApp = () => moveAppToBack({ clearShowWhenLocked: false });
@@ -30,77 +17,21 @@ const leaveApp = () => moveAppToBack({ clearShowWhenLocked: false });
 export function CallLayer() {
   const place = useStore(usePhone().callPlace);
   const [view] = useState(createCallView);
+  const { code } = useStore(callWindow);
+  // Nobody who is rung waits for it.
+  useEffect(() => void whenIdle().then(callWindow.load), []);
   // At the root of the app, back would close it, and end the call.
   useBackLayer(place !== null, 'callRoot', leaveApp);
   useEffect(() => {
-    // At the first ring already, so that nobody waits for it who answers.
-    if (place !== null) void runningCall.load();
+    if (place !== null) void callWindow.load();
     else view.reset();
   }, [place, view]);
   return (
+    code &&
     (place === 'ring' || place === 'screen') && (
       <OverApp>
-        <CallWindow shown={place} view={view} />
+        <code.CallWindow shown={place} view={view} leaveApp={leaveApp} />
       </OverApp>
     )
   );
 }
-
-interface CallWindowProps {
-  readonly shown: 'ring' | 'screen';
-  readonly view: CallView;
-}
-
-/** One window for the ring and the call, whose buttons take a press only once they could be read. */
-function CallWindow({ shown, view }: CallWindowProps) {
-  const { calls, callPlace, notices } = usePhone();
-  const { top } = useSafeInsets();
-  // What the app was asking waits with it.
-  useEffect(() => dialogs.putAside(), []);
-  const face = useRef<View>(null);
-  const shownBefore = useRef(shown);
-  useEffect(() => {
-    // The button that answered is gone, and the focus with it.
-    if (shownBefore.current !== shown) face.current?.focus();
-    shownBefore.current = shown;
-  }, [shown]);
-  const goBack = () => {
-    if (view.get().fullId !== null) view.leaveFull();
-    else if (callPlace.hasApp.get() && shown === 'screen') callPlace.minimise();
-    else leaveApp();
-  };
-  return (
-    <ModalWindow
-      label={shown === 'ring' ? 'Incoming call' : 'Call'}
-      onRequestClose={goBack}
-      onClose={callPlace.minimise}
-    >
-      <NewlyShown question={shown} style={styles.window}>
-        {/* Takes the focus, rather than a button that the next key would press. */}
-        <View ref={face} tabIndex={-1} style={styles.window}>
-          <ScreenBoundary key={shown} leave={{ label: 'Hang up', onPress: () => calls.call.get().leave() }}>
-            {shown === 'ring' ? (
-              <Ring />
-            ) : (
-              <LateScreen from={runningCall}>{({ RunningCall }) => <RunningCall view={view} />}</LateScreen>
-            )}
-          </ScreenBoundary>
-        </View>
-        <NoticeLine
-          notice={useStore(notices, ({ notice }) => notice)}
-          place={{ top: top + NOTICE_TOP[shown] }}
-          onDismiss={notices.clear}
-        />
-      </NewlyShown>
-    </ModalWindow>
-  );
-}
-
-function Ring() {
-  const { calls } = usePhone();
-  const ring = useStore(calls.ringing);
-  const { acceptIncoming, declineIncoming } = useStore(calls.call);
-  return ring && <IncomingCallScreen {...ring} onAccept={acceptIncoming} onDecline={declineIncoming} />;
-}
-
-const styles = createStyles({ window: { flex: 1, outlineStyle: 'solid', outlineWidth: 0 } });

@@ -1,27 +1,25 @@
-import { FlatList, Pressable } from 'react-native';
+import { Pressable } from 'react-native';
 import { expect, test } from 'vitest';
 import { render } from 'vitest-browser-react';
 import { Text } from '../Text';
-import { KeptPlaces, useKeptPlace } from './keptPlace';
+import { KeptPlaces } from './keptPlace';
+import { RowList } from './RowList';
 
 const ROWS = Array.from({ length: 200 }, (_, i) => `Row ${i}`);
 
-function List() {
-  const place = useKeptPlace<FlatList<string>>('list', 10);
-  return (
-    <FlatList
-      {...place}
-      testID="list"
-      data={ROWS}
-      keyExtractor={(row) => row}
-      renderItem={({ item }) => (
-        <Pressable nativeID={item} role="button" style={{ height: 60 }}>
-          <Text>{item}</Text>
-        </Pressable>
-      )}
-    />
-  );
-}
+const List = () => (
+  <RowList
+    name="list"
+    testID="list"
+    rows={ROWS}
+    keyOf={(row) => row}
+    drawRow={(row) => (
+      <Pressable nativeID={row} role="button" style={{ height: 60 }}>
+        <Text>{row}</Text>
+      </Pressable>
+    )}
+  />
+);
 
 test('a list that comes back is where it was, and so is the keyboard', async () => {
   const places = new Map();

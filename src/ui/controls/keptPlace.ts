@@ -1,7 +1,7 @@
 // Conversations take the place of the list that they were opened from. Who comes back finds the list where it was,
 // and the keyboard at the row that it opened.
 import { createContext, use, useLayoutEffect, useRef, useState } from 'react';
-import { Dimensions, type NativeScrollEvent, type NativeSyntheticEvent } from 'react-native';
+import type { NativeScrollEvent, NativeSyntheticEvent } from 'react-native';
 import { focusedId, restoreFocus } from '../../platform/focus';
 
 export interface KeptPlace {
@@ -17,17 +17,8 @@ interface Scrolls {
   getScrollResponder(): unknown;
 }
 
-/** The lowest rows. */
-const ROW = 40;
-/** So many rows are drawn at once in half a second, even on a slow phone. */
-const MOST_ROWS = 150;
-
-/** With fewer there would be nothing yet to scroll to. */
-const rowsDownTo = (scrolled: number) =>
-  Math.min(Math.ceil((scrolled + Dimensions.get('window').height) / ROW), MOST_ROWS);
-
-/** Props for the list. `rows`: how many it draws at first, when it starts at its top. */
-export function useKeptPlace<List extends Scrolls>(name: string, rows = 0) {
+/** Props for the list, and how far down it starts. */
+export function useKeptPlace<List extends Scrolls>(name: string) {
   const places = use(KeptPlaces);
   const list = useRef<List>(null);
   const [start] = useState(() => places?.get(name) ?? { scrolled: 0 });
@@ -42,8 +33,7 @@ export function useKeptPlace<List extends Scrolls>(name: string, rows = 0) {
   }, [places, name, start]);
   return {
     ref: list,
-    // A plain scroller has no use for it.
-    initialNumToRender: start.scrolled > 0 ? rowsDownTo(start.scrolled) : rows,
+    startsAt: start.scrolled,
     scrollEventThrottle: 1,
     onScroll({ nativeEvent }: NativeSyntheticEvent<NativeScrollEvent>) {
       scrolled.current = nativeEvent.contentOffset.y;

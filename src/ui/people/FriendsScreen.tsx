@@ -1,5 +1,5 @@
 import { useCallback, useId, useMemo, useState } from 'react';
-import { FlatList, View } from 'react-native';
+import { View } from 'react-native';
 import type { MobileGateway } from '../../phone/mobileGateway';
 import { useGatewayValue } from '../../phone/useGatewayValue';
 import { useLatest } from '../../state/hooks/useLatest';
@@ -8,8 +8,8 @@ import type { Friend, ProfileTarget, SelfUser } from '../../vocabulary/people/pe
 import { rosterSubLabel } from '../../vocabulary/people/presence';
 import { ActionButton } from '../controls/ActionButton';
 import { IconButton } from '../controls/IconButton';
-import { useKeptPlace } from '../controls/keptPlace';
 import { Segments } from '../controls/listWidgets';
+import { RowList } from '../controls/RowList';
 import { TabHeader } from '../controls/TabHeader';
 import { createStyles } from '../createStyles';
 import { Icon } from '../Icon';
@@ -66,7 +66,6 @@ export function FriendsScreen(props: FriendsScreenProps) {
   };
   useBackLayer(adding, 'addFriend', () => showCard(false));
   const hintId = useId();
-  const place = useKeptPlace<FlatList>('friends', 14);
   const drawRow = useRowDrawing(props, hintId);
 
   return (
@@ -88,15 +87,14 @@ export function FriendsScreen(props: FriendsScreenProps) {
           onSelect={setChosen}
         />
       </View>
-      <FlatList
-        {...place}
-        data={rows}
-        keyExtractor={friendRowKey}
-        renderItem={drawRow}
-        windowSize={7}
+      <RowList
+        name="friends"
+        rows={rows}
+        keyOf={friendRowKey}
+        drawRow={drawRow}
         keyboardShouldPersistTaps="handled"
         contentContainerStyle={styles.list}
-        ListHeaderComponent={
+        header={
           adding ? (
             <View style={styles.card}>
               <AddFriendCard
@@ -111,7 +109,7 @@ export function FriendsScreen(props: FriendsScreenProps) {
             </View>
           ) : null
         }
-        ListEmptyComponent={
+        empty={
           <Empty
             text={EMPTY[segment]}
             onAdd={segment === 'friends' && !adding ? () => showCard(true) : null}
@@ -143,7 +141,7 @@ function useRowDrawing(props: FriendsScreenProps, hintId: string) {
   const dmCalls = useGatewayValue(gateway, (g) => g.calls.dmCalls);
   const now = useMinute();
   return useCallback(
-    ({ item, index }: { item: FriendRow; index: number }) => {
+    (item: FriendRow, index: number) => {
       if (item.kind !== 'friend') return <OtherItem row={item} place={index} actions={actions} />;
       const { userId, status, lastSeen, customStatus, mobile } = item.person;
       return (

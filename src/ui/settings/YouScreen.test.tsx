@@ -119,9 +119,11 @@ test('devices that don’t load can be asked for again, and until then nobody is
   await button('Signed-in devices').click();
   await expect.element(page.getByText('Loading your devices…')).toBeVisible();
   await expect.element(button('Sign out everywhere else')).toBeDisabled();
-  vi.advanceTimersByTime(8000);
+  const again = button('Try again');
+  // The wait begins with the screen's effects, which may run just after it is seen.
+  await expect.poll(() => vi.advanceTimersByTime(8000) && again.query()).toBeTruthy();
   take('sessions-req');
-  await button('Try again').click();
+  await again.click();
   await expect.element(page.getByText('Loading your devices…')).toBeVisible();
   expect(take('sessions-req')).toHaveLength(1);
   deliver({

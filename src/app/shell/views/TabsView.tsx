@@ -6,6 +6,7 @@ import { useGatewayValue } from '../../../phone/useGatewayValue';
 import { usePhone } from '../../../phone/usePhone';
 import { systemClock } from '../../../platform/clock';
 import { useStore } from '../../../state/hooks/useStore';
+import { LateScreen } from '../../../ui/controls/LateScreen';
 import { ScreenBoundary } from '../../../ui/controls/ScreenBoundary';
 import { createStyles } from '../../../ui/createStyles';
 import { closeOverlays } from '../../../ui/overlays/openOverlays';
@@ -14,12 +15,14 @@ import {
   conversationUnreadTotals,
   type UnreadTotals,
 } from '../../../vocabulary/chat/unread';
+import { laterViews } from '../laterViews';
 import { TabBar } from '../TabBar';
 import { ConnectingView } from './ConnectingView';
-import { FriendsView } from './FriendsView';
-import { HomeView } from './HomeView';
 import { MessagesView } from './MessagesView';
 import { YouView, youScreen } from './YouView';
+
+const HomeView = () => <LateScreen from={laterViews}>{(later) => <later.HomeView />}</LateScreen>;
+const FriendsView = () => <LateScreen from={laterViews}>{(later) => <later.FriendsView />}</LateScreen>;
 
 const TABS = { home: HomeView, messages: MessagesView, friends: FriendsView, you: YouView } as const;
 

@@ -85,7 +85,7 @@ test('the owner decides about members’ AIs, the others are told', async () => 
 
 test('a group talks under its members’ names, and its call can be joined', async () => {
   const phone = await open('g');
-  expect(phone.take('group-history-req')).toEqual([{ groupId: 'g' }]);
+  await expect.poll(() => phone.take('group-history-req')).toEqual([{ groupId: 'g' }]);
   const message = (id: string, fromUserId: string, body: string) => ({
     id,
     ts: Number(id),

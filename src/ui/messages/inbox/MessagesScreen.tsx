@@ -1,15 +1,17 @@
 import { useCallback, useMemo, useState } from 'react';
-import { ActivityIndicator, FlatList, Pressable, View } from 'react-native';
+import { ActivityIndicator, Pressable, View } from 'react-native';
 import { isMutedIn } from '../../../account/notices/mutes';
 import type { MobileGateway } from '../../../phone/mobileGateway';
 import { useGatewayValue } from '../../../phone/useGatewayValue';
 import { useLatest } from '../../../state/hooks/useLatest';
 import { useMidnightRefresh } from '../../../state/hooks/useMidnightRefresh';
 import { useOverdue } from '../../../state/hooks/useOverdue';
+import { useStore } from '../../../state/hooks/useStore';
+import { lateCode } from '../../../state/lateCode';
 import type { Friend, Group, ProfileTarget } from '../../../vocabulary/people/people';
 import { ActionButton } from '../../controls/ActionButton';
 import { IconButton } from '../../controls/IconButton';
-import { useKeptPlace } from '../../controls/keptPlace';
+import { RowList } from '../../controls/RowList';
 import { TabHeader } from '../../controls/TabHeader';
 import { createStyles } from '../../createStyles';
 import { Icon } from '../../Icon';
@@ -21,8 +23,9 @@ import {
   type ConversationRow as Row,
   type SecretConversations,
 } from './conversationList';
-import { NewMessageSheet } from './NewMessageSheet';
 import { useConversationRows } from './useConversationRows';
+
+const newMessageSheet = lateCode(() => import('./NewMessageSheet'));
 
 const LIST_TIMEOUT_MS = 8000;
 
@@ -53,19 +56,21 @@ export function MessagesScreen(props: MessagesScreenProps) {
   const pending = useGatewayValue(gateway, (g) => g.conversations.list === null);
   const overdue = useOverdue(pending, LIST_TIMEOUT_MS);
   const [choosing, setChoosing] = useState(false);
-  const startMessage = () => setChoosing(true);
+  const startMessage = () => {
+    void newMessageSheet.load();
+    setChoosing(true);
+  };
 
   const actions = useRowActions(props);
-  const place = useKeptPlace<FlatList<Row>>('messages', 14);
   const today = useMidnightRefresh();
   const mutes = useGatewayValue(gateway, (g) => g.conversations.mutes);
   const drawRow = useCallback(
-    ({ item }: { item: Row }) => (
+    (row: Row) => (
       <ConversationRow
-        row={item}
+        row={row}
         today={today}
         presenceLive={presenceLive}
-        muted={isMutedIn(mutes, item.id)}
+        muted={isMutedIn(mutes, row.id)}
         callBusy={callBusy}
         actions={actions}
       />
@@ -84,12 +89,11 @@ export function MessagesScreen(props: MessagesScreenProps) {
         <Empty loading={pending && !overdue} onStartMessage={startMessage} />
       ) : (
         <>
-          <FlatList
-            {...place}
-            data={rows}
-            keyExtractor={conversationRowKey}
-            renderItem={drawRow}
-            windowSize={7}
+          <RowList
+            name="messages"
+            rows={rows}
+            keyOf={conversationRowKey}
+            drawRow={drawRow}
             contentContainerStyle={styles.list}
           />
           <NewMessageButton onPress={startMessage} />
@@ -170,13 +174,14 @@ interface ChooseFriendProps {
 }
 
 function ChooseFriend({ gateway, ...sheet }: ChooseFriendProps) {
+  const { code } = useStore(newMessageSheet);
   const friends = useGatewayValue(gateway, (g) => g.people.friends);
   const blocked = useGatewayValue(gateway, (g) => g.people.blocked);
   const offered = useMemo(() => {
     const blockedIds = new Set(blocked.map((person) => person.userId));
     return friends.filter((friend) => !blockedIds.has(friend.userId));
   }, [friends, blocked]);
-  return <NewMessageSheet friends={offered} {...sheet} />;
+  return code && <code.NewMessageSheet friends={offered} {...sheet} />;
 }
 
 const styles = createStyles({

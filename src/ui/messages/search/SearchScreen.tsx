@@ -1,5 +1,5 @@
 import { useCallback, useEffect, useMemo, useState } from 'react';
-import { FlatList, Pressable, View } from 'react-native';
+import { Pressable, View } from 'react-native';
 import type { NotificationTag } from '../../../account/notices/notificationTags';
 import type { SearchHit } from '../../../gateway/chats/searchSync';
 import type { MobileGateway } from '../../../phone/mobileGateway';
@@ -9,7 +9,7 @@ import { useLatest } from '../../../state/hooks/useLatest';
 import { useMidnightRefresh } from '../../../state/hooks/useMidnightRefresh';
 import { MAX_SEARCH_QUERY_LEN, MIN_SEARCH_QUERY_LEN } from '../../../vocabulary/limits';
 import { IconButton } from '../../controls/IconButton';
-import { useKeptPlace } from '../../controls/keptPlace';
+import { RowList } from '../../controls/RowList';
 import { SearchField } from '../../controls/SearchField';
 import { createStyles } from '../../createStyles';
 import { useSafeInsets } from '../../safeArea';
@@ -55,7 +55,7 @@ export function SearchScreen({ gateway, selfUserId, initialQuery, onBack, onOpen
     [gateway, latestOpen],
   );
   const drawRow = useCallback(
-    ({ item }: { item: SearchRow }) =>
+    (item: SearchRow) =>
       item.kind === 'head' ? (
         <SearchHeadRow group={item.group} />
       ) : (
@@ -71,7 +71,6 @@ export function SearchScreen({ gateway, selfUserId, initialQuery, onBack, onOpen
     [names, settled, today, open],
   );
 
-  const place = useKeptPlace<FlatList>('search', 12);
   const note = searchScreenNote({ draft, status, results, truncated, settled });
   return (
     <View style={styles.screen}>
@@ -84,12 +83,11 @@ export function SearchScreen({ gateway, selfUserId, initialQuery, onBack, onOpen
           </Pressable>
         )}
       </View>
-      <FlatList
-        {...place}
-        data={rows}
-        keyExtractor={(row) => row.key}
-        renderItem={drawRow}
-        windowSize={7}
+      <RowList
+        name="search"
+        rows={rows}
+        keyOf={(row) => row.key}
+        drawRow={drawRow}
         keyboardDismissMode="on-drag"
         keyboardShouldPersistTaps="handled"
         contentContainerStyle={styles.list}

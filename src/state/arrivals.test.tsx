@@ -1,0 +1,27 @@
+import { expect, test } from 'vitest';
+import { renderHook } from 'vitest-browser-react';
+import { arrival } from './arrivals';
+import { useStore } from './hooks/useStore';
+import { createStore } from './store';
+
+const picture = () => new Promise((done) => requestAnimationFrame(done));
+
+test('what arrives between two pictures is drawn once, and what the person does at once', async () => {
+  const store = createStore(0);
+  const drawn: number[] = [];
+  const { unmount } = await renderHook(() => drawn.push(useStore(store)));
+  const heard: number[] = [];
+  store.subscribe(() => heard.push(store.get()));
+  await picture();
+  for (const value of [1, 2, 3]) arrival(() => store.set(value));
+  expect([heard, drawn]).toEqual([[1, 2, 3], [0]]);
+  await expect.poll(() => drawn).toEqual([0, 3]);
+  store.set(4);
+  await Promise.resolve();
+  expect(drawn).toEqual([0, 3, 4]);
+  arrival(() => store.set(5));
+  await unmount();
+  await picture();
+  await picture();
+  expect(drawn).toEqual([0, 3, 4]);
+});

@@ -1,0 +1,84 @@
+import { useEffect, useRef } from 'react';
+import { View } from 'react-native';
+import { usePhone } from '../../phone/usePhone';
+import { dialogs } from '../../platform/dialogs';
+import { useStore } from '../../state/hooks/useStore';
+import { lateCode } from '../../state/lateCode';
+import { LateScreen } from '../controls/LateScreen';
+import { ScreenBoundary } from '../controls/ScreenBoundary';
+import { createStyles } from '../createStyles';
+import { ModalWindow } from '../overlays/ModalWindow';
+import { NewlyShown } from '../overlays/NewlyShown';
+import { NoticeLine } from '../overlays/NoticeLine';
+import { useSafeInsets } from '../safeArea';
+import { space } from '../theme';
+import type { CallView } from './callView';
+import { IncomingCallScreen } from './IncomingCallScreen';
+
+const runningCall = lateCode(() => import('./RunningCall'));
+
+/** Where notices show: above who calls, and below the title of a call. */
+const NOTICE_TOP = { ring: space.sm, screen: 64 };
+
+interface CallWindowProps {
+  readonly shown: 'ring' | 'screen';
+  readonly view: CallView;
+  /** The call goes on. */
+  readonly leaveApp: () => void;
+}
+
+/** One window for the ring and the call, whose buttons take a press only once they could be read. */
+export function CallWindow({ shown, view, leaveApp }: CallWindowProps) {
+  const { calls, callPlace, notices } = usePhone();
+  const { top } = useSafeInsets();
+  // What the app was asking waits with it.
+  useEffect(() => dialogs.putAside(), []);
+  // At the ring already, so that nobody waits for it who answers.
+  useEffect(() => void runningCall.load(), []);
+  const face = useRef<View>(null);
+  const shownBefore = useRef(shown);
+  useEffect(() => {
+    // The button that answered is gone, and the focus with it.
+    if (shownBefore.current !== shown) face.current?.focus();
+    shownBefore.current = shown;
+  }, [shown]);
+  const goBack = () => {
+    if (view.get().fullId !== null) view.leaveFull();
+    else if (callPlace.hasApp.get() && shown === 'screen') callPlace.minimise();
+    else leaveApp();
+  };
+  return (
+    <ModalWindow
+      label={shown === 'ring' ? 'Incoming call' : 'Call'}
+      onRequestClose={goBack}
+      onClose={callPlace.minimise}
+    >
+      <NewlyShown question={shown} style={styles.window}>
+        {/* Takes the focus, rather than a button that the next key would press. */}
+        <View ref={face} tabIndex={-1} style={styles.window}>
+          <ScreenBoundary key={shown} leave={{ label: 'Hang up', onPress: () => calls.call.get().leave() }}>
+            {shown === 'ring' ? (
+              <Ring />
+            ) : (
+              <LateScreen from={runningCall}>{({ RunningCall }) => <RunningCall view={view} />}</LateScreen>
+            )}
+          </ScreenBoundary>
+        </View>
+        <NoticeLine
+          notice={useStore(notices, ({ notice }) => notice)}
+          place={{ top: top + NOTICE_TOP[shown] }}
+          onDismiss={notices.clear}
+        />
+      </NewlyShown>
+    </ModalWindow>
+  );
+}
+
+function Ring() {
+  const { calls } = usePhone();
+  const ring = useStore(calls.ringing);
+  const { acceptIncoming, declineIncoming } = useStore(calls.call);
+  return ring && <IncomingCallScreen {...ring} onAccept={acceptIncoming} onDecline={declineIncoming} />;
+}
+
+const styles = createStyles({ window: { flex: 1, outlineStyle: 'solid', outlineWidth: 0 } });

@@ -1,0 +1,49 @@
+import { Fragment, type ReactNode, useDeferredValue, useState } from 'react';
+import { ScrollView, type ScrollViewProps, useWindowDimensions, View } from 'react-native';
+import { useKeptPlace } from './keptPlace';
+
+/** About the height of a row, for those that aren't drawn yet. */
+const ROW = 64;
+
+interface RowListProps<Row>
+  extends Pick<
+    ScrollViewProps,
+    'keyboardShouldPersistTaps' | 'keyboardDismissMode' | 'contentContainerStyle' | 'testID'
+  > {
+  /** Who comes back to the list of this name finds it where it was. */
+  readonly name: string;
+  readonly rows: readonly Row[];
+  readonly keyOf: (row: Row) => string;
+  /** Should give a memoised component: it is called for every row that was ever in sight. */
+  readonly drawRow: (row: Row, index: number) => ReactNode;
+  readonly header?: ReactNode;
+  /** In place of the rows. */
+  readonly empty?: ReactNode;
+}
+
+/** A list whose rows are drawn when the person comes near them, the first ones at once. */
+export function RowList<Row>({ name, rows, keyOf, drawRow, header, empty, ...scroller }: RowListProps<Row>) {
+  const { height } = useWindowDimensions();
+  const { startsAt, onScroll, ...place } = useKeptPlace<ScrollView>(name);
+  const downTo = (y: number) => Math.ceil((y + height) / ROW);
+  const [reach, setReach] = useState(() => downTo(startsAt + height));
+  const drawn = useDeferredValue(reach, downTo(startsAt));
+  return (
+    <ScrollView
+      {...place}
+      {...scroller}
+      onScroll={(event) => {
+        onScroll(event);
+        const next = downTo(event.nativeEvent.contentOffset.y + height);
+        if (next > reach) setReach(next + downTo(0));
+      }}
+    >
+      {header}
+      {rows.length === 0 && empty}
+      {rows.slice(0, drawn).map((row, index) => (
+        <Fragment key={keyOf(row)}>{drawRow(row, index)}</Fragment>
+      ))}
+      {rows.length > drawn && <View style={{ height: (rows.length - drawn) * ROW }} />}
+    </ScrollView>
+  );
+}
