@@ -48,7 +48,7 @@ describe('calls', () => {
     await shown(ada, 'Your call was declined.').waitFor();
     await ada.getByText('Call declined').waitFor();
     await open(ben, 'Ada');
-    await ben.getByText('You declined').waitFor();
+    await shown(ben, 'You declined').waitFor();
     await button(ben, 'Call back').click();
     await button(ada, 'Accept').click();
     await Promise.all([hears(ada), hears(ben)]);

@@ -76,7 +76,7 @@ test('a message notifies who looks elsewhere, a tap leads to it, and a muted fri
   expect(await ada.getByRole('dialog').count()).toBe(0);
 
   await ada.getByRole('button', { name: 'More for Ben' }).click();
-  await ada.getByTestId('thread-mute').click();
+  await ada.getByTestId('thread-mute').filter({ visible: true }).click();
   await ada.getByRole('button', { name: 'For 1 hour' }).click();
   await setHidden(ada, true);
   await write(/^Ada /, 'Never heard');

@@ -66,6 +66,10 @@ test('an event that no open screen shows draws nothing, and a keystroke draws no
   phone.notices.dismiss();
   await render(<App session={session} phone={lateCode(async () => phone)} />);
 
+  // The tabs that nobody has seen are made ready after a while.
+  await expect
+    .element(page.getByRole('heading', { name: 'Friends', includeHidden: true }))
+    .toBeInTheDocument();
   const field = page.getByTestId('composer-input');
   const places: readonly (readonly [Step, Locator])[] = [
     [selectTab('you'), page.getByRole('heading', { name: 'You' })],

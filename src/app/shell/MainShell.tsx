@@ -1,4 +1,4 @@
-import { type ReactNode, useEffect, useState } from 'react';
+import { Activity, type ReactNode, useEffect, useState } from 'react';
 import { sdmTag } from '../../account/notices/notificationTags';
 import { onThreadOpened } from '../../phone/navigation/navigation';
 import {
@@ -15,6 +15,7 @@ import { whenIdle } from '../../platform/idle';
 import { useStore } from '../../state/hooks/useStore';
 import { useWaitingForConnection } from '../../state/hooks/useWaitingForConnection';
 import { lateCode } from '../../state/lateCode';
+import type { TimePlace } from '../../time/timeTaps';
 import { ConnectionWaitContext } from '../../ui/controls/connectionWait';
 import { type KeptPlace, KeptPlaces } from '../../ui/controls/keptPlace';
 import { LateScreen } from '../../ui/controls/LateScreen';
@@ -26,7 +27,7 @@ import { InviteLinks } from './InviteLinks';
 import { laterViews } from './laterViews';
 import { createOverShell, OverShellContext } from './overShell';
 import { ShellOverlays } from './ShellOverlays';
-import { useOpenThread } from './useOpenThread';
+import { type OpenThread, useOpenThread } from './useOpenThread';
 import { SecretView } from './views/SecretView';
 import { TabsView } from './views/TabsView';
 import { TimeView } from './views/TimeView';
@@ -53,7 +54,7 @@ export function MainShell() {
         <InviteLinks>
           <ShellOverlays>
             <KeptPlaces value={places}>
-              <CurrentView />
+              <Views />
             </KeptPlaces>
           </ShellOverlays>
           <SecretChats />
@@ -80,15 +81,36 @@ function ConnectionWait({ children }: { readonly children: ReactNode }) {
   return <ConnectionWaitContext value={useWaitingForConnection(connected)}>{children}</ConnectionWaitContext>;
 }
 
-/** The most pressing of what is open; without anything, or before it is known who is signed in, the tabs. */
-function CurrentView() {
+/** The tabs, which sleep while something else is open. */
+function Views() {
   const { session, navigation } = usePhone();
   const selfUserId = useStore(session, ({ self }) => self?.id);
   const searchOpen = useStore(navigation, (now) => now.searchOpen);
-  const { dm, secret, group, channel } = useOpenThread();
+  const place = useOpenThread();
   const time = useStore(navigation, (now) => now.time);
+  // Before it is known who is signed in, nothing else can be shown.
+  const isOpen = Boolean(selfUserId && (Object.values(place).some(Boolean) || time || searchOpen));
+  return (
+    <>
+      {selfUserId && isOpen && <OpenedView {...{ selfUserId, time, place }} />}
+      <Activity mode={isOpen ? 'hidden' : 'visible'}>
+        <TabsView />
+      </Activity>
+    </>
+  );
+}
+
+interface OpenedViewProps {
+  readonly selfUserId: string;
+  readonly time: TimePlace | null;
+  readonly place: OpenThread;
+}
+
+/** The most pressing of what is open. */
+function OpenedView({ selfUserId, time, place }: OpenedViewProps) {
+  const { navigation } = usePhone();
+  const { dm, secret, group, channel } = place;
   const threadId = dm?.userId ?? (secret && sdmTag(secret.userId)) ?? group?.id ?? channel?.channel.id;
-  if (!selfUserId || (threadId === undefined && !time && !searchOpen)) return <TabsView />;
   if (threadId === undefined && time) {
     const leave = { label: 'Back', onPress: () => navigation.go(closeTime) };
     return (

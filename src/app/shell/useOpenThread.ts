@@ -5,7 +5,7 @@ import { useStore } from '../../state/hooks/useStore';
 import type { Channel, Community } from '../../vocabulary/community/communities';
 import type { Friend, Group } from '../../vocabulary/people/people';
 
-interface OpenThread {
+export interface OpenThread {
   readonly dm?: Friend;
   /** Whose secret chat is open. */
   readonly secret?: Friend;

@@ -1,5 +1,6 @@
 import { type ReactNode, useState } from 'react';
 import { View } from 'react-native';
+import { useFrameFirst } from '../../state/hooks/useFrameFirst';
 import { createStyles } from '../createStyles';
 import { colors } from '../theme';
 import { ComposerArea } from './composer/ComposerArea';
@@ -31,24 +32,29 @@ export interface ThreadScreenProps extends ThreadHeaderProps {
  * again for anything else.
  */
 export function ThreadScreen({ conversation, banner, composerBlock, ...header }: ThreadScreenProps) {
+  const isFramed = useFrameFirst();
   const [thread] = useState(() => createThread(conversation));
   return (
     <ThreadProvider value={thread}>
       <View style={styles.screen}>
         <SelectionBar />
         <ThreadHeader {...header} />
-        {banner}
-        <ThreadList />
-        <ReadMark />
-        <ComposerArea block={composerBlock} />
-        <EmojiPanel />
-        <OpenLongMessage />
-        <OpenPins />
-        <OpenGallery />
-        <OpenPicture />
-        <OpenVideo />
-        <ActionsSheet />
-        <ThreadResets />
+        {isFramed && (
+          <>
+            {banner}
+            <ThreadList />
+            <ReadMark />
+            <ComposerArea block={composerBlock} />
+            <EmojiPanel />
+            <OpenLongMessage />
+            <OpenPins />
+            <OpenGallery />
+            <OpenPicture />
+            <OpenVideo />
+            <ActionsSheet />
+            <ThreadResets />
+          </>
+        )}
       </View>
     </ThreadProvider>
   );

@@ -83,7 +83,7 @@ afterEach(() => {
 
 test('two people talk: what is written arrives, is read, and says so', async () => {
   const phone = await open();
-  expect(phone.take('dm-history-req')).toEqual([{ withUserId: 'ann' }]);
+  await expect.poll(() => phone.take('dm-history-req')).toEqual([{ withUserId: 'ann' }]);
   phone.deliver(history([]));
   await expect.element(page.getByText('No messages yet — say hi to Ann.')).toBeVisible();
 

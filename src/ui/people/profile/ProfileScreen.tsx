@@ -2,6 +2,7 @@ import { type ReactNode, useEffect, useState } from 'react';
 import { ScrollView, View } from 'react-native';
 import type { MobileGateway } from '../../../phone/mobileGateway';
 import { useGatewayValue } from '../../../phone/useGatewayValue';
+import { useFrameFirst } from '../../../state/hooks/useFrameFirst';
 import { useLatest } from '../../../state/hooks/useLatest';
 import { useMinute } from '../../../state/hooks/useMinute';
 import { SEND_ONCE_ONLINE } from '../../../vocabulary/chat/pendingRows';
@@ -45,6 +46,7 @@ export interface ProfileScreenProps {
 export function ProfileScreen(props: ProfileScreenProps) {
   const { target, selfUserId, gateway, onBack, onMessage, onCall, callBusy = false } = props;
   const { userId } = target;
+  const isFramed = useFrameFirst();
   const friends = useGatewayValue(gateway, (g) => g.people.friends);
   const incoming = useGatewayValue(gateway, (g) => g.people.incoming);
   const outgoing = useGatewayValue(gateway, (g) => g.people.outgoing);
@@ -85,34 +87,38 @@ export function ProfileScreen(props: ProfileScreenProps) {
           <View style={styles.body}>
             <ProfileAvatar card={card} userId={userId} />
             <Identity card={card} initialQrOpen={props.initialQrOpen} />
-            <ProfileActions
-              relationship={relationship}
-              name={name}
-              canAdd={username !== undefined}
-              callBusy={callBusy}
-              onMessage={leaveFor(onMessage)}
-              onCall={onCall && leaveFor(onCall)}
-              onAdd={() => username !== undefined && add(username)}
-              onRespond={(accept) => gateway.people.respondFriend(userId, accept)}
-            />
-            {refusal !== null && (
-              <Text role="alert" style={styles.refusal}>
-                {refusal}
-              </Text>
+            {isFramed && (
+              <>
+                <ProfileActions
+                  relationship={relationship}
+                  name={name}
+                  canAdd={username !== undefined}
+                  callBusy={callBusy}
+                  onMessage={leaveFor(onMessage)}
+                  onCall={onCall && leaveFor(onCall)}
+                  onAdd={() => username !== undefined && add(username)}
+                  onRespond={(accept) => gateway.people.respondFriend(userId, accept)}
+                />
+                {refusal !== null && (
+                  <Text role="alert" style={styles.refusal}>
+                    {refusal}
+                  </Text>
+                )}
+                {card.bio !== undefined && <Bio text={card.bio} />}
+                {card.memberSince !== undefined && <MemberSince at={card.memberSince} />}
+                {friend && props.aboutFriend?.(friend)}
+                <MutualFriends mutualCount={card.mutualCount} mutuals={card.mutuals} />
+                {card.formerHandles.length > 0 && <FormerHandles handles={card.formerHandles} />}
+                <ProfileEndings
+                  userId={userId}
+                  name={name}
+                  relationship={relationship}
+                  people={gateway.people}
+                  onBack={onBack}
+                  onReport={() => setReporting(true)}
+                />
+              </>
             )}
-            {card.bio !== undefined && <Bio text={card.bio} />}
-            {card.memberSince !== undefined && <MemberSince at={card.memberSince} />}
-            {friend && props.aboutFriend?.(friend)}
-            <MutualFriends mutualCount={card.mutualCount} mutuals={card.mutuals} />
-            {card.formerHandles.length > 0 && <FormerHandles handles={card.formerHandles} />}
-            <ProfileEndings
-              userId={userId}
-              name={name}
-              relationship={relationship}
-              people={gateway.people}
-              onBack={onBack}
-              onReport={() => setReporting(true)}
-            />
           </View>
         </ScrollView>
       </View>
