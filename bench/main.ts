@@ -1,3 +1,4 @@
+import { app } from './app';
 import { call } from './call';
 import { companyTime } from './companyTime';
 import { direct } from './direct';
@@ -14,6 +15,7 @@ import { vault } from './vault';
 // The figures the project stands by: each is a ratio against a yardstick of the same run, so that it
 // holds on any machine. Name benches to run only those.
 const benches: Readonly<Record<string, Bench>> = {
+  app,
   call,
   companyTime,
   direct,

@@ -1,0 +1,188 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { type Browser, type BrowserContext, chromium, type Page } from 'playwright-core';
+import { buildApp } from '../e2e/builtApp';
+import { type Flow, launchBrowser, signIn, startFlow } from '../e2e/flow';
+import { accountOf } from '../e2e/steps';
+import { findChromium } from '../scripts/chromium';
+import type { Bench, Figure } from './measure';
+import { median, withBenchPage } from './page';
+
+/** About how much slower a phone is than a desk. */
+const SLOWER = 6;
+const ROUNDS = 7;
+const BURST = 5000;
+const PHONE = { viewport: { width: 412, height: 915 }, isMobile: true, hasTouch: true, locale: 'en-GB' };
+
+async function slowDown(page: Page, rate: number): Promise<void> {
+  const devtools = await page.context().newCDPSession(page);
+  await devtools.send('Emulation.setCPUThrottlingRate', { rate });
+}
+
+/** Runs in the page before all else. Functions with names don't reach it. */
+const noteText = (text: string) =>
+  Object.assign(globalThis, {
+    shownAt: (async () => {
+      while (!document.getElementById('root')?.textContent?.includes(text))
+        await new Promise(requestAnimationFrame);
+      await new Promise((done) => setTimeout(done));
+      return performance.now();
+    })(),
+  });
+
+/** How long it takes from the address to the text, in ms. */
+async function timeToOpen(context: BrowserContext, address: string, text: string): Promise<number> {
+  const page = await context.newPage();
+  await page.addInitScript(noteText, text);
+  await slowDown(page, SLOWER);
+  await page.goto(address);
+  const time = await page.evaluate(() => (globalThis as unknown as { shownAt: Promise<number> }).shownAt);
+  await page.close();
+  return time;
+}
+
+/** How long it takes from the lifted finger until something that the selector finds is on the screen. */
+async function timeToPress(page: Page, target: string, sign: string): Promise<number> {
+  const box = await page.locator(target).filter({ visible: true }).first().boundingBox();
+  if (!box) throw new Error(`There is no ${target} to press`);
+  await page.evaluate((sign) => {
+    let liftedAt = 0;
+    addEventListener('pointerup', (event) => (liftedAt = event.timeStamp), { capture: true, once: true });
+    Object.assign(globalThis, {
+      answer: (async () => {
+        while (
+          !liftedAt ||
+          ![...document.querySelectorAll<HTMLElement>(sign)].some((element) => element.checkVisibility())
+        )
+          await new Promise(requestAnimationFrame);
+        await new Promise((done) => setTimeout(done));
+        return performance.now() - liftedAt;
+      })(),
+    });
+  }, sign);
+  await page.touchscreen.tap(box.x + box.width / 2, box.y + box.height / 2);
+  return page.evaluate(() => (globalThis as unknown as { answer: Promise<number> }).answer);
+}
+
+const tab = (name: string) => `[role=tab][aria-label^="${name}"]`;
+const selected = (name: string) => `${tab(name)}[aria-selected=true]`;
+
+/** Everyday presses, each with what shows that it was heard. The way back is not measured. */
+const PRESSES: readonly { readonly what: string; readonly target: string; readonly sign: string }[] = [
+  { what: 'Home', target: tab('Home'), sign: selected('Home') },
+  { what: 'Friends', target: tab('Friends'), sign: selected('Friends') },
+  { what: 'You', target: tab('You'), sign: selected('You') },
+  { what: 'Messages', target: tab('Messages'), sign: selected('Messages') },
+];
+
+const CONVERSATION = { target: 'role=button[name=/^Ben/]', sign: '[aria-label^=Back]' };
+
+async function starts(flow: Flow, empty: string): Promise<Figure[]> {
+  const times: Record<'new' | 'newEmpty' | 'later' | 'laterEmpty', number[]> = {
+    ...{ new: [], newEmpty: [], later: [], laterEmpty: [] },
+  };
+  const browser = await launchBrowser();
+  for (let round = 0; round < ROUNDS; round++) {
+    for (const [to, address, text] of [
+      [times.newEmpty, empty, 'Hello'],
+      [times.new, flow.address, 'Sign in'],
+    ] as const) {
+      const context = await browser.newContext(PHONE);
+      to.push(await timeToOpen(context, address, text));
+      await context.close();
+    }
+  }
+  await browser.close();
+
+  // A profile on the disk, as a phone has one: the browser keeps compiled code there.
+  const profile = mkdtempSync(join(tmpdir(), 'rozerivu-profile-'));
+  const context = await chromium.launchPersistentContext(profile, {
+    executablePath: findChromium(),
+    ...PHONE,
+  });
+  try {
+    const page = await context.newPage();
+    await page.goto(flow.address);
+    await signIn(page, 'ada@example.org');
+    await page.getByRole('button', { name: 'Continue' }).click();
+    await page.getByRole('button', { name: /^Ben/ }).waitFor();
+    await page.close();
+    for (let round = -3; round < ROUNDS; round++) {
+      const bare = await timeToOpen(context, empty, 'Hello');
+      const ours = await timeToOpen(context, flow.address, 'still on for lunch');
+      if (round < 0) continue;
+      times.laterEmpty.push(bare);
+      times.later.push(ours);
+    }
+  } finally {
+    await context.close();
+    rmSync(profile, { recursive: true, force: true, maxRetries: 5 });
+  }
+  const figure = (name: string, ours: readonly number[], bare: readonly number[], limit: number): Figure => {
+    const [app, page] = [median(ours), median(bare)];
+    const measured = `${app.toFixed(0)} ms, an empty page ${page.toFixed(0)} ms`;
+    return { name: `app: ${name}`, ratio: app / page, limit, measured };
+  };
+  return [
+    figure('first start to the sign-in form', times.new, times.newEmpty, 2.2),
+    figure('later start to the conversations', times.later, times.laterEmpty, 3.2),
+  ];
+}
+
+async function presses(flow: Flow, browser: Browser, empty: string): Promise<Figure[]> {
+  const emptyPage = await (await browser.newContext(PHONE)).newPage();
+  await emptyPage.goto(empty);
+  const ada = await flow.signedIn('ada');
+  await ada.getByRole('tab', { name: /^Messages/ }).click();
+  await ada.locator(CONVERSATION.target).waitFor();
+  // The tabs that nobody has seen are made ready after a while.
+  await ada.getByRole('heading', { name: 'Friends', includeHidden: true }).waitFor({ state: 'attached' });
+  await slowDown(ada, SLOWER);
+  await slowDown(emptyPage, SLOWER);
+  const bare: number[] = [];
+  const ours = new Map<string, number[]>();
+  const note = (what: string, time: number) => ours.set(what, [...(ours.get(what) ?? []), time]);
+  for (let round = 0; round < ROUNDS; round++) {
+    bare.push(await timeToPress(emptyPage, '[role=tab]', `[aria-selected=${round % 2 === 0}]`));
+    for (const { what, target, sign } of PRESSES) note(what, await timeToPress(ada, target, sign));
+    note('a conversation', await timeToPress(ada, CONVERSATION.target, CONVERSATION.sign));
+    await ada.getByRole('button', { name: /^Back/ }).click();
+    await ada.locator(selected('Messages')).waitFor();
+  }
+
+  const [adaId, benId] = [accountOf(flow, 'Ada').id, accountOf(flow, 'Ben').id];
+  for (let i = 0; i < BURST; i++) {
+    const message = {
+      id: `burst${i}`,
+      ts: Date.now(),
+      fromUserId: benId,
+      toUserId: adaId,
+      body: `Burst ${i}`,
+    };
+    flow.server.hub.push([adaId], { type: 'dm', message });
+  }
+  note(`Friends while ${BURST} messages arrive`, await timeToPress(ada, tab('Friends'), selected('Friends')));
+
+  const yardstick = median(bare);
+  return [...ours].map(([what, times]) => ({
+    name: `app: press on ${what}`,
+    ratio: median(times) / yardstick,
+    limit: 3,
+    measured: `${median(times).toFixed(0)} ms, a button on an empty page ${yardstick.toFixed(0)} ms`,
+  }));
+}
+
+/** What a person waits for, at the speed of a phone, beside a page that does next to nothing. */
+export const app: Bench = () =>
+  withBenchPage({ name: 'empty', ready: 'emptyPage' }, async (browser, emptyPage) => {
+    const { dir, remove } = await buildApp();
+    const flow = await startFlow(browser, dir);
+    try {
+      const empty = emptyPage.url();
+      return [...(await starts(flow, empty)), ...(await presses(flow, browser, empty))];
+    } finally {
+      await flow.close();
+      remove();
+    }
+  });
