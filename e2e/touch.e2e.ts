@@ -28,6 +28,9 @@ test('what comes up under a finger takes no press that was not meant for it', as
   const finger = await fingerOn(ada);
   await open(ada, 'Ben');
   await say(ada, 'Held');
+  await shown(ada, 'Held').waitFor();
+  // Where it stands for good.
+  await shown(ada, 'Sending…').waitFor({ state: 'detached' });
   await finger.down(shown(ada, 'Held'));
   await ada.getByRole('dialog', { name: 'Message actions' }).waitFor();
   await finger.up();

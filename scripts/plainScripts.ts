@@ -2,7 +2,9 @@ import { readFileSync } from 'node:fs';
 import { resolve } from 'node:path';
 import type { Plugin, Rollup } from 'vite';
 
-const LOADER = resolve(import.meta.dirname, '../src/platform/scriptLoader.js');
+const inProject = (path: string) => resolve(import.meta.dirname, '..', path);
+
+const LOADER = inProject('src/platform/scriptLoader.js');
 
 /** What each person waits for who is signed in already: it comes in one piece, and brings nothing else along. */
 const SIGNED_IN = [
@@ -12,25 +14,47 @@ const SIGNED_IN = [
   'src/app/lateScreens.tsx',
 ];
 
+/** The toolkit's index names all that it has, which looks as if the first screen needed these, too. */
+const TOOLKIT_OF_SIGNED_IN =
+  /react-native-web\/dist\/\w+\/(Image|ImageLoader|AssetRegistry|PixelRatio|useWindowDimensions)\//;
+
+/** What the person opens first, and which is made ready while they look at the first screen. */
+const OPENED = 'src/app/shell/views/opened.ts';
+
+/**
+ * Chromium's word for a script of which all functions are compiled at once, and kept with it. Otherwise the browser
+ * keeps only what ran at the very start, and compiles a thousand functions anew each time.
+ */
+const COMPILED_WHOLE = '//# allFunctionsCalledOnLoad\n';
+
 /** All that runs together with these modules. */
-function runsWith(ids: readonly string[], moduleOf: Rollup.GetModuleInfo): Set<string> {
+function runsWith(ids: readonly string[], { getModuleInfo }: Rollup.ManualChunkMeta): Set<string> {
   const found = new Set(ids);
-  for (const id of found) for (const next of moduleOf(id)?.importedIds ?? []) found.add(next);
+  for (const id of found) for (const next of getModuleInfo(id)?.importedIds ?? []) found.add(next);
   return found;
 }
 
 /** Builds the app as plain scripts, whose compiled code the browser keeps. See the loader for the reason. */
 export const plainScripts = (): Plugin => {
-  let signedIn: ReadonlySet<string> | null = null;
-  const findSignedIn = ({ getModuleIds, getModuleInfo }: Rollup.ManualChunkMeta) => {
-    const entries = [...getModuleIds()].filter((id) => getModuleInfo(id)?.isEntry);
-    const first = runsWith(entries, getModuleInfo);
-    const screens = SIGNED_IN.map((path) => resolve(import.meta.dirname, '..', path));
-    return new Set([...runsWith(screens, getModuleInfo)].filter((id) => !first.has(id)));
+  /** The piece of each module that the first screens of whoever is signed in need. */
+  let pieces: ReadonlyMap<string, string> | null = null;
+  const findPieces = (modules: Rollup.ManualChunkMeta): ReadonlyMap<string, string> => {
+    const entries = [...modules.getModuleIds()].filter((id) => modules.getModuleInfo(id)?.isEntry);
+    const first = runsWith(entries, modules);
+    const found = new Map<string, string>();
+    for (const [piece, paths] of [
+      ['signedIn', SIGNED_IN],
+      ['opened', [OPENED]],
+    ] as const) {
+      for (const id of runsWith(paths.map(inProject), modules)) {
+        if (!first.has(id) && !found.has(id)) found.set(id, piece);
+      }
+    }
+    return found;
   };
   const chunkOf: Rollup.GetManualChunk = (id, modules) => {
-    signedIn ??= findSignedIn(modules);
-    return signedIn.has(id) ? 'signedIn' : undefined;
+    pieces ??= findPieces(modules);
+    return pieces.get(id) ?? (TOOLKIT_OF_SIGNED_IN.test(id) ? 'signedIn' : undefined);
   };
   return {
     name: 'plain-scripts',
@@ -49,6 +73,19 @@ export const plainScripts = (): Plugin => {
         },
       },
     }),
+    generateBundle(_, bundle) {
+      const chunks = Object.values(bundle).filter((file) => file.type === 'chunk');
+      const starts = chunks.filter(
+        ({ isEntry, facadeModuleId }) => isEntry || facadeModuleId === inProject(OPENED),
+      );
+      const names = new Set(starts.map(({ fileName }) => fileName));
+      for (const name of names) {
+        const chunk = bundle[name];
+        if (chunk?.type !== 'chunk') continue;
+        chunk.code = COMPILED_WHOLE + chunk.code;
+        for (const next of chunk.imports) names.add(next);
+      }
+    },
     transformIndexHtml: {
       order: 'post',
       handler: (html) => html.replace(/<script type="module"( crossorigin)?/g, '<script defer'),

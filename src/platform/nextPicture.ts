@@ -17,3 +17,7 @@ export function beforeNextPicture(work: () => void): void {
   const frame = requestAnimationFrame(run);
   const timer = setTimeout(run, NO_PICTURE_MS);
 }
+
+/** Runs `work` when the next picture is on its way to the screen. */
+export const afterNextPicture = (work: () => void): void =>
+  beforeNextPicture(() => void nextTask().then(work));

@@ -133,6 +133,7 @@ test('another friend takes the place of the first, with a history and calls of t
   await expect.element(page.getByText('From Ann')).toBeVisible();
   await phone.redraw((gateway) => <Dm gateway={gateway} who="ben" />);
   await expect.element(page.getByText('From Ann')).not.toBeInTheDocument();
+  await expect.element(page.getByRole('textbox')).toBeVisible();
   expect(phone.take('dm-history-req')).toEqual([{ withUserId: 'ann' }, { withUserId: 'ben' }]);
   await userEvent.click(button("View Ben's profile"));
   await userEvent.click(button('Call Ben'));

@@ -72,7 +72,9 @@ const field = page.getByTestId('composer-input');
 const sendButton = page.getByTestId('composer-send');
 
 async function act(text: string, action: string) {
-  const bubble = page.getByText(text, { exact: true }).first().element();
+  const shown = page.getByText(text, { exact: true }).first();
+  await expect.element(shown).toBeVisible();
+  const bubble = shown.element();
   bubble.dispatchEvent(new MouseEvent('contextmenu', { bubbles: true, cancelable: true }));
   await page.getByTestId(`msg-action-${action}`).click();
 }
@@ -321,5 +323,6 @@ test('with text at twice its size there is room to write', async () => {
   await page.viewport(206, 457);
   onTestFinished(() => page.viewport(414, 896));
   await open();
+  await expect.element(field).toBeVisible();
   expect(field.element().getBoundingClientRect().width).toBeGreaterThan(90);
 });
