@@ -14,6 +14,9 @@ const SIGNED_IN = [
   'src/app/lateScreens.tsx',
 ];
 
+/** Must not slip into it by an import: a phone would compile and run it before the list of conversations stands there. */
+const NOT_SIGNED_IN = /\/src\/ui\/(thread|time|community\/home)\/|\/(micromark|lottie-web|highlight\.js)\//;
+
 /** The toolkit's index names all that it has, which looks as if the first screen needed these, too. */
 const TOOLKIT_OF_SIGNED_IN =
   /react-native-web\/dist\/\w+\/(Image|ImageLoader|AssetRegistry|PixelRatio|useWindowDimensions)\//;
@@ -47,7 +50,10 @@ export const plainScripts = (): Plugin => {
       ['opened', [OPENED]],
     ] as const) {
       for (const id of runsWith(paths.map(inProject), modules)) {
-        if (!first.has(id) && !found.has(id)) found.set(id, piece);
+        if (first.has(id) || found.has(id)) continue;
+        if (piece === 'signedIn' && NOT_SIGNED_IN.test(id))
+          throw new Error(`The list of conversations would wait for ${id}: import it late, as ${OPENED} is`);
+        found.set(id, piece);
       }
     }
     return found;
