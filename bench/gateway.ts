@@ -7,6 +7,7 @@ import { batch } from '../src/state/signal';
 import { createTime } from '../src/time/subsystem';
 import { collectGarbage, type Figure, quickest } from './measure';
 import { createTraffic, friendIds, ME, messageFrom, openCommunities, welcome } from './traffic';
+import { worked } from './worked';
 
 /** A signed-in account that takes frames as the connection hands them on. */
 function createAccount() {
@@ -32,7 +33,7 @@ function mixedFrames(): Figure {
   const texts = createTraffic(100_000);
   let frames: Frame[] = [];
   // Only after some ten rounds has the engine compiled all that takes part.
-  const { parsed, handled } = quickest(25, {
+  const works = {
     parsed: () => () => {
       frames = texts.map((text) => JSON.parse(text));
     },
@@ -43,7 +44,9 @@ function mixedFrames(): Figure {
         hub.dispose();
       };
     },
-  });
+  };
+  // By the clock the parser's garbage would cost next to nothing: other threads collect it.
+  const { parsed, handled } = quickest(25, works, worked);
   return {
     name: 'handling 100,000 mixed frames / parsing them',
     ratio: handled / parsed,

@@ -19,10 +19,10 @@ export type Round = () => () => void;
 setFlagsFromString('--expose-gc');
 export const collectGarbage: () => void = runInNewContext('gc');
 
-function timeOf(work: () => void): number {
-  const start = performance.now();
+function timeOf(work: () => void, clock: () => number): number {
+  const start = clock();
   work();
-  return performance.now() - start;
+  return clock() - start;
 }
 
 /**
@@ -32,11 +32,12 @@ function timeOf(work: () => void): number {
 export function quickest<Name extends string>(
   rounds: number,
   works: Readonly<Record<Name, Round>>,
+  clock: () => number = () => performance.now(),
 ): Record<Name, number> {
   const names = Object.keys(works) as Name[];
   const best = Object.fromEntries(names.map((name) => [name, Number.POSITIVE_INFINITY]));
   for (let round = 0; round < rounds; round++) {
-    for (const name of names) best[name] = Math.min(best[name]!, timeOf(works[name]()));
+    for (const name of names) best[name] = Math.min(best[name]!, timeOf(works[name](), clock));
   }
   return best as Record<Name, number>;
 }

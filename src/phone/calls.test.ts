@@ -182,6 +182,8 @@ describe('a call with many', () => {
   const breakLines = async (ben: Caller, ...others: Caller[]) => {
     const gateways = [ben, ...others].map(({ phone }) => phone.gateway);
     const lines = () => [...gateways.map(({ authed }) => authed), ben.call.connStatus === 'connected'];
+    // One that is still being opened would not break.
+    await until(() => expect(lines()).not.toContain(false));
     practice.server.dropSockets();
     await until(() => expect(lines()).not.toContain(true));
     await clock.advance(2000);

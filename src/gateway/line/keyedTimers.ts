@@ -1,27 +1,62 @@
 import type { Cancel, Clock } from '../../platform/clock';
 
-/** One running timer for each key; starting a key again replaces its timer. */
-export class KeyedTimers<K = string> {
-  private readonly running = new Map<K, Cancel>();
+interface Timer {
+  readonly due: number;
+  readonly onEnd: () => void;
+}
 
-  constructor(private readonly clock: Pick<Clock, 'setTimer'>) {}
+/**
+ * One running timer for each key; starting a key again replaces its timer. The system has only one for all of them:
+ * making one takes longer than all else that is done for somebody who types.
+ */
+export class KeyedTimers<K = string> {
+  private readonly running = new Map<K, Timer>();
+  private next: { readonly due: number; readonly cancel: Cancel } | null = null;
+
+  constructor(private readonly clock: Pick<Clock, 'setTimer' | 'monotonic'>) {}
 
   start(key: K, ms: number, onEnd: () => void): void {
-    this.stop(key);
-    const cancel = this.clock.setTimer(ms, () => {
-      this.running.delete(key);
-      onEnd();
-    });
-    this.running.set(key, cancel);
+    const due = this.clock.monotonic() + ms;
+    this.running.set(key, { due, onEnd });
+    if (!this.next || due < this.next.due) this.wakeAt(due, ms);
   }
 
   stop(key: K): void {
-    this.running.get(key)?.();
-    this.running.delete(key);
+    if (this.running.delete(key) && this.running.size === 0) this.stopAll();
   }
 
   stopAll(): void {
-    for (const cancel of this.running.values()) cancel();
     this.running.clear();
+    this.next?.cancel();
+    this.next = null;
+  }
+
+  private wakeAt(due: number, ms: number): void {
+    this.next?.cancel();
+    this.next = { due, cancel: this.clock.setTimer(ms, () => this.wake()) };
+  }
+
+  private wake(): void {
+    this.next = null;
+    const now = this.clock.monotonic();
+    const over = [...this.running].filter(([, { due }]) => due <= now).sort(([, a], [, b]) => a.due - b.due);
+    try {
+      for (const [key, timer] of over) {
+        // One that ended before may have stopped this one, or started it anew.
+        if (this.running.get(key) !== timer) continue;
+        this.running.delete(key);
+        timer.onEnd();
+      }
+    } finally {
+      // The others go on, also where one has failed.
+      this.wakeForNext(now);
+    }
+  }
+
+  private wakeForNext(now: number): void {
+    let due = this.next?.due ?? Number.POSITIVE_INFINITY;
+    const before = due;
+    for (const timer of this.running.values()) due = Math.min(due, timer.due);
+    if (due < before) this.wakeAt(due, due - now);
   }
 }

@@ -67,3 +67,23 @@ test('starting a key again replaces its timer', async () => {
   await clock.advance(30);
   expect(fired).toEqual(['new']);
 });
+
+test('each key ends in its time, whatever becomes of the others', async () => {
+  const clock = createFakeClock();
+  const timers = new KeyedTimers(clock);
+  const fired: string[] = [];
+  const note = (key: string) => () => fired.push(`${key} at ${clock.monotonic() - begun}`);
+  const begun = clock.monotonic();
+  timers.start('late', 30, note('late'));
+  timers.start('never', Number.POSITIVE_INFINITY, note('never'));
+  timers.start('early', 10, () => {
+    timers.stop('also early');
+    timers.start('again', 5, note('again'));
+    note('early')();
+  });
+  timers.start('also early', 10, note('also early'));
+  await clock.advance(100);
+  expect(fired).toEqual(['early at 10', 'again at 15', 'late at 30']);
+  timers.stop('never');
+  expect(clock.pending).toBe(0);
+});
