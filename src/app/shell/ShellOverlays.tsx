@@ -10,7 +10,6 @@ import { ScreenBoundary } from '../../ui/controls/ScreenBoundary';
 import { createStyles } from '../../ui/createStyles';
 import { useSafeInsets } from '../../ui/safeArea';
 import { colors } from '../../ui/theme';
-
 import { laterViews } from './laterViews';
 import { useOverShell } from './overShell';
 import { ShellNotice } from './ShellNotice';

@@ -24,7 +24,7 @@ interface RowListProps<Row>
 /** A list whose rows are drawn when the person comes near them, the first ones at once. */
 export function RowList<Row>({ name, rows, keyOf, drawRow, header, empty, ...scroller }: RowListProps<Row>) {
   const { height } = useWindowDimensions();
-  const { startsAt, onScroll, ...place } = useKeptPlace<ScrollView>(name);
+  const { startsAt, onScroll, ...place } = useKeptPlace(name);
   const downTo = (y: number) => Math.ceil((y + height) / ROW);
   const [reach, setReach] = useState(() => downTo(startsAt + height));
   const drawn = useDeferredValue(reach, downTo(startsAt));

@@ -1,7 +1,7 @@
 // Conversations take the place of the list that they were opened from. Who comes back finds the list where it was,
 // and the keyboard at the row that it opened.
 import { createContext, use, useLayoutEffect, useRef, useState } from 'react';
-import type { NativeScrollEvent, NativeSyntheticEvent } from 'react-native';
+import type { NativeScrollEvent, NativeSyntheticEvent, ScrollView } from 'react-native';
 import { focusedId, restoreFocus } from '../../platform/focus';
 
 export interface KeptPlace {
@@ -13,21 +13,16 @@ export interface KeptPlace {
 /** By the list's name. Whoever provides it decides how long the places hold. */
 export const KeptPlaces = createContext<Map<string, KeptPlace> | null>(null);
 
-interface Scrolls {
-  getScrollResponder(): unknown;
-}
-
 /** Props for the list, and how far down it starts. */
-export function useKeptPlace<List extends Scrolls>(name: string) {
+export function useKeptPlace(name: string) {
   const places = use(KeptPlaces);
-  const list = useRef<List>(null);
+  const list = useRef<ScrollView>(null);
   const [start] = useState(() => places?.get(name) ?? { scrolled: 0 });
   const scrolled = useRef(start.scrolled);
   useLayoutEffect(() => {
-    const scroller = list.current?.getScrollResponder() as { scrollTo(to: object): void } | undefined;
     // A list that only slept has been elsewhere since it was made.
     const last = places?.get(name) ?? start;
-    if (last.scrolled > 0) scroller?.scrollTo({ y: last.scrolled, animated: false });
+    if (last.scrolled > 0) list.current?.scrollTo({ y: last.scrolled, animated: false });
     if (last.focused) restoreFocus(last.focused);
     return () => void places?.set(name, { scrolled: scrolled.current, focused: focusedId() });
   }, [places, name, start]);

@@ -60,7 +60,7 @@ export function ChannelListScreen(props: ChannelListScreenProps) {
   const { id, name, channels } = community;
   const { top } = useSafeInsets();
   const [asking, setAsking] = useState<Channel | null>(null);
-  const place = useKeptPlace<ScrollView>(`community ${id}`);
+  const place = useKeptPlace(`community ${id}`);
 
   useRosterRequest(id, rosters.has(id), requestRoster);
   const eventsMissing = events === undefined;
