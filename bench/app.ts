@@ -70,16 +70,49 @@ async function timeToPress(page: Page, target: string, sign: string): Promise<nu
 
 const tab = (name: string) => `[role=tab][aria-label^="${name}"]`;
 const selected = (name: string) => `${tab(name)}[aria-selected=true]`;
+const CONVERSATION = 'role=button[name=/^Ben/]';
 
-/** Everyday presses, each with what shows that it was heard. The way back is not measured. */
-const PRESSES: readonly { readonly what: string; readonly target: string; readonly sign: string }[] = [
-  { what: 'Home', target: tab('Home'), sign: selected('Home') },
-  { what: 'Friends', target: tab('Friends'), sign: selected('Friends') },
-  { what: 'You', target: tab('You'), sign: selected('You') },
-  { what: 'Messages', target: tab('Messages'), sign: selected('Messages') },
+interface Press {
+  readonly what: string;
+  readonly target: string;
+  /** What shows that the press was heard. */
+  readonly sign: string;
+  /** Pressed afterwards to get back from there. This is not measured. */
+  readonly back?: string;
+}
+
+const tabPress = (name: string): Press => ({ what: name, target: tab(name), sign: selected(name) });
+
+/** Everyday presses, one after the other. They end where they began. */
+const PRESSES: readonly Press[] = [
+  ...['Home', 'Friends', 'You'].map(tabPress),
+  {
+    what: 'a settings page',
+    target: 'role=button[name=/^Privacy/]',
+    sign: '[role=dialog][aria-label=Privacy]',
+    back: 'role=button[name="Back"]',
+  },
+  tabPress('Messages'),
+  {
+    what: 'search',
+    target: 'role=button[name=/^Search/]',
+    sign: '[aria-label="Close search"]',
+    back: 'role=button[name="Close search"]',
+  },
+  { what: 'a conversation', target: CONVERSATION, sign: '[data-testid=thread-back]' },
+  {
+    what: 'the emoji',
+    target: '[data-testid=composer-emoji]',
+    sign: '[data-testid=emoji-search-open]',
+    back: '[data-testid=composer-emoji]',
+  },
+  {
+    what: 'a profile',
+    target: '[data-testid=thread-title]',
+    sign: '[data-testid=profile-back]',
+    back: '[data-testid=profile-back]',
+  },
 ];
-
-const CONVERSATION = { target: 'role=button[name=/^Ben/]', sign: '[aria-label^=Back]' };
 
 async function starts(flow: Flow, empty: string): Promise<Figure[]> {
   const times: Record<'new' | 'newEmpty' | 'later' | 'laterEmpty', number[]> = {
@@ -138,7 +171,7 @@ async function presses(flow: Flow, browser: Browser, empty: string): Promise<Fig
   await emptyPage.goto(empty);
   const ada = await flow.signedIn('ada');
   await ada.getByRole('tab', { name: /^Messages/ }).click();
-  await ada.locator(CONVERSATION.target).waitFor();
+  await ada.locator(CONVERSATION).waitFor();
   // The tabs that nobody has seen are made ready after a while.
   await ada.getByRole('heading', { name: 'Friends', includeHidden: true }).waitFor({ state: 'attached' });
   await slowDown(ada, SLOWER);
@@ -148,9 +181,13 @@ async function presses(flow: Flow, browser: Browser, empty: string): Promise<Fig
   const note = (what: string, time: number) => ours.set(what, [...(ours.get(what) ?? []), time]);
   for (let round = 0; round < ROUNDS; round++) {
     bare.push(await timeToPress(emptyPage, '[role=tab]', `[aria-selected=${round % 2 === 0}]`));
-    for (const { what, target, sign } of PRESSES) note(what, await timeToPress(ada, target, sign));
-    note('a conversation', await timeToPress(ada, CONVERSATION.target, CONVERSATION.sign));
-    await ada.getByRole('button', { name: /^Back/ }).click();
+    for (const { what, target, sign, back } of PRESSES) {
+      note(what, await timeToPress(ada, target, sign));
+      if (!back) continue;
+      await ada.locator(back).filter({ visible: true }).click();
+      await ada.locator(sign).filter({ visible: true }).waitFor({ state: 'hidden' });
+    }
+    await ada.getByRole('button', { name: 'Back' }).click();
     await ada.locator(selected('Messages')).waitFor();
   }
 

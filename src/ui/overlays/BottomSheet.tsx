@@ -1,8 +1,5 @@
-import { type ReactNode, useEffect, useState } from 'react';
+import type { ReactNode } from 'react';
 import {
-  Animated,
-  Easing,
-  Pressable,
   ScrollView,
   StatusBar,
   type StyleProp,
@@ -14,29 +11,10 @@ import {
 import { createStyles } from '../createStyles';
 import { useSafeInsets } from '../safeArea';
 import { colors, space } from '../theme';
-import { ModalWindow, NATIVE_DRIVER } from './ModalWindow';
+import { entrance } from './entrance';
+import { ModalWindow } from './ModalWindow';
 
-const ENTRANCE_OFFSET = 600;
-const ENTRANCE_MS = 240;
 const GAP_ABOVE = 16;
-
-export const AnimatedPressable = Animated.createAnimatedComponent(Pressable);
-
-/** A style that slides its owner up into place once, when it appears. */
-export function useSheetEntrance() {
-  const [offset] = useState(() => new Animated.Value(ENTRANCE_OFFSET));
-  useEffect(() => {
-    const slide = Animated.timing(offset, {
-      toValue: 0,
-      duration: ENTRANCE_MS,
-      easing: Easing.out(Easing.cubic),
-      useNativeDriver: NATIVE_DRIVER,
-    });
-    slide.start();
-    return () => slide.stop();
-  }, [offset]);
-  return { transform: [{ translateY: offset }] };
-}
 
 interface SheetRoom {
   windowHeight: number;
@@ -80,7 +58,6 @@ export function BottomSheet({
   actsAtOnce,
   children,
 }: BottomSheetProps) {
-  const entrance = useSheetEntrance();
   const insets = useSafeInsets();
   const { height: windowHeight } = useWindowDimensions();
   const room = sheetRoom({ windowHeight, insets, statusBar: StatusBar.currentHeight, extraBottomPad });
@@ -95,10 +72,10 @@ export function BottomSheet({
         {/* Beside the panel, not around it: touches on the panel never come here. No pressable, since those
             take the focus. */}
         <View aria-hidden testID="sheet-backdrop" style={styles.backdrop} {...{ onClick: onClose }} />
-        <Animated.View
+        <View
           // The window gives its focus to the panel, rather than to an input that would call the keyboard.
           tabIndex={-1}
-          style={[styles.panel, room, sheetStyle, entrance]}
+          style={[styles.panel, room, sheetStyle, entrance.slidesUp]}
         >
           <View style={styles.grabber} />
           {scrollable ? (
@@ -109,7 +86,7 @@ export function BottomSheet({
             children
           )}
           {footer}
-        </Animated.View>
+        </View>
       </View>
     </ModalWindow>
   );

@@ -1,17 +1,16 @@
-import { type ReactNode, useEffect, useRef, useState } from 'react';
-import { Animated, Modal, Platform, type View } from 'react-native';
+import { type ReactNode, useEffect, useRef } from 'react';
+import { Modal, Platform, View } from 'react-native';
 import { inheritFocus } from '../../platform/focus';
 import { createStore } from '../../state/store';
 import { createStyles } from '../createStyles';
 import { listenForBack } from './backLayers';
+import { entrance } from './entrance';
 import { NewlyShown } from './NewlyShown';
 import { useMayOpen } from './OverApp';
 import { useOpenOverlay } from './openOverlays';
 
 /** Browsers have no native animation driver; asking for it there only warns. */
 export const NATIVE_DRIVER = Platform.OS !== 'web';
-
-const FADE_MS = 250;
 
 /** Rises with every window that opens, so that alerts can stay on top of it. */
 export const modalWindowsOpened = createStore(0);
@@ -52,19 +51,9 @@ function OpenWindow(props: ModalWindowProps) {
   useEffect(listenForBack, []);
   const content = useRef<View>(null);
   useEffect(() => inheritFocus(content.current, content.current), []);
-  const [opacity] = useState(() => new Animated.Value(0));
   useEffect(() => {
     if (!alert) modalWindowsOpened.set(modalWindowsOpened.get() + 1);
   }, [alert]);
-  useEffect(() => {
-    const fade = Animated.timing(opacity, {
-      toValue: 1,
-      duration: FADE_MS,
-      useNativeDriver: NATIVE_DRIVER,
-    });
-    fade.start();
-    return () => fade.stop();
-  }, [opacity]);
   return (
     <Modal
       transparent
@@ -74,9 +63,9 @@ function OpenWindow(props: ModalWindowProps) {
       aria-label={label}
     >
       <NewlyShown question={actsAtOnce} style={styles.fill}>
-        <Animated.View ref={content} style={[styles.fill, { opacity }]}>
+        <View ref={content} style={[styles.fill, entrance.fadesIn]}>
           {children}
-        </Animated.View>
+        </View>
       </NewlyShown>
     </Modal>
   );

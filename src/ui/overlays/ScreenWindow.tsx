@@ -1,9 +1,9 @@
 import type { ReactNode } from 'react';
-import { Animated } from 'react-native';
+import { View } from 'react-native';
 import { createStyles } from '../createStyles';
 import { useSafeInsets } from '../safeArea';
 import { colors } from '../theme';
-import { useSheetEntrance } from './BottomSheet';
+import { entrance } from './entrance';
 import { ModalWindow } from './ModalWindow';
 
 interface ScreenWindowProps {
@@ -17,18 +17,21 @@ interface ScreenWindowProps {
 
 /** A window as large as the app, which slides in over it. */
 export function ScreenWindow({ label, onClose, testID, children }: ScreenWindowProps) {
-  const entrance = useSheetEntrance();
   const { top, left, right } = useSafeInsets();
   return (
     <ModalWindow onRequestClose={onClose} label={label}>
-      <Animated.View
+      <View
         // The window gives its focus to the screen, rather than to a button or a field.
         tabIndex={-1}
         testID={testID}
-        style={[styles.screen, { paddingTop: top, paddingLeft: left, paddingRight: right }, entrance]}
+        style={[
+          styles.screen,
+          { paddingTop: top, paddingLeft: left, paddingRight: right },
+          entrance.slidesUp,
+        ]}
       >
         {children}
-      </Animated.View>
+      </View>
     </ModalWindow>
   );
 }
