@@ -82,8 +82,9 @@ export const plainScripts = (): Plugin => {
     generateBundle(_, bundle) {
       const chunks = Object.values(bundle).filter((file) => file.type === 'chunk');
       const starts = chunks.filter(
-        ({ isEntry, facadeModuleId }) => isEntry || facadeModuleId === inProject(OPENED),
+        ({ isEntry, moduleIds }) => isEntry || moduleIds.includes(inProject(OPENED)),
       );
+      if (starts.length < 2) this.error(`No script of its own holds ${OPENED}`);
       const names = new Set(starts.map(({ fileName }) => fileName));
       for (const name of names) {
         const chunk = bundle[name];
