@@ -2,7 +2,7 @@
 // until the account signs out.
 
 import { SECRET_LIMITS_LINE_REMEMBERED } from '../e2e/limits';
-import { keepLineDismissal } from '../e2e/roster/pin';
+import { keepLineDismissal } from '../e2e/roster/vouchedLine';
 import type { SecureStore } from '../platform/secureStore';
 import { KeptValue } from '../state/keptValue';
 import { createStore } from '../state/store';

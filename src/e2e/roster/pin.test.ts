@@ -14,7 +14,6 @@ import {
   addHeld,
   carryPin,
   heldRosterOf,
-  keepLineDismissal,
   markPinVerified,
   markSplitView,
   parseStoredPin,
@@ -26,12 +25,12 @@ import {
   pinUsable,
   pinV2At,
   remember,
-  vouchedLineKey,
 } from './pin';
 import type { HeldAik, HeldRoster, RosterPin, SecretRosterV2, SideWalk } from './rosterTypes';
 import { signRoster } from './rosterV1';
 import { hkIdOf, openAnyRoster, VIA } from './rosterV2';
 import { walk } from './rosterWalk';
+import { keepLineDismissal, vouchedLineKey } from './vouchedLine';
 
 const pinned = (rosters: readonly SecretRosterV2[]): RosterPin => {
   const [first, ...rest] = rosters.map(signed);

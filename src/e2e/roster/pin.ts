@@ -288,22 +288,6 @@ export function pinAsk(pin: RosterPin | null | undefined): RosterAsk {
   return isIdentity(pin.aikPub) ? askAfter(pin) : {};
 }
 
-const VOUCHED = 'vouched:';
-
-/** Names the line that tells of a quiet identity change; null while there is none to show. */
-export function vouchedLineKey(pin: RosterPin | null | undefined): string | null {
-  if (!pin?.vouched || pin.verified || pin.tampered || pin.forked || pin.pendingChange) return null;
-  return `${VOUCHED}${pin.vouched.fromAikPub}:${pin.vouched.at}`;
-}
-
-/** Whether a stored dismissal outlives a new one: not when both are of one contact's line about its identity. */
-export function keepLineDismissal(stored: string, added: string): boolean {
-  if (stored === added) return false;
-  const mark = `#${VOUCHED}`;
-  const at = added.lastIndexOf(mark);
-  return at < 1 || !stored.startsWith(added.slice(0, at + mark.length));
-}
-
 // What changes a pin other than the chain.
 
 export const acceptPinChange = (pin: RosterPin): RosterPin => without(pin, 'pendingChange');

@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react';
 import { View } from 'react-native';
-import { vouchedLineKey } from '../../../e2e/roster/pin';
+import { vouchedLineKey } from '../../../e2e/roster/vouchedLine';
 import { systemClock } from '../../../platform/clock';
 import type { LimitsLines } from '../../../secretchat/limitsLines';
 import { secretThreadText } from '../../../secretchat/texts/thread';
