@@ -2,7 +2,7 @@
 // comes later, or at once where somebody was signed in when the app was last open.
 import { deviceSession } from '../account/session/deviceSession';
 import { systemClock } from '../platform/clock';
-import { compareText } from '../platform/locale';
+import { madeAhead } from '../platform/locale';
 import { plainStore } from '../platform/plainStore';
 import { openAhead } from '../platform/socket';
 import { soleWindow } from '../platform/soleWindow';
@@ -43,9 +43,8 @@ export function expectPhone(): void {
     openAhead(lastServer);
     void thisPhone.load();
     void lateScreens.load();
-    // The first list of conversations is in order. A browser's first comparison of all takes a phone nearly a tenth
-    // of a second, which it has while that code comes.
-    systemClock.setTimer(0, () => compareText('', ''));
+    // While that code comes: the first list of conversations is in order.
+    systemClock.setTimer(0, madeAhead.order);
   }
   deviceSession.subscribe(() => {
     const { phase, serverUrl } = deviceSession.get();

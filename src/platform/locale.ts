@@ -87,3 +87,9 @@ export function compareText(a: string, b: string): number {
   collator ??= new Intl.Collator();
   return collator.compare(a, b);
 }
+
+/**
+ * The browser's first of each takes a phone nearly a tenth of a second. To be made ahead of their use, where there
+ * is time to spare.
+ */
+export const madeAhead = { order: () => void compareText('', ''), dates: () => void numericDate(0) };

@@ -12,6 +12,7 @@ import { useGatewayValue } from '../../phone/useGatewayValue';
 import { usePhone } from '../../phone/usePhone';
 import { systemClock } from '../../platform/clock';
 import { whenIdle } from '../../platform/idle';
+import { madeAhead } from '../../platform/locale';
 import { useStore } from '../../state/hooks/useStore';
 import { useWaitingForConnection } from '../../state/hooks/useWaitingForConnection';
 import { lateCode } from '../../state/lateCode';
@@ -45,6 +46,7 @@ export function MainShell() {
   useEffect(() => onThreadOpened(navigation, over.notices.dismiss), [navigation, over]);
   useEffect(() => {
     void whenIdle().then(laterViews.load);
+    void whenIdle().then(madeAhead.dates);
     void loadEmojiPickerState();
   }, []);
   useEffect(() => onLead(closeOverlays), [onLead]);
