@@ -1,4 +1,5 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
+import { setTimeout as sleep } from 'node:timers/promises';
 import type { Page } from 'playwright-core';
 import type { Plugin } from 'vite';
 import type { FilesBench } from './filesPage';
@@ -8,16 +9,33 @@ import { longestTask, withBenchPage } from './page';
 const ROUNDS = 25;
 const MEMORY_MAX_BYTES = 32 * 1024 * 1024;
 const STALL_MAX_MS = 50;
+/**
+ * A gigabit a second, the fastest line that a phone may have. The browser reads on as long as there is more, so that
+ * a server that shares its memory would hold up any page.
+ */
+const LINE_BYTES_PER_MS = 125_000;
 
 const inPage = <T>(page: Page, run: (bench: FilesBench) => Promise<T>) =>
   page.evaluate(`(${run})(filesBench)`) as Promise<T>;
+
+async function sendAsALineWould(pieces: readonly Buffer[], response: ServerResponse): Promise<void> {
+  const start = performance.now();
+  let sent = 0;
+  for (const piece of pieces) {
+    response.write(piece);
+    sent += piece.length;
+    const early = sent / LINE_BYTES_PER_MS - (performance.now() - start);
+    if (early > 1) await sleep(early);
+  }
+  response.end();
+}
 
 /** Keeps the last file that was put, beside the page. */
 function fileServer(): Plugin {
   let pieces: Buffer[] = [];
   const serve = (request: IncomingMessage, response: ServerResponse) => {
     if (request.method === 'GET') {
-      response.end(Buffer.concat(pieces));
+      void sendAsALineWould(pieces, response);
       return;
     }
     pieces = [];
