@@ -45,10 +45,14 @@ export function seed(world: World): { email: string; password: string }[] {
     members: [ada, ben, cleo].map(memberCard),
   };
   groupsIn(world).set(group.id, group);
-  const say = (key: string, from: Account, body: string, fields: Partial<ChatMessage>) =>
-    append(threadOf(world, key), { id: newId(), fromUserId: from.id, body, ...fields }, world.now());
-  say(dmKey(ada.id, ben.id), ben, 'Morning! Are we still on for lunch?', { toUserId: ada.id });
-  say(`group:${group.id}`, cleo, 'Who brings the map?', { groupId: group.id });
+  const say = (key: string, from: Account, body: string, minutesAgo: number, fields: Partial<ChatMessage>) =>
+    append(
+      threadOf(world, key),
+      { id: newId(), fromUserId: from.id, body, ...fields },
+      world.now() - minutesAgo * MINUTE_MS,
+    );
+  say(dmKey(ada.id, ben.id), ben, 'Morning! Are we still on for lunch?', 4, { toUserId: ada.id });
+  say(`group:${group.id}`, cleo, 'Who brings the map?', 25, { groupId: group.id });
   seedClub(world, [ada, ben, cleo, emil, noor]);
   seedCompany(world, cleo, [ada, ben]);
   return [ada, ben, cleo, emil, noor].map(({ email }) => ({ email, password: PRACTICE_PASSWORD }));

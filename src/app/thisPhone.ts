@@ -2,7 +2,6 @@
 // comes later, or at once where somebody was signed in when the app was last open.
 import { deviceSession } from '../account/session/deviceSession';
 import { systemClock } from '../platform/clock';
-import { madeAhead } from '../platform/locale';
 import { plainStore } from '../platform/plainStore';
 import { openAhead } from '../platform/socket';
 import { soleWindow } from '../platform/soleWindow';
@@ -43,8 +42,6 @@ export function expectPhone(): void {
     openAhead(lastServer);
     void thisPhone.load();
     void lateScreens.load();
-    // While that code comes: the first list of conversations is in order.
-    systemClock.setTimer(0, madeAhead.order);
   }
   deviceSession.subscribe(() => {
     const { phase, serverUrl } = deviceSession.get();

@@ -89,7 +89,7 @@ export function compareText(a: string, b: string): number {
 }
 
 /**
- * The browser's first of each takes a phone nearly a tenth of a second. To be made ahead of their use, where there
- * is time to spare.
+ * The browser's first order of texts and its first date take a phone nearly a tenth of a second each. To be made
+ * ahead of their use, where there is time to spare.
  */
-export const madeAhead = { order: () => void compareText('', ''), dates: () => void numericDate(0) };
+export const madeAhead: readonly (() => void)[] = [() => compareText('', ''), () => numericDate(0)];

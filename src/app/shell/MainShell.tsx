@@ -46,7 +46,7 @@ export function MainShell() {
   useEffect(() => onThreadOpened(navigation, over.notices.dismiss), [navigation, over]);
   useEffect(() => {
     void whenIdle().then(laterViews.load);
-    void whenIdle().then(madeAhead.dates);
+    for (const make of madeAhead) void whenIdle().then(make);
     void loadEmojiPickerState();
   }, []);
   useEffect(() => onLead(closeOverlays), [onLead]);

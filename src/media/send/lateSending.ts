@@ -1,3 +1,4 @@
+import { whenIdle } from '../../platform/idle';
 import { log } from '../../platform/log';
 import type { SecureStore } from '../../platform/secureStore';
 import { createStoreCell } from '../../state/storeCell';
@@ -22,6 +23,8 @@ export function createLateSending(hosts: Hosts): LateSending {
   let made: Promise<Sending> | null = null;
   /** The same, once it is there. Nothing is kept before. */
   let ready: Sending | null = null;
+  /** Becomes another one when what it is to bring back belongs to nobody here any more. */
+  let restoring = {};
 
   const get = (): Promise<Sending> => {
     made ??= import('./sending').then(
@@ -40,16 +43,31 @@ export function createLateSending(hosts: Hosts): LateSending {
 
   return {
     get,
-    restore: () =>
-      void get()
-        .then((sending) => sending.restore())
-        .catch((error) => log.warn('[media] could not look for unsent messages', error)),
-    setAside: () => ready?.setAside(),
+    restore() {
+      const mine = {};
+      restoring = mine;
+      const bringBack = async () => {
+        // The list of conversations is being drawn, which the person waits for.
+        await whenIdle();
+        if (restoring !== mine) return;
+        const sending = await get();
+        if (restoring === mine) await sending.restore();
+      };
+      bringBack().catch((error) => log.warn('[media] could not look for unsent messages', error));
+    },
+    setAside() {
+      restoring = {};
+      ready?.setAside();
+    },
     async forget() {
+      restoring = {};
       const sending = await made?.catch(() => null);
       sending?.forget();
       await unsentCell.delete();
     },
-    dispose: () => void made?.then((sending) => sending.stop()).catch(() => {}),
+    dispose() {
+      restoring = {};
+      void made?.then((sending) => sending.stop()).catch(() => {});
+    },
   };
 }

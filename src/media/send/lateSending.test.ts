@@ -1,0 +1,32 @@
+import { expect, test, vi } from 'vitest';
+import { createFakeClock } from '../../platform/doubles/clock';
+import { createMemoryFolder } from '../../platform/doubles/files';
+import { createFakeSecureStore } from '../../platform/doubles/secureStore';
+import { whenIdle } from '../../platform/idle';
+import { DraftStore } from '../../state/stores/drafts';
+import { createLateSending } from './lateSending';
+import { RunningSends } from './runningSends';
+
+function start() {
+  const secureStore = createFakeSecureStore();
+  const read = vi.spyOn(secureStore, 'get');
+  const [clock, media] = [createFakeClock(), createMemoryFolder()];
+  const kept = { drafts: new DraftStore(clock), running: new RunningSends(), media: () => media };
+  const hosts = { clock, secureStore, client: {}, ...kept };
+  const sending = createLateSending(hosts as unknown as Parameters<typeof createLateSending>[0]);
+  return { sending, read };
+}
+
+test('what the end of the app cut off comes back, unless its account has left meanwhile', async () => {
+  for (const leave of ['setAside', 'forget', 'dispose'] as const) {
+    const { sending, read } = start();
+    sending.restore();
+    void sending[leave]();
+    await whenIdle();
+    await sending.get();
+    expect(read).not.toHaveBeenCalled();
+
+    sending.restore();
+    await vi.waitFor(() => expect(read).toHaveBeenCalled());
+  }
+});
