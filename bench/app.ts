@@ -161,8 +161,8 @@ async function starts(flow: Flow, empty: string): Promise<Figure[]> {
     return { name: `app: ${name}`, ratio: app / page, limit, measured };
   };
   return [
-    figure('first start to the sign-in form', times.new, times.newEmpty, 2.2),
-    figure('later start to the conversations', times.later, times.laterEmpty, 3.2),
+    figure('first start to the sign-in form', times.new, times.newEmpty, 2),
+    figure('later start to the conversations', times.later, times.laterEmpty, 3),
   ];
 }
 
@@ -208,7 +208,7 @@ async function presses(flow: Flow, browser: Browser, empty: string): Promise<Fig
   return [...ours].map(([what, times]) => ({
     name: `app: press on ${what}`,
     ratio: quickestOf(times) / yardstick,
-    limit: 3.5,
+    limit: 3,
     measured: `${quickestOf(times).toFixed(0)} ms, a button on an empty page ${yardstick.toFixed(0)} ms`,
   }));
 }
