@@ -1,5 +1,5 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
-import { setTimeout as sleep } from 'node:timers/promises';
+import { setTimeout as pass } from 'node:timers/promises';
 import type { Page } from 'playwright-core';
 import type { Plugin } from 'vite';
 import type { FilesBench } from './filesPage';
@@ -25,7 +25,7 @@ async function sendAsALineWould(pieces: readonly Buffer[], response: ServerRespo
     response.write(piece);
     sent += piece.length;
     const early = sent / LINE_BYTES_PER_MS - (performance.now() - start);
-    if (early > 1) await sleep(early);
+    if (early > 1) await pass(early);
   }
   response.end();
 }

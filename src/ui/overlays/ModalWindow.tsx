@@ -1,5 +1,5 @@
 import { type ReactNode, useEffect, useRef } from 'react';
-import { Modal, Platform, View } from 'react-native';
+import { Modal, View } from 'react-native';
 import { inheritFocus } from '../../platform/focus';
 import { createStore } from '../../state/store';
 import { createStyles } from '../createStyles';
@@ -8,9 +8,6 @@ import { entrance } from './entrance';
 import { NewlyShown } from './NewlyShown';
 import { useMayOpen } from './OverApp';
 import { useOpenOverlay } from './openOverlays';
-
-/** Browsers have no native animation driver; asking for it there only warns. */
-export const NATIVE_DRIVER = Platform.OS !== 'web';
 
 /** Rises with every window that opens, so that alerts can stay on top of it. */
 export const modalWindowsOpened = createStore(0);

@@ -5,8 +5,8 @@ import { pulse } from '../../../platform/vibration';
 import { useLatest } from '../../../state/hooks/useLatest';
 import { createStyles } from '../../createStyles';
 import { Icon } from '../../Icon';
-import { NATIVE_DRIVER } from '../../overlays/ModalWindow';
 import { colors } from '../../theme';
+import { NATIVE_DRIVER } from '../nativeDriver';
 
 const SWIPE_REPLY_CLAIM = 14;
 const SWIPE_REPLY_TRIGGER = 56;

@@ -12,9 +12,9 @@ import {
   SLOT_GLYPHS,
 } from '../../../vocabulary/chat/dice';
 import { createStyles } from '../../createStyles';
-import { NATIVE_DRIVER } from '../../overlays/ModalWindow';
 import { Text } from '../../Text';
 import { colors, space, typeScale } from '../../theme';
+import { NATIVE_DRIVER } from '../nativeDriver';
 
 interface Throw {
   readonly kind: string;
