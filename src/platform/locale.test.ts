@@ -1,8 +1,9 @@
-import { afterEach, expect, test } from 'vitest';
+import { afterEach, expect, test, vi } from 'vitest';
 import { formatDate, zoneParts } from './locale';
 
 const zone = process.env.TZ;
 afterEach(() => {
+  vi.unstubAllGlobals();
   process.env.TZ = zone ?? '';
   if (zone === undefined) delete process.env.TZ;
 });
@@ -27,4 +28,17 @@ test('dates follow the device when it travels', () => {
   expect(formatDate(0, { day: 'numeric', year: 'numeric', month: 'numeric' }, { utc: true })).toContain(
     '1970',
   );
+});
+
+test.each(['fa-IR', 'th-TH'])('a %s phone names the months and years of the picker', async (language) => {
+  class OfPhone extends Intl.DateTimeFormat {
+    constructor(_: unknown, options: Intl.DateTimeFormatOptions) {
+      super(language, { ...options, numberingSystem: 'latn' });
+    }
+  }
+  vi.stubGlobal('Intl', { DateTimeFormat: OfPhone });
+  vi.resetModules();
+  const phone = await import('./locale');
+  const august = phone.formatDate(Date.parse('2026-08-15'), { year: 'numeric', month: 'numeric' });
+  expect(august.match(/\d+/g)?.sort()).toEqual(['2026', '8']);
 });

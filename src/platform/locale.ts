@@ -69,7 +69,8 @@ export function formatDate(ts: number, fields: DateFields, options: { utc?: bool
   const key = `${fields.weekday}|${fields.day}|${fields.month}|${fields.year}`;
   let formatter = formatters.get(key);
   if (!formatter) {
-    formatter = new Intl.DateTimeFormat(undefined, { ...fields, timeZone: 'UTC' });
+    // The months and years that people pick from are those of this calendar, whichever the device counts by.
+    formatter = new Intl.DateTimeFormat(undefined, { ...fields, calendar: 'gregory', timeZone: 'UTC' });
     formatters.set(key, formatter);
   }
   // Local time is shifted into UTC: a formatter would keep the zone the device was in when it was made.
