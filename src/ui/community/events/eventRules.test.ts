@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { CommunityEvent } from '../../../vocabulary/community/communities';
-import { eventCountdown, eventPhase, foldAgenda, goingCount, myRsvp } from './eventRules';
+import { eventCountdown, eventPhase, foldAgenda, goingCount, myRsvp, upcomingEvents } from './eventRules';
 
 const MINUTE = 60_000;
 const noon = new Date(2026, 4, 13, 12).getTime();
@@ -25,6 +25,14 @@ test.each([
     phase,
     countdown,
   ]);
+});
+
+test('a meeting whose call goes on stays on the agenda while it can be joined', () => {
+  const shown = (minutes: number, live: boolean) => {
+    const now = noon + minutes * MINUTE;
+    return upcomingEvents([event('meeting', { live })], now).map((meeting) => eventCountdown(meeting, now));
+  };
+  expect([shown(75, true), shown(76, true), shown(61, false)]).toEqual([['Running over'], [], []]);
 });
 
 test.each([

@@ -1,6 +1,7 @@
 // What a community's calendar shows of its events.
 
 import type { CommunityEvent, Rsvp } from '../../../vocabulary/community/communities';
+import { canJoinEvent } from '../../../vocabulary/community/eventCalls';
 import { type CalendarDay, dayKey, dayNumberFromCalendarDay } from '../../../vocabulary/dates/calendar';
 import { calendarDayLabel, relativeRemaining, relativeUntil } from '../../../vocabulary/dates/timeLabels';
 
@@ -34,11 +35,12 @@ function phaseWithin<T>(now: T, start: T, end: T): EventPhase {
   return now >= start ? 'running' : 'upcoming';
 }
 
+/** A meeting that runs over isn't over for as long as others can still join those who are in its call. */
 export function eventPhase(event: CommunityEvent, now: number): EventPhase {
   const days = wholeDaysOf(event);
-  return days
-    ? phaseWithin(dayKey(now), days.startDay, days.endDay)
-    : phaseWithin(now, event.startsAt, event.endsAt);
+  if (days) return phaseWithin(dayKey(now), days.startDay, days.endDay);
+  const phase = phaseWithin(now, event.startsAt, event.endsAt);
+  return phase === 'over' && event.live && canJoinEvent(event, now) ? 'running' : phase;
 }
 
 export const upcomingEvents = (events: readonly CommunityEvent[], now: number): readonly CommunityEvent[] =>
@@ -49,6 +51,7 @@ export function eventCountdown(event: CommunityEvent, now: number): string {
   if (phase === 'over') return 'Ended';
   const days = wholeDaysOf(event);
   if (!days) {
+    if (now > event.endsAt) return 'Running over';
     return phase === 'running'
       ? relativeRemaining('Ends', event.endsAt, now)
       : relativeUntil('Starts', event.startsAt, now);
