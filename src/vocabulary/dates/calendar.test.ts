@@ -152,6 +152,7 @@ describe('zones', () => {
     expect(timeZoneCacheSize()).toBe(size);
     expect(canonicalTimeZone('Mars/Base')).toBeUndefined();
     expect(() => zonedDateParts(0, 'Mars/Base')).toThrow();
-    expect(listTimeZones('Mars/Base')).toContain('Mars/Base');
+    const cities = ['Mars/Base', 'Asia/Kolkata', 'Asia/Calcutta', 'Europe/Kyiv', 'Asia/Ho_Chi_Minh'];
+    expect(listTimeZones('Mars/Base')).toEqual(expect.arrayContaining(cities));
   });
 });

@@ -182,9 +182,24 @@ export function deviceTimeZone(): string {
   return canonicalTimeZone(name) ?? (name || 'UTC');
 }
 
-/** All known zones, and `current` among them even when the engine doesn't list it. */
+/** What engines take but list by a former name only. */
+const RENAMED = [
+  'Africa/Asmara',
+  'America/Nuuk',
+  'Asia/Ho_Chi_Minh',
+  'Asia/Kathmandu',
+  'Asia/Kolkata',
+  'Asia/Yangon',
+  'Atlantic/Faroe',
+  'Europe/Kyiv',
+  'Pacific/Chuuk',
+  'Pacific/Kanton',
+  'Pacific/Pohnpei',
+];
+
+/** All known zones, those that were renamed by both names, and `current` even when the engine doesn't list it. */
 export function listTimeZones(current?: string): string[] {
-  const zones = [...supportedZones()];
-  if (current && !zones.includes(current)) zones.push(current);
-  return zones.sort(compareText);
+  const listed = supportedZones();
+  const renamed = listed.length > 0 ? RENAMED.filter(isValidTimeZone) : [];
+  return [...new Set([...listed, ...renamed, ...(current ? [current] : [])])].sort(compareText);
 }
