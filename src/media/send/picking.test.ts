@@ -2,6 +2,7 @@ import { expect, test, vi } from 'vitest';
 import { sha256 } from '../../platform/crypto';
 import { createFakePictures, drawing, fakePicture, fakeVideos } from '../../platform/doubles/pictures';
 import { MOBILE_FILE_SEND_MAX_BYTES } from '../../vocabulary/limits';
+import type { PreparedPicks } from '../types';
 import { encodeWithin } from './encodeWithin';
 import { createPicking, type PickingHosts } from './picking';
 import { RunningSends } from './runningSends';
@@ -90,6 +91,15 @@ test('a video goes as one where that is taken, else as a file, else not at all',
   ]);
   expect((await picked(false, true)).prepared[0]).not.toHaveProperty('video');
   expect(await picked(false, false)).toMatchObject({ prepared: [], dropped: 1 });
+});
+
+test('only a film that goes as a file tells where it was taken', async () => {
+  const place = '\0\0\0\x1auuid+48.8584+002.2945/';
+  const film = new File([place], 'film.mp4', { type: 'video/mp4' });
+  const { pickMedia, pickFiles } = picking([film]);
+  const sent = async ({ prepared: [one] }: PreparedPicks) => one!.file.text();
+  expect(await sent(await pickMedia(1))).toBe(`\0\0\0\x1afree${'\0'.repeat(18)}`);
+  expect(await sent(await pickFiles(1))).toBe(place);
 });
 
 test('a video that is too large is made smaller, or named', async () => {

@@ -8,6 +8,7 @@ import { MAX_MEDIA_ATTACHMENTS_PER_MSG } from '../../vocabulary/files/media';
 import { isVideoMime, normalizeFileMime, safeFileName } from '../../vocabulary/files/mediaFiles';
 import { newId } from '../../vocabulary/ids';
 import type { PreparedFile, PreparedMedia, PreparedPicks } from '../types';
+import { withoutPlace } from './filmPlace';
 import {
   isTooBig,
   isVideoPick,
@@ -91,7 +92,9 @@ export function createPicking(hosts: PickingHosts): Picking {
     if (!goesAsVideo && !allowed.files) return 'dropped';
     const name = pick.name ? safeFileName(pick.name) : `video.${mime === 'video/webm' ? 'webm' : 'mp4'}`;
     const seen = await look(pick);
-    if (!isTooBig(pick)) return asFile(pick.file, name, mime, goesAsVideo ? seen : undefined);
+    if (!isTooBig(pick)) {
+      return asFile(await withoutPlace(pick.file), name, mime, goesAsVideo ? seen : undefined);
+    }
 
     // It can take minutes, in which neither the phone may sleep nor the app start anew.
     const work = sends.track();

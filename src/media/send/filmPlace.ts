@@ -1,0 +1,122 @@
+// Phones write into a film where it was taken, some cameras the whole way, each with much else about the device.
+// An MP4 is a tree of boxes that name one another's places by number. So what tells of it is blanked where it
+// lies: no other byte moves, and the film plays as before.
+
+interface Box {
+  readonly type: string;
+  readonly from: number;
+  /** Where what it holds begins, and ends. */
+  readonly start: number;
+  readonly end: number;
+}
+
+interface Blank {
+  readonly at: number;
+  readonly bytes: Uint8Array<ArrayBuffer>;
+}
+
+const read = async (film: Blob, from: number, to: number) =>
+  new DataView(await film.slice(from, to).arrayBuffer());
+
+const letters = (view: DataView, at: number): string =>
+  String.fromCharCode(...[0, 1, 2, 3].map((i) => view.getUint8(at + i)));
+
+async function boxesIn(film: Blob, { start, end }: Pick<Box, 'start' | 'end'>): Promise<readonly Box[]> {
+  const boxes: Box[] = [];
+  for (let at = start; at + 8 <= end; ) {
+    const head = await read(film, at, at + 16);
+    const short = head.getUint32(0);
+    const isLong = short === 1 && head.byteLength === 16;
+    // Zero: it reaches to the end.
+    const length = isLong ? Number(head.getBigUint64(8)) : short || end - at;
+    const header = isLong ? 16 : 8;
+    // Damaged from here on, or no MP4 at all.
+    if (length < header) break;
+    const limit = Math.min(end, at + length);
+    boxes.push({ type: letters(head, 4), from: at, start: Math.min(limit, at + header), end: limit });
+    at += length;
+  }
+  return boxes;
+}
+
+async function boxAt(film: Blob, within: readonly Box[], ...path: string[]): Promise<Box | undefined> {
+  const [type, ...rest] = path;
+  const box = within.find((one) => one.type === type);
+  return box && rest.length > 0 ? boxAt(film, await boxesIn(film, box), ...rest) : box;
+}
+
+/** What is told about the film or a track, in the forms that phones use. */
+const NOTES = ['udta', 'meta', 'uuid'];
+/** A player skips such a box. */
+const FREE = new TextEncoder().encode('free');
+
+const blankNotes = (boxes: readonly Box[]): Blank[] =>
+  boxes
+    .filter(({ type }) => NOTES.includes(type))
+    .flatMap(({ from, start, end }) => [
+      { at: from + 4, bytes: FREE },
+      { at: start, bytes: new Uint8Array(end - start) },
+    ]);
+
+/** The numbers of a track's table, from its place `skip` on. */
+async function numbersIn(film: Blob, table: Box | undefined, skip: number, bytes: 4 | 8 = 4) {
+  if (!table) return [];
+  const view = await read(film, table.start + skip, table.end);
+  return Array.from({ length: Math.floor(view.byteLength / bytes) }, (_, i) =>
+    bytes === 8 ? Number(view.getBigUint64(i * 8)) : view.getUint32(i * 4),
+  );
+}
+
+/** A track that is neither picture nor sound: where the camera was at each moment, and how it was held. */
+async function blankTrack(film: Blob, track: readonly Box[]): Promise<Blank[]> {
+  const handler = await boxAt(film, track, 'mdia', 'hdlr');
+  if (!handler || handler.end - handler.start < 12) return [];
+  if (['vide', 'soun'].includes(letters(await read(film, handler.start, handler.end), 8))) return [];
+
+  const tables = await boxAt(film, track, 'mdia', 'minf', 'stbl');
+  const table = tables ? await boxesIn(film, tables) : [];
+  const find = (type: string) => table.find((one) => one.type === type);
+  // One size for all samples, or zero and then the size of each.
+  const [size = 0, , ...sizes] = await numbersIn(film, find('stsz'), 4);
+  // From which chunk on, how many samples a chunk, and their kind.
+  const runs = await numbersIn(film, find('stsc'), 8);
+  const long = find('co64');
+  const chunks = await numbersIn(film, long ?? find('stco'), 8, long ? 8 : 4);
+  let [run, sample] = [0, 0];
+  return chunks.map((at, i) => {
+    if (runs[run + 3] === i + 1) run += 3;
+    const count = runs[run + 1] ?? 0;
+    const length = size
+      ? size * count
+      : sizes.slice(sample, sample + count).reduce((sum, one) => sum + one, 0);
+    sample += count;
+    return { at, bytes: new Uint8Array(Math.max(0, Math.min(length, film.size - at))) };
+  });
+}
+
+/** The same film, of the same size, that doesn't tell where and with what it was taken. */
+export async function withoutPlace(film: Blob): Promise<Blob> {
+  const boxes = await boxesIn(film, { start: 0, end: film.size });
+  const blanks = blankNotes(boxes);
+  const description = boxes.find(({ type }) => type === 'moov');
+  const parts = description ? await boxesIn(film, description) : [];
+  blanks.push(...blankNotes(parts));
+  for (const part of parts.filter(({ type }) => type === 'trak')) {
+    const track = await boxesIn(film, part);
+    // Whether a film shows all around stands in such a box of its track.
+    blanks.push(
+      ...blankNotes(track.filter(({ type }) => type !== 'uuid')),
+      ...(await blankTrack(film, track)),
+    );
+  }
+  if (blanks.length === 0) return film;
+
+  const pieces: BlobPart[] = [];
+  let done = 0;
+  for (const { at, bytes } of blanks.sort((a, b) => a.at - b.at)) {
+    if (at + bytes.length <= done) continue;
+    pieces.push(film.slice(done, Math.max(done, at)), bytes.subarray(Math.max(0, done - at)));
+    done = at + bytes.length;
+  }
+  return new Blob([...pieces, film.slice(done)], { type: film.type });
+}
