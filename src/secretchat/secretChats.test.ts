@@ -169,6 +169,19 @@ test('a recovery key brings everything back on an empty phone', async () => {
   await people.until('it goes on', () => empty.news.includes('welcome back'));
 });
 
+test('a restore takes only those devices for lost that nobody has used since the key was saved', async () => {
+  const ada = await people.settled('Ada');
+  const old = await people.letIn(ada);
+  const key = await people.outcome(ada.identity.recovery.show());
+  expect(await people.outcome(ada.identity.recovery.save())).toBe('saved');
+  old.end();
+  const empty = people.phone(ada.account);
+  await people.until('it is signed in', () => empty.identity.state.ownSettled);
+  await people.outcome(empty.identity.restore({ code: key!.code }));
+  const [question] = empty.asked.filter((request) => request.kind === 'restore');
+  expect(question).toMatchObject({ others: [{}, {}], oldClaims: ['Ada’s phone'] });
+});
+
 test('a thief’s request to start fresh is told of and stopped', async () => {
   const ada = await people.settled('Ada');
   const aikPub = () => certifiedView(ada.identity.state.vault)?.aikPub;

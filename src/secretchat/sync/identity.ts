@@ -32,12 +32,17 @@ export class OwnIdentity {
    * was signed before. False when the server doesn't answer.
    */
   async prepareChange(login: Login): Promise<boolean> {
+    if (!(await this.core.still(login, this.own.sync()))) return false;
+    await this.flushHeld(login);
+    return true;
+  }
+
+  /** Does what the person decided earlier. A list that is signed without the recovery key's anchor drops that key. */
+  async flushHeld(login: Login): Promise<WriteAnswer | null> {
     const { core } = this;
-    if (!(await core.still(login, this.own.sync()))) return false;
     if (certifiedView(core.state.vault)?.lacksAnchor)
       await core.still(login, this.hiddenKeys.askForSeals(login));
-    await this.own.flushHeld(login);
-    return true;
+    return this.own.flushHeld(login);
   }
 
   setUp(): Promise<string> {

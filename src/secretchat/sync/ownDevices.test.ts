@@ -27,6 +27,21 @@ test('a removal that the line swallowed goes out with the next one, and needs no
   expect(ada.asked.filter(({ kind }) => kind === 'remove')).toHaveLength(1);
 });
 
+test('a removal that is made up for later leaves the recovery key alone that another device has saved', async () => {
+  const third = await people.letIn(ada);
+  ada.cutAt('secret-roster-publish');
+  await people.outcome(ada.identity.ownDevices.remove(sdId));
+  const key = await people.outcome(third.identity.recovery.show());
+  expect(await people.outcome(third.identity.recovery.save())).toBe('saved');
+  ada.connect();
+  const isListed = () =>
+    certifiedView(ada.identity.state.vault)?.devices.some((device) => device.sdId === sdId);
+  await people.until('it is out', () => isListed() === false);
+  const empty = people.phone(ada.account);
+  await people.until('it is signed in', () => empty.identity.state.ownSettled);
+  expect(await people.outcome(empty.identity.restore({ code: key!.code }))).toMatchObject({ kind: 'ok' });
+});
+
 test('a device is out when the account no longer lists it, not when the server says so', async () => {
   let before: Frame | null = null;
   people.lies.lie('secret-roster', (frame) => {

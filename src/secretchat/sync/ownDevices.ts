@@ -91,7 +91,7 @@ export class OwnDevices {
   /** Sees through what the person decided about their devices, until the account no longer lists them. */
   async finish(login: Login): Promise<void> {
     const { core } = this;
-    const answer = await this.own.flushHeld(login);
+    const answer = await this.identity.flushHeld(login);
     await this.reportAgain(login);
     const left = await core.still(login, core.vault.removalsLeft(login.userId));
     if (left.length === 0) {
@@ -147,7 +147,7 @@ export class OwnDevices {
       await vault.wipe(userId);
       return (await this.showVault(userId)) === 'none' ? 'ok' : 'declined';
     }
-    if (isOnline && core.isLive(login)) await this.own.flushHeld(login).catch(() => {});
+    if (isOnline && core.isLive(login)) await this.identity.flushHeld(login).catch(() => {});
     const next = await vault.removeSelf(userId);
     if (next === null) return 'declined';
     if (!isSameUser()) return 'unanswered';

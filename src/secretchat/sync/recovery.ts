@@ -64,7 +64,7 @@ export class Recovery {
     const asked = core.need();
     let isSigned = false;
     try {
-      await this.own.flushHeld(asked);
+      await this.identity.flushHeld(asked);
       const next = await core.vault.recoverySave(asked.userId);
       if (!next) return 'not-saved';
       isSigned = true;
@@ -171,7 +171,8 @@ export class Recovery {
     }
     const { blobUpdatedAt, stale } = verdict;
     const oldClaims = (core.state.status?.devices ?? [])
-      .filter(({ lastClaimAt }) => blobUpdatedAt !== undefined && lastClaimAt < blobUpdatedAt)
+      // One that stays connected proves itself once, however long ago.
+      .filter((device) => !device.online && device.lastClaimAt < (blobUpdatedAt ?? 0))
       .map(({ sdId }) => sdId);
     const made = await core.still(login, vault.restorePublish(userId, login, oldClaims));
     if (!made) return { kind: 'declined' };
