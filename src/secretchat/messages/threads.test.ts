@@ -96,7 +96,11 @@ test('whoever opens a secret chat before the phone is let in can go on in it rig
   void ben.chats.sending.send(ada.id, 'one');
   await people.until('Ada hears', () => ada.news.length === 1);
   const tablet = people.phone(ada.account);
+  tablet.chats.threads.open(ben.id);
   await people.until('it is signed in', () => tablet.identity.state.ownSettled);
+  tablet.chats.threads.open(ben.id);
+  await people.clock.advance(5000);
+  expect(tablet.identity.state.vaultError).toBeNull();
   await people.outcome(tablet.identity.joining.join());
   tablet.cut();
   tablet.connect();

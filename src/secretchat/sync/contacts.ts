@@ -47,6 +47,9 @@ export class Contacts {
     const { vault } = core;
     const { userId } = login;
     try {
+      if (!core.state.vault) await core.readVault(login);
+      // A phone without keys can judge nobody. It asks again once it is let in.
+      if (core.state.vault?.kind === 'none') return false;
       return await this.pages.inTurn(contactId, async () => {
         let pin = await core.still(login, vault.pin(userId, contactId));
         const head = pin?.tampered ? null : await core.still(login, vault.contactHead(userId, contactId));
