@@ -466,6 +466,36 @@ test('a long text that could not be fetched comes with the next connection, a fe
   await people.until('they are read', () => again.reads(ben.id).join() === texts.join());
 });
 
+test.each([
+  ['a line that was gone for 20 s', 20_000, 0, 10_000],
+  ['a line that was gone for 33 s', 33_000, 0, 10_000],
+  ['a server that puts it off', 0, 2, 70_000],
+])('an old long text opens by itself after %s', async (_, goneMs, putOff, withinMs) => {
+  const [ada, ben] = [await people.settled('Ada'), await people.settled('Ben')];
+  const both = [ada, ben].map(({ identity }) => identity);
+  await people.until('lists of version 2', () => both.every(({ state }) => certifiedView(state.vault)?.v2));
+  const long = 'Four score and seven years ago. '.repeat(900).trim();
+  await people.outcome(ben.chats.sending.send(ada.id, long));
+  await people.until('it is there', () => ada.news.length === 1);
+  ada.end();
+  const again = people.phone(ada.account, ada.kept);
+  await people.until('it is ready', () => people.isReady(again));
+  if (goneMs) again.cutAt('secret-ct-req');
+  let left = putOff;
+  people.lies.lie('secret-ct', ({ messageId, ...frame }) =>
+    left-- > 0
+      ? [{ type: 'secret-ct-refused', messageId, reason: 'later' }]
+      : [{ messageId, ...frame } as typeof frame],
+  );
+  again.chats.threads.open(ben.id);
+  await people.until('it is asked for', () => again.wire.some(({ type }) => type === 'secret-ct-req'));
+  await people.clock.advance(goneMs);
+  if (goneMs) again.connect();
+  const from = people.clock.now();
+  await people.until('it is read', () => again.reads(ben.id).join() === long);
+  expect(people.clock.now() - from).toBeLessThan(withinMs);
+});
+
 test('a message that was shown under another name before is read where it stands', async () => {
   const [ada, ben] = [await people.settled('Ada'), await people.settled('Ben')];
   void ben.chats.sending.send(ada.id, 'yes');

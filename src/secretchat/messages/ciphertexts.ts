@@ -40,10 +40,11 @@ export class Ciphertexts {
   }
 
   private async ask(messageId: string, headerB64: string): Promise<FetchedCiphertext> {
-    const { sync } = this.core;
+    const { sync, account } = this.core;
     const editSeq = orNull(() => decodeHeaderB64(headerB64).header.editSeq);
     if (editSeq === null) return 'gone';
-    for (let tries = 0; tries < TRIES; tries++) {
+    for (let tries = 0; tries < TRIES && this.core.account === account; ) {
+      const { login } = sync;
       const answer = sync.replies.next(
         ['secret-ct', 'secret-ct-refused'],
         (reply) =>
@@ -54,6 +55,8 @@ export class Ciphertexts {
       if (reply?.type === 'secret-ct') return { ct: reply.ct };
       if (reply && ['stale', 'gone'].includes(reply.reason)) return 'gone';
       await new Promise<void>((resolve) => sync.clock.setTimer(PAUSE_MS, resolve));
+      // Whoever asks again on a new line waits for this answer, so what the old one swallowed doesn't count.
+      if (sync.login === login) tries++;
     }
     return 'later';
   }

@@ -73,6 +73,8 @@ class Books {
   readonly fetched = new Set<string>();
   readonly ownAsked = new Set<string>();
   readonly ownFetched = new Set<string>();
+  /** Rows whose long text the server didn't hand over, and that are asked for again by themselves. */
+  readonly putOff = new Set<string>();
 }
 
 export class Opening {
@@ -168,14 +170,23 @@ export class Opening {
   private async fetchText(account: Account, peerId: string, id: string, envelope: DeliveredEnvelope) {
     const answer = await this.ciphertexts.fetch(id, envelope.header);
     if (this.core.account !== account) return;
-    // The next connection, or whoever opens the thread, tries again.
-    if (answer === 'later') return;
+    if (answer === 'later') return this.fetchLater(account, peerId, id);
     if (answer === 'gone') return this.show(id, peerId, envelope, closedRow('stale'));
     const { ctLen: _ctLen, ...rest } = envelope;
     this.core.patchRow(id, (row) =>
       row.envelope === envelope ? { ...row, envelope: { ...rest, ct: answer.ct } } : row,
     );
     this.open(peerId, [id]);
+  }
+
+  private fetchLater(account: Account, peerId: string, id: string): void {
+    const { putOff } = this.books;
+    if (putOff.has(id)) return;
+    putOff.add(id);
+    this.core.sync.clock.setTimer(ASK_AGAIN_MS, () => {
+      putOff.delete(id);
+      if (this.core.account === account) this.open(peerId, [id]);
+    });
   }
 
   private async openOne({ id, peerId, fetched: wasFetched, anew }: DueRow): Promise<void> {
