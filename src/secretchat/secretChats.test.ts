@@ -315,14 +315,23 @@ test('after a phone was stolen the others go on under new keys, and friends hear
   expect(certifiedView(ada.identity.state.vault)!.aikPub).not.toBe(aikPub);
   await people.until('the tablet is asked', () => tablet.identity.state.alerts.length > 0);
   await people.outcome(tablet.identity.alerts.answerKeysChanged(true));
+  // It is written to who Ada was before, who vouched for her new keys.
   void ben.chats.sending.send(ada.id, 'after');
-  // It was written to who Ada was before.
-  await people.until('it waits for Ben', () => ben.chats.state.pending[0]?.state === 'failed');
-  ben.chats.sending.retry(ben.chats.state.pending[0]!.clientNonce);
   tablet.chats.threads.open(ben.id);
   await allRead(['before', 'after'], [ada, ben.id], [tablet, ben.id], [ben, ada.id]);
   expect(ben.identity.state.contacts.get(ada.id)).toMatchObject({ state: 'ok', pin: { vouched: {} } });
   expect(stolen.reads(ben.id)).not.toContain('after');
+});
+
+test('nothing is sent to a friend who has removed their only device, as nobody could ever read it', async () => {
+  const [ada, ben] = [await people.settled('Ada'), await people.settled('Ben')];
+  void ada.chats.sending.send(ben.id, 'hello');
+  await allRead(['hello'], [ben, ada.id]);
+  expect(await people.outcome(ben.identity.ownDevices.leave())).toBe('ok');
+  void ada.chats.sending.send(ben.id, 'are you there?');
+  await people.until('it stays here', () => ada.chats.state.pending[0]?.state === 'failed');
+  expect(ada.chats.sendBlock(ben.id)).toBe('no-peer-identity');
+  expect(ada.reads(ben.id)).toEqual(['hello']);
 });
 
 test('two people verify one another, and a new identity waits for the person’s word', async () => {

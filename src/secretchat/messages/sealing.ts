@@ -27,6 +27,9 @@ export function ownSigns(view: SecretVaultView | null): ChainHead | null {
   return ownAikPub && ownEpoch ? { aikPub: ownAikPub, epoch: ownEpoch } : null;
 }
 
+/** Nobody joins a list of devices that has become empty: what is sealed for it can never be read. */
+const isEmpty = ({ epoch, devices }: RosterPin): boolean => epoch > 0 && devices.length === 0;
+
 /** Why nothing can be sent to this friend now; null when it can. */
 export function sendBlock(core: MessageCore, peerId: string): SecretSendBlock | null {
   const { enabled, vault, claimed, contacts } = core.identity.state;
@@ -35,6 +38,7 @@ export function sendBlock(core: MessageCore, peerId: string): SecretSendBlock | 
   if (!claimed) return 'not-claimed';
   const contact = contacts.get(peerId);
   const isUsable = pinUsable(contact?.pin);
+  if (contact?.state === 'ok' && isUsable && isEmpty(contact.pin)) return 'no-peer-identity';
   switch (contact?.state) {
     case 'changed':
       return 'peer-changed';
@@ -100,6 +104,7 @@ export async function seal(core: MessageCore, peerId: string, request: SealReque
   if (!context?.own) return { ok: false, code: 'not-certified' };
   const { sdId, own, peer } = context;
   if (!pinUsable(peer)) return { ok: false, code: 'peer-loading' };
+  if (isEmpty(peer)) return { ok: false, code: 'failed' };
   const { uuid, editSeq } = request.edits ?? { uuid: newMessageUuid(), editSeq: 0 };
   try {
     const { headerB64, ct, ctHash, wraps, hkWraps } = sealMessage({
@@ -122,6 +127,10 @@ export async function seal(core: MessageCore, peerId: string, request: SealReque
   }
 }
 
+/** Who has lost a phone goes on under new keys that the old ones vouched for. */
+const isSameFriend = ({ aikPub, vouched }: RosterPin, writtenTo: string): boolean =>
+  writtenTo === aikPub || writtenTo === vouched?.fromAikPub;
+
 /**
  * Whether a frame that was sealed earlier may go out now. "reseal": the lists of devices have moved on since;
  * "other-identity": it was written to somebody whom the friend no longer is, or can't be sent at all.
@@ -135,9 +144,10 @@ export function frameHold(
   const block = sendBlock(core, peerId);
   if (block === 'peer-loading' || block === 'not-claimed') return 'wait';
   const pin = core.identity.state.contacts.get(peerId)?.pin;
-  if (!header || block || !pin || header.to.aikPub !== pin.aikPub) return 'other-identity';
+  if (!header || block || !pin || !isSameFriend(pin, header.to.aikPub)) return 'other-identity';
   const signs = ownSigns(core.identity.state.vault);
   const isCurrent =
+    header.to.aikPub === pin.aikPub &&
     header.to.epoch === pin.epoch &&
     header.from.aikPub === signs?.aikPub &&
     header.from.epoch === signs.epoch;

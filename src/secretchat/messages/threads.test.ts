@@ -13,6 +13,23 @@ test('a friend’s new device is read, and its first message tells of itself', a
   expect(ben.news).toEqual(['from the phone', 'from the tablet']);
 });
 
+test('a message stays unread until somebody reads or deletes it, and a phone that can’t open it does neither', async () => {
+  const people = createPeople();
+  const [ada, ben] = [await people.settled('Ada'), await people.settled('Ben')];
+  const tablet = people.phone(ben.account);
+  await people.until('it is signed in', () => tablet.identity.state.ownSettled);
+  for (const text of ['one', 'two']) await people.outcome(ada.chats.sending.send(ben.id, text));
+  const unread = ({ chats }: typeof ben) => chats.state.threads.map((thread) => thread.unread);
+  await people.until('both count', () => [ben, tablet].every((phone) => unread(phone).join() === '2'));
+  tablet.chats.threads.markRead(ada.id, people.clock.now());
+  expect(unread(tablet)).toEqual([2]);
+  ada.chats.remove(ada.chats.state.byPeer.get(ben.id)!.messages[1]!.id);
+  await people.until('it is gone', () => ben.reads(ada.id).join() === 'one');
+  expect([unread(ben), unread(tablet)]).toEqual([[1], [1]]);
+  ben.chats.threads.markRead(ada.id, people.clock.now());
+  expect(unread(ben)).toEqual([0]);
+});
+
 test('a reader stays in old messages when the line is renewed', async () => {
   const people = createPeople();
   const [ada, ben] = [await people.settled('Ada'), await people.settled('Ben')];

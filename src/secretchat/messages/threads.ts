@@ -22,6 +22,10 @@ interface ThreadParts {
 const newestFirst = (threads: readonly SecretThreadSummary[]): readonly SecretThreadSummary[] =>
   [...threads].sort((a, b) => b.lastActivityTs - a.lastActivityTs);
 
+/** Whether the friend wrote something to read, which a word on forwarding is not. */
+const isCounted = (row: Pick<SecretDmRow, 'fromUserId' | 'envelope'>, peerId: string): boolean =>
+  row.fromUserId === peerId && (row.envelope ? headerOf(row.envelope.header)?.kind : undefined) !== 'control';
+
 export class SecretThreads {
   /** The thread on the screen; the others are asked for when they are opened. */
   private openPeer: string | null = null;
@@ -72,12 +76,11 @@ export class SecretThreads {
       this.live.add(id);
     }
     core.upsertRow(peerId, parts.opening.rowFor(row));
-    const isCounted =
+    const isNews =
       isNew &&
-      row.fromUserId === peerId &&
-      (row.deliveredAt === undefined || ts > (this.listedAt.get(peerId) ?? 0)) &&
-      (row.envelope ? headerOf(row.envelope.header)?.kind : undefined) !== 'control';
-    this.bump(peerId, ts, isCounted ? 1 : 0);
+      isCounted(row, peerId) &&
+      (row.deliveredAt === undefined || ts > (this.listedAt.get(peerId) ?? 0));
+    this.bump(peerId, ts, isNews ? 1 : 0);
     parts.opening.open(peerId, [id]);
   }
 
@@ -136,7 +139,17 @@ export class SecretThreads {
 
   deleted(messageId: string): void {
     this.parts.editing.drop(messageId);
+    this.uncount(messageId);
     this.core.removeRow(messageId);
+  }
+
+  /** What is deleted before the person has read it is unread no longer: the newest of the friend's messages are. */
+  private uncount(messageId: string): void {
+    const peerId = this.core.find(messageId)?.peerId;
+    const unread = this.core.state.threads.find(({ id }) => id === peerId)?.unread ?? 0;
+    if (peerId === undefined || unread === 0) return;
+    const theirs = this.core.thread(peerId).messages.filter((row) => isCounted(row, peerId));
+    if (theirs.slice(-unread).some(({ id }) => id === messageId)) this.setUnread(peerId, unread - 1);
   }
 
   reacted({ messageId, ...change }: MessageFrames['dm-reaction']): void {
@@ -234,13 +247,14 @@ export class SecretThreads {
     this.core.sync.send({ type: 'dm-history-req', secret: true, withUserId: peerId, before, beforeId });
   }
 
-  /** The friend is told of what could really be read here. */
+  /** The friend is told of what could really be read here. On a phone that can read nothing, nothing counts as read. */
   markRead(peerId: string, upToTs: number): void {
+    if (!certifiedView(this.core.identity.state.vault)) return;
     this.setUnread(peerId, 0);
     const isRead = ({ fromUserId, ts, secretRow }: SecretDmRow) =>
       fromUserId === peerId && ts <= upToTs && secretRow.state === 'ok';
     const newest = this.core.thread(peerId).messages.findLast(isRead);
-    if (!newest || !certifiedView(this.core.identity.state.vault)) return;
+    if (!newest) return;
     this.core.sync.send({ type: 'dm-read', secret: true, withUserId: peerId, upToTs: newest.ts });
   }
 }

@@ -36,6 +36,15 @@ const shut = (id: string, state: 'opening' | 'bad-sig', red = false): SecretDmRo
 });
 const viewpoint = { selfId: 'me', peerName: 'Ann' };
 
+test('only a friend’s old messages warn of a phone that has been removed since', () => {
+  const sent = { warnings: ['removed-device'] } as const;
+  const mine = { ...opened('2', 'mine', { ...sent, fromUserId: 'me' }), leaving: true } as const;
+  const { rows } = secretThreadRows([opened('1', 'hers', sent), mine], viewpoint);
+  const removed = 'Sent from a device that has since been removed from their list.';
+  expect(rows.map(({ sealed }) => sealed?.note)).toEqual([removed, undefined]);
+  expect(rows[1]).toMatchObject({ leaving: true });
+});
+
 test('a secret message shows what its author signed, and a shut one only why it is shut', () => {
   const { rows } = secretThreadRows(
     [

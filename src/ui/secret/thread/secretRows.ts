@@ -1,5 +1,5 @@
 // Secret messages as a thread shows them: opened ones like any other, the others by the reason why they are shut.
-import type { SecretDmRow } from '../../../secretchat/messages/messageState';
+import type { RowWarning, SecretDmRow } from '../../../secretchat/messages/messageState';
 import { secretThreadText } from '../../../secretchat/texts/thread';
 import type { ReplyRecord } from '../../../vocabulary/chat/messages';
 import type { ThreadMessage } from '../../thread/conversation';
@@ -61,7 +61,7 @@ function threadMessage(
   target: SecretDmRow | undefined,
   { selfId, peerName }: Viewpoint,
 ): ThreadMessage {
-  const { id, ts, reactions, editedAt, pinnedAt, secretRow } = row;
+  const { id, ts, reactions, editedAt, pinnedAt, leaving, secretRow } = row;
   const fromUserId = secretAuthorOf(row);
   const base = {
     id,
@@ -70,6 +70,7 @@ function threadMessage(
     ...(reactions && { reactions }),
     ...(editedAt && { editedAt }),
     ...(pinnedAt && { pinnedAt }),
+    ...(leaving && { leaving }),
   };
   if (secretRow.state !== 'ok') {
     const unopened = secretRow.red ? 'red' : 'muted';
@@ -81,7 +82,9 @@ function threadMessage(
     return { ...base, body, sealed: { system: true } };
   }
   const { replyTo, forwardedFrom, warnings } = secretRow;
-  const notes = warnings.map((warning) => TEXT.warning[warning]);
+  // Who has changed phones knows that the old one is gone.
+  const isOldNews = (warning: RowWarning) => warning === 'removed-device' && fromUserId === selfId;
+  const notes = warnings.filter((warning) => !isOldNews(warning)).map((warning) => TEXT.warning[warning]);
   if (forwardedFrom) notes.push(TEXT.forwardedTip);
   return {
     ...base,
