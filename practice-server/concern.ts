@@ -14,7 +14,7 @@ export interface Concern {
   /** What it answers to signed-in devices. */
   readonly frames?: FrameHandlers;
   readonly routes?: Routes;
-  /** Sockets that it serves by itself, by the type of their first frame. */
+  /** Sockets that it serves by itself, by the type of their first frame that is no ping. */
   readonly sockets?: Readonly<Record<string, SocketKind>>;
   /** What a device is told that the server can do. */
   readonly features?: ServerFeatures;

@@ -33,10 +33,12 @@ beforeEach(async () => {
 });
 afterEach(() => practice.end());
 
-test('the first frame of a socket decides who serves it to its end', async () => {
+test('the first frame of a socket that is no ping decides who serves it to its end', async () => {
   const ada = await practice.join('ada');
   expect(ada.features).toMatchObject({ search: true, aiDms: true, fileRelay: true });
   const [one, two, stranger] = [await practice.connect(), await practice.connect(), await practice.connect()];
+  // Someone may have waited on the line before.
+  expect(await one.settle()).toEqual([{ type: 'pong' }]);
   one.send('enter', { name: 'One' });
   two.send('enter', { name: 'Two' });
   await one.next('inside', (f) => f.names.length === 2);

@@ -16,7 +16,7 @@ export interface Line {
   close(code?: number, reason?: string): void;
 }
 
-/** Serves one connection from its first frame, which it receives like the others, to its end. */
+/** Serves one connection from the first frame that is no ping, which it receives like the others, to its end. */
 export type SocketKind = (
   line: Line,
   hub: Hub,
@@ -29,7 +29,7 @@ export type SocketKind = (
 /** What a socket's end is called when no closing was agreed on. */
 const BROKEN = 1006;
 
-/** Hands a new socket to whoever serves frames like its first one; the gateway takes what nobody claims. */
+/** Hands a new socket to whoever serves frames like the first that is no ping; the gateway takes what nobody claims. */
 export function serveSocket(socket: WebSocket, hub: Hub, origin: string): void {
   const { mischief } = hub;
   let server: ReturnType<SocketKind> | undefined;
@@ -50,6 +50,8 @@ export function serveSocket(socket: WebSocket, hub: Hub, origin: string): void {
   socket.on('message', (data) => {
     const frame = readFrame(String(data));
     if (!frame || mischief.ignores(frame.type)) return;
+    // A line may be kept open for a while before it says what it is for.
+    if (!server && frame.type === 'ping') return line.send({ type: 'pong' });
     try {
       server ??= kindFor(frame.type, hub)(line, hub);
       const answer = mischief.answerTo(frame);
