@@ -82,12 +82,19 @@ export const hears = (page: Page, others = 1): Promise<void> =>
     )
     .toBe(true);
 
+/** As long as people take to find the phone that rings. */
+export async function letRing(flow: Flow, phone: Page): Promise<void> {
+  await button(phone, 'Accept').waitFor();
+  await flow.passTime(10_000);
+}
+
 /** Ada has rung Ben, and they talk. */
 export async function inCall(flow: Flow, expected?: readonly RegExp[]) {
   const ada = await caller(flow, 'ada', expected);
   const ben = await caller(flow, 'ben', expected);
   await open(ada, 'Ben');
   await button(ada, 'Call Ben').click();
+  await letRing(flow, ben);
   await button(ben, 'Accept').click();
   await Promise.all([hears(ada), hears(ben)]);
   return { ada, ben };

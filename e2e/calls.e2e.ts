@@ -1,7 +1,9 @@
 import { describe } from 'vitest';
-import { caller, hangUp, hearMore, hears, holdsNothing, inCall, seesPictures } from './callers';
-import { expect, shown, test } from './harness';
+import { caller, hangUp, hearMore, hears, holdsNothing, inCall, letRing, seesPictures } from './callers';
+import { test as anyTime, expect, shown } from './harness';
 import { back, button, field, open, tab } from './steps';
+
+const test = anyTime.override('startsAt', Date.parse('2026-12-01T10:00:00Z'));
 
 describe('calls', () => {
   test('two friends ring, answer, see and hear one another, go back to the app and hang up', async ({
@@ -12,6 +14,7 @@ describe('calls', () => {
     await open(ada, 'Ben');
     await button(ada, 'Call Ben').click();
     await shown(ada, 'Ringing…').waitFor();
+    await letRing(flow, ben);
     await button(ben, 'Accept').click();
     await Promise.all([hears(ada), hears(ben)]);
 
@@ -36,7 +39,7 @@ describe('calls', () => {
     await button(ben, 'More for Weekend hike').click();
     await open(ada, 'Ben');
     await button(ada, 'Call Ben').click();
-    await button(ben, 'Decline').waitFor();
+    await letRing(flow, ben);
     // The next key of what is being typed answers nothing.
     await ben.keyboard.press('Enter');
     await button(ben, 'Decline').click();
@@ -52,6 +55,19 @@ describe('calls', () => {
     await button(ben, 'Call back').click();
     await button(ada, 'Accept').click();
     await Promise.all([hears(ada), hears(ben)]);
+  });
+
+  test('a caller who closes the app rings no longer, and has left a missed call', async ({ flow }) => {
+    const ada = await caller(flow, 'ada');
+    const ben = await caller(flow, 'ben');
+    await open(ada, 'Ben');
+    await button(ada, 'Call Ben').click();
+    await letRing(flow, ben);
+    await ada.close();
+    await flow.passTime(10_000);
+    await button(ben, 'Accept').waitFor({ state: 'detached' });
+    await open(ben, 'Ada');
+    await ben.getByText(/^Missed call · /).waitFor();
   });
 
   test('a call outlives the line to the server, refuses another, and takes back who started the app anew', async ({
@@ -135,12 +151,8 @@ describe('calls', () => {
     await Promise.all(people.map((page) => hears(page)));
     await flow.picture('event-call');
   });
-});
 
-describe('with a clock that the flow turns', () => {
-  const timed = test.override('startsAt', Date.parse('2026-12-01T10:00:00Z'));
-
-  timed('a call that nobody answers ends by itself on both sides', async ({ flow }) => {
+  test('a call that nobody answers ends by itself on both sides', async ({ flow }) => {
     const ada = await caller(flow, 'ada');
     const ben = await caller(flow, 'ben');
     await open(ada, 'Ben');
@@ -155,21 +167,20 @@ describe('with a clock that the flow turns', () => {
     await Promise.all([ada, ben].map(holdsNothing));
   });
 
-  timed(
-    'who starts the app anew in a call and hangs up first leaves its whole time in the history of both',
-    async ({ flow }) => {
-      const { ada, ben } = await inCall(flow);
-      await flow.passTime(5 * 60_000);
-      await ben.reload();
-      await button(ben, 'Join the call in Ada').click();
-      await Promise.all([hears(ada), hears(ben)]);
-      await ben.getByText(/^05:\d\d$/).waitFor();
-      await hangUp(ben);
-      await shown(ada, "Ben isn't in the call any more.").waitFor();
-      await hangUp(ada);
-      await ada.getByText(/^Outgoing call · 5m/).waitFor();
-      await open(ben, 'Ada');
-      await ben.getByText(/^Incoming call · 5m/).waitFor();
-    },
-  );
+  test('who starts the app anew in a call and hangs up first leaves its whole time in the history of both', async ({
+    flow,
+  }) => {
+    const { ada, ben } = await inCall(flow);
+    await flow.passTime(5 * 60_000);
+    await ben.reload();
+    await button(ben, 'Join the call in Ada').click();
+    await Promise.all([hears(ada), hears(ben)]);
+    await ben.getByText(/^05:\d\d$/).waitFor();
+    await hangUp(ben);
+    await shown(ada, "Ben isn't in the call any more.").waitFor();
+    await hangUp(ada);
+    await ada.getByText(/^Outgoing call · 5m/).waitFor();
+    await open(ben, 'Ada');
+    await ben.getByText(/^Incoming call · 5m/).waitFor();
+  });
 });

@@ -114,7 +114,7 @@ export async function startFlow(browser: Browser, pagesDir: string, startsAt?: n
     },
     async passTime(ms) {
       ahead += ms;
-      for (const page of pages) await page.clock.fastForward(ms);
+      for (const page of pages) if (!page.isClosed()) await page.clock.fastForward(ms);
     },
     async picture(name) {
       for (const [i, page] of pages.entries()) await page.screenshot({ path: `shots/${name}-${i + 1}.png` });

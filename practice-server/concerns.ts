@@ -1,5 +1,6 @@
 import { aiAccess } from './ai/aiAccess';
 import { toolForm } from './ai/toolForm';
+import { callbacks } from './chats/callbacks';
 import { calls } from './chats/calls';
 import { conversations } from './chats/conversations';
 import { directMessages } from './chats/directMessages';
@@ -39,6 +40,7 @@ export const concerns: readonly Concern[] = [
   callRooms,
   signalling,
   calls,
+  callbacks,
   channels,
   roles,
   invites,

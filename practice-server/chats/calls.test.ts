@@ -1,12 +1,16 @@
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { type Practice, startPractice } from '../practiceDevice';
+import { calls } from './calls';
 import { groupsIn } from './chatRecords';
 
 let practice: Practice;
 beforeEach(async () => {
   practice = await startPractice();
 });
-afterEach(() => practice.end());
+afterEach(async () => {
+  vi.restoreAllMocks();
+  await practice.end();
+});
 
 const log = (withUserId: string, direction: string, outcome: string, durationSec = 0) => ({
   withUserId,
@@ -35,6 +39,87 @@ test('a ring finds every device of the other person, and ends on all when one an
   expect((await ada.next('dm-call-state')).participantIds).toEqual([ada.id]);
   ada.send('call-invite', { toUserId: practice.userId('noor'), roomId: 'other', kind: 'voice' });
   expect(await ada.next('call-invite-reach')).toMatchObject({ reach: 'none' });
+});
+
+/** Ada rings at Ben's two devices. */
+async function ringing() {
+  const ada = await practice.join('ada');
+  const [phone, tablet] = [await practice.join('ben'), await practice.join('ben')];
+  ada.send('call-invite', { toUserId: phone.id, roomId: 'room', kind: 'voice' });
+  ada.send('dm-call-join', { withUserId: phone.id, roomId: 'room' });
+  await Promise.all([phone, tablet].map((device) => device.next('call-invite-in')));
+  const accept = { withUserId: ada.id, roomId: 'room' };
+  const decline = { toUserId: ada.id, roomId: 'room' };
+  return { ada, phone, tablet, accept, decline };
+}
+
+test('who accepts when the call is over is told so at once, and the caller hears nothing of it', async () => {
+  const { ada, phone, tablet, accept, decline } = await ringing();
+  tablet.send('call-decline', decline);
+  await ada.next('call-declined');
+  phone.send('dm-call-join', accept);
+  expect(await phone.next('call-cancelled')).toMatchObject({ roomId: 'room', fromUserId: ada.id });
+  expect((await ada.settle()).map(({ type }) => type)).toEqual(['pong']);
+});
+
+test('a device that declines what another has accepted changes nothing', async () => {
+  const { ada, phone, tablet, accept, decline } = await ringing();
+  const passTime = holdTicks();
+  phone.send('dm-call-join', accept);
+  await tablet.next('call-taken');
+  tablet.send('call-decline', decline);
+  tablet.send('call-log', log(ada.id, 'incoming', 'declined'));
+  await tablet.settle();
+  passTime(5000);
+  const heard = (await ada.settle()).map(({ type }) => type);
+  expect(heard).not.toContain('call-declined');
+  expect(heard).not.toContain('call-event');
+  // The caller hangs up before the two have found one another.
+  ada.send('call-cancel', { toUserId: phone.id, roomId: 'room' });
+  await phone.next('call-cancelled');
+});
+
+/** From now on the calls follow the time only as the test lets it pass. */
+function holdTicks() {
+  const { tick } = calls;
+  vi.spyOn(calls, 'tick').mockImplementation(() => {});
+  return (ms: number) => {
+    const since = practice.world.now();
+    practice.pass(ms);
+    tick?.(practice.server.hub, since, practice.world.now());
+  };
+}
+
+test('a ring outlives the break of a line, ends when the caller has gone, and is found as a missed call', async () => {
+  const passTime = holdTicks();
+  const [emil, noor] = [await practice.join('emil'), await practice.join('noor')];
+  const join = { withUserId: noor.id, roomId: 'room' };
+  emil.send('call-invite', { toUserId: noor.id, roomId: 'room', kind: 'voice' });
+  emil.send('dm-call-join', join);
+  await noor.next('call-invite-in');
+  emil.breakLine();
+  await noor.next('dm-call-state', (f) => !f.participantIds.length);
+  passTime(5000);
+  const back = await practice.join('emil');
+  back.send('dm-call-join', join);
+  await noor.next('dm-call-state', (f) => f.participantIds.length);
+  passTime(5000);
+  expect((await noor.settle()).some((f) => f.type === 'call-cancelled')).toBe(false);
+
+  back.close();
+  await noor.next('dm-call-state', (f) => !f.participantIds.length);
+  noor.close();
+  passTime(9000);
+  passTime(1000);
+  const late = await practice.join('emil');
+  late.send('dm-call-join', join);
+  expect(await late.next('call-no-answer')).toMatchObject({ toUserId: noor.id, roomId: 'room' });
+  const next = await practice.join('noor');
+  const { conversations } = await next.next('conversation-list');
+  expect(conversations).toMatchObject([{ kind: 'dm', id: emil.id, unread: 0 }]);
+  expect(conversations[0]).not.toHaveProperty('lastMessage');
+  next.send('dm-history-req', { withUserId: emil.id });
+  expect((await next.next('dm-history')).callEvents).toMatchObject([{ outcome: 'missed' }]);
 });
 
 test('the first into a group call announces it, and who leaves the group leaves the call', async () => {
@@ -99,7 +184,10 @@ test('a wish to be called back waits until it is met', async () => {
   ada.send('callback-request', { toUserId: practice.userId('ben') });
   await ada.next('callback-request-sent');
   const ben = await practice.join('ben');
-  expect(await ben.next('callback-requests')).toMatchObject({ requests: [{ fromUserId }], fresh: [] });
+  const requests = [{ fromUserId }];
+  expect(await ben.next('callback-requests')).toMatchObject({ requests, fresh: [fromUserId] });
+  const tablet = await practice.join('ben');
+  expect(await tablet.next('callback-requests')).toMatchObject({ requests, fresh: [] });
   ben.send('call-invite', { toUserId: ada.id, roomId: 'room' });
   expect(await ben.next('callback-requests')).toMatchObject({ requests: [] });
 });

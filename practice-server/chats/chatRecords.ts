@@ -21,6 +21,10 @@ export function forgetThread(world: World, key: string): void {
 
 export const dmKey = (a: string, b: string): string => `dm:${[a, b].sort().join(':')}`;
 
+/** The account with this id, if that person is a friend. */
+export const friendOf = (me: Account, id: string, world: World): Account | undefined =>
+  me.friends.has(id) ? world.accounts.get(id) : undefined;
+
 export const groupsIn = part((_: World) => new Map<string, Group>());
 
 /** What a person has put out of sight, and until when conversations are muted, by conversation id. */

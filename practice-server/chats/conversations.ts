@@ -4,27 +4,37 @@ import type { Concern } from '../concern';
 import { number, text } from '../fields';
 import type { Client, Hub } from '../hub';
 import { secretThreadsOf } from '../secret/secretMessages';
+import type { World } from '../world';
+import { callEvents } from './callRecords';
 import { shelfOf } from './chatRecords';
 import { type Place, placesOf } from './threadFrames';
-import { unreadOf } from './threads';
+import { ALWAYS, type StoredMessage, unreadOf } from './threads';
 
 const PREVIEW_LEN = 200;
 
-function summary({ kind, thread, names }: Place, me: string): ConversationSummary[] {
+function preview(last: StoredMessage): ConversationSummary['lastMessage'] {
+  const kind = previewKindOfMessage(last);
+  return {
+    body: last.body.slice(0, PREVIEW_LEN),
+    ...(kind === 'text' ? {} : { kind }),
+    fromUserId: last.fromUserId,
+  };
+}
+
+function summary({ kind, thread, names, audience }: Place, me: string, world: World): ConversationSummary[] {
+  if (kind.prefix === 'channel') return [];
   const last = thread.messages.at(-1);
-  if (!last || kind.prefix === 'channel') return [];
-  const previewKind = previewKindOfMessage(last);
+  // Two people may have done nothing but call one another.
+  const lastCall = kind.prefix === 'dm' ? callEvents(world, audience, ALWAYS).at(-1) : undefined;
+  const lastActivityTs = last?.ts ?? lastCall?.ts;
+  if (lastActivityTs === undefined) return [];
   return [
     {
       kind: kind.prefix,
       id: names(me)[kind.refField] ?? '',
       ...unreadOf(thread, me),
-      lastActivityTs: last.ts,
-      lastMessage: {
-        body: last.body.slice(0, PREVIEW_LEN),
-        ...(previewKind === 'text' ? {} : { kind: previewKind }),
-        fromUserId: last.fromUserId,
-      },
+      lastActivityTs,
+      ...(last && { lastMessage: preview(last) }),
     },
   ];
 }
@@ -33,7 +43,7 @@ function conversationList({ account: me }: Client, hub: Hub) {
   return {
     type: 'conversation-list',
     conversations: placesOf(me, hub)
-      .flatMap((place) => summary(place, me.id))
+      .flatMap((place) => summary(place, me.id, hub.world))
       .filter((c) => !shelfOf(me).hidden.has(c.id))
       .sort((a, b) => b.lastActivityTs - a.lastActivityTs),
     secretThreads: secretThreadsOf(me, hub),

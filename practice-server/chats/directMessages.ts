@@ -4,7 +4,7 @@ import { text } from '../fields';
 import type { Hub } from '../hub';
 import { transfersBetween } from '../media/fileRelay';
 import type { Account } from '../people/accounts';
-import { callEvents } from './calls';
+import { callEvents } from './callRecords';
 import { dmKey, threadOf, threadsIn } from './chatRecords';
 import { type Place, readOf, registerKind, type ThreadKind, threadFrames } from './threadFrames';
 import { find, markDelivered } from './threads';

@@ -89,6 +89,8 @@ export interface TimeSpan {
   readonly until: number;
 }
 
+export const ALWAYS: TimeSpan = { from: 0, until: Number.POSITIVE_INFINITY };
+
 /** The newest page, the one before a message, or one with a message in its middle. */
 export function page(thread: Thread, { before, beforeId, aroundId }: PageRequest) {
   const all = thread.messages;
