@@ -26,6 +26,8 @@ export const colors = {
   scrim: 'rgba(0,0,0,0.5)',
   scrimHeavy: 'rgba(0,0,0,0.6)',
   mediaPlate: 'rgba(0,0,0,0.55)',
+  /** Seen through what is transparent in a picture: neither black lines nor white ones are lost on it. */
+  pictureGround: '#8a8f99',
 } as const;
 
 /** Label chips: the text colour, and the same colour thinned out behind it. */

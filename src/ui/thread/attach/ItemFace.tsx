@@ -19,7 +19,7 @@ export function Thumbnail({ file, name, size }: ThumbnailProps) {
   const [isBroken, setBroken] = useState(false);
   return (
     <View role="img" aria-label={name} style={[styles.thumbnail, { width: size, height: size }]}>
-      {url && !isBroken && <Picture url={url} fit="cover" onError={() => setBroken(true)} />}
+      {url && !isBroken && <Picture url={url} fit="cover" isTransparent onError={() => setBroken(true)} />}
     </View>
   );
 }

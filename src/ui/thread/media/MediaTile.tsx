@@ -29,7 +29,7 @@ export function MediaTile(props: MediaTileProps) {
   const view = useStore(picture);
   const url = useFileAddress(view.file);
   const canRequest = useConversation(({ media }) => media?.offers().canRequest ?? false);
-  const { uri, color } = placeholderFor(attachment.blurhash);
+  const { uri, color, isTransparent } = placeholderFor(attachment.blurhash);
   return (
     <View
       testID={`media-tile-${attachment.mediaId}`}
@@ -45,7 +45,7 @@ export function MediaTile(props: MediaTileProps) {
           delayLongPress={ROW_LONG_PRESS_MS}
           style={({ pressed }) => [styles.fill, pressed && styles.pressed]}
         >
-          <Picture url={url} fit="cover" />
+          <Picture url={url} fit="cover" isTransparent={isTransparent} />
         </Pressable>
       ) : (
         <PictureFace

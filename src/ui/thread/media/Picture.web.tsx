@@ -1,9 +1,12 @@
-import type { CSSProperties } from 'react';
+import { type CSSProperties, useState } from 'react';
+import { colors } from '../../theme';
 
 interface PictureProps {
   readonly url: string;
   /** "cover" fills its place and cuts what is too much, "contain" shows the whole picture. */
   readonly fit: 'cover' | 'contain';
+  /** It may be seen through in places, and gets a ground of its own there. */
+  readonly isTransparent?: boolean;
   readonly onError?: () => void;
 }
 
@@ -16,14 +19,29 @@ const BASE: CSSProperties = {
   pointerEvents: 'none',
 };
 
+/** As large as the picture is drawn, not as its place. */
+const groundFor = ({ naturalWidth: w, naturalHeight: h }: HTMLImageElement, fit: PictureProps['fit']) => {
+  const sheet = `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 ${w} ${h}"><path fill="${colors.pictureGround}" d="M0 0h${w}v${h}H0z"/></svg>`;
+  return `center / ${fit} no-repeat url("data:image/svg+xml,${encodeURIComponent(sheet)}")`;
+};
+
 /** Fills its parent. The browser decodes it away from the page, so that a list goes on scrolling. */
-export const Picture = ({ url, fit, onError }: PictureProps) => (
-  <img
-    src={url}
-    alt=""
-    decoding="async"
-    draggable={false}
-    onError={onError}
-    style={{ ...BASE, objectFit: fit }}
-  />
-);
+export function Picture({ url, fit, isTransparent = false, onError }: PictureProps) {
+  const [ground, setGround] = useState<string>();
+  const layGround = async (image: HTMLImageElement) => {
+    // Not a moment before the picture is seen: it covers what stands there until then.
+    await image.decode().catch(() => {});
+    setGround(groundFor(image, fit));
+  };
+  return (
+    <img
+      src={url}
+      alt=""
+      decoding="async"
+      draggable={false}
+      onLoad={isTransparent ? ({ currentTarget }) => void layGround(currentTarget) : undefined}
+      onError={onError}
+      style={{ ...BASE, objectFit: fit, background: ground }}
+    />
+  );
+}

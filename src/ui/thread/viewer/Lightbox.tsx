@@ -101,7 +101,7 @@ function Page({ picture: subject, place, failedAtEnd, onShowInChat, onClose }: P
   const { notice, showNotice } = useTransientNotice(SAVED_MS);
   const [isSaving, setSaving] = useState(false);
   const { top } = useSafeInsets();
-  const { uri, color } = placeholderFor(attachment.blurhash);
+  const { uri, color, isTransparent } = placeholderFor(attachment.blurhash);
 
   const save = async () => {
     setSaving(true);
@@ -158,7 +158,7 @@ function Page({ picture: subject, place, failedAtEnd, onShowInChat, onClose }: P
         <View aria-hidden testID="lightbox-stage" style={styles.fill} {...{ onClick: onClose }} />
         {url ? (
           <View role="img" aria-label={position ? `Image ${position}` : 'Image'} style={styles.still}>
-            <Picture url={url} fit="contain" />
+            <Picture url={url} fit="contain" isTransparent={isTransparent} />
           </View>
         ) : (
           <View style={[styles.still, !uri && { backgroundColor: color }]}>

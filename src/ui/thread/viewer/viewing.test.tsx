@@ -1,7 +1,10 @@
 import { beforeEach, expect, test, vi } from 'vitest';
-import { page } from 'vitest/browser';
+import { type Locator, page } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
+import { thumbnailHash } from '../../../media/send/thumbnailHash';
+import { pictures } from '../../../platform/pictures';
 import type { Attachment } from '../../../vocabulary/files/media';
+import { colors } from '../../theme';
 import { sampleAttachment, sampleMedia } from '../doubles/sampleMedia';
 import { type ConversationChange, sampleConversation, sampleMessage } from '../doubles/sampleThread';
 import { ThreadScreen } from '../ThreadScreen';
@@ -94,4 +97,35 @@ test('the gallery shows the pictures by month, none of blocked people, and looks
   await button('Show picture 2 in the chat').click();
   await expect.element(page.getByRole('heading', { name: 'Media' })).not.toBeInTheDocument();
   expect(jumpTo).toHaveBeenCalledWith('m-c');
+});
+
+/** How bright it is there, from 0 to 255, as it stands on the screen. */
+async function brightness(shown: Locator, spots: readonly (readonly [x: number, y: number])[]) {
+  const png = await page.screenshot({ element: shown, save: false });
+  const bitmap = await createImageBitmap(await (await fetch(`data:image/png;base64,${png}`)).blob());
+  const pen = new OffscreenCanvas(bitmap.width, bitmap.height).getContext('2d')!;
+  pen.drawImage(bitmap, 0, 0);
+  return spots.map(([x, y]) => pen.getImageData(x * bitmap.width, y * bitmap.height, 1, 1).data[1]!);
+}
+
+test('black lines on a transparent ground are seen in their message, and fill the screen when opened', async () => {
+  const held = sampleMedia();
+  const canvas = new OffscreenCanvas(8, 6);
+  canvas.getContext('2d')!.fillRect(0, 0, 4, 6);
+  const drawing = await canvas.convertToBlob({ type: 'image/webp', quality: 1 });
+  const blurhash = await thumbnailHash(() => pictures.draw(drawing, { w: 8, h: 6 }));
+  const attachment = sampleAttachment('a', { blurhash });
+  await held.store.intake().put(attachment, drawing, 'received');
+  await open(held, { history: { messages: [message(1, 'noor', [attachment])] } });
+  const [line, ground] = [0, Number.parseInt(colors.pictureGround.slice(3, 5), 16)];
+
+  const tile = button('Image, open full screen');
+  const sides = [
+    [0.1, 0.5],
+    [0.9, 0.5],
+  ] as const;
+  await expect.poll(() => brightness(tile, sides)).toEqual([line, ground]);
+  await tile.click();
+  const whole = page.getByRole('img', { name: 'Image', exact: true });
+  await expect.poll(() => brightness(whole, [...sides, [0.9, 0.05]])).toEqual([line, ground, 0]);
 });
