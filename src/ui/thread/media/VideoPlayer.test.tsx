@@ -28,3 +28,13 @@ test.each([
   expect(container.querySelector('video')?.paused).toBe(waits);
   callInFront.set(false);
 });
+
+test('a film of which only the sound can be played counts as one that can’t be', async () => {
+  const header = Uint32Array.of(
+    ...[0x46464952, 44, 0x45564157, 0x20746d66, 16, 0x10001, 8000, 8000, 0x80001, 0x61746164, 8, 0, 0],
+  );
+  const url = URL.createObjectURL(new Blob([header], { type: 'audio/wav' }));
+  const onError = vi.fn();
+  await render(<VideoPlayer url={url} label="Ice" from={0} onLeft={() => {}} onError={onError} />);
+  await expect.poll(() => onError.mock.calls.length).toBe(1);
+});

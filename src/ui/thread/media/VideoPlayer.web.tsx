@@ -100,6 +100,10 @@ export function VideoPlayer(props: VideoPlayerProps) {
         disablePictureInPicture
         controlsList={takesScreen ? 'nodownload' : 'nodownload nofullscreen'}
         onError={() => latest.current.onError()}
+        onLoadedMetadata={({ currentTarget }) => {
+          // Of some films the browser plays the sound alone, on black.
+          if (currentTarget.videoWidth === 0) latest.current.onError();
+        }}
         style={FILL}
       />
     </>
