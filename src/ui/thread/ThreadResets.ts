@@ -21,7 +21,7 @@ export function ThreadResets() {
     const { actionTarget, replyTarget, longTarget, selection, picture, video } = state.get();
     const isGone = (message: { id: string; ts: number } | null) =>
       message !== null && isGoneFromWindow(message, window);
-    if (isGone(actionTarget)) patch(state, { actionTarget: null });
+    if (actionTarget && isGone(actionTarget.message)) patch(state, { actionTarget: null });
     if (isGone(replyTarget)) patch(state, { replyTarget: null });
     if (isGone(longTarget)) patch(state, { longTarget: null });
     // What has just been sent goes on under another id.

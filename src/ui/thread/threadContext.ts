@@ -23,8 +23,7 @@ interface ThreadState {
   readonly attachOpen: boolean;
   /** What stood in the composer when the camera was opened over it; null while it is closed. */
   readonly camera: { readonly text: string; readonly picked: readonly Mention[] } | null;
-  /** The message whose actions are open. */
-  readonly actionTarget: ThreadMessage | null;
+  readonly actionTarget: ActionTarget | null;
   /** The messages picked for copying; null while nothing is being picked, never empty. */
   readonly selection: ReadonlySet<string> | null;
   /** Messages of blocked people that are shown all the same. */
@@ -41,6 +40,12 @@ interface ThreadState {
   readonly picture: { readonly message: ThreadMessage; readonly mediaId: string } | null;
   /** The one video that plays, or played last. */
   readonly video: PlayedVideo | null;
+}
+
+/** The message whose actions are open, and the one of its videos that was held. */
+export interface ActionTarget {
+  readonly message: ThreadMessage;
+  readonly video?: Attachment;
 }
 
 export interface PlayedVideo {
@@ -146,6 +151,11 @@ export function useConversationFields<T extends object>(select: (conversation: C
 
 export const closeComposerPanels = ({ state }: Thread): void =>
   patch(state, { drawer: 'off', formatOpen: false });
+
+export function openActions(thread: Thread, actionTarget: ActionTarget): void {
+  closeComposerPanels(thread);
+  patch(thread.state, { actionTarget });
+}
 
 /** Whether something lies over the composer, so that it must not take the keyboard. */
 export const coversComposer = (state: ThreadState): boolean =>

@@ -3,6 +3,7 @@ import { formatBytes } from '../../../vocabulary/bytes';
 import type { Attachment } from '../../../vocabulary/files/media';
 import { safeFileName } from '../../../vocabulary/files/mediaFiles';
 import { FILE_CARD_COPY, formatVideoDuration } from '../../../vocabulary/files/mediaTexts';
+import { pressOnMenuKey } from '../../browserProps';
 import { ActionButton } from '../../controls/ActionButton';
 import { createStyles } from '../../createStyles';
 import { Icon, type IconName } from '../../Icon';
@@ -51,6 +52,7 @@ export function VideoPoster({ attachment, file, onPlay, onLongPress }: VideoPost
         onPress={state === 'ready' ? onPlay : verb ? file.download : undefined}
         onLongPress={onLongPress}
         delayLongPress={ROW_LONG_PRESS_MS}
+        {...pressOnMenuKey(onLongPress)}
         style={({ pressed }) => [styles.poster, { backgroundColor: color }, pressed && styles.pressed]}
       >
         {uri && <Picture url={uri} fit="cover" />}

@@ -8,7 +8,7 @@ import { IconButton } from '../../controls/IconButton';
 import { createStyles } from '../../createStyles';
 import { colors, radius, space } from '../../theme';
 import type { ThreadMessage } from '../conversation';
-import { type PlayedVideo, useThread, useThreadState } from '../threadContext';
+import { openActions, type PlayedVideo, useThread, useThreadState } from '../threadContext';
 import { FileNote } from './FileCard';
 import { useMedia } from './useMedia';
 import { useMediaFile } from './useMediaFile';
@@ -27,6 +27,7 @@ const KEEPS_TOUCHES = {
 interface VideoTileProps {
   readonly attachment: Attachment;
   readonly message: ThreadMessage;
+  /** Absent where nothing is offered for the message. */
   readonly onLongPress?: () => void;
 }
 
@@ -35,9 +36,10 @@ const aspectOf = ({ w, h }: Attachment): number =>
 
 /** A video of a message, which plays in its place. */
 export function VideoTile(props: VideoTileProps) {
-  const { attachment, message } = props;
+  const { attachment, message, onLongPress } = props;
   const { mediaId } = attachment;
-  const { state } = useThread();
+  const thread = useThread();
+  const { state } = thread;
   const video = useThreadState(({ video }) =>
     video?.attachment.mediaId === mediaId && video.where === 'row' ? video : null,
   );
@@ -53,6 +55,7 @@ export function VideoTile(props: VideoTileProps) {
     setUnplayable(false);
     patch(state, { video: { attachment, message, file: contents, at, where: 'row' } });
   };
+  const hold = onLongPress && (() => openActions(thread, { message, video: attachment }));
   const frame = [styles.frame, { aspectRatio: aspectOf(attachment) }];
   return (
     <View>
@@ -62,7 +65,7 @@ export function VideoTile(props: VideoTileProps) {
         </View>
       ) : (
         <View style={frame}>
-          <VideoPoster {...props} file={file} onPlay={() => void play()} />
+          <VideoPoster attachment={attachment} file={file} onPlay={() => void play()} onLongPress={hold} />
         </View>
       )}
       <FileNote text={isUnplayable && file.state === 'ready' ? CANNOT_PLAY : file.note} />

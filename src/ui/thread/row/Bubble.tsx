@@ -1,5 +1,4 @@
 import { View } from 'react-native';
-import { patch } from '../../../state/store';
 import { extractInviteCodes } from '../../../vocabulary/community/invites';
 import { createStyles } from '../../createStyles';
 import { Text } from '../../Text';
@@ -9,13 +8,7 @@ import { InviteEmbed } from '../body/InviteEmbed';
 import type { ThreadMessage } from '../conversation';
 import { ForwardedFromCard } from '../forward/ForwardedFromCard';
 import { authorOf } from '../threadAuthors';
-import {
-  closeComposerPanels,
-  type Thread,
-  toggleSelected,
-  useThread,
-  useThreadState,
-} from '../threadContext';
+import { openActions, toggleSelected, useThread, useThreadState } from '../threadContext';
 
 import { BubbleTouch } from './BubbleTouch';
 import { MessageContent } from './MessageContent';
@@ -23,11 +16,6 @@ import { MessageQuote } from './MessageQuote';
 import { BUBBLE_PAD_H } from './measures';
 import { contentOf, isBare, isCall, type OpenMessageProps, timeText } from './messageRowRules';
 import { CommandLine } from './SenderMarks';
-
-function openActions(thread: Thread, message: ThreadMessage): void {
-  closeComposerPanels(thread);
-  patch(thread.state, { actionTarget: message });
-}
 
 const AS_TEXT = { kind: 'text' } as const;
 
@@ -51,7 +39,8 @@ export function Bubble({ row, around, mine, selecting }: OpenMessageProps) {
     );
 
   const isSent = row.kind === 'msg';
-  const act = isSent && !selecting && around.offersActions ? () => openActions(thread, message) : undefined;
+  const act =
+    isSent && !selecting && around.offersActions ? () => openActions(thread, { message }) : undefined;
   const toggle = isSent && selecting && !isCall(message) ? () => toggleSelected(thread, id) : undefined;
   const shape = bare ? styles.bare : [styles.bubble, mine ? styles.bubbleMine : styles.bubbleTheirs];
   const parts = (

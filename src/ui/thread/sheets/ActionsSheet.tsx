@@ -3,13 +3,14 @@ import { toast } from '../../../platform/toast';
 import { patch } from '../../../state/store';
 import { aiSentByLabel } from '../../../vocabulary/aiTexts';
 import { SAVE_NOTICES } from '../../../vocabulary/files/handingOn';
-import { videoAttachments } from '../../../vocabulary/files/media';
+import { type Attachment, videoAttachments } from '../../../vocabulary/files/media';
 import { authorLabel } from '../../../vocabulary/people/names';
 import { CANCEL, showAlert } from '../../overlays/alert';
 import type { Conversation, ThreadMessage } from '../conversation';
 import { isGoneFromWindow } from '../list/loadedWindow';
 import { authorOf } from '../threadAuthors';
 import {
+  type ActionTarget,
   type Thread,
   useConversation,
   useConversationFields,
@@ -26,12 +27,13 @@ export function ActionsSheet() {
   return target && <OpenActions target={target} />;
 }
 
-function OpenActions({ target }: { readonly target: ThreadMessage }) {
+function OpenActions({ target }: { readonly target: ActionTarget }) {
   const thread = useThread();
   const { selfUserId, people } = thread.conversation;
   // It may have changed since, by an edit or a pin.
   const message =
-    useConversation(({ history }) => history.messages.find(({ id }) => id === target.id)) ?? target;
+    useConversation(({ history }) => history.messages.find(({ id }) => id === target.message.id)) ??
+    target.message;
   const allowed = useConversationFields(({ actions, writing, media }) => ({
     ...actions,
     canPost: writing.canPost,
@@ -39,7 +41,12 @@ function OpenActions({ target }: { readonly target: ThreadMessage }) {
   }));
   const { react } = allowed;
   const { id, ai, reactions = [], fromUserId } = message;
-  const actions = messageActions(message, allowed, thread.conversation, effectsOn(message, thread));
+  const actions = messageActions(
+    message,
+    allowed,
+    thread.conversation,
+    effectsOn(message, target.video, thread),
+  );
   const close = () => patch(thread.state, { actionTarget: null });
 
   const isEmpty = actions.length === 0 && !react;
@@ -62,7 +69,7 @@ function OpenActions({ target }: { readonly target: ThreadMessage }) {
   );
 }
 
-function effectsOn(message: ThreadMessage, thread: Thread): ActionEffects {
+function effectsOn(message: ThreadMessage, held: Attachment | undefined, thread: Thread): ActionEffects {
   const { state, composer, conversation } = thread;
   return {
     reply: () => composer.current?.startReply(message),
@@ -71,14 +78,20 @@ function effectsOn(message: ThreadMessage, thread: Thread): ActionEffects {
     copy: () => void copyMessage(message, conversation),
     select: () => patch(state, { selection: new Set([message.id]) }),
     remove: () => askToDelete(message, thread),
-    ...videoEffects(message, conversation),
+    ...videoEffects(message, held, conversation),
   };
 }
 
-function videoEffects({ attachments = [], fromUserId, sealed }: ThreadMessage, { media }: Conversation) {
+/** With the video that was held, else with the first that is on this device. */
+function videoEffects(
+  { attachments = [], fromUserId, sealed }: ThreadMessage,
+  held: Attachment | undefined,
+  { media }: Conversation,
+) {
   if (!media || sealed?.unopened) return {};
   const { client } = media;
-  const video = videoAttachments(attachments).find((one) => client.isLocal(one, fromUserId));
+  const videos = held ? [held] : videoAttachments(attachments);
+  const video = videos.find((one) => client.isLocal(one, fromUserId));
   if (!video) return {};
   return {
     async saveVideo() {

@@ -129,3 +129,20 @@ test('black lines on a transparent ground are seen in their message, and fill th
   const whole = page.getByRole('img', { name: 'Image', exact: true });
   await expect.poll(() => brightness(whole, [...sides, [0.9, 0.05]])).toEqual([line, ground, 0]);
 });
+
+test('of several videos, the one that was held is saved', async () => {
+  const held = sampleMedia();
+  const save = vi.spyOn(held.media.client, 'save').mockResolvedValue('cancelled');
+  const videos = ['Ice', 'Snow', 'Fog'].map((name) =>
+    sampleAttachment(name, { kind: 'video', mime: 'video/webm', name: `${name}.webm` }),
+  );
+  for (const one of videos.slice(0, 2)) await held.store.intake().put(one, picture, 'received');
+  await open(held, { history: { messages: [message(1, 'noor', videos)] } });
+  await page.getByRole('button', { name: /Play video Snow/ }).click({ button: 'right' });
+  await page.getByText('Save video to…').click();
+  expect(save.mock.calls).toEqual([[videos[1], 'noor']]);
+  // This one has not been loaded, and no other is saved in its place.
+  await page.getByRole('button', { name: /Download video Fog/ }).click({ button: 'right' });
+  await expect.element(page.getByText('Copy text')).toBeVisible();
+  expect(page.getByText('Save video to…').query()).toBeNull();
+});
