@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core';
 import { expect, shown, test } from './harness';
-import { back, button, openCompany, say, workday } from './steps';
+import { act, back, button, open, openCompany, say, workday } from './steps';
 
 /** The person looks at another app, or comes back to this one. */
 const setHidden = (page: Page, hidden: boolean) =>
@@ -94,6 +94,40 @@ test('a message notifies who looks elsewhere, a tap leads to it, and a muted fri
       'Weekend hike: Ben: I bring it',
       expect.stringMatching(/^#general: Ben: @Ada$/),
     ]);
+});
+
+test('what came while the line was broken is told once it is back, and a message that is gone is told no more', async ({
+  flow,
+}) => {
+  const expected = [/WebSocket connection to .* failed/, /ERR_INTERNET_DISCONNECTED/];
+  const ada = await flow.signedIn('ada', { permissions: ['notifications'], expected });
+  const told = await noteNotifications(ada);
+  const ben = await flow.signedIn('ben');
+  await open(ben, 'Ada');
+  await say(ben, 'Before');
+  await shown(ada, 'Before').waitFor();
+  await setHidden(ada, true);
+  await ada.context().setOffline(true);
+  for (const client of flow.server.hub.clients) {
+    if (client.account.displayName === 'Ada') client.close();
+  }
+  await say(ben, 'From the tunnel');
+  await say(ben, 'Never mind');
+  await act(ben, 'Never mind', 'Delete');
+  await button(ben, 'Delete').last().click();
+  await back(ben);
+  await open(ben, 'Weekend hike');
+  await say(ben, 'Who drives?');
+  await shown(ben, 'Who drives?').waitFor();
+  await ada.context().setOffline(false);
+  await expect
+    .poll(() => [...told].sort())
+    .toEqual(['Ben: From the tunnel', 'Weekend hike: Ben: Who drives?']);
+  await say(ben, 'I do');
+  await expect.poll(() => told.at(-1)).toBe('Weekend hike: Ben: I do');
+  await act(ben, 'I do', 'Delete');
+  await button(ben, 'Delete').last().click();
+  await expect.poll(() => told.slice(3)).toEqual(['Weekend hike: Ben: Who drives?']);
 });
 
 test('a decision pressed in a notification waits on the request until the approver confirms it', async ({

@@ -2,6 +2,7 @@ import { type Clock, systemClock } from '../platform/clock';
 import type { ChatMessage } from '../vocabulary/chat/messages';
 import type { ChatPlace } from '../vocabulary/chat/places';
 import { type AiSyncOptions, createAiSync } from './ai/sync';
+import type { Belated } from './chats/belatedAlerts';
 import { createBotSync } from './chats/botSync';
 import { type Chat, createChat } from './chats/chat';
 import { createCommandSync } from './chats/commandSync';
@@ -58,9 +59,10 @@ export function createGatewaySyncs(
     people: friends,
     dms: createDmSync({
       ...given,
-      onDirectMessage(message: ChatMessage, sender: string, isMention: boolean) {
-        if (message.ai && quietRef.current.has(message.fromUserId)) return;
-        options.onDirectMessage?.(message, sender, isMention);
+      onDirectMessage(message: ChatMessage, sender: string, isMention: boolean, belated?: Belated) {
+        if (!message.ai || !quietRef.current.has(message.fromUserId)) {
+          options.onDirectMessage?.(message, sender, isMention, belated);
+        } else if (belated?.insteadOf) options.onMessageGone?.(belated.insteadOf);
       },
       onReadElsewhere: (id: string, upToTs: number) => options.onDmReadElsewhere?.(id, upToTs),
     }),

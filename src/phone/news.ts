@@ -5,6 +5,8 @@ import {
   cancelMessageNotification,
   displayEventNotification,
   displayTimeNotification,
+  isMessageNotified,
+  replaceMessageNotification,
   scheduleMessageNotification,
 } from '../account/notices/notifications';
 import { channelTag, dmTag, groupTag } from '../account/notices/notificationTags';
@@ -47,6 +49,7 @@ export function createNews(parts: NewsParts): GatewaySyncOptions & SubsystemAler
       prefs.get().messageNotifications && session.get().self?.notificationsPaused !== true,
     showNotice,
     notifyOfMessage: scheduleMessageNotification,
+    replaceMessage: replaceMessageNotification,
     notifyOfEvent: displayEventNotification,
     notifyOfTime: displayTimeNotification,
   });
@@ -55,6 +58,10 @@ export function createNews(parts: NewsParts): GatewaySyncOptions & SubsystemAler
     // What waited already when the connection came up is no news.
     onAiRequest: (userId, name, _requestedAt, first, held) =>
       first ? undefined : alerts.onAiRequest(userId, name, held),
+    // Where there is push, the server has told of it.
+    hearsOfMissed: () => appState.current() !== 'active' && !push.available,
+    isNotified: isMessageNotified,
+    onMessageGone: replaceMessageNotification,
     onDmReadElsewhere: (userId) => void cancelMessageNotification(dmTag(userId)),
     onGroupReadElsewhere: (groupId) => void cancelMessageNotification(groupTag(groupId)),
     onChannelReadElsewhere: (communityId, channelId) =>

@@ -23,6 +23,8 @@ export interface NotificationContent extends ShownNotification {
   actions?: readonly { title: string; pressActionId: string }[];
   /** Stays until it is cancelled. */
   ongoing?: boolean;
+  /** Comes without a sound. */
+  silent?: boolean;
 }
 
 export interface Notifications {
@@ -108,13 +110,14 @@ export const notifications: Notifications = {
   deleteChannel: async () => {},
   async display(content) {
     if (readPermission() !== 'granted') throw new NotAvailable('Showing notifications');
-    const { id, channelId, title, body, actions = [], ongoing = false } = content;
+    const { id, channelId, title, body, actions = [], ongoing = false, silent = false } = content;
     const options = {
       body: unescapeHtml(body),
       icon: `${BASE}icons/icon-192.png`,
       badge: `${BASE}icons/badge-96.png`,
       tag: id,
-      renotify: true,
+      renotify: !silent,
+      silent,
       requireInteraction: ongoing,
       data: { id, channelId, page: location.origin + location.pathname, start: location.origin + BASE },
     };

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import type { Belated } from '../../gateway/chats/belatedAlerts';
 import type { TimeNotice } from '../../time/records';
 import { createMessageAlerts, type MessageAlertCallbacks } from './messageAlerts';
 
@@ -25,7 +26,8 @@ function heard(news: (alerts: MessageAlertCallbacks) => void, situation: Situati
     hasPush: () => push,
     bannersEnabled: () => banners,
     showNotice: (text) => told.push(text),
-    notifyOfMessage: notify,
+    notifyOfMessage: (tag, { title, body }) => notify(tag, title, body),
+    replaceMessage: (gone, news) => notify(gone, news?.body),
     notifyOfEvent: notify,
     notifyOfTime: notify,
   });
@@ -37,13 +39,18 @@ const group = { id: 'g', name: ' ', members: [{ userId: 'ben', displayName: 'Ben
 const picture = { id: 'a' } as never;
 
 const direct =
-  (mentionsMe = false) =>
+  (mentionsMe = false, belated?: Belated) =>
   (alerts: MessageAlertCallbacks) =>
-    alerts.onDirectMessage({ fromUserId: 'ann', body: ' hi ' }, 'Ann', mentionsMe);
+    alerts.onDirectMessage({ id: 'm', fromUserId: 'ann', body: ' hi ' }, 'Ann', mentionsMe, belated);
 const secret = (alerts: MessageAlertCallbacks) => alerts.onSecretMessage('ann', 'Ann');
 const ai = (alerts: MessageAlertCallbacks) => alerts.onAiRequest('ann', 'Ann', 1);
 const inGroup = (kind?: string) => (alerts: MessageAlertCallbacks) =>
-  alerts.onGroupMessage({ body: '', attachments: [picture], ...(kind && { kind }) }, group, 'Ben');
+  alerts.onGroupMessage(
+    { id: 'm', body: '', attachments: [picture], ...(kind && { kind }) },
+    group,
+    'Ben',
+    false,
+  );
 
 test.each<[string, (alerts: MessageAlertCallbacks) => void, string, string[]]>([
   ['ann', direct(), 'New message from Ann', ['dm:ann', 'Ann', 'hi']],
@@ -66,12 +73,21 @@ test.each<[string, (alerts: MessageAlertCallbacks) => void, string, string[]]>([
   expect(heard(news, { background: true, banners: false })).toEqual([]);
 });
 
+test('what is belated is told only to who looks elsewhere, and a notification goes with its message', () => {
+  const [missed, next] = [direct(false, {}), direct(false, { insteadOf: 'gone' })];
+  expect([heard(missed), heard(missed, { background: true })]).toEqual([[], [['dm:ann', 'Ann', 'hi']]]);
+  expect(heard(next, { background: true })).toEqual([['gone', 'hi']]);
+  for (const situation of [{ background: true, muted: 'ann' }, { background: true, banners: false }, {}]) {
+    expect(heard(next, situation)).toEqual([['gone', undefined]]);
+  }
+});
+
 test('a channel notifies of mentions alone, and only where no push does', () => {
   const news =
     (channelId: string, mentionsMe = false) =>
     (alerts: MessageAlertCallbacks) =>
       alerts.onChannelMessage(
-        { channelId, body: 'Look' },
+        { id: 'm', channelId, body: 'Look' },
         { id: 'c', name: 'Acme', channels: [{ id: 'ch', name: 'general' } as never] },
         'Ann',
         mentionsMe,

@@ -1,5 +1,6 @@
 // What the person hears of live news: a short notice while they use the app, else a notification.
 import { type MediaKeyNotice, mediaKeyNoticeText } from '../../e2e/mediaKeys/keyNotices';
+import type { Belated } from '../../gateway/chats/belatedAlerts';
 import type { NoticeBoard } from '../../state/stores/transientNotice';
 import type { TimeNotice, TimeNoticeNames } from '../../time/records';
 import { aiRequestPreview } from '../../vocabulary/aiTexts';
@@ -14,6 +15,7 @@ import type { Community, CommunityEvent } from '../../vocabulary/community/commu
 import { dayKey } from '../../vocabulary/dates/calendar';
 import { groupLabel } from '../../vocabulary/people/names';
 import { friendAcceptedText, friendRequestText } from '../../vocabulary/people/noticeTexts';
+import type { MessageNews } from './notifications';
 import { channelTag, dmTag, eventTag, groupTag, type NotificationTag, sdmTag } from './notificationTags';
 import { noticeAsksToDecide, timeNoticeLines, timeNoticeTag } from './timeNoticeTexts';
 
@@ -30,32 +32,39 @@ export interface AlertHost {
   /** Whether the person wants message notifications now. */
   bannersEnabled(): boolean;
   readonly showNotice: NoticeBoard['showNotice'];
-  notifyOfMessage(tag: NotificationTag, title: string, body: string): void;
+  notifyOfMessage(tag: NotificationTag, news: MessageNews): void;
+  /** Has the notification of a message that is gone show this instead, or nothing. */
+  replaceMessage(goneId: string, news?: MessageNews): void;
   notifyOfEvent(tag: NotificationTag, title: string, body: string): void;
   notifyOfTime(tag: NotificationTag, title: string, body: string, asksToDecide: boolean): void;
 }
 
+type Told = Pick<ChatMessage, 'id' | 'body' | 'attachments'>;
 type GroupLike = Parameters<typeof groupLabel>[0] & { readonly id: string; readonly name: string };
 
 export interface MessageAlertCallbacks {
   onDirectMessage(
-    message: Pick<ChatMessage, 'fromUserId' | 'body' | 'attachments'>,
+    message: Told & Pick<ChatMessage, 'fromUserId'>,
     senderName: string,
     mentionsMe: boolean,
+    belated?: Belated,
   ): void;
   /** What the message says is never shown. */
   onSecretMessage(userId: string, name: string): void;
   onAiRequest(userId: string, name: string, held: number | undefined): void;
   onGroupMessage(
-    message: Pick<ChatMessage, 'body' | 'attachments' | 'kind'>,
+    message: Told & Pick<ChatMessage, 'kind'>,
     group: GroupLike,
     authorName: string,
+    mentionsMe: boolean,
+    belated?: Belated,
   ): void;
   onChannelMessage(
-    message: Pick<ChatMessage, 'channelId' | 'body' | 'attachments' | 'kind'>,
+    message: Told & Pick<ChatMessage, 'channelId' | 'kind'>,
     community: Pick<Community, 'id' | 'name' | 'channels'>,
     authorName: string,
     mentionsMe: boolean,
+    belated?: Belated,
   ): void;
   onEventFire(kind: string, event: Pick<CommunityEvent, 'id' | 'communityId' | 'title' | 'ringing'>): void;
   onTimeNotice(notice: TimeNotice, names: TimeNoticeNames): void;
@@ -64,12 +73,11 @@ export interface MessageAlertCallbacks {
   onFriendAccepted(friend: { readonly displayName: string }): void;
 }
 
-interface ConversationNews {
+interface ConversationNews extends MessageNews {
   readonly muteKey: string;
   readonly notice: string;
   readonly tag: NotificationTag;
-  readonly title: string;
-  readonly body: string;
+  readonly belated?: Belated | undefined;
 }
 
 const SECRET_MESSAGE = 'Secret message';
@@ -83,21 +91,25 @@ const withoutPastSpan = (notice: TimeNotice, today: string): TimeNotice => {
 export function createMessageAlerts(host: AlertHost): MessageAlertCallbacks {
   const { showNotice } = host;
 
-  const tell = ({ muteKey, notice, tag, title, body }: ConversationNews) => {
-    if (host.isMuted(muteKey)) return;
-    if (!host.isForeground()) {
-      if (host.bannersEnabled()) host.notifyOfMessage(tag, title, body);
-    } else if (host.openTag() !== tag) showNotice(notice);
+  const tell = ({ muteKey, notice, tag, title, body, messageId, belated }: ConversationNews) => {
+    const isMuted = host.isMuted(muteKey);
+    const isNotified = !isMuted && !host.isForeground() && host.bannersEnabled();
+    const news = { title, body, messageId };
+    if (belated?.insteadOf) host.replaceMessage(belated.insteadOf, isNotified ? news : undefined);
+    else if (isNotified) host.notifyOfMessage(tag, news);
+    else if (!isMuted && !belated && host.isForeground() && host.openTag() !== tag) showNotice(notice);
   };
 
   return {
-    onDirectMessage: ({ fromUserId, body, attachments = [] }, name, mentionsMe) =>
+    onDirectMessage: ({ id, fromUserId, body, attachments = [] }, name, mentionsMe, belated) =>
       tell({
         muteKey: fromUserId,
         notice: mentionsMe ? `${name} mentioned you` : `New message from ${name}`,
         tag: dmTag(fromUserId),
         title: name,
         body: previewBody(body, previewKindOf(body, attachments.length > 0)),
+        messageId: id,
+        belated,
       }),
 
     onSecretMessage: (userId, name) =>
@@ -120,7 +132,7 @@ export function createMessageAlerts(host: AlertHost): MessageAlertCallbacks {
       });
     },
 
-    onGroupMessage(message, group, author) {
+    onGroupMessage(message, group, author, _mentionsMe, belated) {
       const selfUserId = host.selfUserId();
       const label = selfUserId === null ? group.name.trim() || author : groupLabel(group, selfUserId);
       tell({
@@ -129,10 +141,12 @@ export function createMessageAlerts(host: AlertHost): MessageAlertCallbacks {
         tag: groupTag(group.id),
         title: label,
         body: previewLine(message.body, previewKindOfMessage(message), author),
+        messageId: message.id,
+        belated,
       });
     },
 
-    onChannelMessage(message, { id, name, channels }, author, mentionsMe) {
+    onChannelMessage(message, { id, name, channels }, author, mentionsMe, belated) {
       const { channelId } = message;
       if (!channelId) return;
       // While the app is hidden, only a mention counts, and where there is push the server itself tells of it.
@@ -145,6 +159,8 @@ export function createMessageAlerts(host: AlertHost): MessageAlertCallbacks {
         tag: channelTag(id, channelId),
         title: where,
         body: previewLine(message.body, previewKindOfMessage(message), author),
+        messageId: message.id,
+        belated,
       });
     },
 

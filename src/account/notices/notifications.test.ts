@@ -12,10 +12,10 @@ function setUp() {
 test('a burst from one conversation puts up its newest text, and reading it in time puts up nothing', async () => {
   const { clock, system, display } = setUp();
   for (const body of ['one', 'two', 'a < b & c']) {
-    display.scheduleMessageNotification('dm:ann', 'Ann', body);
+    display.scheduleMessageNotification('dm:ann', { title: 'Ann', body });
     await clock.advance(1400);
   }
-  display.scheduleMessageNotification('dm:ben', 'Ben', 'hi');
+  display.scheduleMessageNotification('dm:ben', { title: 'Ben', body: 'hi' });
   expect(system.told).toEqual([]);
   await clock.advance(100);
   await display.cancelMessageNotification('dm:ben');
@@ -23,6 +23,37 @@ test('a burst from one conversation puts up its newest text, and reading it in t
   expect(system.told).toMatchObject([
     { id: 'dm:ann', channelId: 'messages-v2', title: 'Ann', body: 'a &lt; b &amp; c' },
   ]);
+});
+
+test('a notification goes with its message, or shows what else is unread without another sound', async () => {
+  const { clock, system, display } = setUp();
+  const news = (messageId: string) => ({ title: 'Ann', body: messageId, messageId });
+  const say = (id: string) => display.scheduleMessageNotification('dm:ann', news(id));
+  const told = async () => {
+    await clock.advance(1500);
+    return system.told.splice(0).map(({ body, silent = false }) => [body, silent]);
+  };
+  say('one');
+  say('two');
+  display.replaceMessageNotification('two', news('one'));
+  expect(await told()).toEqual([['one', false]]);
+  say('three');
+  display.replaceMessageNotification('three', news('one'));
+  expect(await told()).toEqual([]);
+  say('four');
+  await told();
+  display.replaceMessageNotification('one');
+  display.replaceMessageNotification('four', news('one'));
+  expect(await told()).toEqual([['one', true]]);
+  display.replaceMessageNotification('one');
+  await told();
+  expect(system.shown.size).toBe(0);
+  // What was swiped away stays away.
+  say('five');
+  await told();
+  await system.cancel('dm:ann');
+  display.replaceMessageNotification('five', news('one'));
+  expect(await told()).toEqual([]);
 });
 
 test('the same message is told again once it was swiped away, or after half a minute', async () => {
@@ -84,7 +115,7 @@ test('clearing takes away what belongs together, and with the account everything
   await display.cancelMessageNotifications();
   expect([...system.shown.keys()]).toEqual(['event:c:e', 'time:c:r', 'mytime:c:2026-03-31', 'time-generic']);
   await system.display({ id: 'call', channelId: 'calls', title: '', body: '' });
-  display.scheduleMessageNotification('dm:ann', 'Ann', 'late');
+  display.scheduleMessageNotification('dm:ann', { title: 'Ann', body: 'late' });
   await display.clearNotifications();
   await clock.advance(5000);
   expect([...system.shown.keys()]).toEqual(['call']);

@@ -37,6 +37,11 @@ interface Alert {
   readonly body: string;
 }
 
+export interface MessageNews extends Omit<Alert, 'id'> {
+  /** What goes when the message does. Not of every alert there is one. */
+  readonly messageId?: string | undefined;
+}
+
 interface ShownAlert extends Alert {
   readonly at: number;
 }
@@ -61,7 +66,12 @@ export function createNotificationDisplay(system: Notifications, clock: Clock) {
   const messages = new Map<string, ShownAlert>();
   const events = new Map<string, ShownAlert>();
   const timeNotices: TimeNoticeRecords = new Map();
-  const delayed = new Map<NotificationTag, Cancel>();
+  const delayed = new Map<
+    NotificationTag,
+    { readonly messageId?: string | undefined; readonly stop: Cancel }
+  >();
+  /** Which message each notification shows, or will in a moment. */
+  const shows = new Map<NotificationTag, string | undefined>();
   let oldChannelDeleted = false;
   // One after another, so that a cancel never comes before the display it is meant for.
   const { run } = createOpQueue(() => {});
@@ -69,7 +79,7 @@ export function createNotificationDisplay(system: Notifications, clock: Clock) {
   async function display(
     channel: typeof MESSAGES,
     { id, title, body }: Alert,
-    actions?: NotificationContent['actions'],
+    more: Pick<NotificationContent, 'actions' | 'silent'> = {},
   ): Promise<void> {
     if (channel === MESSAGES && !oldChannelDeleted) {
       oldChannelDeleted = true;
@@ -81,7 +91,7 @@ export function createNotificationDisplay(system: Notifications, clock: Clock) {
       channelId: channel.id,
       title: escapeNotifText(title),
       body: escapeNotifText(body),
-      ...(actions && { actions }),
+      ...more,
     });
   }
 
@@ -112,7 +122,7 @@ export function createNotificationDisplay(system: Notifications, clock: Clock) {
     });
 
   const stopDelayed = (tag: NotificationTag) => {
-    delayed.get(tag)?.();
+    delayed.get(tag)?.stop();
     delayed.delete(tag);
   };
 
@@ -122,6 +132,7 @@ export function createNotificationDisplay(system: Notifications, clock: Clock) {
 
   const cancelMessage = (id: string) => {
     stopDelayed(id);
+    shows.delete(id);
     return run(() => {
       messages.delete(id);
       return system.cancel(id);
@@ -134,18 +145,47 @@ export function createNotificationDisplay(system: Notifications, clock: Clock) {
       await Promise.allSettled(found.map(({ id }) => system.cancel(id)));
     });
 
+  /** Waits a moment, so that a burst from one conversation puts up one notification with the newest text. */
+  const scheduleMessage = (id: NotificationTag, { title, body, messageId }: MessageNews) => {
+    stopDelayed(id);
+    const show = () => {
+      delayed.delete(id);
+      shows.set(id, messageId);
+      void showMessage({ id, title, body });
+    };
+    delayed.set(id, { messageId, stop: clock.setTimer(MESSAGE_DEBOUNCE_MS, show) });
+  };
+
+  /** What was heard once makes no sound again, and what was swiped away stays away. */
+  const showInPlace = (id: NotificationTag, { title, body, messageId }: MessageNews) => {
+    shows.set(id, messageId);
+    return run(async () => {
+      messages.delete(id);
+      if (await isStillShown(id)) await display(MESSAGES, { id, title, body }, { silent: true });
+    });
+  };
+
   return {
     displayMessageNotification: (id: NotificationTag, title: string, body: string) =>
       showMessage({ id, title, body }),
 
-    /** Waits a moment, so that a burst from one conversation puts up one notification with the newest text. */
-    scheduleMessageNotification(id: NotificationTag, title: string, body: string): void {
-      stopDelayed(id);
-      const show = () => {
-        delayed.delete(id);
-        void showMessage({ id, title, body });
-      };
-      delayed.set(id, clock.setTimer(MESSAGE_DEBOUNCE_MS, show));
+    scheduleMessageNotification: scheduleMessage,
+
+    /** Whether a notification shows that message, or is about to. */
+    isMessageNotified: (messageId: string): boolean =>
+      [...delayed.values()].some((one) => one.messageId === messageId) ||
+      [...shows.values()].includes(messageId),
+
+    /** The message is gone: its notification shows what else is unread in the conversation, or goes. */
+    replaceMessageNotification(goneId: string, news?: MessageNews): void {
+      for (const [tag, { messageId }] of delayed) {
+        if (messageId !== goneId) continue;
+        stopDelayed(tag);
+        if (news && news.messageId !== shows.get(tag)) scheduleMessage(tag, news);
+      }
+      for (const [tag, messageId] of shows) {
+        if (messageId === goneId) void (news ? showInPlace(tag, news) : cancelMessage(tag));
+      }
     },
 
     displayGenericMessageNotification: () =>
@@ -158,6 +198,7 @@ export function createNotificationDisplay(system: Notifications, clock: Clock) {
 
     cancelMessageNotifications() {
       stopAllDelayed();
+      shows.clear();
       void run(() => messages.clear());
       return cancelShown(({ channelId }) => channelId === MESSAGES.id || channelId === OLD_MESSAGES);
     },
@@ -187,7 +228,7 @@ export function createNotificationDisplay(system: Notifications, clock: Clock) {
       asksToDecide = false,
     ): Promise<void> {
       if (isDuplicateTimeNotice(timeNotices, id, title, clock.now())) return;
-      await run(() => display(TIME, { id, title, body }, asksToDecide ? DECIDE_ACTIONS : undefined));
+      await run(() => display(TIME, { id, title, body }, asksToDecide ? { actions: DECIDE_ACTIONS } : {}));
     },
 
     displayGenericTimeNotification: () =>
@@ -202,6 +243,7 @@ export function createNotificationDisplay(system: Notifications, clock: Clock) {
     /** Takes away all that an account has left here, and what was about to follow. */
     clearNotifications() {
       stopAllDelayed();
+      shows.clear();
       void run(() => {
         messages.clear();
         events.clear();
@@ -215,6 +257,8 @@ export function createNotificationDisplay(system: Notifications, clock: Clock) {
 export const {
   displayMessageNotification,
   scheduleMessageNotification,
+  isMessageNotified,
+  replaceMessageNotification,
   displayGenericMessageNotification,
   displaySecretNudge,
   cancelSecretNudge,

@@ -7,17 +7,18 @@ import type { Frame, Holder, KeptSends, SendFrame } from '../contracts';
 import { connectionFrames } from '../line/frames';
 import { peopleFrames } from '../people/frames';
 import { createSynchroniser, type Handlers } from '../synchroniser';
+import type { Belated } from './belatedAlerts';
 import { messageFrames } from './frames';
-import { Threads } from './threads';
+import { type NotificationHost, Threads } from './threads';
 
-export interface DmSyncOptions {
+export interface DmSyncOptions extends NotificationHost {
   readonly send: SendFrame;
   readonly sends: KeptSends;
   readonly selfIdRef: Holder<string | null>;
   readonly friendsRef: Holder<readonly Friend[]>;
   readonly isLive: () => boolean;
   readonly onDirectMessage?:
-    | ((message: ChatMessage, senderLabel: string, isMention: boolean) => void)
+    | ((message: ChatMessage, senderLabel: string, isMention: boolean, belated?: Belated) => void)
     | undefined;
   readonly onReadElsewhere?: ((userId: string, upToTs: number) => void) | undefined;
   readonly clock?: Clock;
@@ -44,28 +45,28 @@ export function isSecretDmFrame(frame: Frame): boolean {
 
 /** The plain direct messages with each friend: what is loaded, what is unread, what is on its way. */
 export function createDmSync(options: DmSyncOptions) {
-  const { send, sends, selfIdRef, friendsRef, clock = systemClock } = options;
+  const { send, selfIdRef, friendsRef, clock = systemClock } = options;
 
   const names = (withUserId: string) => ({ withUserId });
   const nameOf = (userId: string): string =>
     friendsRef.current.find((f) => f.userId === userId)?.displayName ?? 'Friend';
 
   const threads = new Threads({
+    ...options,
     family: {
       prefix: 'dm',
       alertsInView: true,
       addressOf: (friendId) => ({ names: names(friendId), to: { toUserId: friendId }, beside: {} }),
     },
     clock,
-    send,
-    sends,
     selfId: () => selfIdRef.current,
-    isLive: options.isLive,
-    onAlert: (message, _key, isMention) =>
+    onAllRead: ({ withUserId = '' }) => options.onReadElsewhere?.(withUserId, clock.now()),
+    onAlert: (message, _key, isMention, belated) =>
       options.onDirectMessage?.(
         message,
         nameOf(message.fromUserId) + (message.ai && !message.editedAt ? ' (AI)' : ''),
         isMention,
+        belated,
       ),
   });
   /** Frames about a message don't say in which thread it stands. */

@@ -8,17 +8,24 @@ import { connectionFrames } from '../line/frames';
 import { peopleFrames } from '../people/frames';
 import { withPresence } from '../people/presence';
 import { createSynchroniser, type Handlers } from '../synchroniser';
+import type { Belated } from './belatedAlerts';
 import { messageFrames } from './frames';
-import { Threads } from './threads';
+import { type NotificationHost, Threads } from './threads';
 
-export interface GroupSyncOptions {
+export interface GroupSyncOptions extends NotificationHost {
   readonly send: SendFrame;
   readonly sends: KeptSends;
   readonly selfIdRef: Holder<string | null>;
   readonly blockedIdsRef: Holder<ReadonlySet<string>>;
   readonly isLive: () => boolean;
   readonly onGroupMessage?:
-    | ((message: ChatMessage, group: Group, senderName: string, isMention: boolean) => void)
+    | ((
+        message: ChatMessage,
+        group: Group,
+        senderName: string,
+        isMention: boolean,
+        belated?: Belated,
+      ) => void)
     | undefined;
   readonly onGroupCreated?: ((group: Group) => void) | undefined;
   readonly onGroupError?: ((error: string) => void) | undefined;
@@ -40,7 +47,7 @@ function membershipsOf(groups: Iterable<readonly [string, Group]>): ReadonlyMap<
 
 /** The account's groups: who is in them, what is said there, and who is in a call. */
 export function createGroupSync(options: GroupSyncOptions) {
-  const { send, sends, clock = systemClock } = options;
+  const { send, clock = systemClock } = options;
   /** Set from a "create" until its group, or a refusal, arrives. */
   let creating = false;
   /** The groups of each person, worked out when a presence first asks after the groups have changed. */
@@ -51,21 +58,21 @@ export function createGroupSync(options: GroupSyncOptions) {
   const names = (groupId: string) => ({ groupId });
 
   const threads = new Threads({
+    ...options,
     family: {
       prefix: 'group',
       alertsInView: false,
       addressOf: (groupId) => ({ names: names(groupId) }),
     },
     clock,
-    send,
-    sends,
     selfId: () => options.selfIdRef.current,
-    isLive: options.isLive,
     isBlocked: (id) => options.blockedIdsRef.current.has(id),
-    onAlert(message, groupId, isMention) {
+    onAllRead: ({ groupId = '' }) => options.onGroupReadElsewhere?.(groupId, clock.now()),
+    onAlert(message, groupId, isMention, belated) {
       const group = groups.get(groupId);
       const sender = group?.members.find((m) => m.userId === message.fromUserId);
-      if (group) options.onGroupMessage?.(message, group, sender?.displayName ?? 'Someone', isMention);
+      const name = sender?.displayName ?? 'Someone';
+      if (group) options.onGroupMessage?.(message, group, name, isMention, belated);
     },
   });
   const groups = new LiveMap<string, Group>(threads.signal);

@@ -18,6 +18,10 @@ let live: boolean;
 let dms: DmSync;
 let ann: Chat;
 const onDirectMessage = vi.fn();
+const onMessageGone = vi.fn();
+const onReadElsewhere = vi.fn();
+/** The message that the notification shows. */
+let notified: string | undefined;
 
 const last = () => sent.at(-1);
 
@@ -26,7 +30,7 @@ beforeEach(() => {
   line = createOpenLine(clock);
   sent = line.sent;
   live = true;
-  onDirectMessage.mockClear();
+  vi.clearAllMocks();
   dms = createDmSync({
     ...line,
     clock,
@@ -34,6 +38,10 @@ beforeEach(() => {
     friendsRef: { current: [friend('ann')] },
     isLive: () => live,
     onDirectMessage,
+    onMessageGone,
+    onReadElsewhere,
+    hearsOfMissed: () => true,
+    isNotified: (id) => id === notified,
   });
   ann = createChat(dms.threads, { kind: 'dm', id: 'ann' });
   dms.handle({ type: 'auth-ok', features: { jumpToMessage: true } });
@@ -153,7 +161,7 @@ test('a message counts once, alerts with the name of its sender, and mentions st
   dm(message);
   expect(ann.history.messages).toEqual([message]);
   expect([dms.api.unread.get('ann'), dms.api.mentionUnread.get('ann')]).toEqual([1, 1]);
-  expect(onDirectMessage.mock.calls).toEqual([[message, 'Name of ann', true]]);
+  expect(onDirectMessage.mock.calls).toEqual([[message, 'Name of ann', true, undefined]]);
   dms.handle({ type: 'read-elsewhere', kind: 'dm', id: 'ann', upToTs: 11 });
   expect(dms.api.unread.has('ann')).toBe(false);
   expect(dms.api.mentionUnread.has('ann')).toBe(false);
@@ -190,6 +198,59 @@ test('only who sees the newest of all messages has read them', () => {
   ann.history.setActive(false);
   history([from('ann', 25), third]);
   expect(state()).toEqual([1, [10, 20]]);
+});
+
+describe('to who looks elsewhere', () => {
+  const [one, two, three] = [from('ann', 10), from('ann', 20), from('ann', 30)];
+  const told = () =>
+    onDirectMessage.mock.calls.splice(0).map(([message, , , late]) => {
+      notified = message.id;
+      return [message.id, late];
+    });
+  const listed = (message: ChatMessage, unread: number) =>
+    dms.handle({
+      type: 'conversation-list',
+      conversations: [{ kind: 'dm', id: 'ann', unread, mentionUnread: 0, lastActivityTs: message.ts }],
+    });
+  const lineIsBack = () => dms.handle({ type: 'auth-ok', features: {} });
+
+  test('the newest of what came while the line was broken is told once', () => {
+    listed(one, 1);
+    history([one]);
+    expect(told()).toEqual([]);
+    lineIsBack();
+    listed(three, 3);
+    expect(last()).toEqual({ type: 'dm-history-req', withUserId: 'ann' });
+    // The page was lost with the line.
+    lineIsBack();
+    listed(three, 3);
+    history([one, two, three]);
+    expect(told()).toEqual([[three.id, {}]]);
+    lineIsBack();
+    listed(three, 3);
+    history([one, two, three]);
+    expect(told()).toEqual([]);
+  });
+
+  test('a message that is gone gives its place to what else is unread', () => {
+    const gone = ({ id }: ChatMessage) =>
+      dms.handle({ type: 'dm-deleted', messageId: id, withUserId: 'ann' });
+    for (const message of [one, two, from(ME, 25), three]) dm(message);
+    told();
+    gone(three);
+    expect(told()).toEqual([[two.id, { insteadOf: three.id }]]);
+    // The other one was taken back while the line was broken.
+    lineIsBack();
+    listed(one, 1);
+    history([one]);
+    expect(told()).toEqual([[one.id, { insteadOf: two.id }]]);
+    gone(one);
+    expect([told(), onMessageGone.mock.calls]).toEqual([[], [[one.id]]]);
+    dm(from('ann', 40));
+    lineIsBack();
+    listed(one, 0);
+    expect(onReadElsewhere).toHaveBeenCalledOnce();
+  });
 });
 
 test('what a reader holds never changes under it, and stays the same object until something changes', () => {

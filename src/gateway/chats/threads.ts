@@ -17,11 +17,12 @@ import type { ConversationSummary } from '../../vocabulary/people/people';
 import type { Frame, KeptSends, OutboxEntry, SendFrame } from '../contracts';
 import { KeyedTimers } from '../line/keyedTimers';
 import { frameText } from '../line/outbox';
+import { BelatedAlerts, type OnAlert } from './belatedAlerts';
 import type { EditedFrame, HistoryFrame, PinnedFrame, ReactionFrame } from './frames';
 import { HistoryWindows, type Names } from './historyWindows';
 import { NewestMessages } from './newestMessages';
 import { PendingSends } from './pendingSends';
-import { UnreadCounts } from './unreadCounts';
+import { type ServerCount, UnreadCounts } from './unreadCounts';
 
 /** The fields by which the frames of a conversation name it. */
 interface Address {
@@ -38,10 +39,22 @@ interface ThreadFamily {
   readonly removal?: string;
   /** Direct messages alert even while they are looked at; whoever is told decides. */
   readonly alertsInView: boolean;
+  /** Of what was missed, only mentions are worth a notification. */
+  readonly alertsOfMentions?: boolean;
   readonly addressOf: (id: string, communityId?: string) => Address;
 }
 
-export interface ThreadsOptions {
+/** Who is told what becomes of notifications. */
+export interface NotificationHost {
+  /** Whether the person is to be notified of what came while the line was broken. */
+  readonly hearsOfMissed?: () => boolean;
+  /** Whether a notification shows this message. */
+  readonly isNotified?: (messageId: string) => boolean;
+  /** That message is gone, and nothing else is unread that could be told of instead. */
+  readonly onMessageGone?: (messageId: string) => void;
+}
+
+export interface ThreadsOptions extends NotificationHost {
   readonly family: ThreadFamily;
   readonly clock: Clock;
   readonly send: SendFrame;
@@ -49,7 +62,9 @@ export interface ThreadsOptions {
   readonly selfId: () => string | null;
   readonly isLive: () => boolean;
   readonly isBlocked?: (userId: string) => boolean;
-  readonly onAlert: (message: ChatMessage, conversation: string, isMention: boolean) => void;
+  readonly onAlert: OnAlert;
+  /** While the line was broken, all was read elsewhere, or taken back. */
+  readonly onAllRead: (names: Names) => void;
   /** The person has opened a conversation. */
   readonly onEnter?: (names: Names) => void;
 }
@@ -79,6 +94,10 @@ export class Threads {
   private last: { readonly key: string; readonly names: Names } | null = null;
 
   private readonly typingTimers: KeyedTimers;
+  private readonly belated: BelatedAlerts;
+  /** The server has given its counts in this account, and has yet to do so again on a new line. */
+  private isCounted = false;
+  private isBack = false;
 
   constructor(private readonly options: ThreadsOptions) {
     const { clock, family, send, isLive, sends } = options;
@@ -100,6 +119,16 @@ export class Threads {
       signal,
       isNews: this.windows.isNews,
       ask: (key) => void this.windows.askNewest(key, namesOf(key)),
+    });
+    this.belated = new BelatedAlerts({
+      counts: this.counts,
+      onlyMentions: family.alertsOfMentions === true,
+      isOwn: (message) => message.fromUserId === options.selfId(),
+      isBlocked: (message) => this.isOfBlocked(message),
+      isMention: (message) => this.countsAsMention(message),
+      onAlert: options.onAlert,
+      isNotified: (messageId) => options.isNotified?.(messageId) ?? false,
+      onGone: (messageId) => options.onMessageGone?.(messageId),
     });
     const type: SendFrameType = `${family.prefix}-send`;
     const readHistory = (row: PendingSend) =>
@@ -182,14 +211,15 @@ export class Threads {
   onAuthOk(features: { readonly chatSendNonce?: unknown; readonly jumpToMessage?: unknown }): void {
     this.pending.onAuthOk(features.chatSendNonce === true);
     this.windows.onConnected(features.jumpToMessage === true);
+    this.isBack = this.isCounted;
     const { last } = this;
     if (last && !this.windows.isLeftInThePast(last.key)) this.windows.askNewest(last.key, last.names);
   }
 
   /** Forgets the conversations that are gone; `rows` says whether their unsent messages go too. */
   keep(isKept: (key: string) => boolean, { rows }: { readonly rows: boolean }): void {
-    const { windows, counts, newest, pins, jumpTarget, typing, reads, readTimes } = this;
-    for (const map of [windows, counts, newest.known, pins, jumpTarget, typing, reads, readTimes]) {
+    const { windows, counts, newest, pins, jumpTarget, typing, reads, readTimes, belated } = this;
+    for (const map of [windows, counts, newest.known, pins, jumpTarget, typing, reads, readTimes, belated]) {
       map.keep(isKept);
     }
     if (rows) this.pending.prune(isKept);
@@ -208,9 +238,31 @@ export class Threads {
   }
 
   /** Takes the server's counts in place of ours; the conversation being looked at has none. */
-  recount(counts: Parameters<UnreadCounts['recount']>[0]): void {
-    const unclear = this.counts.recount(counts, (key) => this.isInView(key));
+  recount(counts: readonly ServerCount[]): void {
+    const { unread, mentions } = this.counts;
+    const before = { unread: unread.snapshot, mentions: mentions.snapshot };
+    const unclear = new Map(this.counts.recount(counts, (key) => this.isInView(key)));
+    if (this.isBack) {
+      for (const count of counts) {
+        const names = this.family.addressOf(count.id, count.communityId).names;
+        if (!unread.get(count.id)) {
+          if (before.unread.get(count.id)) this.options.onAllRead(names);
+        } else if (this.isChanged(count, before.mentions.get(count.id))) unclear.set(count.id, names);
+      }
+    }
+    this.isBack = false;
+    this.isCounted = true;
     for (const [key, names] of unclear) this.windows.askNewest(key, names);
+  }
+
+  /** Whether a notification is to say something else than before the line broke. */
+  private isChanged({ id, lastActivityTs, mentionUnread = 0 }: ServerCount, mentions = 0): boolean {
+    if (!this.options.hearsOfMissed?.()) return false;
+    const lastTs = this.newest.lastTsOf(id);
+    if (lastActivityTs === undefined ? mentionUnread > mentions : lastActivityTs > lastTs) {
+      this.belated.onMissed(id);
+    }
+    return this.belated.isAwaited(id) || (lastActivityTs !== undefined && lastActivityTs < lastTs);
   }
 
   /** Takes the server's list of conversations. */
@@ -232,8 +284,9 @@ export class Threads {
     const inView = this.isInView(key);
     const mention = this.countsAsMention(message);
     if (!inView) this.counts.add(key, mention);
-    if (!this.isOfBlocked(message) && (!inView || this.options.family.alertsInView))
-      this.options.onAlert(message, key, mention);
+    if (this.isOfBlocked(message) || (inView && !this.options.family.alertsInView)) return;
+    this.belated.onAlert(key, mention);
+    this.options.onAlert(message, key, mention);
   }
 
   /** Gives back whether the page was taken into the window. */
@@ -254,6 +307,8 @@ export class Threads {
     }
     if (isNewest) this.newest.onPage(key, newest);
     if (readBackTo !== undefined) this.onReadBackTo(key, readBackTo, page);
+    for (const { id } of merged?.gone ?? []) this.belated.onDeleted(key, id, merged?.messages ?? []);
+    if (isNewest) this.belated.onNewestPage(key, messages);
     if (merged && key === this.active) this.readWhatIsSeen();
     return merged !== null;
   }
@@ -330,6 +385,8 @@ export class Threads {
       this.uncount(place, messageId);
       this.forget(place, new Set([messageId]));
     }
+    if (key === undefined) this.options.onMessageGone?.(messageId);
+    else this.belated.onDeleted(key, messageId, this.windows.messages.now(key) ?? []);
     const next = key === undefined ? undefined : this.windows.newest(key);
     this.newest.onDeleted(key, messageId, next, isOlder);
   }
@@ -392,6 +449,8 @@ export class Threads {
     this.keep(() => false, { rows: false });
     this.pending.reset();
     this.newest.reset();
+    this.isCounted = false;
+    this.isBack = false;
     this.active = null;
     this.seen = null;
     this.last = null;

@@ -12,8 +12,10 @@ interface ReadMark {
   readonly isNew: boolean;
 }
 
-interface ServerCount {
+export interface ServerCount {
   readonly id: string;
+  /** Of a channel. */
+  readonly communityId?: string;
   readonly unread?: number | undefined;
   readonly mentionUnread?: number | undefined;
   /** When something last happened there, where the server says it. */

@@ -7,7 +7,7 @@ import type { messageFrames } from '../chats/frames';
 import { Threads, type ThreadsOptions } from '../chats/threads';
 import type { Handlers } from '../synchroniser';
 
-interface ChannelsOptions extends Omit<ThreadsOptions, 'family'> {
+interface ChannelsOptions extends Omit<ThreadsOptions, 'family' | 'onAllRead'> {
   readonly onReadElsewhere: (communityId: string, channelId: string, upToTs: number) => void;
 }
 
@@ -18,9 +18,12 @@ export function createChannels(options: ChannelsOptions) {
   const names = (communityId: string, channelId: string) => ({ communityId, channelId });
   const threads = new Threads({
     ...options,
+    onAllRead: ({ communityId = '', channelId = '' }) =>
+      options.onReadElsewhere(communityId, channelId, options.clock.now()),
     family: {
       prefix: 'channel',
       alertsInView: false,
+      alertsOfMentions: true,
       removal: 'delete-msg',
       addressOf: (channelId, communityId = '') => ({ names: names(communityId, channelId) }),
     },
@@ -71,6 +74,9 @@ export function createChannels(options: ChannelsOptions) {
     },
 
     /** Takes the counts of the server's full list in place of ours. */
-    recount: (communities: readonly Community[]) => threads.recount(communities.flatMap((c) => c.channels)),
+    recount: (communities: readonly Community[]) =>
+      threads.recount(
+        communities.flatMap((c) => c.channels.map((channel) => ({ ...channel, communityId: c.id }))),
+      ),
   };
 }

@@ -13,7 +13,9 @@ import type {
 import { type CommunityKind, parseCommunityKind } from '../../vocabulary/community/communityKinds';
 import type { ChannelOverride, MyPerms } from '../../vocabulary/community/permissions';
 import type { Friend } from '../../vocabulary/people/people';
+import type { Belated } from '../chats/belatedAlerts';
 import { messageFrames } from '../chats/frames';
+import type { NotificationHost } from '../chats/threads';
 import type { Holder, KeptSends, SendFrame } from '../contracts';
 import { connectionFrames } from '../line/frames';
 import { peopleFrames } from '../people/frames';
@@ -41,7 +43,7 @@ import {
   withRosterDelta,
 } from './records';
 
-export interface CommunitySyncOptions {
+export interface CommunitySyncOptions extends NotificationHost {
   readonly send: SendFrame;
   readonly sends: KeptSends;
   readonly selfIdRef: Holder<string | null>;
@@ -49,7 +51,13 @@ export interface CommunitySyncOptions {
   readonly friendsRef?: Holder<readonly Friend[]>;
   readonly isLive: () => boolean;
   readonly onChannelMessage?:
-    | ((message: ChatMessage, community: Community, authorName: string, isMention: boolean) => void)
+    | ((
+        message: ChatMessage,
+        community: Community,
+        authorName: string,
+        isMention: boolean,
+        belated?: Belated,
+      ) => void)
     | undefined;
   readonly onChannelReadElsewhere?:
     | ((communityId: string, channelId: string, upToTs: number) => void)
@@ -79,8 +87,13 @@ export function createCommunitySync(options: CommunitySyncOptions) {
     selfId: () => options.selfIdRef.current,
     isLive: () => options.isLive(),
     isBlocked: (id) => options.blockedIdsRef.current.has(id),
-    onAlert(message, _channelId, isMention) {
-      const community = communities.get(message.communityId ?? '');
+    hearsOfMissed: () => options.hearsOfMissed?.() ?? false,
+    isNotified: (messageId) => options.isNotified?.(messageId) ?? false,
+    onMessageGone: (messageId) => options.onMessageGone?.(messageId),
+    onAlert(message, channelId, isMention, belated) {
+      const community = [...communities.entries()]
+        .map(([, one]) => one)
+        .find((one) => one.channels.some(({ id }) => id === channelId));
       if (!community) return;
       const author = channelAuthorName(
         message,
@@ -88,7 +101,7 @@ export function createCommunitySync(options: CommunitySyncOptions) {
         rosters.get(community.id),
         options.friendsRef?.current,
       );
-      options.onChannelMessage?.(message, community, author, isMention);
+      options.onChannelMessage?.({ ...message, channelId }, community, author, isMention, belated);
     },
     onEnter({ communityId = '' }) {
       if (staleRosters.has(communityId)) askRoster(communityId);

@@ -1,0 +1,85 @@
+// What the person is told of later than it was written: what came while the line was broken, and what is still unread
+// once the message is gone that they were told of last.
+import type { ChatMessage } from '../../vocabulary/chat/messages';
+import type { UnreadCounts } from './unreadCounts';
+
+export interface Belated {
+  /** The message whose notification is to show this one now. Without it, this one came while the line was broken. */
+  readonly insteadOf?: string;
+}
+
+/** Tells the person of a message; what is belated matters only to who looks elsewhere. */
+export type OnAlert = (
+  message: ChatMessage,
+  conversation: string,
+  isMention: boolean,
+  belated?: Belated,
+) => void;
+
+interface BelatedAlertsOptions {
+  readonly counts: Pick<UnreadCounts, 'unread' | 'mentions'>;
+  /** In a channel, only a mention is worth a notification. */
+  readonly onlyMentions: boolean;
+  readonly isOwn: (message: ChatMessage) => boolean;
+  readonly isBlocked: (message: ChatMessage) => boolean;
+  readonly isMention: (message: ChatMessage) => boolean;
+  readonly onAlert: OnAlert;
+  readonly isNotified: (messageId: string) => boolean;
+  readonly onGone: (messageId: string) => void;
+}
+
+export class BelatedAlerts {
+  /** Where something was missed that the newest page has yet to show. It may take more than one connection. */
+  private readonly missed = new Set<string>();
+
+  constructor(private readonly options: BelatedAlertsOptions) {}
+
+  onMissed(key: string): void {
+    this.missed.add(key);
+  }
+
+  isAwaited(key: string): boolean {
+    return this.missed.has(key);
+  }
+
+  /** The person has just been told of something newer. */
+  onAlert(key: string, isMention: boolean): void {
+    if (isMention || !this.options.onlyMentions) this.missed.delete(key);
+  }
+
+  onNewestPage(key: string, messages: readonly ChatMessage[]): void {
+    if (this.missed.delete(key)) this.tell(key, messages, {});
+  }
+
+  /** `left`: what is loaded of the conversation without that message. */
+  onDeleted(key: string, messageId: string, left: readonly ChatMessage[]): void {
+    const { isNotified, onGone } = this.options;
+    if (isNotified(messageId) && !this.tell(key, left, { insteadOf: messageId })) onGone(messageId);
+  }
+
+  keep(isKept: (key: string) => boolean): void {
+    for (const key of this.missed) if (!isKept(key)) this.missed.delete(key);
+  }
+
+  private tell(key: string, messages: readonly ChatMessage[], belated: Belated): boolean {
+    const { counts, onlyMentions, isOwn, isBlocked, isMention, onAlert } = this.options;
+    let unread = counts.unread.get(key) ?? 0;
+    if (onlyMentions && !counts.mentions.get(key)) return false;
+    let newest: ChatMessage | undefined;
+    for (let at = messages.length - 1; at >= 0 && unread > 0; at--) {
+      const message = messages[at]!;
+      if (isOwn(message)) continue;
+      unread--;
+      if (isBlocked(message)) continue;
+      // A mention that lies further back is told of by what was written last.
+      newest ??= message;
+      if (!onlyMentions || isMention(message)) {
+        newest = message;
+        break;
+      }
+    }
+    if (!newest) return false;
+    onAlert(newest, key, onlyMentions || isMention(newest), belated);
+    return true;
+  }
+}
