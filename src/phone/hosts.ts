@@ -4,6 +4,7 @@ import { MeshConnection } from '../calls/mesh/meshConnection';
 import type { MeshOpener } from '../calls/mesh/types';
 import { type AppState, appState } from '../platform/appState';
 import { type CallAudio, callAudio } from '../platform/callAudio';
+import { cameraFault } from '../platform/camera';
 import { type Clock, systemClock } from '../platform/clock';
 import { type Device, device } from '../platform/device';
 import { type DeviceEvents, deviceEvents } from '../platform/deviceEvents';
@@ -41,6 +42,7 @@ export interface PhoneHosts {
   readonly foregroundService: ForegroundService;
   readonly selfUpdate: SelfUpdateHost;
   readonly mediaStreams: MediaStreams;
+  readonly cameraFault: typeof cameraFault;
   readonly callAudio: CallAudio;
   readonly permissions: Permissions;
   readonly device: Device;
@@ -66,6 +68,7 @@ export const thisDevice: PhoneHosts = {
   foregroundService,
   selfUpdate: selfUpdateHost,
   mediaStreams,
+  cameraFault,
   callAudio,
   permissions,
   device,

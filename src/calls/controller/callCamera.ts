@@ -1,3 +1,4 @@
+import type { CameraFault, cameraFault } from '../../platform/camera';
 import { log } from '../../platform/log';
 import {
   type CameraConstraints,
@@ -7,7 +8,6 @@ import {
   type MediaTracks,
   stopTracks,
 } from '../../platform/mediaStreams';
-import type { Permissions } from '../../platform/permissions';
 import { firstVideoTrackId } from '../callTiles';
 import type { CallState } from './types';
 
@@ -24,8 +24,15 @@ export const flipFacing = (facing: Lens): Lens => (facing === 'user' ? 'environm
 
 export interface CallCameraHosts {
   readonly mediaStreams: Pick<MediaStreams, 'openCamera'>;
-  readonly permissions: Pick<Permissions, 'request'>;
+  readonly cameraFault: typeof cameraFault;
 }
+
+const FAULTS: Readonly<Record<CameraFault, string>> = {
+  askable: 'Your camera is off — tap the camera button to turn it on.',
+  blocked: "Camera access is off. Allow the camera for Rozerivu in your browser's settings, then try again.",
+  missing: 'No camera found.',
+  busy: "Couldn't start the camera. Another app may be using it.",
+};
 
 interface CameraUser {
   /** Puts the track, or nothing, on the way to the others; settles when they all have it. */
@@ -70,10 +77,9 @@ export class CallCamera {
     else this.start();
   };
 
-  /** `isAsked`: the person accepted a video call, and did not press the camera's own button. */
-  start(isAsked = false): void {
+  start(): void {
     this.isWanted = true;
-    if (!this.isBusy && !this.stream) void this.work(() => this.open(isAsked));
+    if (!this.isBusy && !this.stream) void this.work(() => this.open());
   }
 
   /** Back to how each call begins. */
@@ -105,7 +111,8 @@ export class CallCamera {
       await step();
     } catch (error) {
       log.warn('[call] camera failed:', error);
-      if (this.isWanted) this.user.notice("Couldn't start the camera.");
+      const fault = await this.hosts.cameraFault(error);
+      if (this.isWanted) this.user.notice(FAULTS[fault]);
       this.stop();
     }
     this.isBusy = false;
@@ -114,18 +121,8 @@ export class CallCamera {
     if (this.isWanted && !this.stream) this.start();
   }
 
-  private async open(isAsked: boolean): Promise<void> {
-    const answer = await this.hosts.permissions.request('CAMERA');
-    if (!this.isWanted) return;
-    if (answer !== 'granted') {
-      this.isWanted = false;
-      this.user.notice(
-        isAsked && answer === 'denied'
-          ? 'Your camera is off — tap the camera button to turn it on.'
-          : 'Camera permission is off — enable it in Android settings.',
-      );
-      return;
-    }
+  /** Has the system ask the person where that is still open. */
+  private async open(): Promise<void> {
     await this.take(await this.hosts.mediaStreams.openCamera(cameraConstraints(this.facing)));
   }
 

@@ -80,7 +80,7 @@ export function createCallController(gateway: Gateway, invites: CallInvites, hos
         invites.api.clearIncomingCall();
         beginDirect(from, roomId, { direction: 'incoming', kind });
         invites.api.sendDmCallJoin(from.userId, roomId);
-        if (kind === 'video' && appState.current() === 'active') call.camera.start(true);
+        if (kind === 'video' && appState.current() === 'active') call.camera.start();
       });
     },
     declineIncoming() {

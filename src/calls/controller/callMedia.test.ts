@@ -119,25 +119,26 @@ describe('the camera', () => {
   });
 
   test.each([
-    ['denied', true, 'Your camera is off — tap the camera button to turn it on.'],
-    ['never_ask_again', true, 'Camera permission is off — enable it in Android settings.'],
-    ['denied', false, 'Camera permission is off — enable it in Android settings.'],
-  ] as const)('%s, after accepting a video call: %s', async (answer, accepting, notice) => {
-    device.devices.answers.CAMERA = answer;
-    device.deliver('call-invite-in', {
-      from: person('ann'),
-      roomId: 'r',
-      kind: accepting ? 'video' : 'voice',
-    });
-    device.call.acceptIncoming();
-    if (!accepting) device.call.toggleCamera();
-    await later();
-    expect(device.told()).toEqual([notice]);
-    device.devices.answers.CAMERA = 'granted';
-    device.call.toggleCamera();
-    await later();
-    expect(device.call.cameraOn).toBe(true);
-  });
+    ['askable', 'Your camera is off — tap the camera button to turn it on.'],
+    ['missing', 'No camera found.'],
+  ] as const)(
+    '%s after a video call was accepted is told as such, and can be put on later',
+    async (fault, notice) => {
+      const { camera, media } = device.devices;
+      camera.fault = fault;
+      media.before = async (kind) => {
+        if (kind === 'video') throw new Error(fault);
+      };
+      device.deliver('call-invite-in', { from: person('ann'), roomId: 'r', kind: 'video' });
+      device.call.acceptIncoming();
+      await later();
+      expect([device.call.cameraOn, device.told()]).toEqual([false, [notice]]);
+      media.before = async () => {};
+      device.call.toggleCamera();
+      await later();
+      expect(device.call.cameraOn).toBe(true);
+    },
+  );
 
   test('turns to the other side, or back when there is none', async () => {
     join();
@@ -174,7 +175,10 @@ describe('the camera', () => {
     };
     device.call.toggleCamera();
     await later();
-    expect([device.call.cameraOn, device.told()]).toEqual([false, ["Couldn't start the camera."]]);
+    expect([device.call.cameraOn, device.told()]).toEqual([
+      false,
+      ["Couldn't start the camera. Another app may be using it."],
+    ]);
     device.devices.media.before = async () => {};
     device.call.toggleCamera();
     await later();

@@ -28,6 +28,7 @@ export interface CallAccount {
 
 export interface RunningCallHosts extends Omit<RoomHosts, 'clock' | 'mediaStreams'> {
   readonly mediaStreams: RoomHosts['mediaStreams'] & CallCameraHosts['mediaStreams'];
+  readonly cameraFault: CallCameraHosts['cameraFault'];
   readonly appState: AppState;
   readonly notices: Pick<NoticeBoard, 'showNotice' | 'dismiss'>;
   readonly session: Readable<CallAccount>;

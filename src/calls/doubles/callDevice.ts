@@ -1,6 +1,7 @@
 import { createGatewaySyncs } from '../../gateway/gatewaySyncs';
 import { createHub } from '../../gateway/hub';
 import { ServiceOwner } from '../../media/service/serviceOwner';
+import type { CameraFault } from '../../platform/camera';
 import { device } from '../../platform/device';
 import { createDialogs } from '../../platform/dialogs';
 import { createFakeAppState } from '../../platform/doubles/appState';
@@ -8,7 +9,7 @@ import { createFakeClock } from '../../platform/doubles/clock';
 import { createFakeMedia } from '../../platform/doubles/mediaStreams';
 import { createFakeSecureStore } from '../../platform/doubles/secureStore';
 import { createFakeSockets } from '../../platform/doubles/socket';
-import type { PermissionAnswer, Permissions } from '../../platform/permissions';
+import type { Permissions } from '../../platform/permissions';
 import { batch } from '../../state/signal';
 import { createStore } from '../../state/store';
 import type { Frame } from '../../vocabulary/chat/outbox';
@@ -32,16 +33,17 @@ export function createCallDevices() {
   const awake = new Set<string>();
   const sounds = new Set<string>();
   const notices: (string | null)[] = [];
-  const answers: Record<string, PermissionAnswer> = {};
+  const camera: { fault: CameraFault } = { fault: 'busy' };
   const permissions: Permissions = {
     check: async () => true,
-    request: async (name) => answers[name] ?? 'granted',
+    request: async () => 'granted',
     standing: async () => 'granted',
     follow: () => () => {},
   };
   const hosts = {
     mediaStreams: media,
     openMesh,
+    cameraFault: async () => camera.fault,
     permissions,
     device: { ...device, androidApiLevel: () => 0 },
     deviceEvents: { emit() {}, on: () => () => {} },
@@ -73,8 +75,8 @@ export function createCallDevices() {
     meshes,
     /** The texts under which the app goes on without being in front; null when it no longer does. */
     notices,
-    /** By permission, where the person doesn't allow it. */
-    answers,
+    /** Why it can't be opened when it can't. */
+    camera,
     /** What is still held for a call; nothing without one. */
     get held(): string[] {
       return [
