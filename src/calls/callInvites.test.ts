@@ -1,4 +1,5 @@
 import { beforeEach, describe, expect, test, vi } from 'vitest';
+import { createFakeClock } from '../platform/doubles/clock';
 import type { Frame } from '../vocabulary/chat/outbox';
 import { type CallInvites, createCallInvites } from './callInvites';
 import {
@@ -22,6 +23,7 @@ beforeEach(() => {
   calls = createCallInvites({
     send: (frame) => sent.push(frame) > 0,
     selfIdRef: { current: ME },
+    clock: createFakeClock(),
     onCallCancelled,
     onCallbackRequested,
   });

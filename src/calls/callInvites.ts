@@ -3,6 +3,7 @@ import type { Holder, SendFrame } from '../gateway/contracts';
 import { connectionFrames } from '../gateway/line/frames';
 import { peopleFrames } from '../gateway/people/frames';
 import { createSynchroniser, type Handlers } from '../gateway/synchroniser';
+import type { Clock } from '../platform/clock';
 import { apiOf, createStore, patch } from '../state/store';
 import type { CallEvent } from '../vocabulary/callRows';
 import { pruneKeys, withKey, withoutKey } from '../vocabulary/maps';
@@ -33,10 +34,15 @@ export interface CallbackRequest {
 export interface CallInvitesOptions {
   readonly send: SendFrame;
   readonly selfIdRef: Holder<string | null>;
+  readonly clock: Pick<Clock, 'monotonic'>;
   readonly onCallDeclined?: ((byUserId: string, roomId: string) => void) | undefined;
   readonly onCallReach?: ((toUserId: string, roomId: string, reach: string) => void) | undefined;
   readonly onCallNoAnswer?: ((toUserId: string, roomId: string) => void) | undefined;
   readonly onCallCancelled?: ((fromUserId: string, roomId: string, kind: CallKind) => void) | undefined;
+  /** The server says that a call is over, or taken by another device, that doesn't ring here any more. */
+  readonly onCallOver?: ((roomId: string, by: 'caller' | 'own-device') => void) | undefined;
+  /** The server's list has a conversation with this friend, and no message of it. */
+  readonly onOnlyCalls?: ((friendId: string) => void) | undefined;
   readonly onCallPromoted?: ((roomId: string, groupId: string) => void) | undefined;
   readonly onCallbackRequested?: ((fromUserId: string) => void) | undefined;
   readonly onCallbackSent?: ((toUserId: string) => void) | undefined;
@@ -52,14 +58,16 @@ interface CallInvitesState {
   readonly callbackRequests: readonly CallbackRequest[];
 }
 
-/** Their invitations may come again after a reconnect, long after this. */
-const REFUSED_KEPT = 8;
+/** After a new connection the server has said by then who still calls. */
+export const REPEATED_BY_MS = 5000;
+
+const ENDED_KEPT = 8;
 
 const byTime = (events: Iterable<CallEvent>) => [...events].sort((a, b) => a.ts - b.ts);
 
 /** Who rings, which direct calls run, and what calls there have been. */
 export function createCallInvites(options: CallInvitesOptions) {
-  const { send, selfIdRef } = options;
+  const { send, selfIdRef, clock } = options;
   const store = createStore<CallInvitesState>({
     incomingCall: null,
     isRingDoubted: false,
@@ -70,12 +78,23 @@ export function createCallInvites(options: CallInvitesOptions) {
   const state = store.get;
   /** The direct call this phone is in. */
   let joined: { readonly withUserId: string; readonly roomId: string } | null = null;
-  /** The last rooms that this phone didn't come to. The server may never have heard of it. */
-  let refused: readonly string[] = [];
+  /**
+   * The rooms of the last calls that were refused or left here. The server may never have heard of it, and repeat their
+   * invitations on the next connection.
+   */
+  let ended: readonly { readonly roomId: string; readonly how: 'refused' | 'left' }[] = [];
+  let connectedAt = Number.NEGATIVE_INFINITY;
 
   const endRing = () => patch(store, { incomingCall: null, isRingDoubted: false });
+  const noteEnd = (roomId: string, how: 'refused' | 'left') => {
+    ended = [...ended.filter((call) => call.roomId !== roomId), { roomId, how }].slice(-ENDED_KEPT);
+  };
+  const endBeforeRepeat = (roomId: string) =>
+    clock.monotonic() - connectedAt < REPEATED_BY_MS
+      ? ended.find((call) => call.roomId === roomId)?.how
+      : undefined;
   const declineCall = (toUserId: string, roomId: string) => {
-    if (!refused.includes(roomId)) refused = [...refused, roomId].slice(-REFUSED_KEPT);
+    noteEnd(roomId, 'refused');
     return send({ type: 'call-decline', toUserId, roomId });
   };
   const sendCallLog = (log: CallLogRecord) => {
@@ -100,7 +119,10 @@ export function createCallInvites(options: CallInvitesOptions) {
       send({ type: 'dm-call-join', ...joined });
     },
     sendDmCallLeave(withUserId: string) {
-      if (joined?.withUserId === withUserId) joined = null;
+      if (joined?.withUserId === withUserId) {
+        noteEnd(joined.roomId, 'left');
+        joined = null;
+      }
       send({ type: 'dm-call-leave', withUserId });
     },
     requestCallback: (toUserId: string) => send({ type: 'callback-request', toUserId }),
@@ -113,6 +135,7 @@ export function createCallInvites(options: CallInvitesOptions) {
   const frames = { ...connectionFrames, ...peopleFrames, ...messageFrames, ...callFrames };
   const handlers: Handlers<typeof frames> = {
     'auth-ok'() {
+      connectedAt = clock.monotonic();
       // The server tells anew which calls run.
       if (state().dmCalls.size) patch(store, { dmCalls: new Map() });
       if (state().incomingCall) patch(store, { isRingDoubted: true });
@@ -124,10 +147,10 @@ export function createCallInvites(options: CallInvitesOptions) {
         if (state().incomingCall?.roomId === roomId) endRing();
         return;
       }
-      if (refused.includes(roomId)) {
-        declineCall(from.userId, roomId);
-        return;
-      }
+      const end = endBeforeRepeat(roomId);
+      // Who has talked to the caller owes them no answer.
+      if (end === 'refused') declineCall(from.userId, roomId);
+      if (end) return;
       const ring: IncomingCall = { from, roomId, kind, ...(callTag ? { callTag } : {}) };
       if (!secondRingToRefuse(state().incomingCall, ring)) {
         patch(store, { incomingCall: ring, isRingDoubted: false });
@@ -137,11 +160,12 @@ export function createCallInvites(options: CallInvitesOptions) {
       sendCallLog(ringCallLog(ring, 'busy'));
     },
     'dm-call-state'({ withUserId, roomId, participantIds }) {
-      patch(store, {
-        dmCalls: participantIds.length
-          ? withKey(state().dmCalls, withUserId, { roomId, participantIds })
-          : withoutKey(state().dmCalls, withUserId),
-      });
+      const { dmCalls } = state();
+      if (participantIds.length) {
+        patch(store, { dmCalls: withKey(dmCalls, withUserId, { roomId, participantIds }) });
+      } else if (dmCalls.get(withUserId)?.roomId === roomId) {
+        patch(store, { dmCalls: withoutKey(dmCalls, withUserId) });
+      }
       const ring = state().incomingCall;
       if (ring?.roomId !== roomId) return;
       // Another device has answered.
@@ -150,12 +174,19 @@ export function createCallInvites(options: CallInvitesOptions) {
     },
     'call-cancelled'({ roomId, fromUserId }) {
       const ring = state().incomingCall;
+      if (ring?.roomId !== roomId) options.onCallOver?.(roomId, 'caller');
       if (ring?.roomId !== roomId || ring.from.userId !== fromUserId) return;
       endRing();
       options.onCallCancelled?.(fromUserId, roomId, ring.kind);
     },
     'call-taken'({ roomId }) {
       if (state().incomingCall?.roomId === roomId) endRing();
+      else options.onCallOver?.(roomId, 'own-device');
+    },
+    'conversation-list'({ conversations }) {
+      for (const { kind, id, lastMessage } of conversations) {
+        if (kind === 'dm' && !lastMessage) options.onOnlyCalls?.(id);
+      }
     },
     'call-declined': (frame) => options.onCallDeclined?.(frame.byUserId, frame.roomId),
     'call-invite-reach': (frame) => options.onCallReach?.(frame.toUserId, frame.roomId, frame.reach),
@@ -199,7 +230,7 @@ export function createCallInvites(options: CallInvitesOptions) {
     sends: callSends,
     reset() {
       joined = null;
-      refused = [];
+      ended = [];
       store.reset();
     },
   });

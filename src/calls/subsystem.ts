@@ -30,7 +30,7 @@ export interface CallHosts
 
 export function createCalls(gateway: Gateway, hosts: CallHosts) {
   const { send, selfIdRef, clock, syncs } = gateway;
-  const told: CallInvitesOptions = { send, selfIdRef };
+  const told: CallInvitesOptions = { send, selfIdRef, clock };
   const invites = createCallInvites(told);
   const connectedSince = new ConnectedSince(hosts.secureStore);
   const controller = createCallController(gateway, invites, { ...hosts, connectedSince });

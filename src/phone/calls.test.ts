@@ -111,13 +111,17 @@ describe('one person calls another', () => {
     expect([ada.call.phase, ben.call.phase, ben.rings]).toEqual(['idle', 'idle', undefined]);
   });
 
-  test('at the same moment: both are told that the other was busy', async () => {
+  test('who calls back at this very moment: both are in one call, and neither has missed one', async () => {
     const [ada, ben] = [await signIn('ada'), await signIn('ben')];
     ada.call.startCall(ada.friend('ben'));
     ben.call.startCall(ben.friend('ada'));
-    const missed = ['missed', 'missed'];
-    await until(() => expect([ada.history('ben'), ben.history('ada')]).toEqual([missed, missed]));
-    expect([ada.call.phase, ben.call.phase]).toEqual(['idle', 'idle']);
+    await until(() => expect([ada.call.participants.size, ben.call.participants.size]).toEqual([1, 1]));
+    expect([ada.call.phase, ben.call.phase]).toEqual(['active', 'active']);
+    await clock.advance(20_000);
+    ada.call.leave();
+    ben.call.leave();
+    const answered = ['answered'];
+    await until(() => expect([ada.history('ben'), ben.history('ada')]).toEqual([answered, answered]));
   });
 
   test('who blocks the other meanwhile', async () => {

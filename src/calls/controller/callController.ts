@@ -10,6 +10,7 @@ import type { RequestEntry } from '../../vocabulary/people/people';
 import type { CallInvites } from '../callInvites';
 import { type LiveCallLog, ringToAutoDecline, ringToTimeOut } from '../callLog';
 import { createAsk } from './ask';
+import { CrossedCalls } from './crossedCalls';
 import { createEventRooms } from './eventRooms';
 import { createMembership } from './membership';
 import { createNotices } from './notices';
@@ -29,9 +30,13 @@ export function createCallController(gateway: Gateway, invites: CallInvites, hos
   const { notify, drop: dropNotices } = createNotices(appState, showNotice);
   const ask = createAsk(hosts.dialogs);
   const call = new RunningCall(gateway, invites, hosts);
-  const rings = new RingRules(invites, clock, ({ from }) =>
-    showNotice(`Missed call from ${from.displayName}`),
-  );
+  const readCalls = (friendId: string) =>
+    void syncs.dms.threads.windows.askNewest(friendId, { withUserId: friendId });
+  const rings = new RingRules(invites, clock, {
+    onMissed: ({ from }) => showNotice(`Missed call from ${from.displayName}`),
+    onVanished: ({ from }) => readCalls(from.userId),
+  });
+  const crossed = new CrossedCalls(call, invites);
   const events = createEventRooms({ gateway, call, appState, notify, ask });
   const membership = createMembership(gateway, call);
   let authEpoch = session.get().authEpoch;
@@ -135,7 +140,7 @@ export function createCallController(gateway: Gateway, invites: CallInvites, hos
     if (ring && ring.roomId === call.log?.roomId) {
       // It rang for the very call that runs now.
       clearIncomingCall();
-    } else if (ring && ringToAutoDecline(ring, call.isOn) && !call.checkAlone()) {
+    } else if (ring && !crossed.take(ring) && ringToAutoDecline(ring, call.isOn) && !call.checkAlone()) {
       rings.refuse(ring, 'busy');
     }
     const due = ringToTimeOut(invites.api.incomingCall, call.isOn);
@@ -147,6 +152,7 @@ export function createCallController(gateway: Gateway, invites: CallInvites, hos
   const settle = () =>
     batch(() => {
       call.settle();
+      crossed.settle();
       followRing();
       events.follow(authEpoch);
     });
@@ -162,7 +168,10 @@ export function createCallController(gateway: Gateway, invites: CallInvites, hos
 
   return {
     api: apiOf(call.store, actions, call.store.get),
-    answers: answersToRing({ ...hosts, call, invites, friendsRef, ask }),
+    answers: {
+      ...answersToRing({ ...hosts, call, crossed, invites, friendsRef, ask }),
+      onOnlyCalls: readCalls,
+    },
     onEventRoom: events.onEventRoom,
     /** Gives the function that ends it, and the call with it. */
     start(): () => void {

@@ -172,7 +172,8 @@ describe('a ring', () => {
         renewLine();
         await later(5000);
       },
-      [],
+      // The conversation shows what has become of it.
+      ['dm-history-req'],
       [],
     ],
     [
@@ -197,6 +198,7 @@ describe('a ring', () => {
     ring();
     device.call.declineIncoming();
     device.sent();
+    renewLine();
     ring();
     expect([device.calls.ringing.get(), spoken()]).toEqual([null, ['call-decline']]);
     ring('ann', 'r2');
@@ -216,6 +218,55 @@ describe('a ring', () => {
     ring();
     await later(6000);
     expect(device.calls.ringing.get()?.roomId).toBe('r');
+  });
+
+  test('answered and over before the server heard of it doesn’t ring again, and a new one for the room does', async () => {
+    ring();
+    device.line.isLive = false;
+    device.call.acceptIncoming();
+    await later();
+    device.meet('p1', 'ann');
+    device.call.leave();
+    device.sent();
+    device.line.isLive = true;
+    renewLine();
+    ring();
+    expect([device.calls.ringing.get(), spoken()]).toEqual([null, []]);
+    await later(5000);
+    ring();
+    expect(device.calls.ringing.get()?.roomId).toBe('r');
+    device.call.declineIncoming();
+  });
+
+  test.each<[string, () => void, string[], string[]]>([
+    [
+      'the caller gave up',
+      () => device.deliver('call-cancelled', { fromUserId: 'ann', roomId: 'r' }),
+      ['incoming missed 0', 'dm-call-leave'],
+      ['Ann is no longer there.'],
+    ],
+    [
+      'another device was first',
+      () => device.deliver('call-taken', { roomId: 'r' }),
+      ['dm-call-leave'],
+      ['That call was answered or declined on another device.'],
+    ],
+    [
+      'the caller left the room',
+      () => {
+        device.meet('p1', 'ann');
+        device.mesh.callbacks.onPeerLeft('p1', 'Ann');
+      },
+      ['dm-call-leave', 'incoming answered 0'],
+      ['Ann is no longer there.'],
+    ],
+  ])('accepted just as %s is over at once', async (_, cause, frames, notices) => {
+    ring();
+    device.call.acceptIncoming();
+    await later();
+    device.sent();
+    cause();
+    expect([device.call.phase, spoken(), device.told()]).toEqual(['idle', frames, notices]);
   });
 
   test('whose caller is gone once it was accepted ends with a word', async () => {
@@ -286,16 +337,63 @@ describe('a ring', () => {
     expect(spoken()).toEqual(['dm-call-leave']);
   });
 
-  test('during a call is declined as missed, also when both call one another at once', async () => {
-    const room = await callAnn();
-    ring('ben', 'r2');
-    ring('ann', 'r3');
-    expect(spoken()).toEqual([...refused('missed'), ...refused('missed')]);
-    device.deliver('call-declined', { byUserId: 'ann', roomId: room });
-    expect([device.call.phase, spoken()[0]]).toEqual(['idle', 'outgoing declined 0']);
-    // That isn't said of the next one.
+  test('during a call is declined as missed', async () => {
     await callAnn();
-    expect(device.told()).toEqual([]);
+    ring('ben', 'r2');
+    expect(spoken()).toEqual(refused('missed'));
+    device.call.leave();
+  });
+});
+
+describe('two who call one another at once', () => {
+  // Before and after every room that this phone may have made.
+  const [FIRST, LAST] = ['', '~'];
+  const refuses = (roomId: string) => device.deliver('call-declined', { byUserId: 'ann', roomId });
+
+  test('meet in the first of the two rooms, without a camera', async () => {
+    await callAnn();
+    device.call.toggleMic();
+    ring('ann', FIRST, { kind: 'video' });
+    await later();
+    expect(device.sent()).toEqual([{ type: 'dm-call-join', withUserId: 'ann', roomId: FIRST }]);
+    device.rooms.last().accept();
+    expect(device.rooms.last().frames).toMatchObject([{ type: 'join', room: FIRST }]);
+    device.meet('p1', 'ann');
+    await later(7000);
+    expect(device.call).toMatchObject({ phase: 'active', micOn: false, cameraOn: false });
+    device.call.leave();
+    expect([spoken(), device.told()]).toEqual([['dm-call-leave', 'incoming answered 7'], []]);
+  });
+
+  test('and one thinks better of it: the ring that was left behind ends, too', async () => {
+    const room = await callAnn();
+    ring('ann', FIRST);
+    device.sent();
+    device.call.leave();
+    expect(device.sent()).toMatchObject([{ type: 'dm-call-leave' }, { type: 'call-cancel', roomId: room }]);
+  });
+
+  test('stay in this phone’s room where that is the first, and the other stops ringing', async () => {
+    await callAnn();
+    ring('ann', LAST);
+    expect([device.call.phase, device.calls.ringing.get(), spoken()]).toEqual(['ringing-out', null, []]);
+    device.meet('p1', 'ann');
+    expect(device.sent()).toEqual([{ type: 'call-decline', toUserId: 'ann', roomId: LAST }]);
+    device.call.leave();
+    expect(spoken()).toEqual(['dm-call-leave', 'outgoing answered 0']);
+  });
+
+  test('meet in the other room when her phone refuses this one’s call', async () => {
+    const room = await callAnn();
+    ring('ann', LAST);
+    refuses(room);
+    expect(device.sent()).toEqual([{ type: 'dm-call-join', withUserId: 'ann', roomId: LAST }]);
+    expect([device.call.phase, device.told()]).toEqual(['active', []]);
+    device.call.leave();
+    // The next call knows nothing of it.
+    device.sent();
+    refuses(await callAnn());
+    expect([device.call.phase, device.told()]).toEqual(['idle', ['Your call was declined.']]);
   });
 });
 

@@ -1,21 +1,23 @@
-// What the server says of the call that this phone has placed, and of wishes to be called back.
+// What the server says of the call that this phone has placed or just accepted, and of wishes to be called back.
 import type { Gateway } from '../../gateway/gatewaySyncs';
 import { patch } from '../../state/store';
 import { RING_TIMEOUT_MS } from '../../vocabulary/limits';
 import type { CallInvites, CallInvitesOptions } from '../callInvites';
 import { remoteDeclinedCallLog, ringCallLog } from '../callLog';
 import type { Ask } from './ask';
+import type { CrossedCalls } from './crossedCalls';
 import type { RunningCall, RunningCallHosts } from './runningCall';
 
 interface PlacedRingParts extends Pick<RunningCallHosts, 'connection' | 'notices'> {
   readonly call: RunningCall;
+  readonly crossed: Pick<CrossedCalls, 'goToTheirs'>;
   readonly invites: Pick<CallInvites, 'api'>;
   readonly friendsRef: Gateway['friendsRef'];
   readonly ask: Ask;
 }
 
 export function answersToRing(parts: PlacedRingParts) {
-  const { call, invites, connection, notices, ask } = parts;
+  const { call, crossed, invites, connection, notices, ask } = parts;
   const nameOf = (id: string) => parts.friendsRef.current.find(({ userId }) => userId === id)?.displayName;
 
   const stillRings = (toUserId: string, roomId: string) =>
@@ -27,7 +29,7 @@ export function answersToRing(parts: PlacedRingParts) {
   return {
     onCallDeclined(_byUserId, roomId) {
       const record = remoteDeclinedCallLog(call.log, roomId);
-      if (!record) return;
+      if (!record || crossed.goToTheirs()) return;
       // A phone that nobody has answered declines as well, when its time is up.
       if (call.ringOutAge >= RING_TIMEOUT_MS) call.end('No answer.');
       else call.end('Your call was declined.', record);
@@ -51,6 +53,15 @@ export function answersToRing(parts: PlacedRingParts) {
         label: 'Ask to call back',
         onClick: () => void invites.api.requestCallback(toUserId),
       });
+    },
+    onCallOver(roomId, by) {
+      const { log } = call;
+      if (log?.direction !== 'incoming' || log.roomId !== roomId) return;
+      const { withUserId: userId, kind } = log;
+      // Accepted here just as the caller gave up. They may have been in the room for a moment.
+      if (by === 'caller')
+        call.endWithoutCaller(ringCallLog({ from: { userId }, roomId, kind }, 'cancelled'));
+      else if (log.connectedAt === null) call.end('That call was answered or declined on another device.');
     },
     onCallCancelled: (userId, roomId, kind) =>
       void invites.api.sendCallLog(ringCallLog({ from: { userId }, roomId, kind }, 'cancelled')),

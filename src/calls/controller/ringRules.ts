@@ -1,11 +1,15 @@
 import type { Clock } from '../../platform/clock';
 import { RING_TIMEOUT_MS } from '../../vocabulary/limits';
-import type { CallInvites, IncomingCall } from '../callInvites';
+import { type CallInvites, type IncomingCall, REPEATED_BY_MS } from '../callInvites';
 import { type RingEnd, ringCallLog } from '../callLog';
 import { Countdown } from './countdown';
 
-/** After a new connection the server has said by then who still calls. */
-const STILL_CALLS_MS = 5000;
+interface RingHosts {
+  /** Nobody has answered it. */
+  onMissed(ring: IncomingCall): void;
+  /** It was over when the line came back: answered elsewhere, or given up. */
+  onVanished(ring: IncomingCall): void;
+}
 
 /** Ends a ring for the person: when they say so, when they are in a call, and when they don't answer. */
 export class RingRules {
@@ -17,16 +21,19 @@ export class RingRules {
   constructor(
     private readonly invites: Pick<CallInvites, 'api'>,
     clock: Pick<Clock, 'now' | 'monotonic' | 'setTimer'>,
-    onMissed: (ring: IncomingCall) => void,
+    hosts: RingHosts,
   ) {
     this.countdown = new Countdown(clock, () => {
       const { ring } = this;
       if (!ring) return;
       this.refuse(ring, 'timeout');
-      onMissed(ring);
+      hosts.onMissed(ring);
     });
-    // It was answered elsewhere, or given up: the conversation tells which.
-    this.doubt = new Countdown(clock, () => invites.api.clearIncomingCall());
+    this.doubt = new Countdown(clock, () => {
+      const { ring } = this;
+      invites.api.clearIncomingCall();
+      if (ring) hosts.onVanished(ring);
+    });
   }
 
   refuse(ring: IncomingCall, end: RingEnd): void {
@@ -48,7 +55,7 @@ export class RingRules {
   followDoubt(isDoubted: boolean): void {
     if (isDoubted === this.isDoubted) return;
     this.isDoubted = isDoubted;
-    if (isDoubted) this.doubt.start(STILL_CALLS_MS);
+    if (isDoubted) this.doubt.start(REPEATED_BY_MS);
     else this.doubt.stop();
   }
 

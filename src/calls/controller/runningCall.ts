@@ -9,7 +9,13 @@ import type { NoticeBoard } from '../../state/stores/transientNotice';
 import { RING_OUT_GRACE_MS, RING_TIMEOUT_MS } from '../../vocabulary/limits';
 import type { AppPrefs } from '../../vocabulary/prefs';
 import type { CallInvites } from '../callInvites';
-import { type CallLogRecord, callLogRosterUpdate, concludedCallLog, type LiveCallLog } from '../callLog';
+import {
+  type CallLogRecord,
+  callLogRosterUpdate,
+  concludedCallLog,
+  type LiveCallLog,
+  type Ring,
+} from '../callLog';
 import { AloneRule } from './aloneRule';
 import { CallCamera, type CallCameraHosts } from './callCamera';
 import { CallRoom, type RoomHosts } from './callRoom';
@@ -49,6 +55,9 @@ export interface CallStart {
 
 /** Whoever calls is found in the room long before. */
 const FOUND_BY_MS = 20_000;
+
+/** Who goes sooner had given up calling before they saw that somebody came. */
+const MET_MS = 3000;
 
 const REJECTED: Readonly<Record<string, string>> = {
   'rate-limited': 'Too many attempts — try again shortly.',
@@ -90,9 +99,7 @@ export class RunningCall {
     });
     this.alone = new AloneRule(clock, () => this.end('Call ended — you were the only one left.'));
     this.ringOut = new Countdown(clock, () => this.end('No answer.'));
-    this.empty = new Countdown(clock, () =>
-      this.end(`${this.state.withFriend?.displayName || 'The caller'} is no longer there.`),
-    );
+    this.empty = new Countdown(clock, () => this.endWithoutCaller());
   }
 
   get state(): CallState {
@@ -155,6 +162,17 @@ export class RunningCall {
     this.invitation = 'sent';
   }
 
+  /** The other person has called, too: the call goes on in their room. */
+  meetAt({ roomId, kind }: Ring): void {
+    if (!this.liveLog) return;
+    this.liveLog = { ...this.liveLog, roomId, kind, direction: 'incoming' };
+    this.invitation = null;
+    batch(() => {
+      patch(this.store, { phase: 'active', ringReach: null });
+      this.move(roomId);
+    });
+  }
+
   /** The call goes on in another room. */
   move(roomId: string): void {
     batch(() => {
@@ -188,6 +206,11 @@ export class RunningCall {
     }
     this.leave();
     this.hosts.notices.showNotice(notice);
+  }
+
+  /** Whoever has called is gone again. */
+  endWithoutCaller(record?: CallLogRecord): void {
+    this.end(`${this.state.withFriend?.displayName || 'The caller'} is no longer there.`, record);
   }
 
   /** True when the person was alone for too long, and the call has ended. */
@@ -230,6 +253,16 @@ export class RunningCall {
     this.room?.announce();
   }
 
+  private hasBarelyMet(): boolean {
+    const { liveLog: log, state, gateway } = this;
+    return (
+      log?.direction === 'incoming' &&
+      log.connectedAt !== null &&
+      gateway.clock.now() - log.connectedAt < MET_MS &&
+      countOthers(state.participants, gateway.selfIdRef.current) === 0
+    );
+  }
+
   private followRoster(others: number): void {
     const { phase, connectedAt, connStatus } = this.state;
     const now = this.gateway.clock.now();
@@ -261,7 +294,8 @@ export class RunningCall {
       },
       onLeft: (peerId: string) => {
         this.alone.giveUp(peerId);
-        this.settle();
+        if (this.hasBarelyMet()) this.endWithoutCaller();
+        else this.settle();
       },
     };
     const line = this.readyLine ?? this.createLine();

@@ -1,0 +1,62 @@
+// Two people who call one another at the same moment meet in one of the two rooms.
+import type { CallInvites, IncomingCall } from '../callInvites';
+import type { RunningCall } from './runningCall';
+
+/** Where they meet, and the invitation to the other room, which still rings on somebody's devices. */
+interface Crossing {
+  readonly roomId: string;
+  readonly withUserId: string;
+  readonly otherRoom: string;
+  /** The ring of the other person; null when this phone has gone to their room. */
+  readonly theirs: IncomingCall | null;
+}
+
+export class CrossedCalls {
+  private crossing: Crossing | null = null;
+
+  constructor(
+    private readonly call: RunningCall,
+    private readonly invites: Pick<CallInvites, 'api'>,
+  ) {}
+
+  /** True when the ring comes from the person whom this phone is calling. */
+  take(ring: IncomingCall): boolean {
+    const { log, state } = this.call;
+    const withUserId = ring.from.userId;
+    if (state.phase !== 'ringing-out' || log?.withUserId !== withUserId) return false;
+    this.invites.api.clearIncomingCall();
+    // Both phones know both rooms, and so choose the same.
+    if (ring.roomId < log.roomId) this.goTo(ring, log.roomId);
+    else this.crossing = { roomId: log.roomId, withUserId, otherRoom: ring.roomId, theirs: ring };
+    return true;
+  }
+
+  /** To be called when the call of this phone is refused. True when they wait in their own room instead. */
+  goToTheirs(): boolean {
+    const { crossing } = this;
+    if (!crossing?.theirs || crossing.roomId !== this.call.log?.roomId) return false;
+    this.goTo(crossing.theirs, crossing.roomId);
+    return true;
+  }
+
+  /** To be called after each change of the call. */
+  settle(): void {
+    const { crossing, invites } = this;
+    if (!crossing) return;
+    const { log } = this.call;
+    const isOver = log?.roomId !== crossing.roomId;
+    if (!isOver && log.connectedAt === null) return;
+    this.crossing = null;
+    const { withUserId, otherRoom, theirs } = crossing;
+    // Whoever was called ends the ringing: given up by the caller, it would count as missed.
+    if (theirs) invites.api.declineCall(withUserId, otherRoom);
+    else if (isOver) invites.api.cancelCall(withUserId, otherRoom);
+  }
+
+  private goTo(theirs: IncomingCall, otherRoom: string): void {
+    const { roomId, from } = theirs;
+    this.crossing = { roomId, withUserId: from.userId, otherRoom, theirs: null };
+    this.call.meetAt(theirs);
+    this.invites.api.sendDmCallJoin(from.userId, roomId);
+  }
+}
