@@ -152,6 +152,26 @@ describe('calls', () => {
     await flow.picture('event-call');
   });
 
+  test('two who call one another at the same moment talk, and neither has missed a call', async ({
+    flow,
+  }) => {
+    const ada = await caller(flow, 'ada');
+    const ben = await caller(flow, 'ben');
+    await open(ada, 'Ben');
+    await open(ben, 'Ada');
+    // Neither has heard of the other's call when they press.
+    for (const type of ['call-invite-in', 'dm-call-state']) flow.server.mischief.delay(type, 1000);
+    await Promise.all([button(ada, 'Call Ben').click(), button(ben, 'Call Ada').click()]);
+    await Promise.all([hears(ada), hears(ben)]);
+    await flow.passTime(15_000);
+    await hearMore(ada, ben);
+    await Promise.all([hangUp(ada), hangUp(ben)]);
+    for (const page of [ada, ben]) {
+      await page.getByText(/^(Incoming|Outgoing) call · 1\ds/).waitFor();
+      expect(await page.getByText(/^(Missed call|No answer|Call declined)/).count()).toBe(0);
+    }
+  });
+
   test('a call that nobody answers ends by itself on both sides', async ({ flow }) => {
     const ada = await caller(flow, 'ada');
     const ben = await caller(flow, 'ben');
