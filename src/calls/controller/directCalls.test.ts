@@ -242,7 +242,7 @@ describe('a ring', () => {
     [
       'the caller gave up',
       () => device.deliver('call-cancelled', { fromUserId: 'ann', roomId: 'r' }),
-      ['incoming missed 0', 'dm-call-leave'],
+      ['dm-call-leave'],
       ['Ann is no longer there.'],
     ],
     [

@@ -57,11 +57,12 @@ export function answersToRing(parts: PlacedRingParts) {
     onCallOver(roomId, by) {
       const { log } = call;
       if (log?.direction !== 'incoming' || log.roomId !== roomId) return;
-      const { withUserId: userId, kind } = log;
-      // Accepted here just as the caller gave up. They may have been in the room for a moment.
-      if (by === 'caller')
-        call.endWithoutCaller(ringCallLog({ from: { userId }, roomId, kind }, 'cancelled'));
-      else if (log.connectedAt === null) call.end('That call was answered or declined on another device.');
+      const { withUserId: userId, kind, connectedAt } = log;
+      // The caller has given up, and may have been in the room for a moment all the same.
+      const record =
+        connectedAt === null ? null : ringCallLog({ from: { userId }, roomId, kind }, 'cancelled');
+      if (by === 'caller') call.endWithoutCaller(record);
+      else if (connectedAt === null) call.end('That call was answered or declined on another device.');
     },
     onCallCancelled: (userId, roomId, kind) =>
       void invites.api.sendCallLog(ringCallLog({ from: { userId }, roomId, kind }, 'cancelled')),

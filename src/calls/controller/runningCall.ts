@@ -209,7 +209,7 @@ export class RunningCall {
   }
 
   /** Whoever has called is gone again. */
-  endWithoutCaller(record?: CallLogRecord): void {
+  endWithoutCaller(record: CallLogRecord | null = null): void {
     this.end(`${this.state.withFriend?.displayName || 'The caller'} is no longer there.`, record);
   }
 
