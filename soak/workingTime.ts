@@ -13,11 +13,13 @@ import { leaveList } from '../practice-server/time/leaveViews';
 import { pick } from '../src/platform/doubles/dice';
 import { createApprovals } from '../src/time/approvals/approvals';
 import { createHoursEditor } from '../src/time/hours/hoursEditor';
+import { createInFlight, type Press } from '../src/time/inFlight';
 import { type AskLeave, createAskLeave } from '../src/time/leave/askLeave';
 import { createMyTime } from '../src/time/leave/myTime';
 import { createUsualWeekForm } from '../src/time/places/usualWeekForm';
 import { createWhereIWork } from '../src/time/places/whereIWork';
 import { createWorkRead } from '../src/time/places/workRead';
+import { createTimePresses } from '../src/time/presses';
 import { createSickReports } from '../src/time/sickness/sickReportsRead';
 import { PERM } from '../src/vocabulary/community/permissions';
 import { type CalendarDay, shiftDay } from '../src/vocabulary/dates/calendar';
@@ -46,6 +48,8 @@ function openScreens({ app, userId }: Device, companyId: string, today: Calendar
   work.setRange({ fromDay: today, toDay: shiftDay(today, DAYS_MARKED) });
   return {
     ...{ myTime, approvals, sick, work, today },
+    buttons: createTimePresses(gateway, companyId),
+    press: (press: Press) => createInFlight(gateway, clock).press(press),
     /** The form for leave that waits for its request to show. */
     asking: null as AskLeave | null,
     askLeave(day: CalendarDay): boolean {
@@ -189,27 +193,26 @@ export function workingTime(): SoakPart {
         const [from, to] = [dayAhead(screens, soak), dayAhead(screens, soak)];
         return screens.moveHours(from, to) ? `moves hours from ${from} to ${to}` : undefined;
       }),
-      onScreens(({ approvals }, { roll }) => {
+      onScreens(({ approvals, buttons, press }, { roll }) => {
         const rows = approvals.get().rows.filter(({ decide }) => decide.state === 'enabled');
         if (rows.length === 0) return undefined;
         const { item } = pick(roll, rows);
         const approve = roll(2) === 0;
-        approvals.decide(item, approve);
+        press(buttons.decide(item, approve));
         return `${approve ? 'approves' : 'declines'} ${item.kind} on ${item.fromDay}`;
       }),
-      onScreens(({ myTime }, { roll }, { app }) => {
+      onScreens(({ myTime, buttons, press }, { roll }) => {
         const mine =
           myTime.get().mine?.filter(({ state }) => state === 'pending' || state === 'approved') ?? [];
         if (mine.length === 0) return undefined;
         const { id, state, fromDay } = pick(roll, mine);
-        app.phone.gateway.time.cancelLeaveRequest(companyId, id, state === 'approved');
+        press(buttons.cancelLeave(id, state === 'approved'));
         return `takes back the leave on ${fromDay}`;
       }),
-      onScreens(({ sick, today }, { roll }, { app }) => {
+      onScreens(({ sick, today, buttons, press }, { roll }) => {
         const { current } = sick.get();
-        const { time } = app.phone.gateway;
-        if (current) time.endSickReport(companyId, current.id, shiftDay(current.fromDay, roll(2)));
-        else time.reportSick(companyId, today);
+        const back = current && shiftDay(current.fromDay, roll(2));
+        press(back ? buttons.endSickness(current.id, back) : buttons.reportSick(today, undefined));
         return current ? 'is back' : 'is sick';
       }),
       onScreens((screens, { roll }) => {

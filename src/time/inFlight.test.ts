@@ -1,22 +1,67 @@
-import { expect, test } from 'vitest';
-import { createTimeDesk } from './doubles/timeDesk';
-import { createInFlight } from './inFlight';
+import { beforeEach, expect, test, vi } from 'vitest';
+import { SEND_ONCE_ONLINE } from '../vocabulary/chat/pendingRows';
+import { askedLeave } from './doubles/requests';
+import { createTimeDesk, type TimeDesk } from './doubles/timeDesk';
+import { createInFlight, type InFlight, NO_ANSWER } from './inFlight';
+import { createTimePresses } from './presses';
 
-test('a write ends by its effect, by the refusal of its very record, or without a word after ten seconds', async () => {
-  const { clock, gateway, refuse } = createTimeDesk();
-  const flight = createInFlight(gateway, clock, 'leave-request-cancel', 'r1');
-  flight.start();
-  refuse('leave-request-cancel', 'Not yours.', 'r2');
+let desk: TimeDesk;
+let flight: InFlight;
+const onLanded = vi.fn();
+const hold = (state: string) =>
+  desk.take('leave-requests', { scope: 'mine', requests: [askedLeave({ state }), askedLeave({ id: 'l2' })] });
+const press = () =>
+  flight.press({ ...createTimePresses(desk.gateway, 'c').cancelLeave('l1', true), onLanded });
+const asked = () => desk.sent().map(({ type, requestId }) => [type, requestId]);
+
+beforeEach(() => {
+  onLanded.mockClear();
+  desk = createTimeDesk();
+  flight = createInFlight(desk.gateway, desk.clock);
+  hold('approved');
+});
+
+test('a press ends by what it changes, or by the refusal of its very record', () => {
+  press();
+  expect(asked()).toEqual([['leave-request-cancel', 'l1']]);
+  desk.refuse('leave-request-cancel', 'Not yours.', 'l2');
+  hold('approved');
   expect(flight.get().busy).toBe(true);
-  refuse('leave-request-cancel', 'Too late.', 'r1');
-  expect(flight.get()).toEqual({ busy: false, error: 'Too late.' });
-  flight.start();
-  await clock.advance(9000);
-  flight.start();
-  await clock.advance(1000);
-  expect(flight.get()).toEqual({ busy: false, error: null });
-  refuse('leave-request-cancel', 'Later still.', 'r1');
-  flight.start();
-  flight.settle();
-  expect([flight.get(), clock.pending]).toEqual([{ busy: false, error: null }, 0]);
+  desk.refuse('leave-request-cancel', 'Too late.', 'l1');
+  expect(flight.get()).toEqual({ busy: false, error: 'Too late.', done: 0 });
+  press();
+  hold('cancelled');
+  expect(flight.get()).toEqual({ busy: false, error: null, done: 1 });
+  expect([onLanded.mock.calls.length, desk.clock.pending, desk.told()]).toEqual([1, 0, []]);
+});
+
+test('without an answer it says so, and still hears of one that comes late', async () => {
+  press();
+  await desk.clock.advance(10_000);
+  expect(flight.get()).toEqual({ busy: false, error: NO_ANSWER, done: 0 });
+  hold('cancelled');
+  expect(flight.get()).toEqual({ busy: false, error: null, done: 1 });
+  press();
+  await desk.clock.advance(10_000);
+  desk.refuse('leave-request-cancel', 'Too late.', 'l1');
+  expect([flight.get().error, desk.told()]).toEqual(['Too late.', []]);
+});
+
+test('without a connection nothing is sent, and the person hears why', () => {
+  desk.set({ authed: false });
+  press();
+  expect([asked(), flight.get().busy, desk.told()]).toEqual([[], false, [SEND_ONCE_ONLINE]]);
+});
+
+test.each([
+  ['lands', () => hold('cancelled'), []],
+  ['is refused', () => desk.refuse('leave-request-cancel', 'Too late.', 'l1'), ['Too late.']],
+  ['is lost', () => {}, [NO_ANSWER]],
+])('a press that %s after its screen was left is told only if it failed', async (_, answer, told) => {
+  const hide = flight.show();
+  press();
+  hide();
+  answer();
+  await desk.clock.advance(10_000);
+  expect([desk.told(), onLanded.mock.calls.length, desk.clock.pending]).toEqual([told, 0, 0]);
 });

@@ -1,58 +1,117 @@
+// What a screen asks of the server, one thing at a time. Every press ends with a word: what was asked for shows, the
+// server refuses it, nobody answers, or it isn't sent at all for want of a connection.
+import type { CommunityApi } from '../gateway/community/sync';
 import type { Clock } from '../platform/clock';
-import { createStore, type Readable } from '../state/store';
-import type { RefusedAsks } from './timeGateway';
+import { createStore, patch, type Readable } from '../state/store';
+import { SEND_ONCE_ONLINE } from '../vocabulary/chat/pendingRows';
 import { SCHEDULE_LOAD_TIMEOUT_MS } from './waitLimit';
+
+export const NO_ANSWER =
+  'No answer from the server yet. It may still have saved — check before trying again.';
+
+export interface Press {
+  /** The frame that goes out, and the record that it is about: a refusal names both. */
+  readonly type: string;
+  readonly ref?: string;
+  readonly send: () => void;
+  /** Whether what was asked for shows in what the server says. */
+  readonly hasLanded: () => boolean;
+  /** Not told to a screen that has gone. */
+  readonly onLanded?: () => void;
+  readonly onFailed?: (error: string) => void;
+}
 
 export interface Flight {
   readonly busy: boolean;
-  /** Why the server refused, in its own words. */
+  /** Why nothing came of the last press: the server's own words, or that no answer came. */
   readonly error: string | null;
+  /** How many presses have landed. */
+  readonly done: number;
 }
 
 export interface InFlight extends Readable<Flight> {
-  /** To be called right before the frame is sent. */
-  start(): void;
-  /** The write has taken effect. */
-  settle(): void;
+  /** Sends it and follows it. One that was under way is followed no longer. */
+  press(press: Press): void;
   clearError(): void;
-  dispose(): void;
+  /** To be called when its screen comes; gives back the end. What fails afterwards is told over the screen. */
+  show(): () => void;
+  /** Lets go of everything without a word. */
+  reset(): void;
 }
 
-const IDLE: Flight = { busy: false, error: null };
+export interface PressGateway {
+  readonly communities: Pick<CommunityApi, 'claimError' | 'tellError'>;
+  /** Absent where that isn't known: the frame then waits as long as the press does. */
+  readonly authed?: boolean;
+  subscribe(listener: () => void): () => void;
+}
+
+const IDLE: Flight = { busy: false, error: null, done: 0 };
 const nothing = () => {};
 
-/**
- * Follows one write of a row or a sheet until its effect shows, the server refuses it, or nothing came for long
- * enough; the end of the wait says nothing by itself. `key` is the record that the write is about.
- */
+/** `unanswered`: what is told when no answer comes. The press is followed on, since it may land all the same. */
 export function createInFlight(
-  gateway: RefusedAsks,
+  gateway: PressGateway,
   clock: Pick<Clock, 'setTimer'>,
-  frameType: string,
-  key?: string,
+  unanswered = NO_ANSWER,
 ): InFlight {
-  const store = createStore<Flight>(IDLE, (a, b) => a.busy === b.busy && a.error === b.error);
-  let release = nothing;
-  let cancel = nothing;
+  const store = createStore(IDLE);
+  let isShown = true;
+  let letGo = nothing;
 
-  const end = (error: string | null) => {
-    release();
-    release = nothing;
-    cancel();
-    store.set({ busy: false, error });
-  };
+  function fail({ onFailed }: Press, error: string): void {
+    patch(store, { busy: false, error });
+    if (!isShown) gateway.communities.tellError(error);
+    onFailed?.(error);
+  }
+
+  function follow(press: Press): void {
+    const release = gateway.communities.claimError(press.type, press.ref, (error) => {
+      letGo();
+      fail(press, error);
+    });
+    const cancel = clock.setTimer(SCHEDULE_LOAD_TIMEOUT_MS, () => {
+      if (!isShown) letGo();
+      fail(press, unanswered);
+    });
+    const leave = gateway.subscribe(() => {
+      if (!press.hasLanded()) return;
+      letGo();
+      store.set({ busy: false, error: null, done: store.get().done + 1 });
+      if (isShown) press.onLanded?.();
+    });
+    letGo = () => {
+      letGo = nothing;
+      release();
+      cancel();
+      leave();
+    };
+  }
 
   return {
     get: store.get,
     subscribe: store.subscribe,
-    start() {
-      release();
-      if (!store.get().busy) cancel = clock.setTimer(SCHEDULE_LOAD_TIMEOUT_MS, () => end(null));
-      release = gateway.communities.claimError(frameType, key, end);
-      store.set({ busy: true, error: null });
+    press(press) {
+      if (gateway.authed === false) {
+        gateway.communities.tellError(SEND_ONCE_ONLINE);
+        return;
+      }
+      letGo();
+      follow(press);
+      patch(store, { busy: true, error: null });
+      press.send();
     },
-    settle: () => end(store.get().error),
-    clearError: () => store.set({ ...store.get(), error: null }),
-    dispose: () => end(null),
+    clearError: () => patch(store, { error: null }),
+    show() {
+      isShown = true;
+      return () => {
+        isShown = false;
+        if (!store.get().busy) letGo();
+      };
+    },
+    reset() {
+      letGo();
+      store.reset();
+    },
   };
 }

@@ -1,5 +1,6 @@
 import type { Readable } from '../state/store';
 import { subscribeToAll } from '../state/subscribeToAll';
+import type { InFlight } from './inFlight';
 
 /** What a screen shows and does, without the screen. */
 export interface ScreenModel<T> extends Readable<T> {
@@ -15,6 +16,8 @@ interface Parts<I extends object, T> {
   /** Runs when it is opened and after each change of a source. */
   readonly follow?: () => void;
   readonly close?: () => void;
+  /** What is pressed on the screen, among the sources. */
+  readonly flight?: InFlight;
 }
 
 const sameFields = <I extends object>(a: I, b: I) =>
@@ -23,7 +26,7 @@ const sameFields = <I extends object>(a: I, b: I) =>
 const nothing = () => {};
 
 export function createScreenModel<I extends object, T>(parts: Parts<I, T>): ScreenModel<T> {
-  const { read, view, follow = nothing, close = nothing } = parts;
+  const { read, view, follow = nothing, close = nothing, flight } = parts;
   const subscribe = subscribeToAll(...parts.sources);
   let last: { readonly read: I; readonly view: T } | undefined;
   return {
@@ -34,11 +37,13 @@ export function createScreenModel<I extends object, T>(parts: Parts<I, T>): Scre
     },
     subscribe,
     open() {
+      const hide = flight?.show();
       const leave = subscribe(follow);
       follow();
       return () => {
         leave();
         close();
+        hide?.();
       };
     },
   };

@@ -7,13 +7,11 @@ import type { TimeApi } from './timeSync';
 export interface TimeGateway {
   readonly time: TimeApi;
   readonly workPlaces: WorkLocationApi;
-  readonly communities: Pick<CommunityApi, 'all' | 'perms' | 'rosters' | 'requestRoster' | 'claimError'>;
+  readonly communities: Pick<
+    CommunityApi,
+    'all' | 'perms' | 'rosters' | 'requestRoster' | 'claimError' | 'tellError'
+  >;
   readonly features: ServerFeatures;
   readonly authed: boolean;
   subscribe(listener: () => void): () => void;
-}
-
-/** Where the refusals of what a screen has asked come from. */
-export interface RefusedAsks {
-  readonly communities: Pick<CommunityApi, 'claimError'>;
 }

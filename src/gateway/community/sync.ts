@@ -203,6 +203,10 @@ export function createCommunitySync(options: CommunitySyncOptions) {
         if (claims.get(key) === handler) claims.delete(key);
       };
     },
+    /** Tells what nobody reads any more in the place that it is about. Once the account has gone, nobody should. */
+    tellError(error: string): void {
+      if (loaded) options.onCommunityError?.(error);
+    },
   };
 
   const api = apiOf(signal, actions, threads.lists, () => ({

@@ -47,14 +47,8 @@ test('an approver decides for those below, and counts among the people who are a
     'Also out then: lea.',
     'With this, everyone in Ops would be out on 2026-03-05.',
   ]);
-  desk.sent();
   desk.set({ authed: false });
-  model.decide(model.get().rows[1]!.item, false);
-  expect([model.get().offline, desk.sent()]).toEqual([true, []]);
-  desk.set({ authed: true });
-  desk.sent();
-  model.decide(model.get().rows[1]!.item, true, 'Have fun');
-  expect(desk.sent()).toMatchObject([{ type: 'leave-request-decide', requestId: 'l1', note: 'Have fun' }]);
+  expect(model.get().offline).toBe(true);
 });
 
 test('a decision pressed in a notification arms its row, also of a request that is newer than the list', () => {

@@ -49,7 +49,6 @@ export interface Approvals extends ScreenModel<ApprovalsState> {
   focus(requestId: string, intent?: DecideIntent): void;
   disarm(): void;
   retry(): void;
-  decide(item: TimeInboxItem, approve: boolean, note?: string): void;
 }
 
 interface Focus {
@@ -207,11 +206,5 @@ export function createApprovals(
     },
     disarm: () => armed.set(null),
     retry: inbox.retry,
-    decide(item, approve, note) {
-      const { time, authed } = gateway;
-      if (!authed) return;
-      if (item.kind === 'leave') time.decideLeaveRequest(id, item.id, approve, note);
-      else time.decideScheduleRequest(id, item.id, approve, note);
-    },
   };
 }

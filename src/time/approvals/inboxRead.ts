@@ -4,7 +4,7 @@ import { createStore } from '../../state/store';
 import type { Community } from '../../vocabulary/community/communities';
 import { isCompanyCommunity } from '../../vocabulary/community/communityKinds';
 import { hasPerm, PERM } from '../../vocabulary/community/permissions';
-import { dayKey } from '../../vocabulary/dates/calendar';
+import { HOUR_MS } from '../../vocabulary/dates/calendar';
 import { createAskCycle, needsOf, REASK_TRIES } from '../askCycle';
 import { createAskOnce } from '../askOnce';
 import type { HoursRequest, LeaveRequest } from '../records';
@@ -62,7 +62,8 @@ export function createTimeInbox(gateway: TimeGateway, first: Community, clock: C
       needsHours: decidesHours && (!hours || !!stale?.hoursPending),
       hasFailed: cycle.tries.get() >= REASK_TRIES,
       before: before.get(),
-      today: dayKey(clock.now()),
+      // Ages grow while nothing else changes.
+      hour: Math.floor(clock.now() / HOUR_MS),
     };
   }
 

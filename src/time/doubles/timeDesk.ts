@@ -46,6 +46,7 @@ export function createTimeDesk(fields: Partial<DeskFields> = {}, clock: FakeCloc
   const sent: TestFrame[] = [];
   const signal = new Signal();
   const claims = new Map<string, (error: string) => void>();
+  const told: string[] = [];
   const send = (frame: object) => sent.push(frame as TestFrame) > 0;
   const time = createTimeSync({ clock, rosterOf: () => undefined, requestRoster() {}, send });
   const workPlaces = createWorkLocationSync({ send });
@@ -88,6 +89,7 @@ export function createTimeDesk(fields: Partial<DeskFields> = {}, clock: FakeCloc
           if (claims.get(key) === handler) claims.delete(key);
         };
       },
+      tellError: (error) => void told.push(error),
     },
     get features() {
       return given.features;
@@ -114,6 +116,8 @@ export function createTimeDesk(fields: Partial<DeskFields> = {}, clock: FakeCloc
     gateway,
     /** The frames sent since the last look. */
     sent: () => sent.splice(0),
+    /** What was told over the screen since the last look. */
+    told: () => told.splice(0),
     /** Their types alone. */
     asked: () => sent.splice(0).map((frame) => frame.type),
     take,

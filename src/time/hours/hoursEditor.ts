@@ -73,13 +73,10 @@ export interface HoursEditor extends ScreenModel<HoursEditorState> {
 
 interface Sent {
   readonly changes: readonly DayChange[];
-  readonly edits: readonly DayEdit[];
   readonly direct: boolean;
   /** The requests held when it went out; undefined when the list hadn't come yet. */
   readonly known: ReadonlySet<string> | undefined;
   readonly stamps: ReadonlyMap<CalendarDay, number>;
-  /** The wait for it is over. */
-  readonly unanswered?: boolean;
 }
 
 const OUTSIDE = 'That day is outside the window a schedule change may cover.';
@@ -124,9 +121,7 @@ export function createHoursEditor(
   const cycle = createAskCycle(gateway, id, clock);
   const wait = createWaitLimit(clock);
   const steady = createSteadyRoster();
-  const directWrite = createInFlight(gateway, clock, 'schedule-deviation-set', userId);
-  const request = createInFlight(gateway, clock, 'schedule-change-request');
-  let sent: Sent | null = null;
+  const flight = createInFlight(gateway, clock, HOURS_NOT_CONFIRMED);
 
   const community = () => gateway.communities.all.get(id) ?? first;
   const schedulesHeld = () => gateway.time.memberSchedules.get(id)?.get(userId);
@@ -161,7 +156,8 @@ export function createHoursEditor(
   }
 
   const model = createScreenModel({
-    sources: [gateway, form, wait, directWrite, request],
+    sources: [gateway, form, wait, flight],
+    flight,
     read() {
       const { time, features, authed } = gateway;
       return {
@@ -179,17 +175,18 @@ export function createHoursEditor(
         roster: steady(gateway.communities.rosters.get(id)),
         perms: gateway.communities.perms.get(id),
         online: authed,
-        pending: directWrite.get().busy || request.get().busy,
+        pending: flight.get().busy,
+        refusal: flight.get().error,
         late: wait.get(),
       };
     },
     view(read): HoursEditorState {
-      const { note, error, shortDay, shortEnd, shortMinutes, late } = read;
+      const { note, error, refusal, shortDay, shortEnd, shortMinutes, late } = read;
       const view = hoursEditorView({ ...read, userId, todayKey, startDay, shorter });
       return {
         ...view,
         note,
-        error,
+        error: error ?? refusal,
         // Where the member is employed the day may be another one than here.
         shortDay: shortDay ?? read.ownToday,
         shortEnd,
@@ -201,39 +198,17 @@ export function createHoursEditor(
       cycle.follow(needs());
       const view = model.get();
       wait.follow(view.allLoaded ? null : 'hours');
-      followSent(view);
     },
     close() {
       cycle.stop();
       wait.follow(null);
-      directWrite.dispose();
-      request.dispose();
     },
   });
-
-  function followSent(view: HoursEditorView): void {
-    if (!sent) return;
-    const out = sent;
-    const flight = out.direct ? directWrite : request;
-    if (hasArrived(out, view)) {
-      sent = null;
-      flight.settle();
-      // Whatever was changed since stays.
-      if (form.get().edits !== out.edits) return;
-      form.set({ ...form.get(), edits: [], note: '', error: null, anchor: null });
-      onSettled?.();
-      return;
-    }
-    const { busy, error } = flight.get();
-    if (busy || out.unanswered) return;
-    // Without an answer it may still arrive, and is looked for until another change goes out.
-    sent = error === null ? { ...out, unanswered: true } : null;
-    patch(form, { error: error ?? HOURS_NOT_CONFIRMED });
-  }
 
   /** Nothing changes under a write that is on its way: it would be lost when the change settles. */
   function change(fields: Partial<HoursForm>): void {
     if (model.get().pending) return;
+    flight.clearError();
     form.set({ ...form.get(), error: null, ...fields });
   }
 
@@ -303,10 +278,9 @@ export function createHoursEditor(
     submit() {
       const { canSubmit, realChanges, direct, mine, deviationStamps, note } = model.get();
       if (!canSubmit) return;
-      patch(form, { error: null });
-      sent = {
+      const { edits } = form.get();
+      const sent: Sent = {
         changes: realChanges,
-        edits: form.get().edits,
         direct,
         known: mine && new Set(mine.map((one) => one.id)),
         stamps: deviationStamps,
@@ -315,9 +289,26 @@ export function createHoursEditor(
         dayKey: day,
         blocks: revert ? null : to,
       }));
-      (direct ? directWrite : request).start();
-      if (direct) gateway.time.setScheduleDeviations(id, userId, writes);
-      else gateway.time.requestScheduleChange(id, writes, note.trim());
+      patch(form, { error: null });
+      flight.press({
+        ...(direct
+          ? {
+              type: 'schedule-deviation-set',
+              ref: userId,
+              send: () => gateway.time.setScheduleDeviations(id, userId, writes),
+            }
+          : {
+              type: 'schedule-change-request',
+              send: () => gateway.time.requestScheduleChange(id, writes, note.trim()),
+            }),
+        hasLanded: () => hasArrived(sent, model.get()),
+        onLanded() {
+          // Whatever was changed since stays.
+          if (form.get().edits !== edits) return;
+          form.set({ ...form.get(), edits: [], note: '', error: null, anchor: null });
+          onSettled?.();
+        },
+      });
     },
   };
 }

@@ -38,7 +38,6 @@ export interface AskLeave extends ScreenModel<AskLeaveState> {
 }
 
 interface Sent {
-  readonly form: LeaveForm;
   readonly typeId: string;
   readonly fromDay: CalendarDay;
   readonly toDay: CalendarDay;
@@ -76,48 +75,23 @@ export function createAskLeave(
       hours: NO_HOURS,
     },
   );
-  const flight = createInFlight(gateway, clock, 'leave-request');
-  /** The wait for an answer is over. */
-  const unconfirmed = createStore(false);
-  let sent: Sent | null = null;
+  const flight = createInFlight(gateway, clock, HOURS_NOT_CONFIRMED);
   let hasLanded = false;
 
   const model = createScreenModel({
-    sources: [gateway, myTime, form, flight, unconfirmed],
-    read: () => ({
-      t: myTime.get(),
-      entered: form.get(),
-      flight: flight.get(),
-      online: gateway.authed,
-      late: unconfirmed.get(),
-    }),
-    view: ({ t, entered, flight: { busy, error }, online, late }): AskLeaveState => ({
+    sources: [gateway, myTime, form, flight],
+    flight,
+    read: () => ({ t: myTime.get(), entered: form.get(), flight: flight.get(), online: gateway.authed }),
+    view: ({ t, entered, flight: { busy, error }, online }): AskLeaveState => ({
       ...askLeaveView(entered, t, { sending: busy, online }),
-      error: error ?? (late ? HOURS_NOT_CONFIRMED : null),
+      error,
     }),
-    follow() {
-      // The wait may be over long before the request shows: it is looked for all the same, or it would be sent twice.
-      const { busy, error } = flight.get();
-      if (error) sent = null;
-      if (sent && !busy && !unconfirmed.get()) unconfirmed.set(true);
-      const landed = sent;
-      if (!landed || !myTime.get().mine?.some((request) => isSent(request, landed))) return;
-      sent = null;
-      unconfirmed.set(false);
-      flight.settle();
-      // Whatever was entered since stays.
-      if (form.get() !== landed.form) return;
-      hasLanded = true;
-      onLanded();
-    },
-    close: flight.dispose,
   });
 
   /** Nothing changes under a request that is on its way: it would be lost when the form closes. */
   const change = (fields: Partial<LeaveForm>) => {
     if (flight.get().busy) return;
     flight.clearError();
-    unconfirmed.set(false);
     patch(form, fields);
   };
 
@@ -151,25 +125,29 @@ export function createAskLeave(
       const { canSend, typeId, from, to, note, pot, offerPot, hours } = model.get();
       if (!canSend) return;
       const { communityId, mine = [] } = myTime.get();
-      sent = {
-        form: form.get(),
-        typeId,
-        fromDay: from,
-        toDay: to,
-        hours,
-        known: new Set(mine.map(({ id }) => id)),
-      };
-      flight.start();
-      unconfirmed.set(false);
-      gateway.time.requestLeave(
-        communityId,
-        typeId,
-        from,
-        to,
-        note.trim(),
-        offerPot ? pot : undefined,
-        hours ?? undefined,
-      );
+      const entered = form.get();
+      const known = new Set(mine.map((request) => request.id));
+      const sent: Sent = { typeId, fromDay: from, toDay: to, hours, known };
+      flight.press({
+        type: 'leave-request',
+        send: () =>
+          gateway.time.requestLeave(
+            communityId,
+            typeId,
+            from,
+            to,
+            note.trim(),
+            offerPot ? pot : undefined,
+            hours ?? undefined,
+          ),
+        hasLanded: () => myTime.get().mine?.some((request) => isSent(request, sent)) ?? false,
+        onLanded() {
+          // Whatever was entered since stays.
+          if (form.get() !== entered) return;
+          hasLanded = true;
+          onLanded();
+        },
+      });
     },
     draftToPark() {
       const entered = form.get();

@@ -19,6 +19,7 @@ import { leaveRangeOf, type MyTimeView, myTimeView, todayAt } from './myTimeView
 
 export interface MyTimeState extends MyTimeView {
   readonly loaded: boolean;
+  readonly offline: boolean;
   /** Nothing came for long enough; the page offers another try. */
   readonly loadTimedOut: boolean;
   /** What is shown is from before the connection broke, and no newer answer came. */
@@ -84,11 +85,12 @@ export function createMyTime(gateway: TimeGateway, first: Community, userId: str
       stale: time.leaveStale.get(id),
       tries: cycle.tries.get(),
       late: wait.get(),
+      offline: !gateway.authed,
     };
   };
 
   function view(held: ReturnType<typeof read>): MyTimeState {
-    const { types, balance, mine, year, calendars, stale, tries, late } = held;
+    const { types, balance, mine, year, calendars, stale, tries, late, offline } = held;
     const nameOf = namesIn(held.roster);
     const page = myTimeView({ ...held, userId, openedAt, nameOf, requestsFresh: !stale?.mine });
     const hasBalance = balance !== undefined || !isLeaveYear(year);
@@ -96,6 +98,7 @@ export function createMyTime(gateway: TimeGateway, first: Community, userId: str
     return {
       ...page,
       loaded,
+      offline,
       loadTimedOut: !loaded && late,
       staleAfterRetries: missedNews(stale, calendars) && tries >= REASK_TRIES,
     };

@@ -26,6 +26,7 @@ beforeEach(() => {
           claims.set(`${type}|${ref}`, handler);
           return () => claims.delete(`${type}|${ref}`);
         },
+        tellError() {},
       },
     },
     clock,

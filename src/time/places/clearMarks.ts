@@ -1,6 +1,7 @@
 // Takes away all that a member has marked in a company that has switched work locations off. The days go in
 // stretches that fit one write each.
 import type { Clock } from '../../platform/clock';
+import { randomUuid } from '../../platform/random';
 import { createStore, patch, type Readable } from '../../state/store';
 import type { Community } from '../../vocabulary/community/communities';
 import {
@@ -11,9 +12,8 @@ import {
   shiftDay,
 } from '../../vocabulary/dates/calendar';
 import { MAX_WORK_LOCATION_SET_DAYS, SCHEDULE_HORIZON_DEFAULT_DAYS } from '../../vocabulary/limits';
+import { createInFlight, type PressGateway } from '../inFlight';
 import type { DaySpan } from '../leave/absences';
-import { createNonceWrite } from '../nonceWrite';
-import type { RefusedAsks, TimeGateway } from '../timeGateway';
 import { workLocationWindow } from './workDays';
 import type { WorkLocationApi } from './workLocationSync';
 
@@ -90,7 +90,7 @@ export interface ClearMarks extends Readable<ClearedMarks> {
   reset(): void;
 }
 
-interface ClearGateway extends RefusedAsks, Pick<TimeGateway, 'subscribe'> {
+interface ClearGateway extends PressGateway {
   readonly workPlaces: WorkLocationApi;
 }
 
@@ -98,12 +98,10 @@ export function createClearMarks(gateway: ClearGateway, clock: Clock): ClearMark
   const AT_REST: ClearedMarks = { communityId: null, busy: false, cleared: false, error: null };
   const store = createStore(AT_REST);
   let run: Run | null = null;
-  let leave = () => {};
-  const write = createNonceWrite({ gateway, clock, onFailure: stopped });
+  const flight = createInFlight(gateway, clock);
 
   function end(outcome: Partial<ClearedMarks>): void {
     run = null;
-    leave();
     patch(store, { busy: false, ...outcome });
   }
 
@@ -118,26 +116,37 @@ export function createClearMarks(gateway: ClearGateway, clock: Clock): ClearMark
     end({ error: clearRefusalText(error, { done: Math.min(step, stretches.length), of: stretches.length }) });
   }
 
+  /** The nonces that the server has confirmed of either kind of write. */
+  const applied = (communityId: string) => {
+    const { workLocationApplied, workPatternApplied } = gateway.workPlaces;
+    return [workLocationApplied, workPatternApplied].flatMap((all) => all.get(communityId) ?? []);
+  };
+
+  function write(type: string, current: Run, send: (nonce: string) => void): void {
+    const nonce = randomUuid();
+    flight.press({
+      type,
+      ref: nonce,
+      send: () => send(nonce),
+      hasLanded: () => applied(current.communityId).includes(nonce),
+      // One that lands after the run has stopped is done again by the next.
+      onLanded: () => run && go({ ...current, step: current.step + 1 }),
+      onFailed: stopped,
+    });
+  }
+
   function go(next: Run): void {
     run = next;
     const { communityId, stretches, step, withUsualWeek } = next;
     const stretch = stretches[step];
     if (stretch) {
       const marks = { ...stretch, part: 'day', location: null } as const;
-      write.start('work-location-set', (nonce) =>
+      write('work-location-set', next, (nonce) =>
         gateway.workPlaces.setWorkLocation(communityId, marks, nonce),
       );
     } else if (step === stretches.length && withUsualWeek) {
-      write.start('work-pattern-set', (nonce) => gateway.workPlaces.setWorkPattern(communityId, [], nonce));
+      write('work-pattern-set', next, (nonce) => gateway.workPlaces.setWorkPattern(communityId, [], nonce));
     } else end({ cleared: true });
-  }
-
-  function hear(): void {
-    if (!run) return;
-    const { workLocationApplied, workPatternApplied } = gateway.workPlaces;
-    const { communityId } = run;
-    const applied = [workLocationApplied, workPatternApplied].flatMap((all) => all.get(communityId) ?? []);
-    if (write.confirm(applied)) go({ ...run, step: run.step + 1 });
   }
 
   return {
@@ -152,12 +161,11 @@ export function createClearMarks(gateway: ClearGateway, clock: Clock): ClearMark
         1,
       );
       patch(store, { communityId: community.id, busy: true, cleared: false, error: null });
-      leave = gateway.subscribe(hear);
       const stretches = clearChunks(range);
       go({ communityId: community.id, withUsualWeek, stretches, step: 0, shortened: {} });
     },
     reset() {
-      write.dispose();
+      flight.reset();
       end(AT_REST);
     },
   };

@@ -1,9 +1,10 @@
 // The model of the form for the usual week. Weekdays that the member hasn't touched follow what the server says:
 // the week may have been changed on another device.
 import type { Clock } from '../../platform/clock';
+import { randomUuid } from '../../platform/random';
 import { createStore, type Readable } from '../../state/store';
 import type { Community } from '../../vocabulary/community/communities';
-import { type ConfirmedWrites, createNonceWrite, NO_ANSWER } from '../nonceWrite';
+import { createInFlight, type Flight, NO_ANSWER } from '../inFlight';
 import { createScreenModel, type ScreenModel } from '../screenModel';
 import type { TimeGateway } from '../timeGateway';
 import { sameWorkPattern, type UsualWeek } from './usualWeek';
@@ -31,7 +32,7 @@ export interface UsualWeekState {
   readonly limitWarning: string | null;
   readonly canClear: boolean;
   readonly offline: boolean;
-  readonly flight: ConfirmedWrites;
+  readonly flight: Flight;
   readonly status: string;
 }
 
@@ -56,20 +57,14 @@ export function createUsualWeekForm(
 ): UsualWeekForm {
   const { id } = first;
   const touched = createStore(UNTOUCHED);
-  let sent: UsualWeek | null = null;
-  const flight = createNonceWrite({
-    gateway,
-    clock,
-    onFailure(error) {
-      if (error === NO_ANSWER) gateway.workPlaces.requestWorkPatterns(id);
-    },
-  });
+  const flight = createInFlight(gateway, clock);
 
   const heldWeek = () => read.get().patternOf(userId);
   const draftNow = (): WorkPatternDraft => new Map([...workPatternDraftOf(heldWeek()), ...touched.get()]);
 
   const model = createScreenModel({
     sources: [gateway, read, touched, flight],
+    flight,
     read: () => ({
       days: read.get(),
       touched: touched.get(),
@@ -100,15 +95,6 @@ export function createUsualWeekForm(
         status,
       };
     },
-    follow() {
-      if (!flight.confirm(gateway.workPlaces.workPatternApplied.get(id)) || !sent) return;
-      const isUntouched = sameWorkPattern(workPatternOfDraft(draftNow()), sent);
-      sent = null;
-      if (!isUntouched) return;
-      touched.set(UNTOUCHED);
-      onSaved();
-    },
-    close: flight.dispose,
   });
 
   const change = (weekday: number, next: WorkPatternDraft) => {
@@ -117,8 +103,21 @@ export function createUsualWeekForm(
   };
 
   function write(week: UsualWeek): void {
-    sent = week;
-    flight.start('work-pattern-set', (nonce) => gateway.workPlaces.setWorkPattern(id, week, nonce));
+    const nonce = randomUuid();
+    flight.press({
+      type: 'work-pattern-set',
+      ref: nonce,
+      send: () => gateway.workPlaces.setWorkPattern(id, week, nonce),
+      hasLanded: () => gateway.workPlaces.workPatternApplied.get(id)?.includes(nonce) ?? false,
+      onLanded() {
+        if (!sameWorkPattern(workPatternOfDraft(draftNow()), week)) return;
+        touched.set(UNTOUCHED);
+        onSaved();
+      },
+      onFailed(error) {
+        if (error === NO_ANSWER) gateway.workPlaces.requestWorkPatterns(id);
+      },
+    });
   }
 
   return {

@@ -1,11 +1,12 @@
 // The model of the form by which members say where they work on a day, or on several.
 import type { Clock } from '../../platform/clock';
+import { randomUuid } from '../../platform/random';
 import { createStore, type Readable } from '../../state/store';
 import type { Community } from '../../vocabulary/community/communities';
 import { type CalendarDay, earlierDay, shiftDay } from '../../vocabulary/dates/calendar';
 import { MAX_WORK_LOCATION_RANGE_DAYS } from '../../vocabulary/limits';
+import { createInFlight, type Flight, NO_ANSWER } from '../inFlight';
 import type { DaySpan } from '../leave/absences';
-import { type ConfirmedWrites, createNonceWrite, NO_ANSWER } from '../nonceWrite';
 import { createScreenModel, type ScreenModel } from '../screenModel';
 import type { TimeGateway } from '../timeGateway';
 import {
@@ -45,7 +46,7 @@ export interface WhereIWorkState {
   /** The days of the mark that the form was opened on, when they aren't those of the draft. */
   readonly stretch: DaySpan | null;
   readonly offline: boolean;
-  readonly flight: ConfirmedWrites;
+  readonly flight: Flight;
   readonly status: string;
 }
 
@@ -94,15 +95,7 @@ export function createWhereIWork(
   const stretch = workStretchOf(seed);
   const draft = createStore(workSeedDraft(seed, day), sameWorkDraft);
   const baseline = createStore(draft.get(), sameWorkDraft);
-  let sent: { readonly draft: WorkDraft; readonly baseline: WorkDraft } | null = null;
-
-  const flight = createNonceWrite({
-    gateway,
-    clock,
-    onFailure(error) {
-      if (error === NO_ANSWER) askAgain(sent?.draft ?? draft.get());
-    },
-  });
+  const flight = createInFlight(gateway, clock);
 
   /** It may have been saved all the same. */
   function askAgain({ fromDay, toDay }: DaySpan): void {
@@ -114,6 +107,7 @@ export function createWhereIWork(
 
   const model = createScreenModel({
     sources: [gateway, read, draft, baseline, flight],
+    flight,
     read: () => ({
       days: read.get(),
       draft: draft.get(),
@@ -150,17 +144,6 @@ export function createWhereIWork(
         status,
       };
     },
-    follow() {
-      if (!flight.confirm(gateway.workPlaces.workLocationApplied.get(id)) || !sent) return;
-      const landed = sent;
-      sent = null;
-      const isUntouched = sameWorkDraft(draft.get(), landed.draft);
-      baseline.set(landed.baseline);
-      if (!isUntouched) return;
-      draft.set(landed.baseline);
-      onSaved();
-    },
-    close: flight.dispose,
   });
 
   const change = (next: WorkDraft) => {
@@ -170,8 +153,24 @@ export function createWhereIWork(
   };
 
   function write(marks: WorkLocationWrite, next: WorkDraft): void {
-    sent = { draft: draft.get(), baseline: next };
-    flight.start('work-location-set', (nonce) => gateway.workPlaces.setWorkLocation(id, marks, nonce));
+    const nonce = randomUuid();
+    const entered = draft.get();
+    flight.press({
+      type: 'work-location-set',
+      ref: nonce,
+      send: () => gateway.workPlaces.setWorkLocation(id, marks, nonce),
+      hasLanded: () => gateway.workPlaces.workLocationApplied.get(id)?.includes(nonce) ?? false,
+      onLanded() {
+        const isUntouched = sameWorkDraft(draft.get(), entered);
+        baseline.set(next);
+        if (!isUntouched) return;
+        draft.set(next);
+        onSaved();
+      },
+      onFailed(error) {
+        if (error === NO_ANSWER) askAgain(entered);
+      },
+    });
   }
 
   return {

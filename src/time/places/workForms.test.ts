@@ -2,7 +2,7 @@ import { beforeEach, expect, test } from 'vitest';
 import { createFakeClock } from '../../platform/doubles/clock';
 import type { Community } from '../../vocabulary/community/communities';
 import { company, createTimeDesk, member, type TimeDesk } from '../doubles/timeDesk';
-import { NO_ANSWER } from '../nonceWrite';
+import { NO_ANSWER } from '../inFlight';
 import { createUsualWeekForm } from './usualWeekForm';
 import { WORK_PATTERN_UNCHANGED } from './usualWeekRules';
 import { createWhereIWork } from './whereIWork';

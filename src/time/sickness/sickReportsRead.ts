@@ -3,7 +3,7 @@ import type { Clock } from '../../platform/clock';
 import type { Community } from '../../vocabulary/community/communities';
 import { isCompanyCommunity } from '../../vocabulary/community/communityKinds';
 import { hasPerm, PERM } from '../../vocabulary/community/permissions';
-import { createAskCycle, needsOf } from '../askCycle';
+import { createAskCycle, needsOf, REASK_TRIES } from '../askCycle';
 import { createAskOnce } from '../askOnce';
 import type { SickReport } from '../records';
 import { createScreenModel, type ScreenModel } from '../screenModel';
@@ -14,6 +14,8 @@ export interface SickReportsState {
   readonly enabled: boolean;
   /** Undefined until they came. */
   readonly mine: readonly SickReport[] | undefined;
+  /** They were asked for often enough. */
+  readonly failed: boolean;
   /** The own report that is still open. */
   readonly current: SickReport | undefined;
   readonly open: readonly SickReport[];
@@ -23,6 +25,10 @@ export interface SickReportsState {
   readonly listed: readonly SickReport[];
 }
 
+export interface SickReports extends ScreenModel<SickReportsState> {
+  retry(): void;
+}
+
 const hasSteps = ({ steps }: SickReport) => typeof steps === 'object' && Object.keys(steps ?? {}).length > 0;
 
 export function createSickReports(
@@ -30,7 +36,7 @@ export function createSickReports(
   first: Community,
   clock: Clock,
   { decider = true } = {},
-): ScreenModel<SickReportsState> {
+): SickReports {
   const { id } = first;
   const cycle = createAskCycle(gateway, id, clock);
   const once = createAskOnce(gateway, clock);
@@ -42,17 +48,24 @@ export function createSickReports(
     const mask = gateway.communities.perms.get(id)?.community;
     const decides = hasPerm(mask, PERM.APPROVE_LEAVE) || hasPerm(mask, PERM.MANAGE_LEAVE);
     const lists = gateway.time.sickReports.get(id);
-    return { enabled, handles: enabled && decider && decides, mine: lists?.mine, open: lists?.open };
+    return {
+      enabled,
+      handles: enabled && decider && decides,
+      mine: lists?.mine,
+      open: lists?.open,
+      hasFailed: cycle.tries.get() >= REASK_TRIES,
+    };
   }
 
-  return createScreenModel({
-    sources: [gateway],
+  const model = createScreenModel({
+    sources: [gateway, cycle.tries],
     read,
-    view({ enabled, handles, mine, open: all }) {
+    view({ enabled, handles, mine, open: all, hasFailed }): SickReportsState {
       const open = handles ? (all ?? []) : [];
       return {
         enabled,
         mine: enabled ? mine : undefined,
+        failed: enabled && !mine && hasFailed,
         current: enabled ? mine?.find(isSickReportOpen) : undefined,
         open,
         unacked: open.filter((report) => !report.ackedBy),
@@ -73,4 +86,5 @@ export function createSickReports(
     },
     close: cycle.stop,
   });
+  return { ...model, retry: cycle.retry };
 }

@@ -3,7 +3,9 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import type { MobileGateway } from '../../phone/mobileGateway';
 import { systemClock } from '../../platform/clock';
+import { HOURS_OFFLINE } from '../../time/hours/hoursEditorRules';
 import { createClearMarks } from '../../time/places/clearMarks';
+import { WAITING_FOR_CONNECTION } from '../../vocabulary/chat/pendingRows';
 import { dayKey, shiftDay } from '../../vocabulary/dates/calendar';
 import { calendarDayLabel } from '../../vocabulary/dates/timeLabels';
 import { openPhone } from '../messages/conversations/doubles/phone';
@@ -155,6 +157,29 @@ test('a request that was decided while the question stood there is refused aloud
   expect(phone.notices.get().notice).toBe(refusal.error);
 });
 
+test('without a connection nothing can be taken back or reported, and the page says why', async () => {
+  const phone = await open(myTime);
+  const approved = request({ state: 'approved' });
+  phone.deliver(...answers, requests(approved));
+  await button('Cancel leave').click();
+  phone.loseLine();
+  await expect.element(page.getByText(HOURS_OFFLINE)).toBeVisible();
+  await vi.waitFor(() => page.getByRole('dialog').getByRole('button', { name: 'Cancel this leave' }).click());
+  expect(phone.notices.get().notice).toBe(HOURS_OFFLINE);
+  await expect.element(button('Cancel leave')).toBeDisabled();
+  await button('Report sick').click();
+  await expect.element(button('Report sick')).toBeDisabled();
+  await expect.element(page.getByText(HOURS_OFFLINE).first()).toBeVisible();
+});
+
+test('what hasn’t come is awaited with the connection', async () => {
+  const phone = await open(myTime);
+  await expect.element(page.getByText('Loading…').first()).toBeVisible();
+  phone.loseLine();
+  await expect.element(page.getByText('Loading…')).not.toBeInTheDocument();
+  await expect.element(page.getByText(WAITING_FOR_CONNECTION).first()).toBeVisible();
+});
+
 test.each(['Ask for time off', 'Report sick'])(
   'a new day begins on the screen, but not beneath the form of “%s”',
   async (form) => {
@@ -203,7 +228,6 @@ const approvals = (gateway: MobileGateway) => (
     selfUserId="me"
     onBack={() => {}}
     onOpenMyTime={() => {}}
-    notice={() => {}}
   />
 );
 const pending = (...ids: string[]) => ({

@@ -1,27 +1,28 @@
 import { useEffect, useRef, useState } from 'react';
 import { systemClock } from '../../platform/clock';
 import { useStore } from '../../state/hooks/useStore';
-import { createInFlight, type Flight, type InFlight } from '../../time/inFlight';
-import type { RefusedAsks } from '../../time/timeGateway';
+import { createInFlight, type Flight, type InFlight, type PressGateway } from '../../time/inFlight';
 
-/** One write of a row or a form, given up when it goes. Another `key` needs another component. */
-export function useInFlight(
-  gateway: RefusedAsks,
-  frameType: string,
-  key?: string,
-): readonly [Flight, InFlight] {
-  const isShown = useRef(false);
-  const [flight] = useState((): InFlight => {
-    const own = createInFlight(gateway, systemClock, frameType, key);
-    // A question may outlive its row. A refusal that nobody would read there is then told like any other.
-    return { ...own, start: () => void (isShown.current && own.start()) };
-  });
+/** What fails and goes with its row before this hasn't been read. */
+const READ_MS = 3000;
+
+/** What is pressed on a row or in a form. It may outlive both: a question is still open, or the page was left. */
+export function useInFlight(gateway: PressGateway): readonly [Flight, InFlight] {
+  const [flight] = useState(() => createInFlight(gateway, systemClock));
+  const shown = useStore(flight);
+  const { error } = shown;
+  const failedAt = useRef(0);
   useEffect(() => {
-    isShown.current = true;
+    if (error !== null) failedAt.current = systemClock.now();
+  }, [error]);
+  useEffect(() => {
+    const hide = flight.show();
     return () => {
-      isShown.current = false;
-      flight.dispose();
+      hide();
+      const left = flight.get().error;
+      if (left !== null && systemClock.now() - failedAt.current < READ_MS)
+        gateway.communities.tellError(left);
     };
-  }, [flight]);
-  return [useStore(flight), flight];
+  }, [flight, gateway]);
+  return [shown, flight];
 }

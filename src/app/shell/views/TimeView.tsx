@@ -20,7 +20,7 @@ export function TimeView({ selfUserId, place }: TimeViewProps) {
 }
 
 function TimeScreen({ selfUserId, place, community }: TimeViewProps & { readonly community: Community }) {
-  const { gateway, navigation, notices, clearMarks } = usePhone();
+  const { gateway, navigation, clearMarks } = usePhone();
   const onBack = () => navigation.go(closeTime);
   const shared = { community, gateway, selfUserId, onBack };
   return (
@@ -33,7 +33,6 @@ function TimeScreen({ selfUserId, place, community }: TimeViewProps & { readonly
             focusIntent={place.focusIntent}
             focusTapSeq={place.tapSeq}
             onOpenMyTime={() => navigation.go(openTime({ communityId: community.id, view: 'home' }))}
-            notice={notices.showNotice}
           />
         ) : (
           <MyTimeScreen {...shared} clearMarks={clearMarks} />

@@ -2,8 +2,11 @@ import { useCallback, useEffect, useRef, useState } from 'react';
 import { ScrollView, View } from 'react-native';
 import type { MobileGateway } from '../../../phone/mobileGateway';
 import { systemClock } from '../../../platform/clock';
+import { useMidnightRefresh } from '../../../state/hooks/useMidnightRefresh';
+import { useMinute } from '../../../state/hooks/useMinute';
 import { createApprovals, type DecideIntent } from '../../../time/approvals/approvals';
 import { HOURS_OFFLINE } from '../../../time/hours/hoursEditorRules';
+import { createTimePresses } from '../../../time/presses';
 import type { Community } from '../../../vocabulary/community/communities';
 import { dayKey } from '../../../vocabulary/dates/calendar';
 import { calendarDayLabel } from '../../../vocabulary/dates/timeLabels';
@@ -14,7 +17,7 @@ import { space } from '../../theme';
 import { Card } from '../kit/Card';
 import { HintLine } from '../kit/HintLine';
 import { LiveRegion } from '../kit/LiveRegion';
-import { LoadLine } from '../kit/LoadLine';
+import { LoadState } from '../kit/LoadState';
 import { Why } from '../kit/Why';
 import { ScreenHead, timeScreen } from '../ScreenHead';
 import { useScreenModel } from '../useScreenModel';
@@ -32,8 +35,6 @@ interface ApprovalsScreenProps {
   readonly focusTapSeq?: number | undefined;
   readonly onBack: () => void;
   readonly onOpenMyTime: () => void;
-  /** Tells what the person had no time to read here. */
-  readonly notice: (text: string) => void;
 }
 
 /** The requests that wait for an approver's decision. */
@@ -44,6 +45,10 @@ export function ApprovalsScreen(props: ApprovalsScreenProps) {
   const [shown, approvals] = useScreenModel(() =>
     createApprovals(gateway, community, selfUserId, labelFor, today, systemClock),
   );
+  const [presses] = useState(() => createTimePresses(gateway, community.id));
+  // How long ago people asked.
+  useMidnightRefresh();
+  useMinute();
   // biome-ignore lint/correctness/useExhaustiveDependencies: each tap counts, also on the same request
   useEffect(() => {
     if (focusRequestId) approvals.focus(focusRequestId, focusIntent);
@@ -85,8 +90,7 @@ export function ApprovalsScreen(props: ApprovalsScreenProps) {
               {rows.length === 0 && loaded && <HintLine>Nothing is waiting for you.</HintLine>}
               {rows.length > 0 && offline && <Why>{HOURS_OFFLINE}</Why>}
             </LiveRegion>
-            {!held && !failed && <LoadLine text="Loading…" />}
-            {!held && failed && <LoadLine text="The requests didn’t load." onRetry={approvals.retry} />}
+            {!held && <LoadState {...{ offline, failed }} what="The requests" onRetry={approvals.retry} />}
             {rows.map((row) => (
               <DecideRow
                 key={`${row.item.kind} ${row.item.id}`}
@@ -100,8 +104,7 @@ export function ApprovalsScreen(props: ApprovalsScreenProps) {
                 place={place}
                 onDisarm={approvals.disarm}
                 reveal={reveal}
-                onDecide={(approve, note) => approvals.decide(row.item, approve, note)}
-                onUnread={props.notice}
+                decision={(approve, note) => presses.decide(row.item, approve, note)}
               />
             ))}
           </Card>

@@ -2,7 +2,6 @@ import { useEffect, useRef, useState } from 'react';
 import { StyleSheet, View } from 'react-native';
 import type { MobileGateway } from '../../../phone/mobileGateway';
 import { systemClock } from '../../../platform/clock';
-import { useLatest } from '../../../state/hooks/useLatest';
 import type { ApprovalRow, DecideIntent } from '../../../time/approvals/approvals';
 import {
   balanceAfterLine,
@@ -15,6 +14,7 @@ import {
   leaveDecideWhen,
 } from '../../../time/approvals/approverLines';
 import { inboxAgeLine, type TimeInboxItem } from '../../../time/approvals/timeInbox';
+import type { Press } from '../../../time/inFlight';
 import type { CalendarDay } from '../../../vocabulary/dates/calendar';
 import { MAX_SCHEDULE_NOTE_LEN } from '../../../vocabulary/limits';
 import { inOwnDirection } from '../../browserProps';
@@ -30,8 +30,6 @@ import { Why } from '../kit/Why';
 import { useInFlight } from '../useInFlight';
 
 const REVEAL_AFTER_MS = 50;
-/** A refusal that goes with its row before this hasn't been read. */
-const READ_MS = 3000;
 /** In the holidays of a large company the names alone would push the buttons out of reach. */
 const OUT_LINES = 4;
 
@@ -47,30 +45,23 @@ interface DecideRowProps {
   readonly place: string;
   readonly onDisarm: () => void;
   readonly reveal: (row: View) => void;
-  readonly onDecide: (approve: boolean, note: string | undefined) => void;
-  /** The row is gone, and the refusal in it with it. */
-  readonly onUnread: (error: string) => void;
+  readonly decision: (approve: boolean, note: string | undefined) => Press;
 }
 
 /** A request that waits for the approver. */
 export function DecideRow(props: DecideRowProps) {
-  const { row, focused, offline, armed, typeName, labelFor, gateway, place, onDisarm, reveal, onDecide } =
+  const { row, focused, offline, armed, typeName, labelFor, gateway, place, onDisarm, reveal, decision } =
     props;
   const { item, who, decide, outLines } = row;
   const [note, setNote] = useState('');
-  const frameType = item.kind === 'leave' ? 'leave-request-decide' : 'schedule-change-decide';
-  const [{ busy, error }, flight] = useInFlight(gateway, frameType, item.id);
-  useUnread(error, props.onUnread);
+  const [{ busy, error }, flight] = useInFlight(gateway);
   const view = useRef<View>(null);
   useEffect(() => {
     if (!armed) return;
     return systemClock.setTimer(REVEAL_AFTER_MS, () => view.current && reveal(view.current));
   }, [armed, reveal]);
 
-  const send = (approve: boolean) => {
-    flight.start();
-    onDecide(approve, note.trim() || undefined);
-  };
+  const send = (approve: boolean) => flight.press(decision(approve, note.trim() || undefined));
   const canDecide = !busy && !offline && decide.state === 'enabled';
   return (
     <View ref={view} style={[styles.row, focused && styles.focused]}>
@@ -120,22 +111,6 @@ export function DecideRow(props: DecideRowProps) {
         </>
       )}
     </View>
-  );
-}
-
-/** Hands on a refusal that disappears before anybody can have read it. */
-function useUnread(error: string | null, onUnread: (error: string) => void): void {
-  const latest = useLatest(onUnread);
-  const shown = useRef<{ error: string; at: number } | null>(null);
-  useEffect(() => {
-    shown.current = error === null ? null : { error, at: systemClock.now() };
-  }, [error]);
-  useEffect(
-    () => () => {
-      const last = shown.current;
-      if (last && systemClock.now() - last.at < READ_MS) latest.current(last.error);
-    },
-    [latest],
   );
 }
 

@@ -75,10 +75,11 @@ export function HoursEditor(props: HoursEditorProps) {
   }, [pending, onPendingChange]);
 
   if (!shown.hoursReady) {
-    return shown.loadTimedOut ? (
-      <LoadLine text="Your working hours did not load." onRetry={editor.retryLoad} />
+    const { offline, loadTimedOut } = shown;
+    return loadTimedOut ? (
+      <LoadLine offline={offline} text="Your working hours did not load." onRetry={editor.retryLoad} />
     ) : (
-      <LoadLine text="Loading…" />
+      <LoadLine offline={offline} text="Loading…" />
     );
   }
   if (!shown.hasSchedule) {

@@ -1,4 +1,5 @@
 import { View } from 'react-native';
+import { WAITING_FOR_CONNECTION } from '../../../vocabulary/chat/pendingRows';
 import { ActionButton } from '../../controls/ActionButton';
 import { createStyles } from '../../createStyles';
 import { space } from '../../theme';
@@ -6,17 +7,19 @@ import { HintLine } from './HintLine';
 
 interface LoadLineProps {
   readonly text: string;
+  /** Nothing can come for now, nor be asked for. */
+  readonly offline: boolean;
   /** Absent while it may still come by itself. */
   readonly onRetry?: (() => void) | undefined;
 }
 
 /** Stands for what isn't there yet. */
-export const LoadLine = ({ text, onRetry }: LoadLineProps) => (
+export const LoadLine = ({ text, offline, onRetry }: LoadLineProps) => (
   <View role="status" style={styles.line}>
     <View style={styles.text}>
-      <HintLine>{text}</HintLine>
+      <HintLine>{offline ? WAITING_FOR_CONNECTION : text}</HintLine>
     </View>
-    {onRetry && <ActionButton tone="plain" label="Try again" onPress={onRetry} />}
+    {onRetry && !offline && <ActionButton tone="plain" label="Try again" onPress={onRetry} />}
   </View>
 );
 

@@ -15,8 +15,8 @@ import { Text } from '../../Text';
 import { colors, iconSize, space, touch, typeScale } from '../../theme';
 import { Card } from '../kit/Card';
 import { HintLine } from '../kit/HintLine';
+import { LoadState } from '../kit/LoadState';
 import { Why } from '../kit/Why';
-import { LoadState } from './LoadState';
 import { OwnerOrAbove } from './OwnerOrAbove';
 import { hasStatement, type StatementRow, statementRows } from './statementRows';
 
@@ -99,8 +99,9 @@ function YearSwitch({ year, onChange }: YearSwitchProps) {
 }
 
 function Balance({ t, onRetry }: { readonly t: MyTimeState; readonly onRetry: () => void }) {
-  const { balance, balanceSentence, year, pots, pendingMinutes } = t;
-  if (!balance || !balanceSentence) return <LoadState t={t} what="Your leave balance" onRetry={onRetry} />;
+  const { balance, balanceSentence, year, pots, pendingMinutes, offline, loadTimedOut } = t;
+  if (!balance || !balanceSentence)
+    return <LoadState {...{ offline, onRetry }} failed={loadTimedOut} what="Your leave balance" />;
   const { state, headline, secondary } = balanceSentence;
   if (state === 'unset') {
     return (

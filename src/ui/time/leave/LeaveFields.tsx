@@ -57,7 +57,7 @@ export function LeaveFields({ t, shown, form }: LeaveFieldsProps) {
       ) : (
         <View style={styles.field}>
           <FieldLabel>Kind of leave</FieldLabel>
-          <LoadLine text="Loading…" />
+          <LoadLine offline={t.offline} text="Loading…" />
         </View>
       )}
       <Days t={t} shown={shown} form={form} />

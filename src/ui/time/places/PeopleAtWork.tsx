@@ -74,7 +74,7 @@ export function PeopleAtWork(props: PeopleAtWorkProps) {
         )}
       </Person>
       {children}
-      {!memberIds && <LoadLine text="Loading who’s who…" onRetry={onRetry} />}
+      {!memberIds && <LoadLine offline={t.offline} text="Loading who’s who…" onRetry={onRetry} />}
       {memberIds && colleagues.length === 0 && (
         <HintLine>Nobody else has said where they work on this day.</HintLine>
       )}

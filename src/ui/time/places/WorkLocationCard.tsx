@@ -96,9 +96,9 @@ export function WorkLocationCard(props: WorkLocationCardProps) {
           </View>
         </PeopleAtWork>
       ) : read.state === 'failed' ? (
-        <LoadLine text="Where people work didn’t load." onRetry={places.retry} />
+        <LoadLine offline={!online} text="Where people work didn’t load." onRetry={places.retry} />
       ) : (
-        <LoadLine text="Loading where people work…" />
+        <LoadLine offline={!online} text="Loading where people work…" />
       )}
       {open === 'day' && <WhereIWorkSheet {...sheet} day={day} todayKey={todayKey} />}
       {open === 'week' && patternsHeld && <UsualWeekSheet {...sheet} />}

@@ -1,3 +1,4 @@
+import { useState } from 'react';
 import { View } from 'react-native';
 import type { MobileGateway } from '../../../phone/mobileGateway';
 import { useMinute } from '../../../state/hooks/useMinute';
@@ -19,12 +20,14 @@ import {
 } from '../../../time/approvals/requestCards';
 import { parseRequestState } from '../../../time/approvals/requestStates';
 import { type TimeAbility, timeAbility } from '../../../time/approvals/timeAbility';
+import { HOURS_OFFLINE } from '../../../time/hours/hoursEditorRules';
 import {
   describeLeaveRequest,
   leaveRequestWhen,
   type RequestTextContext,
 } from '../../../time/leave/leaveTexts';
 import type { MyTimeState } from '../../../time/leave/myTime';
+import { createTimePresses, type TimePresses } from '../../../time/presses';
 import type { HoursRequest, LeaveRequest } from '../../../time/records';
 import { ActionButton } from '../../controls/ActionButton';
 import { createStyles } from '../../createStyles';
@@ -32,7 +35,7 @@ import { space } from '../../theme';
 import { askToKeep } from '../askToKeep';
 import { Card } from '../kit/Card';
 import { HintLine } from '../kit/HintLine';
-import { LoadState } from '../leave/LoadState';
+import { LoadState } from '../kit/LoadState';
 import { useFirstFew } from '../useFirstFew';
 import { useInFlight } from '../useInFlight';
 import { RequestRow } from './RequestRow';
@@ -58,16 +61,17 @@ interface RequestsCardProps {
 
 /** What the member has asked for, and what became of it. */
 export function RequestsCard({ t, gateway, onRetry }: RequestsCardProps) {
-  const { mine, hoursMine, actor, ownerId, nameOf, managerId } = t;
+  const { mine, hoursMine, actor, ownerId, nameOf, managerId, offline } = t;
   const now = useMinute();
   const context = { viewerId: actor.userId, ownerId, now, nameOf, managerId };
-  const row = { t, gateway, context };
+  const [presses] = useState(() => createTimePresses(gateway, t.communityId));
+  const row = { t, gateway, context, presses };
   const items = mine ? myRequestItems(mine, hoursMine) : [];
   const isWaiting = !mine || (items.length === 0 && !hoursMine);
   const { count, showAll } = useFirstFew(items.length, FIRST_SHOWN);
   return (
     <Card title="My requests">
-      {isWaiting && <LoadState t={t} what="Your requests" onRetry={onRetry} />}
+      {isWaiting && <LoadState {...{ offline, onRetry }} failed={t.loadTimedOut} what="Your requests" />}
       {!isWaiting && items.length === 0 && (
         <HintLine>Nothing yet. Asking for time off shows what it costs before you send it.</HintLine>
       )}
@@ -91,6 +95,7 @@ interface RowProps<R> {
   readonly t: MyTimeState;
   readonly gateway: MobileGateway;
   readonly context: RequestTextContext;
+  readonly presses: TimePresses;
 }
 
 const abilityFor = (
@@ -104,12 +109,10 @@ const abilityFor = (
     requestedBy: askerOf(request),
   });
 
-function LeaveRow({ request, t, gateway, context }: RowProps<LeaveRequest>) {
+function LeaveRow({ request, t, gateway, context, presses }: RowProps<LeaveRequest>) {
   const { id, state, typeId, note } = request;
   const deducts = t.typeDeducts(typeId);
-  const [cancelling, cancelFlight] = useInFlight(gateway, 'leave-request-cancel', id);
-  const [undoing, undoFlight] = useInFlight(gateway, 'leave-request-reverse', id);
-  const busy = cancelling.busy || undoing.busy;
+  const [{ busy, error }, flight] = useInFlight(gateway);
   const isKnown = parseRequestState(state) === state;
   const withdraw = abilityFor('cancelRequest', t, request);
   const undo = abilityFor('undoLeave', t, request);
@@ -123,15 +126,8 @@ function LeaveRow({ request, t, gateway, context }: RowProps<LeaveRequest>) {
   const acts = isKnown ? offered : [];
   const cancelWhy = cancel.state === 'disabled' && !(canUndo && undo.state === 'enabled') && cancel.reason;
 
-  function act(what: LeaveAct): void {
-    const { time } = gateway;
-    const { communityId } = t;
-    const [flight, other] = what === 'undo' ? [undoFlight, cancelFlight] : [cancelFlight, undoFlight];
-    other.clearError();
-    flight.start();
-    if (what === 'undo') time.reverseLeaveRequest(communityId, id);
-    else time.cancelLeaveRequest(communityId, id, what === 'cancel');
-  }
+  const act = (what: LeaveAct) =>
+    flight.press(what === 'undo' ? presses.undoLeave(id) : presses.cancelLeave(id, what === 'cancel'));
   const ask = (what: LeaveAct) => {
     const told = leaveApproverName(request, context.viewerId, context.nameOf);
     const message = leaveConfirmText(what, request, deducts, told);
@@ -146,7 +142,7 @@ function LeaveRow({ request, t, gateway, context }: RowProps<LeaveRequest>) {
       when={leaveRequestWhen(request, t.todayKey)}
       status={describeLeaveRequest(request, deducts === undefined ? context : { ...context, deducts })}
       note={note}
-      error={cancelling.error ?? undoing.error}
+      error={error}
     >
       {cancelWhy && <HintLine>{cancelWhy}</HintLine>}
       {acts.length > 0 && (
@@ -156,24 +152,22 @@ function LeaveRow({ request, t, gateway, context }: RowProps<LeaveRequest>) {
               tone="plain"
               key={what}
               label={busy ? leaveActLabel(what, true) : BUTTONS[what]}
-              disabled={busy || ability.state === 'disabled'}
+              disabled={busy || t.offline || ability.state === 'disabled'}
               onPress={() => ask(what)}
             />
           ))}
         </View>
       )}
       {acts.map(([what, { reason }]) => reason && <HintLine key={what}>{reason}</HintLine>)}
+      {acts.length > 0 && t.offline && <HintLine>{HOURS_OFFLINE}</HintLine>}
     </RequestRow>
   );
 }
 
-function HoursRow({ request, t, gateway, context }: RowProps<HoursRequest>) {
+function HoursRow({ request, t, gateway, context, presses }: RowProps<HoursRequest>) {
   const { id, state, note } = request;
-  const [{ busy, error }, flight] = useInFlight(gateway, 'schedule-request-cancel', id);
-  const withdraw = () => {
-    flight.start();
-    gateway.time.cancelScheduleRequest(t.communityId, id);
-  };
+  const [{ busy, error }, flight] = useInFlight(gateway);
+  const withdraw = () => flight.press(presses.withdrawHours(id));
   const canWithdraw = state === 'pending' && abilityFor('cancelRequest', t, request).state === 'enabled';
   return (
     <RequestRow
@@ -190,11 +184,12 @@ function HoursRow({ request, t, gateway, context }: RowProps<HoursRequest>) {
           <ActionButton
             tone="plain"
             label={busy ? 'Withdrawing…' : 'Withdraw'}
-            disabled={busy}
+            disabled={busy || t.offline}
             onPress={() => askToKeep(TITLES.withdraw, HOURS_WITHDRAW_CONFIRM, 'Withdraw', withdraw)}
           />
         </View>
       )}
+      {canWithdraw && t.offline && <HintLine>{HOURS_OFFLINE}</HintLine>}
     </RequestRow>
   );
 }

@@ -3,8 +3,10 @@ import { View } from 'react-native';
 import type { MobileGateway } from '../../../phone/mobileGateway';
 import { systemClock } from '../../../platform/clock';
 import { todayNow } from '../../../time/approvals/requestCards';
+import { HOURS_OFFLINE } from '../../../time/hours/hoursEditorRules';
 import { leaveEarliestDay } from '../../../time/leave/leaveDays';
 import type { MyTimeState } from '../../../time/leave/myTime';
+import { createTimePresses, type TimePresses } from '../../../time/presses';
 import type { SickReport } from '../../../time/records';
 import { sickReportRefusal } from '../../../time/sickness/sickChecks';
 import { createSickReports } from '../../../time/sickness/sickReportsRead';
@@ -22,7 +24,7 @@ import { DayStrip } from '../DayStrip';
 import { Card } from '../kit/Card';
 import { HintLine } from '../kit/HintLine';
 import { LiveRegion } from '../kit/LiveRegion';
-import { LoadLine } from '../kit/LoadLine';
+import { LoadState } from '../kit/LoadState';
 import { Why } from '../kit/Why';
 import { useInFlight } from '../useInFlight';
 import { useScreenModel } from '../useScreenModel';
@@ -40,17 +42,18 @@ interface SickCardProps {
 
 /** Whether the member is off sick, and how to say so. */
 export function SickCard({ community, t, gateway, onFilling }: SickCardProps) {
-  const [reports] = useScreenModel(() =>
+  const [presses] = useState(() => createTimePresses(gateway, community.id));
+  const [reports, model] = useScreenModel(() =>
     createSickReports(gateway, community, systemClock, { decider: false }),
   );
-  const { enabled, mine, current } = reports;
+  const { enabled, mine, current, failed } = reports;
   if (!enabled) return null;
   const today = todayNow(t);
   const backLater = mine?.find(
     ({ fromDay, recoveredDay }) => recoveredDay && recoveredDay > today && recoveredDay > fromDay,
   );
-  const { sickSentence } = t;
-  const shared = { t, gateway, communityId: community.id, today };
+  const { sickSentence, offline } = t;
+  const shared = { t, gateway, presses, today };
   return (
     <Card title="Sick">
       {sickSentence && sickSentence.state !== 'none' && (
@@ -63,7 +66,7 @@ export function SickCard({ community, t, gateway, onFilling }: SickCardProps) {
         </Text>
       )}
       {!mine ? (
-        <LoadLine text="Loading…" />
+        <LoadState {...{ offline, failed }} what="Your sick reports" onRetry={model.retry} />
       ) : current ? (
         <OpenReport key={current.id} report={current} {...shared} />
       ) : backLater?.recoveredDay ? (
@@ -81,18 +84,16 @@ export function SickCard({ community, t, gateway, onFilling }: SickCardProps) {
 interface SickPartProps {
   readonly t: MyTimeState;
   readonly gateway: MobileGateway;
-  readonly communityId: string;
+  readonly presses: TimePresses;
   readonly today: CalendarDay;
 }
 
-function OpenReport({ report, t, gateway, communityId, today }: SickPartProps & { report: SickReport }) {
+function OpenReport({ report, t, gateway, presses, today }: SickPartProps & { report: SickReport }) {
   const { id, fromDay, expectedBackDay, reportedBy } = report;
-  const [{ busy, error }, flight] = useInFlight(gateway, 'sick-recovered', id);
+  const [{ busy, error }, flight] = useInFlight(gateway);
   const isOwn = reportedBy === undefined || reportedBy === t.actor.userId;
-  const end = (firstDayBack: CalendarDay) => {
-    flight.start();
-    gateway.time.endSickReport(communityId, id, firstDayBack);
-  };
+  const end = (firstDayBack: CalendarDay) => flight.press(presses.endSickness(id, firstDayBack));
+  const isHeld = busy || t.offline;
   return (
     <View style={styles.part}>
       <Text style={styles.line}>
@@ -104,19 +105,19 @@ function OpenReport({ report, t, gateway, communityId, today }: SickPartProps & 
       <View style={styles.buttons}>
         {/* The day is worked out at the press: the page may have been open since yesterday. */}
         {today > fromDay && (
-          <ActionButton label="I’m back today" disabled={busy} onPress={() => end(todayNow(t))} />
+          <ActionButton label="I’m back today" disabled={isHeld} onPress={() => end(todayNow(t))} />
         )}
         <ActionButton
           tone="plain"
           label="Back tomorrow"
-          disabled={busy}
+          disabled={isHeld}
           onPress={() => end(shiftDay(todayNow(t), 1))}
         />
         {(isOwn || t.actor.isOwner) && (
           <ActionButton
             tone="plain"
             label="Withdraw — reported by mistake"
-            disabled={busy}
+            disabled={isHeld}
             onPress={() =>
               askToKeep(
                 'Withdraw this sick report?',
@@ -129,6 +130,7 @@ function OpenReport({ report, t, gateway, communityId, today }: SickPartProps & 
         )}
       </View>
       <LiveRegion assertive>{error !== null && <Why>{error}</Why>}</LiveRegion>
+      <LiveRegion>{t.offline && <Why>{HOURS_OFFLINE}</Why>}</LiveRegion>
       <HintLine>
         Colleagues see you as away. Nobody is told why, and leave on these days is given back.
       </HintLine>
@@ -139,15 +141,15 @@ function OpenReport({ report, t, gateway, communityId, today }: SickPartProps & 
 function ReportSick({
   t,
   gateway,
-  communityId,
+  presses,
   today,
   onFilling,
 }: SickPartProps & Pick<SickCardProps, 'onFilling'>) {
   const [first, setFirst] = useState<CalendarDay | null>(null);
   const [back, setBack] = useState<CalendarDay | null>(null);
-  const [{ busy, error }, flight] = useInFlight(gateway, 'sick-report');
+  const [{ busy, error }, flight] = useInFlight(gateway);
   const close = () => {
-    flight.dispose();
+    flight.clearError();
     setFirst(null);
     setBack(null);
   };
@@ -158,7 +160,7 @@ function ReportSick({
   }, [isFilling, onFilling]);
   // Above the page's own layer, since it opens later.
   useBackLayer(isFilling, 'myTime', close);
-  if (first === null) return <OpenForm onPress={() => setFirst(todayNow(t))} />;
+  if (first === null) return <OpenForm error={error} onPress={() => setFirst(todayNow(t))} />;
 
   const refusal =
     t.scheduleFrom === null
@@ -195,24 +197,32 @@ function ReportSick({
       />
       <HintLine>No reason is asked for or stored. Your manager is told you’re away, not why.</HintLine>
       <LiveRegion assertive>{problem !== null && <Why>{problem}</Why>}</LiveRegion>
+      <LiveRegion>{t.offline && refusal === null && <Why>{HOURS_OFFLINE}</Why>}</LiveRegion>
       <View style={styles.buttons}>
         <ActionButton
           label={busy ? 'Reporting…' : 'Report sick'}
-          disabled={busy || refusal !== null}
-          onPress={() => {
-            flight.start();
-            gateway.time.reportSick(communityId, first, back ?? undefined);
-          }}
+          disabled={busy || t.offline || refusal !== null}
+          onPress={() => flight.press(presses.reportSick(first, back ?? undefined))}
         />
-        <ActionButton tone="plain" label="Cancel" onPress={close} />
+        {/* What is on its way can't be held back any more. */}
+        <ActionButton tone="plain" label="Cancel" disabled={busy} onPress={close} />
       </View>
     </View>
   );
 }
 
-const OpenForm = ({ onPress }: { readonly onPress: () => void }) => (
-  <View style={styles.buttons}>
-    <ActionButton tone="plain" label="Report sick" onPress={onPress} />
+interface OpenFormProps {
+  /** What became of a report whose form was left. */
+  readonly error: string | null;
+  readonly onPress: () => void;
+}
+
+const OpenForm = ({ error, onPress }: OpenFormProps) => (
+  <View style={styles.part}>
+    <LiveRegion assertive>{error !== null && <Why>{error}</Why>}</LiveRegion>
+    <View style={styles.buttons}>
+      <ActionButton tone="plain" label="Report sick" onPress={onPress} />
+    </View>
   </View>
 );
 

@@ -23,7 +23,7 @@ type Draw = (gateway: MobileGateway) => ReactNode;
 
 /** Draws a screen of the signed-in person "me". */
 export async function openPhone(draw: Draw, features: ServerFeatures = ALL_FEATURES) {
-  const { phone, signIn, deliver, take } = await startTestPhone({ hosts: { clock: systemClock } });
+  const { phone, signIn, sockets, deliver, take } = await startTestPhone({ hosts: { clock: systemClock } });
   await signIn(features);
   const page = (next: Draw) => (
     <View style={{ height: 915, width: 412 }}>
@@ -36,6 +36,7 @@ export async function openPhone(draw: Draw, features: ServerFeatures = ALL_FEATU
     notices: phone.notices,
     deliver: (...frames: readonly TestFrame[]) => deliver(...frames),
     take,
+    loseLine: () => sockets.last().drop(),
     redraw: (next: Draw) => view.rerender(page(next)),
   };
 }

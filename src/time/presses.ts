@@ -1,0 +1,86 @@
+// What can be pressed about requests and sick reports: the frame of each, and by what it shows that it has landed.
+import type { CalendarDay } from '../vocabulary/dates/calendar';
+import type { TimeInboxItem } from './approvals/timeInbox';
+import type { Press } from './inFlight';
+import type { HoursRequest, LeaveRequest } from './records';
+import { isSickReportOpen } from './sickness/sickChecks';
+import type { TimeGateway } from './timeGateway';
+
+/** What a press changes, as it is held now; undefined while nothing is. */
+type Read = () => string | undefined;
+
+function pressOn(type: string, ref: string | undefined, read: Read, send: () => void): Press {
+  const before = read();
+  const hasLanded = () => {
+    const now = read();
+    return now !== undefined && now !== before;
+  };
+  return { type, ...(ref === undefined ? {} : { ref }), send, hasLanded };
+}
+
+const stateOf = (
+  list: readonly Pick<LeaveRequest | HoursRequest, 'id' | 'state'>[] | undefined,
+  requestId: string,
+) => list && (list.find(({ id }) => id === requestId)?.state ?? 'gone');
+
+export function createTimePresses(gateway: Pick<TimeGateway, 'time'>, communityId: string) {
+  const leave = () => gateway.time.leaveRequests.get(communityId);
+  const hours = () => gateway.time.scheduleRequests.get(communityId);
+  const sickReports = () => gateway.time.sickReports.get(communityId)?.mine;
+
+  return {
+    decide({ kind, id }: Pick<TimeInboxItem, 'kind' | 'id'>, approve: boolean, note?: string): Press {
+      return kind === 'leave'
+        ? pressOn(
+            'leave-request-decide',
+            id,
+            () => stateOf(leave()?.pending, id),
+            () => gateway.time.decideLeaveRequest(communityId, id, approve, note),
+          )
+        : pressOn(
+            'schedule-change-decide',
+            id,
+            () => stateOf(hours()?.pending, id),
+            () => gateway.time.decideScheduleRequest(communityId, id, approve, note),
+          );
+    },
+    /** `approved`: the leave had been granted already, so this is no mere withdrawal. */
+    cancelLeave: (id: string, approved: boolean) =>
+      pressOn(
+        'leave-request-cancel',
+        id,
+        () => stateOf(leave()?.mine, id),
+        () => gateway.time.cancelLeaveRequest(communityId, id, approved),
+      ),
+    undoLeave: (id: string) =>
+      pressOn(
+        'leave-request-reverse',
+        id,
+        () => stateOf(leave()?.mine, id),
+        () => gateway.time.reverseLeaveRequest(communityId, id),
+      ),
+    withdrawHours: (id: string) =>
+      pressOn(
+        'schedule-request-cancel',
+        id,
+        () => stateOf(hours()?.mine, id),
+        () => gateway.time.cancelScheduleRequest(communityId, id),
+      ),
+    reportSick: (fromDay: CalendarDay, backDay: CalendarDay | undefined) =>
+      pressOn(
+        'sick-report',
+        undefined,
+        () => sickReports() && (sickReports()?.find(isSickReportOpen)?.id ?? 'none'),
+        () => gateway.time.reportSick(communityId, fromDay, backDay),
+      ),
+    endSickness: (reportId: string, firstDayBack: CalendarDay) =>
+      pressOn(
+        'sick-recovered',
+        reportId,
+        () => sickReports() && (sickReports()?.find(({ id }) => id === reportId)?.recoveredDay ?? 'open'),
+        () => gateway.time.endSickReport(communityId, reportId, firstDayBack),
+      ),
+  };
+}
+
+export type TimePresses = ReturnType<typeof createTimePresses>;

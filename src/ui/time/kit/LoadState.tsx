@@ -1,0 +1,17 @@
+import { LoadLine } from './LoadLine';
+
+interface LoadStateProps {
+  readonly offline: boolean;
+  /** Nothing came for long enough. */
+  readonly failed: boolean;
+  /** What is awaited, as the beginning of a sentence. */
+  readonly what: string;
+  readonly onRetry: () => void;
+}
+
+export const LoadState = ({ offline, failed, what, onRetry }: LoadStateProps) =>
+  failed ? (
+    <LoadLine offline={offline} text={`${what} didn’t load.`} onRetry={onRetry} />
+  ) : (
+    <LoadLine offline={offline} text="Loading…" />
+  );
