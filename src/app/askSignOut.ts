@@ -34,8 +34,8 @@ async function losses({ gateway, drafts, media: { store, sends }, holdsUnheard }
 }
 
 function signOut({ gateway, signOut }: Phone): Promise<void> {
-  const { secretIdentity: secret } = gateway;
-  return signOutWithSecrets(secret.controller && secret, signOut);
+  const { secretIdentity: secret, secretDms } = gateway;
+  return signOutWithSecrets(secret.controller && secret, secretDms.state, signOut);
 }
 
 /** Whoever presses twice is asked once. */

@@ -20,7 +20,7 @@ const isOut = ({ identity }: Phone): boolean => {
 
 test('a removal that the line swallowed goes out with the next one, and needs no second yes', async () => {
   ada.cutAt('secret-roster-publish');
-  expect(await people.outcome(ada.identity.ownDevices.remove(sdId))).toBe('unanswered');
+  expect(await people.outcome(ada.identity.ownDevices.remove(sdId))).toBe('later');
   ada.connect();
   await people.until('it is out', () => isOut(ada));
   expect(await people.outcome(ada.identity.ownDevices.remove(sdId))).toBe('ok');
@@ -48,7 +48,7 @@ test('a device is out when the account no longer lists it, not when the server s
     before ??= frame;
     return [before];
   });
-  expect(await people.outcome(ada.identity.ownDevices.remove(sdId))).toBe('unanswered');
+  expect(await people.outcome(ada.identity.ownDevices.remove(sdId))).toBe('later');
   expect(ada.heard.findLast(({ type }) => type === 'secret-result')).toMatchObject({
     op: 'roster',
     ok: true,
@@ -80,7 +80,7 @@ test.each([
     ok: false,
     refused: 'rate-limited',
   }));
-  expect(await people.outcome(act(ada))).toBe('rate-limited');
+  expect(await people.outcome(act(ada))).toBe('later');
   await people.until('it is out', () => isOut(ada));
   expect(ada.asked.filter(({ kind }) => kind === 'remove' || kind === 'lost')).toHaveLength(1);
 });
@@ -118,4 +118,54 @@ test('what waits to be sent goes with the secret chats of a phone', async () => 
   expect(JSON.stringify(ada.kept.outbox)).toContain('4711');
   await people.outcome(ada.identity.ownDevices.leave());
   await people.until('nothing is kept', () => ada.kept.outbox === null);
+});
+
+test('a removal that the server refuses for good is told of once', async () => {
+  const refuse = () => {
+    people.hub.mischief.answer('secret-roster-publish', () => {
+      refuse();
+      return { type: 'secret-result', op: 'roster', ok: false, refused: 'invalid' };
+    });
+  };
+  const told = new Set<unknown>();
+  ada.identity.subscribe(() => {
+    const { notRemoved } = ada.identity.state;
+    if (notRemoved.length > 0) told.add(notRemoved);
+  });
+  const reconnect = async () => {
+    ada.cut();
+    const before = ada.heard.length;
+    const isNew = () => ada.heard.slice(before).some(({ type }) => type === 'auth-ok');
+    ada.connect();
+    await people.until('it is settled', () => isNew() && ada.identity.state.ownSettled);
+  };
+  refuse();
+  expect(await people.outcome(ada.identity.ownDevices.remove(sdId))).toBe('invalid');
+  await reconnect();
+  expect(told.size).toBe(0);
+
+  ada.cutAt('secret-roster-publish');
+  await people.outcome(ada.identity.ownDevices.remove(sdId));
+  for (let connections = 0; connections < 3; connections++) await reconnect();
+  expect(told.size).toBe(1);
+  ada.identity.ownDevices.dismissNotRemoved();
+  await reconnect();
+  expect(told.size).toBe(1);
+});
+
+test.each([
+  ['no line', () => ada.cut()],
+  [
+    'a line on which nothing comes',
+    () => {
+      people.lies.lie('secret-roster', () => []);
+      people.lies.lie('secret-result', () => []);
+    },
+  ],
+])('with %s, the secret chats go from the phone all the same, and soon', async (_, breakLine) => {
+  breakLine();
+  const from = people.clock.now();
+  await people.outcome(ada.identity.ownDevices.leave());
+  expect(people.clock.now() - from).toBeLessThan(6000);
+  expect(ada.identity.state.vault).toEqual({ kind: 'none' });
 });

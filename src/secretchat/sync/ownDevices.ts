@@ -1,6 +1,7 @@
 // Takes devices off the account's secret chats, this one too, and starts them fresh. What became of a change is
 // read from the list of devices and not from the server's answer, which may be lost or untrue.
 import type { Cancel } from '../../platform/clock';
+import type { ListedSecretDevice } from '../vault/types';
 import type { HiddenKeys } from './hiddenKeys';
 import type { OwnIdentity } from './identity';
 import type { OwnRoster } from './ownRoster';
@@ -10,8 +11,11 @@ import { certifiedView } from './syncState';
 export type StartFreshResult =
   { readonly ok: true; readonly landsAt?: number } | { readonly ok: false; readonly refused: string };
 
+const LEAVE_WAIT_MS = 5000;
 const AGAIN_MS = 60_000;
 const AGAIN_MAX_MS = 3_600_000;
+/** The person has decided, and it happens by itself. */
+const LATER = 'later';
 /** These pass by themselves. */
 const PASSING = new Set(['unanswered', 'rate-limited', 'stale']);
 const isPassing = ({ ok, refused = 'invalid' }: WriteAnswer): boolean => ok || PASSING.has(refused);
@@ -39,11 +43,14 @@ export class OwnDevices {
       if (!left.some((device) => device.sdId === sdId)) return 'declined';
       this.tryLater(login);
       // Another change is still on its way.
-      if (!next) return 'unanswered';
+      if (!next) return LATER;
       const answer = await this.own.publish(login, next);
       await core.still(login, this.own.sync());
       if (this.own.lists(sdId) === false) return 'ok';
-      return answer.ok ? 'unanswered' : refusalOf(answer);
+      if (isPassing(answer)) return LATER;
+      // Who reads that it was refused decides anew.
+      await core.still(login, core.vault.giveUpRemovals(login.userId));
+      return refusalOf(answer);
     });
   }
 
@@ -65,8 +72,11 @@ export class OwnDevices {
       const heard = isPassing(answer) ? { ok: false, refused: 'unanswered' } : answer;
       const outcome = await this.identity.settlePending(login, heard, before);
       if (outcome === 'ok') this.hiddenKeys.schedule();
-      else if (isPassing(answer)) this.tryLater(login);
-      return outcome === 'unanswered' && !answer.ok ? refusalOf(answer) : outcome;
+      else if (isPassing(answer)) {
+        this.tryLater(login);
+        return LATER;
+      }
+      return outcome;
     });
   }
 
@@ -81,11 +91,18 @@ export class OwnDevices {
     if (lost.length === 0) return;
     const outcome = await this.lostOrStolen(lost);
     this.isTakenBack = outcome === 'declined';
-    const stays = outcome !== 'ok' && outcome !== 'declined' && !PASSING.has(outcome);
-    if (stays) {
+    const isRefused = !['ok', 'declined', 'unanswered', LATER].includes(outcome);
+    if (isRefused) {
       const listed = certifiedView(core.state.vault)?.devices ?? [];
-      core.set({ notRemoved: listed.filter(({ sdId }) => lost.includes(sdId)) });
+      this.tellNotRemoved(listed.filter(({ sdId }) => lost.includes(sdId)));
     }
+  }
+
+  /** Every connection tries it again, but only the first says so. */
+  private tellNotRemoved(devices: readonly ListedSecretDevice[]): void {
+    const { notRemoved } = this.core.state;
+    const isTold = devices.every(({ sdId }) => notRemoved.some((told) => told.sdId === sdId));
+    if (!isTold || devices.length < notRemoved.length) this.core.set({ notRemoved: devices });
   }
 
   /** Sees through what the person decided about their devices, until the account no longer lists them. */
@@ -102,7 +119,7 @@ export class OwnDevices {
     const maySign =
       vault?.kind === 'certified' ? !vault.disowned : vault?.kind === 'device' && vault.awaitingKey;
     if (maySign && (!answer || isPassing(answer))) this.tryLater(login);
-    else core.set({ notRemoved: left });
+    else this.tellNotRemoved(left);
   }
 
   /** A server that has had too many changes is left alone for longer each time. */
@@ -139,27 +156,37 @@ export class OwnDevices {
     const { userId } = login;
     // Somebody else may have signed in while a question was open.
     const isSameUser = () => core.login?.userId === userId;
-    const isOnline = core.state.enabled && core.state.ownSettled;
-    if (isOnline) await this.own.sync();
+    const isReached = core.state.enabled && (await this.isReached());
     const view = await vault.state(userId).catch(() => core.state.vault);
     if (!isSameUser()) return 'unanswered';
     if (view?.kind !== 'certified') {
       await vault.wipe(userId);
       return (await this.showVault(userId)) === 'none' ? 'ok' : 'declined';
     }
-    if (isOnline && core.isLive(login)) await this.identity.flushHeld(login).catch(() => {});
+    if (isReached && core.isLive(login)) await this.identity.flushHeld(login).catch(() => {});
     const next = await vault.removeSelf(userId);
     if (next === null) return 'declined';
     if (!isSameUser()) return 'unanswered';
     let outcome = 'unanswered';
     if (next === 'local') outcome = 'ok';
-    else if (core.isLive(login) && core.state.enabled) {
+    else if (isReached && core.isLive(login)) {
       const answer = await this.own.publish(login, next).catch(() => null);
       if (answer) outcome = answer.ok ? 'ok' : refusalOf(answer);
     }
     await vault.wipe(userId);
     await this.showVault(userId);
     return outcome;
+  }
+
+  /** Whether the server answers, which nobody waits for who hands the phone over. */
+  private isReached(): Promise<boolean> {
+    return new Promise((resolve) => {
+      const stop = this.core.clock.setTimer(LEAVE_WAIT_MS, () => resolve(false));
+      void this.own.sync().then((isSynced) => {
+        stop();
+        resolve(isSynced);
+      });
+    });
   }
 
   private async showVault(userId: string): Promise<string | null> {

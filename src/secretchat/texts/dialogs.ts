@@ -217,6 +217,7 @@ const REFUSALS = new Map(
   Object.entries({
     declined: 'Cancelled.',
     unanswered: 'No answer from the server yet — check your connection. Nothing was lost.',
+    later: 'The server hasn’t done it yet. It happens by itself as soon as the server can.',
     disabled: 'Secret chats are switched off on this server.',
     'rate-limited': 'Too many changes for now — try again later.',
     stale: 'Another device changed your devices at the same moment — try again.',

@@ -2,9 +2,10 @@ import { type AlertButton, type AlertOptions, dialogs } from '../../platform/dia
 
 export type { AlertButton } from '../../platform/dialogs';
 
-/** Leaving an alert by back or by a tap outside does what its cancel button does. */
-export function alertBackOptions(buttons?: readonly AlertButton[]): AlertOptions {
-  const onPress = buttons?.find((b) => b.style === 'cancel')?.onPress;
+/** Leaving an alert by back or by a tap outside does what its cancel button does, or else `onLeave`. */
+export function alertBackOptions(buttons?: readonly AlertButton[], onLeave?: () => void): AlertOptions {
+  const cancel = buttons?.find((b) => b.style === 'cancel');
+  const onPress = cancel ? cancel.onPress : onLeave;
   return { cancelable: true, ...(onPress && { onDismiss: () => onPress() }) };
 }
 
@@ -12,6 +13,11 @@ export function alertBackOptions(buttons?: readonly AlertButton[]): AlertOptions
 export const CANCEL: AlertButton = { text: 'Cancel', style: 'cancel' };
 
 /** Gives the function that takes it back, as if it had never been asked. */
-export function showAlert(title: string, message?: string, buttons?: readonly AlertButton[]): () => void {
-  return dialogs.alert(title, message, buttons, alertBackOptions(buttons));
+export function showAlert(
+  title: string,
+  message?: string,
+  buttons?: readonly AlertButton[],
+  onLeave?: () => void,
+): () => void {
+  return dialogs.alert(title, message, buttons, alertBackOptions(buttons, onLeave));
 }

@@ -1,13 +1,19 @@
 import { expect, test, vi } from 'vitest';
-import { page } from 'vitest/browser';
+import { page, userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
+import { NO_MESSAGES } from '../../secretchat/messages/messageState';
 import { callInFront } from '../../state/stores/callInFront';
 import { ActionButton } from '../controls/ActionButton';
 import { APPROVABLE, CERTIFIED, createSecretIdentity, HAS_IDENTITY, Shown } from './doubles/identity';
 import { SecretShell } from './SecretShell';
 import { confirmSecret } from './secretConfirm';
 import { signOutWithSecrets } from './signOutQuestion';
+import type { SecretMessages } from './types';
 
+const chatsWith = (...ids: readonly string[]): SecretMessages['state'] => ({
+  ...NO_MESSAGES,
+  threads: ids.map((id) => ({ id, lastActivityTs: 1, unread: 0 })),
+});
 const button = (name: string) => page.getByRole('button', { name });
 
 test('a restore asks about the other devices, and goes with the shell unanswered', async () => {
@@ -80,11 +86,20 @@ test('signing out keeps the keys or takes them along, and shows that it goes on'
       {(secret) => (
         <>
           <SecretShell secret={secret} />
-          <ActionButton label="Leave" onPress={() => void signOutWithSecrets(secret, onLogout)} />
+          <ActionButton
+            label="Leave"
+            onPress={() => void signOutWithSecrets(secret, chatsWith('ann'), onLogout)}
+          />
         </>
       )}
     </Shown>,
   );
+  await button('Leave').click();
+  await expect.element(button('Remove them')).toBeVisible();
+  await userEvent.keyboard('{Escape}');
+  await expect.element(button('Remove them')).not.toBeInTheDocument();
+  expect(asked).toEqual([]);
+  expect(onLogout).not.toHaveBeenCalled();
   await button('Leave').click();
   await button('Remove them').click();
   await expect.element(page.getByText('Signing out…')).toBeVisible();
@@ -99,15 +114,27 @@ test.each([
   [
     'nobody who never set them up',
     { vault: { ...APPROVABLE }, status: { hasIdentity: false, devices: [] } },
+    ['ann'],
     true,
   ],
-  ['whoever has them, and stays signed in when the last question is cancelled', { vault: CERTIFIED }, false],
-])('signing out asks about the secret chats of %s', async (_, state, leaves) => {
+  ['nobody who has none yet', { vault: CERTIFIED, ownSettled: true }, [], true],
+  [
+    'whoever has them, and stays signed in when the last question is cancelled',
+    { vault: CERTIFIED, ownSettled: true },
+    ['ann'],
+    false,
+  ],
+])('signing out asks about the secret chats of %s', async (_, state, friends, leaves) => {
   const secrets = createSecretIdentity(state, { signOut: false });
   const onLogout = vi.fn(async () => {});
   await render(
     <Shown of={secrets}>
-      {(secret) => <ActionButton label="Leave" onPress={() => void signOutWithSecrets(secret, onLogout)} />}
+      {(secret) => (
+        <ActionButton
+          label="Leave"
+          onPress={() => void signOutWithSecrets(secret, chatsWith(...friends), onLogout)}
+        />
+      )}
     </Shown>,
   );
   await button('Leave').click();
@@ -119,7 +146,14 @@ test.each([
 
 test('what became of a recovery key is told over the app, until it was read', async () => {
   const secrets = createSecretIdentity({ vault: CERTIFIED, recoveryFate: 'not-saved' });
-  await render(<Shown of={secrets}>{(secret) => <SecretShell secret={secret} />}</Shown>);
+  const ui = <Shown of={secrets}>{(secret) => <SecretShell secret={secret} />}</Shown>;
+  const screen = await render(ui);
+  await expect.element(page.getByText(/^That key was not saved/)).toBeVisible();
+  await userEvent.keyboard('{Escape}');
+  await expect.element(page.getByRole('dialog')).not.toBeInTheDocument();
+  expect(secrets.asked).toEqual([]);
+  await screen.unmount();
+  await render(ui);
   await expect.element(page.getByText(/^That key was not saved/)).toBeVisible();
   await button('OK').click();
   await vi.waitFor(() => expect(secrets.asked).toEqual([['recovery.dismissFate']]));

@@ -10,7 +10,10 @@ interface Choice<T> extends Pick<AlertButton, 'text' | 'style'> {
 
 const open = new Set<() => void>();
 
-/** Null when the question was taken back. */
+/**
+ * Null when the question was taken back. Leaving it answers what its "cancel" button does, which must change nothing;
+ * without such a button it answers nothing either.
+ */
 export function ask<T>(title: string, message: string, choices: readonly Choice<T>[]): Promise<T | null> {
   // Nobody would know by whom they are asked.
   if (callInFront.get()) return Promise.resolve(null);
@@ -20,11 +23,12 @@ export function ask<T>(title: string, message: string, choices: readonly Choice<
       open.delete(end);
       resolve(answer);
     };
-    const takeBack = showAlert(
-      title,
-      message,
-      choices.map(({ text, style, answer }) => ({ text, style, onPress: () => settle(answer) })),
-    );
+    const buttons = choices.map(({ text, style, answer }) => ({
+      text,
+      style,
+      onPress: () => settle(answer),
+    }));
+    const takeBack = showAlert(title, message, buttons, () => settle(null));
     const end = () => {
       takeBack();
       settle(null);

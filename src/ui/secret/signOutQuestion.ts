@@ -4,7 +4,7 @@ import type { SecretVaultView } from '../../secretchat/vault/types';
 import { createStore } from '../../state/store';
 import { showAlert } from '../overlays/alert';
 import { ask } from './questions';
-import type { SecretIdentity } from './types';
+import type { SecretIdentity, SecretMessages } from './types';
 import { secretErrorText } from './useSecretAct';
 
 /** The person has decided, and the phone is being taken off the account. */
@@ -18,21 +18,27 @@ const hasIdentity = (vault: SecretVaultView, status: SecretStatus | null): boole
       vault.pendingReset ||
       !!(vault.pendingSetup || vault.red || vault.displaced || vault.awaitingKey)));
 
+/** A new account gets its keys without a word, so nobody is asked about them before there is something to read. */
+const hasChats = ({ state }: SecretIdentity, messages: SecretMessages['state'] | null): boolean =>
+  !state.ownSettled || !messages || messages.threads.length > 0 || messages.pending.length > 0;
+
 /**
  * Asks whether the keys of the secret chats stay on this phone, does so, and goes on to sign out. Keys that can't be
- * read are keys too.
+ * read are keys too. Whoever leaves the question stays signed in.
  */
 export async function signOutWithSecrets(
   secret: SecretIdentity | null,
+  messages: SecretMessages['state'] | null,
   onLogout: () => Promise<void>,
 ): Promise<void> {
   const { vault = null, vaultError = null, status = null } = secret?.state ?? {};
   const hasKeys = vault ? hasIdentity(vault, status) : vaultError !== null;
-  if (!secret || !hasKeys) return onLogout();
+  if (!secret || !hasKeys || !hasChats(secret, messages)) return onLogout();
   const sole = vault !== null && vault.kind !== 'none' && vault.sole === true;
   const { title, body, remove, keep } = secretSignOutText(sole);
-  const keeps = await ask<boolean>(title, body, [
-    { text: remove, style: 'cancel', answer: false },
+  const keeps = await ask<boolean | null>(title, body, [
+    { text: 'Cancel', style: 'cancel', answer: null },
+    { text: remove, style: 'destructive', answer: false },
     { text: keep, answer: true },
   ]);
   if (keeps === null) return;

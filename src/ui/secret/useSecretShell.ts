@@ -14,7 +14,8 @@ import type { SecretIdentity } from './types';
 
 const { recovery } = secretHistoryText;
 const RECOVERY_FATE = { saved: recovery.resultSaved, 'not-saved': recovery.resultNotSaved };
-const OK = { text: 'OK', style: 'cancel', answer: true } as const;
+/** Only a press says that it was read: a tap beside it may have been meant for what lay there before. */
+const OK = { text: 'OK', answer: true } as const;
 
 const RESET = secretPaneText.reset;
 

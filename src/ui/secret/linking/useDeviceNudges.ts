@@ -60,7 +60,7 @@ async function askAboutAdded(
     { text: text.remove, style: 'destructive', answer: 'remove' },
   ]);
   const outcome = answer === 'remove' && (await controller.ownDevices.remove(sdId).catch(() => 'unanswered'));
-  const isSettled = answer === 'mine' || outcome === 'ok';
+  const isSettled = answer === 'mine' || outcome === 'ok' || outcome === 'later';
   if (isSettled) void controller.others.answerAdded(sdId).catch(() => {});
   if (outcome) showAlert(outcome === 'ok' ? result.removed(label, true) : secretRefusalText(outcome));
   // A question that was taken back was not answered at all.

@@ -17,20 +17,22 @@ interface RecoveryKeySheetProps {
   /** In groups. */
   readonly code: string;
   readonly qr: string;
-  readonly onClose: () => void;
+  readonly onCancel: () => void;
+  /** It closed in another way, such as by a notification that was tapped. */
+  readonly onLeave: () => void;
   readonly onSaved: () => void;
 }
 
 /** Shows a new recovery key, the only time that anybody can read it. */
-export function RecoveryKeySheet({ code, qr, onClose, onSaved }: RecoveryKeySheetProps) {
+export function RecoveryKeySheet({ code, qr, onCancel, onLeave, onSaved }: RecoveryKeySheetProps) {
   const { copied, copy } = useSecretCopy();
   const groups = recoveryCodeGroups(code);
   return (
     <BottomSheet
       scrollable
       accessibilityLabel={TEXT.sheetTitle}
-      onClose={onClose}
-      footer={<SheetActions cancel={onClose} primary={{ label: TEXT.saved, onPress: onSaved }} />}
+      onClose={onLeave}
+      footer={<SheetActions cancel={onCancel} primary={{ label: TEXT.saved, onPress: onSaved }} />}
     >
       <SheetHead title={TEXT.sheetTitle} hint={TEXT.sheetBody} />
       <SecretCodeQr value={qr} label={TEXT.qrLabel} size={180} />

@@ -162,6 +162,10 @@ function RecoveryKey({ secret: { controller }, own, busy, act }: OwnPart) {
     open.current = false;
     setShown(null);
   };
+  const giveUp = () => {
+    close();
+    controller.recovery.cancel();
+  };
   const save = async () => {
     const outcome = await controller.recovery.save();
     if (outcome === 'not-saved' && !mounted.current) noteShownKey(own.sdId);
@@ -191,10 +195,14 @@ function RecoveryKey({ secret: { controller }, own, busy, act }: OwnPart) {
       {shown && (
         <RecoveryKeySheet
           {...shown}
-          onClose={() => {
-            close();
+          onCancel={() => {
+            giveUp();
             forgetShownKey();
-            controller.recovery.cancel();
+          }}
+          onLeave={() => {
+            giveUp();
+            // The page may be on its way out too, and then says it the next time.
+            void act(async () => recovery.resultNotSaved);
           }}
           onSaved={() => {
             close();

@@ -35,13 +35,23 @@ test('a recovery key works once it is saved, and whoever was called away from it
   await expect.element(page.getByText('Your recovery key is saved.')).toBeVisible();
 
   await button('Save a recovery key').click();
+  await button('Cancel').click();
+  await expect.element(page.getByLabelText(key.code)).not.toBeInTheDocument();
+  await expect.element(page.getByText(NOT_SAVED)).not.toBeInTheDocument();
+  await button('Save a recovery key').click();
+  await expect.element(page.getByLabelText(key.code)).toBeVisible();
+  await userEvent.keyboard('{Escape}');
+  await expect.element(page.getByText(NOT_SAVED)).toBeInViewport();
+
+  await button('Save a recovery key').click();
   await expect.element(page.getByLabelText(key.code)).toBeVisible();
   await screen.unmount();
   expect(asked.map(([name]) => name)).toEqual([
     'recovery.show',
     'recovery.save',
-    'recovery.show',
-    'recovery.cancel',
+    ...['recovery.show', 'recovery.cancel'],
+    ...['recovery.show', 'recovery.cancel'],
+    ...['recovery.show', 'recovery.cancel'],
   ]);
   const again = await render(ui);
   await expect.element(page.getByText(NOT_SAVED)).toBeInViewport();
