@@ -26,6 +26,8 @@ export interface Concern {
   farewell?(client: Client, hub: Hub): void;
   /** About once a second, with the time of the last one. */
   tick?(hub: Hub, since: number, now: number): void;
+  /** Whether this account, if it is one, may be in a room. Of rooms that aren't its own a concern says nothing. */
+  admits?(roomId: string, userId: string | undefined, hub: Hub): boolean | undefined;
   /** Somebody has come into an empty room, or the last one has left it. */
   roomChanged?(roomId: string, isInUse: boolean, hub: Hub): void;
   /** Whom a person meets through it; those see one another's profile and presence, as friends do. */

@@ -7,7 +7,8 @@ import { PRACTICE_PASSWORD, seed } from './seed';
 import { type PracticeServer, startPracticeServer } from './server';
 import { createWorld } from './world';
 
-const OFTEN = { interval: 5 };
+/** What the server does by itself may be a second away. */
+const OFTEN = { interval: 5, timeout: 3000 };
 type Fields = Readonly<Record<string, unknown>>;
 
 /** A server with the seeded world, a clock that a test can move, and devices that wait for frames. */

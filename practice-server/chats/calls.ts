@@ -139,6 +139,10 @@ export const calls: Concern = {
       }
     }
   },
+  admits(roomId, userId, hub) {
+    const call = callsIn(hub.world).get(roomId);
+    return call && (userId === call.callerId || userId === call.calleeId);
+  },
   tick(hub, since, now) {
     for (const call of callsIn(hub.world).values()) {
       if (call.ring === 'on') followCaller(call, now - since, hub);

@@ -134,6 +134,10 @@ export const groups: Concern = {
       announce(next, hub);
     },
   },
+  admits(roomId, userId, hub) {
+    const group = groupsIn(hub.world).get(roomId);
+    return group?.members.some((member) => member.userId === userId);
+  },
   companionsOf: ({ id }, hub) => groupsOf(id, hub).flatMap(idsOf),
   renewed({ id }, hub) {
     for (const group of groupsOf(id, hub)) announce(group, hub);

@@ -173,6 +173,13 @@ export const channels: Concern = {
     'voice-leave': (from, frame, hub) =>
       leaveCall(from, hub, `community:${text(frame, 'communityId')}:voice:${text(frame, 'channelId')}`),
   },
+  admits(roomId, userId = '', hub) {
+    for (const community of communitiesIn(hub.world).values()) {
+      const channel = community.channels.find(({ id }) => id === roomId);
+      if (channel) return hasPerm(rightsOf(community, userId, channel), PERM.VIEW | PERM.JOIN_CALL);
+    }
+    return undefined;
+  },
   tick(hub) {
     for (const community of communitiesIn(hub.world).values()) expire(community, hub);
   },

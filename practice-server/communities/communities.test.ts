@@ -179,9 +179,9 @@ test("an event's call is live while somebody is in it, and starts in a new room 
     device.send('community-event-join', inClub({ eventId }));
     return (await device.next('community-event-room')).roomId;
   };
-  const enter = async (room: string) => {
+  const enter = async (room: string, { sessionId }: { sessionId?: string } = ben) => {
     const line = await practice.connect();
-    line.send('join', { room, clientId: room });
+    line.send('join', { room, clientId: room, sessionId });
     return line;
   };
   const room = await ask(ben);
@@ -189,6 +189,7 @@ test("an event's call is live while somebody is in it, and starts in a new room 
   const line = await enter(room);
   expect((await noor.next('community-event-upsert')).event.live).toBe(true);
   expect(await ask(noor)).toBe(room);
+  await (await enter(room, {})).next('rejected');
   practice.pass(60_000);
   line.close();
   await ben.next('community-event-upsert', (f) => !f.event.live);

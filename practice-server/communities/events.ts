@@ -35,6 +35,7 @@ const audienceOf = (community: CommunityRecord, record: EventRecord): string[] =
 const roomsIn = part((_: World) => new Map<string, EventRoom>());
 
 interface EventRoom {
+  readonly communityId: string;
   readonly eventId: string;
   /** When somebody was last told of it. */
   toldAt: number;
@@ -48,10 +49,10 @@ const runningRoom = (eventId: string, hub: Hub): boolean =>
   [...roomsIn(hub.world).values()].some((room) => room.eventId === eventId && room.isInUse);
 
 /** A new one each time a call begins: who stayed in an earlier one is told that the call has moved. */
-function roomOf(eventId: string, hub: Hub): string {
+function roomOf({ id: eventId, communityId }: CommunityEvent, hub: Hub): string {
   const rooms = roomsIn(hub.world);
   const [roomId, room] = [...rooms].find(([, { eventId: held }]) => held === eventId) ?? [newId()];
-  rooms.set(roomId, { eventId, toldAt: hub.world.now(), isInUse: room?.isInUse ?? false });
+  rooms.set(roomId, { communityId, eventId, toldAt: hub.world.now(), isInUse: room?.isInUse ?? false });
   return roomId;
 }
 
@@ -263,21 +264,29 @@ export const events: Concern = {
       onEvent((community, record, from, _frame, hub) => {
         if (!canJoinEvent(record.event, hub.world.now())) return "This event's call isn't open now.";
         const eventId = record.event.id;
-        const roomId = roomOf(eventId, hub);
+        const roomId = roomOf(record.event, hub);
         from.send({ type: 'community-event-room', communityId: community.id, eventId, roomId });
         return undefined;
       }),
     ),
+  },
+  admits(roomId, userId = '', hub) {
+    const room = roomsIn(hub.world).get(roomId);
+    if (!room) return undefined;
+    const community = communitiesIn(hub.world).get(room.communityId);
+    const record = community?.events.get(room.eventId);
+    // Those who talk may go on when the event is taken off the calendar.
+    const isInvited = !record || seesEvent(record, userId);
+    return isInvited && !!community && hasPerm(rightsOf(community, userId), PERM.JOIN_CALL);
   },
   roomChanged(roomId, isInUse, hub) {
     const room = roomsIn(hub.world).get(roomId);
     if (!room) return;
     room.isInUse = isInUse;
     if (!isInUse && hub.world.now() - room.toldAt > ON_THE_WAY_MS) roomsIn(hub.world).delete(roomId);
-    for (const community of communitiesIn(hub.world).values()) {
-      const record = community.events.get(room.eventId);
-      if (record) tell(community, record, hub);
-    }
+    const community = communitiesIn(hub.world).get(room.communityId);
+    const record = community?.events.get(room.eventId);
+    if (community && record) tell(community, record, hub);
   },
   tick(hub, since, now) {
     const due = (at: number) => since < at && at <= now;

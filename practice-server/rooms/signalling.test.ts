@@ -1,5 +1,7 @@
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { MAX_PEERS_PER_ROOM } from '../../src/vocabulary/limits';
+import { groupsIn } from '../chats/chatRecords';
+import { communitiesIn } from '../communities/communityRecords';
 import { openSession } from '../people/sessions';
 import { type Practice, startPractice } from '../practiceDevice';
 
@@ -52,6 +54,34 @@ test('who hangs up is gone, who loses the line may come back, and nobody is ther
   await ada.next('peer-reconnecting');
   practice.pass(60_000);
   expect(await ada.next('peer-left')).toMatchObject({ id: again.id });
+});
+
+test('into the room of a call come only those whose call it is, and whoever no longer belongs there is out', async () => {
+  const { world, userId } = practice;
+  const club = [...communitiesIn(world).values()].find(({ name }) => name === 'Lakeside Club')!;
+  const lounge = club.channels.find(({ name }) => name === 'Lounge')!.id;
+  const [group] = groupsIn(world).keys();
+  const ada = await practice.join('ada');
+  ada.send('call-invite', { toUserId: userId('ben'), roomId: 'direct' });
+  await ada.next('call-invite-reach');
+  club.members.delete(userId('noor'));
+
+  const ben = openSession(world, userId('ben')).id;
+  const noor = openSession(world, userId('noor')).id;
+  for (const room of ['direct', group!, lounge]) {
+    const inside = await enter('ada', { room, sessionId: ada.sessionId });
+    expect((await enter('ben', { room, sessionId: ben })).peers).toHaveLength(1);
+    for (const sessionId of [noor, undefined]) {
+      const stranger = await practice.connect();
+      stranger.send('join', { room, name: 'ben', clientId: 'stranger', sessionId });
+      expect(await stranger.next('rejected')).toMatchObject({ reason: 'not-allowed' });
+    }
+    expect((await inside.settle()).map(({ type }) => type)).toEqual(['peer-joined', 'pong']);
+  }
+
+  const inside = await enter('ada', { room: lounge, sessionId: ada.sessionId });
+  ada.send('community-ban', { communityId: club.id, userId: userId('ben') });
+  await inside.next('peer-left');
 });
 
 test('a full room and a device that was signed out are refused', async () => {

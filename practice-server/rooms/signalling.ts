@@ -1,5 +1,5 @@
 // Where devices meet to set up their direct connections to one another, for calls and for files. A room is there
-// while somebody is in it, and whoever knows its id may come in.
+// while somebody is in it. Whoever knows its id may come in, unless it is that of a call with people of its own.
 import type { Frame } from '../../src/vocabulary/chat/outbox';
 import { MAX_PEERS_PER_ROOM } from '../../src/vocabulary/limits';
 import type { Concern } from '../concern';
@@ -20,6 +20,8 @@ interface Peer {
   readonly clientId: string;
   readonly protocol?: number | undefined;
   readonly userId?: string | undefined;
+  /** Empty for somebody without an account. */
+  readonly sessionId: string;
   readonly line: Line;
   /** Since when the line is broken. */
   lostAt?: number;
@@ -45,6 +47,20 @@ function followRoom(roomId: string, hub: Hub): void {
   if (isInUse) rooms.add(roomId);
   else rooms.delete(roomId);
   for (const concern of hub.concerns) concern.roomChanged?.(roomId, isInUse, hub);
+}
+
+/** Why somebody may not come into a room, or stay there. */
+function refusalOf({ roomId, sessionId }: Pick<Peer, 'roomId' | 'sessionId'>, hub: Hub): string | undefined {
+  const session = hub.world.sessions.get(sessionId);
+  if (sessionId && !session) return 'session-revoked';
+  const isBarred = hub.concerns.some(({ admits }) => admits?.(roomId, session?.accountId, hub) === false);
+  return isBarred ? 'not-allowed' : undefined;
+}
+
+function remove(peer: Peer, hub: Hub): void {
+  peersOf(hub).delete(peer);
+  tellOthers(peer, { type: 'peer-left', id: peer.id }, hub);
+  followRoom(peer.roomId, hub);
 }
 
 const cardOf = ({ id, name, clientId, protocol, userId }: Peer) => ({ id, name, clientId, protocol, userId });
@@ -81,24 +97,22 @@ const serveRoom: SocketKind = (line, hub) => {
     if (isLost) {
       me.lostAt = hub.world.now();
       tellOthers(me, { type: 'peer-reconnecting', id: me.id }, hub);
-    } else {
-      peers.delete(me);
-      tellOthers(me, { type: 'peer-left', id: me.id }, hub);
-      followRoom(me.roomId, hub);
-    }
+    } else remove(me, hub);
   };
 
   const join = (frame: Frame) => {
     leave(false);
-    const session = hub.world.sessions.get(text(frame, 'sessionId'));
-    if (frame.sessionId && !session) return line.send({ type: 'rejected', reason: 'session-revoked' });
+    const [roomId, sessionId] = [text(frame, 'room'), text(frame, 'sessionId')];
+    const reason = refusalOf({ roomId, sessionId }, hub);
+    if (reason) return line.send({ type: 'rejected', reason });
     const peer: Peer = {
       id: newId(),
-      roomId: text(frame, 'room'),
+      roomId,
+      sessionId,
       name: text(frame, 'name'),
       clientId: text(frame, 'clientId'),
       protocol: number(frame, 'protocol'),
-      userId: session?.accountId,
+      userId: hub.world.sessions.get(sessionId)?.accountId,
       line,
     };
     // The line that a participant had before may not have been found dead yet. The others let go of it first,
@@ -132,12 +146,10 @@ const serveRoom: SocketKind = (line, hub) => {
 export const signalling: Concern = {
   sockets: { join: serveRoom },
   tick(hub, _since, now) {
-    const peers = peersOf(hub);
-    for (const peer of peers) {
-      if (peer.lostAt === undefined || now - peer.lostAt < GRACE_MS) continue;
-      peers.delete(peer);
-      tellOthers(peer, { type: 'peer-left', id: peer.id }, hub);
-      followRoom(peer.roomId, hub);
+    for (const peer of peersOf(hub)) {
+      const reason = refusalOf(peer, hub);
+      if (reason) peer.line.send({ type: 'rejected', reason });
+      if (reason || now - (peer.lostAt ?? now) >= GRACE_MS) remove(peer, hub);
     }
   },
 };
