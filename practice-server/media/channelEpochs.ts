@@ -8,7 +8,7 @@ import type { Client, Hub } from '../hub';
 import type { Session } from '../people/sessions';
 import { part, type World } from '../world';
 import { devicesOf } from './deviceKeys';
-import { type Locked, replaceWrap, requestWrap, takeWrap } from './keyRequests';
+import { holdsKey, type Locked, replaceWrap, requestWrap, takeWrap } from './keyRequests';
 
 export interface Epoch {
   readonly channelId: string;
@@ -40,11 +40,11 @@ function newEpoch(channelId: string, epoch: number): Epoch {
   return made;
 }
 
-/** Whether all who may have the key are still there, and any device that has it. */
+/** Whether all who may have the key are still there, and a device that can hand it on now. */
 const serves = ({ kcv, members, lock }: Epoch, audience: readonly string[], hub: Hub): boolean =>
   !kcv ||
   ([...members].every((id) => audience.includes(id)) &&
-    devicesOf(members, hub).some(({ keyId }) => lock.wraps.has(keyId)));
+    [...hub.clients].some((client) => holdsKey(lock, client, hub)));
 
 /** The epoch that new pictures of a channel belong to. */
 export function currentEpoch({ names, audience }: Place, hub: Hub): Epoch {

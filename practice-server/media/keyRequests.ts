@@ -28,7 +28,7 @@ interface Need {
 const needsIn = part((_: World): Need[] => []);
 const ITEMS_PER_FRAME = 50;
 
-const holds = ({ lock }: Need, client: Client, hub: Hub): boolean =>
+export const holdsKey = (lock: Locked, client: Client, hub: Hub): boolean =>
   !!client.session.deviceKey &&
   lock.wraps.has(client.session.deviceKey.keyId) &&
   lock.mayOpen(client.account, hub);
@@ -58,7 +58,7 @@ export function requestWrap(lock: Locked, session: Session, hub: Hub): void {
   const known = needs.find((n) => n.lock === lock && n.key.keyId === key.keyId);
   const need = known ?? { lock, key, asked: new Set() };
   if (!known) needs.push(need);
-  const helpers = [...hub.clients].filter((c) => c.session !== session && holds(need, c, hub));
+  const helpers = [...hub.clients].filter((c) => c.session !== session && holdsKey(lock, c, hub));
   const fresh = helpers.filter((c) => !need.asked.has(c.session.deviceKey!.keyId));
   const from = fresh.length ? fresh : helpers;
   const helper = from.find((c) => c.account.id === session.accountId) ?? from[0];
@@ -67,7 +67,7 @@ export function requestWrap(lock: Locked, session: Session, hub: Hub): void {
 
 /** Puts before a device that has come what others still need of it. */
 export function askForWraps(client: Client, hub: Hub): void {
-  const needs = needsIn(hub.world).filter((need) => !need.asked.size && holds(need, client, hub));
+  const needs = needsIn(hub.world).filter((need) => !need.asked.size && holdsKey(need.lock, client, hub));
   if (needs.length) ask(client, needs);
 }
 
@@ -76,7 +76,7 @@ export function takeWrap(lock: Locked, from: Client, forKeyId: string, wrap: str
   const needs = needsIn(hub.world);
   const at = needs.findIndex((n) => n.lock === lock && n.key.keyId === forKeyId);
   const need = needs[at];
-  if (!need || !holds(need, from, hub)) return;
+  if (!need || !holdsKey(lock, from, hub)) return;
   needs.splice(at, 1);
   const session = [...hub.world.sessions.values()].find((s) => s.deviceKey?.keyId === forKeyId);
   const reader = session && hub.world.accounts.get(session.accountId);
