@@ -3,36 +3,31 @@ import { locateRef } from '../chats/threadFrames';
 import type { Concern } from '../concern';
 import { number, text } from '../fields';
 import type { Client, Hub } from '../hub';
-import { liveCopy, mediaIn, mediaLimitsIn } from './mediaRecords';
-import { usedBytes } from './uploads';
+import { mediaIn, mediaLimitsIn } from './mediaRecords';
+import { keptFor, usedBytes } from './room';
 
 const PAGE_SIZE = 50;
 
-/** What of a person's media the server holds, the newest first. */
+/** What of a person's media the server keeps, and how much room that takes. */
 function usage({ account }: Client, { world }: Hub) {
   return {
     type: 'media-usage',
     usedBytes: usedBytes(account.id, world),
     quotaBytes: mediaLimitsIn(world).quotaBytes,
-    items: [...mediaIn(world).values()]
-      .filter(({ ownerId }) => ownerId === account.id)
-      .flatMap((media) => {
-        const copy = liveCopy(media, world);
-        const { id: mediaId, item, ref: conversationRef, createdAt, tier } = media;
-        return copy
-          ? [
-              {
-                mediaId,
-                bytes: item.bytes,
-                conversationRef,
-                createdAt,
-                serverUntil: copy.until,
-                retention: tier,
-              },
-            ]
-          : [];
-      })
-      .reverse(),
+    items: keptFor(account.id, world).flatMap(({ id: mediaId, item, ref, createdAt, tier, copy }) =>
+      copy
+        ? [
+            {
+              mediaId,
+              bytes: item.bytes,
+              conversationRef: ref,
+              createdAt,
+              serverUntil: copy.until,
+              retention: tier,
+            },
+          ]
+        : [],
+    ),
   };
 }
 

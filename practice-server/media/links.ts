@@ -4,7 +4,7 @@ import { newToken } from '../ids';
 import { ownAddress } from '../sockets';
 import { part, type World } from '../world';
 
-const LINK_LIFE_MS = 10 * 60_000;
+export const LINK_LIFE_MS = 10 * 60_000;
 
 interface UploadLink {
   readonly permit: string;

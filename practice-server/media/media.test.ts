@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto';
-import { afterEach, beforeEach, describe, expect, test } from 'vitest';
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { b64u } from '../../src/e2e/bytes';
 import {
   cmkKcv,
@@ -53,14 +53,15 @@ async function askUpload(from: Device, conversationRef: string, fields = {}) {
 }
 
 /** Sends a picture to a friend as the app does, and gives its message. */
-async function sendPicture(from: Device, toUserId: string, fields = {}) {
-  const { items, ...target } = await askUpload(from, `dm:${toUserId}`, fields);
+async function sendPicture(from: Device, toUserId: string, fields = {}, bytes = item.bytes) {
+  const asked = { items: [{ ...item, bytes }], ...fields };
+  const { items, ...target } = await askUpload(from, `dm:${toUserId}`, asked);
   const [{ mediaId }] = items;
   if (items[0].url) expect(await put(items[0])).toBe(200);
   from.send('dm-send', {
     toUserId,
     clientNonce: mediaId,
-    attachments: [{ ...attachment, mediaId }],
+    attachments: [{ ...attachment, bytes, mediaId }],
     ...(items[0].url ? await sendKeysFor(target, [{ mediaId, keyEnvelope }]) : {}),
   });
   const { message } = await from.next('dm', (f) => f.message.clientNonce === mediaId);
@@ -140,22 +141,38 @@ describe('the server does not take', () => {
     expect(await put(items[0])).toBe(409);
   });
 
-  test('more than a person has room for, until something is removed', async () => {
+  test('more than a person has room for, until something is removed or it is sent for a day', async () => {
     const [ada, ben] = [await join('ada'), await join('ben')];
-    mediaLimitsIn(practice.world).quotaBytes = 1500;
+    mediaLimitsIn(practice.world).quotaBytes = 2500;
     const { mediaId } = await sendPicture(ada, ben.id);
-    ada.send('media-upload-request', { conversationRef: `dm:${ben.id}`, items: [item] });
-    expect(await ada.next('media-upload-refused')).toMatchObject({
-      reason: 'quota',
-      usedBytes: 1000,
-      quotaBytes: 1500,
-    });
+    const conversationRef = `dm:${ben.id}`;
+    const other = { ...item, sha256: createHash('sha256').update('other').digest('hex') };
+    const refusal = async (fields: object) => {
+      ada.send('media-upload-request', { conversationRef, ...fields });
+      return ada.next('media-upload-refused');
+    };
+    // This one may still arrive; asked for again, it takes no more room.
+    await askUpload(ada, conversationRef);
+    await askUpload(ada, conversationRef);
+    const full = { reason: 'quota', usedBytes: 1000, quotaBytes: 2500 };
+    expect(await refusal({ items: [other] })).toMatchObject(full);
+    await sendPicture(ada, ben.id, { retention: '1d' });
+    expect(await refusal({ items: [other, item], retention: '1d' })).toMatchObject({ reason: 'rate' });
+
     ada.send('media-usage-req');
     expect((await ada.next('media-usage')).items).toMatchObject([{ mediaId, bytes: 1000 }]);
     ada.send('media-remove-server-copy', { mediaId });
     expect(await ada.next('media-usage')).toMatchObject({ removed: mediaId, usedBytes: 0, items: [] });
     expect(await fetchMedia(ben, mediaId)).toMatchObject({ reason: 'deleted' });
-    await askUpload(ada, `dm:${ben.id}`);
+    await askUpload(ada, conversationRef, { items: [other] });
+  });
+
+  test('and the largest copy is the first that is offered for removal', async () => {
+    const [ada, ben] = [await join('ada'), await join('ben')];
+    for (const bytes of [968, 1000, 984]) await sendPicture(ada, ben.id, {}, bytes);
+    ada.send('media-usage-req');
+    const { items } = await ada.next('media-usage');
+    expect(items.map(({ bytes }: typeof item) => bytes)).toEqual([1000, 984, 968]);
   });
 
   test('keys that nobody could use, or that are somebody else’s', async () => {
@@ -232,6 +249,28 @@ test('a channel has one key for its members, and a new one once somebody has lef
   await ben.settle();
   expect((await ask(ada)).epoch).toMatchObject({ epoch: 1, devices: [{ keyId: ada.keyId }] });
   expect(await fetchMedia(ben, mediaId)).toMatchObject({ reason: 'not-allowed' });
+});
+
+test('a new phone makes a channel a new key while nobody is there to hand on the old one', async () => {
+  const club = [...communitiesIn(practice.world).values()].find((c) => c.name === 'Lakeside Club')!;
+  const channelId = club.channels[0]!.id;
+  const epochFor = async (from: Device) =>
+    (await askUpload(from, `chan:${channelId}`, { epochs: true })).epoch;
+  const ada = await join('ada');
+  expect(await epochFor(ada)).toMatchObject({ epoch: 0 });
+  const cmk = generateCmk();
+  const [kcv, wrap] = [
+    cmkKcv(cmk, channelId, 0),
+    cmkWrapForDevice(cmk, channelId, 0, ada.keyId, ada.publicKey),
+  ];
+  ada.send('chan-epoch-commit', { channelId, epoch: 0, kcv, wraps: [{ keyId: ada.keyId, wrap }] });
+  await ada.next('chan-epoch-committed');
+  const phone = await join('ada');
+  expect(await epochFor(phone)).toMatchObject({ epoch: 0, kcv });
+  ada.close();
+  await vi.waitFor(async () => expect(await epochFor(phone)).toMatchObject({ epoch: 1 }));
+  // The old phone may have the new key, too.
+  expect((await epochFor(phone)).devices).toHaveLength(2);
 });
 
 test('an expired picture comes back from a phone that has it', async () => {

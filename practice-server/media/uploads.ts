@@ -14,20 +14,14 @@ import type { Concern } from '../concern';
 import { number, objects, text } from '../fields';
 import type { Client, Hub } from '../hub';
 import { newId } from '../ids';
-import type { World } from '../world';
 import { currentEpoch, epochFor } from './channelEpochs';
 import { devicesOf } from './deviceKeys';
 import { uploadLink } from './links';
-import { liveCopy, type Media, mediaIn, mediaLimitsIn, type Tier, type UploadItem } from './mediaRecords';
+import { type Media, mediaIn, mediaLimitsIn, type Tier, type UploadItem } from './mediaRecords';
+import { hasRoom, usedBytes } from './room';
 
 const UNSENT_LIFE_MS = 3_600_000;
 const TAG_BYTES = 16;
-
-/** How much of a person's media the server holds. */
-export const usedBytes = (userId: string, world: World): number =>
-  [...mediaIn(world).values()]
-    .filter((media) => media.ownerId === userId && (media.content || liveCopy(media, world)))
-    .reduce((sum, { item }) => sum + item.bytes, 0);
 
 type Item = UploadItem | MediaUploadRefusedReason;
 
@@ -83,10 +77,11 @@ export const uploads: Concern = {
       if (wrong) return refuse(wrong);
       const items = read as UploadItem[];
       if (!items.length || items.length > MAX_MEDIA_ATTACHMENTS_PER_MSG) return refuse('denied');
-      if (tier !== MEDIA_DIRECT) {
-        const [used, { quotaBytes }] = [usedBytes(me.id, world), mediaLimitsIn(world)];
-        const wanted = items.reduce((sum, { bytes }) => sum + bytes, 0);
-        if (used + wanted > quotaBytes) return refuse('quota', { usedBytes: used, quotaBytes });
+      if (tier !== MEDIA_DIRECT && !hasRoom(me.id, tier, items, world)) {
+        // Only time helps with what is kept for a day.
+        if (tier === '1d') return refuse('rate');
+        const { quotaBytes } = mediaLimitsIn(world);
+        return refuse('quota', { usedBytes: usedBytes(me.id, world), quotaBytes });
       }
       const epoch = inChannel && tier !== MEDIA_DIRECT ? currentEpoch(place, hub) : undefined;
       const granted = items.map((item) => {
