@@ -97,6 +97,22 @@ test('drafts end with their account', () => {
   expect([released, drafts.peekDraft(A)]).toEqual([['3', '1', '2', '4', '5'], null]);
 });
 
+test('what is half written in a secret chat stays in memory, and is nowhere among the drafts to be stored', () => {
+  const key = 'me|secret:ann';
+  drafts.resetDraftsForAccount('me');
+  const leave = drafts.registerLiveComposer(
+    key,
+    () => {},
+    () => draft('the code'),
+  );
+  expect(drafts.writtenDrafts()).toEqual([]);
+  leave();
+  drafts.stashDraft(key, draft('the code is'), release);
+  expect([drafts.writtenDrafts(), drafts.peekDraft(key)?.text]).toEqual([[], 'the code is']);
+  drafts.resetDraftsForAccount('ben');
+  expect(drafts.peekDraft(key)).toBeNull();
+});
+
 test('an update waits for drafts written lately', async () => {
   drafts.stashDraft(A, draft('hi'), release);
   const written = clock.now();

@@ -29,8 +29,14 @@ export type ComposerDraft<Item = unknown> = {
   readonly uploadRefusal: UploadRefusal | null;
 };
 
+/** A secret chat, by the friend's id. What is written there stays in memory. */
+export type SecretRef = `secret:${string}`;
+
 /** Names the account and the conversation. */
-export type DraftKey = `${string}|${ConversationRef}`;
+export type DraftKey = `${string}|${ConversationRef | SecretRef}`;
+
+/** Whatever the ids look like: rather one draft too few is stored than one that is secret. */
+const isSecretKey = (key: DraftKey): boolean => key.includes('|secret:');
 
 type WrittenText = Pick<ComposerDraft, 'text' | 'picked' | 'edits'>;
 export type WrittenDraft = WrittenText & { readonly key: DraftKey };
@@ -45,7 +51,7 @@ export const MAX_DRAFT_TRAYS = 5;
 
 export const draftKeyFor = (
   userId: string | null | undefined,
-  ref: ConversationRef | null | undefined,
+  ref: ConversationRef | SecretRef | null | undefined,
 ): DraftKey | null => (userId && ref ? `${userId}|${ref}` : null);
 
 /** A draft that holds no files. */
@@ -182,10 +188,10 @@ export class DraftStore {
     return 'draft';
   };
 
-  /** What was written, without the files, which are kept in another place. */
+  /** What was written and may be stored, without the files, which are kept in another place. */
   writtenDrafts = (): readonly WrittenDraft[] =>
     Array.from(this.standing(), ([key, { text, picked, edits }]) => ({ key, text, picked, edits }))
-      .filter((draft) => !isUnwritten(draft))
+      .filter((draft) => !isUnwritten(draft) && !isSecretKey(draft.key))
       .sort((a, b) => (a.key < b.key ? -1 : 1));
 
   /** The files of all drafts; their type is that of the composers which stashed them. */

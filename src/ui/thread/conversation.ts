@@ -12,7 +12,7 @@ import type { DirectSyncApi, MediaSyncApi } from '../../media/types';
 import type { FileHosts } from '../../media/viewer/shownFile';
 import type { PictureHosts } from '../../media/viewer/shownPicture';
 import type { Readable } from '../../state/store';
-import type { DraftStore } from '../../state/stores/drafts';
+import type { DraftStore, SecretRef } from '../../state/stores/drafts';
 import type { CallEvent } from '../../vocabulary/callRows';
 import type { CommandArg } from '../../vocabulary/chat/botCommands';
 import type { ChatMessage, SendExtras } from '../../vocabulary/chat/messages';
@@ -51,12 +51,12 @@ export interface Conversation {
   readonly title: string;
   /** Stands in place of the messages while there are none. */
   readonly emptyText: string;
-  /** Absent in secret threads, which keep nothing once closed. */
+  /** Absent in secret threads. */
   readonly ref?: ConversationRef;
+  /** Names the composer of a secret thread. */
+  readonly secretRef?: SecretRef;
   /** Where an unsent text waits while the thread is closed. */
   readonly drafts?: DraftStore;
-  /** Names the composer to the keyboard where no `ref` does. */
-  readonly restoreKey?: string;
   readonly isSecret?: boolean;
 
   readonly history: ConversationHistory;

@@ -111,7 +111,7 @@ export const createThread = (conversation: Conversation): Thread => ({
     video: null,
     newestInView: null,
   }),
-  draftKey: draftKeyFor(conversation.selfUserId, conversation.ref),
+  draftKey: draftKeyFor(conversation.selfUserId, conversation.ref ?? conversation.secretRef),
   composer: { current: null },
   list: { current: null },
 });

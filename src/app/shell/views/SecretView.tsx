@@ -17,7 +17,7 @@ interface SecretViewProps {
 
 /** Stays open while secret chats are off: what is half written must not end up in another composer. */
 export function SecretView({ selfUserId, friend }: SecretViewProps) {
-  const { gateway, navigation } = usePhone();
+  const { gateway, navigation, drafts } = usePhone();
   const { forwarded } = useOverShell();
   const { callBusy, startCall } = useCalling();
   const identity = useGatewayValue(gateway, (g) => g.secretIdentity);
@@ -34,6 +34,7 @@ export function SecretView({ selfUserId, friend }: SecretViewProps) {
           selfUserId={selfUserId}
           identity={identity}
           messages={messages}
+          drafts={drafts}
           onForwardOut={(message) =>
             forwarded.set({
               ...message,

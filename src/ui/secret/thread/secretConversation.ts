@@ -6,6 +6,7 @@ import { certifiedView } from '../../../secretchat/sync/syncState';
 import { secretThreadText } from '../../../secretchat/texts/thread';
 import { derived } from '../../../state/live';
 import { createStore, type Readable } from '../../../state/store';
+import type { DraftStore } from '../../../state/stores/drafts';
 import { subscribeToAll } from '../../../state/subscribeToAll';
 import { dmReceiptLabel, dmSeenMarkerId } from '../../../vocabulary/chat/receipts';
 import { MAX_TEXT_LEN } from '../../../vocabulary/limits';
@@ -46,6 +47,7 @@ export interface SecretSurroundings {
   readonly selfUserId: string;
   readonly identity: SecretIdentity;
   readonly messages: SecretMessages;
+  readonly drafts?: DraftStore;
   readonly onForwardOut: (message: ForwardedOut) => void;
 }
 
@@ -53,9 +55,9 @@ export interface SecretSurroundings {
 export const blocksComposer = (block: SecretSendBlock | null): boolean =>
   block !== null && block !== 'not-claimed';
 
-/** The secret chat with one friend. It keeps nothing that the person wrote once it is closed. */
+/** The secret chat with one friend. What the person was writing as it was closed waits in `drafts`, and there alone. */
 export function secretConversation(given: Readable<SecretSurroundings>): Conversation {
-  const { selfUserId, friend, identity, messages } = given.get();
+  const { selfUserId, friend, identity, messages, drafts } = given.get();
   const { userId } = friend;
   const { controller } = messages;
   const name = () => given.get().friend.displayName;
@@ -132,7 +134,8 @@ export function secretConversation(given: Readable<SecretSurroundings>): Convers
     subscribe: subscribeToAll(given, controller, identity.controller, refused),
     selfUserId,
     isSecret: true,
-    restoreKey: `secret:${userId}`,
+    secretRef: `secret:${userId}`,
+    drafts,
     get title() {
       return TEXT.title(name());
     },

@@ -47,7 +47,6 @@ export function useComposer(): ComposerModel {
   const isPanelOpen = useThreadState(({ drawer, formatOpen }) => drawer !== 'off' || formatOpen);
   useBackLayer(isPanelOpen, 'composerPanel', model.closePanel);
   const isCovered = useThreadState(coversComposer);
-  const { restoreKey, title } = conversation;
-  useRestoreKeyboardOnResume(model.field, draftKey ?? restoreKey ?? title, isCovered);
+  useRestoreKeyboardOnResume(model.field, draftKey ?? conversation.title, isCovered);
   return model;
 }
