@@ -110,6 +110,28 @@ test('the leave of the owner, whom nobody stands above, is granted at once', asy
   const { requests } = await cleo.next('leave-requests', scoped('mine'));
   expect(requests[0]).toMatchObject({ state: 'approved', decidedBy: cleo.id });
   expect((await ben.next('team-absence-update')).userId).toBe(cleo.id);
+  cleo.send('leave-request-cancel', here({ requestId: requests[0].id, approved: true }));
+  await cleo.next('leave-requests', ({ requests: [own] }) => own.state === 'cancelled');
+  expect((await cleo.settle()).map(({ type }) => type)).not.toContain('time-notice');
+});
+
+test('leave of a year that is over also changes what was carried out of it', async () => {
+  const { ben, ada } = people;
+  const now = practice.world.now();
+  const leaveYear = `${Number(today.slice(0, 4)) + 1}`;
+  const { hoursOn } = memberTime(company, ben.id, now);
+  const fromDay = [1, 2, 3, 4, 5, 6, 7]
+    .map((ago) => shiftDay(`${leaveYear}-01-01`, -ago))
+    .find((day) => hoursOn(day)?.length);
+  ask({ fromDay, toDay: fromDay });
+  const { id } = await mine();
+  practice.pass(Date.parse(`${leaveYear}-01-05`) - now);
+  await ben.settle();
+  ben.send('leave-balance-req', here({ userId: ben.id, leaveYear }));
+  const before = (await ben.next('leave-balance')).remainingMinutes;
+  ada.send('leave-request-decide', here({ requestId: id, approve: true }));
+  const after = await ben.next('leave-balance', (f) => f.leaveYear === leaveYear);
+  expect(after.remainingMinutes).toBe(before - 480);
 });
 
 test('a request that waits is brought to mind, and goes to the owner while the others are away', async () => {
@@ -153,6 +175,25 @@ test('hours are moved by an approval, unless they changed meanwhile', async () =
   ]);
   ada.send('schedule-change-decide', here({ requestId: second.id, approve: true }));
   expect(await refusal('ada')).toEqual([expect.stringMatching('have changed since they asked'), second.id]);
+});
+
+test('hours aren’t moved onto a day that has become leave, or its hours would be lost', async () => {
+  const { ben, ada } = people;
+  const changes = [
+    { dayKey: monday, blocks: [{ startMinute: 540, minutes: 420 }] },
+    { dayKey: shiftDay(monday, 1), blocks: [{ startMinute: 540, minutes: 540 }] },
+  ];
+  ben.send('schedule-change-request', here({ changes }));
+  const { requests } = await ada.next('schedule-requests', scoped('pending'));
+  ask({ fromDay: shiftDay(monday, 1) });
+  ada.send('leave-request-decide', here({ requestId: (await mine()).id, approve: true }));
+  await ben.next('time-notice');
+  const decide = (approve: boolean) =>
+    ada.send('schedule-change-decide', here({ requestId: requests[0].id, approve }));
+  decide(true);
+  expect((await refusal('ada'))[0]).toMatch(`${shiftDay(monday, 1)} is covered by approved leave.`);
+  decide(false);
+  expect((await ben.next('time-notice')).outcome).toBe('declined');
 });
 
 test('somebody who is flexible moves hours within a day at once', async () => {

@@ -24,6 +24,7 @@ import type { Hub } from '../hub';
 import { newId } from '../ids';
 import { awayToday } from './absences';
 import {
+  type CompanyTime,
   decidersOf,
   horizonOf,
   memberTime,
@@ -43,6 +44,12 @@ interface OwnChange {
   readonly direct: boolean;
 }
 
+/** A day of the change on which there is approved leave: it was charged for the hours as they are. */
+function dayOnLeave(time: CompanyTime, userId: string, changes: readonly DayChange[]) {
+  const cover = coverOf(time, userId);
+  return changes.find(({ dayKey }) => cover.has(dayKey))?.dayKey;
+}
+
 /** What a member wants to work, checked against everything that their own changes have to keep. */
 function readChange({ company, time, me, frame, hub }: TimeAsk): OwnChange | string {
   const { today, nowMinute, hoursOn, normalOn, rulesOn } = memberTime(company, me, hub.world.now());
@@ -55,8 +62,7 @@ function readChange({ company, time, me, frame, hub }: TimeAsk): OwnChange | str
     })
     .sort((a, b) => compareDays(a.dayKey, b.dayKey));
   const { firstDay, lastDay } = hoursEditWindow(today, horizonOf(company));
-  const cover = coverOf(time, me);
-  const onLeave = changes.find(({ dayKey }) => cover.has(dayKey));
+  const onLeave = dayOnLeave(time, me, changes);
   const tooLong = overlongDay(changes, today);
   const real = changes.filter(({ from, to }) => !sameDayBlocks(from, to));
   const canManageOwn = hasPerm(rightsOf(company, me), PERM.MANAGE_OWN_SCHEDULE);
@@ -66,7 +72,7 @@ function readChange({ company, time, me, frame, hub }: TimeAsk): OwnChange | str
     (changes.some(({ dayKey }) => !hoursOn(dayKey)) ? 'You have no working schedule on that day.' : null) ??
     validateChangeWindow(changes, { earliestDay: firstDay, latestDay: lastDay }) ??
     validateNeutral(changes) ??
-    (onLeave ? TIME_REFUSALS.ownDayCoveredByLeave(onLeave.dayKey) : null) ??
+    (onLeave ? TIME_REFUSALS.ownDayCoveredByLeave(onLeave) : null) ??
     (tooLong ? TIME_REFUSALS.dayTooLong(tooLong) : null) ??
     plan.refusals[0]?.reason;
   return refusal ?? { changes, direct: plan.direct };
@@ -169,6 +175,8 @@ const decide = onPending(({ company, time, me, frame, hub }, request) => {
   const { hoursOn } = memberTime(company, userId, hub.world.now());
   if (approve && staleDayKeys(changes, hoursOn).length > 0)
     return 'Their hours have changed since they asked. They have to ask again.';
+  const onLeave = approve && dayOnLeave(time, userId, changes);
+  if (onLeave) return TIME_REFUSALS.dayCoveredByLeave(onLeave);
   const note = text(frame, 'note').slice(0, MAX_SCHEDULE_NOTE_LEN);
   const outcome = approve ? 'approved' : 'declined';
   const next = {

@@ -175,9 +175,10 @@ const cancel = settle(
     const ability = timeAbility('cancelApprovedLeave', actor, subject, { ...about, span: request, todayKey });
     return refusalOf(ability) ?? { state: 'cancelled', cancelledBy: me, cancelledAt: now };
   },
-  ({ company, hub }, request, before) => {
+  ({ company, me, hub }, request, before) => {
     const told = before.state === 'approved' && before.decidedBy;
-    if (told) notifyTime(company, [told], { kind: 'cancelled', item: leaveItem(request) }, hub);
+    if (told && told !== me)
+      notifyTime(company, [told], { kind: 'cancelled', item: leaveItem(request) }, hub);
   },
 );
 

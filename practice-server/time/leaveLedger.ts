@@ -126,7 +126,7 @@ export function balanceOf(
   };
 }
 
-export const yearsOf = ({ fromDay, toDay }: Pick<StoredLeave, 'fromDay' | 'toDay'>): string[] => [
+const yearsOf = ({ fromDay, toDay }: Pick<StoredLeave, 'fromDay' | 'toDay'>): string[] => [
   ...new Set([fromDay, toDay].map(leaveYearOfDay)),
 ];
 

@@ -1,13 +1,15 @@
 // What the member and those who decide see of leave.
 import type { DaySpan } from '../../src/time/leave/absences';
+import { leaveYearOfDay } from '../../src/time/leave/leaveDays';
 import type { LeaveRequest } from '../../src/time/records';
 import { PERM } from '../../src/vocabulary/community/permissions';
+import { laterDay } from '../../src/vocabulary/dates/calendar';
 import { given } from '../../src/vocabulary/given';
 import type { CommunityRecord } from '../communities/communityRecords';
 import type { Hub } from '../hub';
 import { awayToday } from './absences';
 import { decidersOf, memberTime, type StoredLeave, timeOf } from './companyTime';
-import { balanceOf, balancesAfter, sickRefunds, yearsOf } from './leaveLedger';
+import { balanceOf, balancesAfter, sickRefunds } from './leaveLedger';
 
 function leaveView(company: CommunityRecord, stored: StoredLeave, now: number): LeaveRequest {
   const { pot: _, ...request } = stored;
@@ -61,7 +63,11 @@ export function tellLeave(company: CommunityRecord, request: StoredLeave, hub: H
   tellBalances(company, request.userId, request, hub);
 }
 
-/** The member's balance of each year that these days touch. */
+/** The member's balance of each year that these days touch, and of those after: what is left goes into the next. */
 export function tellBalances(company: CommunityRecord, userId: string, days: DaySpan, hub: Hub): void {
-  for (const year of yearsOf(days)) hub.push([userId], balanceFrame(company, userId, year, hub.world.now()));
+  const now = hub.world.now();
+  const { today } = memberTime(company, userId, now);
+  const lastYear = Number(leaveYearOfDay(laterDay(days.toDay, today))) + 1;
+  for (let year = Number(leaveYearOfDay(days.fromDay)); year <= lastYear; year++)
+    hub.push([userId], balanceFrame(company, userId, String(year), now));
 }
