@@ -173,20 +173,23 @@ function drawBlock(block: BodyBlock, key: number, ink: Ink): ReactNode {
           {drawBlocks(block.kids, { ...ink, quoted: true })}
         </View>
       );
-    case 'list':
+    case 'list': {
+      const { numbers } = block;
+      const digits = String(numbers?.at(-1) ?? '').length;
       return (
         <View key={key} role="list" style={styles.list}>
           {block.items.map((item, i) => (
             // biome-ignore lint/suspicious/noArrayIndexKey: an item is known by its place alone
             <View key={i} role="listitem" style={styles.item}>
-              <Text style={[styles.body, styles.marker, colour]}>
-                {block.ordered ? `${block.start + i}.` : '•'}
+              <Text style={[styles.body, styles.marker, digits > 1 && { minWidth: 12 + 8 * digits }, colour]}>
+                {numbers ? `${numbers[i]}.` : '•'}
               </Text>
               <View style={styles.itemBlocks}>{drawBlocks(item, ink)}</View>
             </View>
           ))}
         </View>
       );
+    }
     case 'hr':
       return <View key={key} role="separator" style={[styles.rule, colours.rule]} />;
   }
@@ -251,7 +254,7 @@ const styles = createStyles({
   quote: { borderLeftWidth: 3, paddingLeft: space.sm, gap: space.sm },
   list: { gap: space.xs },
   item: { flexDirection: 'row' },
-  marker: { minWidth: 20 },
+  marker: { minWidth: 20, paddingEnd: space.xs, flexShrink: 0 },
   itemBlocks: { flexShrink: 1, minWidth: 0, gap: space.sm },
   rule: { height: StyleSheet.hairlineWidth },
 });

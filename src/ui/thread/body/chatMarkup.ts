@@ -1,10 +1,11 @@
 // The chat's own flavour of Markdown: spoilers between "||", underline between "__", and what guards the
 // screens against the markup and the links of strangers.
 import type { Data, Link, Nodes, Parent, PhrasingContent, Root } from 'mdast';
-import { fromMarkdown, type Options } from 'mdast-util-from-markdown';
+import { type Extension, fromMarkdown } from 'mdast-util-from-markdown';
 import { gfmFromMarkdown } from 'mdast-util-gfm';
 import { gfm } from 'micromark-extension-gfm';
 import { urlTransform } from './linkSafety';
+import { indentBefore, isInWord, type Syntax, type TextConstruct, typedSyntax, typedTree } from './typedText';
 
 export { type FormatId, MARKUP_ACTIONS, type MarkupEdit } from './markupActions';
 
@@ -17,12 +18,22 @@ interface ChatMark {
   readonly underline?: boolean;
   readonly userId?: string;
   readonly name?: string;
+  /** As it was written before the item of an ordered list. */
+  readonly number?: number;
+  /** Signs that are kept as text on both sides. */
+  readonly typed?: string;
+  /** The blanks before a block. */
+  readonly indent?: string;
 }
 
 type MarkedData = Data & { chat?: ChatMark };
 
 export const markOf = (element: Nodes): ChatMark | undefined =>
   (element.data as MarkedData | undefined)?.chat;
+
+const mark = (element: Nodes, chat: ChatMark): void => {
+  (element as { data?: MarkedData }).data = { chat: { ...markOf(element), ...chat } };
+};
 
 export const classesOf = (element: Nodes): readonly string[] => markOf(element)?.classes ?? [];
 
@@ -54,9 +65,6 @@ export function walk(tree: Nodes, visitor: Visitor): void {
 const PIPE = 124;
 const SPOILER_EDGE = 'spoilerEdge';
 
-type Syntax = NonNullable<Options['extensions']>[number];
-type TextConstruct = Extract<NonNullable<Syntax['text']>[number], { tokenize: unknown }>;
-
 // A token of its own, so that an escaped "\||" and a "||" in code never come to look like an edge.
 const spoilerEdge: TextConstruct = {
   name: SPOILER_EDGE,
@@ -68,6 +76,23 @@ const spoilerEdge: TextConstruct = {
       effects.consume(second);
       effects.exit(SPOILER_EDGE as 'data');
       return ok;
+    };
+  },
+};
+
+const isDigit = (code: number | null) => code !== null && code >= 48 && code <= 57;
+
+/** "4*5*3" is a size. */
+const timesSign: TextConstruct = {
+  name: 'timesSign',
+  tokenize(effects, ok, nok) {
+    const isAfterDigit = isDigit(this.previous);
+    return (star) => {
+      if (!isAfterDigit) return nok(star);
+      effects.enter('data');
+      effects.consume(star);
+      effects.exit('data');
+      return (next) => (isDigit(next) ? ok(next) : nok(next));
     };
   },
 };
@@ -85,7 +110,7 @@ const NO_MARKUP = [
 ];
 
 const WITH_ADDRESSES = gfm();
-const [BRACKET, TILDE] = [91, 126];
+const [STAR, BRACKET, TILDE] = [42, 91, 126];
 /** Looks for an address at the beginning of every word, which is most of what a long text costs. */
 const WITHOUT_ADDRESSES: Syntax = {
   ...WITH_ADDRESSES,
@@ -93,30 +118,40 @@ const WITHOUT_ADDRESSES: Syntax = {
 };
 const ADDRESS = /@|https?:|www\./i;
 
-const optionsWith = (syntax: Syntax): Options => ({
-  extensions: [syntax, { disable: { null: NO_MARKUP }, text: { [PIPE]: spoilerEdge } }],
-  mdastExtensions: [
-    gfmFromMarkdown(),
-    {
-      enter: {
-        [SPOILER_EDGE](token) {
-          this.enter({ type: SPOILER_EDGE, value: '||' } as never, token);
-        },
-      },
-      exit: {
-        [SPOILER_EDGE](token) {
-          this.exit(token);
-        },
-      },
+const CHAT_SYNTAX: Syntax = {
+  disable: { null: NO_MARKUP },
+  text: { [PIPE]: spoilerEdge, [STAR]: timesSign },
+};
+const CHAT_TREE: Extension = {
+  enter: {
+    [SPOILER_EDGE](token) {
+      this.enter({ type: SPOILER_EDGE, value: '||' } as never, token);
     },
-  ],
-});
-const options = optionsWith(WITH_ADDRESSES);
-const optionsWithoutAddresses = optionsWith(WITHOUT_ADDRESSES);
+  },
+  exit: {
+    [SPOILER_EDGE](token) {
+      this.exit(token);
+    },
+    listItemValue(token) {
+      mark(this.stack.at(-1) as Nodes, { number: Number(this.sliceSerialize(token)) });
+    },
+  },
+};
+const TREE = [...gfmFromMarkdown(), CHAT_TREE];
+
+export interface Reading {
+  /** Keeps what nobody sees of a text's words, but wants to have when copying them. */
+  readonly toCopy?: boolean | undefined;
+}
 
 /** The tree holds edges of spoilers until `remarkChatFlavour` has gone over it. */
-export const parseMarkdown = (text: string): Root =>
-  fromMarkdown(text, ADDRESS.test(text) ? options : optionsWithoutAddresses);
+export function parseMarkdown(text: string, { toCopy }: Reading = {}): Root {
+  const syntax = [ADDRESS.test(text) ? WITH_ADDRESSES : WITHOUT_ADDRESSES, CHAT_SYNTAX];
+  return fromMarkdown(text, {
+    extensions: toCopy ? [...syntax, typedSyntax] : syntax,
+    mdastExtensions: toCopy ? [...TREE, typedTree] : TREE,
+  });
+}
 
 const isEdge = (element: Nodes): boolean => (element.type as string) === SPOILER_EDGE;
 const textOf = (value: string): PhrasingContent => ({ type: 'text', value });
@@ -175,14 +210,26 @@ function foldSpoilers(children: readonly PhrasingContent[], source: string): Phr
   return out;
 }
 
+function markTyped(element: Nodes, source: string): void {
+  const { type, position } = element;
+  if (type === 'strong' || type === 'emphasis') {
+    const isStar = source[position?.start.offset ?? -1] === '*';
+    if (isStar && isInWord(source, position)) mark(element, { typed: type === 'strong' ? '**' : '*' });
+  } else if (type === 'paragraph' || type === 'list' || type === 'code') {
+    const indent = indentBefore(source, element);
+    if (indent) mark(element, { indent });
+  }
+}
+
 /** A pass over a tree fresh from `parseMarkdown`. */
 export const remarkChatFlavour =
-  () =>
+  ({ toCopy }: Reading = {}) =>
   (tree: Root, source: string): void =>
     walk(tree, (element) => {
       if (element.type === 'strong' && source[element.position?.start.offset ?? -1] === '_') {
-        (element as { data?: MarkedData }).data = { chat: { underline: true } };
+        mark(element, { underline: true });
       }
+      if (toCopy) markTyped(element, source);
       if (!('children' in element)) return;
       const parent: Parent = element;
       if (parent.children.some((child) => isEdge(child) || child.type === 'link')) {

@@ -8,9 +8,16 @@ test.each([
   ['as _typed', 'as _typed'],
   ['a **b** ||secret *x*|| @Ann', 'a b [spoiler] @Ann'],
   ['[site](https://a.bc) [a.bc](https://x.example)', 'site a.bc (⚠ goes to x.example)'],
-  ['# a\n\n3. a\n4. b\n\n   c', 'a\n\n3. a\n4. b\n   \n   c'],
+  ['# a\n\n3. a\n4. b\n\n   c', 'a\n\n3. a\n4. b\n\n   c'],
   ['> a\n>\n> b\n\n---', '> a\n> \n> b\n\n---'],
   ['```js\n*a*\n\n```', '*a*'],
+  // Passwords, paths and code.
+  ['is ab*cd*ef! or x!*y* and **all** of "*it*"', 'is ab*cd*ef! or x!*y* and all of "it"'],
+  ['*.a in C:\\_b\\*.txt, \\\\host\\c, *d*', '*.a in C:\\_b\\*.txt, \\\\host\\c, d'],
+  ['run *a* \\\n    -b\n\n  c\n\n\td\n\t\te', 'run a \\\n    -b\n\n  c\n\n\td\n\t\te'],
+  ['a:\n  - b: *1*\n    c: 2\n  - d\ne', 'a:\n\n  - b: 1\n    c: 2\n  - d\ne'],
+  ['这是**重点**内容', '这是重点内容'],
+  ['\\`||a||\\` [a\\_b](https://a.bc/d\\_e)', '\\`[spoiler]\\` a\\_b'],
 ])('%j copies as %j', (body, plain) => expect(copied(body)).toBe(plain));
 
 test('a text too rich in markup to be read at once keeps its spoilers to itself', () => {

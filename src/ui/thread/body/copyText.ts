@@ -56,7 +56,8 @@ function inlinePlain(inline: BodyInline): string {
   }
 }
 
-const blocksPlain = (blocks: readonly BodyBlock[]): string => blocks.map(blockPlain).join('\n\n');
+const blocksPlain = (blocks: readonly BodyBlock[]): string =>
+  blocks.map((block) => (block.indent ?? '') + blockPlain(block)).join('\n\n');
 
 function blockPlain(block: BodyBlock): string {
   switch (block.k) {
@@ -69,11 +70,8 @@ function blockPlain(block: BodyBlock): string {
       return blocksPlain(block.kids).replace(/^/gm, '> ');
     case 'list':
       return block.items
-        .map((item, i) => {
-          const marker = block.ordered ? `${block.start + i}. ` : '- ';
-          return marker + blocksPlain(item).replaceAll('\n', '\n   ');
-        })
-        .join('\n');
+        .map((item, i) => (block.numbers ? `${block.numbers[i]}. ` : '- ') + blocksPlain(item))
+        .join(`\n${block.indent ?? ''}`);
     case 'hr':
       return '---';
   }
@@ -83,7 +81,7 @@ const parsedPlain = (parsed: ParsedMessageBody): string =>
   parsed.kind === 'plain' ? parsed.text : blocksPlain(parsed.blocks);
 
 export function bodyCopyText(body: string, { mentions }: CopyOptions): CopyText {
-  const parsed = parseMessageBody(body, { mentions });
+  const parsed = parseMessageBody(body, { mentions, toCopy: true });
   if (parsed.kind === 'md' || !isLongBody(body) || !body.includes('||'))
     return { plain: parsedPlain(parsed) };
   // Too rich in markup to be read at once; but its reader shows it in pieces, and hides their spoilers.
@@ -91,7 +89,11 @@ export function bodyCopyText(body: string, { mentions }: CopyOptions): CopyText 
   const plain = longChunks(body).reduce((before, { text, tight }, i) => {
     const gap = i === 0 ? '' : tight ? '\n' : '\n\n';
     const isRead = budget.spend(text);
-    return before + gap + (isRead ? parsedPlain(parseMessageBody(text, { mentions })) : coverSpoilers(text));
+    return (
+      before +
+      gap +
+      (isRead ? parsedPlain(parseMessageBody(text, { mentions, toCopy: true })) : coverSpoilers(text))
+    );
   }, '');
   return { plain };
 }

@@ -75,6 +75,7 @@ test.each<[FormatId, string, string]>([
   ['bold', 'a ⟦b⟧', 'a **⟦b⟧**'],
   ['italic', 'a **⟦b⟧**', 'a ***⟦b⟧***'],
   ['underline', 'h⟦ell⟧o', '__⟦hello⟧__'],
+  ['italic', '4⟦5⟧6', '*⟦456⟧*'],
   ['bold', 'x ⟦⟧', 'x **⟦text⟧**'],
   ['spoiler', '⟦a ||b|| c⟧', '||⟦a b c⟧||'],
   ['code', '⟦a`b⟧', '``⟦a`b⟧``'],

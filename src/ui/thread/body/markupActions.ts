@@ -98,13 +98,16 @@ function marksAround(text: string, { from, to }: Range, char: string): Range & {
 }
 
 /** Whether a mark between these two characters can open, or seen from the other side close. */
-const canStand = (beyond: string | undefined, within: string | undefined, wholeWords: boolean) =>
-  isBlank(beyond) || (isPunctuation(beyond) && beyond !== '\\') || !(wholeWords || isPunctuation(within));
+function canStand(mark: string, beyond = ' ', within = ''): boolean {
+  if (isBlank(beyond) || (isPunctuation(beyond) && beyond !== '\\')) return true;
+  const isTimes = mark === '*' && /^\d\d$/.test(beyond + within);
+  return !(mark === '__' || isTimes || isPunctuation(within));
+}
 
-function markable(text: string, range: Range, wholeWords: boolean): Range {
+function markable(text: string, range: Range, mark: string): Range {
   let { from, to } = range;
-  while (!canStand(text[from - 1], text[from], wholeWords)) from--;
-  while (!canStand(text[to], text[to - 1], wholeWords)) to++;
+  while (!canStand(mark, text[from - 1], text[from])) from--;
+  while (!canStand(mark, text[to], text[to - 1])) to++;
   return { from, to };
 }
 
@@ -112,7 +115,6 @@ const endsInEscape = (text: string) => /(?:^|[^\\])(?:\\\\)*\\$/.test(text);
 
 function inline(mark: string): MarkupAction {
   const char = mark.charAt(0);
-  const wholeWords = char === '_';
   const isMarked = (count: number) => (mark === '*' ? count % 2 === 1 : count >= mark.length);
   return (edit) => {
     const { text } = edit;
@@ -135,7 +137,7 @@ function inline(mark: string): MarkupAction {
     return rewritten(
       text,
       ranges.map((piece) => {
-        const { from, to } = char === '|' ? piece : markable(text, piece, wholeWords);
+        const { from, to } = char === '|' ? piece : markable(text, piece, mark);
         let inner = text.slice(from, to);
         if (char === '|') inner = inner.replaceAll('||', '');
         if (endsInEscape(inner)) inner += '\\';

@@ -10,7 +10,7 @@ function brief(item: BodyBlock | BodyInline): string {
   if (item.k === 'text') return item.text;
   if (item.k === 'pre') return `pre[${item.lang ?? ''}](${item.text})`;
   if (item.k === 'list') {
-    return `list[${item.ordered ? item.start : '-'}](${item.items.map((i) => i.map(brief).join(' / ')).join(' | ')})`;
+    return `list[${item.numbers ?? '-'}](${item.items.map((i) => i.map(brief).join(' / ')).join(' | ')})`;
   }
   if (item.k === 'mention') return `<${item.name}${item.me ? ' me' : ''}${item.bot ? ' bot' : ''}>`;
   if (item.k === 'link') {
@@ -33,13 +33,15 @@ test.each([
   ['**a** *b* _c_ __d__ ~~e~~ `f`', 'strong(a) em(b) em(c) u(d) strike(e) code(f)'],
   ['# a\n### b\n#### c', 'h1(a) / h3(b) / c'],
   ['```js\nx\n```\n\n    y', 'pre[js](x) / pre[](y)'],
-  ['3. a\n4. b\n\n- c', 'list[3](a | b) / list[-](c)'],
+  ['3. a\n4. b\n\n- c', 'list[3,4](a | b) / list[-](c)'],
+  ['24. a\n31. b\n31. c\n1. d', 'list[24,31,32,33](a | b | c | d)'],
   ['> a\n>\n> b\n\n---', 'quote(a / b) / hr'],
   ['| a | b |\n|---|---|\n| c | d |\n| | |', 'a b / c d'],
   ['a  \nb\nc', 'plain'],
   ['*a*  \nb\nc', 'em(a)brb\nc'],
   ['```js', 'plain'],
   ['a_b 3 - 1 = 2', 'a_b 3 - 1 = 2'],
+  ['4*5*3 m, *2*3* a*b*c', '4*5*3 m, em(2*3) aem(b)c'],
 ])('%j is read as %s', (text, expected) => expect(read(text)).toBe(expected));
 
 test.each<string[]>([

@@ -1,11 +1,12 @@
 // Turns the text of a message into the few kinds of blocks and runs that the screens draw and copy.
-import type { Nodes } from 'mdast';
+import type { List, Nodes } from 'mdast';
 import type { Mention } from '../../../vocabulary/chat/messages';
 import {
   classesOf,
   MENTION_CLASS,
   markOf,
   parseMarkdown,
+  type Reading,
   remarkChatFlavour,
   SPOILER_CLASS,
 } from './chatMarkup';
@@ -32,24 +33,28 @@ export type BodyInline =
       readonly bot: boolean;
     };
 
-export type BodyBlock =
+export type BodyBlock = {
+  /** The blanks before it, in a text to be copied. */
+  readonly indent?: string;
+} & (
   | { readonly k: 'p'; readonly kids: readonly BodyInline[] }
   | { readonly k: 'h'; readonly level: 1 | 2 | 3; readonly kids: readonly BodyInline[] }
   | { readonly k: 'pre'; readonly text: string; readonly lang?: string }
   | { readonly k: 'quote'; readonly kids: readonly BodyBlock[] }
   | {
       readonly k: 'list';
-      readonly ordered: boolean;
-      readonly start: number;
       readonly items: readonly (readonly BodyBlock[])[];
+      /** Of each item, in an ordered list. */
+      readonly numbers?: readonly number[];
     }
-  | { readonly k: 'hr' };
+  | { readonly k: 'hr' }
+);
 
 export type ParsedMessageBody =
   | { readonly kind: 'plain'; readonly text: string }
   | { readonly kind: 'md'; readonly blocks: readonly BodyBlock[] };
 
-interface BodyOptions {
+interface BodyOptions extends Reading {
   readonly mentions?: readonly Mention[] | undefined;
   readonly selfId?: string | undefined;
 }
@@ -90,6 +95,8 @@ function normalizeInline(element: Nodes): BodyInline[] {
     ];
   }
   const kids = 'children' in element ? inlinesOf(element.children) : [];
+  const sign = markOf(element)?.typed;
+  if (sign) return [{ k: 'text', text: sign }, ...kids, { k: 'text', text: sign }];
   if (classes.includes(SPOILER_CLASS)) return [{ k: 'spoiler', kids }];
   switch (element.type) {
     case 'text':
@@ -117,7 +124,22 @@ function normalizeInline(element: Nodes): BodyInline[] {
 
 const typed = (text: string): BodyBlock => ({ k: 'p', kids: [{ k: 'text', text }] });
 
-const blocksOf = (children: readonly Nodes[]): BodyBlock[] => children.flatMap(normalizeBlock);
+const blocksOf = (children: readonly Nodes[]): BodyBlock[] =>
+  children.flatMap((child) => {
+    const blocks = normalizeBlock(child);
+    const indent = markOf(child)?.indent;
+    return indent === undefined ? blocks : blocks.map((block) => ({ ...block, indent }));
+  });
+
+/** As they were written: dates and answers to single questions leave numbers out, and mean it. */
+function numbersOf({ start, children }: List): number[] {
+  let next = start ?? 1;
+  return children.map((item) => {
+    const number = Math.max(next, markOf(item)?.number ?? next);
+    next = number + 1;
+    return number;
+  });
+}
 
 function normalizeBlock(element: Nodes): BodyBlock[] {
   switch (element.type) {
@@ -141,7 +163,7 @@ function normalizeBlock(element: Nodes): BodyBlock[] {
     }
     case 'list': {
       const items = element.children.map((item) => blocksOf(item.children));
-      return [{ k: 'list', ordered: element.ordered === true, start: element.start ?? 1, items }];
+      return [{ k: 'list', items, ...(element.ordered && { numbers: numbersOf(element) }) }];
     }
     case 'thematicBreak':
       return [{ k: 'hr' }];
@@ -177,7 +199,7 @@ function hasText(block: BodyBlock): boolean {
 /** Never throws: what can't be read as markup is drawn as typed. */
 export function parseMessageBody(
   text: string,
-  { mentions = [], selfId }: BodyOptions = {},
+  { mentions = [], selfId, toCopy }: BodyOptions = {},
 ): ParsedMessageBody {
   const plain: ParsedMessageBody = { kind: 'plain', text };
   if (
@@ -189,8 +211,8 @@ export function parseMessageBody(
     return plain;
   }
   try {
-    const tree = parseMarkdown(text);
-    remarkChatFlavour()(tree, text);
+    const tree = parseMarkdown(text, { toCopy });
+    remarkChatFlavour({ toCopy })(tree, text);
     remarkMention({ mentions, selfId })(tree);
     const blocks = blocksOf(tree.children);
     return blocks.some(hasText) ? { kind: 'md', blocks } : plain;
