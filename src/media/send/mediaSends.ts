@@ -90,9 +90,9 @@ export class MediaSends {
 
   /** Puts back into the composers what the end of the app cut off. To be called when it is known who writes. */
   restore = (): Promise<void> =>
-    this.hosts.unsent.giveBack(({ key, text, picked, retention, isWaiting, items: tray }) => {
+    this.hosts.unsent.giveBack(({ key, isWaiting, items: tray, ...written }) => {
       const uploadError = isWaiting ? null : 'upload-failed';
-      const draft = { text, picked, tray, retention, uploadError, uploadRefusal: null };
+      const draft = { ...written, tray, uploadError, uploadRefusal: null };
       this.hosts.drafts.handBack(key, draft, () => {});
     });
 
@@ -141,7 +141,7 @@ export class MediaSends {
     tray: readonly PreparedMedia[],
     failure?: FailedUpload,
   ): void {
-    const { key, text, picked, retention, title } = message;
+    const { key, text, picked, replyTarget, retention, title } = message;
     const { drafts, notices } = this.hosts;
     // The person knows why it comes back.
     const told = send.signal.aborted ? undefined : failure;
@@ -150,7 +150,7 @@ export class MediaSends {
     send.end();
     const place = drafts.handBack(
       key,
-      { text, picked, tray, retention, uploadError, uploadRefusal },
+      { text, picked, replyTarget, tray, retention, uploadError, uploadRefusal },
       // Its contents go when nobody holds them any more.
       () => {},
     );

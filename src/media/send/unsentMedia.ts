@@ -6,7 +6,7 @@ import { KeptValue } from '../../state/keptValue';
 import { createStore } from '../../state/store';
 import type { StoreCell } from '../../state/storeCell';
 import type { DraftKey } from '../../state/stores/drafts';
-import type { Mention } from '../../vocabulary/chat/messages';
+import type { Mention, ReplyTarget } from '../../vocabulary/chat/messages';
 import { MAX_MEDIA_ATTACHMENTS_PER_MSG, type RetentionPick } from '../../vocabulary/files/media';
 import { newId } from '../../vocabulary/ids';
 import { isObject } from '../../vocabulary/jsonObject';
@@ -18,6 +18,7 @@ export interface SentDraft {
   readonly key: DraftKey;
   readonly text: string;
   readonly picked: readonly Mention[];
+  readonly replyTarget?: ReplyTarget | null;
   /** As the person chose it. */
   readonly retention: RetentionPick | null;
   /** Nobody has tried to send it yet. Its text is kept with the other drafts. */
@@ -64,13 +65,14 @@ export class UnsentMedia {
    * Gives the function that strikes it out again, once the message has gone or is noted elsewhere. Until then the
    * contents of its items must not be let go.
    */
-  note({ key, text, picked, retention, isWaiting }: SentDraft, items: readonly PreparedMedia[]): () => void {
+  note(draft: SentDraft, items: readonly PreparedMedia[]): () => void {
+    const { key, text, picked, replyTarget, retention, isWaiting } = draft;
     const id = newId();
     const stored = items.map(({ file: _, ...item }): StoredItem => item);
     this.noted.set(id, stored);
     this.kept.change((entries) => [
       ...entries,
-      { id, key, text, picked, retention, isWaiting, items: stored },
+      { id, key, text, picked, replyTarget, retention, isWaiting, items: stored },
     ]);
     void this.copy(items);
     return () => {

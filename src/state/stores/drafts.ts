@@ -1,7 +1,7 @@
 // What stands unsent in the composers of the conversations. Lives in memory; others keep copies of it.
 import type { Clock } from '../../platform/clock';
 import { createListeners } from '../../platform/listeners';
-import type { Mention } from '../../vocabulary/chat/messages';
+import type { Mention, ReplyTarget } from '../../vocabulary/chat/messages';
 import type { ConversationRef } from '../../vocabulary/chat/places';
 import type { RetentionPick, UploadRefusal } from '../../vocabulary/files/media';
 
@@ -20,6 +20,7 @@ export interface UnsavedEdit {
 export type ComposerDraft<Item = unknown> = {
   readonly text: string;
   readonly picked: readonly Mention[];
+  readonly replyTarget?: ReplyTarget | null | undefined;
   readonly edits?: readonly UnsavedEdit[];
   /** Compared by identity. The holder of a draft owns its items and releases each once. */
   readonly tray: readonly Item[];
@@ -38,7 +39,7 @@ export type DraftKey = `${string}|${ConversationRef | SecretRef}`;
 /** Whatever the ids look like: rather one draft too few is stored than one that is secret. */
 const isSecretKey = (key: DraftKey): boolean => key.includes('|secret:');
 
-type WrittenText = Pick<ComposerDraft, 'text' | 'picked' | 'edits'>;
+type WrittenText = Pick<ComposerDraft, 'text' | 'picked' | 'replyTarget' | 'edits'>;
 export type WrittenDraft = WrittenText & { readonly key: DraftKey };
 
 /** What a draft would take along. */
@@ -175,6 +176,7 @@ export class DraftStore {
       ? {
           text: joinCaption(stored.text, returned.text),
           picked: joinPicks(stored.picked, returned.picked),
+          replyTarget: stored.replyTarget ?? returned.replyTarget,
           edits: returned.edits ? [...(stored.edits ?? []), ...returned.edits] : stored.edits,
           tray: [...returned.tray, ...stored.tray],
           retention: stored.tray.length > 0 ? stored.retention : returned.retention,
@@ -190,7 +192,13 @@ export class DraftStore {
 
   /** What was written and may be stored, without the files, which are kept in another place. */
   writtenDrafts = (): readonly WrittenDraft[] =>
-    Array.from(this.standing(), ([key, { text, picked, edits }]) => ({ key, text, picked, edits }))
+    Array.from(this.standing(), ([key, { text, picked, replyTarget, edits }]) => ({
+      key,
+      text,
+      picked,
+      replyTarget,
+      edits,
+    }))
       .filter((draft) => !isUnwritten(draft) && !isSecretKey(draft.key))
       .sort((a, b) => (a.key < b.key ? -1 : 1));
 

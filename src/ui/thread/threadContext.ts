@@ -4,7 +4,7 @@ import { createContext, type RefObject, useContext, useRef } from 'react';
 import { useStore } from '../../state/hooks/useStore';
 import { createStore, patch, type Store } from '../../state/store';
 import { type DraftKey, draftKeyFor } from '../../state/stores/drafts';
-import type { Mention } from '../../vocabulary/chat/messages';
+import type { Mention, ReplyTarget } from '../../vocabulary/chat/messages';
 import type { Attachment } from '../../vocabulary/files/media';
 import type { EditState, SentEdit } from './composer/editRules';
 import type { EmojiDrawerState } from './composer/emojiDrawer';
@@ -13,7 +13,7 @@ import type { LongReaderTarget } from './sheets/LongMessageSheet';
 
 /** What more than one piece shows. Each watches only its own part, so that a change draws little again. */
 interface ThreadState {
-  readonly replyTarget: ThreadMessage | null;
+  readonly replyTarget: ReplyTarget | null;
   readonly edit: EditState | null;
   /** By message, the saved edits that the server has not stored yet, or refused. */
   readonly sentEdits: ReadonlyMap<string, SentEdit>;

@@ -73,6 +73,9 @@ export interface ChatMessage {
   readonly envelope?: unknown;
 }
 
+/** The message that is being answered, as far as the composer shows it. */
+export type ReplyTarget = Pick<ChatMessage, 'id' | 'ts' | 'fromUserId' | 'fromKind' | 'body'>;
+
 /** What the composer sends along with a text, field for field as the frame carries it. */
 export interface SendExtras {
   readonly replyToId?: string;

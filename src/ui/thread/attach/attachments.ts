@@ -6,7 +6,7 @@ import type { PreparedFile, PreparedMedia, PreparedPicks } from '../../../media/
 import { log } from '../../../platform/log';
 import { createStore, patch } from '../../../state/store';
 import type { ComposerDraft } from '../../../state/stores/drafts';
-import type { Mention, SendExtras } from '../../../vocabulary/chat/messages';
+import type { Mention, ReplyTarget, SendExtras } from '../../../vocabulary/chat/messages';
 import {
   MAX_MEDIA_ATTACHMENTS_PER_MSG,
   type RetentionPick,
@@ -43,6 +43,7 @@ export type MediaDraft = ComposerDraft<PreparedMedia>;
 export interface Caption {
   readonly text: string;
   readonly picked: readonly Mention[];
+  readonly replyTarget?: ReplyTarget | null;
   readonly extras?: SendExtras;
 }
 
@@ -240,14 +241,14 @@ export class Attachments {
     });
   }
 
-  private messageOf({ text, picked, extras }: Caption): MediaMessage | null {
+  private messageOf(caption: Caption): MediaMessage | null {
     const { conversation, draftKey: key } = this.thread;
     const { ref, title, writing, media } = conversation;
     if (!key || !ref || !media) return null;
     const { retention } = this.store.get();
     const choice = retentionChoice(mediaMeans(conversation), retention, media.retention.get());
     const post: MediaMessage['post'] = (body, more) => writing.send(body, more);
-    return { key, ref, title, text, picked, retention, keepFor: choice?.value, extras, post };
+    return { ...caption, key, ref, title, retention, keepFor: choice?.value, post };
   }
 
   private async follow(sent: Promise<MediaSendOutcome>): Promise<MediaSendOutcome> {

@@ -171,6 +171,26 @@ test('what was written waits in its conversation, and an edit at its message', a
   await expect.element(field).toHaveValue('A better answer');
 });
 
+test('a half-written reply still answers its message after a look elsewhere, unless that is gone', async () => {
+  const { conversation, view } = await open();
+  const elsewhere = <Thread conversation={conversationWith({ ref: 'dm:bob' })} />;
+  await act('A question', 'reply');
+  await field.fill('Half');
+  await view.rerender(elsewhere);
+  await expect.element(field).toHaveValue('');
+  await expect.element(page.getByText('Replying to Ann')).not.toBeInTheDocument();
+  await view.rerender(<Thread conversation={conversation} />);
+  await expect.element(page.getByText('Replying to Ann')).toBeVisible();
+
+  await view.rerender(elsewhere);
+  conversation.set({ history: { messages: messages.slice(1) } });
+  await view.rerender(<Thread conversation={conversation} />);
+  await expect.element(field).toHaveValue('Half');
+  await expect.element(page.getByText('Replying to Ann')).not.toBeInTheDocument();
+  await sendButton.click();
+  expect(handlers.send).toHaveBeenCalledExactlyOnceWith('Half', undefined);
+});
+
 test('a long message is loaded whole to be edited, and its refused edit comes back', async () => {
   let answer = (_text: string | null) => {};
   const longText = {

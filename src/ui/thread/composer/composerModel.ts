@@ -1,7 +1,6 @@
 // What stands in a thread's composer, and all that can be done with it. One lives as long as its thread is open.
 
 import type { TextInput } from 'react-native';
-import type { MediaSendOutcome } from '../../../media/send/mediaSends';
 import type { Picked } from '../../../media/send/picks';
 import { announce } from '../../../platform/announce';
 import { type Clock, systemClock } from '../../../platform/clock';
@@ -334,6 +333,13 @@ export class ComposerModel implements ComposerPort {
   receive = (draft: MediaDraft): void => {
     this.compose((now) => takeBack(now, draft));
     this.attachments.receive(draft);
+    const { replyTarget } = draft;
+    const { state, conversation } = this.thread;
+    const now = state.get();
+    const isFree = !now.replyTarget && !now.edit && conversation.writing.canPost;
+    if (replyTarget && isFree && !isGoneFromWindow(replyTarget, conversation.history)) {
+      patch(state, { replyTarget });
+    }
   };
 
   draft(): MediaDraft {
@@ -341,7 +347,8 @@ export class ComposerModel implements ComposerPort {
     const { tray, retention } = this.attachments.draft();
     const kept = draftOnClose({ text: now.text, picked: now.picked, tray, editing: now.edit });
     const edits = unsavedEdits(leaveEdit(now));
-    return { ...kept, edits, retention, uploadError: null, uploadRefusal: null };
+    const { replyTarget } = this.thread.state.get();
+    return { ...kept, replyTarget, edits, retention, uploadError: null, uploadRefusal: null };
   }
 
   /** After the sheet that led here, which gives the focus back as it closes. */
@@ -435,23 +442,10 @@ export class ComposerModel implements ComposerPort {
     const { text, picked } = this.store.get();
     const { replyTarget } = state.get();
     const extras = sendOptions(text, picked, replyTarget);
-    const sent = this.attachments.send({ text, picked, extras });
-    if (!sent) return;
+    if (!this.attachments.send({ text, picked, replyTarget, extras })) return;
     list.current?.scrollToNewest();
     this.clear();
     this.cancelReply();
-    if (replyTarget) void this.keepReply(sent, replyTarget);
-  }
-
-  /** What comes back unsent answers the same message as before. */
-  private async keepReply(sent: Promise<MediaSendOutcome>, replyTarget: ThreadMessage): Promise<void> {
-    const { kind } = await sent;
-    const { state, conversation } = this.thread;
-    const now = state.get();
-    const isFree = !now.replyTarget && !now.edit && conversation.writing.canPost;
-    if (kind !== 'sent' && isFree && !isGoneFromWindow(replyTarget, conversation.history)) {
-      patch(state, { replyTarget });
-    }
   }
 
   private fullText(messageId: string, text: string | null): FullText | null {

@@ -38,6 +38,14 @@ test('a message mentions those picked whose name is still in it, each once', () 
   const ann = { userId: '1', name: 'Ann' };
   const bot = { userId: '1', name: 'Helper', kind: 'bot' } as const;
   const kept = survivingMentions('@Ann and @Helper', [ann, bot, ann, { userId: '2', name: 'ann' }]);
-  expect(kept).toEqual([ann, bot]);
+  expect(kept).toEqual([bot, ann]);
+  // Somebody was picked by mistake, and their name deleted.
+  const [anna, otherAnn] = [
+    { userId: '3', name: 'Anna' },
+    { userId: '4', name: 'Ann' },
+  ];
+  expect(survivingMentions('@Anna, hi', [ann, anna])).toEqual([anna]);
+  expect(survivingMentions('@Ann, hi', [ann, otherAnn])).toEqual([otherAnn]);
+  expect(survivingMentions('@Ann and @Ann', [ann, otherAnn])).toEqual([ann, otherAnn]);
   expect(survivingMentions('Ann', [ann])).toBe(undefined);
 });

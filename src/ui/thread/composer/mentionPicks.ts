@@ -1,6 +1,7 @@
 // Finds the person whose name is being typed, and who of those picked is mentioned in the end.
 import { compareText } from '../../../platform/locale';
 import type { Mention } from '../../../vocabulary/chat/messages';
+import { findMentionSpans } from '../body/mentionSpans';
 import type { MentionCandidate } from '../threadAuthors';
 import type { CaretText, TextSpan } from './fieldText';
 
@@ -73,14 +74,18 @@ export function applyMentionPick(text: string, start: number, end: number, name:
   return { text: before + text.slice(end), caret: before.length };
 }
 
-/** The picks whose name still stands in the text. */
+/** The picks whose name still stands in the text, as the message will show it: "@Anna" doesn't mention Ann. */
 export function survivingMentions(text: string, picks: readonly Mention[]): Mention[] | undefined {
+  const named = findMentionSpans(text, picks).map(({ entry }) => entry.name);
   const kept = new Map<string, Mention>();
-  for (const pick of picks) {
+  // Of two people with one name, the one picked last is meant.
+  for (const pick of [...picks].reverse()) {
     const key = mentionKey(pick);
-    if (kept.has(key) || !text.includes(`@${pick.name}`)) continue;
+    const at = named.indexOf(pick.name);
+    if (kept.has(key) || at < 0) continue;
+    named.splice(at, 1);
     const { userId, name, kind } = pick;
     kept.set(key, kind === 'bot' ? { userId, name, kind } : { userId, name });
   }
-  return kept.size > 0 ? [...kept.values()] : undefined;
+  return kept.size > 0 ? [...kept.values()].reverse() : undefined;
 }

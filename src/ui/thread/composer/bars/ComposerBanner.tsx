@@ -1,5 +1,6 @@
 import type { ReactNode } from 'react';
 import { Pressable, StyleSheet, View } from 'react-native';
+import type { ReplyTarget } from '../../../../vocabulary/chat/messages';
 import { marksBot } from '../../../../vocabulary/people/names';
 import { keepsFieldFocus } from '../../../browserProps';
 import { HitArea } from '../../../controls/HitArea';
@@ -7,7 +8,6 @@ import { createStyles } from '../../../createStyles';
 import { Icon, type IconName } from '../../../Icon';
 import { Text } from '../../../Text';
 import { colors, iconSize, space, typeScale } from '../../../theme';
-import type { ThreadMessage } from '../../conversation';
 import { BotChip } from '../../row/BotChip';
 import { snippetOf } from '../../row/snippet';
 import type { AuthorOf } from '../../threadAuthors';
@@ -54,7 +54,7 @@ function ComposerBanner({ icon, label, badge, snippet, closeLabel, onClose }: Co
 }
 
 interface ReplyBannerProps {
-  readonly target: ThreadMessage;
+  readonly target: ReplyTarget;
   readonly resolveAuthor: AuthorOf;
   readonly onClose: () => void;
 }
