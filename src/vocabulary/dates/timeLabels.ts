@@ -63,7 +63,7 @@ export function railTimeLabel(ts: number, now: number): string {
 
 const dateNear = (ts: number, now: number) => (sameYear(ts, now) ? shortDate(ts) : fullDate(ts));
 
-/** The time behind "Seen". */
+/** The time behind "Seen", and of a pinned message. */
 export function seenTimeLabel(ts: number, now: number): string {
   if (ts >= startOfDay(now)) return timeLabel(ts);
   if (ts >= startOfDayAfter(now, -1)) return `yesterday ${timeLabel(ts)}`;

@@ -105,6 +105,9 @@ test('a message is written with a mention and a reply, and no keystroke draws an
   const options = { replyToId: '1', mentions: [ann] };
   expect(handlers.send).toHaveBeenCalledExactlyOnceWith('Dear @Ann \nhello', options);
   await expect.element(field).toHaveValue('');
+  // Whoever taps twice goes on writing, too.
+  await expect.element(sendButton).toBeDisabled();
+  await sendButton.click({ force: true });
   await expect.element(field).toHaveFocus();
   await expect.element(page.getByText('Replying to Ann')).not.toBeInTheDocument();
   expect(handlers.sendTyping).toHaveBeenLastCalledWith(false);

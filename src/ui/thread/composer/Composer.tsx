@@ -5,6 +5,7 @@ import { useStore } from '../../../state/hooks/useStore';
 import { patch } from '../../../state/store';
 import { type TextBudget, textBudget, textCounterLabel, textOverReason } from '../../../vocabulary/text';
 import { growsWithText, inItsDirection, keepsFieldFocus, onOneLine } from '../../browserProps';
+import { HitArea } from '../../controls/HitArea';
 import { IconButton } from '../../controls/IconButton';
 import { createStyles } from '../../createStyles';
 import { EmojiSearchStrip } from '../../emoji/picker/EmojiSearchStrip';
@@ -75,6 +76,7 @@ function OpenComposer({ model }: { readonly model: ComposerModel }) {
   const canSend = edit
     ? canSaveEdit(edit, composer.text)
     : sendPlan({ text: composer.text, attached, picking, uploading }) !== 'none';
+  const cantPress = isOver || !canSend;
   useEffect(() => {
     if (isOver) announce('Message too long. Shorten it to send.');
   }, [isOver]);
@@ -154,12 +156,14 @@ function OpenComposer({ model }: { readonly model: ComposerModel }) {
             variant="accent"
             size={TOOL}
             glyphSize={20}
-            disabled={isOver || !canSend}
+            disabled={cantPress}
             accessibilityLabel={edit ? 'Save changes' : 'Send'}
             accessibilityHint={textOverReason(budget)}
             testID="composer-send"
             onPress={model.send}
           />
+          {/* A browser tells nobody of a press on a disabled button, and takes the focus from the field. */}
+          {cantPress && <HitArea x={space.xs} y={space.xs} />}
         </View>
       </View>
       {drawer === 'search' && <EmojiSearchStrip onPick={model.insertEmoji} onBack={model.browseEmoji} />}

@@ -119,6 +119,19 @@ test('what is in view stays still after a leap, and after the row in the middle 
   expect(list.topOf(seen)).toBeCloseTo(after, -0.5);
 });
 
+test('what is in view doesn’t creep away while many rows arrive that are no whole pixels high', async () => {
+  let rows = lines(0, 200);
+  const list = await open(rows);
+  await list.scrollBy(-4000);
+  const seen = list.inView();
+  const before = list.topOf(seen)!;
+  for (let id = 200; id < 230; id++) {
+    rows = [line(id, 40.3), ...rows];
+    await list.show(rows);
+  }
+  expect(list.topOf(seen)).toBeCloseTo(before, -0.5);
+});
+
 test('the end follows new rows, a growing row and a smaller view', async () => {
   const rows = lines(0, 200);
   const list = await open(rows);

@@ -91,9 +91,11 @@ export class BottomView<Row> {
 
   onScroll = (): void => {
     this.isMoving = true;
+    // The browser tells of the list's own steps as well, and these change nothing of what is being read.
+    const isScrolled = this.view.current?.scrollTop !== this.anchoredAt;
     // Rows drawn since the last frame may have moved things as well; that must not pass for scrolling.
     this.settle();
-    this.note();
+    if (isScrolled) this.note();
     // In this very frame: before the next, a fast finger is at the end of what is drawn.
     if (this.fill()) flushSync(this.redraw);
   };
@@ -123,10 +125,14 @@ export class BottomView<Row> {
     } else if (this.anchor) {
       const { key, top } = this.anchor;
       const item = this.items.get(key);
-      const moved = item ? this.topOf(item) - (top - since) : 0;
+      const wanted = top - since;
+      const moved = item ? this.topOf(item) - wanted : 0;
       // A relative step leaves a scroll that is under way alone.
       if (Math.abs(moved) >= 1) view.scrollBy({ top: moved, behavior: 'instant' });
-      this.anchor = item ? { key, top: this.topOf(item) } : null;
+      const reached = item ? this.topOf(item) : wanted;
+      // A browser scrolls by whole pixels. What is left over would add up with each row that comes.
+      const isThere = Math.abs(reached - wanted) < 1;
+      this.anchor = item ? { key, top: isThere ? wanted : reached } : null;
     }
     this.anchoredAt = view.scrollTop;
     // A leap ended where nothing was drawn yet, or the row itself has gone.

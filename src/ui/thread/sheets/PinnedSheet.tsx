@@ -1,8 +1,9 @@
 import type { ReactNode } from 'react';
 import { Pressable, ScrollView, StyleSheet, useWindowDimensions, View } from 'react-native';
+import { systemClock } from '../../../platform/clock';
 import type { ChatMessage } from '../../../vocabulary/chat/messages';
 import { ATTACHMENT_PREVIEW } from '../../../vocabulary/chat/previews';
-import { timeLabel } from '../../../vocabulary/dates/timeLabels';
+import { seenTimeLabel } from '../../../vocabulary/dates/timeLabels';
 import { authorLabel, marksBot, type ResolvedAuthor } from '../../../vocabulary/people/names';
 import { createStyles } from '../../createStyles';
 import { Icon, type IconName } from '../../Icon';
@@ -123,7 +124,7 @@ function Pinned({ record, author, selfUserId }: PinnedProps): ReactNode {
           {author.name}
         </Text>
         {marksBot(author) && <BotChip />}
-        <Text style={styles.time}>{timeLabel(record.ts)}</Text>
+        <Text style={styles.time}>{seenTimeLabel(record.ts, systemClock.now())}</Text>
       </View>
       <View style={styles.body}>
         {record.body.trim() === '' ? (

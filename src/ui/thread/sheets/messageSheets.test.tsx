@@ -2,6 +2,7 @@ import { expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
 import type { ChatMessage } from '../../../vocabulary/chat/messages';
+import { fullDate } from '../../../vocabulary/dates/timeLabels';
 import { emojiRecents, setEmojiSkinTone } from '../../emoji/picker/emojiStore';
 import { AttachSheet } from '../attach/AttachSheet';
 import { MessageActionsSheet } from './MessageActionsSheet';
@@ -61,7 +62,7 @@ test('a pinned message says whose it is, and nothing more of a blocked person’
   await screen.rerender(sheet([pin('1', 'bot', ' '), pin('2', 'bad', 'rude'), pin('3', 'gone', 'hello')]));
   await expect.element(page.getByTestId('pin-row-1')).toHaveTextContent('Attachment');
   await expect.element(page.getByTestId('pin-row-2')).toHaveTextContent(/^Blocked message$/);
-  await expect.element(page.getByTestId('pin-row-3')).toHaveTextContent(/^Someone.*hello$/);
+  await expect.element(page.getByTestId('pin-row-3')).toHaveTextContent(`Someone${fullDate(0)}hello`);
   await button('Unpin a blocked message').click();
   await button('Jump to the message from Helper (bot)').click();
   expect(log.mock.calls).toEqual([['unpin', '2'], ['close'], ['jump', '1']]);
