@@ -1,6 +1,7 @@
 import type { MediaDeviceKey } from '../../e2e/mediaKeys/sendKeys';
 import { attachment, messageFrames } from '../../gateway/chats/frames';
 import { connectionFrames } from '../../gateway/line/frames';
+import { peopleFrames } from '../../gateway/people/frames';
 import {
   byId,
   fields,
@@ -44,6 +45,7 @@ const ofEvidence = { reportId: text, mediaId: text };
 
 export const mediaFrames = {
   'auth-ok': connectionFrames['auth-ok'],
+  sessions: peopleFrames.sessions,
   'dm-deleted': messageFrames['dm-deleted'],
   'group-deleted': messageFrames['group-deleted'],
   'channel-deleted': messageFrames['channel-deleted'],

@@ -4,7 +4,6 @@ import { createSynchroniser, type Handlers } from '../../gateway/synchroniser';
 import type { Clock } from '../../platform/clock';
 import { createListeners } from '../../platform/listeners';
 import { unsentKeepsQuarantine } from '../../vocabulary/files/mediaFiles';
-import { given } from '../../vocabulary/given';
 import { mediaSends } from '../frames';
 import type { DeviceKeyHost, EvidenceHost, MediaHolder, MediaSyncApi } from '../types';
 import { createDeviceKeys } from './deviceKeys';
@@ -12,6 +11,7 @@ import { createLateChannelKeys } from './lateChannelKeys';
 import { type MediaFrames, mediaFrames } from './mediaFrames';
 import { createMediaQuestions } from './mediaQuestions';
 import { createMediaUrls } from './mediaUrls';
+import { createNewDevices } from './newDevices';
 import { createReportEvidence } from './reportEvidence';
 import { createReserveHolder } from './reserveHolder';
 
@@ -46,6 +46,10 @@ export function createMediaSync(options: MediaSyncOptions) {
     host: options.deviceKeys,
     onNotice: (notice) => options.onMediaKeyNotice?.(notice),
     onReady: () => keyListeners.call(null),
+  });
+  const newDevices = createNewDevices({
+    send,
+    onNotice: (notice) => options.onMediaKeyNotice?.(notice),
   });
   const hasKey = () => deviceKeys.hasKey;
   const channelKeys = createLateChannelKeys({ ...line, deviceKeys });
@@ -88,6 +92,7 @@ export function createMediaSync(options: MediaSyncOptions) {
   const handlers: Handlers<typeof mediaFrames> = {
     'auth-ok'(frame) {
       deviceKeys.onAuthOk(frame);
+      newDevices.onAuthOk(frame);
       channelKeys.onAuthOk();
       reserves.onAuthOk();
       evidence.onAuthOk();
@@ -109,8 +114,8 @@ export function createMediaSync(options: MediaSyncOptions) {
     'media-unavailable': urls.onUnavailable,
 
     'device-key-registered': deviceKeys.onRegistered,
-    'device-key-added': ({ label, platform }) =>
-      options.onMediaKeyNotice?.({ kind: 'added', ...given({ label, platform }) }),
+    'device-key-added': newDevices.onAdded,
+    sessions: newDevices.onList,
     'media-key-needed': ({ items }) =>
       void deviceKeys.answerNeeds('media-key-wrap', items, deviceKeys.rewrap),
     'media-key': ({ mediaIds }) => keyListeners.call(mediaIds),
@@ -132,6 +137,7 @@ export function createMediaSync(options: MediaSyncOptions) {
 
   function reset(): void {
     deviceKeys.reset();
+    newDevices.reset();
     channelKeys.reset();
     reserves.reset();
     evidence.reset();

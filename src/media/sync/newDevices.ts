@@ -1,0 +1,42 @@
+// Tells the person which devices have signed in to the account and can open its pictures: at once, and after a break of
+// the line also of those that came meanwhile.
+import type { MediaKeyNotice } from '../../e2e/mediaKeys/keyNotices';
+import type { SendFrame } from '../../gateway/contracts';
+import { given } from '../../vocabulary/given';
+import type { MediaFrames } from './mediaFrames';
+
+interface NewDevicesOptions {
+  readonly send: SendFrame;
+  readonly onNotice: (notice: MediaKeyNotice) => void;
+}
+
+export function createNewDevices({ send, onNotice }: NewDevicesOptions) {
+  /** The signed-in devices that could open pictures when the server last listed them. */
+  let known: ReadonlySet<string> | null = null;
+  let isBack = false;
+  const ask = () => void send({ type: 'sessions-req' });
+  const tell = ({ label, platform }: MediaFrames['device-key-added']) =>
+    onNotice({ kind: 'added', ...given({ label, platform }) });
+
+  return {
+    onAuthOk({ features }: MediaFrames['auth-ok']) {
+      isBack = known !== null;
+      if (features.deviceKeys) ask();
+    },
+    onAdded(device: MediaFrames['device-key-added']) {
+      tell(device);
+      // The list has its id, by which it is no news next time.
+      ask();
+    },
+    onList({ sessions }: MediaFrames['sessions']) {
+      const able = sessions.filter(({ mediaKeysAt, current }) => mediaKeysAt !== undefined && !current);
+      if (isBack) for (const device of able) if (!known?.has(device.id)) tell(device);
+      isBack = false;
+      known = new Set(able.map(({ id }) => id));
+    },
+    reset() {
+      known = null;
+      isBack = false;
+    },
+  };
+}
