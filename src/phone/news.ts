@@ -32,7 +32,8 @@ interface NewsParts extends Pick<PhoneHosts, 'clock' | 'appState'> {
 export type SubsystemAlerts = Pick<
   MessageAlertCallbacks,
   'onTimeNotice' | 'onSecretMessage' | 'onMediaKeyNotice'
->;
+> &
+  Required<Pick<GatewaySyncOptions, 'hearsOfMissed'>>;
 
 export function createNews(parts: NewsParts): GatewaySyncOptions & SubsystemAlerts {
   const { clock, appState, session, prefs, mutes, notices, navigation } = parts;

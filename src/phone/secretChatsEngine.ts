@@ -4,6 +4,7 @@ import { sdmTag } from '../account/notices/notificationTags';
 import type { OutboxFiles } from '../account/outboxFiles';
 import { mobileSecretHttpPost } from '../account/secretHttp';
 import type { Session } from '../account/session/session';
+import type { Belated } from '../gateway/chats/belatedAlerts';
 import type { Gateway } from '../gateway/gatewaySyncs';
 import type { LimitsLines } from '../secretchat/limitsLines';
 import { createSecretChats } from '../secretchat/subsystem';
@@ -15,7 +16,7 @@ import type { SubsystemAlerts } from './news';
 
 export interface SecretChatsParts {
   readonly session: Pick<Session, 'get'>;
-  readonly alerts: Pick<SubsystemAlerts, 'onSecretMessage'>;
+  readonly alerts: Pick<SubsystemAlerts, 'onSecretMessage' | 'hearsOfMissed'>;
   readonly limitsLines: LimitsLines;
   readonly outbox: Pick<OutboxFiles, 'openPersistedSecretOutbox' | 'savePersistedSecretOutbox'>;
   readonly hosts: Pick<PhoneHosts, 'appState' | 'secureStore' | 'device'>;
@@ -27,6 +28,11 @@ export function createSecretChatsEngine(gateway: Gateway, parts: SecretChatsPart
   const { session, alerts, outbox, hosts } = parts;
   const serverUrl = () => session.get().serverUrl;
   const { vault, setConfirm } = vaultOn(hosts.secureStore);
+  const tell = (peerId: string, belated?: Belated) => {
+    // Nobody else has a secret chat that could be opened.
+    const friend = gateway.friendsRef.current.find(({ userId }) => userId === peerId);
+    if (friend) alerts.onSecretMessage(peerId, friend.displayName, belated);
+  };
   return createSecretChats(gateway, {
     ...{ vault, setConfirm, limitsLines: parts.limitsLines },
     keepsKeys: true,
@@ -39,10 +45,9 @@ export function createSecretChatsEngine(gateway: Gateway, parts: SecretChatsPart
       load: (userId) => outbox.openPersistedSecretOutbox({ userId, serverUrl: serverUrl() }),
       save: outbox.savePersistedSecretOutbox,
     },
-    onIncoming(peerId) {
-      // Nobody else has a secret chat that could be opened.
-      const friend = gateway.friendsRef.current.find(({ userId }) => userId === peerId);
-      if (friend) alerts.onSecretMessage(peerId, friend.displayName);
+    onIncoming: (peerId) => tell(peerId),
+    onMissed(peerId) {
+      if (alerts.hearsOfMissed()) tell(peerId, {});
     },
     onReadElsewhere: (peerId) => void cancelMessageNotification(sdmTag(peerId)),
   });

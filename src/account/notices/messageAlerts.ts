@@ -50,7 +50,7 @@ export interface MessageAlertCallbacks {
     belated?: Belated,
   ): void;
   /** What the message says is never shown. */
-  onSecretMessage(userId: string, name: string): void;
+  onSecretMessage(userId: string, name: string, belated?: Belated): void;
   onAiRequest(userId: string, name: string, held: number | undefined): void;
   onGroupMessage(
     message: Told & Pick<ChatMessage, 'kind'>,
@@ -112,13 +112,14 @@ export function createMessageAlerts(host: AlertHost): MessageAlertCallbacks {
         belated,
       }),
 
-    onSecretMessage: (userId, name) =>
+    onSecretMessage: (userId, name, belated) =>
       tell({
         muteKey: userId,
         notice: `${name} · ${SECRET_MESSAGE}`,
         tag: sdmTag(userId),
         title: name,
         body: SECRET_MESSAGE,
+        belated,
       }),
 
     onAiRequest(userId, name, held) {

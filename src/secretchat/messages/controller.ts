@@ -22,7 +22,10 @@ export interface SecretDmHosts {
   readonly outbox: SecretOutboxStore;
   /** Once for each new message that could be read. Its text is left out where it may not be what it seems. */
   onIncoming(peerId: string, row: SecretDmRow): void;
+  /** Nothing is unread there any more: it was read on another device, or taken back. */
   onReadElsewhere(peerId: string, upToTs: number): void;
+  /** A friend has written while the line was broken. */
+  onMissed?(peerId: string): void;
 }
 
 export class SecretDmController implements Readable<SecretDmState> {
@@ -67,7 +70,8 @@ export class SecretDmController implements Readable<SecretDmState> {
       opening: this.opening,
       sending: this.sending,
       editing: this.editing,
-      onReadElsewhere: hosts.onReadElsewhere,
+      onReadElsewhere: (peerId, upToTs) => hosts.onReadElsewhere(peerId, upToTs),
+      onMissed: (peerId) => hosts.onMissed?.(peerId),
     });
     this.ends = [
       identity.subscribe(() => this.identityChanged()),

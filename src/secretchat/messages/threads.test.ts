@@ -96,6 +96,29 @@ test('a server that is asked too often says nothing against a friend who is know
   await people.until('Ben hears again', () => ben.news.length === 2);
 });
 
+test('the phone hears what was written while its line was broken, and that it was taken back', async () => {
+  const people = createPeople();
+  const [ada, ben] = [await people.settled('Ada'), await people.settled('Ben')];
+  const told: string[] = [];
+  ben.hosts.onMissed = () => void told.push('missed');
+  ben.hosts.onReadElsewhere = () => void told.push('nothing unread');
+  const isSent = (text: string) => () =>
+    ada.chats.state.pending.length === 0 && ada.reads(ben.id).includes(text);
+  void ada.chats.sending.send(ben.id, 'one');
+  await people.until('Ben hears', () => ben.news.length === 1);
+  ben.cut();
+  void ada.chats.sending.send(ben.id, 'two');
+  await people.until('it is sent', isSent('two'));
+  expect(told).toEqual([]);
+  ben.connect();
+  await people.until('Ben is told', () => told.length > 0);
+  ben.chats.threads.open(ada.id);
+  await people.until('Ben reads it', () => ben.reads(ada.id).includes('two'));
+  for (const { id } of ada.chats.state.byPeer.get(ben.id)!.messages) ada.chats.remove(id);
+  await people.until('both are gone', () => told.length > 1);
+  expect(told).toEqual(['missed', 'nothing unread']);
+});
+
 test('a first message that is written without a line goes out with the next one', async () => {
   const people = createPeople();
   const [ada, ben] = [await people.settled('Ada'), await people.settled('Ben')];

@@ -17,6 +17,7 @@ interface ThreadParts {
   readonly sending: Sending;
   readonly editing: Editing;
   readonly onReadElsewhere: (peerId: string, upToTs: number) => void;
+  readonly onMissed: (peerId: string) => void;
 }
 
 const newestFirst = (threads: readonly SecretThreadSummary[]): readonly SecretThreadSummary[] =>
@@ -34,6 +35,9 @@ export class SecretThreads {
   /** When the server last listed each thread: what it counted is not counted again. */
   private readonly listedAt = new Map<string, number>();
   private readonly live = new Set<string>();
+  /** The server has listed the threads in this account, and has yet to do so on the new line. */
+  private isListed = false;
+  private isBack = false;
   /** Whose older messages were asked for and haven't come. */
   private readonly olderAsked = new Set<string>();
 
@@ -44,6 +48,8 @@ export class SecretThreads {
 
   reset(): void {
     this.openPeer = null;
+    this.isListed = false;
+    this.isBack = false;
     for (const stop of this.typingTimers.values()) stop();
     for (const held of [this.cuts, this.typingTimers, this.listedAt, this.live, this.olderAsked])
       held.clear();
@@ -52,8 +58,18 @@ export class SecretThreads {
   // Frames.
 
   listed(threads: readonly SecretThreadSummary[]): void {
+    const before = new Map(this.core.state.threads.map((thread) => [thread.id, thread]));
     for (const { id, lastActivityTs } of threads) this.listedAt.set(id, lastActivityTs);
     this.core.set({ threads: newestFirst(threads) });
+    if (this.isBack) for (const thread of threads) this.catchUp(thread, before.get(thread.id));
+    this.isBack = false;
+    this.isListed = true;
+  }
+
+  /** Tells of what was written, or read on another device, while the line was broken. */
+  private catchUp({ id, lastActivityTs, unread }: SecretThreadSummary, before?: SecretThreadSummary): void {
+    if (unread > 0 && lastActivityTs > (before?.lastActivityTs ?? 0)) this.parts.onMissed(id);
+    else if (unread === 0 && before?.unread) this.parts.onReadElsewhere(id, lastActivityTs);
   }
 
   private rowOf(message: MessageFrames['dm']['message'], peerId: string): Omit<SecretDmRow, 'secretRow'> {
@@ -149,7 +165,10 @@ export class SecretThreads {
     const unread = this.core.state.threads.find(({ id }) => id === peerId)?.unread ?? 0;
     if (peerId === undefined || unread === 0) return;
     const theirs = this.core.thread(peerId).messages.filter((row) => isCounted(row, peerId));
-    if (theirs.slice(-unread).some(({ id }) => id === messageId)) this.setUnread(peerId, unread - 1);
+    const gone = theirs.slice(-unread).find(({ id }) => id === messageId);
+    if (!gone) return;
+    this.setUnread(peerId, unread - 1);
+    if (unread === 1) this.parts.onReadElsewhere(peerId, gone.ts);
   }
 
   reacted({ messageId, ...change }: MessageFrames['dm-reaction']): void {
@@ -205,6 +224,7 @@ export class SecretThreads {
 
   /** What happens until the next line is up may be missing from the loaded windows. */
   lineRenewed(): void {
+    this.isBack = this.isListed;
     this.live.clear();
     for (const [peerId, { messages, loading }] of this.core.state.byPeer) {
       const newest = messages.at(-1);
