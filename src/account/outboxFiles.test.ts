@@ -119,6 +119,31 @@ test('a key store that fails for a moment costs no message that was saved', asyn
   expect(folder.names()).toEqual([]);
 });
 
+test('texts that could not be saved are told of until they are, or until they are gone', async () => {
+  const { folder, store, files } = await setUp();
+  const after = async (entries: readonly OutboxEntry[], full: boolean) => {
+    folder.full = full;
+    files.savePersistedOutbox(entries);
+    await settle();
+    return files.notKept.get();
+  };
+  const request = { msg: { type: 'dm-history-req' }, queuedAt: 1 };
+  expect(await after([request], true)).toBeNull();
+  expect(await after([request, entry('one')], true)).toBe('no-room');
+  expect(await after([entry('one')], false)).toBeNull();
+  expect(await after([entry('one')], true)).toBe('no-room');
+  expect(await after([], true)).toBeNull();
+  files.savePersistedSecretOutbox({ pending: ['secret'] });
+  await settle();
+  expect(files.notKept.get()).toBe('no-room');
+  await files.clearPersistedOutbox();
+  expect(files.notKept.get()).toBeNull();
+
+  store.broken = true;
+  await files.openPersistedOutbox(ANN);
+  expect(await after([entry('one')], false)).toBe('unwritable');
+});
+
 test.each([
   ['too short', new Uint8Array(27)],
   ['too long', new Uint8Array(4_194_305)],

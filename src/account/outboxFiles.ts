@@ -2,8 +2,9 @@
 // says inside whose it is, so that nobody who signs in later can read them or sends them as their own.
 import type { Bytes } from '../e2e/bytes';
 import { randomBytes } from '../platform/crypto';
-import type { Folder } from '../platform/files';
+import { type Folder, isDiskFull } from '../platform/files';
 import { log } from '../platform/log';
+import { createStore, type Readable } from '../state/store';
 import { type StoreCell, UNREADABLE } from '../state/storeCell';
 import { base64ToBytes, bytesToBase64 } from '../vocabulary/base64';
 import type { OutboxEntry } from '../vocabulary/chat/outbox';
@@ -47,6 +48,9 @@ export function serializePersistedOutbox(entries: readonly OutboxEntry[]): strin
   return `[${texts.slice(from).join(',')}]`;
 }
 
+/** Why a file doesn't hold what it should. */
+export type NotKept = 'no-room' | 'unwritable';
+
 interface SealedFile {
   readonly name: string;
   /** Whether the file goes when its newest state can't be written: an old one would send again. */
@@ -55,6 +59,8 @@ interface SealedFile {
   owner: string | null;
   /** The number of the newest write asked for; older ones are skipped. */
   writes: number;
+  /** Set while texts are in memory alone. */
+  notKept: NotKept | null;
 }
 
 const sealedFile = (name: string, deleteWhenStale: boolean): SealedFile => ({
@@ -62,6 +68,7 @@ const sealedFile = (name: string, deleteWhenStale: boolean): SealedFile => ({
   deleteWhenStale,
   owner: null,
   writes: 0,
+  notKept: null,
 });
 
 const nameOf = ({ userId, serverUrl }: OutboxOwner): string => accountName(userId, serverUrl);
@@ -74,6 +81,8 @@ export interface OutboxFiles {
   openPersistedOutbox(owner: OutboxOwner): Promise<readonly OutboxEntry[]>;
   /** Takes the list as it is now and writes it soon; an empty one deletes the file. */
   savePersistedOutbox(entries: readonly OutboxEntry[]): void;
+  /** Set while texts that wait, or secret ones, would end with the app. */
+  readonly notKept: Readable<NotKept | null>;
   /** Something waits whose owner hasn't been heard of yet: without a connection nobody knows who is signed in. */
   holdsUnopened(): Promise<boolean>;
   openPersistedSecretOutbox(owner: OutboxOwner): Promise<object | null>;
@@ -92,6 +101,12 @@ export function createOutboxFiles(keyCell: StoreCell, documents: () => Folder): 
   let life = 0;
   let heldKey: Bytes | null = null;
   let warned = false;
+  const notKept = createStore<NotKept | null>(null);
+
+  function setNotKept(file: SealedFile, reason: NotKept | null): void {
+    file.notKept = reason;
+    notKept.set(outbox.notKept ?? secretOutbox.notKept);
+  }
 
   const readKey = (makeOne: boolean): Promise<Bytes | null | typeof UNREADABLE> =>
     keyCell.inTurn(async (steps) => {
@@ -159,7 +174,7 @@ export function createOutboxFiles(keyCell: StoreCell, documents: () => Folder): 
   }
 
   /** `kept` gives the JSON of what is to be kept. Without one the file is deleted. */
-  function save(file: SealedFile, kept: (() => string) | null): void {
+  function save(file: SealedFile, kept: (() => string) | null, holdsText = kept !== null): void {
     if (file.owner === null) return;
     const text = kept && `{"owner":${JSON.stringify(file.owner)},"kept":${kept()}}`;
     const number = ++file.writes;
@@ -167,12 +182,19 @@ export function createOutboxFiles(keyCell: StoreCell, documents: () => Folder): 
     void ops.run(async () => {
       if (!isNewest()) return;
       if (text === null) {
+        setNotKept(file, null);
         await documents().delete(file.name);
         return;
       }
-      await write(file, text, isNewest).catch(() =>
-        file.deleteWhenStale && isNewest() ? documents().delete(file.name) : undefined,
-      );
+      try {
+        await write(file, text, isNewest);
+        if (isNewest()) setNotKept(file, null);
+      } catch (error) {
+        if (!isNewest()) return;
+        const reason = isDiskFull(error) ? 'no-room' : 'unwritable';
+        setNotKept(file, holdsText && file.owner !== null ? reason : null);
+        if (file.deleteWhenStale) await documents().delete(file.name);
+      }
     });
   }
 
@@ -182,8 +204,11 @@ export function createOutboxFiles(keyCell: StoreCell, documents: () => Folder): 
       if (secretOutbox.owner === null) await takeOwn(secretOutbox, nameOf(owner)).catch(() => null);
       return readPersistedOutbox(await open(outbox, owner));
     },
-    savePersistedOutbox: (entries) =>
-      save(outbox, entries.length > 0 ? () => serializePersistedOutbox(entries) : null),
+    savePersistedOutbox(entries) {
+      const holdsText = entries.some(({ msg }) => typeof msg.body === 'string');
+      save(outbox, entries.length > 0 ? () => serializePersistedOutbox(entries) : null, holdsText);
+    },
+    notKept,
     holdsUnopened() {
       const folder = documents();
       return folder.ready.then(
@@ -198,14 +223,17 @@ export function createOutboxFiles(keyCell: StoreCell, documents: () => Folder): 
     savePersistedSecretOutbox: (value) => save(secretOutbox, value && (() => JSON.stringify(value))),
     closePersistedOutbox() {
       life++;
-      outbox.owner = null;
-      secretOutbox.owner = null;
+      for (const file of [outbox, secretOutbox]) {
+        file.owner = null;
+        setNotKept(file, null);
+      }
     },
     async clearPersistedOutbox() {
       life++;
       for (const file of [outbox, secretOutbox]) {
         file.owner = null;
         file.writes++;
+        setNotKept(file, null);
         void ops.run(() => documents().delete(file.name));
       }
       heldKey = null;

@@ -57,6 +57,7 @@ import {
 } from './navigation/navigation';
 import { AT_START } from './navigation/whereabouts';
 import { createNews } from './news';
+import { tellOfNotKept } from './notKept';
 import { createOnboarding, type Onboarding } from './onboarding';
 import { oncePerRun } from './oncePerRun';
 import { followRinging } from './ringingNotice';
@@ -214,6 +215,7 @@ export function createPhone(session: Session, hosts: PhoneHosts = thisDevice): P
       () => keepToAccount(navigation, gateway),
       () => leaveGoneThread(navigation, gateway, clock, notices.showNotice),
       () => clearClosedSearch(navigation, gateway),
+      () => tellOfNotKept(outbox.notKept, connection, notices),
       // It would cover the name of the very conversation that it told of.
       () => onThreadOpened(navigation, notices.dismiss),
       () => subscribeToAll(session, onboarding)(askForFullScreenCalls),

@@ -18,7 +18,7 @@ export function createMemoryFolder(): MemoryFolder {
           parts.push(data instanceof Blob ? data : data.slice());
         },
         async close() {
-          if (memory.full) throw new Error('The disk is full');
+          if (memory.full) throw new DOMException('The disk is full', 'QuotaExceededError');
           const blob = new Blob(parts);
           contents.set(name, { blob, stat: { size: blob.size, modifiedAt: Date.now() } });
         },
