@@ -81,6 +81,16 @@ test.each([
   await expect.element(page.getByText('The needle')).toBeInViewport();
 });
 
+test('what a search hit opens is not read while the page around the hit is still on its way', async () => {
+  const messages = [...sampleMessages(100, 104), sampleMessage(104, { body: 'The newest' })];
+  const see = vi.fn();
+  const thread = await open({ history: { messages, see, landOnId: 'm99', jumpTo() {} } });
+  await expect.element(page.getByText('The newest')).toBeInViewport();
+  expect(see.mock.calls.flat()).not.toContain('m104');
+  await thread.set({ history: { messages: [sampleMessage(99), ...messages] } });
+  await expect.poll(() => see.mock.lastCall).toEqual(['m104']);
+});
+
 test('counts as read only while its newest message is seen: not further up, beneath a sheet or behind another app', async () => {
   const messages = sampleMessages(0, 100);
   const see = vi.fn();

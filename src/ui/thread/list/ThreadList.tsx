@@ -24,7 +24,7 @@ export const ThreadList = memo(function ThreadList() {
   useSpokenNews(conversation);
   const list = useRef<BottomListHandle>(null);
   const rows = useTimeline();
-  const { unreachable, returnToPresent } = useThreadJump(rows, list);
+  const { isJumping, unreachable, returnToPresent } = useThreadJump(rows, list);
   const drawRow = useRowDrawing();
   const receipt = useConversation(({ people }) => people.receipt);
   const isUploading = useUpload() !== null;
@@ -41,7 +41,7 @@ export const ThreadList = memo(function ThreadList() {
           rows={rows}
           keyOf={threadRowKey}
           padding={space.md}
-          watched={newestId}
+          watched={isJumping ? undefined : newestId}
           onWatched={(key, inView) => patch(state, { newestInView: inView ? key : null })}
           // It tells of the newest message, which this is not while another is on its way.
           footer={receipt !== undefined && !isUploading && <Receipt text={receipt} />}

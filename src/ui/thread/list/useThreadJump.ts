@@ -30,6 +30,8 @@ function createTimer() {
 }
 
 interface ThreadJump {
+  /** What is in view is about to give way to the message that was asked for: nobody came to see it. */
+  readonly isJumping: boolean;
   /** A message was asked for and never came. */
   readonly unreachable: boolean;
   /** Leaves the older messages for the newest ones. */
@@ -47,6 +49,7 @@ export function useThreadJump(
   const landOnId = useConversation((open) => open.history.landOnId);
   const hasMoreNewer = useConversation((open) => open.history.hasMoreNewer);
   const [unreachable, setUnreachable] = useState(false);
+  const [isJumping, setJumping] = useState(false);
   const [jump] = useState(() => ({
     /** The message that the server was asked for. */
     awaited: null as string | null,
@@ -60,6 +63,7 @@ export function useThreadJump(
       if (!list.current?.scrollToKey(messageId)) return false;
       jump.awaited = null;
       jump.wait.stop();
+      setJumping(false);
       setUnreachable(false);
       patch(state, { flashId: messageId });
       jump.flash.start(JUMP_FLASH_MS, () => patch(state, { flashId: null }));
@@ -71,10 +75,12 @@ export function useThreadJump(
   const awaitMessage = useCallback(
     (messageId: string) => {
       jump.awaited = messageId;
+      setJumping(true);
       setUnreachable(false);
       jump.wait.start(JUMP_WAIT_MS, () => {
         jump.awaited = null;
         history.cancelJump?.();
+        setJumping(false);
         setUnreachable(true);
         jump.wait.start(UNREACHABLE_NOTE_MS, () => setUnreachable(false));
       });
@@ -122,6 +128,7 @@ export function useThreadJump(
   );
 
   return {
+    isJumping,
     unreachable,
     returnToPresent: useCallback(() => {
       jump.returning = true;
