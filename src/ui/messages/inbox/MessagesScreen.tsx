@@ -119,15 +119,20 @@ function useRowActions(props: MessagesScreenProps): ConversationRowActions {
   return useMemo(
     () => ({
       open(row) {
-        if (row.kind === 'dm') latest.current.onOpenDm(row.friend);
-        else if (row.kind === 'group') latest.current.onOpenGroup(row.group);
-        else latest.current.secret?.open(row.id);
+        switch (row.kind) {
+          case 'dm':
+            return latest.current.onOpenDm(row.friend);
+          case 'group':
+            return latest.current.onOpenGroup(row.group);
+          case 'secret':
+            return latest.current.secret?.open(row.id);
+        }
       },
       openProfile: (profile) => latest.current.onOpenProfile(profile),
       join: canJoin
         ? (row) => {
             if (row.kind === 'group') latest.current.onJoinGroup?.(row.group);
-            else if (row.live) latest.current.onJoin?.(row.friend, row.live.roomId);
+            else if (row.kind === 'dm' && row.live) latest.current.onJoin?.(row.friend, row.live.roomId);
           }
         : undefined,
     }),
