@@ -73,8 +73,12 @@ export const OverScreens = ({ phone }: { readonly phone: Phone }) => (
 
 function OfPhone({ phone, children }: { readonly phone: Phone; readonly children: ReactNode }) {
   const serverUrl = useStore(phone.session, (now) => now.serverUrl);
+  const { connections } = phone;
   const { openInvite } = phone.links;
-  const server = useMemo(() => ({ serverUrl, openInvite }), [serverUrl, openInvite]);
+  const server = useMemo(
+    () => ({ serverUrl, connections, openInvite }),
+    [serverUrl, connections, openInvite],
+  );
   return (
     <PhoneContext value={phone}>
       <ServerContext value={server}>{children}</ServerContext>

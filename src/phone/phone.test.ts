@@ -86,6 +86,17 @@ test('the server knows whether the app is in sight', async () => {
   expect(take('set-presence')).toEqual([{ status: 'background' }, { status: 'online' }]);
 });
 
+test('each connection counts, so that what could not be fetched is asked for again', async () => {
+  const { phone, signIn, sockets, clock } = await start();
+  await signIn();
+  expect(phone.connections.get()).toBe(1);
+  sockets.last().drop();
+  await clock.advance(1000);
+  expect(phone.connections.get()).toBe(1);
+  await signIn();
+  expect(phone.connections.get()).toBe(2);
+});
+
 test('two phones side by side share nothing but the time', async () => {
   const [here, there] = [await start(), await start({ disk: createDisk('secret', 'wss://other.example') })];
   for (const { signIn, deliver } of [here, there]) {

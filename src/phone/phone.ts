@@ -32,7 +32,7 @@ import { createGatewayConnection } from '../gateway/line/connection';
 import type { Subsystem } from '../gateway/subsystem';
 import type { Media } from '../media/subsystem';
 import { dialogs } from '../platform/dialogs';
-import type { Readable } from '../state/store';
+import { createStore, type Readable } from '../state/store';
 import { createStoreCell } from '../state/storeCell';
 import { DraftStore } from '../state/stores/drafts';
 import * as keyguard from '../state/stores/keyguardBridge';
@@ -42,6 +42,7 @@ import type { ClearMarks } from '../time/places/clearMarks';
 import { HAPPENS_ONCE_ONLINE } from '../vocabulary/chat/pendingRows';
 import { createAdapter } from './adapter';
 import { type CallPlaceApi, createCallPlace } from './callPlace';
+import { countConnections } from './countConnections';
 import { followForeground } from './foreground';
 import { type PhoneHosts, thisDevice } from './hosts';
 import { createLifecycle } from './lifecycle';
@@ -84,6 +85,8 @@ export interface Phone {
   readonly retentionChoices: RetentionChoices;
   /** What stands unsent in the composers. */
   readonly drafts: DraftStore;
+  /** Rises with each connection that the server takes. */
+  readonly connections: Readable<number>;
   /** Links that wait for the person. */
   readonly links: InboundLinks;
   readonly onboarding: Onboarding;
@@ -165,6 +168,7 @@ export function createPhone(session: Session, hosts: PhoneHosts = thisDevice): P
   };
   const connection = createGatewayConnection(channel, inputs, { clock, openSocket });
   const gateway = createMobileGateway({ ...account, areas, connection });
+  const connections = createStore(0);
 
   const place = createCallPlace({
     calls: subsystems.calls,
@@ -210,6 +214,7 @@ export function createPhone(session: Session, hosts: PhoneHosts = thisDevice): P
         return followRinging({ ringing, appState, display: displayRinging, cancel: cancelRinging });
       },
       () => subsystems.calls.isBusy.subscribe(() => lock.setBusy(subsystems.calls.isBusy.get())),
+      () => countConnections(connection, connections),
       () => followForeground(appState, gateway, connection, subsystems.media.transfers.keepAlive),
       () => carriedDrafts.follow(appState, clock),
       () => keepToAccount(navigation, gateway),
@@ -275,6 +280,7 @@ export function createPhone(session: Session, hosts: PhoneHosts = thisDevice): P
     prefs,
     retentionChoices,
     drafts,
+    connections,
     links,
     onboarding,
     locked: lock.locked,

@@ -1,4 +1,4 @@
-import { useState } from 'react';
+import { useEffect, useState } from 'react';
 import { Image, View } from 'react-native';
 import { avatarInitial } from '../../vocabulary/people/names';
 import type { PresenceStatus } from '../../vocabulary/people/people';
@@ -26,7 +26,22 @@ export function AvatarImage(props: AvatarImageProps) {
 }
 
 function Picture({ url, size, borderRadius, onError }: AvatarImageProps) {
+  const { connections } = useServer();
   const [failed, setFailed] = useState(false);
+  /** The connection at which it was last asked for. */
+  const [askedAt, setAskedAt] = useState(connections.get);
+  useEffect(() => {
+    if (!failed) return;
+    const askAgain = () => {
+      const now = connections.get();
+      if (now === askedAt) return;
+      setAskedAt(now);
+      setFailed(false);
+    };
+    // The line may have come back before the failure was heard of.
+    askAgain();
+    return connections.subscribe(askAgain);
+  }, [failed, askedAt, connections]);
   if (failed) return null;
   return (
     <Image

@@ -1,7 +1,9 @@
 import { expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
+import { createStore } from '../../state/store';
 import { Icon } from '../Icon';
+import { ServerContext } from '../serverContext';
 import { Avatar } from './Avatar';
 import { IconButton } from './IconButton';
 import { SettingsAction } from './settings/SettingsAction';
@@ -119,14 +121,24 @@ test('a segment can be chosen again', async () => {
   expect(onChange.mock.calls).toEqual([['high'], ['low']]);
 });
 
-test('a picture that fails gives way to the initial, and a new address is tried', async () => {
+test('a picture that fails gives way to the initial, and is tried again at the next connection or address', async () => {
   const failed = vi.fn();
   const picture = `data:image/svg+xml;base64,${btoa('<svg xmlns="http://www.w3.org/2000/svg"/>')}`;
-  const avatar = (avatarUrl: string) => <Avatar name="émile" avatarUrl={avatarUrl} onImgError={failed} />;
+  const connections = createStore(0);
+  const server = { serverUrl: 'wss://own.example', connections, openInvite: () => false };
+  const avatar = (avatarUrl: string) => (
+    <ServerContext value={server}>
+      <Avatar name="émile" avatarUrl={avatarUrl} onImgError={failed} />
+    </ServerContext>
+  );
   const screen = await render(avatar('data:image/png;base64,broken'));
   await expect.poll(() => failed.mock.calls.length).toBe(1);
   expect(screen.container.querySelector('img')).toBeNull();
   await expect.element(page.getByText('É')).toBeVisible();
+
+  connections.set(1);
+  await expect.poll(() => failed.mock.calls.length).toBe(2);
+  expect(screen.container.querySelector('img')).toBeNull();
 
   await screen.rerender(avatar(picture));
   expect(screen.container.querySelector('img')?.src).toBe(picture);

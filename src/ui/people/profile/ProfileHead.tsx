@@ -1,6 +1,7 @@
 // The top of a profile: who it is.
 import { useState } from 'react';
 import { Pressable, View } from 'react-native';
+import { useStore } from '../../../state/hooks/useStore';
 import { allowedMediaUrl } from '../../../vocabulary/server';
 import { Avatar } from '../../controls/Avatar';
 import { HitArea } from '../../controls/HitArea';
@@ -34,10 +35,13 @@ export function BackButton({ onPress }: { readonly onPress: () => void }) {
 
 export function ProfileAvatar({ card, userId }: { readonly card: ProfileCard; readonly userId: string }) {
   const { displayName: name, avatarUrl: url } = card;
-  const { serverUrl } = useServer();
+  const { serverUrl, connections } = useServer();
+  const connection = useStore(connections);
   const [viewed, setViewed] = useState<string | null>(null);
-  const [broken, setBroken] = useState<string | null>(null);
-  const viewable = url !== undefined && url !== broken && allowedMediaUrl(url, serverUrl) !== null;
+  /** It is asked for again at the next connection. */
+  const [broken, setBroken] = useState<{ readonly url?: string; readonly connection: number } | null>(null);
+  const isBroken = broken?.url === url && broken?.connection === connection;
+  const viewable = url !== undefined && !isBroken && allowedMediaUrl(url, serverUrl) !== null;
   const picture = (
     <Avatar
       size={AVATAR}
@@ -45,7 +49,7 @@ export function ProfileAvatar({ card, userId }: { readonly card: ProfileCard; re
       name={name}
       accent={card.avatarAccent}
       avatarUrl={url}
-      onImgError={() => setBroken(url ?? null)}
+      onImgError={() => setBroken({ url, connection })}
     />
   );
   if (!viewable) return <View style={styles.avatar}>{picture}</View>;
@@ -66,7 +70,7 @@ export function ProfileAvatar({ card, userId }: { readonly card: ProfileCard; re
           name={name}
           onClose={() => setViewed(null)}
           onBroken={() => {
-            setBroken(url);
+            setBroken({ url, connection });
             setViewed(null);
           }}
         />

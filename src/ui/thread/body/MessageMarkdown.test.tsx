@@ -2,6 +2,7 @@ import { afterEach, expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
 import { links } from '../../../platform/links';
+import { createStore } from '../../../state/store';
 import { ServerContext } from '../../serverContext';
 import { markdown } from '../../theme';
 import { MessageMarkdown } from './MessageMarkdown';
@@ -44,7 +45,7 @@ test('a covered spoiler shows, says and opens nothing until it is tapped', async
 test('a link goes to the invites first, then to the system', async () => {
   const openInvite = vi.fn((address: string) => address.startsWith('rozerivu:'));
   await render(
-    <ServerContext value={{ serverUrl: 'wss://own.example', openInvite }}>
+    <ServerContext value={{ serverUrl: 'wss://own.example', connections: createStore(0), openInvite }}>
       <MessageMarkdown body="[join](rozerivu://invite/ABC) [a.bc](https://x.example/)" />
     </ServerContext>,
   );
