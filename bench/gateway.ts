@@ -1,4 +1,5 @@
 import { createCallInvites } from '../src/calls/callInvites';
+import { callSends } from '../src/calls/sends';
 import type { Frame } from '../src/gateway/contracts';
 import { createGatewaySyncs } from '../src/gateway/gatewaySyncs';
 import { createHub } from '../src/gateway/hub';
@@ -16,7 +17,7 @@ function createAccount() {
   const gateway = createGatewaySyncs(channel);
   const hub = createHub({
     ...gateway.syncs,
-    calls: createCallInvites(gateway),
+    calls: createCallInvites({ ...gateway, send: gateway.sender(callSends) }),
     ...createTime(gateway).synchronisers,
   });
   const take = (received: Frame) =>

@@ -67,7 +67,7 @@ async function signIn({ userId, sessionId, answers }: SecretThreadSample) {
     return true;
   };
   const secret = createSecretChats(
-    { send, clock: systemClock },
+    { sender: () => send, clock: systemClock },
     {
       setConfirm() {},
       limitsLines: createLimitsLines(createMemoryStore()),

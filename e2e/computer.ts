@@ -18,7 +18,7 @@ export function startComputer({ hub, world }: PracticeServer, account: Account) 
   const secret = createSecretChats(
     {
       clock,
-      send(frame) {
+      sender: () => (frame: Frame) => {
         const sent = copy(frame);
         clock.post(() => line.receive(sent));
         return true;

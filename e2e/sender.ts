@@ -8,6 +8,7 @@ import { startDevice } from '../src/gateway/doubles/device';
 import { createKeyHost } from '../src/media/doubles/keyHost';
 import { createFileIo } from '../src/media/file/fileIo';
 import { createUploads } from '../src/media/send/upload';
+import { mediaSends } from '../src/media/sends';
 import { createMediaStore } from '../src/media/store/mediaStore';
 import { createHeldCopies } from '../src/media/sync/heldCopies';
 import { createMediaSync } from '../src/media/sync/mediaSync';
@@ -81,6 +82,7 @@ export async function startSender(flow: Flow, displayName: string): Promise<Send
     const io = createFileIo({ clock, media: () => folder, transfers: { uploadBlob, openDownload } });
     const media = createMediaSync({
       ...gateway,
+      send: gateway.sender(mediaSends),
       ...createHeldCopies({ store, io, appState: createFakeAppState(), whenIdle: async () => {} }),
       clock,
       deviceKeys: createKeyHost(),

@@ -4,7 +4,6 @@ import { parseStoredPin } from '../src/e2e/roster/pin';
 import { createGatewaySyncs } from '../src/gateway/gatewaySyncs';
 import { createHub } from '../src/gateway/hub';
 import { createGatewayChannel } from '../src/gateway/line/channel';
-import { gatewaySends, joinFrameSets } from '../src/gateway/line/frameSets';
 import { KeptFrames } from '../src/gateway/line/keptFrames';
 import { createFakeClock } from '../src/platform/doubles/clock';
 import { DEFAULT_PREFS, parsePrefs } from '../src/vocabulary/prefs';
@@ -24,9 +23,10 @@ const outbox: Door = {
     ],
   ],
   enter(thing, timed) {
-    const kept = new KeptFrames({ clock, frameSets: joinFrameSets([gatewaySends]) });
-    const { syncs } = createGatewaySyncs(createGatewayChannel(), {}, clock);
+    const channel = createGatewayChannel();
+    const { syncs } = createGatewaySyncs(channel, {}, clock);
     const hub = createHub(syncs);
+    const kept = new KeptFrames({ clock, sentFrames: channel.sentFrames });
     timed(() => kept.restore(readPersistedOutbox(thing)));
     hub.restoreOutbox(kept.sends);
     kept.flush(() => true);

@@ -1,6 +1,7 @@
 import { messageFrames } from '../gateway/chats/frames';
-import type { Holder, SendFrame } from '../gateway/contracts';
+import type { Holder } from '../gateway/contracts';
 import { connectionFrames } from '../gateway/line/frames';
+import type { Send } from '../gateway/line/sentFrames';
 import { peopleFrames } from '../gateway/people/frames';
 import { createSynchroniser, type Handlers } from '../gateway/synchroniser';
 import type { Clock } from '../platform/clock';
@@ -9,7 +10,8 @@ import type { CallEvent } from '../vocabulary/callRows';
 import { pruneKeys, withKey, withoutKey } from '../vocabulary/maps';
 import type { RequestEntry } from '../vocabulary/people/people';
 import { type CallKind, type CallLogRecord, ringCallLog, secondRingToRefuse } from './callLog';
-import { callFrames, callSends } from './frames';
+import { callFrames } from './frames';
+import type { callSends } from './sends';
 
 /** The call that rings on this phone. */
 export interface IncomingCall {
@@ -32,7 +34,7 @@ export interface CallbackRequest {
 }
 
 export interface CallInvitesOptions {
-  readonly send: SendFrame;
+  readonly send: Send<typeof callSends>;
   readonly selfIdRef: Holder<string | null>;
   readonly clock: Pick<Clock, 'monotonic'>;
   readonly onCallDeclined?: ((byUserId: string, roomId: string) => void) | undefined;
@@ -227,7 +229,6 @@ export function createCallInvites(options: CallInvitesOptions) {
     api,
     frames,
     handlers,
-    sends: callSends,
     reset() {
       joined = null;
       ended = [];

@@ -1,5 +1,4 @@
 import { callEvent, callKind as kind } from '../gateway/chats/frames';
-import type { SentFrames } from '../gateway/line/frameSets';
 import { requestEntry } from '../gateway/people/frames';
 import { fields, list, maybe, number, or, record, text } from '../gateway/readers';
 import type { CallbackRequest } from './callInvites';
@@ -21,9 +20,4 @@ export const callFrames = {
     fresh: or(list(text), []),
   }),
   'callback-request-sent': fields({ toUserId: text }),
-};
-
-export const callSends: SentFrames = {
-  ephemeral: ['call-invite', 'dm-call-join'],
-  callTeardown: { 'dm-call-join': { leave: 'dm-call-leave', key: 'withUserId' } },
 };

@@ -17,6 +17,7 @@ import { ConnectedSince } from './controller/connectedSince';
 import type { MobileCall } from './controller/types';
 import { createRinging } from './ringing';
 import { ScreenNews } from './screenNews';
+import { callSends } from './sends';
 
 export interface CallHosts
   extends Omit<ControllerHosts & AudioHosts, 'deviceEvents' | 'connection' | 'connectedSince'> {
@@ -29,8 +30,8 @@ export interface CallHosts
 }
 
 export function createCalls(gateway: Gateway, hosts: CallHosts) {
-  const { send, selfIdRef, clock, syncs } = gateway;
-  const told: CallInvitesOptions = { send, selfIdRef, clock };
+  const { sender, selfIdRef, clock, syncs } = gateway;
+  const told: CallInvitesOptions = { send: sender(callSends), selfIdRef, clock };
   const invites = createCallInvites(told);
   const connectedSince = new ConnectedSince(hosts.secureStore);
   const controller = createCallController(gateway, invites, { ...hosts, connectedSince });

@@ -3,12 +3,9 @@ import type { Frame, OutboxEntry } from '../vocabulary/chat/outbox';
 import type { SendFailureReason } from '../vocabulary/chat/sendFailures';
 import type { SelfUser } from '../vocabulary/people/people';
 import type { ServerFeatures } from './line/features';
-import type { FrameSets } from './line/frameSets';
+import type { Send, SentFrames, SentTable } from './line/sentFrames';
 
 export type { Frame, IceServer, OutboxEntry, ServerFeatures };
-
-/** True when the frame was written to the socket at once; false when it was queued, dropped or refused. */
-export type SendFrame = (frame: Frame) => boolean;
 
 export interface Holder<T> {
   current: T;
@@ -35,7 +32,10 @@ export interface LiveClient {
 }
 
 export interface GatewayChannel {
-  readonly send: SendFrame;
+  /** Gives an area its `send`, for the frames of its own table. There is no other way to the server. */
+  readonly sender: <Table extends SentTable>(table: Table) => Send<Table>;
+  /** All that the areas may send. */
+  readonly sentFrames: SentFrames;
   /** The signed-in user's id. */
   readonly selfIdRef: Holder<string | null>;
   readonly gwRef: Holder<LiveClient | null>;
@@ -64,6 +64,8 @@ export interface GatewayAdapter {
   onOutboxDrop?(entries: readonly OutboxEntry[]): void;
   /** What the person has just done waits for the connection. */
   onChangeKept?(): void;
+  /** The line broke under something that the person did, and that is not repeated: nobody knows whether it arrived. */
+  onChangeInDoubt?(): void;
 }
 
 export type SignOutReason = 'auth-failed' | 'expired' | 'revoked';
@@ -80,8 +82,6 @@ export interface ConnectionSyncs {
   /** Given at each sign-in: the texts whose fate is open. */
   restoreOutbox(entries: readonly OutboxEntry[]): void;
   outboxDropped(entries: readonly OutboxEntry[]): void;
-  /** Which frames are not to wait in the outbox like others. */
-  readonly frameSets: FrameSets;
   /** What the app can do, as fields of the hello. */
   hello(): object;
 }

@@ -1,6 +1,7 @@
 import { type Clock, systemClock } from '../platform/clock';
 import type { ChatMessage } from '../vocabulary/chat/messages';
 import type { ChatPlace } from '../vocabulary/chat/places';
+import { aiSends } from './ai/sends';
 import { type AiSyncOptions, createAiSync } from './ai/sync';
 import type { Belated } from './chats/belatedAlerts';
 import { createBotSync } from './chats/botSync';
@@ -11,14 +12,25 @@ import { createDmSync, type DmSyncOptions } from './chats/dmSync';
 import { createGroupSync, type GroupSyncOptions } from './chats/groupSync';
 import { createLongTextSync } from './chats/longTextSync';
 import { createSearchSync } from './chats/searchSync';
+import {
+  botSends,
+  commandSends,
+  conversationSends,
+  dmSends,
+  groupSends,
+  longTextSends,
+  searchSends,
+} from './chats/sends';
 import { createEventSync, type EventSyncOptions } from './community/eventSync';
+import { communitySends, eventSends } from './community/sends';
 import { type CommunitySyncOptions, createCommunitySync } from './community/sync';
 import type { GatewayChannel, Holder } from './contracts';
 import { createFriendSync, type FriendSyncOptions } from './people/friendSync';
+import { friendSends, sessionSends } from './people/sends';
 import { createSessionSync } from './people/sessionSync';
 import type { GatewayBase } from './subsystem';
 
-type Supplied = keyof GatewayBase | 'quietRef';
+type Supplied = keyof GatewayBase | 'send' | 'quietRef';
 
 /** Who is told of what happens, and the stores of the device. */
 export interface GatewaySyncOptions
@@ -38,16 +50,16 @@ export function createGatewaySyncs(
   options: GatewaySyncOptions = {},
   clock: Clock = systemClock,
 ) {
-  const { send, sends, selfIdRef, gwRef } = channel;
+  const { sender, sends, selfIdRef, gwRef } = channel;
   const line = {
-    send,
+    sender,
     sends,
     selfIdRef,
     clock,
     isLive: () => gwRef.current?.isLive ?? false,
     awaitLive: (ms: number) => gwRef.current?.awaitLive(ms) ?? Promise.resolve(false),
   };
-  const friends = createFriendSync({ ...options, ...line });
+  const friends = createFriendSync({ ...options, ...line, send: sender(friendSends) });
   const { friendsRef, blockedIdsRef } = friends;
   const base: GatewayBase = { ...line, friendsRef, blockedIdsRef };
   const given = { ...options, ...base };
@@ -59,6 +71,7 @@ export function createGatewaySyncs(
     people: friends,
     dms: createDmSync({
       ...given,
+      send: sender(dmSends),
       onDirectMessage(message: ChatMessage, sender: string, isMention: boolean, belated?: Belated) {
         if (!message.ai || !quietRef.current.has(message.fromUserId)) {
           options.onDirectMessage?.(message, sender, isMention, belated);
@@ -66,16 +79,16 @@ export function createGatewaySyncs(
       },
       onReadElsewhere: (id: string, upToTs: number) => options.onDmReadElsewhere?.(id, upToTs),
     }),
-    groups: createGroupSync(given),
-    communities: createCommunitySync(given),
-    events: createEventSync(given),
-    conversations: createConversationSync(given),
-    sessions: createSessionSync(base),
-    bots: createBotSync(base),
-    ai: createAiSync({ ...given, quietRef }),
-    search: createSearchSync(base),
-    commands: createCommandSync(base),
-    longText: createLongTextSync(base),
+    groups: createGroupSync({ ...given, send: sender(groupSends) }),
+    communities: createCommunitySync({ ...given, send: sender(communitySends) }),
+    events: createEventSync({ ...given, send: sender(eventSends) }),
+    conversations: createConversationSync({ ...given, send: sender(conversationSends) }),
+    sessions: createSessionSync({ ...base, send: sender(sessionSends) }),
+    bots: createBotSync({ ...base, send: sender(botSends) }),
+    ai: createAiSync({ ...given, quietRef, send: sender(aiSends) }),
+    search: createSearchSync({ ...base, send: sender(searchSends) }),
+    commands: createCommandSync({ ...base, send: sender(commandSends) }),
+    longText: createLongTextSync({ ...base, send: sender(longTextSends) }),
   };
   const threadsOf = {
     dm: syncs.dms.threads,

@@ -3,7 +3,6 @@
 
 import { log } from '../platform/log';
 import type { ConnectionSyncs, Frame } from './contracts';
-import { gatewaySends, joinFrameSets } from './line/frameSets';
 import { connectionFrames } from './line/frames';
 import type { Reader } from './readers';
 import type { ApisOf, Synchronisers } from './subsystem';
@@ -44,7 +43,6 @@ export function createHub<Syncs extends Synchronisers>(synchronisers: Syncs): Hu
 
   return {
     apis,
-    frameSets: joinFrameSets([gatewaySends, ...named.map(([, sync]) => sync.sends ?? {})]),
     subscribe(listener) {
       const ends = named.map(([, sync]) => sync.subscribe(listener));
       return () => {

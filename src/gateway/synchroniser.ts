@@ -1,6 +1,5 @@
 import type { Readable } from '../state/store';
 import type { Frame, OutboxEntry } from './contracts';
-import type { SentFrames } from './line/frameSets';
 import type { ReadBy, Reader } from './readers';
 
 /** How the frames of each type are read. Whoever hears the same type shares its one reader. */
@@ -18,8 +17,6 @@ export interface Synchroniser<Api extends object> extends Readable<Api> {
   reset(): void;
   /** Ends timers and registrations for good. */
   dispose(): void;
-  /** Which of the frames it sends are not to wait in the outbox like others. */
-  readonly sends?: SentFrames;
   /** What the app can do by it, as fields of each hello. */
   hello?(): object;
   /** Shows saved sends that will go out after all. */
@@ -40,7 +37,6 @@ interface SynchroniserParts<Api extends object, Frames extends FrameReaders> {
   readonly handlers: Handlers<Frames>;
   /** Frames of these types may also be for somebody else. */
   readonly isMeant?: (frame: Frame) => boolean;
-  readonly sends?: SentFrames;
   readonly hello?: () => object;
   readonly reset: () => void;
   readonly dispose?: () => void;
@@ -55,7 +51,7 @@ function readerOf(frames: FrameReaders, type: string): Reader<object> {
 export function createSynchroniser<Api extends object, Frames extends FrameReaders>(
   parts: SynchroniserParts<Api, Frames>,
 ): Synchroniser<Api> {
-  const { isMeant, sends, hello, reset, dispose = () => {} } = parts;
+  const { isMeant, hello, reset, dispose = () => {} } = parts;
   const { get, subscribe } = parts.api;
   const handlers: ReadonlyMap<string, (frame: never) => void> = new Map(Object.entries(parts.handlers));
   return {
@@ -71,7 +67,6 @@ export function createSynchroniser<Api extends object, Frames extends FrameReade
     },
     reset,
     dispose,
-    ...(sends ? { sends } : {}),
     ...(hello ? { hello } : {}),
   };
 }

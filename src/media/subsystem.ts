@@ -32,6 +32,7 @@ import { sweptOnce } from './file/scratch';
 import { createFileTransfers } from './relay/fileTransfers';
 import { createLateSending } from './send/lateSending';
 import { hasVideo, RunningSends } from './send/runningSends';
+import { directSends, mediaSends } from './sends';
 import { ServiceOwner } from './service/serviceOwner';
 import { TransferHolds } from './service/transferHolds';
 import { TransferService, type TransferWork } from './service/transferService';
@@ -99,6 +100,7 @@ export function createMedia(gateway: Gateway, hosts: MediaHosts) {
 
   const sync = createMediaSync({
     ...gateway,
+    send: gateway.sender(mediaSends),
     ...createHeldCopies({ store, io, appState, whenIdle }),
     deviceKeys: hosts.deviceKeys,
     onMediaKeyNotice: (notice) => hosts.onMediaKeyNotice?.(notice),
@@ -115,6 +117,7 @@ export function createMedia(gateway: Gateway, hosts: MediaHosts) {
   });
   const direct = createDirectSync({
     ...gateway,
+    send: gateway.sender(directSends),
     host: createDirectHost({
       ...hosts,
       clock,

@@ -11,11 +11,12 @@ interface AdapterParts extends Pick<PhoneHosts, 'appState' | 'ota'> {
   readonly outbox: OutboxFiles;
   readonly onUpdateAvailable: () => void;
   readonly onChangeKept: () => void;
+  readonly onChangeInDoubt: () => void;
 }
 
 /** Bound to one server, so that a connection on its way out never gets the token of the next one. */
 export function createAdapter(serverUrl: string, parts: AdapterParts): GatewayAdapter {
-  const { appState, ota, session, outbox, onUpdateAvailable, onChangeKept } = parts;
+  const { appState, ota, session, outbox, onUpdateAvailable, onChangeKept, onChangeInDoubt } = parts;
   return {
     getSessionToken: () => session.getSessionToken(serverUrl),
     onSessionToken: (token) => session.storeRotatedToken(token, serverUrl),
@@ -26,6 +27,7 @@ export function createAdapter(serverUrl: string, parts: AdapterParts): GatewayAd
     drawsLongText: true,
     onUpdateAvailable,
     onChangeKept,
+    onChangeInDoubt,
     joinToken: JOIN_TOKEN || undefined,
     stunServers: STUN_SERVERS,
     getPresence: () => (appState.current() === 'active' ? 'online' : 'background'),

@@ -1,6 +1,7 @@
 import type { GatewayChannel } from '../gateway/contracts';
 import type { Gateway } from '../gateway/gatewaySyncs';
 import type { GatewayConnection, GatewayConnectionEngine } from '../gateway/line/connection';
+import { pushSends } from '../gateway/people/sends';
 import { subscribeToAll } from '../state/subscribeToAll';
 import type { AreaApis, Areas } from './subsystems';
 
@@ -19,13 +20,14 @@ export interface MobileGateway
   unregisterPushToken(token: string): boolean;
 }
 
-interface MobileGatewayParts extends Pick<Gateway, 'awaitLive' | 'chat'>, Pick<GatewayChannel, 'send'> {
+interface MobileGatewayParts extends Pick<Gateway, 'awaitLive' | 'chat'>, Pick<GatewayChannel, 'sender'> {
   readonly areas: Areas;
   readonly connection: Pick<GatewayConnectionEngine, 'get' | 'subscribe'>;
 }
 
 export function createMobileGateway(parts: MobileGatewayParts): MobileGateway {
-  const { areas, connection, awaitLive, chat, send } = parts;
+  const { areas, connection, awaitLive, chat } = parts;
+  const send = parts.sender(pushSends);
   const { apis } = areas;
   const fixed: Partial<MobileGateway> = {
     awaitLive,

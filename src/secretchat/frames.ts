@@ -1,6 +1,5 @@
 import type { ChainLink, CurrentHead, RosterPage } from '../e2e/roster/rosterTypes';
 import { messageFrames } from '../gateway/chats/frames';
-import type { SentFrames } from '../gateway/line/frameSets';
 import { connectionFrames } from '../gateway/line/frames';
 import { peopleFrames } from '../gateway/people/frames';
 import {
@@ -18,39 +17,6 @@ import {
   text,
 } from '../gateway/readers';
 import { isObject } from '../vocabulary/jsonObject';
-
-/** The server ties these to the device that the connection has claimed. */
-const claimBound = [
-  'secret-dm-send',
-  'secret-dm-edit',
-  'secret-hk-backfill',
-  'secret-backfill-page-req',
-  'secret-key-seals-req',
-  'secret-pair-ticket-req',
-  'secret-ct-req',
-  'secret-hk-bundle-put',
-  'secret-key-seal-put',
-  'secret-seal-request',
-];
-
-export const secretSends: SentFrames = {
-  claimBound,
-  ephemeral: [
-    ...claimBound,
-    'secret-device-claim',
-    'secret-identity-publish',
-    'secret-roster-publish',
-    'secret-identity-reset',
-    'secret-roster-req',
-    'secret-status-req',
-    'secret-provision',
-    'secret-recovery-restore',
-    'secret-recovery-req',
-    'secret-hk-bundles-req',
-    'secret-hk-retained-req',
-    'secret-pair-redeem',
-  ],
-};
 
 /** What the app can do by them, as fields of each hello. */
 export const identityOffers = { secretChats: true, secretV2: true };

@@ -11,7 +11,7 @@ test('what the server says before the code has come is not lost, and nothing is 
   const late = createLateSecretChats(async () => {
     fetched++;
     await new Promise((resolve) => setImmediate(resolve));
-    return createSecretChats({ send: () => true, clock: people.clock }, ben.hosts);
+    return createSecretChats({ sender: () => () => true, clock: people.clock }, ben.hosts);
   });
   const { secretIdentity, secretDms } = late.synchronisers;
   const both = (frame: { type: string }) => {
@@ -35,7 +35,7 @@ test('what the server says before the code has come is not lost, and nothing is 
 test('it hears what the secret chats hear', () => {
   const people = createPeople();
   const { hosts } = people.phone(people.person('Ada'));
-  const real = createSecretChats({ send: () => true, clock: people.clock }, hosts).synchronisers;
+  const real = createSecretChats({ sender: () => () => true, clock: people.clock }, hosts).synchronisers;
   const late = createLateSecretChats(null).synchronisers;
   for (const name of ['secretIdentity', 'secretDms'] as const) {
     expect(Object.keys(late[name].frames).sort()).toEqual(Object.keys(real[name].frames).sort());

@@ -5,7 +5,7 @@ import type { Subsystem } from '../gateway/subsystem';
 import type { FrameReaders, Synchroniser } from '../gateway/synchroniser';
 import { log } from '../platform/log';
 import { Signal } from '../state/signal';
-import { identityFrames, identityOffers, secretSends, threadFrames, threadOffers } from './frames';
+import { identityFrames, identityOffers, threadFrames, threadOffers } from './frames';
 import type { SecretChats } from './subsystem';
 
 type Syncs = SecretChats['synchronisers'];
@@ -57,7 +57,7 @@ export function createLateSecretChats(fetch: (() => Promise<SecretChats>) | null
 
   function late<Name extends keyof Syncs>(
     name: Name,
-    parts: Pick<Synchroniser<object>, 'hello' | 'sends'> & { readonly frames: FrameReaders },
+    parts: Pick<Synchroniser<object>, 'hello'> & { readonly frames: FrameReaders },
   ): Synchroniser<LateApi<Name>> {
     const get = (): LateApi<Name> => chats?.synchronisers[name].api ?? NOT_YET;
     return {
@@ -83,7 +83,6 @@ export function createLateSecretChats(fetch: (() => Promise<SecretChats>) | null
     synchronisers: {
       secretIdentity: late('secretIdentity', {
         frames: identityFrames,
-        sends: secretSends,
         hello: () => (fetch ? identityOffers : {}),
       }),
       secretDms: late('secretDms', { frames: threadFrames, hello: () => (fetch ? threadOffers : {}) }),

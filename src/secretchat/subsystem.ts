@@ -11,11 +11,11 @@ import {
   identityOffers,
   type SecretFrame,
   secretFrames,
-  secretSends,
   threadFrames,
   threadOffers,
 } from './frames';
 import { SecretDmController, type SecretDmHosts } from './messages/controller';
+import { secretSends } from './sends';
 import { SecretSyncController } from './sync/controller';
 import { SyncCore, type SyncParts } from './sync/syncCore';
 
@@ -43,8 +43,11 @@ const SHARED = new Set([
   'dm-pinned',
 ]);
 
-export function createSecretChats({ send, clock }: Pick<Gateway, 'send' | 'clock'>, hosts: SecretChatsHosts) {
-  const core = new SyncCore({ ...hosts, send, clock });
+export function createSecretChats(
+  { sender, clock }: Pick<Gateway, 'sender' | 'clock'>,
+  hosts: SecretChatsHosts,
+) {
+  const core = new SyncCore({ ...hosts, send: sender(secretSends), clock });
   const identity = new SecretSyncController(core, hosts.appState);
   const messages = new SecretDmController(core, identity, hosts);
 
@@ -99,7 +102,6 @@ export function createSecretChats({ send, clock }: Pick<Gateway, 'send' | 'clock
         api: apiOf(identity),
         frames: identityFrames,
         handlers: syncHandlers,
-        sends: secretSends,
         hello: () => (keepsKeys ? identityOffers : {}),
         reset: () => identity.reset(),
         dispose: () => identity.dispose(),

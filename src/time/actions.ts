@@ -1,13 +1,14 @@
 // What a member or an approver may ask about working time, each as the one frame that asks it. Answers and
 // refusals come as frames of their own.
-import type { Frame, SendFrame } from '../gateway/contracts';
+
+import { type Send, sendGiven } from '../gateway/line/sentFrames';
 import type { CalendarDay } from '../vocabulary/dates/calendar';
-import { given } from '../vocabulary/given';
 import type { DayEdit, LeavePot, LeaveSpan } from './records';
+import type { timeSends } from './sends';
 
 /** Each action answers whether its frame went out at once. Fields without a value are left out. */
-export function createTimeActions(send: SendFrame) {
-  const ask = (type: string, fields: object): boolean => send({ type, ...given(fields) });
+export function createTimeActions(send: Send<typeof timeSends>) {
+  const ask = sendGiven(send);
 
   const hours = {
     setMemberSchedule: (communityId: string, userId: string, schedule: object, impactFingerprint?: string) =>
@@ -58,7 +59,6 @@ export function createTimeActions(send: SendFrame) {
     setSchedulePolicy: (communityId: string, horizonDays: number) =>
       ask('community-schedule-policy-set', { communityId, horizonDays }),
     requestWorkingRules: (communityId: string) => ask('working-rules-req', { communityId }),
-    sendWorkingRulesWrite: (frame: Frame) => send(frame),
   };
 
   const leave = {
@@ -156,7 +156,6 @@ export function createTimeActions(send: SendFrame) {
         country: country || undefined,
         region: region || undefined,
       }),
-    sendHolidayWrite: (frame: Frame) => send(frame),
   };
 
   return { ...hours, ...leave, ...sicknessAndHolidays };

@@ -1,6 +1,5 @@
 // What the server says about working time. The records that only managers see are checked as far as they are used.
 
-import type { SentFrames } from '../gateway/line/frameSets';
 import {
   anything,
   day,
@@ -100,24 +99,4 @@ export const timeFrames = {
     outcome: maybe(text),
     minutes: maybe(number),
   }),
-};
-
-export const timeSends: SentFrames = {
-  ephemeral: ['leave-payroll-req', 'member-schedule-impact-req', 'holiday-template-preview-req'],
-  dedupeOnFlush: [
-    'member-schedule-list-req',
-    'leave-types-req',
-    'leave-balance-req',
-    'holiday-calendars-req',
-    'working-rules-req',
-    'leave-request-list-req',
-    'leave-setup-list-req',
-    'leave-member-approved-req',
-    'team-absences-req',
-    'sick-reports-req',
-    'sick-member-reports-req',
-    'schedule-request-list-req',
-    'schedule-deviation-list-req',
-    'schedule-corrections-req',
-  ],
 };

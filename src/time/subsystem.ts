@@ -2,17 +2,18 @@ import type { Gateway } from '../gateway/gatewaySyncs';
 import type { Subsystem } from '../gateway/subsystem';
 import { type ClearMarks, createClearMarks } from './places/clearMarks';
 import { createWorkLocationSync } from './places/workLocationSync';
+import { timeSends, workPlaceSends } from './sends';
 import { createTimeSync, type TimeSyncOptions } from './timeSync';
 
 export type TimeHosts = Pick<TimeSyncOptions, 'onTimeNotice'>;
 
 export function createTime(gateway: Gateway, hosts: TimeHosts = {}) {
-  const { send, clock, syncs } = gateway;
+  const { sender, clock, syncs } = gateway;
   const people = {
     rosterOf: (communityId: string) => syncs.communities.api.rosters.get(communityId),
     requestRoster: (communityId: string) => syncs.communities.api.requestRoster(communityId),
   };
-  const workPlaces = createWorkLocationSync({ send });
+  const workPlaces = createWorkLocationSync({ send: sender(workPlaceSends) });
   const clearMarks = createClearMarks(
     {
       get workPlaces() {
@@ -25,7 +26,7 @@ export function createTime(gateway: Gateway, hosts: TimeHosts = {}) {
   );
   return {
     synchronisers: {
-      time: createTimeSync({ ...hosts, send, clock, ...people }),
+      time: createTimeSync({ ...hosts, send: sender(timeSends), clock, ...people }),
       workPlaces,
     },
     clearMarks,

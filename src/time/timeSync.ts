@@ -1,18 +1,19 @@
 import { communityFrames } from '../gateway/community/frames';
 import type { Roster } from '../gateway/community/records';
-import type { SendFrame } from '../gateway/contracts';
 import { connectionFrames } from '../gateway/line/frames';
+import type { Send } from '../gateway/line/sentFrames';
 import { createSynchroniser, type Handlers } from '../gateway/synchroniser';
 import { type Clock, systemClock } from '../platform/clock';
 import { apiOf } from '../state/store';
 import { createTimeActions } from './actions';
-import { timeFrames, timeSends } from './frames';
+import { timeFrames } from './frames';
 import { createNamedNotices } from './namedNotices';
 import type { TimeNotice, TimeNoticeNames } from './records';
+import type { timeSends } from './sends';
 import { createTimeState } from './timeState';
 
 export interface TimeSyncOptions {
-  readonly send: SendFrame;
+  readonly send: Send<typeof timeSends>;
   readonly rosterOf: (communityId: string) => Roster | undefined;
   readonly requestRoster: (communityId: string) => void;
   readonly onTimeNotice?: ((notice: TimeNotice, names: TimeNoticeNames) => void) | undefined;
@@ -52,7 +53,6 @@ export function createTimeSync(options: TimeSyncOptions) {
     api: apiOf(time.store, createTimeActions(send), time.store.get),
     frames,
     handlers,
-    sends: timeSends,
     hello: () => ({
       timeNotices: true,
       sickSteps: true,

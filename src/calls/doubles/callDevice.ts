@@ -1,5 +1,6 @@
 import { createGatewaySyncs } from '../../gateway/gatewaySyncs';
 import { createHub } from '../../gateway/hub';
+import { createGatewayChannel } from '../../gateway/line/channel';
 import { ServiceOwner } from '../../media/service/serviceOwner';
 import type { CameraFault } from '../../platform/camera';
 import { device } from '../../platform/device';
@@ -122,18 +123,13 @@ export function startCallDevice(real: Partial<CallHosts> = {}) {
     if (!line.isLive) await new Promise<void>((done) => clock.setTimer(ms, done));
     return line.isLive;
   };
-  const channel = {
-    send,
-    sends,
-    selfIdRef: { current: 'me' },
-    gwRef: {
-      current: {
-        get isLive() {
-          return line.isLive;
-        },
-        ...{ sends, send, awaitLive },
-      },
+  const channel = createGatewayChannel();
+  channel.selfIdRef.current = 'me';
+  channel.gwRef.current = {
+    get isLive() {
+      return line.isLive;
     },
+    ...{ sends, send, awaitLive },
   };
   const gateway = createGatewaySyncs(
     channel,

@@ -1,9 +1,11 @@
 import type { Cancel, Clock } from '../../platform/clock';
 import type { AiTokenExpiry } from '../../vocabulary/aiTexts';
 import { pruneWhere, withKey, withMember, withoutKey } from '../../vocabulary/maps';
-import type { Frame, OutboxEntry, SendFrame } from '../contracts';
+import type { Frame, OutboxEntry } from '../contracts';
+import type { Send } from '../line/sentFrames';
 import type { GatewayBase } from '../subsystem';
 import type { AiToken, AiTokenReveal, AiTokenSettings } from './records';
+import type { aiSends } from './sends';
 import { aiTokenSettingsOf, sameSettings, type TokenEdit, withEdits } from './tokenEdits';
 
 export const AI_CREATE_TIMEOUT_MS = 8000;
@@ -46,7 +48,7 @@ export const NO_TOKENS: TokenState = {
 };
 
 interface OwnTokensOptions extends Pick<GatewayBase, 'sends'> {
-  readonly send: SendFrame;
+  readonly send: Send<typeof aiSends>;
   readonly clock: Clock;
   readonly state: () => TokenState;
   readonly set: (fields: Partial<TokenState>) => void;

@@ -2,9 +2,10 @@ import { type Clock, systemClock } from '../../platform/clock';
 import { apiOf, createStore, patch } from '../../state/store';
 import { pruneWhere, withKey, withMember, withoutKey } from '../../vocabulary/maps';
 import type { Friend } from '../../vocabulary/people/people';
-import type { Holder, KeptSends, SendFrame } from '../contracts';
+import type { Holder, KeptSends } from '../contracts';
 import { connectionFrames } from '../line/frames';
 import { KeyedTimers } from '../line/keyedTimers';
+import type { Send } from '../line/sentFrames';
 import { peopleFrames } from '../people/frames';
 import { createSynchroniser, type Handlers } from '../synchroniser';
 import { aiFrames } from './frames';
@@ -19,6 +20,7 @@ import type {
   AiReachEntry,
   AiStatus,
 } from './records';
+import type { aiSends } from './sends';
 
 export const AI_ASK_TIMEOUT_MS = 8000;
 export const AI_ASK_TIMEOUT_TEXT = 'The server didn’t answer. Check your connection and ask again.';
@@ -26,7 +28,7 @@ export const AI_ASK_TIMEOUT_TEXT = 'The server didn’t answer. Check your conne
 const MAX_REMEMBERED_DRAFTS = 64;
 
 export interface AiSyncOptions {
-  readonly send: SendFrame;
+  readonly send: Send<typeof aiSends>;
   readonly sends: KeptSends;
   readonly friendsRef: Holder<readonly Friend[]>;
   /** `first` marks what was already waiting when the connection came up. */

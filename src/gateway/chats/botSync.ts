@@ -1,9 +1,10 @@
 import { type Clock, systemClock } from '../../platform/clock';
 import { apiOf, createStore, patch } from '../../state/store';
 import { communityFrames } from '../community/frames';
-import type { SendFrame } from '../contracts';
 import { connectionFrames } from '../line/frames';
+import type { Send } from '../line/sentFrames';
 import { createSynchroniser, type Handlers } from '../synchroniser';
+import type { botSends } from './sends';
 
 /** A bot as the server describes it; everything but the id is handed on as it came. */
 export interface BotRecord {
@@ -23,7 +24,7 @@ export const applyBotRemoval = (bots: BotList, botId: string): BotList =>
   bots?.some(({ id }) => id === botId) ? bots.filter(({ id }) => id !== botId) : bots;
 
 interface BotSyncOptions {
-  readonly send: SendFrame;
+  readonly send: Send<typeof botSends>;
   readonly clock?: Pick<Clock, 'now'>;
 }
 

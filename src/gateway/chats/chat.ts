@@ -83,18 +83,17 @@ export function createChat(threads: Threads, place: ChatPlace): Chat {
   const { id } = place;
   const communityId = place.kind === 'channel' ? place.communityId : undefined;
   const { windows, counts, pending } = threads;
-  const { prefix, removal = 'delete', addressOf } = threads.family;
+  const { prefix, removal, addressOf } = threads.family;
   const { names, to = names, beside = names } = addressOf(id, communityId);
 
   /** Asks for something of the conversation. */
-  const ask = (deed: string, fields: object = {}) => ({ type: `${prefix}-${deed}`, ...names, ...fields });
+  const ask = <Deed extends string>(deed: Deed) => ({ type: `${prefix}-${deed}` as const, ...names });
   /** The same for one of its messages. */
-  const about = (deed: string, messageId: string, fields: object = {}) => ({
-    type: `${prefix}-${deed}`,
-    ...beside,
-    messageId,
-    ...given(fields),
-  });
+  const about = <Deed extends string, Fields extends object>(
+    deed: Deed,
+    messageId: string,
+    fields: Fields,
+  ) => ({ type: `${prefix}-${deed}` as const, ...beside, messageId, ...given(fields) });
   const jumpTo = (messageId: string) => windows.jump(id, names, messageId);
   const returnToPresent = () => windows.returnToPresent(id, names);
 
@@ -165,7 +164,7 @@ export function createChat(threads: Threads, place: ChatPlace): Chat {
     sendTyping: (isTyping) => void threads.send({ type: `${prefix}-typing`, ...to, isTyping }),
     edit: (messageId, newBody, mentions, baseEditedAt) =>
       void threads.send(about('edit', messageId, { newBody, mentions, baseEditedAt })),
-    remove: (messageId) => threads.removeMessage(id, about(removal, messageId)),
+    remove: (messageId) => threads.removeMessage(id, { type: removal, ...beside, messageId }),
     react: (messageId, emoji, add) => void threads.send(about('react', messageId, { emoji, add })),
     pin: (messageId, pinned) => void threads.send(about('pin', messageId, { pinned })),
     landOn: (messageId) => threads.jumpTarget.set(id, messageId),

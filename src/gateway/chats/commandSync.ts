@@ -10,8 +10,8 @@ import {
 } from '../../vocabulary/chat/botCommands';
 import { withKey, withoutKey } from '../../vocabulary/maps';
 import { communityFrames } from '../community/frames';
-import type { SendFrame } from '../contracts';
 import { KeyedTimers } from '../line/keyedTimers';
+import type { Send, SentBy } from '../line/sentFrames';
 import { Waiters } from '../line/waiters';
 import { createSynchroniser, type Handlers } from '../synchroniser';
 import {
@@ -21,6 +21,7 @@ import {
   type PrivateReplies,
   type PrivateReply,
 } from './privateReplies';
+import type { commandSends } from './sends';
 
 export const COMMAND_STATUS_LINGER_MS = 8000;
 export const COMMAND_LIVE_WAIT_MS = 4000;
@@ -59,7 +60,7 @@ interface InvokeResult {
 }
 
 interface CommandSyncOptions {
-  readonly send: SendFrame;
+  readonly send: Send<typeof commandSends>;
   readonly awaitLive: (ms: number) => Promise<boolean>;
   readonly clock?: Clock;
 }
@@ -72,7 +73,7 @@ export function createCommandSync({ send, awaitLive, clock = systemClock }: Comm
     commandStatus: new Map() as ReadonlyMap<string, CommandStatus>,
     privateReplies: new Map() as PrivateReplies,
   });
-  const results = new Waiters<InvokeResult>({ send, awaitLive, clock });
+  const results = new Waiters<InvokeResult, SentBy<typeof commandSends>>({ send, awaitLive, clock });
   const lingering = new KeyedTimers(clock);
   /** Accepted invocations, the oldest first: they name the bot should it never answer. */
   const interactions = new Map<string, Pick<CommandInvocation, 'botName' | 'command'>>();

@@ -1,9 +1,10 @@
 import { Signal } from '../../state/signal';
 import { apiOf, createStore, type Readable } from '../../state/store';
 import type { ConversationSummary, MuteEntry } from '../../vocabulary/people/people';
-import type { SendFrame } from '../contracts';
+import type { Send } from '../line/sentFrames';
 import { peopleFrames } from '../people/frames';
 import { createSynchroniser, type Handlers } from '../synchroniser';
+import type { conversationSends } from './sends';
 
 /** What the phone keeps of the muted conversations: when each mute ends, by the id of the conversation. */
 export interface MuteStore extends Readable<ReadonlyMap<string, number>> {
@@ -14,7 +15,7 @@ export interface MuteStore extends Readable<ReadonlyMap<string, number>> {
 }
 
 export interface ConversationSyncOptions {
-  readonly send: SendFrame;
+  readonly send: Send<typeof conversationSends>;
   readonly mutes?: MuteStore | undefined;
 }
 

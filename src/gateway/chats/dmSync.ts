@@ -3,16 +3,18 @@ import { apiOf } from '../../state/store';
 import { findDmConv } from '../../vocabulary/chat/conversationState';
 import type { ChatMessage } from '../../vocabulary/chat/messages';
 import type { Friend } from '../../vocabulary/people/people';
-import type { Frame, Holder, KeptSends, SendFrame } from '../contracts';
+import type { Frame, Holder, KeptSends } from '../contracts';
 import { connectionFrames } from '../line/frames';
+import type { Send } from '../line/sentFrames';
 import { peopleFrames } from '../people/frames';
 import { createSynchroniser, type Handlers } from '../synchroniser';
 import type { Belated } from './belatedAlerts';
 import { messageFrames } from './frames';
+import type { dmSends } from './sends';
 import { type NotificationHost, Threads } from './threads';
 
 export interface DmSyncOptions extends NotificationHost {
-  readonly send: SendFrame;
+  readonly send: Send<typeof dmSends>;
   readonly sends: KeptSends;
   readonly selfIdRef: Holder<string | null>;
   readonly friendsRef: Holder<readonly Friend[]>;
@@ -55,6 +57,7 @@ export function createDmSync(options: DmSyncOptions) {
     ...options,
     family: {
       prefix: 'dm',
+      removal: 'dm-delete',
       alertsInView: true,
       addressOf: (friendId) => ({ names: names(friendId), to: { toUserId: friendId }, beside: {} }),
     },

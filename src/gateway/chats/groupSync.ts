@@ -3,17 +3,19 @@ import { LiveMap } from '../../state/live';
 import { apiOf } from '../../state/store';
 import type { ChatMessage } from '../../vocabulary/chat/messages';
 import type { Group } from '../../vocabulary/people/people';
-import type { Holder, KeptSends, SendFrame } from '../contracts';
+import type { Holder, KeptSends } from '../contracts';
 import { connectionFrames } from '../line/frames';
+import type { Send } from '../line/sentFrames';
 import { peopleFrames } from '../people/frames';
 import { withPresence } from '../people/presence';
 import { createSynchroniser, type Handlers } from '../synchroniser';
 import type { Belated } from './belatedAlerts';
 import { messageFrames } from './frames';
+import type { groupSends } from './sends';
 import { type NotificationHost, Threads } from './threads';
 
 export interface GroupSyncOptions extends NotificationHost {
-  readonly send: SendFrame;
+  readonly send: Send<typeof groupSends>;
   readonly sends: KeptSends;
   readonly selfIdRef: Holder<string | null>;
   readonly blockedIdsRef: Holder<ReadonlySet<string>>;
@@ -61,6 +63,7 @@ export function createGroupSync(options: GroupSyncOptions) {
     ...options,
     family: {
       prefix: 'group',
+      removal: 'group-delete',
       alertsInView: false,
       addressOf: (groupId) => ({ names: names(groupId) }),
     },

@@ -2,8 +2,8 @@ import { type Clock, systemClock } from '../../platform/clock';
 import { apiOf, createStore, patch } from '../../state/store';
 import type { ConversationRef } from '../../vocabulary/chat/places';
 import { withKey, withoutKey } from '../../vocabulary/maps';
-import type { SendFrame } from '../contracts';
 import { KeyedTimers } from '../line/keyedTimers';
+import type { Send } from '../line/sentFrames';
 import { createSynchroniser, type Handlers } from '../synchroniser';
 import { messageFrames } from './frames';
 import {
@@ -21,6 +21,7 @@ import {
   seeded,
   statusOf,
 } from './longTextCache';
+import type { longTextSends } from './sends';
 
 export const LONG_TEXT_LIVE_WAIT_MS = 3000;
 export const LONG_TEXT_REQUEST_TIMEOUT_MS = 15_000;
@@ -31,7 +32,7 @@ export const MESSAGE_FULL_UNAVAILABLE_REASONS = ['unavailable', 'retry'] as cons
 export type MessageFullUnavailableReason = (typeof MESSAGE_FULL_UNAVAILABLE_REASONS)[number];
 
 interface LongTextSyncOptions {
-  readonly send: SendFrame;
+  readonly send: Send<typeof longTextSends>;
   readonly awaitLive: (ms: number) => Promise<boolean>;
   readonly clock?: Clock;
 }

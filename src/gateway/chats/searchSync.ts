@@ -2,9 +2,10 @@ import { type Cancel, type Clock, systemClock } from '../../platform/clock';
 import { apiOf, createStore, patch } from '../../state/store';
 import { type ChatPlace, type ConversationRef, placeOfRef } from '../../vocabulary/chat/places';
 import { MIN_SEARCH_QUERY_LEN } from '../../vocabulary/limits';
-import type { SendFrame } from '../contracts';
+import type { Send } from '../line/sentFrames';
 import { createSynchroniser, type Handlers } from '../synchroniser';
 import { messageFrames } from './frames';
+import type { searchSends } from './sends';
 
 export const SEARCH_LIVE_WAIT_MS = 3000;
 export const SEARCH_TIMEOUT_MS = 12_000;
@@ -37,7 +38,7 @@ export interface SearchState {
 }
 
 interface SearchSyncOptions {
-  readonly send: SendFrame;
+  readonly send: Send<typeof searchSends>;
   readonly awaitLive: (ms: number) => Promise<boolean>;
   readonly clock?: Clock;
 }

@@ -14,14 +14,16 @@ import { applyReaction, type ChatMessage } from '../../vocabulary/chat/messages'
 import type { PendingSend, SendFrameType } from '../../vocabulary/chat/pendingRows';
 import { TYPING_AUTOCLEAR_MS } from '../../vocabulary/chat/timing';
 import type { ConversationSummary } from '../../vocabulary/people/people';
-import type { Frame, KeptSends, OutboxEntry, SendFrame } from '../contracts';
+import type { KeptSends, OutboxEntry } from '../contracts';
 import { KeyedTimers } from '../line/keyedTimers';
 import { frameText } from '../line/outbox';
+import type { Send } from '../line/sentFrames';
 import { BelatedAlerts, type OnAlert } from './belatedAlerts';
 import type { EditedFrame, HistoryFrame, PinnedFrame, ReactionFrame } from './frames';
 import { HistoryWindows, type Names } from './historyWindows';
 import { NewestMessages } from './newestMessages';
 import { PendingSends } from './pendingSends';
+import type { ThreadFrames, threadSends } from './sends';
 import { type ServerCount, UnreadCounts } from './unreadCounts';
 
 /** The fields by which the frames of a conversation name it. */
@@ -33,10 +35,12 @@ interface Address {
   readonly beside?: Names;
 }
 
+type Removal = Extract<ThreadFrames, { readonly type: `${string}-delete${string}` }>;
+
 interface ThreadFamily {
   readonly prefix: 'dm' | 'group' | 'channel';
-  /** What the frame is called that takes a message back, if not "delete". */
-  readonly removal?: string;
+  /** The frame that takes a message back. */
+  readonly removal: Removal['type'];
   /** Direct messages alert even while they are looked at; whoever is told decides. */
   readonly alertsInView: boolean;
   /** Of what was missed, only mentions are worth a notification. */
@@ -57,7 +61,7 @@ export interface NotificationHost {
 export interface ThreadsOptions extends NotificationHost {
   readonly family: ThreadFamily;
   readonly clock: Clock;
-  readonly send: SendFrame;
+  readonly send: Send<typeof threadSends>;
   readonly sends: KeptSends;
   readonly selfId: () => string | null;
   readonly isLive: () => boolean;
@@ -85,7 +89,7 @@ export class Threads {
   readonly pending: PendingSends;
 
   readonly family: ThreadFamily;
-  readonly send: SendFrame;
+  readonly send: Send<typeof threadSends>;
 
   /** The conversation on screen, and the last that was. */
   private active: string | null = null;
@@ -152,7 +156,7 @@ export class Threads {
       body,
       extra,
       (clientNonce) => {
-        const type = `${prefix}-send`;
+        const type = `${prefix}-send` as const;
         const frame = { type, ...to, body, ...extra, ...(clientNonce ? { clientNonce } : {}) };
         // The client answers an oversize direct message itself; for the others nobody would.
         if (clientNonce && type !== 'dm-send' && frameText(frame) === null) {
@@ -174,7 +178,7 @@ export class Threads {
   }
 
   /** Until the server can hear of it, the message says that it goes. */
-  removeMessage(key: string, frame: Frame & { readonly messageId: string }): void {
+  removeMessage(key: string, frame: Removal): void {
     if (this.send(frame)) return;
     this.windows.change(key, frame.messageId, (m) => ({ ...m, leaving: true }));
   }

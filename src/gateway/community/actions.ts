@@ -1,9 +1,10 @@
 // What a member may ask of a community, each as the one frame that asks it. Answers and refusals come as frames of
 // their own. No screen on the phone manages roles and channels yet.
+
 import type { Channel, CommunityMember } from '../../vocabulary/community/communities';
 import type { PermMask } from '../../vocabulary/community/permissions';
-import { given } from '../../vocabulary/given';
-import type { SendFrame } from '../contracts';
+import { type Send, sendGiven } from '../line/sentFrames';
+import type { communitySends } from './sends';
 
 interface AuditCursor {
   readonly ts: number;
@@ -22,8 +23,8 @@ interface InviteOptions {
 }
 
 /** Each action answers whether its frame went out at once. Fields without a value are left out. */
-export function createCommunityActions(send: SendFrame) {
-  const ask = (type: string, fields: object): boolean => send({ type, ...given(fields) });
+export function createCommunityActions(send: Send<typeof communitySends>) {
+  const ask = sendGiven(send);
 
   const members = {
     removeCommunityMember: (communityId: string, userId: string, lockoutMs?: number) =>

@@ -24,7 +24,7 @@ export function createChannels(options: ChannelsOptions) {
       prefix: 'channel',
       alertsInView: false,
       alertsOfMentions: true,
-      removal: 'delete-msg',
+      removal: 'channel-delete-msg',
       addressOf: (channelId, communityId = '') => ({ names: names(communityId, channelId) }),
     },
   });

@@ -6,13 +6,14 @@ import type { CommunityEvent, Rsvp } from '../../vocabulary/community/communitie
 import type { EventJoinResult } from '../../vocabulary/community/eventCalls';
 import { MY_EVENTS_RETRY_MAX } from '../../vocabulary/limits';
 import { pruneKeys, pruneWhere, withKey, withoutKey } from '../../vocabulary/maps';
-import type { SendFrame } from '../contracts';
 import { connectionFrames } from '../line/frames';
 import { KeyedTimers } from '../line/keyedTimers';
+import type { Send, SentBy } from '../line/sentFrames';
 import { Waiters } from '../line/waiters';
 import { createSynchroniser, type Handlers } from '../synchroniser';
 import { communityFrames } from './frames';
 import { communityFromFrame, type FramedCommunity } from './records';
+import type { eventSends } from './sends';
 
 export interface MyEventsState {
   readonly state: 'idle' | 'loading' | 'ready' | 'failed';
@@ -21,7 +22,7 @@ export interface MyEventsState {
 }
 
 export interface EventSyncOptions {
-  readonly send: SendFrame;
+  readonly send: Send<typeof eventSends>;
   readonly awaitLive: (ms: number) => Promise<boolean>;
   /** An event's call opened for this person; `isAsked` when a join from this device still waited for it. */
   readonly onEventRoom?:
@@ -77,7 +78,7 @@ export function createEventSync(options: EventSyncOptions) {
   /** Communities whose events may have changed unheard. */
   const stale = new Set<string>();
 
-  const joins = new Waiters<EventJoinResult>({
+  const joins = new Waiters<EventJoinResult, SentBy<typeof eventSends>>({
     send,
     clock,
     awaitLive: options.awaitLive,

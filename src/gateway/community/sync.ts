@@ -16,8 +16,9 @@ import type { Friend } from '../../vocabulary/people/people';
 import type { Belated } from '../chats/belatedAlerts';
 import { messageFrames } from '../chats/frames';
 import type { NotificationHost } from '../chats/threads';
-import type { Holder, KeptSends, SendFrame } from '../contracts';
+import type { Holder, KeptSends } from '../contracts';
 import { connectionFrames } from '../line/frames';
+import type { Send } from '../line/sentFrames';
 import { peopleFrames } from '../people/frames';
 import { withPresence } from '../people/presence';
 import { createSynchroniser, type Handlers } from '../synchroniser';
@@ -42,9 +43,10 @@ import {
   withRole,
   withRosterDelta,
 } from './records';
+import type { communitySends } from './sends';
 
 export interface CommunitySyncOptions extends NotificationHost {
-  readonly send: SendFrame;
+  readonly send: Send<typeof communitySends>;
   readonly sends: KeptSends;
   readonly selfIdRef: Holder<string | null>;
   readonly blockedIdsRef: Holder<ReadonlySet<string>>;

@@ -1,12 +1,18 @@
 import type { Clock } from '../../platform/clock';
+import { aiSends } from '../ai/sends';
+import { dmSends, groupSends } from '../chats/sends';
+import { communitySends } from '../community/sends';
 import type { Frame, GatewayChannel } from '../contracts';
-import { gatewaySends, joinFrameSets } from '../line/frameSets';
 import { KeptFrames } from '../line/keptFrames';
+import { SentFrames } from '../line/sentFrames';
 
 /** A line that takes every frame at once, unless it is `down`, and keeps the texts as the client does. */
 export function createOpenLine(clock: Clock) {
   const sent: Frame[] = [];
-  const kept = new KeptFrames({ clock, frameSets: joinFrameSets([gatewaySends]) });
+  const kept = new KeptFrames({
+    clock,
+    sentFrames: new SentFrames(dmSends, groupSends, communitySends, aiSends),
+  });
   const state = { down: false };
   const send = (frame: Frame) => {
     if (state.down) return false;

@@ -39,9 +39,12 @@ export class Arrivals<T> {
     return arrived;
   }
 
-  lineLost(): void {
+  /** Gives what may be lost. */
+  lineLost(): readonly T[] {
+    const lost = [...this.open.keys()];
     this.open.clear();
     this.pings = 0;
     this.pongs = 0;
+    return lost;
   }
 }

@@ -1,12 +1,18 @@
-import type { GatewayChannel } from '../contracts';
+import type { Frame, GatewayChannel } from '../contracts';
+import { SentFrames } from './sentFrames';
 
 /** What every synchroniser sends through: it always reaches the client of the moment. */
 export function createGatewayChannel(): GatewayChannel {
   const gwRef: GatewayChannel['gwRef'] = { current: null };
+  const sentFrames = new SentFrames();
   return {
     gwRef,
+    sentFrames,
+    sender(table) {
+      sentFrames.add(table);
+      return (frame) => gwRef.current?.send(frame as unknown as Frame) ?? false;
+    },
     selfIdRef: { current: null },
-    send: (frame) => gwRef.current?.send(frame) ?? false,
     sends: {
       writtenAt: (nonce) => gwRef.current?.sends.writtenAt(nonce),
       settle: (nonce) => gwRef.current?.sends.settle(nonce),

@@ -2,9 +2,12 @@ import { expect, test, vi } from 'vitest';
 import { createFakeClock } from '../../platform/doubles/clock';
 import { createFakeSockets } from '../../platform/doubles/socket';
 import { MAX_FRAME_BYTES } from '../../vocabulary/limits';
+import { dmSends, groupSends } from '../chats/sends';
+import { communitySends } from '../community/sends';
 import type { Frame, OutboxEntry } from '../contracts';
+import { friendSends } from '../people/sends';
 import { GatewayClient } from './client';
-import { gatewaySends, joinFrameSets } from './frameSets';
+import { now, SentFrames, soon } from './sentFrames';
 
 function setUp() {
   vi.restoreAllMocks();
@@ -15,13 +18,19 @@ function setUp() {
   const saved: (readonly OutboxEntry[])[] = [];
   const dropped: Frame[] = [];
   const received: Frame[] = [];
+  const told: string[] = [];
   const client = new GatewayClient({
     url: 'ws://server',
     openSocket: open,
     clock,
-    frameSets: joinFrameSets([gatewaySends, { ephemeral: ['claimed'], claimBound: ['claimed'] }]),
+    sentFrames: new SentFrames(dmSends, groupSends, communitySends, friendSends, {
+      claimed: now({ signedIn: true }),
+      decide: soon(),
+    }),
     outboxStore: { save: (entries) => saved.push(entries) },
     onOutboxDrop: (entries) => dropped.push(...entries.map(({ msg }) => msg)),
+    onChangeKept: () => told.push('waits'),
+    onChangeInDoubt: () => told.push('may be lost'),
   });
   client.onMessage = (frame) => received.push(frame);
   let isRestored = false;
@@ -38,7 +47,7 @@ function setUp() {
     last()
       .frames.map(({ type }) => type)
       .filter((type) => type !== 'ping' && type !== 'hello');
-  return { clock, sockets, last, saved, dropped, received, client, signIn, written, warn };
+  return { clock, sockets, last, saved, dropped, received, told, client, signIn, written, warn };
 }
 
 const message = (body: string): Frame => ({ type: 'dm-send', toUserId: 'u1', body, clientNonce: body });
@@ -179,6 +188,68 @@ test('what may be repeated goes out until the server has answered a ping that fo
   expect(written()).toEqual(['dm-delete']);
   pong();
   expect(saved.at(-1)).toEqual([]);
+});
+
+test('what mustn’t happen twice is told of when the line breaks under it, and never repeated', async () => {
+  const { client, clock, last, signIn, told, written } = setUp();
+  client.connect();
+  signIn();
+  client.send({ type: 'group-create' });
+  last().deliver({ type: 'pong' });
+  last().drop();
+  expect(told).toEqual([]);
+  client.send({ type: 'group-create' });
+  await clock.advance(1000);
+  signIn();
+  last().drop();
+  expect(told).toEqual(['waits', 'may be lost']);
+  await clock.advance(1000);
+  signIn();
+  expect(written()).toEqual([]);
+});
+
+test('a press that somebody looks at waits for ten seconds, and not beyond the end of the app', async () => {
+  const { client, clock, signIn, written, dropped } = setUp();
+  client.connect();
+  client.send({ type: 'decide', at: 'once too early' });
+  await clock.advance(9000);
+  client.send({ type: 'decide', at: 'in time' });
+  await clock.advance(1000);
+  client.restoreOutbox([{ msg: { type: 'decide', at: 'before' }, queuedAt: clock.now() }]);
+  signIn();
+  expect(written()).toEqual(['decide']);
+  expect(dropped.map(({ at }) => at)).toEqual(['once too early']);
+});
+
+test('of two answers to one question the last one counts, also when the first may be lost', async () => {
+  const { client, clock, last, signIn, written } = setUp();
+  const answer = (accept: boolean) => client.send({ type: 'friend-respond', userId: 'u1', accept });
+  client.connect();
+  signIn();
+  answer(true);
+  client.send({ type: 'friend-respond', userId: 'u2', accept: true });
+  last().drop();
+  answer(false);
+  await clock.advance(1000);
+  signIn();
+  expect(written()).toEqual(['friend-respond', 'friend-respond']);
+  expect(last().frames.flatMap(({ userId, accept }) => (userId === 'u1' ? [accept] : []))).toEqual([false]);
+});
+
+test('a press is said to wait only once the line that is being tried has not answered', async () => {
+  const { client, clock, last, signIn, told } = setUp();
+  client.connect();
+  signIn();
+  for (const answers of [true, false]) {
+    await clock.advance(5000);
+    client.verifyLiveness();
+    client.send({ type: 'dm-react' });
+    await clock.advance(2000);
+    if (answers) last().deliver({ type: 'pong' });
+    expect(told).toEqual([]);
+    await clock.advance(1000);
+  }
+  expect(told).toEqual(['waits']);
 });
 
 test('a server that confirms no texts of groups leaves none of them behind', () => {

@@ -3,9 +3,9 @@ import { log } from '../../platform/log';
 import { abandonSocket, type Socket, type SocketOpener } from '../../platform/socket';
 import { MAX_FRAME_BYTES } from '../../vocabulary/limits';
 import type { Frame, KeptSends, LiveClient, OutboxEntry } from '../contracts';
-import { type FrameSets, PRE_AUTH_TYPES } from './frameSets';
 import { KeptFrames } from './keptFrames';
 import { frameText, tooLongAnswer } from './outbox';
+import type { SentFrames } from './sentFrames';
 
 export const PING_INTERVAL_MS = 15_000;
 /** With the next heartbeat the line counts as dead: 45 seconds without a word. */
@@ -17,18 +17,22 @@ export const BACKOFF_START_MS = 1000;
 export const BACKOFF_MAX_MS = 30_000;
 
 const PING: Frame = { type: 'ping' };
+/** Written whenever the socket is open. */
+const BEFORE_SIGN_IN: ReadonlySet<string> = new Set(['hello', 'ping']);
 
 interface GatewayClientOptions {
   readonly url: string;
   readonly openSocket: SocketOpener;
   readonly clock: Clock;
-  readonly frameSets: FrameSets;
+  readonly sentFrames: SentFrames;
   /** Given the whole outbox, oldest first, each time it changes. */
   readonly outboxStore?: { save(entries: readonly OutboxEntry[]): void };
   /** Told of entries that will not be written any more by themselves. */
   readonly onOutboxDrop?: (entries: readonly OutboxEntry[]) => void;
   /** The person has changed something that the server will hear of only later. */
   readonly onChangeKept?: () => void;
+  /** Something that the person did, and that isn't repeated, may be lost. */
+  readonly onChangeInDoubt?: () => void;
 }
 
 interface LiveWaiter {
@@ -69,9 +73,9 @@ export class GatewayClient implements LiveClient {
   private readonly liveWaiters = new Set<LiveWaiter>();
 
   constructor(private readonly options: GatewayClientOptions) {
-    const { clock, frameSets, outboxStore: store, onOutboxDrop: onDrop } = options;
+    const { clock, sentFrames, outboxStore: store, onOutboxDrop: onDrop, onChangeInDoubt: onDoubt } = options;
     this.clock = clock;
-    this.outbox = new KeptFrames({ clock, frameSets, store, onDrop });
+    this.outbox = new KeptFrames({ clock, sentFrames, store, onDrop, onDoubt });
   }
 
   get isLive(): boolean {
@@ -131,7 +135,7 @@ export class GatewayClient implements LiveClient {
     const text = this.textOf(frame);
     if (text === null) return false;
     const { type } = frame;
-    this.outbox.dropSuperseded(frame);
+    this.outbox.dropReplaced(frame);
 
     if (this.mayWrite(type) && !this.outbox.mustWait(frame) && this.write(text)) {
       this.outbox.wrote(frame);
@@ -142,10 +146,10 @@ export class GatewayClient implements LiveClient {
       this.askForProof();
       return true;
     }
-    const { frameSets, onChangeKept } = this.options;
-    if (this.noAccount || frameSets.ephemeral.has(type)) return false;
+    if (this.noAccount || this.options.sentFrames.of(type).without === 'now') return false;
     this.outbox.add(frame);
-    if (frameSets.repeatable.has(type)) onChangeKept?.();
+    // While the line is being tried, it may well go out in a moment.
+    if (!this.probe && this.outbox.isChange(frame)) this.options.onChangeKept?.();
     return false;
   }
 
@@ -155,11 +159,11 @@ export class GatewayClient implements LiveClient {
 
   private mayWrite(type: string): boolean {
     if (!this.isOpen) return false;
-    if (PRE_AUTH_TYPES.has(type)) return true;
-    const { ephemeral, claimBound } = this.options.frameSets;
-    const passing = ephemeral.has(type);
+    if (BEFORE_SIGN_IN.has(type)) return true;
+    const { without, signedIn } = this.options.sentFrames.of(type);
+    const passing = without === 'now';
     if (this.probeUnanswered && !passing) return false;
-    return this.authenticated || (this.helloSent && passing && !claimBound.has(type));
+    return this.authenticated || (this.helloSent && passing && !signedIn);
   }
 
   private write(text: string): boolean {
@@ -228,7 +232,9 @@ export class GatewayClient implements LiveClient {
     const stopTimer = this.clock.setTimer(LIVENESS_PROBE_MS, () => {
       const silent = this.probeUnanswered;
       this.probe = null;
-      if (silent) this.reconnectNow();
+      if (!silent) return;
+      if (this.outbox.holdsChanges) this.options.onChangeKept?.();
+      this.reconnectNow();
     });
     this.probe = { baseline: this.inboundCount, stopTimer };
     this.send(PING);

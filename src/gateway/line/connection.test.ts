@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { createFakeClock } from '../../platform/doubles/clock';
 import { createFakeSockets } from '../../platform/doubles/socket';
+import { dmSends } from '../chats/sends';
 import type { ConnectionSyncs, GatewayAdapter, OutboxEntry } from '../contracts';
 import { createHub } from '../hub';
 import { createGatewayChannel } from './channel';
@@ -21,6 +22,7 @@ function setUp(adapter: Partial<GatewayAdapter> = {}) {
   const clock = createFakeClock();
   const { open, sockets, last } = createFakeSockets();
   const channel = createGatewayChannel();
+  const send = channel.sender(dmSends);
   /** What reached the synchronisers and the account, in order. */
   const events: string[] = [];
   const syncs: ConnectionSyncs = {
@@ -47,7 +49,7 @@ function setUp(adapter: Partial<GatewayAdapter> = {}) {
     events.length = 0;
   };
   const types = () => last().frames.map(({ type }) => type);
-  return { clock, sockets, last, channel, events, engine, start, types };
+  return { clock, sockets, last, channel, send, events, engine, start, types };
 }
 
 const queued = (clock: { now(): number }): OutboxEntry => ({
@@ -97,9 +99,9 @@ test('a hello that was slow to build does not go out on the next socket', async 
 });
 
 test('signing in tells the account first, then every synchroniser, and flushes last', async () => {
-  const { channel, events, engine, last, start, types } = setUp();
+  const { channel, send, events, engine, last, start, types } = setUp();
   await start();
-  channel.send({ type: 'dm-send' });
+  send({ type: 'dm-send', body: 'Hi' });
   const listener = vi.fn();
   engine.subscribe(listener);
   last().deliver(AUTH_OK);
@@ -135,11 +137,11 @@ test.each([
   [{ type: 'auth-failed', reason: 'expired' }, 'expired'],
   [{ type: 'auth-failed' }, 'auth-failed'],
 ])('%o signs the account out', async (frame, reason) => {
-  const { channel, clock, events, engine, last, start } = setUp();
+  const { channel, send, clock, events, engine, last, start } = setUp();
   await start();
   last().deliver(AUTH_OK);
   last().drop();
-  channel.send({ type: 'dm-send' });
+  send({ type: 'dm-send', body: 'Hi' });
   await clock.advance(1000);
   last().accept();
   await clock.advance(0);
@@ -151,7 +153,7 @@ test.each([
   // What was written stays for the same person, unless somebody took the session away from this device.
   expect(events).toEqual([...(reason === 'revoked' ? ['dropped 1'] : []), 'reset', `out ${reason}`]);
   expect([engine.api.authed, engine.api.features, engine.api.getSessionId()]).toEqual([false, {}, null]);
-  expect([channel.selfIdRef.current, channel.send({ type: 'dm-send' })]).toEqual([null, false]);
+  expect([channel.selfIdRef.current, send({ type: 'dm-send', body: 'Hi' })]).toEqual([null, false]);
 });
 
 test('other refusals keep the account signed in', async () => {
@@ -186,8 +188,8 @@ test('saved sends come back once they are loaded, unless the server has ended th
 });
 
 test('a new account epoch starts from nothing and hears no more of the old client', async () => {
-  const { channel, events, engine, last, sockets, start } = setUp();
-  expect(channel.send({ type: 'dm-send' })).toBe(false);
+  const { channel, send, events, engine, last, sockets, start } = setUp();
+  expect(send({ type: 'dm-send', body: 'Hi' })).toBe(false);
   await start();
   last().deliver(AUTH_OK);
   events.length = 0;

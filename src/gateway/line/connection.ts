@@ -19,6 +19,7 @@ import type {
 import { GatewayClient } from './client';
 import { keepFeatures, NO_FEATURES } from './features';
 import type { ConnectionFrame, ConnectionFrames } from './frames';
+import { connectionSends } from './sends';
 
 /** How long presence still counts as current after the connection is lost. */
 export const PRESENCE_LIVE_GRACE_MS = 3000;
@@ -136,6 +137,7 @@ export function createGatewayConnection(
     presenceLive: false,
     updateRequired: null,
   });
+  const send = channel.sender(connectionSends);
   let build: Build | null = null;
   let target: { readonly serverUrl: string | null; readonly authEpoch: number } | null = null;
   let sessionId: string | null = null;
@@ -174,10 +176,11 @@ export function createGatewayConnection(
       url: serverUrl,
       clock,
       openSocket,
-      frameSets: inputs.syncs.frameSets,
+      sentFrames: channel.sentFrames,
       outboxStore: outbox,
       onOutboxDrop: (entries) => reportDropped(own, entries),
       onChangeKept: () => inputs.adapter.onChangeKept?.(),
+      onChangeInDoubt: () => inputs.adapter.onChangeInDoubt?.(),
     });
     const own: Build = { client, opening: 0, signedOutByServer: false, outboxOpened: false };
     build = own;
@@ -341,7 +344,7 @@ export function createGatewayConnection(
     stopTurnTimer = null;
     if (ttlSec <= 0) return;
     // Four fifths of their life, so that a call never starts with credentials about to end.
-    stopTurnTimer = clock.setTimer(ttlSec * 800, () => channel.send({ type: 'turn-request' }));
+    stopTurnTimer = clock.setTimer(ttlSec * 800, () => send({ type: 'turn-request' }));
   }
 
   const api = apiOf(

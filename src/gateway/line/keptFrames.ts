@@ -7,23 +7,28 @@ import { confirmedNonce, sendPlace } from '../../vocabulary/chat/pendingRows';
 import type { SendFailureReason } from '../../vocabulary/chat/sendFailures';
 import type { Frame, OutboxEntry } from '../contracts';
 import { Arrivals } from './arrivals';
-import type { FrameSets } from './frameSets';
 import {
   dedupeOutbox,
-  dropSupersededTeardown,
+  dropReplaced,
   OUTBOX_MAX_ENTRIES,
   requestKey,
   roomFor,
   splitExpiredOutbox,
 } from './outbox';
+import type { SentFrames, WithoutLine } from './sentFrames';
+
+/** As long as the rows and sheets that somebody looks at wait for an answer. */
+export const SOON_MS = 10_000;
 
 interface KeptFramesOptions {
   readonly clock: Clock;
-  readonly frameSets: FrameSets;
+  readonly sentFrames: SentFrames;
   /** Given all of them, oldest first, each time they change. */
   readonly store?: { save(entries: readonly OutboxEntry[]): void } | undefined;
   /** Told of entries that will not be written any more by themselves. */
   readonly onDrop?: ((entries: readonly OutboxEntry[]) => void) | undefined;
+  /** Told when the line breaks under something that isn't repeated: it may have arrived, or not. */
+  readonly onDoubt?: (() => void) | undefined;
 }
 
 const isUnwritten = ({ writtenAt, failed }: OutboxEntry) => writtenAt === undefined && failed === undefined;
@@ -32,7 +37,7 @@ export class KeptFrames {
   private entries: readonly OutboxEntry[] = [];
   /** The texts that were written on the line of the moment, where all arrive in their order. */
   private readonly underWay = new Set<string>();
-  /** What of the repeatable frames may still be lost with that line. */
+  /** What may still be lost with that line, and is repeated or told of then. */
   private readonly arrivals = new Arrivals<OutboxEntry>();
   /** Texts wait until it is known what an earlier run has left to be sent before them. */
   private isRestored: boolean;
@@ -55,7 +60,13 @@ export class KeptFrames {
 
   /** The person has changed something that the server is not known to have. */
   get holdsChanges(): boolean {
-    return this.entries.some(({ msg }) => this.options.frameSets.repeatable.has(msg.type));
+    return this.entries.some(({ msg }) => this.isChange(msg));
+  }
+
+  /** The person has done this, and expects it to happen. A text says so itself. */
+  isChange(frame: Frame): boolean {
+    const without = this.wordOf(frame);
+    return without === 'repeated' || without === 'once' || this.mustArrive(frame);
   }
 
   /** A text waits for the earlier ones of its conversation, as long as they may still have to go out. */
@@ -66,7 +77,7 @@ export class KeptFrames {
   }
 
   add(frame: Frame): void {
-    if (this.options.frameSets.dedupeOnFlush.has(frame.type)) {
+    if (this.wordOf(frame) === 'later') {
       const key = requestKey(frame);
       if (this.entries.some(({ msg }) => msg.type === frame.type && requestKey(msg) === key)) return;
     }
@@ -82,10 +93,10 @@ export class KeptFrames {
     if (nonce !== undefined) {
       this.underWay.add(nonce);
       this.set([...this.entries, { msg: frame, queuedAt, writtenAt: queuedAt }]);
-    } else if (this.staysUntilProven(frame)) {
+    } else if (this.isFollowed(frame)) {
       const entry = { msg: frame, queuedAt };
       this.arrivals.add(entry);
-      this.set([...this.entries, entry]);
+      if (this.staysUntilProven(frame)) this.set([...this.entries, entry]);
     }
   }
 
@@ -97,18 +108,20 @@ export class KeptFrames {
   /** The server has answered a ping. */
   ponged(): void {
     const arrived = this.arrivals.ponged();
-    if (arrived.size > 0) this.set(this.entries.filter((entry) => !arrived.has(entry)));
+    if (this.entries.some((entry) => arrived.has(entry)))
+      this.set(this.entries.filter((entry) => !arrived.has(entry)));
   }
 
-  /** Joining a call again makes the leave pointless that still waits. */
-  dropSuperseded(frame: Frame): void {
-    this.set(dropSupersededTeardown(this.entries, frame, this.options.frameSets));
+  /** To be called before a frame is written or added. */
+  dropReplaced(frame: Frame): void {
+    this.set(dropReplaced(this.entries, frame, this.options.sentFrames));
   }
 
   /** Nobody knows now what became of what is written and not answered. What may be repeated waits again. */
   lineLost(): void {
     this.underWay.clear();
-    this.arrivals.lineLost();
+    const lost = this.arrivals.lineLost();
+    if (lost.some(({ msg }) => this.wordOf(msg) === 'once')) this.options.onDoubt?.();
   }
 
   /** To be called when the server has said what it can do. */
@@ -121,9 +134,9 @@ export class KeptFrames {
   restore(saved: readonly OutboxEntry[]): void {
     this.isRestored = true;
     const held = new Set(this.entries.flatMap(({ msg }) => this.keyOf(msg) ?? []));
-    const { ephemeral } = this.options.frameSets;
-    // An earlier version may have kept what doesn't wait any more.
-    const missing = saved.filter(({ msg }) => !ephemeral.has(msg.type) && !held.has(this.keyOf(msg) ?? ''));
+    // Nobody waits for the short-lived ones any more, and an earlier version may have kept what never waits.
+    const isOver = (msg: Frame) => this.wordOf(msg) === 'now' || this.wordOf(msg) === 'soon';
+    const missing = saved.filter(({ msg }) => !isOver(msg) && !held.has(this.keyOf(msg) ?? ''));
     const all = [...this.entries, ...missing].filter(this.canSettle);
     this.set(all.sort((a, b) => a.queuedAt - b.queuedAt));
     this.dropExpired();
@@ -141,7 +154,7 @@ export class KeptFrames {
       return this.isWaiting(entry) && !heldBack.has(place ?? '');
     });
     if (free.length === 0) return;
-    const { kept: going, collapsed } = dedupeOutbox(free, this.options.frameSets);
+    const { kept: going, collapsed } = dedupeOutbox(free, this.options.sentFrames);
     const note = collapsed > 0 ? ` (${collapsed} duplicate request(s) collapsed)` : '';
     log.info(`[gateway] flushing ${going.length} queued message(s)${note}`);
 
@@ -153,7 +166,7 @@ export class KeptFrames {
     for (const entry of gone) {
       const nonce = this.nonceOf(entry.msg);
       if (nonce !== undefined) this.underWay.add(nonce);
-      else if (this.staysUntilProven(entry.msg)) this.arrivals.add(entry);
+      else if (this.isFollowed(entry.msg)) this.arrivals.add(entry);
     }
     if (failedAt >= 0) this.set(this.afterWriting(before, new Set(gone)));
   }
@@ -181,18 +194,26 @@ export class KeptFrames {
   clear(): void {
     const open = this.entries.filter((entry) => entry.failed === undefined);
     this.set([]);
+    this.arrivals.lineLost();
     this.report(open);
   }
 
   /** Lets go of everything, and leaves what is saved as it is. */
   forget(): void {
     this.entries = [];
+    this.arrivals.lineLost();
   }
 
   private isWaiting = (entry: OutboxEntry): boolean => isUnwritten(entry) && !this.arrivals.has(entry);
 
-  private staysUntilProven = ({ type }: Frame): boolean =>
-    this.arrivals.isAnswering && this.options.frameSets.repeatable.has(type);
+  private wordOf = ({ type }: Frame): WithoutLine => this.options.sentFrames.of(type).without;
+
+  private staysUntilProven = (frame: Frame): boolean =>
+    this.arrivals.isAnswering && this.wordOf(frame) === 'repeated';
+
+  /** It matters whether the server has it. */
+  private isFollowed = (frame: Frame): boolean =>
+    this.staysUntilProven(frame) || (this.arrivals.isAnswering && this.wordOf(frame) === 'once');
 
   /** Without an answer to come, nothing is left to wait for once a text is written. */
   private canSettle = (entry: OutboxEntry): boolean =>
@@ -203,12 +224,15 @@ export class KeptFrames {
     return isSettled ? this.keyOf(frame) : undefined;
   }
 
-  private mustArrive = ({ type }: Frame): boolean => this.options.frameSets.mustArrive.has(type);
+  /** However long it takes: of a text that has waited for too long, the person decides. */
+  private mustArrive = (frame: Frame): boolean =>
+    this.wordOf(frame) === 'kept' && sendPlace(frame) === undefined;
 
   /** The nonce of a text, or what else a frame is known by that somebody settles. */
   private keyOf(frame: Frame): string | undefined {
-    const field = this.options.frameSets.mustArrive.get(frame.type);
-    return field === undefined ? confirmedNonce(frame) : String(frame[field]);
+    const { knownBy } = this.options.sentFrames.of(frame.type);
+    const key = knownBy && frame[knownBy];
+    return typeof key === 'string' && key !== '' ? key : undefined;
   }
 
   private find(nonce: string): OutboxEntry | undefined {
@@ -242,13 +266,18 @@ export class KeptFrames {
   }
 
   private dropExpired(): void {
+    const now = this.options.clock.now();
     const waiting = this.entries.filter((entry) => this.isWaiting(entry) && !this.mustArrive(entry.msg));
-    this.giveUp(splitExpiredOutbox(waiting, this.options.clock.now()).dropped);
+    const [soon, others] = [true, false].map((isSoon) =>
+      waiting.filter(({ msg }) => (this.wordOf(msg) === 'soon') === isSoon),
+    ) as [OutboxEntry[], OutboxEntry[]];
+    this.giveUp(splitExpiredOutbox(soon, now, SOON_MS).dropped);
+    this.giveUp(splitExpiredOutbox(others, now).dropped);
   }
 
   private makeRoom(): void {
     const waiting = this.entries.filter(this.isWaiting);
-    this.giveUp(roomFor(waiting, OUTBOX_MAX_ENTRIES, this.options.frameSets));
+    this.giveUp(roomFor(waiting, OUTBOX_MAX_ENTRIES, this.options.sentFrames));
   }
 
   /** These won't go out by themselves. Of a text the person decides, and so it stays. */

@@ -1,6 +1,12 @@
 import { expect, test } from 'vitest';
 import { MAX_FRAME_BYTES } from '../../vocabulary/limits';
-import { gatewaySends, joinFrameSets } from './frameSets';
+import { aiSends } from '../ai/sends';
+import { dmSends } from '../chats/sends';
+import { friendSends } from '../people/sends';
+import { SentFrames } from './sentFrames';
+
+const sentFrames = new SentFrames(aiSends, dmSends, friendSends);
+
 import { dedupeOutbox, frameText, requestKey, roomFor, splitExpiredOutbox } from './outbox';
 
 test('the size limit counts bytes, not characters', () => {
@@ -32,8 +38,7 @@ test('requests and read marks make room first, what a person wrote or shut out l
     'group-history-req',
   ];
   const entries = types.map((type) => ({ msg: { type }, queuedAt: 1 }));
-  const gone = (most: number) =>
-    roomFor(entries, most, joinFrameSets([gatewaySends])).map(({ msg }) => msg.type);
+  const gone = (most: number) => roomFor(entries, most, sentFrames).map(({ msg }) => msg.type);
   expect(gone(8)).toEqual([]);
   expect(gone(4)).toEqual(['dm-read', 'profile-request', 'group-history-req', 'dm-react']);
   expect(gone(1).slice(4)).toEqual(['block-user', 'dm-send', 'group-edit']);
@@ -46,6 +51,6 @@ test('only requests collapse, whatever the order of their fields', () => {
   const message = { type: 'dm-send', body: 'Hi' };
   expect(requestKey(request)).toBe(requestKey(same));
   const entries = [request, message, same, other, message].map((msg) => ({ msg, queuedAt: 1 }));
-  const { kept, collapsed } = dedupeOutbox(entries, { dedupeOnFlush: new Set(['dm-history-req']) });
+  const { kept, collapsed } = dedupeOutbox(entries, sentFrames);
   expect([kept.map(({ msg }) => msg), collapsed]).toEqual([[request, message, other, message], 1]);
 });

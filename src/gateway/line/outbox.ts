@@ -1,7 +1,7 @@
 import type { Frame, OutboxEntry } from '../../vocabulary/chat/outbox';
 import { MAX_FRAME_BYTES } from '../../vocabulary/limits';
 import { utf8ByteLength } from '../../vocabulary/text';
-import type { FrameSets } from './frameSets';
+import type { SentFrames, WithoutLine } from './sentFrames';
 
 export const OUTBOX_MAX_ENTRIES = 50;
 export const OUTBOX_TTL_MS = 24 * 60 * 60 * 1000;
@@ -62,46 +62,52 @@ export function requestKey(frame: Frame): string {
 
 export function dedupeOutbox(
   entries: readonly OutboxEntry[],
-  { dedupeOnFlush }: Pick<FrameSets, 'dedupeOnFlush'>,
+  sentFrames: SentFrames,
 ): { kept: OutboxEntry[]; collapsed: number } {
   const asked = new Set<string>();
   const kept = entries.filter(({ msg }) => {
-    if (!dedupeOnFlush.has(msg.type)) return true;
+    if (sentFrames.of(msg.type).without !== 'later') return true;
     const key = requestKey(msg);
     return !asked.has(key) && asked.add(key);
   });
   return { kept, collapsed: entries.length - kept.length };
 }
 
-const ASKED = /-(?:req|read)$/;
-const WRITTEN = /-(?:send|edit|create)$/;
+const WORTH: Readonly<Record<WithoutLine, number>> = {
+  now: 0,
+  later: 0,
+  soon: 1,
+  repeated: 1,
+  once: 1,
+  kept: 2,
+};
 
 /**
- * Those that have to go when there are too many: requests and read marks first, what a person wrote and what
+ * Those that have to go when there are too many: the app's own questions and notes first, what a person wrote and what
  * protects them last.
  */
 export function roomFor(
   entries: readonly OutboxEntry[],
   most: number,
-  { dedupeOnFlush, protective, mustArrive }: Pick<FrameSets, 'dedupeOnFlush' | 'protective' | 'mustArrive'>,
+  sentFrames: SentFrames,
 ): readonly OutboxEntry[] {
-  const worth = ({ msg: { type } }: OutboxEntry) => {
-    if (mustArrive.has(type)) return 3;
-    if (ASKED.test(type) || dedupeOnFlush.has(type)) return 0;
-    return WRITTEN.test(type) || protective.has(type) ? 2 : 1;
+  const worth = ({ msg }: OutboxEntry) => {
+    const { without, outlasts } = sentFrames.of(msg.type);
+    return WORTH[without] + (outlasts ? 1 : 0);
   };
   const excess = Math.max(entries.length - most, 0);
   return excess === 0 ? [] : [...entries].sort((a, b) => worth(a) - worth(b)).slice(0, excess);
 }
 
-/** Without the leave frames that joining the same call again makes pointless. */
-export function dropSupersededTeardown(
+/** Without those whose place this frame takes: a call that is joined again isn't left, and the last answer counts. */
+export function dropReplaced(
   entries: readonly OutboxEntry[],
   frame: Frame,
-  { callTeardown }: Pick<FrameSets, 'callTeardown'>,
+  sentFrames: SentFrames,
 ): readonly OutboxEntry[] {
-  const rule = callTeardown.get(frame.type);
-  if (!rule) return entries;
-  const kept = entries.filter(({ msg }) => msg.type !== rule.leave || msg[rule.key] !== frame[rule.key]);
+  const { replaces } = sentFrames.of(frame.type);
+  if (!replaces) return entries;
+  const { types, about } = replaces;
+  const kept = entries.filter(({ msg }) => !types.includes(msg.type) || msg[about] !== frame[about]);
   return kept.length === entries.length ? entries : kept;
 }

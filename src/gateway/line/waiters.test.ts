@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { createFakeClock } from '../../platform/doubles/clock';
+import type { Frame } from '../contracts';
 import { KeyedTimers } from './keyedTimers';
 import { Waiters } from './waiters';
 
@@ -9,7 +10,7 @@ function setUp() {
   const awaitLive = () => new Promise<boolean>((resolve) => (live = resolve));
   const send = vi.fn(() => true);
   const ended: string[] = [];
-  const waiters = new Waiters<string>({ send, awaitLive, clock, onEnd: (key) => ended.push(key) });
+  const waiters = new Waiters<string, Frame>({ send, awaitLive, clock, onEnd: (key) => ended.push(key) });
   const ask = (key: string) =>
     waiters.ask(key, {
       frame: { type: 'join', key },

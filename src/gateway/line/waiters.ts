@@ -1,10 +1,9 @@
 import type { Clock } from '../../platform/clock';
-import type { Frame, SendFrame } from '../contracts';
 import { KeyedTimers } from './keyedTimers';
 
-export interface Request<T> {
+export interface Request<T, Sent> {
   /** Absent where the server answers something that it was asked before. */
-  readonly frame?: Frame;
+  readonly frame?: Sent;
   /** How long to wait for a live connection, and the answer when none comes. */
   readonly liveMs: number;
   readonly offline: T;
@@ -19,8 +18,8 @@ interface Waiter<T> {
   sent: boolean;
 }
 
-interface WaitersOptions {
-  readonly send: SendFrame;
+interface WaitersOptions<Sent> {
+  readonly send: (frame: Sent) => unknown;
   readonly awaitLive: (ms: number) => Promise<boolean>;
   readonly clock: Pick<Clock, 'setTimer' | 'monotonic'>;
   /** Told of each key the moment it stops waiting, before its askers are. */
@@ -28,16 +27,16 @@ interface WaitersOptions {
 }
 
 /** Questions to the server, each waiting under a key for its one answer. */
-export class Waiters<T> {
+export class Waiters<T, Sent> {
   private readonly waiting = new Map<string, Waiter<T>>();
   private readonly timers: KeyedTimers;
 
-  constructor(private readonly options: WaitersOptions) {
+  constructor(private readonly options: WaitersOptions<Sent>) {
     this.timers = new KeyedTimers(options.clock);
   }
 
   /** Sends once the connection is live. Whoever asks under a key that still waits shares its answer. */
-  ask(key: string, request: Request<T>): Promise<T> {
+  ask(key: string, request: Request<T, Sent>): Promise<T> {
     const asked = this.waiting.get(key);
     if (asked) return asked.answer;
     let settle!: (value: T) => void;
@@ -50,7 +49,7 @@ export class Waiters<T> {
     return answer;
   }
 
-  private async sendWhenLive(key: string, waiter: Waiter<T>, request: Request<T>): Promise<void> {
+  private async sendWhenLive(key: string, waiter: Waiter<T>, request: Request<T, Sent>): Promise<void> {
     const live = await this.options.awaitLive(request.liveMs);
     if (this.waiting.get(key) !== waiter) return;
     if (!live) {

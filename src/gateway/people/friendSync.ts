@@ -8,11 +8,13 @@ import type {
   RequestEntry,
   UserProfile,
 } from '../../vocabulary/people/people';
-import type { Frame, Holder, SendFrame } from '../contracts';
+import type { Frame, Holder } from '../contracts';
 import { connectionFrames } from '../line/frames';
+import type { Send, SentBy } from '../line/sentFrames';
 import { createSynchroniser, type Handlers } from '../synchroniser';
 import { peopleFrames } from './frames';
 import { withPresence } from './presence';
+import type { friendSends } from './sends';
 
 /** A device also says when its app is out of sight. */
 export type DevicePresence = PresenceStatus | 'background';
@@ -26,7 +28,7 @@ export interface OwnPresence {
 }
 
 export interface FriendSyncOptions {
-  readonly send: SendFrame;
+  readonly send: Send<typeof friendSends>;
   readonly onFriendRequest?: ((from: RequestEntry) => void) | undefined;
   readonly onFriendOnline?: ((friend: Friend) => void) | undefined;
   readonly onFriendAccepted?: ((friend: Friend) => void) | undefined;
@@ -97,7 +99,7 @@ export function createFriendSync(options: FriendSyncOptions) {
   let ofAccount: OwnPresence | null = null;
 
   /** The error on screen belongs to the last of these actions. */
-  const act = (frame: Frame): boolean => {
+  const act = (frame: SentBy<typeof friendSends>): boolean => {
     patch(store, { friendError: null });
     hasAsked = true;
     return send(frame);

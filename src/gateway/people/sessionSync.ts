@@ -1,17 +1,18 @@
 import { apiOf, createStore, patch } from '../../state/store';
 import type { DeviceSession } from '../../vocabulary/people/people';
-import type { Frame } from '../contracts';
 import { connectionFrames } from '../line/frames';
+import type { Send, SentBy } from '../line/sentFrames';
 import { Waiters } from '../line/waiters';
 import type { GatewayBase } from '../subsystem';
 import { createSynchroniser, type Handlers } from '../synchroniser';
 import { peopleFrames } from './frames';
+import type { sessionSends } from './sends';
 
 /** How long a sign-out from afar may take, and then the look whether it happened after all. */
 export const REVOKE_WAIT_MS = 8000;
 const LOOK_AGAIN_MS = 4000;
 
-const LIST: Frame = { type: 'sessions-req' };
+const LIST = { type: 'sessions-req' } as const;
 const OTHERS = 'others';
 const NOBODY: ReadonlySet<string> = new Set();
 
@@ -23,8 +24,12 @@ interface SessionState {
   readonly sessionsEnding: ReadonlySet<string>;
 }
 
+interface SessionSyncOptions extends Pick<GatewayBase, 'awaitLive' | 'clock'> {
+  readonly send: Send<typeof sessionSends>;
+}
+
 /** The devices that are signed in to the account, kept fresh while a screen shows them. */
-export function createSessionSync(base: Pick<GatewayBase, 'send' | 'awaitLive' | 'clock'>) {
+export function createSessionSync(base: SessionSyncOptions) {
   const { send } = base;
   const store = createStore<SessionState>({
     sessions: null,
@@ -39,13 +44,17 @@ export function createSessionSync(base: Pick<GatewayBase, 'send' | 'awaitLive' |
     patch(store, {
       sessionsEnding: ending.size ? new Set([...ending.values()].flatMap((s) => [...s])) : NOBODY,
     });
-  const waiters = new Waiters<boolean | null>(base);
+  const waiters = new Waiters<boolean | null, SentBy<typeof sessionSends>>(base);
 
   /**
    * True once a list lacks them. These frames never wait in the outbox: hours later they would hit devices that
    * nobody meant.
    */
-  const end = async (key: string, ids: ReadonlySet<string>, frame: Frame): Promise<boolean> => {
+  const end = async (
+    key: string,
+    ids: ReadonlySet<string>,
+    frame: SentBy<typeof sessionSends>,
+  ): Promise<boolean> => {
     ending.set(key, ids);
     showEnding();
     const wait = { liveMs: REVOKE_WAIT_MS, offline: false, replyMs: REVOKE_WAIT_MS, noReply: null };

@@ -22,7 +22,7 @@ function start(hosts: Partial<AvatarHosts> = {}) {
   const sync = createAvatarSync({
     clock,
     sends,
-    send: (frame) => sent.push(frame) > 0,
+    sender: () => (frame) => sent.push(frame) > 0,
     awaitLive: async () => true,
     pickers: { pick: async () => [fakePicture({ w: 400, h: 300 }, 'image/jpeg')] },
     pictures: createFakePictures(),

@@ -1,4 +1,5 @@
 // The person's own profile picture: chosen, cut square, brought to the server and taken into use there.
+import type { SentBy } from '../../gateway/line/sentFrames';
 import { Waiters } from '../../gateway/line/waiters';
 import { byId, fields, text } from '../../gateway/readers';
 import type { GatewayBase } from '../../gateway/subsystem';
@@ -12,6 +13,7 @@ import { isExpired, isSuccess } from '../file/put';
 import type { AvatarRefusal } from '../refusals';
 import { encodeWithin } from '../send/encodeWithin';
 import type { RunningSends } from '../send/runningSends';
+import { avatarSends } from '../sends';
 import type { PutGrant, RelayFileIo } from '../types';
 import { AVATAR_EDGE, type ChooseSquare, type SquareCrop } from './crop';
 
@@ -25,7 +27,7 @@ const frames = {
   'avatar-upload-grant': fields({ url: text, headers: byId(text) }),
 };
 
-export interface AvatarHosts extends Pick<GatewayBase, 'send' | 'awaitLive' | 'clock'> {
+export interface AvatarHosts extends Pick<GatewayBase, 'sender' | 'awaitLive' | 'clock'> {
   readonly pickers: Pickers;
   readonly pictures: Pictures;
   readonly io: Pick<RelayFileIo, 'putCipher'>;
@@ -35,10 +37,11 @@ export interface AvatarHosts extends Pick<GatewayBase, 'send' | 'awaitLive' | 'c
 }
 
 export function createAvatarSync(hosts: AvatarHosts) {
-  const { send, pickers, pictures, io, sends, isOffered } = hosts;
+  const { pickers, pictures, io, sends, isOffered } = hosts;
+  const send = hosts.sender(avatarSends);
   /** Of the account that is signed in: what an earlier one began may still be ending. */
   const current = createStore<AbortSignal | null>(null);
-  const grants = new Waiters<PutGrant | null>(hosts);
+  const grants = new Waiters<PutGrant | null, SentBy<typeof avatarSends>>({ ...hosts, send });
 
   const pick = () =>
     pickers.pick({ what: 'pictures', multiple: false }).catch((error: unknown) => {

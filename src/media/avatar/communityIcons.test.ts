@@ -7,7 +7,7 @@ test('each community’s picture gets the address that is meant for it', async (
   const clock = createFakeClock();
   const sent: Frame[] = [];
   const send = (frame: Frame) => sent.push(frame) > 0;
-  const { api, handle } = createCommunityIconSync({ clock, send, awaitLive: async () => true });
+  const { api, handle } = createCommunityIconSync({ clock, sender: () => send, awaitLive: async () => true });
   const picture = new Blob(['icon'], { type: 'image/webp' });
   const [one, two] = [api.requestCommunityIcon('one', picture), api.requestCommunityIcon('two', picture)];
   await clock.advance(0);

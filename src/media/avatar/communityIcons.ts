@@ -1,8 +1,10 @@
 // How a community's picture is changed: the server says where it may be put, and takes it into use on demand.
+import type { SentBy } from '../../gateway/line/sentFrames';
 import { Waiters } from '../../gateway/line/waiters';
 import { byId, fields, text } from '../../gateway/readers';
 import type { GatewayBase } from '../../gateway/subsystem';
 import { createSynchroniser, type Handlers } from '../../gateway/synchroniser';
+import { communityIconSends } from '../sends';
 import type { PutGrant } from '../types';
 
 const LIVE_WAIT_MS = 12_000;
@@ -12,9 +14,9 @@ const frames = {
   'community-icon-upload-grant': fields({ communityId: text, url: text, headers: byId(text) }),
 };
 
-export function createCommunityIconSync(hosts: Pick<GatewayBase, 'send' | 'awaitLive' | 'clock'>) {
-  const { send } = hosts;
-  const grants = new Waiters<PutGrant | null>(hosts);
+export function createCommunityIconSync(hosts: Pick<GatewayBase, 'sender' | 'awaitLive' | 'clock'>) {
+  const send = hosts.sender(communityIconSends);
+  const grants = new Waiters<PutGrant | null, SentBy<typeof communityIconSends>>({ ...hosts, send });
   const api = {
     /** Where the picture may be put; null when the server can't be reached. */
     requestCommunityIcon: (communityId: string, picture: Blob) =>

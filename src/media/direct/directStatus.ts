@@ -1,12 +1,13 @@
-import type { SendFrame } from '../../gateway/contracts';
+import type { Send } from '../../gateway/line/sentFrames';
 import type { Cancel, Clock } from '../../platform/clock';
 import type { ConversationRef } from '../../vocabulary/chat/places';
+import type { directSends } from '../sends';
 
 /** Most items asked about in one frame. */
 const ITEMS_PER_FRAME = 50;
 
 /** Asks the server how it stands with items; a screen that opens asks for many at once. */
-export function createStatusQueue(send: SendFrame, clock: Clock) {
+export function createStatusQueue(send: Send<typeof directSends>, clock: Clock) {
   const queue = new Map<ConversationRef, Set<string>>();
   let cancel: Cancel | null = null;
 

@@ -1,10 +1,11 @@
-import type { SendFrame } from '../../gateway/contracts';
+import type { Send } from '../../gateway/line/sentFrames';
 import { createSynchroniser, type Handlers } from '../../gateway/synchroniser';
 import type { Clock } from '../../platform/clock';
 import { log } from '../../platform/log';
 import type { ConversationRef } from '../../vocabulary/chat/places';
 import { isSha256, MEDIA_ID_RE } from '../../vocabulary/files/mediaFiles';
 import { remember } from '../../vocabulary/maps';
+import type { directSends } from '../sends';
 import type { DirectOffer, DirectSyncApi } from '../types';
 import { type DirectSession, type DirectState, directFrames } from './directFrames';
 import type { DirectHost, DirectRun } from './directHost';
@@ -29,7 +30,7 @@ interface Running {
 }
 
 export interface DirectSyncOptions {
-  readonly send: SendFrame;
+  readonly send: Send<typeof directSends>;
   readonly clock: Clock;
   readonly host: DirectHost;
 }

@@ -39,7 +39,7 @@ function startPhone({ web = new Map<string, Blob>(), selfId = 'ada' } = {}) {
   const sync = createFileTransfers({
     clock,
     holds,
-    send: (frame) => line.isLive && sent.push(frame) > 0,
+    sender: () => (frame) => line.isLive && sent.push(frame) > 0,
     awaitLive: async () => line.isLive,
     selfIdRef: { current: selfId },
     io: createFileIo({ media, transfers, clock }),

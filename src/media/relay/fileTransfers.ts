@@ -1,4 +1,5 @@
 // Files from friend to friend through the server, which holds them only until they are fetched.
+import type { SentBy } from '../../gateway/line/sentFrames';
 import { Waiters } from '../../gateway/line/waiters';
 import type { GatewayBase } from '../../gateway/subsystem';
 import { createSynchroniser, type Handlers } from '../../gateway/synchroniser';
@@ -12,6 +13,7 @@ import { closedReasonToPhase, indexByUser, pruneTransfers } from '../../vocabula
 import { ciphertextTotalSize, DEFAULT_CHUNK_SIZE, EnvelopeError } from '../file/envelope';
 import { saveToDevice, showFile } from '../file/handOn';
 import { type FileSendRefusal, MOBILE_RELAY_MAX_BYTES, type MobileFiles } from '../refusals';
+import { fileSends } from '../sends';
 import type { TransferHolds } from '../service/transferHolds';
 import type { CipherSource, ExpectedFile, LocalMediaStore, PutGrant, RelayFileIo } from '../types';
 import { type SealedUpload, uploadSealed } from './sealedUpload';
@@ -21,7 +23,7 @@ import { transferFrames } from './transferFrames';
 const LIVE_WAIT_MS = 12_000;
 const ANSWER_WAIT_MS = 20_000;
 
-export interface FileTransferHosts extends Pick<GatewayBase, 'send' | 'awaitLive' | 'clock' | 'selfIdRef'> {
+export interface FileTransferHosts extends Pick<GatewayBase, 'sender' | 'awaitLive' | 'clock' | 'selfIdRef'> {
   readonly io: RelayFileIo;
   readonly store: LocalMediaStore;
   readonly holds: TransferHolds;
@@ -62,7 +64,8 @@ interface DirectOffers {
 }
 
 export function createFileTransfers(hosts: FileTransferHosts) {
-  const { send, clock, selfIdRef, io, store, holds, pickers, serverLimit, newestTs } = hosts;
+  const { clock, selfIdRef, io, store, holds, pickers, serverLimit, newestTs } = hosts;
+  const send = hosts.sender(fileSends);
   const board = new TransferBoard<Outgoing>({
     holds,
     selfId: () => selfIdRef.current ?? '',
@@ -72,8 +75,8 @@ export function createFileTransfers(hosts: FileTransferHosts) {
   const offers = new Set<Offer>();
   /** What the server says of files that wait there for this account. */
   const announced = new Map<string, ExpectedFile & { readonly keyEnvelope: string }>();
-  const echoes = new Waiters<boolean>(hosts);
-  const addresses = new Waiters<string | null>(hosts);
+  const echoes = new Waiters<boolean, SentBy<typeof fileSends>>({ ...hosts, send });
+  const addresses = new Waiters<string | null, SentBy<typeof fileSends>>({ ...hosts, send });
   let account = new AbortController();
   let offered = 0;
 

@@ -1,5 +1,6 @@
 // The keys under which a channel's pictures are sealed, one for each epoch. Whoever sends the first picture into an
 // epoch makes its key; everybody else gets it wrapped.
+
 import { type Bytes, wipe } from '../../e2e/bytes';
 import { orNull } from '../../e2e/errors';
 import {
@@ -11,10 +12,11 @@ import {
 } from '../../e2e/mediaKeys/channelKeys';
 import { parseDevicePub } from '../../e2e/mediaKeys/mediaWrap';
 import { type ChannelEpochKey, mintEpochWraps } from '../../e2e/mediaKeys/sendKeys';
-import type { SendFrame } from '../../gateway/contracts';
+import type { Send, SentBy } from '../../gateway/line/sentFrames';
 import { Waiters } from '../../gateway/line/waiters';
 import type { Clock } from '../../platform/clock';
 import { LIVE_WAIT_MS, WAITER_TIMEOUT_MS } from '../../vocabulary/chat/timing';
+import type { mediaSends } from '../sends';
 import type { ChannelEpochRef } from '../types';
 import { type DeviceKeys, type Opened, unopened } from './deviceKeys';
 import type { MediaFrames } from './mediaFrames';
@@ -25,7 +27,7 @@ type Sealed = NonNullable<MediaFrames['media-url']['epoch']>;
 type Wrapped = Required<Pick<ChannelEpochRef, 'kcv' | 'wrap'>>;
 
 export interface ChannelKeysOptions {
-  readonly send: SendFrame;
+  readonly send: Send<typeof mediaSends>;
   readonly awaitLive: (ms: number) => Promise<boolean>;
   readonly clock: Clock;
   readonly deviceKeys: DeviceKeys;
@@ -50,8 +52,8 @@ export function createChannelKeys({ send, awaitLive, clock, deviceKeys }: Channe
   const delivered = new Map<string, string>();
   /** By epoch: of two pictures on their way into a new one, only one may make its key. */
   const making = new Map<string, Promise<Bytes | null>>();
-  const commits = new Waiters<Committed | null>({ send, awaitLive, clock });
-  const deliveries = new Waiters<Wrapped | null>({ send, awaitLive, clock });
+  const commits = new Waiters<Committed | null, SentBy<typeof mediaSends>>({ send, awaitLive, clock });
+  const deliveries = new Waiters<Wrapped | null, SentBy<typeof mediaSends>>({ send, awaitLive, clock });
   let life = 0;
 
   /** The key in memory, if it is the one that the server means. */

@@ -1,15 +1,17 @@
 // This device's key pair as the server knows it: one for each connection. Media keys come wrapped to it, and
 // other devices that lack one get it from here.
+
 import type { MediaKeyNotice } from '../../e2e/mediaKeys/keyNotices';
-import type { SendFrame } from '../../gateway/contracts';
+import type { Send } from '../../gateway/line/sentFrames';
 import type { Clock } from '../../platform/clock';
 import { log } from '../../platform/log';
 import type { MediaUnavailableReason } from '../../vocabulary/files/media';
+import type { mediaSends } from '../sends';
 import type { DeviceKeyHost } from '../types';
 import type { MediaFrames } from './mediaFrames';
 
 interface DeviceKeysOptions {
-  readonly send: SendFrame;
+  readonly send: Send<typeof mediaSends>;
   readonly clock: Pick<Clock, 'setTimer'>;
   readonly host: DeviceKeyHost;
   readonly onNotice: (notice: MediaKeyNotice) => void;

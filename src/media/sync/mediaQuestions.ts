@@ -1,17 +1,19 @@
 // What is asked of the server about media, besides where they are: room for new ones, what a conversation had, what
 // is stored, and to have expired pictures back.
-import type { SendFrame } from '../../gateway/contracts';
+
+import type { Send, SentBy } from '../../gateway/line/sentFrames';
 import { Waiters } from '../../gateway/line/waiters';
 import type { Clock } from '../../platform/clock';
 import { createListeners } from '../../platform/listeners';
 import { LIVE_WAIT_MS, WAITER_TIMEOUT_MS } from '../../vocabulary/chat/timing';
 import type { MediaRequestState } from '../../vocabulary/files/media';
 import { given } from '../../vocabulary/given';
+import type { mediaSends } from '../sends';
 import type { MediaHistoryPage, MediaSyncApi, MediaUsage, UploadOutcome } from '../types';
 import type { MediaFrames } from './mediaFrames';
 
 interface QuestionsOptions {
-  readonly send: SendFrame;
+  readonly send: Send<typeof mediaSends>;
   readonly awaitLive: (ms: number) => Promise<boolean>;
   readonly clock: Clock;
   /** Whether this device could take part in a channel's key. */
@@ -28,19 +30,22 @@ const pageKey = (conversationRef: string, before?: number): string => `${convers
 const ONLY = '';
 
 export function createMediaQuestions({ hasKey, ...line }: QuestionsOptions) {
-  const uploads = new Waiters<UploadOutcome>(line);
-  const histories = new Waiters<MediaHistoryPage | null>(line);
-  const usages = new Waiters<MediaUsage | null>(line);
+  const uploads = new Waiters<UploadOutcome, SentBy<typeof mediaSends>>(line);
+  const histories = new Waiters<MediaHistoryPage | null, SentBy<typeof mediaSends>>(line);
+  const usages = new Waiters<MediaUsage | null, SentBy<typeof mediaSends>>(line);
   const removals = new Set<string>();
-  const removing = new Waiters<MediaUsage | null>({ ...line, onEnd: (mediaId) => removals.delete(mediaId) });
-  const rerequests = new Waiters<MediaRequestState>(line);
+  const removing = new Waiters<MediaUsage | null, SentBy<typeof mediaSends>>({
+    ...line,
+    onEnd: (mediaId) => removals.delete(mediaId),
+  });
+  const rerequests = new Waiters<MediaRequestState, SentBy<typeof mediaSends>>(line);
   const usageListeners = createListeners<MediaUsage>();
   const stateListeners = createListeners<{ mediaId: string; state: MediaRequestState }>();
   /** The answers of uploads don't say what they answer, so one is asked after the other. */
   let lastUpload: Promise<unknown> = Promise.resolve();
   let life = 0;
 
-  const askUpload = (frame: Parameters<SendFrame>[0]): Promise<UploadOutcome> =>
+  const askUpload = (frame: SentBy<typeof mediaSends>): Promise<UploadOutcome> =>
     uploads.ask(ONLY, {
       ...PATIENCE,
       frame,
@@ -48,8 +53,11 @@ export function createMediaQuestions({ hasKey, ...line }: QuestionsOptions) {
       noReply: NO_REPLY,
     });
 
-  const askUsage = (frame: Parameters<SendFrame>[0], waiters: Waiters<MediaUsage | null>, key: string) =>
-    waiters.ask(key, { ...PATIENCE, frame, offline: null, noReply: null });
+  const askUsage = (
+    frame: SentBy<typeof mediaSends>,
+    waiters: Waiters<MediaUsage | null, SentBy<typeof mediaSends>>,
+    key: string,
+  ) => waiters.ask(key, { ...PATIENCE, frame, offline: null, noReply: null });
 
   const actions = {
     async requestUpload(conversationRef, items, retention) {

@@ -11,6 +11,7 @@ import { DAY_MS } from '../../vocabulary/dates/calendar';
 import { createKeyHost } from '../doubles/keyHost';
 import { ciphertextTotalSize, DEFAULT_CHUNK_SIZE } from '../file/envelope';
 import { createFileIo } from '../file/fileIo';
+import { mediaSends } from '../sends';
 import { createHeldCopies } from './heldCopies';
 import { createMediaSync, type MediaSyncOptions } from './mediaSync';
 
@@ -50,6 +51,7 @@ async function join(name: string, options: Partial<MediaSyncOptions> = {}) {
     return {
       media: createMediaSync({
         ...gateway,
+        send: gateway.sender(mediaSends),
         ...createHeldCopies({ store, io, appState: createFakeAppState(), whenIdle: async () => {} }),
         clock,
         deviceKeys: createKeyHost(),

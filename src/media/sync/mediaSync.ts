@@ -1,10 +1,11 @@
 import type { MediaKeyNotice } from '../../e2e/mediaKeys/keyNotices';
-import type { Holder, SendFrame } from '../../gateway/contracts';
+import type { Holder } from '../../gateway/contracts';
+import type { Send } from '../../gateway/line/sentFrames';
 import { createSynchroniser, type Handlers } from '../../gateway/synchroniser';
 import type { Clock } from '../../platform/clock';
 import { createListeners } from '../../platform/listeners';
 import { unsentKeepsQuarantine } from '../../vocabulary/files/mediaFiles';
-import { mediaSends } from '../frames';
+import type { mediaSends } from '../sends';
 import type { DeviceKeyHost, EvidenceHost, MediaHolder, MediaSyncApi } from '../types';
 import { createDeviceKeys } from './deviceKeys';
 import { createLateChannelKeys } from './lateChannelKeys';
@@ -16,7 +17,7 @@ import { createReportEvidence } from './reportEvidence';
 import { createReserveHolder } from './reserveHolder';
 
 export interface MediaSyncOptions {
-  readonly send: SendFrame;
+  readonly send: Send<typeof mediaSends>;
   readonly awaitLive: (ms: number) => Promise<boolean>;
   readonly clock: Clock;
   readonly selfIdRef: Readonly<Holder<string | null>>;
@@ -150,7 +151,6 @@ export function createMediaSync(options: MediaSyncOptions) {
     api: { get: () => api, subscribe: () => () => {} },
     frames: mediaFrames,
     handlers,
-    sends: mediaSends,
     reset,
     dispose: reset,
   });

@@ -1,9 +1,11 @@
 // Where a picture or file can be fetched, with the key that opens it.
-import type { SendFrame } from '../../gateway/contracts';
+
+import type { Send, SentBy } from '../../gateway/line/sentFrames';
 import { Waiters } from '../../gateway/line/waiters';
 import type { Clock } from '../../platform/clock';
 import { LIVE_WAIT_MS, WAITER_TIMEOUT_MS } from '../../vocabulary/chat/timing';
 import { remember } from '../../vocabulary/maps';
+import type { mediaSends } from '../sends';
 import type { MediaUrl, MediaUrlAnswer } from '../types';
 import type { DeviceKeys, Opened } from './deviceKeys';
 import type { LateChannelKeys } from './lateChannelKeys';
@@ -15,7 +17,7 @@ const MAX_LATE = 64;
 const MAX_ASKED = 256;
 
 interface MediaUrlsOptions {
-  readonly send: SendFrame;
+  readonly send: Send<typeof mediaSends>;
   readonly awaitLive: (ms: number) => Promise<boolean>;
   readonly clock: Clock;
   readonly deviceKeys: DeviceKeys;
@@ -25,7 +27,7 @@ interface MediaUrlsOptions {
 const RETRY: MediaUrlAnswer = { ok: false, reason: 'retry' };
 
 export function createMediaUrls({ send, awaitLive, clock, deviceKeys, channelKeys }: MediaUrlsOptions) {
-  const fetches = new Waiters<MediaUrlAnswer>({ send, awaitLive, clock });
+  const fetches = new Waiters<MediaUrlAnswer, SentBy<typeof mediaSends>>({ send, awaitLive, clock });
   const asked = new Map<string, true>();
   /** Answers whose askers had given up; each is good for one more. */
   const late = new Map<string, MediaUrl>();

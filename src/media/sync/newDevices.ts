@@ -1,12 +1,13 @@
 // Tells the person which devices have signed in to the account and can open its pictures: at once, and after a break of
 // the line also of those that came meanwhile.
 import type { MediaKeyNotice } from '../../e2e/mediaKeys/keyNotices';
-import type { SendFrame } from '../../gateway/contracts';
+import type { Send } from '../../gateway/line/sentFrames';
 import { given } from '../../vocabulary/given';
+import type { mediaSends } from '../sends';
 import type { MediaFrames } from './mediaFrames';
 
 interface NewDevicesOptions {
-  readonly send: SendFrame;
+  readonly send: Send<typeof mediaSends>;
   readonly onNotice: (notice: MediaKeyNotice) => void;
 }
 

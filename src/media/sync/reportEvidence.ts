@@ -1,6 +1,7 @@
 // After a report the server asks the reporter's phone for the media of the conversation: for the keys of what it
 // still has, and for the files themselves where it has none. One item at a time, keys first.
-import type { SendFrame } from '../../gateway/contracts';
+
+import type { Send, SentBy } from '../../gateway/line/sentFrames';
 import { Waiters } from '../../gateway/line/waiters';
 import type { Clock } from '../../platform/clock';
 import { log } from '../../platform/log';
@@ -13,6 +14,7 @@ import {
 } from '../../vocabulary/files/mediaFiles';
 import { given } from '../../vocabulary/given';
 import { pause } from '../file/stillness';
+import type { mediaSends } from '../sends';
 import type { EvidenceHost, MediaUrlAnswer } from '../types';
 import type { MediaFrames } from './mediaFrames';
 import { createRecents } from './recents';
@@ -36,10 +38,11 @@ interface Entry {
 
 /** The entry's next step; "settled" when there is nothing more to do, "dropped" when the server may ask anew. */
 type Step = Entry | 'settled' | 'dropped';
+type EvidenceQuestion = `report-evidence-${'copy' | 'upload-req' | 'uploaded'}`;
 type Answer = { readonly grant: Grant } | { readonly state: string } | null;
 
 interface ReportEvidenceOptions {
-  readonly send: SendFrame;
+  readonly send: Send<typeof mediaSends>;
   readonly awaitLive: (ms: number) => Promise<boolean>;
   readonly clock: Clock;
   readonly host: EvidenceHost;
@@ -62,14 +65,14 @@ const again = (entry: Entry): Step =>
 
 export function createReportEvidence(options: ReportEvidenceOptions) {
   const { send, awaitLive, clock, host, selfId, requestUrl } = options;
-  const questions = new Waiters<Answer>({ send, awaitLive, clock });
+  const questions = new Waiters<Answer, SentBy<typeof mediaSends>>({ send, awaitLive, clock });
   const settled = createRecents<true>(clock, EVIDENCE_SETTLED);
   let entries: Entry[] = [];
   /** What is being worked on, or waits for its next try. */
   let active: string | null = null;
   let life = 0;
 
-  const ask = (entry: Entry, type: string, fields: object = {}): Promise<Answer> =>
+  const ask = (entry: Entry, type: EvidenceQuestion, fields: object = {}): Promise<Answer> =>
     questions.ask(keyOfEntry(entry), {
       frame: { type, reportId: entry.reportId, mediaId: entry.item.mediaId, ...fields },
       liveMs: LIVE_WAIT_MS,

@@ -11,7 +11,7 @@ export function reserveDoneFrame(
   keyEnvelope: string,
   epochKey: ChannelEpochKey | null,
 ) {
-  const frame = { type: 'media-reserve-done', mediaId, reserveId };
+  const frame = { type: 'media-reserve-done', mediaId, reserveId } as const;
   // The copy and its key are bound to the reserve, so that nothing of the first one fits it.
   const keys = [{ mediaId: reserveId, keyEnvelope }];
   return orNull(() => {

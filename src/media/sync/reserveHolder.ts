@@ -1,8 +1,9 @@
 // Brings pictures back that the server no longer has: it names those it wants, and a device that has one asks for
 // its turn, uploads it and tells how it opens.
+
 import type { ChannelEpochKey } from '../../e2e/mediaKeys/sendKeys';
-import type { Frame, SendFrame } from '../../gateway/contracts';
 import { KeyedTimers } from '../../gateway/line/keyedTimers';
+import type { Send, SentBy } from '../../gateway/line/sentFrames';
 import type { Clock } from '../../platform/clock';
 import { LIVE_WAIT_MS, WAITER_TIMEOUT_MS } from '../../vocabulary/chat/timing';
 import { MEDIA_RESERVE_MAX_CONCURRENT } from '../../vocabulary/files/media';
@@ -14,6 +15,7 @@ import {
   PREPARABLE_MIMES,
 } from '../../vocabulary/files/mediaFiles';
 import { remember } from '../../vocabulary/maps';
+import type { mediaSends } from '../sends';
 import type { ChannelEpochRef, HeldItem, MediaHolder } from '../types';
 import type { MediaFrames } from './mediaFrames';
 import { createRecents } from './recents';
@@ -27,7 +29,7 @@ const MEMORY = { most: 256, lifeMs: 300_000 };
 type WantedItem = MediaFrames['media-wanted']['items'][number];
 
 interface ReserveHolderOptions {
-  readonly send: SendFrame;
+  readonly send: Send<typeof mediaSends>;
   readonly awaitLive: (ms: number) => Promise<boolean>;
   readonly clock: Clock;
   readonly holder: MediaHolder;
@@ -45,15 +47,17 @@ interface Slot {
   grant: ReserveGrant | null;
   running: boolean;
   /** What remains to be said once the upload is through. */
-  done: Frame | null;
+  done: Done | null;
 }
 
 /** What is known of a picture that the server wanted a short while ago. */
+type Done = SentBy<typeof mediaSends, 'media-reserve-done'>;
+
 interface Known {
   readonly item: HeldItem;
   readonly requested?: boolean;
   /** What ended its last serving. */
-  readonly done?: Frame;
+  readonly done?: Done;
 }
 
 /** Only pictures come back, and only those that could be sent today. */
@@ -89,7 +93,7 @@ export function createReserveHolder(options: ReserveHolderOptions) {
     });
   }
 
-  function openSlot(item: HeldItem, done: Frame | null = null): Slot {
+  function openSlot(item: HeldItem, done: Done | null = null): Slot {
     const slot: Slot = { item, grant: null, running: false, done };
     slots.set(item.mediaId, slot);
     return slot;
@@ -158,7 +162,7 @@ export function createReserveHolder(options: ReserveHolderOptions) {
   }
 
   /** Gives what to tell the server; null when this device can't serve it, "defer" when it can't now. */
-  async function upload(slot: Slot, grant: ReserveGrant): Promise<Frame | null | 'defer'> {
+  async function upload(slot: Slot, grant: ReserveGrant): Promise<Done | null | 'defer'> {
     const epochKey = grant.epoch ? await prepareChannelEpoch(grant.epoch) : null;
     if (!holds(slot)) return 'defer';
     if (grant.epoch && !epochKey) return 'defer';

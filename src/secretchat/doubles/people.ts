@@ -141,7 +141,7 @@ export function createPeople() {
       onIncoming: (_peerId, row) => void news.push(row.body),
       onReadElsewhere: () => {},
     };
-    const secret = createSecretChats({ send, clock }, hosts);
+    const secret = createSecretChats({ sender: () => send, clock }, hosts);
     const areas = createHub(secret.synchronisers);
 
     /** What the server has said. */

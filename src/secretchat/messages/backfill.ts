@@ -130,7 +130,10 @@ export class Backfill {
       }
       for (let at = 0; at < items.length; at += SECRET_BACKFILL_BATCH) {
         if (await this.isPaused(account)) return;
-        const frame = { type: 'secret-hk-backfill', items: items.slice(at, at + SECRET_BACKFILL_BATCH) };
+        const frame = {
+          type: 'secret-hk-backfill' as const,
+          items: items.slice(at, at + SECRET_BACKFILL_BATCH),
+        };
         const result = await sync.ask(login, frame, ['secret-hk-backfill-result']);
         if (!result || result.refused.some(({ reason }) => reason === 'rate-limited')) isWhole = false;
       }

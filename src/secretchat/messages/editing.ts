@@ -123,7 +123,7 @@ export class Editing {
       sealed = made;
     }
     if (!sealed || this.pending.get(messageId) !== sealed.edit) return void this.handOver(messageId);
-    const frame = { type: 'secret-dm-edit', messageId, ...sealed.fields };
+    const frame = { type: 'secret-dm-edit' as const, messageId, ...sealed.fields };
     sealed.written = core.sync.parts.send(frame);
     const sent = sealed;
     if (sent.written) core.sync.clock.setTimer(CONFIRM_MS, () => void this.doubt(messageId, sent));

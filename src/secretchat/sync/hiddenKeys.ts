@@ -84,7 +84,7 @@ export class HiddenKeys {
       case 'put': {
         const { hkId, bundle, acks } = request;
         const frame = {
-          type: 'secret-hk-bundle-put',
+          type: 'secret-hk-bundle-put' as const,
           hkId,
           ...(bundle !== null && { bundle }),
           ...(acks.length > 0 && { openedRetained: acks }),

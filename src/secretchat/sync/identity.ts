@@ -59,7 +59,7 @@ export class OwnIdentity {
     if (!request) return 'declined';
     silent?.onRequest();
     const { roster, sig, claimSig } = request;
-    const frame = { type: 'secret-identity-publish', roster, sig, claimSig };
+    const frame = { type: 'secret-identity-publish' as const, roster, sig, claimSig };
     const answer = await core.still(login, core.write(login, 'publish', frame));
     if (!answer.ok) {
       this.requestStatus();

@@ -65,7 +65,7 @@ export class OwnDevices {
       if (!made) return 'declined';
       const { roster, sig, claimSig, link, keys, keptSdIds, revokeSdIds } = made;
       const frame = {
-        type: 'secret-identity-reset',
+        type: 'secret-identity-reset' as const,
         ...{ roster, sig, claimSig, link, keys, keptSdIds, revokeSdIds },
       };
       const answer = await core.still(login, core.write(login, 'reset', frame));
@@ -206,7 +206,7 @@ export class OwnDevices {
       const made = await core.still(login, core.vault.resetIdentity(login.userId, login, label, platform));
       if (!made) return { ok: false, refused: 'declined' };
       const { roster, sig, claimSig, link } = made;
-      const frame = { type: 'secret-identity-reset', roster, sig, claimSig, ...(link && { link }) };
+      const frame = { type: 'secret-identity-reset' as const, roster, sig, claimSig, ...(link && { link }) };
       const answer = await core.still(login, core.write(login, 'reset', frame));
       this.identity.requestStatus();
       if (answer.ok && answer.landsAt !== undefined) return { ok: true, landsAt: answer.landsAt };

@@ -115,7 +115,7 @@ export class OwnRoster {
   async publish(login: Login, { roster, sig, keys, blob }: RosterPublication): Promise<WriteAnswer> {
     const { core } = this;
     const frame = {
-      type: 'secret-roster-publish',
+      type: 'secret-roster-publish' as const,
       roster,
       sig,
       ...(keys && { keys }),

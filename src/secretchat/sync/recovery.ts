@@ -178,7 +178,7 @@ export class Recovery {
     if (!made) return { kind: 'declined' };
     const { roster, sig, claimSig, recAuthSig, keys, blob, revokeSdIds, link } = made;
     const frame = {
-      type: 'secret-recovery-restore',
+      type: 'secret-recovery-restore' as const,
       ...{ roster, sig, claimSig, recAuthSig, keys, blob },
       ...(revokeSdIds.length > 0 && { revokeSdIds }),
       ...(link && { link }),

@@ -57,7 +57,7 @@ export class RosterPages {
     const { core } = this;
     const { aikPub, sinceEpoch } = from;
     const frame = {
-      type: 'secret-roster-req',
+      type: 'secret-roster-req' as const,
       userId,
       ...(aikPub && { aikPub, ...(sinceEpoch && { sinceEpoch }) }),
     };

@@ -1,17 +1,21 @@
 // What all actions on the account's secret identity share: the connection under which they began, the state that
 // screens read, and the ways to ask the server.
-import type { Frame, SendFrame } from '../../gateway/contracts';
+
+import type { Send, SentBy } from '../../gateway/line/sentFrames';
 import type { Clock } from '../../platform/clock';
 import { createStore, patch } from '../../state/store';
 import type { SecretFrame, SecretFrames } from '../frames';
 import { Replies } from '../replies';
+import type { secretSends } from '../sends';
 import type { SecretVault } from '../vault';
 import type { SecretConfirm, SecretDeviceInfo, SecretVaultView } from '../vault/types';
 import type { KeptVetoes, SecretHttpPost } from './resets';
 import { NO_SECRETS, type SecretNotice, type SecretSyncState } from './syncState';
 
+type SecretSent = SentBy<typeof secretSends>;
+
 export interface SyncParts {
-  readonly send: SendFrame;
+  readonly send: Send<typeof secretSends>;
   readonly vault: SecretVault;
   readonly setConfirm: (confirm: SecretConfirm | null) => void;
   readonly device: () => SecretDeviceInfo;
@@ -78,7 +82,7 @@ export class SyncCore {
     patch(this.store, fields);
   }
 
-  send(frame: Frame): void {
+  send(frame: SecretSent): void {
     this.parts.send(frame);
   }
 
@@ -153,7 +157,7 @@ export class SyncCore {
   /** Asks the server and waits for the frame that answers. */
   async ask<T extends SecretFrame['type']>(
     login: Login,
-    frame: Frame,
+    frame: SecretSent,
     types: readonly T[],
     fits?: (frame: SecretFrames[T]) => boolean,
   ): Promise<SecretFrames[T] | null> {
@@ -166,7 +170,7 @@ export class SyncCore {
    * Changes the account's identity on the server. One change after another, as each builds on the one before; a
    * change of an old connection is not sent.
    */
-  write(login: Login, op: WriteOp, frame: Frame): Promise<WriteAnswer> {
+  write(login: Login, op: WriteOp, frame: SecretSent): Promise<WriteAnswer> {
     const answer = this.writes.then(async (): Promise<WriteAnswer> => {
       if (!this.isLive(login)) return UNANSWERED;
       const result = this.replies.next(['secret-result'], (reply) => reply.op === op);

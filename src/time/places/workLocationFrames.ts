@@ -1,5 +1,4 @@
 // Where people work, as the server says it. Marks of a kind that is unknown here are left out.
-import type { SentFrames } from '../../gateway/line/frameSets';
 import { day, fields, list, maybe, number, oneOf, or, type Reader, text } from '../../gateway/readers';
 import {
   WORK_LOCATION_PARTS,
@@ -44,8 +43,4 @@ export const workLocationFrames = {
   'work-patterns': fields({ ...answer, members: list(fields({ userId: text, days: workPattern })) }),
   'work-pattern-update': fields({ ...answer, userId: text, days: workPattern }),
   'work-offices': fields({ ...answer, offices }),
-};
-
-export const workLocationSends: SentFrames = {
-  dedupeOnFlush: ['work-locations-req', 'work-offices-req', 'work-patterns-req'],
 };

@@ -1,17 +1,18 @@
 import { communityFrames } from '../../gateway/community/frames';
-import type { SendFrame } from '../../gateway/contracts';
 import { connectionFrames } from '../../gateway/line/frames';
+import type { Send } from '../../gateway/line/sentFrames';
 import { createSynchroniser, type Handlers } from '../../gateway/synchroniser';
 import { apiOf } from '../../state/store';
 import type { CalendarDay } from '../../vocabulary/dates/calendar';
+import type { workPlaceSends } from '../sends';
 import type { UsualWeek } from './usualWeek';
 import type { WorkOffice } from './workDays';
 import type { WorkLimit } from './workLimit';
-import { workLocationFrames, workLocationSends } from './workLocationFrames';
+import { workLocationFrames } from './workLocationFrames';
 import { createWorkLocationState } from './workLocationState';
 import type { WorkLocationWrite } from './workPlaces';
 
-function createActions(send: SendFrame) {
+function createActions(send: Send<typeof workPlaceSends>) {
   return {
     requestWorkLocations: (communityId: string, fromDay: CalendarDay, toDay: CalendarDay) =>
       send({ type: 'work-locations-req', communityId, fromDay, toDay }),
@@ -34,7 +35,7 @@ function createActions(send: SendFrame) {
 }
 
 /** Where the people of the account's companies work. */
-export function createWorkLocationSync({ send }: { readonly send: SendFrame }) {
+export function createWorkLocationSync({ send }: { readonly send: Send<typeof workPlaceSends> }) {
   const places = createWorkLocationState();
   const frames = { ...connectionFrames, ...communityFrames, ...workLocationFrames };
   const handlers: Handlers<typeof frames> = {
@@ -55,7 +56,6 @@ export function createWorkLocationSync({ send }: { readonly send: SendFrame }) {
     api: apiOf(places.store, createActions(send), places.store.get),
     frames,
     handlers,
-    sends: workLocationSends,
     reset: places.reset,
   });
 }

@@ -29,10 +29,13 @@ export type PendingStatus = 'sent' | 'failed' | 'sending';
 
 export const PENDING_ID_PREFIX = 'pending:';
 export const WAITING_FOR_CONNECTION = 'Waiting for connection…';
-/** Beside a button that sends only while there is a connection. */
 /** Of what the person does without a connection, other than writing. */
 export const HAPPENS_ONCE_ONLINE =
   'Waiting for the connection — this will happen once Rozerivu is back online.';
+/** Of what was under way as the line broke, and mustn't happen twice. */
+export const MAY_HAVE_HAPPENED =
+  'The connection broke. Your last change may still have been saved — check before trying again.';
+/** Beside a button that sends only while there is a connection. */
 export const SEND_ONCE_ONLINE = 'Waiting for the connection — you can send once Rozerivu is back online.';
 
 export const DM_SEND_FAILURES: readonly SendFailureCode[] = [

@@ -1,0 +1,54 @@
+import type { CustomStatus } from '../../vocabulary/people/people';
+import { later, now, repeated } from '../line/sentFrames';
+import type { DevicePresence } from './friendSync';
+
+interface OfUser {
+  readonly userId: string;
+}
+
+export const friendSends = {
+  'friend-request': repeated<{ readonly username: string }>(),
+  'friend-respond': repeated<OfUser & { readonly accept: boolean }>({
+    replaces: { types: ['friend-respond'], about: 'userId' },
+  }),
+  'friend-remove': repeated<OfUser>(),
+  'block-user': repeated<OfUser>({ outlasts: true }),
+  // A block goes out again, and so must what followed it.
+  'unblock-user': repeated<OfUser>(),
+  'report-user': repeated<OfUser & { readonly reason: string }>(),
+  'profile-request': later<OfUser & { readonly communityId?: string }>(),
+  // Kept for later, it would meet a name that was chosen since, and be refused.
+  'profile-update': now<{ readonly displayName: string; readonly discriminator?: string }>({
+    signedIn: true,
+  }),
+  'set-bio': repeated<{ readonly bio: string }>(),
+  'set-avatar-accent': repeated<{ readonly accent: string }>(),
+  'set-custom-status': repeated<{ readonly status: CustomStatus | null }>(),
+  'set-scheduling-zone': repeated<{ readonly zone: string }>(),
+  'set-share-last-seen': repeated<{ readonly enabled: boolean }>({ outlasts: true }),
+  'set-ai-allow-all': repeated<{ readonly on: boolean }>({ outlasts: true }),
+  'set-presence': now<{
+    readonly status: DevicePresence;
+    readonly busyUntil?: number | undefined;
+    readonly transfers?: boolean | undefined;
+  }>(),
+};
+
+/** Hours later, a sign-out from afar would hit devices that nobody meant. */
+export const sessionSends = {
+  'sessions-req': now(),
+  'session-revoke': now<{ readonly sessionId: string }>(),
+  'session-revoke-others': now(),
+};
+
+export const pushSends = {
+  'push-register': later<{
+    readonly token: string;
+    readonly platform: 'android';
+    readonly deviceId: string | undefined;
+    readonly notifKey: string | undefined;
+  }>({ replaces: { types: ['push-unregister'], about: 'token' } }),
+  'push-unregister': later<{ readonly token: string }>({
+    replaces: { types: ['push-register'], about: 'token' },
+  }),
+};
