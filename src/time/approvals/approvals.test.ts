@@ -70,6 +70,15 @@ test('a decision pressed in a notification arms its row, also of a request that 
   expect(model.get()).toMatchObject({ armed: null, gone: false });
 });
 
+test('a request grows older while nothing else changes', async () => {
+  const { desk, model, list } = start();
+  list([askedLeave({ createdAt: Date.UTC(2026, 2, 2, 15) })]);
+  const ageDays = () => model.get().rows[0]?.item.ageDays;
+  expect(ageDays()).toBe(0);
+  await desk.clock.advance(7 * 3_600_000);
+  expect(ageDays()).toBe(1);
+});
+
 test('only a list that came after the tap says that a request is gone', () => {
   const { model, list } = start();
   list([]);

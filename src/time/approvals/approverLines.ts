@@ -3,7 +3,7 @@ import type { Roster } from '../../gateway/community/records';
 import type { CalendarDay } from '../../vocabulary/dates/calendar';
 import { plural } from '../../vocabulary/plural';
 import type { DayBlocks } from '../hours/dayBlocks';
-import { formatDayBlocks, formatMinutes } from '../hours/durations';
+import { formatDayBlocks, formatMinutes, signedMinutes } from '../hours/durations';
 import { changeSummary } from '../hours/scheduleChange';
 import { departmentCoverage, type OutEntry, spansMeet } from '../leave/absences';
 import { costlyDays, formatLeaveSpan, leaveRequestSize, leaveTakenBlocks } from '../leave/leaveDays';
@@ -34,8 +34,9 @@ export const leaveDecideDays = ({ days }: Pick<LeaveRequest, 'days'>) =>
 
 export function balanceAfterLine({ balanceAfter = [] }: Pick<LeaveRequest, 'balanceAfter'>): string | null {
   if (balanceAfter.length === 0) return null;
+  const balanceText = (minutes: number) => (minutes < 0 ? signedMinutes(minutes) : formatMinutes(minutes));
   const years = balanceAfter.map(({ leaveYear, remainingMinutes }) => {
-    const left = remainingMinutes === null ? 'not set up' : formatMinutes(remainingMinutes);
+    const left = remainingMinutes === null ? 'not set up' : balanceText(remainingMinutes);
     return balanceAfter.length > 1 ? `${left} (${leaveYear})` : left;
   });
   const over = balanceAfter.some(({ remainingMinutes }) => (remainingMinutes ?? 0) < 0);

@@ -103,7 +103,7 @@ test('what an approver reads', () => {
     balanceAfterLine({
       balanceAfter: years.map(([leaveYear, remainingMinutes]) => ({ leaveYear, remainingMinutes })),
     });
-  expect(after(['2026', -120])).toBe('Balance after this request: 2h — more than they have');
+  expect(after(['2026', -120])).toBe('Balance after this request: −2h — more than they have');
   expect(after(['2026', 240], ['2027', null])).toBe(
     'Balance after this request: 4h (2026), not set up (2027)',
   );
