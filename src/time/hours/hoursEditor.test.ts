@@ -231,8 +231,13 @@ test('the wait for the hours ends after ten seconds and can be started over', as
   expect(desk.clock.pending).toBe(0);
 });
 
-test('a shorter day begins on the day where the member is employed', () => {
-  const { desk, editor } = start({ at: Date.UTC(2026, 2, 4, 22, 30) });
-  desk.take('member-schedules', { userId: 'ann', schedules: [workweek('9-17', { zone: 'Asia/Tokyo' })] });
-  expect(editor.get().shortDay).toBe(THURSDAY);
+test('a shorter day begins on the day where the member is employed, if it can be changed at all', () => {
+  const firstIn = (zone: string, at: number) => {
+    const { desk, editor } = start({ at });
+    desk.take('member-schedules', { userId: 'ann', schedules: [workweek('9-17', { zone })] });
+    return editor.get().shortDay;
+  };
+  expect(firstIn('Asia/Tokyo', Date.UTC(2026, 2, 4, 22, 30))).toBe(THURSDAY);
+  // It is still Sunday there, and the week that can be changed begins on Monday.
+  expect(firstIn('Pacific/Honolulu', Date.UTC(2026, 2, 2, 8))).toBe(MONDAY);
 });

@@ -3,7 +3,7 @@
 import type { Clock } from '../../platform/clock';
 import { createStore, patch } from '../../state/store';
 import type { Community } from '../../vocabulary/community/communities';
-import { type CalendarDay, compareDays, dayKey } from '../../vocabulary/dates/calendar';
+import { type CalendarDay, compareDays, dayKey, earlierDay, laterDay } from '../../vocabulary/dates/calendar';
 import { rangeContaining } from '../../vocabulary/dates/deviationRanges';
 import { MAX_CHANGE_DAYS } from '../../vocabulary/limits';
 import { createAskCycle, type Needs, needsOf } from '../askCycle';
@@ -187,8 +187,8 @@ export function createHoursEditor(
         ...view,
         note,
         error: error ?? refusal,
-        // Where the member is employed the day may be another one than here.
-        shortDay: shortDay ?? read.ownToday,
+        // Where the member is employed the day may be another one than here, even of another week.
+        shortDay: shortDay ?? earlierDay(laterDay(read.ownToday, view.firstDay), view.lastDay),
         shortEnd,
         shortMinutes,
         loadTimedOut: late && !view.allLoaded,

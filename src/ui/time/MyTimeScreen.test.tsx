@@ -56,6 +56,15 @@ const requests = (...list: object[]) => ({
   requests: list,
 });
 
+const contract = (blocks: object[][]) => ({
+  type: 'member-schedules',
+  communityId: 'c',
+  userId: 'me',
+  schedules: [
+    { id: 's', effectiveFrom: '2020-01-01', mode: 'fullDays', contractedWeeklyMinutes: 3360, blocks },
+  ],
+});
+
 const answers = [
   { type: 'leave-types', types: [{ id: 'h', name: 'Holiday', deductsFromBalance: true }] },
   {
@@ -68,13 +77,7 @@ const answers = [
   },
   requests(),
   { type: 'schedule-requests', scope: 'mine', requests: [] },
-  {
-    type: 'member-schedules',
-    userId: 'me',
-    schedules: [
-      { id: 's', effectiveFrom: '2020-01-01', mode: 'fullDays', contractedWeeklyMinutes: 3360, blocks: week },
-    ],
-  },
+  contract(week),
   {
     type: 'schedule-deviations',
     userId: 'me',
@@ -255,6 +258,33 @@ test('however many are away, a request can be decided where it is read', async (
   const names = page.getByText(/^Also out then:/);
   await expect.element(names).toBeVisible();
   expect(names.element().getBoundingClientRect().height).toBeLessThan(100);
+});
+
+test('a page left open for days says how long people have been waiting', async () => {
+  vi.useFakeTimers({ toFake: ['Date', 'setInterval', 'clearInterval'] });
+  onTestFinished(() => void vi.useRealTimers());
+  const phone = await open(approvals, approver);
+  const day = shiftDay(today, 1);
+  const absences = { type: 'team-absences', communityId: 'c', fromDay: day, toDay: day, members: [] };
+  phone.deliver(answers[0]!, pending('l1'), noHours, absences);
+  await expect.element(page.getByText(/^asked today/)).toBeVisible();
+  const note = page.getByRole('textbox');
+  await note.fill('Who stands in for you?');
+  vi.setSystemTime(Date.now() + 3 * 86_400_000);
+  vi.advanceTimersByTime(60_000);
+  await expect.element(page.getByText(/^asked 3 days ago/)).toBeVisible();
+  await expect.element(note).toHaveValue('Who stands in for you?');
+});
+
+test('a day without hours can’t be made shorter, and the answer is in view', async () => {
+  const phone = await open(myTime);
+  phone.deliver(...answers, contract(week.map((blocks, day) => (day % 6 === 0 ? [] : blocks))));
+  await button('Ask for time off').click();
+  await page.getByRole('radio', { name: 'Shorter day' }).click();
+  await button('Next month').click();
+  await page.getByRole('button', { name: /^Sat/ }).nth(2).click();
+  await button('Make it shorter').click();
+  await expect.element(page.getByText('You do not work that day')).toBeInViewport({ ratio: 1 });
 });
 
 test('a second tap never decides the request that has slid under the finger', async () => {

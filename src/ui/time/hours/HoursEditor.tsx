@@ -32,7 +32,6 @@ import { DayRangeCalendar } from '../DayRangeCalendar';
 import { HintLine } from '../kit/HintLine';
 import { LiveRegion } from '../kit/LiveRegion';
 import { LoadLine } from '../kit/LoadLine';
-import { Why } from '../kit/Why';
 import { OwnerOrAbove } from '../leave/OwnerOrAbove';
 import { useScreenModel } from '../useScreenModel';
 import { DayBlocksEditor } from './DayBlocksEditor';
@@ -53,11 +52,13 @@ interface HoursEditorProps {
   readonly onDone: () => void;
   /** Told while a change is on its way, and that it no longer is when the editor goes. */
   readonly onPendingChange: (pending: boolean) => void;
+  /** Told why the last press came to nothing: the editor is longer than the sheet that it stands in. */
+  readonly onErrorChange: (error: string | null) => void;
 }
 
 /** Changes the member's own hours on particular days. */
 export function HoursEditor(props: HoursEditorProps) {
-  const { gateway, community, selfId, kind, onDone, onPendingChange } = props;
+  const { gateway, community, selfId, kind, onDone, onPendingChange, onErrorChange } = props;
   const settled = useLatest(onDone);
   const [shown, editor] = useScreenModel(() =>
     createHoursEditor(
@@ -68,11 +69,15 @@ export function HoursEditor(props: HoursEditorProps) {
       systemClock,
     ),
   );
-  const { pending } = shown;
+  const { pending, error } = shown;
   useEffect(() => {
     onPendingChange(pending);
     return () => onPendingChange(false);
   }, [pending, onPendingChange]);
+  useEffect(() => {
+    onErrorChange(error);
+    return () => onErrorChange(null);
+  }, [error, onErrorChange]);
 
   if (!shown.hoursReady) {
     const { offline, loadTimedOut } = shown;
@@ -351,7 +356,6 @@ function Checks({ shown, editor }: FormProps) {
             </Text>
           ))}
       </LiveRegion>
-      <LiveRegion assertive>{error !== null && <Why>{error}</Why>}</LiveRegion>
       {hasEdits && shown.offline && <HintLine>{HOURS_OFFLINE}</HintLine>}
     </>
   );

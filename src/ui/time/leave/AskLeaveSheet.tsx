@@ -43,6 +43,7 @@ export function AskLeaveSheet({ gateway, community, selfId, myTime, onClose }: A
   const close = closeWithKeyboard(onClose);
   const [kind, setKind] = useState<Kind>('leave');
   const [isLocked, setLocked] = useState(false);
+  const [hoursError, setHoursError] = useState<string | null>(null);
   const [shown, form] = useScreenModel(() =>
     createAskLeave(gateway, myTime, { onLanded: close }, systemClock),
   );
@@ -76,6 +77,7 @@ export function AskLeaveSheet({ gateway, community, selfId, myTime, onClose }: A
     return (
       <FormSheet
         title={TITLE}
+        error={hoursError}
         onClose={onClose}
         buttons={<ActionButton tone="plain" label="Close" onPress={close} />}
       >
@@ -89,6 +91,7 @@ export function AskLeaveSheet({ gateway, community, selfId, myTime, onClose }: A
           kind={kind}
           onDone={close}
           onPendingChange={setLocked}
+          onErrorChange={setHoursError}
         />
       </FormSheet>
     );
