@@ -18,7 +18,7 @@ const retry = process.env.CI ? 2 : 0;
 const PATIENCE_MS = 15_000;
 
 export default defineConfig({
-  plugins: [react(), contentPolicy(), offlineApp(), plainScripts()],
+  plugins: [react(), offlineApp(), plainScripts(), contentPolicy()],
   resolve: { alias: { 'react-native': 'react-native-web' }, extensions },
   define: { 'process.env.NODE_ENV': JSON.stringify(process.env.NODE_ENV ?? 'production') },
   build: {

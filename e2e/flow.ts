@@ -1,9 +1,15 @@
 // A practice server, and a phone of their own for each person, in a real browser.
 import { randomInt } from 'node:crypto';
 import { type Browser, chromium, type Page } from 'playwright-core';
+import type { Concern } from '../practice-server/concern';
+import { concerns as allConcerns } from '../practice-server/concerns';
 import { PRACTICE_PASSWORD, seed } from '../practice-server/seed';
-import { type PracticeServer, startPracticeServer } from '../practice-server/server';
-import { createWorld, type World } from '../practice-server/world';
+import {
+  type PracticeServer,
+  type PracticeServerOptions,
+  startPracticeServer,
+} from '../practice-server/server';
+import { createWorld } from '../practice-server/world';
 import { findChromium } from '../scripts/chromium';
 
 export interface PhoneOptions {
@@ -43,24 +49,31 @@ export const launchBrowser = (): Promise<Browser> =>
   });
 
 /** Starts a server where no other program comes between while it is gone: systems hand out higher ports by themselves. */
-async function serve(world: World, pagesDir: string): Promise<PracticeServer> {
+async function serve(options: PracticeServerOptions): Promise<PracticeServer> {
   for (;;) {
     try {
-      return await startPracticeServer({ pagesDir, world, port: randomInt(11_000, 32_000) });
+      return await startPracticeServer({ ...options, port: randomInt(11_000, 32_000) });
     } catch (error) {
       if ((error as NodeJS.ErrnoException).code !== 'EADDRINUSE') throw error;
     }
   }
 }
 
-/** `pagesDir` holds the built app. `startsAt`: what all clocks show at first, if not the real time. */
-export async function startFlow(browser: Browser, pagesDir: string, startsAt?: number): Promise<Flow> {
+/**
+ * `pagesDir` holds the built app. `startsAt`: what all clocks show at first, if not the real time. `extra` is what this
+ * server does besides all that it does anyway.
+ */
+export async function startFlow(
+  browser: Browser,
+  pagesDir: string,
+  startsAt?: number,
+  extra: readonly Concern[] = [],
+): Promise<Flow> {
   let ahead = startsAt === undefined ? 0 : startsAt - Date.now();
-  let server = await serve(
-    createWorld(() => Date.now() + ahead),
-    pagesDir,
-  );
-  const { world, port } = server;
+  const world = createWorld(() => Date.now() + ahead);
+  const options = { pagesDir, world, concerns: [...allConcerns, ...extra] };
+  let server = await serve(options);
+  const { port } = server;
   seed(world);
   const address = `http://127.0.0.1:${port}`;
   const problems: string[] = [];
@@ -85,7 +98,7 @@ export async function startFlow(browser: Browser, pagesDir: string, startsAt?: n
     };
     const page = await context.newPage();
     pages.push(page);
-    page.on('pageerror', (error) => note(error.stack ?? String(error)));
+    page.on('pageerror', (error) => note(error.stack || String(error)));
     page.on('console', (message) => {
       if (message.type() === 'error') note(`${message.text()} (${message.location().url})`);
     });
@@ -110,7 +123,7 @@ export async function startFlow(browser: Browser, pagesDir: string, startsAt?: n
     async outage(meanwhile) {
       await server.close();
       await meanwhile();
-      server = await startPracticeServer({ pagesDir, world, port });
+      server = await startPracticeServer({ ...options, port });
     },
     async passTime(ms) {
       ahead += ms;

@@ -1,8 +1,7 @@
 // Whole flows as tests.
-import { readdirSync } from 'node:fs';
-import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { test as base, expect, inject } from 'vitest';
+import { type AppHost, type HostHabits, startAppHost } from './appHost';
 import { launchBrowser, startFlow } from './flow';
 
 export { type Flow, shown, signIn } from './flow';
@@ -31,12 +30,11 @@ export async function stored(page: Page, key: string, held = true): Promise<void
   await expect.poll(isHeld).toBe(held);
 }
 
-/** Waits until the phone has all files of the app, so that it opens without a connection. */
-export async function keptOffline(page: Page): Promise<void> {
-  const countKept = () =>
-    page.evaluate(async () => (await (await caches.open('rozerivu-app')).keys()).length);
-  await expect.poll(countKept).toBeGreaterThanOrEqual(readdirSync(join(pagesDir, 'assets')).length);
-}
+/** Waits until the phone has all files of the app, or of this version of it, so that it opens without a connection. */
+export const keptOffline = (page: Page, version = ''): Promise<void> =>
+  expect
+    .poll(() => page.evaluate(async () => (await caches.match(`${location.origin}/`))?.text()))
+    .toContain(version);
 
 /** A test with a `flow` of its own. */
 export const test = base
@@ -47,8 +45,15 @@ export const test = base
     return browser;
   })
   .extend('startsAt', (): number | undefined => undefined)
-  .extend('flow', async ({ browser, startsAt, task, onTestFinished }, { onCleanup }) => {
-    const flow = await startFlow(browser, pagesDir, startsAt);
+  .extend('hostHabits', (): HostHabits | undefined => undefined)
+  /** Has no version of the app yet. Only a flow with habits has such a host. */
+  .extend('host', ({ hostHabits }, { onCleanup }): AppHost | undefined => {
+    const host = hostHabits && startAppHost(pagesDir, hostHabits);
+    onCleanup(() => host?.close());
+    return host;
+  })
+  .extend('flow', async ({ browser, startsAt, host, task, onTestFinished }, { onCleanup }) => {
+    const flow = await startFlow(browser, pagesDir, startsAt, host && [host.concern]);
     // Not in the cleanup: one that has failed fails every further try of the test, too.
     onTestFinished(() => expect(flow.problems).toEqual([]));
     onCleanup(async () => {

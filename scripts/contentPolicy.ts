@@ -1,3 +1,4 @@
+import { createHash } from 'node:crypto';
 import type { Plugin } from 'vite';
 
 const LOOPBACK = ['localhost:*', '127.0.0.1:*'];
@@ -8,9 +9,12 @@ const over = (scheme: string) => LOOPBACK.map((host) => `${scheme}://${host}`);
  * comes from anywhere else, and none is made from a text. The server is the person's choice: any one over https, and
  * this very machine.
  */
-const POLICY: Readonly<Record<string, readonly string[]>> = {
+const policyFor = (page: string): Readonly<Record<string, readonly string[]>> => ({
   'default-src': ["'none'"],
-  'script-src': ["'self'"],
+  'script-src': [
+    "'self'",
+    ...[...page.matchAll(/<script>(.*?)<\/script>/gs)].map(([, code]) => sourceOf(code!)),
+  ],
   'worker-src': ["'self'"],
   // The toolkit writes the styles of the screens into the page.
   'style-src': ["'self'", "'unsafe-inline'"],
@@ -21,22 +25,28 @@ const POLICY: Readonly<Record<string, readonly string[]>> = {
   'connect-src': ["'self'", 'data:', 'blob:', 'https:', 'wss:', ...over('http'), ...over('ws')],
   'base-uri': ["'none'"],
   'form-action': ["'none'"],
-};
+});
+
+/** Allows this very script where it stands in the page. */
+const sourceOf = (code: string) => `'sha256-${createHash('sha256').update(code).digest('base64')}'`;
 
 export const contentPolicy = (): Plugin => ({
   name: 'content-policy',
   // The page that is served while one develops carries scripts of the build tool.
   apply: 'build',
-  transformIndexHtml: () => [
-    {
-      tag: 'meta',
-      attrs: {
-        'http-equiv': 'Content-Security-Policy',
-        content: Object.entries(POLICY)
-          .map(([name, sources]) => [name, ...sources].join(' '))
-          .join('; '),
+  transformIndexHtml: {
+    order: 'post',
+    handler: (page) => [
+      {
+        tag: 'meta',
+        attrs: {
+          'http-equiv': 'Content-Security-Policy',
+          content: Object.entries(policyFor(page))
+            .map(([name, sources]) => [name, ...sources].join(' '))
+            .join('; '),
+        },
+        injectTo: 'head-prepend',
       },
-      injectTo: 'head-prepend',
-    },
-  ],
+    ],
+  },
 });

@@ -1,9 +1,9 @@
-import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdtempSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { extname, join, resolve } from 'node:path';
-import { chromium, type Page } from 'playwright-core';
+import { chromium } from 'playwright-core';
 import { build } from 'vite';
 import { expect, onTestFinished, test } from 'vitest';
 import { findChromium } from './chromium';
@@ -26,21 +26,22 @@ async function buildVersion(root: string, name: string) {
   await build({ root, configFile: false, logLevel: 'error', plugins: [offlineApp()] });
 }
 
-/** A server for the built app and one answer of its own; nobody reaches it while `isDown`. */
+/**
+ * A server for the built app and one answer of its own; nobody reaches it while `isDown`. As many do, it says nothing on
+ * caching, and gives the page for what it doesn't have.
+ */
 async function serve(dir: string) {
   const state = { isDown: false, answers: 0 };
   const server = createServer((request, response) => {
     const { pathname } = new URL(request.url ?? '', 'http://localhost');
     if (state.isDown) return request.socket.destroy();
     if (pathname === '/answer') return response.end(`${++state.answers}`);
-    const file = pathname === '/' ? '/index.html' : pathname;
-    try {
-      const content = readFileSync(join(dir, file));
-      response.setHeader('Content-Type', TYPES[extname(file)] ?? 'text/plain');
-      response.end(content);
-    } catch {
-      response.writeHead(404).end();
-    }
+    const path = join(dir, pathname);
+    const file = pathname !== '/' && existsSync(path) ? path : join(dir, 'index.html');
+    response.setHeader('Content-Type', TYPES[extname(file)] ?? 'text/plain');
+    // Then a browser may take its own copy for a day.
+    response.setHeader('Last-Modified', new Date(Date.now() - 10 * 86_400_000).toUTCString());
+    response.end(readFileSync(file));
   });
   await new Promise<void>((done) => server.listen(0, '127.0.0.1', done));
   onTestFinished(() => {
@@ -50,24 +51,21 @@ async function serve(dir: string) {
   return Object.assign(state, { address: `http://127.0.0.1:${(server.address() as AddressInfo).port}/` });
 }
 
-/** The scripts that the worker has kept. */
-const keptScripts = (page: Page) =>
-  page.evaluate(async () => (await (await caches.open('rozerivu-app')).keys()).length);
-
-test('a built app opens without its server, and a newer one takes its place', async () => {
+test('a built app opens without its server, and a newer one takes its place once it is whole', async () => {
   const root = mkdtempSync(join(tmpdir(), 'offline-app-'));
   const browser = await chromium.launch({ executablePath: findChromium() });
   onTestFinished(async () => {
     await browser.close();
     rmSync(root, { recursive: true });
   });
+  const [assets, away] = [join(root, 'dist/assets'), join(root, 'away')];
   await buildVersion(root, 'one');
   const server = await serve(join(root, 'dist'));
   const context = await browser.newContext();
   const page = await context.newPage();
-  const shows = async (text: string) => {
+  const text = async () => {
     await page.goto(server.address);
-    expect(await page.textContent('body')).toContain(text);
+    return page.textContent('body');
   };
   const ask = () =>
     page.evaluate(() =>
@@ -77,27 +75,24 @@ test('a built app opens without its server, and a newer one takes its place', as
       ),
     );
 
-  await shows('one');
-  await expect.poll(() => keptScripts(page)).toBe(2);
-  await shows('one');
+  expect(await text()).toBe('one');
   expect(await ask()).toBe('1');
+  await expect.poll(() => page.evaluate(async () => Boolean(await caches.match('/')))).toBe(true);
   server.isDown = true;
-  await shows('one');
+  expect(await text()).toBe('one');
   expect(await ask()).toBe('no answer');
   await page.click('body');
   await page.getByText('late one').waitFor();
 
   await buildVersion(root, 'two');
+  renameSync(assets, away);
   server.isDown = false;
-  await shows('two');
-  await expect.poll(() => keptScripts(page)).toBe(4);
-  await page.goto('about:blank');
+  for (const _ of ['at once', 'again']) expect(await text()).toBe('one');
+  renameSync(away, assets);
+  // What was still being asked for may have failed just then.
+  await expect.poll(text).toBe('two');
   server.isDown = true;
-  await expect
-    .poll(async () => {
-      await page.goto(server.address);
-      return page.textContent('body');
-    })
-    .toContain('two');
-  expect(await keptScripts(page)).toBe(2);
+  expect(await text()).toBe('two');
+  await page.click('body');
+  await page.getByText('late two').waitFor();
 });

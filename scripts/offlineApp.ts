@@ -1,3 +1,4 @@
+import { createHash } from 'node:crypto';
 import { readFileSync } from 'node:fs';
 import { resolve } from 'node:path';
 import type { Plugin } from 'vite';
@@ -7,6 +8,19 @@ const STAND_IN = '\0app-worker-url';
 const PARTS = ['offlineWorker.js', 'notificationWorker.js'].map((name) =>
   resolve(import.meta.dirname, '../src/platform', name),
 );
+
+/** The page with the names and digests of its files, for the worker. At its end, where a page that is cut off has none. */
+export function withFiles(
+  page: string,
+  files: Iterable<readonly [name: string, content: string | Uint8Array]>,
+) {
+  const digests = [...files].map(([name, content]) => [
+    name,
+    `sha256-${createHash('sha256').update(content).digest('base64')}`,
+  ]);
+  const list = JSON.stringify(Object.fromEntries(digests));
+  return page.replace('</body>', `<script type="application/json" id="app-files">${list}</script></body>`);
+}
 
 /**
  * Makes the built app one that can be installed and opens without a connection. The worker lies beside the
@@ -31,15 +45,12 @@ export function offlineApp(): Plugin {
       handler(_, bundle) {
         const page = bundle['index.html'];
         if (page?.type !== 'asset') this.error('The built page is missing');
-        const files = Object.keys(bundle)
-          .filter((name) => !/\.(html|map)$/.test(name))
-          .map((name) => base + name);
-        const app = { page: String(page.source), start: base, files };
-        const source = [
-          `const APP = ${JSON.stringify(app)};`,
-          ...PARTS.map((path) => readFileSync(path, 'utf8')),
-        ];
-        this.emitFile({ type: 'asset', fileName: WORKER, source: source.join('\n') });
+        const files = Object.values(bundle)
+          .filter(({ fileName }) => fileName.startsWith('assets/') && !fileName.endsWith('.map'))
+          .map((file) => [file.fileName, file.type === 'chunk' ? file.code : file.source] as const);
+        page.source = withFiles(String(page.source), files);
+        const source = PARTS.map((path) => readFileSync(path, 'utf8')).join('\n');
+        this.emitFile({ type: 'asset', fileName: WORKER, source });
       },
     },
   };

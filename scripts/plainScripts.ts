@@ -1,10 +1,12 @@
 import { readFileSync } from 'node:fs';
 import { resolve } from 'node:path';
-import type { Plugin, Rollup } from 'vite';
+import { normalizePath, type Plugin, type Rollup } from 'vite';
 
-const inProject = (path: string) => resolve(import.meta.dirname, '..', path);
+/** As the build names it, with the same slashes on every system. */
+const inProject = (path: string) => normalizePath(resolve(import.meta.dirname, '..', path));
 
 const LOADER = inProject('src/platform/scriptLoader.js');
+const GUARD = inProject('src/platform/firstScriptGuard.js');
 
 /** What each person waits for who is signed in already: it comes in one piece, and brings nothing else along. */
 const SIGNED_IN = [
@@ -95,7 +97,10 @@ export const plainScripts = (): Plugin => {
     },
     transformIndexHtml: {
       order: 'post',
-      handler: (html) => html.replace(/<script type="module"( crossorigin)?/g, '<script defer'),
+      handler: (html) => ({
+        html: html.replace(/<script type="module"( crossorigin)?/g, '<script defer'),
+        tags: [{ tag: 'script', children: readFileSync(GUARD, 'utf8'), injectTo: 'head' }],
+      }),
     },
   };
 };

@@ -26,7 +26,7 @@ function newerPageOf(serverUrl: string, carryDrafts: Phone['carryDrafts']): Newe
   if (device.appInfo.nativeBuildVersion !== null) return undefined;
   const address = httpBase(serverUrl);
   return restart.bringsUpdateOf(address)
-    ? { label: 'Reload', onOpen: () => void carryDrafts().then(restart.now) }
+    ? { label: 'Reload', onOpen: () => void carryDrafts().then(restart.withNewest) }
     : { label: 'Open the newer version', onOpen: () => void links.openUrl(address) };
 }
 

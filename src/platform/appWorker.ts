@@ -31,7 +31,23 @@ export function appWorker(): Promise<ServiceWorkerRegistration | null> {
   return started;
 }
 
-/** Has the worker keep what is missing of the app's files, so that the app opens without a connection. */
-export async function keepAppOffline(): Promise<void> {
-  (await appWorker())?.active?.postMessage({ keepApp: true });
+/** Resolves when the worker has done it. While one develops, there is nothing to do: only a built page names its files. */
+async function haveWorker(
+  taskOf: (running: string) => { readonly keepApp: string } | { readonly forgetApp: true },
+): Promise<void> {
+  const worker = (await appWorker())?.active;
+  const files = document.getElementById('app-files');
+  if (!worker || !files) return;
+  const { port1, port2 } = new MessageChannel();
+  await new Promise((resolve) => {
+    port1.onmessage = resolve;
+    worker.postMessage(taskOf(files.outerHTML), [port2]);
+  });
+  port1.close();
 }
+
+/** Keeps the newest version whole, so that it opens at the next start, also without a connection. */
+export const keepAppOffline = (): Promise<void> => haveWorker((running) => ({ keepApp: running }));
+
+/** Has the next start take the server's version, even where it comes slowly. */
+export const forgetKeptApp = (): Promise<void> => haveWorker(() => ({ forgetApp: true }));

@@ -1,64 +1,120 @@
-// The part of the app's worker that opens the app without a connection. A build puts `APP` in front of it:
-// the page itself, the address it has, and the addresses of the files that belong to this very page.
+// The part of the app's worker that opens the app without a connection, and always whole: a newer version takes the
+// place of the one that is kept only when all its files have arrived. A host that is just being updated lacks some of
+// them, has others half, and may give its page for what it lacks.
 
-const CACHE = 'rozerivu-app';
+const START = self.registration.scope;
+const CACHE = `rozerivu ${START}`;
 /** A server that takes longer is as good as none. */
 const PATIENCE_MS = 4000;
+const PAGE_HEADERS = {
+  'Content-Type': 'text/html; charset=utf-8',
+  // Around the app, another page could lead the person's taps. The page itself can't forbid that.
+  'Content-Security-Policy': "frame-ancestors 'none'",
+};
 
-async function missingFiles(cache) {
-  const kept = new Set((await cache.keys()).map(({ url }) => new URL(url).pathname));
-  return APP.files.filter((file) => !kept.has(file));
+/** What a page of the app needs, by address, with the digest of each; nothing for any other page. */
+function filesOf(page) {
+  const [, list] = /<script type="application\/json" id="app-files">(.*?)<\/script>/.exec(page) ?? [];
+  return list && new Map(Object.entries(JSON.parse(list)).map(([name, digest]) => [START + name, digest]));
 }
 
-async function keepFiles() {
+const fetchFile = ([url, integrity]) =>
+  // The browser itself may hold what the host once gave in place of the file.
+  fetch(url, { integrity }).catch(() => fetch(url, { integrity, cache: 'reload' }));
+
+/** Resolves when all of this version has arrived. */
+async function keepVersion(page) {
   const cache = await caches.open(CACHE);
-  await Promise.all((await missingFiles(cache)).map((file) => cache.add(file)));
+  const kept = new Set((await cache.keys()).map(({ url }) => url));
+  const arrived = await Promise.all([...filesOf(page)].filter(([url]) => !kept.has(url)).map(fetchFile));
+  try {
+    await Promise.all(arrived.map((response) => cache.put(response.url, response)));
+    // Comes last, so that the page which is kept has all that it needs.
+    await cache.put(START, new Response(page, { headers: PAGE_HEADERS }));
+  } catch (error) {
+    console.warn('[worker] no room for the newer version, which runs from the server', error);
+  }
 }
 
-async function dropOldFiles() {
+let onItsWay = { page: '', whole: Promise.resolve() };
+
+/** The same, for whoever asks again while it is still on its way. */
+function bringVersion(page) {
+  if (onItsWay.page !== page) {
+    const whole = keepVersion(page).finally(() => {
+      onItsWay = { page: '', whole };
+    });
+    onItsWay = { page, whole };
+  }
+  return onItsWay.whole;
+}
+
+/** Brings what the server has now, and drops what no open page needs; `running` is the one that asks. */
+async function keepNewest(running) {
+  const page = await (await fetch(START, { cache: 'no-cache' })).text();
+  if (filesOf(page)) await bringVersion(page);
+  // Another window may run an older version, whose files the server no longer has.
+  const windows = await self.clients.matchAll({ type: 'window', includeUncontrolled: true });
+  if (windows.length > 1) return;
   const cache = await caches.open(CACHE);
-  const old = (await cache.keys()).filter(({ url }) => !APP.files.includes(new URL(url).pathname));
+  const kept = await (await cache.match(START))?.text();
+  const needed = new Set([START, ...[kept, running].flatMap((one) => [...(filesOf(one)?.keys() ?? [])])]);
+  const old = (await cache.keys()).filter(({ url }) => !needed.has(url));
   await Promise.all(old.map((request) => cache.delete(request)));
 }
 
-self.addEventListener('install', (event) => {
-  // The very first worker must be ready for notifications at once; the page asks it for the files later.
-  if (self.registration.active) event.waitUntil(keepFiles());
+self.addEventListener('activate', (event) => {
+  // The very first worker finds the page that started it, which may be open for days.
+  event.waitUntil(self.clients.claim());
+  // Where workers up to version 0.9 kept the files, not all of them whole.
+  event.waitUntil(caches.delete('rozerivu-app'));
 });
 
-// No page of the older version is open any more. The very first worker finds the page that started it, which may
-// be open for days, without a connection or beside a server that has newer files only.
-self.addEventListener('activate', (event) =>
-  event.waitUntil(Promise.all([dropOldFiles(), self.clients.claim()])),
-);
+/** The next start takes the server's page, however long all that it needs may take. */
+const forgetPage = async () => (await caches.open(CACHE)).delete(START);
 
 self.addEventListener('message', (event) => {
-  if (event.data?.keepApp) event.waitUntil(keepFiles());
+  const { keepApp, forgetApp } = event.data ?? {};
+  if (keepApp === undefined && !forgetApp) return;
+  // Without the server, what is kept stays as it is.
+  const done = (forgetApp ? forgetPage() : keepNewest(keepApp)).catch(() => {});
+  event.waitUntil(done.then(() => event.ports[0]?.postMessage('done')));
 });
 
 self.addEventListener('fetch', (event) => {
   const { request } = event;
-  const { origin, pathname } = new URL(request.url);
-  if (request.method !== 'GET' || origin !== self.location.origin) return;
-  if (request.mode === 'navigate') event.respondWith(openPage(request, pathname === APP.start));
+  if (request.method !== 'GET') return;
+  if (request.mode === 'navigate') event.respondWith(openPage(request));
   // Everything else on this origin is the server's own and never kept.
-  else if (APP.files.includes(pathname)) event.respondWith(openFile(request));
+  else if (request.url.startsWith(`${START}assets/`)) event.respondWith(openFile(request));
 });
 
 async function openFile(request) {
-  return (await caches.match(request, { cacheName: CACHE })) ?? fetch(request);
+  // Its name changes with what is in it, whatever the host says that it varies with.
+  return (await caches.match(request, { cacheName: CACHE, ignoreVary: true })) ?? fetch(request);
 }
 
 /** The server's page while there is one, since it may be newer. */
-async function openPage(request, isStart) {
-  const answer = fetch(request);
-  const late = new Promise((resolve) => {
-    if (isStart) setTimeout(resolve, PATIENCE_MS);
-  });
-  const response = await Promise.race([answer, late]).catch(() => undefined);
-  if (response && !(isStart && response.status >= 500)) return response;
-  const isWhole = (await missingFiles(await caches.open(CACHE))).length === 0;
-  return isWhole
-    ? new Response(APP.page, { headers: { 'Content-Type': 'text/html; charset=utf-8' } })
-    : answer;
+async function openPage(request) {
+  const isStart = request.url.split(/[?#]/, 1)[0] === START;
+  // Never the browser's own copy, which may be days old.
+  const answer = fetch(request, { cache: 'no-cache' });
+  const kept = await caches.match(START, { cacheName: CACHE });
+  if (!kept) return answer;
+  const late = new Promise((resolve) => setTimeout(resolve, PATIENCE_MS, kept));
+  const newest = answer.then((response) => newestOf(response, { isStart, kept, late })).catch(() => kept);
+  return isStart ? Promise.race([newest, late]) : newest;
+}
+
+async function newestOf(response, { isStart, kept, late }) {
+  const { ok, status } = response;
+  // Anything else, such as a question for a password, is meant for the person.
+  if (isStart && (status === 404 || status >= 500)) return kept;
+  if (!response.headers.get('content-type')?.startsWith('text/html')) return response;
+  const page = await response.clone().text();
+  if (page === (await kept.clone().text())) return kept;
+  if (isStart && ok && !page.includes('</html>')) return kept;
+  if (!filesOf(page)) return response;
+  const whole = bringVersion(page).then(() => new Response(page, { headers: PAGE_HEADERS }));
+  return Promise.race([whole, late]);
 }

@@ -1,3 +1,4 @@
+import { forgetKeptApp } from './appWorker';
 import { parseUrl } from './url';
 
 export interface Restart {
@@ -5,7 +6,9 @@ export interface Restart {
   now(): void;
   /** Starts it anew only where the server gives the page: without one, nothing would be left on the screen. */
   whereReachable(): Promise<void>;
-  /** Whether a new start brings the newest version that the server at this web address has. */
+  /** Starts it anew where this version is of no use any more. */
+  withNewest(): Promise<void>;
+  /** Whether that brings the newest version that the server at this web address has. */
   bringsUpdateOf(address: string): boolean;
 }
 
@@ -14,6 +17,10 @@ export const restart: Restart = {
   async whereReachable() {
     const page = await fetch(location.href, { cache: 'no-store' }).catch(() => null);
     if (page?.ok) restart.now();
+  },
+  async withNewest() {
+    await forgetKeptApp();
+    restart.now();
   },
   bringsUpdateOf: (address) => parseUrl(address)?.origin === location.origin,
 };

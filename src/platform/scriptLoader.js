@@ -5,6 +5,8 @@
   /** Modules by their address, from the moment on in which somebody asks for them. */
   const modules = new Map();
   const registered = new Map();
+  /** Addresses that gave something else. */
+  const spoiled = new Set();
   const first = document.currentScript.src;
 
   globalThis.System = {
@@ -16,15 +18,20 @@
     },
   };
 
-  const fetchScript = (url) =>
-    new Promise((resolve, reject) => {
+  async function fetchScript(url) {
+    // The browser may hold what a host that was just being updated gave in its place.
+    if (spoiled.has(url)) await (await fetch(url, { cache: 'reload' })).blob();
+    await new Promise((resolve) => {
       const script = document.createElement('script');
       script.src = url;
-      script.onload = resolve;
-      script.onerror = () => reject(new TypeError(`Failed to fetch ${url}`));
+      script.onload = script.onerror = resolve;
       document.head.append(script);
       script.remove();
     });
+    if (registered.has(url)) return;
+    spoiled.add(url);
+    throw new TypeError(`Failed to fetch ${url}`);
+  }
 
   async function declareModule(module) {
     const { url, exports, importers } = module;

@@ -1,0 +1,113 @@
+import type { Page } from 'playwright-core';
+import { describe } from 'vitest';
+import type { HostHabits } from './appHost';
+import { caller, hangUp, hearMore } from './callers';
+import { test as anyHost, expect, keptOffline } from './harness';
+import { back, button, field, open, tab } from './steps';
+
+const TEN_DAYS_AGO = new Date(Date.now() - 10 * 86_400_000).toUTCString();
+
+const HOSTS: Readonly<Record<string, HostHabits>> = {
+  // The browser then thinks a day's old page good enough.
+  'says nothing on caching, and gives the page for unknown addresses': {
+    givesPage: true,
+    cacheHeaders: () => ({ 'Last-Modified': TEN_DAYS_AGO }),
+  },
+  'has whatever lies under assets kept for a year, even the page': {
+    givesPage: true,
+    cacheHeaders: (path) => ({
+      'Cache-Control': path.startsWith('/assets/') ? 'max-age=31536000, immutable' : 'max-age=600',
+    }),
+  },
+  'has nothing kept, and no page for unknown addresses': {
+    givesPage: false,
+    cacheHeaders: () => ({ 'Cache-Control': 'no-store' }),
+  },
+};
+
+const version = (page: Page) =>
+  page.evaluate(() =>
+    Number(/\.v(\d+)\.js/.exec(document.querySelector<HTMLScriptElement>('script[src]')!.src)?.[1]),
+  );
+
+/** The browser tells of files that a host lacks. */
+const halfway = { expected: [/Failed to load resource/, /ERR_/, /SyntaxError/, /MIME type/, /integrity/] };
+
+describe.each(Object.entries(HOSTS))('a host that %s', (_, habits) => {
+  const test = anyHost.override('hostHabits', habits);
+
+  test('each start finds a whole version while newer ones are copied up', async ({ flow, host }) => {
+    host!.copy(1);
+    const ada = await flow.signedIn('ada', halfway);
+    await keptOffline(ada, '.v1.js');
+    await open(ada, 'Ben');
+    await field(ada).fill('Half a sentence');
+    await back(ada);
+
+    host!.copyHalf(2);
+    const ben = await flow.phone(halfway);
+    await ada.reload();
+    await tab(ada, 'You').click();
+    await button(ada, 'Sign out').waitFor();
+    expect(await version(ada)).toBe(1);
+
+    host!.copy(2);
+    await ben.getByLabel('Password', { exact: true }).waitFor();
+    await ada.reload();
+    await ada.getByRole('tablist').waitFor();
+    expect(await version(ada)).toBe(2);
+    await ada.context().setOffline(true);
+    await button(ada, 'New message').click();
+    await ada.getByRole('dialog').waitFor();
+    await ada.reload();
+    await tab(ada, 'You').click();
+    await button(ada, 'Sign out').waitFor();
+    expect(await version(ada)).toBe(2);
+    await ada.context().setOffline(false);
+
+    host!.copy(3);
+    const page = await ada.context().newPage();
+    await page.goto(flow.address);
+    await open(page, 'Ben');
+    await expect.poll(() => field(page).inputValue()).toBe('Half a sentence');
+    expect(await version(page)).toBe(3);
+  });
+});
+
+const test = anyHost.override('hostHabits', HOSTS['has nothing kept, and no page for unknown addresses']);
+
+test('a call is answered, and goes on, while the host has newer versions only', async ({ flow, host }) => {
+  host!.copy(1);
+  const ada = await caller(flow, 'ada', halfway.expected);
+  const ben = await caller(flow, 'ben', halfway.expected);
+  await Promise.all([keptOffline(ada, '.v1.js'), keptOffline(ben, '.v1.js')]);
+  host!.copy(2);
+  await ben.reload();
+  await open(ben, 'Ada');
+  expect(await version(ben)).toBe(2);
+  host!.copy(3);
+  await button(ben, 'Call Ada').click();
+  await button(ada, 'Accept').click();
+  await hearMore(ada, ben);
+  host!.copyHalf(4);
+  await hearMore(ada, ben);
+  await hangUp(ada);
+});
+
+test('a version that the server refuses gives way to the newer one as soon as that is whole', async ({
+  flow,
+  host,
+}) => {
+  host!.copy(1);
+  const ada = await flow.signedIn('ada', halfway);
+  await keptOffline(ada, '.v1.js');
+  host!.copyHalf(2);
+  flow.server.mischief.minVersion = '100.0';
+  flow.server.dropSockets();
+  await button(ada, 'Reload').click();
+  await ada.getByRole('progressbar', { name: 'Starting' }).waitFor();
+  flow.server.mischief.minVersion = null;
+  host!.copy(2);
+  await ada.getByRole('tablist').waitFor();
+  expect(await version(ada)).toBe(2);
+});
