@@ -1,7 +1,7 @@
 // Phones that call, and what really goes from one to another.
 import type { Page } from 'playwright-core';
 import { expect, type Flow } from './harness';
-import { button, open } from './steps';
+import { accountOf, button, open } from './steps';
 
 /** All that a page has ever taken for calls. */
 interface Taken {
@@ -86,6 +86,19 @@ export const hears = (page: Page, others = 1): Promise<void> =>
 export async function letRing(flow: Flow, phone: Page): Promise<void> {
   await button(phone, 'Accept').waitFor();
   await flow.passTime(10_000);
+}
+
+/** The line between the server and somebody's phone is gone meanwhile; their calls have lines of their own. */
+export async function withoutLine(flow: Flow, name: string, meanwhile: () => Promise<void>): Promise<void> {
+  const { hub, mischief } = flow.server;
+  const clients = () => hub.clientsOf(accountOf(flow, name).id);
+  mischief.ignore('hello', Number.POSITIVE_INFINITY);
+  for (const client of clients()) client.close();
+  await meanwhile();
+  mischief.ignore('hello', 0);
+  // Or the phone would wait for its answer before it tries anew.
+  flow.server.dropSockets();
+  await expect.poll(() => clients().length).toBe(1);
 }
 
 /** Ada has rung Ben, and they talk. */

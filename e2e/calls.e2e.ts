@@ -1,7 +1,17 @@
 import { describe } from 'vitest';
-import { caller, hangUp, hearMore, hears, holdsNothing, inCall, letRing, seesPictures } from './callers';
+import {
+  caller,
+  hangUp,
+  hearMore,
+  hears,
+  holdsNothing,
+  inCall,
+  letRing,
+  seesPictures,
+  withoutLine,
+} from './callers';
 import { test as anyTime, expect, shown } from './harness';
-import { back, button, field, open, tab } from './steps';
+import { back, button, field, open, say, tab } from './steps';
 
 const test = anyTime.override('startsAt', Date.parse('2026-12-01T10:00:00Z'));
 
@@ -170,6 +180,58 @@ describe('calls', () => {
       await page.getByText(/^(Incoming|Outgoing) call · 1\ds/).waitFor();
       expect(await page.getByText(/^(Missed call|No answer|Call declined)/).count()).toBe(0);
     }
+  });
+
+  test('a call that was over before the server heard of its answer doesn’t ring again', async ({ flow }) => {
+    const ada = await caller(flow, 'ada');
+    const ben = await caller(flow, 'ben');
+    await open(ada, 'Ben');
+    await button(ada, 'Call Ben').click();
+    await letRing(flow, ben);
+    await withoutLine(flow, 'Ben', async () => {
+      await button(ben, 'Accept').click();
+      await Promise.all([hears(ada), hears(ben)]);
+      await hangUp(ben);
+    });
+    await open(ben, 'Ada');
+    await say(ben, 'My line broke');
+    await hangUp(ada);
+    await shown(ada, 'My line broke').waitFor();
+    expect(await button(ben, 'Accept').count()).toBe(0);
+  });
+
+  test('a caller who gave up while the other phone had no line has left a missed call there', async ({
+    flow,
+  }) => {
+    // They have never written to one another.
+    const emil = await caller(flow, 'emil');
+    const noor = await caller(flow, 'noor');
+    await tab(emil, 'Friends').click();
+    await button(emil, 'Call Noor').click();
+    await letRing(flow, noor);
+    await withoutLine(flow, 'Noor', async () => {
+      await button(emil, 'Hang up').click();
+      await holdsNothing(emil);
+    });
+    const missed = button(noor, /^Emil\b.*Missed call/);
+    await missed.waitFor();
+    await noor.reload();
+    await missed.waitFor();
+  });
+
+  test('who accepts a call that is over is told so at once', async ({ flow }) => {
+    const ada = await caller(flow, 'ada');
+    const ben = await caller(flow, 'ben');
+    await open(ada, 'Ben');
+    await button(ada, 'Call Ben').click();
+    await letRing(flow, ben);
+    flow.server.mischief.swallow('call-cancelled');
+    await button(ada, 'Hang up').click();
+    await holdsNothing(ada);
+    await button(ben, 'Accept').click();
+    // Long before the phone would find out by itself.
+    await shown(ben, 'Ada is no longer there.').waitFor({ timeout: 10_000 });
+    await holdsNothing(ben);
   });
 
   test('a call that nobody answers ends by itself on both sides', async ({ flow }) => {

@@ -19,14 +19,18 @@ export class CrossedCalls {
     private readonly invites: Pick<CallInvites, 'api'>,
   ) {}
 
-  /** True when the ring comes from the person whom this phone is calling. */
+  /** True when the ring comes from the very person whom this phone is calling. */
   take(ring: IncomingCall): boolean {
     const { log, state } = this.call;
     const withUserId = ring.from.userId;
-    if (state.phase !== 'ringing-out' || log?.withUserId !== withUserId) return false;
-    this.invites.api.clearIncomingCall();
+    const isHere = Array.from(state.participants.values(), ({ userId }) => userId).includes(withUserId);
+    if (log?.withUserId !== withUserId || !(isHere || state.phase === 'ringing-out')) return false;
+    const { clearIncomingCall, declineCall } = this.invites.api;
+    clearIncomingCall();
+    // They came to this room before their own call arrived.
+    if (isHere) declineCall(withUserId, ring.roomId);
     // Both phones know both rooms, and so choose the same.
-    if (ring.roomId < log.roomId) this.goTo(ring, log.roomId);
+    else if (ring.roomId < log.roomId) this.goTo(ring, log.roomId);
     else this.crossing = { roomId: log.roomId, withUserId, otherRoom: ring.roomId, theirs: ring };
     return true;
   }

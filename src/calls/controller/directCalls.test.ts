@@ -379,6 +379,9 @@ describe('two who call one another at once', () => {
     expect([device.call.phase, device.calls.ringing.get(), spoken()]).toEqual(['ringing-out', null, []]);
     device.meet('p1', 'ann');
     expect(device.sent()).toEqual([{ type: 'call-decline', toUserId: 'ann', roomId: LAST }]);
+    // Her ring may also come after her.
+    ring('ann', `${LAST}~`);
+    expect(spoken()).toEqual(['call-decline']);
     device.call.leave();
     expect(spoken()).toEqual(['dm-call-leave', 'outgoing answered 0']);
   });

@@ -56,8 +56,8 @@ export interface CallStart {
 /** Whoever calls is found in the room long before. */
 const FOUND_BY_MS = 20_000;
 
-/** Who goes sooner had given up calling before they saw that somebody came. */
-const MET_MS = 3000;
+/** Who goes sooner was giving up, and hasn't seen that somebody came. */
+const MET_MS = 1000;
 
 const REJECTED: Readonly<Record<string, string>> = {
   'rate-limited': 'Too many attempts — try again shortly.',

@@ -67,6 +67,7 @@ test('a call is found in the list, also with a friend who never wrote', () => {
       ['ann', [missed(40), missed(50)]],
       ['ben', [missed(30)]],
     ]),
+    summaries: [{ kind: 'dm', id: 'ann', unread: 0, mentionUnread: 0, lastActivityTs: 50 }],
   });
   expect(rows.map(({ id, preview, lastTs }) => [id, preview, lastTs])).toEqual([
     ['ben', 'sorry', 60],

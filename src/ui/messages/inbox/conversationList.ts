@@ -150,7 +150,8 @@ export function conversationListBuilder(): (input: ConversationListInput) => rea
       const writtenAt = Math.max(summary?.lastActivityTs ?? 0, newest?.ts ?? 0);
       const calledAt = lastCall?.ts ?? 0;
       const preview = () =>
-        lastCall && calledAt > writtenAt
+        // The server's time is that of the call where nobody has written.
+        lastCall && calledAt >= writtenAt
           ? callRowView(lastCall, selfId).label
           : dmRowPreview(listOf(newest), selfId, unread, textOf(summary, newest), true);
       add(`dm:${id}`, [selfId, friend, summary, newest, unread, mentionUnread, call, lastCall], () => ({
