@@ -266,6 +266,8 @@ export interface MediaSyncApi {
     before?: number,
     beforeId?: string,
   ): Promise<MediaHistoryPage | null>;
+  /** Told of the message that was deleted with its media. */
+  onDeleted(listener: (messageId: string) => void): Unsubscribe;
   /** Null stands for any item. */
   onKeysArrived(listener: (mediaIds: readonly string[] | null) => void): Unsubscribe;
   requestUsage(): Promise<MediaUsage | null>;

@@ -38,6 +38,7 @@ export function createMediaSync(options: MediaSyncOptions) {
   const selfId = () => selfIdRef.current;
   const keyListeners = createListeners<readonly string[] | null>();
   const reconnectListeners = createListeners<void>();
+  const deletedListeners = createListeners<string>();
   /** Told of once a connection. */
   const badReserves = new Set<string>();
 
@@ -75,6 +76,7 @@ export function createMediaSync(options: MediaSyncOptions) {
     ...questions.actions,
     requestUrl: urls.request,
     prepareChannelEpoch: channelKeys.prepare,
+    onDeleted: deletedListeners.add,
     onKeysArrived: keyListeners.add,
     onReconnect: reconnectListeners.add,
     reportBadReserve(mediaId) {
@@ -86,8 +88,9 @@ export function createMediaSync(options: MediaSyncOptions) {
 
   const unsent = (scope: 'dm' | 'group' | 'community') => (frame: Deleted) => {
     const { mediaIds = [], ...deleted } = frame;
-    if (mediaIds.length > 0)
-      options.onMediaUnsent(mediaIds, unsentKeepsQuarantine({ scope, ...deleted }, selfId()));
+    if (mediaIds.length === 0) return;
+    options.onMediaUnsent(mediaIds, unsentKeepsQuarantine({ scope, ...deleted }, selfId()));
+    deletedListeners.call(frame.messageId);
   };
 
   const handlers: Handlers<typeof mediaFrames> = {

@@ -5,7 +5,8 @@ const PREFETCH_WITHIN = 3;
 
 /** What there is to page through. */
 export interface PagedPictures {
-  readonly count: number;
+  /** What each is known by, in their order. */
+  readonly keys: readonly string[];
   /** Absent where there is no more than this. */
   readonly hasMore?: boolean;
   readonly isLoading?: boolean;
@@ -35,6 +36,8 @@ export class LightboxPager implements Readable<PagerView> {
   private readonly leave: () => void;
   /** How many there were when more were fetched ahead: once for each length of the list. */
   private prefetchedAt = -1;
+  /** The key of the picture that is shown: its place changes when others go. */
+  private shown: string | undefined;
 
   constructor(
     private readonly pictures: Readable<PagedPictures>,
@@ -57,22 +60,28 @@ export class LightboxPager implements Readable<PagerView> {
   }
 
   go = (step: 1 | -1): void => {
-    const { count, hasMore } = this.pictures.get();
+    const { keys, hasMore } = this.pictures.get();
+    const count = keys.length;
     const next = this.get().index + step;
     if (count === 0 || next < 0) return;
     const isPastEnd = next >= count;
     if (isPastEnd && !hasMore) return;
     patch(this.store, isPastEnd ? { isWaiting: true } : { index: next, isWaiting: false });
     if (isPastEnd) this.actions?.lookFurther();
+    else this.shown = keys[next];
     this.settle();
   };
 
   private settle = (): void => {
-    const { count, hasMore = false, isLoading = false, olderFailed = false } = this.pictures.get();
+    const { keys, hasMore = false, isLoading = false, olderFailed = false } = this.pictures.get();
+    const count = keys.length;
     const held = this.get();
     const last = Math.max(0, count - 1);
-    const hasCome = held.isWaiting && held.index < last;
-    const index = Math.min(hasCome ? held.index + 1 : held.index, last);
+    const place = keys[held.index] === this.shown ? held.index : keys.indexOf(this.shown ?? '');
+    const at = place < 0 ? held.index : place;
+    const hasCome = held.isWaiting && at < last;
+    const index = Math.min(hasCome ? at + 1 : at, last);
+    this.shown = keys[index];
     patch(this.store, {
       index,
       isWaiting: held.isWaiting && !hasCome && hasMore && isLoading,

@@ -38,19 +38,27 @@ export class MediaGallery implements Readable<GalleryState> {
   /** Loaded without anybody asking. */
   private ownPages = 0;
   private closed = false;
+  /** Their messages were deleted meanwhile, perhaps while a page with them was on its way. */
+  private readonly gone = new Set<string>();
+  private readonly leave: () => void;
 
   readonly get = this.store.get;
   readonly subscribe = this.store.subscribe;
 
   constructor(
-    private readonly requestPage: MediaSyncApi['requestMediaHistory'],
+    private readonly sync: Pick<MediaSyncApi, 'requestMediaHistory' | 'onDeleted'>,
     private readonly ref: ConversationRef,
   ) {
+    this.leave = sync.onDeleted((messageId) => {
+      this.gone.add(messageId);
+      patch(this.store, { items: this.get().items.filter(this.isThere) });
+    });
     void this.load();
   }
 
   close(): void {
     this.closed = true;
+    this.leave();
   }
 
   /** For a list that comes near its end. After a failure it waits for the person. */
@@ -70,7 +78,7 @@ export class MediaGallery implements Readable<GalleryState> {
     if (isLoading || hasFailed || (isLoaded && !hasMore)) return;
     const last = items.at(-1);
     patch(this.store, { isLoading: true });
-    const page = await this.requestPage(this.ref, last?.ts, last?.messageId).catch(() => null);
+    const page = await this.sync.requestMediaHistory(this.ref, last?.ts, last?.messageId).catch(() => null);
     if (this.closed) return;
     // Nobody must see it stand still between two pages that load by themselves.
     batch(() => {
@@ -80,7 +88,7 @@ export class MediaGallery implements Readable<GalleryState> {
         return;
       }
       patch(this.store, {
-        items: [...items, ...page.items],
+        items: [...this.get().items, ...page.items.filter(this.isThere)],
         isLoaded: true,
         // A server that promises more and gives nothing would be asked for ever.
         hasMore: page.hasMore && page.items.length > 0,
@@ -88,6 +96,8 @@ export class MediaGallery implements Readable<GalleryState> {
       this.fill();
     });
   }
+
+  private isThere = ({ messageId }: MediaHistoryItem): boolean => !this.gone.has(messageId);
 
   private fill(): void {
     const { items, hasMore } = this.get();

@@ -42,6 +42,7 @@ export function sampleMedia(folder: Folder = createMemoryFolder()) {
   const reasons = new Map<string, MediaUnavailableReason>();
   const directViews = new Map<string, DirectView>();
   const directListeners = createListeners<string>();
+  const deletions = createListeners<string>();
   const wanted: string[] = [];
   const history: MediaHistoryPage[] = [];
   const sync: MediaSyncApi = {
@@ -49,6 +50,7 @@ export function sampleMedia(folder: Folder = createMemoryFolder()) {
     prepareChannelEpoch: async () => null,
     requestUrl: async (mediaId) => ({ ok: false, reason: reasons.get(mediaId) ?? 'expired' }),
     requestMediaHistory: async () => history.shift() ?? null,
+    onDeleted: deletions.add,
     onKeysArrived: silent,
     requestUsage: async () => null,
     removeServerCopy: async () => null,
@@ -82,7 +84,7 @@ export function sampleMedia(folder: Folder = createMemoryFolder()) {
     offers: () => mediaOffers(FEATURES),
   };
   return {
-    ...{ media, store, reasons, wanted, history },
+    ...{ media, store, reasons, wanted, history, deletions },
     setDirect(mediaId: string, view: DirectView) {
       directViews.set(mediaId, view);
       directListeners.call(mediaId);

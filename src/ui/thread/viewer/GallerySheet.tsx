@@ -33,11 +33,18 @@ export function OpenGallery() {
 function GallerySheet({ conversationRef }: { readonly conversationRef: ConversationRef }) {
   const { state, list } = useThread();
   const { sync } = useMedia();
-  const [gallery] = useState(() => new MediaGallery(sync.requestMediaHistory, conversationRef));
+  const [gallery] = useState(() => new MediaGallery(sync, conversationRef));
   useEffect(() => () => gallery.close(), [gallery]);
   const now = useStore(gallery);
   const blockedIds = useConversation(({ people }) => people.blockedIds);
   const entries = useMemo(() => flattenMediaHistory(now.items, blockedIds), [now.items, blockedIds]);
+  const pictures = useMemo(
+    () =>
+      entries.map(({ att: attachment, fromUserId: senderId, messageId }) => ({
+        ...{ attachment, senderId, conversationRef, messageId },
+      })),
+    [entries, conversationRef],
+  );
   const [viewed, setViewed] = useState<number | null>(null);
   const { height } = useWindowDimensions();
 
@@ -66,12 +73,7 @@ function GallerySheet({ conversationRef }: { readonly conversationRef: Conversat
       )}
       {viewed !== null && (
         <Lightbox
-          pictures={entries.map(({ att, fromUserId, messageId }) => ({
-            attachment: att,
-            senderId: fromUserId,
-            conversationRef,
-            messageId,
-          }))}
+          pictures={pictures}
           first={viewed}
           more={{ ...now, loadOlder: gallery.loadOlder, lookFurther: gallery.lookFurther }}
           onShowInChat={(index) => jump(entries[index])}

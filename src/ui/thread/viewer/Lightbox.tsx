@@ -1,4 +1,4 @@
-import { useEffect, useState } from 'react';
+import { useEffect, useMemo, useState } from 'react';
 import { View } from 'react-native';
 import { LightboxPager, type PagedPictures, type PagerActions } from '../../../media/viewer/lightboxPager';
 import type { PictureSubject } from '../../../media/viewer/shownPicture';
@@ -23,7 +23,7 @@ import { useConversation } from '../threadContext';
 const SAVED_MS = 4000;
 
 /** What lies beyond the pictures that are loaded. */
-export interface MorePictures extends Omit<PagedPictures, 'count'>, PagerActions {}
+export interface MorePictures extends Omit<PagedPictures, 'keys'>, PagerActions {}
 
 interface LightboxProps {
   readonly pictures: readonly PictureSubject[];
@@ -38,8 +38,9 @@ interface LightboxProps {
 /** One picture at a time, over the whole screen. */
 export function Lightbox({ pictures, first, more, onShowInChat, onClose }: LightboxProps) {
   const count = pictures.length;
+  const keys = useMemo(() => pictures.map(({ attachment }) => attachment.mediaId), [pictures]);
   const { hasMore = false, isLoading = false, olderFailed = false } = more ?? {};
-  const paged = useGiven(useSameRecord({ count, hasMore, isLoading, olderFailed }));
+  const paged = useGiven(useSameRecord({ keys, hasMore, isLoading, olderFailed }));
   const [pager] = useState(() => new LightboxPager(paged, first, more));
   useEffect(() => () => pager.close(), [pager]);
   const { index, canGoBack, canGoOn, isWaiting, failedAtEnd } = useStore(pager);

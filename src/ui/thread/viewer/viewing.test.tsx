@@ -75,7 +75,7 @@ test('a Direct-only item is got on demand, and shown once it is here', async () 
   await expect.element(page.getByTestId(/^media-direct-card/)).toBeVisible();
 });
 
-test('the gallery shows the pictures by month, none of blocked people, and looks further back', async () => {
+test('the gallery shows the pictures by month, none of blocked people, and looks further back, and lets go of what is deleted', async () => {
   const held = sampleMedia();
   const entry = (id: string, fromUserId: string, month: number) => ({
     ...{ messageId: `m-${id}`, fromUserId, ts: new Date(2026, month, 3).getTime() },
@@ -94,7 +94,9 @@ test('the gallery shows the pictures by month, none of blocked people, and looks
   held.history.push({ items: [entry('c', 'ivo', 1)], hasMore: false });
   await button('Try again').click();
   await expect.element(page.getByRole('heading', { name: 'February 2026' })).toBeVisible();
-  await button('Show picture 2 in the chat').click();
+  held.deletions.call('m-a');
+  await expect.element(page.getByRole('heading', { name: 'March 2026' })).not.toBeInTheDocument();
+  await button('Show picture 1 in the chat').click();
   await expect.element(page.getByRole('heading', { name: 'Media' })).not.toBeInTheDocument();
   expect(jumpTo).toHaveBeenCalledWith('m-c');
 });
