@@ -3,27 +3,41 @@ import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { extname, join, resolve } from 'node:path';
-import { chromium } from 'playwright-core';
+import { chromium, type Page } from 'playwright-core';
 import { build } from 'vite';
 import { expect, onTestFinished, test } from 'vitest';
 import { findChromium } from './chromium';
 import { offlineApp } from './offlineApp';
 
 const WORKER_MODULE = resolve(import.meta.dirname, '../src/platform/appWorker');
+const PUBLIC = resolve(import.meta.dirname, '../public');
 const TYPES: Record<string, string> = { '.html': 'text/html', '.js': 'text/javascript' };
+/** Where the app lies on its host, beside other things. */
+const BASE = '/chat/';
 
 /** An app that shows its version and, a click later, a text from a file of its own. */
 async function buildVersion(root: string, name: string) {
-  writeFileSync(join(root, 'index.html'), '<body><script type="module" src="/main.ts"></script></body>');
+  writeFileSync(
+    join(root, 'index.html'),
+    '<html><body><main></main><script type="module" src="/main.ts"></script></body></html>',
+  );
   writeFileSync(join(root, 'late.ts'), `export const late = 'late ${name}';`);
   writeFileSync(
     join(root, 'main.ts'),
     `import { keepAppOffline } from ${JSON.stringify(WORKER_MODULE)};
-     document.body.textContent = '${name}';
-     document.body.onclick = async () => { document.body.textContent = (await import('./late')).late; };
+     const main = document.querySelector('main');
+     main.textContent = '${name}';
+     main.onclick = async () => { main.textContent = (await import('./late')).late; };
      void keepAppOffline();`,
   );
-  await build({ root, configFile: false, logLevel: 'error', plugins: [offlineApp()] });
+  await build({
+    root,
+    base: BASE,
+    publicDir: PUBLIC,
+    configFile: false,
+    logLevel: 'error',
+    plugins: [offlineApp()],
+  });
 }
 
 /**
@@ -36,8 +50,9 @@ async function serve(dir: string) {
     const { pathname } = new URL(request.url ?? '', 'http://localhost');
     if (state.isDown) return request.socket.destroy();
     if (pathname === '/answer') return response.end(`${++state.answers}`);
-    const path = join(dir, pathname);
-    const file = pathname !== '/' && existsSync(path) ? path : join(dir, 'index.html');
+    if (!pathname.startsWith(BASE)) return response.writeHead(404).end();
+    const path = join(dir, pathname.slice(BASE.length));
+    const file = pathname !== BASE && existsSync(path) ? path : join(dir, 'index.html');
     response.setHeader('Content-Type', TYPES[extname(file)] ?? 'text/plain');
     // Then a browser may take its own copy for a day.
     response.setHeader('Last-Modified', new Date(Date.now() - 10 * 86_400_000).toUTCString());
@@ -48,10 +63,20 @@ async function serve(dir: string) {
     server.closeAllConnections();
     server.close();
   });
-  return Object.assign(state, { address: `http://127.0.0.1:${(server.address() as AddressInfo).port}/` });
+  return Object.assign(state, {
+    address: `http://127.0.0.1:${(server.address() as AddressInfo).port}${BASE}`,
+  });
 }
 
-test('a built app opens without its server, and a newer one takes its place once it is whole', async () => {
+/** What keeps the browser from installing it. */
+async function obstacles(page: Page) {
+  const devtools = await page.context().newCDPSession(page);
+  const { errors } = await devtools.send('Page.getAppManifest');
+  const { installabilityErrors } = await devtools.send('Page.getInstallabilityErrors');
+  return [...errors, ...installabilityErrors.map(({ errorId }) => errorId)];
+}
+
+test('a built app installs from a subfolder, opens without its server, and gives way to a newer one that is whole', async () => {
   const root = mkdtempSync(join(tmpdir(), 'offline-app-'));
   const browser = await chromium.launch({ executablePath: findChromium() });
   onTestFinished(async () => {
@@ -65,7 +90,7 @@ test('a built app opens without its server, and a newer one takes its place once
   const page = await context.newPage();
   const text = async () => {
     await page.goto(server.address);
-    return page.textContent('body');
+    return page.textContent('main');
   };
   const ask = () =>
     page.evaluate(() =>
@@ -77,11 +102,13 @@ test('a built app opens without its server, and a newer one takes its place once
 
   expect(await text()).toBe('one');
   expect(await ask()).toBe('1');
-  await expect.poll(() => page.evaluate(async () => Boolean(await caches.match('/')))).toBe(true);
+  // The tests' browser forgets everything, and installs nothing for that reason alone.
+  expect(await obstacles(page)).toEqual(['in-incognito']);
+  await expect.poll(() => page.evaluate(async () => Boolean(await caches.match(location.href)))).toBe(true);
   server.isDown = true;
   expect(await text()).toBe('one');
   expect(await ask()).toBe('no answer');
-  await page.click('body');
+  await page.click('main');
   await page.getByText('late one').waitFor();
 
   await buildVersion(root, 'two');
@@ -93,6 +120,6 @@ test('a built app opens without its server, and a newer one takes its place once
   await expect.poll(text).toBe('two');
   server.isDown = true;
   expect(await text()).toBe('two');
-  await page.click('body');
+  await page.click('main');
   await page.getByText('late two').waitFor();
 });
