@@ -62,6 +62,8 @@ test('what one has asked for', () => {
   expect(leaveConfirmText('cancel', leave, false, 'Ben')).toBe(
     'The days are yours to work again, and Ben is told.',
   );
+  expect(leaveConfirmText('undo', leave)).toMatch('16h go back to your balance');
+  expect(leaveConfirmText('undo', leave, true, null, true)).not.toMatch('16h');
 });
 
 test('the inbox goes by age, and only leave from the balance has a clock', () => {

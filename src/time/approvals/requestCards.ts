@@ -105,12 +105,13 @@ const ACT_LABELS: Readonly<Record<LeaveAct, readonly [idle: string, busy: string
 
 export const leaveActLabel = (act: LeaveAct, busy: boolean): string => ACT_LABELS[act][busy ? 1 : 0];
 
-/** `toldName`: who hears of it. */
+/** `toldName`: who hears of it. `mayBeLost`: the hours may have lapsed since. */
 export function leaveConfirmText(
   act: LeaveAct,
   { minutes }: Pick<LeaveRequest, 'minutes'>,
   deducts?: boolean,
   toldName?: string | null,
+  mayBeLost = false,
 ): string {
   if (act === 'withdraw') return 'Nothing has been charged — this just takes it out of the queue.';
   const back = `${formatMinutes(minutes)} go back to your balance`;
@@ -118,8 +119,10 @@ export function leaveConfirmText(
     const told = toldName ? `, and ${toldName} is told` : '';
     return `${deducts === false ? 'The days are yours to work again' : `${back} now`}${told}.`;
   }
-  return deducts === false
-    ? 'The days are yours to work again. This leave never came out of your balance.'
+  if (deducts === false)
+    return 'The days are yours to work again. This leave never came out of your balance.';
+  return mayBeLost
+    ? 'The days are yours to work again. Hours that have expired since don’t come back.'
     : `${back}, and the days are yours to work again.`;
 }
 

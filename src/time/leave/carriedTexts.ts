@@ -51,6 +51,10 @@ export function carriedLapsingBy(pots: LeavePots, day: CalendarDay): number {
   return sum(lapsed, 'atRiskMinutes');
 }
 
+/** Whether hours of leave that began on `fromDay` may have come from carried ones that had lapsed by `day`. */
+export const mayHaveLapsed = (pots: Pots, fromDay: CalendarDay, day: CalendarDay): boolean =>
+  lotsOf(pots).some(({ expiresOn }) => lotUsableOn(expiresOn, fromDay) && !lotUsableOn(expiresOn, day));
+
 function lotRow(lot: CarriedLotBalance, leaveYear: string): CarriedLotRow[] {
   const { kind, fromYear, remainingMinutes, expiresOn, atRiskMinutes, expiredMinutes } = lot;
   const key = `${kind}:${fromYear}`;

@@ -84,6 +84,13 @@ test.each<[Partial<LeaveRequest>, boolean | undefined, string, string]>([
   expect([told.tone, told.parts.map((part) => part.text).join('')]).toEqual([tone, sentence]);
 });
 
+test('hours that had lapsed when leave was undone aren’t told as returned', () => {
+  const undone = askedLeave({ state: 'reversed', decidedAt: at });
+  const told = (isLost: boolean) =>
+    describeLeaveRequest(undone, { ...context, now: at, mayBeLost: () => isLost }).parts.at(-1)?.text;
+  expect([told(false), told(true)]).toEqual([' · 16h returned', ' on Mar 10']);
+});
+
 test('days name their year when it is another, and unreadable ones are left out', () => {
   const over = { fromDay: '2026-12-31', toDay: '2027-01-01' };
   expect(leaveRequestWhen(over, '2026-12-01')).toBe('Thu, Dec 31 – Fri, Jan 1, 2027');

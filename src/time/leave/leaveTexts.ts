@@ -1,6 +1,6 @@
 // What a member reads about their own leave.
 import { compareText } from '../../platform/locale';
-import { type CalendarDay, DAY_MS, isCalendarDay } from '../../vocabulary/dates/calendar';
+import { type CalendarDay, DAY_MS, dayKey, isCalendarDay } from '../../vocabulary/dates/calendar';
 import { calendarDayLabel, shortDate } from '../../vocabulary/dates/timeLabels';
 import { plural } from '../../vocabulary/plural';
 import { parseRequestState, type RequestState } from '../approvals/requestStates';
@@ -30,6 +30,8 @@ export interface RequestTextContext {
   readonly now: number;
   /** Whether the leave comes from the balance; it does when the type is unknown. */
   readonly deducts?: boolean | undefined;
+  /** Whether its hours may not have come back on a day on which they were returned. */
+  readonly mayBeLost?: (fromDay: CalendarDay, day: CalendarDay) => boolean;
 }
 
 export type RequestTone = 'unknown' | 'pending' | 'overdue' | 'approved' | 'declined' | 'muted';
@@ -187,15 +189,17 @@ const DESCRIBED: Record<
     const own = !who || who === context.viewerId;
     return { tone: 'muted', parts: [said(own ? 'You withdrew this' : 'Withdrawn'), onDate(decidedAt)] };
   },
-  reversed(request, { viewerId, nameOf }, deducts) {
+  reversed(request, { viewerId, nameOf, mayBeLost }, deducts) {
+    const { fromDay, decidedAt } = request;
     const who = request.cancelledBy ?? request.decidedBy;
+    const isLost = decidedAt !== undefined && mayBeLost?.(fromDay, dayKey(decidedAt));
     return {
       tone: 'muted',
       parts: [
         ...(who === viewerId ? [said('You undid this')] : [said('Undone'), ...by(who, nameOf)]),
-        onDate(request.decidedAt),
+        onDate(decidedAt),
         ...noteOf(request),
-        ...returned(request, deducts),
+        ...returned(request, deducts && !isLost),
       ],
     };
   },

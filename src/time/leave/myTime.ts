@@ -75,6 +75,7 @@ export function createMyTime(gateway: TimeGateway, first: Community, userId: str
       year,
       types: time.leaveTypes.get(id),
       balance: balanceOf(year),
+      balances: balancesHeld(),
       mine: time.leaveRequests.get(id)?.mine,
       hoursMine: time.scheduleRequests.get(id)?.mine,
       schedules: schedulesHeld(),

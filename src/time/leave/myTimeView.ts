@@ -28,6 +28,7 @@ import type {
 } from '../records';
 import { describeSickBalance } from '../sickness/sickBalance';
 import { approvedLeaveOf } from './approvedLeave';
+import { mayHaveLapsed } from './carriedTexts';
 import { pendingLeaveMinutes } from './leaveBalance';
 import {
   leaveSpanDays,
@@ -53,6 +54,8 @@ export interface LeaveStripDay {
 interface HeldMyTime {
   readonly types?: readonly LeaveType[] | undefined;
   readonly balance?: LeaveBalance | undefined;
+  /** By their years, as far as these were looked at. */
+  readonly balances?: ReadonlyMap<string, LeaveBalance> | undefined;
   readonly mine?: readonly LeaveRequest[] | undefined;
   readonly hoursMine?: readonly HoursRequest[] | undefined;
   readonly schedules?: readonly MemberSchedule[] | undefined;
@@ -135,6 +138,11 @@ export function myTimeView(input: MyTimeInput) {
         year === leaveYearOfDay(todayKey) ? 'Sick this year' : `Sick in ${year}`,
       ),
     pots: balance?.pots,
+    /** Whether hours of leave that began on `fromDay` may not have been there any more to be given back on `day`. */
+    mayBeLost(fromDay: CalendarDay, day: CalendarDay): boolean {
+      const ofLeave = leaveYearOfDay(fromDay);
+      return ofLeave < leaveYearOfDay(day) || mayHaveLapsed(input.balances?.get(ofLeave)?.pots, fromDay, day);
+    },
     carryOn: features.leaveCarry === true,
     carryPolicy: community.leaveCarry,
     pendingMinutes: pendingLeaveMinutes(ofYear(mine ?? [], year), typeDeducts),

@@ -17,6 +17,7 @@ import {
   leaveShowsUndo,
   myRequestItems,
   requestChipLabel,
+  todayNow,
 } from '../../../time/approvals/requestCards';
 import { parseRequestState } from '../../../time/approvals/requestStates';
 import { type TimeAbility, timeAbility } from '../../../time/approvals/timeAbility';
@@ -63,7 +64,7 @@ interface RequestsCardProps {
 export function RequestsCard({ t, gateway, onRetry }: RequestsCardProps) {
   const { mine, hoursMine, actor, ownerId, nameOf, managerId, offline } = t;
   const now = useMinute();
-  const context = { viewerId: actor.userId, ownerId, now, nameOf, managerId };
+  const context = { viewerId: actor.userId, ownerId, now, nameOf, managerId, mayBeLost: t.mayBeLost };
   const [presses] = useState(() => createTimePresses(gateway, t.communityId));
   const row = { t, gateway, context, presses };
   const items = mine ? myRequestItems(mine, hoursMine) : [];
@@ -130,7 +131,7 @@ function LeaveRow({ request, t, gateway, context, presses }: RowProps<LeaveReque
     flight.press(what === 'undo' ? presses.undoLeave(id) : presses.cancelLeave(id, what === 'cancel'));
   const ask = (what: LeaveAct) => {
     const told = leaveApproverName(request, context.viewerId, context.nameOf);
-    const message = leaveConfirmText(what, request, deducts, told);
+    const message = leaveConfirmText(what, request, deducts, told, t.mayBeLost(request.fromDay, todayNow(t)));
     askToKeep(TITLES[what], message, leaveActLabel(what, false), () => act(what));
   };
 
