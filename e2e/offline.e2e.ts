@@ -22,3 +22,26 @@ test('at the first visit, too, a screen opens though the server has newer files 
   await tab(ada, 'You').click();
   await button(ada, 'Sign out').waitFor();
 });
+
+test('no other page can have the app in a frame, with the server or without', async ({ flow }) => {
+  const { headers } = await fetch(flow.address);
+  expect(headers.get('Content-Security-Policy')).toBe("frame-ancestors 'none'");
+  const ada = await flow.signedIn('ada', { expected: [/frame-ancestors/, /ERR_BLOCKED_BY_RESPONSE/] });
+  await keptOffline(ada);
+  const around = await ada.context().newPage();
+  await around.goto(`${flow.address}/practice`);
+  const frame = async () => {
+    await around.evaluate(async (address) => {
+      const frame = document.createElement('iframe');
+      frame.src = address;
+      document.body.append(frame);
+      await new Promise((loaded) => {
+        frame.onload = loaded;
+      });
+    }, flow.address);
+    return around.frames().at(-1)!.url();
+  };
+  expect(await frame()).toMatch(/^chrome-error:/);
+  await ada.context().setOffline(true);
+  expect(await frame()).toMatch(/^chrome-error:/);
+});

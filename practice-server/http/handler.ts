@@ -32,6 +32,8 @@ async function send(
   told.set('Access-Control-Allow-Origin', '*');
   told.set('Access-Control-Expose-Headers', '*');
   told.set('X-Content-Type-Options', 'nosniff');
+  // Around the app, another page could lead the person's taps. The page itself can't forbid that.
+  told.set('Content-Security-Policy', "frame-ancestors 'none'");
   if (body instanceof Blob) {
     told.set('Content-Length', String(body.size));
     if (body.type && !told.has('Content-Type')) told.set('Content-Type', body.type);
