@@ -23,7 +23,7 @@ export const onOneLine = { whiteSpace: 'nowrap', textOverflow: 'ellipsis', overf
 export const inItsDirection = (text: string): ViewStyle | null =>
   readsFromTheRight(text) ? null : ({ unicodeBidi: 'isolate' } as ViewStyle);
 
-/** For a name that a line begins with: the line runs as its other words do, whatever the name is written in. */
+/** For a name or an address within a line: neither turns the other around, whatever they are written in. */
 export const inOwnDirection: object = { dir: 'auto' };
 
 /** Keeps its place, but is out of reach for eyes, fingers, keys and screen readers. */

@@ -57,6 +57,22 @@ test('a link goes to the invites first, then to the system', async () => {
   expect(openUrl).toHaveBeenCalledExactlyOnceWith('https://x.example/');
 });
 
+test('no sign before or within an address turns it around', async () => {
+  await render(
+    <MessageMarkdown body={'\u202ehttps://a.example/\u202emoc [\u202ea.bc](https://x.example/)'} />,
+  );
+  for (const text of ['https://a.example/moc', 'a.bc', '(⚠ goes to x.example)']) {
+    const letters = page.getByText(text, { exact: true }).element().lastChild as Text;
+    const places = Array.from(letters.data.trim(), (_, at) => {
+      const range = document.createRange();
+      range.setStart(letters, at);
+      range.setEnd(letters, at + 1);
+      return range.getBoundingClientRect().left;
+    });
+    expect(places, text).toEqual(places.toSorted((a, b) => a - b));
+  }
+});
+
 test('long code folds, except in the reader', async () => {
   const code = (lines: number) => `\`\`\`js\n${'let x;\n'.repeat(lines - 1)}last\n\`\`\``;
   const screen = await render(<MessageMarkdown body={code(15)} />);

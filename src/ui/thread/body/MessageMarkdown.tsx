@@ -3,6 +3,7 @@ import { Platform, StyleSheet, View } from 'react-native';
 import { links } from '../../../platform/links';
 import type { Mention } from '../../../vocabulary/chat/messages';
 import { botDisplayLabel } from '../../../vocabulary/people/names';
+import { inOwnDirection } from '../../browserProps';
 import { createStyles } from '../../createStyles';
 import { type ServerOnScreen, useServer } from '../../serverContext';
 import { Text } from '../../Text';
@@ -121,12 +122,17 @@ function drawInline(inline: BodyInline, key: number, ink: Ink): ReactNode {
         <Text key={key}>
           <Text
             role="link"
+            {...inOwnDirection}
             {...pressedBy(['Enter'], () => openLink(href, ink))}
             style={[styles.link, colours.link]}
           >
             {kids}
           </Text>
-          {warning && <Text style={[styles.warning, colours.warning]}>{warning}</Text>}
+          {warning && (
+            <Text {...inOwnDirection} style={[styles.warning, colours.warning]}>
+              {warning}
+            </Text>
+          )}
         </Text>
       );
     }

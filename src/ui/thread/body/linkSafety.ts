@@ -25,6 +25,20 @@ const NAMED_HOST =
 const FILE_ENDING =
   /^(?:c|cc|cpp|cs|css|csv|docx?|gif|go|h|html?|ini|java|jpe?g|js|json|jsx|kt|log|md|mjs|mp3|mp4|pdf|php|png|py|rb|rs|sh|sql|svg|toml|ts|tsx|txt|wasm|webp|xlsx?|xml|ya?ml|zip)$/i;
 
+/** Some of these endings belong to countries, too. */
+const ADDRESS = /^www\.|\.(?:cc|md|py|rs|sh|zip)[/?]/i;
+
+/** Latin letters, and those of other writing that can't be told from them. */
+const LOOKS_LATIN =
+  /^[a-z\d\-\u0251\u0261\u03b1\u03b9\u03ba\u03bd\u03bf\u03c1\u03c4\u03c5\u03c7\u0430\u0432\u0435\u043a\u043c-\u043e\u0440-\u0443\u0445\u0455\u0456\u0458\u04bb\u04cf\u0501\u051b\u051d\u0570\u0578\u057d\u0585]+$/iu;
+
+/** Whether a host reads as another one, which the browser would never take for it. */
+function posesAsLatin(name: string): boolean {
+  const parts = name.replace(/:\d+$/, '').split('.');
+  const isForeign = (part: string) => /[^\0-\x7f]/.test(part);
+  return !isForeign(parts.at(-1) ?? '') && parts.some((part) => isForeign(part) && LOOKS_LATIN.test(part));
+}
+
 /** Whoever writes a longer text over a link hides something in it, or keeps the search busy. */
 const MAX_LINK_TEXT = 2000;
 
@@ -38,14 +52,15 @@ export function deceptiveLinkHost(visibleText: string, href: string): string | u
   if (target.protocol === 'mailto:') text = text.replace(/^\S*@/, '');
   const differs = (name: string) => {
     const named = parseUrl(`http://${name}`)?.hostname;
-    return named !== undefined && bareHost(named) !== bareHost(host);
+    return named !== undefined && (bareHost(named) !== bareHost(host) || posesAsLatin(name));
   };
   for (const [written, authority, ending] of text.matchAll(NAMED_HOST)) {
     if (authority !== undefined) {
       // What stands before an "@" is no host, but is read as one.
       if (authority.split('@').some(differs)) return host;
-    } else if (!FILE_ENDING.test(ending ?? '') && differs(written.replace(/[/?#\\].*$/s, ''))) {
-      return host;
+    } else {
+      const isFile = FILE_ENDING.test(ending ?? '') && !ADDRESS.test(written);
+      if (!isFile && differs(written.replace(/[/?#\\].*$/s, ''))) return host;
     }
   }
   return undefined;

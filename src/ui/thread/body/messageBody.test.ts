@@ -107,6 +107,13 @@ test.each([
   ['first.last@a.bc', ''],
   ['[me@a.bc](mailto:you@evil.example)', 'evil.example'],
   ['[https://a.bc](rozerivu://invite/CODE)', 'invite'],
+  ['[www.bank.rs](https://evil.example)', 'evil.example'],
+  ['[bank.rs/login](https://evil.example)', 'evil.example'],
+  ['[main.rs](https://a.bc/main.rs)', ''],
+  // Letters that look Latin lead elsewhere than they seem to.
+  ['https://www.р\u0430ypal.com/x', 'www.xn--ypal-43d9g.com'],
+  ['https://пример.рф', ''],
+  ['https://сор.рф', ''],
 ])('%j warns of %j', (text, host) => {
   const parsed = parseMessageBody(text);
   const [block] = parsed.kind === 'md' ? parsed.blocks : [];

@@ -1,6 +1,7 @@
 // Turns the text of a message into the few kinds of blocks and runs that the screens draw and copy.
 import type { List, Nodes } from 'mdast';
 import type { Mention } from '../../../vocabulary/chat/messages';
+import { stripNameInvisible } from '../../../vocabulary/invisible';
 import {
   classesOf,
   MENTION_CLASS,
@@ -69,6 +70,12 @@ const inlineText = (inlines: readonly BodyInline[]): string =>
     })
     .join('');
 
+/** Signs that turn the writing around could make an address read as another one. */
+function withoutSigns(inline: BodyInline): BodyInline {
+  if ('text' in inline) return { ...inline, text: inline.text.replace(/\S+/g, stripNameInvisible) };
+  return 'kids' in inline ? { ...inline, kids: inline.kids.map(withoutSigns) } : inline;
+}
+
 /** Neighbouring texts become one. */
 function joined(inlines: readonly BodyInline[]): BodyInline[] {
   const out: BodyInline[] = [];
@@ -114,7 +121,9 @@ function normalizeInline(element: Nodes): BodyInline[] {
     case 'link': {
       const href = urlTransform(element.url);
       const warnHost = deceptiveLinkHost(inlineText(kids), href);
-      return [{ k: 'link', href, kids, ...(warnHost === undefined ? {} : { warnHost }) }];
+      return [
+        { k: 'link', href, kids: kids.map(withoutSigns), ...(warnHost === undefined ? {} : { warnHost }) },
+      ];
     }
     default:
       if ('children' in element) return kids;
