@@ -1,5 +1,6 @@
 import { type ReactNode, useEffect, useRef } from 'react';
 import { Modal, View } from 'react-native';
+import { coverPage } from '../../platform/covered';
 import { inheritFocus } from '../../platform/focus';
 import { createStore } from '../../state/store';
 import { createStyles } from '../createStyles';
@@ -48,6 +49,7 @@ function OpenWindow(props: ModalWindowProps) {
   useEffect(listenForBack, []);
   const content = useRef<View>(null);
   useEffect(() => inheritFocus(content.current, content.current), []);
+  useEffect(() => coverPage(content.current), []);
   useEffect(() => {
     if (!alert) modalWindowsOpened.set(modalWindowsOpened.get() + 1);
   }, [alert]);

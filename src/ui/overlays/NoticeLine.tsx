@@ -1,4 +1,8 @@
+import { useEffect, useRef } from 'react';
 import { View } from 'react-native';
+import { announce } from '../../platform/announce';
+import { isCovered } from '../../platform/covered';
+import { keepsFieldFocus } from '../browserProps';
 import { createStyles } from '../createStyles';
 import { Text } from '../Text';
 import { colors, radius, space, typeScale } from '../theme';
@@ -10,14 +14,27 @@ interface NoticeLineProps {
   readonly onDismiss: () => void;
 }
 
+/** All that are drawn: a window may have one of its own, for what the screen beneath shows as well. */
+const lines = new Set<View | null>();
+
 /** What has just happened, in a few words over the screen. A tap sends it away, and never reaches what lies beneath. */
 export function NoticeLine({ notice, place, onDismiss }: NoticeLineProps) {
+  const line = useRef<View>(null);
+  useEffect(() => {
+    const view = line.current;
+    lines.add(view);
+    return () => void lines.delete(view);
+  }, []);
+  useEffect(() => {
+    // A live region beneath a window is silent.
+    if (notice !== null && [...lines].every(isCovered)) announce(notice);
+  }, [notice]);
   return (
     // Always there, since a live region that appears together with its text goes unread.
-    <View aria-live="polite" style={[styles.line, place]}>
+    <View ref={line} aria-live="polite" style={[styles.line, place]}>
       {notice !== null && (
         // No pressable, since those take the focus.
-        <View style={styles.pill} {...{ onClick: onDismiss }}>
+        <View style={styles.pill} {...{ onClick: onDismiss }} {...keepsFieldFocus}>
           <Text style={styles.text}>{notice}</Text>
         </View>
       )}

@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import { Pressable, Text, View } from 'react-native';
+import { Pressable, Text, TextInput, View } from 'react-native';
 import { expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
@@ -151,6 +151,51 @@ test('a notice takes the tap on it, and lets the others through', async () => {
   expect([beneath.mock.calls.length, dismissed.mock.calls.length]).toEqual([0, 1]);
   await button('Beneath').click({ position: { x: 4, y: 30 } });
   expect(beneath).toHaveBeenCalledOnce();
+});
+
+test('a screen reader reaches the topmost window alone, and still hears notices', async () => {
+  const app = (windows: readonly string[], notice: string | null) => (
+    <View>
+      <Pressable role="button">
+        <Text>Call</Text>
+      </Pressable>
+      <NoticeLine notice={notice} place={{ top: 20 }} onDismiss={() => {}} />
+      {windows.map((name) => (
+        <BottomSheet key={name} onClose={() => {}}>
+          <Pressable role="button">
+            <Text>{name}</Text>
+          </Pressable>
+        </BottomSheet>
+      ))}
+    </View>
+  );
+  const reached = () =>
+    page
+      .getByRole('button')
+      .elements()
+      .map((it) => it.textContent);
+  const { rerender } = await render(app([], null));
+  for (const open of [['One'], ['One', 'Two'], ['Two'], ['Two', 'Three'], ['Two']]) {
+    await rerender(app(open, null));
+    await expect.poll(reached).toEqual(open.slice(-1));
+  }
+  await rerender(app(['Two'], 'Ann has left'));
+  const said = () => document.querySelector('body > [aria-live]:not([aria-hidden])')?.textContent;
+  await expect.poll(said).toContain('Ann has left');
+  await rerender(app([], null));
+  await expect.poll(reached).toEqual(['Call']);
+});
+
+test('a tap on a notice leaves the keyboard open', async () => {
+  await render(
+    <View style={{ height: 200 }}>
+      <TextInput autoFocus aria-label="Text" />
+      <NoticeLine notice="Ben has left" place={{ top: 80 }} onDismiss={() => {}} />
+    </View>,
+  );
+  await expect.element(page.getByLabelText('Text')).toHaveFocus();
+  await page.getByText('Ben has left').click();
+  await expect.element(page.getByLabelText('Text')).toHaveFocus();
 });
 
 test('an alert shows all its buttons', async () => {

@@ -141,6 +141,21 @@ test('a blocked person stays unread until asked for, and again once the list of 
   await expect.element(hidden).not.toBeInTheDocument();
 });
 
+test.each([
+  ['a group', {}],
+  ['a direct conversation', { senderAuthor: undefined }],
+])('in %s, a screen reader says of each message who wrote it', async (_, people) => {
+  const senders = ['noor', 'me', 'me', 'noor', 'noor'];
+  const messages = senders.map((fromUserId, i) => sampleMessage(i, { fromUserId, body: `Text ${i}` }));
+  await open({ people, history: { messages } });
+  await expect.element(page.getByText('Text 4')).toBeVisible();
+  const spoken = page
+    .getByRole('img', { name: /^(You|Noor)$/ })
+    .elements()
+    .map((it) => it.ariaLabel);
+  expect(spoken).toEqual(['Noor', 'You', 'You', 'Noor', 'Noor']);
+});
+
 test('unsent messages say how they fare and take their way out', async () => {
   const retry = vi.fn();
   const discard = vi.fn();

@@ -5,7 +5,7 @@ import { createStyles } from '../../createStyles';
 import { Text } from '../../Text';
 import { colors, radius, space, typeScale } from '../../theme';
 import type { ThreadMessage } from '../conversation';
-import type { ThreadAuthor } from '../threadAuthors';
+import { authorOf, type ThreadAuthor } from '../threadAuthors';
 import { useThread, useThreadState } from '../threadContext';
 import { BelowBubble } from './BelowBubble';
 import { spokenAuthor } from './BotChip';
@@ -76,6 +76,13 @@ function OpenMessage({ row, around, isBlocked }: MessageRowProps & { isBlocked: 
           </Gutter>
         )}
         <View style={[styles.column, mine && styles.columnMine]}>
+          {!sender && (
+            <View
+              role="img"
+              aria-label={mine ? 'You' : spokenAuthor(authorOf(around, message))}
+              style={styles.spokenOnly}
+            />
+          )}
           {shownSender && <SenderLabel author={shownSender} spokenByPicture={opensProfile} />}
           <Bubble row={row} around={around} mine={mine} selecting={selecting} />
           <BelowBubble row={row} around={around} mine={mine} selecting={selecting} />
@@ -93,6 +100,8 @@ function Gutter({ author, children }: { author: ThreadAuthor; children: ReactNod
 
 const styles = createStyles({
   row: { flexDirection: 'row' },
+  /** Nobody needs to be told by whom a message on this side is, except those who don't see the side. */
+  spokenOnly: { position: 'absolute', width: 1, height: 1 },
   rowMine: { justifyContent: 'flex-end' },
   gapAbove: { marginTop: space.sm },
   gutter: { width: SENDER_AVATAR_SIZE, marginRight: space.sm, flexShrink: 0 },

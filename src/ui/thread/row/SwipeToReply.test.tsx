@@ -56,7 +56,7 @@ test('a row pulled far enough replies when it is let go, with a pulse each time 
   expect(pulse.mock.calls).toEqual([[18], [18]]);
   expect(onReply).not.toHaveBeenCalled();
   await release();
-  expect(onReply).toHaveBeenCalledOnce();
+  await expect.poll(() => onReply).toHaveBeenCalledOnce();
   await expect.poll(shiftOfRow).toBe(0);
 });
 
@@ -91,7 +91,7 @@ test('a long line that is scrolled back is no pull, not even past its beginning'
   await release();
   expect(onReply).not.toHaveBeenCalled();
   await (await drag([20, 0], [100, 0])).release();
-  expect(onReply).toHaveBeenCalledOnce();
+  await expect.poll(() => onReply).toHaveBeenCalledOnce();
 });
 
 test('only a mostly sideways move to the right is a pull', () => {

@@ -1,0 +1,38 @@
+// Screen readers of phones pay no heed to `aria-modal`: what lies behind a window has to be hidden from them.
+
+/** The places in the page's body where windows stand that are open. */
+const windows = new Set<Element>();
+const hidden = new WeakSet<Element>();
+
+/** Leaves the topmost window in reach, and what speaks for all of the app. */
+function hideCovered(): void {
+  const places = [...document.body.children];
+  const top = places.findLast((place) => windows.has(place));
+  for (const place of places) {
+    const isCovered = top !== undefined && place !== top && !place.matches('[aria-live], script');
+    if (!isCovered) {
+      if (hidden.delete(place)) place.removeAttribute('aria-hidden');
+    } else if (!place.hasAttribute('aria-hidden')) {
+      hidden.add(place);
+      place.setAttribute('aria-hidden', 'true');
+    }
+  }
+}
+
+/** Whether a view, given by its ref, is out of a screen reader's reach. */
+export const isCovered = (view: unknown): boolean =>
+  view instanceof HTMLElement && view.closest('[aria-hidden=true]') !== null;
+
+/** For a window that opens, by a view in it; the answer is for when it closes. */
+export function coverPage(view: unknown): () => void {
+  const place = [...document.body.children].find((child) => child.contains(view as Node));
+  if (!place) return () => {};
+  // Once the focus has moved: a browser hides nothing that has it.
+  const change = () => queueMicrotask(hideCovered);
+  windows.add(place);
+  change();
+  return () => {
+    windows.delete(place);
+    change();
+  };
+}
