@@ -32,7 +32,7 @@ export interface Concern {
   roomChanged?(roomId: string, isInUse: boolean, hub: Hub): void;
   /** Whom a person meets through it; those see one another's profile and presence, as friends do. */
   companionsOf?(account: Account, hub: Hub): Iterable<string>;
-  /** A person has another name or picture. */
+  /** A person has another name or picture, or shares more or less of themselves. */
   renewed?(account: Account, hub: Hub): void;
   /** The person has ended everything that is signed in to the account, but for one device. */
   signedOutElsewhere?(account: Account, hub: Hub): void;

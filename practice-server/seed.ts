@@ -42,7 +42,7 @@ export function seed(world: World): { email: string; password: string }[] {
     id: newId(),
     name: 'Weekend hike',
     ownerId: ada.id,
-    members: [ada, ben, cleo].map(memberCard),
+    members: [ada, ben, cleo].map((account) => memberCard(account)),
   };
   groupsIn(world).set(group.id, group);
   const say = (key: string, from: Account, body: string, minutesAgo: number, fields: Partial<ChatMessage>) =>

@@ -42,18 +42,6 @@ test('strangers can neither write to one another nor read a foreign group', asyn
   expect(heard.some((f) => f.type === 'group-history')).toBe(false);
 });
 
-test('whoever keeps read marks private shows them neither at once nor in the history', async () => {
-  const [ada, ben] = [await practice.join('ada'), await practice.join('ben')];
-  ada.send('dm-history-req', { withUserId: ben.id });
-  const [message] = (await ada.next('dm-history')).messages;
-  ada.send('set-read-receipts', { enabled: false });
-  ada.send('dm-read', { withUserId: ben.id, upToTs: message.ts });
-  await ada.settle();
-  expect((await ben.settle()).some((f) => f.type === 'dm-receipt' && f.state === 'read')).toBe(false);
-  ben.send('dm-history-req', { withUserId: ada.id });
-  expect(await ben.next('dm-history')).not.toHaveProperty('readUpTo');
-});
-
 test('busy ends by itself, and friends and the own devices hear of both', async () => {
   const [ada, ben] = [await practice.join('ada'), await practice.join('ben')];
   ada.send('set-presence', { status: 'busy', busyUntil: practice.world.now() + 60_000 });

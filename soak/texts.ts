@@ -31,7 +31,12 @@ function makePlaces(world: World, people: Readonly<Record<string, string>>): rea
   const accounts = members.map((id) => world.accounts.get(id)!);
   const [ada, ben] = accounts as [(typeof accounts)[0], (typeof accounts)[0]];
   befriend(ada!, ben!);
-  const group = { id: newId(), name: 'Group', ownerId: ada!.id, members: accounts.map(memberCard) };
+  const group = {
+    id: newId(),
+    name: 'Group',
+    ownerId: ada!.id,
+    members: accounts.map((account) => memberCard(account)),
+  };
   groupsIn(world).set(group.id, group);
   const club = newCommunity('Club', 'social', ada!.id, world.now());
   for (const id of members.slice(1)) club.members.set(id, { roleIds: [] });
@@ -114,10 +119,11 @@ export function texts(): SoakPart {
     for (const { line } of soak.devices) line.cut();
     for (const device of soak.devices) {
       const { userId } = device;
+      const account = soak.server.world.accounts.get(userId)!;
       for (const place of placesOf(device)) {
         const thread = threadOf(soak.server.world, place.key);
         const shown = () => place.on(device).unread;
-        const counted = () => unreadOf(thread, userId).unread;
+        const counted = () => unreadOf(thread, account).unread;
         if (!(await soak.until(() => device.isOnline && shown() === counted()))) {
           complaints.push(`${device.name} counts ${shown()} unread at ${place.name}, not ${counted()}`);
         }

@@ -3,6 +3,7 @@ import type { ConversationSummary } from '../../src/vocabulary/people/people';
 import type { Concern } from '../concern';
 import { number, text } from '../fields';
 import type { Client, Hub } from '../hub';
+import type { Account } from '../people/accounts';
 import { secretThreadsOf } from '../secret/secretMessages';
 import type { World } from '../world';
 import { callEvents } from './callRecords';
@@ -21,7 +22,7 @@ function preview(last: StoredMessage): ConversationSummary['lastMessage'] {
   };
 }
 
-function summary({ kind, thread, names, audience }: Place, me: string, world: World): ConversationSummary[] {
+function summary({ kind, thread, names, audience }: Place, me: Account, world: World): ConversationSummary[] {
   if (kind.prefix === 'channel') return [];
   const last = thread.messages.at(-1);
   // Two people may have done nothing but call one another.
@@ -31,7 +32,7 @@ function summary({ kind, thread, names, audience }: Place, me: string, world: Wo
   return [
     {
       kind: kind.prefix,
-      id: names(me)[kind.refField] ?? '',
+      id: names(me.id)[kind.refField] ?? '',
       ...unreadOf(thread, me),
       lastActivityTs,
       ...(last && { lastMessage: preview(last) }),
@@ -43,7 +44,7 @@ function conversationList({ account: me }: Client, hub: Hub) {
   return {
     type: 'conversation-list',
     conversations: placesOf(me, hub)
-      .flatMap((place) => summary(place, me.id, hub.world))
+      .flatMap((place) => summary(place, me, hub.world))
       .filter((c) => !shelfOf(me).hidden.has(c.id))
       .sort((a, b) => b.lastActivityTs - a.lastActivityTs),
     secretThreads: secretThreadsOf(me, hub),

@@ -52,9 +52,8 @@ const kind: ThreadKind = registerKind({
     };
   },
   idsOf: (me) => me.friends,
-  onRead(place, me, upToTs, hub) {
+  onRead(_place, me, others, upToTs, hub) {
     const readAt = hub.world.now();
-    const others = [otherOf(place, me.id)];
     hub.push(others, { type: 'dm-receipt', byUserId: me.id, state: 'read', upToTs, readAt });
   },
   onPosted(place, message, hub) {
@@ -62,7 +61,7 @@ const kind: ThreadKind = registerKind({
   },
   historyExtras(place, readerId, hub, span) {
     const other = otherOf(place, readerId);
-    const read = readOf(place, other, hub);
+    const read = readOf(place.thread, other, readerId, hub.world);
     const calls = callEvents(hub.world, [readerId, other], span);
     const fileTransfers = transfersBetween(hub.world, [readerId, other], span);
     return {

@@ -14,14 +14,15 @@ import { memberReads, post, registerKind, type ThreadKind, threadFrames } from '
 export const groupsOf = (userId: string, hub: Hub): Group[] =>
   [...groupsIn(hub.world).values()].filter((g) => g.members.some((m) => m.userId === userId));
 
-/** The stored group with its members as they are now. */
-export function groupView(group: Group, hub: Hub): Group {
+/** The stored group with its members as the reader sees them now. */
+function groupView(group: Group, readerId: string, { world }: Hub): Group {
+  const reader = world.accounts.get(readerId);
   return {
     ...group,
     roomId: group.id,
     members: group.members.flatMap(({ userId }) => {
-      const account = hub.world.accounts.get(userId);
-      return account ? [memberCard(account)] : [];
+      const account = world.accounts.get(userId);
+      return account ? [memberCard(account, reader)] : [];
     }),
   };
 }
@@ -70,7 +71,7 @@ const groupCall = (groupId: string): Call => ({
 });
 
 function announce(group: Group, hub: Hub): void {
-  hub.push(idsOf(group), { type: 'group-upsert', group: groupView(group, hub) });
+  hub.push(idsOf(group), (reader) => ({ type: 'group-upsert', group: groupView(group, reader, hub) }));
 }
 
 export const groups: Concern = {
@@ -143,7 +144,8 @@ export const groups: Concern = {
     for (const group of groupsOf(id, hub)) announce(group, hub);
   },
   welcome(client, hub) {
-    const own = groupsOf(client.account.id, hub).map((g) => groupView(g, hub));
+    const { id } = client.account;
+    const own = groupsOf(id, hub).map((g) => groupView(g, id, hub));
     client.send({ type: 'group-list', groups: own });
   },
 };

@@ -7,7 +7,8 @@ import type { Hub } from '../hub';
 import { newId } from '../ids';
 import { claimMedia } from '../media/attachments';
 import { releaseMedia } from '../media/mediaRecords';
-import { type Account, handleOf } from '../people/accounts';
+import { type Account, bothShare, handleOf } from '../people/accounts';
+import type { World } from '../world';
 import { findBot } from './botCatalogue';
 import { shelfOf } from './chatRecords';
 import {
@@ -61,30 +62,31 @@ export interface ThreadKind {
   locate(me: Account, frame: Frame, hub: Hub): Place | undefined;
   /** Every conversation of this kind that the person has, by the id a frame would name. */
   idsOf(me: Account, hub: Hub): Iterable<string>;
-  onRead(place: Place, me: Account, upToTs: number, hub: Hub): void;
+  /** Tells these others how far somebody has read. */
+  onRead(place: Place, me: Account, others: readonly string[], upToTs: number, hub: Hub): void;
   onPosted?(place: Place, message: StoredMessage, hub: Hub): void;
   historyExtras(place: Place, readerId: string, hub: Hub, span: TimeSpan): Record<string, unknown>;
 }
 
-const showsReads = (userId: string, hub: Hub): boolean =>
-  hub.world.accounts.get(userId)?.profile.readReceipts !== false;
+/** Whether two people tell one another how far they have read. */
+export const shareReads = (one: string, other: string, { accounts }: World): boolean =>
+  bothShare('readReceipts', accounts.get(one), accounts.get(other));
 
-/** How far somebody has read, unless that person keeps it private. */
-export function readOf(place: Place, userId: string, hub: Hub) {
-  const read = place.thread.reads.get(userId);
-  return read && !read.unseen && showsReads(userId, hub) ? read : undefined;
+/** How far somebody has read, if the reader may know. */
+export function readOf(thread: Thread, userId: string, readerId: string, world: World) {
+  const read = thread.reads.get(userId);
+  return read && !read.unseen && shareReads(userId, readerId, world) ? read : undefined;
 }
 
 /** In groups and channels everybody sees how far each member has read. */
 export const memberReads: Pick<ThreadKind, 'onRead' | 'historyExtras'> = {
-  onRead(place, me, upToTs, hub) {
-    const others = place.audience.filter((id) => id !== me.id);
+  onRead(place, me, others, upToTs, hub) {
     const type = `${place.kind.prefix}-receipt`;
     hub.push(others, { type, ...place.names(me.id), userId: me.id, upToTs });
   },
-  historyExtras: (place, _readerId, hub) => ({
-    reads: [...place.thread.reads.keys()].flatMap((userId) => {
-      const read = readOf(place, userId, hub);
+  historyExtras: ({ thread }, readerId, { world }) => ({
+    reads: [...thread.reads.keys()].flatMap((userId) => {
+      const read = readOf(thread, userId, readerId, world);
       return read ? [{ userId, upToTs: read.upTo }] : [];
     }),
   }),
@@ -206,7 +208,9 @@ export function threadFrames(kind: ThreadKind): FrameHandlers {
           ...(shown.fullLen ? { fullLen: shown.fullLen } : {}),
           mentions,
           mentionsAdded,
-          ...(reader === me.id ? {} : { mentionUnread: unreadOf(place.thread, reader).mentionUnread }),
+          ...(reader === me.id
+            ? {}
+            : { mentionUnread: unreadOf(place.thread, hub.world.accounts.get(reader)!).mentionUnread }),
         };
       });
       return undefined;
@@ -278,9 +282,10 @@ export function threadFrames(kind: ThreadKind): FrameHandlers {
       if (!place || upToTs <= (place.thread.reads.get(me.id)?.upTo ?? 0)) return;
       place.thread.reads.set(me.id, { upTo: upToTs, at: hub.world.now() });
       const { [kind.refField]: id, ...outer } = place.names(me.id);
-      const left = unreadOf(place.thread, me.id);
+      const left = unreadOf(place.thread, me);
       hub.pushOthers(from, { type: 'read-elsewhere', kind: prefix, id, ...outer, upToTs, ...left });
-      if (showsReads(me.id, hub)) kind.onRead(place, me, upToTs, hub);
+      const others = place.audience.filter((other) => other !== me.id && shareReads(me.id, other, hub.world));
+      kind.onRead(place, me, others, upToTs, hub);
     },
   };
 }

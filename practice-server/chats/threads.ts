@@ -6,6 +6,7 @@ import {
 } from '../../src/vocabulary/chat/messages';
 import { MAX_TEXT_LEN } from '../../src/vocabulary/limits';
 import { surrogateSafeEnd } from '../../src/vocabulary/text';
+import type { Account } from '../people/accounts';
 
 /** One conversation as stored: whole texts, and how far each person has read. */
 export interface Thread {
@@ -116,13 +117,17 @@ export function mentions(message: ChatMessage, userId: string, thread: Thread): 
   return answered?.fromUserId === userId;
 }
 
-export function unreadOf(thread: Thread, userId: string): { unread: number; mentionUnread: number } {
-  const upTo = thread.reads.get(userId)?.upTo ?? 0;
+/** Nobody is mentioned by those whom they have blocked. */
+export function unreadOf(
+  thread: Thread,
+  { id, blocked }: Pick<Account, 'id' | 'blocked'>,
+): { unread: number; mentionUnread: number } {
+  const upTo = thread.reads.get(id)?.upTo ?? 0;
   const read = thread.messages.findLastIndex((m) => m.ts <= upTo);
-  const waiting = thread.messages.slice(read + 1).filter((m) => m.fromUserId !== userId);
+  const waiting = thread.messages.slice(read + 1).filter((m) => m.fromUserId !== id);
   return {
     unread: waiting.length,
-    mentionUnread: waiting.filter((m) => mentions(m, userId, thread)).length,
+    mentionUnread: waiting.filter((m) => !blocked.has(m.fromUserId) && mentions(m, id, thread)).length,
   };
 }
 

@@ -90,7 +90,7 @@ function expire(community: CommunityRecord, hub: Hub): void {
       type: 'channel-pruned',
       channelId: channel.id,
       before,
-      ...unreadOf(thread, reader),
+      ...unreadOf(thread, hub.world.accounts.get(reader)!),
     }));
   }
 }

@@ -79,6 +79,21 @@ test('nobody hands out more than they hold, nor acts on their seniors', async ()
   expect(await refusals('community-role-create', { name: 'C', rank: 1, permissions: PERM.KICK })).toBe(0);
 });
 
+test('who is let into a channel finds there what they have not read', async () => {
+  const [ada, emil] = [await practice.join('ada'), await practice.join('emil')];
+  const organiser = club.roles.find((role) => role.name === 'Organiser')!;
+  const planning = async () => {
+    const { communities } = await emil.next('community-list');
+    return communities[0].channels.find((c: { name: string }) => c.name === 'planning');
+  };
+  expect(await planning()).toBeUndefined();
+  for (const change of [{ add: [organiser.id] }, { remove: [organiser.id] }, { add: [organiser.id] }]) {
+    ada.send('community-member-roles', inClub({ userId: emil.id, ...change }));
+    if (change.add) expect(await planning()).toMatchObject({ unread: 1 });
+    else await emil.next('community-upsert');
+  }
+});
+
 test('an invite opens until something speaks against it, and says what', async () => {
   const company = [...communitiesIn(practice.world).values()].find((c) => c.kind === 'company')!;
   const [cleo, noor] = [await practice.join('cleo'), await practice.join('noor')];

@@ -4,7 +4,6 @@ import { clampKickLockoutMs } from '../../src/vocabulary/community/lockout';
 import { PERM } from '../../src/vocabulary/community/permissions';
 import { MAX_COMMUNITY_NAME_LEN } from '../../src/vocabulary/limits';
 import { forgetThread, threadsIn } from '../chats/chatRecords';
-import { unreadOf } from '../chats/threads';
 import type { Concern } from '../concern';
 import { number, text } from '../fields';
 import type { Client, Hub } from '../hub';
@@ -13,7 +12,8 @@ import { callOf, leaveCall } from '../rooms/callRooms';
 import {
   announce,
   change,
-  communityView,
+  communityList,
+  memberNews,
   memberView,
   NOT_ALLOWED,
   question,
@@ -37,8 +37,7 @@ export function admit(community: CommunityRecord, account: Account, hub: Hub): v
     threadsIn(hub.world).get(`chan:${id}`)?.reads.set(account.id, { upTo: now, at: now, unseen: true });
   }
   announce(community, hub, [account.id]);
-  const added = [memberView(account, member)];
-  hub.push(others, { type: 'community-member-delta', communityId: community.id, added, removedIds: [] });
+  hub.push(others, memberNews(community, account, member, hub));
 }
 
 function dismiss(community: CommunityRecord, removedIds: readonly string[], hub: Hub): void {
@@ -58,19 +57,6 @@ function sendBans(community: CommunityRecord, to: Client): void {
 
 const communitiesOf = (userId: string, hub: Hub): CommunityRecord[] =>
   [...communitiesIn(hub.world).values()].filter((c) => c.members.has(userId));
-
-/** The whole list, with what each channel has waiting for the reader. */
-function communityList({ account: me }: Client, hub: Hub) {
-  const communities = communitiesOf(me.id, hub).map((community) => {
-    const view = communityView(community, me.id, hub.world);
-    const channels = view.channels.map((channel) => {
-      const thread = threadsIn(hub.world).get(`chan:${channel.id}`);
-      return thread ? { ...channel, ...unreadOf(thread, me.id) } : channel;
-    });
-    return { ...view, channels };
-  });
-  return { type: 'community-list', communities };
-}
 
 export const communities: Concern = {
   frames: {
@@ -143,7 +129,7 @@ export const communities: Concern = {
     'community-roster-req': question(0, (community, from, _frame, hub) => {
       const members = [...community.members].flatMap(([id, member]) => {
         const account = hub.world.accounts.get(id);
-        return account ? [memberView(account, member)] : [];
+        return account ? [memberView(account, member, from.account)] : [];
       });
       from.send({ type: 'community-roster', communityId: community.id, members });
     }),

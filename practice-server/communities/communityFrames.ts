@@ -2,13 +2,15 @@ import type { Frame } from '../../src/vocabulary/chat/outbox';
 import type { Community, CommunityBot, CommunityMember } from '../../src/vocabulary/community/communities';
 import { hasPerm, type PermMask } from '../../src/vocabulary/community/permissions';
 import { findBot, sleepingBotsIn } from '../chats/botCatalogue';
+import { threadsIn } from '../chats/chatRecords';
+import { unreadOf } from '../chats/threads';
 import type { FrameHandler } from '../concern';
 import { text } from '../fields';
 import type { Client, Hub } from '../hub';
 import { newId } from '../ids';
 import type { Account } from '../people/accounts';
 import { memberCard } from '../people/presence';
-import type { World } from '../world';
+import { part, type World } from '../world';
 import {
   type CommunityRecord,
   communitiesIn,
@@ -78,8 +80,11 @@ export const change = (needed: PermMask, act: Request): FrameHandler =>
     return undefined;
   });
 
-export const tellMembers = (community: CommunityRecord, frame: Frame, hub: Hub): void =>
+export const tellMembers = (community: CommunityRecord, frame: Parameters<Hub['push']>[1], hub: Hub): void =>
   hub.push(community.members.keys(), frame);
+
+/** The channels that a device was last shown, by community. */
+const shownTo = part((_: Client) => new Map<string, ReadonlySet<string>>());
 
 /** The community as each of these members sees it now. */
 export function announce(
@@ -87,17 +92,53 @@ export function announce(
   hub: Hub,
   memberIds: Iterable<string> = community.members.keys(),
 ): void {
-  hub.push(memberIds, (reader) => ({
-    type: 'community-upsert',
-    community: communityView(community, reader, hub.world),
-  }));
+  for (const client of [...new Set(memberIds)].flatMap((id) => hub.clientsOf(id))) {
+    const shown = shownTo(client).get(community.id);
+    const view = communityView(community, client.account.id, hub.world);
+    const { channels } = withCounts(view, client.account, hub.world);
+    const hasFound = channels.some(({ id, unread }) => unread && shown && !shown.has(id));
+    shownTo(client).set(community.id, new Set(view.channels.map(({ id }) => id)));
+    // Only the whole list says what is unread.
+    client.send(hasFound ? communityList(client, hub) : { type: 'community-upsert', community: view });
+  }
 }
 
-export const memberView = (account: Account, member: MemberRecord): CommunityMember => ({
-  ...memberCard(account),
+/** Every community of the person, with what each channel has waiting for them. */
+export function communityList(client: Client, { world }: Hub): Frame {
+  const me = client.account;
+  const own = [...communitiesIn(world).values()].filter(({ members }) => members.has(me.id));
+  const communities = own.map((community) => withCounts(communityView(community, me.id, world), me, world));
+  for (const { id, channels } of communities) shownTo(client).set(id, new Set(channels.map((c) => c.id)));
+  return { type: 'community-list', communities };
+}
+
+function withCounts(view: CommunityView, me: Account, world: World): CommunityView {
+  const channels = view.channels.map((channel) => {
+    const thread = threadsIn(world).get(`chan:${channel.id}`);
+    return thread ? { ...channel, ...unreadOf(thread, me) } : channel;
+  });
+  return { ...view, channels };
+}
+
+export const memberView = (
+  account: Account,
+  member: MemberRecord,
+  reader: Account | undefined,
+): CommunityMember => ({
+  ...memberCard(account, reader),
   roleIds: member.roleIds,
   ...(member.position ? { position: member.position } : {}),
 });
+
+/** That somebody has come, or is another than before. */
+export const memberNews =
+  ({ id: communityId }: CommunityRecord, account: Account, member: MemberRecord, hub: Hub) =>
+  (reader: string): Frame => ({
+    type: 'community-member-delta',
+    communityId,
+    added: [memberView(account, member, hub.world.accounts.get(reader))],
+    removedIds: [],
+  });
 
 function botViews(community: CommunityRecord, world: World): CommunityBot[] {
   return [...community.bots].flatMap(([botId, { permissions, channelIds }]) => {

@@ -11,7 +11,7 @@ import type { Concern } from '../concern';
 import { number, text, texts } from '../fields';
 import type { Hub } from '../hub';
 import { newId } from '../ids';
-import { announce, change, memberView, NOT_ALLOWED, tellMembers } from './communityFrames';
+import { announce, change, memberNews, NOT_ALLOWED, tellMembers } from './communityFrames';
 import { type CommunityRecord, outranks, rankOf, rightsOf } from './communityRecords';
 
 /** Whether this member may hand out all these rights. */
@@ -41,9 +41,7 @@ function tellMember(community: CommunityRecord, userId: string, hub: Hub): void 
   const account = hub.world.accounts.get(userId);
   const member = community.members.get(userId);
   if (!account || !member) return;
-  const added = [memberView(account, member)];
-  const communityId = community.id;
-  tellMembers(community, { type: 'community-member-delta', communityId, added, removedIds: [] }, hub);
+  tellMembers(community, memberNews(community, account, member, hub), hub);
 }
 
 export const roles: Concern = {

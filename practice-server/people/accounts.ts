@@ -108,6 +108,12 @@ export function selfOf(account: Account): SelfUser {
   };
 }
 
+/** Whoever keeps such a thing private doesn't see it of others either. */
+export const bothShare = (
+  what: 'readReceipts' | 'shareLastSeen',
+  ...people: readonly [Account | undefined, Account | undefined]
+): boolean => people.every((account) => account?.profile[what] !== false);
+
 /** What anybody who may see the account sees of it. */
 export function cardOf(account: Account) {
   return {

@@ -16,7 +16,7 @@ function friendList(me: Account, hub: Hub) {
   );
   return {
     type: 'friend-list',
-    friends: known(me.friends).map((a) => friendView(a, hub)),
+    friends: known(me.friends).map((a) => friendView(a, me, hub)),
     incoming: incoming.map(cardOf),
     outgoing: known(me.asked).map(cardOf),
     blocked: known(me.blocked).map(cardOf),
@@ -96,5 +96,5 @@ export const friends: Concern = {
     },
   },
   welcome: (client, hub) => client.send(friendList(client.account, hub)),
-  renewed: ({ friends: own }, hub) => tellFriendLists(own, hub),
+  renewed: ({ id, friends: own }, hub) => tellFriendLists([id, ...own], hub),
 };

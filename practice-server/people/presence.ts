@@ -2,34 +2,35 @@ import type { Friend, GroupMember, PresenceStatus } from '../../src/vocabulary/p
 import type { Concern } from '../concern';
 import { number, text } from '../fields';
 import type { Hub } from '../hub';
-import { type Account, cardOf, selfOf } from './accounts';
+import { type Account, bothShare, cardOf, selfOf } from './accounts';
 
-export function memberCard(account: Account): GroupMember {
+/** As the reader sees the person, or as it is kept. */
+export function memberCard(account: Account, reader?: Account): GroupMember {
   const { username: _handle, ...card } = cardOf(account);
   return {
     ...card,
     discriminator: account.discriminator,
     status: account.status,
-    lastSeen: seenOf(account),
+    lastSeen: seenOf(account, reader),
     customStatus: account.customStatus,
   };
 }
 
-const seenOf = (account: Account): number | null =>
-  account.profile.shareLastSeen === false ? null : account.lastSeen;
+const seenOf = (account: Account, reader: Account | undefined): number | null =>
+  bothShare('shareLastSeen', account, reader) ? account.lastSeen : null;
 
 const onPhone = (account: Account, hub: Hub): boolean => hub.clientsOf(account.id).some((c) => c.mobile);
 
-const presenceOf = (account: Account, hub: Hub) => ({
+const presenceOf = (account: Account, reader: Account | undefined, hub: Hub) => ({
   status: account.status,
-  lastSeen: seenOf(account),
+  lastSeen: seenOf(account, reader),
   mobile: onPhone(account, hub),
   customStatus: account.customStatus,
 });
 
-export const friendView = (account: Account, hub: Hub): Friend => ({
+export const friendView = (account: Account, reader: Account, hub: Hub): Friend => ({
   ...cardOf(account),
-  ...presenceOf(account, hub),
+  ...presenceOf(account, reader, hub),
 });
 
 /** Friends, and everybody whom the person meets elsewhere. */
@@ -41,11 +42,11 @@ export function acquaintances(account: Account, hub: Hub): Set<string> {
 }
 
 export function announcePresence(account: Account, hub: Hub): void {
-  hub.push(acquaintances(account, hub), {
+  hub.push(acquaintances(account, hub), (reader) => ({
     type: 'presence',
     userId: account.id,
-    ...presenceOf(account, hub),
-  });
+    ...presenceOf(account, hub.world.accounts.get(reader), hub),
+  }));
 }
 
 /** The best presence among the account's devices: an open app in a pocket still counts as away. */
@@ -67,7 +68,7 @@ function settlePresence(account: Account, hub: Hub): void {
 export const tellSelf = (account: Account, hub: Hub): void =>
   hub.push([account.id], { type: 'self-updated', self: selfOf(account) });
 
-/** Brings a new name or picture to everybody who sees the person. */
+/** Brings a new name or picture, or what the person has begun to share, to everybody who sees them. */
 export function announceCard(account: Account, hub: Hub): void {
   announcePresence(account, hub);
   for (const { renewed } of hub.concerns) renewed?.(account, hub);

@@ -20,11 +20,15 @@ const selfChange =
     announce(from.account, hub);
   };
 
-const flag = (name: 'readReceipts' | 'shareLastSeen' | 'aiAllowAll', field: string): FrameHandler =>
+const flag = (
+  name: 'readReceipts' | 'shareLastSeen' | 'aiAllowAll',
+  field: string,
+  announce = announcePresence,
+): FrameHandler =>
   selfChange((account, frame) => {
     account.profile = { ...account.profile, [name]: frame[field] === true };
     return undefined;
-  });
+  }, announce);
 
 export const profiles: Concern = {
   frames: {
@@ -43,7 +47,7 @@ export const profiles: Concern = {
       from.send({
         type: 'profile-data',
         profile: {
-          ...friendView(them, hub),
+          ...friendView(them, from.account, hub),
           bio: them.profile.bio ?? '',
           createdAt: them.createdAt,
           mutualCount: mutuals.length,
@@ -91,7 +95,7 @@ export const profiles: Concern = {
       return undefined;
     }, announceCard),
     'set-read-receipts': flag('readReceipts', 'enabled'),
-    'set-share-last-seen': flag('shareLastSeen', 'enabled'),
+    'set-share-last-seen': flag('shareLastSeen', 'enabled', announceCard),
     'set-ai-allow-all': flag('aiAllowAll', 'on'),
   },
 };

@@ -7,6 +7,7 @@ import type { SecretEnvelope } from '../../src/e2e/message/openMessage';
 import type { ChatMessage } from '../../src/vocabulary/chat/messages';
 import type { Frame } from '../../src/vocabulary/chat/outbox';
 import { dmKey } from '../chats/chatRecords';
+import { readOf, shareReads } from '../chats/threadFrames';
 import {
   append,
   find,
@@ -222,7 +223,7 @@ export const secretMessageFrames: FrameHandlers = {
       ...(before !== undefined && { before }),
       ...(beforeId && { beforeId }),
     });
-    const read = place.thread.reads.get(place.other.id);
+    const read = readOf(place.thread, place.other.id, from.account.id, hub.world);
     tell(
       from,
       {
@@ -251,10 +252,11 @@ export const secretMessageFrames: FrameHandlers = {
     if (!place || upToTs === undefined || upToTs <= (place.thread.reads.get(me.id)?.upTo ?? 0)) return;
     const at = hub.world.now();
     place.thread.reads.set(me.id, { upTo: upToTs, at });
-    const { unread } = unreadOf(place.thread, me.id);
+    const { unread } = unreadOf(place.thread, me);
     const { id } = place.other;
     const elsewhere = { type: 'read-elsewhere', kind: 'dm', secret: true, id, upToTs, unread };
     for (const client of hub.clientsOf(me.id)) if (client !== from) tell(client, elsewhere, hub);
+    if (!shareReads(me.id, id, hub.world)) return;
     const receipt = { type: 'dm-receipt', secret: true, byUserId: me.id, state: 'read', upToTs, readAt: at };
     for (const client of hub.clientsOf(id)) tell(client, receipt, hub);
   }),
@@ -343,6 +345,6 @@ export function secretThreadsOf(me: Account, hub: Hub): object[] {
   return [...hub.world.accounts.values()].flatMap((other) => {
     const thread = secretThreadsIn(hub.world).get(dmKey(me.id, other.id));
     const last = thread?.messages.at(-1);
-    return last ? [{ id: other.id, lastActivityTs: last.ts, unread: unreadOf(thread!, me.id).unread }] : [];
+    return last ? [{ id: other.id, lastActivityTs: last.ts, unread: unreadOf(thread!, me).unread }] : [];
   });
 }
