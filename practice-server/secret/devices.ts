@@ -63,22 +63,23 @@ function status({ account, session }: Client, hub: Hub): Frame {
   };
 }
 
+export function claimDevice(from: Client, frame: Frame, hub: Hub): void {
+  const { account, session } = from;
+  const identity = currentOf(secretsOf(account));
+  const sdId = text(frame, 'sdId');
+  const device = identity && headOf(identity).roster.devices.find((one) => one.sdId === sdId);
+  const { nonce } = lineOf(from);
+  const refused = speaksAs(from)
+    ? 'already'
+    : !device
+      ? 'unknown'
+      : !verifyClaim(device.edPub, text(frame, 'sig'), account.id, session.id, sdId, nonce)
+        ? 'invalid'
+        : null;
+  if (!refused) claimFor(from, sdId, hub);
+  tell(from, { type: 'secret-claimed', ...(refused && { refused }) }, hub);
+}
+
 export const deviceFrames: FrameHandlers = {
   'secret-status-req': (from, _frame, hub) => tell(from, status(from, hub), hub),
-  'secret-device-claim'(from, frame, hub) {
-    const { account, session } = from;
-    const identity = currentOf(secretsOf(account));
-    const sdId = text(frame, 'sdId');
-    const device = identity && headOf(identity).roster.devices.find((one) => one.sdId === sdId);
-    const { nonce } = lineOf(from);
-    const refused = speaksAs(from)
-      ? 'already'
-      : !device
-        ? 'unknown'
-        : !verifyClaim(device.edPub, text(frame, 'sig'), account.id, session.id, sdId, nonce)
-          ? 'invalid'
-          : null;
-    if (!refused) claimFor(from, sdId, hub);
-    tell(from, { type: 'secret-claimed', ...(refused && { refused }) }, hub);
-  },
 };

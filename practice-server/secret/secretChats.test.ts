@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, test } from 'vitest';
 import { b64u } from '../../src/e2e/bytes';
 import { recoveryOf, seedOf, startV2, successorOf, xPubOf } from '../../src/e2e/doubles/accounts';
 import { aikPubOf, secretDeviceKeysFrom } from '../../src/e2e/keys';
-import { newMessageUuid } from '../../src/e2e/message/header';
+import { decodeHeaderB64, newMessageUuid } from '../../src/e2e/message/header';
 import { signMessage } from '../../src/e2e/message/messageKeys';
 import { sealMessage } from '../../src/e2e/message/sealMessage';
 import { rosterDeviceOf } from '../../src/e2e/roster/rosterDevice';
@@ -59,11 +59,10 @@ async function setUp(name: string, n: number) {
 }
 type Person = Awaited<ReturnType<typeof setUp>>;
 
-function sealed(from: Person, to: Person, text: string, fields = {}) {
+function sealed(from: Person, to: Person, text: string, edits = { uuid: newMessageUuid(), editSeq: 0 }) {
   const message = sealMessage({
-    kind: 'send',
-    uuid: newMessageUuid(),
-    editSeq: 0,
+    kind: edits.editSeq ? 'edit' : 'send',
+    ...edits,
     sentAt: Date.now(),
     from: { userId: from.device.id, sdId: from.device.sdId, aikPub: from.start.aikPub, epoch: 1 },
     to: { userId: to.device.id, aikPub: to.start.aikPub, epoch: 1 },
@@ -72,7 +71,7 @@ function sealed(from: Person, to: Person, text: string, fields = {}) {
   });
   const { headerB64: header, headerBytes, ct, ctHash, wraps } = message;
   const sig = signMessage({ edSk: from.device.keys.edSk, headerBytes, ctHash });
-  return { toUserId: to.device.id, header, ct, sig, wraps, clientNonce: newMessageUuid(), ...fields };
+  return { toUserId: to.device.id, header, ct, sig, wraps, clientNonce: newMessageUuid() };
 }
 
 test('a sealed message reaches both people once, each device with its own key, and the server can read none of it', async () => {
@@ -90,6 +89,40 @@ test('a sealed message reaches both people once, each device with its own key, a
   const history = (await ben.device.settle()).filter(({ type }) => type === 'dm-history');
   expect(history).toMatchObject([{ secret: true, messages: [{ id: message.id }] }]);
   expect(JSON.stringify([...secretThreadsIn(practice.world).values()])).not.toContain('4711');
+});
+
+test('a message is delivered once a device that can open it has heard of it', async () => {
+  const [ada, ben] = [await setUp('ada', 1), await setUp('ben', 2)];
+  const isDelivered = async () =>
+    (await ada.device.settle()).some((f) => f.type === 'dm-receipt' && f.state === 'delivered');
+  ada.device.send('secret-dm-send', sealed(ada, ben, 'one'));
+  expect(await isDelivered()).toBe(true);
+  ben.device.close();
+  await ada.device.next('presence', (f) => f.userId === ben.device.id && f.status === 'offline');
+  // This phone is yet to be let in.
+  await (await join('ben', 3)).claim();
+  ada.device.send('secret-dm-send', sealed(ada, ben, 'two'));
+  expect(await isDelivered()).toBe(false);
+  await (await join('ben', 2)).claim();
+  expect(await isDelivered()).toBe(true);
+});
+
+test('who was blocked can do nothing to secret messages but take back their own', async () => {
+  const [ada, ben] = [await setUp('ada', 1), await setUp('ben', 2)];
+  const sent = sealed(ada, ben, 'one');
+  ada.device.send('secret-dm-send', sent);
+  const { id: messageId } = (await ben.device.next('dm')).message;
+  const { uuid } = decodeHeaderB64(sent.header).header;
+  const edit = { ...sealed(ada, ben, 'two', { uuid, editSeq: 1 }), messageId };
+  ben.device.send('block-user', { userId: ada.device.id });
+  await ben.device.settle();
+  ada.device.send('secret-dm-edit', edit);
+  ada.device.send('dm-react', { messageId, emoji: '👍', add: true });
+  ada.device.send('dm-pin', { messageId, pinned: true });
+  await ada.device.settle();
+  expect((await ben.device.settle()).map(({ type }) => type)).toEqual(['pong']);
+  ada.device.send('dm-delete', { messageId });
+  await ben.device.next('dm-deleted');
 });
 
 test('what does not fit the lists of devices is refused, with its reason', async () => {

@@ -1,11 +1,11 @@
 import type { Concern } from '../concern';
-import { deviceFrames } from './devices';
+import { claimDevice, deviceFrames } from './devices';
 import { tell } from './dishonesty';
 import { keyFrames } from './keyStore';
 import { linkingFrames, stopWaiting } from './linking';
 import { landDueResets, resetFrames, resetRoutes } from './resets';
 import { rosterFrames } from './rosters';
-import { secretMessageFrames } from './secretMessages';
+import { deliverWaiting, secretMessageFrames } from './secretMessages';
 import { lineOf, secretsOf } from './secretRecords';
 
 /** Chats of which the server stores and carries everything and can read nothing. */
@@ -17,6 +17,10 @@ export const secretChats: Concern = {
     ...resetFrames,
     ...linkingFrames,
     ...secretMessageFrames,
+    'secret-device-claim'(from, frame, hub) {
+      claimDevice(from, frame, hub);
+      deliverWaiting(from, hub);
+    },
   },
   routes: resetRoutes,
   features: { secretChats: true, secretText: true, secretV2: true },

@@ -159,11 +159,35 @@ const onMessage =
     if (message) change(from, place, message, frame, hub);
   };
 
-function deliver(place: SecretPlace, me: Account, message: StoredMessage, hub: Hub): void {
-  if (!hub.isOnline(place.other.id)) return;
-  markDelivered(place.thread, me.id, message.ts);
-  const receipt = { type: 'dm-receipt', secret: true, byUserId: place.other.id, state: 'delivered' };
-  for (const client of hub.clientsOf(me.id)) tell(client, { ...receipt, upToTs: message.ts }, hub);
+/** The same for what nobody does who isn't a friend any more. */
+const amongFriends = (change: Parameters<typeof onMessage>[0]): FrameHandler =>
+  onMessage((from, place, message, frame, hub) => {
+    if (from.account.friends.has(place.other.id)) change(from, place, message, frame, hub);
+  });
+
+/** Whether this device has got a key to the message. */
+function opens(client: Client, message: StoredMessage): boolean {
+  const sdId = speaksAs(client);
+  const hasWrap = envelopeOf(message).wraps?.some((one) => one.sdId === sdId);
+  const hkId = headHkId(secretsOf(client.account));
+  return sdId !== '' && (hasWrap || (hkId !== null && hkIdsOf(message, client.account).includes(hkId)));
+}
+
+/** Tells who wrote that it has come to a device that can open it. */
+function deliver({ thread, other: writer }: SecretPlace, to: Client, hub: Hub): void {
+  const message = thread.messages.findLast((one) => one.fromUserId === writer.id && opens(to, one));
+  if (!message || message.deliveredAt) return;
+  markDelivered(thread, writer.id, message.ts);
+  const receipt = { type: 'dm-receipt', secret: true, byUserId: to.account.id, state: 'delivered' };
+  for (const client of hub.clientsOf(writer.id)) tell(client, { ...receipt, upToTs: message.ts }, hub);
+}
+
+/** To be called when a device has shown that it is one of the account's. */
+export function deliverWaiting(to: Client, hub: Hub): void {
+  for (const id of to.account.friends) {
+    const place = placeWith(to.account, id, hub);
+    if (place) deliver(place, to, hub);
+  }
 }
 
 export const secretMessageFrames: FrameHandlers = {
@@ -183,9 +207,9 @@ export const secretMessageFrames: FrameHandlers = {
       hub.world.now(),
     );
     tellBoth(place, me, (to) => ({ type: 'dm', message: rowFor(message, to) }), hub);
-    deliver(place, me, message, hub);
+    for (const to of hub.clientsOf(place.other.id)) deliver({ ...place, other: me }, to, hub);
   },
-  'secret-dm-edit': onMessage((from, place, message, frame, hub) => {
+  'secret-dm-edit': amongFriends((from, place, message, frame, hub) => {
     if (message.fromUserId !== from.account.id) return;
     const envelope = readSealed(from, place.other, frame);
     if (typeof envelope === 'string') return;
@@ -260,7 +284,7 @@ export const secretMessageFrames: FrameHandlers = {
     const receipt = { type: 'dm-receipt', secret: true, byUserId: me.id, state: 'read', upToTs, readAt: at };
     for (const client of hub.clientsOf(id)) tell(client, receipt, hub);
   }),
-  'dm-react': onMessage((from, place, { id: messageId }, frame, hub) => {
+  'dm-react': amongFriends((from, place, { id: messageId }, frame, hub) => {
     const change = {
       messageId,
       userId: from.account.id,
@@ -270,7 +294,7 @@ export const secretMessageFrames: FrameHandlers = {
     if (!react(place.thread, change)) return;
     tellBoth(place, from.account, () => ({ type: 'dm-reaction', ...change }), hub);
   }),
-  'dm-pin': onMessage((from, place, message, frame, hub) => {
+  'dm-pin': amongFriends((from, place, message, frame, hub) => {
     const { pinnedAt: _at, pinnedBy: _by, ...bare } = message;
     const userId = from.account.id;
     const at = hub.world.now();
