@@ -77,17 +77,25 @@ test.each([
   expect(answer.headers.get('content-range')).toBe(c.told ?? null);
 });
 
-test('a page of another origin may send any header and read any', async () => {
-  const headers = { 'Access-Control-Request-Method': 'PUT', 'Access-Control-Request-Headers': 'range,x-odd' };
-  const preflight = await fetch(`${address}/files/new`, { method: 'OPTIONS', headers });
-  expect(preflight.status).toBe(204);
-  expect(Object.fromEntries(preflight.headers)).toMatchObject({
-    'access-control-allow-origin': '*',
-    'access-control-allow-methods': 'PUT',
-    'access-control-allow-headers': 'range,x-odd',
-  });
-  const answer = await fetch(`${address}/files/new`);
-  expect(answer.headers.get('access-control-expose-headers')).toBe('*');
+test('a page from another port of this machine may send any header and read any, and no other page', async () => {
+  const ask = { 'Access-Control-Request-Method': 'PUT', 'Access-Control-Request-Headers': 'range,x-odd' };
+  for (const Origin of ['http://localhost:5173', 'https://example.org', 'null']) {
+    const preflight = await fetch(`${address}/files/new`, { method: 'OPTIONS', headers: { ...ask, Origin } });
+    expect(preflight.status).toBe(204);
+    expect(Object.fromEntries(preflight.headers)).toMatchObject({
+      'access-control-allow-methods': 'PUT',
+      'access-control-allow-headers': 'range,x-odd',
+    });
+    const answers = [preflight];
+    for (const path of ['/files/new', '/practice']) {
+      answers.push(await fetch(address + path, { headers: { Origin } }));
+      expect(answers.at(-1)!.headers.get('access-control-expose-headers')).toBe('*');
+    }
+    const allowed = Origin.includes('localhost') ? Origin : null;
+    expect(answers.map(({ headers }) => headers.get('access-control-allow-origin'))).toEqual(
+      answers.map(() => allowed),
+    );
+  }
 });
 
 test('a test can break the line halfway, either way, or lose the answer', async () => {

@@ -2,6 +2,7 @@ import type { IncomingMessage, ServerResponse } from 'node:http';
 import { Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
 import { setTimeout as pass } from 'node:timers/promises';
+import { isLoopbackHost } from '../../src/vocabulary/server';
 import type { Hub } from '../hub';
 import { appPages } from './appPages';
 import { inRange } from './ranges';
@@ -13,7 +14,17 @@ const decode = (value: string): string => readSent(() => decodeURIComponent(valu
 const patternOf = (key: string): RegExp =>
   new RegExp(`^${key.replaceAll('.', '\\.').replace(/:(\w+)/g, '(?<$1>[^/]+)')}$`);
 
-/** Pages of any origin may ask for anything: nobody is signed in by a cookie, so they gain nothing by it. */
+/**
+ * Which page of another origin may read an answer: the app comes from another port while it is worked on. Everybody
+ * knows how to sign in here, so that any other page could do so behind the person's back.
+ */
+function readerOf({ headers: { origin = '', host } }: IncomingMessage): string | undefined {
+  const from = hostnameOf(origin);
+  return isLoopbackHost(from) || (from && from === hostnameOf(`http://${host}`)) ? origin : undefined;
+}
+
+const hostnameOf = (address: string): string => (URL.canParse(address) ? new URL(address).hostname : '');
+
 const preflight = ({ headers }: IncomingMessage): Answer => ({
   status: 204,
   headers: {
@@ -25,12 +36,14 @@ const preflight = ({ headers }: IncomingMessage): Answer => ({
 async function send(
   answer: Answer,
   response: ServerResponse,
+  reader: string | undefined,
   carry = (content: Readable) => content,
 ): Promise<void> {
   const { status, headers, body } = answer;
   const told = new Headers(headers);
-  told.set('Access-Control-Allow-Origin', '*');
+  if (reader) told.set('Access-Control-Allow-Origin', reader);
   told.set('Access-Control-Expose-Headers', '*');
+  told.append('Vary', 'Origin');
   told.set('X-Content-Type-Options', 'nosniff');
   // Around the app, another page could lead the person's taps. The page itself can't forbid that.
   told.set('Content-Security-Policy', "frame-ancestors 'none'");
@@ -68,7 +81,8 @@ export function createHttpHandler(hub: Hub, pagesDir: string | undefined) {
 
   async function serve(incoming: IncomingMessage, response: ServerResponse): Promise<void> {
     const { method = '', url = '', headers, socket } = incoming;
-    if (method === 'OPTIONS') return send(preflight(incoming), response);
+    const reader = readerOf(incoming);
+    if (method === 'OPTIONS') return send(preflight(incoming), response, reader);
     const [path = '', search = ''] = url.split(/\?(.*)/s);
     const { key, route, params } = routeFor(`${method} ${path}`);
     if (mischief.ignores(key)) return;
@@ -86,7 +100,7 @@ export function createHttpHandler(hub: Hub, pagesDir: string | undefined) {
     if (mischief.swallows(key)) socket.destroy();
     else {
       const given = mischief.ignoresRanges ? answer : inRange(answer, request);
-      await send(given, response, (content) => mischief.carry(key, content, socket));
+      await send(given, response, reader, (content) => mischief.carry(key, content, socket));
     }
   }
 
@@ -98,7 +112,7 @@ export function createHttpHandler(hub: Hub, pagesDir: string | undefined) {
       if (response.headersSent || response.destroyed) return void response.destroy();
       if (!(error instanceof BadRequest)) console.error(`${incoming.method} ${incoming.url} failed:`, error);
       const refusal = error instanceof BadRequest ? plain('Bad request', 400) : plain('Failed', 500);
-      await send(refusal, response);
+      await send(refusal, response, readerOf(incoming));
     }
   };
 }
