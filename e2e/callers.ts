@@ -110,6 +110,8 @@ export async function inCall(flow: Flow, expected?: readonly RegExp[]) {
   await letRing(flow, ben);
   await button(ben, 'Accept').click();
   await Promise.all([hears(ada), hears(ben)]);
+  // Who went at once would never have been there.
+  await flow.passTime(10_000);
   return { ada, ben };
 }
 

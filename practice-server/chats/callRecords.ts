@@ -27,7 +27,7 @@ export interface CallRecord {
   /** Names the ring on the phone it rings at, whichever way it came there. */
   readonly callTag: string;
   /** Whatever was heard first ends the ringing, and holds. */
-  ring: 'on' | 'answered' | 'over';
+  ring: 'on' | 'answered' | 'declined' | 'given-up';
   /** For how long the caller has not been there while it rings. */
   awayMs: number;
   /** By who gave them. */

@@ -53,13 +53,39 @@ async function ringing() {
   return { ada, phone, tablet, accept, decline };
 }
 
-test('who accepts when the call is over is told so at once, and the caller hears nothing of it', async () => {
+test.each([
+  { who: 'another device has declined', told: 'call-taken' },
+  { who: 'the caller has given up', told: 'call-cancelled' },
+])('who accepts when $who is told so at once, and the caller hears nothing of it', async ({ told }) => {
   const { ada, phone, tablet, accept, decline } = await ringing();
-  tablet.send('call-decline', decline);
-  await ada.next('call-declined');
+  if (told === 'call-taken') tablet.send('call-decline', decline);
+  else ada.send('call-cancel', { toUserId: phone.id, roomId: 'room' });
+  await phone.next(told);
+  await ada.settle();
   phone.send('dm-call-join', accept);
-  expect(await phone.next('call-cancelled')).toMatchObject({ roomId: 'room', fromUserId: ada.id });
+  expect(await phone.next(told)).toMatchObject({ roomId: 'room' });
   expect((await ada.settle()).map(({ type }) => type)).toEqual(['pong']);
+});
+
+test('of two who call one another neither has missed a call, whichever they come to', async () => {
+  const { ada, phone, tablet, accept } = await ringing();
+  phone.send('call-invite', { toUserId: ada.id, roomId: 'other', kind: 'voice' });
+  phone.send('dm-call-join', { withUserId: ada.id, roomId: 'other' });
+  await ada.next('call-invite-in');
+  phone.send('dm-call-join', accept);
+  expect(await ada.next('call-taken')).toMatchObject({ roomId: 'other' });
+  expect(await ada.next('dm-call-state', (f) => f.roomId === 'room')).toMatchObject({
+    participantIds: [ada.id, phone.id],
+  });
+  // That phone has heard of the ring too late, and was busy.
+  ada.send('call-log', { ...log(phone.id, 'incoming', 'missed'), roomId: 'other' });
+  ada.send('call-log', log(phone.id, 'outgoing', 'answered', 9));
+  phone.send('dm-call-leave', { withUserId: ada.id });
+  ada.send('dm-call-leave', { withUserId: phone.id });
+  phone.send('call-log', log(ada.id, 'incoming', 'answered', 9));
+  const { event } = await tablet.next('call-event');
+  tablet.send('dm-history-req', { withUserId: ada.id });
+  expect((await tablet.next('dm-history')).callEvents).toEqual([event]);
 });
 
 test('a device that declines what another has accepted changes nothing', async () => {

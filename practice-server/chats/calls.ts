@@ -34,6 +34,24 @@ const cancelled = ({ roomId, callerId }: CallRecord): Frame => ({
   fromUserId: callerId,
 });
 
+/** For the devices of who was called, when another of them has answered or declined. */
+const taken = ({ roomId }: CallRecord): Frame => ({ type: 'call-taken', roomId });
+
+const declined = ({ roomId, calleeId }: CallRecord): Frame => ({
+  type: 'call-declined',
+  byUserId: calleeId,
+  roomId,
+});
+
+/** What a device is told that comes to a call without having heard that it is over. */
+function endFor(userId: string, call: CallRecord): Frame | undefined {
+  const { ring, roomId, calleeId } = call;
+  const wasCalled = userId === calleeId;
+  if (ring === 'declined') return wasCalled ? taken(call) : declined(call);
+  if (ring !== 'given-up') return undefined;
+  return wasCalled ? cancelled(call) : { type: 'call-no-answer', toUserId: calleeId, roomId };
+}
+
 /** The call in this room, if it is one from this person to that one. */
 function callFrom(callerId: string, calleeId: string, roomId: string, hub: Hub): CallRecord | undefined {
   const call = callsIn(hub.world).get(roomId);
@@ -57,9 +75,18 @@ function followCaller(call: CallRecord, passed: number, hub: Hub): void {
   const isThere = hub.clientsOf(call.callerId).some((client) => callOf(client)?.roomId === call.roomId);
   call.awayMs = isThere ? 0 : call.awayMs + passed;
   if (call.awayMs < CALLER_GRACE_MS) return;
-  call.ring = 'over';
+  call.ring = 'given-up';
   noteMissed(call, hub.world.now());
   hub.push([call.calleeId], cancelled(call));
+}
+
+/** Who comes to a friend's call calls that friend no longer, and nobody has missed anything. */
+function forgetCrossed(me: string, friend: string, hub: Hub): void {
+  for (const call of callsIn(hub.world).values()) {
+    if (call.ring !== 'on' || call.callerId !== me || call.calleeId !== friend) continue;
+    callsIn(hub.world).delete(call.roomId);
+    hub.push([friend], taken(call));
+  }
 }
 
 export const calls: Concern = {
@@ -93,19 +120,17 @@ export const calls: Concern = {
     },
     'call-cancel'(from, frame, hub) {
       const call = callFrom(from.account.id, text(frame, 'toUserId'), text(frame, 'roomId'), hub);
-      if (!call || call.ring === 'over') return;
+      if (call?.ring !== 'on' && call?.ring !== 'answered') return;
       // Who accepts at this very moment waits for nobody.
-      if (call.ring === 'on') call.ring = 'over';
+      if (call.ring === 'on') call.ring = 'given-up';
       hub.push([call.calleeId], cancelled(call));
     },
     'call-decline'(from, frame, hub) {
-      const byUserId = from.account.id;
-      const call = callFrom(text(frame, 'toUserId'), byUserId, text(frame, 'roomId'), hub);
+      const call = callFrom(text(frame, 'toUserId'), from.account.id, text(frame, 'roomId'), hub);
       if (call?.ring !== 'on') return;
-      call.ring = 'over';
-      const { callerId, roomId } = call;
-      hub.push([callerId], { type: 'call-declined', byUserId, roomId });
-      hub.pushOthers(from, { type: 'call-taken', roomId });
+      call.ring = 'declined';
+      hub.push([call.callerId], declined(call));
+      hub.pushOthers(from, taken(call));
     },
     'call-log': log,
     'dm-call-join'(from, frame, hub) {
@@ -113,15 +138,13 @@ export const calls: Concern = {
       const friend = friendOf(from.account, text(frame, 'withUserId'), hub.world)?.id;
       const roomId = text(frame, 'roomId');
       if (!friend || !roomId) return;
-      const call = callFrom(friend, me, roomId, hub);
-      // Another device has declined, or the caller has given up, and this one hadn't heard of it.
-      if (call?.ring === 'over') return from.send(cancelled(call));
-      if (callFrom(me, friend, roomId, hub)?.ring === 'over') {
-        return from.send({ type: 'call-no-answer', toUserId: friend, roomId });
-      }
-      if (call?.ring === 'on') {
+      const call = callFrom(friend, me, roomId, hub) ?? callFrom(me, friend, roomId, hub);
+      const end = call && endFor(me, call);
+      if (end) return from.send(end);
+      if (call?.ring === 'on' && call.calleeId === me) {
         call.ring = 'answered';
-        hub.pushOthers(from, { type: 'call-taken', roomId });
+        hub.pushOthers(from, taken(call));
+        forgetCrossed(me, friend, hub);
       }
       enterCall(from, directCall(me, friend, roomId), hub);
     },
