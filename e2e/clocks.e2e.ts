@@ -1,8 +1,9 @@
 import type { Page } from 'playwright-core';
 import { communitiesIn } from '../practice-server/communities/communityRecords';
 import { timeOf } from '../practice-server/time/companyTime';
+import { NO_ANSWER } from '../src/time/inFlight';
 import { MINUTE_MS } from '../src/vocabulary/dates/calendar';
-import { test as anyTime, type Flow, shown } from './harness';
+import { test as anyTime, expect, type Flow, shown } from './harness';
 import { accountOf, button, openCompany } from './steps';
 
 const test = anyTime.override('startsAt', Date.parse('2026-12-31T23:50:00+01:00'));
@@ -56,4 +57,23 @@ test('the year turns while a member looks at their time and an approver is far a
   for (let month = 1; month < 3; month++) await button(ben, 'Next month').click();
   await button(ben, 'Sun 28 Mar').click();
   await ben.getByText('This uses 8h → 376h left').waitFor();
+});
+
+test('a decision that gets lost says so, and can be made again as it was written', async ({ flow }) => {
+  workEveryDay(flow, accountOf(flow, 'Ben').id);
+  const ben = await flow.signedIn('ben');
+  const ada = await flow.signedIn('ada');
+  await openCompany(ben, 'My time');
+  await openCompany(ada, 'Approvals');
+  await askHoliday(ben);
+  await button(ben, 'Thu 31 Dec').click();
+  await button(ben, 'Send request').click();
+  await ada.getByRole('textbox').fill('Good luck!');
+  flow.server.mischief.ignore('leave-request-decide');
+  await button(ada, 'Approve').click();
+  await expect.poll(() => button(ada, 'Approve').isDisabled()).toBe(true);
+  await flow.passTime(10_000);
+  await ada.getByText(NO_ANSWER).first().waitFor();
+  await button(ada, 'Approve').click();
+  await ben.getByText('— “Good luck!”').first().waitFor();
 });
