@@ -1,5 +1,9 @@
-import { shown, test } from './harness';
+import { test as anyTime, shown } from './harness';
 import { act, button, field, open, say, settle, tab } from './steps';
+
+const test = anyTime.override('startsAt', Date.parse('2026-12-01T10:00:00Z'));
+/** People look at their phone now and then. */
+const A_MINUTE = 60_000;
 
 test('two people find one another by handle, become friends and talk', async ({ flow }) => {
   settle(flow, 'Dora');
@@ -13,6 +17,7 @@ test('two people find one another by handle, become friends and talk', async ({ 
   await dora.getByRole('textbox').fill(handle);
   await dora.keyboard.press('Enter');
   await shown(ben, 'Dora sent you a friend request — see Friends').waitFor();
+  await flow.passTime(A_MINUTE);
   await tab(ben, 'Friends').click();
   await tab(ben, 'Pending').click();
   await button(ben, 'Accept friend request from Dora').click();
@@ -20,6 +25,7 @@ test('two people find one another by handle, become friends and talk', async ({ 
   await button(dora, 'Chat with Ben').click();
   await say(dora, 'Hello Ben, it is **me**');
   await shown(dora, 'Delivered').waitFor();
+  await flow.passTime(A_MINUTE);
   await tab(ben, 'Messages').click();
   await open(ben, 'Dora');
   await dora
@@ -27,6 +33,7 @@ test('two people find one another by handle, become friends and talk', async ({ 
     .first()
     .waitFor();
 
+  await flow.passTime(A_MINUTE);
   await field(ben).pressSequentially('Good to');
   await shown(dora, 'Ben is typing…').waitFor();
   await field(ben).pressSequentially(' see you');
