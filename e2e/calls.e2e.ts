@@ -136,6 +136,8 @@ describe('calls', () => {
     const cleo = await caller(flow, 'cleo');
     await open(ada, 'Weekend hike');
     await button(ada, /^Start a call in Weekend hike/).click();
+    await button(ben, 'Join the call in Weekend hike').waitFor();
+    await flow.passTime(60_000);
     for (const other of [ben, cleo]) await button(other, 'Join the call in Weekend hike').click();
     await Promise.all([ada, ben, cleo].map((page) => hears(page, 2)));
     await flow.picture('group-call');
@@ -149,6 +151,8 @@ describe('calls', () => {
       await tab(page, 'Home').click();
       await button(page, /^Lounge/).click();
       await button(page, 'Join').click();
+      // The second comes a minute later.
+      await flow.passTime(60_000);
     }
     await Promise.all(people.map((page) => hears(page)));
     for (const page of people) {
