@@ -239,7 +239,8 @@ describe('a call with many', () => {
     await until(() =>
       expect(ben.phone.gateway.communities.voiceStates.get(lounge(ben).id)).toEqual([ben.id]),
     );
-    roles[0] = { ...roles[0]!, permissions: PERM.VIEW };
+    // What is there may be joined, but nobody is in it while the line is broken.
+    roles[0] = { ...roles[0]!, permissions: PERM.VIEW | PERM.JOIN_CALL };
     const refusal = "You don't have the right to do that.";
     const refused = () => expect(ben.phone.notices.get().notice).toBe(refusal);
     await breakLines(ben);

@@ -64,6 +64,7 @@ const REJECTED: Readonly<Record<string, string>> = {
   full: 'This call is full.',
   'session-expired': 'Your session expired — sign in again.',
   'session-revoked': 'This device was signed out.',
+  'not-allowed': "You don't have the right to be in this call.",
 };
 
 /** The call of this phone, if there is one, from its beginning to every way in which it ends. */
