@@ -3,7 +3,7 @@ import { buildLinkQrPayload } from '../src/e2e/devices/linkQr';
 import { holdUpCode, holdUpPhone } from './camera';
 import { startComputer } from './computer';
 import { expect, type Flow, shown, test } from './harness';
-import { accountOf, act, back, button, open, say, tab } from './steps';
+import { accountOf, act, back, button, field, open, say, tab } from './steps';
 
 const code = (page: Page, name: string) => page.getByRole('img', { name, exact: true });
 
@@ -144,8 +144,14 @@ test('a message leaves a secret chat only while both allow it', async ({ flow })
 test('a reset that somebody else asks for is stopped, and the keys leave the phone with the account', async ({
   flow,
 }) => {
-  const ada = await flow.signedIn('ada');
-  await setUp(ada);
+  const { ada } = await startSecretChat(flow);
+  await say(ada, 'the code is 4711');
+  // What is half written outlasts a look elsewhere.
+  await field(ada).fill('and the door');
+  await back(ada);
+  await open(ada, 'Ben Secret chat');
+  expect(await field(ada).inputValue()).toBe('and the door');
+  await back(ada);
   const thief = await flow.signedIn('ada');
   await openSecretChats(thief);
   await button(thief, 'Start fresh…').click();
@@ -228,6 +234,7 @@ test('two friends verify one another, by a scanned code and by the numbers, and 
   await shown(ada, 'Ben').click();
   await shown(ada, 'Safety number changed').waitFor();
   await button(ada, 'Compare new number…').click();
+  await button(ada, 'Compare numbers instead…').click();
   const renewed = await ada.getByText(/^Only continue if you compared/).innerText();
   expect(renewed.match(/\d{5}/g)).not.toEqual(numbers);
   await button(ada, 'Accept').click();

@@ -10,7 +10,7 @@ import { dmFailureRetryable } from '../vocabulary/chat/sendFailures';
 import { DAY_MS } from '../vocabulary/dates/calendar';
 import { createPeople, type People, type Phone } from './doubles/people';
 import type { SecretPendingSend } from './messages/messageState';
-import { certifiedView, type NewcomerRun } from './sync/syncState';
+import { type ApproverRun, certifiedView, type NewcomerRun } from './sync/syncState';
 import { accountKey } from './vault/storeKeys';
 
 let people: People;
@@ -253,6 +253,21 @@ test('a phone is let in by scanning a code or by a link, and a second one that t
   await people.until('it is given up', () => ada.identity.state.run?.phase === 'compromised');
 });
 
+test('who mistypes an approval code hears of it at once, and may still be answered', async () => {
+  const ada = await people.settled('Ada');
+  const tablet = people.phone(ada.account);
+  await people.until('it is signed in', () => tablet.identity.state.ownSettled);
+  await people.outcome(tablet.identity.joining.join());
+  const { code = '' } = tablet.identity.state.run as NewcomerRun;
+  const mistyped = `${code[0] === 'A' ? 'B' : 'A'}${code.slice(1)}`;
+  await people.outcome(ada.identity.approving.approve({ kind: 'code', code: mistyped }));
+  const from = people.clock.now();
+  await people.until('it says so', () => (ada.identity.state.run as ApproverRun).unanswered);
+  expect(people.clock.now() - from).toBeLessThan(6000);
+  await people.until('it ends', () => ada.identity.state.run?.phase === 'failed');
+  expect(ada.identity.state.run).toMatchObject({ reason: 'timed-out', unanswered: true });
+});
+
 test('a phone that is never listed after its approval gives the key back and says so', async () => {
   const ada = await people.settled('Ada');
   const tablet = people.phone(ada.account);
@@ -369,6 +384,21 @@ test('two people verify one another, and a new identity waits for the person’s
   await people.outcome(ada.identity.contacts.acceptChange(ben.id));
   expect(await people.outcome(ada.chats.sending.send(ben.id, 'is it you?'))).toBeNull();
   await people.until('it arrives', () => fresh.news.includes('is it you?'));
+});
+
+test('a friend’s new keys are accepted by scanning the code on their phone', async () => {
+  const [ada, ben] = [await people.settled('Ada'), await people.settled('Ben')];
+  await people.outcome(ada.identity.contacts.fetch(ben.id));
+  const old = await people.outcome(ben.identity.contacts.safetyQr(ada.id));
+  expect(await people.outcome(ben.identity.ownDevices.startFresh())).toMatchObject({ ok: true });
+  await people.outcome(ben.identity.contacts.fetch(ada.id));
+  await people.outcome(ada.identity.contacts.fetch(ben.id));
+  expect(ada.chats.sendBlock(ben.id)).toBe('peer-changed');
+  const { contacts } = ada.identity;
+  expect(await people.outcome(contacts.verifyByScan(ben.id, old ?? ''))).toBe('mismatch');
+  const shown = await people.outcome(ben.identity.contacts.safetyQr(ada.id));
+  expect(await people.outcome(contacts.verifyByScan(ben.id, shown!))).toBe('verified');
+  expect(ada.chats.sendBlock(ben.id)).toBeNull();
 });
 
 test('what another phone wrote to a friend’s new identity bears no warning once that is accepted here, too', async () => {

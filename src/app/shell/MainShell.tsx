@@ -69,13 +69,15 @@ export function MainShell() {
 
 /** What the secret chats put over the app, once a server offers them. */
 function SecretChats() {
-  const secret = useGatewayValue(usePhone().gateway, (g) => g.secretIdentity);
+  const { gateway } = usePhone();
+  const secret = useGatewayValue(gateway, (g) => g.secretIdentity);
   const { code } = useStore(secretShell);
   const isNeeded = secret.controller !== null;
   useEffect(() => {
     if (isNeeded) void secretShell.load();
   }, [isNeeded]);
-  return code && secret.controller ? <code.SecretShell secret={secret} /> : null;
+  const nameOf = (id: string) => gateway.people.friends.find(({ userId }) => userId === id)?.displayName;
+  return code && secret.controller ? <code.SecretShell secret={secret} nameOf={nameOf} /> : null;
 }
 
 function ConnectionWait({ children }: { readonly children: ReactNode }) {

@@ -29,6 +29,12 @@ export function parseApprovalCode(text: unknown): Bytes | null {
   return code.length === SECRET_APPROVAL_CODE_LEN ? fromBase32(code) : null;
 }
 
+/** No further letter makes a code of it. */
+export function isNoApprovalCode(typed: string): boolean {
+  const code = foldBase32(typed);
+  return code.length > SECRET_APPROVAL_CODE_LEN || fromBase32(code) === null;
+}
+
 export interface ApprovalQr {
   readonly userId: string;
   /** The new device. */

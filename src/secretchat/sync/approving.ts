@@ -8,6 +8,8 @@ import type { Run } from './run';
 import { type Login, refusalOf, type SyncCore } from './syncCore';
 
 const MORE_PUBLISHES = 3;
+/** The right device answers within a moment. */
+const ANSWER_MS = 5000;
 
 export class Approving {
   /** Devices that were let in here: nobody needs to ask about them. */
@@ -34,7 +36,17 @@ export class Approving {
       const { ownFingerprint, offer, toSdId } = begun;
       run.open({ role: 'approver', phase: 'waiting', ownFingerprint });
       run.provision({ step: 'offer', data: offer, ...(toSdId && { toSdId }) });
+      if (input.kind !== 'code') return;
+      const { number } = run;
+      core.clock.setTimer(ANSWER_MS, () => run.number === number && this.doubtCode());
     });
+  }
+
+  /** A device that shows another code keeps silent, or answers what can't be read. */
+  private doubtCode(): void {
+    const { live } = this.run;
+    const isTyped = live?.role === 'approver' && !live.pair && !live.link;
+    if (isTyped && live.phase === 'waiting') this.run.change({ unanswered: true });
   }
 
   /** For a device that is yet to sign in by a link. */
@@ -123,11 +135,12 @@ export class Approving {
       // After a bad hello it waits on.
       if (verdict.kind === 'compromised') this.compromised();
       if (verdict.kind === 'closed') run.disarm({ phase: 'failed' });
+      if (verdict.kind === 'bad') this.doubtCode();
       return;
     }
     const { sdId, label, platform, fingerprint } = verdict;
     run.peers.newcomerSdId = sdId;
-    run.change({ label, platform, fingerprint });
+    run.change({ label, platform, fingerprint, unanswered: false });
     const isExpected = !(live.link || live.pair) || run.peers.redeemer === fromSession;
     if (isExpected) return this.consent(login, fromSession);
     run.peers.early = fromSession;

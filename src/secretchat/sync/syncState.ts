@@ -60,6 +60,8 @@ export interface ApproverRun extends RunFields {
   readonly pair?: true;
   readonly pairQr?: string;
   readonly redeemed?: true;
+  /** No device answers to the code that was typed. */
+  readonly unanswered?: boolean;
   /** Another device took the same code. */
   readonly conflict?: true;
 }

@@ -1,7 +1,7 @@
 // What the secret chats say of friends' identities and of the account's other devices.
 import { railTimeLabel } from '../../vocabulary/dates/timeLabels';
 import type { SecretContactView } from '../sync/syncState';
-import { platformWord, secretRefusalText } from './dialogs';
+import { platformWord, SECRET_NUMBER_PATH, secretRefusalText } from './dialogs';
 
 export interface SecretContactState extends Pick<SecretContactView, 'state' | 'reason'> {
   readonly verified?: boolean;
@@ -13,12 +13,17 @@ export interface SecretContactState extends Pick<SecretContactView, 'state' | 'r
   readonly forked?: boolean;
 }
 
+type ContactAction = 'verify' | 'unverify' | 'accept' | 'repin';
+
 export interface SecretContactText {
   readonly label: string;
   readonly detail: string;
   readonly tone?: 'warn' | 'error';
-  readonly action?: { readonly kind: 'verify' | 'unverify' | 'accept' | 'repin'; readonly label: string };
+  readonly actions?: readonly { readonly kind: ContactAction; readonly label: string }[];
 }
+
+const VERIFY = { kind: 'verify', label: 'Verify in person…' } as const;
+export const SECRET_COMPARE_NEW = 'Compare new number…';
 
 const plain = (detail: string): SecretContactText => ({ label: 'Safety number', detail });
 
@@ -42,7 +47,8 @@ export function secretContactText(contact: SecretContactState): SecretContactTex
         return {
           label: 'Safety number verified',
           detail: 'You compared safety numbers with them.',
-          action: { kind: 'unverify', label: 'Unverify' },
+          // A friend who has new keys needs this side's code or numbers once more.
+          actions: [VERIFY, { kind: 'unverify', label: 'Unverify' }],
         };
       }
       return {
@@ -50,7 +56,7 @@ export function secretContactText(contact: SecretContactState): SecretContactTex
         detail: vouched
           ? 'Their keys changed. Their previous keys vouched for the new ones. Compare safety numbers again to verify.'
           : 'Compare it with them in person, or on a call you trust.',
-        action: { kind: 'verify', label: 'Compare numbers…' },
+        actions: [VERIFY],
       };
     case 'changed':
       return {
@@ -60,7 +66,7 @@ export function secretContactText(contact: SecretContactState): SecretContactTex
             ? 'Their secret chats were started fresh, and their old identity did not vouch for it. Compare the new number before you trust it.'
             : 'They started their secret chats fresh from one of their devices. Compare the new number.',
         tone: 'warn',
-        action: { kind: 'accept', label: 'Compare new number…' },
+        actions: [{ kind: 'accept', label: SECRET_COMPARE_NEW }],
       };
     case 'tampered':
       return {
@@ -69,7 +75,7 @@ export function secretContactText(contact: SecretContactState): SecretContactTex
           ? 'The server showed two different versions of their identity. This can’t be trusted again from here.'
           : 'The server sent their identity in a way an honest server can’t. Compare numbers with them in person, then trust them again.',
         tone: 'error',
-        ...(!forked && { action: { kind: 'repin', label: 'Trust again…' } }),
+        ...(!forked && { actions: [{ kind: 'repin', label: 'Trust again…' }] }),
       };
     default:
       return undefined;
@@ -92,13 +98,13 @@ export function secretRepinText(outcome: string, name: string): string | undefin
   }
 }
 
-export const secretVerifyText = (name: string) => ({
-  show: `Together with ${name}: scan the code on THEIR device, or let them scan yours. Never scan your own computer’s code — it would match too.`,
-  open: 'Verify in person…',
-  title: `Verify ${name} in person`,
+/** `isNew`: the friend's keys are others now, and only what is scanned or compared here settles that. */
+export const secretVerifyText = (name: string, isNew = false) => ({
+  show: `Together with ${name}: scan the code on THEIR device${isNew ? '' : ', or let them scan yours'}. They find it at ${SECRET_NUMBER_PATH}. Never scan your own computer’s code — it would match too.`,
+  title: isNew ? `Check ${name}’s new number` : `Verify ${name} in person`,
   yourCode: 'Your code for them',
   scan: 'Scan their code',
-  scanHint: `${name}’s profile › Verify in person`,
+  scanHint: `On ${name}’s device: ${SECRET_NUMBER_PATH}`,
   scanWhy: 'Rozerivu uses the camera only to read the code on their screen.',
   compare: 'Compare numbers instead…',
   mismatch: `That code doesn’t match. Make sure it’s ${name}’s code, shown in Rozerivu on their own device, while you’re together. If it still doesn’t match, someone may be between you — don’t trust this chat.`,

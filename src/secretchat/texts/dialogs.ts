@@ -19,6 +19,12 @@ export const SECRET_SHOW_NUMBERS = 'Show numbers';
 export const platformWord = (platform: string): SecretDeviceWord =>
   platform === 'android' ? 'phone' : 'computer';
 
+/** The settings page of the secret chats. */
+export const SECRET_CHATS_PATH = 'You › Account & security › Secret chats';
+
+/** Where a friend's device shows what is compared with this one. */
+export const SECRET_NUMBER_PATH = 'your profile › Verify in person…';
+
 const groups = (numbers: readonly string[]): string => numbers.join('  ');
 const paragraphs = (...texts: readonly (string | false | undefined)[]): string =>
   texts.filter(Boolean).join('\n\n');
@@ -71,7 +77,7 @@ function restoreText(request: Request<'restore'>): SecretDialogText {
 }
 
 function safetyText(request: Request<'verify' | 'accept' | 'repin'>, name = ''): SecretDialogText {
-  const who = name || 'this contact';
+  const who = name || 'this friend';
   const numbers = groups(request.safety);
   if (request.kind === 'verify' && request.scanned) {
     return {
@@ -93,6 +99,7 @@ function safetyText(request: Request<'verify' | 'accept' | 'repin'>, name = ''):
     detail: paragraphs(
       'Only continue if you compared this safety number with them in person (or on a call you trust), and every group matches:',
       numbers,
+      `They find theirs in Rozerivu on their device: ${SECRET_NUMBER_PATH} › Compare numbers instead….`,
       request.kind === 'accept' &&
         request.linked === false &&
         'Their old identity did not vouch for this change.',
@@ -271,6 +278,9 @@ export const secretHostErrorText = (message: string): string =>
   HOST_ERRORS.find(([pattern]) => pattern.test(message))?.[1] ??
   'Secret chats can’t open their keys on this device right now.';
 
+/** Because a device was lost, or to start fresh: the old keys vouched for the new ones either way. */
+export const SECRET_KEYS_CHANGED = 'The keys of your secret chats were changed on one of your devices.';
+
 /** Nothing for news of this device's own, which the settings word themselves. */
 export function secretNoticeText(
   notice: SecretNotice['notice'],
@@ -291,9 +301,7 @@ export function secretNoticeText(
         ? 'This device was removed from your secret chats.'
         : 'A device was removed from your secret chats.';
     case 'reset-landed':
-      return how === 'linked'
-        ? 'Your secret chats were started fresh from one of your devices.'
-        : 'Your secret chats were started fresh.';
+      return how === 'linked' ? SECRET_KEYS_CHANGED : 'Your secret chats were started fresh.';
     case 'seal-requested':
       return here
         ? 'Asked your other devices for your new keys.'

@@ -1,5 +1,6 @@
 // The texts of keeping the secret chats: recovery key, further phones, lost devices, and what to look into.
 import type { SecretAlertKind, SecretNudge } from '../vault/types';
+import { SECRET_CHATS_PATH } from './dialogs';
 
 export interface SecretAlertText {
   readonly text: string;
@@ -123,9 +124,9 @@ export const secretHistoryText = {
   },
   scanPair: {
     label: 'Scan to pair',
-    hint: 'Already have secret chats on another device? On it, choose “Add your phone” (Settings › Secret chats) and scan the code it shows.',
+    hint: `Already have secret chats on another device? On it, choose “Add another phone” (${SECRET_CHATS_PATH}) and scan the code it shows.`,
     title: 'Scan the pair code',
-    scanHint: 'Settings › Secret chats › Add your phone',
+    scanHint: `${SECRET_CHATS_PATH} › Add another phone`,
     why: 'Rozerivu uses the camera only to read the pair code on your other device.',
     back: 'Back',
     started: 'Paired — finish on your other device.',

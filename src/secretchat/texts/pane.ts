@@ -1,5 +1,6 @@
 // The texts of the settings page of the secret chats.
 import type { RosterEvent } from '../../e2e/roster/rosterTypes';
+import { SECRET_CHATS_PATH, SECRET_KEYS_CHANGED } from './dialogs';
 import { secretResetWhen } from './resets';
 
 const SELF_EVENTS = new Map<string, string>(
@@ -49,7 +50,10 @@ export const secretPaneText = {
     vetoed: 'Cancelled. Change your password if you didn’t ask for it.',
     vetoFailed: 'Couldn’t stop it from here. Try again, or stop it from another of your devices.',
   },
-  selfEvent: (kind: RosterEvent['kind']) => SELF_EVENTS.get(kind) ?? 'Your secret-chats devices changed.',
+  selfEvent: (event: RosterEvent) =>
+    event.kind === 'reset' && event.linked
+      ? SECRET_KEYS_CHANGED
+      : (SELF_EVENTS.get(event.kind) ?? 'Your secret-chats devices changed.'),
   devices: {
     askTitle: (label: string) => `Remove ${label}?`,
     title: 'Devices that can read secret chats',
@@ -76,6 +80,7 @@ export const secretPaneText = {
     type: 'Type its code',
     approve: 'Approve',
     placeholder: 'XXXX-XXXX-XXXX-XXXX',
+    noCode: 'That isn’t an approval code. Compare it with the one on the new device’s screen.',
     scanTitle: 'Scan the new device’s code',
     scanHint: 'New device → Secret chats → Show a code',
     scanWhy: 'Rozerivu uses the camera only to read the approval code on your other device.',
@@ -93,7 +98,7 @@ export const secretPaneText = {
       }
       return takesEffectAtOnce
         ? 'Use this if a device was lost or stolen. Every other device must be approved again, and your contacts see that your safety number changed.'
-        : 'Use this only if you have no device left that can read your secret chats. It waits 3 days, and any device that still has them can stop it.';
+        : 'Use this only if you have no device left that can read your secret chats. It waits 3 days, so that any device that still has them can stop it.';
     },
     title: 'Start fresh',
     cancelIt: 'Stop this reset',
@@ -115,7 +120,7 @@ export const secretPaneText = {
     done: 'Done',
     starting: 'Reading the code…',
     notNow: 'Not now',
-    laterHint: 'You can scan it later too: You › Secret chats › Approve a new device.',
+    laterHint: `You can scan it later too: ${SECRET_CHATS_PATH} › Approve a new device.`,
   },
   recent: {
     title: 'Recent',

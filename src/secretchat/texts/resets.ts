@@ -1,11 +1,15 @@
 // What is said of a request to start somebody's secret chats fresh, also to people who are not signed in.
+import { DAY_MS } from '../../vocabulary/dates/calendar';
 import { relativeRemaining } from '../../vocabulary/dates/timeLabels';
 
 export const SECRET_RESET_UNCHECKED =
   'Couldn’t check whether someone asked to start your secret chats fresh. Trying again later.';
 
-export const secretResetWhen = (landsAt: number, now = Date.now()): string =>
-  relativeRemaining('Takes effect', landsAt, now, true);
+/** To the nearest day, so that the three days that were spoken of a moment ago are three. */
+export function secretResetWhen(landsAt: number, now = Date.now()): string {
+  const isDaysAway = landsAt - now >= 2 * DAY_MS;
+  return relativeRemaining('Takes effect', landsAt + (isDaysAway ? DAY_MS / 2 : 0), now, true);
+}
 
 export const secretPendingResetBanner = (landsAt: number, now = Date.now()) => ({
   message: `Someone asked to start your secret chats fresh. ${secretResetWhen(landsAt, now)}. If that wasn’t you, stop it, then change your password.`,

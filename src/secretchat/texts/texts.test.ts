@@ -26,7 +26,7 @@ test('a question names the device that it is about, and shows numbers where they
   );
   const accept = { kind: 'accept', contactId: 'ben', safety: ['1'] } as const;
   expect(secretConfirmText({ ...accept, linked: false })).toMatchObject({
-    message: 'Accept this contact’s new safety number?',
+    message: 'Accept this friend’s new safety number?',
     detail: expect.stringContaining('did not vouch'),
   });
 });
@@ -67,7 +67,7 @@ test('a countdown counts whole hours, and days from the second on', () => {
   expect(secretPendingResetBanner(now + 47 * HOUR, now).message).toContain('Takes effect in 47 hours.');
   expect(secretPendingResetBanner(now - 1, now).message).toContain('Takes effect now.');
   const { result, reset } = secretPaneText;
-  expect(result.startFresh(now + 72.5 * HOUR)).toBe(
+  expect(result.startFresh(now + 72 * HOUR - 1000)).toBe(
     'Requested. Takes effect in 3 days unless one of your devices stops it.',
   );
   expect(result.startFresh()).toMatch(/^Started fresh/);

@@ -1,7 +1,7 @@
 // The texts of a secret thread.
 import type { RowWarning, SecretRowView } from '../messages/messageState';
 import type { SecretSendBlock } from '../messages/sealing';
-import type { SecretDeviceWord } from './dialogs';
+import { SECRET_CHATS_PATH, type SecretDeviceWord } from './dialogs';
 
 const LIMITS_TAIL =
   'Rozerivu still sees who you talk to and when, how long messages are, reactions, and when you read or type.';
@@ -28,12 +28,10 @@ const rows = new Map<string, string>(
   }),
 );
 
-const path = 'You › Account & security › Secret chats';
-
 const blocks = (name: string) =>
   new Map<string, string>(
     Object.entries({
-      'not-certified': `Set up secret chats on this phone first (${path}).`,
+      'not-certified': `Set up secret chats on this phone first (${SECRET_CHATS_PATH}).`,
       'not-enabled': 'Secret chats aren’t available right now.',
       'not-claimed': 'Connecting…',
       'no-peer-identity': `${name} hasn’t set up secret chats yet — they need the current app on a device that can keep keys.`,
@@ -67,7 +65,7 @@ export const secretThreadText = {
       'Secret chats are end-to-end encrypted: only your devices and theirs can read them. Rozerivu’s server stores and delivers them but can’t read the text.',
       'It can still see who you talk to and when, how long messages are, reactions, and when you read or type.',
       'If someone tried to add a device to either account, your app would warn you. Compare safety numbers in person or on a call to be sure nobody was in the middle from the start, and again if one ever changes.',
-      'A new device starts without your old secret messages. Anyone who can use one of your unlocked devices can read the secret chats on it. Pictures and files can’t be sent here yet. Calls started here are ordinary calls. Bots can’t join a secret chat.',
+      'A device that you approve can read your earlier secret messages, too. Anyone who can use one of your unlocked devices can read the secret chats on it. Pictures and files can’t be sent here yet. Calls started here are ordinary calls. Bots can’t join a secret chat.',
       'If either of you reports the chat, the messages the reporter chooses to include are shown to the admin.',
       'The app itself comes from Rozerivu’s server, so it can only be as trustworthy as that server.',
     ],
@@ -84,6 +82,7 @@ export const secretThreadText = {
     setUpTitle: 'Set up secret chats on this phone',
     approveTitle: 'Approve this phone first',
     displacedTitle: 'This phone set its key aside',
+    noDeviceLeft: 'No device left that can read your secret chats?',
   },
   /** Why nothing can be sent now. */
   block: (reason: SecretSendBlock, name: string): string | undefined => blocks(name).get(reason),

@@ -96,13 +96,13 @@ export async function safetyFor(
   return parties && safetyNumber(...parties);
 }
 
-/** Null for a pin that a scan can't settle. */
+/** Null for a pin that a scan can't settle. It does settle a friend's new identity, as a comparison does. */
 async function scanParties(
   core: VaultCore,
   record: SecretVaultRecord | null,
   pin: RosterPin | null,
 ): Promise<Parties | null> {
-  return record && pin && !pin.tampered && !pin.pendingChange ? partiesOf(core, record, pin) : null;
+  return record && pin && !pin.tampered ? partiesOf(core, record, pin) : null;
 }
 
 export async function safetyQr(core: VaultCore, userId: string, contactId: string): Promise<string | null> {

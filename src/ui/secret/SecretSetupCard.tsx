@@ -11,6 +11,7 @@ import { colors, iconSize, space, typeScale } from '../theme';
 import { RunCard } from './linking/RunCard';
 import { type DeviceSetupStep, joiningRun, secretDeviceStep } from './linking/runText';
 import { useRunOnScreen } from './linking/useRunOnScreen';
+import { NoDeviceLeft } from './NoDeviceLeft';
 import { approveHint, leftText, refusalText } from './outcomes';
 import type { SecretIdentity } from './types';
 import { useSecretAct } from './useSecretAct';
@@ -76,6 +77,7 @@ function Card({ identity, step }: { readonly identity: SecretIdentity; readonly 
           }
         />
       )}
+      {step === 'approve' && !displaced && <NoDeviceLeft secret={identity} busy={held} act={act} />}
       {displaced && !waits && (
         <ActionButton
           tone="danger"

@@ -6,15 +6,21 @@ import { Text } from '../Text';
 import { colors, space, typeScale } from '../theme';
 import { SecretNudges } from './linking/SecretNudges';
 import { SecretRunSheet } from './linking/SecretRunSheet';
+import type { FriendNames } from './secretConfirm';
 import { signingOut } from './signOutQuestion';
 import type { SecretIdentity } from './types';
 import { useSecretShell } from './useSecretShell';
 
 const TEXT = 'Signing out…';
 
+interface SecretShellProps {
+  readonly secret: SecretIdentity;
+  readonly nameOf: FriendNames;
+}
+
 /** What the secret chats put over the signed-in app. */
-export function SecretShell({ secret }: { readonly secret: SecretIdentity }) {
-  useSecretShell(secret);
+export function SecretShell({ secret, nameOf }: SecretShellProps) {
+  useSecretShell(secret, nameOf);
   const leaving = useStore(signingOut);
   return (
     <>

@@ -1,4 +1,5 @@
 // What the person is told of their own steps, where a card and the settings say the same.
+import type { StartFreshResult } from '../../secretchat/sync/ownDevices';
 import type { SecretSyncState } from '../../secretchat/sync/syncState';
 import { secretRefusalText } from '../../secretchat/texts/dialogs';
 import { secretPaneText } from '../../secretchat/texts/pane';
@@ -13,6 +14,13 @@ export function leftText(outcome: string): string {
   if (outcome === 'declined') return secretRefusalText(outcome);
   return outcome === 'ok' ? result.left : result.leftUnpublished;
 }
+
+export const freshText = (outcome: StartFreshResult): string =>
+  outcome.ok ? result.startFresh(outcome.landsAt) : secretRefusalText(outcome.refused);
+
+/** Whoever holds the account's present keys needs to wait for nobody's objection. */
+export const startsFreshAtOnce = ({ vault, claimed }: SecretSyncState): boolean =>
+  vault?.kind === 'certified' || (vault?.kind === 'device' && vault.red === true && claimed);
 
 /** Why this phone has to be approved. */
 export function approveHint({ vault }: SecretSyncState, canStartFresh: boolean): string {

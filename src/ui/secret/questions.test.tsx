@@ -2,6 +2,7 @@ import { expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
 import { NO_MESSAGES } from '../../secretchat/messages/messageState';
+import type { SecretConfirm } from '../../secretchat/vault/types';
 import { callInFront } from '../../state/stores/callInFront';
 import { ActionButton } from '../controls/ActionButton';
 import { APPROVABLE, CERTIFIED, createSecretIdentity, HAS_IDENTITY, Shown } from './doubles/identity';
@@ -18,7 +19,9 @@ const button = (name: string) => page.getByRole('button', { name });
 
 test('a restore asks about the other devices, and goes with the shell unanswered', async () => {
   const secrets = createSecretIdentity({ vault: CERTIFIED });
-  const screen = await render(<Shown of={secrets}>{(secret) => <SecretShell secret={secret} />}</Shown>);
+  const screen = await render(
+    <Shown of={secrets}>{(secret) => <SecretShell secret={secret} nameOf={() => 'Ben'} />}</Shown>,
+  );
   const request = {
     kind: 'restore',
     label: 'Phone',
@@ -41,6 +44,18 @@ test('a restore asks about the other devices, and goes with the shell unanswered
   await expect.element(button('Remove')).not.toBeInTheDocument();
 });
 
+test('who is asked to compare numbers reads whose they are, and where the friend finds them', async () => {
+  const secrets = createSecretIdentity({ vault: CERTIFIED });
+  const nameOf = (id: string) => (id === 'ben' ? 'Ben' : undefined);
+  await render(<Shown of={secrets}>{(secret) => <SecretShell secret={secret} nameOf={nameOf} />}</Shown>);
+  const [[, confirm]] = secrets.told('setConfirm') as [[string, SecretConfirm]];
+  const answer = confirm({ kind: 'accept', contactId: 'ben', safety: ['12345'] });
+  await expect.element(page.getByText('Accept Ben’s new safety number?')).toBeVisible();
+  await expect.element(page.getByText(/your profile › Verify in person… › Compare numbers/)).toBeVisible();
+  await button('Cancel').click();
+  expect(await answer).toBe(false);
+});
+
 test('a reset that somebody asked for can be stopped, and is asked about once', async () => {
   const pendingReset = { resetId: 'r', landsAt: Date.now() + 3 * 86_400_000, mine: false };
   const { resetId, landsAt } = pendingReset;
@@ -50,7 +65,9 @@ test('a reset that somebody asked for can be stopped, and is asked about once', 
     { veto: true },
   );
   const { asked, set } = secrets;
-  await render(<Shown of={secrets}>{(secret) => <SecretShell secret={secret} />}</Shown>);
+  await render(
+    <Shown of={secrets}>{(secret) => <SecretShell secret={secret} nameOf={() => 'Ben'} />}</Shown>,
+  );
   // It may have been the person, on this very phone.
   expect(page.getByRole('dialog').elements()).toEqual([]);
   set({ status: { ...HAS_IDENTITY, pendingReset } });
@@ -85,7 +102,7 @@ test('signing out keeps the keys or takes them along, and shows that it goes on'
     <Shown of={secrets}>
       {(secret) => (
         <>
-          <SecretShell secret={secret} />
+          <SecretShell secret={secret} nameOf={() => 'Ben'} />
           <ActionButton
             label="Leave"
             onPress={() => void signOutWithSecrets(secret, chatsWith('ann'), onLogout)}
@@ -146,7 +163,7 @@ test.each([
 
 test('what became of a recovery key is told over the app, until it was read', async () => {
   const secrets = createSecretIdentity({ vault: CERTIFIED, recoveryFate: 'not-saved' });
-  const ui = <Shown of={secrets}>{(secret) => <SecretShell secret={secret} />}</Shown>;
+  const ui = <Shown of={secrets}>{(secret) => <SecretShell secret={secret} nameOf={() => 'Ben'} />}</Shown>;
   const screen = await render(ui);
   await expect.element(page.getByText(/^That key was not saved/)).toBeVisible();
   await userEvent.keyboard('{Escape}');

@@ -39,11 +39,16 @@ async function askRemoveOthers(oldClaims: readonly string[]): Promise<SecretConf
   ]);
 }
 
+export type FriendNames = (userId: string) => string | undefined;
+
 /** Puts the vault's questions to the person. What nobody has answered is a no. */
-export async function confirmSecret(request: SecretConfirmRequest): Promise<SecretConfirmAnswer> {
+export async function confirmSecret(
+  request: SecretConfirmRequest,
+  nameOf: FriendNames = () => undefined,
+): Promise<SecretConfirmAnswer> {
   const onSurface = request.kind === 'approve' ? askOnApprovalSurface(request) : null;
   if (onSurface) return onSurface;
-  const text = secretConfirmText(request);
+  const text = secretConfirmText(request, 'contactId' in request ? nameOf(request.contactId) : undefined);
   if (!text || !(await askText(text, GRAVE.has(request.kind)))) return false;
   // From here on the vault knows what becomes of the key.
   if (request.kind === 'recovery-save') forgetShownKey();

@@ -5,11 +5,12 @@ import { secretNoticeText, secretNotRemovedText } from '../../secretchat/texts/d
 import { secretHistoryText } from '../../secretchat/texts/history';
 import { secretPaneText } from '../../secretchat/texts/pane';
 import { secretPendingResetBanner } from '../../secretchat/texts/resets';
+import { useLatest } from '../../state/hooks/useLatest';
 import { useStore } from '../../state/hooks/useStore';
 import { callInFront } from '../../state/stores/callInFront';
 import { showAlert } from '../overlays/alert';
 import { ask, takeBackQuestions } from './questions';
-import { confirmSecret } from './secretConfirm';
+import { confirmSecret, type FriendNames } from './secretConfirm';
 import type { SecretIdentity } from './types';
 
 const { recovery } = secretHistoryText;
@@ -76,17 +77,18 @@ function useLateNews({ state, controller }: SecretIdentity, isBeneathCall: boole
 }
 
 /** What the signed-in app does for the secret chats, whatever screen is open. */
-export function useSecretShell(secret: SecretIdentity): void {
+export function useSecretShell(secret: SecretIdentity, nameOf: FriendNames): void {
   const { state, controller } = secret;
   const { vault, enabled, notices, status } = state;
 
+  const latestNames = useLatest(nameOf);
   useEffect(() => {
-    controller.setConfirm(confirmSecret);
+    controller.setConfirm((request) => confirmSecret(request, latestNames.current));
     return () => {
       controller.setConfirm(null);
       takeBackQuestions();
     };
-  }, [controller]);
+  }, [controller, latestNames]);
 
   const kind = vault?.kind;
   useEffect(() => {

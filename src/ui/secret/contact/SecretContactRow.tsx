@@ -5,7 +5,6 @@ import {
   type SecretContactText,
   secretContactText,
   secretRepinText,
-  secretVerifyText,
 } from '../../../secretchat/texts/contacts';
 import { ActionButton } from '../../controls/ActionButton';
 import { createStyles } from '../../createStyles';
@@ -20,7 +19,7 @@ import { SecretVerifySheet } from './SecretVerifySheet';
 const UNKNOWN: SecretContactView = { state: 'loading', pin: null };
 const TONES = { error: colors.danger, warn: colors.warning } as const;
 
-type ActionKind = NonNullable<SecretContactText['action']>['kind'];
+type ActionKind = NonNullable<SecretContactText['actions']>[number]['kind'];
 
 const textOf = ({ state, reason, pin }: SecretContactView) =>
   secretContactText({
@@ -46,14 +45,15 @@ export function SecretContactRow({ userId, name, secret }: SecretContactRowProps
     if (isActive) void controller.contacts.fetch(userId);
   }, [isActive, userId, controller]);
   const [busy, setBusy] = useState(false);
-  const [verifying, setVerifying] = useState(false);
+  /** Undefined while nothing is being compared. */
+  const [verifying, setVerifying] = useState<{ readonly isNew: boolean }>();
   const text = isActive ? textOf(state.contacts.get(userId) ?? UNKNOWN) : undefined;
   if (!text) return null;
 
   const does: Readonly<Record<ActionKind, () => Promise<void> | void>> = {
-    verify: () => setVerifying(true),
+    verify: () => setVerifying({ isNew: false }),
     unverify: () => controller.contacts.setVerified(userId, false),
-    accept: () => controller.contacts.acceptChange(userId),
+    accept: () => setVerifying({ isNew: true }),
     repin: async () => {
       const refusal = secretRepinText(await controller.contacts.reverify(userId), name);
       if (refusal) showAlert(refusal);
@@ -69,31 +69,32 @@ export function SecretContactRow({ userId, name, secret }: SecretContactRowProps
     setBusy(false);
   }
 
-  const { label, detail, tone, action } = text;
+  const { label, detail, tone, actions = [] } = text;
   return (
     <View style={styles.row}>
       <Icon name="lock" size={iconSize.sm} color={tone ? TONES[tone] : colors.textFaint} />
       <View style={styles.texts}>
         <Text style={styles.label}>{label}</Text>
         <Text style={styles.detail}>{detail}</Text>
-        {action && (
-          <View style={styles.action}>
+        <View style={styles.actions}>
+          {actions.map((action) => (
             <ActionButton
+              key={action.kind}
               tone="plain"
-              label={action.kind === 'verify' ? secretVerifyText(name).open : action.label}
+              label={action.label}
               busy={busy}
               onPress={() => void act(action.kind)}
             />
-          </View>
-        )}
+          ))}
+        </View>
       </View>
       {verifying && (
         <SecretVerifySheet
+          {...verifying}
+          userId={userId}
           name={name}
-          loadQr={() => controller.contacts.safetyQr(userId)}
-          onScanned={(scanned) => controller.contacts.verifyByScan(userId, scanned)}
-          onCompare={() => void controller.contacts.setVerified(userId, true)}
-          onClose={() => setVerifying(false)}
+          contacts={controller.contacts}
+          onClose={() => setVerifying(undefined)}
         />
       )}
     </View>
@@ -105,5 +106,5 @@ const styles = createStyles({
   texts: { flex: 1, minWidth: 0, gap: 2 },
   label: { color: colors.text, fontSize: typeScale.body, fontWeight: '600' },
   detail: { color: colors.textFaint, fontSize: typeScale.meta, lineHeight: 17 },
-  action: { alignItems: 'flex-start', paddingTop: space.sm },
+  actions: { flexDirection: 'row', flexWrap: 'wrap', gap: space.sm, paddingTop: space.sm },
 });

@@ -9,22 +9,23 @@ import { ScannerWindow } from '../../people/ScannerWindow';
 import { Text } from '../../Text';
 import { colors, space, typeScale } from '../../theme';
 import { SecretCodeQr } from '../linking/SecretCodeQr';
+import type { SecretIdentity } from '../types';
 
 const QR_SIZE = 196;
 
 interface SecretVerifySheetProps {
+  readonly userId: string;
   readonly name: string;
-  /** This device's code for the friend; null when there is nothing to compare. */
-  readonly loadQr: () => Promise<string | null>;
-  readonly onScanned: (text: string) => Promise<'verified' | 'mismatch' | 'declined'>;
-  readonly onCompare: () => void;
+  readonly contacts: SecretIdentity['controller']['contacts'];
+  /** The friend's keys are others than before. */
+  readonly isNew?: boolean;
   readonly onClose: () => void;
 }
 
-/** Two people who are together scan each other's codes. */
-export function SecretVerifySheet({ name, loadQr, onScanned, onCompare, onClose }: SecretVerifySheetProps) {
-  const text = secretVerifyText(name);
-  const qr = useCodeOnce(loadQr);
+/** Two people who are together scan each other's codes, or compare numbers. */
+export function SecretVerifySheet({ userId, name, contacts, isNew, onClose }: SecretVerifySheetProps) {
+  const text = secretVerifyText(name, isNew);
+  const qr = useCodeOnce(() => contacts.safetyQr(userId));
   const [scanning, setScanning] = useState(false);
   const [checking, setChecking] = useState(false);
   const [result, setResult] = useState<'verified' | 'mismatch' | null>(null);
@@ -32,7 +33,7 @@ export function SecretVerifySheet({ name, loadQr, onScanned, onCompare, onClose 
   async function scanned(code: string): Promise<void> {
     setScanning(false);
     setChecking(true);
-    const verdict = await onScanned(code).catch(() => 'mismatch' as const);
+    const verdict = await contacts.verifyByScan(userId, code).catch(() => 'mismatch' as const);
     if (verdict !== 'declined') setResult(verdict);
     setChecking(false);
   }
@@ -54,7 +55,7 @@ export function SecretVerifySheet({ name, loadQr, onScanned, onCompare, onClose 
           onPress={() => {
             // The numbers come in a question that must not lie under this sheet.
             onClose();
-            onCompare();
+            void (isNew ? contacts.acceptChange(userId) : contacts.setVerified(userId, true));
           }}
         />
       </View>

@@ -43,10 +43,11 @@ const UNTOLD: readonly Step[] = ['identity.requestStatus', 'setConfirm'];
 export function createSecretIdentity(initial: Partial<SecretSyncState>, answers: Answers = {}) {
   const store = createStore<SecretSyncState>({ ...NO_SECRETS, enabled: true, v2Switch: true, ...initial });
   const asked: unknown[][] = [];
+  const untold: unknown[][] = [];
   const ask =
     (name: Step) =>
     (...args: unknown[]) => {
-      if (!UNTOLD.includes(name)) asked.push([name, ...args]);
+      (UNTOLD.includes(name) ? untold : asked).push([name, ...args]);
       const answer = answers[name];
       return typeof answer === 'function' ? answer(...args) : Promise.resolve(answer);
     };
@@ -58,6 +59,8 @@ export function createSecretIdentity(initial: Partial<SecretSyncState>, answers:
   });
   return {
     asked,
+    /** What the screens did by themselves. */
+    told: (name: Step) => untold.filter(([step]) => step === name),
     store,
     controller,
     set: (changes: Partial<SecretSyncState>) => store.set({ ...store.get(), ...changes }),

@@ -85,6 +85,7 @@ test('a run that stopped says why, and offers another scan only before the keys 
   const failed = (reason?: string): SecretRun => ({ role: 'approver', phase: 'failed', reason });
   const cases = [
     [failed('timed-out'), 'It took longer than a minute, so it stopped. Start again.', true],
+    [{ ...failed('timed-out'), unanswered: true } as SecretRun, expect.stringContaining('Check it on'), true],
     [failed(), 'It didn’t finish. Start again.', true],
     [{ role: 'approver', phase: 'failed', pair: true }, 'It didn’t finish. Start again.', false],
     [failed('unlisted:stale'), expect.stringContaining('couldn’t be added to your devices'), false],

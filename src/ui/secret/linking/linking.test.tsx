@@ -93,6 +93,26 @@ test('nothing of the devices lies over a call, and it comes back after it', asyn
   await expect.element(button('Scan its code')).toBeVisible();
 });
 
+test('who has lost every other device is led on to the recovery key and to a fresh start', async () => {
+  const landsAt = Date.now() + 3 * 86_400_000;
+  const { asked, set, ...secrets } = createSecretIdentity(
+    { vault: APPROVABLE, status: HAS_IDENTITY },
+    { restore: { kind: 'ok', stale: false }, 'ownDevices.startFresh': { ok: true, landsAt } },
+  );
+  await render(<Shown of={secrets}>{(secret) => <SecretSetupCard identity={secret} />}</Shown>);
+  await expect.element(page.getByText(/It waits 3 days, so that any device/)).toBeVisible();
+  await button('Restore with recovery key').click();
+  await page.getByLabelText('Recovery key', { exact: true }).fill('ABCD');
+  await page.getByRole('button', { name: 'Restore', exact: true }).click();
+  await expect.element(page.getByText('Your secret chats are restored.')).toBeVisible();
+  await button('Start fresh…').click();
+  await expect.element(page.getByText(/^Requested\. Takes effect in 3 days/)).toBeVisible();
+  expect(asked).toEqual([['restore', { code: 'ABCD' }], ['ownDevices.startFresh']]);
+  set({ status: { ...HAS_IDENTITY, pendingReset: { resetId: 'r', landsAt, mine: true } } });
+  await expect.element(page.getByText(/^Your request to start fresh\. Takes effect in 3 days/)).toBeVisible();
+  await expect.element(button('Start fresh…')).not.toBeInTheDocument();
+});
+
 const showing: NewcomerRun = { role: 'newcomer', phase: 'showing', code: 'ABCD-EFGH', qr: 'x' };
 test.each([
   ['a code that nobody looks at any more', showing, ['cancelRun']],

@@ -7,6 +7,7 @@ import {
   type SecretRun,
   type SecretSyncState,
 } from '../../../secretchat/sync/syncState';
+import { SECRET_CHATS_PATH } from '../../../secretchat/texts/dialogs';
 import type { ListedSecretDevice } from '../../../secretchat/vault/types';
 
 interface Words {
@@ -34,11 +35,18 @@ const KEYS_WENT_OUT =
 
 export const isUnlisted = ({ reason = '' }: SecretRun): boolean => reason.startsWith('unlisted:');
 
+function failureOf(run: SecretRun): string {
+  if (isUnlisted(run)) return KEYS_WENT_OUT;
+  const { reason = '' } = run;
+  if (reason === 'timed-out' && run.role === 'approver' && run.unanswered) {
+    return 'No device answered to that code. Check it on the new device’s screen, and start again.';
+  }
+  return FAILURES.get(reason) ?? 'It didn’t finish. Start again.';
+}
+
 const failed = (run: SecretRun): Words => ({
   title: 'Approval stopped',
-  detail: isUnlisted(run)
-    ? KEYS_WENT_OUT
-    : (FAILURES.get(run.reason ?? '') ?? 'It didn’t finish. Start again.'),
+  detail: failureOf(run),
   tone: 'error',
 });
 
@@ -62,7 +70,15 @@ const REFUSALS = new Map([
   ],
 ]);
 
-function waiting({ pair, redeemed }: ApproverRun): Words {
+function waiting({ pair, redeemed, unanswered }: ApproverRun): Words {
+  if (unanswered) {
+    return {
+      title: 'No device answers to this code',
+      detail:
+        'Compare it with the code on the new device’s screen now. If it differs, cancel and type it again.',
+      tone: 'warn',
+    };
+  }
   if (!pair) {
     return {
       title: 'Waiting for the new device…',
@@ -73,8 +89,7 @@ function waiting({ pair, redeemed }: ApproverRun): Words {
     ? { title: 'Your phone answered — finishing…' }
     : {
         title: 'Waiting for your other phone…',
-        detail:
-          'On it, signed in to Rozerivu, go to You › Secret chats › Scan to pair and scan this code. It works for a minute.',
+        detail: `On it, signed in to Rozerivu, go to ${SECRET_CHATS_PATH} › Scan to pair and scan this code. It works for a minute.`,
       };
 }
 

@@ -87,16 +87,19 @@ function Recent({ state: { notices, vault } }: { readonly state: SecretSyncState
   const removals = new Set(
     notices.map(({ notice }) => notice.kind === 'device-removed' && 'sdId' in notice && notice.sdId),
   );
-  // The list of devices shows a removal, of which the server tells in the same words.
+  const knowsReset = notices.some(({ notice }) => 'event' in notice && notice.event.kind === 'reset');
+  // The list of devices shows removals and new keys, of which the server tells in the same words.
   const isToldTwice = ({ notice }: SecretNotice) =>
-    'event' in notice && notice.event.kind === 'removed' && removals.has(notice.event.device.sdId);
+    'event' in notice
+      ? notice.event.kind === 'removed' && removals.has(notice.event.device.sdId)
+      : notice.kind === 'reset-landed' && knowsReset;
   const recent = notices.filter((told) => !isToldTwice(told)).slice(0, SHOWN_NOTICES);
   return (
     <SettingsSection title={TEXT.recent.title}>
       {recent.map((told) => {
         const { notice, at } = told;
         const text =
-          'event' in notice ? TEXT.selfEvent(notice.event.kind) : secretNoticeText(notice, isThisDevice);
+          'event' in notice ? TEXT.selfEvent(notice.event) : secretNoticeText(notice, isThisDevice);
         return text && <SettingsNote key={`${at} ${text}`}>{text}</SettingsNote>;
       })}
     </SettingsSection>

@@ -1,9 +1,9 @@
 import { useState } from 'react';
-import { secretRefusalText } from '../../../secretchat/texts/dialogs';
 import { secretPaneText } from '../../../secretchat/texts/pane';
 import { SettingsAction } from '../../controls/settings/SettingsAction';
 import { SettingsNote } from '../../controls/settings/SettingsNote';
 import { SettingsSection } from '../../controls/settings/SettingsSection';
+import { freshText, startsFreshAtOnce } from '../outcomes';
 import type { SecretMessage } from '../useSecretAct';
 import type { SecretPart } from './parts';
 
@@ -15,12 +15,11 @@ interface StartFreshProps extends SecretPart {
 
 /** Gives the account a new identity, for whoever has lost the old one or no longer trusts it. */
 export function StartFresh({ secret: { state, controller }, busy, act, tell }: StartFreshProps) {
-  const { vault, status, claimed } = state;
+  const { vault, status } = state;
   const [stopping, setStopping] = useState(false);
   const pending = status?.pendingReset;
   const certified = vault?.kind === 'certified';
   const displaced = vault?.kind === 'device' && vault.displaced === true;
-  const atOnce = certified || (vault?.kind === 'device' && vault.red === true && claimed);
 
   const stop = async (resetId: string, landsAt: number) => {
     tell(null);
@@ -28,10 +27,6 @@ export function StartFresh({ secret: { state, controller }, busy, act, tell }: S
     const stopped = await controller.veto(resetId, landsAt).catch(() => false);
     setStopping(false);
     tell({ text: stopped ? result.vetoed : result.vetoFailed });
-  };
-  const startFresh = async () => {
-    const outcome = await controller.ownDevices.startFresh();
-    return outcome.ok ? result.startFresh(outcome.landsAt) : secretRefusalText(outcome.refused);
   };
 
   const isStopping = stopping || (pending !== undefined && controller.vetoes.isRunning(pending.resetId));
@@ -51,12 +46,14 @@ export function StartFresh({ secret: { state, controller }, busy, act, tell }: S
           onPress={() => void stop(pending.resetId, pending.landsAt)}
         />
       )}
-      <SettingsNote>{displaced ? TEXT.displacedHint : TEXT.hint(true, atOnce)}</SettingsNote>
+      <SettingsNote>
+        {displaced ? TEXT.displacedHint : TEXT.hint(true, startsFreshAtOnce(state))}
+      </SettingsNote>
       <SettingsAction
         tone="danger"
         label={TEXT.startAsk}
         disabled={busy || pending !== undefined || displaced}
-        onPress={() => void act(startFresh)}
+        onPress={() => void act(async () => freshText(await controller.ownDevices.startFresh()))}
       />
     </SettingsSection>
   );

@@ -1,6 +1,8 @@
 import { useState } from 'react';
-import { parseApprovalCode } from '../../../e2e/devices/approvalCode';
+import { View } from 'react-native';
+import { isNoApprovalCode, parseApprovalCode } from '../../../e2e/devices/approvalCode';
 import { secretPaneText } from '../../../secretchat/texts/pane';
+import { SettingsNote } from '../../controls/settings/SettingsNote';
 import { closeWithKeyboard } from '../../keyboard/closeWithKeyboard';
 import { useKeyboardHeight } from '../../keyboard/height';
 import { BottomSheet } from '../../overlays/BottomSheet';
@@ -43,6 +45,9 @@ export function TypeCodeSheet({ onClose, onApprove }: TypeCodeSheetProps) {
         placeholder={TEXT.placeholder}
         aria-label={TEXT.label}
       />
+      <View aria-live="polite">
+        {isNoApprovalCode(code) && <SettingsNote tone="error">{TEXT.noCode}</SettingsNote>}
+      </View>
     </BottomSheet>
   );
 }

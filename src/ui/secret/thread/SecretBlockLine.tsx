@@ -1,5 +1,6 @@
 import { View } from 'react-native';
 import type { SecretSendBlock } from '../../../secretchat/messages/sealing';
+import { SECRET_COMPARE_NEW } from '../../../secretchat/texts/contacts';
 import { secretThreadText } from '../../../secretchat/texts/thread';
 import { ActionButton } from '../../controls/ActionButton';
 import { createStyles } from '../../createStyles';
@@ -12,11 +13,11 @@ const TEXT = secretThreadText;
 interface SecretBlockLineProps {
   readonly block: SecretSendBlock;
   readonly name: string;
-  readonly onAcceptChange: () => void;
+  readonly onCompare: () => void;
 }
 
 /** Stands in place of the composer, and says why nothing can be written. */
-export function SecretBlockLine({ block, name, onAcceptChange }: SecretBlockLineProps) {
+export function SecretBlockLine({ block, name, onCompare }: SecretBlockLineProps) {
   const isAlarming = block === 'peer-tampered';
   return (
     <View style={styles.block}>
@@ -27,7 +28,7 @@ export function SecretBlockLine({ block, name, onAcceptChange }: SecretBlockLine
         </Text>
       </View>
       {block === 'peer-changed' && (
-        <ActionButton tone="plain" label="Compare new number…" onPress={onAcceptChange} />
+        <ActionButton tone="plain" label={SECRET_COMPARE_NEW} onPress={onCompare} />
       )}
     </View>
   );

@@ -18,6 +18,7 @@ import { PresenceSubtitle } from '../../messages/conversations/PresenceSubtitle'
 import { profileTargetOf } from '../../people/profile/profileCard';
 import { colors, iconSize, space } from '../../theme';
 import { ThreadScreen } from '../../thread/ThreadScreen';
+import { SecretVerifySheet } from '../contact/SecretVerifySheet';
 import { SecretLimitsSheet } from '../SecretLimitsSheet';
 import { SecretSetupCard } from '../SecretSetupCard';
 import { SecretBlockLine } from './SecretBlockLine';
@@ -62,7 +63,7 @@ function OpenSecretDm(props: SecretDmScreenProps) {
   const block = useStore({ get: () => messages.controller.sendBlock(userId), subscribe });
   const mute = useMuteControl({ gateway, convoId: userId, title: name });
   const waiting = useConnectionWait();
-  const [sheet, setSheet] = useState<'about' | 'info' | null>(null);
+  const [sheet, setSheet] = useState<'about' | 'info' | 'compare' | null>(null);
   const isBlocked = blocksComposer(block);
   useAwaitedIdentity(block === 'no-peer-identity', () => void identity.controller.contacts.fetch(userId));
   const openFriend = () => onOpenProfile(profileTargetOf(friend));
@@ -116,11 +117,7 @@ function OpenSecretDm(props: SecretDmScreenProps) {
           (block === 'not-certified' ? (
             <SecretSetupCard identity={identity} />
           ) : (
-            <SecretBlockLine
-              block={block!}
-              name={name}
-              onAcceptChange={() => void identity.controller.contacts.acceptChange(userId)}
-            />
+            <SecretBlockLine block={block!} name={name} onCompare={() => setSheet('compare')} />
           ))
         }
       />
@@ -131,6 +128,15 @@ function OpenSecretDm(props: SecretDmScreenProps) {
           controller={messages.controller}
           canPost={!isBlocked}
           onAbout={() => setSheet('about')}
+          onClose={() => setSheet(null)}
+        />
+      )}
+      {sheet === 'compare' && (
+        <SecretVerifySheet
+          isNew
+          userId={userId}
+          name={name}
+          contacts={identity.controller.contacts}
           onClose={() => setSheet(null)}
         />
       )}

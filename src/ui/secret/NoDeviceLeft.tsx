@@ -1,0 +1,52 @@
+import { secretHistoryText } from '../../secretchat/texts/history';
+import { secretPaneText } from '../../secretchat/texts/pane';
+import { secretThreadText } from '../../secretchat/texts/thread';
+import { ActionButton } from '../controls/ActionButton';
+import { createStyles } from '../createStyles';
+import { Text } from '../Text';
+import { colors, typeScale } from '../theme';
+import { freshText, startsFreshAtOnce } from './outcomes';
+import type { SecretPart } from './page/parts';
+import { useRestore } from './page/useRestore';
+
+const { reset } = secretPaneText;
+
+/** Leads on who has lost every device that could approve this one. */
+export function NoDeviceLeft(part: SecretPart) {
+  const { secret, busy, act } = part;
+  const { state, controller } = secret;
+  const restore = useRestore(part);
+  const pending = state.status?.pendingReset;
+  return (
+    <>
+      <Text style={styles.title}>{secretThreadText.setup.noDeviceLeft}</Text>
+      {state.v2Switch && (
+        <ActionButton
+          tone="plain"
+          label={secretHistoryText.restore.button}
+          disabled={busy}
+          onPress={restore.begin}
+        />
+      )}
+      {!pending && (
+        <ActionButton
+          tone="plain"
+          label={reset.startAsk}
+          disabled={busy}
+          onPress={() => void act(async () => freshText(await controller.ownDevices.startFresh()))}
+        />
+      )}
+      <Text style={styles.hint}>
+        {pending
+          ? `${reset.pendingLabel(pending.mine)}. ${reset.pendingHint(pending.mine, pending.landsAt)}`
+          : reset.hint(true, startsFreshAtOnce(state))}
+      </Text>
+      {restore.sheet}
+    </>
+  );
+}
+
+const styles = createStyles({
+  title: { color: colors.text, fontSize: typeScale.body, fontWeight: '600' },
+  hint: { color: colors.textDim, fontSize: typeScale.body, lineHeight: 18 },
+});
