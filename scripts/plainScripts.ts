@@ -19,9 +19,12 @@ const SIGNED_IN = [
 /** Must not slip into it by an import: a phone would compile and run it before the list of conversations stands there. */
 const NOT_SIGNED_IN = /\/src\/ui\/(thread|time|community\/home)\/|\/(micromark|lottie-web|highlight\.js)\//;
 
-/** The toolkit's index names all that it has, which looks as if the first screen needed these, too. */
-const TOOLKIT_OF_SIGNED_IN =
-  /react-native-web\/dist\/\w+\/(Image|ImageLoader|AssetRegistry|PixelRatio|useWindowDimensions)\//;
+/**
+ * It only looks as if the first screen needed these, too: the toolkit's index names all that it has, and what the start
+ * asks of the push service is nothing in a browser.
+ */
+const NAMED_AT_FIRST =
+  /react-native-web\/dist\/\w+\/(Image|ImageLoader|AssetRegistry|PixelRatio|useWindowDimensions)\/|\/src\/platform\/push\.ts/;
 
 /** What the person opens first, and which is made ready while they look at the first screen. */
 const OPENED = 'src/app/shell/views/opened.ts';
@@ -37,6 +40,26 @@ function runsWith(ids: readonly string[], { getModuleInfo }: Rollup.ManualChunkM
   const found = new Set(ids);
   for (const id of found) for (const next of getModuleInfo(id)?.importedIds ?? []) found.add(next);
   return found;
+}
+
+/** Scripts of which each needs the other first. None of them would run. */
+function findCircle(importsOf: ReadonlyMap<string, readonly string[]>): readonly string[] | null {
+  const sound = new Set<string>();
+  const follow = (name: string, way: readonly string[]): readonly string[] | null => {
+    if (way.includes(name)) return [...way.slice(way.indexOf(name)), name];
+    if (sound.has(name)) return null;
+    for (const next of importsOf.get(name) ?? []) {
+      const circle = follow(next, [...way, name]);
+      if (circle) return circle;
+    }
+    sound.add(name);
+    return null;
+  };
+  for (const name of importsOf.keys()) {
+    const circle = follow(name, []);
+    if (circle) return circle;
+  }
+  return null;
 }
 
 /** Builds the app as plain scripts, whose compiled code the browser keeps. See the loader for the reason. */
@@ -62,7 +85,7 @@ export const plainScripts = (): Plugin => {
   };
   const chunkOf: Rollup.GetManualChunk = (id, modules) => {
     pieces ??= findPieces(modules);
-    return pieces.get(id) ?? (TOOLKIT_OF_SIGNED_IN.test(id) ? 'signedIn' : undefined);
+    return pieces.get(id) ?? (NAMED_AT_FIRST.test(id) ? 'signedIn' : undefined);
   };
   return {
     name: 'plain-scripts',
@@ -87,6 +110,8 @@ export const plainScripts = (): Plugin => {
         ({ isEntry, moduleIds }) => isEntry || moduleIds.includes(inProject(OPENED)),
       );
       if (starts.length < 2) this.error(`No script of its own holds ${OPENED}`);
+      const circle = findCircle(new Map(chunks.map(({ fileName, imports }) => [fileName, imports])));
+      if (circle) this.error(`These scripts wait for one another: ${circle.join(' → ')}`);
       const names = new Set(starts.map(({ fileName }) => fileName));
       for (const name of names) {
         const chunk = bundle[name];
