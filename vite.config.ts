@@ -41,6 +41,7 @@ export default defineConfig({
       'jsqr',
       'lottie-web/build/player/lottie_light',
       'mediabunny',
+      'react-dom/client',
       'thumbhash',
       'uqr',
     ],

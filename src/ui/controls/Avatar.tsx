@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react';
-import { Image, View } from 'react-native';
+import { View } from 'react-native';
 import { avatarInitial } from '../../vocabulary/people/names';
 import type { PresenceStatus } from '../../vocabulary/people/people';
 import { allowedMediaUrl } from '../../vocabulary/server';
@@ -8,6 +8,8 @@ import { useServer } from '../serverContext';
 import { Text } from '../Text';
 import { colors, STATUS_COLOR } from '../theme';
 import { avatarLetterColor, resolveAvatarColor } from './avatarColors';
+
+import { CheckedPicture } from './CheckedPicture';
 
 export { resolveAvatarColor as accentColor } from './avatarColors';
 
@@ -44,10 +46,8 @@ function Picture({ url, size, borderRadius, onError }: AvatarImageProps) {
   }, [failed, askedAt, connections]);
   if (failed) return null;
   return (
-    <Image
-      source={{ uri: url }}
-      resizeMode="cover"
-      style={[styles.picture, { width: size, height: size, borderRadius }]}
+    <CheckedPicture
+      {...{ url, size, borderRadius }}
       onError={() => {
         setFailed(true);
         onError?.();
@@ -104,6 +104,5 @@ export function Avatar({ size = 40, accent, userId, name, avatarUrl, status, onI
 const styles = createStyles({
   circle: { alignItems: 'center', justifyContent: 'center', flexShrink: 0, overflow: 'hidden' },
   initial: { fontWeight: '700' },
-  picture: { position: 'absolute', top: 0, left: 0, backgroundColor: colors.bgInput },
   dot: { position: 'absolute', right: -1, bottom: -1, borderColor: colors.bg },
 });

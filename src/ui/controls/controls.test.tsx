@@ -1,3 +1,5 @@
+import { Activity } from 'react';
+import { createRoot } from 'react-dom/client';
 import { expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
@@ -121,9 +123,37 @@ test('a segment can be chosen again', async () => {
   expect(onChange.mock.calls).toEqual([['high'], ['low']]);
 });
 
+/** Leaves the browser time for other things before the screen around it is done. */
+function Slow() {
+  const start = performance.now();
+  while (performance.now() - start < 10);
+  return null;
+}
+
+test('a picture that failed while its tab was still being made out of sight gives way to the initial, too', async () => {
+  const tab = (mode: 'hidden' | 'visible') => (
+    <Activity mode={mode}>
+      <Avatar name="émile" avatarUrl="data:image/png;base64,broken" />
+      {['a', 'b', 'c', 'd', 'e', 'f', 'g', 'h'].map((key) => (
+        <Slow key={key} />
+      ))}
+    </Activity>
+  );
+  // By itself, with pauses, as in the app.
+  const container = document.body.appendChild(document.createElement('div'));
+  const root = createRoot(container);
+  root.render(tab('hidden'));
+  await expect.poll(() => container.querySelector('img')?.complete).toBe(true);
+  root.render(tab('visible'));
+  await expect.poll(() => container.querySelector('img')).toBeNull();
+  root.unmount();
+});
+
 test('a picture that fails gives way to the initial, and is tried again at the next connection or address', async () => {
   const failed = vi.fn();
-  const picture = `data:image/svg+xml;base64,${btoa('<svg xmlns="http://www.w3.org/2000/svg"/>')}`;
+  const drawn = (side: number) =>
+    `data:image/svg+xml;base64,${btoa(`<svg xmlns="http://www.w3.org/2000/svg" width="${side}" height="${side}"/>`)}`;
+  const picture = drawn(256);
   const connections = createStore(0);
   const server = { serverUrl: 'wss://own.example', connections, openInvite: () => false };
   const avatar = (avatarUrl: string) => (
@@ -141,7 +171,14 @@ test('a picture that fails gives way to the initial, and is tried again at the n
   expect(screen.container.querySelector('img')).toBeNull();
 
   await screen.rerender(avatar(picture));
-  expect(screen.container.querySelector('img')?.src).toBe(picture);
+  const shown = screen.container.querySelector('img')!;
+  expect(shown.src).toBe(picture);
+  await expect.element(shown).toBeVisible();
+  // It would take a gigabyte.
+  await screen.rerender(avatar(drawn(16_383)));
+  await expect.poll(() => failed.mock.calls.length).toBe(3);
+  expect(screen.container.querySelector('img')).toBeNull();
+
   await screen.rerender(avatar('https://elsewhere.example/face.png'));
   expect(screen.container.querySelector('img')).toBeNull();
 });

@@ -1,4 +1,5 @@
 import { type CSSProperties, useState } from 'react';
+import { onceLoaded } from '../../onceLoaded';
 import { colors } from '../../theme';
 
 interface PictureProps {
@@ -39,7 +40,7 @@ export function Picture({ url, fit, isTransparent = false, onError }: PicturePro
       alt=""
       decoding="async"
       draggable={false}
-      onLoad={isTransparent ? ({ currentTarget }) => void layGround(currentTarget) : undefined}
+      {...(isTransparent && onceLoaded(layGround))}
       onError={onError}
       style={{ ...BASE, objectFit: fit, background: ground }}
     />
