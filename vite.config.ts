@@ -2,6 +2,7 @@ import { availableParallelism } from 'node:os';
 import react from '@vitejs/plugin-react';
 import { playwright } from '@vitest/browser-playwright';
 import { defineConfig } from 'vitest/config';
+import { checkedSettings } from './scripts/checkedSettings';
 import { findChromium } from './scripts/chromium';
 import { contentPolicy } from './scripts/contentPolicy';
 import { offlineApp } from './scripts/offlineApp';
@@ -18,7 +19,7 @@ const retry = process.env.CI ? 2 : 0;
 const PATIENCE_MS = 15_000;
 
 export default defineConfig({
-  plugins: [react(), offlineApp(), plainScripts(), contentPolicy()],
+  plugins: [checkedSettings(), react(), offlineApp(), plainScripts(), contentPolicy()],
   resolve: { alias: { 'react-native': 'react-native-web' }, extensions },
   define: { 'process.env.NODE_ENV': JSON.stringify(process.env.NODE_ENV ?? 'production') },
   build: {

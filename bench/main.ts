@@ -37,8 +37,10 @@ if (unknown.length > 0) {
 }
 
 const figures: Figure[] = [];
-for (const [name, run] of Object.entries(benches)) {
-  if (named.length === 0 || named.includes(name)) figures.push(...(await run()));
+const chosen = Object.entries(benches).filter(([name]) => named.length === 0 || named.includes(name));
+for (const [at, [name, run]] of chosen.entries()) {
+  console.error(`${at + 1} of ${chosen.length}: ${name}`);
+  figures.push(...(await run()));
 }
 
 const isOver = ({ ratio, limit }: Figure) => ratio !== undefined && limit !== undefined && !(ratio <= limit);

@@ -1,10 +1,11 @@
 import { resolve } from 'node:path';
 import { parseArgs } from 'node:util';
 import { loadAsBuilt } from '../scripts/loadAsBuilt';
+import { wholeNumber } from '../scripts/wholeNumber';
 
 const { values } = parseArgs({ options: { seed: { type: 'string' }, rounds: { type: 'string' } } });
-const seed = Number(values.seed ?? Date.now() % 1_000_000);
-const rounds = Number(values.rounds ?? 100_000);
+const seed = wholeNumber('--seed', values.seed, Date.now() % 1_000_000);
+const rounds = wholeNumber('--rounds', values.rounds, 100_000);
 const { fuzzAll } = await loadAsBuilt<typeof import('./parts')>(resolve(import.meta.dirname, 'parts.ts'));
 
 console.log(`${rounds} rounds with seed ${seed}`);

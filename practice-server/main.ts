@@ -1,22 +1,34 @@
 import { resolve } from 'node:path';
+import { wholeNumber } from '../scripts/wholeNumber';
 import { seedPictures } from './media/seedPictures';
 import { seed } from './seed';
 import { startPracticeServer } from './server';
 import { createWorld } from './world';
 
-const port = Number(process.env.PORT ?? 8080);
+const port = wholeNumber('PORT', process.env.PORT, 8080);
 const world = createWorld();
 const accounts = seed(world);
+
+/** Why the port can't be had. */
+const REFUSALS: Readonly<Record<string, string>> = {
+  EADDRINUSE: `Something else uses port ${port}.`,
+  EACCES: `The system keeps port ${port} for itself.`,
+  ERR_SOCKET_BAD_PORT: `There is no port ${port}.`,
+};
+
 const server = await startPracticeServer({
   port,
-  host: process.env.HOST ?? '127.0.0.1',
+  // Systems set HOST by themselves.
+  host: process.env.PRACTICE_HOST,
   world,
   pagesDir: resolve(import.meta.dirname, '../dist'),
   onMail: ({ to, purpose, path }) =>
     console.log(`Mail to ${to} (${purpose}): http://localhost:${server.port}${path}`),
 }).catch((error: NodeJS.ErrnoException) => {
-  if (error.code !== 'EADDRINUSE') throw error;
-  console.error(`Something else uses port ${port}. Take another one: PORT=${port + 1} npm start`);
+  const refusal = REFUSALS[error.code ?? ''];
+  if (!refusal) throw error;
+  const other = port >= 1024 && port < 65_535 ? port + 1 : 8080;
+  console.error(`${refusal} Take another one: PORT=${other} npm start`);
   process.exit(1);
 });
 

@@ -1,25 +1,27 @@
 import { resolve } from 'node:path';
 import { parseArgs } from 'node:util';
 import { loadAsBuilt } from '../scripts/loadAsBuilt';
+import { wholeNumber } from '../scripts/wholeNumber';
 
 const load = <T>(file: string) => loadAsBuilt<T>(resolve(import.meta.dirname, file));
 
 const { values } = parseArgs({
   options: { seed: { type: 'string' }, faults: { type: 'string' }, secret: { type: 'string' } },
 });
-const seed = Number(values.seed ?? Date.now() % 1_000_000);
-const faults = Number(values.faults ?? 1000);
+const seed = wholeNumber('--seed', values.seed, Date.now() % 1_000_000);
+const faults = wholeNumber('--faults', values.faults, 1000);
 console.info = console.warn = () => {};
 
-if (values.secret) {
+const secretRuns = wholeNumber('--secret', values.secret, 0);
+if (secretRuns > 0) {
   const { runSecretChats } = await load<typeof import('./secretRuns')>('secretRuns.ts');
-  for (let run = 0; run < Number(values.secret); run++) {
+  for (let run = 0; run < secretRuns; run++) {
     const { complaints, diary } = await runSecretChats(seed + run);
     if (complaints.length === 0) continue;
     console.log([`Seed ${seed + run}:`, ...diary, '', ...complaints].join('\n'));
     process.exit(1);
   }
-  console.log(`All is well after ${values.secret} runs from seed ${seed}.`);
+  console.log(`All is well after ${secretRuns} runs from seed ${seed}.`);
   process.exit(0);
 }
 
