@@ -5,6 +5,7 @@ import { defineConfig } from 'vitest/config';
 import { checkedSettings } from './scripts/checkedSettings';
 import { findChromium } from './scripts/chromium';
 import { contentPolicy } from './scripts/contentPolicy';
+import { notices } from './scripts/notices';
 import { offlineApp } from './scripts/offlineApp';
 import { plainScripts } from './scripts/plainScripts';
 import { retriedTests } from './scripts/retriedTests';
@@ -19,7 +20,7 @@ const retry = process.env.CI ? 2 : 0;
 const PATIENCE_MS = 15_000;
 
 export default defineConfig({
-  plugins: [checkedSettings(), react(), offlineApp(), plainScripts(), contentPolicy()],
+  plugins: [checkedSettings(), react(), offlineApp(), plainScripts(), contentPolicy(), notices()],
   resolve: { alias: { 'react-native': 'react-native-web' }, extensions },
   define: { 'process.env.NODE_ENV': JSON.stringify(process.env.NODE_ENV ?? 'production') },
   build: {
