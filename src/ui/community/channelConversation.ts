@@ -146,7 +146,7 @@ function createCommands(given: Readable<ChannelSurroundings>): () => BotCommands
   const requestRecents = () => gateway.commands.requestCommandRecents(place.communityId, place.channelId);
   const dismissStatus = () => gateway.commands.dismissCommandStatus(place.channelId);
   const invoke: BotCommands['invoke'] = ({ botId, botName, command }, options) =>
-    void gateway.commands.invokeCommand({ ...place, botId, botName, command: command.name, options });
+    gateway.commands.invokeCommand({ ...place, botId, botName, command: command.name, options });
   const offered = derived(
     (
       entries: readonly SlashEntry[],

@@ -235,7 +235,7 @@ test('in a low window the field takes little room, and nothing pushes it away or
     botName: 'Barista',
     command: { name, description: name },
   }));
-  const slash = { entries, recents: [], requestRecents() {}, invoke() {}, dismissStatus() {} };
+  const slash = { entries, recents: [], requestRecents() {}, invoke: async () => true, dismissStatus() {} };
   await open({ writing: { slash, placeholder: 'Message Ada, Ben & 9 more '.repeat(4) } }, 300);
   const field = page.getByTestId('composer-input');
   await expect.poll(() => field.element().clientHeight).toBe(40);

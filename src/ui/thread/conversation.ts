@@ -118,7 +118,8 @@ export interface BotCommands {
   readonly entries: readonly SlashEntry[];
   readonly recents: readonly CommandRecent[];
   requestRecents(): void;
-  invoke(entry: SlashEntry, args: readonly CommandArg[]): void;
+  /** True once the server has taken it; otherwise `status` says why not. */
+  invoke(entry: SlashEntry, args: readonly CommandArg[]): Promise<boolean>;
   readonly status?: CommandStatus;
   dismissStatus(): void;
 }

@@ -64,7 +64,7 @@ test('a stranger can be added once the handle has come, and a refusal is told', 
   await expect.element(page.getByText('Friend request sent')).toBeVisible();
 });
 
-test('without a connection nobody is added in silence, and the record is asked for when it comes back', async () => {
+test('without a connection nobody is added or reported in silence, and the record is asked for when it comes back', async () => {
   const server = createPeopleGateway();
   const { update } = await open(server, entry('s', 'Sam'));
   const connected = (authed: boolean) =>
@@ -73,9 +73,13 @@ test('without a connection nobody is added in silence, and the record is asked f
   await button('Add Sam as a friend').click();
   await expect.element(page.getByRole('alert')).toHaveTextContent(/^Waiting for the connection/);
   expect(server.sent).toHaveLength(1);
+  await button('Report Sam').click();
+  await button('Submit report about Sam').click();
+  await expect.element(page.getByRole('status')).toHaveTextContent('will be sent');
   await update(connected(true));
+  await expect.element(page.getByRole('status')).toHaveTextContent('has been sent');
   await expect.element(page.getByRole('alert')).not.toBeInTheDocument();
-  expect(server.sent).toHaveLength(2);
+  expect(server.sent.map(({ type }) => type)).toEqual(['profile-request', 'report-user', 'profile-request']);
 });
 
 test('a report goes out with its reason, and back closes the sheet before the profile', async () => {

@@ -56,6 +56,7 @@ export function ProfileScreen(props: ProfileScreenProps) {
   const now = useMinute();
   useFreshProfile(gateway, userId);
   const [reporting, setReporting] = useReportSheet(props);
+  const isOnline = useGatewayValue(gateway, (g) => g.authed);
   const { add, refusal } = useAdding(gateway);
   const { bottom } = useSafeInsets();
   const root = useHeldFocus({ closed: false });
@@ -126,6 +127,7 @@ export function ProfileScreen(props: ProfileScreenProps) {
         <KeyboardSheetOverlay onClose={() => setReporting(false)}>
           <ReportSheet
             displayName={name}
+            isOnline={isOnline}
             onSubmit={(reason) => gateway.people.reportUser(userId, reason)}
             onClose={() => setReporting(false)}
           />

@@ -15,26 +15,29 @@ export { MAX_REPORT_LEN } from '../../../vocabulary/limits';
 interface ReportSheetProps {
   /** The reported person's name. */
   readonly displayName: string;
-  /** The reason may be empty. */
+  readonly isOnline: boolean;
+  /** The reason may be empty. Without a connection the report waits for one. */
   readonly onSubmit: (reason: string) => void;
   readonly onClose: () => void;
 }
 
 /** Reports somebody to the server's admin. Mount it anew for each report. */
-export function ReportSheet({ displayName: name, onSubmit, onClose }: ReportSheetProps) {
+export function ReportSheet({ displayName: name, isOnline, onSubmit, onClose }: ReportSheetProps) {
   const [reason, setReason] = useState('');
-  const [sent, setSent] = useState(false);
+  const [sent, setSent] = useState<'at once' | 'later' | null>(null);
   const submit = () => {
     onSubmit(reason.trim());
     Keyboard.dismiss();
-    setSent(true);
+    setSent(isOnline ? 'at once' : 'later');
   };
   return (
     <SheetCard title={`Report ${name}`}>
       {sent ? (
         <>
           <Text role="status" style={styles.note}>
-            Thanks — your report has been sent to the server admin.
+            {sent === 'later' && !isOnline
+              ? 'Thanks — your report will be sent to the server admin as soon as you’re connected.'
+              : 'Thanks — your report has been sent to the server admin.'}
           </Text>
           <View style={styles.buttons}>
             <ActionButton label="Done" onPress={onClose} />

@@ -283,6 +283,42 @@ test('an edit saved without the server says that it waits, until the server has 
   await expect.element(waits).not.toBeInTheDocument();
 });
 
+test('a command that the server didn’t take is there again, unlike one that it took', async () => {
+  let answer = (_isTaken: boolean) => {};
+  const invoke = vi.fn(() => new Promise<boolean>((done) => (answer = done)));
+  const remind = {
+    name: 'remind',
+    description: '',
+    options: [{ name: 'what', description: '', type: 'string' }],
+  };
+  const slash = {
+    entries: [{ botId: 'b', botName: 'Bot', command: { ...remind, options: remind.options as [] } }],
+    recents: [],
+    requestRecents: () => {},
+    dismissStatus: () => {},
+    invoke,
+  };
+  const { conversation, view } = await open({ writing: { slash } });
+  const command = '/remind Buy milk';
+  for (const [isTaken, left] of [
+    [false, command],
+    [true, ''],
+  ] as const) {
+    await field.fill(command);
+    await sendButton.click();
+    await expect.element(field).toHaveValue('');
+    answer(isTaken);
+    await expect.element(field).toHaveValue(left);
+  }
+  await field.fill(command);
+  await sendButton.click();
+  await view.rerender(<Thread conversation={conversationWith({ ref: 'dm:bob' })} />);
+  answer(false);
+  await view.rerender(<Thread conversation={conversation} />);
+  await expect.element(field).toHaveValue(command);
+  expect(invoke).toHaveBeenCalledTimes(3);
+});
+
 test('a text over the limit is not sent and says why', async () => {
   await open({ writing: { textCap: 5 } });
   await field.fill('123456');

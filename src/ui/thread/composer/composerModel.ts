@@ -5,7 +5,7 @@ import type { Picked } from '../../../media/send/picks';
 import { announce } from '../../../platform/announce';
 import { type Clock, systemClock } from '../../../platform/clock';
 import { createStore, patch } from '../../../state/store';
-import { draftOnClose } from '../../../state/stores/drafts';
+import { draftOnClose, textDraft } from '../../../state/stores/drafts';
 import type { CommandArg } from '../../../vocabulary/chat/botCommands';
 import type { Mention } from '../../../vocabulary/chat/messages';
 import { withKey, withoutKey } from '../../../vocabulary/maps';
@@ -118,7 +118,7 @@ export class ComposerModel implements ComposerPort {
     const { text } = this.store.get();
     const { name, options = [] } = entry.command;
     if (options.length === 0 && text.trim() === `/${name}`) {
-      this.invoke(entry, []);
+      void this.invoke(entry, []);
       return;
     }
     const start = slashPickText(entry);
@@ -272,7 +272,7 @@ export class ComposerModel implements ComposerPort {
         patch(this.store, { tried: true });
         break;
       case 'invoke':
-        this.invoke(submit.entry, submit.args);
+        void this.invoke(submit.entry, submit.args);
         break;
       case 'pick':
         this.pickCommand(submit.row, submit.view);
@@ -403,9 +403,14 @@ export class ComposerModel implements ComposerPort {
     else patch(this.store, rest);
   }
 
-  private invoke(entry: SlashEntry, args: readonly CommandArg[]): void {
-    this.thread.conversation.writing.slash?.invoke(entry, args);
+  private async invoke(entry: SlashEntry, args: readonly CommandArg[]): Promise<void> {
+    const { conversation, draftKey } = this.thread;
+    const { text, picked } = this.store.get();
+    const taken = conversation.writing.slash?.invoke(entry, args);
     this.clear();
+    if (draftKey && !(await taken)) {
+      conversation.drafts?.handBack(draftKey, textDraft({ text, picked }), () => {});
+    }
   }
 
   private save(): void {
