@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core';
 import { expect, shown, test } from './harness';
-import { back, button, tab } from './steps';
+import { answer, back, button, tab } from './steps';
 
 const outage = { expected: [/WebSocket connection to .* failed/, /ERR_CONNECTION_REFUSED/] };
 
@@ -48,7 +48,7 @@ test('a lost phone is signed out from another one, or it is said that it was not
   const lost = await flow.signedIn('ada', outage);
   const signOut = async () => {
     await button(phone, /^Sign out Chrom/).click();
-    await button(phone, 'Sign out').last().click();
+    await answer(phone, 'Sign out').click();
   };
   await find(phone, 'logins', 'Signed-in devices');
   await flow.outage(async () => {

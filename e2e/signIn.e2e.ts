@@ -4,7 +4,7 @@ import { startPracticeServer } from '../practice-server/server';
 import { buildLinkQrPayload } from '../src/e2e/devices/linkQr';
 import { holdUpCode } from './camera';
 import { expect, type Flow, shown, signIn, stored, test } from './harness';
-import { button } from './steps';
+import { answer, button } from './steps';
 
 const tab = (page: Page, name: string) => page.getByRole('tab', { name, exact: true });
 const refused = { expected: [/the server responded with a status of 40[013]/] };
@@ -12,8 +12,7 @@ const refused = { expected: [/the server responded with a status of 40[013]/] };
 async function signOut(page: Page) {
   await tab(page, 'You').click();
   await button(page, 'Sign out').click();
-  await button(page, 'Sign out').last().click();
-  await button(page, 'Keep them').click();
+  await answer(page, 'Sign out').click();
   await button(page, 'Sign in').waitFor();
 }
 

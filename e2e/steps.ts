@@ -6,6 +6,13 @@ import { type Flow, shown } from './flow';
 
 export const button = (page: Page, name: string | RegExp) => page.getByRole('button', { name, exact: true });
 
+/** A button of the question that is being asked, which may be called like the one that led to it. */
+export const answer = (page: Page, name: string) =>
+  page
+    .getByRole('dialog')
+    .filter({ has: page.getByTestId('alert-backdrop') })
+    .getByRole('button', { name, exact: true });
+
 /** A tab by its name, however many things wait there. */
 export const tab = (page: Page, name: string) => page.getByRole('tab', { name: new RegExp(`^${name}(,|$)`) });
 
