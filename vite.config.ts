@@ -53,7 +53,7 @@ export default defineConfig({
     expect: { poll: { timeout: PATIENCE_MS } },
     provide: { patienceMs: PATIENCE_MS },
     // A list, as in the projects: those are added, where a single name would take this one's place.
-    setupFiles: ['scripts/patientTests.ts'],
+    setupFiles: ['scripts/patientTests.ts', 'scripts/unheardFaults.ts'],
     projects: [
       {
         extends: true,

@@ -7,6 +7,7 @@ import { type PracticeServer, startPracticeServer } from '../practice-server/ser
 import { createWorld, type World } from '../practice-server/world';
 import { createFakeClock } from '../src/platform/doubles/clock';
 import { pick, type Roll, seededDice } from '../src/platform/doubles/dice';
+import { takeFaults } from '../src/platform/doubles/faults';
 import { type Device, startDevice } from './device';
 import { faults } from './faults';
 import { openLine } from './line';
@@ -126,6 +127,7 @@ export async function runSoak(parts: readonly SoakPart[], options: SoakOptions):
   };
 
   const complaints: string[] = [];
+  takeFaults();
   try {
     await soak.until(() => devices.every(({ isOnline }) => isOnline));
     while (count.faults < options.faults) {
@@ -144,6 +146,7 @@ export async function runSoak(parts: readonly SoakPart[], options: SoakOptions):
       if (part.settle && !(await soak.until(() => part.settle!(soak)))) complaints.push('It never settled.');
       complaints.push(...(await part.check(soak)));
     }
+    complaints.push(...takeFaults());
   } finally {
     for (const device of devices) device.stop();
     await Promise.all(devices.map(({ line }) => line.close()));

@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest';
+import { takeFaults } from '../platform/doubles/faults';
 import { Signal } from '../state/signal';
 import { apiOf } from '../state/store';
 import { createHub } from './hub';
@@ -22,7 +23,7 @@ function area(name: string, told: string[], more: { frames?: FrameReaders; hello
 }
 
 test('areas take their turn in their order, whatever fails in one of them', () => {
-  const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
+  const error = vi.spyOn(console, 'error').mockImplementation(() => {});
   const told: string[] = [];
   const hello = (more: object) => ({ hello: () => more });
   const hub = createHub({
@@ -36,12 +37,12 @@ test('areas take their turn in their order, whatever fails in one of them', () =
   expect(told).toEqual(
     ['heard', 'reset'].flatMap((what) => [`first ${what}`, `broken ${what}`, `last ${what}`]),
   );
-  expect(warn.mock.calls.map(([line]) => line)).toEqual([
-    '[gateway] handler broken failed on news',
-    '[gateway] reset of broken failed',
+  expect(takeFaults()).toEqual([
+    '[gateway] handler broken failed on news: Error',
+    '[gateway] reset of broken failed: Error',
   ]);
   expect([hub.hello(), hub.apis.last.name]).toEqual([{ a: true, b: true }, 'last']);
-  warn.mockRestore();
+  error.mockRestore();
 });
 
 test('no area reads a frame in a way of its own', () => {

@@ -1,7 +1,7 @@
 // Where the synchronisers of the gateway and of all subsystems come together: the connection sees one hub, the
 // screens one set of apis.
 
-import { log } from '../platform/log';
+import { logFault } from '../platform/faults';
 import type { ConnectionSyncs, Frame } from './contracts';
 import { connectionFrames } from './line/frames';
 import type { Reader } from './readers';
@@ -58,8 +58,8 @@ export function createHub<Syncs extends Synchronisers>(synchronisers: Syncs): Hu
       for (const [name, sync] of frames.get(frame.type)?.heardBy ?? []) {
         try {
           sync.handle(frame);
-        } catch {
-          log.warn(`[gateway] handler ${name} failed on ${frame.type}`);
+        } catch (error) {
+          logFault(`[gateway] handler ${name} failed on ${frame.type}`, error);
         }
       }
     },
@@ -67,8 +67,8 @@ export function createHub<Syncs extends Synchronisers>(synchronisers: Syncs): Hu
       for (const [name, sync] of named) {
         try {
           sync.reset();
-        } catch {
-          log.warn(`[gateway] reset of ${name} failed`);
+        } catch (error) {
+          logFault(`[gateway] reset of ${name} failed`, error);
         }
       }
     },

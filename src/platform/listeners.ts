@@ -1,4 +1,4 @@
-import { log } from './log';
+import { logFault } from './faults';
 
 export interface Listeners<T> {
   /** Gives the function that stops it. */
@@ -25,7 +25,7 @@ export function createListeners<T>(): Listeners<T> {
         try {
           entry.listener(value);
         } catch (error) {
-          log.error('[platform] a listener failed', error);
+          logFault('[platform] a listener failed', error);
         }
       }
     },

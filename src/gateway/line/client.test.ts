@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { createFakeClock } from '../../platform/doubles/clock';
+import { takeFaults } from '../../platform/doubles/faults';
 import { createFakeSockets } from '../../platform/doubles/socket';
 import { MAX_FRAME_BYTES } from '../../vocabulary/limits';
 import { dmSends, groupSends } from '../chats/sends';
@@ -12,7 +13,7 @@ import { now, SentFrames, soon } from './sentFrames';
 function setUp() {
   vi.restoreAllMocks();
   vi.spyOn(console, 'info').mockImplementation(() => {});
-  const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
   const clock = createFakeClock();
   const { open, sockets, last } = createFakeSockets();
   const saved: (readonly OutboxEntry[])[] = [];
@@ -47,7 +48,7 @@ function setUp() {
     last()
       .frames.map(({ type }) => type)
       .filter((type) => type !== 'ping' && type !== 'hello');
-  return { clock, sockets, last, saved, dropped, received, told, client, signIn, written, warn };
+  return { clock, sockets, last, saved, dropped, received, told, client, signIn, written };
 }
 
 const message = (body: string): Frame => ({ type: 'dm-send', toUserId: 'u1', body, clientNonce: body });
@@ -361,14 +362,15 @@ test('closing settles who waits, leaves the saved outbox alone and never comes b
 });
 
 test('texts that are no frames and a failing handler leave the line as it is', () => {
-  const { client, last, received, warn } = setUp();
+  const { client, last, received } = setUp();
   client.connect();
   last().accept();
   for (const text of ['{', 'null', '7', '[]', '{"type":5}']) last().deliver(text);
   expect(received).toEqual([]);
+  vi.spyOn(console, 'error').mockImplementation(() => {});
   client.onMessage = () => {
-    throw new Error('secret text');
+    throw new Error('odd record');
   };
   last().deliver({ type: 'dm' });
-  expect(warn).toHaveBeenLastCalledWith('[gateway] handling a dm frame failed');
+  expect(takeFaults()).toEqual(['[gateway] handling a dm frame failed: Error']);
 });

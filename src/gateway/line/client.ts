@@ -1,4 +1,5 @@
 import type { Cancel, Clock } from '../../platform/clock';
+import { logFault } from '../../platform/faults';
 import { log } from '../../platform/log';
 import { abandonSocket, type Socket, type SocketOpener } from '../../platform/socket';
 import { MAX_FRAME_BYTES } from '../../vocabulary/limits';
@@ -323,8 +324,8 @@ export class GatewayClient implements LiveClient {
   private deliver(frame: Frame): void {
     try {
       this.onMessage(frame);
-    } catch {
-      log.warn(`[gateway] handling a ${frame.type} frame failed`);
+    } catch (error) {
+      logFault(`[gateway] handling a ${frame.type} frame failed`, error);
     }
   }
 

@@ -1,4 +1,5 @@
 import type { Cancel, Clock } from '../../platform/clock';
+import { logFault } from '../../platform/faults';
 import { log } from '../../platform/log';
 import type { SocketOpener } from '../../platform/socket';
 import { arrival } from '../../state/arrivals';
@@ -83,11 +84,11 @@ function signOutReasonFor(rejection: string): SignOutReason | null {
   return rejection.startsWith('session-') ? 'revoked' : null;
 }
 
-function attempt(warning: string, work: () => void): void {
+function attempt(what: string, work: () => void): void {
   try {
     work();
-  } catch {
-    log.warn(warning);
+  } catch (error) {
+    logFault(what, error);
   }
 }
 

@@ -1,10 +1,12 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { createFakeClock } from '../../platform/doubles/clock';
+import { takeFaults } from '../../platform/doubles/faults';
 import { createFakeSockets } from '../../platform/doubles/socket';
 import { SignalingClient } from './signalingClient';
 
 beforeEach(() => {
-  for (const level of ['info', 'warn'] as const) vi.spyOn(console, level).mockImplementation(() => {});
+  for (const level of ['info', 'warn', 'error'] as const)
+    vi.spyOn(console, level).mockImplementation(() => {});
 });
 
 function setUp() {
@@ -44,6 +46,7 @@ test('every new socket joins again, and what is sent in between is lost', async 
     throw new Error('a fault of the user');
   };
   last().deliver({ type: 'offer' });
+  expect(takeFaults()).toEqual(['[signaling] handling “offer” failed: Error']);
   client.close();
   await clock.advance(60_000);
   expect([heard.length, sockets.length, clock.pending]).toEqual([4, 2, 0]);

@@ -1,5 +1,6 @@
 import type { Frame } from '../../gateway/contracts';
 import { type Cancel, type Clock, systemClock } from '../../platform/clock';
+import { logFault } from '../../platform/faults';
 import { log } from '../../platform/log';
 import { abandonSocket, openSocket, type Socket, type SocketOpener } from '../../platform/socket';
 import { jsonObject } from '../../vocabulary/jsonObject';
@@ -141,7 +142,7 @@ export class SignalingClient {
     try {
       this.onMessage(frame as Frame);
     } catch (error) {
-      log.warn(`[signaling] handling a ${frame.type} frame failed`, error);
+      logFault(`[signaling] handling “${frame.type}” failed`, error);
     }
   }
 

@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { page } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
-import { log } from '../../platform/log';
+import { takeFaults } from '../../platform/doubles/faults';
 import { fullDate } from '../../vocabulary/dates/timeLabels';
 import { Text } from '../Text';
 import { ScreenBoundary } from './ScreenBoundary';
@@ -11,7 +11,6 @@ const Dated = () => <Text>{fullDate(shown.ts)}</Text>;
 
 test('a screen that can’t be drawn takes no other with it, and there are two ways on', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {});
-  const logged = vi.spyOn(log, 'error').mockImplementation(() => {});
   const onPress = vi.fn();
   shown.ts = 9e15;
   await render(
@@ -25,7 +24,7 @@ test('a screen that can’t be drawn takes no other with it, and there are two w
   await expect.element(page.getByText('Elsewhere')).toBeVisible();
   await page.getByRole('button', { name: 'Back' }).click();
   expect(onPress).toHaveBeenCalledOnce();
-  expect(logged.mock.calls).toEqual([['[screen] drawing failed: RangeError']]);
+  expect(takeFaults()).toEqual(['[screen] drawing failed: RangeError']);
   shown.ts = Date.UTC(2026, 5, 15);
   await page.getByRole('button', { name: 'Try again' }).click();
   await expect.element(page.getByText(/2026/)).toBeVisible();

@@ -1,6 +1,6 @@
 import { Component, type ReactNode } from 'react';
 import { StyleSheet, View } from 'react-native';
-import { log } from '../../platform/log';
+import { logFault } from '../../platform/faults';
 import { createStyles } from '../createStyles';
 import { Text } from '../Text';
 import { colors, typeScale } from '../theme';
@@ -23,7 +23,7 @@ export class ScreenBoundary extends Component<ScreenBoundaryProps, { readonly fa
 
   override componentDidCatch(error: unknown): void {
     // Its message may hold what somebody wrote.
-    log.error(`[screen] drawing failed: ${error instanceof Error ? error.name : typeof error}`);
+    logFault('[screen] drawing failed', error);
   }
 
   override render() {

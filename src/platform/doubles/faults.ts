@@ -1,0 +1,7 @@
+import { hearFaults } from '../faults';
+
+const heard: string[] = [];
+hearFaults((fault) => heard.push(fault));
+
+/** The faults since the last call, the first line of each. A test with one that it doesn't take fails. */
+export const takeFaults = (): string[] => heard.splice(0).map((fault) => fault.split('\n')[0]!);
