@@ -20,9 +20,9 @@ import {
   type RetentionPick,
 } from '../../vocabulary/files/media';
 import { mediaOriginFor } from '../../vocabulary/files/mediaFiles';
-import { newId } from '../../vocabulary/ids';
 import { MOBILE_FILE_SEND_MAX_BYTES } from '../../vocabulary/limits';
 import type { LocalMediaStore, PreparedMedia } from '../types';
+import { preparedFrom } from './preparedFrom';
 import type { RunningSends } from './runningSends';
 import type { Uploads } from './upload';
 
@@ -85,7 +85,7 @@ export function createForwardMedia(hosts: ForwardMediaHosts): CarryMedia {
   const { uploads, sends, store, fetch, selfId, takes, isTiered, choice } = hosts;
 
   const load = async (attachment: Attachment, senderId: string): Promise<ForwardLoad<PreparedMedia>> => {
-    const { kind, name, mime, bytes, sha256, w = 0, h = 0, durationMs, blurhash = '' } = attachment;
+    const { kind, name, bytes, mediaId } = attachment;
     const allowed = takes();
     const isKnown =
       kind === 'image' || (kind === 'file' && allowed.files) || (kind === 'video' && allowed.videos);
@@ -98,14 +98,8 @@ export function createForwardMedia(hosts: ForwardMediaHosts): CarryMedia {
     const file = await store.localFile(attachment, mediaOriginFor(senderId, selfId()));
     // No server has a Direct-only one to fetch it from again.
     if (file?.size !== bytes) return { outcome: isDirect ? 'expired' : 'failed' };
-    const base = {
-      id: newId(),
-      name: name || store.directNameOf(attachment.mediaId) || '',
-      ...{ mime, bytes, sha256, file },
-    };
-    if (kind === 'image') return { outcome: 'ready', item: { ...base, w, h, blurhash } };
-    const video = kind === 'video' ? { video: { w, h, durationMs, blurhash } } : {};
-    return { outcome: 'ready', item: { ...base, kind: 'file', ...video } };
+    const item = preparedFrom(attachment, file, name || store.directNameOf(mediaId) || '');
+    return { outcome: 'ready', item };
   };
 
   const carry: CarryMedia = async ({ body, attachments, senderId }, to, mode, signal) => {

@@ -7,6 +7,7 @@ import type { PreparedFile, UploadResult } from '../../../media/types';
 import { patch } from '../../../state/store';
 import { ComposerModel } from '../composer/composerModel';
 import type { ThreadMessage } from '../conversation';
+import { sampleAttachment, sampleMedia } from '../doubles/sampleMedia';
 import { picksOf, sampleSending } from '../doubles/sampleSending';
 import { sampleConversation } from '../doubles/sampleThread';
 import { ThreadScreen } from '../ThreadScreen';
@@ -109,6 +110,33 @@ test('what fails comes back with its reason and its reply, and goes out at the s
   await vi.waitFor(() => expect(send).toHaveBeenCalledWith('There', { replyToId: '1', attachments: [] }));
   expect(model.attachments.store.get().uploadError).toBeNull();
   leave();
+});
+
+test('a picture that the server no longer has for its message goes back into the draft, with its words', async () => {
+  const { conversation } = start();
+  const held = sampleMedia();
+  const attachment = sampleAttachment('a', { w: 40, h: 30 });
+  const canvas = new OffscreenCanvas(40, 30);
+  canvas.getContext('2d')!.fillRect(0, 0, 40, 30);
+  const file = await canvas.convertToBlob({ type: 'image/webp' });
+  await held.store.intake().put(attachment, file, 'own');
+  const row = { nonce: 'n', toUserId: 'ann', body: 'Look', queuedAt: 2, failed: 'bad-attachments' };
+  const unsent = { sends: [{ ...row, extra: { attachments: [attachment], replyToId: '1' } }] };
+  const discard = vi.fn();
+  conversation.set({
+    media: { ...conversation.media!, client: held.media.client, store: held.store },
+    unsent: { ...unsent, discard },
+  });
+  await render(
+    <View style={{ height: 900 }}>
+      <ThreadScreen conversation={conversation} onBack={() => {}} />
+    </View>,
+  );
+  await page.getByRole('button', { name: 'Put Look back into your draft' }).click();
+  await expect.element(page.getByRole('button', { name: 'Remove a.webp' })).toBeVisible();
+  await expect.element(field).toHaveValue('Look');
+  await expect.element(page.getByRole('button', { name: 'Cancel reply' })).toBeVisible();
+  expect(discard.mock.calls).toEqual([['n']]);
 });
 
 test('how many picks were left out is told until the message has gone', async () => {

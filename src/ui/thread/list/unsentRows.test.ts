@@ -37,6 +37,10 @@ describe('unconfirmed sends', () => {
       body: '',
       attachments,
     });
+    // Once the server has let go of their uploads, they can go up again.
+    const refused = { failed: 'bad-attachments', extra: { attachments } };
+    expect(row(refused)).toMatchObject({ retryable: false, canTakeBack: true });
+    expect(row({ ...refused, failed: 'timeout' })).not.toHaveProperty('canTakeBack');
     expect(row({ failed: 'timeout', sentId: 'm' })).toMatchObject({ status: 'sent', retryable: false });
   });
 

@@ -23,6 +23,8 @@ export interface PendingThreadRow {
   readonly status: PendingStatus;
   readonly label: string;
   readonly retryable: boolean;
+  /** Its media may go up once more, with another message: the server certainly hasn't stored this one. */
+  readonly canTakeBack?: boolean;
   readonly attachments?: readonly Attachment[];
   /** Its media are still on their way, and the server knows nothing of the message yet. */
   readonly upload?: { readonly items: readonly SendPreviewItem[]; readonly stopping: boolean };
@@ -36,6 +38,8 @@ function pendingThreadRow(send: PendingSend, selfId: string, lastTs: number | nu
   const mentions = listOf<Mention>(send.extra?.mentions);
   const status = pendingRowStatus(send);
   const { failed } = send;
+  const canTakeBack =
+    status === 'failed' && failed !== 'timeout' && attachments !== undefined && !send.extra?.forwardOf;
   return {
     id: pendingIdFor(send.nonce),
     fromUserId: selfId,
@@ -46,6 +50,7 @@ function pendingThreadRow(send: PendingSend, selfId: string, lastTs: number | nu
     label: pendingRowLabel(send),
     retryable:
       failed !== undefined && status === 'failed' && dmFailureRetryable(failed, attachments !== undefined),
+    ...(canTakeBack && { canTakeBack }),
     ...(mentions && { mentions }),
     ...(attachments && { attachments }),
     ...(failed !== undefined && { failure: failed }),

@@ -1,3 +1,4 @@
+import { takeBack } from '../attach/takeBack';
 import type { PendingThreadRow } from '../list/unsentRows';
 import { useThread } from '../threadContext';
 import { RowButton } from './RowButton';
@@ -6,8 +7,9 @@ import { snippetOf } from './snippet';
 
 /** Says under an unsent message how it is going, and what can be done about it. */
 export function PendingStatus({ send }: { readonly send: PendingThreadRow }) {
-  const { conversation } = useThread();
-  const { nonce, status, label, retryable } = send;
+  const thread = useThread();
+  const { conversation } = thread;
+  const { nonce, status, label, retryable, canTakeBack = false } = send;
   const hasFailed = status === 'failed';
   const snippet = snippetOf(send.body);
   return (
@@ -19,6 +21,13 @@ export function PendingStatus({ send }: { readonly send: PendingThreadRow }) {
               label="Try again"
               spoken={`Try sending ${snippet} again`}
               onPress={() => conversation.unsent.retry(nonce)}
+            />
+          )}
+          {canTakeBack && (
+            <RowButton
+              label="Back to draft"
+              spoken={`Put ${snippet} back into your draft`}
+              onPress={() => void takeBack(thread, send)}
             />
           )}
           <RowButton
