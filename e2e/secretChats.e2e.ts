@@ -13,14 +13,19 @@ async function openSecretChats(page: Page): Promise<void> {
   await button(page, 'Secret chats').click();
 }
 
+async function becomeFirst(page: Page): Promise<void> {
+  await button(page, 'Set up').click();
+  await shown(page, 'Set up secret chats on this phone?').waitFor();
+  await button(page, 'Set up').last().click();
+  await shown(page, 'This phone can now read your secret chats.').waitFor();
+}
+
 test('a second device joins by a typed code, and a scanned recovery key brings the secret chats back on an empty one', async ({
   flow,
 }) => {
   const phone = await flow.signedIn('ada');
   await openSecretChats(phone);
-  await button(phone, 'Set up').click();
-  await button(phone, 'Set up').nth(1).click();
-  await shown(phone, 'This phone can now read your secret chats.').waitFor();
+  await becomeFirst(phone);
 
   const tablet = await flow.signedIn('ada');
   await openSecretChats(tablet);
@@ -58,9 +63,7 @@ test('a second device joins by a typed code, and a scanned recovery key brings t
 /** Sets secret chats up on the account's first device. */
 async function setUp(page: Page): Promise<void> {
   await openSecretChats(page);
-  await button(page, 'Set up').click();
-  await button(page, 'Set up').nth(1).click();
-  await shown(page, 'This phone can now read your secret chats.').waitFor();
+  await becomeFirst(page);
   await back(page);
   await tab(page, 'Messages').click();
 }

@@ -4,7 +4,7 @@ import { secretThreadText } from '../../secretchat/texts/thread';
 import { ActionButton } from '../controls/ActionButton';
 import { createStyles } from '../createStyles';
 import { Text } from '../Text';
-import { colors, typeScale } from '../theme';
+import { colors, space, typeScale } from '../theme';
 import { freshText, startsFreshAtOnce } from './outcomes';
 import type { SecretPart } from './page/parts';
 import { useRestore } from './page/useRestore';
@@ -47,6 +47,6 @@ export function NoDeviceLeft(part: SecretPart) {
 }
 
 const styles = createStyles({
-  title: { color: colors.text, fontSize: typeScale.body, fontWeight: '600' },
+  title: { paddingTop: space.sm, color: colors.text, fontSize: typeScale.body, fontWeight: '600' },
   hint: { color: colors.textDim, fontSize: typeScale.body, lineHeight: 18 },
 });

@@ -77,7 +77,9 @@ function Card({ identity, step }: { readonly identity: SecretIdentity; readonly 
           }
         />
       )}
-      {step === 'approve' && !displaced && <NoDeviceLeft secret={identity} busy={held} act={act} />}
+      {step === 'approve' && !displaced && !joining && (
+        <NoDeviceLeft secret={identity} busy={held} act={act} />
+      )}
       {displaced && !waits && (
         <ActionButton
           tone="danger"
