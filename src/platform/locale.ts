@@ -64,6 +64,11 @@ export interface DateFields {
 // closed set, so the cache stays small.
 const formatters = new Map<string, Intl.DateTimeFormat>();
 
+const FROM_THE_RIGHT = /[\u0590-\u08ff]/;
+
+/** The words around it are English: a date in Hebrew or Arabic must not turn the line, or the times behind it, around. */
+const withinLine = (date: string): string => (FROM_THE_RIGHT.test(date) ? `\u200e\u2068${date}\u2069` : date);
+
 /** A date text of the device's locale with exactly these fields, in local time or in UTC. */
 export function formatDate(ts: number, fields: DateFields, options: { utc?: boolean } = {}): string {
   const key = `${fields.weekday}|${fields.day}|${fields.month}|${fields.year}`;
@@ -74,7 +79,7 @@ export function formatDate(ts: number, fields: DateFields, options: { utc?: bool
     formatters.set(key, formatter);
   }
   // Local time is shifted into UTC: a formatter would keep the zone the device was in when it was made.
-  return formatter.format(options.utc ? ts : ts - new Date(ts).getTimezoneOffset() * 60_000);
+  return withinLine(formatter.format(options.utc ? ts : ts - new Date(ts).getTimezoneOffset() * 60_000));
 }
 
 /** The locale's plain date text, numeric in most locales. */

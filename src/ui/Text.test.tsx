@@ -1,5 +1,6 @@
 import { View } from 'react-native';
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { cdp, page } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
 import { emojiChildren, Text } from './Text';
 
@@ -41,3 +42,27 @@ test('keeps a name that reads from the right beside the picture that it belongs 
   expect(startsAt.slice(0, 2)).toEqual([0, 0]);
   expect(startsAt[2]).toBeGreaterThan(50);
 });
+
+test.each(['he-IL', 'ar-EG'])(
+  'on a phone in %s, the times behind a date stand in the order of the words',
+  async (locale) => {
+    const phone = cdp() as unknown as { send(method: string, params: object): Promise<void> };
+    await phone.send('Emulation.setLocaleOverride', { locale });
+    onTestFinished(() => phone.send('Emulation.setLocaleOverride', {}));
+    vi.resetModules();
+    const { dayAndTimeRangeLabel } = await import('../vocabulary/dates/timeLabels');
+    const label = dayAndTimeRangeLabel(Date.UTC(2026, 4, 5, 9), Date.UTC(2026, 4, 5, 10));
+    expect(label).toMatch(/[\u0590-\u08ff]/);
+    await render(<Text>{label}</Text>);
+    const text = page.getByText(label).element().firstChild as globalThis.Text;
+    const placeOf = (at: number) => {
+      const range = document.createRange();
+      range.setStart(text, at);
+      range.setEnd(text, at + 1);
+      return range.getBoundingClientRect().left;
+    };
+    const [start, end] = [...label.matchAll(/\d\d:\d\d/g)].map(({ index }) => placeOf(index));
+    expect(start).toBeLessThan(end!);
+    expect(placeOf(1)).toBeLessThan(start!);
+  },
+);

@@ -89,6 +89,7 @@ export function resolveAvatarGrad(accent?: string, seed?: string): string {
   return chosenPreset(accent)?.grad ?? autoAvatarGrad(seed);
 }
 
-export function avatarGrad(presetId: string): string {
-  return (presetById.get(presetId) ?? AUTO).grad;
-}
+/** "Auto" for who has chosen none, or one that this version doesn't know. */
+export const presetOf = (accent: string | undefined): AvatarPreset => presetById.get(accent ?? '') ?? AUTO;
+
+export const avatarGrad = (presetId: string): string => presetOf(presetId).grad;

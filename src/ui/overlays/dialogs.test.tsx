@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import { Pressable, Text, TextInput, View } from 'react-native';
 import { expect, test, vi } from 'vitest';
-import { page, userEvent } from 'vitest/browser';
+import { cdp, page, userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
 import { AlertHost } from './AlertHost';
 import { showAlert } from './alert';
@@ -196,6 +196,25 @@ test('a tap on a notice leaves the keyboard open', async () => {
   await expect.element(page.getByLabelText('Text')).toHaveFocus();
   await page.getByText('Ben has left').click();
   await expect.element(page.getByLabelText('Text')).toHaveFocus();
+});
+
+test('a sheet slides in, except for who asked for less movement', async () => {
+  const phone = cdp() as unknown as { send(method: string, params: object): Promise<void> };
+  const slides = async (wish: string) => {
+    await phone.send('Emulation.setEmulatedMedia', {
+      features: [{ name: 'prefers-reduced-motion', value: wish }],
+    });
+    const { unmount } = await render(
+      <BottomSheet onClose={() => {}}>
+        <Text>Choices</Text>
+      </BottomSheet>,
+    );
+    const panel = page.getByText('Choices').element().parentElement!;
+    const { animationName } = getComputedStyle(panel);
+    await unmount();
+    return animationName !== 'none';
+  };
+  expect([await slides('reduce'), await slides('no-preference')]).toEqual([false, true]);
 });
 
 test('an alert shows all its buttons', async () => {

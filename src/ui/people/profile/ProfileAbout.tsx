@@ -68,7 +68,7 @@ const FACE_RING = 2;
 const styles = createStyles({
   bio: { flexDirection: 'row', gap: space.md },
   bioBar: { width: 3, borderRadius: radius.pill, backgroundColor: colors.accent },
-  bioText: { flex: 1, color: colors.text, fontSize: typeScale.title, lineHeight: 21 },
+  bioText: { flex: 1, minWidth: 0, color: colors.text, fontSize: typeScale.title, lineHeight: 21 },
   line: { flexDirection: 'row', alignItems: 'center', gap: space.sm },
   faint: { color: colors.textDim, fontSize: typeScale.body },
   mutuals: { gap: space.sm },

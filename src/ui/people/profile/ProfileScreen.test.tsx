@@ -99,6 +99,15 @@ test('a report goes out with its reason, and back closes the sheet before the pr
   expect(heard.at(-1)).toBe('report false');
 });
 
+test('a long link in a bio stays on the screen', async () => {
+  const server = createPeopleGateway();
+  await open(server, entry('s', 'Sam'));
+  const bio = `https://example.org/${'path'.repeat(60)}`;
+  server.deliver({ type: 'profile-data', profile: { ...friend('s', 'Sam'), bio } });
+  await expect.element(page.getByText(bio)).toBeVisible();
+  expect(page.getByText(bio).element().getBoundingClientRect().right).toBeLessThanOrEqual(innerWidth);
+});
+
 test('a picture opens large, one that does not load does not', async () => {
   const server = createPeopleGateway();
   await open(server, { ...entry('s', 'Sam'), avatarUrl: PICTURE });

@@ -1,6 +1,6 @@
 import { Pressable, View } from 'react-native';
 import { pressOnSpace } from '../../browserProps';
-import { AVATAR_PRESETS } from '../../controls/avatarColors';
+import { AVATAR_PRESETS, presetOf } from '../../controls/avatarColors';
 import { createStyles } from '../../createStyles';
 import { Icon } from '../../Icon';
 import { BottomSheet } from '../../overlays/BottomSheet';
@@ -18,16 +18,17 @@ interface AvatarColourSheetProps {
 }
 
 export function AvatarColourSheet({ current, onPick, onClose }: AvatarColourSheetProps) {
+  const chosenId = presetOf(current).id;
   const pick = (id: string) => {
     onClose();
-    if (id !== current) onPick(id);
+    if (id !== chosenId) onPick(id);
   };
   return (
     <BottomSheet scrollable accessibilityLabel={TITLE} onClose={onClose}>
       <SheetHead title={TITLE} hint="Your initials circle when you have no picture. Friends see it too." />
       <View role="radiogroup" aria-label={TITLE} style={styles.grid}>
         {AVATAR_PRESETS.map(({ id, label, flat }) => {
-          const chosen = id === current;
+          const chosen = id === chosenId;
           return (
             <Pressable
               key={id}

@@ -5,7 +5,7 @@ import { useGatewayValue } from '../../../phone/useGatewayValue';
 import { useStore } from '../../../state/hooks/useStore';
 import { IDENTITY_CHANGE_COOLDOWN_DAYS } from '../../../vocabulary/limits';
 import type { SelfUser } from '../../../vocabulary/people/people';
-import { AVATAR_PRESETS } from '../../controls/avatarColors';
+import { presetOf } from '../../controls/avatarColors';
 import { SettingsAction } from '../../controls/settings/SettingsAction';
 import { SettingsSection } from '../../controls/settings/SettingsSection';
 import type { SettingsEntry, SettingsPage } from '../settingsPage';
@@ -64,7 +64,7 @@ function ProfileSection() {
   const hasPictures = useGatewayValue(gateway, () => PICTURE.isOffered?.(settings) === true);
   const [sheet, setSheet] = useState<'identity' | 'bio' | 'colour' | null>(null);
   const close = () => setSheet(null);
-  const colour = AVATAR_PRESETS.find(({ id }) => id === self?.avatarAccent)?.label ?? 'Auto';
+  const colour = presetOf(self?.avatarAccent).label;
   return (
     <SettingsSection>
       <SettingsAction

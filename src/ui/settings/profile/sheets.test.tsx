@@ -26,6 +26,11 @@ test('a colour is sent when it is another one', async () => {
   expect([onPick.mock.calls, onClose.mock.calls.length]).toEqual([[['default']], 2]);
 });
 
+test('who has chosen no colour finds "Auto" marked', async () => {
+  await render(<AvatarColourSheet current={undefined} onPick={() => {}} onClose={() => {}} />);
+  await expect.element(page.getByRole('radio', { name: 'Auto' })).toBeChecked();
+});
+
 test('a bio is saved without outer blanks, once it differs', async () => {
   const onSave = vi.fn();
   await render(<BioSheet initial="Skates" onSave={onSave} onClose={() => {}} />);
