@@ -1,4 +1,5 @@
-import { useSyncExternalStore } from 'react';
+import { createListeners } from '../platform/listeners';
+import { useStore } from '../state/hooks/useStore';
 
 /** The strips at the edges of the screen that belong to the system (notch, gesture bar). */
 export interface SafeInsets {
@@ -8,12 +9,14 @@ export interface SafeInsets {
   readonly left: number;
 }
 
+const SIDES = ['top', 'right', 'bottom', 'left'] as const;
+
 let insets: SafeInsets | undefined;
 
 /** Style sheets know the insets, scripts do not: an element that is padded by them tells. */
 function measure(): SafeInsets {
   const probe = document.createElement('div');
-  const sides = ['top', 'right', 'bottom', 'left'].map((side) => `env(safe-area-inset-${side}, 0px)`);
+  const sides = SIDES.map((side) => `env(safe-area-inset-${side}, 0px)`);
   probe.style.cssText = `position:fixed;visibility:hidden;padding:${sides.join(' ')}`;
   document.body.append(probe);
   const style = getComputedStyle(probe);
@@ -27,30 +30,24 @@ function measure(): SafeInsets {
   return found;
 }
 
+const listeners = createListeners<void>();
+
+function remeasure(): void {
+  const next = measure();
+  if (insets && SIDES.every((side) => next[side] === insets?.[side])) return;
+  insets = next;
+  listeners.call();
+}
+
 function read(): SafeInsets {
-  insets ??= measure();
+  if (!insets) {
+    insets = measure();
+    // For good: the screen may turn while all that shows the insets is asleep.
+    window.addEventListener('resize', remeasure);
+  }
   return insets;
 }
 
-function subscribe(changed: () => void): () => void {
-  const remeasure = () => {
-    const next = measure();
-    const last = read();
-    if (
-      next.top === last.top &&
-      next.right === last.right &&
-      next.bottom === last.bottom &&
-      next.left === last.left
-    ) {
-      return;
-    }
-    insets = next;
-    changed();
-  };
-  window.addEventListener('resize', remeasure);
-  return () => window.removeEventListener('resize', remeasure);
-}
+const safeInsets = { get: read, subscribe: listeners.add };
 
-export function useSafeInsets(): SafeInsets {
-  return useSyncExternalStore(subscribe, read);
-}
+export const useSafeInsets = (): SafeInsets => useStore(safeInsets);

@@ -1,7 +1,10 @@
+import { Activity, memo } from 'react';
 import { afterEach, expect, test, vi } from 'vitest';
-import { renderHook } from 'vitest-browser-react';
+import { render, renderHook } from 'vitest-browser-react';
 import { useDirectClock } from './useDirectClock';
+import { useIsForeground } from './useIsForeground';
 import { useMidnightRefresh } from './useMidnightRefresh';
+import { useMinute } from './useMinute';
 import { useWaitingForConnection } from './useWaitingForConnection';
 
 afterEach(() => {
@@ -43,6 +46,29 @@ test('a new day shows at midnight, and at once after sleeping through it', async
   vi.setSystemTime(midnight(5) + 1);
   await hook.act(() => turn('visible'));
   expect(hook.result.current).toBe(midnight(5));
+});
+
+const Clock = memo(({ drawing }: { readonly drawing: number }) =>
+  [drawing, useMidnightRefresh(), useMinute(), useIsForeground()].join(),
+);
+
+test('what slept beneath another screen shows the time at which it wakes', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'setInterval', 'clearInterval', 'Date'] });
+  const evening = new Date(2026, 2, 2, 23, 0).getTime();
+  vi.setSystemTime(evening);
+  const page = (drawing: number, mode: 'visible' | 'hidden') => (
+    <Activity mode={mode}>
+      <Clock drawing={drawing} />
+    </Activity>
+  );
+  const screen = await render(page(1, 'visible'));
+  await screen.rerender(page(2, 'visible'));
+  await screen.rerender(page(2, 'hidden'));
+  const morning = evening + 8 * 3_600_000;
+  vi.setSystemTime(morning);
+  turn('hidden');
+  await screen.rerender(page(2, 'visible'));
+  expect(screen.container.textContent).toBe([2, new Date(2026, 2, 3).getTime(), morning, false].join());
 });
 
 test('a countdown is read each second until its end', async () => {

@@ -1,10 +1,13 @@
-import { useEffect, useSyncExternalStore } from 'react';
+import { useEffect } from 'react';
 import { appState } from '../../platform/appState';
 import { useLatest } from './useLatest';
+import { useStore } from './useStore';
 
 export const isForeground = (): boolean => appState.current() === 'active';
 
-export const useIsForeground = (): boolean => useSyncExternalStore(appState.onChange, isForeground);
+const foreground = { get: isForeground, subscribe: appState.onChange };
+
+export const useIsForeground = (): boolean => useStore(foreground);
 
 /** Runs each time the app comes back to the foreground. */
 export function useOnForeground(callback: () => void): void {

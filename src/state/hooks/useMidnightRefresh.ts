@@ -1,12 +1,10 @@
-import { useSyncExternalStore } from 'react';
 import { appState } from '../../platform/appState';
 import { type Cancel, systemClock } from '../../platform/clock';
 import { msUntilNextLocalMidnight, startOfDay } from '../../vocabulary/dates/calendar';
+import { useStore } from './useStore';
 
 /** Timers may run a little early, and clocks are set back. */
 const AFTER_MIDNIGHT_MS = 1000;
-
-const today = () => startOfDay(systemClock.now());
 
 function onNewDay(changed: () => void): Cancel {
   let cancel: Cancel = () => {};
@@ -29,5 +27,7 @@ function onNewDay(changed: () => void): Cancel {
   };
 }
 
+const day = { get: () => startOfDay(systemClock.now()), subscribe: onNewDay };
+
 /** The local midnight that began today; draws again when a new day begins. */
-export const useMidnightRefresh = (): number => useSyncExternalStore(onNewDay, today);
+export const useMidnightRefresh = (): number => useStore(day);

@@ -1,10 +1,24 @@
-import { useEffect, useState } from 'react';
+import { useState } from 'react';
 import { systemClock } from '../../platform/clock';
 import { MINUTE_MS } from '../../vocabulary/dates/calendar';
+import { useStore } from './useStore';
+
+/** The time as it was last read, at most a minute ago, or at all if somebody slept for longer or the clock was set. */
+function createMinute() {
+  let read = systemClock.now();
+  return {
+    get() {
+      const now = systemClock.now();
+      if (now < read || now - read >= MINUTE_MS) read = now;
+      return read;
+    },
+    subscribe: (changed: () => void) =>
+      systemClock.setTicker(MINUTE_MS, () => {
+        read = systemClock.now();
+        changed();
+      }),
+  };
+}
 
 /** The time, for texts such as "Last seen 5m ago"; draws again each minute. */
-export function useMinute(): number {
-  const [now, setNow] = useState(systemClock.now);
-  useEffect(() => systemClock.setTicker(MINUTE_MS, () => setNow(systemClock.now())), []);
-  return now;
-}
+export const useMinute = (): number => useStore(useState(createMinute)[0]);

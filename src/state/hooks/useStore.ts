@@ -11,6 +11,7 @@ type Readable<T> = Pick<Store<T>, 'get' | 'subscribe'>;
 export function useStore<T>(store: Readable<T>): T;
 export function useStore<T, S>(store: Readable<T>, select: (value: T) => S): S;
 export function useStore<T, S>(store: Readable<T>, select?: (value: T) => S): T | S {
+  // Another function each time: by that, what slept beneath another screen looks anew as it wakes.
   const read = () => (select ? select(store.get()) : store.get());
   return useSyncExternalStore(oncePerPicture(store.subscribe), read, read);
 }
