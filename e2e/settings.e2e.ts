@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core';
 import { expect, shown, test } from './harness';
-import { answer, back, button, tab } from './steps';
+import { answer, back, button, open, tab } from './steps';
 
 const outage = { expected: [/WebSocket connection to .* failed/, /ERR_CONNECTION_REFUSED/] };
 
@@ -64,4 +64,33 @@ test('a lost phone is signed out from another one, or it is said that it was not
   await button(phone, 'Sign out everywhere else').click();
   await button(phone, 'Sign them out').click();
   for (const other of others) await shown(other, 'This device was signed out.').waitFor();
+});
+
+test('a tab that was left is as new, but for its place and for what was being written there', async ({
+  flow,
+}) => {
+  const ada = await flow.signedIn('ada');
+  await tab(ada, 'You').click();
+  const search = ada.getByPlaceholder('Search settings');
+  await search.fill('read receipts');
+  await shown(ada, 'Results').waitFor();
+  await tab(ada, 'Friends').click();
+  await button(ada, 'Add a friend').click();
+  const handle = ada.getByRole('textbox', { name: 'Add a friend by their handle' });
+  await handle.waitFor();
+
+  await tab(ada, 'You').click();
+  await shown(ada, 'Status').waitFor();
+  expect(await search.inputValue()).toBe('');
+  await tab(ada, 'Friends').click();
+  await button(ada, 'Add a friend').click();
+  await handle.fill('Dora#');
+  await tab(ada, 'Messages').click();
+  await open(ada, 'Ben');
+  await back(ada);
+  await tab(ada, 'Friends').click();
+  expect(await handle.inputValue()).toBe('Dora#');
+  await button(ada, 'Close add friend').click();
+  await button(ada, 'Add a friend').click();
+  expect(await handle.inputValue()).toBe('');
 });

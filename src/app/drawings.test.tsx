@@ -47,9 +47,13 @@ const ELSEWHERE: readonly TestFrame[] = [
 const drawn = () =>
   new Promise<void>((done) => requestAnimationFrame(() => requestAnimationFrame(() => done())));
 
+/** A tab that was left is drawn anew when nothing else is to be done. */
+const idle = () => new Promise<void>((done) => requestIdleCallback(() => done()));
+
 const atRest = () =>
   expect
     .poll(async () => {
+      await idle();
       takeDrawings();
       await drawn();
       return takeDrawings();

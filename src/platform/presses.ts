@@ -36,3 +36,13 @@ export function refuseEarlyPresses(view: unknown, afterMs: number): () => void {
     view.removeEventListener('click', judge, true);
   };
 }
+
+/** Tells each time that somebody presses or writes something within a view, given by its ref, until it is ended. */
+export function onUse(view: unknown, used: () => void): () => void {
+  if (!(view instanceof HTMLElement)) return () => {};
+  const kinds = ['click', 'keydown', 'input'];
+  for (const kind of kinds) view.addEventListener(kind, used, true);
+  return () => {
+    for (const kind of kinds) view.removeEventListener(kind, used, true);
+  };
+}

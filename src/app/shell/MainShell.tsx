@@ -19,6 +19,7 @@ import { lateCode } from '../../state/lateCode';
 import type { TimePlace } from '../../time/timeTaps';
 import { ConnectionWaitContext } from '../../ui/controls/connectionWait';
 import { type KeptPlace, KeptPlaces } from '../../ui/controls/keptPlace';
+import { KeptTexts } from '../../ui/controls/keptText';
 import { LateScreen } from '../../ui/controls/LateScreen';
 import { ScreenBoundary } from '../../ui/controls/ScreenBoundary';
 import { loadEmojiPickerState } from '../../ui/emoji/picker/emojiStore';
@@ -41,6 +42,7 @@ export function MainShell() {
   const { onLead } = navigation;
   const [over] = useState(() => createOverShell(systemClock));
   const [places] = useState(() => new Map<string, KeptPlace>());
+  const [texts] = useState(() => new Map<string, string>());
   useEffect(() => over.notices.dispose, [over]);
   // It would cover the name of the very conversation that it told of.
   useEffect(() => onThreadOpened(navigation, over.notices.dismiss), [navigation, over]);
@@ -56,7 +58,9 @@ export function MainShell() {
         <InviteLinks>
           <ShellOverlays>
             <KeptPlaces value={places}>
-              <Views />
+              <KeptTexts value={texts}>
+                <Views />
+              </KeptTexts>
             </KeptPlaces>
           </ShellOverlays>
           <SecretChats />

@@ -7,6 +7,7 @@ import { SEND_ONCE_ONLINE } from '../../vocabulary/chat/pendingRows';
 import { handleFromFriendLink } from '../../vocabulary/people/friendLinks';
 import { parseHandle } from '../../vocabulary/people/names';
 import { ActionButton } from '../controls/ActionButton';
+import type { KeptText } from '../controls/keptText';
 import { TextEntry } from '../controls/TextEntry';
 import { createStyles } from '../createStyles';
 import type { QrScannerCopy } from '../device/QrScanner';
@@ -32,6 +33,8 @@ export interface AddFriendCardProps {
   readonly showOwnHandle?: boolean;
   /** A handle to start with, from a link. */
   readonly initialDraft?: string;
+  /** What was typed already outlasts the card. */
+  readonly kept?: KeptText;
   readonly autoFocus?: boolean;
   /** Whether the server hears of a request now. One that waited could be lost with the app, without a word. */
   readonly online: boolean;
@@ -91,34 +94,50 @@ function problemOf(handle: string, selfHandle: string | null): string | null {
 
 /** Where a friend's handle is typed or scanned. Nothing is sent before the person asks for it. */
 export function AddFriendCard(props: AddFriendCardProps) {
-  const { selfHandle, showOwnHandle = true, initialDraft, autoFocus = true, online, error, sentTo } = props;
+  const {
+    selfHandle,
+    showOwnHandle = true,
+    initialDraft,
+    autoFocus = true,
+    kept,
+    online,
+    error,
+    sentTo,
+  } = props;
   const { onSubmit, onClearError, onClose } = props;
-  const [entry, setEntry] = useState(() => entryFromLink(initialDraft, selfHandle));
+  const [entry, setEntry] = useState(() => ({
+    ...entryFromLink(initialDraft, selfHandle),
+    ...(kept && { text: kept.get() }),
+  }));
   const [scanning, setScanning] = useState(false);
   const handle = entry.text.trim();
 
   const clearError = () => {
     if (error) onClearError();
   };
+  const enter = (next: Entry) => {
+    setEntry(next);
+    kept?.set(next.text);
+  };
   const edit = (text: string) => {
-    setEntry({ text, fromCode: false, problem: null });
+    enter({ text, fromCode: false, problem: null });
     clearError();
   };
   const submit = () => {
     if (!handle || !online) return;
     const problem = problemOf(handle, selfHandle);
     if (problem !== null) {
-      setEntry({ ...entry, problem });
+      enter({ ...entry, problem });
       return;
     }
-    setEntry(NO_ENTRY);
+    enter(NO_ENTRY);
     Keyboard.dismiss();
     onSubmit(handle);
   };
   const scanned = (code: string) => {
     setScanning(false);
     const next = entryAfterScan(code, entry, selfHandle);
-    setEntry(next);
+    enter(next);
     if (next.problem === null) clearError();
   };
 

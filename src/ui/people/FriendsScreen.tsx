@@ -8,6 +8,7 @@ import type { Friend, ProfileTarget, SelfUser } from '../../vocabulary/people/pe
 import { rosterSubLabel } from '../../vocabulary/people/presence';
 import { ActionButton } from '../controls/ActionButton';
 import { IconButton } from '../controls/IconButton';
+import { useKeptText } from '../controls/keptText';
 import { Segments } from '../controls/listWidgets';
 import { RowList } from '../controls/RowList';
 import { TabHeader } from '../controls/TabHeader';
@@ -59,9 +60,11 @@ export function FriendsScreen(props: FriendsScreenProps) {
   const online = useGatewayValue(gateway, (g) => g.authed);
   const friendError = useGatewayValue(gateway, (g) => g.people.friendError);
   const { sentTo, submit, reset } = useAddFriendFeedback(gateway);
-  const [adding, setAdding] = useState(initialAdding);
+  const handle = useKeptText('handle of a friend');
+  const [adding, setAdding] = useState(initialAdding || handle.get() !== '');
   const showCard = (open: boolean) => {
     reset();
+    handle.set('');
     setAdding(open);
   };
   useBackLayer(adding, 'addFriend', () => showCard(false));
@@ -99,6 +102,7 @@ export function FriendsScreen(props: FriendsScreenProps) {
             <View style={styles.card}>
               <AddFriendCard
                 selfHandle={self?.username ?? null}
+                kept={handle}
                 online={online}
                 error={friendError}
                 sentTo={sentTo}

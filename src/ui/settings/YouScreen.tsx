@@ -10,6 +10,7 @@ import {
   customStatusLabel,
 } from '../../vocabulary/people/presence';
 import { Avatar } from '../controls/Avatar';
+import { useKeptPlace } from '../controls/keptPlace';
 import { ScreenBoundary } from '../controls/ScreenBoundary';
 import { SearchField } from '../controls/SearchField';
 import { SettingsAction } from '../controls/settings/SettingsAction';
@@ -41,10 +42,11 @@ export function YouScreen({ onSignOut }: { readonly onSignOut: () => void }) {
   const [settingStatus, setSettingStatus] = useState(false);
   const status = activeCustomStatus(self?.customStatus, useMinute());
   const openStatus = () => setSettingStatus(true);
+  const place = useKeptPlace('you');
   return (
     <SettingsContext value={settings}>
       <TabHeader title="You" />
-      <ScrollView keyboardShouldPersistTaps="handled" contentContainerStyle={styles.page}>
+      <ScrollView {...place} keyboardShouldPersistTaps="handled" contentContainerStyle={styles.page}>
         <OwnCard self={self} />
         <View style={styles.search}>
           <SearchField value={query} onChange={setQuery} placeholder="Search settings" />

@@ -1,10 +1,20 @@
-import { Activity, type ComponentType, memo, useEffect, useLayoutEffect, useMemo, useState } from 'react';
+import {
+  Activity,
+  type ComponentType,
+  memo,
+  useEffect,
+  useLayoutEffect,
+  useMemo,
+  useRef,
+  useState,
+} from 'react';
 import { View } from 'react-native';
 import type { MobileGateway } from '../../../phone/mobileGateway';
 import { type ShellTab, selectTab } from '../../../phone/navigation/whereabouts';
 import { useGatewayValue } from '../../../phone/useGatewayValue';
 import { usePhone } from '../../../phone/usePhone';
 import { systemClock } from '../../../platform/clock';
+import { onUse } from '../../../platform/presses';
 import { useStore } from '../../../state/hooks/useStore';
 import { LateScreen } from '../../../ui/controls/LateScreen';
 import { ScreenBoundary } from '../../../ui/controls/ScreenBoundary';
@@ -31,17 +41,35 @@ const ALL_TABS = Object.keys(TABS) as readonly ShellTab[];
 /** How long after the first tab the others are made ready. */
 const PREPARE_MS = 2000;
 
+/**
+ * Counts for each tab how often somebody has left it after using it. With that as its key, a tab is made anew while it is
+ * out of sight, and nothing waits there that was opened in it: no search, no card.
+ */
+function useLeavings(tab: ShellTab) {
+  const [leavings, setLeavings] = useState({ home: 0, messages: 0, friends: 0, you: 0 });
+  const [used] = useState(() => new Set<ShellTab>());
+  useLayoutEffect(
+    () => () => {
+      if (used.delete(tab)) setLeavings((before) => ({ ...before, [tab]: before[tab] + 1 }));
+    },
+    [used, tab],
+  );
+  return { leavings, used };
+}
+
 /** The tabs sleep while another one is shown: nothing in them counts as seen, and they are there at the first press. */
 export function TabsView() {
   const { session, navigation } = usePhone();
   const tab = useStore(navigation, (now) => now.tab);
   const selfKnown = useStore(session, ({ self }) => self !== null);
+  const { leavings, used } = useLeavings(tab);
   const [seen, setSeen] = useState<ReadonlySet<ShellTab>>(() => new Set([tab]));
   if (!seen.has(tab)) setSeen(new Set([...seen, tab]));
   useEffect(() => {
     if (!selfKnown) return;
-    return systemClock.setTimer(PREPARE_MS, () => {
-      void youScreen.load();
+    return systemClock.setTimer(PREPARE_MS, async () => {
+      // A tab that is asleep would not hear of its code.
+      await Promise.all([laterViews.load(), youScreen.load()]);
       setSeen(new Set(ALL_TABS));
     });
   }, [selfKnown]);
@@ -52,7 +80,12 @@ export function TabsView() {
     <>
       {ALL_TABS.filter((key) => seen.has(key)).map((key) => (
         <Activity key={key} mode={key === tab ? 'visible' : 'hidden'}>
-          <OneTab Tab={selfKnown || key === 'you' ? TABS[key] : ConnectingView} />
+          <OneTab
+            key={leavings[key]}
+            name={key}
+            used={used}
+            Tab={selfKnown || key === 'you' ? TABS[key] : ConnectingView}
+          />
         </Activity>
       ))}
       <Badges />
@@ -60,13 +93,24 @@ export function TabsView() {
   );
 }
 
-const OneTab = memo(({ Tab }: { readonly Tab: ComponentType }) => (
-  <View style={styles.tab}>
-    <ScreenBoundary>
-      <Tab />
-    </ScreenBoundary>
-  </View>
-));
+interface OneTabProps {
+  readonly name: ShellTab;
+  /** Where somebody has pressed or written something. */
+  readonly used: Set<ShellTab>;
+  readonly Tab: ComponentType;
+}
+
+const OneTab = memo(({ name, used, Tab }: OneTabProps) => {
+  const view = useRef<View>(null);
+  useEffect(() => onUse(view.current, () => used.add(name)), [name, used]);
+  return (
+    <View ref={view} style={styles.tab}>
+      <ScreenBoundary>
+        <Tab />
+      </ScreenBoundary>
+    </View>
+  );
+});
 
 /** Draws for each message that is counted, and so apart from the tab. */
 function Badges() {
