@@ -16,6 +16,7 @@ import type { GatewaySyncOptions } from '../gateway/gatewaySyncs';
 import { push } from '../platform/push';
 import { callInFront } from '../state/stores/callInFront';
 import type { NoticeBoard } from '../state/stores/transientNotice';
+import { UNSENT_GONE } from '../vocabulary/chat/pendingRows';
 import type { PhoneHosts } from './hosts';
 import type { Navigation } from './navigation/navigation';
 import { showCommunity, threadTag } from './navigation/whereabouts';
@@ -68,8 +69,11 @@ export function createNews(parts: NewsParts): GatewaySyncOptions & SubsystemAler
     onChannelReadElsewhere: (communityId, channelId) =>
       void cancelMessageNotification(channelTag(communityId, channelId)),
     onCommunityError: showNotice,
-    onCommunityCreated(community) {
-      navigation.go(showCommunity(community.id));
+    onGroupError: showNotice,
+    // What the conversation leaves behind when it closes must not take its place.
+    onUnsentGone: () => showNotice(UNSENT_GONE, { priority: true }),
+    onCommunityCreated(community, _created, isPrompt) {
+      if (isPrompt) navigation.go(showCommunity(community.id));
       showNotice(`Joined ${community.name}`);
     },
     mutes,

@@ -367,6 +367,12 @@ test('who looks at a channel that is taken away is told so, but not who signs ou
   inClub('general');
   look('general');
   phone.notices.clear();
+  phone.gateway.chat({ kind: 'channel', communityId: 'club', id: 'general' }).send('Hi');
+  inClub();
+  expect(phone.notices.get().notice).toBe("Couldn't send — that conversation is no longer available");
+  inClub('general');
+  look('general');
+  phone.notices.clear();
   await phone.signOut();
   expect([phone.navigation.get().thread, phone.notices.get().notice]).toEqual([null, null]);
 });

@@ -58,6 +58,7 @@ export function createDmSync(options: DmSyncOptions) {
     family: {
       prefix: 'dm',
       removal: 'dm-delete',
+      whenGone: 'not-friends',
       alertsInView: true,
       addressOf: (friendId) => ({ names: names(friendId), to: { toUserId: friendId }, beside: {} }),
     },
@@ -89,7 +90,7 @@ export function createDmSync(options: DmSyncOptions) {
     'auth-ok': ({ features }) => threads.onAuthOk(features),
     'friend-list'({ friends }) {
       const ids = new Set(friends.map((f) => f.userId));
-      threads.keep((key) => ids.has(key), { rows: false });
+      threads.lose((key) => ids.has(key));
     },
     'conversation-list'({ conversations }) {
       threads.windows.markResync();

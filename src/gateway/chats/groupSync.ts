@@ -128,7 +128,7 @@ export function createGroupSync(options: GroupSyncOptions) {
       groupsOf = null;
       groups.replace(new Map(frame.groups.map((g) => [g.id, g])));
       const isListed = (id: string) => groups.has(id);
-      threads.keep(isListed, { rows: false });
+      threads.lose(isListed);
       calls.keep(isListed);
     },
     'conversation-list': ({ conversations }) =>
@@ -143,7 +143,7 @@ export function createGroupSync(options: GroupSyncOptions) {
     },
     'group-removed'({ groupId }) {
       const isOther = (id: string) => id !== groupId;
-      threads.keep(isOther, { rows: true });
+      threads.lose(isOther);
       groups.delete(groupId);
       calls.delete(groupId);
     },

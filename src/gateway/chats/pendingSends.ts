@@ -16,6 +16,7 @@ import {
   settlePendingByNonce,
   withPendingRows,
 } from '../../vocabulary/chat/pendingRows';
+import type { SendFailureReason } from '../../vocabulary/chat/sendFailures';
 import { DM_ACK_SWEEP_MS, requestStillPending, SEND_SEARCH_TIMEOUT_MS } from '../../vocabulary/chat/timing';
 import type { KeptSends } from '../contracts';
 import { OUTBOX_FUTURE_SKEW_MS } from '../line/outbox';
@@ -144,8 +145,14 @@ export class PendingSends {
     return [...this.pending].some(([key, rows]) => isMeant(key) && rows.some(isUnsettled));
   }
 
-  prune(isKept: (conversation: string) => boolean): void {
-    for (const key of this.pending.keys()) if (!isKept(key)) this.setRows(key, []);
+  /** Drops the rows of conversations that are gone. With a reason they stay, and those on their way fail by it. */
+  prune(isKept: (conversation: string) => boolean, reason?: SendFailureReason): void {
+    for (const [key, rows] of this.pending) {
+      if (isKept(key)) continue;
+      const open = new Set(rows.filter(isUnsettled).map(({ nonce }) => nonce));
+      if (reason === undefined) this.setRows(key, []);
+      else if (open.size > 0) this.fail(key, open, reason);
+    }
   }
 
   /** Takes in the texts whose fate is open, at each sign-in: each waits, or has to be looked for. */

@@ -19,6 +19,7 @@ let dms: DmSync;
 let ann: Chat;
 const onDirectMessage = vi.fn();
 const onMessageGone = vi.fn();
+const onUnsentGone = vi.fn();
 const onReadElsewhere = vi.fn();
 /** The message that the notification shows. */
 let notified: string | undefined;
@@ -39,6 +40,7 @@ beforeEach(() => {
     isLive: () => live,
     onDirectMessage,
     onMessageGone,
+    onUnsentGone,
     onReadElsewhere,
     hearsOfMissed: () => true,
     isNotified: (id) => id === notified,
@@ -136,6 +138,16 @@ describe('a send', () => {
     ann.send('Hi');
     history([from(ME, 10, { clientNonce: rows()[0]!.nonce })]);
     expect(rows()).toEqual([]);
+  });
+
+  test('to somebody who is no friend any more is told of once, and waits until they are one again', () => {
+    line.state.down = true;
+    ann.send('Hi');
+    const friends = (...all: Friend[]) => dms.handle({ type: 'friend-list', friends: all });
+    for (const list of [[friend('ann')], [], []]) friends(...list);
+    expect(onUnsentGone).toHaveBeenCalledOnce();
+    friends(friend('ann'));
+    expect(rows()).toMatchObject([{ body: 'Hi', failed: 'not-friends' }]);
   });
 
   test('made while reading the past brings the thread back to the present', () => {

@@ -12,6 +12,7 @@ import {
 } from '../../vocabulary/chat/conversationState';
 import { applyReaction, type ChatMessage } from '../../vocabulary/chat/messages';
 import type { PendingSend, SendFrameType } from '../../vocabulary/chat/pendingRows';
+import type { SendFailureCode } from '../../vocabulary/chat/sendFailures';
 import { TYPING_AUTOCLEAR_MS } from '../../vocabulary/chat/timing';
 import type { ConversationSummary } from '../../vocabulary/people/people';
 import type { KeptSends, OutboxEntry } from '../contracts';
@@ -46,10 +47,14 @@ interface ThreadFamily {
   /** Of what was missed, only mentions are worth a notification. */
   readonly alertsOfMentions?: boolean;
   readonly addressOf: (id: string, communityId?: string) => Address;
+  /** Where a conversation may come back, what was on its way there waits as failed, for this reason. */
+  readonly whenGone?: SendFailureCode;
 }
 
-/** Who is told what becomes of notifications. */
+/** Who is told of what the person has to hear outside the conversation. */
 export interface NotificationHost {
+  /** A text was still on its way to a conversation that is gone. */
+  readonly onUnsentGone?: () => void;
   /** Whether the person is to be notified of what came while the line was broken. */
   readonly hearsOfMissed?: () => boolean;
   /** Whether a notification shows this message. */
@@ -220,13 +225,18 @@ export class Threads {
     if (last && !this.windows.isLeftInThePast(last.key)) this.windows.askNewest(last.key, last.names);
   }
 
-  /** Forgets the conversations that are gone; `rows` says whether their unsent messages go too. */
-  keep(isKept: (key: string) => boolean, { rows }: { readonly rows: boolean }): void {
+  /** Forgets the conversations that others took away, or another device has left. */
+  lose(isKept: (key: string) => boolean): void {
+    if (this.pending.isSendingTo((key) => !isKept(key))) this.options.onUnsentGone?.();
+    this.pending.prune(isKept, this.family.whenGone);
+    this.forgetAllBut(isKept);
+  }
+
+  private forgetAllBut(isKept: (key: string) => boolean): void {
     const { windows, counts, newest, pins, jumpTarget, typing, reads, readTimes, belated } = this;
     for (const map of [windows, counts, newest.known, pins, jumpTarget, typing, reads, readTimes, belated]) {
       map.keep(isKept);
     }
-    if (rows) this.pending.prune(isKept);
     if (this.last && !isKept(this.last.key)) this.last = null;
   }
 
@@ -450,7 +460,7 @@ export class Threads {
 
   reset(): void {
     this.typingTimers.stopAll();
-    this.keep(() => false, { rows: false });
+    this.forgetAllBut(() => false);
     this.pending.reset();
     this.newest.reset();
     this.isCounted = false;

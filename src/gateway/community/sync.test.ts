@@ -21,6 +21,7 @@ let sync: CommunitySync;
 const told = {
   onChannelMessage: vi.fn(),
   onCommunityCreated: vi.fn(),
+  onUnsentGone: vi.fn(),
   onCommunityError: vi.fn(),
 } satisfies Partial<CommunitySyncOptions>;
 
@@ -136,6 +137,22 @@ describe('communities', () => {
       ['missed', true],
     ]);
     expect(told.onCommunityError.mock.calls).toEqual([['No'], [KIND_NOT_SUPPORTED]]);
+  });
+
+  test('what was asked for long ago says so when it comes, each of two as what it is', async () => {
+    sync.api.createCommunity('Mine', 'company');
+    sync.api.acceptCommunityInvite('code');
+    await clock.advance(4000);
+    const arrive = (id: string, ownerId: string) =>
+      sync.handle({ type: 'community-upsert', community: community(id, { ownerId, kind: 'company' }) });
+    arrive('joined', 'ann');
+    sync.handle({ type: 'community-error', error: 'No', for: 'sick-report' });
+    await clock.advance(2000);
+    arrive('mine', ME);
+    expect(told.onCommunityCreated.mock.calls.map(([{ id }, ...how]) => [id, ...how])).toEqual([
+      ['joined', false, true],
+      ['mine', true, false],
+    ]);
   });
 
   test('one that is gone takes along all that was kept of it', () => {
@@ -341,15 +358,15 @@ describe('channels', () => {
   });
 
   test('that are taken away with a text on its way to them say so', () => {
-    const notices = () => told.onCommunityError.mock.calls.splice(0).flat();
+    const notices = () => told.onUnsentGone.mock.calls.splice(0).length;
     for (const channelId of ['c1', 'c2']) chat(channelId).send('Hi');
     list(community('c', { channels: [channel('c2')] }));
-    expect(notices()).toEqual(["Couldn't send — that channel is no longer available"]);
+    expect(notices()).toBe(1);
     sync.handle({ type: 'community-removed', communityId: 'c' });
-    expect(notices()).toHaveLength(1);
+    expect(notices()).toBe(1);
     list();
     sync.reset();
-    expect(notices()).toEqual([]);
+    expect(notices()).toBe(0);
   });
 
   test('forget what they no longer keep, and the quotes of it', () => {

@@ -64,8 +64,10 @@ export interface CommunitySyncOptions extends NotificationHost {
   readonly onChannelReadElsewhere?:
     | ((communityId: string, channelId: string, upToTs: number) => void)
     | undefined;
-  /** `created`: by this device; otherwise it was joined by an invite. */
-  readonly onCommunityCreated?: ((community: Community, created: boolean) => void) | undefined;
+  /** `created`: by this device; otherwise it was joined by an invite. `isPrompt`: right after it was asked for. */
+  readonly onCommunityCreated?:
+    | ((community: Community, created: boolean, isPrompt: boolean) => void)
+    | undefined;
   readonly onCommunityError?: ((error: string) => void) | undefined;
   readonly clock?: Clock;
 }
@@ -73,7 +75,14 @@ export interface CommunitySyncOptions extends NotificationHost {
 export const KIND_NOT_SUPPORTED =
   "This server doesn't support company communities yet, so this was created as a regular community. A community’s kind cannot be changed — delete it and try again once the server is updated.";
 
-const UNSENT_GONE = "Couldn't send — that channel is no longer available";
+/** Who has waited longer for a community is busy with something else by now. */
+const PROMPT_MS = 5000;
+
+interface Awaited {
+  readonly created: boolean;
+  readonly kind?: CommunityKind | undefined;
+  readonly at: number;
+}
 
 /** Records whose content is the server's own; the screens show them as they came. */
 type ServerRecord = Readonly<Record<string, unknown>>;
@@ -92,6 +101,7 @@ export function createCommunitySync(options: CommunitySyncOptions) {
     hearsOfMissed: () => options.hearsOfMissed?.() ?? false,
     isNotified: (messageId) => options.isNotified?.(messageId) ?? false,
     onMessageGone: (messageId) => options.onMessageGone?.(messageId),
+    onUnsentGone: () => options.onUnsentGone?.(),
     onAlert(message, channelId, isMention, belated) {
       const community = [...communities.entries()]
         .map(([, one]) => one)
@@ -135,8 +145,8 @@ export function createCommunitySync(options: CommunitySyncOptions) {
   const overridesAsks = new Map<string, number>();
   const peeks = new Map<string, number>();
   const claims = new Map<string, ErrorHandler>();
-  /** What the next new community answers: a create, with the kind it asked for, or an accepted invite. */
-  let awaited: { created: boolean; kind?: CommunityKind | undefined } | null = null;
+  /** What a new community may answer: a create, with the kind it asked for, or an accepted invite. */
+  let awaited: readonly Awaited[] = [];
   let joinedVoice: ChannelRef | null = null;
 
   const setLoaded = (next: boolean) => {
@@ -155,11 +165,11 @@ export function createCommunitySync(options: CommunitySyncOptions) {
   const actions = {
     ...createCommunityActions(send),
     createCommunity(name: string, kind?: CommunityKind) {
-      awaited = { created: true, kind };
+      awaited = [...awaited, { created: true, kind, at: clock.now() }];
       send({ type: 'community-create', name, ...(kind ? { kind } : {}) });
     },
     acceptCommunityInvite(code: string) {
-      awaited ??= { created: false };
+      awaited = [...awaited, { created: false, at: clock.now() }];
       send({ type: 'community-invite-accept', code });
     },
     peekInvite(code: string) {
@@ -229,15 +239,14 @@ export function createCommunitySync(options: CommunitySyncOptions) {
   }));
 
   function keepChannels(isKept: (channelId: string) => boolean): void {
-    threads.keep(isKept, { rows: true });
     voice.keep(isKept);
     overrides.keep(isKept);
     if (joinedVoice && !isKept(joinedVoice.channelId)) joinedVoice = null;
   }
 
-  /** The same for channels that others took away, along with what was being sent to them. */
+  /** The same for channels that others took away. */
   function loseChannels(isKept: (channelId: string) => boolean): void {
-    if (threads.pending.isSendingTo((id) => !isKept(id))) options.onCommunityError?.(UNSENT_GONE);
+    threads.lose(isKept);
     keepChannels(isKept);
   }
 
@@ -254,13 +263,19 @@ export function createCommunitySync(options: CommunitySyncOptions) {
   }
 
   function welcome(community: Community): void {
-    if (!awaited) return;
-    const { created, kind } = awaited;
-    awaited = null;
+    const isOwn = community.ownerId === options.selfIdRef.current;
+    const answered = awaited.findLast(({ created }) => created === isOwn) ?? awaited.at(-1);
+    if (!answered) return;
+    const { created, kind, at } = answered;
+    stopAwaiting(created);
     if (created && kind && parseCommunityKind(community.kind) !== kind) {
       options.onCommunityError?.(KIND_NOT_SUPPORTED);
     }
-    options.onCommunityCreated?.(community, created);
+    options.onCommunityCreated?.(community, created, clock.now() - at < PROMPT_MS);
+  }
+
+  function stopAwaiting(isCreate: boolean): void {
+    awaited = awaited.filter(({ created }) => created !== isCreate);
   }
 
   /** An invite that was accepted twice, because the line broke, is refused the second time. */
@@ -371,7 +386,9 @@ export function createCommunitySync(options: CommunitySyncOptions) {
 
     'community-error'(frame) {
       if (isJoined(frame)) return;
-      awaited = null;
+      const about = frame.for ?? 'all';
+      if (about === 'community-create' || about === 'all') stopAwaiting(true);
+      if (about === 'community-invite-accept' || about === 'all') stopAwaiting(false);
       const claimant = takeErrorClaimant(claims, frame);
       if (claimant) claimant(frame.error);
       else options.onCommunityError?.(frame.error);
@@ -393,7 +410,7 @@ export function createCommunitySync(options: CommunitySyncOptions) {
       bots.clear();
       setLoaded(false);
       peeks.clear();
-      awaited = null;
+      awaited = [];
       joinedVoice = null;
     },
     dispose: () => threads.dispose(),

@@ -35,6 +35,8 @@ export const HAPPENS_ONCE_ONLINE =
 /** Of what was under way as the line broke, and mustn't happen twice. */
 export const MAY_HAVE_HAPPENED =
   'The connection broke. Your last change may still have been saved — check before trying again.';
+/** Of a text that was on its way to somebody who is no friend any more, or to a group or channel that was left. */
+export const UNSENT_GONE = "Couldn't send — that conversation is no longer available";
 /** Beside a button that sends only while there is a connection. */
 export const SEND_ONCE_ONLINE = 'Waiting for the connection — you can send once Rozerivu is back online.';
 
