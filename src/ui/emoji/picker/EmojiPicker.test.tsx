@@ -11,6 +11,25 @@ const button = (name: string | RegExp) => page.getByRole('button', { name, exact
 
 beforeEach(() => void setEmojiSkinTone(0));
 
+test('the button for skin tones stands where it stays from its first frame on', async () => {
+  const places = new Set<number>();
+  const note = () => {
+    const button = document.querySelector('[aria-label^="Skin tone"]');
+    if (button) places.add(button.getBoundingClientRect().left);
+  };
+  const changes = new MutationObserver(note);
+  changes.observe(document.body, { childList: true, subtree: true });
+  await render(
+    <View style={{ height: 400 }}>
+      <EmojiPicker onPick={() => {}} />
+    </View>,
+  );
+  await expect.element(button('Symbols')).toBeVisible();
+  note();
+  changes.disconnect();
+  expect(places.size).toBe(1);
+});
+
 test('the picker draws what is in view, and a tab brings its group there', async () => {
   bumpEmojiRecent('🎉');
   const { container } = await render(

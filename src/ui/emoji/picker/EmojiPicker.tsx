@@ -91,6 +91,7 @@ export function EmojiPicker({
       {query === '' && (
         <Tabs
           width={cellSize * EMOJI_PICKER_COLUMNS}
+          count={EMOJI_GROUP_ICONS.length + (recents.length > 0 ? 1 : 0)}
           sections={browsed}
           tone={tone}
           onTab={(key) => grid.current?.scrollToSection(key)}
@@ -120,16 +121,19 @@ export function EmojiPicker({
 
 interface TabsProps {
   readonly width: number;
+  /** How many tabs there will be. */
+  readonly count: number;
+  /** None in the first frame. */
   readonly sections: readonly EmojiSection[];
   readonly tone: SkinTone;
   readonly onTab: (key: string) => void;
   readonly onSearch?: () => void;
 }
 
-function Tabs({ width, sections, tone, onTab, onSearch }: TabsProps) {
+function Tabs({ width, count, sections, tone, onTab, onSearch }: TabsProps) {
   const [choosesTone, setChoosesTone] = useState(false);
   // All fit beside one another: the search, the tabs and the tone.
-  const tabWidth = Math.min(TAB_HEIGHT, Math.floor(width / (sections.length + (onSearch ? 2 : 1))));
+  const tabWidth = Math.min(TAB_HEIGHT, Math.floor(width / (count + (onSearch ? 2 : 1))));
   return (
     <View style={[styles.tabs, { width }]}>
       {onSearch && (
@@ -143,6 +147,7 @@ function Tabs({ width, sections, tone, onTab, onSearch }: TabsProps) {
           onPress={onSearch}
         />
       )}
+      {sections.length === 0 && <View style={styles.tabsToCome} />}
       {choosesTone ? (
         <View role="radiogroup" aria-label="Skin tone" style={styles.tones}>
           {SKIN_TONES.map((label, choice) => (
@@ -199,6 +204,7 @@ const styles = createStyles({
     height: TAB_HEIGHT,
     marginTop: space.xs,
   },
+  tabsToCome: { flex: 1 },
   tones: { flex: 1, flexDirection: 'row', justifyContent: 'space-evenly' },
   waiting: { flex: 1 },
   nothing: {
