@@ -23,7 +23,7 @@ export const platformWord = (platform: string): SecretDeviceWord =>
 export const SECRET_CHATS_PATH = 'You › Account & security › Secret chats';
 
 /** Where a friend's device shows what is compared with this one. */
-export const SECRET_NUMBER_PATH = 'your profile › Verify in person…';
+export const SECRET_NUMBER_PATH = 'your profile › Verify in person';
 
 const groups = (numbers: readonly string[]): string => numbers.join('  ');
 const paragraphs = (...texts: readonly (string | false | undefined)[]): string =>
@@ -99,7 +99,7 @@ function safetyText(request: Request<'verify' | 'accept' | 'repin'>, name = ''):
     detail: paragraphs(
       'Only continue if you compared this safety number with them in person (or on a call you trust), and every group matches:',
       numbers,
-      `They find theirs in Rozerivu on their device: ${SECRET_NUMBER_PATH} › Compare numbers instead….`,
+      `They find theirs in Rozerivu on their device: ${SECRET_NUMBER_PATH} › Compare numbers instead.`,
       request.kind === 'accept' &&
         request.linked === false &&
         'Their old identity did not vouch for this change.',

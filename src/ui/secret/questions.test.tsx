@@ -51,7 +51,7 @@ test('who is asked to compare numbers reads whose they are, and where the friend
   const [[, confirm]] = secrets.told('setConfirm') as [[string, SecretConfirm]];
   const answer = confirm({ kind: 'accept', contactId: 'ben', safety: ['12345'] });
   await expect.element(page.getByText('Accept Ben’s new safety number?')).toBeVisible();
-  await expect.element(page.getByText(/your profile › Verify in person… › Compare numbers/)).toBeVisible();
+  await expect.element(page.getByText(/your profile › Verify in person › Compare numbers/)).toBeVisible();
   await button('Cancel').click();
   expect(await answer).toBe(false);
 });
