@@ -346,7 +346,7 @@ test('a conversation that is gone stays closed, and one still to come is waited 
 
 test('who looks at a channel that is taken away is told so, but not who signs out there', async () => {
   const { phone, signIn, deliver } = await start();
-  await signIn();
+  await signIn({ chatSendNonce: true });
   const inClub = (...ids: string[]) => {
     const channels = ids.map((id, position) => ({ id, name: id, kind: 'text', position }));
     deliver({ type: 'community-list', communities: [{ id: 'club', name: 'Club', channels, roles: [] }] });

@@ -24,10 +24,11 @@ import { LateScreen } from '../../ui/controls/LateScreen';
 import { ScreenBoundary } from '../../ui/controls/ScreenBoundary';
 import { loadEmojiPickerState } from '../../ui/emoji/picker/emojiStore';
 import { useBackLayer } from '../../ui/overlays/backLayers';
+import { ShownNoticeContext } from '../../ui/overlays/NoticeLine';
 import { closeOverlays } from '../../ui/overlays/openOverlays';
 import { InviteLinks } from './InviteLinks';
 import { laterViews } from './laterViews';
-import { createOverShell, OverShellContext } from './overShell';
+import { createOverShell, joinNotices, OverShellContext } from './overShell';
 import { ShellOverlays } from './ShellOverlays';
 import { type OpenThread, useOpenThread } from './useOpenThread';
 import { SecretView } from './views/SecretView';
@@ -38,9 +39,10 @@ const secretShell = lateCode(() => import('../../ui/secret/SecretShell'));
 
 /** The signed-in app: one view at a time, and what lies over it. */
 export function MainShell() {
-  const { navigation } = usePhone();
+  const { navigation, notices } = usePhone();
   const { onLead } = navigation;
   const [over] = useState(() => createOverShell(systemClock));
+  const [shown] = useState(() => joinNotices(over.notices, notices));
   const [places] = useState(() => new Map<string, KeptPlace>());
   const [texts] = useState(() => new Map<string, string>());
   useEffect(() => over.notices.dispose, [over]);
@@ -55,16 +57,18 @@ export function MainShell() {
   return (
     <ConnectionWait>
       <OverShellContext value={over}>
-        <InviteLinks>
-          <ShellOverlays>
-            <KeptPlaces value={places}>
-              <KeptTexts value={texts}>
-                <Views />
-              </KeptTexts>
-            </KeptPlaces>
-          </ShellOverlays>
-          <SecretChats />
-        </InviteLinks>
+        <ShownNoticeContext value={shown}>
+          <InviteLinks>
+            <ShellOverlays>
+              <KeptPlaces value={places}>
+                <KeptTexts value={texts}>
+                  <Views />
+                </KeptTexts>
+              </KeptPlaces>
+            </ShellOverlays>
+            <SecretChats />
+          </InviteLinks>
+        </ShownNoticeContext>
       </OverShellContext>
       <BackLayers />
     </ConnectionWait>

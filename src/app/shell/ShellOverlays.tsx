@@ -8,11 +8,11 @@ import { unseenInPlace } from '../../ui/browserProps';
 import { LateScreen } from '../../ui/controls/LateScreen';
 import { ScreenBoundary } from '../../ui/controls/ScreenBoundary';
 import { createStyles } from '../../ui/createStyles';
+import { AppNotice } from '../../ui/overlays/NoticeLine';
 import { useSafeInsets } from '../../ui/safeArea';
 import { colors } from '../../ui/theme';
 import { laterViews } from './laterViews';
 import { useOverShell } from './overShell';
-import { ShellNotice } from './ShellNotice';
 import { TopStrip, useHasTopStrip } from './TopStrip';
 import { useJoinSheetOpen } from './useJoinSheetOpen';
 
@@ -51,7 +51,7 @@ export function ShellOverlays({ children }: { readonly children: ReactNode }) {
             </ScreenBoundary>
           </View>
         )}
-        <ShellNotice top={top} />
+        <AppNotice />
       </View>
       {later && <later.Sheets />}
     </View>

@@ -1,7 +1,8 @@
 import { createContext, useContext } from 'react';
 import type { Clock } from '../../platform/clock';
 import { createStore, type Store } from '../../state/store';
-import { createNoticeBoard, type NoticeBoard } from '../../state/stores/transientNotice';
+import { createNoticeBoard, type NoticeBoard, type NoticeState } from '../../state/stores/transientNotice';
+import { subscribeToAll } from '../../state/subscribeToAll';
 import type { ForwardSubject } from '../../ui/thread/forward/forwarding';
 
 /** What lies over the shell and goes with it, whoever opened it. */
@@ -18,6 +19,22 @@ export const createOverShell = (clock: Clock): OverShell => ({
   forwarded: createStore<ForwardSubject | null>(null),
   reporting: createStore(false),
   notices: createNoticeBoard(clock),
+});
+
+/** The newer of two notices, as long as it shows. */
+export const noticeToShow = (shell: NoticeState, root: NoticeState): string | null =>
+  shell.raisedAt >= root.raisedAt ? (shell.notice ?? root.notice) : (root.notice ?? shell.notice);
+
+/** The notices of the shell and of the phone, as one. */
+export const joinNotices = (shell: NoticeBoard, root: NoticeBoard) => ({
+  notice: {
+    get: () => noticeToShow(shell.get(), root.get()),
+    subscribe: subscribeToAll(shell, root),
+  },
+  dismiss() {
+    shell.clear();
+    root.clear();
+  },
 });
 
 export const OverShellContext = createContext<OverShell | null>(null);

@@ -13,6 +13,7 @@ import { useSafeInsets } from '../safeArea';
 import { colors, space } from '../theme';
 import { entrance } from './entrance';
 import { ModalWindow } from './ModalWindow';
+import { AppNotice } from './NoticeLine';
 
 const GAP_ABOVE = 16;
 
@@ -87,6 +88,7 @@ export function BottomSheet({
           )}
           {footer}
         </View>
+        <AppNotice />
       </View>
     </ModalWindow>
   );

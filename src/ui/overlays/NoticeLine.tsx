@@ -1,9 +1,12 @@
-import { useEffect, useRef } from 'react';
+import { createContext, useContext, useEffect, useRef } from 'react';
 import { View } from 'react-native';
 import { announce } from '../../platform/announce';
 import { isCovered } from '../../platform/covered';
+import { useStore } from '../../state/hooks/useStore';
+import type { Readable } from '../../state/store';
 import { keepsFieldFocus } from '../browserProps';
 import { createStyles } from '../createStyles';
+import { useSafeInsets } from '../safeArea';
 import { Text } from '../Text';
 import { colors, radius, space, typeScale } from '../theme';
 
@@ -40,6 +43,25 @@ export function NoticeLine({ notice, place, onDismiss }: NoticeLineProps) {
       )}
     </View>
   );
+}
+
+interface ShownNotice {
+  readonly notice: Readable<string | null>;
+  dismiss(): void;
+}
+
+/** What the app has to say at the moment. */
+export const ShownNoticeContext = createContext<ShownNotice | null>(null);
+
+/** Says it at the top of the app, and of each sheet that lies over it. */
+export function AppNotice() {
+  const shown = useContext(ShownNoticeContext);
+  return shown && <AppLine {...shown} />;
+}
+
+function AppLine({ notice, dismiss }: ShownNotice) {
+  const { top } = useSafeInsets();
+  return <NoticeLine notice={useStore(notice)} place={{ top: top + space.sm }} onDismiss={dismiss} />;
 }
 
 const styles = createStyles({

@@ -10,6 +10,7 @@ import type {
 } from '../../../vocabulary/community/communities';
 import { isCompanyCommunity } from '../../../vocabulary/community/communityKinds';
 import { hasPerm, type MyPerms, PERM, resolveMask } from '../../../vocabulary/community/permissions';
+import { ConnectionWaitLine } from '../../controls/connectionWait';
 import { useKeptPlace } from '../../controls/keptPlace';
 import { CountBadge } from '../../controls/listWidgets';
 import { createStyles } from '../../createStyles';
@@ -84,9 +85,12 @@ export function ChannelListScreen(props: ChannelListScreenProps) {
   return (
     <View style={styles.screen}>
       <View style={[styles.header, { paddingTop: top + space.sm }]}>
-        <Text role="heading" numberOfLines={1} style={styles.name}>
-          {name}
-        </Text>
+        <View style={styles.texts}>
+          <Text role="heading" numberOfLines={1} style={styles.name}>
+            {name}
+          </Text>
+          <ConnectionWaitLine />
+        </View>
         <MuteBell
           gateway={props.gateway}
           convoId={id}
@@ -219,7 +223,8 @@ const styles = createStyles({
     borderBottomWidth: StyleSheet.hairlineWidth,
     borderBottomColor: colors.border,
   },
-  name: { flex: 1, color: colors.text, fontSize: 17, fontWeight: '700' },
+  texts: { flex: 1, minWidth: 0 },
+  name: { color: colors.text, fontSize: 17, fontWeight: '700' },
   rows: { padding: space.sm, paddingBottom: space.xl },
   section: {
     paddingTop: space.lg,

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { noticeToShow } from './ShellNotice';
+import { noticeToShow } from './overShell';
 
 test('the newer notice shows, and the other one again when it has gone', () => {
   const notice = (text: string | null, raisedAt: number) => ({ notice: text, raisedAt });
