@@ -53,6 +53,22 @@ test('without an answer, and for an address that is not safe, each call says so'
   expect(await outcomes(LOCAL)).toEqual(said('network'));
 });
 
+test('a sign-in that nobody answers ends after twenty seconds', async () => {
+  vi.useFakeTimers();
+  vi.stubGlobal(
+    'fetch',
+    (_: string, { signal }: RequestInit) =>
+      new Promise((_, fail) => signal?.addEventListener('abort', () => fail(signal.reason))),
+  );
+  const outcome = vi.fn();
+  void authApi.login(LOCAL, 'a@b.c', 'x').then(outcome);
+  await vi.advanceTimersByTimeAsync(19_999);
+  expect(outcome).not.toHaveBeenCalled();
+  await vi.advanceTimersByTimeAsync(1);
+  expect(outcome).toHaveBeenCalledWith({ ok: false, error: 'network' });
+  vi.useRealTimers();
+});
+
 test('a refusal that nobody knows has a general text', () => {
   expect(signupFailureText('constructor')).toBe(signupFailureText('failed'));
   expect(signupFailureText('email-taken')).toContain('already exists');

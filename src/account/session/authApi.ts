@@ -39,10 +39,13 @@ export interface Refused<E> {
 export type SignInResult<E> = SignedIn | Refused<E>;
 export type SignupResult = { readonly ok: true } | Refused<SignupError>;
 
+/** Whoever waits for an answer on the sign-in screen is told by then that none comes. */
+const PATIENCE_MS = 20_000;
+
 async function post(serverUrl: string, path: string, fields: object): Promise<JsonAnswer | ReachError> {
   const address = serverUrlOf(serverUrl);
   if (!address) return 'insecure-server';
-  const answer = await postJson(httpBase(address) + path, fields);
+  const answer = await postJson(httpBase(address) + path, fields, PATIENCE_MS);
   return answer.status === 0 ? 'network' : answer;
 }
 

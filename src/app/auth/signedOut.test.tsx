@@ -61,6 +61,10 @@ test('a server address is checked, and shown as it is used', async () => {
   await field('Server address').fill('ws://chat.example');
   await button('Save server').click();
   await expect.element(text('Plaintext ws:// is only allowed')).toBeVisible();
+  await field('Server address').fill('ws://192.168.1.5:8080');
+  await button('Save server').click();
+  await expect.element(text('only over wss://')).toBeVisible();
+  expect(setServerUrl).not.toHaveBeenCalled();
   await field('Server address').fill(' wss:chat.example/ ');
   await button('Save server').click();
   await expect.element(text('Server set to wss://chat.example')).toBeVisible();

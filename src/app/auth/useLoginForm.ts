@@ -4,6 +4,8 @@ import { EMAIL_REQUEST_TEXT, LINK_ERROR_TEXT, LOGIN_ERROR_TEXT } from '../../acc
 import type { ServerChange } from '../../account/session/serverLabels';
 import type { AuthSession } from '../../account/session/useAuthSession';
 import { announce } from '../../platform/announce';
+import { isCallAllowed } from '../../platform/reachable';
+import { parseUrl } from '../../platform/url';
 import { showAlert } from '../../ui/overlays/alert';
 import { DEFAULT_SERVER_URL } from '../../vocabulary/config';
 import { serverUrlOf, validateServerUrl } from '../../vocabulary/server';
@@ -25,6 +27,9 @@ interface LoginForm {
   readonly scanning: boolean;
   readonly redeeming: boolean;
 }
+
+const BLOCKED_ADDRESS =
+  'From here, the browser lets the app reach that server only over wss://. Or open the app at the server’s own address.';
 
 /** Asks before a scanned code moves the sign-in to another server; leaving the question is a no. */
 function confirmScannedServer({ fromHost, toHost, fromDefault }: ServerChange): Promise<boolean> {
@@ -127,6 +132,11 @@ export function useLoginForm({ serverUrl, login, requestVerify, redeemLink, setS
       const address = serverUrlOf(form.serverField);
       if (!address) {
         change({ serverNote: validateServerUrl(form.serverField) ?? null });
+        return;
+      }
+      // An address that is stored already stays in use: another host of the app may have let it through.
+      if (!isCallAllowed(parseUrl(address)!)) {
+        change({ serverNote: BLOCKED_ADDRESS });
         return;
       }
       const isDefault = address === DEFAULT_SERVER_URL;
