@@ -53,6 +53,9 @@ export function createDmSync(options: DmSyncOptions) {
   const nameOf = (userId: string): string =>
     friendsRef.current.find((f) => f.userId === userId)?.displayName ?? 'Friend';
 
+  /** As the server last listed them; null before it has. */
+  let friendIds: ReadonlySet<string> | null = null;
+
   const threads = new Threads({
     ...options,
     family: {
@@ -88,9 +91,14 @@ export function createDmSync(options: DmSyncOptions) {
   const frames = { ...connectionFrames, ...peopleFrames, ...messageFrames };
   const handlers: Handlers<typeof frames> = {
     'auth-ok': ({ features }) => threads.onAuthOk(features),
+    'features-update': ({ features }) => threads.windows.allowJumps(features.jumpToMessage === true),
     'friend-list'({ friends }) {
       const ids = new Set(friends.map((f) => f.userId));
       threads.lose((key) => ids.has(key));
+      // What was said with somebody who is a friend again was let go of here.
+      const before = friendIds ?? ids;
+      for (const id of ids) if (!before.has(id)) threads.windows.askNewest(id, names(id));
+      friendIds = ids;
     },
     'conversation-list'({ conversations }) {
       threads.windows.markResync();
@@ -140,7 +148,10 @@ export function createDmSync(options: DmSyncOptions) {
     frames,
     handlers,
     isMeant: (frame) => !isSecretDmFrame(frame),
-    reset: () => threads.reset(),
+    reset() {
+      threads.reset();
+      friendIds = null;
+    },
     dispose: () => threads.dispose(),
   });
   return Object.assign(sync, threads.outbox, { threads });

@@ -113,6 +113,7 @@ export function createGroupSync(options: GroupSyncOptions) {
       calls.clear();
       if (callGroup !== null) send({ type: 'group-call-join', groupId: callGroup });
     },
+    'features-update': ({ features }) => threads.windows.allowJumps(features.jumpToMessage === true),
     presence(frame) {
       groupsOf ??= membershipsOf(groups.entries());
       for (const id of groupsOf.get(frame.userId) ?? []) {

@@ -98,6 +98,19 @@ export class HistoryWindows {
     this.jumpAsks.delete(key);
   }
 
+  /** The server has begun or ceased to find such places. A thread that looks at the past returns by itself then. */
+  allowJumps(canJump: boolean): void {
+    if (canJump === this.canJump) return;
+    this.canJump = canJump;
+    this.options.signal.changed();
+    if (canJump) return;
+    this.jumpAsks.clear();
+    for (const [key, isParked] of [...this.hasMoreNewer.entries()]) {
+      const names = this.names.get(key);
+      if (isParked && names) this.request(key, names);
+    }
+  }
+
   // --- What is known of a window
 
   isParked(key: string): boolean {

@@ -265,6 +265,34 @@ describe('to who looks elsewhere', () => {
   });
 });
 
+test('a server that ceases to find messages in the past lets nobody stay there', () => {
+  const [old, newest] = [from('ann', 5), from('ann', 90)];
+  const allow = (jumpToMessage: boolean) =>
+    dms.handle({ type: 'features-update', features: { jumpToMessage } });
+  ann.history.jumpTo?.(old.id);
+  history([old], { aroundId: old.id, hasMoreNewer: true });
+  allow(false);
+  expect([ann.history.jumpTo, last()]).toEqual([undefined, { type: 'dm-history-req', withUserId: 'ann' }]);
+  history([newest]);
+  expect([ann.history.messages, ann.history.hasMoreNewer]).toEqual([[newest], false]);
+  allow(true);
+  expect(ann.history.jumpTo).toBeDefined();
+});
+
+test('the list shows what was said with somebody who is a friend again', () => {
+  const friends = (...ids: string[]) => dms.handle({ type: 'friend-list', friends: ids.map(friend) });
+  const message = from('ann', 10);
+  friends('ann');
+  dm(message);
+  friends();
+  expect(ann.newest).toBeUndefined();
+  sent.length = 0;
+  friends('ann');
+  expect(sent).toEqual([{ type: 'dm-history-req', withUserId: 'ann' }]);
+  history([message]);
+  expect(ann.newest).toEqual(message);
+});
+
 test('what a reader holds never changes under it, and stays the same object until something changes', () => {
   dm(from('ann', 1));
   const before = dms.api;

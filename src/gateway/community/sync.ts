@@ -309,6 +309,7 @@ export function createCommunitySync(options: CommunitySyncOptions) {
       const last = channels.lastActive();
       if (last && rosters.has(last.communityId)) askRoster(last.communityId);
     },
+    'features-update': ({ features }) => threads.windows.allowJumps(features.jumpToMessage === true),
     presence(frame) {
       for (const [id, roster] of rosters.entries()) {
         const member = roster.get(frame.userId);
