@@ -344,7 +344,7 @@ test('a conversation that is gone stays closed, and one still to come is waited 
   expect(navigation.get().thread).toBeNull();
 });
 
-test('who looks at a channel that is taken away is told so, but not who signs out there', async () => {
+test('whoever loses a channel or a community is told so, but not who signs out there', async () => {
   const { phone, signIn, deliver } = await start();
   await signIn({ chatSendNonce: true });
   const inClub = (...ids: string[]) => {
@@ -370,6 +370,11 @@ test('who looks at a channel that is taken away is told so, but not who signs ou
   phone.gateway.chat({ kind: 'channel', communityId: 'club', id: 'general' }).send('Hi');
   inClub();
   expect(phone.notices.get().notice).toBe("Couldn't send — that conversation is no longer available");
+  inClub('general');
+  phone.navigation.go(openThread({ kind: 'dm', userId: 'ann' }));
+  phone.notices.clear();
+  deliver({ type: 'community-removed', communityId: 'club' });
+  expect(phone.notices.get().notice).toBe("You're no longer in Club.");
   inClub('general');
   look('general');
   phone.notices.clear();

@@ -55,6 +55,7 @@ import {
   leaveGoneThread,
   type Navigation,
   onThreadOpened,
+  tellOfLostCommunities,
 } from './navigation/navigation';
 import { AT_START } from './navigation/whereabouts';
 import { createNews } from './news';
@@ -219,6 +220,7 @@ export function createPhone(session: Session, hosts: PhoneHosts = thisDevice): P
       () => followForeground(appState, gateway, connection, subsystems.media.transfers.keepAlive),
       () => carriedDrafts.follow(appState, clock),
       () => keepToAccount(navigation, gateway),
+      () => tellOfLostCommunities(navigation, gateway, notices.showNotice),
       () => leaveGoneThread(navigation, gateway, clock, notices.showNotice),
       () => clearClosedSearch(navigation, gateway),
       () => tellOfNotKept(outbox.notKept, connection, notices),

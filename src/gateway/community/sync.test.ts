@@ -192,6 +192,15 @@ describe('communities', () => {
     expect([first, second, told.onCommunityError].map((f) => f.mock.calls.length)).toEqual([0, 1, 2]);
   });
 
+  test('an invite that was refused is looked at again, since its cards still offer it', () => {
+    sync.handle({ type: 'community-invite-info', code: 'x', valid: true });
+    sync.api.acceptCommunityInvite('x');
+    sync.handle({ type: 'community-error', for: 'community-invite-accept', ref: 'x', error: 'No' });
+    expect([asked('community-invite-peek'), sync.api.inviteInfoByCode.get('x')?.valid]).toEqual([1, true]);
+    sync.handle({ type: 'community-invite-info', code: 'x', valid: false, reason: 'full' });
+    expect(sync.api.inviteInfoByCode.get('x')).toMatchObject({ valid: false, reason: 'full' });
+  });
+
   test('an invite is looked at again only when its answer is missing, slow or outlived', async () => {
     const look = () => sync.api.ensureInvitePreview('x');
     const answer = (more: object) => sync.handle({ type: 'community-invite-info', code: 'x', ...more });

@@ -390,6 +390,8 @@ export function createCommunitySync(options: CommunitySyncOptions) {
       const about = frame.for ?? 'all';
       if (about === 'community-create' || about === 'all') stopAwaiting(true);
       if (about === 'community-invite-accept' || about === 'all') stopAwaiting(false);
+      // Its cards must not go on offering it.
+      if (frame.for === 'community-invite-accept' && frame.ref) peek(frame.ref);
       const claimant = takeErrorClaimant(claims, frame);
       if (claimant) claimant(frame.error);
       else options.onCommunityError?.(frame.error);

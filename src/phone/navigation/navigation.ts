@@ -105,6 +105,25 @@ export function leaveGoneThread(
   };
 }
 
+/** Tells wherever somebody is that they are no longer in a community. In one of its channels they read so as it closes. */
+export function tellOfLostCommunities(
+  { get }: Navigation,
+  lists: Lists,
+  tell: (text: string) => void,
+): () => void {
+  let known = lists.communities.all;
+  return lists.subscribe(() => {
+    const { all, isLoaded } = lists.communities;
+    const lost = [...known.values()].filter(({ id }) => !all.has(id));
+    known = all;
+    if (!isLoaded || !lists.authed) return;
+    const { thread } = get();
+    for (const { id, name } of lost) {
+      if (thread?.kind !== 'channel' || thread.communityId !== id) tell(`You're no longer in ${name}.`);
+    }
+  });
+}
+
 /** The next search starts without the hits of the last one. */
 export function clearClosedSearch(navigation: Navigation, { search }: Pick<Known, 'search'>): () => void {
   let wasOpen = navigation.get().searchOpen;
