@@ -71,6 +71,9 @@ test('no sign before or within an address turns it around', async () => {
     });
     expect(places, text).toEqual(places.toSorted((a, b) => a - b));
   }
+  const placeOf = (text: string) =>
+    page.getByText(text, { exact: true }).element().getBoundingClientRect().left;
+  expect(placeOf('a.bc')).toBeLessThan(placeOf('(⚠ goes to x.example)'));
 });
 
 test('long code folds, except in the reader', async () => {

@@ -119,7 +119,7 @@ function drawInline(inline: BodyInline, key: number, ink: Ink): ReactNode {
       const warning = warnHost !== undefined && linkWarning(warnHost);
       if (covered) return [kids, warning];
       return (
-        <Text key={key}>
+        <Text key={key} {...inOwnDirection}>
           <Text
             role="link"
             {...inOwnDirection}
@@ -187,7 +187,7 @@ function drawBlock(block: BodyBlock, key: number, ink: Ink): ReactNode {
           {block.items.map((item, i) => (
             // biome-ignore lint/suspicious/noArrayIndexKey: an item is known by its place alone
             <View key={i} role="listitem" style={styles.item}>
-              <Text style={[styles.body, styles.marker, digits > 1 && { minWidth: 12 + 8 * digits }, colour]}>
+              <Text style={[styles.body, styles.marker, digits > 1 && { minWidth: 12 + 9 * digits }, colour]}>
                 {numbers ? `${numbers[i]}.` : '•'}
               </Text>
               <View style={styles.itemBlocks}>{drawBlocks(item, ink)}</View>
