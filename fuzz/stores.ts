@@ -28,9 +28,9 @@ const outbox: Door = {
     const hub = createHub(syncs);
     const kept = new KeptFrames({ clock, sentFrames: channel.sentFrames });
     timed(() => kept.restore(readPersistedOutbox(thing)));
-    hub.restoreOutbox(kept.sends);
+    hub.restoreOutbox(kept.open);
     kept.flush(() => true);
-    serializePersistedOutbox(kept.sends);
+    serializePersistedOutbox(kept.open);
     hub.dispose();
     return undefined;
   },

@@ -23,7 +23,7 @@ function friendList(me: Account, hub: Hub) {
   };
 }
 
-const tellFriendLists = (ids: Iterable<string>, hub: Hub): void =>
+export const tellFriendLists = (ids: Iterable<string>, hub: Hub): void =>
   hub.push(ids, (id) => friendList(hub.world.accounts.get(id)!, hub));
 
 export function befriend(a: Account, b: Account): void {

@@ -33,8 +33,8 @@ export const fileSends = {
     }
   >(),
   'file-accept': later<OfTransfer>(),
-  'file-decline': later<OfTransfer>(),
-  'file-cancel': later<OfTransfer>(),
+  'file-decline': repeated<OfTransfer>({ outlasts: true }),
+  'file-cancel': repeated<OfTransfer>({ outlasts: true }),
   'file-complete': later<OfTransfer & { readonly ok: boolean }>(),
   'file-relay-request': now<OfTransfer & { readonly cipherSize: number }>(),
   'file-relay-done': later<Open<OfTransfer>>(),

@@ -70,6 +70,7 @@ export function createNews(parts: NewsParts): GatewaySyncOptions & SubsystemAler
       void cancelMessageNotification(channelTag(communityId, channelId)),
     onCommunityError: showNotice,
     onGroupError: showNotice,
+    onTooLate: showNotice,
     // What the conversation leaves behind when it closes must not take its place.
     onUnsentGone: () => showNotice(UNSENT_GONE, { priority: true }),
     onCommunityCreated(community, _created, isPrompt) {

@@ -28,6 +28,7 @@ export const aiSends = {
   'ai-draft-send': draftAnswer(),
   'ai-draft-discard': draftAnswer(),
   'ai-permission-list-req': now(),
+  // It names the state that it was decided on: repeated later, it changes no other.
   'ai-permission-set': repeated<
     OfFriend & {
       readonly allow: boolean;
@@ -35,9 +36,14 @@ export const aiSends = {
       readonly expectAt: number;
       readonly seePresence?: boolean;
     }
-  >({ outlasts: true, replaces: { types: ['ai-permission-set'], about: 'fromUserId' } }),
-  'ai-permission-quiet': repeated<OfFriend & { readonly quiet: boolean }>(),
-  'ai-permission-presence': repeated<OfFriend & { readonly on: boolean }>({ outlasts: true }),
+  >({ outlasts: true, replaces: { about: 'fromUserId' } }),
+  'ai-permission-quiet': repeated<OfFriend & { readonly quiet: boolean }>({
+    replaces: { about: 'fromUserId' },
+  }),
+  'ai-permission-presence': repeated<OfFriend & { readonly on: boolean }>({
+    outlasts: true,
+    replaces: { about: 'fromUserId' },
+  }),
   'ai-permission-ask': now<{ readonly toUserId: string }>(),
   'ai-reach-req': now<{ readonly stop: true }>(),
 };

@@ -2,13 +2,14 @@ import { type Clock, systemClock } from '../../platform/clock';
 import { apiOf, createStore, patch } from '../../state/store';
 import { pruneWhere, withKey, withMember, withoutKey } from '../../vocabulary/maps';
 import type { Friend } from '../../vocabulary/people/people';
-import type { Holder, KeptSends } from '../contracts';
+import type { Holder, KeptSends, OutboxEntry } from '../contracts';
 import { connectionFrames } from '../line/frames';
 import { KeyedTimers } from '../line/keyedTimers';
-import type { Send } from '../line/sentFrames';
+import type { Send, SentBy } from '../line/sentFrames';
 import { peopleFrames } from '../people/frames';
 import { createSynchroniser, type Handlers } from '../synchroniser';
 import { aiFrames } from './frames';
+import { createLateAnswers } from './lateAnswers';
 import { createOwnTokens, NO_TOKENS, type TokenState } from './ownTokens';
 import type {
   AiActivityEntry,
@@ -41,6 +42,8 @@ export interface AiSyncOptions {
         held: number | undefined,
       ) => void)
     | undefined;
+  /** Told when an answer of the person's has come to nothing. */
+  readonly onTooLate?: ((text: string) => void) | undefined;
   /** Filled here: the friends whose AIs arrive without a notification. */
   readonly quietRef?: Holder<ReadonlySet<string>>;
   readonly clock?: Clock;
@@ -80,6 +83,10 @@ export function createAiSync(options: AiSyncOptions) {
   const state = store.get;
   const set = (fields: Partial<AiState>) => patch(store, fields);
   const tokens = createOwnTokens({ send, sends, clock, state, set });
+  const late = createLateAnswers({
+    decide: (decision) => decide(decision),
+    tell: (text) => options.onTooLate?.(text),
+  });
   const asks = new KeyedTimers(clock);
   let wantsActivity = false;
   let wantsReach = false;
@@ -91,6 +98,11 @@ export function createAiSync(options: AiSyncOptions) {
   const setQuiet = (ids: ReadonlySet<string>) => {
     if (quietRef) quietRef.current = ids;
   };
+
+  function decide(decision: SentBy<typeof aiSends, 'ai-permission-set'>): void {
+    late.onDecision(decision);
+    send(decision);
+  }
 
   function endAsk(userId: string, result: AiAskResult): void {
     asks.stop(userId);
@@ -113,8 +125,14 @@ export function createAiSync(options: AiSyncOptions) {
     deleteAiActivity: (which: { readonly entryId: string } | { readonly tokenId: string }) =>
       void send({ type: 'ai-activity-delete', ...which }),
 
-    sendAiDraft: (draftId: string) => void send({ type: 'ai-draft-send', draftId }),
-    discardAiDraft: (draftId: string) => void send({ type: 'ai-draft-discard', draftId }),
+    sendAiDraft(draftId: string) {
+      late.onDraftAnswer(draftId, 'send');
+      send({ type: 'ai-draft-send', draftId });
+    },
+    discardAiDraft(draftId: string) {
+      late.onDraftAnswer(draftId, 'discard');
+      send({ type: 'ai-draft-discard', draftId });
+    },
     clearAiDraftNotice: () => set({ aiDraftNotice: null }),
 
     requestAiPermissions: () => void send({ type: 'ai-permission-list-req' }),
@@ -126,7 +144,7 @@ export function createAiSync(options: AiSyncOptions) {
       expectAt: number,
       seePresence?: boolean,
     ) =>
-      void send({
+      decide({
         type: 'ai-permission-set',
         fromUserId,
         allow,
@@ -173,6 +191,7 @@ export function createAiSync(options: AiSyncOptions) {
   const handlers: Handlers<typeof frames> = {
     'auth-ok'() {
       isFirstPermissionList = true;
+      late.onAuthOk();
       tokens.onAuthOk();
     },
     'ai-token-list': (frame) => tokens.onList(frame.tokens),
@@ -188,6 +207,7 @@ export function createAiSync(options: AiSyncOptions) {
       for (const permission of permissions) {
         if (permission.state === 'pending') announceRequest(permission, first);
       }
+      late.onPermissions(permissions);
     },
     'ai-activity': ({ entries }) => set({ aiActivity: entries }),
     'ai-drafts'({ drafts }) {
@@ -198,10 +218,12 @@ export function createAiSync(options: AiSyncOptions) {
         aiDrafts: drafts,
         aiDraftResults: pruneWhere(state().aiDraftResults, (_, id) => !ids.has(id)),
       });
+      late.onDrafts(drafts);
     },
     'ai-draft-result'({ draftId, outcome, message }) {
       const result = { draftId, outcome, ...(message ? { message } : {}) };
       if (outcome === 'refused') {
+        late.onDraftRefused(draftId);
         set({ aiDraftResults: withKey(state().aiDraftResults, draftId, result) });
         return;
       }
@@ -232,6 +254,7 @@ export function createAiSync(options: AiSyncOptions) {
 
   function reset(): void {
     tokens.reset();
+    late.reset();
     asks.stopAll();
     wantsActivity = false;
     wantsReach = false;
@@ -252,7 +275,12 @@ export function createAiSync(options: AiSyncOptions) {
     reset,
     dispose: reset,
   });
-  return Object.assign(sync, { restoreOutbox: tokens.restoreOutbox });
+  return Object.assign(sync, {
+    restoreOutbox(entries: readonly OutboxEntry[]) {
+      tokens.restoreOutbox(entries);
+      late.restoreOutbox(entries);
+    },
+  });
 }
 
 export type AiSync = ReturnType<typeof createAiSync>;

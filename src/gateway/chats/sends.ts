@@ -60,7 +60,7 @@ export type ThreadFrames = SentBy<typeof threadSends>;
 
 export const dmSends = {
   ...threadSends,
-  'set-read-receipts': repeated<{ readonly enabled: boolean }>({ outlasts: true }),
+  'set-read-receipts': repeated<{ readonly enabled: boolean }>({ outlasts: true, replaces: {} }),
 };
 
 export const groupSends = {
@@ -68,7 +68,10 @@ export const groupSends = {
   'group-create': once<{ readonly memberIds: readonly string[]; readonly name: string }>({ outlasts: true }),
   'group-add-member': once<{ readonly groupId: string; readonly userId: string }>(),
   'group-leave': repeated<{ readonly groupId: string }>(),
-  'group-ai-set': repeated<{ readonly groupId: string; readonly allow: boolean }>({ outlasts: true }),
+  'group-ai-set': repeated<{ readonly groupId: string; readonly allow: boolean }>({
+    outlasts: true,
+    replaces: { about: 'groupId' },
+  }),
   'group-call-join': now<{ readonly groupId: string }>({
     replaces: { types: ['group-call-leave'], about: 'groupId' },
   }),

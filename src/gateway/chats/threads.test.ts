@@ -103,19 +103,19 @@ describe('a send', () => {
     ann.unsent.retry(nonce);
     expect([last()?.clientNonce, rows()]).toMatchObject([nonce, [{ nonce }]]);
     dm(from(ME, 10, { clientNonce: nonce }));
-    expect([rows(), line.kept.sends]).toEqual([[], []]);
+    expect([rows(), line.kept.open]).toEqual([[], []]);
   });
 
   test('that the server refused goes out anew as another one', () => {
     ann.send('Hi');
     const { nonce } = rows()[0]!;
     dms.handle({ type: 'dm-rejected', toUserId: 'ann', clientNonce: nonce, reason: 'throttled' });
-    expect(line.kept.sends).toMatchObject([{ failed: 'throttled' }]);
+    expect(line.kept.open).toMatchObject([{ failed: 'throttled' }]);
     ann.unsent.retry(nonce);
     expect(last()?.clientNonce).not.toBe(nonce);
     dms.handle({ type: 'dm-rejected', toUserId: 'ann', clientNonce: rows()[0]!.nonce, reason: 'throttled' });
     ann.unsent.discard(rows()[0]!.nonce);
-    expect([rows(), line.kept.sends]).toEqual([[], []]);
+    expect([rows(), line.kept.open]).toEqual([[], []]);
   });
 
   test('that was written before the line broke goes out again only when the history lacks it', () => {
@@ -124,7 +124,7 @@ describe('a send', () => {
     dms.handle({ type: 'dm-rejected', toUserId: 'ann', clientNonce: refused, reason: 'throttled' });
     line.kept.lineLost();
     dms.handle({ type: 'auth-ok', features: {} });
-    dms.restoreOutbox(line.kept.sends);
+    dms.restoreOutbox(line.kept.open);
     sent.length = 0;
     history([from(ME, clock.now(), { clientNonce: stored! })], { hasMore: false });
     expect(sent).toMatchObject([{ type: 'dm-send', body: 'lost', clientNonce: lost }]);
@@ -544,7 +544,7 @@ test('after a reset nothing is left, but what the outbox keeps', () => {
   dm(from('ann', 1));
   dms.reset();
   expect([ann.history.messages, ann.unsent.sends, ann.unread]).toEqual([[], [], 0]);
-  expect(line.kept.sends).toHaveLength(1);
+  expect(line.kept.open).toHaveLength(1);
 });
 
 describe('a group', () => {

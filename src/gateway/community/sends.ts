@@ -81,7 +81,10 @@ export const communitySends = {
   'channel-update': repeated<Open<OfChannel>>(),
   'channel-delete': repeated<OfChannel>(),
   'channel-reorder': repeated<OfCommunity & { readonly orderedChannelIds: readonly string[] }>(),
-  'channel-ai-set': repeated<OfChannel & { readonly allow: boolean }>({ outlasts: true }),
+  'channel-ai-set': repeated<OfChannel & { readonly allow: boolean }>({
+    outlasts: true,
+    replaces: { about: 'channelId' },
+  }),
   'channel-set-override': repeated<
     OfChannel & { readonly roleId: string; readonly allow: PermMask; readonly deny: PermMask }
   >({ outlasts: true }),

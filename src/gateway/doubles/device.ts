@@ -22,11 +22,12 @@ export function startDevice<More extends Synchronisers = Record<never, never>>(
 ) {
   const clock = createFakeClock(Date.now());
   const channel = createGatewayChannel();
-  /** What the person was told of their communities. */
+  /** What the person was told. */
   const notices: string[] = [];
   const news = {
     onCommunityCreated: ({ name }: Community) => void notices.push(`in ${name}`),
     onCommunityError: (error: string) => void notices.push(error),
+    onTooLate: (text: string) => void notices.push(text),
   };
   const gateway = createGatewaySyncs(channel, news, clock);
   const hub = createHub({ ...gateway.syncs, ...(more?.(gateway) as More) });

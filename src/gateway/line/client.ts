@@ -87,9 +87,9 @@ export class GatewayClient implements LiveClient {
     return this.outbox.waiting;
   }
 
-  /** The texts whose fate is open, failed ones included. */
-  get openSends(): readonly OutboxEntry[] {
-    return this.outbox.sends;
+  /** What the person did whose fate is open, failed texts included. */
+  get openDeeds(): readonly OutboxEntry[] {
+    return this.outbox.open;
   }
 
   get holdsChanges(): boolean {

@@ -222,10 +222,10 @@ export function createGatewayConnection(
   }
 
   function resumeSends({ client }: Build): void {
-    const { openSends } = client;
-    if (openSends.length > 0) {
+    const { openDeeds } = client;
+    if (openDeeds.length > 0) {
       attempt('[gateway] showing restored sends failed', () =>
-        batch(() => inputs.syncs.restoreOutbox(openSends)),
+        batch(() => inputs.syncs.restoreOutbox(openDeeds)),
       );
     }
     client.flushOutbox();

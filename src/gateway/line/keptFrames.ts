@@ -53,9 +53,11 @@ export class KeptFrames {
     return this.entries.filter(this.isWaiting).length;
   }
 
-  /** The texts whose fate is open, failed ones included. */
-  get sends(): readonly OutboxEntry[] {
-    return this.entries.filter(({ msg }) => this.nonceOf(msg) !== undefined);
+  /** What the person did whose fate is open, failed texts included. */
+  get open(): readonly OutboxEntry[] {
+    return this.entries.filter(
+      ({ msg }) => this.nonceOf(msg) !== undefined || this.wordOf(msg) === 'repeated',
+    );
   }
 
   /** The person has changed something that the server is not known to have. */

@@ -107,7 +107,8 @@ export function dropReplaced(
 ): readonly OutboxEntry[] {
   const { replaces } = sentFrames.of(frame.type);
   if (!replaces) return entries;
-  const { types, about } = replaces;
-  const kept = entries.filter(({ msg }) => !types.includes(msg.type) || msg[about] !== frame[about]);
+  const { types = [frame.type], about } = replaces;
+  const isSame = (other: Frame) => about === undefined || other[about] === frame[about];
+  const kept = entries.filter(({ msg }) => !types.includes(msg.type) || !isSame(msg));
   return kept.length === entries.length ? entries : kept;
 }

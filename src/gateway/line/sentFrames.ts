@@ -19,8 +19,11 @@ interface Exceptions {
   readonly signedIn?: true;
   /** Makes room last: it keeps somebody out, or the person wrote it. */
   readonly outlasts?: true;
-  /** Takes the place of what still waits of these types and says the same of `about`. */
-  readonly replaces?: { readonly types: readonly string[]; readonly about: string };
+  /**
+   * Takes the place of what still waits of these types, or of its own, and says the same of `about`: of two answers to
+   * one question the last one counts. Without `about` there is only one such question.
+   */
+  readonly replaces?: { readonly types?: readonly string[]; readonly about?: string };
   /** The field by which `kept` ones are settled. */
   readonly knownBy?: string;
 }

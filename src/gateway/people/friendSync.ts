@@ -8,7 +8,7 @@ import type {
   RequestEntry,
   UserProfile,
 } from '../../vocabulary/people/people';
-import type { Frame, Holder } from '../contracts';
+import type { Frame, Holder, OutboxEntry } from '../contracts';
 import { connectionFrames } from '../line/frames';
 import type { Send, SentBy } from '../line/sentFrames';
 import { createSynchroniser, type Handlers } from '../synchroniser';
@@ -32,6 +32,8 @@ export interface FriendSyncOptions {
   readonly onFriendRequest?: ((from: RequestEntry) => void) | undefined;
   readonly onFriendOnline?: ((friend: Friend) => void) | undefined;
   readonly onFriendAccepted?: ((friend: Friend) => void) | undefined;
+  /** Told when an answer of the person's has come to nothing. */
+  readonly onTooLate?: ((text: string) => void) | undefined;
   readonly clock?: Pick<Clock, 'now'>;
 }
 
@@ -55,6 +57,9 @@ interface FriendViews {
 const ONLINE: OwnPresence = { status: 'online' };
 /** Refusals of what is so already. */
 const MOOT: ReadonlySet<string> = new Set(['already-friends', 'request-pending', 'no-request']);
+/** Of a request that was accepted. */
+export const REQUEST_GONE =
+  'That friend request no longer exists. To become friends, one of you sends a new one.';
 const NOBODY: readonly never[] = [];
 
 const idsOf = (people: readonly RequestEntry[]): ReadonlySet<string> => new Set(people.map((p) => p.userId));
@@ -91,6 +96,8 @@ export function createFriendSync(options: FriendSyncOptions) {
   /** Where each friend stands in the list: with each presence it would be searched again. */
   let places: ReadonlyMap<string, number> = new Map();
   let lastStatus = new Map<string, PresenceStatus>();
+  /** Whose requests were accepted here, until a list shows the friendship. */
+  const accepted = new Set<string>();
   /** The person has asked for something on this connection. What the last one took along may be asked twice. */
   let hasAsked = false;
   /** What the app has set: a fact of the device, whoever is signed in. */
@@ -105,9 +112,24 @@ export function createFriendSync(options: FriendSyncOptions) {
     return send(frame);
   };
 
+  /** A request may have been taken back, or declined by an earlier answer that had arrived unnoticed. */
+  function tellOfGone(): void {
+    const { friends, incoming } = state();
+    for (const id of accepted) {
+      if (incoming.some(({ userId }) => userId === id)) continue;
+      accepted.delete(id);
+      if (!friends.some(({ userId }) => userId === id)) options.onTooLate?.(REQUEST_GONE);
+    }
+  }
+
   const actions = {
     addFriend: (username: string) => act({ type: 'friend-request', username }),
-    respondFriend: (userId: string, accept: boolean) => act({ type: 'friend-respond', userId, accept }),
+    respondFriend(userId: string, accept: boolean) {
+      act({ type: 'friend-respond', userId, accept });
+      if (accept) accepted.add(userId);
+      // They may be friends by now: the first answer may have arrived unnoticed.
+      else if (accepted.delete(userId)) act({ type: 'friend-remove', userId });
+    },
     removeFriend: (userId: string) => act({ type: 'friend-remove', userId }),
     /** False when the server can't hear of it now. It never waits: a later name would meet it and be refused. */
     updateProfile: (displayName: string, discriminator?: string): boolean =>
@@ -118,7 +140,10 @@ export function createFriendSync(options: FriendSyncOptions) {
     setSchedulingZone: (zone: string) => void send({ type: 'set-scheduling-zone', zone }),
     requestProfile: (userId: string, communityId?: string) =>
       void send({ type: 'profile-request', userId, ...(communityId ? { communityId } : {}) }),
-    blockUser: (userId: string) => act({ type: 'block-user', userId }),
+    blockUser(userId: string) {
+      accepted.delete(userId);
+      return act({ type: 'block-user', userId });
+    },
     unblockUser: (userId: string) => act({ type: 'unblock-user', userId }),
     reportUser: (userId: string, reason: string) => void send({ type: 'report-user', userId, reason }),
     setPresence(status: DevicePresence, busyUntil?: number, transfers = false) {
@@ -147,13 +172,14 @@ export function createFriendSync(options: FriendSyncOptions) {
       ofAccount = { status: presence };
     },
     'friend-list'({ friends, incoming, outgoing, blocked }) {
-      const accepted = friends.filter((f) => askedIds.has(f.userId));
+      const befriended = friends.filter((f) => askedIds.has(f.userId));
       askedIds = idsOf(outgoing);
       blockedIds = idsOf(blocked);
       places = new Map(friends.map((f, at) => [f.userId, at]));
       lastStatus = new Map(friends.map((f) => [f.userId, f.status]));
       patch(store, { friends, incoming, outgoing, blocked, friendError: null });
-      for (const friend of accepted) options.onFriendAccepted?.(friend);
+      for (const friend of befriended) options.onFriendAccepted?.(friend);
+      tellOfGone();
     },
     'profile-data'({ profile }) {
       patch(store, { profiles: withKey(state().profiles, profile.userId, profile) });
@@ -173,6 +199,7 @@ export function createFriendSync(options: FriendSyncOptions) {
     'friend-request-in': ({ from }) => options.onFriendRequest?.(from),
     'friend-error'({ error }) {
       if (hasAsked || !MOOT.has(error)) patch(store, { friendError: error });
+      tellOfGone();
     },
   };
 
@@ -200,10 +227,17 @@ export function createFriendSync(options: FriendSyncOptions) {
       askedIds = new Set();
       places = new Map();
       lastStatus = new Map();
+      accepted.clear();
       ofAccount = null;
     },
   });
-  return Object.assign(sync, views);
+  return Object.assign(sync, views, {
+    restoreOutbox(entries: readonly OutboxEntry[]) {
+      for (const { msg } of entries) {
+        if (msg.type === 'friend-respond' && msg.accept === true) accepted.add(String(msg.userId));
+      }
+    },
+  });
 }
 
 export type FriendSync = ReturnType<typeof createFriendSync>;

@@ -8,10 +8,11 @@ interface OfUser {
 
 export const friendSends = {
   'friend-request': repeated<{ readonly username: string }>(),
+  // A friendship that somebody accepts after all isn't ended any more.
   'friend-respond': repeated<OfUser & { readonly accept: boolean }>({
-    replaces: { types: ['friend-respond'], about: 'userId' },
+    replaces: { types: ['friend-respond', 'friend-remove'], about: 'userId' },
   }),
-  'friend-remove': repeated<OfUser>(),
+  'friend-remove': repeated<OfUser>({ outlasts: true }),
   'block-user': repeated<OfUser>({ outlasts: true }),
   // A block goes out again, and so must what followed it.
   'unblock-user': repeated<OfUser>(),
@@ -25,8 +26,8 @@ export const friendSends = {
   'set-avatar-accent': repeated<{ readonly accent: string }>(),
   'set-custom-status': repeated<{ readonly status: CustomStatus | null }>(),
   'set-scheduling-zone': repeated<{ readonly zone: string }>(),
-  'set-share-last-seen': repeated<{ readonly enabled: boolean }>({ outlasts: true }),
-  'set-ai-allow-all': repeated<{ readonly on: boolean }>({ outlasts: true }),
+  'set-share-last-seen': repeated<{ readonly enabled: boolean }>({ outlasts: true, replaces: {} }),
+  'set-ai-allow-all': repeated<{ readonly on: boolean }>({ outlasts: true, replaces: {} }),
   'set-presence': now<{
     readonly status: DevicePresence;
     readonly busyUntil?: number | undefined;
