@@ -133,3 +133,19 @@ test('a phone is told when somebody else signs in who can open the pictures from
   const keys = [...flow.server.hub.clients].map(({ session }) => session.deviceKey?.pub);
   expect(new Set(keys).size).toBe(2);
 });
+
+test('an invite that is opened when the session has expired waits until the person has signed in again', async ({
+  flow,
+}) => {
+  const ben = await flow.signedIn('ben');
+  for (const key of ['rozerivu.sessionToken', 'rozerivu.onboardingDone.v1']) await stored(ben, key);
+  flow.server.world.sessions.clear();
+  await ben.goto(`${flow.address}/invite/LAKESIDE`);
+  await ben
+    .getByText(/^You were signed out/)
+    .first()
+    .waitFor();
+  await signIn(ben, 'ben@example.org');
+  await shown(ben, 'Join a community').waitFor();
+  await shown(ben, 'Lakeside Club').waitFor();
+});

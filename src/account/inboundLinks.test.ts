@@ -31,6 +31,18 @@ test('each kind of link waits for itself until it is done with, or until the per
   expect(elsewhere.map(inbound.openInvite)).toEqual([false, false]);
   expect(inbound.openInvite('https://own.example/invite/cd34')).toBe(true);
   expect(pending()).toEqual(['CD34', 'Ann#1234']);
-  inbound.forget();
+  inbound.leave();
   expect([...pending(), inbound.isWaiting()]).toEqual([null, null, false]);
+});
+
+test('a link outlives a session that ended by itself, for the same person', () => {
+  const { inbound, pending, open } = setUp('rozerivu://invite/ab12');
+  open('rozerivu://friend/Ann%231234');
+  inbound.setAside();
+  inbound.leave();
+  expect(pending()).toEqual(['AB12', 'Ann#1234']);
+  // The next person has followed a link of their own.
+  open('rozerivu://invite/cd34');
+  inbound.forgetSetAside();
+  expect(pending()).toEqual(['CD34', null]);
 });

@@ -13,7 +13,7 @@ const NOTHING: PendingLinks = { pendingInviteCode: null, pendingFriendHandle: nu
 
 /**
  * The invite or friend link that opened the app or was tapped in it. It waits until somebody has signed in, and
- * goes when they sign out.
+ * goes when they sign out. When their session ends by itself, it waits for the same person.
  */
 export function createInboundLinks(links: Links, serverUrl: () => string) {
   const store = createStore(NOTHING);
@@ -34,6 +34,8 @@ export function createInboundLinks(links: Links, serverUrl: () => string) {
   };
   const clearPendingFriend = () => wait({ pendingFriendHandle: null });
 
+  let setAside = NOTHING;
+
   return {
     get,
     subscribe,
@@ -53,9 +55,22 @@ export function createInboundLinks(links: Links, serverUrl: () => string) {
       if (initial) open(initial);
       return stop;
     },
-    forget(): void {
+    /** The session has ended by itself. */
+    setAside(): void {
+      setAside = get();
+    },
+    /** Nobody is signed in any more. */
+    leave(): void {
+      if (get() === setAside) return;
       clearPendingInvite();
       clearPendingFriend();
+    },
+    /** Somebody else may come. What was opened since is for them. */
+    forgetSetAside(): void {
+      const { pendingInviteCode, pendingFriendHandle } = get();
+      if (pendingInviteCode === setAside.pendingInviteCode) clearPendingInvite();
+      if (pendingFriendHandle === setAside.pendingFriendHandle) clearPendingFriend();
+      setAside = NOTHING;
     },
   };
 }

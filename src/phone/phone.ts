@@ -187,6 +187,7 @@ export function createPhone(session: Session, hosts: PhoneHosts = thisDevice): P
   session.keepForOwner(
     { forget: outbox.clearPersistedOutbox, setAside: outbox.closePersistedOutbox },
     carriedDrafts,
+    { forget: links.forgetSetAside, setAside: links.setAside },
   );
   session.forgetToo(deviceKeys.clear);
   for (const { forget = () => {}, setAside } of each) {
@@ -251,7 +252,7 @@ export function createPhone(session: Session, hosts: PhoneHosts = thisDevice): P
       for (const subsystem of each) subsystem.restore?.();
     },
     dropOpened() {
-      links.forget();
+      links.leave();
       // The next person would take them for news and questions of their own account.
       notices.clear();
       dialogs.takeBackAll();
