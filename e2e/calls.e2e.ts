@@ -109,12 +109,19 @@ describe('calls', () => {
     await ada.getByText(/^Outgoing call/).waitFor();
   });
 
-  test('who goes on in another window, or signs out, leaves nothing open behind', async ({ flow }) => {
+  test('a call goes on when a link is opened, moves to that window if the person wants, and leaves nothing behind', async ({
+    flow,
+  }) => {
     const { ada, ben } = await inCall(flow);
     const second = await ada.context().newPage();
-    await second.goto(flow.address);
+    await second.goto(`${flow.address}/invite/HARBOUR`);
+    await shown(second, "You're in a call in another window").waitFor();
+    await hearMore(ada, ben);
+    await button(second, 'Use it here').click();
     await shown(ada, 'Rozerivu is open in another window').waitFor();
     await holdsNothing(ada);
+    await shown(second, 'Harbour Works').waitFor();
+    await button(second, 'Close join a community').click();
     await button(second, 'Join the call in Ben').click();
     await Promise.all([hears(second), hears(ben)]);
 

@@ -27,7 +27,7 @@ test('what is written without a connection arrives once it is back, and the app 
   expect(await ben.getByText('During, one', { exact: true }).count()).toBe(1);
 });
 
-test('a second window takes over with what waits to be sent, and the first one may take it back', async ({
+test('a second window takes over with what waits to be sent, the first one may take it back, and the last one goes on', async ({
   flow,
 }) => {
   const first = await flow.signedIn('ada', outage);
@@ -54,6 +54,11 @@ test('a second window takes over with what waits to be sent, and the first one m
   await say(first, 'Sent once');
   await shown(ben, 'Sent once').waitFor();
   expect(await ben.getByText('Written offline', { exact: true }).count()).toBe(1);
+
+  // What is left is the app again, without a press.
+  await first.close();
+  await say(ben, 'Still there?');
+  await button(second, /^Ben\b.*Still there\?/).waitFor();
 });
 
 test('drafts wait in their conversations, and unread messages are counted right after a reload', async ({

@@ -3,12 +3,13 @@ import { soleWindow } from '../platform/soleWindow';
 import { useStore } from '../state/hooks/useStore';
 import { Waiting } from '../ui/controls/LateScreen';
 import { App } from './App';
-import { OpenElsewhere } from './gates/OpenElsewhere';
+import { InCallElsewhere, OpenElsewhere } from './gates/OpenElsewhere';
 import { thisPhone } from './thisPhone';
 
 /** The app, in the one window that may be connected. */
 export function Root() {
   const standing = useStore(soleWindow);
   if (standing === 'live') return <App session={deviceSession} phone={thisPhone} />;
-  return standing === 'elsewhere' ? <OpenElsewhere /> : <Waiting />;
+  if (standing === 'waiting') return <Waiting />;
+  return standing === 'elsewhere' ? <OpenElsewhere /> : <InCallElsewhere />;
 }

@@ -25,6 +25,8 @@ export const thisPhone = lateCode(async () => {
   void entered.then(() => {
     if (soleWindow.get() === 'elsewhere') return;
     stopPhone = phone.start();
+    const { call } = phone.calls;
+    call.subscribe(() => soleWindow.stay(call.get().phase !== 'idle'));
     void secretCopy.resume();
   });
   return phone;
@@ -66,7 +68,7 @@ export async function firstDraw(): Promise<void> {
   ]);
 }
 
-const isElsewhere = () => soleWindow.get() === 'elsewhere';
+const isElsewhere = () => ['elsewhere', 'kept-out'].includes(soleWindow.get());
 
 /** Resolves as soon as `isSo`, which may change with any of the sources. */
 const become = (sources: readonly Pick<Store<unknown>, 'subscribe'>[], isSo: () => boolean): Promise<void> =>

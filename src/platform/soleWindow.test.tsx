@@ -51,3 +51,43 @@ test('a window that hangs is left behind', async () => {
   await next.enter();
   expect(standings(hanging, next)).toEqual(['elsewhere', 'live']);
 });
+
+test('a window that is needed is left only for the one that insists, or when it is closed', async () => {
+  const open = opener();
+  const windows = [open(), open(), open()] as const;
+  const [first, second, third] = windows;
+  for (const one of windows) one.subscribe(() => one.get() === 'elsewhere' && void one.leave());
+  await first.enter();
+  first.stay(true);
+  const entering = second.enter();
+  void third.enter();
+  await expect.poll(() => standings(...windows)).toEqual(['live', 'kept-out', 'kept-out']);
+  second.insist();
+  await entering;
+  expect(standings(...windows)).toEqual(['elsewhere', 'live', 'elsewhere']);
+
+  second.stay(true);
+  const last = open();
+  void last.enter();
+  await expect.poll(last.get).toBe('kept-out');
+  await second.leave();
+  await expect.poll(last.get).toBe('live');
+});
+
+test('a window that was left hears when the others are gone, and not while one of them starts anew', async () => {
+  const open = opener();
+  const [first, second, third] = [open(100), open(), open()];
+  const gone = vi.fn();
+  first.subscribe(() => first.get() === 'elsewhere' && void first.leave());
+  await first.enter();
+  await second.enter();
+  void first.allGone().then(gone);
+  await second.leave();
+  await third.enter();
+  // It has looked, and waits again.
+  const waits = async () => (await navigator.locks.query()).pending?.some(({ mode }) => mode === 'shared');
+  await expect.poll(waits).toBe(true);
+  expect(gone).not.toHaveBeenCalled();
+  await third.leave();
+  await expect.poll(() => gone.mock.calls.length).toBe(1);
+});

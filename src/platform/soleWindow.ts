@@ -2,14 +2,23 @@
 import { createListeners } from './listeners';
 import { pendingDone } from './pendingWork';
 
-/** "elsewhere" is final: what a window remembers is old by then, so that only a new start brings it back. */
-export type WindowStanding = 'waiting' | 'live' | 'elsewhere';
+/**
+ * "elsewhere" is final: what a window remembers is old by then, so that only a new start brings it back. One that is
+ * "kept-out", since the live window can't be left unasked, has touched nothing yet, and may still insist.
+ */
+export type WindowStanding = 'waiting' | 'live' | 'kept-out' | 'elsewhere';
 
 export interface SoleWindow {
   get(): WindowStanding;
   subscribe(listener: () => void): () => void;
   /** Takes the place of the window that is live. Resolves when this one is. */
   enter(): Promise<void>;
+  /** Whether the person must be asked before another window takes this one's place. */
+  stay(isNeeded: boolean): void;
+  /** The person wants the window that was kept out. */
+  insist(): void;
+  /** Resolves when no window is live any more, and none has come back for a while. */
+  allGone(): Promise<void>;
   /** Lets the next window in, to be called when nothing here works with what they share any more. */
   leave(): Promise<void>;
 }
@@ -19,16 +28,31 @@ export const onlyWindow: SoleWindow = {
   get: () => 'live',
   subscribe: () => () => {},
   enter: async () => {},
+  stay() {},
+  insist() {},
+  allGone: () => new Promise(() => {}),
   leave: async () => {},
 };
 
-/** How long a window may take to finish what it writes. One that hangs or sleeps must not keep the person out. */
+/**
+ * How long a window may take to finish what it writes, or to start anew. One that hangs or sleeps must not keep the
+ * person out.
+ */
 const PATIENCE_MS = 3000;
+
+/** What windows say to one another. */
+type Word = 'the next window is here' | 'the person insists' | 'this window stays';
 
 export function createSoleWindow(name: string, locks: LockManager, patienceMs = PATIENCE_MS): SoleWindow {
   const changes = createListeners<void>();
   let standing: WindowStanding = 'waiting';
   let admitted = false;
+  let isNeeded = false;
+  let insists = false;
+  let say = (_: Word) => {};
+  let stopWaiting = () => {};
+  /** Ends the place in the queue. */
+  const place = new AbortController();
   let release = () => {};
   const released = new Promise<void>((resolve) => {
     release = resolve;
@@ -44,37 +68,78 @@ export function createSoleWindow(name: string, locks: LockManager, patienceMs = 
     changes.call();
   };
 
+  /** Whether a window is live, or waits to be. Those that only wait for all others to go share the lock. */
+  const isWanted = async (...states: readonly ('held' | 'pending')[]) => {
+    const snapshot = await locks.query();
+    return states
+      .flatMap((state) => snapshot[state] ?? [])
+      .some((lock) => lock.name === name && lock.mode === 'exclusive');
+  };
+
   const hold = async () => {
     admitted = true;
-    const { pending = [] } = await locks.query();
     // Windows opened at the same moment queue up, and the newest of them stands last.
-    if (pending.some((request) => request.name === name)) become('elsewhere');
+    if (await isWanted('pending')) become('elsewhere');
     if (standing === 'elsewhere') return;
     become('live');
     welcome();
     await released;
   };
 
+  /** Comes in after a while even if the live window doesn't let go. */
+  const wait = () => {
+    const timer = setTimeout(() => {
+      if (admitted) return;
+      place.abort();
+      locks.request(name, { steal: true }, hold).catch(() => become('elsewhere'));
+    }, patienceMs);
+    stopWaiting = () => clearTimeout(timer);
+  };
+
+  const hear = (word: Word) => {
+    if (admitted) {
+      if (standing === 'live' && isNeeded && word === 'the next window is here') say('this window stays');
+      else if (word !== 'this window stays') become('elsewhere');
+    } else if (word === 'this window stays' && !insists) {
+      // It keeps its place in the queue, and comes in when the live window is closed.
+      stopWaiting();
+      become('kept-out');
+    } else if (word === 'the person insists') {
+      stopWaiting();
+      place.abort();
+      become('elsewhere');
+    }
+  };
+
   return {
     get: () => standing,
     subscribe: changes.add,
     enter() {
-      const calls = new BroadcastChannel(name);
-      calls.onmessage = () => {
-        if (admitted) become('elsewhere');
-      };
-      const patience = new AbortController();
-      locks.request(name, { signal: patience.signal }, hold).catch(() => {
+      const channel = new BroadcastChannel(name);
+      channel.onmessage = ({ data }) => hear(data);
+      say = (word) => channel.postMessage(word);
+      locks.request(name, { signal: place.signal }, hold).catch(() => {
         // Another window has lost its patience with this one.
-        if (!patience.signal.aborted) become('elsewhere');
+        if (!place.signal.aborted) become('elsewhere');
       });
-      setTimeout(() => {
-        if (admitted) return;
-        patience.abort();
-        locks.request(name, { steal: true }, hold).catch(() => become('elsewhere'));
-      }, patienceMs);
-      calls.postMessage('the next window is here');
+      wait();
+      say('the next window is here');
       return live;
+    },
+    stay(isNeededNow) {
+      isNeeded = isNeededNow;
+    },
+    insist() {
+      insists = true;
+      become('waiting');
+      wait();
+      say('the person insists');
+    },
+    async allGone() {
+      do {
+        await locks.request(name, { mode: 'shared' }, () => {});
+        await new Promise((resolve) => setTimeout(resolve, patienceMs));
+      } while (await isWanted('held', 'pending'));
     },
     async leave() {
       await pendingDone();

@@ -1,6 +1,7 @@
 import { useEffect } from 'react';
 import { notifications, restartFor } from '../../platform/notifications';
 import { restart } from '../../platform/restart';
+import { soleWindow } from '../../platform/soleWindow';
 import { ActionButton } from '../../ui/controls/ActionButton';
 import { CentredScreen } from '../../ui/controls/CentredScreen';
 import { createStyles } from '../../ui/createStyles';
@@ -8,20 +9,48 @@ import { Text } from '../../ui/Text';
 import { colors, typeScale } from '../../ui/theme';
 import { handOver } from '../thisPhone';
 
-export function OpenElsewhere() {
-  useEffect(() => void handOver(), []);
+interface ElsewhereProps {
+  readonly title: string;
+  readonly text: string;
+  readonly onUse: () => void;
+}
+
+function Elsewhere({ title, text, onUse }: ElsewhereProps) {
   // The system may have chosen this window for a tapped notification.
   useEffect(() => notifications.onForegroundEvent(restartFor), []);
   return (
     <CentredScreen>
       <Text role="heading" style={styles.title}>
-        Rozerivu is open in another window
+        {title}
       </Text>
-      <Text style={styles.text}>It can be used in one window at a time. Nothing you wrote is lost.</Text>
-      <ActionButton label="Use it here" onPress={restart.now} />
+      <Text style={styles.text}>{text}</Text>
+      <ActionButton label="Use it here" onPress={onUse} />
     </CentredScreen>
   );
 }
+
+/** Another window has taken this one's place. */
+export function OpenElsewhere() {
+  useEffect(() => void handOver(), []);
+  // Once the other window is closed, nothing would arrive anywhere.
+  useEffect(() => void soleWindow.allGone().then(restart.now), []);
+  return (
+    <Elsewhere
+      title="Rozerivu is open in another window"
+      text="It can be used in one window at a time. Nothing you wrote is lost."
+      onUse={restart.now}
+    />
+  );
+}
+
+/** This one was opened during a call, by a link, say, which still waits. */
+export const InCallElsewhere = () => (
+  <Elsewhere
+    title="You're in a call in another window"
+    text="The call goes on there. If you use Rozerivu here, you leave it, and can join it again."
+    onUse={soleWindow.insist}
+  />
+);
 
 const styles = createStyles({
   title: { color: colors.text, fontSize: 20, fontWeight: '700', textAlign: 'center' },
