@@ -22,6 +22,8 @@ export interface ChatHistory {
   request(): void;
   loadOlder(): void;
   readonly jumpTo?: ((messageId: string) => void) | undefined;
+  /** The message that was jumped to last, if it is no longer there. */
+  readonly notFoundId?: string | undefined;
   /** Nobody waits for the message any more: what comes now leaves the thread where it is. */
   readonly cancelJump?: () => void;
   readonly returnToPresent?: (() => void) | undefined;
@@ -117,6 +119,9 @@ export function createChat(threads: Threads, place: ChatPlace): Chat {
       },
       get jumpTo() {
         return windows.canJump ? jumpTo : undefined;
+      },
+      get notFoundId() {
+        return windows.notFound.get(id);
       },
       get returnToPresent() {
         return windows.canJump ? returnToPresent : undefined;

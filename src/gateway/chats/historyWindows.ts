@@ -35,6 +35,8 @@ export class HistoryWindows {
   readonly hasMore: LiveMap<string, boolean>;
   /** Set while the window is parked on older history. */
   readonly hasMoreNewer: LiveMap<string, boolean>;
+  /** The message that was last asked for, where the server no longer has it. */
+  readonly notFound: LiveMap<string, string>;
 
   private readonly olderAsks = new Map<string, Asked<number>>();
   private readonly jumpAsks = new Map<string, Asked<string>>();
@@ -60,6 +62,7 @@ export class HistoryWindows {
     this.messages = new LiveLists(options.signal);
     this.hasMore = new LiveMap(options.signal);
     this.hasMoreNewer = new LiveMap(options.signal);
+    this.notFound = new LiveMap(options.signal);
   }
 
   // --- What is asked for
@@ -89,6 +92,7 @@ export class HistoryWindows {
   }
 
   jump(key: string, names: Names, messageId: string): void {
+    this.notFound.delete(key);
     this.jumpAsks.set(key, { value: messageId, at: this.options.clock.now() });
     this.returning.delete(key);
     this.ask(key, names, { aroundId: messageId });
@@ -237,6 +241,13 @@ export class HistoryWindows {
   takePage(key: string, page: HistoryFrame): MergedHistory<ChatMessage> | null {
     if (!this.isAwaited(key, page)) return null;
     const { before, aroundId } = page;
+    if (aroundId !== undefined && !page.messages.some(({ id }) => id === aroundId)) {
+      this.jumpAsks.delete(key);
+      this.notFound.set(key, aroundId);
+      const names = this.names.get(key);
+      if (names && !this.complete.has(key)) this.askNewest(key, names);
+      return null;
+    }
     const merged = mergeHistoryPage(
       {
         messages: this.messages.now(key),
@@ -290,7 +301,7 @@ export class HistoryWindows {
   }
 
   keep(isKept: (key: string) => boolean): void {
-    for (const map of [this.messages, this.hasMore, this.hasMoreNewer]) map.keep(isKept);
+    for (const map of [this.messages, this.hasMore, this.hasMoreNewer, this.notFound]) map.keep(isKept);
     const { olderAsks, jumpAsks, cuts, returning, readingBack, unproven, complete, names } = this;
     for (const held of [olderAsks, jumpAsks, cuts, returning, readingBack, unproven, complete, names]) {
       for (const key of held.keys()) if (!isKept(key)) held.delete(key);

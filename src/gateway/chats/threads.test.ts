@@ -279,6 +279,19 @@ test('a server that ceases to find messages in the past lets nobody stay there',
   expect(ann.history.jumpTo).toBeDefined();
 });
 
+test('a message that the server no longer finds leaves the thread where it is', () => {
+  const newest = from('ann', 90);
+  ann.history.jumpTo?.('gone');
+  history([], { aroundId: 'gone' });
+  expect([ann.history.notFoundId, ann.history.isLoaded]).toEqual(['gone', false]);
+  expect(last()).toEqual({ type: 'dm-history-req', withUserId: 'ann' });
+  history([newest]);
+  ann.history.jumpTo?.('gone');
+  expect(ann.history.notFoundId).toBeUndefined();
+  history([], { aroundId: 'gone' });
+  expect(ann.history.messages).toEqual([newest]);
+});
+
 test('the list shows what was said with somebody who is a friend again', () => {
   const friends = (...ids: string[]) => dms.handle({ type: 'friend-list', friends: ids.map(friend) });
   const message = from('ann', 10);

@@ -133,6 +133,8 @@ export function takeErrorClaimant(
   return handler;
 }
 
+export const UNKNOWN_AUTHOR = 'Someone';
+
 export function channelAuthorName(
   message: Pick<ChatMessage, 'fromUserId' | 'fromKind'>,
   community: Pick<Community, 'bots'>,
@@ -143,7 +145,7 @@ export function channelAuthorName(
   if (message.fromKind !== 'bot') {
     // The roster comes only when a screen asks for it.
     const known = roster?.get(fromUserId) ?? friends.find(({ userId }) => userId === fromUserId);
-    return known?.displayName ?? 'Someone';
+    return known?.displayName ?? UNKNOWN_AUTHOR;
   }
   const bot = community.bots?.find((b) => b.botId === fromUserId);
   return bot ? botDisplayLabel(bot.name) : DELETED_BOT_LABEL;

@@ -297,6 +297,22 @@ describe('channels', () => {
   };
   const toMe = { mentions: [{ userId: ME, name: 'Me' }] };
 
+  test('wait a moment for the name of somebody who has just written', async () => {
+    const names = () => told.onChannelMessage.mock.calls.map(([, , name]) => name);
+    say(1);
+    say(2);
+    const { id } = say(3);
+    sync.handle({ type: 'channel-deleted', channelId: 'c1', messageId: id });
+    expect([names(), asked('community-roster-req')]).toEqual([[], 1]);
+    roster(member('ann'));
+    expect(names()).toEqual(['Name of ann', 'Name of ann']);
+    sync.reset();
+    list(community('c'));
+    say(3);
+    await clock.advance(3000);
+    expect(names()[2]).toBe('Someone');
+  });
+
   test('alert by the name of who wrote, and keep silent of the blocked and of what is in view', () => {
     list(community('c', { bots: [{ botId: 'b1', name: 'Helper', permissions: 0 }] }));
     roster(member('ann'));

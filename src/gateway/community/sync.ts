@@ -25,6 +25,7 @@ import { createSynchroniser, type Handlers } from '../synchroniser';
 import { createCommunityActions } from './actions';
 import { createChannels } from './channels';
 import { communityFrames } from './frames';
+import { createNameWaits } from './nameWaits';
 import {
   type AuditPage,
   applyBotStatus,
@@ -39,6 +40,7 @@ import {
   type Roster,
   rosterOf,
   takeErrorClaimant,
+  UNKNOWN_AUTHOR,
   withoutMemberRole,
   withRole,
   withRosterDelta,
@@ -91,6 +93,7 @@ type ServerRecord = Readonly<Record<string, unknown>>;
 export function createCommunitySync(options: CommunitySyncOptions) {
   const { send, sends, clock = systemClock } = options;
 
+  const nameWaits = createNameWaits(clock);
   const channels = createChannels({
     clock,
     send,
@@ -107,13 +110,18 @@ export function createCommunitySync(options: CommunitySyncOptions) {
         .map(([, one]) => one)
         .find((one) => one.channels.some(({ id }) => id === channelId));
       if (!community) return;
-      const author = channelAuthorName(
-        message,
-        community,
-        rosters.get(community.id),
-        options.friendsRef?.current,
-      );
-      options.onChannelMessage?.({ ...message, channelId }, community, author, isMention, belated);
+      const { id } = community;
+      const nameNow = () =>
+        channelAuthorName(message, community, rosters.get(id), options.friendsRef?.current);
+      const tell = (author: string) =>
+        options.onChannelMessage?.({ ...message, channelId }, community, author, isMention, belated);
+      const name = nameNow();
+      if (name !== UNKNOWN_AUTHOR || rosters.has(id)) {
+        tell(name);
+        return;
+      }
+      actions.requestRoster(id);
+      nameWaits.wait(id, message.id, () => tell(nameNow()));
     },
     onEnter({ communityId = '' }) {
       if (staleRosters.has(communityId)) askRoster(communityId);
@@ -296,6 +304,10 @@ export function createCommunitySync(options: CommunitySyncOptions) {
   const frames = { ...connectionFrames, ...peopleFrames, ...messageFrames, ...communityFrames };
   const handlers: Handlers<typeof frames> = {
     ...channels.handlers,
+    'channel-deleted'(frame) {
+      nameWaits.drop(frame.messageId);
+      channels.handlers['channel-deleted']?.(frame);
+    },
 
     'auth-ok'({ features }) {
       voice.clear();
@@ -361,6 +373,7 @@ export function createCommunitySync(options: CommunitySyncOptions) {
       rosters.set(communityId, rosterOf(members));
       staleRosters.delete(communityId);
       rosterAsks.delete(communityId);
+      nameWaits.end(communityId);
     },
     'community-member-delta'({ communityId, added, removedIds }) {
       reviseRoster(communityId, (roster) => withRosterDelta(roster, added, removedIds));
@@ -405,6 +418,7 @@ export function createCommunitySync(options: CommunitySyncOptions) {
     /** The claims stay: each belongs to the screen that made it. */
     reset() {
       const none = () => false;
+      nameWaits.dropAll();
       threads.reset();
       keepChannels(none);
       keepCommunities(none);
@@ -416,7 +430,10 @@ export function createCommunitySync(options: CommunitySyncOptions) {
       awaited = [];
       joinedVoice = null;
     },
-    dispose: () => threads.dispose(),
+    dispose() {
+      nameWaits.dropAll();
+      threads.dispose();
+    },
   });
   return Object.assign(sync, threads.outbox, { threads });
 }

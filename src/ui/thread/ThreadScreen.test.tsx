@@ -91,6 +91,13 @@ test('what a search hit opens is not read while the page around the hit is still
   await expect.poll(() => see.mock.lastCall).toEqual(['m104']);
 });
 
+test('what a search hit leads to says when it was deleted', async () => {
+  const messages = sampleMessages(100, 105);
+  const thread = await open({ history: { messages, landOnId: 'm99', jumpTo() {} } });
+  await thread.set({ history: { notFoundId: 'm99' } });
+  await expect.element(page.getByText('That message was deleted')).toBeInViewport();
+});
+
 test('counts as read only while its newest message is seen: not further up, beneath a sheet or behind another app', async () => {
   const messages = sampleMessages(0, 100);
   const see = vi.fn();

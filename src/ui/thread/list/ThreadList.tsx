@@ -24,7 +24,7 @@ export const ThreadList = memo(function ThreadList() {
   useSpokenNews(conversation);
   const list = useRef<BottomListHandle>(null);
   const rows = useTimeline();
-  const { isJumping, unreachable, returnToPresent } = useThreadJump(rows, list);
+  const { isJumping, failure, returnToPresent } = useThreadJump(rows, list);
   const drawRow = useRowDrawing();
   const receipt = useConversation(({ people }) => people.receipt);
   const isUploading = useUpload() !== null;
@@ -52,7 +52,7 @@ export const ThreadList = memo(function ThreadList() {
           {drawRow}
         </BottomList>
       )}
-      {unreachable && <Note text="Couldn't reach that message" />}
+      {failure !== null && <Note text={failure} />}
       {canReturn && (
         <Note text="Viewing older messages">
           <RowButton

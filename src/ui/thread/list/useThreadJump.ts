@@ -15,7 +15,7 @@ import type { ThreadRow } from './threadRow';
 const JUMP_FLASH_MS = 1600;
 /** How long the server may take to load a message that was asked for. */
 const JUMP_WAIT_MS = 8000;
-const UNREACHABLE_NOTE_MS = 4000;
+const FAILURE_NOTE_MS = 4000;
 
 /** One timer, which each start puts in place of the one before. */
 function createTimer() {
@@ -32,8 +32,8 @@ function createTimer() {
 interface ThreadJump {
   /** What is in view is about to give way to the message that was asked for: nobody came to see it. */
   readonly isJumping: boolean;
-  /** A message was asked for and never came. */
-  readonly unreachable: boolean;
+  /** Why the message that was asked for is not shown. */
+  readonly failure: string | null;
   /** Leaves the older messages for the newest ones. */
   readonly returnToPresent: () => void;
 }
@@ -48,7 +48,8 @@ export function useThreadJump(
   const { history } = thread.conversation;
   const landOnId = useConversation((open) => open.history.landOnId);
   const hasMoreNewer = useConversation((open) => open.history.hasMoreNewer);
-  const [unreachable, setUnreachable] = useState(false);
+  const notFoundId = useConversation((open) => open.history.notFoundId);
+  const [failure, setFailure] = useState<string | null>(null);
   const [isJumping, setJumping] = useState(false);
   const [jump] = useState(() => ({
     /** The message that the server was asked for. */
@@ -64,7 +65,7 @@ export function useThreadJump(
       jump.awaited = null;
       jump.wait.stop();
       setJumping(false);
-      setUnreachable(false);
+      setFailure(null);
       patch(state, { flashId: messageId });
       jump.flash.start(JUMP_FLASH_MS, () => patch(state, { flashId: null }));
       return true;
@@ -72,22 +73,33 @@ export function useThreadJump(
     [jump, list, state],
   );
 
+  const giveUp = useCallback(
+    (reason: string) => {
+      jump.awaited = null;
+      setJumping(false);
+      setFailure(reason);
+      jump.wait.start(FAILURE_NOTE_MS, () => setFailure(null));
+    },
+    [jump],
+  );
+
   const awaitMessage = useCallback(
     (messageId: string) => {
       jump.awaited = messageId;
       setJumping(true);
-      setUnreachable(false);
+      setFailure(null);
       jump.wait.start(JUMP_WAIT_MS, () => {
-        jump.awaited = null;
         history.cancelJump?.();
-        setJumping(false);
-        setUnreachable(true);
-        jump.wait.start(UNREACHABLE_NOTE_MS, () => setUnreachable(false));
+        giveUp("Couldn't reach that message");
       });
       history.jumpTo?.(messageId);
     },
-    [jump, history],
+    [jump, history, giveUp],
   );
+
+  useLayoutEffect(() => {
+    if (notFoundId !== undefined && notFoundId === jump.awaited) giveUp('That message was deleted');
+  }, [notFoundId, jump, giveUp]);
 
   useImperativeHandle(
     thread.list,
@@ -129,7 +141,7 @@ export function useThreadJump(
 
   return {
     isJumping,
-    unreachable,
+    failure,
     returnToPresent: useCallback(() => {
       jump.returning = true;
       history.returnToPresent?.();
