@@ -104,6 +104,8 @@ export class Threads {
 
   private readonly typingTimers: KeyedTimers;
   private readonly belated: BelatedAlerts;
+  /** Where a message was deleted that isn't loaded, and that may have been one of the unread mentions. */
+  private readonly doubted = new Set<string>();
   /** The server has given its counts in this account, and has yet to do so again on a new line. */
   private isCounted = false;
   private isBack = false;
@@ -266,6 +268,7 @@ export class Threads {
     }
     this.isBack = false;
     this.isCounted = true;
+    this.doubted.clear();
     for (const [key, names] of unclear) this.windows.askNewest(key, names);
   }
 
@@ -323,6 +326,7 @@ export class Threads {
     if (readBackTo !== undefined) this.onReadBackTo(key, readBackTo, page);
     for (const { id } of merged?.gone ?? []) this.belated.onDeleted(key, id, merged?.messages ?? []);
     if (isNewest) this.belated.onNewestPage(key, messages);
+    if (merged && this.doubted.has(key)) this.countMentions(key);
     if (merged && key === this.active) this.readWhatIsSeen();
     return merged !== null;
   }
@@ -354,10 +358,31 @@ export class Threads {
     const me = this.options.selfId();
     const others = (this.windows.messages.now(key) ?? []).filter((m) => m.fromUserId !== me);
     const gone = others.slice(-unread).find((m) => m.id === messageId);
+    if (!gone && others.length < unread && this.counts.mentions.get(key) && !this.doubted.has(key)) {
+      this.doubted.add(key);
+      this.windows.askNewest(key, this.family.addressOf(key).names);
+    }
     // Before what came live, messages may be missing that count.
     if (!gone || !(this.windows.isNews(gone) || this.windows.reachesPresent(key))) return;
     const mentions = this.counts.mentions.get(key) ?? 0;
     this.counts.lower(key, unread - 1, this.countsAsMention(gone) ? mentions - 1 : mentions);
+  }
+
+  /** Reads back until all that is unread is loaded, and counts the mentions in it. */
+  private countMentions(key: string): void {
+    const { counts, windows } = this;
+    const unread = counts.unread.get(key) ?? 0;
+    const me = this.options.selfId();
+    const others = (windows.messages.now(key) ?? []).filter((m) => m.fromUserId !== me);
+    const isWhole = others.length >= unread || windows.hasMore.get(key) === false;
+    if (!isWhole && !windows.isParked(key)) {
+      windows.loadOlder(key, this.family.addressOf(key).names);
+      return;
+    }
+    this.doubted.delete(key);
+    if (unread === 0 || windows.isParked(key)) return;
+    const mentions = others.slice(-unread).filter((m) => this.countsAsMention(m)).length;
+    counts.lower(key, Math.min(unread, others.length), mentions);
   }
 
   private isOfBlocked({ fromUserId }: ChatMessage): boolean {
@@ -463,6 +488,7 @@ export class Threads {
     this.forgetAllBut(() => false);
     this.pending.reset();
     this.newest.reset();
+    this.doubted.clear();
     this.isCounted = false;
     this.isBack = false;
     this.active = null;

@@ -8,6 +8,7 @@ import { Threads, type ThreadsOptions } from '../chats/threads';
 import type { Handlers } from '../synchroniser';
 
 interface ChannelsOptions extends Omit<ThreadsOptions, 'family' | 'onAllRead'> {
+  readonly communityOf: (channelId: string) => string;
   readonly onReadElsewhere: (communityId: string, channelId: string, upToTs: number) => void;
 }
 
@@ -25,7 +26,9 @@ export function createChannels(options: ChannelsOptions) {
       alertsInView: false,
       alertsOfMentions: true,
       removal: 'channel-delete-msg',
-      addressOf: (channelId, communityId = '') => ({ names: names(communityId, channelId) }),
+      addressOf: (channelId, communityId = options.communityOf(channelId)) => ({
+        names: names(communityId, channelId),
+      }),
     },
   });
 

@@ -297,6 +297,16 @@ describe('channels', () => {
   };
   const toMe = { mentions: [{ userId: ME, name: 'Me' }] };
 
+  test('count a mention no longer that was deleted far back among what is unread', () => {
+    list(community('c', { channels: [channel('c1', { unread: 3, mentionUnread: 2 })] }));
+    sync.handle({ type: 'channel-deleted', channelId: 'c1', messageId: 'gone' });
+    expect(sent.at(-1)).toEqual({ type: 'channel-history-req', communityId: 'c', channelId: 'c1' });
+    history([message(30)]);
+    expect([sent.at(-1), counts()]).toMatchObject([{ communityId: 'c', before: 30 }, [3, 2]]);
+    history([message(10, toMe), message(20)], { before: 30 });
+    expect(counts()).toEqual([3, 1]);
+  });
+
   test('wait a moment for the name of somebody who has just written', async () => {
     const names = () => told.onChannelMessage.mock.calls.map(([, , name]) => name);
     say(1);

@@ -93,6 +93,10 @@ type ServerRecord = Readonly<Record<string, unknown>>;
 export function createCommunitySync(options: CommunitySyncOptions) {
   const { send, sends, clock = systemClock } = options;
 
+  /** Messages on a page, and some frames, don't name the community. */
+  const holderOf = (channelId: string): Community | undefined =>
+    [...communities.snapshot.values()].find(({ channels }) => channels.some(({ id }) => id === channelId));
+
   const nameWaits = createNameWaits(clock);
   const channels = createChannels({
     clock,
@@ -106,9 +110,7 @@ export function createCommunitySync(options: CommunitySyncOptions) {
     onMessageGone: (messageId) => options.onMessageGone?.(messageId),
     onUnsentGone: () => options.onUnsentGone?.(),
     onAlert(message, channelId, isMention, belated) {
-      const community = [...communities.entries()]
-        .map(([, one]) => one)
-        .find((one) => one.channels.some(({ id }) => id === channelId));
+      const community = communities.get(message.communityId ?? '') ?? holderOf(channelId);
       if (!community) return;
       const { id } = community;
       const nameNow = () =>
@@ -123,6 +125,7 @@ export function createCommunitySync(options: CommunitySyncOptions) {
       actions.requestRoster(id);
       nameWaits.wait(id, message.id, () => tell(nameNow()));
     },
+    communityOf: (channelId) => holderOf(channelId)?.id ?? '',
     onEnter({ communityId = '' }) {
       if (staleRosters.has(communityId)) askRoster(communityId);
     },
