@@ -203,13 +203,8 @@ describe('a call with many', () => {
       (ada) => ada.phone.gateway.communities.deleteChannel(club(ada).id, lounge(ada).id),
       'This channel is gone.',
     ],
-    ['in a channel of a community that bans them', inLounge, ban, "You're no longer in this community."],
-    [
-      'in the event of a community that bans them',
-      inEvent,
-      ban,
-      "That meeting's call ended — you're no longer in that community.",
-    ],
+    ['in a channel of a community that bans them', inLounge, ban, "You're no longer in Lakeside Club."],
+    ['in the event of a community that bans them', inEvent, ban, "You're no longer in Lakeside Club."],
     [
       'of a group that they leave',
       (ben) => ben.call.joinGroupCall(hike(ben)),
