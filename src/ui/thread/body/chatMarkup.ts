@@ -12,7 +12,7 @@ export { type FormatId, MARKUP_ACTIONS, type MarkupEdit } from './markupActions'
 export const MENTION_CLASS = 'mention';
 export const SPOILER_CLASS = 'spoiler';
 
-/** What a pass makes of an emphasis that Markdown itself has no element for. */
+/** What an element means beyond Markdown, which has no words for it. */
 interface ChatMark {
   readonly classes?: readonly string[];
   readonly underline?: boolean;

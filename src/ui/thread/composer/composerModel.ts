@@ -201,9 +201,9 @@ export class ComposerModel implements ComposerPort {
 
   // Replies and edits.
 
-  startReply = (replyTarget: ThreadMessage): void => {
+  startReply = ({ id, ts, fromUserId, fromKind, body }: ThreadMessage): void => {
     this.leaveEdit();
-    patch(this.thread.state, { replyTarget });
+    patch(this.thread.state, { replyTarget: { id, ts, fromUserId, fromKind, body } });
     this.focus();
   };
 
