@@ -17,7 +17,8 @@ export interface AppHost {
   readonly concern: Concern;
   /** Copies a version up as far as its page and half of each new script; those of the version before are gone. */
   copyHalf(version: number): void;
-  copy(version: number): void;
+  /** Copies it up as a whole, or without the scripts that are called so. */
+  copy(version: number, without?: readonly string[]): void;
   close(): void;
 }
 
@@ -87,7 +88,12 @@ export function startAppHost(builtDir: string, { givesPage, cacheHeaders }: Host
   return {
     concern: { routes: { 'GET /': answer, 'GET /:file': answer, 'GET /:folder/:file': answer } },
     copyHalf: (version) => copyUp(version, true),
-    copy: (version) => copyUp(version, false),
+    copy(version, without = []) {
+      copyUp(version, false);
+      for (const file of readdirSync(join(dir, 'assets'))) {
+        if (without.some((name) => file.startsWith(`${name}-`))) rmSync(join(dir, 'assets', file));
+      }
+    },
     close: () => rmSync(dir, { recursive: true, force: true }),
   };
 }

@@ -2,7 +2,7 @@ import type { Page } from 'playwright-core';
 import { describe } from 'vitest';
 import type { HostHabits } from './appHost';
 import { caller, hangUp, hearMore } from './callers';
-import { test as anyHost, expect, keptOffline } from './harness';
+import { test as anyHost, expect, keptOffline, shown } from './harness';
 import { back, button, field, open, tab } from './steps';
 
 const TEN_DAYS_AGO = new Date(Date.now() - 10 * 86_400_000).toUTCString();
@@ -92,6 +92,28 @@ test('a call is answered, and goes on, while the host has newer versions only', 
   host!.copyHalf(4);
   await hearMore(ada, ben);
   await hangUp(ada);
+});
+
+test('what a first visit could not load is asked for again, and holds nobody meanwhile', async ({
+  flow,
+  host,
+}) => {
+  host!.copy(1, ['opened', 'RunningCall', 'AlertHost']);
+  const ada = await caller(flow, 'ada', halfway.expected);
+  const ben = await caller(flow, 'ben', halfway.expected);
+  await open(ada, 'Ben');
+  await shown(ada, "Can't reach the server. Check your connection.").waitFor();
+  await back(ada);
+  host!.copy(1, ['RunningCall', 'AlertHost']);
+  await open(ada, 'Ben');
+  await button(ada, 'Call Ben').click();
+  await button(ben, 'Accept').click();
+  await button(ben, 'Try again').waitFor();
+  await hangUp(ben);
+  await tab(ben, 'You').click();
+  await button(ben, 'Sign out').click();
+  host!.copy(1);
+  await shown(ben, 'Sign out of Rozerivu on this phone?').waitFor();
 });
 
 test('a version that the server refuses gives way to the newer one as soon as that is whole', async ({

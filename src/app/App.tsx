@@ -5,6 +5,7 @@ import type { Phone } from '../phone/phone';
 import { keepAppOffline } from '../platform/appWorker';
 import { dialogs } from '../platform/dialogs';
 import { restart } from '../platform/restart';
+import { useLateCode } from '../state/hooks/useLateCode';
 import { useStore } from '../state/hooks/useStore';
 import { type LateCode, lateCode } from '../state/lateCode';
 import { LateScreen, Waiting } from '../ui/controls/LateScreen';
@@ -69,13 +70,9 @@ export function App({ session, phone: latePhone }: AppProps) {
   );
 }
 
-/** What asks something waits until it can be shown; each question tries anew to fetch what shows it. */
+/** What asks something waits until it can be shown. */
 function Alerts() {
-  const { code } = useStore(lateAlerts);
-  const asks = useStore(dialogs) !== null;
-  useEffect(() => {
-    if (asks) void lateAlerts.load();
-  }, [asks]);
+  const code = useLateCode(lateAlerts, useStore(dialogs) !== null);
   return code && <code.AlertHost />;
 }
 

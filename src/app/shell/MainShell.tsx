@@ -13,6 +13,7 @@ import { usePhone } from '../../phone/usePhone';
 import { systemClock } from '../../platform/clock';
 import { whenIdle } from '../../platform/idle';
 import { madeAhead } from '../../platform/locale';
+import { useLateCode } from '../../state/hooks/useLateCode';
 import { useStore } from '../../state/hooks/useStore';
 import { useWaitingForConnection } from '../../state/hooks/useWaitingForConnection';
 import { lateCode } from '../../state/lateCode';
@@ -79,11 +80,7 @@ export function MainShell() {
 function SecretChats() {
   const { gateway } = usePhone();
   const secret = useGatewayValue(gateway, (g) => g.secretIdentity);
-  const { code } = useStore(secretShell);
-  const isNeeded = secret.controller !== null;
-  useEffect(() => {
-    if (isNeeded) void secretShell.load();
-  }, [isNeeded]);
+  const code = useLateCode(secretShell, secret.controller !== null);
   const nameOf = (id: string) => gateway.people.friends.find(({ userId }) => userId === id)?.displayName;
   return code && secret.controller ? <code.SecretShell secret={secret} nameOf={nameOf} /> : null;
 }

@@ -1,8 +1,7 @@
-import { useEffect } from 'react';
 import { closeProfile, openThread } from '../../phone/navigation/whereabouts';
 import { useGatewayValue } from '../../phone/useGatewayValue';
 import { usePhone } from '../../phone/usePhone';
-import { useStore } from '../../state/hooks/useStore';
+import { useLateCode } from '../../state/hooks/useLateCode';
 import { lateCode } from '../../state/lateCode';
 import type { Friend } from '../../vocabulary/people/people';
 
@@ -13,11 +12,7 @@ export function SecretOfFriend({ friend }: { readonly friend: Friend }) {
   const { gateway, navigation } = usePhone();
   const secret = useGatewayValue(gateway, (g) => g.secretIdentity);
   const messages = useGatewayValue(gateway, (g) => g.secretDms);
-  const { code } = useStore(secretContact);
-  const enabled = secret.state?.enabled === true;
-  useEffect(() => {
-    if (enabled) void secretContact.load();
-  }, [enabled]);
+  const code = useLateCode(secretContact, secret.state?.enabled === true);
   if (!code || !secret.controller || !messages.controller) return null;
   const open = () => {
     navigation.go(closeProfile);

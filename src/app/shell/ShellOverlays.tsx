@@ -3,6 +3,7 @@ import type { ReactNode } from 'react';
 import { View } from 'react-native';
 import { closeProfile } from '../../phone/navigation/whereabouts';
 import { usePhone } from '../../phone/usePhone';
+import { useLateCode } from '../../state/hooks/useLateCode';
 import { useStore } from '../../state/hooks/useStore';
 import { unseenInPlace } from '../../ui/browserProps';
 import { LateScreen } from '../../ui/controls/LateScreen';
@@ -27,10 +28,10 @@ function useSheetOpen(): boolean {
 export function ShellOverlays({ children }: { readonly children: ReactNode }) {
   const { navigation } = usePhone();
   const over = useOverShell();
-  const { code: later } = useStore(laterViews);
   const profile = useStore(navigation, (now) => now.profile);
   const reporting = useStore(over.reporting);
   const sheetOpen = useSheetOpen();
+  const later = useLateCode(laterViews, sheetOpen);
   const stripShown = useHasTopStrip();
   const { top } = useSafeInsets();
   return (

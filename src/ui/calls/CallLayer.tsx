@@ -1,9 +1,12 @@
 import { useEffect, useState } from 'react';
+import { StyleSheet, View } from 'react-native';
 import { usePhone } from '../../phone/usePhone';
 import { whenIdle } from '../../platform/idle';
 import { useStore } from '../../state/hooks/useStore';
 import { lateCode } from '../../state/lateCode';
 import { moveAppToBack } from '../../state/stores/keyguardBridge';
+import { LateScreen } from '../controls/LateScreen';
+import { ScreenBoundary } from '../controls/ScreenBoundary';
 import { useBackLayer } from '../overlays/backLayers';
 import { OverApp } from '../overlays/OverApp';
 import { createCallView } from './callView';
@@ -15,7 +18,8 @@ const leaveApp = () => moveAppToBack({ clearShowWhenLocked: false });
 
 /** What a call shows over the whole app, which stays beneath as it is. */
 export function CallLayer() {
-  const place = useStore(usePhone().callPlace);
+  const { calls, callPlace } = usePhone();
+  const place = useStore(callPlace);
   const [view] = useState(createCallView);
   const { code } = useStore(callWindow);
   // Nobody who is rung waits for it.
@@ -23,15 +27,24 @@ export function CallLayer() {
   // At the root of the app, back would close it, and end the call.
   useBackLayer(place !== null, 'callRoot', leaveApp);
   useEffect(() => {
-    if (place !== null) void callWindow.load();
-    else view.reset();
+    if (place === null) view.reset();
   }, [place, view]);
+  if (place !== 'ring' && place !== 'screen') return null;
+  const leave =
+    place === 'ring'
+      ? { label: 'Decline', onPress: () => calls.call.get().declineIncoming() }
+      : { label: 'Hang up', onPress: () => calls.call.get().leave() };
   return (
-    code &&
-    (place === 'ring' || place === 'screen') && (
-      <OverApp>
-        <code.CallWindow shown={place} view={view} leaveApp={leaveApp} />
-      </OverApp>
-    )
+    <OverApp>
+      {code ? (
+        <code.CallWindow shown={place} view={view} leave={leave} leaveApp={leaveApp} />
+      ) : (
+        <View style={StyleSheet.absoluteFill}>
+          <ScreenBoundary leave={leave}>
+            <LateScreen from={callWindow}>{() => null}</LateScreen>
+          </ScreenBoundary>
+        </View>
+      )}
+    </OverApp>
   );
 }

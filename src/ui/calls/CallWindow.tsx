@@ -5,7 +5,7 @@ import { dialogs } from '../../platform/dialogs';
 import { useStore } from '../../state/hooks/useStore';
 import { lateCode } from '../../state/lateCode';
 import { LateScreen } from '../controls/LateScreen';
-import { ScreenBoundary } from '../controls/ScreenBoundary';
+import { type Leave, ScreenBoundary } from '../controls/ScreenBoundary';
 import { createStyles } from '../createStyles';
 import { ModalWindow } from '../overlays/ModalWindow';
 import { NewlyShown } from '../overlays/NewlyShown';
@@ -23,13 +23,15 @@ const NOTICE_TOP = { ring: space.sm, screen: 64 };
 interface CallWindowProps {
   readonly shown: 'ring' | 'screen';
   readonly view: CallView;
+  /** Ends the ring or the call, whatever of it can be drawn. */
+  readonly leave: Leave;
   /** The call goes on. */
   readonly leaveApp: () => void;
 }
 
 /** One window for the ring and the call, whose buttons take a press only once they could be read. */
-export function CallWindow({ shown, view, leaveApp }: CallWindowProps) {
-  const { calls, callPlace, notices } = usePhone();
+export function CallWindow({ shown, view, leave, leaveApp }: CallWindowProps) {
+  const { callPlace, notices } = usePhone();
   const { top } = useSafeInsets();
   // What the app was asking waits with it.
   useEffect(() => dialogs.putAside(), []);
@@ -56,7 +58,7 @@ export function CallWindow({ shown, view, leaveApp }: CallWindowProps) {
       <NewlyShown question={shown} style={styles.window}>
         {/* Takes the focus, rather than a button that the next key would press. */}
         <View ref={face} tabIndex={-1} style={styles.window}>
-          <ScreenBoundary key={shown} leave={{ label: 'Hang up', onPress: () => calls.call.get().leave() }}>
+          <ScreenBoundary key={shown} leave={leave}>
             {shown === 'ring' ? (
               <Ring />
             ) : (

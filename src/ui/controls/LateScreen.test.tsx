@@ -4,6 +4,7 @@ import { render } from 'vitest-browser-react';
 import { restart } from '../../platform/restart';
 import { lateCode } from '../../state/lateCode';
 import { LateScreen } from './LateScreen';
+import { ScreenBoundary } from './ScreenBoundary';
 
 test('code that could not be fetched is fetched again when asked', async () => {
   const fetch = vi.fn(async () => 'Here').mockRejectedValueOnce(new Error('offline'));
@@ -24,4 +25,15 @@ test('code that the server no longer has is replaced by a new start', async () =
   expect(startAnew).not.toHaveBeenCalled();
   await again.click();
   await expect.poll(() => startAnew.mock.calls).toHaveLength(1);
+});
+
+test('code that hangs holds nobody', async () => {
+  const onPress = vi.fn();
+  await render(
+    <ScreenBoundary leave={{ label: 'Back', onPress }}>
+      <LateScreen from={lateCode(() => new Promise<string>(() => {}))}>{(code) => <p>{code}</p>}</LateScreen>
+    </ScreenBoundary>,
+  );
+  await page.getByRole('button', { name: 'Back' }).click();
+  expect(onPress).toHaveBeenCalledOnce();
 });

@@ -1,4 +1,4 @@
-import { Component, type ReactNode } from 'react';
+import { Component, createContext, type ReactNode } from 'react';
 import { StyleSheet, View } from 'react-native';
 import { logFault } from '../../platform/faults';
 import { createStyles } from '../createStyles';
@@ -7,10 +7,18 @@ import { colors, typeScale } from '../theme';
 import { ActionButton } from './ActionButton';
 import { CentredScreen } from './CentredScreen';
 
+export interface Leave {
+  readonly label: string;
+  readonly onPress: () => void;
+}
+
+/** The way out of the screen around it, for whatever takes the place of the screen. */
+export const LeaveContext = createContext<Leave | undefined>(undefined);
+
 interface ScreenBoundaryProps {
   readonly children: ReactNode;
   /** The way out of the screen, where there is one beside trying again. */
-  readonly leave?: { readonly label: string; readonly onPress: () => void };
+  readonly leave?: Leave;
   /** What stands in for a sheet covers what the sheet would cover. */
   readonly over?: boolean;
 }
@@ -28,7 +36,7 @@ export class ScreenBoundary extends Component<ScreenBoundaryProps, { readonly fa
 
   override render() {
     const { children, leave, over = false } = this.props;
-    if (!this.state.failed) return children;
+    if (!this.state.failed) return <LeaveContext value={leave}>{children}</LeaveContext>;
     return (
       <View role="alert" style={over ? StyleSheet.absoluteFill : styles.whole}>
         <CentredScreen>

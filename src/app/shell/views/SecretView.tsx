@@ -2,7 +2,7 @@ import { closeThread, openProfile } from '../../../phone/navigation/whereabouts'
 import { useGatewayValue } from '../../../phone/useGatewayValue';
 import { usePhone } from '../../../phone/usePhone';
 import { lateCode } from '../../../state/lateCode';
-import { LateScreen, Waiting } from '../../../ui/controls/LateScreen';
+import { LateScreen, Opening } from '../../../ui/controls/LateScreen';
 import { refOf } from '../../../vocabulary/chat/places';
 import type { Friend } from '../../../vocabulary/people/people';
 import { useOverShell } from '../overShell';
@@ -24,7 +24,7 @@ export function SecretView({ selfUserId, friend }: SecretViewProps) {
   const messages = useGatewayValue(gateway, (g) => g.secretDms);
   const presenceLive = useGatewayValue(gateway, (g) => g.presenceLive);
   const { userId } = friend;
-  if (!identity.controller || !messages.controller) return <Waiting />;
+  if (!identity.controller || !messages.controller) return <Opening />;
   return (
     <LateScreen from={secretThread}>
       {({ SecretDmScreen }) => (

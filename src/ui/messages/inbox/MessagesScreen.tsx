@@ -3,10 +3,10 @@ import { ActivityIndicator, Pressable, View } from 'react-native';
 import { isMutedIn } from '../../../account/notices/mutes';
 import type { MobileGateway } from '../../../phone/mobileGateway';
 import { useGatewayValue } from '../../../phone/useGatewayValue';
+import { useLateCode } from '../../../state/hooks/useLateCode';
 import { useLatest } from '../../../state/hooks/useLatest';
 import { useMidnightRefresh } from '../../../state/hooks/useMidnightRefresh';
 import { useOverdue } from '../../../state/hooks/useOverdue';
-import { useStore } from '../../../state/hooks/useStore';
 import { lateCode } from '../../../state/lateCode';
 import type { Friend, Group, ProfileTarget } from '../../../vocabulary/people/people';
 import { ActionButton } from '../../controls/ActionButton';
@@ -56,10 +56,7 @@ export function MessagesScreen(props: MessagesScreenProps) {
   const pending = useGatewayValue(gateway, (g) => g.conversations.list === null);
   const overdue = useOverdue(pending, LIST_TIMEOUT_MS);
   const [choosing, setChoosing] = useState(false);
-  const startMessage = () => {
-    void newMessageSheet.load();
-    setChoosing(true);
-  };
+  const startMessage = () => setChoosing(true);
 
   const actions = useRowActions(props);
   const today = useMidnightRefresh();
@@ -179,7 +176,7 @@ interface ChooseFriendProps {
 }
 
 function ChooseFriend({ gateway, ...sheet }: ChooseFriendProps) {
-  const { code } = useStore(newMessageSheet);
+  const code = useLateCode(newMessageSheet);
   const friends = useGatewayValue(gateway, (g) => g.people.friends);
   const blocked = useGatewayValue(gateway, (g) => g.people.blocked);
   const offered = useMemo(() => {
