@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core';
 import { expect, shown, test } from './harness';
-import { act, back, button, open, openCompany, say, workday } from './steps';
+import { act, back, button, field, open, openCompany, say, tab, workday } from './steps';
 
 /** The person looks at another app, or comes back to this one. */
 const setHidden = (page: Page, hidden: boolean) =>
@@ -119,15 +119,30 @@ test('what came while the line was broken is told once it is back, and a message
   await open(ben, 'Weekend hike');
   await say(ben, 'Who drives?');
   await shown(ben, 'Who drives?').waitFor();
+  await back(ben);
+  await tab(ben, 'Home').click();
+  await open(ben, 'general');
+  await field(ben).pressSequentially('@Ad');
+  await button(ben, 'Mention Ada').click();
+  await button(ben, 'Send').click();
+  await say(ben, 'Just talking');
+  await shown(ben, 'Just talking').waitFor();
   await ada.context().setOffline(false);
   await expect
     .poll(() => [...told].sort())
-    .toEqual(['Ben: From the tunnel', 'Weekend hike: Ben: Who drives?']);
+    .toEqual([
+      expect.stringMatching(/^#general: Ben: @Ada\s*$/),
+      'Ben: From the tunnel',
+      'Weekend hike: Ben: Who drives?',
+    ]);
+  await back(ben);
+  await tab(ben, 'Messages').click();
+  await open(ben, 'Weekend hike');
   await say(ben, 'I do');
   await expect.poll(() => told.at(-1)).toBe('Weekend hike: Ben: I do');
   await act(ben, 'I do', 'Delete');
   await button(ben, 'Delete').last().click();
-  await expect.poll(() => told.slice(3)).toEqual(['Weekend hike: Ben: Who drives?']);
+  await expect.poll(() => told.slice(4)).toEqual(['Weekend hike: Ben: Who drives?']);
 });
 
 test('a decision pressed in a notification waits on the request until the approver confirms it', async ({

@@ -82,6 +82,13 @@ test('a tab that was left is as new, but for its place and for what was being wr
   await tab(ada, 'You').click();
   await shown(ada, 'Status').waitFor();
   expect(await search.inputValue()).toBe('');
+  await ada.setViewportSize({ width: 412, height: 500 });
+  const signOut = button(ada, 'Sign out');
+  await signOut.scrollIntoViewIfNeeded();
+  const { y } = (await signOut.boundingBox())!;
+  await tab(ada, 'Home').click();
+  await tab(ada, 'You').click();
+  await expect.poll(async () => (await signOut.boundingBox())?.y).toBe(y);
   await tab(ada, 'Friends').click();
   await button(ada, 'Add a friend').click();
   await handle.fill('Dora#');

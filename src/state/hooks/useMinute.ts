@@ -1,9 +1,10 @@
 import { useState } from 'react';
+import { appState } from '../../platform/appState';
 import { systemClock } from '../../platform/clock';
 import { MINUTE_MS } from '../../vocabulary/dates/calendar';
 import { useStore } from './useStore';
 
-/** The time as it was last read, at most a minute ago, or at all if somebody slept for longer or the clock was set. */
+/** The time as it was last read: at most a minute ago, for whoever looks. */
 function createMinute() {
   let read = systemClock.now();
   return {
@@ -12,11 +13,18 @@ function createMinute() {
       if (now < read || now - read >= MINUTE_MS) read = now;
       return read;
     },
-    subscribe: (changed: () => void) =>
-      systemClock.setTicker(MINUTE_MS, () => {
+    subscribe(changed: () => void) {
+      const stop = systemClock.setTicker(MINUTE_MS, () => {
         read = systemClock.now();
         changed();
-      }),
+      });
+      // The ticker sleeps with the phone.
+      const off = appState.onChange(changed);
+      return () => {
+        stop();
+        off();
+      };
+    },
   };
 }
 
