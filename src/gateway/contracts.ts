@@ -64,6 +64,8 @@ export interface GatewayAdapter {
   onOutboxDrop?(entries: readonly OutboxEntry[]): void;
   /** What the person has just done waits for the connection. */
   onChangeKept?(): void;
+  /** What the person did earlier has waited for too long, or had to make room, and won't happen. */
+  onChangeLost?(): void;
   /** The line broke under something that the person did, and that is not repeated: nobody knows whether it arrived. */
   onChangeInDoubt?(): void;
 }

@@ -11,12 +11,14 @@ interface AdapterParts extends Pick<PhoneHosts, 'appState' | 'ota'> {
   readonly outbox: OutboxFiles;
   readonly onUpdateAvailable: () => void;
   readonly onChangeKept: () => void;
+  readonly onChangeLost: () => void;
   readonly onChangeInDoubt: () => void;
 }
 
 /** Bound to one server, so that a connection on its way out never gets the token of the next one. */
 export function createAdapter(serverUrl: string, parts: AdapterParts): GatewayAdapter {
-  const { appState, ota, session, outbox, onUpdateAvailable, onChangeKept, onChangeInDoubt } = parts;
+  const { appState, ota, session, outbox } = parts;
+  const { onUpdateAvailable, onChangeKept, onChangeLost, onChangeInDoubt } = parts;
   return {
     getSessionToken: () => session.getSessionToken(serverUrl),
     onSessionToken: (token) => session.storeRotatedToken(token, serverUrl),
@@ -27,6 +29,7 @@ export function createAdapter(serverUrl: string, parts: AdapterParts): GatewayAd
     drawsLongText: true,
     onUpdateAvailable,
     onChangeKept,
+    onChangeLost,
     onChangeInDoubt,
     joinToken: JOIN_TOKEN || undefined,
     stunServers: STUN_SERVERS,

@@ -39,7 +39,7 @@ import * as keyguard from '../state/stores/keyguardBridge';
 import { createNoticeBoard, NOTICE_MS, type NoticeBoard } from '../state/stores/transientNotice';
 import { subscribeToAll } from '../state/subscribeToAll';
 import type { ClearMarks } from '../time/places/clearMarks';
-import { HAPPENS_ONCE_ONLINE, MAY_HAVE_HAPPENED } from '../vocabulary/chat/pendingRows';
+import { HAPPENS_ONCE_ONLINE, MAY_HAVE_HAPPENED, NEVER_HAPPENED } from '../vocabulary/chat/pendingRows';
 import { createAdapter } from './adapter';
 import { type CallPlaceApi, createCallPlace } from './callPlace';
 import { countConnections } from './countConnections';
@@ -154,6 +154,7 @@ export function createPhone(session: Session, hosts: PhoneHosts = thisDevice): P
   });
 
   const tellOfWaiting = oncePerRun(clock, () => notices.showNotice(HAPPENS_ONCE_ONLINE));
+  const tellOfLost = oncePerRun(clock, () => notices.showNotice(NEVER_HAPPENED, { priority: true }));
   const adapterFor = (serverUrl: string) =>
     createAdapter(serverUrl, {
       ...hosts,
@@ -161,6 +162,7 @@ export function createPhone(session: Session, hosts: PhoneHosts = thisDevice): P
       outbox,
       onUpdateAvailable: () => void updates.selfUpdate.check(),
       onChangeKept: tellOfWaiting,
+      onChangeLost: tellOfLost,
       onChangeInDoubt: () => notices.showNotice(MAY_HAVE_HAPPENED),
     });
   const inputs = {

@@ -89,7 +89,12 @@ export function createGroupSync(options: GroupSyncOptions) {
     addGroupMember: (groupId: string, userId: string) =>
       void send({ type: 'group-add-member', groupId, userId }),
     leaveGroup: (groupId: string) => void send({ type: 'group-leave', groupId }),
-    setGroupAiPosts: (groupId: string, allow: boolean) => void send({ type: 'group-ai-set', groupId, allow }),
+    setGroupAiPosts(groupId: string, allow: boolean) {
+      const group = groups.get(groupId);
+      // As it will be, however long it takes until the server says so.
+      if (group) groups.set(groupId, { ...group, aiPosts: allow });
+      send({ type: 'group-ai-set', groupId, allow });
+    },
     sendGroupCallJoin(groupId: string) {
       callGroup = groupId;
       send({ type: 'group-call-join', groupId });

@@ -31,6 +31,7 @@ function setUp() {
     outboxStore: { save: (entries) => saved.push(entries) },
     onOutboxDrop: (entries) => dropped.push(...entries.map(({ msg }) => msg)),
     onChangeKept: () => told.push('waits'),
+    onChangeLost: () => told.push('lost'),
     onChangeInDoubt: () => told.push('may be lost'),
   });
   client.onMessage = (frame) => received.push(frame);
@@ -235,6 +236,19 @@ test('of two answers to one question the last one counts, also when the first ma
   signIn();
   expect(written()).toEqual(['friend-respond', 'friend-respond']);
   expect(last().frames.flatMap(({ userId, accept }) => (userId === 'u1' ? [accept] : []))).toEqual([false]);
+});
+
+test('a press that has waited for a day, or makes room for others, doesn’t vanish in silence', () => {
+  const { client, clock, told } = setUp();
+  const old = (msg: Frame) => ({ msg, queuedAt: clock.now() - 864e5 });
+  // A text says so itself, and nobody misses a question of the app's own.
+  client.restoreOutbox([old(message('a')), old({ type: 'dm-read' })]);
+  expect(told).toEqual([]);
+  client.restoreOutbox([old({ type: 'dm-react' }), old({ type: 'dm-pin' })]);
+  expect(told).toEqual(['lost']);
+  client.send({ type: 'dm-react' });
+  for (let n = 0; n < 50; n++) client.send(message(`${n}`));
+  expect(told).toEqual(['lost', 'waits', 'lost']);
 });
 
 test('a press is said to wait only once the line that is being tried has not answered', async () => {

@@ -32,6 +32,8 @@ interface GatewayClientOptions {
   readonly onOutboxDrop?: (entries: readonly OutboxEntry[]) => void;
   /** The person has changed something that the server will hear of only later. */
   readonly onChangeKept?: () => void;
+  /** Something that the person did has waited for too long, or had to make room, and won't happen. */
+  readonly onChangeLost?: () => void;
   /** Something that the person did, and that isn't repeated, may be lost. */
   readonly onChangeInDoubt?: () => void;
 }
@@ -74,9 +76,10 @@ export class GatewayClient implements LiveClient {
   private readonly liveWaiters = new Set<LiveWaiter>();
 
   constructor(private readonly options: GatewayClientOptions) {
-    const { clock, sentFrames, outboxStore: store, onOutboxDrop: onDrop, onChangeInDoubt: onDoubt } = options;
+    const { clock, sentFrames, outboxStore: store } = options;
+    const { onOutboxDrop: onDrop, onChangeLost: onLost, onChangeInDoubt: onDoubt } = options;
     this.clock = clock;
-    this.outbox = new KeptFrames({ clock, sentFrames, store, onDrop, onDoubt });
+    this.outbox = new KeptFrames({ clock, sentFrames, store, onDrop, onLost, onDoubt });
   }
 
   get isLive(): boolean {

@@ -181,6 +181,7 @@ export function createGatewayConnection(
       outboxStore: outbox,
       onOutboxDrop: (entries) => reportDropped(own, entries),
       onChangeKept: () => inputs.adapter.onChangeKept?.(),
+      onChangeLost: () => inputs.adapter.onChangeLost?.(),
       onChangeInDoubt: () => inputs.adapter.onChangeInDoubt?.(),
     });
     const own: Build = { client, opening: 0, signedOutByServer: false, outboxOpened: false };

@@ -27,6 +27,8 @@ interface KeptFramesOptions {
   readonly store?: { save(entries: readonly OutboxEntry[]): void } | undefined;
   /** Told of entries that will not be written any more by themselves. */
   readonly onDrop?: ((entries: readonly OutboxEntry[]) => void) | undefined;
+  /** Told when something that the person did, other than a text, has waited for too long or has to make room. */
+  readonly onLost?: (() => void) | undefined;
   /** Told when the line breaks under something that isn't repeated: it may have arrived, or not. */
   readonly onDoubt?: (() => void) | undefined;
 }
@@ -285,6 +287,7 @@ export class KeptFrames {
   /** These won't go out by themselves. Of a text the person decides, and so it stays. */
   private giveUp(dropped: readonly OutboxEntry[]): void {
     if (dropped.length === 0) return;
+    if (dropped.some(({ msg }) => this.isChange(msg))) this.options.onLost?.();
     const given = new Set(dropped);
     this.set(
       this.entries.flatMap((entry) => {

@@ -82,11 +82,13 @@ interface OtherItemProps {
   readonly row: Exclude<FriendRow, { kind: 'friend' }>;
   /** Its number in the list. */
   readonly place: number;
+  /** Without a connection nobody is let in again. */
+  readonly isOnline: boolean;
   readonly actions: FriendListActions;
 }
 
 /** A request, somebody blocked, or the heading above. */
-export const OtherItem = memo(function OtherItem({ row, place, actions }: OtherItemProps) {
+export const OtherItem = memo(function OtherItem({ row, place, isOnline, actions }: OtherItemProps) {
   if (row.kind === 'heading') {
     return (
       <Text role="heading" style={styles.heading}>
@@ -137,6 +139,7 @@ export const OtherItem = memo(function OtherItem({ row, place, actions }: OtherI
           small
           label="Unblock"
           spoken={`Unblock ${name}`}
+          disabled={!isOnline}
           onPress={() => actions.unblock(userId)}
         />
       </RowButtons>

@@ -4,6 +4,7 @@ import type { MobileGateway } from '../../phone/mobileGateway';
 import { useGatewayValue } from '../../phone/useGatewayValue';
 import { useLatest } from '../../state/hooks/useLatest';
 import { useMinute } from '../../state/hooks/useMinute';
+import { SEND_ONCE_ONLINE } from '../../vocabulary/chat/pendingRows';
 import type { Friend, ProfileTarget, SelfUser } from '../../vocabulary/people/people';
 import { rosterSubLabel } from '../../vocabulary/people/presence';
 import { ActionButton } from '../controls/ActionButton';
@@ -90,6 +91,11 @@ export function FriendsScreen(props: FriendsScreenProps) {
           onSelect={setChosen}
         />
       </View>
+      {segment === 'blocked' && !online && (
+        <Text role="status" style={styles.heldBack}>
+          {SEND_ONCE_ONLINE}
+        </Text>
+      )}
       <RowList
         name="friends"
         rows={rows}
@@ -139,6 +145,7 @@ function useFriendLists(gateway: MobileGateway) {
 function useRowDrawing(props: FriendsScreenProps, hintId: string) {
   const { gateway, callBusy = false } = props;
   const actions = useListActions(props);
+  const isOnline = useGatewayValue(gateway, (g) => g.authed);
   const presenceLive = useGatewayValue(gateway, (g) => g.presenceLive);
   const unread = useGatewayValue(gateway, (g) => g.dms.unread);
   const mentionUnread = useGatewayValue(gateway, (g) => g.dms.mentionUnread);
@@ -146,7 +153,8 @@ function useRowDrawing(props: FriendsScreenProps, hintId: string) {
   const now = useMinute();
   return useCallback(
     (item: FriendRow, index: number) => {
-      if (item.kind !== 'friend') return <OtherItem row={item} place={index} actions={actions} />;
+      if (item.kind !== 'friend')
+        return <OtherItem row={item} place={index} isOnline={isOnline} actions={actions} />;
       const { userId, status, lastSeen, customStatus, mobile } = item.person;
       return (
         <FriendItem
@@ -162,7 +170,7 @@ function useRowDrawing(props: FriendsScreenProps, hintId: string) {
         />
       );
     },
-    [actions, presenceLive, unread, mentionUnread, dmCalls, now, callBusy, hintId],
+    [actions, isOnline, presenceLive, unread, mentionUnread, dmCalls, now, callBusy, hintId],
   );
 }
 
@@ -209,6 +217,13 @@ const styles = createStyles({
   screen: { flex: 1, backgroundColor: colors.bg },
   segments: { paddingHorizontal: space.lg, paddingBottom: space.sm },
   list: { flexGrow: 1, paddingBottom: space.lg },
+  heldBack: {
+    paddingHorizontal: space.lg,
+    paddingBottom: space.sm,
+    color: colors.textDim,
+    fontSize: typeScale.body,
+    lineHeight: 18,
+  },
   card: { paddingHorizontal: space.md, paddingVertical: space.sm },
   empty: { flexGrow: 1, alignItems: 'center', justifyContent: 'center', gap: space.lg, padding: space.xl },
   emptyText: {

@@ -91,21 +91,23 @@ test('only a list of this connection says how many devices are signed in', async
   await expect.element(row).toHaveAccessibleDescription(unknown);
 });
 
-test('a switch of the account moves with its record, and a change on its way can be taken back', async () => {
+test('a switch of the account shows what will be, and a change on its way can be taken back', async () => {
   const { signIn, deliver, take } = await open();
   await signIn();
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   await button('Privacy').click();
   const receipts = page.getByRole('switch', { name: 'Send read receipts' });
   await receipts.click();
+  await expect.element(receipts).not.toBeChecked();
   await expect.element(receipts).toHaveAttribute('aria-busy', 'true');
   await receipts.click();
   await expect.element(receipts).toBeChecked();
-  vi.advanceTimersByTime(8000);
-  await expect.element(receipts).toHaveAccessibleDescription(/hasn’t reached the server yet/);
-  await receipts.click();
+  await expect.element(receipts).toHaveAttribute('aria-busy', 'false');
   expect(take('set-read-receipts')).toEqual([{ enabled: false }, { enabled: true }]);
   await receipts.click();
+  await expect.element(receipts).toHaveAttribute('aria-busy', 'true');
+  vi.advanceTimersByTime(8000);
+  await expect.element(receipts).toHaveAccessibleDescription(/hasn’t reached the server yet/);
   deliver({ type: 'self-updated', self: { ...SELF, readReceipts: false } });
   await expect.element(receipts).not.toBeChecked();
   await expect.element(receipts).toHaveAttribute('aria-busy', 'false');

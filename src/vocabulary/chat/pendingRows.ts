@@ -32,6 +32,9 @@ export const WAITING_FOR_CONNECTION = 'Waiting for connection…';
 /** Of what the person does without a connection, other than writing. */
 export const HAPPENS_ONCE_ONLINE =
   'Waiting for the connection — this will happen once Rozerivu is back online.';
+/** Of what has waited for a day, or made room for something newer. */
+export const NEVER_HAPPENED =
+  'Not all that you did without a connection could be kept. Check your last changes, and make them again.';
 /** Of what was under way as the line broke, and mustn't happen twice. */
 export const MAY_HAVE_HAPPENED =
   'The connection broke. Your last change may still have been saved — check before trying again.';

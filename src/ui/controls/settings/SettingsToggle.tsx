@@ -13,6 +13,8 @@ export interface SettingsToggleProps {
   disabled?: boolean;
   /** A change is under way, and has to end before the next. */
   busy?: boolean;
+  /** A change is under way, and can be taken back. */
+  onItsWay?: boolean;
   /** Belongs to the row above it. */
   nested?: boolean;
   accessibilityLabel?: string;
@@ -26,6 +28,7 @@ export function SettingsToggle({
   onChange,
   disabled = false,
   busy = false,
+  onItsWay = busy,
   nested = false,
   accessibilityLabel = label,
   testID,
@@ -40,7 +43,7 @@ export function SettingsToggle({
       role="switch"
       aria-checked={value}
       aria-disabled={disabled}
-      aria-busy={busy}
+      aria-busy={onItsWay}
       aria-label={accessibilityLabel}
       {...describedBy(hint && hintId)}
       {...pressOnSpace(disabled ? undefined : flip)}
@@ -54,7 +57,7 @@ export function SettingsToggle({
       ]}
     >
       <RowText label={label} hint={hint} hintId={hintId} color={disabled ? colors.textFaint : colors.text} />
-      {busy && <ActivityIndicator size="small" color={colors.textFaint} />}
+      {onItsWay && <ActivityIndicator size="small" color={colors.textFaint} />}
       {/* Shows the value only, and is switched off so that the keyboard passes it by. */}
       <View aria-hidden style={styles.untouchable}>
         <Switch

@@ -16,6 +16,7 @@ import {
   aiHeldLine,
   aiRequestText,
 } from '../../../vocabulary/aiTexts';
+import { SEND_ONCE_ONLINE } from '../../../vocabulary/chat/pendingRows';
 import { ActionButton } from '../../controls/ActionButton';
 import { SettingsToggle } from '../../controls/settings/SettingsToggle';
 import { createStyles } from '../../createStyles';
@@ -132,12 +133,14 @@ interface AiRequestCardProps {
   readonly dropsAt?: number;
   /** Whether the person may also let the AI see when they are online. */
   readonly presenceChoice?: boolean;
+  /** Without a connection nobody is let in. */
+  readonly isOnline: boolean;
   readonly onAllow: (seePresence?: boolean) => void;
   readonly onDeny: () => void;
 }
 
 export function AiRequestCard(props: AiRequestCardProps) {
-  const { name, held, dropsAt, presenceChoice = false, onAllow, onDeny } = props;
+  const { name, held, dropsAt, presenceChoice = false, isOnline, onAllow, onDeny } = props;
   const [seePresence, setSeePresence] = useState(true);
   const heldLine = aiHeldLine(name, held, dropsAt);
   return (
@@ -156,6 +159,11 @@ export function AiRequestCard(props: AiRequestCardProps) {
             />
           </View>
         )}
+        {!isOnline && (
+          <Text role="status" style={styles.dim}>
+            {SEND_ONCE_ONLINE}
+          </Text>
+        )}
         <NewlyShown question style={styles.buttons}>
           <ActionButton
             tone="quiet"
@@ -168,6 +176,7 @@ export function AiRequestCard(props: AiRequestCardProps) {
             label="Allow"
             spoken={`Allow AI messages from ${name}`}
             testID="ai-request-allow"
+            disabled={!isOnline}
             onPress={() => onAllow(presenceChoice ? seePresence : undefined)}
           />
         </NewlyShown>

@@ -23,6 +23,7 @@ export function DmBanner({ gateway, friend, callBusy, onCallBack }: DmBannerProp
   const request = useGatewayValue(gateway, (g) =>
     g.features.aiDms === true ? pendingAiRequestFrom(g.ai.aiPermissions, userId) : null,
   );
+  const isOnline = useGatewayValue(gateway, (g) => g.authed);
   const answer = (allow: boolean, requestedAt: number, seePresence?: boolean) =>
     gateway.ai.setAiPermission(userId, allow, 'pending', requestedAt, seePresence);
 
@@ -50,6 +51,7 @@ export function DmBanner({ gateway, friend, callBusy, onCallBack }: DmBannerProp
           key={`${userId} ${request.requestedAt}`}
           name={name}
           presenceChoice={gateway.features.aiReach === true}
+          isOnline={isOnline}
           held={request.held}
           dropsAt={request.dropsAt}
           onAllow={(seePresence) => answer(true, request.requestedAt, seePresence)}

@@ -165,6 +165,9 @@ test('a friend asks to be called back, and their AI to write: each is answered o
   await expect.element(page.getByText(/^The message waiting for you will be deleted unread\./)).toBeVisible();
   await userEvent.click(button('Don’t allow'));
   expect(phone.take('ai-permission-set')).toEqual([{ ...asked, allow: false }]);
+  phone.loseLine();
+  await expect.element(button('Allow AI messages from Ann')).toBeDisabled();
+  await expect.element(button('Don’t allow AI messages from Ann')).toBeEnabled();
 });
 
 test('a server that can do less offers less', async () => {

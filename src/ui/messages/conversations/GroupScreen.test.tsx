@@ -76,6 +76,11 @@ test('the owner decides about members’ AIs, the others are told', async () => 
   await userEvent.click(page.getByText('Allow members’ AIs: on'));
   await userEvent.click(button('Turn off'));
   expect(phone.take('group-ai-set')).toEqual([{ groupId: 'g', allow: false }]);
+  phone.loseLine();
+  await userEvent.click(button('More for Ann & Ben'));
+  await userEvent.click(page.getByText('Allow members’ AIs: off'));
+  await expect.element(page.getByText(/^Waiting for the connection — you can send/)).toBeVisible();
+  await userEvent.click(button('OK'));
   phone.setGroup({ ownerId: 'ann' });
   await expect.element(line).toBeVisible();
   await userEvent.click(button('More for Ann & Ben'));

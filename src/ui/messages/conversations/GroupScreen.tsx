@@ -3,6 +3,7 @@ import type { MobileGateway } from '../../../phone/mobileGateway';
 import { useGatewayValue } from '../../../phone/useGatewayValue';
 import { useGiven } from '../../../state/hooks/useGiven';
 import { AI_POSTS_HINT, AI_POSTS_LABEL } from '../../../vocabulary/aiTexts';
+import { SEND_ONCE_ONLINE } from '../../../vocabulary/chat/pendingRows';
 import { groupLabel } from '../../../vocabulary/people/names';
 import { groupCallButtonLabel } from '../../../vocabulary/people/noticeTexts';
 import type { Group } from '../../../vocabulary/people/people';
@@ -72,8 +73,13 @@ function useAiPostsRows(
   const offered = useGatewayValue(gateway, (g) => g.features.aiSettings === true);
   if (!offered || ownerId !== selfUserId) return [];
   const state = aiPosts ? 'on' : 'off';
-  const ask = () =>
-    showAlert(`${AI_POSTS_LABEL}?`, `${AI_POSTS_HINT} It is ${state} now.`, [
+  const ask = () => {
+    const title = `${AI_POSTS_LABEL}?`;
+    if (!aiPosts && !gateway.authed) {
+      showAlert(title, SEND_ONCE_ONLINE);
+      return;
+    }
+    showAlert(title, `${AI_POSTS_HINT} It is ${state} now.`, [
       CANCEL,
       {
         text: aiPosts ? 'Turn off' : 'Allow',
@@ -81,5 +87,6 @@ function useAiPostsRows(
         onPress: () => gateway.groups.setGroupAiPosts(id, !aiPosts),
       },
     ]);
+  };
   return [{ key: 'ai-posts', icon: 'sliders', label: `${AI_POSTS_LABEL}: ${state}`, onPress: ask }];
 }

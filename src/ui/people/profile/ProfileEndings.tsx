@@ -1,6 +1,7 @@
 // The foot of a profile: ending a friendship, blocking, reporting, and taking a block back.
 import { StyleSheet, View } from 'react-native';
 import type { MobileGateway } from '../../../phone/mobileGateway';
+import { SEND_ONCE_ONLINE } from '../../../vocabulary/chat/pendingRows';
 import { ActionButton } from '../../controls/ActionButton';
 import { createStyles } from '../../createStyles';
 import { Text } from '../../Text';
@@ -14,18 +15,20 @@ interface ProfileEndingsProps {
   readonly name: string;
   readonly relationship: ProfileRelationship;
   readonly people: Pick<MobileGateway['people'], 'removeFriend' | 'blockUser' | 'unblockUser'>;
+  readonly isOnline: boolean;
   readonly onBack: () => void;
   readonly onReport: () => void;
 }
 
 export function ProfileEndings(props: ProfileEndingsProps) {
-  const { userId, name, relationship, people, onBack, onReport } = props;
+  const { userId, name, relationship, people, isOnline, onBack, onReport } = props;
   if (relationship === 'self') return null;
   const andLeave = (act: (userId: string) => void) => () => {
     act(userId);
     onBack();
   };
-  if (relationship === 'blocked') return <Unblock name={name} onPress={andLeave(people.unblockUser)} />;
+  if (relationship === 'blocked')
+    return <Unblock name={name} isOnline={isOnline} onPress={andLeave(people.unblockUser)} />;
   return (
     <View style={styles.dangers}>
       {relationship === 'friend' && (
@@ -45,11 +48,29 @@ export function ProfileEndings(props: ProfileEndingsProps) {
   );
 }
 
-const Unblock = ({ name, onPress }: { readonly name: string; readonly onPress: () => void }) => (
+interface UnblockProps extends Pick<ProfileEndingsProps, 'name' | 'isOnline'> {
+  readonly onPress: () => void;
+}
+
+/** Without a connection nobody is let in again. */
+const Unblock = ({ name, isOnline, onPress }: UnblockProps) => (
   <View style={styles.unblock}>
     <View style={styles.unblockRow}>
-      <ActionButton tone="plain" small wide label="Unblock" spoken={`Unblock ${name}`} onPress={onPress} />
+      <ActionButton
+        tone="plain"
+        small
+        wide
+        label="Unblock"
+        spoken={`Unblock ${name}`}
+        disabled={!isOnline}
+        onPress={onPress}
+      />
     </View>
+    {!isOnline && (
+      <Text role="status" style={styles.note}>
+        {SEND_ONCE_ONLINE}
+      </Text>
+    )}
     <Text style={styles.note}>
       Unblocking doesn't add them back as a friend — either of you can send a new request.
     </Text>

@@ -73,6 +73,9 @@ test('without a connection nobody is added or reported in silence, and the recor
   await button('Add Sam as a friend').click();
   await expect.element(page.getByRole('alert')).toHaveTextContent(/^Waiting for the connection/);
   expect(server.sent).toHaveLength(1);
+  server.deliverLists({ blocked: [entry('s', 'Sam')] });
+  await expect.element(button('Unblock Sam')).toBeDisabled();
+  server.deliverLists({});
   await button('Report Sam').click();
   await button('Submit report about Sam').click();
   await expect.element(page.getByRole('status')).toHaveTextContent('will be sent');

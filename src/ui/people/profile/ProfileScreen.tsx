@@ -115,6 +115,7 @@ export function ProfileScreen(props: ProfileScreenProps) {
                   name={name}
                   relationship={relationship}
                   people={gateway.people}
+                  isOnline={isOnline}
                   onBack={onBack}
                   onReport={() => setReporting(true)}
                 />

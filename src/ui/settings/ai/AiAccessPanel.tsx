@@ -80,7 +80,13 @@ export function AiAccessPanel({ ai, serverUrl, settings, connected, now }: AiAcc
             onOpen={settings ? () => setOpenId(token.id) : undefined}
           />
         ))}
-        <NewToken ai={ai} serverUrl={serverUrl} settings={settings} onOpenSettings={setOpenId} />
+        <NewToken
+          ai={ai}
+          serverUrl={serverUrl}
+          settings={settings}
+          connected={connected}
+          onOpenSettings={setOpenId}
+        />
         {aiTokenProblem && (
           <SettingsNote tone="error">{PROBLEMS.get(aiTokenProblem) ?? UNKNOWN_PROBLEM}</SettingsNote>
         )}
@@ -156,12 +162,12 @@ function TokenRow({ ai, token, connected, now, onOpen }: TokenRowProps) {
   );
 }
 
-interface NewTokenProps extends Pick<AiAccessPanelProps, 'ai' | 'serverUrl' | 'settings'> {
+interface NewTokenProps extends Pick<AiAccessPanelProps, 'ai' | 'serverUrl' | 'settings' | 'connected'> {
   readonly onOpenSettings: (tokenId: string) => void;
 }
 
 /** The way to one more token, and its secret once it is there. */
-function NewToken({ ai, serverUrl, settings, onOpenSettings }: NewTokenProps) {
+function NewToken({ ai, serverUrl, settings, connected, onOpenSettings }: NewTokenProps) {
   const { aiTokens, aiTokenReveal: reveal, aiTokenCreating } = ai;
   const [draft, setDraft] = useState(NEW_TOKEN);
   const [isOpen, setIsOpen] = useState(false);
@@ -191,6 +197,7 @@ function NewToken({ ai, serverUrl, settings, onOpenSettings }: NewTokenProps) {
           hasPresets={settings?.reach === true}
           hasExpiry={settings !== null}
           creating={aiTokenCreating}
+          connected={connected}
           onChange={(next) => {
             setDraft(next);
             // Stays when the list comes only now.

@@ -20,6 +20,7 @@ import {
   aiPresenceLabelFor,
   aiQuietLabelFor,
 } from '../../../vocabulary/aiTexts';
+import { SEND_ONCE_ONLINE } from '../../../vocabulary/chat/pendingRows';
 import { ACCOUNT_PATIENCE_MS, AccountToggle, NOT_THERE_YET } from '../../controls/settings/AccountToggle';
 import { SettingsAction } from '../../controls/settings/SettingsAction';
 import { SettingsItemRow } from '../../controls/settings/SettingsItemRow';
@@ -43,6 +44,7 @@ export function AiPrivacySection() {
   const friends = useGatewayValue(gateway, (g) => g.people.friends);
   const allowsAll = useStore(session, ({ self }) => self?.aiAllowAll === true);
   const hasAllowAll = useGatewayValue(gateway, (g) => g.features.aiReach === true);
+  const isOnline = useGatewayValue(gateway, (g) => g.authed);
   const hasQuiet = useGatewayValue(gateway, (g) => g.features.aiSettings === true);
   useEffect(() => gateway.ai.requestAiPermissions(), [gateway]);
 
@@ -55,6 +57,7 @@ export function AiPrivacySection() {
           label={AI_ALLOW_ALL_LABEL}
           hint={AI_ALLOW_ALL_HINT}
           value={allowsAll}
+          canTurnOn={isOnline}
           onChange={gateway.people.setAiAllowAll}
         />
       )}
@@ -71,6 +74,7 @@ export function AiPrivacySection() {
           key={entry.fromUserId}
           entry={entry}
           name={names.get(entry.fromUserId)!}
+          isOnline={isOnline}
           hasQuiet={hasQuiet}
           hasPresence={hasAllowAll}
         />
@@ -82,25 +86,28 @@ export function AiPrivacySection() {
 interface FriendAiProps {
   readonly entry: AiPermission;
   readonly name: string;
+  readonly isOnline: boolean;
   readonly hasQuiet: boolean;
   readonly hasPresence: boolean;
 }
 
-function FriendAi({ entry, name, hasQuiet, hasPresence }: FriendAiProps) {
+function FriendAi({ entry, name, isOnline, hasQuiet, hasPresence }: FriendAiProps) {
   const { setAiPermission, setAiQuiet, setAiPresence } = useSettings().phone.gateway.ai;
   const { fromUserId, state, quiet, seePresence } = entry;
   /** Names what the screen shows, so that the server refuses what was decided on something else. */
   const decide = (allow: boolean, choice?: boolean) =>
     setAiPermission(fromUserId, allow, state, aiPermissionVersion(entry), choice);
-  if (state === 'declined') return <DeclinedAiRow name={name} onAllow={(choice) => decide(true, choice)} />;
+  if (state === 'declined') {
+    return <DeclinedAiRow name={name} isOnline={isOnline} onAllow={(choice) => decide(true, choice)} />;
+  }
   const isAllowed = state === 'allowed';
   return (
     <>
       <AccountToggle
-        oneWay
         label={`AI messages from ${name}`}
-        hint={isAllowed ? 'Allowed' : 'Off'}
+        hint={(isOn) => (isOn ? 'Allowed' : 'Off')}
         value={isAllowed}
+        canTurnOn={isOnline}
         onChange={(allow) => decide(allow)}
       />
       {isAllowed && hasQuiet && (
@@ -120,6 +127,7 @@ function FriendAi({ entry, name, hasQuiet, hasPresence }: FriendAiProps) {
           accessibilityLabel={aiPresenceLabelFor(name)}
           hint={AI_PRESENCE_HINT}
           value={seePresence !== false}
+          canTurnOn={isOnline}
           onChange={(on) => setAiPresence(fromUserId, on)}
         />
       )}
@@ -127,13 +135,12 @@ function FriendAi({ entry, name, hasQuiet, hasPresence }: FriendAiProps) {
   );
 }
 
-interface DeclinedAiRowProps {
-  readonly name: string;
+interface DeclinedAiRowProps extends Pick<FriendAiProps, 'name' | 'isOnline'> {
   readonly onAllow: (seePresence: boolean) => void;
 }
 
 /** A friend whose AI was declined for good, unless the person thinks better of it here. */
-function DeclinedAiRow({ name, onAllow }: DeclinedAiRowProps) {
+function DeclinedAiRow({ name, isOnline, onAllow }: DeclinedAiRowProps) {
   const [isOpen, setIsOpen] = useState(false);
   const [seePresence, setSeePresence] = useState(true);
   const [isAsked, setIsAsked] = useState(false);
@@ -167,8 +174,9 @@ function DeclinedAiRow({ name, onAllow }: DeclinedAiRowProps) {
           />
           <SettingsAction
             label={aiDeclinedAllowLabelFor(name)}
-            hint={late ? NOT_THERE_YET : ''}
+            hint={isOnline ? (late ? NOT_THERE_YET : '') : SEND_ONCE_ONLINE}
             busy={isAsked && !late}
+            disabled={!isOnline}
             onPress={() => {
               setIsAsked(true);
               onAllow(seePresence);

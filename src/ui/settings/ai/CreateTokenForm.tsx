@@ -6,8 +6,10 @@ import {
   type AiPreset,
   type AiTokenExpiry,
 } from '../../../vocabulary/aiTexts';
+import { SEND_ONCE_ONLINE } from '../../../vocabulary/chat/pendingRows';
 import { MAX_AI_TOKEN_NAME_LEN } from '../../../vocabulary/limits';
 import { ActionButton } from '../../controls/ActionButton';
+import { SettingsNote } from '../../controls/settings/SettingsNote';
 import { SettingsSegmented } from '../../controls/settings/SettingsSegmented';
 import { TextEntry } from '../../controls/TextEntry';
 import { createStyles } from '../../createStyles';
@@ -29,14 +31,15 @@ interface CreateTokenFormProps {
   readonly hasPresets: boolean;
   readonly hasExpiry: boolean;
   readonly creating: boolean;
+  readonly connected: boolean;
   readonly onCreate: () => void;
   /** Absent while the form stands there by itself, for the first token. */
   readonly onCancel: (() => void) | undefined;
 }
 
 export function CreateTokenForm(props: CreateTokenFormProps) {
-  const { draft, onChange, hasPresets, hasExpiry, creating, onCreate, onCancel } = props;
-  const canCreate = draft.name.trim() !== '' && !creating;
+  const { draft, onChange, hasPresets, hasExpiry, creating, connected, onCreate, onCancel } = props;
+  const canCreate = draft.name.trim() !== '' && !creating && connected;
   return (
     <View>
       <View style={styles.field}>
@@ -68,6 +71,7 @@ export function CreateTokenForm(props: CreateTokenFormProps) {
           onChange={(expiry) => onChange({ ...draft, expiry })}
         />
       )}
+      {!connected && draft.name.trim() !== '' && <SettingsNote>{SEND_ONCE_ONLINE}</SettingsNote>}
       <View style={styles.buttons}>
         {onCancel && <ActionButton tone="quiet" label="Cancel" onPress={onCancel} />}
         <ActionButton

@@ -78,7 +78,7 @@ test('a friend who was asked keeps their place in the list', async () => {
 });
 
 test('the person decides about each friend’s AI on what the screen shows', async () => {
-  const { phone, signIn, deliver, take } = await startTestPhone({ hosts: { clock: systemClock } });
+  const { phone, signIn, deliver, take, sockets } = await startTestPhone({ hosts: { clock: systemClock } });
   await signIn({ aiDms: true, aiReach: true, aiSettings: true });
   deliver({ type: 'friend-list', friends, incoming: [], outgoing: [], blocked: [] });
   const permission = { requestedAt: 1, decidedAt: 7, quiet: false };
@@ -87,6 +87,7 @@ test('the person decides about each friend’s AI on what the screen shows', asy
     permissions: [
       { ...permission, fromUserId: 'Ann', state: 'allowed' },
       { ...permission, fromUserId: 'Ben', state: 'declined' },
+      { ...permission, fromUserId: 'Cleo', state: 'allowed' },
       { ...permission, fromUserId: 'gone', state: 'allowed' },
     ],
   });
@@ -107,4 +108,14 @@ test('the person decides about each friend’s AI on what the screen shows', asy
       { fromUserId: 'Ben', allow: true, expect: 'declined', expectAt: 7, seePresence: false },
     ]),
   );
+
+  // Without a connection somebody can be shut out, and nobody let in.
+  const cleo = page.getByRole('switch', { name: 'AI messages from Cleo' });
+  sockets.last().drop();
+  await cleo.click();
+  await expect.element(cleo).not.toBeChecked();
+  await expect.element(cleo).toBeDisabled();
+  await expect.element(cleo).toHaveAccessibleDescription(/^Waiting for the connection/);
+  await expect.element(button('Allow AI messages from Ben')).toBeDisabled();
+  expect(await phone.holdsUnheard()).toBe(true);
 });
