@@ -41,14 +41,17 @@ async function buildVersion(root: string, name: string) {
 }
 
 /**
- * A server for the built app and one answer of its own; nobody reaches it while `isDown`. As many do, it says nothing on
+ * A server for the built app and one answer of its own; nobody reaches it while `isDown`, and while `asksWho` people
+ * have to say first who they are. As many do, it says nothing on
  * caching, and gives the page for what it doesn't have.
  */
 async function serve(dir: string) {
-  const state = { isDown: false, answers: 0 };
+  const state = { isDown: false, asksWho: false, answers: 0 };
   const server = createServer((request, response) => {
     const { pathname } = new URL(request.url ?? '', 'http://localhost');
     if (state.isDown) return request.socket.destroy();
+    if (pathname === '/who') return response.end('<!doctype html><main>Who are you?</main>');
+    if (state.asksWho) return response.writeHead(302, { Location: '/who' }).end();
     if (pathname === '/answer') return response.end(`${++state.answers}`);
     if (!pathname.startsWith(BASE)) return response.writeHead(404).end();
     const path = join(dir, pathname.slice(BASE.length));
@@ -122,4 +125,8 @@ test('a built app installs from a subfolder, opens without its server, and gives
   expect(await text()).toBe('two');
   await page.click('main');
   await page.getByText('late two').waitFor();
+
+  server.isDown = false;
+  server.asksWho = true;
+  expect(await text()).toBe('Who are you?');
 });
