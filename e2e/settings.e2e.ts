@@ -83,6 +83,8 @@ test('a tab that was left is as new, but for its place and for what was being wr
   await shown(ada, 'Status').waitFor();
   expect(await search.inputValue()).toBe('');
   await ada.setViewportSize({ width: 412, height: 500 });
+  await button(ada, /^Privacy/).click();
+  await back(ada);
   const signOut = button(ada, 'Sign out');
   await signOut.scrollIntoViewIfNeeded();
   const { y } = (await signOut.boundingBox())!;

@@ -41,20 +41,28 @@ const ALL_TABS = Object.keys(TABS) as readonly ShellTab[];
 /** How long after the first tab the others are made ready. */
 const PREPARE_MS = 2000;
 
+/** How often somebody has pressed or written something in each tab since it was made. */
+type Uses = Map<ShellTab, number>;
+
 /**
  * Counts for each tab how often somebody has left it after using it. With that as its key, a tab is made anew while it is
  * out of sight, and nothing waits there that was opened in it: no search, no card.
  */
 function useLeavings(tab: ShellTab) {
+  const { navigation } = usePhone();
   const [leavings, setLeavings] = useState({ home: 0, messages: 0, friends: 0, you: 0 });
-  const [used] = useState(() => new Set<ShellTab>());
+  const [uses] = useState((): Uses => new Map());
+  // Also runs when a conversation covers the tabs.
   useLayoutEffect(
     () => () => {
-      if (used.delete(tab)) setLeavings((before) => ({ ...before, [tab]: before[tab] + 1 }));
+      // The press that opened it has changed nothing in the tab.
+      const leading = navigation.get().tab === tab ? 1 : 0;
+      if ((uses.get(tab) ?? 0) > leading) setLeavings((before) => ({ ...before, [tab]: before[tab] + 1 }));
+      uses.delete(tab);
     },
-    [used, tab],
+    [navigation, uses, tab],
   );
-  return { leavings, used };
+  return { leavings, uses };
 }
 
 /** The tabs sleep while another one is shown: nothing in them counts as seen, and they are there at the first press. */
@@ -62,7 +70,7 @@ export function TabsView() {
   const { session, navigation } = usePhone();
   const tab = useStore(navigation, (now) => now.tab);
   const selfKnown = useStore(session, ({ self }) => self !== null);
-  const { leavings, used } = useLeavings(tab);
+  const { leavings, uses } = useLeavings(tab);
   const [seen, setSeen] = useState<ReadonlySet<ShellTab>>(() => new Set([tab]));
   if (!seen.has(tab)) setSeen(new Set([...seen, tab]));
   useEffect(() => {
@@ -83,7 +91,7 @@ export function TabsView() {
           <OneTab
             key={leavings[key]}
             name={key}
-            used={used}
+            uses={uses}
             Tab={selfKnown || key === 'you' ? TABS[key] : ConnectingView}
           />
         </Activity>
@@ -95,14 +103,13 @@ export function TabsView() {
 
 interface OneTabProps {
   readonly name: ShellTab;
-  /** Where somebody has pressed or written something. */
-  readonly used: Set<ShellTab>;
+  readonly uses: Uses;
   readonly Tab: ComponentType;
 }
 
-const OneTab = memo(({ name, used, Tab }: OneTabProps) => {
+const OneTab = memo(({ name, uses, Tab }: OneTabProps) => {
   const view = useRef<View>(null);
-  useEffect(() => onUse(view.current, () => used.add(name)), [name, used]);
+  useEffect(() => onUse(view.current, () => uses.set(name, (uses.get(name) ?? 0) + 1)), [name, uses]);
   return (
     <View ref={view} style={styles.tab}>
       <ScreenBoundary>
