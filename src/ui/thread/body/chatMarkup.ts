@@ -118,6 +118,29 @@ const WITHOUT_ADDRESSES: Syntax = {
 };
 const ADDRESS = /@|https?:|www\./i;
 
+const LETTER = 65;
+/** Looked for at the beginning of every word; everything else there is for an address begins with a letter of its own. */
+const MAIL = [WITH_ADDRESSES.text?.[LETTER] ?? []].flat()[0];
+const MAIL_START = /(?<![\w.+-])[\w.+-]+@/g;
+
+/** Has the parser stop only at those words that a mail address may begin with. */
+function withAddressesOf(text: string): Syntax {
+  // A byte order mark doesn't count for the parser.
+  const source = text.replace(/^\uFEFF/, '');
+  const starts = new Set(Array.from(source.matchAll(MAIL_START), ({ index }) => index));
+  const mail = MAIL && {
+    ...MAIL,
+    previous(this: ThisParameterType<TextConstruct['tokenize']>, code: number | null) {
+      return starts.size > 0 && starts.has(this.now().offset) && MAIL.previous?.call(this, code) !== false;
+    },
+  };
+  const constructs = Object.entries(WITH_ADDRESSES.text ?? {}).map(([code, found]) => [
+    code,
+    [found ?? []].flat().map((construct) => (construct === MAIL ? mail : construct)),
+  ]);
+  return { ...WITH_ADDRESSES, text: Object.fromEntries(constructs) };
+}
+
 const CHAT_SYNTAX: Syntax = {
   disable: { null: NO_MARKUP },
   text: { [PIPE]: spoilerEdge, [STAR]: timesSign },
@@ -146,7 +169,7 @@ export interface Reading {
 
 /** The tree holds edges of spoilers until `remarkChatFlavour` has gone over it. */
 export function parseMarkdown(text: string, { toCopy }: Reading = {}): Root {
-  const syntax = [ADDRESS.test(text) ? WITH_ADDRESSES : WITHOUT_ADDRESSES, CHAT_SYNTAX];
+  const syntax = [ADDRESS.test(text) ? withAddressesOf(text) : WITHOUT_ADDRESSES, CHAT_SYNTAX];
   return fromMarkdown(text, {
     extensions: toCopy ? [...syntax, typedSyntax] : syntax,
     mdastExtensions: toCopy ? [...TREE, typedTree] : TREE,

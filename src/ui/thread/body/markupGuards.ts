@@ -52,13 +52,31 @@ export const tooDeeplyNested = (text: string): boolean =>
 
 // Addresses cost as much as delimiters do. A long run of them is many: each pair may open an element of its own.
 const DELIMITER = /^[ \t]*(?:[#>+=-]|\d{1,9}[.)])|([*_~])\1?|`+|[|[\]<>&\\]|https?:|www\.|\w@\w| {2}$/gm;
-const countDelimiters = (text: string) => text.match(DELIMITER)?.length ?? 0;
+/** A list begun within a quote or another list, on the same line. */
+const INNER_LIST = /(?<=^[ \t>*+\-\d.)]{1,30})(?:[-+]|\d{1,9}[.)])(?=[ \t])/gm;
+const countDelimiters = (text: string) =>
+  (text.match(DELIMITER)?.length ?? 0) + (text.match(INNER_LIST)?.length ?? 0);
 
 // The parser's time grows with the square of these. A dense message holds some fifty delimiters.
 const MAX_DELIMITERS = 300;
 const MAX_DELIMITERS_IN_ALL = 400;
 const MAX_DELIMITERS_WITH_CODE = 1000;
 const MAX_LINES = 2000;
+
+// A line that goes on with an item or a quote, and doesn't say so, is held against all that stands there already.
+const MAX_LAZY_LINES = 500;
+const CONTAINER = /^[ \t]*(?:>|(?:[-+*]|\d{1,9}[.)])(?=[ \t]|$))/;
+
+function tooManyLazyLines(lines: readonly string[]): boolean {
+  let isInside = false;
+  let count = 0;
+  for (const line of lines) {
+    if (CONTAINER.test(line)) isInside = true;
+    else if (line.trim() === '') isInside = false;
+    else if (isInside && ++count > MAX_LAZY_LINES) return true;
+  }
+  return false;
+}
 
 // What ends an address is looked for anew from each of the characters that may follow one.
 const ADDRESS = /https?:|www\./i;
@@ -70,7 +88,8 @@ const LONG_LABEL = /\[[^\]]{2000}/;
 export function tooManyDelimiters(text: string): boolean {
   if (LONG_TRAIL.test(text) && ADDRESS.test(text)) return true;
   const count = countDelimiters(text);
-  if (count > MAX_DELIMITERS_WITH_CODE || text.split('\n', MAX_LINES + 1).length > MAX_LINES) return true;
+  const lines = text.split('\n', MAX_LINES + 1);
+  if (count > MAX_DELIMITERS_WITH_CODE || lines.length > MAX_LINES || tooManyLazyLines(lines)) return true;
   if (LONG_LABEL.test(text)) return true;
   // A longer text has more room for them.
   const most = Math.min(Math.max(MAX_DELIMITERS, text.length / 8), MAX_DELIMITERS_IN_ALL);
@@ -80,6 +99,8 @@ export function tooManyDelimiters(text: string): boolean {
 // As much plain text, and as many lines, cost the parser as one delimiter does.
 const CHARS_PER_DELIMITER = 50;
 const LINES_PER_DELIMITER = 3;
+/** So many in one text cost twice as much each. */
+const CROWD = 200;
 
 /** Limits what the pieces of one text cost the parser together. */
 export class MarkupBudget {
@@ -88,7 +109,9 @@ export class MarkupBudget {
   /** False when the text would cost more than is left; then it costs nothing. */
   spend(text: string): boolean {
     const lines = text.split('\n').length;
-    const cost = countDelimiters(text) + text.length / CHARS_PER_DELIMITER + lines / LINES_PER_DELIMITER;
+    const count = countDelimiters(text);
+    const delimiters = count * (1 + count / CROWD);
+    const cost = delimiters + text.length / CHARS_PER_DELIMITER + lines / LINES_PER_DELIMITER;
     if (cost > this.left) return false;
     this.left -= cost;
     return true;

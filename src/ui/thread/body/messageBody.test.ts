@@ -164,6 +164,8 @@ test.each([
   ['two long runs of stars', `a ${'*'.repeat(20_000)}b${'*'.repeat(20_000)}`],
   ['an address with an endless end', `www.example.org${')'.repeat(20_000)}`],
   ['a very long text between brackets', `[${'word '.repeat(9000)}]`],
-])('%s would keep the parser busy for seconds, and stay as typed', (_, text) => {
+  ['an item that goes on for a thousand lines', `1. one\n${'and on\n'.repeat(1000)}`],
+  ['hundreds of lists within lists', '> - - d\n'.repeat(250)],
+])('%s would keep the parser busy for long, and stay as typed', (_, text) => {
   expect(parseMessageBody(text)).toEqual({ kind: 'plain', text });
 });
