@@ -1,6 +1,7 @@
+import { presses } from './presses';
 import { runSoak, type SoakOptions } from './soak';
 import { texts } from './texts';
 import { workingTime } from './workingTime';
 
 /** One line for each subsystem that takes part. */
-export const soakAll = (options: SoakOptions) => runSoak([texts(), workingTime()], options);
+export const soakAll = (options: SoakOptions) => runSoak([texts(), workingTime(), presses()], options);
