@@ -1,5 +1,11 @@
-import { expect, keptOffline, test } from './harness';
-import { button, tab } from './steps';
+import { aiOf, draftList, newRequest, setPermission, tell } from '../practice-server/ai/aiRecords';
+import { groupsIn } from '../practice-server/chats/chatRecords';
+import { tellFriendLists } from '../practice-server/people/friends';
+import { DRAFT_SENT_BEFORE } from '../src/gateway/ai/lateAnswers';
+import { expect, keptOffline, shown, test } from './harness';
+import { accountOf, answer, back, button, open, tab } from './steps';
+
+const outage = { expected: [/WebSocket connection to .* failed/, /ERR_CONNECTION_REFUSED/] };
 
 test('the app installs, and opens without a connection', async ({ flow }) => {
   const ada = await flow.signedIn('ada', { expected: [/ERR_INTERNET_DISCONNECTED/] });
@@ -44,4 +50,80 @@ test('no other page can have the app in a frame, with the server or without', as
   expect(await frame()).toMatch(/^chrome-error:/);
   await ada.context().setOffline(true);
   expect(await frame()).toMatch(/^chrome-error:/);
+});
+
+test('who answers as the line dies, and thinks better of it, has the last word or reads why not', async ({
+  flow,
+}) => {
+  const page = await flow.signedIn('ada', outage);
+  const { hub, world, mischief } = flow.server;
+  const [ada, ben, emil] = ['Ada', 'Ben', 'Emil'].map((name) => accountOf(flow, name)) as [
+    ReturnType<typeof accountOf>,
+    ReturnType<typeof accountOf>,
+    ReturnType<typeof accountOf>,
+  ];
+  emil.asked.add(ada.id);
+  tellFriendLists([ada.id], hub);
+  setPermission(ada, newRequest(ben.id, world.now()), hub);
+  setPermission(ben, { ...newRequest(ada.id, 1), state: 'allowed' }, hub);
+  const target = { kind: 'dm', userId: ben.id } as const;
+  aiOf(ada).drafts.push({ id: 'lunch', target, tokenName: 'Helper', body: 'Lunch?' });
+  tell(ada, draftList, hub);
+
+  // The first answers arrive, but nothing comes back.
+  const answers = ['friend-list', 'ai-permissions', 'ai-drafts', 'ai-draft-result', 'dm'];
+  for (const type of answers) mischief.swallow(type, Number.POSITIVE_INFINITY);
+  const respond = async (how: string) => {
+    await tab(page, 'Friends').click();
+    await tab(page, 'Pending').click();
+    await button(page, `${how} friend request from Emil`).click();
+  };
+  await respond('Accept');
+  await tab(page, 'Messages').click();
+  await open(page, 'Ben');
+  await button(page, 'Allow AI messages from Ben').click();
+  await button(page, 'Send the draft from Helper').click();
+  const state = () => [
+    ada.friends.has(emil.id),
+    aiOf(ada).permissions.get(ben.id)?.state,
+    aiOf(ada).drafts.length,
+  ];
+  await expect.poll(state).toEqual([true, 'allowed', 0]);
+
+  mischief.silent = true;
+  await button(page, 'Discard the draft from Helper').click();
+  await button(page, 'Don’t allow AI messages from Ben').click();
+  await answer(page, 'Don’t allow').click();
+  await back(page);
+  await respond('Decline');
+  for (const type of answers) mischief.swallow(type, 0);
+  mischief.silent = false;
+  flow.server.dropSockets();
+  await expect.poll(state).toEqual([false, 'off', 0]);
+  await shown(page, DRAFT_SENT_BEFORE).waitFor();
+});
+
+test('who shuts members’ AIs out of a group in a tunnel sees them shut out, and so they are', async ({
+  flow,
+}) => {
+  const page = await flow.signedIn('ada', outage);
+  const { world } = flow.server;
+  const posts = () => [...groupsIn(world).values()].find(({ name }) => name === 'Weekend hike')?.aiPosts;
+  await open(page, 'Weekend hike');
+  const choose = async (now: string, next: string) => {
+    await button(page, 'More for Weekend hike').click();
+    await button(page, `Allow members’ AIs: ${now}`).click();
+    await answer(page, next).click();
+  };
+  await choose('off', 'Allow');
+  await expect.poll(posts).toBe(true);
+  await flow.outage(async () => {
+    await choose('on', 'Turn off');
+    await shown(
+      page,
+      'Waiting for the connection — this will happen once Rozerivu is back online.',
+    ).waitFor();
+    await choose('off', 'OK');
+  });
+  await expect.poll(posts).toBe(false);
 });
