@@ -148,6 +148,7 @@ export function startCallDevice(real: Partial<CallHosts> = {}) {
       getIceServers: () => [],
       getSessionId: () => 'session',
       holdsChanges: () => false,
+      lastUnheard: () => undefined,
       verifyLiveness() {},
     }),
     ...real,

@@ -58,6 +58,8 @@ export interface GatewayConnection extends ConnectionState {
   getSessionId(): string | null;
   /** The person has changed something that the server is not known to have heard of. */
   holdsChanges(): boolean;
+  /** The last thing of this type, and with these values, that the person did and the server may not know of yet. */
+  lastUnheard(like: Frame): Frame | undefined;
   /** To be called when the app comes to the foreground. */
   verifyLiveness(): void;
 }
@@ -355,6 +357,10 @@ export function createGatewayConnection(
       getIceServers: () => [...inputs.adapter.stunServers, ...turnServers],
       getSessionId: () => sessionId,
       holdsChanges: () => build?.client.holdsChanges ?? false,
+      lastUnheard: (like: Frame) =>
+        build?.client.openDeeds.findLast(({ msg }) =>
+          Object.entries(like).every(([field, value]) => msg[field] === value),
+        )?.msg,
       verifyLiveness: () => build?.client.verifyLiveness(),
     },
     store.get,

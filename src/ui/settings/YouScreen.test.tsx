@@ -92,7 +92,7 @@ test('only a list of this connection says how many devices are signed in', async
 });
 
 test('a switch of the account shows what will be, and a change on its way can be taken back', async () => {
-  const { signIn, deliver, take } = await open();
+  const { signIn, deliver, take, sockets } = await open();
   await signIn();
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   await button('Privacy').click();
@@ -111,6 +111,14 @@ test('a switch of the account shows what will be, and a change on its way can be
   deliver({ type: 'self-updated', self: { ...SELF, readReceipts: false } });
   await expect.element(receipts).not.toBeChecked();
   await expect.element(receipts).toHaveAttribute('aria-busy', 'false');
+
+  // What waits for the connection shows when the page is opened again, too.
+  sockets.last().drop();
+  await receipts.click();
+  await button('Back').click();
+  await button('Privacy').click();
+  await expect.element(receipts).toBeChecked();
+  await expect.element(receipts).toHaveAttribute('aria-busy', 'true');
 });
 
 test('devices that don’t load can be asked for again, and until then nobody is signed out', async () => {

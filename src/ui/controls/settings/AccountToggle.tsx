@@ -7,9 +7,12 @@ export const ACCOUNT_PATIENCE_MS = 8000;
 export const NOT_THERE_YET = 'This change hasn’t reached the server yet.';
 
 interface AccountToggleProps extends Omit<SettingsToggleProps, 'busy' | 'hint'> {
+  /** One that says how it stands gives way to what there is to say of a change. */
   hint?: string | ((isOn: boolean) => string);
   /** False while there is no connection, of a switch that lets somebody in: nobody gets in hours later. */
   canTurnOn?: boolean;
+  /** What was chosen here earlier, where that is still to go out. */
+  chosen?: unknown;
 }
 
 /**
@@ -17,9 +20,9 @@ interface AccountToggleProps extends Omit<SettingsToggleProps, 'busy' | 'hint'> 
  * another press takes it back.
  */
 export function AccountToggle(props: AccountToggleProps) {
-  const { value, hint = '', canTurnOn = true, disabled = false, onChange, ...toggle } = props;
+  const { value, hint = '', canTurnOn = true, chosen, disabled = false, onChange, ...toggle } = props;
   const [held, setHeld] = useState(value);
-  const [asked, setAsked] = useState(value);
+  const [asked, setAsked] = useState(typeof chosen === 'boolean' ? chosen : value);
   if (held !== value) {
     setHeld(value);
     setAsked(value);
@@ -27,18 +30,16 @@ export function AccountToggle(props: AccountToggleProps) {
   const isOnItsWay = asked !== value;
   const late = useOverdue(isOnItsWay, ACCOUNT_PATIENCE_MS);
   const isHeldBack = !asked && !canTurnOn;
-  const notes = [
-    late && NOT_THERE_YET,
-    isHeldBack && SEND_ONCE_ONLINE,
-    typeof hint === 'string' ? hint : hint(asked),
-  ];
+  const notes = [late && NOT_THERE_YET, isHeldBack && SEND_ONCE_ONLINE].filter((note) => note !== false);
+  if (typeof hint === 'string') notes.push(hint);
+  else if (notes.length === 0) notes.push(hint(asked));
   return (
     <SettingsToggle
       {...toggle}
       value={asked}
       disabled={disabled || isHeldBack}
       onItsWay={isOnItsWay && !late}
-      hint={notes.filter(Boolean).join(' ')}
+      hint={notes.join(' ')}
       onChange={(next) => {
         setAsked(next);
         onChange(next);

@@ -57,6 +57,7 @@ export function AiPrivacySection() {
           label={AI_ALLOW_ALL_LABEL}
           hint={AI_ALLOW_ALL_HINT}
           value={allowsAll}
+          chosen={gateway.lastUnheard({ type: 'set-ai-allow-all' })?.on}
           canTurnOn={isOnline}
           onChange={gateway.people.setAiAllowAll}
         />
@@ -92,11 +93,11 @@ interface FriendAiProps {
 }
 
 function FriendAi({ entry, name, isOnline, hasQuiet, hasPresence }: FriendAiProps) {
-  const { setAiPermission, setAiQuiet, setAiPresence } = useSettings().phone.gateway.ai;
+  const { ai, lastUnheard } = useSettings().phone.gateway;
   const { fromUserId, state, quiet, seePresence } = entry;
   /** Names what the screen shows, so that the server refuses what was decided on something else. */
   const decide = (allow: boolean, choice?: boolean) =>
-    setAiPermission(fromUserId, allow, state, aiPermissionVersion(entry), choice);
+    ai.setAiPermission(fromUserId, allow, state, aiPermissionVersion(entry), choice);
   if (state === 'declined') {
     return <DeclinedAiRow name={name} isOnline={isOnline} onAllow={(choice) => decide(true, choice)} />;
   }
@@ -107,6 +108,7 @@ function FriendAi({ entry, name, isOnline, hasQuiet, hasPresence }: FriendAiProp
         label={`AI messages from ${name}`}
         hint={(isOn) => (isOn ? 'Allowed' : 'Off')}
         value={isAllowed}
+        chosen={lastUnheard({ type: 'ai-permission-set', fromUserId })?.allow}
         canTurnOn={isOnline}
         onChange={(allow) => decide(allow)}
       />
@@ -117,7 +119,8 @@ function FriendAi({ entry, name, isOnline, hasQuiet, hasPresence }: FriendAiProp
           accessibilityLabel={aiQuietLabelFor(name)}
           hint={AI_QUIET_HINT}
           value={quiet}
-          onChange={(on) => setAiQuiet(fromUserId, on)}
+          chosen={lastUnheard({ type: 'ai-permission-quiet', fromUserId })?.quiet}
+          onChange={(on) => ai.setAiQuiet(fromUserId, on)}
         />
       )}
       {isAllowed && hasPresence && (
@@ -127,8 +130,9 @@ function FriendAi({ entry, name, isOnline, hasQuiet, hasPresence }: FriendAiProp
           accessibilityLabel={aiPresenceLabelFor(name)}
           hint={AI_PRESENCE_HINT}
           value={seePresence !== false}
+          chosen={lastUnheard({ type: 'ai-permission-presence', fromUserId })?.on}
           canTurnOn={isOnline}
-          onChange={(on) => setAiPresence(fromUserId, on)}
+          onChange={(on) => ai.setAiPresence(fromUserId, on)}
         />
       )}
     </>

@@ -23,6 +23,7 @@ function PrivacySection() {
         label={READ_RECEIPTS.label}
         hint={self ? READ_RECEIPTS_HINT : NOT_YET}
         value={self?.readReceipts ?? true}
+        chosen={gateway.lastUnheard({ type: 'set-read-receipts' })?.enabled}
         disabled={!self}
         onChange={gateway.dms.setReadReceipts}
       />
@@ -30,6 +31,7 @@ function PrivacySection() {
         label={LAST_SEEN.label}
         hint={self ? LAST_SEEN_HINT : NOT_YET}
         value={self?.shareLastSeen ?? true}
+        chosen={gateway.lastUnheard({ type: 'set-share-last-seen' })?.enabled}
         disabled={!self}
         onChange={gateway.people.setShareLastSeen}
       />
