@@ -73,7 +73,7 @@ const SENTENCES = [
 ];
 
 let spoken = 0;
-export const now = () => START + spoken * 1000;
+const now = () => START + spoken * 1000;
 
 export function messageFrom(fromUserId: string, place: object) {
   spoken++;

@@ -12,7 +12,7 @@ import {
 import { createWorld } from '../practice-server/world';
 import { findChromium } from '../scripts/chromium';
 
-export interface PhoneOptions {
+interface PhoneOptions {
   /** Errors in the browser's log that belong to the flow, such as a refused sign-in. */
   readonly expected?: readonly RegExp[];
   /** What the person has allowed; everything else is refused without a question. */

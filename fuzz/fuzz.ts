@@ -4,7 +4,7 @@ import { pick, seededDice } from '../src/platform/doubles/dice';
 import { parseMessageBody } from '../src/ui/thread/body/messageBody';
 import { spoil } from './spoil';
 
-export type Timed = <T>(work: () => T) => T;
+type Timed = <T>(work: () => T) => T;
 
 /** A way by which something enters. */
 export interface Door {

@@ -70,7 +70,7 @@ const PIECES = [...ODD_TEXTS, ...MARKUP, ...MORE_MARKUP];
 /** No message, and hardly any frame, is longer. */
 const MAX_LENGTH = 50_000;
 
-export function spoilText(text: string, roll: Roll): string {
+function spoilText(text: string, roll: Roll): string {
   const at = roll(text.length + 1);
   const end = at + roll(Math.min(text.length - at, 40) + 1);
   const piece = pick(roll, PIECES);
@@ -102,7 +102,7 @@ function placesIn(value: object, found: [Record<string, unknown>, string][] = []
 }
 
 /** Takes one field, however deep, away or puts something else in its place. */
-export function spoilField(record: object, roll: Roll): void {
+function spoilField(record: object, roll: Roll): void {
   const places = placesIn(record);
   if (places.length === 0) return;
   const [holder, key] = pick(roll, places);

@@ -14,7 +14,7 @@ import { openLine } from './line';
 
 /** What a person does, or what goes wrong. Said in a few words, or not at all when it was not to be done now. */
 type Step = (device: Device, soak: Soak) => string | undefined | Promise<string | undefined>;
-export type Deed = Step;
+type Deed = Step;
 export type Fault = Step;
 
 /** One subsystem's share in the soak. */

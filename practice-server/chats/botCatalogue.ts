@@ -4,7 +4,7 @@ import { DICE_KIND_LABEL, DICE_RANGE, type DiceKind } from '../../src/vocabulary
 import type { ChatMessage } from '../../src/vocabulary/chat/messages';
 import { part, type World } from '../world';
 
-export interface BotAnswer extends Pick<ChatMessage, 'body' | 'dice'> {
+interface BotAnswer extends Pick<ChatMessage, 'body' | 'dice'> {
   /** Only the person who asked sees it. */
   readonly private?: boolean;
 }

@@ -11,7 +11,7 @@ import { type Call, enterCall, leaveCall, runningCall } from '../rooms/callRooms
 import { forgetThread, groupsIn, threadOf } from './chatRecords';
 import { memberReads, post, registerKind, type ThreadKind, threadFrames } from './threadFrames';
 
-export const groupsOf = (userId: string, hub: Hub): Group[] =>
+const groupsOf = (userId: string, hub: Hub): Group[] =>
   [...groupsIn(hub.world).values()].filter((g) => g.members.some((m) => m.userId === userId));
 
 /** The stored group with its members as the reader sees them now. */

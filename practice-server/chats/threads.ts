@@ -17,7 +17,7 @@ export interface Thread {
 
 export type StoredMessage = ChatMessage & { readonly id: string };
 
-export const PAGE_SIZE = 50;
+const PAGE_SIZE = 50;
 
 export const newThread = (): Thread => ({ messages: [], reads: new Map() });
 
@@ -111,7 +111,7 @@ export function page(thread: Thread, { before, beforeId, aroundId }: PageRequest
   return { messages: all.slice(start, end), hasMore: start > 0, hasMoreNewer: end < all.length, span };
 }
 
-export function mentions(message: ChatMessage, userId: string, thread: Thread): boolean {
+function mentions(message: ChatMessage, userId: string, thread: Thread): boolean {
   if (message.mentions?.some((m) => m.kind !== 'bot' && m.userId === userId)) return true;
   const answered = message.replyTo && find(thread, message.replyTo.id);
   return answered?.fromUserId === userId;

@@ -166,7 +166,7 @@ type CommunityView = Omit<Community, 'myPerms'> & {
   readonly myPerms: { readonly community: PermMask; readonly channels: Readonly<Record<string, PermMask>> };
 };
 
-export function communityView(community: CommunityRecord, readerId: string, world: World): CommunityView {
+function communityView(community: CommunityRecord, readerId: string, world: World): CommunityView {
   const { id, name, kind, createdAt, ownerId, roles, iconAccent, iconUrl, channelRetentionDays } = community;
   const channels = community.channels.filter((c) => sees(community, readerId, c));
   return {

@@ -62,7 +62,7 @@ export interface ChannelRecord extends Pick<Channel, 'id' | 'kind'> {
   overrides: ChannelOverride[];
 }
 
-export interface InstalledBot {
+interface InstalledBot {
   readonly permissions: PermMask;
   /** When given, the bot acts only there. */
   readonly channelIds?: readonly string[];
@@ -86,7 +86,7 @@ export interface EventRecord {
   readonly slot: Pick<CommunityEvent, 'startsAt' | 'endsAt'>;
 }
 
-export interface AuditEntry {
+interface AuditEntry {
   readonly id: string;
   readonly ts: number;
   readonly userId: string;

@@ -8,7 +8,7 @@ type Lie = (frame: Frame, to: Client) => readonly Frame[];
  * How a test makes the server cheat in the secret chats. Everything is off until switched on, and stays on until
  * `behave`.
  */
-export class Dishonesty {
+class Dishonesty {
   private readonly lies = new Map<string, Lie[]>();
   private readonly held: { readonly to: Client; readonly frame: Frame }[] = [];
 

@@ -26,7 +26,7 @@ import {
   removedFrom,
 } from './secretRecords';
 
-export const signedIn = (frame: Frame): SignedRoster => ({
+const signedIn = (frame: Frame): SignedRoster => ({
   roster: text(frame, 'roster'),
   sig: text(frame, 'sig'),
 });

@@ -31,7 +31,7 @@ const lastDayAway = (report: SickReport, today: CalendarDay): CalendarDay => {
 };
 
 /** When a member is away, for leave or for sickness: colleagues are not told which. */
-export function absencesOf(
+function absencesOf(
   company: CommunityRecord,
   userId: string,
   now: number,

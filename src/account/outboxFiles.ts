@@ -19,7 +19,7 @@ export const MAX_PERSISTED_JSON_BYTES = 3_145_728;
 const MAX_FILE_BYTES = 4_194_304;
 
 /** An account is one user on one server. */
-export interface OutboxOwner {
+interface OutboxOwner {
   readonly userId: string;
   readonly serverUrl: string;
 }

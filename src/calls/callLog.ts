@@ -1,7 +1,7 @@
 // What a call leaves in the history of a conversation, and what becomes of a ring.
 
 export type CallKind = 'voice' | 'video';
-export type CallDirection = 'incoming' | 'outgoing';
+type CallDirection = 'incoming' | 'outgoing';
 
 export interface CallLogRecord {
   readonly withUserId: string;

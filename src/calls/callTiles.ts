@@ -5,7 +5,7 @@ import { supportsTwoVideo } from './mesh/protocol';
 import { screenTileId, screenTileName } from './mesh/screenNames';
 import type { ConnectionState } from './mesh/types';
 
-export const SELF_TILE_ID = 'self';
+const SELF_TILE_ID = 'self';
 
 export interface CallTile {
   readonly id: string;

@@ -22,7 +22,7 @@ export interface ActiveEventCall {
   readonly moved: boolean;
 }
 
-export type EventCallToast = (
+type EventCallToast = (
   message: string,
   tone: 'warn',
   options?: {
@@ -32,7 +32,7 @@ export type EventCallToast = (
   },
 ) => void;
 
-export interface EventCallGateway {
+interface EventCallGateway {
   readonly events: Pick<EventApi, 'communityEvents' | 'joinCommunityEvent' | 'pinCommunityEvents'>;
   readonly communities: { readonly all: { has(communityId: string): boolean }; readonly isLoaded: boolean };
   subscribe(listener: () => void): () => void;

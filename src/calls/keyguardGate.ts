@@ -6,17 +6,17 @@ import { createStore } from '../state/store';
 import type * as phoneKeyguard from '../state/stores/keyguardBridge';
 
 /** A call may follow the one that just ended; the lock screen doesn't flash up between them. */
-export const RETURN_SETTLE_MS = 600;
+const RETURN_SETTLE_MS = 600;
 /** After the start of a schedule: the phone may tell late that it was unlocked. */
-export const FOREGROUND_RECHECK_MS: readonly number[] = [250, 500, 750, 1000, 1500, 2000, 3000, 5000];
+const FOREGROUND_RECHECK_MS: readonly number[] = [250, 500, 750, 1000, 1500, 2000, 3000, 5000];
 
 /** "keep" leaves the app over the locked phone until it is handed back. */
-export function lockScreenFloat(locked: boolean, busy: boolean): 'float' | 'keep' | 'sink' {
+function lockScreenFloat(locked: boolean, busy: boolean): 'float' | 'keep' | 'sink' {
   if (busy) return 'float';
   return locked ? 'keep' : 'sink';
 }
 
-export const shouldReturnToLockScreen = (locked: boolean, busy: boolean, active: boolean): boolean =>
+const shouldReturnToLockScreen = (locked: boolean, busy: boolean, active: boolean): boolean =>
   locked && !busy && active;
 
 export interface KeyguardRecheckOptions {
@@ -28,7 +28,7 @@ export interface KeyguardRecheckOptions {
 }
 
 /** Reads the lock state now and a few times more, until the phone is unlocked or the app leaves the screen. */
-export function keyguardRecheck({
+function keyguardRecheck({
   readLocked,
   isActive,
   write,

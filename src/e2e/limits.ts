@@ -59,7 +59,7 @@ export const SECRET_UUID_BYTES = 16;
 export const SECRET_UUID_B64_LEN = b64Length(SECRET_UUID_BYTES);
 /** Most devices in one message's audience. */
 export const SECRET_AUDIENCE_MAX = 32;
-export const SECRET_MSG_WRAP_BYTES = SEALED_BOX_OVERHEAD + 32;
+const SECRET_MSG_WRAP_BYTES = SEALED_BOX_OVERHEAD + 32;
 export const SECRET_MSG_WRAP_B64_LEN = b64Length(SECRET_MSG_WRAP_BYTES);
 export const SECRET_FORWARD_NAME_MAX = 64;
 export const SECRET_HEADER_MAX_BYTES = 935;
@@ -88,7 +88,7 @@ export const SECRET_CT_INLINE_B64_MAX = SECRET_CT_B64_MAX;
 
 export const SECRET_HK_ID_BYTES = 16;
 export const SECRET_HK_ID_B64_LEN = b64Length(SECRET_HK_ID_BYTES);
-export const SECRET_HK_WRAP_BYTES = SEALED_BOX_OVERHEAD + 32;
+const SECRET_HK_WRAP_BYTES = SEALED_BOX_OVERHEAD + 32;
 export const SECRET_HK_WRAP_B64_LEN = b64Length(SECRET_HK_WRAP_BYTES);
 export const SECRET_HK_WRAPS_SEND_MAX = 2;
 /** Most hidden-key wraps that an owner adds to one message. */

@@ -114,7 +114,7 @@ export interface StoreIntake {
 }
 
 /** The files that friends have sent, by their transfers. Their names stand in the transfers. */
-export interface ReceivedFiles {
+interface ReceivedFiles {
   has(transferId: string): boolean;
   file(transferId: string): Promise<Blob | null>;
   delete(transferId: string): Promise<void>;

@@ -15,7 +15,7 @@ interface CallPlaceInputs {
   readonly hasApp: boolean;
 }
 
-export function callPlace({ rings, runs, minimised, hasApp }: CallPlaceInputs): CallPlace {
+function callPlace({ rings, runs, minimised, hasApp }: CallPlaceInputs): CallPlace {
   if (runs) return minimised && hasApp ? 'bar' : 'screen';
   return rings ? 'ring' : null;
 }

@@ -1,5 +1,5 @@
 /** Gives true when it did something, and then the press goes no further. */
-export type BackHandler = () => boolean;
+type BackHandler = () => boolean;
 
 export interface BackButton {
   /** The newest handler is asked first. */

@@ -9,7 +9,7 @@ export interface FileStat {
 }
 
 /** A file being written piece by piece; it appears under its name at `close`. */
-export interface FileWriter {
+interface FileWriter {
   write(data: Blob | Uint8Array<ArrayBuffer>): Promise<void>;
   close(): Promise<void>;
   /** Gives up; an earlier file of that name stays as it was. */

@@ -1,5 +1,5 @@
 /** What the person reads while the app goes on without being in front. */
-export interface ForegroundNotice {
+interface ForegroundNotice {
   readonly id: string;
   readonly channel: { readonly id: string; readonly name: string };
   readonly title: string;

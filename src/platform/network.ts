@@ -1,4 +1,4 @@
-export interface NetworkState {
+interface NetworkState {
   /** Whether data costs nothing extra. */
   unmetered: boolean;
 }

@@ -3,7 +3,7 @@ import { createListeners } from './listeners';
 import { NotAvailable } from './notAvailable';
 import { restart } from './restart';
 
-export type NotificationPermissionState = 'granted' | 'denied' | 'unasked' | 'unavailable';
+type NotificationPermissionState = 'granted' | 'denied' | 'unasked' | 'unavailable';
 
 export interface NotificationPress {
   id: string;
@@ -11,7 +11,7 @@ export interface NotificationPress {
   pressActionId: string;
 }
 
-export interface ShownNotification {
+interface ShownNotification {
   id: string;
   channelId: string;
 }

@@ -1,6 +1,6 @@
 import { log } from './log';
 
-export type Orientation = 'portrait' | 'landscape';
+type Orientation = 'portrait' | 'landscape';
 
 export interface ScreenOrientationLock {
   /** Whether the screen can be held in another orientation than the device. */

@@ -1,6 +1,6 @@
 import { notAvailable } from './notAvailable';
 
-export interface PushMessage {
+interface PushMessage {
   data: Readonly<Record<string, string>>;
 }
 

@@ -6,7 +6,7 @@ import { pendingDone } from './pendingWork';
  * "elsewhere" is final: what a window remembers is old by then, so that only a new start brings it back. One that is
  * "kept-out", since the live window can't be left unasked, has touched nothing yet, and may still insist.
  */
-export type WindowStanding = 'waiting' | 'live' | 'kept-out' | 'elsewhere';
+type WindowStanding = 'waiting' | 'live' | 'kept-out' | 'elsewhere';
 
 export interface SoleWindow {
   get(): WindowStanding;
@@ -24,7 +24,7 @@ export interface SoleWindow {
 }
 
 /** A system that runs the app once. */
-export const onlyWindow: SoleWindow = {
+const onlyWindow: SoleWindow = {
   get: () => 'live',
   subscribe: () => () => {},
   enter: async () => {},

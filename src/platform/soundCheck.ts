@@ -1,11 +1,11 @@
 // A few seconds of sound, recorded and heard again, to see whether the device can do either.
 
-export interface Recorded {
+interface Recorded {
   readonly sound: Blob;
   readonly durationMs: number;
 }
 
-export interface Played {
+interface Played {
   /** How far it came, and how long the whole is, in seconds. */
   readonly position: number;
   readonly duration: number;

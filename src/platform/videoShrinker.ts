@@ -1,6 +1,6 @@
 import type { Size } from './pictures';
 
-export interface ShrinkJob {
+interface ShrinkJob {
   readonly video: Blob;
   /** Bits of picture a second. */
   readonly bitsPerSecond: number;

@@ -1,6 +1,6 @@
 import type { Size } from './pictures';
 
-export interface VideoFacts extends Size {
+interface VideoFacts extends Size {
   /** Null for one that doesn't say, such as a live recording. */
   readonly durationMs: number | null;
 }

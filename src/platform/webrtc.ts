@@ -23,7 +23,7 @@ export interface TrackSender {
   getStats(): Promise<StatsReport>;
 }
 
-export interface TrackReceiver {
+interface TrackReceiver {
   readonly track: MediaTrack;
   getStats(): Promise<StatsReport>;
 }

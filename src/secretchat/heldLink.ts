@@ -4,7 +4,7 @@ import type { SecretDeviceLink } from '../e2e/devices/linkQr';
 import { SECRET_PROVISION_TTL_MS } from '../e2e/limits';
 import { type Clock, systemClock } from '../platform/clock';
 
-export function createHeldLink({ now }: Pick<Clock, 'now'> = systemClock) {
+function createHeldLink({ now }: Pick<Clock, 'now'> = systemClock) {
   let held: { readonly link: SecretDeviceLink; readonly at: number } | null = null;
   return {
     holdSecretLink(link: SecretDeviceLink): void {

@@ -4,7 +4,7 @@ import type { SecureStore } from '../platform/secureStore';
 export const UNREADABLE = Symbol('unreadable');
 
 /** Null when nothing is stored. */
-export type Stored = string | null | typeof UNREADABLE;
+type Stored = string | null | typeof UNREADABLE;
 
 export interface CellSteps {
   read(): Promise<Stored>;

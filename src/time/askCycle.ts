@@ -4,7 +4,7 @@ import { createStore } from '../state/store';
 import type { TimeGateway } from './timeGateway';
 
 /** Between two requests for the same thing. */
-export const REASK_MS = 4000;
+const REASK_MS = 4000;
 /** How many requests may follow the first before the read has failed. */
 export const REASK_TRIES = 5;
 

@@ -6,7 +6,7 @@ import './emoji/emojiFont';
 export type TextProps = PlatformTextProps & { ref?: Ref<PlatformText> };
 
 /** Names the font and nothing else: size, colour and line height come from the text around. */
-export const EMOJI_TEXT_STYLE = { fontFamily: 'NotoColorEmoji' } as const;
+const EMOJI_TEXT_STYLE = { fontFamily: 'NotoColorEmoji' } as const;
 
 function withRuns(text: string, place: string): ReactNode {
   const runs = splitEmojiRuns(text);

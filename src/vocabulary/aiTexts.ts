@@ -127,8 +127,8 @@ export const AI_ACTIVITY_RETENTION_MS = 30 * DAY_MS;
 
 export const AI_REQUEST_DETAIL =
   'Their AI tool writes for them and the message shows as theirs, with a small AI tag. It can’t read your messages. If you allow it, you can switch it off any time in your privacy settings.';
-export const AI_REQUEST_PREVIEW = 'wants to use AI to send you messages';
-export const AI_REQUEST_HELD_PREVIEW = 'wants to use AI to message you — a message is waiting';
+const AI_REQUEST_PREVIEW = 'wants to use AI to send you messages';
+const AI_REQUEST_HELD_PREVIEW = 'wants to use AI to message you — a message is waiting';
 export const AI_CARD_PRESENCE_LABEL = 'Also let their AI see when I’m online';
 export const AI_QUIET_LABEL = 'Deliver quietly';
 export const AI_QUIET_HINT = 'Their AI’s messages arrive without a notification.';

@@ -13,7 +13,7 @@ export const MAX_MEDIA_ATTACHMENTS_PER_MSG = 10;
 /** Most attachments one message may carry on the wire. */
 export const MAX_MEDIA_ATTACHMENTS_ON_WIRE = 40;
 /** Most entries kept in the saved gateway outbox. */
-export const MAX_PERSISTED_OUTBOX = 200;
+const MAX_PERSISTED_OUTBOX = 200;
 
 // Search.
 

@@ -1,7 +1,7 @@
 import { plural } from './plural';
 
 /** The counter shows once a draft is this close to its limit. */
-export const TEXT_COUNTER_WITHIN = 200;
+const TEXT_COUNTER_WITHIN = 200;
 
 export interface TextBudget {
   /** Of the trimmed text, which is what gets sent. */

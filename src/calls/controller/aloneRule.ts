@@ -2,7 +2,7 @@ import type { Clock } from '../../platform/clock';
 import { UPDATE_RECONNECT_HOLD_MS } from '../../vocabulary/limits';
 import { Countdown } from './countdown';
 
-export const ALONE_GRACE_MS = 60_000;
+const ALONE_GRACE_MS = 60_000;
 
 interface AloneInputs {
   readonly oneToOne: boolean;
@@ -14,11 +14,11 @@ interface AloneInputs {
   readonly enabled: boolean;
 }
 
-export const shouldArmAloneLeave = (call: AloneInputs): boolean =>
+const shouldArmAloneLeave = (call: AloneInputs): boolean =>
   call.oneToOne && call.connected && call.alone && call.hadPeer && call.enabled;
 
 /** Somebody whose device starts anew gets longer to come back. */
-export const aloneDeadline = (aloneSince: number, restartedAt: number | null): number =>
+const aloneDeadline = (aloneSince: number, restartedAt: number | null): number =>
   Math.max(aloneSince + ALONE_GRACE_MS, restartedAt === null ? 0 : restartedAt + UPDATE_RECONNECT_HOLD_MS);
 
 /** Ends a one-to-one call that the other person has left. */

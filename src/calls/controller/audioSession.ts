@@ -17,7 +17,7 @@ interface SpeakerInputs {
   readonly headset: boolean;
 }
 
-export const shouldMoveToSpeaker = (sound: SpeakerInputs): boolean =>
+const shouldMoveToSpeaker = (sound: SpeakerInputs): boolean =>
   sound.video && !sound.speakerOn && !sound.userRouted && !sound.alreadyMoved && !sound.headset;
 
 const HEADSETS: readonly unknown[] = ['WIRED_HEADSET', 'BLUETOOTH'];

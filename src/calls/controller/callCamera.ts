@@ -11,16 +11,16 @@ import {
 import { firstVideoTrackId } from '../callTiles';
 import type { CallState } from './types';
 
-export const CAMERA_CAPTURE = { width: 640, height: 480, frameRate: 24 };
+const CAMERA_CAPTURE = { width: 640, height: 480, frameRate: 24 };
 
-export const cameraConstraints = (facingMode: CameraConstraints['facingMode']): CameraConstraints => ({
+const cameraConstraints = (facingMode: CameraConstraints['facingMode']): CameraConstraints => ({
   ...(facingMode ? { facingMode } : {}),
   width: { ideal: CAMERA_CAPTURE.width },
   height: { ideal: CAMERA_CAPTURE.height },
   frameRate: { ideal: CAMERA_CAPTURE.frameRate },
 });
 
-export const flipFacing = (facing: Lens): Lens => (facing === 'user' ? 'environment' : 'user');
+const flipFacing = (facing: Lens): Lens => (facing === 'user' ? 'environment' : 'user');
 
 export interface CallCameraHosts {
   readonly mediaStreams: Pick<MediaStreams, 'openCamera'>;

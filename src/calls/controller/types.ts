@@ -5,7 +5,7 @@ import type { ActiveEventCall, EventCallBinding } from '../eventCallBinding';
 import type { ConnectionState } from '../mesh/types';
 
 /** "ringing-out" until somebody else is in the call that this phone has placed. */
-export type CallPhase = 'idle' | 'ringing-out' | 'active';
+type CallPhase = 'idle' | 'ringing-out' | 'active';
 
 /** Somebody else in the room, by one of their devices. */
 export interface CallParticipant {

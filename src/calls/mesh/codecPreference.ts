@@ -10,7 +10,7 @@ export function orderVideoCodecsPreferringH264<T extends { readonly mimeType: st
   return [...codecs.filter(isH264), ...codecs.filter((codec) => !isH264(codec))];
 }
 
-export function videoCodecCapabilities(): readonly VideoCodec[] | null {
+function videoCodecCapabilities(): readonly VideoCodec[] | null {
   const received = videoCodecs.ofReceiver();
   return received?.length ? received : videoCodecs.ofSender();
 }

@@ -2,7 +2,7 @@ import type { DataChannel, PeerConnection } from '../../platform/webrtc';
 
 const LABEL = 'control';
 /** A slow line refuses what is new rather than fall further and further behind. */
-export const CONTROL_CHANNEL_MAX_BUFFERED = 262_144;
+const CONTROL_CHANNEL_MAX_BUFFERED = 262_144;
 
 /** Carries presses and movements to a shared screen, where a late one is worth less than none. */
 export class ControlChannel {

@@ -31,7 +31,7 @@ const EXTENDED: ReadonlySet<string> = new Set([
 ]);
 
 /** Control and Alt of either side, and Print Screen: no key sends them, but a special-key button does. */
-export const SPECIAL_KEY_ONLY_VKS: readonly number[] = [17, 18, 44];
+const SPECIAL_KEY_ONLY_VKS: readonly number[] = [17, 18, 44];
 const CONTROLLER_VKS: ReadonlySet<number> = new Set([...CODES.values(), ...SPECIAL_KEY_ONLY_VKS]);
 
 export const codeToVk = (code: string): number | undefined => CODES.get(code);

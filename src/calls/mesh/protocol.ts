@@ -7,7 +7,7 @@ export const MESH_PROTOCOL = 5;
 /** From here on the two ids tell who is polite, before that the order of joining. */
 export const POLITE_IDPAIR_MIN_PROTOCOL = 2;
 /** From here on camera and screen are sent side by side, before that the screen takes the camera's place. */
-export const TWO_VIDEO_MIN_PROTOCOL = 4;
+const TWO_VIDEO_MIN_PROTOCOL = 4;
 /** From here on the media lines of every offer are taken into use, before that only those of the first. */
 export const BIND_MIN_PROTOCOL = 5;
 

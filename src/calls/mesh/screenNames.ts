@@ -1,6 +1,6 @@
 // Somebody's shared screen stands beside their camera as a tile with an id and a name of its own.
 const ID_SUFFIX = ':screen';
-export const SCREEN_SUFFIX = ' — screen';
+const SCREEN_SUFFIX = ' — screen';
 
 const without = (text: string, suffix: string) =>
   text.endsWith(suffix) ? text.slice(0, -suffix.length) : text;

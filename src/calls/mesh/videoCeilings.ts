@@ -35,12 +35,12 @@ export function baseVideoCeiling({ h, fps }: ScreenDims): number {
 const share = (total: number, peers: number, floor: number) =>
   Math.min(total, Math.max(floor, Math.round(total / Math.max(1, peers))));
 
-export const perSenderVideoCeiling = (total: number, peers: number): number =>
+const perSenderVideoCeiling = (total: number, peers: number): number =>
   share(total, peers, VIDEO_FLOOR);
-export const perSenderCameraCeiling = (total: number, peers: number): number =>
+const perSenderCameraCeiling = (total: number, peers: number): number =>
   share(total, peers, CAMERA_FLOOR);
 
-export const cameraScaleForPeers = (peers: number): number => (peers <= 1 ? 1 : peers === 2 ? 1.5 : 2);
+const cameraScaleForPeers = (peers: number): number => (peers <= 1 ? 1 : peers === 2 ? 1.5 : 2);
 
 export interface EncodingNeeds {
   /** Whether this very sender carries the screen. */

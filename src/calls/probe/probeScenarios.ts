@@ -2,7 +2,7 @@ import type { MediaTrack } from '../../platform/mediaStreams';
 import type { ProbePeer, ProbePeerOptions } from './probePeer';
 import { crossOffers, handOverOffer, settleAll, sleep, waitConnected } from './probePumps';
 
-export interface Stage {
+interface Stage {
   /** The polite end. */
   readonly a: ProbePeer;
   readonly b: ProbePeer;

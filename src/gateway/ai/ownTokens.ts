@@ -8,7 +8,7 @@ import type { AiToken, AiTokenReveal, AiTokenSettings } from './records';
 import type { aiSends } from './sends';
 import { aiTokenSettingsOf, sameSettings, type TokenEdit, withEdits } from './tokenEdits';
 
-export const AI_CREATE_TIMEOUT_MS = 8000;
+const AI_CREATE_TIMEOUT_MS = 8000;
 /**
  * For so long after a change was taken, a list without it comes from a device that had not heard of it. Later, the
  * person has thought better of it there.

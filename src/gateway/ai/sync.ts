@@ -23,7 +23,7 @@ import type {
 } from './records';
 import type { aiSends } from './sends';
 
-export const AI_ASK_TIMEOUT_MS = 8000;
+const AI_ASK_TIMEOUT_MS = 8000;
 export const AI_ASK_TIMEOUT_TEXT = 'The server didn’t answer. Check your connection and ask again.';
 /** An outcome comes soon after its draft has left the list, so the latest are enough. */
 const MAX_REMEMBERED_DRAFTS = 64;

@@ -14,7 +14,7 @@ import type {
   PlaceTarget,
 } from './records';
 
-export const AI_DRAFT_NOTICE_MS = 10_000;
+const AI_DRAFT_NOTICE_MS = 10_000;
 
 export interface AiReachRowView {
   readonly text: string;
@@ -34,7 +34,7 @@ export function aiReachRowView(status: string, result: AiAskResult | null | unde
   };
 }
 
-export const AI_REACH_ORDER: ReadonlyMap<string, number> = new Map<AiReachStatus, number>([
+const AI_REACH_ORDER: ReadonlyMap<string, number> = new Map<AiReachStatus, number>([
   ['can_message', 0],
   ['asked', 1],
   ['ask', 2],

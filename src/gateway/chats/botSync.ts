@@ -7,20 +7,20 @@ import { createSynchroniser, type Handlers } from '../synchroniser';
 import type { botSends } from './sends';
 
 /** A bot as the server describes it; everything but the id is handed on as it came. */
-export interface BotRecord {
+interface BotRecord {
   readonly id: string;
   readonly [field: string]: unknown;
 }
 
 type BotList = readonly BotRecord[] | null;
 
-export function applyBotUpsert(bots: BotList, bot: BotRecord): BotList {
+function applyBotUpsert(bots: BotList, bot: BotRecord): BotList {
   if (!bots) return bots;
   const at = bots.findIndex(({ id }) => id === bot.id);
   return at < 0 ? [...bots, bot] : bots.with(at, bot);
 }
 
-export const applyBotRemoval = (bots: BotList, botId: string): BotList =>
+const applyBotRemoval = (bots: BotList, botId: string): BotList =>
   bots?.some(({ id }) => id === botId) ? bots.filter(({ id }) => id !== botId) : bots;
 
 interface BotSyncOptions {

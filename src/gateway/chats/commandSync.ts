@@ -23,11 +23,11 @@ import {
 } from './privateReplies';
 import type { commandSends } from './sends';
 
-export const COMMAND_STATUS_LINGER_MS = 8000;
-export const COMMAND_LIVE_WAIT_MS = 4000;
-export const COMMAND_REPLY_TIMEOUT_MS = 10_000;
+const COMMAND_STATUS_LINGER_MS = 8000;
+const COMMAND_LIVE_WAIT_MS = 4000;
+const COMMAND_REPLY_TIMEOUT_MS = 10_000;
 /** The server gives each its answer or its time-out; only those of a lost connection would pile up. */
-export const MAX_TRACKED_INTERACTIONS = 32;
+const MAX_TRACKED_INTERACTIONS = 32;
 
 export interface CommandRecent {
   readonly botId: string;

@@ -3,10 +3,10 @@
 import type { ConversationRef } from '../../vocabulary/chat/places';
 import { withoutKey } from '../../vocabulary/maps';
 
-export const LONG_TEXT_CACHE_MAX = 20;
+const LONG_TEXT_CACHE_MAX = 20;
 
 /** `editedAt` is the version of a body that is held, or the one asked for; 0 for a message never edited. */
-export type LongTextEntry = { readonly ref: ConversationRef; readonly editedAt: number } & (
+type LongTextEntry = { readonly ref: ConversationRef; readonly editedAt: number } & (
   | { readonly status: 'loading' | 'failed' }
   | { readonly status: 'ready'; readonly body: string }
 );

@@ -23,12 +23,12 @@ import {
 } from './longTextCache';
 import type { longTextSends } from './sends';
 
-export const LONG_TEXT_LIVE_WAIT_MS = 3000;
-export const LONG_TEXT_REQUEST_TIMEOUT_MS = 15_000;
-export const LONG_TEXT_MAX_RETRIES = 2;
-export const LONG_TEXT_RETRY_DEFAULT_MS = 1000;
+const LONG_TEXT_LIVE_WAIT_MS = 3000;
+const LONG_TEXT_REQUEST_TIMEOUT_MS = 15_000;
+const LONG_TEXT_MAX_RETRIES = 2;
+const LONG_TEXT_RETRY_DEFAULT_MS = 1000;
 
-export const MESSAGE_FULL_UNAVAILABLE_REASONS = ['unavailable', 'retry'] as const;
+const MESSAGE_FULL_UNAVAILABLE_REASONS = ['unavailable', 'retry'] as const;
 export type MessageFullUnavailableReason = (typeof MESSAGE_FULL_UNAVAILABLE_REASONS)[number];
 
 interface LongTextSyncOptions {

@@ -3,7 +3,7 @@
 import type { ChatMessage } from '../../vocabulary/chat/messages';
 import { withKey, withoutKey } from '../../vocabulary/maps';
 
-export const MAX_PRIVATE_REPLIES_PER_CHANNEL = 50;
+const MAX_PRIVATE_REPLIES_PER_CHANNEL = 50;
 
 export interface PrivateReply extends ChatMessage {
   readonly communityId: string;

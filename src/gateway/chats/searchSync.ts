@@ -7,8 +7,8 @@ import { createSynchroniser, type Handlers } from '../synchroniser';
 import { messageFrames } from './frames';
 import type { searchSends } from './sends';
 
-export const SEARCH_LIVE_WAIT_MS = 3000;
-export const SEARCH_TIMEOUT_MS = 12_000;
+const SEARCH_LIVE_WAIT_MS = 3000;
+const SEARCH_TIMEOUT_MS = 12_000;
 
 /** A message that was found, as frames have it. */
 export interface FoundMessage extends Omit<SearchHit, 'place'> {
@@ -26,7 +26,7 @@ export interface SearchHit {
   readonly ts: number;
 }
 
-export type SearchStatus = 'idle' | 'searching' | 'done' | 'unreachable';
+type SearchStatus = 'idle' | 'searching' | 'done' | 'unreachable';
 
 export interface SearchState {
   readonly query: string;

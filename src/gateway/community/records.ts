@@ -78,7 +78,7 @@ export function previewFromFrame(frame: InvitePreview): InvitePreview {
   return given({ code, valid, communityId, name, iconAccent, iconUrl, memberCount, reason, lockedUntil });
 }
 
-export interface AuditEntry {
+interface AuditEntry {
   readonly id: string;
   readonly ts: number;
   readonly [field: string]: unknown;

@@ -8,14 +8,14 @@ import { KeptFrames } from './keptFrames';
 import { frameText, tooLongAnswer } from './outbox';
 import type { SentFrames } from './sentFrames';
 
-export const PING_INTERVAL_MS = 15_000;
+const PING_INTERVAL_MS = 15_000;
 /** With the next heartbeat the line counts as dead: 45 seconds without a word. */
-export const MISSED_PINGS_LIMIT = 2;
-export const LIVENESS_PROBE_MS = 3000;
+const MISSED_PINGS_LIMIT = 2;
+const LIVENESS_PROBE_MS = 3000;
 /** Several parts of the app may find the line silent at once; the first one's new socket gets its chance. */
-export const RECONNECT_GUARD_MS = 3000;
-export const BACKOFF_START_MS = 1000;
-export const BACKOFF_MAX_MS = 30_000;
+const RECONNECT_GUARD_MS = 3000;
+const BACKOFF_START_MS = 1000;
+const BACKOFF_MAX_MS = 30_000;
 
 const PING: Frame = { type: 'ping' };
 /** Written whenever the socket is open. */

@@ -23,7 +23,7 @@ import type { ConnectionFrame, ConnectionFrames } from './frames';
 import { connectionSends } from './sends';
 
 /** How long presence still counts as current after the connection is lost. */
-export const PRESENCE_LIVE_GRACE_MS = 3000;
+const PRESENCE_LIVE_GRACE_MS = 3000;
 
 /** Read at the moment of use: whoever made the connection may replace the fields at any time. */
 export interface ConnectionInputs {

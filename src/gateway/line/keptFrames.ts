@@ -18,7 +18,7 @@ import {
 import type { SentFrames, WithoutLine } from './sentFrames';
 
 /** As long as the rows and sheets that somebody looks at wait for an answer. */
-export const SOON_MS = 10_000;
+const SOON_MS = 10_000;
 
 interface KeptFramesOptions {
   readonly clock: Clock;

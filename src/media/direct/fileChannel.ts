@@ -16,7 +16,7 @@ const STALL_TIMEOUT_MS = 60_000;
 const LATE_CHECK_MS = 15_000;
 const CLOSE_DELAY_MS = 250;
 
-export interface FileChannelCallbacks {
+interface FileChannelCallbacks {
   onProgress(moved: number, size: number): void;
   /** One of these two comes once, unless the channel is closed first. */
   onDone(): void;

@@ -12,7 +12,7 @@ import { type BulkCipher, createBulkCipher } from '../../platform/bulkCrypto';
 import { randomBytes } from '../../platform/random';
 
 /** Every chunk of the ciphertext is longer than its plaintext by this much. */
-export const TAG_BYTES = 16;
+const TAG_BYTES = 16;
 /** Small enough for a phone to decrypt one without WebCrypto between two frames. */
 export const DEFAULT_CHUNK_SIZE = 256 * 1024;
 /** Nobody can be made to open millions of tiny chunks. */

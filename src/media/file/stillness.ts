@@ -1,7 +1,7 @@
 import type { Clock } from '../../platform/clock';
 
 /** A line that died without a word looks like a slow one until this long has brought nothing. */
-export const STALL_MS = 30_000;
+const STALL_MS = 30_000;
 
 export interface StallWatch {
   /** Aborted with the caller's own, or when the time runs out. */

@@ -36,13 +36,13 @@ export interface ForwardProblem {
   readonly without?: { readonly mode: 'drop' | 'none'; readonly count: number };
 }
 
-export interface ForwardedMedia {
+interface ForwardedMedia {
   readonly body: string;
   readonly attachments: readonly Attachment[];
   readonly senderId: string;
 }
 
-export interface CarriedMedia {
+interface CarriedMedia {
   /** What goes into the message for them. */
   readonly extras: SendExtras;
   readonly leftBehind: number;

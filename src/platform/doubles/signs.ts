@@ -2,7 +2,7 @@
 // one tone, known by its number.
 import type { MediaTrack, MediaTracks } from '../mediaStreams';
 
-export const SIGNS = 15;
+const SIGNS = 15;
 const FRAME_MS = 100;
 const WIDTH = 192;
 const hueOf = (sign: number) => (sign * 360) / SIGNS;

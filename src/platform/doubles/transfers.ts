@@ -1,7 +1,7 @@
 import type { FileTransfers, TransferOptions } from '../http';
 import type { FakeClock } from './clock';
 
-export interface TransferRequest {
+interface TransferRequest {
   readonly method: 'GET' | 'PUT';
   readonly url: string;
   readonly headers: Readonly<Record<string, string>>;

@@ -16,7 +16,7 @@ const AGAIN_MS = 5000;
 const BUSY_AGAIN_MS = 30_000;
 const BUSY_HELD_MS = 30 * DAY_MS;
 
-export interface SignedVeto {
+interface SignedVeto {
   readonly userId: string;
   readonly resetId: string;
   readonly sig: string;
@@ -34,7 +34,7 @@ const pause = (clock: Pick<Clock, 'setTimer'>, ms: number) =>
 const NO_ANSWER = { status: 0, body: null };
 
 /** Tries for as long as it can still matter. */
-export async function postVeto(
+async function postVeto(
   veto: SignedVeto,
   landsAt: number,
   httpPost: SecretHttpPost,

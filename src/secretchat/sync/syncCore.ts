@@ -40,7 +40,7 @@ export interface ReadyLogin extends Login {
 }
 
 /** The connection under which something was begun is gone: what it would have changed belongs to another one. */
-export class Moved extends Error {}
+class Moved extends Error {}
 
 export type WriteOp = 'publish' | 'roster' | 'reset' | 'restore';
 export interface WriteAnswer {

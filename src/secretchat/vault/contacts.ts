@@ -87,7 +87,7 @@ async function partiesOf(
   return parties;
 }
 
-export async function safetyFor(
+async function safetyFor(
   core: VaultCore,
   record: SecretVaultRecord,
   contact: SafetyParty,

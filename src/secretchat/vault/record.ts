@@ -85,7 +85,7 @@ export interface PendingRequest extends SignedRoster {
   readonly link?: string;
 }
 
-export interface AwaitedKey {
+interface AwaitedKey {
   readonly aikPub: string;
   readonly at: number;
   readonly pin: RosterPin;
@@ -94,7 +94,7 @@ export interface AwaitedKey {
   readonly no?: boolean;
 }
 
-export interface RestoreSeed {
+interface RestoreSeed {
   readonly pin: RosterPin;
   readonly at: number;
   /** Set when the restore has landed. */
@@ -199,7 +199,7 @@ export const onlySecrets = ({ xSk, edSk }: DeviceSecrets): DeviceSecrets => ({ x
 // What a record says.
 
 /** The entry that a pin has for the holder of these secrets. */
-export function entryIn(pin: Maybe<RosterPin>, secrets: DeviceSecrets): RosterDevice | undefined {
+function entryIn(pin: Maybe<RosterPin>, secrets: DeviceSecrets): RosterDevice | undefined {
   const { sdId, xPub, edPub } = keysOf(secrets);
   const entry = pin?.devices.find((device) => device.sdId === sdId);
   return entry?.xPub === b64u(xPub) && entry.edPub === b64u(edPub) ? entry : undefined;

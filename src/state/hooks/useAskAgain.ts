@@ -2,9 +2,9 @@ import { useCallback, useEffect, useState } from 'react';
 import { systemClock } from '../../platform/clock';
 import { useLatest } from './useLatest';
 
-export const HISTORY_TIMEOUT_MS = 5000;
+const HISTORY_TIMEOUT_MS = 5000;
 /** How many requests may follow the first before the wait has failed. */
-export const HISTORY_RETRIES = 1;
+const HISTORY_RETRIES = 1;
 
 export type HistoryLoad = 'loading' | 'ready' | 'failed';
 

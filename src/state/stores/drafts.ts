@@ -48,7 +48,7 @@ export type HeldTray<Item> = Pick<ComposerDraft<Item>, 'tray' | 'retention'>;
 type Standing = WrittenText & HeldTray<unknown>;
 
 /** At most this many stored drafts hold attachments. */
-export const MAX_DRAFT_TRAYS = 5;
+const MAX_DRAFT_TRAYS = 5;
 
 export const draftKeyFor = (
   userId: string | null | undefined,
@@ -68,7 +68,7 @@ const isBlank = (text: string) => text.trim() === '';
 
 const isUnwritten = ({ text, edits = [] }: WrittenText) => isBlank(text) && edits.length === 0;
 
-export const isEmptyDraft = (draft: WrittenText & Pick<ComposerDraft, 'tray'>): boolean =>
+const isEmptyDraft = (draft: WrittenText & Pick<ComposerDraft, 'tray'>): boolean =>
   draft.tray.length === 0 && isUnwritten(draft);
 
 /** A caption that is already there, as the whole text or as a line of it, is not repeated. */

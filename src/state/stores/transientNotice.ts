@@ -3,7 +3,7 @@ import type { Cancel, Clock } from '../../platform/clock';
 import { createStore, type Store } from '../store';
 
 export const NOTICE_MS = 5000;
-export const PRIORITY_NOTICE_MS = 20_000;
+const PRIORITY_NOTICE_MS = 20_000;
 
 export type NoticeState = {
   readonly notice: string | null;

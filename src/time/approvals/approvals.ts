@@ -28,7 +28,7 @@ export interface ApprovalRow {
   readonly outLines: readonly string[];
 }
 
-export interface ApprovalsState {
+interface ApprovalsState {
   readonly rows: readonly ApprovalRow[];
   readonly held: boolean;
   readonly loaded: boolean;

@@ -12,7 +12,7 @@ import { createScreenModel, type ScreenModel } from '../screenModel';
 import type { TimeGateway } from '../timeGateway';
 import { mergeTimeInbox, type TimeInboxItem } from './timeInbox';
 
-export interface TimeInboxState {
+interface TimeInboxState {
   readonly items: readonly TimeInboxItem[];
   /** The lists have come at least once: what they hold is shown while newer ones are on their way. */
   readonly held: boolean;

@@ -1,5 +1,5 @@
 // The states that requests for leave and for hours pass through. Every state but "pending" is final.
-export const REQUEST_STATES = ['pending', 'approved', 'declined', 'cancelled', 'reversed'] as const;
+const REQUEST_STATES = ['pending', 'approved', 'declined', 'cancelled', 'reversed'] as const;
 export type RequestState = (typeof REQUEST_STATES)[number];
 export type RequestMove = 'cancel' | 'approve' | 'decline' | 'reverse';
 

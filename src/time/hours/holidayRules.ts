@@ -7,7 +7,7 @@ import {
   weekdayOfDayNumber,
 } from '../../vocabulary/dates/calendar';
 
-export const HOLIDAY_EVERY_N_MAX = 50;
+const HOLIDAY_EVERY_N_MAX = 50;
 
 /** For days from a country's list. */
 export type TemplateRecurrence =
@@ -26,10 +26,10 @@ export type CompanyRecurrence =
 
 export type HolidayRecurrence = TemplateRecurrence | CompanyRecurrence;
 
-export const isTemplateRecurrence = (rule: HolidayRecurrence): rule is TemplateRecurrence =>
+const isTemplateRecurrence = (rule: HolidayRecurrence): rule is TemplateRecurrence =>
   rule.kind === 'every' || rule.kind === 'everyN' || rule.kind === 'never';
 
-export function holidayDayKey(year: number, month: number, day: number): CalendarDay | null {
+function holidayDayKey(year: number, month: number, day: number): CalendarDay | null {
   const key = calendarDayOf(year, month, day);
   return isCalendarDay(key) ? key : null;
 }

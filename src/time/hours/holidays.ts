@@ -26,7 +26,7 @@ export function holidayLookupOf(days: readonly HolidayDay[]): HolidayLookup {
   return (calendarId, day) => names.get(calendarId)?.get(day) ?? null;
 }
 
-export function calendarForDay(
+function calendarForDay(
   schedules: readonly Version[],
   day: CalendarDay,
   defaultCalendarId: string | null,

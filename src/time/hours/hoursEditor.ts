@@ -18,7 +18,7 @@ import { HOURS_NOT_CONFIRMED, hoursEditWindow, type MakeUpSlot, upsertEdit } fro
 import { type HoursEditorView, hoursEditorView } from './hoursEditorView';
 import { scheduleZone, workClock } from './schedules';
 
-export interface HoursDraft {
+interface HoursDraft {
   readonly edits: readonly DayEdit[];
   readonly note: string;
   readonly shortenedDay: CalendarDay | null;

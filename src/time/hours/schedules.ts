@@ -67,7 +67,7 @@ export function workClock(zone: string | undefined, now: number): { today: Calen
   return { today: calendarDayInZone(now, zone), nowMinute: hour * 60 + minute };
 }
 
-export const weekMinutesRemaining = (week: WeekBlocks, contractedMinutes: number): number =>
+const weekMinutesRemaining = (week: WeekBlocks, contractedMinutes: number): number =>
   contractedMinutes - weekBlockMinutes(week);
 
 export function validateWeekSum(week: WeekBlocks, contractedMinutes: number): string | null {

@@ -137,7 +137,7 @@ function keepsThePast({ before, after, nowMinute }: FlexChange): boolean {
 }
 
 /** Whether members may place their hours within the day like this by themselves. */
-export function flexRefusal(change: FlexChange & { readonly rules: DayRules }): string | null {
+function flexRefusal(change: FlexChange & { readonly rules: DayRules }): string | null {
   const total = dayBlockMinutes(change.before);
   const more = dayBlockMinutes(change.after) - total;
   if (more > 0)

@@ -95,6 +95,6 @@ export function nextAbsenceFlip(absence: TimedAbsence | null | undefined, now: n
 }
 
 type LastDay = Pick<TimedAbsence, 'lastDay'>;
-export const absenceUntilPhrase = ({ lastDay }: LastDay): string => `until ${calendarDayLabel(lastDay)}`;
+const absenceUntilPhrase = ({ lastDay }: LastDay): string => `until ${calendarDayLabel(lastDay)}`;
 export const absenceLabel = (absence: LastDay): string => `On leave ${absenceUntilPhrase(absence)}`;
 export const absenceShortLabel = ({ lastDay }: LastDay): string => `until ${calendarDayShortLabel(lastDay)}`;

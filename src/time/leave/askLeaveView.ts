@@ -19,7 +19,7 @@ import type { LeaveStripDay, MyTimeView } from './myTimeView';
 /** Whole days, one half of a single day, or hours of one's own. */
 export type LeavePart = 'full' | 'morning' | 'afternoon' | 'other';
 
-export interface OwnHours {
+interface OwnHours {
   readonly startMinute: number | null;
   readonly endMinute: number | null;
 }
@@ -43,7 +43,7 @@ export interface AskLeavePreview {
 }
 
 /** The type asked for: a single one needs no choice, and one that is no longer offered is none. */
-export function shownTypeId({ typeId }: LeaveForm, { liveTypes }: Pick<MyTimeView, 'liveTypes'>): string {
+function shownTypeId({ typeId }: LeaveForm, { liveTypes }: Pick<MyTimeView, 'liveTypes'>): string {
   if (liveTypes.some((type) => type.id === typeId)) return typeId;
   return liveTypes.length === 1 ? liveTypes[0]!.id : '';
 }

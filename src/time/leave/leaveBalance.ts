@@ -61,7 +61,7 @@ export const pendingLeaveMinutes = (
     .reduce((sum, { minutes }) => sum + minutes, 0);
 
 /** The length of a mean working day, as a fraction. */
-export function leaveDayMinutes(week: WorkingWeek | null | undefined): number | null {
+function leaveDayMinutes(week: WorkingWeek | null | undefined): number | null {
   const worked = week?.blocks.filter((blocks) => blocks.some((block) => block.minutes > 0)).length ?? 0;
   const contracted = week?.contractedWeeklyMinutes ?? 0;
   return worked > 0 && contracted > 0 ? contracted / worked : null;

@@ -48,13 +48,13 @@ const MONTHS = [
 const isWhole = (value: unknown, least: number, most: number): value is number =>
   Number.isInteger(value) && (value as number) >= least && (value as number) <= most;
 
-export const isLeaveCarryExpiryMonths = (value: unknown): value is number =>
+const isLeaveCarryExpiryMonths = (value: unknown): value is number =>
   isWhole(value, 1, LEAVE_CARRY_EXPIRY_MAX_MONTHS);
-export const isLeaveCarryExtraExpiryMonths = (value: unknown): value is number =>
+const isLeaveCarryExtraExpiryMonths = (value: unknown): value is number =>
   isWhole(value, 1, LEAVE_CARRY_EXTRA_EXPIRY_MAX_MONTHS);
 
 export const expiryMonthsOf = ({ expiryMonths }: LeaveCarryPolicy): number | null => expiryMonths ?? null;
-export const extraExpiryMonthsOf = ({ extraExpiryMonths }: LeaveCarryPolicy): number | null =>
+const extraExpiryMonthsOf = ({ extraExpiryMonths }: LeaveCarryPolicy): number | null =>
   extraExpiryMonths ?? null;
 
 /** Null for what is no valid policy. */
@@ -90,7 +90,7 @@ export function serializeLeaveCarryPolicy(policy: LeaveCarryPolicy): string | nu
   return JSON.stringify(normalizeLeaveCarryPolicy(explicit) ?? explicit);
 }
 
-export const sameLeaveCarryPolicy = (a: LeaveCarryPolicy, b: LeaveCarryPolicy): boolean =>
+const sameLeaveCarryPolicy = (a: LeaveCarryPolicy, b: LeaveCarryPolicy): boolean =>
   a.enabled === b.enabled &&
   a.deficit === b.deficit &&
   a.capMinutes === b.capMinutes &&
@@ -105,7 +105,7 @@ export const leaveCarryExpiryDay = (leaveYear: string, months: number): Calendar
 export const leaveLotLapseDay = (fromYear: string, months: number): CalendarDay =>
   calendarDayOf(Number(fromYear) + 1 + Math.floor(months / 12), (months % 12) + 1, 1);
 
-export const leaveCarryExpiryMonthDay = (months: number): string =>
+const leaveCarryExpiryMonthDay = (months: number): string =>
   `1 ${MONTHS[Math.min(Math.max(months, 1), 11)]}`;
 
 /** "1 July", with the year where it isn't the leave year. */
@@ -115,12 +115,12 @@ export function leaveCarryExpiryLabel(day: CalendarDay, leaveYear?: string): str
   return leaveYear && leaveYear !== year ? `${label} ${year}` : label;
 }
 
-export function describeLeaveCarryExpiry(months: number | null): string {
+function describeLeaveCarryExpiry(months: number | null): string {
   if (months === null) return 'never expire';
   return months >= 12 ? 'expire at the year end' : `expire on ${leaveCarryExpiryMonthDay(months)}`;
 }
 
-export function describeLeaveCarryExtraExpiry(months: number | null): string {
+function describeLeaveCarryExtraExpiry(months: number | null): string {
   if (months === null) return 'never expire';
   return `expire after ${months % 12 === 0 ? plural(months / 12, 'year') : plural(months, 'month')}`;
 }

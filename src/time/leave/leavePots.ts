@@ -3,7 +3,7 @@
 import { type CalendarDay, compareDays } from '../../vocabulary/dates/calendar';
 import type { CarriedLotBalance, CarriedPot, LeavePayout, LeavePot, LeavePots } from '../records';
 
-export type LotKind = CarriedLotBalance['kind'];
+type LotKind = CarriedLotBalance['kind'];
 
 /** Hours that one year left to the next. */
 export interface CarriedLot {
@@ -51,7 +51,7 @@ export interface PotOptions {
 export const preferredPot = (choice: unknown): LeavePot => (choice === 'year' ? 'year' : 'carried');
 
 /** The preferred pot first, then the other; what neither holds overdraws the year. */
-export function splitLeaveCharge(
+function splitLeaveCharge(
   minutes: number,
   prefer: LeavePot,
   room: { readonly carried: number; readonly year: number | null },

@@ -16,7 +16,7 @@ import { type DaySpan, teamAbsenceWindow } from './absences';
 export type ReadState = 'off' | 'loading' | 'ready' | 'failed';
 
 /** One colleague's absence. */
-export type AbsenceOf = TeamAbsence & { readonly userId: string };
+type AbsenceOf = TeamAbsence & { readonly userId: string };
 
 export interface TeamAbsencesState {
   readonly available: boolean;

@@ -32,7 +32,7 @@ interface Progress {
   readonly of: number;
 }
 
-export interface ClearedMarks {
+interface ClearedMarks {
   /** The company of the run under way, or of the last one. */
   readonly communityId: string | null;
   readonly busy: boolean;
@@ -41,14 +41,14 @@ export interface ClearedMarks {
   readonly error: string | null;
 }
 
-export function clearChunks({ fromDay, toDay }: DaySpan): DaySpan[] {
+function clearChunks({ fromDay, toDay }: DaySpan): DaySpan[] {
   const chunks: DaySpan[] = [];
   for (let from: CalendarDay = fromDay; from <= toDay; from = shiftDay(from, MAX_WORK_LOCATION_SET_DAYS))
     chunks.push({ fromDay: from, toDay: earlierDay(shiftDay(from, MAX_WORK_LOCATION_SET_DAYS - 1), toDay) });
   return chunks;
 }
 
-export function clearRefusalText(error: string, progress?: Progress): string {
+function clearRefusalText(error: string, progress?: Progress): string {
   if (!progress || progress.done === 0) return error;
   const { done, of } = progress;
   return done >= of

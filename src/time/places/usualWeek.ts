@@ -18,7 +18,7 @@ const isWeekday = (value: unknown): boolean =>
 const isUsualPlace = (location: Partial<WorkLocation> | null | undefined): boolean =>
   location?.kind === 'home' || location?.kind === 'office';
 
-export const isKnownWorkPatternEntry = (entry: WorkPatternEntry): boolean =>
+const isKnownWorkPatternEntry = (entry: WorkPatternEntry): boolean =>
   isWeekday(entry.weekday) && WORK_LOCATION_PARTS.includes(entry.part) && isUsualPlace(entry.location);
 
 const bare = (location: WorkLocation): WorkLocation => {

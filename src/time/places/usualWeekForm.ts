@@ -24,7 +24,7 @@ import { WORK_FORM_OFFLINE, WORK_FORM_SAVED } from './whereIWorkRules';
 import { normalizeWorkLimit } from './workLimit';
 import type { WorkDays } from './workRead';
 
-export interface UsualWeekState {
+interface UsualWeekState {
   readonly draft: WorkPatternDraft;
   readonly dirty: boolean;
   /** Why it can't be saved. */

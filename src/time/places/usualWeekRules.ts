@@ -38,7 +38,7 @@ const NO_MARKS: OwnMarkedWeeks = { weeks: [], own: () => EMPTY_WORK_DAY };
 const NO_CHOICE: WeekdayDraft = { am: '', pm: '', split: false };
 const OF_OFFICE = 'office:';
 
-export function workPatternChoiceLocation(choice: WorkPatternChoice): WorkLocation | null {
+function workPatternChoiceLocation(choice: WorkPatternChoice): WorkLocation | null {
   if (choice === 'home' || choice === 'office') return { kind: choice };
   const officeId = choice.startsWith(OF_OFFICE) ? choice.slice(OF_OFFICE.length) : '';
   return officeId ? { kind: 'office', officeId } : null;

@@ -51,7 +51,7 @@ export interface WorkDayMark {
 }
 type Marks = readonly WorkDayMark[];
 
-export const workSpanOn = (
+const workSpanOn = (
   spans: readonly WorkLocationSpan[],
   day: CalendarDay,
   part: WorkLocationPart,
@@ -88,7 +88,7 @@ export const workSeedDraft = (marks: Marks, day: CalendarDay): WorkDraft => ({
 });
 
 /** A whole day speaks for its halves. */
-export function workMarkOn(marks: Marks, part: WorkLocationPart): WorkLocation | null {
+function workMarkOn(marks: Marks, part: WorkLocationPart): WorkLocation | null {
   const on = (wanted: WorkLocationPart) => marks.find((mark) => mark.part === wanted)?.loc;
   return on(part) ?? on('day') ?? null;
 }
@@ -112,7 +112,7 @@ export function workStretchOf(marks: Marks): WorkLocationSpan | null {
   return span && span.fromDay !== span.toDay ? span : null;
 }
 
-export function workDraftLocation({ kind, officeId, place, zone }: PlaceFields): WorkLocation {
+function workDraftLocation({ kind, officeId, place, zone }: PlaceFields): WorkLocation {
   if (kind === 'office') return officeId ? { kind, officeId } : { kind };
   if (kind === 'home') return { kind };
   return { kind, place: place.trim(), ...(zone.trim() ? { zone: zone.trim() } : {}) };

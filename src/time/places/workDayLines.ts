@@ -8,7 +8,7 @@ import type { LeaveRequest, TeamAbsence } from '../records';
 
 export type ColleagueAbsence = TeamAbsence & { readonly userId: string };
 
-export function outPhrase({ startTs, endTs }: Pick<TeamAbsence, 'startTs' | 'endTs'>): string {
+function outPhrase({ startTs, endTs }: Pick<TeamAbsence, 'startTs' | 'endTs'>): string {
   return startTs === undefined || endTs === undefined ? 'out' : `out ${timeRangeLabel(startTs, endTs)}`;
 }
 

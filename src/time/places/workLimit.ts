@@ -28,7 +28,7 @@ type DayOf = (day: CalendarDay) => WorkDay;
 const isWholeUpTo = (value: unknown, most: number): value is number =>
   Number.isInteger(value) && Number(value) >= 0 && Number(value) <= most;
 
-export const hasWorkLimit = (limit: MaybeLimit): limit is WorkLimit =>
+const hasWorkLimit = (limit: MaybeLimit): limit is WorkLimit =>
   !!limit && (limit.maxRemoteDays !== null || limit.officeWeekdays.length > 0);
 
 /** Reads what the community's record says; null when it limits nothing. */
@@ -51,11 +51,11 @@ export function workLimitRefusal(limit: WorkLimit | null): string | null {
   return limit.officeWeekdays.every((weekday) => isWholeUpTo(weekday, 6)) ? null : 'Pick a weekday.';
 }
 
-export const isRemoteWork = (location: WorkLocation | null): boolean =>
+const isRemoteWork = (location: WorkLocation | null): boolean =>
   location !== null && location.kind !== 'office';
 
 /** How much of the day is remote: nothing, half or all of it. */
-export const remoteShareOf = ({ day, am, pm }: WorkDay): number =>
+const remoteShareOf = ({ day, am, pm }: WorkDay): number =>
   day ? Number(isRemoteWork(day)) : (Number(isRemoteWork(am)) + Number(isRemoteWork(pm))) / 2;
 
 function remoteDays(count: number): string {

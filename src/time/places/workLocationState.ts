@@ -32,7 +32,7 @@ export interface HeldWorkLocations extends OfMembers<WorkLocationSpan> {
   /** The days of which everybody's marks are held. */
   readonly ranges: readonly DaySpan[];
 }
-export type HeldWorkPatterns = OfMembers<UsualWeek[number]>;
+type HeldWorkPatterns = OfMembers<UsualWeek[number]>;
 
 type PerCommunity<T> = ReadonlyMap<string, T>;
 

@@ -39,7 +39,7 @@ export const workLocationsEnabled = (community: WorkCompany, features: WorkFeatu
 export const workLocationsPaused = (community: WorkCompany, features: WorkFeatures): boolean =>
   isOffered(community, features) && community.workLocationsOff === true;
 
-export function officeOf(location: WorkLocation | null, offices: readonly WorkOffice[]): WorkOffice | null {
+function officeOf(location: WorkLocation | null, offices: readonly WorkOffice[]): WorkOffice | null {
   if (location?.kind !== 'office' || location.officeId === undefined) return null;
   return offices.find((office) => office.id === location.officeId) ?? null;
 }
@@ -56,16 +56,16 @@ export function workPresenceLabel(location: WorkLocation, offices: readonly Work
   return office ? `At ${office.name}` : 'At the office';
 }
 
-export const workLocationZone = (
+const workLocationZone = (
   location: WorkLocation | null,
   offices: readonly WorkOffice[],
 ): string | null => (location?.kind === 'away' ? location.zone : officeOf(location, offices)?.zone) ?? null;
 
 /** A name from the time-zone database; an offset such as "+02:00" is none, though engines take it. */
-export const isPlaceTimeZone = (text: string): boolean =>
+const isPlaceTimeZone = (text: string): boolean =>
   /^[A-Za-z][A-Za-z0-9_+\-/]*$/.test(text) && isValidTimeZone(text);
 
-export function placeLocalTimeLabel(now: number, zone: string, label: string): string | null {
+function placeLocalTimeLabel(now: number, zone: string, label: string): string | null {
   if (!isValidTimeZone(zone)) return null;
   const { hour, minute } = zonedDateParts(now, zone);
   return `${pad2(hour)}:${pad2(minute)} in ${label}`;

@@ -70,7 +70,7 @@ const NO_WEEKS: ByUser<UsualWeek> = new Map();
 const ofMembers = <T>(held: ByUser<T>, roster: Roster | undefined): ByUser<T> =>
   roster ? new Map([...held].filter(([userId]) => roster.has(userId))) : held;
 
-export const workDaysOf = (
+const workDaysOf = (
   window: DaySpan,
   byUser: Spans,
   weeks: ByUser<UsualWeek>,

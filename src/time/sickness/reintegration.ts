@@ -4,16 +4,16 @@ import { type CalendarDay, dayNumberFromCalendarDay, shiftDay } from '../../voca
 import type { SickReport } from '../records';
 
 /** Spells with fewer days between them are one sickness. */
-export const SICK_SPELL_GAP_DAYS = 28;
+const SICK_SPELL_GAP_DAYS = 28;
 export const POORTWACHTER_REMIND_DAYS = 7;
 export const POORTWACHTER_PUSHED_FROM_WEEK = 6;
 
-export interface PoortwachterStep {
+interface PoortwachterStep {
   readonly week: number;
   readonly label: string;
 }
 
-export const POORTWACHTER_STEPS: readonly PoortwachterStep[] = [
+const POORTWACHTER_STEPS: readonly PoortwachterStep[] = [
   { week: 1, label: 'Tell the occupational health service' },
   { week: 6, label: 'Problem analysis' },
   { week: 8, label: 'Plan of action' },
@@ -54,7 +54,7 @@ export function sickChain<T extends SickSpell>(reports: readonly T[], id: string
 }
 
 /** The last spell counts as going on. Empty for no sickness. */
-export function poortwachterDueDay(chain: readonly SickSpell[], week: number): CalendarDay {
+function poortwachterDueDay(chain: readonly SickSpell[], week: number): CalendarDay {
   let left = 7 * week;
   for (const [i, { fromDay, recoveredDay }] of chain.entries()) {
     const open = i === chain.length - 1 || recoveredDay === undefined;

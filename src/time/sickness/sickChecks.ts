@@ -4,19 +4,19 @@ import { leaveEarliestDay } from '../leave/leaveDays';
 import type { SickReport } from '../records';
 
 /** Years for which a company keeps its sick records. */
-export const SICK_RETAIN_YEARS = 2;
-export const SICK_RETAIN_YEARS_MIN = 1;
-export const SICK_RETAIN_YEARS_MAX = 5;
+const SICK_RETAIN_YEARS = 2;
+const SICK_RETAIN_YEARS_MIN = 1;
+const SICK_RETAIN_YEARS_MAX = 5;
 /** Days until a shorter keeping takes effect. */
 export const SICK_RETAIN_SHORTEN_GRACE_DAYS = 7;
-export const MAX_SICK_EXPECTED_BACK_DAYS = 365;
+const MAX_SICK_EXPECTED_BACK_DAYS = 365;
 
 const NO_DATE = 'That is not a valid date.';
 
 export const isSickReportOpen = ({ recoveredDay }: Pick<SickReport, 'recoveredDay'>): boolean =>
   recoveredDay === undefined;
 
-export const isSickRetainYears = (value: unknown): value is number =>
+const isSickRetainYears = (value: unknown): value is number =>
   Number.isInteger(value) &&
   (value as number) >= SICK_RETAIN_YEARS_MIN &&
   (value as number) <= SICK_RETAIN_YEARS_MAX;

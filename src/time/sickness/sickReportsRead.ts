@@ -10,7 +10,7 @@ import { createScreenModel, type ScreenModel } from '../screenModel';
 import type { TimeGateway } from '../timeGateway';
 import { isSickReportOpen } from './sickChecks';
 
-export interface SickReportsState {
+interface SickReportsState {
   readonly enabled: boolean;
   /** Undefined until they came. */
   readonly mine: readonly SickReport[] | undefined;

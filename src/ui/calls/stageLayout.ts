@@ -1,10 +1,10 @@
 // Where each picture of a call stands. All of them share one grid; next to a shared screen, the people get a grid of
 // their own. Whatever is tried, the largest pictures win.
 
-export const STAGE_GAP = 8;
+const STAGE_GAP = 8;
 /** What the stage keeps free at its sides. */
 export const STAGE_PAD_X = 10;
-export const MIN_CELL_H = 110;
+const MIN_CELL_H = 110;
 const SPOTLIGHT_MIN_CELL_H = 72;
 /** Of a picture that has not come yet. */
 export const DEFAULT_ASPECT = 16 / 9;

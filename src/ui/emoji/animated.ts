@@ -1,7 +1,7 @@
 // Which emoji have an animation on the server, under which name, and where it comes to rest.
 import { ANIMATED_NAMES } from './generated/animated';
 
-export const ANIMATED_EMOJI: ReadonlySet<string> = new Set(ANIMATED_NAMES.split(' '));
+const ANIMATED_EMOJI: ReadonlySet<string> = new Set(ANIMATED_NAMES.split(' '));
 
 const LEAST_REST_SECONDS = 0.4;
 const USUAL_FRAME_RATE = 60;

@@ -5,13 +5,13 @@ import type { KeyboardHost } from './host';
 import { type KeyboardEdge, keyboardReconcileAction } from './reconcile';
 import { canRestoreEarly, type KeyboardRestore } from './restore';
 
-export const RESUME_SETTLE_MS = 900;
-export const HIDE_SETTLE_MS = 500;
-export const SHOW_SETTLE_MS = 500;
+const RESUME_SETTLE_MS = 900;
+const HIDE_SETTLE_MS = 500;
+const SHOW_SETTLE_MS = 500;
 /** Between the two samples of a pair, and before a further pair. */
-export const STALL_SAMPLE_MS = 120;
-export const MAX_RECHECKS = 4;
-export const RESTORE_EARLY_MS = 250;
+const STALL_SAMPLE_MS = 120;
+const MAX_RECHECKS = 4;
+const RESTORE_EARLY_MS = 250;
 
 export type DriverSurroundings = {
   readonly host: KeyboardHost;

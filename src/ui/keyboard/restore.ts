@@ -14,7 +14,7 @@ export type RestoreField = {
   readonly blocked: Holder<boolean>;
 };
 
-export type RestoreCheck = {
+type RestoreCheck = {
   readonly active: boolean;
   readonly locked: boolean;
   readonly mounted: boolean;
@@ -35,13 +35,13 @@ export type RestoreSurroundings = {
   readonly composerLayer: number;
 };
 
-export const shouldRememberField = (focused: boolean, libraryHeight: number): boolean =>
+const shouldRememberField = (focused: boolean, libraryHeight: number): boolean =>
   focused && libraryHeight < 0 && counts(libraryHeight);
 
 export const canRestoreEarly = (libraryHeight: number, locked: boolean): boolean =>
   !locked && !counts(libraryHeight);
 
-export const shouldRestoreField = (check: RestoreCheck, composerLayer: number): boolean =>
+const shouldRestoreField = (check: RestoreCheck, composerLayer: number): boolean =>
   check.active &&
   !check.locked &&
   check.mounted &&

@@ -20,7 +20,7 @@ const restore = new KeyboardRestore({
   composerLayer: BACK_LAYER.composerPanel,
 });
 
-export function useKeyboardResumeReset(): void {
+function useKeyboardResumeReset(): void {
   useEffect(() => {
     if (!systemKeyboard.needsRestore) return;
     return startKeyboardDriver({

@@ -3,7 +3,7 @@ import { createStyles } from '../createStyles';
 import { Text } from '../Text';
 import { colors, radius, space, touch, typeScale } from '../theme';
 
-export interface SheetAction {
+interface SheetAction {
   label: string;
   onPress: () => void;
   disabled?: boolean;

@@ -47,7 +47,7 @@ export interface AddFriendCardProps {
   readonly onClose: () => void;
 }
 
-export function isOwnHandle(text: string, selfHandle: string | null): boolean {
+function isOwnHandle(text: string, selfHandle: string | null): boolean {
   const own = selfHandle === null ? undefined : parseHandle(selfHandle);
   const other = parseHandle(text);
   return (

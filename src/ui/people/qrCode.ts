@@ -1,7 +1,7 @@
 import { encode } from 'uqr';
 
 /** The light border around a code, in modules. */
-export const QR_QUIET_ZONE = 4;
+const QR_QUIET_ZONE = 4;
 /** The dark modules. The card below gives the light ones. */
 export const QR_MODULE_FILL = '#141414';
 

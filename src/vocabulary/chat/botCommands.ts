@@ -1,9 +1,9 @@
 import { MAX_BOT_COMMAND_NAME_LEN, MAX_COMMAND_ARG_TEXT_LEN } from '../limits';
 import { botDisplayLabel } from '../people/names';
 
-export const BOT_COMMAND_OPTION_TYPES = ['string', 'integer', 'number', 'boolean'] as const;
+const BOT_COMMAND_OPTION_TYPES = ['string', 'integer', 'number', 'boolean'] as const;
 
-export type BotCommandOptionType = (typeof BOT_COMMAND_OPTION_TYPES)[number];
+type BotCommandOptionType = (typeof BOT_COMMAND_OPTION_TYPES)[number];
 
 export interface BotCommandOption {
   readonly name: string;
@@ -37,7 +37,7 @@ export type CommandArgsResult =
   | { readonly ok: true; readonly args: readonly CommandArg[] }
   | { readonly ok: false; readonly error: string };
 
-export const BOT_COMMAND_NAME_RE = new RegExp(`^[a-z0-9_-]{1,${MAX_BOT_COMMAND_NAME_LEN}}$`);
+const BOT_COMMAND_NAME_RE = new RegExp(`^[a-z0-9_-]{1,${MAX_BOT_COMMAND_NAME_LEN}}$`);
 
 export const isBotCommandName = (name: string): boolean => BOT_COMMAND_NAME_RE.test(name);
 
@@ -181,7 +181,7 @@ export function spellArgValue(value: ArgValue): string {
 export const formatInvocation = (command: string, args: readonly CommandArg[] = []): string =>
   [`/${command}`, ...args.map((a) => `${a.name}:${spellArgValue(a.value)}`)].join(' ');
 
-export const COMMAND_FAILURE_CODES = [
+const COMMAND_FAILURE_CODES = [
   'invalid-options',
   'bot-offline',
   'bot-unavailable',

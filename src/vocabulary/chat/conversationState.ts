@@ -41,7 +41,7 @@ export const editPingsMe = (
   myId: string | undefined,
 ): boolean => !!myId && authorId !== myId && names(edit.mentionsAdded, myId);
 
-export function withMentionCount(counts: CountMap, key: string, count: number): CountMap {
+function withMentionCount(counts: CountMap, key: string, count: number): CountMap {
   if ((counts.get(key) ?? 0) === count) return counts;
   return count > 0 ? withKey(counts, key, count) : withoutKey(counts, key);
 }

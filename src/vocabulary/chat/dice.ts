@@ -9,7 +9,7 @@ export const DICE_KIND_EMOJI = {
 
 export type DiceKind = keyof typeof DICE_KIND_EMOJI;
 
-export const DICE_EMOJI: ReadonlyMap<string, DiceKind> = new Map(
+const DICE_EMOJI: ReadonlyMap<string, DiceKind> = new Map(
   Object.entries(DICE_KIND_EMOJI).map(([kind, emoji]) => [emoji, kind as DiceKind]),
 );
 
@@ -35,7 +35,7 @@ export const DICE_KIND_LABEL: Record<DiceKind, string> = {
 /** Younger than this, a throw is played instead of shown at rest. */
 export const DICE_FRESH_MS = 12_000;
 
-export const SLOT_SYMBOLS = 4;
+const SLOT_SYMBOLS = 4;
 export const SLOT_GLYPHS = ['7\uFE0F\u20E3', '🍇', '🍋', '🔔'] as const;
 
 export const matchDiceEmoji = (text: string): DiceKind | undefined =>

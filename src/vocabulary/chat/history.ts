@@ -15,7 +15,7 @@ export interface HistoryPage<M extends Dated> {
   readonly aroundId?: string;
 }
 
-export interface HistoryWindow<M extends Dated> {
+interface HistoryWindow<M extends Dated> {
   /** In ascending `ts`. */
   readonly messages: readonly M[];
   readonly hasMore: boolean;

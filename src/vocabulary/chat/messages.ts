@@ -30,7 +30,7 @@ export interface ForwardRecord {
 }
 
 /** What a forwarded send names as its source. */
-export interface ForwardOf {
+interface ForwardOf {
   readonly ref: string;
   readonly messageId: string;
 }

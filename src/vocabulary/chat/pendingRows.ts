@@ -27,7 +27,7 @@ export type PendingRows = ReadonlyMap<string, readonly PendingSend[]>;
 
 export type PendingStatus = 'sent' | 'failed' | 'sending';
 
-export const PENDING_ID_PREFIX = 'pending:';
+const PENDING_ID_PREFIX = 'pending:';
 export const WAITING_FOR_CONNECTION = 'Waiting for connection…';
 /** Of what the person does without a connection, other than writing. */
 export const HAPPENS_ONCE_ONLINE =

@@ -6,7 +6,7 @@ import { coverSpoilers } from './spoilers';
 
 export type PreviewKind = 'text' | 'attachment' | 'call';
 
-export const MESSAGE_PREVIEW_LEN = 140;
+const MESSAGE_PREVIEW_LEN = 140;
 export const ATTACHMENT_PREVIEW = '📷 Attachment';
 export const HIDDEN_CONTENT_PREVIEW = 'New message';
 

@@ -20,6 +20,6 @@ export const CHAT_REJECT_REASONS = [
 ] as const;
 
 /** Why the whole text of a long message doesn't come; after "retry" the client asks again. */
-export const MESSAGE_FULL_UNAVAILABLE_REASONS = ['unavailable', 'retry'] as const;
+const MESSAGE_FULL_UNAVAILABLE_REASONS = ['unavailable', 'retry'] as const;
 
 export type MessageFullUnavailableReason = (typeof MESSAGE_FULL_UNAVAILABLE_REASONS)[number];

@@ -13,7 +13,7 @@ export const DM_ACK_TIMEOUT_MS = 15_000;
 export const DM_ACK_SWEEP_MS = 5000;
 /** How long the history may take to say whether a send has arrived. A line that went silent is replaced before. */
 export const SEND_SEARCH_TIMEOUT_MS = 60_000;
-export const ROSTER_REQUEST_WINDOW_MS = 3000;
+const ROSTER_REQUEST_WINDOW_MS = 3000;
 /** Pending rows read as waiting once the gateway has been away for this long. */
 export const WAITING_FOR_CONNECTION_MS = 5000;
 

@@ -1,8 +1,8 @@
 import { knownOf } from '../closedLists';
 
-export const COMMUNITY_KINDS = ['social', 'company'] as const;
+const COMMUNITY_KINDS = ['social', 'company'] as const;
 export type CommunityKind = (typeof COMMUNITY_KINDS)[number];
-export const DEFAULT_COMMUNITY_KIND: CommunityKind = 'social';
+const DEFAULT_COMMUNITY_KIND: CommunityKind = 'social';
 
 export const COMMUNITY_KIND_META: Readonly<
   Record<CommunityKind, { readonly label: string; readonly description: string }>

@@ -126,7 +126,7 @@ export function eventDayRange(event: EventTimes): DayRange {
 }
 
 /** Both days included. */
-export const allDayCount = (startDay: CalendarDay, endDay: CalendarDay): number =>
+const allDayCount = (startDay: CalendarDay, endDay: CalendarDay): number =>
   dayNumberFromCalendarDay(endDay) - dayNumberFromCalendarDay(startDay) + 1;
 
 export function allDaySpanError(startDay: string, endDay: string): string | null {
@@ -148,7 +148,7 @@ export const allDayInstants = (
   endsAt: startOfDayAfter(noonOf(endDay), 1),
 });
 
-export function allDayRangeLabel(
+function allDayRangeLabel(
   startDay: CalendarDay,
   endDay: CalendarDay,
   referenceDay?: CalendarDay,

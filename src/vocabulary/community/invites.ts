@@ -5,7 +5,7 @@ import { lockoutRemainingText } from './lockout';
 export const PEEK_TIMEOUT_MS = 8000;
 const MAX_CODE_LEN = 16;
 
-export const INVITE_REJECT_TEXT = {
+const INVITE_REJECT_TEXT = {
   invalid: 'Invalid invite',
   expired: 'This invite has expired',
   revoked: 'This invite was revoked',
@@ -18,7 +18,7 @@ export const INVITE_REJECT_TEXT = {
 } as const;
 export type InviteRejectReason = keyof typeof INVITE_REJECT_TEXT;
 
-export const INVITE_REJECT_SENTENCE: Readonly<Record<InviteRejectReason, string>> = {
+const INVITE_REJECT_SENTENCE: Readonly<Record<InviteRejectReason, string>> = {
   invalid: 'This invite is invalid.',
   expired: 'This invite has expired.',
   revoked: 'This invite has been revoked.',
@@ -97,7 +97,7 @@ export function inviteRejectSentence(
   return INVITE_REJECT_SENTENCE[knownReason(reason)];
 }
 
-export function lockedOutSentence(lockedUntil: number, now: number): string {
+function lockedOutSentence(lockedUntil: number, now: number): string {
   return `You were removed from this community. You can rejoin in ${lockoutRemainingText(lockedUntil, now)}.`;
 }
 

@@ -9,8 +9,8 @@ export const KICK_LOCKOUT_PRESETS: readonly { readonly label: string; readonly m
   { label: '30 days', ms: 30 * DAY_MS },
 ];
 
-export const MIN_KICK_LOCKOUT_MS = MINUTE_MS;
-export const MAX_KICK_LOCKOUT_MS = 30 * DAY_MS;
+const MIN_KICK_LOCKOUT_MS = MINUTE_MS;
+const MAX_KICK_LOCKOUT_MS = 30 * DAY_MS;
 
 /** Null stands for no lockout. */
 export function clampKickLockoutMs(ms?: number | null): number | null {

@@ -44,7 +44,7 @@ export const COMPANY_ONLY_PERMS: PermMask =
   PERM.MANAGE_LEAVE |
   PERM.APPROVE_LEAVE;
 /** Shown below the sections of the role editor. */
-export const APART_PERMS: PermMask = PERM.ADMINISTRATOR;
+const APART_PERMS: PermMask = PERM.ADMINISTRATOR;
 /** Can't be taken from the everyone role. */
 export const EVERYONE_PINNED_PERMS: PermMask = PERM.VIEW;
 
@@ -63,7 +63,7 @@ export interface ChannelOverride {
   readonly deny: PermMask;
 }
 
-export interface RankedRole {
+interface RankedRole {
   readonly id: string;
   /** Higher is more senior. */
   readonly rank: number;
@@ -78,10 +78,10 @@ export interface MemberRoleSet {
   readonly assignedRoleIds: ReadonlySet<string>;
 }
 
-export const PERM_CATEGORIES = ['text', 'voice', 'moderation', 'general', 'company'] as const;
-export type PermCategory = (typeof PERM_CATEGORIES)[number];
+const PERM_CATEGORIES = ['text', 'voice', 'moderation', 'general', 'company'] as const;
+type PermCategory = (typeof PERM_CATEGORIES)[number];
 
-export const PERM_CATEGORY_META: readonly { readonly category: PermCategory; readonly label: string }[] = [
+const PERM_CATEGORY_META: readonly { readonly category: PermCategory; readonly label: string }[] = [
   { category: 'text', label: 'Text channels' },
   { category: 'voice', label: 'Voice channels' },
   { category: 'moderation', label: 'Moderation' },
@@ -89,7 +89,7 @@ export const PERM_CATEGORY_META: readonly { readonly category: PermCategory; rea
   { category: 'company', label: 'Company' },
 ];
 
-export interface BotPermMeta {
+interface BotPermMeta {
   readonly bit: PermMask;
   readonly label: string;
   readonly description: string;
@@ -100,7 +100,7 @@ export interface PermMeta extends BotPermMeta {
   readonly tier: 'base' | 'company';
 }
 
-export const PERM_META: readonly PermMeta[] = [
+const PERM_META: readonly PermMeta[] = [
   {
     bit: PERM.POST,
     label: 'Send messages',
@@ -359,7 +359,7 @@ export function rolePermRowState(bit: PermMask, row: RoleRowInput): PermRowState
   return { granted, effective: granted || via !== null, via, locked: lockReason !== null, lockReason };
 }
 
-export function permMetaFor(isCompany: boolean): PermMeta[] {
+function permMetaFor(isCompany: boolean): PermMeta[] {
   return PERM_META.filter((row) => isCompany || row.tier === 'base');
 }
 

@@ -39,7 +39,7 @@ export function isSameLocalDay(a: number, b: number): boolean {
   return dayKey(a) === dayKey(b);
 }
 
-export function daysInMonth(ts: number): number {
+function daysInMonth(ts: number): number {
   const date = new Date(ts);
   date.setHours(12);
   date.setMonth(date.getMonth() + 1, 0);
@@ -47,7 +47,7 @@ export function daysInMonth(ts: number): number {
 }
 
 /** The same wall-clock time `days` calendar days later. */
-export function addDaysLocal(ts: number, days: number): number {
+function addDaysLocal(ts: number, days: number): number {
   const date = new Date(ts);
   return date.setDate(date.getDate() + days);
 }

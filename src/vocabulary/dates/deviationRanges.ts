@@ -18,7 +18,7 @@ export interface DeviationRange<D extends OfDay = OfDay, C extends CorrectionKey
   readonly corrections: readonly C[];
 }
 
-export const MAX_DEVIATION_RANGES = 8;
+const MAX_DEVIATION_RANGES = 8;
 
 type Days = Pick<DeviationRange, 'fromDay' | 'toDay'>;
 
@@ -30,7 +30,7 @@ const touch = (a: Days, b: Days) => first(b) <= last(a) + 1 && last(b) >= first(
 const holds = (range: Days, day: CalendarDay) => range.fromDay <= day && day <= range.toDay;
 
 /** Inside the newer window only its own records count: what it lacks is gone. */
-export function mergeDeviationRange<D extends OfDay, C extends CorrectionKey>(
+function mergeDeviationRange<D extends OfDay, C extends CorrectionKey>(
   older: DeviationRange<D, C>,
   newer: DeviationRange<D, C>,
 ): DeviationRange<D, C> {

@@ -5,7 +5,7 @@ export { MAX_MEDIA_ATTACHMENTS_PER_MSG } from '../limits';
 export type AttachmentKind = 'image' | 'file' | 'video' | 'voice' | 'videonote';
 
 export const MEDIA_RETENTION_TIERS = ['30d', '1d'] as const;
-export const MEDIA_RETENTION_PICKS = ['30d', '1d', 'direct'] as const;
+const MEDIA_RETENTION_PICKS = ['30d', '1d', 'direct'] as const;
 export type RetentionTier = (typeof MEDIA_RETENTION_TIERS)[number];
 export type RetentionPick = (typeof MEDIA_RETENTION_PICKS)[number];
 
@@ -26,9 +26,9 @@ export interface Attachment {
   readonly retention?: RetentionPick;
 }
 
-export const DRAWN_ATTACHMENT_KINDS: readonly AttachmentKind[] = ['image', 'file', 'video'];
+const DRAWN_ATTACHMENT_KINDS: readonly AttachmentKind[] = ['image', 'file', 'video'];
 export const MOBILE_DRAWN_KINDS: readonly AttachmentKind[] = DRAWN_ATTACHMENT_KINDS;
-export const NOTE_ATTACHMENT_KINDS: readonly AttachmentKind[] = ['voice', 'videonote'];
+const NOTE_ATTACHMENT_KINDS: readonly AttachmentKind[] = ['voice', 'videonote'];
 export const DESKTOP_DRAWN_KINDS: readonly AttachmentKind[] = [
   ...DRAWN_ATTACHMENT_KINDS,
   ...NOTE_ATTACHMENT_KINDS,
@@ -40,11 +40,11 @@ export const MEDIA_DIRECT_CLAIM = 'direct';
 export const DEFAULT_MEDIA_RETENTION: RetentionPick = '30d';
 export const DEFAULT_AUTO_DOWNLOAD_FROM_FRIENDS = true;
 export const MEDIA_RESERVE_MAX_CONCURRENT = 2;
-export const MEDIA_AUTO_RETRY_DELAYS_MS: readonly number[] = [2000, 5000, 15000];
-export const MEDIA_RETRY_AFTER_CAP_MS = 60000;
-export const MEDIA_KEY_RECHECK_DELAYS_MS: readonly number[] = [20000, 60000, 180000, 600000];
+const MEDIA_AUTO_RETRY_DELAYS_MS: readonly number[] = [2000, 5000, 15000];
+const MEDIA_RETRY_AFTER_CAP_MS = 60000;
+const MEDIA_KEY_RECHECK_DELAYS_MS: readonly number[] = [20000, 60000, 180000, 600000];
 
-export const MEDIA_UNAVAILABLE_REASONS = [
+const MEDIA_UNAVAILABLE_REASONS = [
   'deleted',
   'expired',
   'not-allowed',
@@ -54,9 +54,9 @@ export const MEDIA_UNAVAILABLE_REASONS = [
   'requested',
 ] as const;
 export type MediaUnavailableReason = (typeof MEDIA_UNAVAILABLE_REASONS)[number];
-export const MEDIA_UNKNOWN_REASON_FALLBACK: MediaUnavailableReason = 'retry';
+const MEDIA_UNKNOWN_REASON_FALLBACK: MediaUnavailableReason = 'retry';
 
-export const MEDIA_REQUEST_STATES = [
+const MEDIA_REQUEST_STATES = [
   'waiting',
   'available',
   'deleted',
@@ -66,7 +66,7 @@ export const MEDIA_REQUEST_STATES = [
 ] as const;
 export type MediaRequestState = (typeof MEDIA_REQUEST_STATES)[number];
 
-export const MEDIA_RESERVE_REFUSED_REASONS = [
+const MEDIA_RESERVE_REFUSED_REASONS = [
   'gone',
   'taken',
   'busy',
@@ -78,7 +78,7 @@ export const MEDIA_RESERVE_REFUSED_REASONS = [
 ] as const;
 export type MediaReserveRefusedReason = (typeof MEDIA_RESERVE_REFUSED_REASONS)[number];
 
-export const MEDIA_DIRECT_STATES = [
+const MEDIA_DIRECT_STATES = [
   'waiting',
   'sending',
   'delivered',
@@ -93,7 +93,7 @@ export type MediaDirectState = (typeof MEDIA_DIRECT_STATES)[number];
 
 export const MEDIA_DIRECT_OUTCOMES = ['delivered', 'failed', 'gone', 'declined'] as const;
 
-export const MEDIA_UPLOAD_REFUSED_REASONS = [
+const MEDIA_UPLOAD_REFUSED_REASONS = [
   'quota',
   'ceiling',
   'rate',
@@ -105,7 +105,7 @@ export const MEDIA_UPLOAD_REFUSED_REASONS = [
   'direct-off',
 ] as const;
 export type MediaUploadRefusedReason = (typeof MEDIA_UPLOAD_REFUSED_REASONS)[number];
-export const MEDIA_UPLOAD_REFUSED_FALLBACK: MediaUploadRefusedReason = 'denied';
+const MEDIA_UPLOAD_REFUSED_FALLBACK: MediaUploadRefusedReason = 'denied';
 
 export const knownMediaReason = (value: unknown): MediaUnavailableReason =>
   knownOf(MEDIA_UNAVAILABLE_REASONS, value, MEDIA_UNKNOWN_REASON_FALLBACK);

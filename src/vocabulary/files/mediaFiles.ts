@@ -6,11 +6,11 @@ import type { Attachment } from './media';
 
 const MIB = 1_048_576;
 
-export const VIDEO_MIMES: readonly string[] = ['video/mp4', 'video/webm'];
-export const VOICE_MIMES: readonly string[] = ['audio/webm', 'audio/mp4'];
-export const MAX_VIDEO_DURATION_MS = DAY_MS;
-export const MAX_FILE_MIME_LEN = 100;
-export const FILE_MIME_RE = /^[a-z0-9][a-z0-9!#$&^_.+-]*\/[a-z0-9][a-z0-9!#$&^_.+-]*$/;
+const VIDEO_MIMES: readonly string[] = ['video/mp4', 'video/webm'];
+const VOICE_MIMES: readonly string[] = ['audio/webm', 'audio/mp4'];
+const MAX_VIDEO_DURATION_MS = DAY_MS;
+const MAX_FILE_MIME_LEN = 100;
+const FILE_MIME_RE = /^[a-z0-9][a-z0-9!#$&^_.+-]*\/[a-z0-9][a-z0-9!#$&^_.+-]*$/;
 export const DEFAULT_FILE_MIME = 'application/octet-stream';
 export const MAX_MEDIA_IMAGE_BYTES = 8 * MIB;
 export const MAX_BLURHASH_LEN = 40;
@@ -30,7 +30,7 @@ export const PREPARABLE_MIMES: ReadonlySet<string> = new Set([
 export const MEDIA_ID_RE = /^[A-Za-z0-9_-]{1,128}$/;
 /** As digests travel: 64 lower-case hex digits. */
 export const isSha256 = (value: string): boolean => /^[0-9a-f]{64}$/.test(value);
-export const FILE_STORE_EXT = 'file';
+const FILE_STORE_EXT = 'file';
 export const ALLOWED_MEDIA_EXTS: ReadonlySet<string> = new Set([
   'webp',
   'jpeg',
@@ -39,10 +39,10 @@ export const ALLOWED_MEDIA_EXTS: ReadonlySet<string> = new Set([
   'gif',
   FILE_STORE_EXT,
 ]);
-export const MEDIA_STORE_DIRS = { own: 'own', received: 'received', quarantine: 'quarantine' } as const;
+const MEDIA_STORE_DIRS = { own: 'own', received: 'received', quarantine: 'quarantine' } as const;
 /** Quarantine holds copies of media whose message was unsent, as evidence for a report. */
 export type MediaStoreBucket = keyof typeof MEDIA_STORE_DIRS;
-export const UNSENT_QUARANTINE_MS = 7 * DAY_MS;
+const UNSENT_QUARANTINE_MS = 7 * DAY_MS;
 
 const TRAILING_EXT = /\.[a-z0-9]{1,5}$/i;
 

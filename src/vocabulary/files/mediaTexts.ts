@@ -16,7 +16,7 @@ export interface RetentionCopy {
   readonly hint: string;
 }
 
-export const MEDIA_RETENTION_COPY: Readonly<Record<'30d' | '1d', RetentionCopy>> = {
+const MEDIA_RETENTION_COPY: Readonly<Record<'30d' | '1d', RetentionCopy>> = {
   '30d': {
     short: '30 days',
     label: 'Kept 30 days',
@@ -28,7 +28,7 @@ export const MEDIA_RETENTION_COPY: Readonly<Record<'30d' | '1d', RetentionCopy>>
     hint: 'Gone from the server after a day. Devices that loaded it keep their copy.',
   },
 };
-export const MEDIA_DIRECT_COPY: RetentionCopy = {
+const MEDIA_DIRECT_COPY: RetentionCopy = {
   short: 'Direct only',
   label: 'Direct only',
   hint: 'Never stored on the server: it goes straight from your device to theirs while both apps are open. If someone reports it, their copy is uploaded for the admin to see (files up to 32 MB).',

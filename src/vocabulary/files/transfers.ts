@@ -49,15 +49,15 @@ export interface TransferView {
 
 export type TransferViews = ReadonlyMap<string, TransferView>;
 
-export const isActivePhase = (phase: string): boolean => (ACTIVE_PHASES as readonly string[]).includes(phase);
+const isActivePhase = (phase: string): boolean => (ACTIVE_PHASES as readonly string[]).includes(phase);
 export const isTerminalPhase = (phase: string): boolean =>
   (TERMINAL_PHASES as readonly string[]).includes(phase);
 const hasArrived = (phase: string): boolean => phase === 'completed' || phase === 'delivered';
 
-export const directionFor = (fromUserId: string, selfId: string): TransferDirection =>
+const directionFor = (fromUserId: string, selfId: string): TransferDirection =>
   fromUserId === selfId ? 'outgoing' : 'incoming';
 
-export const otherOf = (fromUserId: string, toUserId: string, selfId: string): string =>
+const otherOf = (fromUserId: string, toUserId: string, selfId: string): string =>
   fromUserId === selfId ? toUserId : fromUserId;
 
 export function recordToView(record: TransferRecord, selfId: string): TransferView {
@@ -110,7 +110,7 @@ const COMPARED = [
   'ts',
 ] as const satisfies readonly (keyof TransferView)[];
 
-export const viewsEqual = (a: TransferView, b: TransferView): boolean =>
+const viewsEqual = (a: TransferView, b: TransferView): boolean =>
   COMPARED.every((field) => a[field] === b[field]);
 
 const replaced = (views: TransferViews, old: TransferView, next: TransferView): TransferViews =>

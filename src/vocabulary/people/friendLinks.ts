@@ -1,7 +1,7 @@
 import { MAX_HANDLE_INPUT_LEN } from '../limits';
 import { parseHandle } from './names';
 
-export const FRIEND_LINK_PREFIX = 'rozerivu://friend/';
+const FRIEND_LINK_PREFIX = 'rozerivu://friend/';
 
 /** None for a handle with half a character in it, which no link can carry. */
 export function friendLinkOf(handle: string): string | undefined {

@@ -78,7 +78,7 @@ export function communityInitials(name: string): string {
   return isInitial(next) ? initial + next.toLowerCase() : initial;
 }
 
-export function formatNames(names: readonly string[]): string {
+function formatNames(names: readonly string[]): string {
   if (names.length === 0) return 'Just you';
   if (names.length === 1) return names[0] ?? '';
   const shown = names.length > 4 ? names.slice(0, 3) : names.slice(0, -1);

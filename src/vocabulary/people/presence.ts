@@ -39,7 +39,7 @@ export const BUSY_PAUSED_LABEL = 'Busy — notifications paused';
 export const BUSY_PAUSED_HINT =
   'You’re set to Busy, so this phone gets no message notifications while Rozerivu is closed. Calls still ring. Switch back to Online where you set Busy.';
 
-export const isPresent = (status: PresenceStatus): boolean => status !== 'offline';
+const isPresent = (status: PresenceStatus): boolean => status !== 'offline';
 /** Lists put the lowest first. */
 export const presenceRank = (status: PresenceStatus): number => RANK[status];
 
@@ -106,7 +106,7 @@ export function clearsInHint(expiresAt: number | null, now: number): string {
 export const customStatusExpiryHint = (status: MaybeStatus, now: number): string =>
   clearsInHint(status?.expiresAt ?? null, now);
 
-export const lastSeenLabel = (ts: number, now: number): string => relativeSince('Last seen', ts, now);
+const lastSeenLabel = (ts: number, now: number): string => relativeSince('Last seen', ts, now);
 
 /** The line under a name on a profile card. */
 export function presenceSubLabel(

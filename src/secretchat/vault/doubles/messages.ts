@@ -52,7 +52,7 @@ export async function write(phone: Phone, contactId: string, text: string, at: n
   };
 }
 
-export async function open(phone: Phone, contactId: string, sent: Sent): Promise<SecretOpenResult> {
+async function open(phone: Phone, contactId: string, sent: Sent): Promise<SecretOpenResult> {
   const { userId, vault } = phone;
   const context = (await vault.messageContext(userId, contactId))!;
   const hk = await vault.hkContext(userId);

@@ -31,7 +31,7 @@ export interface ChainStart {
 }
 
 /** What a try learns from the server; the next one starts without it. */
-export interface RestoreWalk {
+interface RestoreWalk {
   pin?: RosterPin;
   start?: ChainStart;
   /** The word of the identity before the blob's. */

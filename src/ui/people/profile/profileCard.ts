@@ -106,7 +106,7 @@ export function resolveProfileCard(input: ProfileCardInput): ProfileCard {
   };
 }
 
-export function mutualNames(count: number, mutuals: Mutuals, limit = NAMED_MUTUALS): string {
+function mutualNames(count: number, mutuals: Mutuals, limit = NAMED_MUTUALS): string {
   const names = mutuals.slice(0, limit).map(({ displayName }) => displayName);
   if (names.length === 0) return '';
   const more = count - names.length;

@@ -33,7 +33,7 @@ const NO_IDS: ReadonlySet<string> = new Set();
 const NO_REJECTIONS: ReadonlyMap<string, string> = new Map();
 
 /** A message that leaves its secret chat as plain text. */
-export interface ForwardedOut {
+interface ForwardedOut {
   readonly messageId: string;
   readonly body: string;
   readonly authorName: string;

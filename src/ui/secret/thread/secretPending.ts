@@ -25,7 +25,7 @@ export const localFailureNonce = (now: number): string =>
 
 export const isLocalFailureNonce = (nonce: string): boolean => nonce.startsWith(LOCAL_PREFIX);
 
-export const secretFailureOf = (reason: string | undefined): SendFailureCode =>
+const secretFailureOf = (reason: string | undefined): SendFailureCode =>
   DM_SEND_FAILURES.find((code) => code === reason) ?? 'timeout';
 
 /** What the person reads when something could not be sent at all. */

@@ -7,7 +7,7 @@ import type { ThreadMessage } from '../../thread/conversation';
 const TEXT = secretThreadText;
 
 /** Who wrote what can't be opened is not known: the server's word alone doesn't count. */
-export const NO_AUTHOR = '';
+const NO_AUTHOR = '';
 
 export const secretAuthorOf = ({ secretRow }: SecretDmRow): string =>
   secretRow.state === 'ok' ? secretRow.fromUserId : NO_AUTHOR;

@@ -1,7 +1,7 @@
 import type { UpdateCheckResult } from '../../../account/updates/selfUpdateCore';
 import { createStore, type Readable } from '../../../state/store';
 
-export interface UpdateCheckState {
+interface UpdateCheckState {
   readonly checking: boolean;
   /** Of the last check; null when it broke off, undefined before the first. */
   readonly result?: UpdateCheckResult | null;

@@ -58,7 +58,7 @@ function AiAccessSection() {
 }
 
 /** Null: no list that is sure to be true. */
-export function aiAccessSummary(tokens: readonly AiToken[] | null): string {
+function aiAccessSummary(tokens: readonly AiToken[] | null): string {
   if (!tokens) return 'Tokens for AI tools that message your friends as you';
   return tokens.length === 0 ? 'No AI tool can send messages for you' : plural(tokens.length, 'token');
 }

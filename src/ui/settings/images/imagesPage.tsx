@@ -42,7 +42,7 @@ const CLEAR_RECEIVED: SettingsEntry = {
 };
 const CLEAR_SENT: SettingsEntry = { label: 'Clear images you sent', words: 'storage space delete' };
 
-export function storageHint(figures: StoreCount | undefined, whenNone: string): string {
+function storageHint(figures: StoreCount | undefined, whenNone: string): string {
   if (!figures) return 'Checking this device…';
   if (figures.count === 0) return whenNone;
   return `${formatBytes(figures.bytes)} in ${plural(figures.count, 'image')} on this device.`;

@@ -9,7 +9,7 @@ import { colors, space, typeScale } from '../../theme';
 import { RoundButton } from './cameraButtons';
 import type { CameraBlockKind } from './shutterRules';
 
-export const BLOCK_COPY: Readonly<
+const BLOCK_COPY: Readonly<
   Record<Exclude<CameraBlockKind, 'loading' | 'ready'>, { readonly title: string; readonly body: string }>
 > = {
   ask: {

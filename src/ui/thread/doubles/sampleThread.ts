@@ -5,7 +5,7 @@ import type { ThreadAuthor } from '../threadAuthors';
 
 const MINUTE = 60_000;
 
-export const people: Readonly<Record<string, ThreadAuthor>> = {
+const people: Readonly<Record<string, ThreadAuthor>> = {
   noor: { name: 'Noor', isBot: false, profile: { userId: 'noor', displayName: 'Noor' } },
   ivo: { name: 'Ivo', isBot: false, profile: { userId: 'ivo', displayName: 'Ivo' } },
   poll: { name: 'Pollster', isBot: true },

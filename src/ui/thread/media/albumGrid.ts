@@ -1,6 +1,6 @@
 import type { Attachment } from '../../../vocabulary/files/media';
 
-export interface GridTile<Item> {
+interface GridTile<Item> {
   readonly item: Item;
   /** Its width by its height. */
   readonly aspect: number;

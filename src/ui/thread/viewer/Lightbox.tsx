@@ -23,7 +23,7 @@ import { useConversation } from '../threadContext';
 const SAVED_MS = 4000;
 
 /** What lies beyond the pictures that are loaded. */
-export interface MorePictures extends Omit<PagedPictures, 'keys'>, PagerActions {}
+interface MorePictures extends Omit<PagedPictures, 'keys'>, PagerActions {}
 
 interface LightboxProps {
   readonly pictures: readonly PictureSubject[];

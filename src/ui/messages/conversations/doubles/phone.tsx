@@ -8,7 +8,7 @@ import type { MobileGateway } from '../../../../phone/mobileGateway';
 import { systemClock } from '../../../../platform/clock';
 import { AlertHost } from '../../../overlays/AlertHost';
 
-export const ALL_FEATURES: ServerFeatures = {
+const ALL_FEATURES: ServerFeatures = {
   aiDms: true,
   aiReach: true,
   aiSettings: true,
