@@ -31,12 +31,7 @@ const lastDayAway = (report: SickReport, today: CalendarDay): CalendarDay => {
 };
 
 /** When a member is away, for leave or for sickness: colleagues are not told which. */
-function absencesOf(
-  company: CommunityRecord,
-  userId: string,
-  now: number,
-  range: DaySpan,
-): TeamAbsence[] {
+function absencesOf(company: CommunityRecord, userId: string, now: number, range: DaySpan): TeamAbsence[] {
   const time = timeOf(company);
   const { zone, today } = memberTime(company, userId, now);
   const leave = time.leaveRequests

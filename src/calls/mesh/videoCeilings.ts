@@ -35,10 +35,8 @@ export function baseVideoCeiling({ h, fps }: ScreenDims): number {
 const share = (total: number, peers: number, floor: number) =>
   Math.min(total, Math.max(floor, Math.round(total / Math.max(1, peers))));
 
-const perSenderVideoCeiling = (total: number, peers: number): number =>
-  share(total, peers, VIDEO_FLOOR);
-const perSenderCameraCeiling = (total: number, peers: number): number =>
-  share(total, peers, CAMERA_FLOOR);
+const perSenderVideoCeiling = (total: number, peers: number): number => share(total, peers, VIDEO_FLOOR);
+const perSenderCameraCeiling = (total: number, peers: number): number => share(total, peers, CAMERA_FLOOR);
 
 const cameraScaleForPeers = (peers: number): number => (peers <= 1 ? 1 : peers === 2 ? 1.5 : 2);
 

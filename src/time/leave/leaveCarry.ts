@@ -105,8 +105,7 @@ export const leaveCarryExpiryDay = (leaveYear: string, months: number): Calendar
 export const leaveLotLapseDay = (fromYear: string, months: number): CalendarDay =>
   calendarDayOf(Number(fromYear) + 1 + Math.floor(months / 12), (months % 12) + 1, 1);
 
-const leaveCarryExpiryMonthDay = (months: number): string =>
-  `1 ${MONTHS[Math.min(Math.max(months, 1), 11)]}`;
+const leaveCarryExpiryMonthDay = (months: number): string => `1 ${MONTHS[Math.min(Math.max(months, 1), 11)]}`;
 
 /** "1 July", with the year where it isn't the leave year. */
 export function leaveCarryExpiryLabel(day: CalendarDay, leaveYear?: string): string {

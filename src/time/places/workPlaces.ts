@@ -56,10 +56,8 @@ export function workPresenceLabel(location: WorkLocation, offices: readonly Work
   return office ? `At ${office.name}` : 'At the office';
 }
 
-const workLocationZone = (
-  location: WorkLocation | null,
-  offices: readonly WorkOffice[],
-): string | null => (location?.kind === 'away' ? location.zone : officeOf(location, offices)?.zone) ?? null;
+const workLocationZone = (location: WorkLocation | null, offices: readonly WorkOffice[]): string | null =>
+  (location?.kind === 'away' ? location.zone : officeOf(location, offices)?.zone) ?? null;
 
 /** A name from the time-zone database; an offset such as "+02:00" is none, though engines take it. */
 const isPlaceTimeZone = (text: string): boolean =>

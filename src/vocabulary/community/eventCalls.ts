@@ -148,11 +148,7 @@ export const allDayInstants = (
   endsAt: startOfDayAfter(noonOf(endDay), 1),
 });
 
-function allDayRangeLabel(
-  startDay: CalendarDay,
-  endDay: CalendarDay,
-  referenceDay?: CalendarDay,
-): string {
+function allDayRangeLabel(startDay: CalendarDay, endDay: CalendarDay, referenceDay?: CalendarDay): string {
   const start = calendarDayLabel(startDay, referenceDay);
   return startDay === endDay
     ? `${start} · All day`
