@@ -97,6 +97,16 @@ const timesSign: TextConstruct = {
   },
 };
 
+/** Whoever writes on below a quote or a list answers it: without its sign, a line is no part of it. */
+const ownLine: TextConstruct = {
+  name: 'ownLine',
+  tokenize(_effects, ok, nok) {
+    const { interrupt, parser } = this;
+    const isBare = Boolean(interrupt && parser.lazy[this.now().line]);
+    return (first) => (isBare ? ok(first) : nok(first));
+  },
+};
+
 /** What the screens have no drawing for isn't markup here: its words would vanish. */
 const NO_MARKUP = [
   'htmlFlow',
@@ -143,6 +153,7 @@ function withAddressesOf(text: string): Syntax {
 
 const CHAT_SYNTAX: Syntax = {
   disable: { null: NO_MARKUP },
+  flow: { null: ownLine },
   text: { [PIPE]: spoilerEdge, [STAR]: timesSign },
 };
 const CHAT_TREE: Extension = {

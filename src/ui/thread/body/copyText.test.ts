@@ -10,6 +10,7 @@ test.each([
   ['[site](https://a.bc) [a.bc](https://x.example)', 'site a.bc (⚠ goes to x.example)'],
   ['# a\n\n3. a\n4. b\n\n   c', 'a\n\n3. a\n4. b\n\n   c'],
   ['> a\n>\n> b\n\n---', '> a\n> \n> b\n\n---'],
+  ['> a\n*b*\n\n> c\n\nd', '> a\nb\n\n> c\n\nd'],
   ['```js\n*a*\n\n```', '*a*'],
   // Passwords, paths and code.
   ['is ab*cd*ef! or x!*y* and **all** of "*it*"', 'is ab*cd*ef! or x!*y* and all of "it"'],

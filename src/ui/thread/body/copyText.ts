@@ -57,7 +57,10 @@ function inlinePlain(inline: BodyInline): string {
 }
 
 const blocksPlain = (blocks: readonly BodyBlock[]): string =>
-  blocks.map((block) => (block.indent ?? '') + blockPlain(block)).join('\n\n');
+  blocks.reduce((above, block, i) => {
+    const gap = i === 0 ? '' : block.close ? '\n' : '\n\n';
+    return above + gap + (block.indent ?? '') + blockPlain(block);
+  }, '');
 
 function blockPlain(block: BodyBlock): string {
   switch (block.k) {

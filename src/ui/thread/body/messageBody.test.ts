@@ -36,6 +36,9 @@ test.each([
   ['3. a\n4. b\n\n- c', 'list[3,4](a | b) / list[-](c)'],
   ['24. a\n31. b\n31. c\n1. d', 'list[24,31,32,33](a | b | c | d)'],
   ['> a\n>\n> b\n\n---', 'quote(a / b) / hr'],
+  // An answer, not a part of what it answers.
+  ['> a\n> b\nc\nd', 'quote(a\nb) / c\nd'],
+  ['> - a\n> b\n\n1. c\nd', 'quote(list[-](a) / b) / list[1](c) / d'],
   ['| a | b |\n|---|---|\n| c | d |\n| | |', 'a b / c d'],
   ['a  \nb\nc', 'plain'],
   ['*a*  \nb\nc', 'em(a)brb\nc'],

@@ -37,6 +37,8 @@ export type BodyInline =
 export type BodyBlock = {
   /** The blanks before it, in a text to be copied. */
   readonly indent?: string;
+  /** No blank line parts it from the quote or the list above. */
+  readonly close?: true;
 } & (
   | { readonly k: 'p'; readonly kids: readonly BodyInline[] }
   | { readonly k: 'h'; readonly level: 1 | 2 | 3; readonly kids: readonly BodyInline[] }
@@ -133,11 +135,18 @@ function normalizeInline(element: Nodes): BodyInline[] {
 
 const typed = (text: string): BodyBlock => ({ k: 'p', kids: [{ k: 'text', text }] });
 
+const isCloseTo = (above: Nodes | undefined, { position }: Nodes): boolean =>
+  (above?.type === 'blockquote' || above?.type === 'list') &&
+  above.position?.end.line === (position?.start.line ?? 0) - 1;
+
 const blocksOf = (children: readonly Nodes[]): BodyBlock[] =>
-  children.flatMap((child) => {
-    const blocks = normalizeBlock(child);
+  children.flatMap((child, at) => {
+    const [first, ...more] = normalizeBlock(child);
+    if (!first) return [];
     const indent = markOf(child)?.indent;
-    return indent === undefined ? blocks : blocks.map((block) => ({ ...block, indent }));
+    const close = isCloseTo(children[at - 1], child);
+    // Only a table gives several, and has no indent.
+    return [{ ...first, ...(indent !== undefined && { indent }), ...(close && { close }) }, ...more];
   });
 
 /** As they were written: dates and answers to single questions leave numbers out, and mean it. */
