@@ -18,8 +18,9 @@ export class Countdown {
     return Math.max(clock.now() - now, clock.monotonic() - monotonic);
   }
 
-  get isRunning(): boolean {
-    return this.run !== null;
+  /** Of the whole run; null while there is none. */
+  get length(): number | null {
+    return this.run?.ms ?? null;
   }
 
   start(ms: number): void {

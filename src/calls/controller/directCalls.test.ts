@@ -345,6 +345,43 @@ describe('a ring', () => {
   });
 });
 
+describe('a running call that this phone joins', () => {
+  const ENDED = 'Call ended — you were the only one left.';
+  const leaves = (id: string) => device.mesh.callbacks.onPeerLeft(id, id);
+  const endsAfter = async (ms: number) => {
+    await later(ms - 1);
+    expect(device.call.phase).toBe('active');
+    await later(1);
+    expect([device.call.phase, device.told()]).toEqual(['idle', [ENDED]]);
+  };
+
+  beforeEach(async () => {
+    device.call.joinDmCall(ann, 'r');
+    await later();
+    device.rooms.last().accept();
+  });
+
+  test('ends when nobody is there any more', () => endsAfter(20_000));
+
+  test('ends at once when the friend leaves that very moment', () => {
+    device.meet('p1', 'ann');
+    leaves('p1');
+    expect([device.call.phase, device.told()]).toEqual(['idle', ['Ann is no longer there.']]);
+  });
+
+  test('waits as long as the person’s other device may ring, and not much longer', async () => {
+    device.meet('p1', 'me');
+    await later(40_000);
+    leaves('p1');
+    await endsAfter(20_000);
+    device.call.joinDmCall(ann, 'r');
+    await later();
+    device.rooms.last().accept();
+    device.meet('p2', 'me');
+    await endsAfter(63_000);
+  });
+});
+
 describe('two who call one another at once', () => {
   // Before and after every room that this phone may have made.
   const [FIRST, LAST] = ['', '~'];

@@ -53,6 +53,9 @@ export interface CallStart {
   readonly sayLeave?: () => void;
 }
 
+/** A call that this person places rings no longer. */
+const RING_OUT_MS = RING_TIMEOUT_MS + RING_OUT_GRACE_MS;
+
 /** Whoever calls is found in the room long before. */
 const FOUND_BY_MS = 20_000;
 
@@ -67,6 +70,10 @@ const REJECTED: Readonly<Record<string, string>> = {
   'not-allowed': "You don't have the right to be in this call.",
 };
 
+/** Somebody had called, or was in the room already. */
+const cameSecond = (log: LiveCallLog | null): log is LiveCallLog =>
+  log?.direction === 'incoming' || log?.joined === true;
+
 /** The call of this phone, if there is one, from its beginning to every way in which it ends. */
 export class RunningCall {
   readonly store = createStore<CallState>(NO_CALL);
@@ -74,7 +81,7 @@ export class RunningCall {
   private readonly alone: AloneRule;
   /** Runs while this phone rings at somebody else's. */
   private readonly ringOut: Countdown;
-  /** Runs while nobody is in the room of a call that was accepted here. */
+  /** Runs while nobody else is in the room of a call to which this phone came second. */
   private readonly empty: Countdown;
   private room: CallRoom | null = null;
   /** Open while somebody rings, so that who accepts is in the room at once. Nothing is said on it before. */
@@ -98,9 +105,13 @@ export class RunningCall {
         this.shareCamera();
       },
     });
-    this.alone = new AloneRule(clock, () => this.end('Call ended — you were the only one left.'));
+    const endAlone = () => this.end('Call ended — you were the only one left.');
+    this.alone = new AloneRule(clock, endAlone);
     this.ringOut = new Countdown(clock, () => this.end('No answer.'));
-    this.empty = new Countdown(clock, () => this.endWithoutCaller());
+    this.empty = new Countdown(clock, () => {
+      if (this.liveLog?.joined) endAlone();
+      else this.endWithoutCaller();
+    });
   }
 
   get state(): CallState {
@@ -152,7 +163,7 @@ export class RunningCall {
       this.store.set({ ...NO_CALL, phase: 'active', ...about });
       if (this.state.phase === 'ringing-out') {
         this.invitation = 'waiting';
-        this.ringOut.start(RING_TIMEOUT_MS + RING_OUT_GRACE_MS);
+        this.ringOut.start(RING_OUT_MS);
       }
       this.enter(roomId);
     });
@@ -237,13 +248,16 @@ export class RunningCall {
     this.followRoster(others);
     if (this.state.phase !== 'ringing-out') this.ringOut.stop();
     const isEmpty =
-      this.liveLog?.direction === 'incoming' &&
+      cameSecond(this.liveLog) &&
       this.liveLog.connectedAt === null &&
       this.state.connStatus === 'connected' &&
       !this.alone.isExpecting &&
       others === 0;
+    // Another device of the person may be there, and still ring at the friend's.
+    const mayRing = this.liveLog?.joined && this.state.participants.size > 0;
+    const patience = mayRing ? RING_OUT_MS : FOUND_BY_MS;
     if (!isEmpty) this.empty.stop();
-    else if (!this.empty.isRunning) this.empty.start(FOUND_BY_MS);
+    else if (this.empty.length !== patience) this.empty.start(patience);
     this.alone.follow({
       others,
       oneToOne: this.state.withFriend !== null,
@@ -257,7 +271,7 @@ export class RunningCall {
   private hasBarelyMet(): boolean {
     const { liveLog: log, state, gateway } = this;
     return (
-      log?.direction === 'incoming' &&
+      cameSecond(log) &&
       log.connectedAt !== null &&
       gateway.clock.now() - log.connectedAt < MET_MS &&
       countOthers(state.participants, gateway.selfIdRef.current) === 0
