@@ -180,6 +180,31 @@ test.each([
   expect((await ada.settle()).some((f) => f.type === 'call-event')).toBe(false);
 });
 
+test('whoever comes later hears of the last call, unless friends have written since or it was put out of sight', async () => {
+  const ada = await practice.join('ada');
+  const withUserId = practice.userId('ben');
+  const write = async () => {
+    ada.send('dm-send', { toUserId: withUserId, body: 'Hi', clientNonce: 'n' });
+    await ada.next('dm');
+  };
+  const called = async () => {
+    const frames = await (await practice.join('ben')).settle();
+    return frames.flatMap((frame) => (frame.type === 'call-event' ? [frame.event] : []));
+  };
+  await write();
+  ada.send('call-invite', { toUserId: withUserId, roomId: 'room', kind: 'voice' });
+  ada.send('call-cancel', { toUserId: withUserId, roomId: 'room' });
+  ada.send('call-log', log(withUserId, 'outgoing', 'missed'));
+  const { event } = await ada.next('call-event');
+  expect(await called()).toEqual([event]);
+  const ben = await practice.join('ben');
+  ben.send('conversation-hide', { convoId: ada.id, hidden: true });
+  await ben.settle();
+  expect(await called()).toEqual([]);
+  await write();
+  expect(await called()).toEqual([]);
+});
+
 test('who leaves a call and comes back is told of one call, as long as the two were connected', async () => {
   const [ada, ben] = [await practice.join('ada'), await practice.join('ben')];
   const [toAda, toBen] = [{ withUserId: ada.id }, { withUserId: ben.id }];

@@ -1,3 +1,4 @@
+import type { CallEvent } from '../../src/vocabulary/callRows';
 import { previewKindOfMessage } from '../../src/vocabulary/chat/previews';
 import type { ConversationSummary } from '../../src/vocabulary/people/people';
 import type { Concern } from '../concern';
@@ -52,6 +53,14 @@ function conversationList({ account: me }: Client, hub: Hub) {
   };
 }
 
+/** Of each friend the call that came after all messages: in the list there are messages alone. */
+const lastCalls = ({ account: me }: Client, hub: Hub): CallEvent[] =>
+  placesOf(me, hub).flatMap(({ kind, thread, names, audience }) => {
+    if (kind.prefix !== 'dm' || shelfOf(me).hidden.has(names(me.id)[kind.refField] ?? '')) return [];
+    const from = thread.messages.at(-1)?.ts ?? ALWAYS.from;
+    return callEvents(hub.world, audience, { ...ALWAYS, from }).slice(-1);
+  });
+
 export const conversations: Concern = {
   frames: {
     'conversation-mute'(from, frame, hub) {
@@ -69,5 +78,8 @@ export const conversations: Concern = {
     },
   },
   features: { chatSendNonce: true, forwarding: true, jumpToMessage: true },
-  welcome: (client, hub) => client.send(conversationList(client, hub)),
+  welcome(client, hub) {
+    client.send(conversationList(client, hub));
+    for (const event of lastCalls(client, hub)) client.send({ type: 'call-event', event });
+  },
 };
