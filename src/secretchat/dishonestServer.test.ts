@@ -1,5 +1,10 @@
 import { expect, test, vi } from 'vitest';
+import { b64u } from '../e2e/bytes';
 import { bent } from '../e2e/doubles/damage';
+import { aikPubOf, generateAik } from '../e2e/keys';
+import { decodeHeaderB64, encodeHeader } from '../e2e/message/header';
+import type { SecretEnvelope } from '../e2e/message/openMessage';
+import type { Frame } from '../vocabulary/chat/outbox';
 import { createPeople, type People, type Phone } from './doubles/people';
 
 const written = ['one', 'two', 'three', 'four'];
@@ -56,6 +61,17 @@ test.each(
   }
 });
 
+/** A secret message as if somebody had written it to others, under keys that nobody has heard of. */
+function disguised(frame: Frame): Frame {
+  const message = frame.message as { readonly envelope: SecretEnvelope };
+  const { header } = decodeHeaderB64(message.envelope.header);
+  const aikPub = b64u(aikPubOf(generateAik()));
+  const sdId = b64u(new Uint8Array(16).fill(7));
+  const from = { ...header.from, aikPub, sdId };
+  const envelope = { ...message.envelope, header: b64u(encodeHeader({ ...header, from, audience: [sdId] })) };
+  return { ...frame, message: { ...message, envelope: { ...envelope, hkWraps: [] } } };
+}
+
 const cheats: Readonly<Record<string, (people: People, ada: Phone, ben: Phone) => void>> = {
   'old lists of devices': ({ lies }) => lies.showOldRosters(1),
   'lists of devices without an end': ({ lies }) => lies.neverEnd('secret-roster'),
@@ -95,6 +111,24 @@ test.each(Object.keys(cheats))('%s fool nobody, and no message is lost', async (
     const sent = written.filter((text) => !unsent.includes(text));
     await people.until('everything is read', () => phone.reads(peer.id).join() === sent.join());
   }
+});
+
+test('a message passed off as one from before this phone shows nothing, and gives way to the true one', async () => {
+  const people = createPeople();
+  const [ada, ben] = [await people.settled('Ada'), await people.settled('Ben')];
+  void ben.chats.sending.send(ada.id, 'one');
+  await people.until('it is read', () => ada.reads(ben.id).join() === 'one');
+  people.lies.lie('dm', (frame) => [disguised(frame)]);
+  void ben.chats.sending.send(ada.id, 'two');
+  await people.until('it is shut', () => ada.reads(ben.id).join() === 'one,[not-for-device]');
+  const [, shut] = ada.chats.state.byPeer.get(ben.id)!.messages;
+  expect(shut!.body).toBe('');
+  expect(ada.news).toEqual(['one']);
+  people.lies.behave();
+  ada.cut();
+  ada.connect();
+  ada.chats.threads.open(ben.id);
+  await people.until('it is read after all', () => ada.reads(ben.id).join() === 'one,two');
 });
 
 test('no frame, however odd, stops the chats', async () => {

@@ -27,6 +27,20 @@ const allRead = (texts: readonly string[], ...readers: readonly (readonly [Phone
     ),
   );
 
+/** Without any device left, the person goes on with an empty phone and new keys, days later. */
+async function startOver(lost: Phone): Promise<Phone> {
+  lost.end();
+  const fresh = people.phone(lost.account);
+  await people.until('it is signed in', () => fresh.identity.state.ownSettled);
+  await people.outcome(fresh.identity.ownDevices.startFresh());
+  await people.clock.advance(4 * DAY_MS);
+  landDueResets(people.hub, people.clock.now());
+  fresh.cut();
+  fresh.connect();
+  await people.until('it has started fresh', () => people.isReady(fresh));
+  return fresh;
+}
+
 test('two people write, correct, react, reply and take back, and the server can read none of it', async () => {
   const [ada, ben] = [await people.settled('Ada'), await people.settled('Ben')];
   const both = [
@@ -369,21 +383,25 @@ test('two people verify one another, and a new identity waits for the person’s
   await people.outcome(ada.identity.contacts.setVerified(ben.id, true));
   expect(isVerified()).toBe(true);
 
-  ben.end();
-  const fresh = people.phone(ben.account);
-  await people.until('it is signed in', () => fresh.identity.state.ownSettled);
-  await people.outcome(fresh.identity.ownDevices.startFresh());
-  await people.clock.advance(4 * DAY_MS);
-  landDueResets(people.hub, people.clock.now());
-  fresh.cut();
-  fresh.connect();
-  await people.until('it has started fresh', () => people.isReady(fresh));
+  const fresh = await startOver(ben);
   ada.chats.threads.open(ben.id);
   await people.until('Ada is told', () => ada.chats.sendBlock(ben.id) === 'peer-changed');
   expect(await ada.chats.sending.send(ben.id, 'is it you?')).toBe('peer-changed');
   await people.outcome(ada.identity.contacts.acceptChange(ben.id));
   expect(await people.outcome(ada.chats.sending.send(ben.id, 'is it you?'))).toBeNull();
   await people.until('it arrives', () => fresh.news.includes('is it you?'));
+});
+
+test('after both had to start fresh, nobody reads that their old messages were tampered with', async () => {
+  const [ada, ben] = [await people.settled('Ada'), await people.settled('Ben')];
+  void ada.chats.sending.send(ben.id, 'from Ada');
+  await allRead(['from Ada'], [ben, ada.id]);
+  void ben.chats.sending.send(ada.id, 'from Ben');
+  await allRead(['from Ada', 'from Ben'], [ada, ben.id]);
+  await startOver(ada);
+  const fresh = await startOver(ben);
+  fresh.chats.threads.open(ada.id);
+  await allRead(['[not-for-device]', '[earlier]'], [fresh, ada.id]);
 });
 
 test('a friend’s new keys are accepted by scanning the code on their phone', async () => {

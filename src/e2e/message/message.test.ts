@@ -289,6 +289,18 @@ test.each<[string, SecretEnvelope, SecretOpenContext]>([
   ['stale', sealedToBob, { ...atBob({ pins: { own: null, peer: bobPin } }), myUserId: 'ana', peerId: 'bob' }],
   ['stale', sealedToBob, withPeer(null)],
   ['unknown-device', sealedToBob, withPeer(null, { fetched: true })],
+  // Sent under keys that this device never knew, and not to it: from before it started fresh.
+  ['not-for-device', sealedToBob, atBob({ pins: { own: bobPin, peer: null }, fetched: true }, 4)],
+  [
+    'unknown-device',
+    sealedToBob,
+    atBob({ pins: { own: bobPin, peer: null }, fetched: true, hk: bobHk(false) }, 4),
+  ],
+  [
+    'unknown-device',
+    delivered({ from: { ...input.from, sdId: deviceV2(3).sdId } }),
+    atBob({ fetched: true }, 4),
+  ],
   ['stale', sealedToBob, withPeer(pinned([startV2]))],
   ['unknown-device', delivered({ from: { ...input.from, sdId: deviceV2(3).sdId } }), atBob()],
   ['untrusted', sealedToBob, withPeer(tampered)],

@@ -119,7 +119,7 @@ export async function openMessage(
   if (mine && !pins.own) return fail('stale');
   const [senderPin, recipientPin] = mine ? [pins.own, pins.peer] : [pins.peer, pins.own];
   const standing = deviceAt(senderPin, from.aikPub, from.epoch, from.sdId);
-  if (standing.kind !== 'listed') return fail(failureOf(standing.kind, context.fetched));
+  if (standing.kind !== 'listed') return fail(failureOf(standing.kind, envelope, header, context));
   const ciphertext = ctBytes(envelope.ct, header.version);
   if (!ciphertext) return fail('bad-ct');
   const edPub = fromB64(standing.device.edPub, 32, 'edPub');
@@ -149,10 +149,17 @@ export async function openMessage(
   };
 }
 
-function failureOf(kind: UnlistedStanding, fetched: boolean): SecretOpenFailure {
+function failureOf(
+  kind: UnlistedStanding,
+  envelope: SecretEnvelope,
+  header: SecretHeader,
+  context: SecretOpenContext,
+): SecretOpenFailure {
   if (kind === 'not-listed') return 'unknown-device';
-  if (kind === 'unknown-aik') return fetched ? 'unknown-device' : 'stale';
-  return kind;
+  if (kind !== 'unknown-aik') return kind;
+  if (!context.fetched) return 'stale';
+  // Whoever started fresh has never heard of the identities that were left before, which is no sign of meddling.
+  return isForMe(envelope, header, context) ? 'unknown-device' : 'not-for-device';
 }
 
 function publicAudit({ split: _split, ...audit }: HeadFindings): HeadAudit {
@@ -211,6 +218,15 @@ async function findKey(
   if (sawBadCommit) return { reason: 'bad-commit' };
   return { reason: inAudience ? 'no-key' : 'not-for-device' };
 }
+
+/** Whether the key was meant for this device, or for a hidden key that the account has had. */
+const isForMe = (
+  { hkWraps }: SecretEnvelope,
+  { audience }: SecretHeader,
+  { mySdId, hk }: SecretOpenContext,
+): boolean =>
+  audience.includes(mySdId) ||
+  readableHkWraps(hkWraps).some(({ hkId }) => hk?.held.has(hkId) || hk?.listed.has(hkId));
 
 const readableHkWraps = (hkWraps: unknown): Pick<HkWrap, 'hkId' | 'wrap'>[] =>
   (Array.isArray(hkWraps) ? hkWraps.slice(0, SECRET_HK_WRAPS_READ_MAX) : []).filter(
