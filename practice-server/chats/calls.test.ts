@@ -160,6 +160,34 @@ test('the first into a group call announces it, and who leaves the group leaves 
   expect((await ada.settle()).some((f) => f.type === 'group-message')).toBe(false);
 });
 
+test('a group call from which all lines broke is announced anew only by who has hung up, or comes back late', async () => {
+  const cleo = await practice.join('cleo');
+  const groupId = [...groupsIn(practice.world).keys()][0];
+  const announced = async () => (await cleo.settle()).filter((f) => f.type === 'group-message').length;
+  const enter = async () => {
+    const ben = await practice.join('ben');
+    ben.send('group-call-join', { groupId });
+    await ben.settle();
+    return ben;
+  };
+  const breakLine = async ({ breakLine }: Awaited<ReturnType<typeof enter>>) => {
+    await cleo.settle();
+    breakLine();
+    await cleo.next('group-call-state', (f) => !f.participantIds.length);
+  };
+  await breakLine(await enter());
+  const ben = await enter();
+  expect(await announced()).toBe(0);
+  ben.send('group-call-leave', { groupId });
+  ben.send('group-call-join', { groupId });
+  await ben.settle();
+  expect(await announced()).toBe(1);
+  await breakLine(ben);
+  practice.pass(121_000);
+  await enter();
+  expect(await announced()).toBe(1);
+});
+
 test.each([
   { caller: 'missed', callee: 'missed', told: 'missed' },
   { caller: 'declined', callee: 'missed', told: 'missed' },

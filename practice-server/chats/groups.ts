@@ -7,7 +7,7 @@ import type { Hub } from '../hub';
 import { newId } from '../ids';
 import type { Account } from '../people/accounts';
 import { memberCard } from '../people/presence';
-import { type Call, enterCall, leaveCall, runningCall } from '../rooms/callRooms';
+import { type Call, enterCall, isNewCall, leaveCall } from '../rooms/callRooms';
 import { forgetThread, groupsIn, threadOf } from './chatRecords';
 import { memberReads, post, registerKind, type ThreadKind, threadFrames } from './threadFrames';
 
@@ -81,9 +81,9 @@ export const groups: Concern = {
       const place = kind.locate(from.account, frame, hub);
       if (!place) return;
       const call = groupCall(text(frame, 'groupId'));
-      const first = !runningCall(call.key, hub);
+      const isNew = isNewCall(call.key, from, hub);
       enterCall(from, call, hub);
-      if (first) post(place, { fromUserId: from.account.id, body: '', kind: 'call' }, hub);
+      if (isNew) post(place, { fromUserId: from.account.id, body: '', kind: 'call' }, hub);
     },
     'group-call-leave': (from, frame, hub) => leaveCall(from, hub, `group:${text(frame, 'groupId')}`),
     'group-create'(from, frame, hub) {

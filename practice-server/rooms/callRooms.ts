@@ -1,6 +1,8 @@
 import type { Frame } from '../../src/vocabulary/chat/outbox';
 import type { Concern } from '../concern';
 import type { Client, Hub } from '../hub';
+import type { Account } from '../people/accounts';
+import { part } from '../world';
 
 /** A running call. Two devices are in the same one when their keys are equal. */
 export interface Call {
@@ -29,10 +31,23 @@ const runningCalls = (hub: Hub): Map<string, Call> =>
 /** The call with this key, while somebody is in it. */
 export const runningCall = (key: string, hub: Hub): Call | undefined => runningCalls(hub).get(key);
 
+/** People go on talking meanwhile, and the server hears of it when the line is back. */
+const BACK_BY_MS = 120_000;
+
+/** When a person has fallen out of which call with their line. */
+const cutOffFrom = part((_: Account) => new Map<string, number>());
+
+/** Whether the call is a new one to everybody when this person comes to it. */
+export function isNewCall(key: string, { account }: Client, hub: Hub): boolean {
+  const cutOffAt = cutOffFrom(account).get(key) ?? Number.NEGATIVE_INFINITY;
+  return !runningCall(key, hub) && hub.world.now() - cutOffAt > BACK_BY_MS;
+}
+
 /** A device is in one call at a time, so entering one leaves the other. */
 export function enterCall(client: Client, call: Call, hub: Hub): void {
   if (callOf(client)?.key === call.key) return;
   leaveCall(client, hub);
+  cutOffFrom(client.account).delete(call.key);
   calls.set(client, call);
   tell(call, hub);
 }
@@ -55,5 +70,9 @@ export const callRooms: Concern = {
       if ([...call.audience(hub)].includes(me)) client.send(call.state(me, inCall(call.key, hub), hub));
     }
   },
-  farewell: (client, hub) => leaveCall(client, hub),
+  farewell(client, hub) {
+    const call = callOf(client);
+    if (call) cutOffFrom(client.account).set(call.key, hub.world.now());
+    leaveCall(client, hub);
+  },
 };
