@@ -41,7 +41,7 @@ function openScreens({ app, userId }: Device, companyId: string, today: Calendar
   const company = gateway.communities.all.get(companyId);
   if (!company) return undefined;
   const myTime = createMyTime(gateway, company, userId, clock);
-  const approvals = createApprovals(gateway, company, userId, (day) => day, today, clock);
+  const approvals = createApprovals(gateway, company, userId, (day) => day, clock);
   const sick = createSickReports(gateway, company, clock, { decider: false });
   const work = createWorkRead(gateway, company, clock);
   const ends = [myTime, approvals, sick, work].map((screen) => screen.open());

@@ -35,6 +35,14 @@ test('a press ends by what it changes, or by the refusal of its very record', ()
   expect([onLanded.mock.calls.length, desk.clock.pending, desk.told()]).toEqual([1, 0, []]);
 });
 
+test('a sick report that was withdrawn elsewhere has ended', () => {
+  const list = (reports: object[]) => desk.take('sick-reports', { scope: 'mine', reports });
+  list([{ id: 's1', userId: 'me', fromDay: '2026-03-02' }]);
+  flight.press(createTimePresses(desk.gateway, 'c').endSickness('s1', '2026-03-04'));
+  list([]);
+  expect(flight.get()).toEqual({ busy: false, error: null, done: 1 });
+});
+
 test('without an answer it says so, and still hears of one that comes late', async () => {
   press();
   await desk.clock.advance(10_000);

@@ -77,7 +77,12 @@ export function createTimePresses(gateway: Pick<TimeGateway, 'time'>, communityI
       pressOn(
         'sick-recovered',
         reportId,
-        () => sickReports() && (sickReports()?.find(({ id }) => id === reportId)?.recoveredDay ?? 'open'),
+        () => {
+          const reports = sickReports();
+          const report = reports?.find(({ id }) => id === reportId);
+          // One that was withdrawn is listed no more.
+          return reports && (report ? (report.recoveredDay ?? 'open') : 'gone');
+        },
         () => gateway.time.endSickReport(communityId, reportId, firstDayBack),
       ),
   };

@@ -13,7 +13,7 @@ function start(roster = [lead, member('ann', ops), member('boss')]) {
     { perms: PERM.APPROVE_LEAVE | PERM.APPROVE_SCHEDULE, features: { teamAbsences: true }, roster },
     createFakeClock(Date.UTC(2026, 2, 3, 9)),
   );
-  const model = createApprovals(desk.gateway, company, 'lea', (day) => day, '2026-03-03', desk.clock);
+  const model = createApprovals(desk.gateway, company, 'lea', (day) => day, desk.clock);
   model.open();
   const list = (leave: object[], hours: object[] = []) => {
     desk.take('leave-requests', { scope: 'pending', requests: leave });

@@ -3,7 +3,7 @@ import type { Clock } from '../../platform/clock';
 import { createStore } from '../../state/store';
 import type { Community } from '../../vocabulary/community/communities';
 import { isCompanyCommunity } from '../../vocabulary/community/communityKinds';
-import { earlierDay, laterDay, shiftDay } from '../../vocabulary/dates/calendar';
+import { dayKey, earlierDay, laterDay, shiftDay } from '../../vocabulary/dates/calendar';
 import { MAX_TEAM_ABSENCE_RANGE_DAYS } from '../../vocabulary/limits';
 import { createAskCycle, needsOf } from '../askCycle';
 import type { DaySpan, OutEntry } from '../leave/absences';
@@ -85,7 +85,6 @@ export function createApprovals(
   first: Community,
   selfId: string,
   labelFor: (day: string) => string,
-  today: string,
   clock: Clock,
 ): Approvals {
   const { id } = first;
@@ -157,7 +156,7 @@ export function createApprovals(
       const { items, refreshed } = inbox.get();
       const { time, authed } = gateway;
       types.follow(needsOf([!time.leaveTypes.has(id), 'types', () => time.requestLeaveTypes(id)]));
-      const days = daysOf(items, focused.get()?.requestId, today);
+      const days = daysOf(items, focused.get()?.requestId, dayKey(clock.now()));
       setDays(days);
       followFocus(refreshed && authed);
       const held = armed.get();

@@ -95,7 +95,7 @@ const styles = createStyles({
   on: { backgroundColor: colors.accent },
   disabled: { opacity: 0.45 },
   pressed: { opacity: 0.6 },
-  label: { color: colors.text, fontSize: typeScale.bodyLg },
+  label: { maxWidth: '100%', color: colors.text, fontSize: typeScale.bodyLg },
   smallLabel: { color: colors.textDim, fontSize: typeScale.meta, fontWeight: '600' },
   labelOn: { color: colors.onAccent, fontWeight: '700' },
   fieldLabel: { color: colors.textDim, fontSize: typeScale.body, fontWeight: '600' },

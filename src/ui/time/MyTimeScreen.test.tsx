@@ -183,6 +183,21 @@ test('what hasn’t come is awaited with the connection', async () => {
   await expect.element(page.getByText(WAITING_FOR_CONNECTION).first()).toBeVisible();
 });
 
+test('a kind of leave whose name is one long word leaves room for all that stands beside it', async () => {
+  const phone = await open(myTime);
+  const types = ['Bildungsurlaubsfreistellungsvereinbarungsbescheinigung', 'Holiday'].map((name, i) => ({
+    id: 'hx'[i],
+    name,
+  }));
+  phone.deliver(...answers, { type: 'leave-types', communityId: 'c', types }, requests(request()));
+  await button('Ask for time off').click();
+  await expect.element(page.getByRole('radio', { name: types[0]!.name })).toBeVisible();
+  for (const text of page.getByText(types[0]!.name).elements()) {
+    expect(text.scrollWidth).toBeLessThanOrEqual(text.parentElement!.clientWidth);
+  }
+  await expect.element(page.getByText('Pending', { exact: true })).toBeInViewport({ ratio: 1 });
+});
+
 test.each(['Ask for time off', 'Report sick'])(
   'a new day begins on the screen, but not beneath the form of “%s”',
   async (form) => {
@@ -260,7 +275,7 @@ test('however many are away, a request can be decided where it is read', async (
   expect(names.element().getBoundingClientRect().height).toBeLessThan(100);
 });
 
-test('a page left open for days says how long people have been waiting', async () => {
+test('a page left open says how long people have been waiting, and names the year that has passed', async () => {
   vi.useFakeTimers({ toFake: ['Date', 'setInterval', 'clearInterval'] });
   onTestFinished(() => void vi.useRealTimers());
   const phone = await open(approvals, approver);
@@ -274,6 +289,11 @@ test('a page left open for days says how long people have been waiting', async (
   vi.advanceTimersByTime(60_000);
   await expect.element(page.getByText(/^asked 3 days ago/)).toBeVisible();
   await expect.element(note).toHaveValue('Who stands in for you?');
+  vi.setSystemTime(Date.now() + 366 * 86_400_000);
+  vi.advanceTimersByTime(60_000);
+  await expect
+    .element(page.getByText(calendarDayLabel(day, shiftDay(today, 369)), { exact: true }))
+    .toBeVisible();
 });
 
 test('a day without hours can’t be made shorter, and the answer is in view', async () => {

@@ -8,7 +8,7 @@ import { createApprovals, type DecideIntent } from '../../../time/approvals/appr
 import { HOURS_OFFLINE } from '../../../time/hours/hoursEditorRules';
 import { createTimePresses } from '../../../time/presses';
 import type { Community } from '../../../vocabulary/community/communities';
-import { dayKey } from '../../../vocabulary/dates/calendar';
+import { type CalendarDay, dayKey } from '../../../vocabulary/dates/calendar';
 import { calendarDayLabel } from '../../../vocabulary/dates/timeLabels';
 import { ActionButton } from '../../controls/ActionButton';
 import { createStyles } from '../../createStyles';
@@ -37,13 +37,14 @@ interface ApprovalsScreenProps {
   readonly onOpenMyTime: () => void;
 }
 
+/** The screen may stay open over New Year, from when on the days of the old year are named with it. */
+const labelFor = (day: CalendarDay) => calendarDayLabel(day, dayKey(systemClock.now()));
+
 /** The requests that wait for an approver's decision. */
 export function ApprovalsScreen(props: ApprovalsScreenProps) {
   const { community, gateway, selfUserId, focusRequestId, focusIntent, focusTapSeq } = props;
-  const [today] = useState(() => dayKey(systemClock.now()));
-  const labelFor = useCallback((day: string) => calendarDayLabel(day, today), [today]);
   const [shown, approvals] = useScreenModel(() =>
-    createApprovals(gateway, community, selfUserId, labelFor, today, systemClock),
+    createApprovals(gateway, community, selfUserId, labelFor, systemClock),
   );
   const [presses] = useState(() => createTimePresses(gateway, community.id));
   // How long ago people asked.

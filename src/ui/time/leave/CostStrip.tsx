@@ -42,8 +42,14 @@ export function CostStrip({ days, hours, todayKey }: CostStripProps) {
 
 const styles = createStyles({
   day: { flexDirection: 'row', justifyContent: 'space-between', gap: 12, paddingVertical: 2 },
-  label: { color: colors.textDim, fontSize: typeScale.bodyLg },
-  cost: { flexShrink: 1, color: colors.textFaint, fontSize: typeScale.bodyLg, textAlign: 'right' },
+  label: { flexShrink: 0, color: colors.textDim, fontSize: typeScale.bodyLg },
+  cost: {
+    flexShrink: 1,
+    minWidth: 0,
+    color: colors.textFaint,
+    fontSize: typeScale.bodyLg,
+    textAlign: 'right',
+  },
   worked: { color: colors.text, fontWeight: '700' },
   blocked: { color: colors.dangerText, textDecorationLine: 'line-through' },
 });
