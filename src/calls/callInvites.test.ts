@@ -95,6 +95,15 @@ test('the history of calls stands in order, each call once', () => {
   expect(calls.api.callEvents.get('ann')).toEqual([event('a', 1), event('b', 2, 'answered')]);
 });
 
+test('who was asked to call back counts as asked until they are called again', () => {
+  const asked = () => [...calls.api.askedToCallBack];
+  calls.api.requestCallback('ann');
+  calls.api.requestCallback('ben');
+  expect(asked()).toEqual(['ann', 'ben']);
+  calls.api.sendDmCallJoin('ann', 'r');
+  expect(asked()).toEqual(['ben']);
+});
+
 test('what belongs to a person goes with the friendship', () => {
   const state = (withUserId: string, participantIds: string[]) =>
     calls.handle({ type: 'dm-call-state', withUserId, roomId: 'r', participantIds });

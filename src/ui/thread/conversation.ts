@@ -156,6 +156,8 @@ export interface CallLog {
   /** A call runs already. */
   readonly isBusy: boolean;
   readonly askCallBack?: () => void;
+  /** The person has done so. */
+  readonly hasAsked: boolean;
 }
 
 /** The files that go straight from one person to the other, rather than as attachments of a message. */

@@ -107,6 +107,25 @@ test('two people talk: what is written arrives, is read, and says so', async () 
   await expect.poll(() => phone.take('dm-read').at(-1)).toEqual({ withUserId: 'ann', upToTs: 200 });
 });
 
+test('a friend who was asked to call back isn’t asked again when the conversation is opened anew', async () => {
+  const phone = await open();
+  const call = {
+    id: 'c',
+    ts: 1,
+    callerId: 'me',
+    calleeId: 'ann',
+    outcome: 'missed',
+    kind: 'voice',
+    durationSec: 0,
+  };
+  phone.deliver(history([], { callEvents: [call] }));
+  await userEvent.click(button('Ask to call back'));
+  expect(phone.take('callback-request')).toEqual([{ toUserId: 'ann' }]);
+  await phone.redraw(() => null);
+  await phone.redraw((gateway) => <Dm gateway={gateway} />);
+  await expect.element(button('Asked them to call you back')).toBeDisabled();
+});
+
 test('the friend’s face stands under the last message they read, unless the line at the end says so', async () => {
   const phone = await open();
   const seen = page.getByRole('img', { name: 'Seen by Ann' });

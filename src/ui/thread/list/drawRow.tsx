@@ -75,6 +75,7 @@ function useCallSurroundings(): CallSurroundings {
     callBack: calls?.callBack,
     isBusy: calls?.isBusy ?? false,
     askCallBack: calls?.askCallBack,
+    hasAsked: calls?.hasAsked ?? false,
   }));
   return useSameRecord({ ...rest, newestId: useMemo(() => newestCallEventId(events ?? []), [events]) });
 }
@@ -117,7 +118,7 @@ function drawRow({ row, around, seenBy, calls, fileActions, isRunning = false }:
       return fileActions && <FileBubble {...fileActions} transfer={row.item} isRunning={isRunning} />;
     case 'call': {
       if (!calls) return null;
-      const { selfUserId, newestId, callBack, isBusy, askCallBack } = calls;
+      const { selfUserId, newestId, callBack, isBusy, askCallBack, hasAsked } = calls;
       return (
         <CallLogRow
           event={row.item}
@@ -126,6 +127,7 @@ function drawRow({ row, around, seenBy, calls, fileActions, isRunning = false }:
           onCallBack={callBack}
           callBackDisabled={isBusy}
           onAskCallBack={row.item.id === newestId ? askCallBack : undefined}
+          hasAsked={hasAsked}
         />
       );
     }

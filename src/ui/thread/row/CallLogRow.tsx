@@ -1,4 +1,4 @@
-import { memo, useState } from 'react';
+import { memo } from 'react';
 import { Pressable, View } from 'react-native';
 import {
   ASK_CALL_BACK_LABEL,
@@ -30,6 +30,7 @@ interface CallLogRowProps {
   readonly callBackDisabled?: boolean;
   /** Given for the newest call alone. */
   readonly onAskCallBack?: () => void;
+  readonly hasAsked?: boolean;
   readonly gapAbove: boolean;
 }
 
@@ -40,6 +41,7 @@ export const CallLogRow = memo(function CallLogRow({
   onCallBack,
   callBackDisabled = false,
   onAskCallBack,
+  hasAsked = false,
   gapAbove,
 }: CallLogRowProps) {
   const { icon, label, detail, danger, askable } = callRowView(event, selfUserId);
@@ -72,24 +74,19 @@ export const CallLogRow = memo(function CallLogRow({
           </Pressable>
         )}
       </View>
-      {onAskCallBack && askable && <AskToCallBack onAsk={onAskCallBack} />}
+      {onAskCallBack && askable && <AskToCallBack asked={hasAsked} onAsk={onAskCallBack} />}
     </View>
   );
 });
 
-function AskToCallBack({ onAsk }: { readonly onAsk: () => void }) {
-  const [asked, setAsked] = useState(false);
-  const ask = () => {
-    setAsked(true);
-    onAsk();
-  };
+function AskToCallBack({ asked, onAsk }: { readonly asked: boolean; readonly onAsk: () => void }) {
   return (
     <Pressable
       role="button"
       aria-disabled={asked}
       testID="call-row-ask"
       disabled={asked}
-      onPress={ask}
+      onPress={onAsk}
       style={({ pressed }) => [styles.ask, pressed && styles.pressed]}
     >
       <HitArea x={12} y={hitSlopFor(ASK_HEIGHT)} />
