@@ -4,7 +4,7 @@ import { systemClock } from '../../platform/clock';
 import { log } from '../../platform/log';
 import { push } from '../../platform/push';
 import { secureStore } from '../../platform/secureStore';
-import { getCallCameraState } from '../../state/stores/callCamera';
+import { callCamera } from '../../state/stores/callCamera';
 import { createPrefs } from '../prefs';
 import { createMutes, isMutedIn } from './mutes';
 import { decryptNotifBlob } from './notifBlob';
@@ -46,7 +46,7 @@ async function isMuted(tag: NotificationTag): Promise<boolean> {
 const opened = async ({ n }: PushWake) => (n ? decryptNotifBlob(n) : null);
 
 const HANDLERS: Readonly<Record<PushWakeKind, (wake: PushWake) => unknown>> = {
-  call: ({ c, d }) => (getCallCameraState().inCall ? undefined : displayIncomingCallNotification(c, d)),
+  call: ({ c, d }) => (callCamera.get().inCall ? undefined : displayIncomingCallNotification(c, d)),
   dismiss: ({ c }) => cancelIncomingCallNotification(c),
   async msg(wake) {
     if (!(await prefs.stored()).messageNotifications) return;

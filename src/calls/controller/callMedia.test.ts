@@ -1,7 +1,7 @@
 // What a phone sends into a call, and what it makes of the others.
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { createFakeStream, createFakeTrack } from '../../platform/doubles/mediaStreams';
-import { getCallCameraState } from '../../state/stores/callCamera';
+import { callCamera } from '../../state/stores/callCamera';
 import { type CallDevice, person, startCallDevice } from '../doubles/callDevice';
 
 let device: CallDevice;
@@ -105,17 +105,17 @@ describe('the camera', () => {
     join();
     const open = hold();
     for (let i = 0; i < presses; i++) device.call.toggleCamera();
-    expect([device.call.cameraOn, getCallCameraState().cameraOn]).toEqual([false, true]);
+    expect([device.call.cameraOn, callCamera.get().cameraOn]).toEqual([false, true]);
     open();
     await later();
-    expect([device.call.cameraOn, getCallCameraState().cameraOn, cameras().length]).toEqual([
+    expect([device.call.cameraOn, callCamera.get().cameraOn, cameras().length]).toEqual([
       isOn,
       isOn,
       Number(isOn),
     ]);
     expect([device.mesh.video?.id ?? null, announced()?.cameraOn]).toEqual([device.call.cameraTrackId, isOn]);
     device.call.leave();
-    expect([cameras(), getCallCameraState()]).toEqual([[], { inCall: false, cameraOn: false }]);
+    expect([cameras(), callCamera.get()]).toEqual([[], { inCall: false, cameraOn: false }]);
   });
 
   test.each([

@@ -1,4 +1,4 @@
-import { createStore } from '../store';
+import { createStore, type Readable } from '../store';
 
 export type CallCameraState = { readonly inCall: boolean; readonly cameraOn: boolean };
 
@@ -8,7 +8,6 @@ const callCameraStore = createStore<CallCameraState>(
   (a, b) => a.inCall === b.inCall && a.cameraOn === b.cameraOn,
 );
 
-export const getCallCameraState = callCameraStore.get;
-export const subscribeCallCameraState = callCameraStore.subscribe;
+export const callCamera: Readable<CallCameraState> = callCameraStore;
 export const setCallCameraState = ({ inCall, cameraOn }: CallCameraState): void =>
   callCameraStore.set({ inCall, cameraOn });

@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { createFakeAppState } from '../../platform/doubles/appState';
 import { createFakeClock } from '../../platform/doubles/clock';
-import { getCallCameraState, setCallCameraState, subscribeCallCameraState } from './callCamera';
+import { callCamera, setCallCameraState } from './callCamera';
 import { createNoticeBoard, NOTICE_MS } from './transientNotice';
 
 test('a newer ordinary notice has its full time', async () => {
@@ -51,10 +51,10 @@ test('a notice that came while the person looked elsewhere has its time once the
 
 test('the call camera keeps its record while nothing changes', () => {
   const heard = vi.fn();
-  const off = subscribeCallCameraState(heard);
-  const before = getCallCameraState();
+  const off = callCamera.subscribe(heard);
+  const before = callCamera.get();
   setCallCameraState({ inCall: false, cameraOn: false });
-  expect(getCallCameraState()).toBe(before);
+  expect(callCamera.get()).toBe(before);
   setCallCameraState({ inCall: true, cameraOn: false });
   expect(heard).toHaveBeenCalledTimes(1);
   off();

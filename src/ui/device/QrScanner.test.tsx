@@ -1,8 +1,10 @@
 import { encode } from 'uqr';
 import { afterEach, expect, test, vi } from 'vitest';
+import { page } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
 import { log } from '../../platform/log';
 import { permissions } from '../../platform/permissions';
+import { setCallCameraState } from '../../state/stores/callCamera';
 import { callInFront } from '../../state/stores/callInFront';
 import { QrScanner } from './QrScanner';
 
@@ -54,7 +56,7 @@ test('hands over the first code once, when it is not busy, and frees the camera'
   expect(stream.getVideoTracks()[0]!.readyState).toBe('ended');
 });
 
-test('leaves the camera alone beneath a call', async () => {
+test('leaves the camera alone beneath a call, and to one that uses it', async () => {
   const streams: MediaStream[] = [];
   vi.spyOn(navigator.mediaDevices, 'getUserMedia').mockImplementation(async () => {
     streams.push(cameraThatSees('rozerivu-login:42'));
@@ -65,7 +67,11 @@ test('leaves the camera alone beneath a call', async () => {
   await expect.poll(states).toEqual(['live']);
   callInFront.set(true);
   await expect.poll(states).toEqual(['ended']);
+  setCallCameraState({ inCall: true, cameraOn: true });
   callInFront.set(false);
+  await expect.element(page.getByText('Your camera is in use by the call')).toBeVisible();
+  expect(states()).toEqual(['ended']);
+  setCallCameraState({ inCall: true, cameraOn: false });
   await expect.poll(states).toEqual(['ended', 'live']);
 });
 

@@ -1,6 +1,7 @@
 import { useRef } from 'react';
 import { ActivityIndicator, Pressable, View } from 'react-native';
 import { useStore } from '../../state/hooks/useStore';
+import { callCamera } from '../../state/stores/callCamera';
 import { callInFront } from '../../state/stores/callInFront';
 import { ActionButton } from '../controls/ActionButton';
 import { createStyles } from '../createStyles';
@@ -44,7 +45,7 @@ interface NoPicture {
   readonly button?: string;
 }
 
-const NO_PICTURE: Readonly<Record<Exclude<CameraAccess, 'unknown' | 'granted'>, NoPicture>> = {
+const NO_PICTURE: Readonly<Record<Exclude<CameraAccess, 'unknown' | 'granted'> | 'in-call', NoPicture>> = {
   askable: { title: 'Camera access needed', button: 'Allow camera' },
   blocked: {
     title: 'Camera access needed',
@@ -61,6 +62,10 @@ const NO_PICTURE: Readonly<Record<Exclude<CameraAccess, 'unknown' | 'granted'>, 
     text: 'Another app may be using it. Close that app, then try again.',
     button: 'Try again',
   },
+  'in-call': {
+    title: 'Your camera is in use by the call',
+    text: 'Turn your camera off in the call to scan a code.',
+  },
 };
 
 /** Fills its parent with the back camera and hands over the first QR code in view. */
@@ -69,6 +74,7 @@ export function QrScanner({ onScanned, onCancel, busy, copy = SIGN_IN_COPY }: Qr
   const { bottom } = useSafeInsets();
   const delivered = useRef(false);
   const isBeneathCall = useStore(callInFront);
+  const { cameraOn } = useStore(callCamera);
   useBackLayer(true, 'scanner', onCancel);
 
   if (access === 'unknown') {
@@ -79,8 +85,10 @@ export function QrScanner({ onScanned, onCancel, busy, copy = SIGN_IN_COPY }: Qr
     );
   }
 
-  if (access !== 'granted') {
-    const { title, text = copy.why, button } = NO_PICTURE[access];
+  // Many phones open no second camera beside the first, or take it from the call.
+  const missing = cameraOn ? 'in-call' : access;
+  if (missing !== 'granted') {
+    const { title, text = copy.why, button } = NO_PICTURE[missing];
     return (
       <View style={[styles.screen, styles.centred, styles.explained]}>
         <Text role="heading" style={styles.needed}>

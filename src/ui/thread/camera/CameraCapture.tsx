@@ -6,7 +6,7 @@ import { openCamera } from '../../../platform/camera';
 import { systemClock } from '../../../platform/clock';
 import { useLatest } from '../../../state/hooks/useLatest';
 import { useStore } from '../../../state/hooks/useStore';
-import { getCallCameraState, subscribeCallCameraState } from '../../../state/stores/callCamera';
+import { callCamera } from '../../../state/stores/callCamera';
 import { createStyles } from '../../createStyles';
 import { useCameraAccess } from '../../device/useCameraAccess';
 import { useDevicePermission } from '../../device/useDevicePermission';
@@ -28,14 +28,12 @@ export interface CameraCaptureProps {
   readonly onGallery: () => void;
 }
 
-const CALL = { get: getCallCameraState, subscribe: subscribeCallCameraState };
-
 /** The camera over the whole app: one button takes photos and, held, records videos. */
 export function CameraCapture(props: CameraCaptureProps) {
   const { videoAllowed, initialCaption, joinsMessage, onClose, onSend, onGallery } = props;
   const { access, request } = useCameraAccess();
   const microphone = useDevicePermission('RECORD_AUDIO');
-  const call = useStore(CALL);
+  const call = useStore(callCamera);
   const now = useLatest({ videoAllowed, microphone, call });
   const [camera] = useState(
     () =>
