@@ -1,5 +1,7 @@
+import { dmKey, threadOf } from '../practice-server/chats/chatRecords';
+import { append } from '../practice-server/chats/threads';
 import { expect, keptOffline, shown, test } from './harness';
-import { back, button, field, open, say, tab } from './steps';
+import { accountOf, back, button, field, open, say, tab } from './steps';
 
 const outage = { expected: [/WebSocket connection to .* failed/, /ERR_CONNECTION_REFUSED/] };
 
@@ -59,6 +61,36 @@ test('a second window takes over with what waits to be sent, the first one may t
   await first.close();
   await say(ben, 'Still there?');
   await button(second, /^Ben\b.*Still there\?/).waitFor();
+});
+
+test('whoever reads further up as a long break ends stays there, and has seen nothing of what came', async ({
+  flow,
+}) => {
+  const [ada, ben] = [accountOf(flow, 'Ada').id, accountOf(flow, 'Ben').id];
+  const thread = threadOf(flow.server.world, dmKey(ada, ben));
+  const write = (word: string) => {
+    for (let i = 1; i <= 60; i++) {
+      const message = { id: `${word}${i}`, fromUserId: ben, toUserId: ada, body: `${word} ${i}` };
+      append(thread, message, flow.server.world.now());
+    }
+  };
+  write('Before');
+  const page = await flow.signedIn('ada', outage);
+  await open(page, 'Ben');
+  await shown(page, 'Before 60').waitFor();
+  const seen = () => thread.messages.findLast(({ ts }) => ts <= (thread.reads.get(ada)?.upTo ?? 0))?.body;
+  await expect.poll(seen).toBe('Before 60');
+  await shown(page, 'Before 60').hover();
+  await page.mouse.wheel(0, -1200);
+  await shown(page, 'Before 30').waitFor();
+
+  write('Meanwhile');
+  flow.server.dropSockets();
+  await shown(page, 'Viewing older messages').waitFor();
+  expect(seen()).toBe('Before 60');
+  await button(page, 'Jump to the newest messages').click();
+  await shown(page, 'Meanwhile 60').waitFor();
+  await expect.poll(seen).toBe('Meanwhile 60');
 });
 
 test('drafts wait in their conversations, and unread messages are counted right after a reload', async ({

@@ -27,8 +27,11 @@ export interface ChatHistory {
   /** Nobody waits for the message any more: what comes now leaves the thread where it is. */
   readonly cancelJump?: () => void;
   readonly returnToPresent?: (() => void) | undefined;
-  /** The person is in the conversation, or has left it. */
-  setActive(isActive: boolean): void;
+  /**
+   * The person is in the conversation, or has left it. Whoever `isReadingUp`, away from its end, keeps what they read
+   * when more has come than can be loaded at once.
+   */
+  setActive(isActive: boolean, isReadingUp?: () => boolean): void;
   /**
    * Names the newest of the messages while it is before the person's eyes, and null when it isn't. The conversation
    * counts as read, here and for the others, by this alone.
@@ -130,7 +133,8 @@ export function createChat(threads: Threads, place: ChatPlace): Chat {
       request: () => void windows.request(id, names),
       loadOlder: () => windows.loadOlder(id, names),
       cancelJump: () => windows.cancelJump(id),
-      setActive: (isActive) => (isActive ? threads.enter(id, names) : threads.leave(id)),
+      setActive: (isActive, isReadingUp) =>
+        isActive ? threads.enter(id, names, isReadingUp) : threads.leave(id),
       see: (newestId) => threads.see(id, newestId),
     },
     unsent: {

@@ -3,6 +3,7 @@ import type { Clock } from '../../platform/clock';
 import { LiveLists, LiveMap } from '../../state/live';
 import type { Signal } from '../../state/signal';
 import {
+  gapCut,
   type MergedHistory,
   mergeHistoryPage,
   pageReachesBackTo,
@@ -237,9 +238,12 @@ export class HistoryWindows {
     return after;
   }
 
-  /** Null for a page that nobody waits for: it would tear a hole that nothing closes. */
-  takePage(key: string, page: HistoryFrame): MergedHistory<ChatMessage> | null {
-    if (!this.isAwaited(key, page)) return null;
+  /**
+   * Null for a page that nobody waits for, as it would tear a hole that nothing closes, and for one that would take the
+   * messages away before somebody who is reading further up in them.
+   */
+  takePage(key: string, page: HistoryFrame, isReadingUp = false): MergedHistory<ChatMessage> | null {
+    if (!this.isAwaited(key, page) || (isReadingUp && this.parkBeforeGap(key, page))) return null;
     const { before, aroundId } = page;
     if (aroundId !== undefined && !page.messages.some(({ id }) => id === aroundId)) {
       this.jumpAsks.delete(key);
@@ -271,6 +275,19 @@ export class HistoryWindows {
     this.hasMore.set(key, merged.hasMore);
     this.hasMoreNewer.set(key, merged.hasMoreNewer);
     return merged;
+  }
+
+  /** Leaves the window in the past when more was written during a break than the newest page holds. */
+  private parkBeforeGap(key: string, page: HistoryFrame): boolean {
+    const isReturning = this.returning.has(key) || this.isParked(key);
+    if (!this.canJump || isReturning || page.aroundId !== undefined) return false;
+    const window = this.messages.now(key) ?? [];
+    const cut = gapCut(window, page, this.cuts.get(key) ?? []);
+    if (cut === undefined) return false;
+    const read = window.filter((m) => m.ts <= cut);
+    this.messages.setAll(key, read);
+    this.hasMoreNewer.set(key, true);
+    return true;
   }
 
   /** How far back the history has been read from the present by this page; undefined when it says nothing of that. */

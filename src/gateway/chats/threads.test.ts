@@ -401,6 +401,20 @@ describe('after a break', () => {
     expect(loaded()).toEqual([present.id]);
   });
 
+  test.each([true, false])('longer than a page, only who reads further up stays there: %s', (isReadingUp) => {
+    const [read, live, newest] = [from('ann', 10), from('ann', 400), from('ann', 500)];
+    history([read]);
+    ann.history.setActive(true, () => isReadingUp);
+    again();
+    dm(live);
+    history([live, newest]);
+    expect(loaded()).toEqual(isReadingUp ? [read.id] : [live.id, newest.id]);
+    expect(ann.history.hasMoreNewer).toBe(isReadingUp);
+    ann.history.returnToPresent?.();
+    history([live, newest]);
+    expect([loaded(), ann.history.hasMoreNewer]).toEqual([[live.id, newest.id], false]);
+  });
+
   test('a page asked for before a jump leaves no hole when the jump led close to the present', () => {
     const [one, two, three, four] = [10, 20, 30, 40].map((ts) => from('ann', ts));
     ann.history.setActive(true);

@@ -100,6 +100,8 @@ export class Threads {
   private active: string | null = null;
   /** The newest message there, while it is before the person's eyes. */
   private seen: string | null = null;
+  /** Whether they are reading further up there. */
+  private isReadingUp = () => false;
   private last: { readonly key: string; readonly names: Names } | null = null;
 
   private readonly typingTimers: KeyedTimers;
@@ -190,8 +192,9 @@ export class Threads {
     this.windows.change(key, frame.messageId, (m) => ({ ...m, leaving: true }));
   }
 
-  enter(key: string, names: Names): void {
+  enter(key: string, names: Names, isReadingUp = () => false): void {
     this.active = key;
+    this.isReadingUp = isReadingUp;
     this.seen = null;
     this.last = { key, names };
     this.options.onEnter?.(names);
@@ -314,7 +317,8 @@ export class Threads {
     // Whatever becomes of the page: a text that stands in it has arrived.
     this.pending.beforeHistory(key, messages, this.options.selfId() ?? undefined);
     const readBackTo = this.windows.readBackBy(key, page);
-    const merged = this.windows.takePage(key, page);
+    const isReadingUp = key === this.active && this.isReadingUp();
+    const merged = this.windows.takePage(key, page, isReadingUp);
     if (merged) {
       if (merged.gone.length > 0) this.forget(key, new Set(merged.gone.map((m) => m.id)));
       this.pending.onHistory(key, merged.messages, isNewest ? newest?.ts : undefined);

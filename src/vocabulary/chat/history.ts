@@ -80,7 +80,8 @@ function join<M extends Dated>(
   return { messages: isSame ? window : messages, gone: missing.filter((m) => !stays.has(m)) };
 }
 
-function gapCut(
+/** After which message something is missing between a loaded window and the newest page. */
+export function gapCut(
   loaded: readonly Dated[],
   page: HistoryPage<Dated>,
   cuts: readonly number[],

@@ -15,6 +15,8 @@ export interface BottomListHandle {
   /** Brings the row to the middle of the view; false when it is not in the list. */
   scrollToKey(key: string): boolean;
   scrollToEnd(): void;
+  /** The list follows what is added there. */
+  isAtEnd(): boolean;
 }
 
 interface BottomListProps<Row> {

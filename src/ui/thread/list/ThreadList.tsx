@@ -20,9 +20,9 @@ import { useTimeline } from './useTimeline';
 /** The messages of a thread, or what stands in their place while there are none. */
 export const ThreadList = memo(function ThreadList() {
   const { conversation, state } = useThread();
-  const { load, retry } = useThreadLifecycle(conversation);
-  useSpokenNews(conversation);
   const list = useRef<BottomListHandle>(null);
+  const { load, retry } = useThreadLifecycle(conversation, list);
+  useSpokenNews(conversation);
   const rows = useTimeline();
   const { isJumping, failure, returnToPresent } = useThreadJump(rows, list);
   const drawRow = useRowDrawing();

@@ -164,6 +164,10 @@ export class BottomView<Row> {
     return true;
   }
 
+  isAtEnd(): boolean {
+    return this.atEnd;
+  }
+
   scrollToEnd(): void {
     this.atEnd = true;
     this.anchor = null;

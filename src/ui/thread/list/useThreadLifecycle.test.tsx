@@ -1,7 +1,9 @@
+import { createRef } from 'react';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { renderHook } from 'vitest-browser-react';
 import type { ConversationHistory } from '../conversation';
 import { sampleConversation } from '../doubles/sampleThread';
+import type { BottomListHandle } from './BottomList';
 import { useThreadLifecycle } from './useThreadLifecycle';
 
 beforeEach(() => void vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] }));
@@ -20,12 +22,13 @@ async function open(start: Partial<ConversationHistory> = {}) {
   const conversation = sampleConversation({
     history: {
       isLoaded: false,
-      setActive: note('active'),
+      setActive: (isActive) => note('active')(isActive),
       request: note('history'),
       ...start,
     },
   });
-  const hook = await renderHook(() => useThreadLifecycle(conversation));
+  const list = createRef<BottomListHandle>();
+  const hook = await renderHook(() => useThreadLifecycle(conversation, list));
   return { hook, take: () => asked.splice(0), set: conversation.set };
 }
 

@@ -1,17 +1,21 @@
-import { useLayoutEffect } from 'react';
+import { type RefObject, useLayoutEffect } from 'react';
 import { useAskAgain } from '../../../state/hooks/useAskAgain';
 import { useStore } from '../../../state/hooks/useStore';
 import type { Conversation } from '../conversation';
+import type { BottomListHandle } from './BottomList';
 
 /** Keeps a conversation active and loaded for as long as its messages are on the screen. */
-export function useThreadLifecycle({ history, subscribe }: Conversation) {
+export function useThreadLifecycle(
+  { history, subscribe }: Conversation,
+  list: RefObject<BottomListHandle | null>,
+) {
   // Before the jump to a landing target, which clears it.
   useLayoutEffect(() => {
-    history.setActive(true);
+    history.setActive(true, () => list.current?.isAtEnd() === false);
     // That jump loads the history around it.
     if (history.landOnId === undefined || !history.jumpTo) history.request();
     return () => history.setActive(false);
-  }, [history]);
+  }, [history, list]);
 
   const isLoaded = useStore({ get: () => history.isLoaded, subscribe });
   return useAskAgain(history, isLoaded, () => history.request());
