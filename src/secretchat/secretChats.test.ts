@@ -297,6 +297,47 @@ test('a phone that is never listed after its approval gives the key back and say
   expect(run()).toMatchObject({ phase: 'failed', reason: 'not-listed' });
 });
 
+test.each([
+  ['is let in once it is back', 5000, { phase: 'approved' }],
+  ['hears that it is over when it comes back late', 90_000, { phase: 'failed', reason: 'aborted' }],
+] as const)('a new phone whose line breaks as it takes the keys %s', async (_, awayMs, outcome) => {
+  const ada = await people.settled('Ada');
+  const tablet = people.phone(ada.account);
+  await people.until('it is signed in', () => tablet.identity.state.ownSettled);
+  await people.outcome(tablet.identity.joining.join());
+  const run = () => tablet.identity.state.run;
+  tablet.person.answer = async () => {
+    tablet.cutAt('secret-provision');
+    return true;
+  };
+  const { code } = run() as NewcomerRun;
+  await people.outcome(ada.identity.approving.approve({ kind: 'code', code: code! }));
+  await people.until('it has the key', () => run()?.phase === 'listing');
+  await people.clock.advance(awayMs);
+  tablet.connect();
+  await people.until('it goes on', () => run()?.phase !== 'listing');
+  expect(run()).toMatchObject(outcome);
+  tablet.person.answer = async () => true;
+  if (outcome.phase === 'failed') await people.letIn(ada, tablet);
+});
+
+test('a new phone is let in though the other’s line breaks as it lists it', async () => {
+  const ada = await people.settled('Ada');
+  const tablet = people.phone(ada.account);
+  await people.until('it is signed in', () => tablet.identity.state.ownSettled);
+  await people.outcome(tablet.identity.joining.join());
+  const phases = new Set<string | undefined>();
+  tablet.identity.subscribe(() => phases.add(tablet.identity.state.run?.phase));
+  const { code } = tablet.identity.state.run as NewcomerRun;
+  ada.cutAt('secret-roster-publish');
+  await people.outcome(ada.identity.approving.approve({ kind: 'code', code: code! }));
+  await people.until('it has the key', () => phases.has('listing'));
+  await people.clock.advance(5000);
+  ada.connect();
+  await people.until('it is let in', () => phases.has('approved') && people.isReady(tablet));
+  expect(phases).not.toContain('failed');
+});
+
 test('a scanned code that is somebody else’s, or old, lets nobody in and says why', async () => {
   const [ada, ben] = [await people.settled('Ada'), await people.settled('Ben')];
   for (const { identity } of [ada, ben]) {

@@ -187,6 +187,7 @@ export class SecretSyncController implements Readable<SecretSyncState> {
       await this.others.refreshAdded(login);
       await this.alerts.refresh();
       if (!isSynced) return false;
+      this.joining.confirmAgain();
       await this.recovery.tellFate(login);
       // What the last connection swallowed on its way.
       await core.still(login, this.ownDevices.finish(login));
@@ -213,13 +214,13 @@ export class SecretSyncController implements Readable<SecretSyncState> {
   private walked(login: Login, walk: OwnWalk): void {
     const { core, run } = this;
     const { state } = walk;
-    if (run.current?.role === 'newcomer' && run.current.phase === 'listing') {
-      if (state.kind === 'certified') {
-        run.change({ phase: 'approved' });
-        // It came with the newest key alone.
-        this.hiddenKeys.schedule();
-      } else if (walk.decertified) run.fail('not-listed');
-    }
+    const phase = run.current?.role === 'newcomer' && run.current.phase;
+    // Also after it was given up: the list may have been on its way.
+    if ((phase === 'listing' || phase === 'failed') && state.kind === 'certified') {
+      run.change({ phase: 'approved' });
+      // It came with the newest key alone.
+      this.hiddenKeys.schedule();
+    } else if (phase === 'listing' && walk.decertified) run.fail('not-listed');
     this.others.walked(walk);
     void this.others.refreshAdded(login);
     if (state.kind === 'certified') void core.inBackground(login, () => this.identity.claim(login));
@@ -285,8 +286,9 @@ export class SecretSyncController implements Readable<SecretSyncState> {
     const { step, fromSession, fromSdId } = frame;
     if (!login) return;
     if (!live) {
-      // The code it answers is no longer shown here.
-      if (step === 'hello') run.provision({ step: 'abort', toSession: fromSession });
+      // What it answers is over here.
+      if (step === 'hello' || step === 'confirm') run.provision({ step: 'abort', toSession: fromSession });
+      if (step === 'abort') void joining.givenUp(fromSession);
       return;
     }
     try {

@@ -106,12 +106,33 @@ export class Joining {
       if (run.live) run.fail('not-confirmed');
       return;
     }
-    run.provision({ step: 'confirm', toSession: fromSession, data: taken.confirm });
+    peers.confirm = { step: 'confirm', toSession: fromSession, data: taken.confirm };
+    run.provision(peers.confirm);
     run.disarm({ phase: 'listing' });
     // The other device may be gone before it lists this one, which nobody tells.
     core.clock.setTimer(UNLISTED_KEY_GRACE_MS + 1000, () => {
       if (run.number === number && run.current?.phase === 'listing') void this.own.sync();
     });
     await this.own.sync();
+  }
+
+  private get isListing(): boolean {
+    const { current } = this.run;
+    return current?.role === 'newcomer' && current.phase === 'listing';
+  }
+
+  /** The line is new. Whoever no longer waits for it answers that the run is over. */
+  confirmAgain(): void {
+    const { confirm } = this.run.peers;
+    if (confirm && this.isListing) this.run.provision(confirm);
+  }
+
+  /** The other device has ended the run, unless it has listed this one already. */
+  async givenUp(fromSession: string): Promise<void> {
+    const { run } = this;
+    const { number } = run;
+    if (!this.isListing || run.peers.session !== fromSession) return;
+    const isSynced = await this.own.sync();
+    if (isSynced && run.number === number && this.isListing) run.fail('aborted');
   }
 }

@@ -28,6 +28,8 @@ interface Peers {
   redeemer: string | null;
   early: string | null;
   ticket: string | null;
+  /** This device's word that it holds the keys, which a line that breaks may swallow. */
+  confirm: Provision | null;
 }
 
 const nobody = (): Peers => ({
@@ -38,6 +40,7 @@ const nobody = (): Peers => ({
   redeemer: null,
   early: null,
   ticket: null,
+  confirm: null,
 });
 
 export class Run {
@@ -96,7 +99,8 @@ export class Run {
 
   /** The reason "aborted" came from the other side, which knows it already. */
   fail(reason?: string): void {
-    if (reason !== 'aborted') this.tellPeers();
+    // A list that is signed still goes out, and lets the newcomer in.
+    if (reason !== 'aborted' && this.live?.phase !== 'publishing') this.tellPeers();
     this.drop();
     this.disarm({ phase: 'failed', ...(reason && { reason }) });
   }
