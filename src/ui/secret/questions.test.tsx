@@ -141,7 +141,14 @@ test.each([
     ['ann'],
     false,
   ],
-])('signing out asks about the secret chats of %s', async (_, state, friends, leaves) => {
+  [
+    'whoever waits to start fresh, and would wait in vain without the keys',
+    { vault: { ...APPROVABLE, pendingReset: true }, status: HAS_IDENTITY },
+    ['ann'],
+    false,
+    /you have to ask and wait once more/,
+  ],
+])('signing out asks about the secret chats of %s', async (_, state, friends, leaves, warning?: RegExp) => {
   const secrets = createSecretIdentity(state, { signOut: false });
   const onLogout = vi.fn(async () => {});
   await render(
@@ -155,6 +162,7 @@ test.each([
     </Shown>,
   );
   await button('Leave').click();
+  if (warning) await expect.element(page.getByText(warning)).toBeVisible();
   if (!leaves) await button('Remove them').click();
   await vi.waitFor(() => expect(leaves ? onLogout.mock.calls : secrets.asked).toHaveLength(1));
   expect(onLogout).toHaveBeenCalledTimes(leaves ? 1 : 0);

@@ -1,5 +1,5 @@
 import type { SecretStatus } from '../../secretchat/frames';
-import { secretSignOutText } from '../../secretchat/texts/dialogs';
+import { type SecretSignOutStake, secretSignOutText } from '../../secretchat/texts/dialogs';
 import type { SecretVaultView } from '../../secretchat/vault/types';
 import { createStore } from '../../state/store';
 import { showAlert } from '../overlays/alert';
@@ -18,6 +18,11 @@ const hasIdentity = (vault: SecretVaultView, status: SecretStatus | null): boole
       vault.pendingReset ||
       !!(vault.pendingSetup || vault.red || vault.displaced || vault.awaitingKey)));
 
+function stakeOf(vault: SecretVaultView | null): SecretSignOutStake {
+  if (vault?.kind === 'device' && vault.pendingReset) return 'fresh-start';
+  return vault !== null && vault.kind !== 'none' && vault.sole ? 'sole-device' : 'one-device';
+}
+
 /** A new account gets its keys without a word, so nobody is asked about them before there is something to read. */
 const hasChats = ({ state }: SecretIdentity, messages: SecretMessages['state'] | null): boolean =>
   !state.ownSettled || !messages || messages.threads.length > 0 || messages.pending.length > 0;
@@ -34,8 +39,7 @@ export async function signOutWithSecrets(
   const { vault = null, vaultError = null, status = null } = secret?.state ?? {};
   const hasKeys = vault ? hasIdentity(vault, status) : vaultError !== null;
   if (!secret || !hasKeys || !hasChats(secret, messages)) return onLogout();
-  const sole = vault !== null && vault.kind !== 'none' && vault.sole === true;
-  const { title, body, remove, keep } = secretSignOutText(sole);
+  const { title, body, remove, keep } = secretSignOutText(stakeOf(vault));
   const keeps = await ask<boolean | null>(title, body, [
     { text: 'Cancel', style: 'cancel', answer: null },
     { text: remove, style: 'destructive', answer: false },
