@@ -1,25 +1,35 @@
 // Questions about the secret chats as alerts. They go with the shell: none may lie over a ringing call, or greet
 // whoever signs in next.
 import type { AlertButton } from '../../platform/dialogs';
+import type { Readable } from '../../state/store';
 import { callInFront } from '../../state/stores/callInFront';
+import { subscribeToAll } from '../../state/subscribeToAll';
 import { showAlert } from '../overlays/alert';
 
 interface Choice<T> extends Pick<AlertButton, 'text' | 'style'> {
   readonly answer: T;
 }
 
+const NEVER: Readable<boolean> = { get: () => false, subscribe: () => () => {} };
+
 const open = new Set<() => void>();
 
 /**
  * Null when the question was taken back. Leaving it answers what its "cancel" button does, which must change nothing;
- * without such a button it answers nothing either.
+ * without such a button it answers nothing either. It is taken back as soon as it `isMoot`.
  */
-export function ask<T>(title: string, message: string, choices: readonly Choice<T>[]): Promise<T | null> {
-  // Nobody would know by whom they are asked.
-  if (callInFront.get()) return Promise.resolve(null);
+export function ask<T>(
+  title: string,
+  message: string,
+  choices: readonly Choice<T>[],
+  isMoot: Readable<boolean> = NEVER,
+): Promise<T | null> {
+  // Over a call nobody would know by whom they are asked.
+  const isOver = () => callInFront.get() || isMoot.get();
+  if (isOver()) return Promise.resolve(null);
   return new Promise((resolve) => {
     const settle = (answer: T | null) => {
-      leaveCalls();
+      unsubscribe();
       open.delete(end);
       resolve(answer);
     };
@@ -33,8 +43,11 @@ export function ask<T>(title: string, message: string, choices: readonly Choice<
       takeBack();
       settle(null);
     };
-    const leaveCalls = callInFront.subscribe(() => {
-      if (callInFront.get()) end();
+    const unsubscribe = subscribeToAll(
+      callInFront,
+      isMoot,
+    )(() => {
+      if (isOver()) end();
     });
     open.add(end);
   });

@@ -51,6 +51,10 @@ async function askAboutReset({ state, controller }: SecretIdentity, reset: Asked
           { text: cancel, style: 'destructive', answer: true },
         ]
       : [{ text: 'OK', style: 'cancel', answer: false }],
+    {
+      get: () => controller.get().status?.pendingReset?.resetId !== resetId,
+      subscribe: controller.subscribe,
+    },
   );
   // Nobody has read it yet.
   if (stops === null) askedAbout.delete(controller);

@@ -53,8 +53,8 @@ export function createSecretIdentity(initial: Partial<SecretSyncState>, answers:
     };
   const controller = new Proxy({} as SecretSyncController, {
     get: (_, part: string) =>
-      part === 'get'
-        ? store.get
+      part === 'get' || part === 'subscribe'
+        ? store[part]
         : new Proxy(ask(part as Step), { get: (_, name: string) => ask(`${part}.${name}` as Step) }),
   });
   return {

@@ -70,6 +70,16 @@ test('a device that another one let in is asked about until the person has said 
   await vi.waitFor(() => expect(asked.at(-1)).toEqual(['others.answerAdded', 'Laptop']));
 });
 
+test('a device that was taken off elsewhere is no longer asked about', async () => {
+  const stranger = { sdId: 's', label: 'Stranger', platform: 'desktop' as const, addedAt: 1 };
+  const secrets = createSecretIdentity({ vault: CERTIFIED, added: [stranger] });
+  await render(<Shown of={secrets}>{(secret) => <SecretNudges secret={secret} />}</Shown>);
+  await expect.element(button('No, remove it')).toBeVisible();
+  secrets.set({ added: [] });
+  await expect.element(page.getByRole('dialog')).not.toBeInTheDocument();
+  expect(secrets.asked).toEqual([]);
+});
+
 test('nothing of the devices lies over a call, and it comes back after it', async () => {
   const stranger = { sdId: 's', label: 'Stranger', platform: 'desktop' as const, addedAt: 1 };
   const newcomer = {

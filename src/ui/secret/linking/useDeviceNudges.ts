@@ -54,11 +54,17 @@ async function askAboutAdded(
 ): Promise<boolean> {
   const { sdId, label } = device;
   const text = secretAddedAlertText(device, systemClock.now());
-  const answer = await ask(text.title, text.body, [
+  const choices = [
     { text: text.later, style: 'cancel', answer: 'later' },
     { text: text.mine, answer: 'mine' },
     { text: text.remove, style: 'destructive', answer: 'remove' },
-  ]);
+  ] as const;
+  // Another device may have answered it, by taking this one off.
+  const isGone = () => !controller.get().added.some((one) => one.sdId === sdId);
+  const answer = await ask(text.title, text.body, choices, {
+    get: isGone,
+    subscribe: controller.subscribe,
+  });
   const outcome = answer === 'remove' && (await controller.ownDevices.remove(sdId).catch(() => 'unanswered'));
   const isSettled = answer === 'mine' || outcome === 'ok' || outcome === 'later';
   if (isSettled) void controller.others.answerAdded(sdId).catch(() => {});
