@@ -13,6 +13,8 @@ import { headerOf } from './opening';
 export type SecretSendBlock =
   | 'not-enabled'
   | 'not-certified'
+  /** The person said that they did not make the own keys. */
+  | 'disowned'
   | 'not-claimed'
   | 'peer-loading'
   | 'no-peer-identity'
@@ -35,6 +37,7 @@ export function sendBlock(core: MessageCore, peerId: string): SecretSendBlock | 
   const { enabled, vault, claimed, contacts } = core.identity.state;
   if (!core.state.enabled || !enabled) return 'not-enabled';
   if (!ownSigns(vault)) return 'not-certified';
+  if (vault?.kind === 'certified' && vault.disowned) return 'disowned';
   if (!claimed) return 'not-claimed';
   const contact = contacts.get(peerId);
   const isUsable = pinUsable(contact?.pin);

@@ -32,6 +32,7 @@ const blocks = (name: string) =>
   new Map<string, string>(
     Object.entries({
       'not-certified': `Set up secret chats on this phone first (${SECRET_CHATS_PATH}).`,
+      disowned: 'You said your keys were not changed by you, so this phone sends nothing under them.',
       'not-enabled': 'Secret chats aren’t available right now.',
       'not-claimed': 'Connecting…',
       'no-peer-identity': `${name} hasn’t set up secret chats yet — they need the current app on a device that can keep keys.`,

@@ -1,14 +1,27 @@
 // What the person is told of their own steps, where a card and the settings say the same.
 import type { StartFreshResult } from '../../secretchat/sync/ownDevices';
-import type { SecretSyncState } from '../../secretchat/sync/syncState';
+import { certifiedView, type SecretSyncState } from '../../secretchat/sync/syncState';
 import { secretRefusalText } from '../../secretchat/texts/dialogs';
 import { secretPaneText } from '../../secretchat/texts/pane';
+import type { ListedSecretDevice } from '../../secretchat/vault/types';
+import type { SecretMessage } from './useSecretAct';
 
 const { result, thisDevice } = secretPaneText;
 
 /** Null when it went well, or was not wanted after all. */
 export const refusalText = (outcome: string): string | null =>
   outcome === 'ok' || outcome === 'declined' ? null : secretRefusalText(outcome);
+
+/** What was put off, or got no answer, still happens by itself. */
+export function removalMessage(outcome: string, sdIds: readonly string[], done: string): SecretMessage {
+  if (outcome === 'ok') return { text: done };
+  const text = secretRefusalText(outcome);
+  if (outcome !== 'unanswered' && outcome !== 'later') return { text };
+  const isLeft = ({ sdId }: ListedSecretDevice) => sdIds.includes(sdId);
+  const fate = ({ vault }: SecretSyncState) =>
+    certifiedView(vault)?.devices.some(isLeft) === false ? done : null;
+  return { text, fate };
+}
 
 export function leftText(outcome: string): string {
   if (outcome === 'declined') return secretRefusalText(outcome);

@@ -1,6 +1,5 @@
 import { useEffect, useRef, useState } from 'react';
 import { isRunLive } from '../../../secretchat/sync/syncState';
-import { secretKeysChangedYesText } from '../../../secretchat/texts/dialogs';
 import { recoveryNudgeText, secretHistoryText } from '../../../secretchat/texts/history';
 import type { SecretAlert, SecretVaultView } from '../../../secretchat/vault/types';
 import { useMounted } from '../../../state/hooks/useMounted';
@@ -9,9 +8,9 @@ import { SettingsNote } from '../../controls/settings/SettingsNote';
 import { SettingsSection } from '../../controls/settings/SettingsSection';
 import { verifiedDevices } from '../linking/runText';
 import type { RunStarter } from '../linking/useRunOnScreen';
-import { refusalText } from '../outcomes';
-import { askYes } from '../questions';
-import type { SecretMessage, SecretWork } from '../useSecretAct';
+import { refusalText, removalMessage } from '../outcomes';
+import { acceptOwnKeys } from '../ownKeys';
+import { messageOf, type SecretMessage, type SecretWork, useFate } from '../useSecretAct';
 import { LostSheet } from './LostSheet';
 import { Outcome } from './Outcome';
 import type { SecretPart } from './parts';
@@ -21,10 +20,10 @@ import { forgetShownKey, noteShownKey, wasKeyLeft } from './shownKey';
 const TEXT = secretHistoryText;
 const { recovery, pair, lost, disowned } = TEXT;
 
-const SAVED: Readonly<Record<'saved' | 'not-saved' | 'pending', string>> = {
-  saved: recovery.resultSaved,
-  pending: recovery.pending,
-  'not-saved': recovery.resultNotSaved,
+const SAVED = { saved: recovery.resultSaved, 'not-saved': recovery.resultNotSaved };
+const PENDING: SecretMessage = {
+  text: recovery.pending,
+  fate: ({ recoveryFate }) => recoveryFate && SAVED[recoveryFate],
 };
 
 type OwnView = Extract<SecretVaultView, { readonly kind: 'certified' }>;
@@ -42,17 +41,17 @@ export function SecretHistorySection({ own, ...part }: SecretHistorySectionProps
     wasKeyLeft(own.sdId) ? { text: recovery.resultNotSaved } : null,
   );
   useEffect(forgetShownKey, []);
+  useFate(secret.state, note, setNote);
   const actHere = (work: SecretWork) =>
     act(async () => {
       setNote(null);
-      const text = await work();
-      if (text) setNote({ text });
+      const told = await work();
+      if (told) setNote(messageOf(told));
       return null;
     });
   const answerYes = (aikPub: string) =>
     void actHere(async () => {
-      const { message, detail, ok } = secretKeysChangedYesText();
-      if (await askYes(message, detail, ok)) await controller.alerts.answerKeysChanged(true, aikPub);
+      await acceptOwnKeys(controller, aikPub);
       return null;
     });
   return (
@@ -170,7 +169,7 @@ function RecoveryKey({ secret: { controller }, own, busy, act }: OwnPart) {
     const outcome = await controller.recovery.save();
     if (outcome === 'not-saved' && !mounted.current) noteShownKey(own.sdId);
     else forgetShownKey();
-    return SAVED[outcome];
+    return outcome === 'pending' ? PENDING : SAVED[outcome];
   };
   const remove = async () => {
     const outcome = await controller.recovery.remove();
@@ -242,7 +241,7 @@ function LostRow({ secret: { state, controller }, own, busy, act }: OwnPart) {
   const others = verifiedDevices(state).filter(({ sdId }) => sdId !== own.sdId);
   const report = async (sdIds: readonly string[]) => {
     const outcome = await controller.ownDevices.lostOrStolen(sdIds);
-    return outcome === 'ok' ? lost.result : refusalText(outcome);
+    return removalMessage(outcome, sdIds, lost.result);
   };
   return (
     <>

@@ -1,6 +1,7 @@
 import { View } from 'react-native';
 import type { SecretSendBlock } from '../../../secretchat/messages/sealing';
 import { SECRET_COMPARE_NEW } from '../../../secretchat/texts/contacts';
+import { secretHistoryText } from '../../../secretchat/texts/history';
 import { secretThreadText } from '../../../secretchat/texts/thread';
 import { ActionButton } from '../../controls/ActionButton';
 import { createStyles } from '../../createStyles';
@@ -14,10 +15,11 @@ interface SecretBlockLineProps {
   readonly block: SecretSendBlock;
   readonly name: string;
   readonly onCompare: () => void;
+  readonly onAcceptOwnKeys: () => void;
 }
 
 /** Stands in place of the composer, and says why nothing can be written. */
-export function SecretBlockLine({ block, name, onCompare }: SecretBlockLineProps) {
+export function SecretBlockLine({ block, name, onCompare, onAcceptOwnKeys }: SecretBlockLineProps) {
   const isAlarming = block === 'peer-tampered';
   return (
     <View style={styles.block}>
@@ -29,6 +31,9 @@ export function SecretBlockLine({ block, name, onCompare }: SecretBlockLineProps
       </View>
       {block === 'peer-changed' && (
         <ActionButton tone="plain" label={SECRET_COMPARE_NEW} onPress={onCompare} />
+      )}
+      {block === 'disowned' && (
+        <ActionButton tone="plain" label={secretHistoryText.disowned.undo} onPress={onAcceptOwnKeys} />
       )}
     </View>
   );

@@ -3,6 +3,7 @@ import { View } from 'react-native';
 import { vouchedLineKey } from '../../../e2e/roster/vouchedLine';
 import { systemClock } from '../../../platform/clock';
 import type { LimitsLines } from '../../../secretchat/limitsLines';
+import { certifiedView } from '../../../secretchat/sync/syncState';
 import { secretThreadText } from '../../../secretchat/texts/thread';
 import { useGiven } from '../../../state/hooks/useGiven';
 import { useLatest } from '../../../state/hooks/useLatest';
@@ -15,12 +16,15 @@ import { createStyles } from '../../createStyles';
 import { Icon } from '../../Icon';
 import { type MuteControlInput, useMuteControl } from '../../messages/conversations/muteControls';
 import { PresenceSubtitle } from '../../messages/conversations/PresenceSubtitle';
+import { showAlert } from '../../overlays/alert';
 import { profileTargetOf } from '../../people/profile/profileCard';
 import { colors, iconSize, space } from '../../theme';
 import { ThreadScreen } from '../../thread/ThreadScreen';
 import { SecretVerifySheet } from '../contact/SecretVerifySheet';
+import { acceptOwnKeys } from '../ownKeys';
 import { SecretLimitsSheet } from '../SecretLimitsSheet';
 import { SecretSetupCard } from '../SecretSetupCard';
+import { secretErrorText } from '../useSecretAct';
 import { SecretBlockLine } from './SecretBlockLine';
 import { SecretInfoSheet } from './SecretInfoSheet';
 import { SecretLimitsLine } from './SecretLimitsLine';
@@ -66,6 +70,10 @@ function OpenSecretDm(props: SecretDmScreenProps) {
   const [sheet, setSheet] = useState<'about' | 'info' | 'compare' | null>(null);
   const isBlocked = blocksComposer(block);
   useAwaitedIdentity(block === 'no-peer-identity', () => void identity.controller.contacts.fetch(userId));
+  const ownKeys = certifiedView(identity.state.vault)?.aikPub;
+  const acceptKeys = () =>
+    ownKeys &&
+    void acceptOwnKeys(identity.controller, ownKeys).catch((error) => showAlert(secretErrorText(error)));
   const openFriend = () => onOpenProfile(profileTargetOf(friend));
   return (
     <>
@@ -117,7 +125,12 @@ function OpenSecretDm(props: SecretDmScreenProps) {
           (block === 'not-certified' ? (
             <SecretSetupCard identity={identity} />
           ) : (
-            <SecretBlockLine block={block!} name={name} onCompare={() => setSheet('compare')} />
+            <SecretBlockLine
+              block={block!}
+              name={name}
+              onCompare={() => setSheet('compare')}
+              onAcceptOwnKeys={acceptKeys}
+            />
           ))
         }
       />
