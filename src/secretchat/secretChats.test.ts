@@ -209,6 +209,9 @@ test('a thief’s request to start fresh is told of and stopped', async () => {
       | { resetId: string; landsAt: number }
       | undefined;
   await people.until('Ada is told', told);
+  const isOwn = ({ identity }: Phone) => identity.state.notices.map(({ mine }) => mine);
+  await people.until('the thief knows who it was', () => isOwn(thief).includes(true));
+  expect(isOwn(ada)).not.toContain(true);
   const { resetId, landsAt } = told()!;
   expect(await people.outcome(ada.identity.veto(resetId, landsAt))).toBe(true);
   await people.clock.advance(4 * DAY_MS);
@@ -384,7 +387,11 @@ test('after a phone was stolen the others go on under new keys, and friends hear
   expect(await people.outcome(ada.identity.ownDevices.lostOrStolen([sdId]))).toBe('ok');
   expect(certifiedView(ada.identity.state.vault)!.aikPub).not.toBe(aikPub);
   await people.until('the tablet is asked', () => tablet.identity.state.alerts.length > 0);
+  await people.until('it holds the keys', () => people.isReady(tablet));
+  await people.outcome(tablet.identity.alerts.answerKeysChanged(false));
+  expect(tablet.chats.sendBlock(ben.id)).toBe('disowned');
   await people.outcome(tablet.identity.alerts.answerKeysChanged(true));
+  expect(tablet.chats.sendBlock(ben.id)).not.toBe('disowned');
   // It is written to who Ada was before, who vouched for her new keys.
   void ben.chats.sending.send(ada.id, 'after');
   tablet.chats.threads.open(ben.id);

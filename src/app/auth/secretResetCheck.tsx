@@ -1,9 +1,9 @@
 import { useEffect, useState } from 'react';
 import { Pressable, View } from 'react-native';
 import { appState } from '../../platform/appState';
-import { systemClock } from '../../platform/clock';
 import { log } from '../../platform/log';
 import { secretPendingResetBanner } from '../../secretchat/texts/resets';
+import { useMinute } from '../../state/hooks/useMinute';
 import { HitArea } from '../../ui/controls/HitArea';
 import { createStyles } from '../../ui/createStyles';
 import { Text } from '../../ui/Text';
@@ -77,7 +77,7 @@ interface SecretResetBannerProps {
 
 export function SecretResetBanner({ landsAt, onCancel }: SecretResetBannerProps) {
   const [state, setState] = useState<'idle' | 'cancelling' | 'cancelled' | 'failed'>('idle');
-  const texts = secretPendingResetBanner(landsAt, systemClock.now());
+  const texts = secretPendingResetBanner(landsAt, useMinute());
   const cancelling = state === 'cancelling';
   const cancel = async () => {
     setState('cancelling');

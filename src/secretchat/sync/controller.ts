@@ -245,7 +245,8 @@ export class SecretSyncController implements Readable<SecretSyncState> {
       'secret-status': (status) => {
         core.set({ status });
         const { pendingReset } = status;
-        if (pendingReset && !pendingReset.mine) {
+        if (pendingReset?.mine) core.ownReset(pendingReset.resetId);
+        else if (pendingReset) {
           const { resetId, landsAt } = pendingReset;
           core.notice({ notice: { kind: 'reset-requested', resetId, landsAt }, at: core.clock.now() });
         }

@@ -154,6 +154,15 @@ export class SyncCore {
     this.set({ notices: [notice, ...this.state.notices].slice(0, NOTICES_KEPT) });
   }
 
+  /** The status tells that the person asked for this reset here, the server's notice doesn't. */
+  ownReset(id: string): void {
+    const isUnmarked = ({ notice, mine }: SecretNotice) =>
+      !mine && 'resetId' in notice && notice.resetId === id;
+    const { notices } = this.state;
+    if (!notices.some(isUnmarked)) return;
+    this.set({ notices: notices.map((told) => (isUnmarked(told) ? { ...told, mine: true } : told)) });
+  }
+
   /** Asks the server and waits for the frame that answers. */
   async ask<T extends SecretFrame['type']>(
     login: Login,

@@ -20,6 +20,8 @@ export interface SecretContactView {
 export interface SecretNotice {
   readonly notice: ServerNotice | { readonly kind: 'self-event'; readonly event: RosterEvent };
   readonly at: number;
+  /** Of a reset that the person asked for on this device. */
+  readonly mine?: true;
 }
 
 /** A device of this account that shows a code and waits to be let in. */

@@ -88,10 +88,10 @@ export const secretPaneText = {
   },
   reset: {
     pendingLabel: (mine: boolean) => (mine ? 'Your request to start fresh' : 'Someone asked to start fresh'),
-    pendingHint: (mine: boolean, landsAt: number) =>
+    pendingHint: (mine: boolean, landsAt: number, now = Date.now()) =>
       mine
-        ? `${secretResetWhen(landsAt)}. Your other devices can still stop it.`
-        : `${secretResetWhen(landsAt)}. If you didn’t ask for it, stop it now and change your password.`,
+        ? `${secretResetWhen(landsAt, now)}. Your other devices can still stop it.`
+        : `${secretResetWhen(landsAt, now)}. If you didn’t ask for it, stop it now and change your password.`,
     hint: (hasIdentity: boolean, takesEffectAtOnce: boolean) => {
       if (!hasIdentity) {
         return 'Nothing to start fresh yet — secret chats aren’t set up on your account.';
@@ -126,5 +126,6 @@ export const secretPaneText = {
     title: 'Recent',
     label: 'What changed',
     hint: 'Changes to your secret-chats devices, newest first.',
+    ownReset: 'You asked to start your secret chats fresh.',
   },
 };

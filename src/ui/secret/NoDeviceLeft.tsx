@@ -6,6 +6,7 @@ import { createStyles } from '../createStyles';
 import { Text } from '../Text';
 import { colors, space, typeScale } from '../theme';
 import { freshText, startsFreshAtOnce } from './outcomes';
+import { PendingResetText } from './PendingResetText';
 import type { SecretPart } from './page/parts';
 import { useRestore } from './page/useRestore';
 
@@ -37,9 +38,7 @@ export function NoDeviceLeft(part: SecretPart) {
         />
       )}
       <Text style={styles.hint}>
-        {pending
-          ? `${reset.pendingLabel(pending.mine)}. ${reset.pendingHint(pending.mine, pending.landsAt)}`
-          : reset.hint(true, startsFreshAtOnce(state))}
+        {pending ? <PendingResetText {...pending} /> : reset.hint(true, startsFreshAtOnce(state))}
       </Text>
       {restore.sheet}
     </>

@@ -8,7 +8,7 @@ import type { SecretMessage } from '../useSecretAct';
 export function Outcome({ message }: { readonly message: SecretMessage | null }) {
   const line = useRef<View>(null);
   useEffect(() => {
-    if (message) bringIntoView(line.current);
+    if (message && !message.isLate) bringIntoView(line.current);
   }, [message]);
   return (
     <View ref={line} aria-live="polite">

@@ -16,7 +16,7 @@ import { RunCard } from '../linking/RunCard';
 import { joiningRun } from '../linking/runText';
 import { useRunOnScreen } from '../linking/useRunOnScreen';
 import type { SecretIdentity } from '../types';
-import { useSecretAct } from '../useSecretAct';
+import { useFate, useSecretAct } from '../useSecretAct';
 import { ApproveDevice } from './ApproveDevice';
 import { Outcome } from './Outcome';
 import { SecretDevices } from './SecretDevices';
@@ -42,6 +42,7 @@ export function SecretChatsSection({ secret, onAbout }: SecretChatsSectionProps)
   const certified = certifiedView(vault);
   const joining = joiningRun(state);
   const { busy: acting, message, setMessage, act } = useSecretAct();
+  useFate(state, message, setMessage);
   const startRun = useRunOnScreen(controller);
   const kind = vault?.kind;
   const epoch = certified?.epoch;
@@ -93,14 +94,16 @@ function Recent({ state: { notices, vault } }: { readonly state: SecretSyncState
     'event' in notice
       ? notice.event.kind === 'removed' && removals.has(notice.event.device.sdId)
       : notice.kind === 'reset-landed' && knowsReset;
+  const textOf = ({ notice, mine }: SecretNotice) => {
+    if ('event' in notice) return TEXT.selfEvent(notice.event);
+    return mine ? TEXT.recent.ownReset : secretNoticeText(notice, isThisDevice);
+  };
   const recent = notices.filter((told) => !isToldTwice(told)).slice(0, SHOWN_NOTICES);
   return (
     <SettingsSection title={TEXT.recent.title}>
       {recent.map((told) => {
-        const { notice, at } = told;
-        const text =
-          'event' in notice ? TEXT.selfEvent(notice.event) : secretNoticeText(notice, isThisDevice);
-        return text && <SettingsNote key={`${at} ${text}`}>{text}</SettingsNote>;
+        const text = textOf(told);
+        return text && <SettingsNote key={`${told.at} ${text}`}>{text}</SettingsNote>;
       })}
     </SettingsSection>
   );

@@ -1,5 +1,4 @@
 import { certifiedView } from '../../../secretchat/sync/syncState';
-import { secretRefusalText } from '../../../secretchat/texts/dialogs';
 import { secretHistoryText } from '../../../secretchat/texts/history';
 import { secretPaneText } from '../../../secretchat/texts/pane';
 import { SettingsChip } from '../../controls/settings/SettingsChip';
@@ -9,7 +8,7 @@ import { Icon } from '../../Icon';
 import { deviceIcon } from '../../settings/devices/DeviceRow';
 import { colors, iconSize } from '../../theme';
 import { type VerifiedDevice, verifiedDevices } from '../linking/runText';
-import { refusalText } from '../outcomes';
+import { removalMessage } from '../outcomes';
 import { ask } from '../questions';
 import type { SecretPart } from './parts';
 
@@ -32,10 +31,10 @@ export function SecretDevices({ secret: { state, controller }, act }: SecretPart
     await act(async () => {
       if (way === 'lost' && changesKeys) {
         const outcome = await controller.ownDevices.lostOrStolen([sdId]);
-        return outcome === 'ok' ? lost.result : refusalText(outcome);
+        return removalMessage(outcome, [sdId], lost.result);
       }
       const outcome = await controller.ownDevices.remove(sdId);
-      return outcome === 'ok' ? result.removed(label, way === 'lost') : secretRefusalText(outcome);
+      return removalMessage(outcome, [sdId], result.removed(label, way === 'lost'));
     });
   };
 

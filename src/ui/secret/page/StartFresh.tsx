@@ -4,6 +4,7 @@ import { SettingsAction } from '../../controls/settings/SettingsAction';
 import { SettingsNote } from '../../controls/settings/SettingsNote';
 import { SettingsSection } from '../../controls/settings/SettingsSection';
 import { freshText, startsFreshAtOnce } from '../outcomes';
+import { PendingResetText } from '../PendingResetText';
 import type { SecretMessage } from '../useSecretAct';
 import type { SecretPart } from './parts';
 
@@ -34,7 +35,7 @@ export function StartFresh({ secret: { state, controller }, busy, act, tell }: S
     <SettingsSection title={TEXT.title}>
       {pending && (
         <SettingsNote>
-          {TEXT.pendingLabel(pending.mine)}. {TEXT.pendingHint(pending.mine, pending.landsAt)}
+          <PendingResetText {...pending} />
         </SettingsNote>
       )}
       {/* Also an own request: the recovery key may have turned up since. */}

@@ -1,4 +1,4 @@
-import { beforeEach, expect, test, vi } from 'vitest';
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
 import type { RosterDevice } from '../../../e2e/roster/rosterTypes';
@@ -135,6 +135,44 @@ test('a lost device is taken off with new keys, one that is only old without', a
     ['ownDevices.remove', 'tab'],
     ['ownDevices.lostOrStolen', ['tab']],
   ]);
+});
+
+test('what had no answer is told once it has happened', async () => {
+  const { set } = await open(
+    { vault: CERTIFIED, status: HAS_IDENTITY },
+    { 'ownDevices.lostOrStolen': 'unanswered', 'recovery.show': key, 'recovery.save': 'pending' },
+  );
+  await button('Remove Tablet').click();
+  await button('It was lost or stolen').click();
+  await expect.element(page.getByText(/^No answer from the server yet/)).toBeVisible();
+  set({ vault: { ...CERTIFIED, devices: CERTIFIED.devices.slice(0, 1) } });
+  await expect.element(page.getByText(/^Done — your keys changed/)).toBeVisible();
+  await button('Save a recovery key').click();
+  await button('I saved it').click();
+  await expect.element(page.getByText(/^That key isn’t confirmed yet/)).toBeVisible();
+  set({ recoveryFate: 'saved' });
+  await expect.element(page.getByText('Your recovery key is saved.')).toBeVisible();
+  // It was read.
+  set({ recoveryFate: null });
+  await expect.element(page.getByText(/^That key isn’t confirmed yet/)).not.toBeInTheDocument();
+});
+
+test('the own request to start fresh counts down, and is not called somebody else’s', async () => {
+  vi.useFakeTimers({ toFake: ['Date', 'setInterval', 'clearInterval'] });
+  onTestFinished(() => void vi.useRealTimers());
+  const reset = { resetId: 'r', landsAt: Date.now() + 3 * 86_400_000 };
+  const requested = { notice: { kind: 'reset-requested', ...reset }, at: 1, mine: true } as const;
+  await open({
+    vault: APPROVABLE,
+    status: { ...HAS_IDENTITY, pendingReset: { ...reset, mine: true } },
+    notices: [requested],
+  });
+  await expect.element(page.getByText(/Takes effect in 3 days/)).toBeVisible();
+  await expect.element(page.getByText('You asked to start your secret chats fresh.')).toBeVisible();
+  await expect.element(page.getByText(/^Someone asked/)).not.toBeInTheDocument();
+  vi.setSystemTime(Date.now() + 2 * 86_400_000);
+  vi.advanceTimersByTime(60_000);
+  await expect.element(page.getByText(/Takes effect in 23 hours/)).toBeVisible();
 });
 
 test('only a whole approval code is sent', async () => {
