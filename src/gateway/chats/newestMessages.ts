@@ -3,6 +3,7 @@
 import { LiveMap } from '../../state/live';
 import type { Signal } from '../../state/signal';
 import { applyEditedFrame } from '../../vocabulary/chat/conversationState';
+import { type HistoryPage, pageReachesBackTo } from '../../vocabulary/chat/history';
 import type { ChatMessage } from '../../vocabulary/chat/messages';
 import { previewBody, previewKindOfMessage } from '../../vocabulary/chat/previews';
 import type { ConversationSummary } from '../../vocabulary/people/people';
@@ -50,6 +51,13 @@ export class NewestMessages {
   lastTsOf(key: string): number {
     const known = this.known.get(key);
     return known === undefined ? (this.listed.get(key)?.lastActivityTs ?? 0) : (known?.ts ?? 0);
+  }
+
+  /** Whether somebody else's message that the server's list told of is gone, by a page that reaches up to the present. */
+  isListedGone(key: string, page: HistoryPage<ChatMessage>, selfId: string | null): boolean {
+    const { lastMessage, lastActivityTs = 0 } = this.listed.get(key) ?? {};
+    if (!lastMessage || lastMessage.fromUserId === selfId) return false;
+    return pageReachesBackTo(page) < lastActivityTs && !page.messages.some((m) => m.ts === lastActivityTs);
   }
 
   /** `newest`: of a page that reaches up to the present. */

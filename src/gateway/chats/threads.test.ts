@@ -500,6 +500,24 @@ test('a message deleted before it was read is unread no longer, one that was rea
   expect(counts()).toEqual([0, 0]);
 });
 
+test.each([
+  ['the last one', [10], 0],
+  ['the last one, after which another came', [10, 30], 1],
+  ['one from before', [10, 20], 1],
+])('of unread messages that were never loaded, %s is deleted', (_which, left, unread) => {
+  const lastMessage = { body: 'oops', fromUserId: 'ann' };
+  const summary = { kind: 'dm', id: 'ann', unread: 1, mentionUnread: 0, lastActivityTs: 20, lastMessage };
+  dms.handle({ type: 'conversation-list', conversations: [summary] });
+  const messages = left.map((ts) => from('ann', ts));
+  for (const message of messages) if (message.ts > 20) dm(message);
+  sent.length = 0;
+  dms.handle({ type: 'dm-deleted', messageId: 'x', withUserId: 'ann' });
+  expect(sent).toEqual([{ type: 'dm-history-req', withUserId: 'ann' }]);
+  history(messages);
+  history(messages);
+  expect(dms.api.unread.get('ann') ?? 0).toBe(unread);
+});
+
 test('a text that only the list of conversations gave is shown no more once it may have changed', () => {
   const summary = (id: string) => ({
     kind: 'dm',

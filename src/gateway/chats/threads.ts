@@ -108,6 +108,8 @@ export class Threads {
   private readonly belated: BelatedAlerts;
   /** Where a message was deleted that isn't loaded, and that may have been one of the unread mentions. */
   private readonly doubted = new Set<string>();
+  /** Where one was deleted before the newest page came, and that may have been the last that the server counted. */
+  private readonly unplaced = new Set<string>();
   /** The server has given its counts in this account, and has yet to do so again on a new line. */
   private isCounted = false;
   private isBack = false;
@@ -272,6 +274,7 @@ export class Threads {
     this.isBack = false;
     this.isCounted = true;
     this.doubted.clear();
+    this.unplaced.clear();
     for (const [key, names] of unclear) this.windows.askNewest(key, names);
   }
 
@@ -326,7 +329,12 @@ export class Threads {
         this.reads.set(key, new Map(page.reads.map((r) => [r.userId, r.upToTs])));
       }
     }
-    if (isNewest) this.newest.onPage(key, newest);
+    if (isNewest) {
+      if (this.unplaced.delete(key) && this.newest.isListedGone(key, page, this.options.selfId())) {
+        this.counts.lower(key, (this.counts.unread.get(key) ?? 0) - 1, undefined);
+      }
+      this.newest.onPage(key, newest);
+    }
     if (readBackTo !== undefined) this.onReadBackTo(key, readBackTo, page);
     for (const { id } of merged?.gone ?? []) this.belated.onDeleted(key, id, merged?.messages ?? []);
     if (isNewest) this.belated.onNewestPage(key, messages);
@@ -360,8 +368,15 @@ export class Threads {
     const unread = this.counts.unread.get(key) ?? 0;
     if (unread === 0 || this.windows.isParked(key)) return;
     const me = this.options.selfId();
-    const others = (this.windows.messages.now(key) ?? []).filter((m) => m.fromUserId !== me);
+    const window = this.windows.messages.now(key) ?? [];
+    const others = window.filter((m) => m.fromUserId !== me);
     const gone = others.slice(-unread).find((m) => m.id === messageId);
+    const isPlaced = this.windows.reachesPresent(key) || window.some((m) => m.id === messageId);
+    if (!isPlaced && !this.unplaced.has(key)) {
+      this.unplaced.add(key);
+      // Without a newer message, the list of conversations needs that page as well.
+      if (this.newest.known.get(key)) this.windows.askNewest(key, this.family.addressOf(key).names);
+    }
     if (!gone && others.length < unread && this.counts.mentions.get(key) && !this.doubted.has(key)) {
       this.doubted.add(key);
       this.windows.askNewest(key, this.family.addressOf(key).names);
@@ -493,6 +508,7 @@ export class Threads {
     this.pending.reset();
     this.newest.reset();
     this.doubted.clear();
+    this.unplaced.clear();
     this.isCounted = false;
     this.isBack = false;
     this.active = null;
