@@ -127,6 +127,23 @@ test('a file goes to the server sealed, and to the friend’s phone whole', asyn
   expect([ada.view()!.phase, ada.files().running.size]).toEqual(['delivered', 0]);
 });
 
+test('a file can be fetched by who opened the conversation while it went up', async () => {
+  const ada = startPhone();
+  const ben = startPhone({ selfId: 'ben' });
+  const file = await offer(ada);
+  await ada.say('file-relay-grant', { transferId: 't', url: 'up', headers: {} });
+  const { type: _, ...done } = await ada.next('file-relay-done');
+  const record = { ...file, transferId: 't', fromUserId: 'ada', toUserId: 'ben', state: 'uploading', ts: 1 };
+  const history = { messages: [], hasMore: false, fileTransfers: [record] };
+  await ben.say('dm-history', { withUserId: 'ada', ...history });
+  expect(ben.view()!.phase).toBe('uploading');
+  await ben.say('file-relay-in', { ...done, ...file, fromUserId: 'ada' });
+  expect(ben.view()!.phase).toBe('ready');
+  // The word that it is up was lost with its line, and the server answers before it hears of it again.
+  await ada.say('dm-history', { withUserId: 'ben', ...history });
+  expect(ada.view()!.phase).toBe('ready');
+});
+
 test('a download that failed can be tried again, here and after a new start', async () => {
   const ben = startPhone({ selfId: 'ben' });
   const waiting = {

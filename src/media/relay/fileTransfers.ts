@@ -283,7 +283,7 @@ export function createFileTransfers(hosts: FileTransferHosts) {
       announced.set(transferId, { bytes: size, sha256, keyEnvelope });
       const phase = board.viewOf(transferId)?.phase ?? 'offered';
       // After each reconnect the server names all that still waits there, also what is just coming.
-      if (phase === 'offered' || phase === 'ready' || phase === 'failed') {
+      if (['offered', 'uploading', 'ready', 'failed'].includes(phase)) {
         board.begin({ ...frame, mode: 'relay' }, 'incoming', fromUserId, 'ready');
       }
       const { signal } = account;

@@ -31,6 +31,9 @@ test('a server record moves a transfer forward, never back', () => {
   const cases: [old: TransferPhase, record: TransferPhase, phase: TransferPhase, progress: number][] = [
     ['transferring', 'offered', 'transferring', 0.4],
     ['offered', 'ready', 'ready', 0.4],
+    ['uploading', 'ready', 'ready', 0.4],
+    ['ready', 'uploading', 'ready', 0.4],
+    ['downloading', 'ready', 'downloading', 0.4],
     ['downloading', 'failed', 'failed', 0.4],
     ['downloading', 'delivered', 'delivered', 1],
     ['downloading', 'declined', 'declined', 1],

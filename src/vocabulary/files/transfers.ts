@@ -5,6 +5,17 @@ import { pruneWhere, withKey } from '../maps';
 const ACTIVE_PHASES = ['accepted', 'connecting', 'transferring', 'uploading', 'downloading'] as const;
 const TERMINAL_PHASES = ['completed', 'delivered', 'declined', 'cancelled', 'expired', 'failed'] as const;
 
+/** How a transfer moves on until it ends. */
+const COURSE: readonly string[] = [
+  'offered',
+  'accepted',
+  'connecting',
+  'transferring',
+  'uploading',
+  'ready',
+  'downloading',
+];
+
 export type TransferPhase =
   'offered' | 'ready' | (typeof ACTIVE_PHASES)[number] | (typeof TERMINAL_PHASES)[number];
 export type TransferMode = 'relay' | 'p2p';
@@ -116,13 +127,13 @@ const viewsEqual = (a: TransferView, b: TransferView): boolean =>
 const replaced = (views: TransferViews, old: TransferView, next: TransferView): TransferViews =>
   viewsEqual(old, next) ? views : withKey(views, old.transferId, next);
 
-/** A record never takes a running or finished transfer back to an earlier phase. */
+/** A record never takes a transfer back to an earlier phase. */
 export function mergeRecord(views: TransferViews, record: TransferRecord, selfId: string): TransferViews {
   const fresh = recordToView(record, selfId);
   const old = views.get(record.transferId);
   if (!old) return withKey(views, record.transferId, fresh);
-  const keepsPhase =
-    !isTerminalPhase(fresh.phase) && (isActivePhase(old.phase) || isTerminalPhase(old.phase));
+  const isBehind = COURSE.indexOf(fresh.phase) < COURSE.indexOf(old.phase);
+  const keepsPhase = !isTerminalPhase(fresh.phase) && (isBehind || isTerminalPhase(old.phase));
   const phase = keepsPhase ? old.phase : fresh.phase;
   const progress = isTerminalPhase(phase) && phase !== 'failed' ? 1 : old.progress;
   return replaced(views, old, { ...old, ...fresh, phase, progress });
