@@ -213,6 +213,21 @@ test('what waits in a composer outlives the app, start after start, until it is 
   await vi.waitFor(() => expect(kept.media.names()).toEqual([]));
 });
 
+test('a file goes out as it was picked, whatever became of it since', async () => {
+  const kept = disk();
+  const { drafts, sends, message, upload, uploading } = start(kept);
+  const picked = preparedVideo('film');
+  const draft = { text: '', picked: [], retention: null, uploadError: null, uploadRefusal: null };
+  drafts.stashDraft(KEY, { ...draft, tray: [picked] }, () => {});
+  await vi.waitFor(() => expect(kept.media.names()).toHaveLength(1));
+  // What the browser does with a file that another app has written to, moved or deleted.
+  vi.spyOn(picked.file, 'arrayBuffer').mockRejectedValue(new DOMException('Changed', 'NotReadableError'));
+  void sends.send(message(), [picked]);
+  await uploading();
+  const [{ items }] = upload.mock.lastCall as unknown as [{ items: readonly PreparedMedia[] }];
+  expect((await items[0]!.file.arrayBuffer()).byteLength).toBe(100);
+});
+
 test('signing out leaves nothing of what is still being copied', async () => {
   const kept = disk();
   const { drafts, unsent, end } = start(kept);

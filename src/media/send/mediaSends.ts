@@ -42,7 +42,7 @@ export type MediaSendOutcome =
 export interface MediaSendHosts {
   readonly clock: Clock;
   readonly running: RunningSends;
-  readonly unsent: Pick<UnsentMedia, 'note' | 'giveBack'>;
+  readonly unsent: Pick<UnsentMedia, 'note' | 'giveBack' | 'asPicked'>;
   readonly uploads: Uploads;
   readonly picking: Pick<Picking, 'prepare'>;
   readonly drafts: Pick<DraftStore, 'handBack'>;
@@ -117,7 +117,9 @@ export class MediaSends {
     // Before anything is waited for: the composer lets go of the items meanwhile.
     const strikeOut = unsent.note(message, items);
     const { ref, keepFor: retention, text, extras, post } = message;
-    const result = await uploads.upload({ ref, items, retention, signal, onProgress: send.report });
+    const picked = await unsent.asPicked(items);
+    if (!send.isCurrent()) return { kind: 'returned' };
+    const result = await uploads.upload({ ref, items: picked, retention, signal, onProgress: send.report });
     if (!send.isCurrent()) return { kind: 'returned' };
     if (!result.ok || signal.aborted) {
       if (result.ok) uploads.discard(result.media.attachments);

@@ -110,6 +110,11 @@ export class UnsentMedia {
     this.kept.change(() => []);
   }
 
+  /** With the copies made here in place of the person's own files, which may have changed or gone since. */
+  async asPicked(items: readonly PreparedMedia[]): Promise<readonly PreparedMedia[]> {
+    return Promise.all(items.map(async (item) => (item.kind && (await this.read(item))) || item));
+  }
+
   private isNoted(itemId: string): boolean {
     return [...this.noted.values()].some((items) => items.some(({ id }) => id === itemId));
   }
@@ -121,10 +126,19 @@ export class UnsentMedia {
   private async find(item: StoredItem): Promise<PreparedMedia[]> {
     // The app ended just as the item went from one note to the next.
     if (this.copied.has(item.id)) return [];
-    const file = await this.media().blob(pathOf(item.id));
-    if (file?.size !== item.bytes) return [];
+    const found = await this.read(item);
+    if (!found) return [];
     this.copied.set(item.id, item.bytes);
-    return [{ ...item, file: file.slice(0, file.size, item.mime) } as PreparedMedia];
+    return [found];
+  }
+
+  /** Null as long as there is no whole copy. */
+  private async read(item: StoredItem): Promise<PreparedMedia | null> {
+    const file = await this.media()
+      .blob(pathOf(item.id))
+      .catch(() => null);
+    if (file?.size !== item.bytes) return null;
+    return { ...item, file: file.slice(0, file.size, item.mime) } as PreparedMedia;
   }
 
   private deleteCopy(itemId: string): void {

@@ -38,7 +38,7 @@ export function sampleSending() {
   const sends = new MediaSends({
     clock: systemClock,
     running,
-    unsent: { note: () => () => {}, giveBack: async () => {} },
+    unsent: { note: () => () => {}, giveBack: async () => {}, asPicked: async (items) => items },
     uploads: { upload, discard() {} },
     picking: { prepare },
     drafts,
