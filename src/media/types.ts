@@ -359,7 +359,8 @@ export type UploadResult =
     }
   | {
       readonly ok: false;
-      readonly reason: 'offline' | 'refused' | 'upload-failed';
+      /** "no-room": on this device, where everything is encrypted before it goes up. */
+      readonly reason: 'offline' | 'refused' | 'upload-failed' | 'no-room';
       readonly refusal?: UploadRefusal;
     };
 

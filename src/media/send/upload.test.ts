@@ -83,6 +83,13 @@ test('a full disk keeps nobody from sending', async () => {
   expect(await upload()).toMatchObject({ ok: true });
 });
 
+test('without room to encrypt what goes up, the person hears of that', async () => {
+  const { scratch, transfers, upload } = start({ ok: true, grants: grants(1) });
+  scratch.full = true;
+  expect(await upload({ items: [preparedVideo('b', 3_000_000)] })).toEqual({ ok: false, reason: 'no-room' });
+  expect(transfers.requests).toEqual([]);
+});
+
 test('Direct-only items stay on this device, and the server learns neither name nor looks', async () => {
   const { transfers, own, names, put, upload } = start({ ok: true, grants: grants(2), tier: 'direct' });
   const result = await upload({ retention: 'direct' });

@@ -1,4 +1,5 @@
 import type { MediaKeyEntry } from '../../e2e/mediaKeys/sendKeys';
+import { isDiskFull } from '../../platform/files';
 import { log } from '../../platform/log';
 import { nextTask } from '../../platform/nextTask';
 import type { ConversationRef } from '../../vocabulary/chat/places';
@@ -155,6 +156,7 @@ export function createUploads({ sync, io, store }: UploadHosts): Uploads {
     const attachments: Attachment[] = [];
     const total = items.reduce((sum, { bytes }) => sum + bytes, 0);
     let done = 0;
+    let reason: 'upload-failed' | 'no-room' = 'upload-failed';
     try {
       const granted = await unlessAborted(sync.requestUpload(ref, items.map(requestItem), retention), signal);
       if (!granted.ok) return granted.reason === 'refused' ? granted : { ok: false, reason: 'offline' };
@@ -194,9 +196,10 @@ export function createUploads({ sync, io, store }: UploadHosts): Uploads {
       log.warn('[media] the keys of an upload could not be wrapped');
     } catch (error) {
       if (!signal?.aborted) log.warn('[media] upload failed:', error);
+      if (isDiskFull(error)) reason = 'no-room';
     }
     discard(attachments);
-    return { ok: false, reason: 'upload-failed' };
+    return { ok: false, reason };
   };
 
   return { upload, discard };

@@ -9,6 +9,10 @@ const UPLOAD_ERRORS: ReadonlyMap<string, string> = new Map([
   ['offline', "Can't reach Rozerivu right now. Your images are still here — try again in a moment."],
   ['refused', "The server wouldn't take these images. They're still here if you want to try again."],
   ['upload-failed', "The upload didn't finish. Your images are still here — tap send to retry."],
+  [
+    'no-room',
+    'No room left on this device. Your images are still here — free some space, then tap send to retry.',
+  ],
 ]);
 
 export function uploadErrorText(error: string | null, refusal: UploadRefusal | null): string | null {
