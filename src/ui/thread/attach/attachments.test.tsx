@@ -112,6 +112,17 @@ test('what fails comes back with its reason and its reply, and goes out at the s
   leave();
 });
 
+test('why an upload came back is no longer told when all that came back has been taken out', async () => {
+  const { model, tray } = await compose();
+  const { attachments } = model;
+  const returned = { tray: [preparedImage('a'), document], retention: null, uploadRefusal: null };
+  model.receive({ ...returned, text: '', picked: [], uploadError: 'offline' });
+  attachments.remove(0);
+  expect([tray(), attachments.store.get().uploadError]).toEqual([[document], 'offline']);
+  attachments.remove(0);
+  expect(attachments.store.get().uploadError).toBeNull();
+});
+
 test('a picture that the server no longer has for its message goes back into the draft, with its words', async () => {
   const { conversation } = start();
   const held = sampleMedia();

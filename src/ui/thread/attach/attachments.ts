@@ -106,8 +106,7 @@ export class Attachments {
       return this.sending!.picking.prepare([capture]);
     });
 
-  remove = (index: number): void =>
-    patch(this.store, { tray: this.store.get().tray.filter((_, at) => at !== index) });
+  remove = (index: number): void => this.keepOnly((_, at) => at !== index);
 
   chooseRetention = (retention: RetentionPick): void => patch(this.store, { retention });
   dismissNotice = (): void => patch(this.store, { notice: null });
@@ -235,10 +234,17 @@ export class Attachments {
   }
 
   private drop(isGone: (item: PreparedMedia) => boolean, what: string): void {
+    this.keepOnly((item) => !isGone(item));
     patch(this.store, {
-      tray: this.store.get().tray.filter((item) => !isGone(item)),
       notice: `${what} were removed from this message — they can't be attached right now.`,
     });
+  }
+
+  private keepOnly(isKept: (item: PreparedMedia, index: number) => boolean): void {
+    const tray = this.store.get().tray.filter(isKept);
+    patch(this.store, { tray });
+    // It says that they are still here.
+    if (tray.length === 0) this.dismissUploadError();
   }
 
   private messageOf(caption: Caption): MediaMessage | null {
