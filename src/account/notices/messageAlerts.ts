@@ -33,8 +33,8 @@ export interface AlertHost {
   bannersEnabled(): boolean;
   readonly showNotice: NoticeBoard['showNotice'];
   notifyOfMessage(tag: NotificationTag, news: MessageNews): void;
-  /** Has the notification of a message that is gone show this instead, or nothing. */
-  replaceMessage(goneId: string, news?: MessageNews): void;
+  /** Has the notification of a message that is gone, or edited, show this instead, or nothing. */
+  replaceMessage(staleId: string, news?: MessageNews): void;
   notifyOfEvent(tag: NotificationTag, title: string, body: string): void;
   notifyOfTime(tag: NotificationTag, title: string, body: string, asksToDecide: boolean): void;
 }

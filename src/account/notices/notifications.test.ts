@@ -56,6 +56,20 @@ test('a notification goes with its message, or shows what else is unread without
   expect(await told()).toEqual([]);
 });
 
+test('an edited message is told in its new words, with no other sound', async () => {
+  const { clock, system, display } = setUp();
+  const news = (body: string) => ({ title: 'Ann', body, messageId: 'one' });
+  display.scheduleMessageNotification('dm:ann', news('teh'));
+  for (const body of ['the', 'The']) {
+    display.replaceMessageNotification('one', news(body));
+    await clock.advance(1500);
+  }
+  expect(system.told.map(({ body, silent = false }) => [body, silent])).toEqual([
+    ['the', false],
+    ['The', true],
+  ]);
+});
+
 test('the same message is told again once it was swiped away, or after half a minute', async () => {
   const { clock, system, display } = setUp();
   const say = async (body = 'hi') => {

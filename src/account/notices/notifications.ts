@@ -176,15 +176,15 @@ export function createNotificationDisplay(system: Notifications, clock: Clock) {
       [...delayed.values()].some((one) => one.messageId === messageId) ||
       [...shows.values()].includes(messageId),
 
-    /** The message is gone: its notification shows what else is unread in the conversation, or goes. */
-    replaceMessageNotification(goneId: string, news?: MessageNews): void {
-      for (const [tag, { messageId }] of delayed) {
-        if (messageId !== goneId) continue;
+    /** The message is gone, or edited: its notification shows what is to be read there now, or goes. */
+    replaceMessageNotification(staleId: string, news?: MessageNews): void {
+      for (const [tag, { messageId }] of [...delayed]) {
+        if (messageId !== staleId) continue;
         stopDelayed(tag);
         if (news && news.messageId !== shows.get(tag)) scheduleMessage(tag, news);
       }
       for (const [tag, messageId] of shows) {
-        if (messageId === goneId) void (news ? showInPlace(tag, news) : cancelMessage(tag));
+        if (messageId === staleId) void (news ? showInPlace(tag, news) : cancelMessage(tag));
       }
     },
 

@@ -1,10 +1,13 @@
-// What the person is told of later than it was written: what came while the line was broken, and what is still unread
-// once the message is gone that they were told of last.
+// What the person is told of later than it was written: what came while the line was broken, what has become of the
+// message that they were told of last, and what is still unread once that is gone.
 import type { ChatMessage } from '../../vocabulary/chat/messages';
 import type { UnreadCounts } from './unreadCounts';
 
 export interface Belated {
-  /** The message whose notification is to show this one now. Without it, this one came while the line was broken. */
+  /**
+   * The message whose notification is to show this one now: another one, or its own new words. Without it, this one
+   * came while the line was broken.
+   */
   readonly insteadOf?: string;
 }
 
@@ -49,6 +52,12 @@ export class BelatedAlerts {
 
   onNewestPage(key: string, messages: readonly ChatMessage[]): void {
     if (this.missed.delete(key)) this.tell(key, messages, {});
+  }
+
+  onEdited(key: string, message: ChatMessage): void {
+    const { isNotified, isMention, onlyMentions, onAlert } = this.options;
+    if (!isNotified(message.id)) return;
+    onAlert(message, key, onlyMentions || isMention(message), { insteadOf: message.id });
   }
 
   /** `left`: what is loaded of the conversation without that message. */

@@ -244,6 +244,18 @@ describe('to who looks elsewhere', () => {
     expect(told()).toEqual([]);
   });
 
+  test('a message that was edited is told of again only in the place where it stands', () => {
+    const edit = ({ id }: ChatMessage) =>
+      dms.handle({ type: 'dm-edited', messageId: id, fromUserId: 'ann', body: 'new', editedAt: 40 });
+    for (const message of [one, two]) dm(message);
+    told();
+    edit(one);
+    expect(told()).toEqual([]);
+    edit(two);
+    expect(onDirectMessage.mock.lastCall?.[0].body).toBe('new');
+    expect(told()).toEqual([[two.id, { insteadOf: two.id }]]);
+  });
+
   test('a message that is gone gives its place to what else is unread', () => {
     const gone = ({ id }: ChatMessage) =>
       dms.handle({ type: 'dm-deleted', messageId: id, withUserId: 'ann' });

@@ -431,8 +431,9 @@ export class Threads {
     if (key === undefined) return;
     const edited = this.windows.change(key, edit.messageId, (m) => applyEditedFrame(m, edit));
     if (!edited || this.isOfBlocked(edited)) return;
-    if (!editPingsMe(edit, edited.fromUserId, this.options.selfId() ?? undefined)) return;
-    if (!this.isInView(key)) this.options.onAlert(edited, key, true);
+    if (!editPingsMe(edit, edited.fromUserId, this.options.selfId() ?? undefined)) {
+      this.belated.onEdited(key, edited);
+    } else if (!this.isInView(key)) this.options.onAlert(edited, key, true);
   }
 
   onDeleted(key: string | undefined, messageId: string): void {
