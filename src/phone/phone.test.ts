@@ -337,11 +337,15 @@ test('a conversation that is gone stays closed, and one still to come is waited 
   deliver(friends('ann'));
   deliver(friends('ben'));
   expect(navigation.get()).toMatchObject({ thread: null, searchOpen: false });
+  expect(phone.notices.get().notice).toBe("You're no longer friends with ANN.");
   deliver(friends('ann'));
   expect(navigation.get().thread).toBeNull();
   navigation.go(openThread({ kind: 'dm', userId: 'cleo' }));
   await clock.advance(10_000);
-  expect(navigation.get().thread).toBeNull();
+  expect([navigation.get().thread, phone.notices.get().notice]).toEqual([null, null]);
+  navigation.go(openThread({ kind: 'dm', userId: 'ann' }));
+  await phone.signOut();
+  expect([navigation.get().thread, phone.notices.get().notice]).toEqual([null, null]);
 });
 
 test('whoever loses a channel or a community is told so, but not who signs out there', async () => {

@@ -50,11 +50,17 @@ export const keepToAccount = ({ go }: Navigation, gateway: Known): (() => void) 
 
 type Lists = Pick<MobileGateway, 'people' | 'groups' | 'communities' | 'authed' | 'subscribe'>;
 
-function isHeld(place: NonNullable<Whereabouts['thread']>, { people, groups, communities }: Lists): boolean {
+type Place = NonNullable<Whereabouts['thread']>;
+
+const friendAt = (place: Place, { people }: Lists) =>
+  'userId' in place ? people.friends.find(({ userId }) => userId === place.userId) : undefined;
+
+function isHeld(place: Place, lists: Lists): boolean {
+  const { groups, communities } = lists;
   switch (place.kind) {
     case 'dm':
     case 'sdm':
-      return people.friends.some(({ userId }) => userId === place.userId);
+      return friendAt(place, lists) !== undefined;
     case 'group':
       return groups.all.has(place.groupId);
     case 'channel':
@@ -64,12 +70,25 @@ function isHeld(place: NonNullable<Whereabouts['thread']>, { people, groups, com
   }
 }
 
+/** What is told to whoever was in a conversation that others have taken away. */
+function goneText(place: Place, friendName: string, { communities }: Lists): string {
+  switch (place.kind) {
+    case 'dm':
+    case 'sdm':
+      return `You're no longer friends with ${friendName}.`;
+    case 'group':
+      return "You're no longer in this group.";
+    case 'channel':
+      return goneChannelText(communities.all.get(place.communityId));
+  }
+}
+
 /** How long a conversation that the account doesn't have may take to come, once there is a connection. */
 const THREAD_WAIT_MS = 10_000;
 
 /**
  * Closes a conversation for good that was there and is gone, or that never came. Should it come later, it would open
- * over whatever the person does by then. A channel is taken away by others: the person is told so.
+ * over whatever the person does by then. What was there was taken away by others, and the person is told so.
  */
 export function leaveGoneThread(
   navigation: Navigation,
@@ -78,6 +97,7 @@ export function leaveGoneThread(
   tell: (text: string) => void,
 ): () => void {
   let seen: Whereabouts['thread'] = null;
+  let friendName = '';
   let awaited: Whereabouts['thread'] = null;
   let stopWaiting: Cancel = () => {};
   const stopLooking = subscribeToAll(
@@ -85,10 +105,12 @@ export function leaveGoneThread(
     lists,
   )(() => {
     const { thread } = navigation.get();
-    if (thread && isHeld(thread, lists)) seen = thread;
-    else if (thread && thread === seen) {
+    if (thread && isHeld(thread, lists)) {
+      seen = thread;
+      friendName = friendAt(thread, lists)?.displayName ?? '';
+    } else if (thread && thread === seen) {
       navigation.go(dropThread);
-      if (thread.kind === 'channel') tell(goneChannelText(lists.communities.all.get(thread.communityId)));
+      tell(goneText(thread, friendName, lists));
     } else if (thread && thread !== awaited && lists.authed) {
       awaited = thread;
       stopWaiting();
