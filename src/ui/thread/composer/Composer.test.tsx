@@ -252,6 +252,18 @@ test('an edit that is refused after its thread was closed is told, and comes bac
   await expect.element(field).toHaveValue('Half an edit');
 });
 
+test('an edit whose message is deleted after its thread was closed is told, and its text is kept', async () => {
+  const { conversation, view } = await open();
+  await act('An answer', 'edit');
+  await field.fill('A better answer');
+  await sendButton.click();
+  await view.rerender(<Thread conversation={conversationWith({ ref: 'dm:bob' })} />);
+  conversation.set({ history: { messages: messages.toSpliced(1, 1) } });
+  expect(page.getByTestId('toast').element().textContent).toMatch(/deleted. Your text is kept as a draft.$/);
+  await view.rerender(<Thread conversation={conversation} />);
+  await expect.element(field).toHaveValue('A better answer');
+});
+
 test('an edit that is stored after its thread was closed is over: the next one goes on from what came since', async () => {
   const { conversation, view } = await open();
   await act('An answer', 'edit');

@@ -116,6 +116,17 @@ test('an edit whose message is deleted can’t be saved, says so once, and leave
   expect(reviewEdits(now, around({})).now.edit?.gone).toBe(false);
 });
 
+test('a saved edit whose message is deleted first leaves its text to the composer, once', () => {
+  const waits = { ...saved('mine'), text: 'draft' };
+  const { now, says } = reviewEdits(waits, around(null));
+  expect([now.text, now.sent.size, says.length]).toEqual(['draft\nmine', 0, 1]);
+  const again = beginEdit(waits, messageOf('2'), null);
+  const goesOn = reviewEdits({ ...again, text: 'mine, longer' }, around(null)).now;
+  expect(leaveEdit(goesOn).text).toBe('draft\nmine, longer');
+  const stopped = reviewEdits(again, around(null)).now;
+  expect(leaveEdit(stopped).text).toBe('draft\nmine');
+});
+
 test('the draft from before the first of several edits comes back, with what was returned meanwhile', () => {
   const first = beginEdit({ ...empty, text: 'draft' }, messageOf('1'), { text: 'one' });
   const second = beginEdit(first, messageOf('2', { editedAt: 4 }), null);

@@ -143,7 +143,7 @@ export const nextEdit = ({ next, ts }: SentEdit, base: number): SentEdit | null 
 /** Takes a stored draft, or what a send could not deliver; during an edit it waits with the earlier draft. */
 export function takeBack(
   before: Composing,
-  { text, picked, edits = [] }: Pick<ComposerDraft, 'text' | 'picked' | 'edits'>,
+  { text, picked, edits = [] }: EditedText & Pick<ComposerDraft, 'edits'>,
 ): Composing {
   const waiting = edits.map(({ messageId, ...edit }): [string, SentEdit] => [messageId, edit]);
   const now = waiting.length > 0 ? { ...before, sent: new Map([...waiting, ...before.sent]) } : before;
@@ -210,6 +210,7 @@ export function reviewEdits(now: Composing, around: EditSurroundings): EditRevie
   const says: string[] = [];
   const heard: string[] = [];
   const sends: string[] = [];
+  const orphans: EditedText[] = [];
   let { edit, sent } = now;
 
   if (edit && isGone(edit.id, edit.ts) !== Boolean(edit.gone)) {
@@ -221,8 +222,12 @@ export function reviewEdits(now: Composing, around: EditSurroundings): EditRevie
     const message = find(id);
     const editedAt = message?.editedAt ?? 0;
     const reason = rejections.get(id);
-    if (isGone(id, saved.ts)) sent = withoutKey(sent, id);
-    else if (isStored(saved, message)) {
+    if (isGone(id, saved.ts)) {
+      sent = withoutKey(sent, id);
+      // What is being written now replaces it.
+      if (edit?.id === id) edit = { ...edit, savedText: undefined };
+      else orphans.push(saved.next ?? saved);
+    } else if (isStored(saved, message)) {
       const next = nextEdit(saved, editedAt);
       sent = next ? withKey(sent, id, next) : withoutKey(sent, id);
       if (next) sends.push(id);
@@ -239,12 +244,13 @@ export function reviewEdits(now: Composing, around: EditSurroundings): EditRevie
     }
   }
   const same = edit === now.edit && sent === now.sent;
-  const reviewed = same ? now : { ...now, edit, sent };
+  const reviewed = orphans.reduce(takeBack, same ? now : { ...now, edit, sent });
+  if (orphans.length > 0) says.push('A message that you edited was deleted. Your text is kept as a draft.');
 
   const refused = heard.filter((id) => sent.has(id));
   if (refused.length === 0) return { now: reviewed, says, heard, sends };
   // Whoever is writing goes on: their next words would end up in the old message, before everybody's eyes.
-  const isFree = around.isFree && !edit && now.text.trim() === '';
+  const isFree = around.isFree && !edit && reviewed.text.trim() === '';
   const reopened = isFree ? refused.map(find).find((message) => message !== undefined) : undefined;
   if (!reopened) {
     says.push('An edit couldn’t be saved. It waits at its message.');

@@ -2,7 +2,7 @@
 // person hears of it.
 
 import { toast } from '../../../platform/toast';
-import type { DraftKey, DraftStore } from '../../../state/stores/drafts';
+import { type DraftKey, type DraftStore, textDraft } from '../../../state/stores/drafts';
 import type { Thread } from '../threadContext';
 import { type Composing, reviewEdits, surroundingsOf } from './editRules';
 
@@ -37,12 +37,15 @@ export function followEdits({ draftKey, conversation, state }: Thread): void {
     if (!isNews) return;
     seen = [around.messages, around.rejections];
     const { now, says } = reviewEdits({ text: '', picked: [], edit: null, sent }, around);
+    const { text, picked } = now;
     const before = sent;
     keepOnly(drafts, draftKey, (messageId) => now.sent.has(messageId) || !before.has(messageId));
+    // Their messages were deleted.
+    if (text !== '') drafts.handBack(draftKey, textDraft({ text, picked }), () => {});
     sent = unanswered(now.sent);
     // Without a history the conversation is gone, or the whole account.
     if (sent.size === 0 || !conversation.history.isLoaded) stopFollowing(draftKey);
-    for (const text of says) toast(`${conversation.title}: ${text}`);
+    for (const said of says) toast(`${conversation.title}: ${said}`);
   };
   following.set(draftKey, conversation.subscribe(follow));
 }

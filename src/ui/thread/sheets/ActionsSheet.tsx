@@ -128,6 +128,7 @@ function askToDelete({ id, fromUserId }: ThreadMessage, { state, composer, conve
     const { replyTarget, edit } = state.get();
     if (replyTarget?.id === id) patch(state, { replyTarget: null });
     if (edit?.id === id) composer.current?.cancelEdit();
+    composer.current?.discardEdit(id);
   };
   showAlert(
     isOwn ? 'Delete message?' : "Delete someone else's message?",
