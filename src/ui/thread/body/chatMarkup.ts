@@ -62,7 +62,7 @@ export function walk(tree: Nodes, visitor: Visitor): void {
 
 // Parsing
 
-const PIPE = 124;
+const [PIPE, AT] = [124, 64];
 const SPOILER_EDGE = 'spoilerEdge';
 
 // A token of its own, so that an escaped "\||" and a "||" in code never come to look like an edge.
@@ -106,6 +106,37 @@ const ownLine: TextConstruct = {
     return (first) => (isBare ? ok(first) : nok(first));
   },
 };
+
+/** From the "@" to the end of the name. */
+interface MentionPlace {
+  readonly start: number;
+  readonly end: number;
+}
+
+/** A name may hold signs of markup, which mean nothing there. */
+function namesAt(mentions: readonly MentionPlace[]): Syntax {
+  const ends = new Map(mentions.map(({ start, end }) => [start, end]));
+  const wholeName: TextConstruct = {
+    name: 'wholeName',
+    tokenize(effects, ok, nok) {
+      const end = ends.get(this.now().offset);
+      if (end === undefined) return nok;
+      const goOn = (code: number | null) => {
+        if (code !== null && this.now().offset < end) {
+          effects.consume(code);
+          return goOn;
+        }
+        effects.exit('data');
+        return ok(code);
+      };
+      return (at) => {
+        effects.enter('data');
+        return goOn(at);
+      };
+    },
+  };
+  return { text: { [AT]: wholeName } };
+}
 
 /** What the screens have no drawing for isn't markup here: its words would vanish. */
 const NO_MARKUP = [
@@ -179,8 +210,13 @@ export interface Reading {
 }
 
 /** The tree holds edges of spoilers until `remarkChatFlavour` has gone over it. */
-export function parseMarkdown(text: string, { toCopy }: Reading = {}): Root {
-  const syntax = [ADDRESS.test(text) ? withAddressesOf(text) : WITHOUT_ADDRESSES, CHAT_SYNTAX];
+export function parseMarkdown(
+  text: string,
+  mentions: readonly MentionPlace[],
+  { toCopy }: Reading = {},
+): Root {
+  const addresses = ADDRESS.test(text) ? withAddressesOf(text) : WITHOUT_ADDRESSES;
+  const syntax = [addresses, CHAT_SYNTAX, namesAt(mentions)];
   return fromMarkdown(text, {
     extensions: toCopy ? [...syntax, typedSyntax] : syntax,
     mdastExtensions: toCopy ? [...TREE, typedTree] : TREE,

@@ -79,6 +79,16 @@ test.each([
   ['||@Ann||', 'spoiler(<Ann me>)'],
 ])('the mentions of %j are %s', (text, expected) => expect(read(text)).toBe(expected));
 
+test.each(['*Ann*', 'Ann ~~Lee~~', '__x__ `y`', '||Z||', 'A\\*', 'a&amp;b'])(
+  'somebody named %j is mentioned by that name',
+  (name) => {
+    const named = { userId: 'u3', name };
+    expect(read(`*hi* @${name}, **@${name}** \`@${name[0]}\``, [named])).toBe(
+      `em(hi) <${name}>, strong(<${name}>) code(@${name[0]})`,
+    );
+  },
+);
+
 test('without entries no mention is made', () => {
   expect(read('@Ann', [])).toBe('plain');
   expect(read('*a* @Ann', [])).toBe('em(a) @Ann');

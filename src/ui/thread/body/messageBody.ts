@@ -13,7 +13,7 @@ import {
 } from './chatMarkup';
 import { deceptiveLinkHost, urlTransform } from './linkSafety';
 import { isEmptyCodeFence, isPlainText, tooDeeplyNested, tooManyDelimiters } from './markupGuards';
-import { remarkMention } from './mentionSpans';
+import { findMentionSpans, remarkMention } from './mentionSpans';
 
 export type BodyInline =
   | { readonly k: 'text' | 'code'; readonly text: string }
@@ -229,7 +229,7 @@ export function parseMessageBody(
     return plain;
   }
   try {
-    const tree = parseMarkdown(text, { toCopy });
+    const tree = parseMarkdown(text, findMentionSpans(text, mentions), { toCopy });
     remarkChatFlavour({ toCopy })(tree, text);
     remarkMention({ mentions, selfId })(tree);
     const blocks = blocksOf(tree.children);
