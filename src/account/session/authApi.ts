@@ -58,6 +58,8 @@ async function signIn<E extends string>(
 ): Promise<SignInResult<E | ReachError>> {
   const answer = await asked;
   if (typeof answer === 'string') return refused(answer);
+  // A proxy answers for a server that is away, and says nothing of what the person typed.
+  if (answer.status >= 500) return refused('network');
   const { token, self, error } = answer.body ?? {};
   const accepted = answer.status >= 200 && answer.status < 300;
   if (accepted && typeof token === 'string' && token && isObject(self) && typeof self.id === 'string') {
