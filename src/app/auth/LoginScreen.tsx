@@ -99,13 +99,13 @@ export function LoginScreen(session: AuthSession) {
         />
       )}
       <AuthPrimaryButton label="Sign in" busy={form.signingIn} onPress={act.signIn} />
-      <AuthTextButton label="Forgot password?" onPress={() => change({ mode: 'reset' })} />
+      <AuthTextButton label="Forgot password?" onPress={() => act.goTo('reset')} />
 
       <Divider words="New here?" />
       <AuthSecondaryButton
         label="Create an account"
         hint="You need the invite code you were sent"
-        onPress={() => change({ mode: 'signup' })}
+        onPress={() => act.goTo('signup')}
       />
 
       <Pressable

@@ -74,6 +74,36 @@ test('a server address is checked, and shown as it is used', async () => {
   expect(vi.mocked(setServerUrl).mock.calls).toEqual([['wss://chat.example'], [null]]);
 });
 
+test('whatever is typed goes to the server on the screen, saved or not', async () => {
+  const asked: string[] = [];
+  const { setServerUrl } = await open({
+    setServerUrl: vi.fn(async (url) => asked.push(`to ${url}`) > 0),
+    login: async () => {
+      asked.push('sign in');
+      return 'invalid-credentials';
+    },
+  });
+  await button('Advanced').click();
+  const address = field('Server address');
+  await address.fill('chat.example');
+  await field('Email').fill('ada@example.org');
+  await field('Password').fill('secret');
+  for (const name of ['Sign in', 'Forgot password?', 'Create an account']) {
+    await button(name).click();
+    await expect.element(text('Enter a valid ws:// or wss:// URL.')).toBeVisible();
+  }
+  expect(asked).toEqual([]);
+
+  await address.fill('wss://chat.example');
+  await button('Sign in').click();
+  await expect.element(text('Wrong email or password.')).toBeVisible();
+  expect(asked).toEqual(['to wss://chat.example', 'sign in']);
+  await address.fill('wss://other.example');
+  await button('Forgot password?').click();
+  await expect.element(button('Send reset link')).toBeVisible();
+  expect(setServerUrl).toHaveBeenLastCalledWith('wss://other.example');
+});
+
 test('sign-up shows a problem once its field was left, and offers the web where the app may not', async () => {
   const { signup } = await open({
     signup: vi.fn(async () => ({ ok: false, error: 'unauthorized' }) as const),

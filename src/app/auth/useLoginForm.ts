@@ -71,6 +71,29 @@ export function useLoginForm({ serverUrl, login, requestVerify, redeemLink, setS
     setForm((now) => ({ ...now, ...patch, error, errorSeq: now.errorSeq + 1 }));
   const scan = useRef(0);
 
+  /** Moves to the server on the screen; gives what is wrong with its address when that can't be used. */
+  function takeServer(): string | null {
+    const problem = validateServerUrl(form.serverField);
+    if (problem) return problem;
+    const address = serverUrlOf(form.serverField)!;
+    // An address that is stored already stays in use: another host of the app may have let it through.
+    if (!isCallAllowed(parseUrl(address)!)) return BLOCKED_ADDRESS;
+    const isDefault = address === DEFAULT_SERVER_URL;
+    void setServerUrl(isDefault ? null : address);
+    change({
+      serverField: address,
+      serverNote: isDefault ? 'Using the default server.' : `Server set to ${address}`,
+    });
+    return null;
+  }
+
+  /** What is typed here is for the server on the screen, whether or not its address was saved. */
+  function isAtShownServer(): boolean {
+    const problem = form.serverField.trim() === serverUrl ? null : takeServer();
+    if (problem) showError(problem, { advanced: true });
+    return !problem;
+  }
+
   return {
     form,
     change,
@@ -82,6 +105,7 @@ export function useLoginForm({ serverUrl, login, requestVerify, redeemLink, setS
         showError(LOGIN_ERROR_TEXT.invalid);
         return;
       }
+      if (!isAtShownServer()) return;
       change({ signingIn: true, error: null });
       const failure = await login(form.email, form.password);
       if (failure) showError(LOGIN_ERROR_TEXT[failure], { signingIn: false, failure });
@@ -89,7 +113,7 @@ export function useLoginForm({ serverUrl, login, requestVerify, redeemLink, setS
     },
 
     async resend() {
-      if (form.resending || !form.email.trim()) return;
+      if (form.resending || !form.email.trim() || !isAtShownServer()) return;
       change({ resending: true });
       const outcome = await requestVerify(form.email);
       const text = EMAIL_REQUEST_TEXT.verify[outcome];
@@ -129,22 +153,13 @@ export function useLoginForm({ serverUrl, login, requestVerify, redeemLink, setS
     },
 
     saveServer() {
-      const address = serverUrlOf(form.serverField);
-      if (!address) {
-        change({ serverNote: validateServerUrl(form.serverField) ?? null });
-        return;
-      }
-      // An address that is stored already stays in use: another host of the app may have let it through.
-      if (!isCallAllowed(parseUrl(address)!)) {
-        change({ serverNote: BLOCKED_ADDRESS });
-        return;
-      }
-      const isDefault = address === DEFAULT_SERVER_URL;
-      void setServerUrl(isDefault ? null : address);
-      change({
-        serverField: address,
-        serverNote: isDefault ? 'Using the default server.' : `Server set to ${address}`,
-      });
+      const problem = takeServer();
+      if (problem) change({ serverNote: problem });
+    },
+
+    /** To the sign-up or reset screen, which ask the server on the screen. */
+    goTo(mode: LoginForm['mode']) {
+      if (isAtShownServer()) change({ mode });
     },
 
     /** Back from the sign-up or reset screen. */
