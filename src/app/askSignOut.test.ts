@@ -30,10 +30,12 @@ test('signing out names what the server would never hear of', async () => {
   phone.gateway.people.blockUser('ben');
   expect(await question()).toMatch(/What you did without a connection/);
 
+  phone.drafts.stashDraft('me|dm:ben', { ...draft, text: 'Half' }, () => {});
+  await phone.carryDrafts();
   stop();
   const later = await startTestPhone({ disk });
   expect(await question(later.phone)).toBe(
-    `${plain} What you did without a connection hasn’t reached the server and will be lost.`,
+    `${plain} What you were still writing will be lost. What you did without a connection hasn’t reached the server and will be lost.`,
   );
   later.stop();
 });

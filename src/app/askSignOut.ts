@@ -12,13 +12,18 @@ const countUnsent = ({ dms, groups, communities }: Phone['gateway']): number =>
     .filter(({ sentId }) => sentId === undefined).length;
 
 /** What goes with the account, and exists nowhere else. */
-async function losses({ gateway, drafts, media: { store, sends }, holdsUnheard }: Phone): Promise<string[]> {
+async function losses({
+  gateway,
+  media: { store, sends },
+  holdsDrafts,
+  holdsUnheard,
+}: Phone): Promise<string[]> {
   const lost: string[] = [];
   const unsent = countUnsent(gateway);
   if (unsent) {
     lost.push(`${plural(unsent, 'message hasn’t', 'messages haven’t')} been sent and will be lost.`);
   }
-  if (drafts.anyDraftWithContent(0)) lost.push('What you were still writing will be lost.');
+  if (await holdsDrafts()) lost.push('What you were still writing will be lost.');
   const unrevoked = gateway.ai.aiRevoking.size;
   if (unrevoked) {
     lost.push(

@@ -97,6 +97,8 @@ export interface Phone {
   /** Opens what a notification, or a search hit, is about. */
   openTag(tag: NotificationTag): void;
   signOut(): Promise<void>;
+  /** Whether a sign-out would lose what somebody was still writing. */
+  holdsDrafts(): Promise<boolean>;
   /** Whether a sign-out would lose what was done without a connection, apart from the texts on the screen. */
   holdsUnheard(): Promise<boolean>;
   /** Stores what stands in the composers, for the window or the start that comes next. */
@@ -293,6 +295,7 @@ export function createPhone(session: Session, hosts: PhoneHosts = thisDevice): P
     selfUpdate: updates.selfUpdate,
     openTag: deepLinks.openTag,
     signOut,
+    holdsDrafts: async () => drafts.anyDraftWithContent(0) || carriedDrafts.holdsUntaken(),
     holdsUnheard: async () => connection.api.holdsChanges() || outbox.holdsUnopened(),
     carryDrafts: carriedDrafts.save,
     start() {

@@ -45,6 +45,10 @@ export function createCarriedDrafts(secureStore: SecureStore, drafts: DraftStore
   return {
     save,
 
+    /** Some are stored and stand in no composer yet: without a connection nobody knows who is signed in. */
+    holdsUntaken: async (): Promise<boolean> =>
+      stored === undefined && typeof (await cell.read()) === 'string',
+
     /** Keeps the copy up to date while people write, and at the latest when the app leaves the screen. */
     follow(appState: AppState, clock: Clock): () => void {
       let waiting: Cancel | null = null;
