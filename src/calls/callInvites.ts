@@ -41,6 +41,8 @@ export interface CallInvitesOptions {
   readonly onCallReach?: ((toUserId: string, roomId: string, reach: string) => void) | undefined;
   readonly onCallNoAnswer?: ((toUserId: string, roomId: string) => void) | undefined;
   readonly onCallCancelled?: ((fromUserId: string, roomId: string, kind: CallKind) => void) | undefined;
+  /** Somebody has called, and was neither answered nor declined. */
+  readonly onMissed?: ((fromUserId: string) => void) | undefined;
   /** The server says that a call is over, or taken by another device, that doesn't ring here any more. */
   readonly onCallOver?: ((roomId: string, by: 'caller' | 'own-device') => void) | undefined;
   /** The server's list has a conversation with this friend, and no message of it. */
@@ -106,6 +108,7 @@ export function createCallInvites(options: CallInvitesOptions) {
   };
   const sendCallLog = (log: CallLogRecord) => {
     const { withUserId, roomId, direction, kind, outcome, durationSec } = log;
+    if (direction === 'incoming' && outcome === 'missed') options.onMissed?.(withUserId);
     return send({ type: 'call-log', withUserId, roomId, direction, kind, outcome, durationSec });
   };
   const withoutRequestsOf = (gone: (userId: string) => boolean) => {
@@ -215,6 +218,10 @@ export function createCallInvites(options: CallInvitesOptions) {
       const events = state().callEvents.get(other) ?? [];
       if (events.some((e) => e.id === event.id)) return;
       patch(store, { callEvents: withKey(state().callEvents, other, byTime([...events, event])) });
+      // It tells what has become of the ring while the line was gone.
+      if (!state().isRingDoubted || state().incomingCall?.from.userId !== event.callerId) return;
+      endRing();
+      if (event.outcome === 'missed') options.onMissed?.(event.callerId);
     },
     'dm-history'({ withUserId, callEvents }) {
       if (!callEvents?.length) return;

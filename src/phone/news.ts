@@ -4,6 +4,7 @@ import type { Mutes } from '../account/notices/mutes';
 import {
   cancelMessageNotification,
   displayEventNotification,
+  displayMissedCall,
   displayTimeNotification,
   isMessageNotified,
   replaceMessageNotification,
@@ -12,6 +13,7 @@ import {
 import { channelTag, dmTag, groupTag } from '../account/notices/notificationTags';
 import type { Prefs } from '../account/prefs';
 import type { Session } from '../account/session/session';
+import type { CallHosts } from '../calls/subsystem';
 import type { GatewaySyncOptions } from '../gateway/gatewaySyncs';
 import { push } from '../platform/push';
 import { callInFront } from '../state/stores/callInFront';
@@ -34,7 +36,8 @@ export type SubsystemAlerts = Pick<
   MessageAlertCallbacks,
   'onTimeNotice' | 'onSecretMessage' | 'onMediaKeyNotice'
 > &
-  Required<Pick<GatewaySyncOptions, 'hearsOfMissed'>>;
+  Required<Pick<GatewaySyncOptions, 'hearsOfMissed'>> &
+  Pick<CallHosts, 'onMissedCall'>;
 
 export function createNews(parts: NewsParts): GatewaySyncOptions & SubsystemAlerts {
   const { clock, appState, session, prefs, mutes, notices, navigation } = parts;
@@ -62,6 +65,10 @@ export function createNews(parts: NewsParts): GatewaySyncOptions & SubsystemAler
       first ? undefined : alerts.onAiRequest(userId, name, held),
     // Where there is push, the server has told of it.
     hearsOfMissed: () => appState.current() !== 'active' && !push.available,
+    // Like the ring, whoever calls.
+    onMissedCall({ userId, displayName }) {
+      if (appState.current() !== 'active') void displayMissedCall(userId, displayName);
+    },
     isNotified: isMessageNotified,
     onMessageGone: replaceMessageNotification,
     onDmReadElsewhere: (userId) => void cancelMessageNotification(dmTag(userId)),

@@ -326,6 +326,25 @@ test('no message notifies who is busy, and what was read on another device is ta
   );
 });
 
+test('a missed call stays on the phone of who looks elsewhere', async () => {
+  const display = vi.spyOn(notifications, 'display').mockResolvedValue();
+  const { signIn, deliver, appState, sockets } = await start();
+  await signIn();
+  deliver(friends('ann', 'ben'));
+  // The newest socket is that of the rooms as soon as it rings.
+  const line = sockets.last();
+  const miss = (userId: string) => {
+    const from = { userId, displayName: userId, username: userId };
+    line.deliver({ type: 'call-invite-in', from, roomId: userId });
+    line.deliver({ type: 'call-cancelled', fromUserId: userId, roomId: userId });
+  };
+  miss('ann');
+  appState.become('background');
+  miss('ben');
+  const told = () => display.mock.calls.map(([{ title, body }]) => `${title} ${body}`);
+  await vi.waitFor(() => expect(told()).toEqual(['ben is calling…', 'BEN Missed call']));
+});
+
 test('a conversation that is gone stays closed, and one still to come is waited for a while', async () => {
   const { phone, signIn, deliver, clock } = await start();
   await signIn();

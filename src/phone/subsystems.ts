@@ -61,6 +61,7 @@ export const createSubsystems = ({
     calls: createCalls(gateway, {
       ...both,
       ...{ session, dialogs, ringer, serviceOwner },
+      onMissedCall: alerts.onMissedCall,
     }),
     time: createTime(gateway, alerts),
     secretChats: createPhoneSecretChats(gateway, { session, alerts, outbox, hosts }),

@@ -15,6 +15,8 @@ export type ParsedNotificationTag =
   | { readonly kind: 'mytime'; readonly communityId: string };
 
 export const dmTag = (userId: string): NotificationTag => `dm:${userId}`;
+/** Leads to the conversation, and stands beside what was written there. */
+export const missedCallTag = (userId: string): NotificationTag => `missed:${userId}`;
 export const sdmTag = (userId: string): NotificationTag => `sdm:${userId}`;
 export const groupTag = (groupId: string): NotificationTag => `group:${groupId}`;
 export const channelTag = (communityId: string, channelId: string): NotificationTag =>
@@ -35,6 +37,7 @@ export function parseNotificationTag(text: string): ParsedNotificationTag | null
   const rest = text.slice(colon + 1);
   if (!rest) return null;
   if (kind === 'dm' || kind === 'sdm') return { kind, userId: rest };
+  if (kind === 'missed') return { kind: 'dm', userId: rest };
   if (kind === 'group') return { kind, groupId: rest };
   const [communityId, id, more] = rest.split(':');
   if (!communityId || !id || more !== undefined) return null;

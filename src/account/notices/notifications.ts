@@ -5,7 +5,7 @@ import { type NotificationContent, type Notifications, notifications } from '../
 import { EVENT_FIRE_COOLDOWN_SEC } from '../../vocabulary/limits';
 import { createOpQueue } from '../../vocabulary/opQueue';
 import { escapeNotifText } from '../../vocabulary/people/noticeTexts';
-import type { NotificationTag } from './notificationTags';
+import { missedCallTag, type NotificationTag } from './notificationTags';
 
 const MESSAGES = { id: 'messages-v2', name: 'Messages' };
 const EVENTS = { id: 'events-v1', name: 'Events' };
@@ -208,6 +208,10 @@ export function createNotificationDisplay(system: Notifications, clock: Clock) {
       run(() => display(CALLS, { id: RINGING, title: name, body: line })),
     cancelRinging: () => run(() => system.cancel(RINGING)),
 
+    /** Goes with the messages when the person looks at the app. */
+    displayMissedCall: (userId: string, name: string) =>
+      showMessage({ id: missedCallTag(userId), title: name, body: 'Missed call' }),
+
     displayEventNotification: (id: NotificationTag, title: string, body: string) =>
       showEvent({ id, title, body }),
 
@@ -266,6 +270,7 @@ export const {
   cancelMessageNotifications,
   displayRinging,
   cancelRinging,
+  displayMissedCall,
   displayEventNotification,
   displayGenericEventNotification,
   displayTimeNotification,

@@ -21,6 +21,8 @@ import type { CallActions } from './types';
 
 export interface ControllerHosts extends RunningCallHosts {
   readonly dialogs: Pick<Dialogs, 'alert'>;
+  /** A friend has called, and was neither answered nor declined. */
+  readonly onMissedCall: (friend: RequestEntry) => void;
 }
 
 export function createCallController(gateway: Gateway, invites: CallInvites, hosts: ControllerHosts) {

@@ -144,6 +144,10 @@ describe('a call that this phone places', () => {
 });
 
 describe('a ring', () => {
+  beforeEach(() => {
+    device.deliver('friend-list', { friends: [ann, person('ben')], incoming: [], outgoing: [] });
+  });
+
   const refused = (outcome: string) => ['call-decline', `incoming ${outcome} 0`];
 
   test.each<[string, () => unknown, string[], string[]]>([
@@ -192,6 +196,18 @@ describe('a ring', () => {
     await cause();
     expect([device.calls.ringing.get(), spoken(), device.told()]).toEqual([null, frames, notices]);
     expect([device.call.phase, device.held]).toEqual(['idle', []]);
+    expect(device.missed()).toEqual(frames.includes('incoming missed 0') ? ['ann'] : []);
+  });
+
+  test.each([
+    ['missed', ['ann']],
+    ['declined', []],
+  ])('that was %s while the line was gone ends with the news of it', (outcome, missed) => {
+    const event = { id: 'e', ts: 1, callerId: 'ann', calleeId: 'me', outcome, kind: 'voice', durationSec: 0 };
+    ring();
+    renewLine();
+    device.deliver('call-event', { event });
+    expect([device.calls.ringing.get(), device.missed()]).toEqual([null, missed]);
   });
 
   test('that was refused stays so when the server repeats it, and a repeated one gets no more time', async () => {

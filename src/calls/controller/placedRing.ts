@@ -2,6 +2,7 @@
 import type { Gateway } from '../../gateway/gatewaySyncs';
 import { patch } from '../../state/store';
 import { RING_TIMEOUT_MS } from '../../vocabulary/limits';
+import type { RequestEntry } from '../../vocabulary/people/people';
 import type { CallInvites, CallInvitesOptions } from '../callInvites';
 import { remoteDeclinedCallLog, ringCallLog } from '../callLog';
 import type { Ask } from './ask';
@@ -14,11 +15,13 @@ interface PlacedRingParts extends Pick<RunningCallHosts, 'connection' | 'notices
   readonly invites: Pick<CallInvites, 'api'>;
   readonly friendsRef: Gateway['friendsRef'];
   readonly ask: Ask;
+  readonly onMissedCall: (friend: RequestEntry) => void;
 }
 
 export function answersToRing(parts: PlacedRingParts) {
   const { call, crossed, invites, connection, notices, ask } = parts;
-  const nameOf = (id: string) => parts.friendsRef.current.find(({ userId }) => userId === id)?.displayName;
+  const friendOf = (id: string) => parts.friendsRef.current.find(({ userId }) => userId === id);
+  const nameOf = (id: string) => friendOf(id)?.displayName;
 
   const stillRings = (toUserId: string, roomId: string) =>
     call.log?.direction === 'outgoing' &&
@@ -66,6 +69,10 @@ export function answersToRing(parts: PlacedRingParts) {
     },
     onCallCancelled: (userId, roomId, kind) =>
       void invites.api.sendCallLog(ringCallLog({ from: { userId }, roomId, kind }, 'cancelled')),
+    onMissed(fromUserId) {
+      const friend = friendOf(fromUserId);
+      if (friend) parts.onMissedCall(friend);
+    },
     onCallbackRequested(fromUserId) {
       const name = nameOf(fromUserId);
       if (name) notices.showNotice(`${name} wants you to call them back`);

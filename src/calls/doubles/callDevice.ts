@@ -107,6 +107,7 @@ export function startCallDevice(real: Partial<CallHosts> = {}) {
   const line = { isLive: true };
   const sent: Frame[] = [];
   const told: string[] = [];
+  const missed: string[] = [];
   const features: { callbackRequests?: boolean } = {};
   const send = (frame: Frame) => {
     sent.push(frame);
@@ -142,6 +143,7 @@ export function startCallDevice(real: Partial<CallHosts> = {}) {
     prefs: createStore(DEFAULT_PREFS),
     openSocket: rooms.open,
     secureStore: createFakeSecureStore(),
+    onMissedCall: ({ userId }) => void missed.push(userId),
     notices: { showNotice: (text) => void told.push(text), dismiss: () => void told.splice(0) },
     connection: () => ({
       ...{ features, authed: true, presenceLive: true, updateRequired: null },
@@ -166,6 +168,8 @@ export function startCallDevice(real: Partial<CallHosts> = {}) {
     },
     /** What the person was told, since the last look. */
     told: () => told.splice(0),
+    /** Whose calls were missed, since the last look. */
+    missed: () => missed.splice(0),
     /** What the server was told, since the last look. */
     sent: () => sent.splice(0),
     get call() {
