@@ -1,8 +1,13 @@
-/** When the newest press of a finger or a mouse began. */
+/** Longer than the pause within a double tap, and shorter than it takes to read anything. */
+export const READ_FIRST_MS = 500;
+
 let lastBegan = 0;
 let installed = false;
 
-function install() {
+/** When the newest press of a finger or a mouse began; it is known from the first `notePresses` on. */
+export const newestPressBegan = () => lastBegan;
+
+export function notePresses(): void {
   if (installed) return;
   installed = true;
   window.addEventListener(
@@ -20,7 +25,7 @@ function install() {
  */
 export function refuseEarlyPresses(view: unknown, afterMs: number): () => void {
   if (!(view instanceof HTMLElement)) return () => {};
-  install();
+  notePresses();
   const from = performance.now() + afterMs;
   const judge = (event: MouseEvent) => {
     // A click by the keyboard or a screen reader has no pointer, and begins where it ends.

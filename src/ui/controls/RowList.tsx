@@ -1,5 +1,7 @@
 import { Fragment, type ReactNode, useDeferredValue, useState } from 'react';
 import { ScrollView, type ScrollViewProps, useWindowDimensions, View } from 'react-native';
+import { createStyles } from '../createStyles';
+import { MovingRows } from '../overlays/MovingRows';
 import { useKeptPlace } from './keptPlace';
 
 /** About the height of a row, for those that aren't drawn yet. */
@@ -29,21 +31,25 @@ export function RowList<Row>({ name, rows, keyOf, drawRow, header, empty, ...scr
   const [reach, setReach] = useState(() => downTo(startsAt + height));
   const drawn = useDeferredValue(reach, downTo(startsAt));
   return (
-    <ScrollView
-      {...place}
-      {...scroller}
-      onScroll={(event) => {
-        onScroll(event);
-        const next = downTo(event.nativeEvent.contentOffset.y + height);
-        if (next > reach) setReach(next + downTo(0));
-      }}
-    >
-      {header}
-      {rows.length === 0 && empty}
-      {rows.slice(0, drawn).map((row, index) => (
-        <Fragment key={keyOf(row)}>{drawRow(row, index)}</Fragment>
-      ))}
-      {rows.length > drawn && <View style={{ height: (rows.length - drawn) * ROW }} />}
-    </ScrollView>
+    <MovingRows style={styles.fill}>
+      <ScrollView
+        {...place}
+        {...scroller}
+        onScroll={(event) => {
+          onScroll(event);
+          const next = downTo(event.nativeEvent.contentOffset.y + height);
+          if (next > reach) setReach(next + downTo(0));
+        }}
+      >
+        {header}
+        {rows.length === 0 && empty}
+        {rows.slice(0, drawn).map((row, index) => (
+          <Fragment key={keyOf(row)}>{drawRow(row, index)}</Fragment>
+        ))}
+        {rows.length > drawn && <View style={{ height: (rows.length - drawn) * ROW }} />}
+      </ScrollView>
+    </MovingRows>
   );
 }
+
+const styles = createStyles({ fill: { flex: 1 } });

@@ -1,17 +1,13 @@
 import { type ReactNode, useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { type StyleProp, View, type ViewStyle } from 'react-native';
 import { systemClock } from '../../platform/clock';
-import { refuseEarlyPresses } from '../../platform/presses';
+import { READ_FIRST_MS, refuseEarlyPresses } from '../../platform/presses';
 import { createStyles } from '../createStyles';
-
-/** Longer than the pause within a double tap, and shorter than it takes to read anything. */
-const READ_FIRST_MS = 500;
 
 interface NewlyShownProps {
   /**
-   * Given for what asks something, and for buttons that take the place of others: they take no press at all in
-   * their first moment, in which nobody can have meant them. It names what is asked, or where the buttons stand;
-   * with another name the moment begins anew.
+   * Given for what asks something: it takes no press at all in its first moment, in which nobody can have meant it.
+   * It names what is asked; with another name the moment begins anew. Rows of a list stand in `MovingRows` instead.
    */
   readonly question?: string | number | boolean;
   readonly style?: StyleProp<ViewStyle>;

@@ -1,11 +1,11 @@
-import { memo, type ReactNode } from 'react';
+import { memo } from 'react';
+import { View } from 'react-native';
 import { unreadSpoken } from '../../vocabulary/chat/unread';
 import type { Friend, ProfileTarget } from '../../vocabulary/people/people';
 import { ActionButton } from '../controls/ActionButton';
 import { IconButton } from '../controls/IconButton';
 import { JoinChip, UnreadPill } from '../controls/listWidgets';
 import { createStyles } from '../createStyles';
-import { NewlyShown } from '../overlays/NewlyShown';
 import { Text } from '../Text';
 import { colors, space, typeScale } from '../theme';
 import type { FriendRow } from './friendRows';
@@ -80,15 +80,13 @@ export const FriendItem = memo(function FriendItem(props: FriendItemProps) {
 
 interface OtherItemProps {
   readonly row: Exclude<FriendRow, { kind: 'friend' }>;
-  /** Its number in the list. */
-  readonly place: number;
   /** Without a connection nobody is let in again. */
   readonly isOnline: boolean;
   readonly actions: FriendListActions;
 }
 
 /** A request, somebody blocked, or the heading above. */
-export const OtherItem = memo(function OtherItem({ row, place, isOnline, actions }: OtherItemProps) {
+export const OtherItem = memo(function OtherItem({ row, isOnline, actions }: OtherItemProps) {
   if (row.kind === 'heading') {
     return (
       <Text role="heading" style={styles.heading}>
@@ -102,7 +100,7 @@ export const OtherItem = memo(function OtherItem({ row, place, isOnline, actions
   if (kind === 'incoming') {
     return (
       <PersonRow person={person} sub={person.username} onOpenProfile={openProfile}>
-        <RowButtons place={place}>
+        <View style={styles.buttons}>
           <IconButton
             name="check"
             variant="success"
@@ -114,45 +112,34 @@ export const OtherItem = memo(function OtherItem({ row, place, isOnline, actions
             accessibilityLabel={`Decline friend request from ${name}`}
             onPress={() => actions.respond(userId, false)}
           />
-        </RowButtons>
+        </View>
       </PersonRow>
     );
   }
   if (kind === 'outgoing') {
     return (
       <PersonRow person={person} sub={FRIEND_REQUEST_WAITING} onOpenProfile={openProfile}>
-        <RowButtons place={place}>
-          <IconButton
-            name="close"
-            accessibilityLabel={`Cancel friend request to ${name}`}
-            onPress={() => actions.withdraw(userId, name)}
-          />
-        </RowButtons>
+        <IconButton
+          name="close"
+          accessibilityLabel={`Cancel friend request to ${name}`}
+          onPress={() => actions.withdraw(userId, name)}
+        />
       </PersonRow>
     );
   }
   return (
     <PersonRow person={person} sub="Blocked" onOpenProfile={openProfile}>
-      <RowButtons place={place}>
-        <ActionButton
-          tone="plain"
-          small
-          label="Unblock"
-          spoken={`Unblock ${name}`}
-          disabled={!isOnline}
-          onPress={() => actions.unblock(userId)}
-        />
-      </RowButtons>
+      <ActionButton
+        tone="plain"
+        small
+        label="Unblock"
+        spoken={`Unblock ${name}`}
+        disabled={!isOnline}
+        onPress={() => actions.unblock(userId)}
+      />
     </PersonRow>
   );
 });
-
-/** An answer takes its row away, and the next one's buttons come up under the finger. */
-const RowButtons = ({ place, children }: { readonly place: number; readonly children: ReactNode }) => (
-  <NewlyShown question={place} style={styles.buttons}>
-    {children}
-  </NewlyShown>
-);
 
 const styles = createStyles({
   buttons: { flexDirection: 'row', alignItems: 'center', gap: space.md },

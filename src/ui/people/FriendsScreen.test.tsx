@@ -56,6 +56,22 @@ test('a row leads to the chat, the profile and the call', async () => {
   await expect.element(button("Join Ben's call")).toBeDisabled();
 });
 
+test('who comes online under the finger is not called in place of another', async () => {
+  const server = createPeopleGateway();
+  const cleo = friend('c', 'Cleo', { status: 'offline' });
+  server.deliverLists({ friends: [ann, cleo] });
+  const { heard } = await open(server);
+  await button('Call Cleo').click();
+  server.deliverLists({ friends: [ann, friend('b', 'Ben', { status: 'online' }), cleo] });
+  await expect.element(button('Call Ben')).toBeInTheDocument();
+  await button('Call Ben').click({ force: true });
+  await button('Call Ann').click({ force: true });
+  expect(heard.mock.calls).toEqual([
+    ['call', 'c'],
+    ['call', 'a'],
+  ]);
+});
+
 test('a long press offers to block, and blocks only after a question', async () => {
   const server = createPeopleGateway();
   server.deliverLists({ friends: [ann] });

@@ -152,9 +152,8 @@ function useRowDrawing(props: FriendsScreenProps, hintId: string) {
   const dmCalls = useGatewayValue(gateway, (g) => g.calls.dmCalls);
   const now = useMinute();
   return useCallback(
-    (item: FriendRow, index: number) => {
-      if (item.kind !== 'friend')
-        return <OtherItem row={item} place={index} isOnline={isOnline} actions={actions} />;
+    (item: FriendRow) => {
+      if (item.kind !== 'friend') return <OtherItem row={item} isOnline={isOnline} actions={actions} />;
       const { userId, status, lastSeen, customStatus, mobile } = item.person;
       return (
         <FriendItem

@@ -11,6 +11,7 @@ import { IconButton } from '../../controls/IconButton';
 import { createStyles } from '../../createStyles';
 import { Icon } from '../../Icon';
 import { BottomSheet } from '../../overlays/BottomSheet';
+import { MovingRows } from '../../overlays/MovingRows';
 import { Text } from '../../Text';
 import { colors, iconSize, space, typeScale } from '../../theme';
 import { EventCard } from './EventCard';
@@ -143,28 +144,30 @@ function Agenda(props: EventsSheetViewProps) {
   }
   const { canJoinCalls, activeEventCall, callBusy, joiningEvents } = props;
   return (
-    <ScrollView ref={list} style={styles.list} contentContainerStyle={styles.cards}>
-      {gone}
-      {rows.map((row) => {
-        const { event } = row;
-        const { id } = event;
-        const joining = joiningEvents.has(id);
-        return (
-          <EventCard
-            key={id}
-            row={row}
-            selfId={props.selfId}
-            now={now}
-            focused={event === focused}
-            onLayout={event === focused ? showFocused : undefined}
-            join={eventJoinAffordance({ event, now, canJoinCalls, activeEventCall, callBusy, joining })}
-            onJoin={() => props.onJoin(id)}
-            onRsvp={(answer) => props.onRsvp(id, answer)}
-            onToggleSeries={toggleSeries}
-          />
-        );
-      })}
-    </ScrollView>
+    <MovingRows style={styles.list}>
+      <ScrollView ref={list} contentContainerStyle={styles.cards}>
+        {gone}
+        {rows.map((row) => {
+          const { event } = row;
+          const { id } = event;
+          const joining = joiningEvents.has(id);
+          return (
+            <EventCard
+              key={id}
+              row={row}
+              selfId={props.selfId}
+              now={now}
+              focused={event === focused}
+              onLayout={event === focused ? showFocused : undefined}
+              join={eventJoinAffordance({ event, now, canJoinCalls, activeEventCall, callBusy, joining })}
+              onJoin={() => props.onJoin(id)}
+              onRsvp={(answer) => props.onRsvp(id, answer)}
+              onToggleSeries={toggleSeries}
+            />
+          );
+        })}
+      </ScrollView>
+    </MovingRows>
   );
 }
 

@@ -20,6 +20,7 @@ import { SEND_ONCE_ONLINE } from '../../../vocabulary/chat/pendingRows';
 import { ActionButton } from '../../controls/ActionButton';
 import { SettingsToggle } from '../../controls/settings/SettingsToggle';
 import { createStyles } from '../../createStyles';
+import { MovingRows } from '../../overlays/MovingRows';
 import { NewlyShown } from '../../overlays/NewlyShown';
 import { Text } from '../../Text';
 import { colors, radius, space, typeScale } from '../../theme';
@@ -86,43 +87,46 @@ interface AiDraftCardsProps {
 function AiDraftCards({ drafts, results, onSend, onDiscard }: AiDraftCardsProps) {
   if (drafts.length === 0) return null;
   return (
-    <Stack testID="ai-draft-stack">
-      {drafts.map(({ id, tokenName, body }, place) => {
-        const { outcome, message } = results.get(id) ?? {};
-        const refusal = outcome === 'refused' && message;
-        return (
-          <Card key={id} testID="ai-draft-card">
-            <Text style={styles.dim}>{aiDraftTitle(tokenName)}</Text>
-            <Text selectable numberOfLines={8} style={styles.body}>
-              {body}
-            </Text>
-            {refusal ? (
-              <Text role="alert" testID="ai-draft-refused" style={styles.refusal}>
-                {refusal}
-              </Text>
-            ) : (
-              <Text style={styles.dim}>{AI_DRAFT_DETAIL}</Text>
-            )}
-            {/* A draft that is gone leaves its place under the finger to the next one. */}
-            <NewlyShown question={place} style={styles.buttons}>
-              <ActionButton
-                tone="quiet"
-                label="Discard"
-                spoken={`Discard the draft from ${tokenName}`}
-                testID="ai-draft-discard"
-                onPress={() => onDiscard(id)}
-              />
-              <ActionButton
-                label="Send"
-                spoken={`Send the draft from ${tokenName}`}
-                testID="ai-draft-send"
-                onPress={() => onSend(id)}
-              />
-            </NewlyShown>
-          </Card>
-        );
-      })}
-    </Stack>
+    <NewlyShown question>
+      <MovingRows>
+        <Stack testID="ai-draft-stack">
+          {drafts.map(({ id, tokenName, body }) => {
+            const { outcome, message } = results.get(id) ?? {};
+            const refusal = outcome === 'refused' && message;
+            return (
+              <Card key={id} testID="ai-draft-card">
+                <Text style={styles.dim}>{aiDraftTitle(tokenName)}</Text>
+                <Text selectable numberOfLines={8} style={styles.body}>
+                  {body}
+                </Text>
+                {refusal ? (
+                  <Text role="alert" testID="ai-draft-refused" style={styles.refusal}>
+                    {refusal}
+                  </Text>
+                ) : (
+                  <Text style={styles.dim}>{AI_DRAFT_DETAIL}</Text>
+                )}
+                <View style={styles.buttons}>
+                  <ActionButton
+                    tone="quiet"
+                    label="Discard"
+                    spoken={`Discard the draft from ${tokenName}`}
+                    testID="ai-draft-discard"
+                    onPress={() => onDiscard(id)}
+                  />
+                  <ActionButton
+                    label="Send"
+                    spoken={`Send the draft from ${tokenName}`}
+                    testID="ai-draft-send"
+                    onPress={() => onSend(id)}
+                  />
+                </View>
+              </Card>
+            );
+          })}
+        </Stack>
+      </MovingRows>
+    </NewlyShown>
   );
 }
 

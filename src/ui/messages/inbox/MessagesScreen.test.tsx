@@ -111,9 +111,14 @@ test('a new message goes to a friend who is not blocked, those online first whil
       .elements()
       .map((element) => element.textContent);
   await expect.poll(offered).toEqual(['BBenOnline', 'AAnnAway']);
+  // Waits until the sheet takes presses.
+  await button('Message Ben').hover();
   sockets.last().drop();
   await clock.advance(3000);
   await expect.poll(offered).toEqual(['AAnn', 'BBen']);
+  // It has just come to where Ann was.
+  await button('Message Ben').click({ force: true });
+  expect(log).not.toHaveBeenCalled();
   await button('Message Ben').click();
   expect(log.mock.calls).toEqual([['dm', ben]]);
   await expect.element(button('Message Ben')).not.toBeInTheDocument();

@@ -8,6 +8,7 @@ import { ActionButton } from '../../controls/ActionButton';
 import { Avatar } from '../../controls/Avatar';
 import { createStyles } from '../../createStyles';
 import { BottomSheet } from '../../overlays/BottomSheet';
+import { MovingRows } from '../../overlays/MovingRows';
 import { sortFriends } from '../../people/friendRows';
 import { Text } from '../../Text';
 import { colors, radius, space, typeScale } from '../../theme';
@@ -55,16 +56,18 @@ export function NewMessageSheet({
           <ActionButton label="Add a friend" onPress={closeAnd(onFindFriends)} />
         </View>
       ) : (
-        <FlatList
-          data={sorted}
-          keyExtractor={(friend) => friend.userId}
-          renderItem={({ item }) => (
-            <FriendRow friend={item} presenceLive={presenceLive} onPress={closeAnd(() => onPick(item))} />
-          )}
-          bounces={false}
-          overScrollMode="never"
-          style={{ maxHeight: Math.round(height * 0.6) }}
-        />
+        <MovingRows>
+          <FlatList
+            data={sorted}
+            keyExtractor={(friend) => friend.userId}
+            renderItem={({ item }) => (
+              <FriendRow friend={item} presenceLive={presenceLive} onPress={closeAnd(() => onPick(item))} />
+            )}
+            bounces={false}
+            overScrollMode="never"
+            style={{ maxHeight: Math.round(height * 0.6) }}
+          />
+        </MovingRows>
       )}
     </BottomSheet>
   );

@@ -11,7 +11,7 @@ import { SettingsAction } from '../../controls/settings/SettingsAction';
 import { SettingsItemRow } from '../../controls/settings/SettingsItemRow';
 import { SettingsNote } from '../../controls/settings/SettingsNote';
 import { CANCEL, showAlert } from '../../overlays/alert';
-import { NewlyShown } from '../../overlays/NewlyShown';
+import { MovingRows } from '../../overlays/MovingRows';
 
 interface AiActivityRowsProps {
   /** Null while loading. */
@@ -37,30 +37,28 @@ export function AiActivityRows(props: AiActivityRowsProps) {
   if (!entries) return <SettingsNote>Loading…</SettingsNote>;
   if (entries.length === 0) return <SettingsNote>{emptyText}</SettingsNote>;
   return (
-    <>
-      {entries.map(({ id, tokenName, kind, target, count, at }, place) => {
+    <MovingRows>
+      {entries.map(({ id, tokenName, kind, target, count, at }) => {
         const label = `${showToken ? `${tokenName}: ` : ''}${aiActivityText(kind, target)}${aiActivityCountText(count)}`;
         return (
-          // A new entry moves those below it under the finger.
-          <NewlyShown key={id} question={place}>
-            <SettingsItemRow
-              wholeTitle
-              title={label}
-              sub={relativeSince('', at, now).trim()}
-              action={{
-                label: 'Delete',
-                tone: 'danger',
-                accessibilityLabel: `Delete “${label}” from the log`,
-                onPress: () => onDelete(id),
-              }}
-            />
-          </NewlyShown>
+          <SettingsItemRow
+            key={id}
+            wholeTitle
+            title={label}
+            sub={relativeSince('', at, now).trim()}
+            action={{
+              label: 'Delete',
+              tone: 'danger',
+              accessibilityLabel: `Delete “${label}” from the log`,
+              onPress: () => onDelete(id),
+            }}
+          />
         );
       })}
       {onClear && (
         <SettingsAction tone="danger" label={AI_ACTIVITY_CLEAR} onPress={() => askClear(onClear)} />
       )}
       <SettingsNote>{AI_ACTIVITY_FOOTNOTE}</SettingsNote>
-    </>
+    </MovingRows>
   );
 }

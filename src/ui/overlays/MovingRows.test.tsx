@@ -1,0 +1,79 @@
+import { Pressable, ScrollView } from 'react-native';
+import { expect, test, vi } from 'vitest';
+import { page } from 'vitest/browser';
+import { render } from 'vitest-browser-react';
+import { Text } from '../Text';
+import { MovingRows } from './MovingRows';
+
+const HEIGHT = 60;
+/** Until the places of what was drawn are known. */
+const pictures = async () => {
+  for (let i = 0; i < 3; i++) await new Promise(requestAnimationFrame);
+};
+
+async function list(first: readonly string[]) {
+  const pressed = vi.fn();
+  const draw = (rows: readonly string[]) => (
+    <MovingRows style={{ height: 4 * HEIGHT }}>
+      <ScrollView testID="list">
+        {rows.map((name) => (
+          <Pressable key={name} role="button" onPress={() => pressed(name)} style={{ height: HEIGHT }}>
+            <Text>{name}</Text>
+          </Pressable>
+        ))}
+      </ScrollView>
+    </MovingRows>
+  );
+  const screen = await render(draw(first));
+  await pictures();
+  /** As a finger does, which looks at nothing before it presses. */
+  const tap = (place: number) =>
+    page.getByTestId('list').click({ force: true, position: { x: 20, y: (place + 0.5) * HEIGHT } });
+  return { pressed, tap, show: (rows: readonly string[]) => screen.rerender(draw(rows)) };
+}
+
+test('what has just come under the finger is not pressed, and what stood still is at once', async () => {
+  const { pressed, tap, show } = await list(['Ann', 'Ben', 'Cleo', 'Dora']);
+  await tap(1);
+  await show(['Cleo', 'Ann', 'Ben', 'Dora']);
+  await tap(1);
+  await tap(3);
+  expect(pressed.mock.calls).toEqual([['Ben'], ['Dora']]);
+  // Whoever looks first presses what they mean.
+  await page.getByRole('button', { name: 'Ann' }).click();
+  expect(pressed.mock.lastCall).toEqual(['Ann']);
+});
+
+test('a finger that rests while the rows change places presses none of them', async () => {
+  const { pressed, show } = await list(['Ann', 'Ben']);
+  const ben = page.getByRole('button', { name: 'Ben' }).element();
+  const touch = (type: string) =>
+    ben.dispatchEvent(new PointerEvent(type, { bubbles: true, cancelable: true, pointerType: 'touch' }));
+  touch('pointerdown');
+  await show(['Ben', 'Ann']);
+  await expect.poll(() => getComputedStyle(ben).pointerEvents).toBe('none');
+  await expect.poll(() => getComputedStyle(ben).pointerEvents).not.toBe('none');
+  // The browser sends the end of a touch to whatever lies there by then.
+  touch('click');
+  expect(pressed).not.toHaveBeenCalled();
+  touch('pointerdown');
+  touch('click');
+  expect(pressed.mock.calls).toEqual([['Ben']]);
+});
+
+test('rows that somebody scrolls, or that stay in view as others come above, are pressed at once', async () => {
+  const names = Array.from({ length: 20 }, (_, i) => `Row ${i}`);
+  const { pressed, tap, show } = await list(names);
+  const scroller = page.getByTestId('list').element();
+  const settled = new Promise((resolve) =>
+    addEventListener('scrollend', resolve, { once: true, capture: true }),
+  );
+  scroller.scrollTop = 5 * HEIGHT;
+  await settled;
+  await tap(0);
+  await show(['New', ...names]);
+  await pictures();
+  expect(scroller.scrollTop).toBe(6 * HEIGHT);
+  await tap(1);
+  expect(pressed.mock.calls).toEqual([['Row 5'], ['Row 6']]);
+});
