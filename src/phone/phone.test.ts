@@ -140,6 +140,40 @@ test('what was written offline goes out after the app has started anew', async (
   await vi.waitFor(() => expect(next.take('dm-send')).toMatchObject([{ toUserId: 'ann', body: 'Offline' }]));
 });
 
+test('a mute that was chosen offline counts for what was written meanwhile, also after a new start', async () => {
+  const disk = createDisk();
+  const first = await start({ disk });
+  await first.signIn();
+  const { mute } = first.phone.gateway.conversations;
+  const forever = first.clock.now() * 2;
+  const list = {
+    type: 'conversation-list',
+    conversations: [],
+    mutes: [{ convoId: 'ben', mutedUntil: forever }],
+  };
+  const muted = ({ phone }: TestPhone) => [...phone.gateway.conversations.mutes.keys()];
+  first.deliver(list);
+  first.sockets.last().drop();
+  mute('ann', forever);
+  mute('ben', 0);
+  await first.clock.advance(1000);
+  await first.signIn();
+  first.deliver(list);
+  expect(muted(first)).toEqual(['ann']);
+  // Another device has the last word.
+  first.deliver({ type: 'conversation-muted', convoId: 'ann', mutedUntil: 0 }, list);
+  expect(muted(first)).toEqual([]);
+
+  first.sockets.last().drop();
+  mute('cleo', forever);
+  await first.clock.advance(0);
+  first.stop();
+  const next = await start({ disk });
+  await next.signIn();
+  next.deliver(list);
+  await vi.waitFor(() => expect(muted(next)).toContain('cleo'));
+});
+
 test('nothing of an account is left for the next one, and the server hears of it in time', async () => {
   vi.spyOn(push, 'getToken').mockResolvedValue('push-token');
   const disk = createDisk();

@@ -1,6 +1,8 @@
 import { Signal } from '../../state/signal';
 import { apiOf, createStore, type Readable } from '../../state/store';
 import type { ConversationSummary, MuteEntry } from '../../vocabulary/people/people';
+import type { OutboxEntry } from '../contracts';
+import { connectionFrames } from '../line/frames';
 import type { Send } from '../line/sentFrames';
 import { peopleFrames } from '../people/frames';
 import { createSynchroniser, type Handlers } from '../synchroniser';
@@ -39,12 +41,26 @@ export function createConversationSync({ send, mutes = NO_MUTES }: ConversationS
   const hide = (convoId: string, hidden: boolean) =>
     void send({ type: 'conversation-hide', convoId, hidden });
 
-  const handlers: Handlers<typeof peopleFrames> = {
+  /** Chosen here: the server's list may still be from before them. */
+  const ownMutes = new Map<string, number>();
+  const applyOwnMutes = () => {
+    for (const [convoId, mutedUntil] of ownMutes) mutes.applyOne(convoId, mutedUntil);
+  };
+
+  const frames = { ...connectionFrames, ...peopleFrames };
+  const handlers: Handlers<typeof frames> = {
+    // Those that the server hasn't heard of come back with the outbox.
+    'auth-ok': () => ownMutes.clear(),
     'conversation-list'(frame) {
       setList(frame.conversations);
-      if (frame.mutes) mutes.applyAll(frame.mutes);
+      if (!frame.mutes) return;
+      mutes.applyAll(frame.mutes);
+      applyOwnMutes();
     },
-    'conversation-muted': (frame) => mutes.applyOne(frame.convoId, frame.mutedUntil),
+    'conversation-muted'({ convoId, mutedUntil }) {
+      ownMutes.delete(convoId);
+      mutes.applyOne(convoId, mutedUntil);
+    },
   };
 
   const api = apiOf(
@@ -54,6 +70,7 @@ export function createConversationSync({ send, mutes = NO_MUTES }: ConversationS
       unhideConvo: (convoId: string) => hide(convoId, false),
       /** On all devices of the account. */
       mute(convoId: string, mutedUntil: number) {
+        ownMutes.set(convoId, mutedUntil);
         mutes.applyOne(convoId, mutedUntil);
         send({ type: 'conversation-mute', convoId, mutedUntil });
       },
@@ -61,11 +78,22 @@ export function createConversationSync({ send, mutes = NO_MUTES }: ConversationS
     () => ({ list, mutes: mutes.get() }),
   );
 
-  return createSynchroniser({
+  const sync = createSynchroniser({
     api,
-    frames: peopleFrames,
+    frames,
     handlers,
-    reset: () => setList(null),
+    reset() {
+      setList(null);
+      ownMutes.clear();
+    },
     dispose: stopFollowing,
+  });
+  return Object.assign(sync, {
+    restoreOutbox(entries: readonly OutboxEntry[]) {
+      for (const { msg } of entries) {
+        if (msg.type === 'conversation-mute') ownMutes.set(String(msg.convoId), Number(msg.mutedUntil));
+      }
+      applyOwnMutes();
+    },
   });
 }
