@@ -1,3 +1,4 @@
+import { secureStore } from '../../platform/secureStore';
 import { secureTokenStore } from '../../state/stores/secureTokenStore';
 import { authApi } from './authApi';
 import { Session } from './session';
@@ -7,5 +8,5 @@ import { SignUpNotes } from './signUpNotes';
 export const deviceSession = new Session({
   tokenStore: secureTokenStore,
   auth: authApi,
-  signUpNotes: new SignUpNotes(),
+  signUpNotes: new SignUpNotes(secureStore),
 });

@@ -39,7 +39,7 @@ function setUp(
   const session = new Session({
     tokenStore: createTokenStore(secureStore),
     auth: { ...authApi, logout: async (url, token) => void done.push(`logout ${token} at ${url}`), ...auth },
-    signUpNotes: new SignUpNotes(clock),
+    signUpNotes: new SignUpNotes(secureStore, clock),
   });
   session.forgetToo(...forgets, async () => void done.push('forget'));
   const stop = session.start();
@@ -312,15 +312,16 @@ test('each server’s reason has its notice, and a vague one never hides a clear
   expect(await session.setServerUrl(OTHER)).toBe(false);
 });
 
-test('a new account counts as made here once, for an hour, on its own server', () => {
-  const clock = createFakeClock();
-  const notes = new SignUpNotes(clock);
-  notes.note('wss://a', 'Ann@example.org ');
-  expect(notes.take('wss://b', 'ann@example.org')).toBe(false);
+test('a new account counts as made here once, for an hour, on its own server, also in another window', async () => {
+  const [clock, secureStore] = [createFakeClock(), createFakeSecureStore()];
+  const notes = new SignUpNotes(secureStore, clock);
+  const opened = new SignUpNotes(secureStore, clock);
+  await notes.note('wss://a', 'Ann@example.org ');
+  expect(await opened.take('wss://b', 'ann@example.org')).toBe(false);
   clock.setNow(clock.now() + 3_600_000);
-  expect(notes.take('wss://a', ' ann@EXAMPLE.org')).toBe(true);
-  expect(notes.take('wss://a', 'ann@example.org')).toBe(false);
-  notes.note('wss://a', 'ann@example.org');
+  expect(await opened.take('wss://a', ' ann@EXAMPLE.org')).toBe(true);
+  expect(await notes.take('wss://a', 'ann@example.org')).toBe(false);
+  await notes.note('wss://a', 'ann@example.org');
   clock.setNow(clock.now() + 3_600_001);
-  expect(notes.take('wss://a', 'ann@example.org')).toBe(false);
+  expect(await notes.take('wss://a', 'ann@example.org')).toBe(false);
 });

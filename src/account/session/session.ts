@@ -149,14 +149,12 @@ export class Session {
     const life = this.life;
     const result = await auth.login(serverUrl, email.trim(), password);
     if (!result.ok) return result.error;
+    const isNewAccount = await signUpNotes.take(serverUrl, email);
     if (life !== this.life) {
       this.giveUp(serverUrl, result);
       return null;
     }
-    await this.signIn(serverUrl, result, {
-      isNewAccount: signUpNotes.take(serverUrl, email),
-      secretLink: null,
-    });
+    await this.signIn(serverUrl, result, { isNewAccount, secretLink: null });
     return null;
   };
 
@@ -164,7 +162,7 @@ export class Session {
     const { serverUrl } = this.state;
     const email = form.email.trim();
     const result = await this.host.auth.signup(serverUrl, { ...form, email });
-    if (result.ok) this.host.signUpNotes.note(serverUrl, email);
+    if (result.ok) await this.host.signUpNotes.note(serverUrl, email);
     return result;
   };
 
@@ -345,14 +343,14 @@ export class Session {
 
   /** Everything starts at once, so that nothing is left to run into the next account. */
   private async forgetAccount(keepsUnsent = false): Promise<void> {
-    this.host.signUpNotes.clear();
+    const forgetSignUps = () => this.host.signUpNotes.clear();
     const kept = keepsUnsent ? [] : this.keepings.map(({ forget }) => forget);
     if (!keepsUnsent) this.owner = null;
     const erase = async () => {
       await this.eraseToken();
       if (!keepsUnsent) await this.host.tokenStore.setOwner(null);
     };
-    await Promise.all([this.storing.run(erase), ...[...this.forgets, ...kept].map(attempt)]);
+    await Promise.all([this.storing.run(erase), ...[forgetSignUps, ...this.forgets, ...kept].map(attempt)]);
   }
 
   private noticeFor(reason: SignOutReason | undefined): string | null {

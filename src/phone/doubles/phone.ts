@@ -51,7 +51,7 @@ export async function startTestPhone({
   const session = new Session({
     tokenStore: createTokenStore(disk.secureStore),
     auth: { ...authApi, logout: async () => {}, ...auth },
-    signUpNotes: new SignUpNotes(clock),
+    signUpNotes: new SignUpNotes(disk.secureStore, clock),
   });
   const phone = createPhone(session, {
     ...thisDevice,
