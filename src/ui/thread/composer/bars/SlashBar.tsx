@@ -41,7 +41,10 @@ export function SlashBar({
       {view.mode === 'pick' && <PickList rows={view.rows} onPick={onPick} onDismiss={onDismissList} />}
       {view.mode === 'args' && <ArgsCard view={view} tried={tried} onChoice={onChoice} />}
       <View aria-live="polite">
-        {view.mode === 'none' && status && <StatusLine status={status} onDismiss={onDismissStatus} />}
+        {/* A command that failed is in the field again, and its options stand above. */}
+        {status && (view.mode === 'none' || status.tone === 'error') && (
+          <StatusLine status={status} onDismiss={onDismissStatus} />
+        )}
       </View>
     </View>
   );

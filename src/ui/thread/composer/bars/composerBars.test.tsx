@@ -84,16 +84,18 @@ test('the help line holds back what is wrong with the option being typed', async
   }
 });
 
-test('a value is offered, and how the last command went shows when no other is typed', async () => {
+test('a value is offered, and why the last command failed shows above it in the field', async () => {
   const slash = handlers();
-  const status: CommandStatus = { tone: 'error', text: 'It failed.', at: 0, key: '' };
-  const show = (text: string) => <SlashBar view={viewOf(text)} tried={false} status={status} {...slash} />;
-  const screen = await render(show('/paint 2 re'));
-  await expect.element(page.getByText('It failed.')).not.toBeInTheDocument();
+  const show = (text: string, tone: CommandStatus['tone']) => {
+    const status: CommandStatus = { tone, text: `It is ${tone}.`, at: 0, key: '' };
+    return <SlashBar view={viewOf(text)} tried={false} status={status} {...slash} />;
+  };
+  const screen = await render(show('/paint 2 re', 'sending'));
+  await expect.element(page.getByText('It is sending.')).not.toBeInTheDocument();
   await page.getByRole('button', { name: 'colour: Red' }).click();
   expect(slash.onChoice.mock.calls).toEqual([[{ label: 'Red', insert: 'r' }]]);
-  await screen.rerender(show(''));
-  await expect.element(page.getByText('It failed.')).toBeVisible();
+  await screen.rerender(show('/paint 2 re', 'error'));
+  await expect.element(page.getByText('It is error.')).toBeVisible();
   await page.getByRole('button', { name: 'Dismiss' }).click();
   expect(slash.onDismissStatus).toHaveBeenCalledOnce();
 });
