@@ -18,7 +18,12 @@ beforeEach(() => {
   toast.mockClear();
   leave.mockReset();
   communities = { all: new Set(['k']), isLoaded: true };
-  events = createEventSync({ clock, send: () => true, awaitLive: async () => false });
+  events = createEventSync({
+    clock,
+    selfIdRef: { current: 'me' },
+    send: () => true,
+    awaitLive: async () => false,
+  });
   binding = createEventCallBinding({
     clock,
     toast,

@@ -16,6 +16,7 @@ beforeEach(() => {
   onEventRoom.mockClear();
   sync = createEventSync({
     clock,
+    selfIdRef: { current: 'me' },
     onEventRoom,
     awaitLive: async () => live,
     send: (frame) => sent.push(frame) > 0,
@@ -34,6 +35,28 @@ const events = (communityId: string, ...all: object[]) =>
   sync.handle({ type: 'community-events', communityId, events: all });
 const shown = () => [...sync.api.communityEvents.keys()];
 const asked = () => sent.splice(0).map(({ type, communityId, reqId }) => communityId ?? reqId ?? type);
+
+test('an answer shows at once, and until the server has come back with the event', () => {
+  const answer = () =>
+    sync.api.communityEvents.get('k')?.[0]?.attendees?.find(({ userId }) => userId === 'me')?.rsvp;
+  const old = event('e', 1, { attendees: [{ userId: 'me', rsvp: 'yes' }] });
+  events('k', old);
+  for (const rsvp of ['no', 'yes', 'maybe'] as const) {
+    sync.api.rsvpCommunityEvent('k', 'e', rsvp);
+    expect(answer()).toBe(rsvp);
+  }
+  // A list that was on its way, or comes before the answer that waits for the connection.
+  events('k', old);
+  expect(answer()).toBe('maybe');
+  const upsert = (rsvp: string) => ({ ...old, attendees: [{ userId: 'me', rsvp }] });
+  sync.handle({ type: 'community-event-upsert', communityId: 'k', event: upsert('maybe') });
+  events('k', old);
+  expect(answer()).toBe('yes');
+  sync.api.rsvpCommunityEvent('k', 'e', 'no');
+  sync.handle({ type: 'community-error', for: 'community-event-rsvp', error: 'Not allowed' });
+  events('k', old);
+  expect(answer()).toBe('yes');
+});
 
 describe('joining the call of an event', () => {
   test('shares one request and one answer', async () => {

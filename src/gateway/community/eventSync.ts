@@ -6,8 +6,10 @@ import type { CommunityEvent, Rsvp } from '../../vocabulary/community/communitie
 import type { EventJoinResult } from '../../vocabulary/community/eventCalls';
 import { MY_EVENTS_RETRY_MAX } from '../../vocabulary/limits';
 import { pruneKeys, pruneWhere, withKey, withoutKey } from '../../vocabulary/maps';
+import type { Holder } from '../contracts';
 import { connectionFrames } from '../line/frames';
 import { KeyedTimers } from '../line/keyedTimers';
+import { OUTBOX_TTL_MS } from '../line/outbox';
 import type { Send, SentBy } from '../line/sentFrames';
 import { Waiters } from '../line/waiters';
 import { createSynchroniser, type Handlers } from '../synchroniser';
@@ -23,6 +25,7 @@ export interface MyEventsState {
 
 export interface EventSyncOptions {
   readonly send: Send<typeof eventSends>;
+  readonly selfIdRef: Holder<string | null>;
   readonly awaitLive: (ms: number) => Promise<boolean>;
   /** An event's call opened for this person; `isAsked` when a join from this device still waited for it. */
   readonly onEventRoom?:
@@ -40,6 +43,12 @@ function withEvent(events: Events, event: CommunityEvent): Events {
   const at = events.findIndex(({ id }) => id === event.id);
   const next = at < 0 ? [...events, event] : events.with(at, event);
   return next.sort((a, b) => a.startsAt - b.startsAt);
+}
+
+/** The event as it is once the server has heard the member's answer. */
+function withAnswer(event: CommunityEvent, userId: string, rsvp: Rsvp): CommunityEvent {
+  const others = event.attendees?.filter((attendee) => attendee.userId !== userId) ?? [];
+  return { ...event, attendees: [...others, { userId, rsvp }] };
 }
 
 const audienceOf = (community: FramedCommunity) => eventAudienceKey(communityFromFrame(community));
@@ -75,6 +84,8 @@ export function createEventSync(options: EventSyncOptions) {
   const skipped = new Set<string>();
   /** What decides which events the member sees, for each of their communities. */
   const audiences = new Map<string, string>();
+  /** The member's answers that no event has come back with: a list may be older than they are. */
+  const answers = new Map<string, { readonly rsvp: Rsvp; readonly at: number }>();
   /** Communities whose events may have changed unheard. */
   const stale = new Set<string>();
 
@@ -86,6 +97,17 @@ export function createEventSync(options: EventSyncOptions) {
   });
 
   const ask = (communityId: string) => send({ type: 'community-events-req', communityId });
+  function withOwnAnswers(events: Events): Events {
+    const userId = options.selfIdRef.current;
+    if (userId === null || answers.size === 0) return events;
+    // Later than that, an answer doesn't go out any more.
+    for (const [id, { at }] of answers) if (clock.now() - at > OUTBOX_TTL_MS) answers.delete(id);
+    return events.map((event) => {
+      const answer = answers.get(event.id);
+      return answer ? withAnswer(event, userId, answer.rsvp) : event;
+    });
+  }
+
   const isLookedAt = (communityId: string) => communityId === viewed || communityId === pinned;
 
   const setMine = (mine: MyEventsState['state']) => set({ myEvents: { state: mine, skipped: [...skipped] } });
@@ -136,8 +158,12 @@ export function createEventSync(options: EventSyncOptions) {
       send({ type: 'community-event-update', communityId, eventId, reattach: true }),
     deleteCommunityEvent: (communityId: string, eventId: string, scope?: string) =>
       send({ type: 'community-event-delete', communityId, eventId, ...(scope ? { scope } : {}) }),
-    rsvpCommunityEvent: (communityId: string, eventId: string, rsvp: Rsvp) =>
-      send({ type: 'community-event-rsvp', communityId, eventId, rsvp }),
+    rsvpCommunityEvent(communityId: string, eventId: string, rsvp: Rsvp) {
+      answers.set(eventId, { rsvp, at: clock.now() });
+      const held = state().communityEvents.get(communityId);
+      if (held) set({ communityEvents: withKey(state().communityEvents, communityId, withOwnAnswers(held)) });
+      return send({ type: 'community-event-rsvp', communityId, eventId, rsvp });
+    },
     inviteToCommunityEvent: (communityId: string, eventId: string, invitation: Fields) =>
       send({ type: 'community-event-invite', communityId, eventId, ...invitation }),
     joinCommunityEvent(communityId: string, eventId: string): Promise<EventJoinResult> {
@@ -188,7 +214,7 @@ export function createEventSync(options: EventSyncOptions) {
     },
     'community-events'({ communityId, events }) {
       stale.delete(communityId);
-      set({ communityEvents: withKey(state().communityEvents, communityId, events) });
+      set({ communityEvents: withKey(state().communityEvents, communityId, withOwnAnswers(events)) });
       if (skipped.delete(communityId)) setMine(state().myEvents.state);
     },
     'my-events-done'(frame) {
@@ -197,6 +223,7 @@ export function createEventSync(options: EventSyncOptions) {
       if (frame.reqId !== undefined && endRequest(frame.reqId)) setMine('ready');
     },
     'community-event-upsert'({ communityId, event }) {
+      answers.delete(event.id);
       const held = state().communityEvents.get(communityId);
       if (!held) return;
       set({ communityEvents: withKey(state().communityEvents, communityId, withEvent(held, event)) });
@@ -238,7 +265,12 @@ export function createEventSync(options: EventSyncOptions) {
       else set({ communityEvents: withoutKey(state().communityEvents, id) });
     },
     // An error doesn't name the join that it ends; the community synchroniser tells the member why.
-    'community-error': () => joins.endSent({ ok: false, reason: 'refused' }),
+    'community-error'(frame) {
+      joins.endSent({ ok: false, reason: 'refused' });
+      if (frame.for !== 'community-event-rsvp') return;
+      answers.clear();
+      if (viewed !== null) ask(viewed);
+    },
   };
 
   function reset(): void {
@@ -248,6 +280,7 @@ export function createEventSync(options: EventSyncOptions) {
     forgetRequests();
     skipped.clear();
     audiences.clear();
+    answers.clear();
     stale.clear();
     joins.endAll({ ok: false, reason: 'offline' });
     store.reset();

@@ -105,7 +105,7 @@ export const eventSends = {
   'community-event-create': once<Open<OfCommunity>>({ outlasts: true }),
   'community-event-update': repeated<Open<OfEvent>>(),
   'community-event-delete': repeated<OfEvent & { readonly scope?: string }>(),
-  'community-event-rsvp': repeated<OfEvent & { readonly rsvp: Rsvp }>(),
+  'community-event-rsvp': repeated<OfEvent & { readonly rsvp: Rsvp }>({ replaces: { about: 'eventId' } }),
   'community-event-invite': once<Open<OfEvent>>(),
   'community-event-join': now<OfEvent>(),
 };
