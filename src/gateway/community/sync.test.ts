@@ -218,9 +218,14 @@ describe('communities', () => {
     expect(asked('community-invite-peek')).toBe(3);
     sync.handle({ type: 'auth-ok', features: FEATURES });
     expect(asked('community-invite-peek')).toBe(4);
+    // Who was banned may be let in by now.
+    answer({ valid: false, reason: 'banned' });
+    look();
+    expect(asked('community-invite-peek')).toBe(5);
     answer({ valid: true });
+    look();
     sync.handle({ type: 'auth-ok', features: FEATURES });
-    expect(asked('community-invite-peek')).toBe(4);
+    expect(asked('community-invite-peek')).toBe(5);
   });
 
   test('an older page of the log joins only the page it follows', () => {

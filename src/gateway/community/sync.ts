@@ -190,7 +190,10 @@ export function createCommunitySync(options: CommunitySyncOptions) {
     ensureInvitePreview(code: string) {
       const now = clock.now();
       const preview = previews.get(code);
-      if (preview && !lockoutAnswerExpired(preview, now)) return;
+      // Who was refused may be let in by now.
+      const stands =
+        preview?.valid || preview?.reason === 'already-member' || preview?.reason === 'locked-out';
+      if (preview && stands && !lockoutAnswerExpired(preview, now)) return;
       if (!peekRequestBlocks(peeks.get(code), now)) peek(code);
     },
     requestRoster(communityId: string) {
