@@ -62,6 +62,8 @@ const REVOKE = 'ai-token-revoke';
 /** The keys by which the person's own AI tools get in: made, limited and taken back. */
 export function createOwnTokens({ send, sends, clock, state, set }: OwnTokensOptions) {
   let stopCreateTimer: Cancel = () => {};
+  /** The last token asked for, and those that stood in the list by then. */
+  let wanted: { readonly name: string; readonly besides: TokenIds } | null = null;
   /** Numbers the changes for the life of the app, so that an echo never meets a newer one's number. */
   let lastSeq = 0;
   /** A page is open that can show a new secret. */
@@ -85,6 +87,14 @@ export function createOwnTokens({ send, sends, clock, state, set }: OwnTokensOpt
     stopCreateTimer();
     set({ aiTokenCreating: false, ...fields });
   }
+
+  /** The server has made the token that it gave no answer about. */
+  const isMade = () =>
+    wanted !== null &&
+    (state().aiTokens ?? []).some(({ id, name }) => name === wanted?.name && !wanted.besides.has(id));
+
+  /** To be asked again with each list: it may come after the person was told. */
+  const silence = () => (isMade() ? 'secret-lost' : 'timeout');
 
   function revoke(tokenId: string): void {
     if (state().aiRevoking.has(tokenId)) return;
@@ -182,9 +192,11 @@ export function createOwnTokens({ send, sends, clock, state, set }: OwnTokensOpt
     createAiToken: (name: string) => actions.createAiTokenWithExpiry(name, 'never'),
     createAiTokenWithExpiry(name: string, expiry: AiTokenExpiry, caps?: number) {
       set({ aiTokenProblem: null, aiTokenReveal: null, aiTokenCreating: true });
+      const listed = state().aiTokens;
+      wanted = listed && { name: name.trim(), besides: new Set(listed.map(({ id }) => id)) };
       stopCreateTimer();
       stopCreateTimer = clock.setTimer(AI_CREATE_TIMEOUT_MS, () =>
-        endCreation({ aiTokenProblem: 'timeout' }),
+        endCreation({ aiTokenProblem: silence() }),
       );
       send({
         type: 'ai-token-create',
@@ -224,6 +236,7 @@ export function createOwnTokens({ send, sends, clock, state, set }: OwnTokensOpt
         aiTokensFresh: true,
         aiTokenEdits: pruneWhere(state().aiTokenEdits, (_, id) => !listed.has(id)),
       });
+      if (state().aiTokenProblem === 'timeout') set({ aiTokenProblem: silence() });
       judgeDoubtful();
       mendEdits(before);
       followRevocations();

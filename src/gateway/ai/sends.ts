@@ -24,7 +24,8 @@ export const aiSends = {
   }),
   'ai-token-revoke': kept<{ readonly tokenId: AiToken['id'] }>({ knownBy: 'tokenId', outlasts: true }),
   'ai-activity-req': now<{ readonly stop: true }>(),
-  'ai-activity-delete': repeated<{ readonly entryId: string } | { readonly tokenId: string }>(),
+  // Carried out later, or twice, it would take along what the token did since and nobody has seen.
+  'ai-activity-delete': now<{ readonly entryId: string } | { readonly tokenId: string }>({ signedIn: true }),
   'ai-draft-send': draftAnswer(),
   'ai-draft-discard': draftAnswer(),
   'ai-permission-list-req': now(),

@@ -63,6 +63,22 @@ describe('a new token', () => {
     await clock.advance(8000);
     expect(sync.api).toMatchObject({ aiTokenCreating: false, aiTokenProblem: 'timeout' });
   });
+
+  test('whose answer got lost stands in the list, and is not to be made again', async () => {
+    const list = (...ids: string[]) =>
+      sync.handle({ type: 'ai-token-list', tokens: ids.map((id) => ({ ...token, id, name: 'Claude' })) });
+    list('old');
+    for (const listedAt of [4000, 9000]) {
+      list('old');
+      sync.api.createAiToken('Claude');
+      await clock.advance(listedAt);
+      list('old');
+      expect(sync.api.aiTokenProblem).toBe(listedAt < 8000 ? null : 'timeout');
+      list('old', 'new');
+      await clock.advance(8000);
+      expect(sync.api.aiTokenProblem).toBe('secret-lost');
+    }
+  });
 });
 
 test('a change of limits waits for the first list of each connection', () => {

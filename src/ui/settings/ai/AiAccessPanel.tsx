@@ -45,6 +45,10 @@ const PROBLEMS: ReadonlyMap<string, string> = new Map([
   ['invalid-name', 'Give the token a name — the tool you will use it in.'],
   ['token-limit', 'You have the most tokens an account may hold. Revoke one you no longer use first.'],
   ['no-such-token', 'That token was already revoked.'],
+  [
+    'secret-lost',
+    'The token was made, but the answer with its secret got lost. Revoke it and create another.',
+  ],
   ['timeout', 'The server didn’t answer. Check your connection and tap Create again.'],
 ]);
 const UNKNOWN_PROBLEM = 'The server refused that. Try again.';
@@ -101,7 +105,7 @@ export function AiAccessPanel({ ai, serverUrl, settings, connected, now }: AiAcc
       )}
       {settings && (
         <SettingsSection title="History">
-          <RemovedTokensActivity ai={ai} now={now} />
+          <RemovedTokensActivity ai={ai} connected={connected} now={now} />
         </SettingsSection>
       )}
       {openToken && (

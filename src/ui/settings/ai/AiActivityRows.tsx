@@ -6,6 +6,7 @@ import {
   aiActivityCountText,
   aiActivityText,
 } from '../../../vocabulary/aiTexts';
+import { SEND_ONCE_ONLINE } from '../../../vocabulary/chat/pendingRows';
 import { relativeSince } from '../../../vocabulary/dates/timeLabels';
 import { SettingsAction } from '../../controls/settings/SettingsAction';
 import { SettingsItemRow } from '../../controls/settings/SettingsItemRow';
@@ -17,6 +18,7 @@ interface AiActivityRowsProps {
   /** Null while loading. */
   readonly entries: readonly AiActivityEntry[] | null;
   readonly now: number;
+  readonly connected: boolean;
   readonly onDelete: (entryId: string) => void;
   /** Deletes all of them. */
   readonly onClear?: () => void;
@@ -33,7 +35,8 @@ const askClear = (onClear: () => void) =>
 
 /** What AI tools did with their tokens. */
 export function AiActivityRows(props: AiActivityRowsProps) {
-  const { entries, now, onDelete, onClear, showToken = false, emptyText = AI_ACTIVITY_EMPTY } = props;
+  const { entries, now, connected, onDelete, onClear } = props;
+  const { showToken = false, emptyText = AI_ACTIVITY_EMPTY } = props;
   if (!entries) return <SettingsNote>Loading…</SettingsNote>;
   if (entries.length === 0) return <SettingsNote>{emptyText}</SettingsNote>;
   return (
@@ -46,17 +49,27 @@ export function AiActivityRows(props: AiActivityRowsProps) {
             wholeTitle
             title={label}
             sub={relativeSince('', at, now).trim()}
-            action={{
-              label: 'Delete',
-              tone: 'danger',
-              accessibilityLabel: `Delete “${label}” from the log`,
-              onPress: () => onDelete(id),
-            }}
+            action={
+              connected
+                ? {
+                    label: 'Delete',
+                    tone: 'danger',
+                    accessibilityLabel: `Delete “${label}” from the log`,
+                    onPress: () => onDelete(id),
+                  }
+                : undefined
+            }
           />
         );
       })}
+      {!connected && <SettingsNote>{SEND_ONCE_ONLINE}</SettingsNote>}
       {onClear && (
-        <SettingsAction tone="danger" label={AI_ACTIVITY_CLEAR} onPress={() => askClear(onClear)} />
+        <SettingsAction
+          tone="danger"
+          disabled={!connected}
+          label={AI_ACTIVITY_CLEAR}
+          onPress={() => askClear(onClear)}
+        />
       )}
       <SettingsNote>{AI_ACTIVITY_FOOTNOTE}</SettingsNote>
     </MovingRows>

@@ -82,6 +82,7 @@ export function AiTokenSettingsPanel(props: AiTokenSettingsPanelProps) {
         <AiActivityRows
           entries={ai.aiActivity?.filter(({ tokenId }) => tokenId === token.id) ?? null}
           now={now}
+          connected={connected}
           onDelete={(entryId) => ai.deleteAiActivity({ entryId })}
           onClear={() => ai.deleteAiActivity({ tokenId: token.id })}
         />

@@ -10,8 +10,14 @@ import { Icon } from '../../Icon';
 import { colors, iconSize } from '../../theme';
 import { AiActivityRows } from './AiActivityRows';
 
+interface RemovedTokensActivityProps {
+  readonly ai: AiApi;
+  readonly connected: boolean;
+  readonly now: number;
+}
+
 /** What tokens did that are gone. */
-export function RemovedTokensActivity({ ai, now }: { readonly ai: AiApi; readonly now: number }) {
+export function RemovedTokensActivity({ ai, connected, now }: RemovedTokensActivityProps) {
   const { aiActivity, aiTokens, deleteAiActivity } = ai;
   const [isOpen, setIsOpen] = useState(false);
   const present = new Set(aiTokens?.map(({ id }) => id));
@@ -47,6 +53,7 @@ export function RemovedTokensActivity({ ai, now }: { readonly ai: AiApi; readonl
           showToken
           entries={entries}
           now={now}
+          connected={connected}
           emptyText={AI_REMOVED_ACTIVITY_EMPTY}
           onDelete={(entryId) => deleteAiActivity({ entryId })}
         />

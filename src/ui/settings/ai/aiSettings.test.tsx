@@ -7,10 +7,12 @@ import { startTestPhone } from '../../../phone/doubles/phone';
 import { systemClock } from '../../../platform/clock';
 import { createFakeClock } from '../../../platform/doubles/clock';
 import { useStore } from '../../../state/hooks/useStore';
+import { AI_ACTIVITY_CLEAR } from '../../../vocabulary/aiTexts';
 import type { Friend } from '../../../vocabulary/people/people';
 import { createSettings } from '../settings';
 import { SettingsContext } from '../useSettings';
 import { AiAccessPanel } from './AiAccessPanel';
+import { AiActivityRows } from './AiActivityRows';
 import { AiPrivacySection } from './AiPrivacySection';
 
 const friends = ['Ann', 'Ben', 'Cleo'].map((name) => ({ userId: name, displayName: name }) as Friend);
@@ -75,6 +77,19 @@ test('a friend who was asked keeps their place in the list', async () => {
   await expect.element(button('Ask Cleo now')).not.toBeInTheDocument();
   const top = (name: string) => page.getByText(name, { exact: true }).element().getBoundingClientRect().top;
   expect(top('Cleo')).toBeGreaterThan(top('Ben'));
+});
+
+test('what an AI did is deleted only while the list of it is current', async () => {
+  const entry = { id: 'e', tokenId: 't', tokenName: 'Helper', kind: 'dm', target: 'Ann', count: 1, at: 1 };
+  const rows = (connected: boolean) => (
+    <AiActivityRows entries={[entry]} now={2} connected={connected} onDelete={vi.fn()} onClear={vi.fn()} />
+  );
+  const screen = await render(rows(false));
+  await expect.element(button(AI_ACTIVITY_CLEAR)).toBeDisabled();
+  await expect.element(button(/^Delete “/)).not.toBeInTheDocument();
+  await screen.rerender(rows(true));
+  await expect.element(button(AI_ACTIVITY_CLEAR)).toBeEnabled();
+  await expect.element(button(/^Delete “/)).toBeVisible();
 });
 
 test('the person decides about each friend’s AI on what the screen shows', async () => {
