@@ -254,47 +254,52 @@ describe('when the line fails', () => {
   test.each([
     ['never heard', false],
     ['heard without an answer', true],
-  ])('what is asked of people and communities as the line dies comes true: %s', async (_, isHeard) => {
-    const { world } = practice;
-    const emil = accountOf('emil');
-    accountOf('ada').asked.add(emil.id);
-    const company = [...communitiesIn(world).values()].find((c) => !c.members.has(emil.id))!;
-    const { code } = addInvite(company, idOf('ada'), world.now());
-    const device = await join('emil');
-    const { syncs } = device;
-    syncs.communities.peekInvite(code);
-    syncs.events.requestCommunityEvents(club().id);
-    const evening = () =>
-      syncs.events.communityEvents.get(club().id)?.find((e) => e.title === 'Open evening');
-    await until(() => evening() && syncs.communities.inviteInfoByCode.has(code));
+  ])(
+    'what is asked of people and communities as the line dies comes true, but nobody is asked twice: %s',
+    async (_, isHeard) => {
+      const { world } = practice;
+      const emil = accountOf('emil');
+      accountOf('ada').asked.add(emil.id);
+      const company = [...communitiesIn(world).values()].find((c) => !c.members.has(emil.id))!;
+      const { code } = addInvite(company, idOf('ada'), world.now());
+      const device = await join('emil');
+      const { syncs } = device;
+      syncs.communities.peekInvite(code);
+      syncs.events.requestCommunityEvents(club().id);
+      const evening = () =>
+        syncs.events.communityEvents.get(club().id)?.find((e) => e.title === 'Open evening');
+      await until(() => evening() && syncs.communities.inviteInfoByCode.has(code));
 
-    const { mischief } = server;
-    const answers = ['friend-list', 'community-upsert', 'community-event-upsert', 'pong'];
-    if (isHeard) for (const type of answers) mischief.swallow(type, 99);
-    else mischief.silent = true;
-    syncs.people.blockUser(idOf('cleo'));
-    syncs.people.unblockUser(idOf('cleo'));
-    syncs.people.respondFriend(idOf('ada'), true);
-    syncs.people.removeFriend(idOf('noor'));
-    syncs.communities.acceptCommunityInvite(code);
-    syncs.events.rsvpCommunityEvent(club().id, evening()!.id, 'yes');
-    syncs.people.addFriend(handleOf(accountOf('ben')));
-    if (isHeard) await until(() => emil.asked.has(idOf('ben')));
-    server.dropSockets();
-    await until(() => !device.isAuthed);
-    mischief.silent = false;
-    for (const type of answers) mischief.swallow(type, 0);
-    await device.clock.advance(1000);
-    await until(() => device.isAuthed);
-    await settle(device);
+      const { mischief } = server;
+      const answers = ['friend-list', 'community-upsert', 'community-event-upsert', 'pong'];
+      if (isHeard) for (const type of answers) mischief.swallow(type, 99);
+      else mischief.silent = true;
+      syncs.people.blockUser(idOf('cleo'));
+      syncs.people.unblockUser(idOf('cleo'));
+      syncs.people.respondFriend(idOf('ada'), true);
+      syncs.people.removeFriend(idOf('noor'));
+      syncs.communities.acceptCommunityInvite(code);
+      syncs.events.rsvpCommunityEvent(club().id, evening()!.id, 'yes');
+      syncs.people.addFriend(handleOf(accountOf('ben')));
+      if (isHeard) await until(() => emil.asked.has(idOf('ben')));
+      server.dropSockets();
+      await until(() => !device.isAuthed);
+      // Ben has declined by the time the line is back.
+      emil.asked.delete(idOf('ben'));
+      mischief.silent = false;
+      for (const type of answers) mischief.swallow(type, 0);
+      await device.clock.advance(1000);
+      await until(() => device.isAuthed);
+      await settle(device);
 
-    const { friends, outgoing, blocked, friendError } = syncs.people;
-    const people = [friends, outgoing, blocked].map((list) => list.map(({ userId }) => userId));
-    expect(people).toEqual([[idOf('ada')], [idOf('ben')], []]);
-    expect(evening()?.attendees).toContainEqual(expect.objectContaining({ userId: emil.id, rsvp: 'yes' }));
-    // The second time some of it is refused, which is no news.
-    expect([friendError, device.notices]).toEqual([null, [`in ${company.name}`]]);
-  });
+      const { friends, outgoing, blocked, friendError } = syncs.people;
+      const people = [friends, outgoing, blocked].map((list) => list.map(({ userId }) => userId));
+      expect(people).toEqual([[idOf('ada')], [], []]);
+      expect(evening()?.attendees).toContainEqual(expect.objectContaining({ userId: emil.id, rsvp: 'yes' }));
+      // The second time some of it is refused, which is no news.
+      expect([friendError, device.notices]).toEqual([null, [`in ${company.name}`]]);
+    },
+  );
 
   test('a lost echo neither doubles a message nor shows a stored one as failed', async () => {
     const ada = await join('ada');

@@ -1,5 +1,5 @@
 import type { CustomStatus } from '../../vocabulary/people/people';
-import { later, now, repeated } from '../line/sentFrames';
+import { later, now, once, repeated } from '../line/sentFrames';
 import type { DevicePresence } from './friendSync';
 
 interface OfUser {
@@ -7,7 +7,8 @@ interface OfUser {
 }
 
 export const friendSends = {
-  'friend-request': repeated<{ readonly username: string }>(),
+  // Whoever has declined it isn't asked again by itself. The next list shows whether it arrived.
+  'friend-request': once<{ readonly username: string }>(),
   // A friendship that somebody accepts after all isn't ended any more.
   'friend-respond': repeated<OfUser & { readonly accept: boolean }>({
     replaces: { types: ['friend-respond', 'friend-remove'], about: 'userId' },

@@ -99,7 +99,7 @@ export const OtherItem = memo(function OtherItem({ row, isOnline, actions }: Oth
   const openProfile = () => actions.openProfile(person);
   if (kind === 'incoming') {
     return (
-      <PersonRow person={person} sub={person.username} onOpenProfile={openProfile}>
+      <PersonRow person={person} handle={person.username} onOpenProfile={openProfile}>
         <View style={styles.buttons}>
           <IconButton
             name="check"

@@ -107,15 +107,19 @@ test('with text at twice its size the person still sees who asks, and who has wr
   await page.viewport(206, 457);
   onTestFinished(() => page.viewport(414, 896));
   const server = createPeopleGateway({ dms: { unread: new Map([['c', 3]]), mentionUnread: new Map() } });
-  server.deliverLists({ friends: [friend('c', 'Cleo')], incoming: [entry('i', 'Ida Holm')] });
+  const long = { ...entry('l', 'Lo'), username: `${'Longname'.repeat(4)}#4711` };
+  server.deliverLists({ friends: [friend('c', 'Cleo')], incoming: [entry('i', 'Ida Holm'), long] });
   await open(server);
   const isWhole = (name: string) => {
-    const { scrollWidth, clientWidth } = page.getByText(name, { exact: true }).element();
+    const { scrollWidth, clientWidth } = page.getByText(name, { exact: true }).first().element();
     return scrollWidth <= clientWidth;
   };
   expect(isWhole('Cleo')).toBe(true);
   await page.getByRole('tab', { name: /^Pending/ }).click();
   expect(isWhole('Ida Holm')).toBe(true);
+  const number = page.getByText('#4711').element().getBoundingClientRect();
+  const accept = button('Accept friend request from Lo').element().getBoundingClientRect();
+  expect(number.right < accept.left || number.bottom < accept.top).toBe(true);
 });
 
 test('the card tells how the request went, and forgets it when it closes', async () => {

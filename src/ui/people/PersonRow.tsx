@@ -15,6 +15,8 @@ interface PersonRowProps {
   /** Draws the dot. */
   readonly status?: PresenceStatus;
   readonly sub?: string;
+  /** In place of `sub`: their handle, of which the number is always whole. */
+  readonly handle?: string;
   readonly press?: RowPress;
   readonly onOpenProfile: () => void;
   /** Said by the row, behind the name. */
@@ -23,7 +25,16 @@ interface PersonRowProps {
   readonly children?: ReactNode;
 }
 
-export const PersonRow = ({ person, status, sub, press, onOpenProfile, mark, children }: PersonRowProps) => (
+export const PersonRow = ({
+  person,
+  status,
+  sub,
+  handle,
+  press,
+  onOpenProfile,
+  mark,
+  children,
+}: PersonRowProps) => (
   <ListRow
     press={press}
     picture={
@@ -40,6 +51,7 @@ export const PersonRow = ({ person, status, sub, press, onOpenProfile, mark, chi
       <Text numberOfLines={1} style={styles.name}>
         {person.displayName}
       </Text>
+      {handle !== undefined && <HandleLine handle={handle} />}
       {sub ? (
         <Text numberOfLines={1} style={styles.sub}>
           {sub}
@@ -49,6 +61,19 @@ export const PersonRow = ({ person, status, sub, press, onOpenProfile, mark, chi
     {mark}
   </ListRow>
 );
+
+/** A long name gives way to the number, by which its bearer is told from others of that name. */
+function HandleLine({ handle }: { readonly handle: string }) {
+  const end = handle.lastIndexOf('#');
+  return (
+    <View style={styles.handle}>
+      <Text numberOfLines={1} style={[styles.sub, styles.handleName]}>
+        {handle.slice(0, end)}
+      </Text>
+      <Text style={styles.sub}>{handle.slice(end)}</Text>
+    </View>
+  );
+}
 
 interface PersonPictureProps extends Pick<PersonRowProps, 'person' | 'status'> {
   readonly onPress: () => void;
@@ -72,5 +97,7 @@ export const PersonPicture = ({ person, status, onPress, onLongPress }: PersonPi
 const styles = createStyles({
   texts: { flex: 1, minWidth: 64, gap: 2 },
   name: { color: colors.text, fontSize: typeScale.titleLg, fontWeight: '600' },
+  handle: { flexDirection: 'row' },
+  handleName: { flexShrink: 1 },
   sub: { color: colors.textDim, fontSize: typeScale.body },
 });
