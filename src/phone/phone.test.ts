@@ -360,6 +360,22 @@ test('no message notifies who is busy, and what was read on another device is ta
   );
 });
 
+test('what was notified of a conversation goes with it', async () => {
+  const display = vi.spyOn(notifications, 'display').mockResolvedValue();
+  const cancel = vi.spyOn(notifications, 'cancel').mockResolvedValue();
+  const { signIn, deliver, appState } = await start();
+  await signIn();
+  deliver(friends('ann', 'ben'));
+  appState.become('background');
+  for (const fromUserId of ['ann', 'ben']) {
+    const message = { id: `of ${fromUserId}`, ts: 1, fromUserId, toUserId: 'me', body: 'Hi' };
+    deliver({ type: 'dm', message });
+  }
+  await vi.waitFor(() => expect(display).toHaveBeenCalledTimes(2), 5000);
+  deliver(friends('ben'));
+  await vi.waitFor(() => expect(cancel.mock.calls).toEqual([['dm:ann']]));
+});
+
 test('a missed call stays on the phone of who looks elsewhere', async () => {
   const display = vi.spyOn(notifications, 'display').mockResolvedValue();
   const { signIn, deliver, appState, sockets } = await start();

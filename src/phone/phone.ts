@@ -7,7 +7,13 @@
 // and no update cuts off its work. Its screens come late, by `lateCode`.
 import { createInboundLinks, type InboundLinks } from '../account/inboundLinks';
 import { createMutes } from '../account/notices/mutes';
-import { cancelRinging, clearNotifications, displayRinging } from '../account/notices/notifications';
+import {
+  cancelMessageNotification,
+  cancelRinging,
+  clearNotifications,
+  displayRinging,
+  notifiedTags,
+} from '../account/notices/notifications';
 import type { NotificationTag } from '../account/notices/notificationTags';
 import { createPushRegistration } from '../account/notices/pushRegistration';
 import {
@@ -56,6 +62,7 @@ import {
   type Navigation,
   onThreadOpened,
   tellOfLostCommunities,
+  withdrawGone,
 } from './navigation/navigation';
 import { AT_START } from './navigation/whereabouts';
 import { createNews } from './news';
@@ -227,6 +234,7 @@ export function createPhone(session: Session, hosts: PhoneHosts = thisDevice): P
       () => keepToAccount(navigation, gateway),
       () => tellOfLostCommunities(navigation, gateway, notices.showNotice),
       () => leaveGoneThread(navigation, gateway, clock, notices.showNotice),
+      () => withdrawGone(gateway, { tags: notifiedTags, cancel: cancelMessageNotification }),
       () => clearClosedSearch(navigation, gateway),
       () => tellOfNotKept(outbox.notKept, connection, notices),
       // It would cover the name of the very conversation that it told of.

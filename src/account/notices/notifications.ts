@@ -171,6 +171,10 @@ export function createNotificationDisplay(system: Notifications, clock: Clock) {
 
     scheduleMessageNotification: scheduleMessage,
 
+    /** What the notifications of messages and missed calls are about, and those that are to come in a moment. */
+    notifiedTags: (): ReadonlySet<NotificationTag> =>
+      new Set([...messages.keys(), ...shows.keys(), ...delayed.keys()]),
+
     /** Whether a notification shows that message, or is about to. */
     isMessageNotified: (messageId: string): boolean =>
       [...delayed.values()].some((one) => one.messageId === messageId) ||
@@ -261,6 +265,7 @@ export function createNotificationDisplay(system: Notifications, clock: Clock) {
 export const {
   displayMessageNotification,
   scheduleMessageNotification,
+  notifiedTags,
   isMessageNotified,
   replaceMessageNotification,
   displayGenericMessageNotification,

@@ -1,3 +1,4 @@
+import { type NotificationTag, parseNotificationTag } from '../../account/notices/notificationTags';
 import type { Cancel, Clock } from '../../platform/clock';
 import { createListeners } from '../../platform/listeners';
 import { createStore, type Readable } from '../../state/store';
@@ -143,6 +144,28 @@ export function tellOfLostCommunities(
     for (const { id, name } of lost) {
       if (thread?.kind !== 'channel' || thread.communityId !== id) tell(`You're no longer in ${name}.`);
     }
+  });
+}
+
+interface Notified {
+  tags(): Iterable<NotificationTag>;
+  cancel(tag: NotificationTag): void;
+}
+
+/** The notifications of a conversation that others take away would lead nowhere, and go with it. */
+export function withdrawGone(lists: Lists, notified: Notified): () => void {
+  let held: ReadonlySet<NotificationTag> = new Set();
+  return lists.subscribe(() => {
+    if (!lists.authed) return;
+    const before = held;
+    const now = new Set<NotificationTag>();
+    for (const tag of notified.tags()) {
+      const about = parseNotificationTag(tag);
+      if (!about || !('userId' in about || 'groupId' in about || 'channelId' in about)) continue;
+      if (isHeld(about, lists)) now.add(tag);
+      else if (before.has(tag)) notified.cancel(tag);
+    }
+    held = now;
   });
 }
 
