@@ -81,6 +81,8 @@ export interface OutboxFiles {
   openPersistedOutbox(owner: OutboxOwner): Promise<readonly OutboxEntry[]>;
   /** Takes the list as it is now and writes it soon; an empty one deletes the file. */
   savePersistedOutbox(entries: readonly OutboxEntry[]): void;
+  /** Resolves when all saves so far have come to their end. */
+  saved(): Promise<void>;
   /** Set while texts that wait, or secret ones, would end with the app. */
   readonly notKept: Readable<NotKept | null>;
   /** Something waits whose owner hasn't been heard of yet: without a connection nobody knows who is signed in. */
@@ -208,6 +210,7 @@ export function createOutboxFiles(keyCell: StoreCell, documents: () => Folder): 
       const holdsText = entries.some(({ msg }) => typeof msg.body === 'string');
       save(outbox, entries.length > 0 ? () => serializePersistedOutbox(entries) : null, holdsText);
     },
+    saved: ops.idle,
     notKept,
     holdsUnopened() {
       const folder = documents();

@@ -4,6 +4,7 @@ import { createCallDevices } from '../calls/doubles/callDevice';
 import { b64u } from '../e2e/bytes';
 import { log } from '../platform/log';
 import { notifications } from '../platform/notifications';
+import { notePending, pendingDone } from '../platform/pendingWork';
 import { push } from '../platform/push';
 import { vaultOn } from '../secretchat/vault/deviceVault';
 import { textDraft } from '../state/stores/drafts';
@@ -310,6 +311,23 @@ test('what stands in the composers outlives the app as soon as it leaves the scr
   drafts.noteWriting();
   // Not a moment later: the app may be dropped right after the sending, too.
   await vi.waitFor(async () => expect(await stored()).toBeNull());
+});
+
+test('a text that was sent is no draft any more once it is stored, whatever else is still being written', async () => {
+  const { phone, disk, signIn } = await start();
+  await signIn();
+  const stored = () => disk.secureStore.get('rozerivu.drafts.v1');
+  phone.drafts.handBack('me|dm:ann', textDraft({ text: 'Look', picked: [] }), () => {});
+  await phone.carryDrafts();
+  await pendingDone();
+  expect(await stored()).toContain('Look');
+  let endFilm = () => {};
+  void notePending(new Promise<void>((resolve) => (endFilm = resolve)));
+  phone.drafts.takeDraft('me|dm:ann');
+  phone.drafts.noteWriting();
+  phone.gateway.chat(ANN).send('Look');
+  await vi.waitFor(async () => expect(await stored()).toBeNull()).finally(endFilm);
+  expect(disk.documents.names()).toContain('outbox.bin');
 });
 
 test('news reach the person, but not of what lies before their eyes or was old already', async () => {

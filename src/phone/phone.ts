@@ -230,7 +230,10 @@ export function createPhone(session: Session, hosts: PhoneHosts = thisDevice): P
       () => subsystems.calls.isBusy.subscribe(() => lock.setBusy(subsystems.calls.isBusy.get())),
       () => countConnections(connection, connections),
       () => followForeground(appState, gateway, connection, subsystems.media.transfers.keepAlive),
-      () => carriedDrafts.follow(appState, clock),
+      () =>
+        carriedDrafts.follow(appState, clock, () =>
+          Promise.all([outbox.saved(), subsystems.media.sending.noted()]),
+        ),
       () => keepToAccount(navigation, gateway),
       () => tellOfLostCommunities(navigation, gateway, notices.showNotice),
       () => leaveGoneThread(navigation, gateway, clock, notices.showNotice),

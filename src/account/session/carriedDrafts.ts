@@ -3,7 +3,7 @@
 
 import type { AppState } from '../../platform/appState';
 import type { Cancel, Clock } from '../../platform/clock';
-import { pendingDone } from '../../platform/pendingWork';
+import { nextTask } from '../../platform/nextTask';
 import type { SecureStore } from '../../platform/secureStore';
 import { createStoreCell, UNREADABLE } from '../../state/storeCell';
 import { type DraftKey, type DraftStore, textDraft, type WrittenDraft } from '../../state/stores/drafts';
@@ -49,13 +49,22 @@ export function createCarriedDrafts(secureStore: SecureStore, drafts: DraftStore
     holdsUntaken: async (): Promise<boolean> =>
       stored === undefined && typeof (await cell.read()) === 'string',
 
-    /** Keeps the copy up to date while people write, and at the latest when the app leaves the screen. */
-    follow(appState: AppState, clock: Clock): () => void {
+    /**
+     * Keeps the copy up to date while people write, and at the latest when the app leaves the screen. `sentIsStored`
+     * resolves when all that was sent so far has been written down in its own place.
+     */
+    follow(appState: AppState, clock: Clock, sentIsStored: () => Promise<unknown>): () => void {
       let waiting: Cancel | null = null;
       const saveNow = () => {
         waiting?.();
         waiting = null;
         void save();
+      };
+      const saveOnceStored = async () => {
+        // A composer is empty a moment before its text is handed on.
+        await nextTask();
+        await sentIsStored();
+        if (waiting) saveNow();
       };
       let lastCount = drafts.writtenDrafts().length;
       const ends = [
@@ -63,7 +72,7 @@ export function createCarriedDrafts(secureStore: SecureStore, drafts: DraftStore
           waiting ??= clock.setTimer(SAVE_AFTER_MS, saveNow);
           const count = drafts.writtenDrafts().length;
           // A text that was sent must not come back as a draft; but until its message is stored, there is no other copy.
-          if (count < lastCount) void pendingDone().then(() => waiting && saveNow());
+          if (count < lastCount) void saveOnceStored();
           // What comes back unsent while the app is out of sight: timers are late there, and the system may drop the app.
           else if (appState.current() !== 'active') saveNow();
           lastCount = count;

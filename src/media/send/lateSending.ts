@@ -9,6 +9,8 @@ export interface LateSending {
   get(): Promise<Sending>;
   /** Puts back into the composers what the end of the app has cut off. */
   restore(): void;
+  /** Resolves when all that is on its way so far has been written down. */
+  noted(): Promise<void>;
   /** Leaves what is kept of unsent messages for the same person. At once. */
   setAside(): void;
   /** Deletes what is kept of unsent messages. */
@@ -55,6 +57,7 @@ export function createLateSending(hosts: Hosts): LateSending {
       };
       bringBack().catch((error) => log.warn('[media] could not look for unsent messages', error));
     },
+    noted: () => unsentCell.inTurn(async () => {}),
     setAside() {
       restoring = {};
       ready?.setAside();
