@@ -213,6 +213,29 @@ test('what waits in a composer outlives the app, start after start, until it is 
   await vi.waitFor(() => expect(kept.media.names()).toEqual([]));
 });
 
+test('a message that went out just before the app ended does not come back', async () => {
+  const kept = disk();
+  const { drafts, sends, message, uploading, finish, end } = start(kept);
+  const tray = [preparedImage('a')];
+  const draft = { text: '', picked: [], retention: null, uploadError: null, uploadRefusal: null };
+  drafts.stashDraft(KEY, { ...draft, tray }, () => {});
+  await vi.waitFor(() => expect(kept.media.names()).toHaveLength(1));
+  const outcome = sends.send(message(), tray);
+  drafts.takeDraft(KEY);
+  drafts.noteWriting();
+  await uploading();
+  const noted = await kept.store.get('sends');
+  expect(noted).toContain(' Look ');
+  finish(done);
+  await outcome;
+  await vi.waitFor(() => expect(kept.media.names()).toEqual([]));
+  end();
+  await kept.store.set('sends', noted!);
+  const next = start(kept);
+  await next.sends.restore();
+  expect(next.draft()).toBeNull();
+});
+
 test('a file goes out as it was picked, whatever became of it since', async () => {
   const kept = disk();
   const { drafts, sends, message, upload, uploading } = start(kept);

@@ -91,7 +91,7 @@ export class MediaSends {
   /** Puts back into the composers what the end of the app cut off. To be called when it is known who writes. */
   restore = (): Promise<void> =>
     this.hosts.unsent.giveBack(({ key, isWaiting, items: tray, ...written }) => {
-      const uploadError = isWaiting ? null : 'upload-failed';
+      const uploadError = isWaiting || tray.length === 0 ? null : 'upload-failed';
       const draft = { ...written, tray, uploadError, uploadRefusal: null };
       this.hosts.drafts.handBack(key, draft, () => {});
     });

@@ -31,6 +31,8 @@ type StoredItem = Omit<PreparedMedia, 'file'>;
 interface Entry extends SentDraft {
   readonly id: string;
   readonly items: readonly StoredItem[];
+  /** The contents of its items lay in the media folder already. They leave it only when the message has gone. */
+  readonly isCopied?: boolean;
 }
 
 export interface UnsentMessage extends SentDraft {
@@ -69,10 +71,11 @@ export class UnsentMedia {
     const { key, text, picked, replyTarget, retention, isWaiting } = draft;
     const id = newId();
     const stored = items.map(({ file: _, ...item }): StoredItem => item);
+    const isCopied = stored.length > 0 && stored.every(this.hasCopy);
     this.noted.set(id, stored);
     this.kept.change((entries) => [
       ...entries,
-      { id, key, text, picked, replyTarget, retention, isWaiting, items: stored },
+      { id, key, text, picked, replyTarget, retention, isWaiting, items: stored, isCopied },
     ]);
     void this.copy(items);
     return () => {
@@ -87,7 +90,9 @@ export class UnsentMedia {
     const old = (await this.kept.load()).filter(({ id }) => !this.noted.has(id));
     const folder = this.media();
     await folder.ready;
-    for (const { id: _, items, ...draft } of old) {
+    for (const { id: _, items, isCopied, ...draft } of old) {
+      // The app ended after the message had gone, and before its note had.
+      if (isCopied && !items.some(this.hasCopy)) continue;
       const found = await Promise.all(items.map((item) => this.find(item)));
       take({ ...draft, items: found.flat() });
     }
@@ -118,6 +123,8 @@ export class UnsentMedia {
   private isNoted(itemId: string): boolean {
     return [...this.noted.values()].some((items) => items.some(({ id }) => id === itemId));
   }
+
+  private hasCopy = ({ id }: StoredItem): boolean => this.media().stat(pathOf(id)) !== null;
 
   private strike(ids: readonly string[]): void {
     if (ids.length > 0) this.kept.change((entries) => entries.filter(({ id }) => !ids.includes(id)));
