@@ -8,7 +8,7 @@ import { notePending, pendingDone } from '../platform/pendingWork';
 import { push } from '../platform/push';
 import { vaultOn } from '../secretchat/vault/deviceVault';
 import { textDraft } from '../state/stores/drafts';
-import { HAPPENS_ONCE_ONLINE } from '../vocabulary/chat/pendingRows';
+import { HAPPENS_ONCE_ONLINE, UNSENT_GONE } from '../vocabulary/chat/pendingRows';
 import { PERM } from '../vocabulary/community/permissions';
 import { version } from '../vocabulary/config';
 import type { SelfUser } from '../vocabulary/people/people';
@@ -435,6 +435,37 @@ test('a conversation that is gone stays closed, and one still to come is waited 
   expect([navigation.get().thread, phone.notices.get().notice]).toEqual([null, null]);
 });
 
+test('what still goes up to a conversation that is gone ends, and the person is told', async () => {
+  const { phone, signIn, deliver } = await start();
+  await signIn();
+  const preview = { items: [], caption: 'Look', startedAt: 0 };
+  const { sends } = phone.media;
+  const group = (id: string) => ({ id, name: id, ownerId: 'me', members: [] });
+  const channels = [{ id: 'general', name: 'general', kind: 'text', position: 0 }];
+  const club = { id: 'club', name: 'Club', channels, roles: [] };
+  const lists = [
+    friends('ann', 'ben'),
+    { type: 'group-list', groups: [group('hike')] },
+    { type: 'community-list', communities: [club] },
+  ];
+  deliver(...lists);
+  const others = sends.begin('me|dm:ben', preview)!;
+  for (const [ref, gone] of [
+    ['dm:ann', friends('ben')],
+    ['group:hike', { type: 'group-removed', groupId: 'hike' }],
+    ['chan:general', { type: 'community-removed', communityId: 'club' }],
+  ] as const) {
+    const send = sends.begin(`me|${ref}`, preview)!;
+    phone.notices.clear();
+    deliver(...lists);
+    expect([ref, send.signal.aborted, phone.notices.get().notice]).toEqual([ref, false, null]);
+    deliver(gone);
+    expect([ref, send.signal.aborted, phone.notices.get().notice]).toEqual([ref, true, UNSENT_GONE]);
+    send.end();
+  }
+  expect(others.signal.aborted).toBe(false);
+});
+
 test('whoever loses a channel or a community is told so, but not who signs out there', async () => {
   const { phone, signIn, deliver } = await start();
   await signIn({ chatSendNonce: true });
@@ -538,12 +569,14 @@ test.each([
 
 test('a message whose pictures were on their way when the app ended stands in its composer', async () => {
   const disk = createDisk();
-  const left = { id: 's', key: 'me|dm:ann', text: 'Look', picked: [], retention: null, items: [] };
+  await disk.media.write('sending/a', new Blob(['x']));
+  const items = [{ id: 'a', name: 'a.webp', mime: 'image/webp', bytes: 1 }];
+  const left = { id: 's', key: 'me|dm:ann', text: 'Look', picked: [], retention: null, items };
   await disk.secureStore.set('rozerivu.unfinishedSends.v1', JSON.stringify([left]));
   const { signIn, phone } = await start({ disk });
   await signIn();
   await vi.waitFor(() => expect(phone.drafts.peekDraft('me|dm:ann')?.text).toBe('Look'));
-  expect(phone.drafts.peekDraft('me|dm:ann')?.uploadError).toBe('upload-failed');
+  expect(phone.drafts.peekDraft('me|dm:ann')).toMatchObject({ tray: items, uploadError: 'upload-failed' });
   await phone.signOut();
   await vi.waitFor(async () => expect(await disk.secureStore.get('rozerivu.unfinishedSends.v1')).toBeNull());
 });

@@ -40,7 +40,7 @@ import type { Media } from '../media/subsystem';
 import { dialogs } from '../platform/dialogs';
 import { createStore, type Readable } from '../state/store';
 import { createStoreCell } from '../state/storeCell';
-import { DraftStore } from '../state/stores/drafts';
+import { DraftStore, refOfDraft } from '../state/stores/drafts';
 import * as keyguard from '../state/stores/keyguardBridge';
 import { createNoticeBoard, NOTICE_MS, type NoticeBoard } from '../state/stores/transientNotice';
 import { subscribeToAll } from '../state/subscribeToAll';
@@ -133,7 +133,11 @@ export function createPhone(session: Session, hosts: PhoneHosts = thisDevice): P
   const channel = createGatewayChannel();
   const account = createGatewaySyncs(
     channel,
-    { ...news, onEventRoom: (...room) => subsystems.calls.onEventRoom(...room) },
+    {
+      ...news,
+      onEventRoom: (...room) => subsystems.calls.onEventRoom(...room),
+      endUploads: (isGone) => subsystems.media.sends.lose((key) => isGone(refOfDraft(key))),
+    },
     clock,
   );
   const subsystems = createSubsystems({

@@ -12,6 +12,7 @@ import {
 } from '../../vocabulary/chat/conversationState';
 import { applyReaction, type ChatMessage } from '../../vocabulary/chat/messages';
 import type { PendingSend, SendFrameType } from '../../vocabulary/chat/pendingRows';
+import { refOf } from '../../vocabulary/chat/places';
 import type { SendFailureCode } from '../../vocabulary/chat/sendFailures';
 import { TYPING_AUTOCLEAR_MS } from '../../vocabulary/chat/timing';
 import type { ConversationSummary } from '../../vocabulary/people/people';
@@ -55,6 +56,8 @@ interface ThreadFamily {
 export interface NotificationHost {
   /** A text was still on its way to a conversation that is gone. */
   readonly onUnsentGone?: () => void;
+  /** Ends what still goes up for messages to conversations that are gone, and gives whether anything did. */
+  readonly endUploads?: (isGone: (ref: string) => boolean) => boolean;
   /** Whether the person is to be notified of what came while the line was broken. */
   readonly hearsOfMissed?: () => boolean;
   /** Whether a notification shows this message. */
@@ -234,7 +237,12 @@ export class Threads {
 
   /** Forgets the conversations that others took away, or another device has left. */
   lose(isKept: (key: string) => boolean): void {
-    if (this.pending.isSendingTo((key) => !isKept(key))) this.options.onUnsentGone?.();
+    const { endUploads, onUnsentGone } = this.options;
+    const kind = this.family.prefix;
+    const start = refOf({ kind, id: '' });
+    const isGone = (ref: string) => ref.startsWith(start) && !isKept(ref.slice(start.length));
+    const wasGoingUp = endUploads?.(isGone);
+    if (wasGoingUp || this.pending.isSendingTo((key) => !isKept(key))) onUnsentGone?.();
     this.pending.prune(isKept, this.family.whenGone);
     this.forgetAllBut(isKept);
   }

@@ -109,6 +109,7 @@ export function createCommunitySync(options: CommunitySyncOptions) {
     isNotified: (messageId) => options.isNotified?.(messageId) ?? false,
     onMessageGone: (messageId) => options.onMessageGone?.(messageId),
     onUnsentGone: () => options.onUnsentGone?.(),
+    endUploads: (isGone) => options.endUploads?.(isGone) ?? false,
     onAlert(message, channelId, isMention, belated) {
       const community = communities.get(message.communityId ?? '') ?? holderOf(channelId);
       if (!community) return;

@@ -122,6 +122,19 @@ test('a cancelled one comes back without a word, even when its media were up alr
   ]);
 });
 
+test('one whose conversation goes meanwhile leaves nothing behind', async () => {
+  const kept = disk();
+  const { sends, running, message, finish, uploading, draft, post, showNotice } = start(kept);
+  const outcome = sends.send(message(), [preparedImage('a')]);
+  await uploading();
+  await vi.waitFor(() => expect(kept.media.names()).toHaveLength(1));
+  expect([running.lose((key) => key !== KEY), running.lose((key) => key === KEY)]).toEqual([false, true]);
+  finish(done);
+  expect(await outcome).toEqual({ kind: 'returned' });
+  await vi.waitFor(() => expect(kept.media.names()).toEqual([]));
+  expect([post.mock.calls.length, draft(), showNotice.mock.calls.length]).toEqual([0, null, 0]);
+});
+
 test('what the camera took is on its way at once, and gives its text back when it can’t be sent', async () => {
   const { sends, running, message, upload, uploading, setPicks, finish, draft, showNotice } = start();
   const capture = { file: new Blob(['x'], { type: 'image/jpeg' }), name: 'photo.jpg' };

@@ -150,6 +150,7 @@ export class MediaSends {
     const uploadError = told && told.reason !== 'unusable' ? told.reason : null;
     const uploadRefusal = told?.refusal ?? null;
     send.end();
+    if (send.isLost()) return;
     const place = drafts.handBack(
       key,
       { text, picked, replyTarget, tray, retention, uploadError, uploadRefusal },

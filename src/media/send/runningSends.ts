@@ -36,6 +36,8 @@ export interface RunningWork {
 export interface RunningSend extends RunningWork {
   /** False once the account has gone: then the work must touch nothing any more. */
   isCurrent(): boolean;
+  /** True once its conversation has gone: nobody would find there what comes back. */
+  isLost(): boolean;
   report(fraction: number): void;
   show(items: readonly SendPreviewItem[]): void;
 }
@@ -45,6 +47,7 @@ export class RunningSends {
   private readonly store = createStore<ReadonlyMap<string, SendState>>(new Map());
   private readonly working = createStore<ReadonlySet<AbortController>>(new Set());
   private readonly controllers = new Map<string, AbortController>();
+  private readonly lost = new WeakSet<AbortController>();
 
   /** Messages by the key of their conversation's draft. */
   readonly byKey: Readable<ReadonlyMap<string, SendState>> = this.store;
@@ -69,6 +72,7 @@ export class RunningSends {
     return {
       signal: work.signal,
       isCurrent,
+      isLost: () => this.lost.has(controller),
       report(fraction) {
         const progress = Math.floor(Math.min(1, Math.max(0, fraction)) * 100) / 100;
         change((state) => (state.progress === progress ? state : { ...state, progress }));
@@ -100,6 +104,16 @@ export class RunningSends {
     if (!state || state.stopping) return;
     this.store.set(withKey(this.store.get(), key, { ...state, stopping: true }));
     this.controllers.get(key)?.abort();
+  }
+
+  /** These conversations have gone. Gives whether a message was on its way there. */
+  lose(isGone: (key: string) => boolean): boolean {
+    const lost = [...this.controllers].filter(([key]) => isGone(key));
+    for (const [key, controller] of lost) {
+      this.lost.add(controller);
+      this.stop(key);
+    }
+    return lost.length > 0;
   }
 
   /** The account has gone. */

@@ -55,6 +55,9 @@ export const draftKeyFor = (
   ref: ConversationRef | SecretRef | null | undefined,
 ): DraftKey | null => (userId && ref ? `${userId}|${ref}` : null);
 
+/** The conversation that a draft is for. */
+export const refOfDraft = (key: string): string => key.slice(key.indexOf('|') + 1);
+
 /** A draft that holds no files. */
 export const textDraft = (written: WrittenText): ComposerDraft<never> => ({
   ...written,
