@@ -54,19 +54,23 @@ test('without an answer, and for an address that is not safe, each call says so'
   expect(await outcomes(LOCAL)).toEqual(said('network'));
 });
 
-test('a sign-in that nobody answers ends after twenty seconds', async () => {
+test('a sign-in that nobody answers ends after twenty seconds, and a session that comes later is given up', async () => {
   vi.useFakeTimers();
-  vi.stubGlobal(
-    'fetch',
-    (_: string, { signal }: RequestInit) =>
-      new Promise((_, fail) => signal?.addEventListener('abort', () => fail(signal.reason))),
-  );
+  let answer = (_: Response) => {};
+  const asked: unknown[] = [];
+  vi.stubGlobal('fetch', (url: string, { body }: RequestInit) => {
+    asked.push([url, JSON.parse(String(body))]);
+    return new Promise<Response>((done) => (answer = done));
+  });
   const outcome = vi.fn();
   void authApi.login(LOCAL, 'a@b.c', 'x').then(outcome);
   await vi.advanceTimersByTimeAsync(19_999);
   expect(outcome).not.toHaveBeenCalled();
   await vi.advanceTimersByTimeAsync(1);
-  expect(outcome).toHaveBeenCalledWith({ ok: false, error: 'network' });
+  expect(outcome).toHaveBeenCalledExactlyOnceWith({ ok: false, error: 'network' });
+  answer(new Response(JSON.stringify({ token: 'late', self })));
+  await vi.advanceTimersByTimeAsync(0);
+  expect(asked.slice(1)).toEqual([['http://localhost:1/auth/logout', { token: 'late' }]]);
   vi.useRealTimers();
 });
 

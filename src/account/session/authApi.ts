@@ -1,6 +1,7 @@
 // The account's HTTP side. Every failure is a result, and no request leaves for an address that
 // `serverUrlOf` refuses.
 
+import { systemClock } from '../../platform/clock';
 import { JOIN_TOKEN } from '../../vocabulary/config';
 import { isObject } from '../../vocabulary/jsonObject';
 import type { SelfUser } from '../../vocabulary/people/people';
@@ -41,22 +42,33 @@ export type SignupResult = { readonly ok: true } | Refused<SignupError>;
 
 /** Whoever waits for an answer on the sign-in screen is told by then that none comes. */
 const PATIENCE_MS = 20_000;
+/** How long a sign-in may take until its answer, though nobody waits for it any more. */
+const LATEST_ANSWER_MS = 300_000;
 
-async function post(serverUrl: string, path: string, fields: object): Promise<JsonAnswer | ReachError> {
+async function post(
+  serverUrl: string,
+  path: string,
+  fields: object,
+  timeoutMs = PATIENCE_MS,
+): Promise<JsonAnswer | ReachError> {
   const address = serverUrlOf(serverUrl);
   if (!address) return 'insecure-server';
-  const answer = await postJson(httpBase(address) + path, fields, PATIENCE_MS);
+  const answer = await postJson(httpBase(address) + path, fields, timeoutMs);
   return answer.status === 0 ? 'network' : answer;
 }
 
 const refused = <E>(error: E): Refused<E> => ({ ok: false, error });
 
-async function signIn<E extends string>(
-  asked: Promise<JsonAnswer | ReachError>,
+/** Tells the server that the token is given up; whether it heard does not matter. */
+async function logout(serverUrl: string, token: string): Promise<void> {
+  await post(serverUrl, '/auth/logout', { token });
+}
+
+function signedInBy<E extends string>(
+  answer: JsonAnswer | ReachError,
   codes: readonly E[],
   fallback: E,
-): Promise<SignInResult<E | ReachError>> {
-  const answer = await asked;
+): SignInResult<E | ReachError> {
   if (typeof answer === 'string') return refused(answer);
   // A proxy answers for a server that is away, and says nothing of what the person typed.
   if (answer.status >= 500) return refused('network');
@@ -68,6 +80,31 @@ async function signIn<E extends string>(
   return refused(codes.find((code) => code === error) ?? fallback);
 }
 
+/** A session that comes after the person was told that there is none must not live on unseen. */
+function signIn<E extends string>(
+  serverUrl: string,
+  path: string,
+  fields: object,
+  codes: readonly E[],
+  fallback: E,
+): Promise<SignInResult<E | ReachError>> {
+  const asked = post(serverUrl, path, fields, LATEST_ANSWER_MS).then((answer) =>
+    signedInBy(answer, codes, fallback),
+  );
+  return new Promise((answer) => {
+    let isLate = false;
+    const stopWaiting = systemClock.setTimer(PATIENCE_MS, () => {
+      isLate = true;
+      answer(refused('network'));
+    });
+    void asked.then((result) => {
+      stopWaiting();
+      if (isLate && result.ok) void logout(serverUrl, result.token);
+      answer(result);
+    });
+  });
+}
+
 async function requestMail(serverUrl: string, path: string, email: string): Promise<EmailRequestOutcome> {
   const answer = await post(serverUrl, path, { email });
   if (typeof answer === 'string') return answer;
@@ -77,12 +114,9 @@ async function requestMail(serverUrl: string, path: string, email: string): Prom
 
 export const authApi = {
   login: (serverUrl: string, email: string, password: string) =>
-    signIn(post(serverUrl, '/auth/login', { email, password }), LOGIN_CODES, 'invalid'),
+    signIn(serverUrl, '/auth/login', { email, password }, LOGIN_CODES, 'invalid'),
 
-  /** Tells the server that the token is given up; whether it heard does not matter. */
-  async logout(serverUrl: string, token: string): Promise<void> {
-    await post(serverUrl, '/auth/logout', { token });
-  },
+  logout,
 
   async signup(serverUrl: string, form: SignupForm): Promise<SignupResult> {
     const { displayName, email, password, inviteCode } = form;
@@ -103,7 +137,7 @@ export const authApi = {
   requestReset: (serverUrl: string, email: string) => requestMail(serverUrl, '/auth/request-reset', email),
 
   redeem: (serverUrl: string, code: string) =>
-    signIn(post(serverUrl, '/auth/link/redeem', { code }), LINK_CODES, 'invalid-code'),
+    signIn(serverUrl, '/auth/link/redeem', { code }, LINK_CODES, 'invalid-code'),
 };
 
 export type AuthApi = typeof authApi;
