@@ -21,6 +21,7 @@ import { KeyedTimers } from '../line/keyedTimers';
 import { frameText } from '../line/outbox';
 import type { Send } from '../line/sentFrames';
 import { BelatedAlerts, type OnAlert } from './belatedAlerts';
+import { DeletedUnread } from './deletedUnread';
 import type { EditedFrame, HistoryFrame, PinnedFrame, ReactionFrame } from './frames';
 import { HistoryWindows, type Names } from './historyWindows';
 import { NewestMessages } from './newestMessages';
@@ -109,10 +110,7 @@ export class Threads {
 
   private readonly typingTimers: KeyedTimers;
   private readonly belated: BelatedAlerts;
-  /** Where a message was deleted that isn't loaded, and that may have been one of the unread mentions. */
-  private readonly doubted = new Set<string>();
-  /** Where one was deleted before the newest page came, and that may have been the last that the server counted. */
-  private readonly unplaced = new Set<string>();
+  private readonly deletedUnread: DeletedUnread;
   /** The server has given its counts in this account, and has yet to do so again on a new line. */
   private isCounted = false;
   private isBack = false;
@@ -147,6 +145,14 @@ export class Threads {
       onAlert: options.onAlert,
       isNotified: (messageId) => options.isNotified?.(messageId) ?? false,
       onGone: (messageId) => options.onMessageGone?.(messageId),
+    });
+    this.deletedUnread = new DeletedUnread({
+      counts: this.counts,
+      windows: this.windows,
+      newest: this.newest,
+      selfId: options.selfId,
+      isMention: (message) => this.countsAsMention(message),
+      namesOf,
     });
     const type: SendFrameType = `${family.prefix}-send`;
     const readHistory = (row: PendingSend) =>
@@ -281,8 +287,7 @@ export class Threads {
     }
     this.isBack = false;
     this.isCounted = true;
-    this.doubted.clear();
-    this.unplaced.clear();
+    this.deletedUnread.clear();
     for (const [key, names] of unclear) this.windows.askNewest(key, names);
   }
 
@@ -338,15 +343,13 @@ export class Threads {
       }
     }
     if (isNewest) {
-      if (this.unplaced.delete(key) && this.newest.isListedGone(key, page, this.options.selfId())) {
-        this.counts.lower(key, (this.counts.unread.get(key) ?? 0) - 1, undefined);
-      }
+      this.deletedUnread.onNewestPage(key, page);
       this.newest.onPage(key, newest);
     }
     if (readBackTo !== undefined) this.onReadBackTo(key, readBackTo, page);
     for (const { id } of merged?.gone ?? []) this.belated.onDeleted(key, id, merged?.messages ?? []);
     if (isNewest) this.belated.onNewestPage(key, messages);
-    if (merged && this.doubted.has(key)) this.countMentions(key);
+    if (merged) this.deletedUnread.onPage(key);
     if (merged && key === this.active) this.readWhatIsSeen();
     return merged !== null;
   }
@@ -359,57 +362,9 @@ export class Threads {
       // To who reads in the past, only the newest page shows what is unread.
       const newestPage = page.before === undefined ? page.messages : undefined;
       const newer = this.windows.loadedSince(key, readUpTo) ?? newestPage;
-      if (newer) this.countFrom(key, readUpTo, newer);
+      if (newer) this.deletedUnread.countFrom(key, readUpTo, newer);
     }
     this.windows.readOn(key, page, this.pending.searchedSince(key), key === this.active);
-  }
-
-  /** What others wrote after that time is all that can be unread. */
-  private countFrom(key: string, readUpTo: number, messages: readonly ChatMessage[]): void {
-    const me = this.options.selfId() ?? undefined;
-    const newer = messages.filter((m) => m.ts > readUpTo && m.fromUserId !== me);
-    this.counts.lower(key, newer.length, newer.filter((m) => isMentionOf(m, me)).length);
-  }
-
-  /** What is deleted before the person has read it is unread no longer: the newest of others' messages are. */
-  private uncount(key: string, messageId: string): void {
-    const unread = this.counts.unread.get(key) ?? 0;
-    if (unread === 0 || this.windows.isParked(key)) return;
-    const me = this.options.selfId();
-    const window = this.windows.messages.now(key) ?? [];
-    const others = window.filter((m) => m.fromUserId !== me);
-    const gone = others.slice(-unread).find((m) => m.id === messageId);
-    const isPlaced = this.windows.reachesPresent(key) || window.some((m) => m.id === messageId);
-    if (!isPlaced && !this.unplaced.has(key)) {
-      this.unplaced.add(key);
-      // Without a newer message, the list of conversations needs that page as well.
-      if (this.newest.known.get(key)) this.windows.askNewest(key, this.family.addressOf(key).names);
-    }
-    if (!gone && others.length < unread && this.counts.mentions.get(key) && !this.doubted.has(key)) {
-      this.doubted.add(key);
-      this.windows.askNewest(key, this.family.addressOf(key).names);
-    }
-    // Before what came live, messages may be missing that count.
-    if (!gone || !(this.windows.isNews(gone) || this.windows.reachesPresent(key))) return;
-    const mentions = this.counts.mentions.get(key) ?? 0;
-    this.counts.lower(key, unread - 1, this.countsAsMention(gone) ? mentions - 1 : mentions);
-  }
-
-  /** Reads back until all that is unread is loaded, and counts the mentions in it. */
-  private countMentions(key: string): void {
-    const { counts, windows } = this;
-    const unread = counts.unread.get(key) ?? 0;
-    const me = this.options.selfId();
-    const others = (windows.messages.now(key) ?? []).filter((m) => m.fromUserId !== me);
-    const isWhole = others.length >= unread || windows.hasMore.get(key) === false;
-    if (!isWhole && !windows.isParked(key)) {
-      windows.loadOlder(key, this.family.addressOf(key).names);
-      return;
-    }
-    this.doubted.delete(key);
-    if (unread === 0 || windows.isParked(key)) return;
-    const mentions = others.slice(-unread).filter((m) => this.countsAsMention(m)).length;
-    counts.lower(key, Math.min(unread, others.length), mentions);
   }
 
   private isOfBlocked({ fromUserId }: ChatMessage): boolean {
@@ -449,7 +404,7 @@ export class Threads {
     const places =
       key === undefined ? new Set([...this.windows.messages.keys(), ...this.pins.keys()]) : [key];
     for (const place of places) {
-      this.uncount(place, messageId);
+      this.deletedUnread.onDeleted(place, messageId);
       this.forget(place, new Set([messageId]));
     }
     if (key === undefined) this.options.onMessageGone?.(messageId);
@@ -516,8 +471,7 @@ export class Threads {
     this.forgetAllBut(() => false);
     this.pending.reset();
     this.newest.reset();
-    this.doubted.clear();
-    this.unplaced.clear();
+    this.deletedUnread.clear();
     this.isCounted = false;
     this.isBack = false;
     this.active = null;
