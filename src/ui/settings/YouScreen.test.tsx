@@ -121,6 +121,28 @@ test('a switch of the account shows what will be, and a change on its way can be
   await expect.element(receipts).toHaveAttribute('aria-busy', 'true');
 });
 
+test('what somebody changes of their profile without a connection is there when they look again', async () => {
+  const { signIn, sockets } = await open();
+  await signIn();
+  sockets.last().drop();
+  await button('Set a custom status').click();
+  await page.getByRole('textbox', { name: 'Status text' }).fill('On a train');
+  await button('Save').click();
+  await button('On a train').click();
+  await expect.element(page.getByRole('textbox', { name: 'Status text' })).toHaveValue('On a train');
+  await button('Cancel').click();
+
+  await button('Profile').click();
+  await button('Bio').click();
+  await page.getByRole('textbox', { name: 'Profile bio' }).fill('Likes maps');
+  await button('Save').click();
+  await expect.element(button('Bio')).toHaveAccessibleDescription('Likes maps');
+  await button('Avatar colour').click();
+  await page.getByRole('radio').nth(1).click();
+  await button('Avatar colour').click();
+  await expect.element(page.getByRole('radio').nth(1)).toBeChecked();
+});
+
 test('devices that don’t load can be asked for again, and until then nobody is signed out', async () => {
   const { signIn, deliver, take } = await open();
   await signIn();

@@ -26,6 +26,7 @@ import { colors, iconSize, radius, space, touch, typeScale } from '../theme';
 import { PageRow } from './PageRow';
 import { SETTINGS_PAGES } from './pages';
 import { CustomStatusSheet } from './profile/CustomStatusSheet';
+import { useSelfToBe } from './profile/useSelfToBe';
 import { SettingsScreen } from './SettingsScreen';
 import { type SettingsHit, STATUS_LABEL, searchSettings, settingsIndex, settingsSlug } from './search';
 import { isOffered, type SettingsPage } from './settingsPage';
@@ -36,8 +37,7 @@ const INDEX = settingsIndex(SETTINGS_PAGES);
 /** The person's own tab: who they are, and all that can be set. */
 export function YouScreen({ onSignOut }: { readonly onSignOut: () => void }) {
   const settings = useNewSettings();
-  const { session } = settings.phone;
-  const self = useStore(session, (now) => now.self);
+  const self = useSelfToBe(settings.phone);
   const [query, setQuery] = useState('');
   const [settingStatus, setSettingStatus] = useState(false);
   const status = activeCustomStatus(self?.customStatus, useMinute());

@@ -2,7 +2,6 @@ import { useState } from 'react';
 import { offersAvatars } from '../../../media/client/offers';
 import { avatarActions } from '../../../media/refusals';
 import { useGatewayValue } from '../../../phone/useGatewayValue';
-import { useStore } from '../../../state/hooks/useStore';
 import { IDENTITY_CHANGE_COOLDOWN_DAYS } from '../../../vocabulary/limits';
 import type { SelfUser } from '../../../vocabulary/people/people';
 import { presetOf } from '../../controls/avatarColors';
@@ -13,6 +12,7 @@ import { useSettings } from '../useSettings';
 import { AvatarColourSheet } from './AvatarColourSheet';
 import { BioSheet } from './BioSheet';
 import { IdentitySheet } from './IdentitySheet';
+import { useSelfToBe } from './useSelfToBe';
 import { useSquareChooser } from './useSquareChooser';
 
 const IDENTITY: SettingsEntry = {
@@ -58,8 +58,8 @@ function PictureRows({ self }: { readonly self: SelfUser | null }) {
 
 function ProfileSection() {
   const settings = useSettings();
-  const { session, gateway } = settings.phone;
-  const self = useStore(session, (now) => now.self);
+  const { gateway } = settings.phone;
+  const self = useSelfToBe(settings.phone);
   const friendError = useGatewayValue(gateway, (g) => g.people.friendError);
   const hasPictures = useGatewayValue(gateway, () => PICTURE.isOffered?.(settings) === true);
   const [sheet, setSheet] = useState<'identity' | 'bio' | 'colour' | null>(null);
