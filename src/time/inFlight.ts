@@ -1,10 +1,10 @@
 // What a screen asks of the server, one thing at a time. Every press ends with a word: what was asked for shows, the
 // server refuses it, nobody answers, or it isn't sent at all for want of a connection.
 import type { CommunityApi } from '../gateway/community/sync';
+import { SOON_MS } from '../gateway/line/sentFrames';
 import type { Clock } from '../platform/clock';
 import { createStore, patch, type Readable } from '../state/store';
 import { SEND_ONCE_ONLINE } from '../vocabulary/chat/pendingRows';
-import { SCHEDULE_LOAD_TIMEOUT_MS } from './waitLimit';
 
 export const NO_ANSWER =
   'No answer from the server yet. It may still have saved — check before trying again.';
@@ -70,7 +70,7 @@ export function createInFlight(
       letGo();
       fail(press, error);
     });
-    const cancel = clock.setTimer(SCHEDULE_LOAD_TIMEOUT_MS, () => {
+    const cancel = clock.setTimer(SOON_MS, () => {
       if (!isShown) letGo();
       fail(press, unanswered);
     });

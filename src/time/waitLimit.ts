@@ -2,7 +2,7 @@ import type { Clock } from '../platform/clock';
 import { createStore, type Readable } from '../state/store';
 
 /** How long an answer about working time is waited for. */
-export const SCHEDULE_LOAD_TIMEOUT_MS = 10_000;
+const SCHEDULE_LOAD_TIMEOUT_MS = 10_000;
 
 export interface WaitLimit extends Readable<boolean> {
   /** What is awaited now, null for nothing; another subject is another wait. */

@@ -15,10 +15,7 @@ import {
   roomFor,
   splitExpiredOutbox,
 } from './outbox';
-import type { SentFrames, WithoutLine } from './sentFrames';
-
-/** As long as the rows and sheets that somebody looks at wait for an answer. */
-const SOON_MS = 10_000;
+import { type SentFrames, SOON_MS, type WithoutLine } from './sentFrames';
 
 interface KeptFramesOptions {
   readonly clock: Clock;
@@ -272,11 +269,14 @@ export class KeptFrames {
   private dropExpired(): void {
     const now = this.options.clock.now();
     const waiting = this.entries.filter((entry) => this.isWaiting(entry) && !this.mustArrive(entry.msg));
-    const [soon, others] = [true, false].map((isSoon) =>
-      waiting.filter(({ msg }) => (this.wordOf(msg) === 'soon') === isSoon),
-    ) as [OutboxEntry[], OutboxEntry[]];
-    this.giveUp(splitExpiredOutbox(soon, now, SOON_MS).dropped);
-    this.giveUp(splitExpiredOutbox(others, now).dropped);
+    const isSoon = ({ msg }: OutboxEntry) => this.wordOf(msg) === 'soon';
+    this.giveUp(splitExpiredOutbox(waiting.filter(isSoon), now, SOON_MS).dropped);
+    this.giveUp(
+      splitExpiredOutbox(
+        waiting.filter((entry) => !isSoon(entry)),
+        now,
+      ).dropped,
+    );
   }
 
   private makeRoom(): void {

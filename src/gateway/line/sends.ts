@@ -1,4 +1,4 @@
-import { now, type Open, type SentFrame } from './sentFrames';
+import { now, type Open } from './sentFrames';
 
 /** What the connection itself says. */
 export const connectionSends = {
@@ -6,4 +6,4 @@ export const connectionSends = {
   hello: now<Open>(),
   'session-token-ack': now(),
   'turn-request': now(),
-} satisfies Record<string, SentFrame>;
+};

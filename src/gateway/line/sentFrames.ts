@@ -14,6 +14,9 @@ import { given } from '../../vocabulary/given';
  */
 export type WithoutLine = 'now' | 'soon' | 'later' | 'once' | 'repeated' | 'kept';
 
+/** How long somebody looks at a press that goes out `soon`: what waits longer would come after they read that it failed. */
+export const SOON_MS = 10_000;
+
 interface Exceptions {
   /** The server takes it only from a connection that is signed in; others of its word go out right after the hello. */
   readonly signedIn?: true;
