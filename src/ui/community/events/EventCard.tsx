@@ -11,12 +11,16 @@ import { dayKey } from '../../../vocabulary/dates/calendar';
 import { timeElsewhereLabel } from '../../../vocabulary/dates/timeLabels';
 import { MAX_PEERS_PER_ROOM } from '../../../vocabulary/limits';
 import { Choice } from '../../controls/Choice';
+import { FoldedText, useFold } from '../../controls/FoldedText';
 import { createStyles } from '../../createStyles';
 import { Icon } from '../../Icon';
 import { Text } from '../../Text';
 import { chipTones, colors, iconSize, radius, space, touch, typeScale } from '../../theme';
 import { type AgendaRow, eventCountdown, eventPhase, goingCount, myRsvp, RSVP_CHOICES } from './eventRules';
 import { repeatRuleLabel } from './repeatRules';
+
+/** How much of it shows in the list at first. */
+const DESCRIPTION_LINES = 4;
 
 interface EventCardProps {
   readonly row: AgendaRow;
@@ -47,7 +51,7 @@ export function EventCard(props: EventCardProps) {
       style={[styles.card, focused && styles.focused]}
     >
       <View style={styles.head}>
-        <Text role="heading" aria-level={2} numberOfLines={2} style={styles.title}>
+        <Text role="heading" aria-level={2} style={styles.title}>
           {title}
         </Text>
         {live && (
@@ -64,16 +68,21 @@ export function EventCard(props: EventCardProps) {
       )}
       <Text style={styles.when}>{when.filter(Boolean).join(' · ')}</Text>
       <RepeatLine event={event} />
-      {description !== '' && (
-        <Text numberOfLines={4} style={styles.description}>
-          {description}
-        </Text>
-      )}
+      {description !== '' && <Description text={description} />}
       <EventJoinRow event={event} join={join} onJoin={onJoin} />
       <Text style={styles.dim}>{goingLine(event)}</Text>
       {eventPhase(event, now) !== 'over' && <Answers event={event} selfId={selfId} onRsvp={onRsvp} />}
       <SeriesFold row={row} onToggle={onToggleSeries} />
     </View>
+  );
+}
+
+function Description({ text }: { readonly text: string }) {
+  const fold = useFold(DESCRIPTION_LINES, 19);
+  return (
+    <FoldedText fold={fold} style={styles.description}>
+      {text}
+    </FoldedText>
   );
 }
 
@@ -207,7 +216,7 @@ const styles = createStyles({
   liveText: { color: colors.onAccent, fontWeight: '700' },
   when: { color: colors.text, fontSize: typeScale.body, lineHeight: 18 },
   dim: { color: colors.textDim, fontSize: typeScale.meta, lineHeight: 17 },
-  description: { color: colors.textDim, fontSize: typeScale.body, lineHeight: 19 },
+  description: { color: colors.textDim, fontSize: typeScale.body },
   here: { color: colors.successText, fontSize: typeScale.body, fontWeight: '600' },
   join: {
     minHeight: touch.min,

@@ -219,6 +219,24 @@ test('an event asked for shows at once, though its series was folded', async () 
   await expect.element(page.getByText('That event is no longer on the calendar.')).toBeVisible();
 });
 
+test('the whole of what an event says can be read, and long ones don’t push away the one asked for', async () => {
+  const phone = await open({ focusEventId: 'e5' });
+  const description = `${'Bring boots and something warm. '.repeat(18)}Meet at gate 7.`;
+  const title = `${'Regatta of the northern harbours '.repeat(3)}(juniors)`;
+  const all = Array.from({ length: 9 }, (_, i) => event(`e${i}`, (i + 1) * HOUR, { title, description }));
+  phone.deliver(listed(), planned(...all));
+  await userEvent.click(button('Events, 9 upcoming'));
+  await expect.element(button('Show more').nth(8)).toBeInTheDocument();
+  const text = page.getByText(description).nth(5).element();
+  const heading = page.getByRole('heading', { name: title }).nth(5);
+  await expect.element(heading).toBeInViewport({ ratio: 1 });
+  expect(heading.element().scrollHeight).toBeLessThanOrEqual(heading.element().clientHeight);
+  const isCut = () => text.parentElement!.clientHeight < text.clientHeight;
+  expect(isCut()).toBe(true);
+  await userEvent.click(button('Show more').nth(5));
+  await expect.poll(isCut).toBe(false);
+});
+
 test('an event is answered and its call joined, and a join that fails says why', async () => {
   const phone = await open();
   const live = event('live', -60_000, { live: true, attendees: [{ userId: 'me', rsvp: 'yes' }] });

@@ -18,6 +18,7 @@ import {
 } from '../../../vocabulary/aiTexts';
 import { SEND_ONCE_ONLINE } from '../../../vocabulary/chat/pendingRows';
 import { ActionButton } from '../../controls/ActionButton';
+import { FoldedText, useFold } from '../../controls/FoldedText';
 import { SettingsToggle } from '../../controls/settings/SettingsToggle';
 import { createStyles } from '../../createStyles';
 import { MovingRows } from '../../overlays/MovingRows';
@@ -28,6 +29,9 @@ import { colors, radius, space, typeScale } from '../../theme';
 const OUTCOME_SHOWN_MS = 6000;
 /** Of the window's height. */
 const MAX_FRACTION = 0.4;
+/** A long draft shows no more of itself at first, so that the next card is near. */
+const DRAFT_LINES = 8;
+const BODY_LINE = 20;
 
 function isSameConversation(a: ConversationTarget, b: ConversationTarget): boolean {
   if (a.kind === 'dm') return b.kind === 'dm' && a.userId === b.userId;
@@ -90,43 +94,62 @@ function AiDraftCards({ drafts, results, onSend, onDiscard }: AiDraftCardsProps)
     <NewlyShown question>
       <MovingRows>
         <Stack testID="ai-draft-stack">
-          {drafts.map(({ id, tokenName, body }) => {
-            const { outcome, message } = results.get(id) ?? {};
-            const refusal = outcome === 'refused' && message;
-            return (
-              <Card key={id} testID="ai-draft-card">
-                <Text style={styles.dim}>{aiDraftTitle(tokenName)}</Text>
-                <Text selectable numberOfLines={8} style={styles.body}>
-                  {body}
-                </Text>
-                {refusal ? (
-                  <Text role="alert" testID="ai-draft-refused" style={styles.refusal}>
-                    {refusal}
-                  </Text>
-                ) : (
-                  <Text style={styles.dim}>{AI_DRAFT_DETAIL}</Text>
-                )}
-                <View style={styles.buttons}>
-                  <ActionButton
-                    tone="quiet"
-                    label="Discard"
-                    spoken={`Discard the draft from ${tokenName}`}
-                    testID="ai-draft-discard"
-                    onPress={() => onDiscard(id)}
-                  />
-                  <ActionButton
-                    label="Send"
-                    spoken={`Send the draft from ${tokenName}`}
-                    testID="ai-draft-send"
-                    onPress={() => onSend(id)}
-                  />
-                </View>
-              </Card>
-            );
-          })}
+          {drafts.map((draft) => (
+            <AiDraftCard
+              key={draft.id}
+              draft={draft}
+              result={results.get(draft.id)}
+              onSend={() => onSend(draft.id)}
+              onDiscard={() => onDiscard(draft.id)}
+            />
+          ))}
         </Stack>
       </MovingRows>
     </NewlyShown>
+  );
+}
+
+interface AiDraftCardProps {
+  readonly draft: AiDraft;
+  readonly result: AiDraftResult | undefined;
+  readonly onSend: () => void;
+  readonly onDiscard: () => void;
+}
+
+/** It goes out in the person's name, so only what they could read whole can be sent. */
+function AiDraftCard({ draft: { tokenName, body }, result, onSend, onDiscard }: AiDraftCardProps) {
+  const fold = useFold(DRAFT_LINES, BODY_LINE);
+  const refusal = result?.outcome === 'refused' && result.message;
+  return (
+    <Card testID="ai-draft-card">
+      <Text style={styles.dim}>{aiDraftTitle(tokenName)}</Text>
+      <FoldedText fold={fold} more="Show all before you send it" style={styles.body}>
+        {body}
+      </FoldedText>
+      {refusal ? (
+        <Text role="alert" testID="ai-draft-refused" style={styles.refusal}>
+          {refusal}
+        </Text>
+      ) : (
+        <Text style={styles.dim}>{AI_DRAFT_DETAIL}</Text>
+      )}
+      <View style={styles.buttons}>
+        <ActionButton
+          tone="quiet"
+          label="Discard"
+          spoken={`Discard the draft from ${tokenName}`}
+          testID="ai-draft-discard"
+          onPress={onDiscard}
+        />
+        <ActionButton
+          label="Send"
+          spoken={`Send the draft from ${tokenName}`}
+          testID="ai-draft-send"
+          disabled={!fold.isWhole}
+          onPress={onSend}
+        />
+      </View>
+    </Card>
   );
 }
 
@@ -235,7 +258,7 @@ const styles = createStyles({
     backgroundColor: colors.bgElevated,
   },
   title: { color: colors.text, fontSize: typeScale.title, fontWeight: '600', lineHeight: 21 },
-  body: { color: colors.text, fontSize: typeScale.bodyLg, lineHeight: 20 },
+  body: { color: colors.text, fontSize: typeScale.bodyLg, lineHeight: BODY_LINE },
   dim: { color: colors.textDim, fontSize: typeScale.meta, lineHeight: 17 },
   refusal: { color: colors.dangerText, fontSize: typeScale.bodyLg },
   // The row brings its own margins, which the card has already.

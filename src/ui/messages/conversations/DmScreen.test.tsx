@@ -229,6 +229,35 @@ test('the own AI’s draft goes out when told to, and its outcome is news for a 
   await expect.element(outcome).not.toBeInTheDocument();
 });
 
+test('a long draft is sent only after all of it could be read, and leaves the next one near', async () => {
+  const phone = await open();
+  const draft = { id: 'd', target: { kind: 'dm', userId: 'ann' }, tokenName: 'Desk' };
+  const lines = Array.from({ length: 31 }, (_, i) => `Line ${i + 1}`);
+  phone.deliver({
+    type: 'ai-drafts',
+    drafts: [
+      { ...draft, body: lines.join('\n') },
+      { ...draft, id: 'e', tokenName: 'Phone', body: lines.slice(0, 8).join('\n') },
+    ],
+  });
+  const send = button('Send the draft from Desk');
+  await expect.element(button('Send the draft from Phone')).toBeEnabled();
+  await expect.element(send).toBeDisabled();
+  const stack = page.getByTestId('ai-draft-stack').element();
+  expect(stack.scrollHeight).toBeLessThan(2 * stack.clientHeight);
+
+  await userEvent.click(button('Show all before you send it'));
+  const { top, bottom } = page
+    .getByText(/^Line 1\n/)
+    .first()
+    .element()
+    .getBoundingClientRect();
+  expect(bottom - top).toBe(31 * 20);
+  expect(send.element().getBoundingClientRect().top).toBeGreaterThan(bottom);
+  await userEvent.click(send);
+  expect(phone.take('ai-draft-send')).toEqual([{ draftId: 'd' }]);
+});
+
 test('a muted conversation is marked until its time is over', async () => {
   await open();
   await userEvent.click(button('More for Ann'));
