@@ -225,6 +225,21 @@ test('who is sick on a day of leave gets its hours back', async () => {
   expect(await balance()).toBe(during);
 });
 
+test('leave that is undone keeps what sickness had given back', async () => {
+  const { ben, ada, cleo } = people;
+  ask();
+  const requestId = (await mine()).id;
+  ada.send('leave-request-decide', here({ requestId, approve: true }));
+  await ben.next('time-notice');
+  practice.pass(Math.round((Date.parse(monday) - Date.parse(today)) / DAY_MS) * DAY_MS);
+  ben.send('sick-report', here({ fromDay: monday }));
+  await ben.next('sick-reports');
+  cleo.send('leave-request-reverse', here({ requestId }));
+  const isUndone = ({ requests }: { requests: { state: string }[] }) => requests[0]?.state === 'reversed';
+  const { requests } = await ben.next('leave-requests', isUndone);
+  expect(requests[0].sickRefunded).toEqual([{ dayKey: monday, minutes: 480 }]);
+});
+
 test('everybody sees where somebody works, and the writer hears that it was kept', async () => {
   const { ben, cleo } = people;
   company.companyPolicy = { workLimit: { maxRemoteDays: 1, officeWeekdays: [], block: true } };

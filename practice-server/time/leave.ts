@@ -35,7 +35,7 @@ import {
   timeAnswer,
   timeAsk,
 } from './companyTime';
-import { coverOf } from './leaveLedger';
+import { coverOf, sickRefundedOf } from './leaveLedger';
 import { balanceFrame, leaveList, tellLeave } from './leaveViews';
 import { leaveItem, notifyDeciders, notifyTime } from './timeNotices';
 
@@ -101,9 +101,11 @@ const settle = (
     const { company, time, frame, hub } = asked;
     const request = time.leaveRequests.find((r) => r.id === text(frame, 'requestId'));
     if (!request) return GONE;
-    const changes = act(asked, request, hub.world.now());
+    const now = hub.world.now();
+    const changes = act(asked, request, now);
     if (typeof changes === 'string') return changes;
-    const next = { ...request, ...changes };
+    const { today } = memberTime(company, request.userId, now);
+    const next = { ...given({ ...request, sickRefunded: sickRefundedOf(time, request, today) }), ...changes };
     replaced(time.leaveRequests, next);
     tellLeave(company, next, hub);
     if (request.state === 'approved' || next.state === 'approved')

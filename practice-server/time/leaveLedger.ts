@@ -4,7 +4,7 @@ import { dayBlockMinutes } from '../../src/time/hours/dayBlocks';
 import { approvedLeaveOf, type BlocksByDay } from '../../src/time/leave/approvedLeave';
 import { leaveYearOfDay } from '../../src/time/leave/leaveDays';
 import { type LeaveCharge, preferredPot } from '../../src/time/leave/leavePots';
-import type { LeaveBalance, LeaveEntry, PricedDay, SickReport } from '../../src/time/records';
+import type { LeaveBalance, LeaveEntry, LeaveRequest, PricedDay, SickReport } from '../../src/time/records';
 import { type CalendarDay, daysBetween, laterDay, shiftDay } from '../../src/vocabulary/dates/calendar';
 import type { CommunityRecord } from '../communities/communityRecords';
 import {
@@ -34,6 +34,17 @@ const sickOn = (time: CompanyTime, userId: string, day: CalendarDay, today: Cale
 export function sickRefunds(time: CompanyTime, request: StoredLeave, today: CalendarDay): PricedDay[] {
   if (request.state !== 'approved') return [];
   return request.days.filter((day) => day.minutes > 0 && sickOn(time, request.userId, day.dayKey, today));
+}
+
+/** What the member reads of it. Leave that is undone keeps what sickness had given back by then. */
+export function sickRefundedOf(
+  time: CompanyTime,
+  request: StoredLeave,
+  today: CalendarDay,
+): LeaveRequest['sickRefunded'] {
+  if (request.state !== 'approved') return request.sickRefunded;
+  const refunds = sickRefunds(time, request, today);
+  return refunds.length > 0 ? refunds.map(({ dayKey, minutes }) => ({ dayKey, minutes })) : undefined;
 }
 
 const deducts = (time: CompanyTime, typeId: string): boolean =>

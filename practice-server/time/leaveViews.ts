@@ -9,21 +9,19 @@ import type { CommunityRecord } from '../communities/communityRecords';
 import type { Hub } from '../hub';
 import { awayToday } from './absences';
 import { decidersOf, memberTime, type StoredLeave, timeOf } from './companyTime';
-import { balanceOf, balancesAfter, sickRefunds } from './leaveLedger';
+import { balanceOf, balancesAfter, sickRefundedOf } from './leaveLedger';
 
 function leaveView(company: CommunityRecord, stored: StoredLeave, now: number): LeaveRequest {
   const { pot: _, ...request } = stored;
   const isPending = request.state === 'pending';
   const deciderIds = isPending ? decidersOf(company, request.userId, PERM.APPROVE_LEAVE) : undefined;
   const { today } = memberTime(company, request.userId, now);
-  const refunds = sickRefunds(timeOf(company), stored, today);
   return given({
     ...request,
     deciderIds,
     awayDeciderIds: deciderIds && awayToday(company, deciderIds, now),
     balanceAfter: isPending ? balancesAfter(company, stored, now) : undefined,
-    sickRefunded:
-      refunds.length > 0 ? refunds.map(({ dayKey, minutes }) => ({ dayKey, minutes })) : undefined,
+    sickRefunded: sickRefundedOf(timeOf(company), stored, today),
   }) as LeaveRequest;
 }
 

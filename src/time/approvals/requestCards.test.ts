@@ -64,6 +64,9 @@ test('what one has asked for', () => {
   );
   expect(leaveConfirmText('undo', leave)).toMatch('16h go back to your balance');
   expect(leaveConfirmText('undo', leave, true, null, true)).not.toMatch('16h');
+  const sickFor = (minutes: number) => ({ ...leave, sickRefunded: [{ dayKey: '2026-03-05', minutes }] });
+  expect(leaveConfirmText('undo', sickFor(480))).toMatch(/^8h go back to your balance/);
+  expect(leaveConfirmText('undo', sickFor(960))).not.toMatch(/\dh/);
 });
 
 test('the inbox goes by age, and only leave from the balance has a clock', () => {

@@ -6,7 +6,7 @@ import { formatMinutes } from '../hours/durations';
 import { changeSummary } from '../hours/scheduleChange';
 import { scheduleZone, workClock } from '../hours/schedules';
 import { leaveRequestSize } from '../leave/leaveDays';
-import { named, type SentencePart, said } from '../leave/leaveTexts';
+import { minutesToReturn, named, type SentencePart, said } from '../leave/leaveTexts';
 import type { HoursRequest, LeaveRequest, MemberSchedule } from '../records';
 import { parseRequestState } from './requestStates';
 import { HIDDEN, type TimeAbility, type TimeActor, type TimeSubject, timeAbility } from './timeAbility';
@@ -108,19 +108,23 @@ export const leaveActLabel = (act: LeaveAct, busy: boolean): string => ACT_LABEL
 /** `toldName`: who hears of it. `mayBeLost`: the hours may have lapsed since. */
 export function leaveConfirmText(
   act: LeaveAct,
-  { minutes }: Pick<LeaveRequest, 'minutes'>,
+  request: Pick<LeaveRequest, 'minutes' | 'sickRefunded'>,
   deducts?: boolean,
   toldName?: string | null,
   mayBeLost = false,
 ): string {
   if (act === 'withdraw') return 'Nothing has been charged — this just takes it out of the queue.';
+  const minutes = minutesToReturn(request);
   const back = `${formatMinutes(minutes)} go back to your balance`;
   if (act === 'cancel') {
     const told = toldName ? `, and ${toldName} is told` : '';
-    return `${deducts === false ? 'The days are yours to work again' : `${back} now`}${told}.`;
+    const isFree = deducts === false || minutes === 0;
+    return `${isFree ? 'The days are yours to work again' : `${back} now`}${told}.`;
   }
   if (deducts === false)
     return 'The days are yours to work again. This leave never came out of your balance.';
+  if (minutes === 0)
+    return 'The days are yours to work again. Their hours came back to your balance when you were sick.';
   return mayBeLost
     ? 'The days are yours to work again. Hours that have expired since don’t come back.'
     : `${back}, and the days are yours to work again.`;

@@ -72,6 +72,17 @@ test.each<[Partial<LeaveRequest>, boolean | undefined, string, string]>([
     'muted',
     'You cancelled this on Mar 10 · approved by Ben · 16h returned',
   ],
+  [
+    {
+      state: 'reversed',
+      cancelledBy: 'b',
+      decidedAt: at,
+      sickRefunded: [{ dayKey: '2026-03-05', minutes: 480 }],
+    },
+    true,
+    'muted',
+    'Undone by Ben on Mar 10 · 8h returned',
+  ],
   [{ state: 'reversed', cancelledBy: 'b', decidedAt: at }, false, 'muted', 'Undone by Ben on Mar 10'],
   [
     { state: 'constructor' },

@@ -105,11 +105,20 @@ export function deciderParts(
 const onDate = (ts: number | undefined) => said(ts === undefined ? '' : ` on ${shortDate(ts)}`);
 const noteOf = ({ decisionNote }: LeaveRequest) => (decisionNote ? [said(` — “${decisionNote}”`)] : []);
 
-function sickWords({ sickRefunded = [] }: LeaveRequest, deducts: boolean): string {
+type LeaveCost = Pick<LeaveRequest, 'minutes' | 'sickRefunded'>;
+
+const sickMinutes = ({ sickRefunded = [] }: LeaveCost) =>
+  sickRefunded.reduce((sum, { minutes }) => sum + minutes, 0);
+
+/** What undoing the leave gives back: the hours of days of sickness have come back before. */
+export const minutesToReturn = (leave: LeaveCost): number => Math.max(0, leave.minutes - sickMinutes(leave));
+
+function sickWords(request: LeaveRequest, deducts: boolean): string {
+  const { sickRefunded = [] } = request;
   const [first, last] = [sickRefunded[0], sickRefunded.at(-1)];
   if (!first || !last) return '';
   const days = [...new Set([first.dayKey, last.dayKey])].map((day) => calendarDayLabel(day)).join(' – ');
-  const returned = sickRefunded.reduce((sum, { minutes }) => sum + minutes, 0);
+  const returned = sickMinutes(request);
   return ` · sick ${days} while on leave${deducts && returned > 0 ? ` · ${formatMinutes(returned)} returned` : ''}`;
 }
 
@@ -211,8 +220,10 @@ const by = (userId: string | undefined, nameOf: (id: string) => string): Sentenc
 const byOther = ({ decidedBy }: LeaveRequest, { viewerId, nameOf }: RequestTextContext) =>
   by(decidedBy === viewerId ? undefined : decidedBy, nameOf);
 
-const returned = ({ minutes }: LeaveRequest, deducts: boolean) =>
-  deducts ? [said(` · ${formatMinutes(minutes)} returned`)] : [];
+const returned = (request: LeaveRequest, deducts: boolean) => {
+  const minutes = minutesToReturn(request);
+  return deducts && minutes > 0 ? [said(` · ${formatMinutes(minutes)} returned`)] : [];
+};
 
 /** The days of a request; empty for one whose days can't be read. */
 export function leaveRequestWhen(
