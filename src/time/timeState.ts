@@ -303,11 +303,21 @@ export function createTimeState(clock: Pick<Clock, 'now'>) {
       }
     },
 
-    /** Other people may decide now: requests may wait for this person that didn't before. */
-    doubtPending(communityId: string) {
+    /**
+     * Other people may decide now: requests may wait for this person that didn't before, and the own ones no
+     * longer for those of the changed members whom they name.
+     */
+    doubtPending(communityId: string, changedIds: readonly string[] = []) {
       if (!answered.has(communityId)) return;
+      const waits = (lists: Lists<'mine', HoursRequest | LeaveRequest> | undefined) =>
+        lists?.mine?.some(({ deciderIds }) => deciderIds?.some((id) => changedIds.includes(id)));
+      const doubtful: { [R in LeaveRead]?: true } = {
+        ...PENDING_READS,
+        ...(waits(state().leaveRequests.get(communityId)) && { mine: true }),
+        ...(waits(state().scheduleRequests.get(communityId)) && { hoursMine: true }),
+      };
       update('leaveStale', communityId, (marks) =>
-        marks?.pending && marks.hoursPending ? marks : { ...marks, ...PENDING_READS },
+        Object.keys(doubtful).every((name) => marks?.[name as LeaveRead]) ? marks : { ...marks, ...doubtful },
       );
     },
 

@@ -34,6 +34,27 @@ test('a company that is gone takes along all that was kept of its time', () => {
   expect(kept()).toEqual([]);
 });
 
+test('own requests are doubtful once somebody whom they wait for leaves or changes', () => {
+  const asked = { id: 'r', userId: 'me', deciderIds: ['ada'], createdAt: 0 };
+  const stale = () => Object.keys(sync.api.leaveStale.get('c') ?? {});
+  const delta = (change: object) =>
+    sync.handle({ type: 'community-member-delta', communityId: 'c', added: [], removedIds: [], ...change });
+  const answer = () => {
+    sync.handle({ type: 'leave-requests', communityId: 'c', scope: 'mine', requests: [asked] });
+    sync.handle({ type: 'schedule-requests', communityId: 'c', scope: 'mine', requests: [] });
+  };
+  answer();
+  delta({ added: [{ userId: 'ben' }], removedIds: ['cleo'] });
+  expect(stale()).toEqual(['pending', 'hoursPending']);
+  for (const change of [{ added: [{ userId: 'ada' }] }, { removedIds: ['ada'] }]) {
+    delta(change);
+    expect(stale()).toContain('mine');
+    expect(stale()).not.toContain('hoursMine');
+    answer();
+    expect(stale()).toEqual(['pending', 'hoursPending']);
+  }
+});
+
 test('a notice names the people it is about, who are looked up first, and waits no longer than a moment', async () => {
   const notice = { type: 'time-notice', communityId: 'c', kind: 'decided', item: { userId: 'ann' } };
   const told = () => onTimeNotice.mock.calls.splice(0).map(([, names]) => names);

@@ -41,9 +41,9 @@ export function createTimeSync(options: TimeSyncOptions) {
     },
     'community-upsert': ({ community }) => time.doubtPending(community.id),
     'community-removed': ({ communityId }) => time.keep((id) => id !== communityId),
-    'community-member-delta'({ communityId, removedIds }) {
+    'community-member-delta'({ communityId, added, removedIds }) {
       time.removeMembers(communityId, removedIds);
-      time.doubtPending(communityId);
+      time.doubtPending(communityId, [...removedIds, ...added.map(({ userId }) => userId)]);
     },
     'community-roster': ({ communityId }) => notices.rosterCame(communityId),
     'time-notice': notices.take,
