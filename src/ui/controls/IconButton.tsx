@@ -24,7 +24,6 @@ interface IconButtonProps {
   variant?: keyof typeof variants;
   size?: number;
   glyphSize?: number;
-  selected?: boolean;
   disabled?: boolean;
   expanded?: boolean;
   /** A count drawn at the corner and spoken after the label. */
@@ -41,7 +40,6 @@ export function IconButton({
   variant = 'ghost',
   size = 36,
   glyphSize = iconSize.md,
-  selected,
   disabled = false,
   expanded,
   badge = 0,
@@ -60,7 +58,6 @@ export function IconButton({
       role="button"
       aria-label={badge ? `${accessibilityLabel}, ${unreadSpoken(totals)}` : accessibilityLabel}
       aria-disabled={disabled}
-      aria-selected={selected}
       aria-expanded={expanded}
       accessibilityHint={accessibilityHint}
       {...describedBy(accessibilityHint && hintId)}

@@ -99,7 +99,7 @@ const DayCell = ({ day, spoken, isToday, isNear, disabled, chosen, isEnd, onPres
   <Pressable
     role="button"
     aria-label={spoken}
-    aria-selected={chosen}
+    aria-pressed={chosen}
     aria-disabled={disabled}
     disabled={disabled}
     onPress={onPress}

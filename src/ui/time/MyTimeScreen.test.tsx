@@ -129,6 +129,8 @@ test('a member asks for a day off, sees it land, and takes it back', async () =>
   await expect.element(page.getByText(LONG)).toBeVisible();
   await button('Ask for time off').click();
   await button(calendarDayLabel(shiftDay(today, 1), today)).click();
+  const chosen = page.getByRole('button', { pressed: true });
+  await expect.element(chosen).toHaveAccessibleName(calendarDayLabel(shiftDay(today, 1), today));
   await expect.element(page.getByText('This uses 8h → 32h left')).toBeInViewport();
   await button('Send request').click();
   expect(phone.take('leave-request')).toMatchObject([{ typeId: 'h', fromDay: shiftDay(today, 1) }]);

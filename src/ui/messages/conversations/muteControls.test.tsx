@@ -48,6 +48,7 @@ test('a community is muted with its channels, and gets all of them back', async 
   expect(mutedUntilOf('day')).toBe(day);
   expect(mutedUntilOf('none')).toBe(mutedUntilOf('c'));
 
+  await expect.element(bell('Notification settings for Acme')).toHaveAccessibleDescription('Muted');
   await bell('Notification settings for Acme').click();
   await press('Unmute community and all channels');
   expect(['c', 'day', 'none'].map(mutedUntilOf)).toEqual([0, 0, 0]);

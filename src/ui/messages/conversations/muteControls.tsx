@@ -115,7 +115,7 @@ export function MuteBell(input: MuteControlInput) {
       <IconButton
         name={muted ? 'bellOff' : 'bell'}
         variant="plain"
-        selected={muted}
+        {...(muted && { accessibilityHint: 'Muted' })}
         accessibilityLabel={muteToggleLabel(input.title, muted)}
         testID="thread-mute"
         onPress={open}
