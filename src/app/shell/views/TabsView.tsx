@@ -14,6 +14,7 @@ import { type ShellTab, selectTab } from '../../../phone/navigation/whereabouts'
 import { useGatewayValue } from '../../../phone/useGatewayValue';
 import { usePhone } from '../../../phone/usePhone';
 import { systemClock } from '../../../platform/clock';
+import { whenIdle } from '../../../platform/idle';
 import { onUse } from '../../../platform/presses';
 import { useStore } from '../../../state/hooks/useStore';
 import { LateScreen } from '../../../ui/controls/LateScreen';
@@ -46,11 +47,20 @@ type Uses = Map<ShellTab, number>;
 
 /**
  * Counts for each tab how often somebody has left it after using it. With that as its key, a tab is made anew while it is
- * out of sight, and nothing waits there that was opened in it: no search, no card.
+ * out of sight, and nothing waits there that was opened in it: no search, no card. That has time until nothing else is
+ * to be done, unless the tab is shown again before.
  */
 function useLeavings(tab: ShellTab) {
   const { navigation } = usePhone();
   const [leavings, setLeavings] = useState({ home: 0, messages: 0, friends: 0, you: 0 });
+  const [leavingsWhenIdle, setLeavingsWhenIdle] = useState(leavings);
+  useEffect(() => {
+    let isNewest = true;
+    void whenIdle().then(() => isNewest && setLeavingsWhenIdle(leavings));
+    return () => {
+      isNewest = false;
+    };
+  }, [leavings]);
   const [uses] = useState((): Uses => new Map());
   // Also runs when a conversation covers the tabs.
   useLayoutEffect(
@@ -62,7 +72,8 @@ function useLeavings(tab: ShellTab) {
     },
     [navigation, uses, tab],
   );
-  return { leavings, uses };
+  const keyOf = (key: ShellTab) => (key === tab ? leavings : leavingsWhenIdle)[key];
+  return { keyOf, uses };
 }
 
 /** The tabs sleep while another one is shown: nothing in them counts as seen, and they are there at the first press. */
@@ -70,7 +81,7 @@ export function TabsView() {
   const { session, navigation } = usePhone();
   const tab = useStore(navigation, (now) => now.tab);
   const selfKnown = useStore(session, ({ self }) => self !== null);
-  const { leavings, uses } = useLeavings(tab);
+  const { keyOf, uses } = useLeavings(tab);
   const [seen, setSeen] = useState<ReadonlySet<ShellTab>>(() => new Set([tab]));
   if (!seen.has(tab)) setSeen(new Set([...seen, tab]));
   useEffect(() => {
@@ -89,7 +100,7 @@ export function TabsView() {
       {ALL_TABS.filter((key) => seen.has(key)).map((key) => (
         <Activity key={key} mode={key === tab ? 'visible' : 'hidden'}>
           <OneTab
-            key={leavings[key]}
+            key={keyOf(key)}
             name={key}
             uses={uses}
             Tab={selfKnown || key === 'you' ? TABS[key] : ConnectingView}
