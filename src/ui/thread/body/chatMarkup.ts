@@ -115,9 +115,14 @@ interface MentionPlace {
 
 /** A name may hold signs of markup, which mean nothing there. */
 function namesAt(mentions: readonly MentionPlace[]): Syntax {
+  if (mentions.length === 0) return {};
   const ends = new Map(mentions.map(({ start, end }) => [start, end]));
   const wholeName: TextConstruct = {
     name: 'wholeName',
+    // Each place at which the parser stops for nothing costs time, and a text may hold thousands of these signs.
+    previous() {
+      return ends.has(this.now().offset);
+    },
     tokenize(effects, ok, nok) {
       const end = ends.get(this.now().offset);
       if (end === undefined) return nok;

@@ -54,14 +54,18 @@ export const tooDeeplyNested = (text: string): boolean =>
 const DELIMITER = /^[ \t]*(?:[#>+=-]|\d{1,9}[.)])|([*_~])\1?|`+|[|[\]<>&\\]|https?:|www\.|\w@\w| {2}$/gm;
 /** A list begun within a quote or another list, on the same line. */
 const INNER_LIST = /(?<=^[ \t>*+\-\d.)]{1,30})(?:[-+]|\d{1,9}[.)])(?=[ \t])/gm;
+/** A quote that goes on with none before it costs twice as much as one more line of the same. */
+const NEW_QUOTE = /\n[ \t]*\n[ \t]*>/g;
 const countDelimiters = (text: string) =>
-  (text.match(DELIMITER)?.length ?? 0) + (text.match(INNER_LIST)?.length ?? 0);
+  [DELIMITER, INNER_LIST, NEW_QUOTE].reduce((sum, sign) => sum + (text.match(sign)?.length ?? 0), 0);
 
 // The parser's time grows with the square of these. A dense message holds some fifty delimiters.
 const MAX_DELIMITERS = 300;
 const MAX_DELIMITERS_IN_ALL = 400;
 const MAX_DELIMITERS_WITH_CODE = 1000;
 const MAX_LINES = 2000;
+/** The parser cuts the text at each of them. */
+const MAX_TABS = 5000;
 
 // A line that goes on with an item or a quote, and doesn't say so, is held against all that stands there already.
 const MAX_LAZY_LINES = 500;
@@ -90,7 +94,7 @@ export function tooManyDelimiters(text: string): boolean {
   const count = countDelimiters(text);
   const lines = text.split('\n', MAX_LINES + 1);
   if (count > MAX_DELIMITERS_WITH_CODE || lines.length > MAX_LINES || tooManyLazyLines(lines)) return true;
-  if (LONG_LABEL.test(text)) return true;
+  if (LONG_LABEL.test(text) || text.split('\t', MAX_TABS + 1).length > MAX_TABS) return true;
   // A longer text has more room for them.
   const most = Math.min(Math.max(MAX_DELIMITERS, text.length / 8), MAX_DELIMITERS_IN_ALL);
   return count > most && countDelimiters(withoutFencedCode(text)) > most;

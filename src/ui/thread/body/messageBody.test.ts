@@ -179,6 +179,8 @@ test.each([
   ['a very long text between brackets', `[${'word '.repeat(9000)}]`],
   ['an item that goes on for a thousand lines', `1. one\n${'and on\n'.repeat(1000)}`],
   ['hundreds of lists within lists', '> - - d\n'.repeat(250)],
+  ['hundreds of quotes, each of its own', '> a\n\n'.repeat(250)],
+  ['thousands of tabs', `*a*${'\tb'.repeat(20_000)}`],
 ])('%s would keep the parser busy for long, and stay as typed', (_, text) => {
   expect(parseMessageBody(text)).toEqual({ kind: 'plain', text });
 });
