@@ -192,17 +192,24 @@ async function presses(flow: Flow, browser: Browser, empty: string): Promise<Fig
   }
 
   const [adaId, benId] = [accountOf(flow, 'Ada').id, accountOf(flow, 'Ben').id];
-  for (let i = 0; i < BURST; i++) {
-    const message = {
-      id: `burst${i}`,
-      ts: Date.now(),
-      fromUserId: benId,
-      toUserId: adaId,
-      body: `Burst ${i}`,
-    };
-    flow.server.hub.push([adaId], { type: 'dm', message });
+  for (let round = 0; round < ROUNDS; round++) {
+    for (let i = 0; i < BURST; i++) {
+      const [id, body] = [`burst${round}-${i}`, `Burst ${round}, ${i}`];
+      flow.server.hub.push([adaId], {
+        type: 'dm',
+        message: { id, ts: Date.now(), fromUserId: benId, toUserId: adaId, body },
+      });
+    }
+    note(
+      `Friends while ${BURST} messages arrive`,
+      await timeToPress(ada, tab('Friends'), selected('Friends')),
+    );
+    await ada.locator(tab('Messages')).click();
+    await ada
+      .getByText(`Burst ${round}, ${BURST - 1}`)
+      .filter({ visible: true })
+      .waitFor();
   }
-  note(`Friends while ${BURST} messages arrive`, await timeToPress(ada, tab('Friends'), selected('Friends')));
 
   const yardstick = quickestOf(bare);
   return [...ours].map(([what, times]) => ({
