@@ -14,6 +14,7 @@ import {
 import { nextTask } from '../src/platform/nextTask';
 import { createMemoryStore, createSecureStore } from '../src/platform/secureStore';
 import { createLimitsLines } from '../src/secretchat/limitsLines';
+import { createLookedAt } from '../src/secretchat/lookedAt';
 import { createSecretChats, type SecretChats } from '../src/secretchat/subsystem';
 import { createVault } from '../src/secretchat/vault';
 import { createVaultStore } from '../src/secretchat/vault/deviceVault';
@@ -71,6 +72,7 @@ async function signIn({ userId, sessionId, answers }: SecretThreadSample) {
     {
       setConfirm() {},
       limitsLines: createLimitsLines(createMemoryStore()),
+      lookedAt: createLookedAt(createMemoryStore()),
       vault: createVault({ store, confirm: async () => false }),
       keepsKeys: true,
       device: () => ({ label: 'Phone', platform: 'android' }),

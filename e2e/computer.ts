@@ -8,6 +8,7 @@ import { createHub } from '../src/gateway/hub';
 import { systemClock as clock } from '../src/platform/clock';
 import { createMemoryStore } from '../src/platform/secureStore';
 import { createLimitsLines } from '../src/secretchat/limitsLines';
+import { createLookedAt } from '../src/secretchat/lookedAt';
 import { createSecretChats } from '../src/secretchat/subsystem';
 import { createVault } from '../src/secretchat/vault';
 import type { Frame } from '../src/vocabulary/chat/outbox';
@@ -27,6 +28,7 @@ export function startComputer({ hub, world }: PracticeServer, account: Account) 
     {
       setConfirm() {},
       limitsLines: createLimitsLines(createMemoryStore()),
+      lookedAt: createLookedAt(createMemoryStore()),
       vault: createVault({ store: createMemoryStore(), clock, confirm: async () => true }),
       keepsKeys: true,
       device: () => ({ label: 'Ada’s computer', platform: 'desktop' }),

@@ -7,9 +7,10 @@ import { secureStoreLasts } from '../platform/secureStore';
 import { holdSecretLink } from '../secretchat/heldLink';
 import { createLateSecretChats } from '../secretchat/lateSecretChats';
 import { createLimitsLines } from '../secretchat/limitsLines';
+import { createLookedAt } from '../secretchat/lookedAt';
 import type { SecretChatsParts } from './secretChatsEngine';
 
-interface PhoneSecretChatsParts extends Omit<SecretChatsParts, 'limitsLines'> {
+interface PhoneSecretChatsParts extends Omit<SecretChatsParts, 'limitsLines' | 'lookedAt'> {
   readonly session: Pick<Session, 'get' | 'takeArrival'>;
 }
 
@@ -17,11 +18,11 @@ const engine = () => import('./secretChatsEngine');
 
 export function createPhoneSecretChats(gateway: Gateway, parts: PhoneSecretChatsParts) {
   const { secureStore } = parts.hosts;
-  const limitsLines = createLimitsLines(secureStore);
+  const kept = { limitsLines: createLimitsLines(secureStore), lookedAt: createLookedAt(secureStore) };
   const fetch = async () => {
     // The list of conversations is being drawn, which the person waits for.
     await whenIdle();
-    return (await engine()).createSecretChatsEngine(gateway, { ...parts, limitsLines });
+    return (await engine()).createSecretChatsEngine(gateway, { ...parts, ...kept });
   };
   let signedUpIn: ReturnType<typeof engine> | null = null;
   return {
@@ -36,7 +37,8 @@ export function createPhoneSecretChats(gateway: Gateway, parts: PhoneSecretChats
       void signedUpIn.then(({ vaultOn }) => vaultOn(secureStore).vault.noteSignUp(arrival.userId));
     },
     forget() {
-      limitsLines.clear();
+      kept.limitsLines.clear();
+      kept.lookedAt.clear();
       void signedUpIn?.then(({ vaultOn }) => vaultOn(secureStore).vault.forgetSignUps());
       signedUpIn = null;
     },

@@ -7,6 +7,7 @@ import type { Session } from '../account/session/session';
 import type { Belated } from '../gateway/chats/belatedAlerts';
 import type { Gateway } from '../gateway/gatewaySyncs';
 import type { LimitsLines } from '../secretchat/limitsLines';
+import type { LookedAt } from '../secretchat/lookedAt';
 import { createSecretChats } from '../secretchat/subsystem';
 import { createKeptVetoes } from '../secretchat/sync/keptVetoes';
 import { secretDeviceOf, vaultOn } from '../secretchat/vault/deviceVault';
@@ -18,6 +19,7 @@ export interface SecretChatsParts {
   readonly session: Pick<Session, 'get'>;
   readonly alerts: Pick<SubsystemAlerts, 'onSecretMessage' | 'hearsOfMissed'>;
   readonly limitsLines: LimitsLines;
+  readonly lookedAt: LookedAt;
   readonly outbox: Pick<OutboxFiles, 'openPersistedSecretOutbox' | 'savePersistedSecretOutbox'>;
   readonly hosts: Pick<PhoneHosts, 'appState' | 'secureStore' | 'device'>;
 }
@@ -25,7 +27,7 @@ export interface SecretChatsParts {
 export { vaultOn };
 
 export function createSecretChatsEngine(gateway: Gateway, parts: SecretChatsParts) {
-  const { session, alerts, outbox, hosts } = parts;
+  const { session, alerts, limitsLines, lookedAt, outbox, hosts } = parts;
   const serverUrl = () => session.get().serverUrl;
   const { vault, setConfirm } = vaultOn(hosts.secureStore);
   const tell = (peerId: string, belated?: Belated) => {
@@ -34,7 +36,7 @@ export function createSecretChatsEngine(gateway: Gateway, parts: SecretChatsPart
     if (friend) alerts.onSecretMessage(peerId, friend.displayName, belated);
   };
   return createSecretChats(gateway, {
-    ...{ vault, setConfirm, limitsLines: parts.limitsLines },
+    ...{ vault, setConfirm, limitsLines, lookedAt },
     keepsKeys: true,
     device: secretDeviceOf(hosts.device),
     serverUrl,

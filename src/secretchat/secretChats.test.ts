@@ -452,6 +452,35 @@ test('after both had to start fresh, nobody reads that their old messages were t
   await allRead(['[not-for-device]', '[earlier]'], [fresh, ada.id]);
 });
 
+test('what a new phone can’t open stays unread until it was looked at, and its writer reads no "Seen"', async () => {
+  const [ada, ben] = [await people.settled('Ada'), await people.settled('Ben')];
+  void ada.chats.sending.send(ben.id, 'hello');
+  await allRead(['hello'], [ben, ada.id]);
+  ada.end();
+  for (const text of ['one', 'two']) await people.outcome(ben.chats.sending.send(ada.id, text));
+  await people.until('both are sent', () => ben.chats.state.pending.length === 0);
+  const fresh = await startOver(ada);
+  const unread = ({ chats }: Phone) => chats.state.threads.map((thread) => thread.unread).join();
+  expect(unread(fresh)).toBe('2');
+  fresh.chats.threads.open(ben.id);
+  const isShut = (text: string) => text === '[not-for-device]';
+  await people.until('they are shut', () => fresh.reads(ben.id).filter(isShut).length === 2);
+  fresh.chats.threads.markRead(ben.id, people.clock.now());
+  expect(unread(fresh)).toBe('0');
+  fresh.end();
+
+  const again = people.phone(fresh.account, fresh.kept);
+  await people.until('it is back', () => people.isReady(again));
+  expect(unread(again)).toBe('0');
+  expect(ben.chats.state.byPeer.get(ada.id)!.readUpTo).toBeNull();
+  ben.chats.threads.open(ada.id);
+  await people.until('Ben is told', () => ben.chats.sendBlock(ada.id) === 'peer-changed');
+  await people.outcome(ben.identity.contacts.acceptChange(ada.id));
+  void ben.chats.sending.send(ada.id, 'three');
+  await people.until('she hears of more', () => again.news.length === 1);
+  expect(unread(again)).toBe('1');
+});
+
 test('a friend’s new keys are accepted by scanning the code on their phone', async () => {
   const [ada, ben] = [await people.settled('Ada'), await people.settled('Ben')];
   await people.outcome(ada.identity.contacts.fetch(ben.id));

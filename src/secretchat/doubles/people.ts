@@ -21,6 +21,7 @@ import { createFakeSecureStore } from '../../platform/doubles/secureStore';
 import { createMemoryStore } from '../../platform/secureStore';
 import type { Frame } from '../../vocabulary/chat/outbox';
 import { createLimitsLines } from '../limitsLines';
+import { createLookedAt } from '../lookedAt';
 import { createSecretChats, type SecretChatsHosts } from '../subsystem';
 import type { SecretSyncController } from '../sync/controller';
 import type { KeptVeto, SecretHttpPost } from '../sync/resets';
@@ -121,6 +122,7 @@ export function createPeople() {
       vault,
       setConfirm() {},
       limitsLines: createLimitsLines(createMemoryStore()),
+      lookedAt: createLookedAt(own.store),
       keepsKeys: true,
       device: () => ({ label: `${account.displayName}’s phone`, platform: 'android' }),
       serverUrl: () => 'ws://practice',

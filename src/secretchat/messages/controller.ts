@@ -2,6 +2,7 @@
 import { batch } from '../../state/signal';
 import type { Readable } from '../../state/store';
 import type { LimitsLines } from '../limitsLines';
+import type { LookedAt } from '../lookedAt';
 import type { SecretSyncController } from '../sync/controller';
 import type { SyncCore } from '../sync/syncCore';
 import { Backfill } from './backfill';
@@ -19,6 +20,7 @@ import { SecretThreads } from './threads';
 
 export interface SecretDmHosts {
   readonly limitsLines: LimitsLines;
+  readonly lookedAt: LookedAt;
   readonly outbox: SecretOutboxStore;
   /** Once for each new message that could be read. Its text is left out where it may not be what it seems. */
   onIncoming(peerId: string, row: SecretDmRow): void;
@@ -70,6 +72,7 @@ export class SecretDmController implements Readable<SecretDmState> {
       opening: this.opening,
       sending: this.sending,
       editing: this.editing,
+      lookedAt: hosts.lookedAt,
       onReadElsewhere: (peerId, upToTs) => hosts.onReadElsewhere(peerId, upToTs),
       onMissed: (peerId) => hosts.onMissed?.(peerId),
     });
@@ -78,6 +81,7 @@ export class SecretDmController implements Readable<SecretDmState> {
       identity.hiddenKeys.subscribe(() => {
         this.opening.reopenNoKey();
         this.backfill.keysGrew();
+        if (core.account) hosts.lookedAt.forget(core.account.userId);
       }),
     ];
   }

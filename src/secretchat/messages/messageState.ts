@@ -40,6 +40,10 @@ export interface SecretDmRow extends Omit<ChatMessage, 'envelope'> {
   readonly secretRow: SecretRowView;
 }
 
+/** It was tried, and can't be read here as things stand. */
+export const isShut = ({ secretRow: { state } }: SecretDmRow): boolean =>
+  !['ok', 'opening', 'stale'].includes(state);
+
 export interface SecretThreadSummary {
   /** The friend. */
   readonly id: string;

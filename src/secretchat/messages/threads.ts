@@ -5,10 +5,11 @@ import { mergeHistoryPage, pushResyncCut } from '../../vocabulary/chat/history';
 import { applyReaction } from '../../vocabulary/chat/messages';
 import { TYPING_AUTOCLEAR_MS } from '../../vocabulary/chat/timing';
 import type { MessageFrames } from '../frames';
+import type { LookedAt } from '../lookedAt';
 import { certifiedView } from '../sync/syncState';
 import type { Editing } from './editing';
 import type { MessageCore } from './messageCore';
-import { readEnvelope, type SecretDmRow, type SecretThreadSummary } from './messageState';
+import { isShut, readEnvelope, type SecretDmRow, type SecretThreadSummary } from './messageState';
 import { headerOf, type Opening } from './opening';
 import type { Sending } from './sending';
 
@@ -16,6 +17,7 @@ interface ThreadParts {
   readonly opening: Opening;
   readonly sending: Sending;
   readonly editing: Editing;
+  readonly lookedAt: LookedAt;
   readonly onReadElsewhere: (peerId: string, upToTs: number) => void;
   readonly onMissed: (peerId: string) => void;
 }
@@ -57,13 +59,24 @@ export class SecretThreads {
 
   // Frames.
 
-  listed(threads: readonly SecretThreadSummary[]): void {
+  listed(counted: readonly SecretThreadSummary[]): void {
     const before = new Map(this.core.state.threads.map((thread) => [thread.id, thread]));
+    const threads = this.withoutLookedAt(counted);
     for (const { id, lastActivityTs } of threads) this.listedAt.set(id, lastActivityTs);
     this.core.set({ threads: newestFirst(threads) });
     if (this.isBack) for (const thread of threads) this.catchUp(thread, before.get(thread.id));
     this.isBack = false;
     this.isListed = true;
+  }
+
+  /** The server counts on what the person has looked at in vain. */
+  private withoutLookedAt(threads: readonly SecretThreadSummary[]): readonly SecretThreadSummary[] {
+    const userId = this.core.account?.userId ?? '';
+    const isLookedAt = ({ id, lastActivityTs, unread }: SecretThreadSummary) =>
+      unread > 0 && lastActivityTs <= this.parts.lookedAt.upTo(userId, id);
+    return threads.some(isLookedAt)
+      ? threads.map((thread) => (isLookedAt(thread) ? { ...thread, unread: 0 } : thread))
+      : threads;
   }
 
   /** Tells of what was written, or read on another device, while the line was broken. */
@@ -224,6 +237,9 @@ export class SecretThreads {
 
   /** What happens until the next line is up may be missing from the loaded windows. */
   lineRenewed(): void {
+    void this.parts.lookedAt
+      .load()
+      .then(() => this.core.set({ threads: this.withoutLookedAt(this.core.state.threads) }));
     this.isBack = this.isListed;
     this.live.clear();
     for (const [peerId, { messages, loading }] of this.core.state.byPeer) {
@@ -271,9 +287,13 @@ export class SecretThreads {
   markRead(peerId: string, upToTs: number): void {
     if (!certifiedView(this.core.identity.state.vault)) return;
     this.setUnread(peerId, 0);
-    const isRead = ({ fromUserId, ts, secretRow }: SecretDmRow) =>
-      fromUserId === peerId && ts <= upToTs && secretRow.state === 'ok';
-    const newest = this.core.thread(peerId).messages.findLast(isRead);
+    const seen = this.core
+      .thread(peerId)
+      .messages.filter((row) => row.fromUserId === peerId && row.ts <= upToTs);
+    const newest = seen.findLast(({ secretRow }) => secretRow.state === 'ok');
+    if (seen.some((row) => isShut(row) && row.ts > (newest?.ts ?? 0))) {
+      this.parts.lookedAt.note(this.core.account?.userId ?? '', peerId, upToTs);
+    }
     if (!newest) return;
     this.core.sync.send({ type: 'dm-read', secret: true, withUserId: peerId, upToTs: newest.ts });
   }

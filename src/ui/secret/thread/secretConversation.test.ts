@@ -61,6 +61,23 @@ test('two people talk in their secret thread, and "seen" comes with what could b
   expect(parts().map((part, i) => part === before[i])).toEqual([true, true, true, true]);
 });
 
+test('a message that turns out to be shut after it was seen is unread no more, and nobody reads "Seen"', async () => {
+  const { settled, until, lies } = createPeople();
+  const [ada, ben] = [await settled('Ada'), await settled('Ben')];
+  const his = open(ben, ada);
+  his.subscribe(() => his.history.see(his.history.messages.at(-1)?.id ?? null));
+  lies.lie('dm', ({ message, ...frame }) => {
+    const { envelope, ...row } = message as { readonly envelope: { readonly ct: string } };
+    const { ct, header, sig } = envelope as Record<string, unknown>;
+    return [{ ...frame, message: { ...row, envelope: { ct, header, sig } } }];
+  });
+  void ada.chats.sending.send(ben.id, 'hello');
+  await until('it is shut', () => ben.reads(ada.id).join() === '[no-key]');
+  const [{ ts }] = his.history.messages as [ThreadMessage];
+  expect(ben.hosts.lookedAt.upTo(ben.id, ada.id)).toBe(ts);
+  expect(ben.wire.filter(({ type }) => type === 'dm-read')).toEqual([]);
+});
+
 test('older messages are said to be on other devices only where there are any', async () => {
   const { settled, letIn, until } = createPeople();
   const [ada, ben] = [await settled('Ada'), await settled('Ben')];

@@ -1,4 +1,4 @@
-import type { SecretThread } from '../../../secretchat/messages/messageState';
+import { isShut, type SecretDmRow, type SecretThread } from '../../../secretchat/messages/messageState';
 import { derived } from '../../../state/live';
 import type { Readable } from '../../../state/store';
 import type { ConversationHistory } from '../../thread/conversation';
@@ -25,21 +25,26 @@ export function secretHistory(given: Readable<SecretSurroundings>): Conversation
 
   const seenUpTo = createReadGate();
   const openedUpTo = createReadGate();
+  const shutUpTo = createReadGate();
   let seenId: string | null = null;
   let wasLoading = false;
   let leave = () => {};
 
-  /** A message that is seen counts as read for the friend only once it has opened, which may be later. */
+  /** Whether a message that is seen opens shows later, and only then does it count as read for the friend. */
   function markRead(): void {
     const { messages: rows, loading } = thread() ?? { messages: NO_ROWS, loading: false };
-    if (loading && !wasLoading) for (const gate of [seenUpTo, openedUpTo]) gate.reset();
+    if (loading && !wasLoading) for (const gate of [seenUpTo, openedUpTo, shutUpTo]) gate.reset();
     wasLoading = loading;
     const seen = seenId !== null && rows.find(({ id }) => id === seenId);
     if (!seen) return;
-    const isOpen = ({ ts, secretRow }: (typeof rows)[number]) => ts <= seen.ts && secretRow.state === 'ok';
-    const isNews = seenUpTo.pass(seen.ts);
-    if (openedUpTo.pass(rows.findLast(isOpen)?.ts ?? 0) || isNews)
-      controller.threads.markRead(userId, seen.ts);
+    const newest = (isMeant: (row: SecretDmRow) => boolean) =>
+      rows.findLast((row) => row.ts <= seen.ts && isMeant(row))?.ts ?? 0;
+    const news = [
+      seenUpTo.pass(seen.ts),
+      openedUpTo.pass(newest(({ secretRow }) => secretRow.state === 'ok')),
+      shutUpTo.pass(newest(isShut)),
+    ];
+    if (news.includes(true)) controller.threads.markRead(userId, seen.ts);
   }
 
   return {
