@@ -9,7 +9,7 @@ import { apiOf, createStore, patch } from '../state/store';
 import type { CallEvent } from '../vocabulary/callRows';
 import { pruneKeys, withKey, withMember, withoutKey } from '../vocabulary/maps';
 import type { RequestEntry } from '../vocabulary/people/people';
-import { type CallKind, type CallLogRecord, ringCallLog, secondRingToRefuse } from './callLog';
+import { type CallKind, type CallLogRecord, type RingEnd, ringCallLog, secondRingToRefuse } from './callLog';
 import { callFrames } from './frames';
 import type { callSends } from './sends';
 
@@ -56,6 +56,8 @@ interface CallInvitesState {
   readonly incomingCall: IncomingCall | null;
   /** The line was renewed while it rang, and nothing has shown since that the caller still waits. */
   readonly isRingDoubted: boolean;
+  /** Whose calls this phone has refused by itself, and the person hasn't been told yet. */
+  readonly untold: readonly RequestEntry[];
   /** By the other person's id, oldest first. */
   readonly callEvents: ReadonlyMap<string, readonly CallEvent[]>;
   readonly dmCalls: ReadonlyMap<string, DmCallState>;
@@ -77,6 +79,7 @@ export function createCallInvites(options: CallInvitesOptions) {
   const store = createStore<CallInvitesState>({
     incomingCall: null,
     isRingDoubted: false,
+    untold: [],
     callEvents: new Map(),
     dmCalls: new Map(),
     callbackRequests: [],
@@ -111,6 +114,17 @@ export function createCallInvites(options: CallInvitesOptions) {
     if (direction === 'incoming' && outcome === 'missed') options.onMissed?.(withUserId);
     return send({ type: 'call-log', withUserId, roomId, direction, kind, outcome, durationSec });
   };
+  const refuseRing = (ring: IncomingCall, end: RingEnd) => {
+    declineCall(ring.from.userId, ring.roomId);
+    sendCallLog(ringCallLog(ring, end));
+    const { untold, incomingCall, isRingDoubted } = state();
+    const isShown = incomingCall?.roomId === ring.roomId;
+    patch(store, {
+      untold: end === 'declined' ? untold : [...untold, ring.from],
+      incomingCall: isShown ? null : incomingCall,
+      isRingDoubted: !isShown && isRingDoubted,
+    });
+  };
   const withoutRequestsOf = (gone: (userId: string) => boolean) => {
     const kept = state().callbackRequests.filter((r) => !gone(r.fromUserId));
     return kept.length === state().callbackRequests.length ? state().callbackRequests : kept;
@@ -122,6 +136,8 @@ export function createCallInvites(options: CallInvitesOptions) {
       send({ type: 'call-invite', toUserId, roomId, kind }),
     cancelCall: (toUserId: string, roomId: string) => send({ type: 'call-cancel', toUserId, roomId }),
     declineCall,
+    refuseRing,
+    noteTold: () => patch(store, { untold: [] }),
     promoteCall: (roomId: string) => send({ type: 'call-promote', roomId }),
     sendCallLog,
     sendDmCallJoin(withUserId: string, roomId: string) {
@@ -166,12 +182,8 @@ export function createCallInvites(options: CallInvitesOptions) {
       if (end === 'refused') declineCall(from.userId, roomId);
       if (end) return;
       const ring: IncomingCall = { from, roomId, kind, ...(callTag ? { callTag } : {}) };
-      if (!secondRingToRefuse(state().incomingCall, ring)) {
-        patch(store, { incomingCall: ring, isRingDoubted: false });
-        return;
-      }
-      declineCall(from.userId, roomId);
-      sendCallLog(ringCallLog(ring, 'busy'));
+      if (secondRingToRefuse(state().incomingCall, ring)) refuseRing(ring, 'busy');
+      else patch(store, { incomingCall: ring, isRingDoubted: false });
     },
     'dm-call-state'({ withUserId, roomId, participantIds }) {
       const { dmCalls } = state();

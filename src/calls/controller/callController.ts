@@ -34,10 +34,7 @@ export function createCallController(gateway: Gateway, invites: CallInvites, hos
   const call = new RunningCall(gateway, invites, hosts);
   const readCalls = (friendId: string) =>
     void syncs.dms.threads.windows.askNewest(friendId, { withUserId: friendId });
-  const rings = new RingRules(invites, clock, {
-    onMissed: ({ from }) => showNotice(`Missed call from ${from.displayName}`),
-    onVanished: ({ from }) => readCalls(from.userId),
-  });
+  const rings = new RingRules(invites, clock, ({ from }) => readCalls(from.userId));
   const crossed = new CrossedCalls(call, invites);
   const events = createEventRooms({ gateway, call, appState, notify, ask });
   const membership = createMembership(gateway, call);
@@ -92,7 +89,7 @@ export function createCallController(gateway: Gateway, invites: CallInvites, hos
     },
     declineIncoming() {
       const ring = invites.api.incomingCall;
-      if (ring) rings.refuse(ring, 'declined');
+      if (ring) invites.api.refuseRing(ring, 'declined');
     },
     joinDmCall(friend, roomId) {
       if (call.isOn) return;
@@ -138,14 +135,20 @@ export function createCallController(gateway: Gateway, invites: CallInvites, hos
   };
 
   function followRing(): void {
-    const { incomingCall: ring, clearIncomingCall } = invites.api;
+    const { incomingCall: ring, clearIncomingCall, refuseRing, noteTold } = invites.api;
     if (ring && ring.roomId === call.log?.roomId) {
       // It rang for the very call that runs now.
       clearIncomingCall();
     } else if (ring && !crossed.take(ring) && ringToAutoDecline(ring, call.isOn) && !call.checkAlone()) {
-      rings.refuse(ring, 'busy');
+      refuseRing(ring, 'busy');
     }
-    const due = ringToTimeOut(invites.api.incomingCall, call.isOn);
+    const { incomingCall, untold } = invites.api;
+    // While another call rings it would read as news of that one, and be gone with the answer.
+    if (!incomingCall && untold.length > 0) {
+      noteTold();
+      showNotice(untold.map(({ displayName }) => `Missed call from ${displayName}`).join('\n'));
+    }
+    const due = ringToTimeOut(incomingCall, call.isOn);
     rings.follow(due);
     rings.followDoubt(invites.api.isRingDoubted);
     call.expect(due !== null);

@@ -353,10 +353,23 @@ describe('a ring', () => {
     expect(spoken()).toEqual(['dm-call-leave']);
   });
 
-  test('during a call is declined as missed', async () => {
+  test('during a call is declined as missed, and the person told of it', async () => {
     await callAnn();
     ring('ben', 'r2');
-    expect(spoken()).toEqual(refused('missed'));
+    expect([spoken(), device.told()]).toEqual([refused('missed'), ['Missed call from Ben']]);
+    device.call.leave();
+  });
+
+  test.each<[string, () => unknown, string]>([
+    ['answered', () => device.call.acceptIncoming(), 'Missed call from Ben'],
+    ['declined', () => device.call.declineIncoming(), 'Missed call from Ben'],
+    ['missed as well', () => later(MINUTE), 'Missed call from Ben\nMissed call from Ann'],
+  ])('of a second caller is told of once the first one is %s', async (_, end, notice) => {
+    ring();
+    ring('ben', 'r2');
+    expect([spoken(), device.told()]).toEqual([refused('missed'), []]);
+    await end();
+    expect(device.told()).toEqual([notice]);
     device.call.leave();
   });
 });

@@ -1,17 +1,9 @@
 import type { Clock } from '../../platform/clock';
 import { RING_TIMEOUT_MS } from '../../vocabulary/limits';
 import { type CallInvites, type IncomingCall, REPEATED_BY_MS } from '../callInvites';
-import { type RingEnd, ringCallLog } from '../callLog';
 import { Countdown } from './countdown';
 
-interface RingHosts {
-  /** Nobody has answered it. */
-  onMissed(ring: IncomingCall): void;
-  /** It was over when the line came back: answered elsewhere, or given up. */
-  onVanished(ring: IncomingCall): void;
-}
-
-/** Ends a ring for the person: when they say so, when they are in a call, and when they don't answer. */
+/** Ends a ring that the person doesn't answer, or that is over. */
 export class RingRules {
   private ring: IncomingCall | null = null;
   private readonly countdown: Countdown;
@@ -19,28 +11,19 @@ export class RingRules {
   private isDoubted = false;
 
   constructor(
-    private readonly invites: Pick<CallInvites, 'api'>,
+    invites: Pick<CallInvites, 'api'>,
     clock: Pick<Clock, 'now' | 'monotonic' | 'setTimer'>,
-    hosts: RingHosts,
+    /** It was over when the line came back: answered elsewhere, or given up. */
+    onVanished: (ring: IncomingCall) => void,
   ) {
     this.countdown = new Countdown(clock, () => {
-      const { ring } = this;
-      if (!ring) return;
-      this.refuse(ring, 'timeout');
-      hosts.onMissed(ring);
+      if (this.ring) invites.api.refuseRing(this.ring, 'timeout');
     });
     this.doubt = new Countdown(clock, () => {
       const { ring } = this;
       invites.api.clearIncomingCall();
-      if (ring) hosts.onVanished(ring);
+      if (ring) onVanished(ring);
     });
-  }
-
-  refuse(ring: IncomingCall, end: RingEnd): void {
-    const { declineCall, sendCallLog, clearIncomingCall } = this.invites.api;
-    declineCall(ring.from.userId, ring.roomId);
-    sendCallLog(ringCallLog(ring, end));
-    clearIncomingCall();
   }
 
   /** `ring` may run out. One that is only repeated gets no more time. */
