@@ -5,7 +5,6 @@ import { MOBILE_FILE_SEND_MAX_BYTES } from '../../vocabulary/limits';
 import type { PreparedPicks } from '../types';
 import { encodeWithin } from './encodeWithin';
 import { createPicking, type PickingHosts } from './picking';
-import { RunningSends } from './runningSends';
 import { canShrinkToFit, shrinkBitrate, shrunkSize } from './videoShrink';
 
 const MIB = 1_048_576;
@@ -19,7 +18,6 @@ function picking(files: readonly File[], hosts: Partial<PickingHosts> = {}) {
     videos: fakeVideos,
     shrinkVideo: null,
     keepAwake: { activate() {}, deactivate() {} },
-    sends: new RunningSends(),
     io: {
       hashFile: async (file) => Buffer.from(sha256(new Uint8Array(await file.arrayBuffer()))).toString('hex'),
     },

@@ -18,7 +18,6 @@ import {
   typeOfPick,
 } from './picks';
 import { type ImageHosts, prepareImage } from './prepareImage';
-import type { RunningSends } from './runningSends';
 import { thumbnailHash, thumbnailSize } from './thumbnailHash';
 import { canShrinkToFit, shrinkForSend, shrunkSize } from './videoShrink';
 
@@ -27,7 +26,6 @@ export interface PickingHosts extends ImageHosts {
   readonly videos: Videos;
   readonly shrinkVideo: ShrinkVideo | null;
   readonly keepAwake: KeepAwake;
-  readonly sends: Pick<RunningSends, 'track'>;
   /** What the server takes, asked at the moment of use. */
   readonly takes: () => { readonly videos: boolean; readonly files: boolean };
 }
@@ -51,7 +49,7 @@ interface VideoLook extends Size {
 }
 
 export function createPicking(hosts: PickingHosts): Picking {
-  const { pickers, pictures, videos, io, shrinkVideo, keepAwake, sends, takes } = hosts;
+  const { pickers, pictures, videos, io, shrinkVideo, keepAwake, takes } = hosts;
 
   const look = async ({ file, durationMs }: Picked): Promise<VideoLook | null> => {
     try {
@@ -96,16 +94,12 @@ export function createPicking(hosts: PickingHosts): Picking {
       return asFile(await withoutPlace(pick.file), name, mime, goesAsVideo ? seen : undefined);
     }
 
-    // It can take minutes, in which neither the phone may sleep nor the app start anew.
-    const work = sends.track();
+    // It can take minutes, in which the phone may not sleep.
     keepAwake.activate('shrink');
     const small = await shrinkForSend(
       { file: pick.file, size: seen ?? undefined, durationMs: seen?.durationMs },
       shrinkVideo,
-    ).finally(() => {
-      keepAwake.deactivate('shrink');
-      work.end();
-    });
+    ).finally(() => keepAwake.deactivate('shrink'));
     if (!small) return { tooBig: name };
     const smallName = safeFileName(`${name.replace(/\.[^.]*$/, '')}.mp4`);
     const smallSeen = seen && { ...seen, ...shrunkSize(seen) };

@@ -25,10 +25,16 @@ test('a change of account ends everything, and a late end of it touches nothing 
   const sends = new RunningSends();
   const old = sends.begin('ann', preview)!;
   const avatar = sends.track();
+  const picks = sends.prepare('ann', []);
   sends.endAll();
-  expect([old.signal.aborted, avatar.signal.aborted, sends.isBusy.get()]).toEqual([true, true, false]);
+  expect([old, avatar, picks].map(({ signal }) => signal.aborted)).toEqual([true, true, true]);
+  expect([sends.isBusy.get(), sends.preparing.get().size]).toEqual([false, 0]);
 
   const next = sends.begin('ann', preview)!;
+  const nextPicks = sends.prepare('ann', []);
+  picks.end();
+  expect(sends.preparing.get().size).toBe(1);
+  nextPicks.end();
   old.report(0.5);
   old.end();
   avatar.end();

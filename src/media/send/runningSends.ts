@@ -1,5 +1,6 @@
 import { createStore, type Readable } from '../../state/store';
 import { withKey, withoutKey } from '../../vocabulary/maps';
+import type { PickPlaceholder } from './picks';
 
 /** What a thread shows of an item that is on its way. */
 export interface SendPreviewItem {
@@ -25,7 +26,7 @@ export interface SendState {
   readonly preview: SendPreview;
 }
 
-/** Something that goes up for the account. */
+/** Something that is made ready or goes up for the account. */
 export interface RunningWork {
   /** Aborts when the person cancels, or signs out. */
   readonly signal: AbortSignal;
@@ -42,16 +43,19 @@ export interface RunningSend extends RunningWork {
   show(items: readonly SendPreviewItem[]): void;
 }
 
-/** All that goes up for the account at this moment, so that threads can show it and a sign-out can end it. */
+/** All that is made ready or goes up for the account at this moment, so that threads can show it and a sign-out can end it. */
 export class RunningSends {
   private readonly store = createStore<ReadonlyMap<string, SendState>>(new Map());
+  private readonly preparations = createStore<ReadonlyMap<string, readonly PickPlaceholder[]>>(new Map());
   private readonly working = createStore<ReadonlySet<AbortController>>(new Set());
   private readonly controllers = new Map<string, AbortController>();
   private readonly lost = new WeakSet<AbortController>();
 
   /** Messages by the key of their conversation's draft. */
   readonly byKey: Readable<ReadonlyMap<string, SendState>> = this.store;
-  /** Whether anything goes up, messages or other things. */
+  /** What is being made ready for a message, by the key of the draft that it goes into. */
+  readonly preparing: Readable<ReadonlyMap<string, readonly PickPlaceholder[]>> = this.preparations;
+  /** Whether anything is made ready or goes up, messages or other things. */
   readonly isBusy: Readable<boolean> = {
     get: () => this.working.get().size > 0,
     subscribe: this.working.subscribe,
@@ -83,6 +87,20 @@ export class RunningSends {
         if (!isCurrent()) return;
         this.controllers.delete(key);
         this.store.set(withoutKey(this.store.get(), key));
+      },
+    };
+  }
+
+  /** Of a large film it takes minutes, in which the person may leave the thread and open it again. */
+  prepare(key: string, items: readonly PickPlaceholder[]): RunningWork {
+    const { signal, end } = this.track();
+    this.preparations.set(withKey(this.preparations.get(), key, items));
+    return {
+      signal,
+      end: () => {
+        end();
+        const isCurrent = this.preparations.get().get(key) === items;
+        if (isCurrent) this.preparations.set(withoutKey(this.preparations.get(), key));
       },
     };
   }
@@ -121,6 +139,7 @@ export class RunningSends {
     const running = [...this.working.get()];
     this.controllers.clear();
     this.store.reset();
+    this.preparations.reset();
     this.working.reset();
     for (const controller of running) controller.abort();
   }

@@ -62,7 +62,7 @@ export function createSending(hosts: SendingHosts): Sending {
   const uploads = createUploads({ sync, io, store });
   const picking = createPicking({
     ...hosts,
-    ...{ videos, shrinkVideo, sends: running, takes: offers },
+    ...{ videos, shrinkVideo, takes: offers },
   });
   const unsent = new UnsentMedia(hosts.unsentCell, hosts.media);
   const sends = new MediaSends({

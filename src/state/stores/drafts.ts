@@ -17,6 +17,12 @@ export interface UnsavedEdit {
   readonly reason?: string;
 }
 
+/** What is to be said of picks that could not be attached. */
+export interface LeftOut {
+  readonly dropped: number;
+  readonly notice: string | null;
+}
+
 export type ComposerDraft<Item = unknown> = {
   readonly text: string;
   readonly picked: readonly Mention[];
@@ -28,6 +34,8 @@ export type ComposerDraft<Item = unknown> = {
   /** Why the last upload of this tray failed. */
   readonly uploadError: string | null;
   readonly uploadRefusal: UploadRefusal | null;
+  /** Set when the tray was only now picked: it stands behind what is there, and what a send gives back before it. */
+  readonly leftOut?: LeftOut | undefined;
 };
 
 /** A secret chat, by the friend's id. What is written there stays in memory. */
@@ -71,8 +79,8 @@ const isBlank = (text: string) => text.trim() === '';
 
 const isUnwritten = ({ text, edits = [] }: WrittenText) => isBlank(text) && edits.length === 0;
 
-const isEmptyDraft = (draft: WrittenText & Pick<ComposerDraft, 'tray'>): boolean =>
-  draft.tray.length === 0 && isUnwritten(draft);
+const isEmptyDraft = ({ tray, leftOut, ...draft }: ComposerDraft): boolean =>
+  tray.length === 0 && !leftOut?.dropped && !leftOut?.notice && isUnwritten(draft);
 
 /** A caption that is already there, as the whole text or as a line of it, is not repeated. */
 export function joinCaption(stored: string, returned: string): string {
@@ -85,6 +93,11 @@ export function joinPicks(stored: readonly Mention[], returned: readonly Mention
   const known = new Set(stored.map((pick) => pick.userId));
   return [...stored, ...returned.filter((pick) => !known.has(pick.userId))];
 }
+
+export const joinTrays = <Item>(
+  stored: readonly Item[],
+  { tray, leftOut }: Pick<ComposerDraft<Item>, 'tray' | 'leftOut'>,
+): readonly Item[] => (leftOut ? [...stored, ...tray] : [...tray, ...stored]);
 
 type ClosingComposer<Item> = Pick<ComposerDraft<Item>, 'text' | 'picked' | 'tray'> & {
   /** The open edit of a sent message, with what stood in the composer before it. */
@@ -181,10 +194,11 @@ export class DraftStore {
           picked: joinPicks(stored.picked, returned.picked),
           replyTarget: stored.replyTarget ?? returned.replyTarget,
           edits: returned.edits ? [...(stored.edits ?? []), ...returned.edits] : stored.edits,
-          tray: [...returned.tray, ...stored.tray],
+          tray: joinTrays(stored.tray, returned),
           retention: stored.tray.length > 0 ? stored.retention : returned.retention,
           uploadError: returned.uploadError ?? stored.uploadError,
           uploadRefusal: returned.uploadError ? returned.uploadRefusal : stored.uploadRefusal,
+          leftOut: returned.leftOut ?? stored.leftOut,
         }
       : { ...returned, uploadRefusal: returned.uploadError ? returned.uploadRefusal : null };
     if (isEmptyDraft(merged)) return 'nowhere';

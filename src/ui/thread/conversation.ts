@@ -184,8 +184,8 @@ export interface ConversationMedia extends FileHosts, Omit<PictureHosts, 'canReq
   readonly direct: DirectSyncApi;
   /** How long the server keeps what the person sends, unless they choose otherwise. */
   readonly retention: Readable<RetentionPick>;
-  /** The messages with media that are on their way. */
-  readonly sends: Pick<RunningSends, 'byKey' | 'stop'>;
+  /** The messages with media that are on their way, and what is made ready for the next. */
+  readonly sends: Pick<RunningSends, 'byKey' | 'stop' | 'preparing' | 'prepare'>;
   /** What it takes to pick and send them. */
   readonly sending: Pick<LateSending, 'get'>;
   /** What the server lets people do with them now. */

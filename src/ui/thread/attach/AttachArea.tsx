@@ -13,7 +13,7 @@ import { type AttachAction, attachActions, mediaMeans, retentionChoice } from '.
 import { MediaTray } from './MediaTray';
 import { OpenCamera } from './OpenCamera';
 import { uploadErrorText } from './trayTexts';
-import { useUpload } from './useUpload';
+import { usePreparing, useUpload } from './useUpload';
 
 /** What can be attached now, and how. */
 export function useAttaching(model: ComposerModel) {
@@ -24,7 +24,9 @@ export function useAttaching(model: ComposerModel) {
     model.attachments.store,
     ({ tray }) => tray.length >= MAX_MEDIA_ATTACHMENTS_PER_MSG,
   );
-  const isPicking = useStore(model.attachments.store, ({ picking }) => picking !== null);
+  const isInPicker = useStore(model.attachments.store, ({ picking }) => picking);
+  const preparing = usePreparing();
+  const isPicking = isInPicker || preparing !== null;
   const isUploading = useUpload() !== null;
   const busy = isPicking || isUploading;
   const actions = attachActions({ attachable: means.attachable, filesEnabled: means.files, legacyFile });
@@ -34,7 +36,7 @@ export function useAttaching(model: ComposerModel) {
     else if (fileMode === 'attachment') void model.attachments.pick('files');
     else conversation.files?.onSend();
   };
-  return { means, actions, busy, isPicking, isUploading, disabled: busy || isFull, run };
+  return { means, actions, busy, isPicking, preparing, isUploading, disabled: busy || isFull, run };
 }
 
 export type Attaching = ReturnType<typeof useAttaching>;
@@ -49,11 +51,9 @@ interface AttachAreaProps {
 /** Above the text field: what the message takes along, and the ways to add to it. */
 export function AttachArea({ model, attaching }: AttachAreaProps) {
   const { state, conversation } = useThread();
-  const { means, actions, busy, isPicking, disabled, run } = attaching;
+  const { means, actions, busy, isPicking, preparing, disabled, run } = attaching;
   const { attachments } = model;
-  const { tray, retention, picking, dropped, notice, uploadError, uploadRefusal } = useStore(
-    attachments.store,
-  );
+  const { tray, retention, dropped, notice, uploadError, uploadRefusal } = useStore(attachments.store);
   const preferred = useStore(conversation.media?.retention ?? KEPT_BY_DEFAULT);
   const isEditing = useThreadState(({ edit }) => edit !== null);
   const isSheetOpen = useThreadState(({ attachOpen }) => attachOpen);
@@ -78,7 +78,7 @@ export function AttachArea({ model, attaching }: AttachAreaProps) {
           onRemove={attachments.remove}
           busy={busy}
           preparing={isPicking}
-          preparingItems={picking?.placeholders ?? null}
+          preparingItems={preparing}
           dropped={dropped}
           onDismissDropped={attachments.dismissDropped}
           uploadError={uploadErrorText(uploadError, uploadRefusal)}

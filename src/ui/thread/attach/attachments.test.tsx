@@ -3,7 +3,7 @@ import { expect, test, vi } from 'vitest';
 import { page } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
 import { preparedImage, preparedVideo } from '../../../media/doubles/prepared';
-import type { PreparedFile, UploadResult } from '../../../media/types';
+import type { PreparedFile, PreparedPicks, UploadResult } from '../../../media/types';
 import { patch } from '../../../state/store';
 import { ComposerModel } from '../composer/composerModel';
 import type { ThreadMessage } from '../conversation';
@@ -197,14 +197,63 @@ test('a picture that answers something, or whose caption can’t go out as it is
   expect(upload).not.toHaveBeenCalled();
 });
 
-test('what is ready only after the conversation was left waits in its draft', async () => {
-  const { model, thread, drafts, pickMedia } = await compose();
-  pickMedia.mockImplementationOnce(async () => {
-    model.attachments.close();
-    return picksOf(preparedImage('late'));
+/** Leaves the conversation, whose draft holds one picture, while another one is made ready. */
+async function leaveWhilePreparing() {
+  const all = start();
+  const thread = (
+    <View style={{ height: 900 }}>
+      <ThreadScreen conversation={all.conversation} onBack={() => {}} />
+    </View>
+  );
+  const pick = async () => {
+    await page.getByTestId('composer-attach').click();
+    await page.getByTestId('composer-attach-gallery').click();
+  };
+  const screen = await render(thread);
+  all.pickMedia.mockResolvedValueOnce(picksOf(preparedImage('first')));
+  await pick();
+  await expect.element(page.getByRole('button', { name: 'Remove first.webp' })).toBeVisible();
+  let ready: (picks: PreparedPicks) => void = () => {};
+  all.pickMedia.mockImplementationOnce((_room, onPlaceholders) => {
+    onPlaceholders?.([{ id: 'late', kind: 'file', name: 'late.jpg', tooBig: false }]);
+    return new Promise((resolve) => (ready = resolve));
   });
-  await model.attachments.pick('media');
-  expect(drafts.peekDraft(thread.draftKey)?.tray).toMatchObject([{ id: 'late' }]);
+  await pick();
+  await expect.element(page.getByText('late.jpg')).toBeVisible();
+  await screen.unmount();
+  const film = { name: 'Film.mp4' };
+  const finish = () => ready({ ...picksOf(preparedImage('late')), dropped: 1, tooBig: [film] });
+  const seesAll = async () => {
+    await expect.element(page.getByRole('button', { name: 'Remove late.webp' })).toBeVisible();
+    await expect.element(page.getByText(/^Film.mp4 is over 64 MB/)).toBeVisible();
+    await expect.element(page.getByText(/^1 item couldn't be attached/)).toBeVisible();
+    const names = page.getByRole('button', { name: /^Remove / }).elements();
+    expect(names.map((button) => button.getAttribute('aria-label'))).toEqual([
+      'Remove first.webp',
+      'Remove late.webp',
+    ]);
+  };
+  return { ...all, thread, finish, seesAll };
+}
+
+test('what is still made ready when the person comes back holds the message, and joins it', async () => {
+  const { thread, running, finish, seesAll } = await leaveWhilePreparing();
+  expect(running.isBusy.get()).toBe(true);
+  await render(thread);
+  await field.fill('Look');
+  await expect.element(page.getByText('late.jpg')).toBeVisible();
+  await expect.element(page.getByTestId('composer-send')).toBeDisabled();
+  finish();
+  await seesAll();
+  await expect.element(page.getByTestId('composer-send')).toBeEnabled();
+});
+
+test('what is ready while the person is elsewhere waits in the draft, and they hear what is missing', async () => {
+  const { thread, finish, seesAll } = await leaveWhilePreparing();
+  finish();
+  await expect.element(page.getByTestId('toast')).toHaveTextContent(/^Ann: Film.mp4 is over 64 MB/);
+  await render(thread);
+  await seesAll();
 });
 
 test('what the server no longer takes leaves the message with a word', async () => {

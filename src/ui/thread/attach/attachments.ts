@@ -1,11 +1,13 @@
 // What waits in a thread's composer to go along with its next message. One lives as long as its thread is open.
 import type { MediaMessage, MediaSendOutcome } from '../../../media/send/mediaSends';
 import { type Picked, type PickPlaceholder, placeholdersFor } from '../../../media/send/picks';
+import type { RunningWork } from '../../../media/send/runningSends';
 import type { Sending } from '../../../media/send/sending';
 import type { PreparedFile, PreparedMedia, PreparedPicks } from '../../../media/types';
 import { log } from '../../../platform/log';
+import { toast } from '../../../platform/toast';
 import { createStore, patch } from '../../../state/store';
-import type { ComposerDraft } from '../../../state/stores/drafts';
+import { type ComposerDraft, joinTrays, textDraft } from '../../../state/stores/drafts';
 import type { Mention, ReplyTarget, SendExtras } from '../../../vocabulary/chat/messages';
 import {
   MAX_MEDIA_ATTACHMENTS_PER_MSG,
@@ -22,13 +24,14 @@ import {
   type SendSituation,
   tooBigNotice,
 } from './attachRules';
+import { droppedText } from './trayTexts';
 
 export interface AttachmentsState {
   readonly tray: readonly PreparedMedia[];
   /** As the person has chosen it for this message. */
   readonly retention: RetentionPick | null;
-  /** Set while something is picked and made ready; the list comes once it is known what was picked. */
-  readonly picking: { readonly placeholders: readonly PickPlaceholder[] | null } | null;
+  /** The person has opened the picker here, and what it gave is not ready yet. */
+  readonly picking: boolean;
   /** How many picks were left out. */
   readonly dropped: number;
   readonly notice: string | null;
@@ -50,7 +53,7 @@ export interface Caption {
 const NOTHING: AttachmentsState = {
   tray: [],
   retention: null,
-  picking: null,
+  picking: false,
   dropped: 0,
   notice: null,
   uploadError: null,
@@ -158,14 +161,17 @@ export class Attachments {
 
   // What outlives the thread.
 
-  receive = ({ tray: returned, retention, uploadError, uploadRefusal }: MediaDraft): void => {
-    const { tray } = this.store.get();
+  receive = ({ tray: returned, retention, uploadError, uploadRefusal, leftOut }: MediaDraft): void => {
+    const { tray, dropped, notice } = this.store.get();
     if (returned.length > 0) {
       const missing = returned.filter((item) => !tray.includes(item));
-      patch(this.store, { tray: [...missing, ...tray] });
+      patch(this.store, { tray: joinTrays(tray, { tray: missing, leftOut }) });
       if (tray.length === 0 && retention) patch(this.store, { retention });
     }
     if (uploadError) patch(this.store, { uploadError, uploadRefusal });
+    if (leftOut) {
+      patch(this.store, { dropped: dropped + leftOut.dropped, notice: leftOut.notice ?? notice });
+    }
   };
 
   draft = (): Pick<MediaDraft, 'tray' | 'retention'> => {
@@ -174,14 +180,14 @@ export class Attachments {
   };
 
   situation(): Omit<SendSituation, 'text'> {
-    const { tray, picking } = this.store.get();
-    return { attached: tray.length, picking: picking !== null, uploading: this.isUploading() };
+    const { tray } = this.store.get();
+    return { attached: tray.length, picking: this.isPicking(), uploading: this.isUploading() };
   }
 
-  isHolding = (): boolean => this.store.get().tray.length > 0 || this.store.get().picking !== null;
+  isHolding = (): boolean => this.store.get().tray.length > 0 || this.isPicking();
 
   /** Something is made ready or on its way, and what it leaves room for is not known yet. */
-  isBusy = (): boolean => this.store.get().picking !== null || this.isUploading();
+  isBusy = (): boolean => this.isPicking() || this.isUploading();
 
   /** The code that prepares and sends; null when it can't be had. */
   async load(): Promise<Sending | null> {
@@ -201,6 +207,12 @@ export class Attachments {
     });
   }
 
+  private isPicking(): boolean {
+    const { conversation, draftKey } = this.thread;
+    const isPreparing = draftKey !== null && conversation.media?.sends.preparing.get().has(draftKey) === true;
+    return isPreparing || this.store.get().picking;
+  }
+
   private isUploading(): boolean {
     const { conversation, draftKey } = this.thread;
     return draftKey !== null && conversation.media?.sends.byKey.get().has(draftKey) === true;
@@ -210,27 +222,34 @@ export class Attachments {
     many: 'videos' | 'files',
     work: (onPlaceholders: (placeholders: readonly PickPlaceholder[]) => void) => Promise<PreparedPicks>,
   ): Promise<void> {
-    patch(this.store, { picking: { placeholders: null } });
+    const { draftKey, conversation } = this.thread;
+    let preparing = null as RunningWork | null;
+    patch(this.store, { picking: true });
     try {
-      this.take(await work((placeholders) => patch(this.store, { picking: { placeholders } })), many);
+      const picks = await work((placeholders) => {
+        if (draftKey) preparing = conversation.media?.sends.prepare(draftKey, placeholders) ?? null;
+      });
+      if (!preparing?.signal.aborted) this.take(picks, many);
     } finally {
-      patch(this.store, { picking: null });
+      preparing?.end();
+      patch(this.store, { picking: false });
     }
   }
 
+  /** Hands it to whoever looks after the conversation's draft by now. */
   private take({ prepared, dropped, tooBig, over = 0 }: PreparedPicks, many: 'videos' | 'files'): void {
     const { draftKey, conversation } = this.thread;
-    if (!this.isOpen) {
-      const draft = { text: '', picked: [], retention: null, uploadError: null, uploadRefusal: null };
-      if (draftKey)
-        conversation.drafts?.handBack<PreparedMedia>(draftKey, { ...draft, tray: prepared }, () => {});
+    const notices = [tooBig.length > 0 && tooBigNotice(tooBig, many), over > 0 && overNotice(over)];
+    const notice = notices.filter(Boolean).join(' ') || null;
+    const blank = textDraft({ text: '', picked: [] });
+    const draft: MediaDraft = { ...blank, tray: prepared, leftOut: { dropped, notice } };
+    if (this.isOpen) {
+      this.receive(draft);
       return;
     }
-    const before = this.store.get();
-    patch(this.store, { tray: [...before.tray, ...prepared], dropped: before.dropped + dropped });
-    const notices = [tooBig.length > 0 && tooBigNotice(tooBig, many), over > 0 && overNotice(over)];
-    const notice = notices.filter(Boolean).join(' ');
-    if (notice) patch(this.store, { notice });
+    const place = draftKey && conversation.drafts?.handBack(draftKey, draft, () => {});
+    const said = [notice, dropped > 0 && droppedText(dropped)].filter(Boolean).join(' ');
+    if (place === 'draft' && said) toast(`${conversation.title}: ${said}`);
   }
 
   private drop(isGone: (item: PreparedMedia) => boolean, what: string): void {
@@ -259,9 +278,8 @@ export class Attachments {
 
   private async follow(sent: Promise<MediaSendOutcome>): Promise<MediaSendOutcome> {
     const outcome = await sent;
-    if (!this.isOpen) return outcome;
     if (outcome.kind === 'unusable') this.take(outcome.picks, 'videos');
-    const isOldWay = outcome.kind === 'sent' && outcome.tier === 'legacy';
+    const isOldWay = this.isOpen && outcome.kind === 'sent' && outcome.tier === 'legacy';
     if (isOldWay && mediaMeans(this.thread.conversation).tiers) {
       patch(this.store, { notice: mediaTierFallbackText });
     }

@@ -1,3 +1,4 @@
+import type { PickPlaceholder } from '../../../media/send/picks';
 import type { SendPreview, SendState } from '../../../media/send/runningSends';
 import { useSameRecord } from '../../../state/hooks/useSameRecord';
 import { useStore } from '../../../state/hooks/useStore';
@@ -5,6 +6,7 @@ import { createStore } from '../../../state/store';
 import { useThread } from '../threadContext';
 
 const NO_SENDS = createStore<ReadonlyMap<string, SendState>>(new Map());
+const NOTHING = createStore<ReadonlyMap<string, readonly PickPlaceholder[]>>(new Map());
 
 function useSend<T>(select: (send: SendState | undefined) => T): T {
   const { conversation, draftKey } = useThread();
@@ -26,3 +28,9 @@ export function useUpload(): Upload | null {
 
 /** From 0 to 1. */
 export const useUploadProgress = (): number => useSend((send) => send?.progress ?? 0);
+
+/** What is being made ready for this thread's next message; null while nothing is. */
+export function usePreparing(): readonly PickPlaceholder[] | null {
+  const { conversation, draftKey } = useThread();
+  return useStore(conversation.media?.sends.preparing ?? NOTHING, (all) => all.get(draftKey ?? '') ?? null);
+}

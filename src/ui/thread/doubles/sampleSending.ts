@@ -2,6 +2,7 @@
 import { vi } from 'vitest';
 import type { MediaOffers } from '../../../media/client/offers';
 import { MediaSends } from '../../../media/send/mediaSends';
+import type { Picking } from '../../../media/send/picking';
 import { RunningSends } from '../../../media/send/runningSends';
 import type { Sending } from '../../../media/send/sending';
 import type { PreparedMedia, PreparedPicks, UploadResult } from '../../../media/types';
@@ -32,7 +33,7 @@ export function sampleSending() {
   let finish: (result: UploadResult) => void = () => {};
   const running = new RunningSends();
   const drafts = new DraftStore(systemClock);
-  const pickMedia = vi.fn(async (_room: number) => picksOf());
+  const pickMedia = vi.fn<Picking['pickMedia']>(async () => picksOf());
   const prepare = vi.fn(async () => picksOf());
   const upload = vi.fn(() => new Promise<UploadResult>((resolve) => (finish = resolve)));
   const sends = new MediaSends({
