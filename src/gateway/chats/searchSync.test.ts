@@ -43,6 +43,38 @@ test('only the answer to the latest search is taken', async () => {
   expect([sent.length, clock.pending]).toEqual([1, 0]);
 });
 
+test('what is found stays as its conversation has it, and is asked for anew after a break', async () => {
+  const at = (messageId: string, conv: string, ts = 5) => ({ ...found, messageId, conv, ts });
+  const hits = [
+    at('a', 'dm:ann'),
+    at('b', 'group:g'),
+    at('c', 'chan:h'),
+    at('d', 'chan:h', 9),
+    at('e', 'chan:i'),
+  ];
+  const shown = () => sync.api.results?.map(({ messageId, body }) => `${messageId} ${body}`);
+  void sync.api.search('Hello');
+  await clock.advance(0);
+  sync.handle({ type: 'message-search-result', query: 'Hello', hits, truncated: false });
+  const before = sync.api.results;
+  sync.handle({ type: 'group-deleted', groupId: 'g', messageId: 'other' });
+  expect(sync.api.results).toBe(before);
+
+  sync.handle({ type: 'group-deleted', groupId: 'g', messageId: 'b' });
+  sync.handle({ type: 'dm-edited', messageId: 'a', body: 'Goodbye', editedAt: 6 });
+  sync.handle({ type: 'channel-pruned', channelId: 'h', before: 9 });
+  expect(shown()).toEqual(['a Goodbye', 'd Hello', 'e Hello']);
+
+  sync.handle({ type: 'auth-ok' });
+  expect(sent).toHaveLength(2);
+  expect([sync.api.status, shown()?.length]).toEqual(['done', 3]);
+  sync.handle({ type: 'message-search-result', query: 'Hello', hits: hits.slice(3), truncated: false });
+  expect(shown()).toEqual(['d Hello', 'e Hello']);
+  sync.api.clearSearch();
+  sync.handle({ type: 'auth-ok' });
+  expect(sent).toHaveLength(2);
+});
+
 test('a search without a connection or an answer says so', async () => {
   live = false;
   await sync.api.search('Hello');

@@ -2,9 +2,11 @@ import { type Cancel, type Clock, systemClock } from '../../platform/clock';
 import { apiOf, createStore, patch } from '../../state/store';
 import { type ChatPlace, type ConversationRef, placeOfRef } from '../../vocabulary/chat/places';
 import { MIN_SEARCH_QUERY_LEN } from '../../vocabulary/limits';
+import { connectionFrames } from '../line/frames';
 import type { Send } from '../line/sentFrames';
 import { createSynchroniser, type Handlers } from '../synchroniser';
-import { messageFrames } from './frames';
+import { isSecretDmFrame } from './dmSync';
+import { type EditedFrame, messageFrames } from './frames';
 import type { searchSends } from './sends';
 
 const SEARCH_LIVE_WAIT_MS = 3000;
@@ -81,7 +83,36 @@ export function createSearchSync({ send, awaitLive, clock = systemClock }: Searc
     clearSearch: () => end(NO_SEARCH),
   };
 
-  const handlers: Handlers<typeof messageFrames> = {
+  // What is found stays open, and others go on changing it.
+  function drop(isGone: (hit: SearchHit) => boolean): void {
+    const { results } = store.get();
+    if (results?.some(isGone)) patch(store, { results: results.filter((hit) => !isGone(hit)) });
+  }
+  const onDeleted = ({ messageId }: { readonly messageId: string }) =>
+    drop((hit) => hit.messageId === messageId);
+  function onEdited({ messageId, body }: Pick<EditedFrame, 'messageId' | 'body'>): void {
+    const { results } = store.get();
+    if (!results?.some((hit) => hit.messageId === messageId)) return;
+    patch(store, { results: results.map((hit) => (hit.messageId === messageId ? { ...hit, body } : hit)) });
+  }
+
+  const frames = { ...connectionFrames, ...messageFrames };
+  const handlers: Handlers<typeof frames> = {
+    // Nobody tells of what was edited or deleted meanwhile. The hits stay until the answer is there.
+    'auth-ok'() {
+      const { status, query } = store.get();
+      if (status !== 'done') return;
+      awaited = { query };
+      send({ type: 'message-search-req', query });
+    },
+    'dm-edited': onEdited,
+    'group-edited': onEdited,
+    'channel-edited': onEdited,
+    'dm-deleted': onDeleted,
+    'group-deleted': onDeleted,
+    'channel-deleted': onDeleted,
+    'channel-pruned': ({ channelId, before }) =>
+      drop(({ place, ts }) => place.kind === 'channel' && place.id === channelId && ts < before),
     'message-search-result'(frame) {
       if (frame.query !== awaited?.query) return;
       const results = frame.hits.map(({ conv, communityId, ...hit }) => ({
@@ -96,8 +127,9 @@ export function createSearchSync({ send, awaitLive, clock = systemClock }: Searc
 
   return createSynchroniser({
     api,
-    frames: messageFrames,
+    frames,
     handlers,
+    isMeant: (frame) => !isSecretDmFrame(frame),
     reset: actions.clearSearch,
     dispose: actions.clearSearch,
   });
