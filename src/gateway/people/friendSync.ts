@@ -42,6 +42,8 @@ interface FriendState {
   readonly incoming: readonly RequestEntry[];
   readonly outgoing: readonly RequestEntry[];
   readonly blocked: readonly RequestEntry[];
+  /** Of those, the very same set until somebody joins or leaves them. */
+  readonly blockedIds: ReadonlySet<string>;
   /** The profiles looked at, by user id. */
   readonly profiles: ReadonlyMap<string, UserProfile>;
   /** Why the last friend or profile action was refused. */
@@ -63,6 +65,11 @@ export const REQUEST_GONE =
 const NOBODY: readonly never[] = [];
 
 const idsOf = (people: readonly RequestEntry[]): ReadonlySet<string> => new Set(people.map((p) => p.userId));
+
+function idsAmong(people: readonly RequestEntry[], before: ReadonlySet<string>): ReadonlySet<string> {
+  const ids = idsOf(people);
+  return ids.size === before.size && people.every((p) => before.has(p.userId)) ? before : ids;
+}
 
 /** The presence as it stands now: a Busy state that has ended is over. */
 function presenceAt({ status, busyUntil, transfers }: OwnPresence, now: number): OwnPresence {
@@ -87,11 +94,11 @@ export function createFriendSync(options: FriendSyncOptions) {
     incoming: NOBODY,
     outgoing: NOBODY,
     blocked: NOBODY,
+    blockedIds: new Set(),
     profiles: new Map(),
     friendError: null,
   });
   const state = store.get;
-  let blockedIds: ReadonlySet<string> = new Set();
   let askedIds: ReadonlySet<string> = new Set();
   /** Where each friend stands in the list: with each presence it would be searched again. */
   let places: ReadonlyMap<string, number> = new Map();
@@ -174,10 +181,10 @@ export function createFriendSync(options: FriendSyncOptions) {
     'friend-list'({ friends, incoming, outgoing, blocked }) {
       const befriended = friends.filter((f) => askedIds.has(f.userId));
       askedIds = idsOf(outgoing);
-      blockedIds = idsOf(blocked);
+      const blockedIds = idsAmong(blocked, state().blockedIds);
       places = new Map(friends.map((f, at) => [f.userId, at]));
       lastStatus = new Map(friends.map((f) => [f.userId, f.status]));
-      patch(store, { friends, incoming, outgoing, blocked, friendError: null });
+      patch(store, { friends, incoming, outgoing, blocked, blockedIds, friendError: null });
       for (const friend of befriended) options.onFriendAccepted?.(friend);
       tellOfGone();
     },
@@ -213,7 +220,7 @@ export function createFriendSync(options: FriendSyncOptions) {
     },
     blockedIdsRef: {
       get current() {
-        return blockedIds;
+        return state().blockedIds;
       },
     },
   };
@@ -223,7 +230,6 @@ export function createFriendSync(options: FriendSyncOptions) {
     handlers,
     reset() {
       store.reset();
-      blockedIds = new Set();
       askedIds = new Set();
       places = new Map();
       lastStatus = new Map();

@@ -136,9 +136,16 @@ test('a blocked person stays unread until asked for, and again once the list of 
       body: 'Why?',
       replyTo: { id: 'm0', fromUserId: 'noor', body: 'x' },
     }),
+    sampleMessage(2, {
+      fromUserId: 'poll',
+      fromKind: 'bot',
+      body: 'The poll is open',
+      interaction: { userId: 'noor', command: 'ask', options: [{ name: 'what', value: 'Mine to hide' }] },
+    }),
   ];
   const thread = await open({ history: { messages }, people: { blockedIds: new Set(['noor']) } });
-  const hidden = page.getByText('Mine to hide');
+  await expect.element(page.getByText('The poll is open')).toBeVisible();
+  const hidden = page.getByText(/Mine to hide/);
   await expect.element(hidden).not.toBeInTheDocument();
   expect(page.getByText('Blocked message').elements()).toHaveLength(2);
   expect(page.getByRole('button', { name: /^Go to/ }).elements()).toHaveLength(0);

@@ -21,6 +21,8 @@ export const authorOf = (
 ): ThreadAuthor => (fromUserId && resolveAuthor(fromUserId, fromKind)) || UNKNOWN_SENDER;
 
 export interface MentionCandidate extends Mention {
+  /** The "#0001" of somebody who shares the name with another. */
+  readonly tag?: string;
   readonly avatarAccent?: string;
   readonly avatarUrl?: string;
 }

@@ -8,6 +8,8 @@ export type PreviewKind = 'text' | 'attachment' | 'call';
 
 const MESSAGE_PREVIEW_LEN = 140;
 export const ATTACHMENT_PREVIEW = '📷 Attachment';
+/** Stands for what somebody wrote whom the person has blocked. */
+export const BLOCKED_MESSAGE = 'Blocked message';
 export const HIDDEN_CONTENT_PREVIEW = 'New message';
 
 export function previewKindOf(body: string, hasAttachments: boolean, isCall = false): PreviewKind {
@@ -70,7 +72,7 @@ export function groupRowPreview(
   const shown = newest ?? summary;
   if (!shown) return memberCountLabel(group.members.length);
   const { fromUserId } = shown;
-  if (blockedIds.has(fromUserId)) return 'Blocked message';
+  if (blockedIds.has(fromUserId)) return BLOCKED_MESSAGE;
   const author =
     fromUserId === myId
       ? 'You'

@@ -53,7 +53,7 @@ export function GroupBanner({ group, selfUserId, gateway, onLeft }: GroupBannerP
 
 /** The members whom the person blocked and has not yet said to stay beside. */
 function useBlockNotice(gateway: MobileGateway, { id, members }: Group) {
-  const blocked = useGatewayValue(gateway, (g) => g.people.blocked);
+  const blockedIds = useGatewayValue(gateway, (g) => g.people.blockedIds);
   /** Null until the stored ones are read: before that everybody would look new. */
   const [acks, setAcks] = useState<BlockNoticeAcks | null>(null);
   useEffect(() => {
@@ -67,9 +67,8 @@ function useBlockNotice(gateway: MobileGateway, { id, members }: Group) {
   }, []);
   const blockedHere = useMemo(() => {
     const memberIds = members.map(({ userId }) => userId);
-    const blockedIds = new Set(blocked.map(({ userId }) => userId));
     return acks ? unacknowledgedBlocked(memberIds, blockedIds, acks.get(id)) : [];
-  }, [members, blocked, acks, id]);
+  }, [members, blockedIds, acks, id]);
   return { blockedHere, stay: () => setAcks(ackBlockNotice(id, blockedHere)) };
 }
 

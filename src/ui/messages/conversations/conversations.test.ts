@@ -29,7 +29,13 @@ const bot = {
 };
 
 const account = [
-  { type: 'friend-list', friends: [person('ann'), person('ben')], incoming: [], outgoing: [] },
+  {
+    type: 'friend-list',
+    friends: [person('ann'), person('ben')],
+    incoming: [],
+    outgoing: [],
+    blocked: [person('eve')],
+  },
   { type: 'group-upsert', group: { id: 'g', name: 'Crew', ownerId: 'me', members: people } },
   {
     type: 'community-list',

@@ -34,14 +34,20 @@ test('senders are people, bots, or what is left of them', () => {
     'Ann',
   ]);
   const typing = { me: true, ann: true, 'bot:poll': true, blank: false, gone: true };
-  expect(typingNames(new Map(Object.entries(typing)))).toEqual(['Ann', 'Pollster (bot)', 'Someone']);
+  const namesBut = (...blocked: string[]) => typingNames(new Map(Object.entries(typing)), new Set(blocked));
+  expect(namesBut()).toEqual(['Ann', 'Pollster (bot)', 'Someone']);
+  expect(namesBut('ann', 'gone')).toEqual(['Pollster (bot)']);
 });
 
-test('the others and the bots can be mentioned, oneself not', () => {
-  const found = mentionCandidates(people).map(({ userId, kind }) => [userId, kind]);
-  expect(found).toEqual([
+test('the others and the bots can be mentioned, and a number tells namesakes apart', () => {
+  const ben = member('ben', 'Ben', { discriminator: '0002' });
+  const members = [...people.members, ben, member('ben2', 'ben'), member('bad', 'Ann')];
+  const found = mentionCandidates({ ...people, members }, new Set(['bad']));
+  expect(found.map(({ userId, kind, tag }) => [userId, kind ?? tag])).toEqual([
     ['ann', undefined],
     ['blank', undefined],
+    ['ben', '#0002'],
+    ['ben2', '#0001'],
     ['poll', 'bot'],
   ]);
 });

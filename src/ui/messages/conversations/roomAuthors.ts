@@ -1,6 +1,6 @@
 // Who is who in a group or a channel.
 import type { CommunityBot } from '../../../vocabulary/community/communities';
-import { unresolvedAuthor } from '../../../vocabulary/people/names';
+import { senderTag, unresolvedAuthor } from '../../../vocabulary/people/names';
 import type { GroupMember } from '../../../vocabulary/people/people';
 import { typingPrincipal } from '../../../vocabulary/people/presence';
 import type { MentionCandidate, ThreadAuthor } from '../../thread/threadAuthors';
@@ -16,8 +16,11 @@ export interface RoomAuthors {
   readonly senderAuthor: (userId: string, fromKind?: 'bot') => ThreadAuthor;
   /** As texts name somebody. */
   readonly resolveAuthor: (userId: string, fromKind?: 'bot') => ThreadAuthor;
-  /** By typing key, as the frames give it. */
-  readonly typingNames: (typing: ReadonlyMap<string, boolean>) => readonly string[];
+  /** By typing key, as the frames give it; who is blocked types unseen. */
+  readonly typingNames: (
+    typing: ReadonlyMap<string, boolean>,
+    blockedIds: ReadonlySet<string>,
+  ) => readonly string[];
 }
 
 const STRANGER = 'Someone';
@@ -48,31 +51,41 @@ export function roomAuthors({ members, bots, selfUserId }: RoomPeople): RoomAuth
   return {
     senderAuthor,
     resolveAuthor,
-    typingNames: (typing) =>
+    typingNames: (typing, blockedIds) =>
       [...typing]
-        .filter(([key, isTyping]) => isTyping && key !== selfUserId)
+        .filter(([key, isTyping]) => isTyping && key !== selfUserId && !blockedIds.has(key))
         .map(([key]) => typingPrincipal(key, nameOfMember, (botId) => botById.get(botId)?.name)),
   };
 }
 
-/** Whom a message can mention: the others, then the bots that hear it. */
-export const mentionCandidates = ({ members, bots, selfUserId }: RoomPeople): readonly MentionCandidate[] => [
-  ...members
-    .filter(({ userId }) => userId !== selfUserId)
-    .map(({ userId, displayName: name, avatarAccent, avatarUrl }) => ({
+/** Whom a message can mention: the others, but for those who are blocked, then the bots that hear it. */
+export function mentionCandidates(
+  { members, bots, selfUserId }: RoomPeople,
+  blockedIds: ReadonlySet<string>,
+): readonly MentionCandidate[] {
+  const others = members.filter(({ userId }) => userId !== selfUserId && !blockedIds.has(userId));
+  const bearers = new Map<string, number>();
+  for (const { displayName } of others) {
+    const name = displayName.toLowerCase();
+    bearers.set(name, (bearers.get(name) ?? 0) + 1);
+  }
+  return [
+    ...others.map(({ userId, displayName: name, discriminator, avatarAccent, avatarUrl }) => ({
+      userId,
+      name,
+      tag: bearers.get(name.toLowerCase()) === 1 ? undefined : senderTag(discriminator),
+      avatarAccent,
+      avatarUrl,
+    })),
+    ...bots.map(({ botId: userId, name, avatarAccent, avatarUrl }) => ({
       userId,
       name,
       avatarAccent,
       avatarUrl,
+      kind: 'bot' as const,
     })),
-  ...bots.map(({ botId: userId, name, avatarAccent, avatarUrl }) => ({
-    userId,
-    name,
-    avatarAccent,
-    avatarUrl,
-    kind: 'bot' as const,
-  })),
-];
+  ];
+}
 
 const FACE = ['userId', 'displayName', 'discriminator', 'avatarUrl', 'avatarAccent'] as const;
 

@@ -32,24 +32,23 @@ export function roomPeople(room: Room) {
     return faces;
   });
   const members = () => facesOf(room.members());
+  const blockedIds = () => room.gateway.people.blockedIds;
 
   const authorsOf = derived((people: readonly GroupMember[], bots: readonly CommunityBot[]) =>
     roomAuthors({ members: people, bots, selfUserId }),
   );
   const authors = () => authorsOf(members(), room.bots?.() ?? NO_BOTS);
-  const candidatesOf = derived((people: readonly GroupMember[], bots: readonly CommunityBot[]) =>
-    mentionCandidates({ members: people, bots, selfUserId }),
+  const candidatesOf = derived(
+    (people: readonly GroupMember[], bots: readonly CommunityBot[], blocked: ReadonlySet<string>) =>
+      mentionCandidates({ members: people, bots, selfUserId }, blocked),
   );
-  const typingOf = derived((typing: ReadonlyMap<string, boolean>, { typingNames }: RoomAuthors) => {
-    const names = typingNames(typing);
-    return names.length > 0 ? names : NOBODY;
-  });
+  const typingOf = derived(
+    (typing: ReadonlyMap<string, boolean>, { typingNames }: RoomAuthors, blocked: ReadonlySet<string>) => {
+      const names = typingNames(typing, blocked);
+      return names.length > 0 ? names : NOBODY;
+    },
+  );
   const readersOf = derived(seenByMembers<GroupMember>);
-  // As one text between, since the list comes anew with each change among the friends.
-  const blockedText = derived((blocked: MobileGateway['people']['blocked']) =>
-    blocked.map(({ userId }) => userId).join('\n'),
-  );
-  const blockedIds = derived((text: string): ReadonlySet<string> => new Set(text.split('\n')));
 
   const people: ConversationPeople = {
     get senderAuthor() {
@@ -62,11 +61,11 @@ export function roomPeople(room: Room) {
     openProfile: (profile) =>
       room.openProfile(members().find(({ userId }) => userId === profile.userId) ?? profile),
     get blockedIds() {
-      return blockedIds(blockedText(room.gateway.people.blocked));
+      return blockedIds();
     },
     get typingNames() {
       const { typing } = chat;
-      return typing ? typingOf(typing, authors()) : NOBODY;
+      return typing ? typingOf(typing, authors(), blockedIds()) : NOBODY;
     },
     get seenBy() {
       return readersOf(history.messages.at(-1), members(), chat.reads, selfUserId, history.hasMoreNewer);
@@ -75,6 +74,6 @@ export function roomPeople(room: Room) {
       return people.seenBy.length > 0 ? history.messages.at(-1)?.id : undefined;
     },
   };
-  const mentionable = () => candidatesOf(members(), room.hearingBots?.() ?? NO_BOTS);
+  const mentionable = () => candidatesOf(members(), room.hearingBots?.() ?? NO_BOTS, blockedIds());
   return { people, mentionable };
 }

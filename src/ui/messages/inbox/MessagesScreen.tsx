@@ -178,11 +178,11 @@ interface ChooseFriendProps {
 function ChooseFriend({ gateway, ...sheet }: ChooseFriendProps) {
   const code = useLateCode(newMessageSheet);
   const friends = useGatewayValue(gateway, (g) => g.people.friends);
-  const blocked = useGatewayValue(gateway, (g) => g.people.blocked);
-  const offered = useMemo(() => {
-    const blockedIds = new Set(blocked.map((person) => person.userId));
-    return friends.filter((friend) => !blockedIds.has(friend.userId));
-  }, [friends, blocked]);
+  const blockedIds = useGatewayValue(gateway, (g) => g.people.blockedIds);
+  const offered = useMemo(
+    () => friends.filter((friend) => !blockedIds.has(friend.userId)),
+    [friends, blockedIds],
+  );
   return code && <code.NewMessageSheet friends={offered} {...sheet} />;
 }
 

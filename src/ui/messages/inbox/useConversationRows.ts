@@ -1,4 +1,4 @@
-import { useMemo, useState } from 'react';
+import { useState } from 'react';
 import type { MobileGateway } from '../../../phone/mobileGateway';
 import { useGatewayValue } from '../../../phone/useGatewayValue';
 import { type ConversationRow, conversationListBuilder, type SecretConversations } from './conversationList';
@@ -25,8 +25,7 @@ export function useConversationRows(
     calls: useGatewayValue(gateway, (g) => g.groups.calls),
   };
   const summaries = useGatewayValue(gateway, (g) => g.conversations.list);
-  const blocked = useGatewayValue(gateway, (g) => g.people.blocked);
-  const blockedIds = useMemo(() => new Set(blocked.map((person) => person.userId)), [blocked]);
+  const blockedIds = useGatewayValue(gateway, (g) => g.people.blockedIds);
 
   const [build] = useState(conversationListBuilder);
   return build({

@@ -1,6 +1,7 @@
 import { memo } from 'react';
 import { Pressable, View } from 'react-native';
 import type { SearchHit } from '../../../gateway/chats/searchSync';
+import { BLOCKED_MESSAGE } from '../../../vocabulary/chat/previews';
 import { coverSpoilers } from '../../../vocabulary/chat/spoilers';
 import { railTimeLabel } from '../../../vocabulary/dates/timeLabels';
 import { createStyles } from '../../createStyles';
@@ -26,7 +27,8 @@ export const SearchHeadRow = memo(function SearchHeadRow({ group }: { readonly g
 interface SearchHitRowProps {
   readonly group: HitGroup;
   readonly hit: SearchHit;
-  readonly author: string;
+  /** Null for somebody whom the person has blocked: neither their name nor their words show. */
+  readonly author: string | null;
   /** What was searched for. */
   readonly settled: string;
   /** The midnight that began today. */
@@ -44,9 +46,9 @@ export const SearchHitRow = memo(function SearchHitRow({
   today,
   onOpen,
 }: SearchHitRowProps) {
-  const body = coverSpoilers(hit.body);
-  const { before, match, after } = searchSnippet(body, settled);
-  const spoken = `${author} in ${label}: ${body}`;
+  const body = author === null ? BLOCKED_MESSAGE : coverSpoilers(hit.body);
+  const { before, match, after } = searchSnippet(body, author === null ? '' : settled);
+  const spoken = author === null ? `${body} in ${label}` : `${author} in ${label}: ${body}`;
   const closed = tag === null;
   return (
     <Pressable
@@ -58,10 +60,10 @@ export const SearchHitRow = memo(function SearchHitRow({
       style={({ pressed }) => [styles.hit, pressed && styles.held]}
     >
       <Text numberOfLines={1} style={styles.origin}>
-        <Text style={styles.author}>{author}</Text>
-        {` · ${railTimeLabel(hit.ts, today)}`}
+        {author !== null && <Text style={styles.author}>{`${author} · `}</Text>}
+        {railTimeLabel(hit.ts, today)}
       </Text>
-      <Text numberOfLines={3} style={[styles.body, closed && styles.bodyClosed]}>
+      <Text numberOfLines={3} style={[styles.body, (closed || author === null) && styles.bodyFaint]}>
         {oneLine(before)}
         {match !== '' && <Text style={styles.match}>{oneLine(match)}</Text>}
         {oneLine(after)}
@@ -92,7 +94,7 @@ const styles = createStyles({
   origin: { color: colors.textFaint, fontSize: typeScale.meta },
   author: { color: colors.textDim, fontWeight: '600' },
   body: { color: colors.text, fontSize: typeScale.bodyLg, lineHeight: 20 },
-  bodyClosed: { color: colors.textFaint },
+  bodyFaint: { color: colors.textFaint },
   match: { fontWeight: '700', backgroundColor: chipTones.accent.bg, color: colors.accentText },
   closed: { color: colors.textFaint, fontSize: typeScale.meta, fontStyle: 'italic' },
 });

@@ -8,7 +8,8 @@ import { SearchScreen } from './SearchScreen';
 test('the first search goes out at once, later ones when the typing pauses', async () => {
   const { phone, sockets, clock, signIn, deliver } = await startTestPhone();
   await signIn();
-  deliver({ type: 'group-upsert', group: { id: 'g', name: 'Crew', ownerId: 'me', members: [] } });
+  const cleo = { userId: 'cleo', displayName: 'Cleo', discriminator: '0001', status: 'online' };
+  deliver({ type: 'group-upsert', group: { id: 'g', name: 'Crew', ownerId: 'me', members: [cleo] } });
   const { gateway } = phone;
   const onOpenHit = vi.fn();
   await render(
@@ -37,6 +38,7 @@ test('the first search goes out at once, later ones when the typing pauses', asy
     hits: [
       { ...hit, conv: 'group:g', messageId: '1' },
       { ...hit, conv: 'chan:x', messageId: '2' },
+      { ...hit, conv: 'group:g', messageId: '3', fromId: 'cleo', body: 'My boat' },
     ],
   });
   await expect.element(page.getByText("Can't open — not among your conversations")).toBeVisible();
@@ -46,6 +48,12 @@ test('the first search goes out at once, later ones when the typing pauses', asy
   await page.getByRole('button', { name: 'You in Crew: The boat' }).click();
   expect(gateway.chat({ kind: 'group', id: 'g' }).history.landOnId).toBe('1');
   expect(onOpenHit.mock.calls).toEqual([['group:g']]);
+
+  await expect.element(page.getByRole('button', { name: 'Cleo in Crew: My boat' })).toBeVisible();
+  const blocked = [{ userId: 'cleo', displayName: 'Cleo', username: 'Cleo#0001' }];
+  deliver({ type: 'friend-list', friends: [], incoming: [], outgoing: [], blocked });
+  await expect.element(page.getByRole('button', { name: 'Blocked message in Crew' })).toBeVisible();
+  expect(page.getByText(/Cleo|My boat/).elements()).toEqual([]);
 
   sockets.last().drop();
   await field.fill('sail');

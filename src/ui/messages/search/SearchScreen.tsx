@@ -116,9 +116,10 @@ function useSearchNames(gateway: MobileGateway, selfUserId: string | null): Sear
   const groups = useGatewayValue(gateway, (g) => g.groups.all);
   const communities = useGatewayValue(gateway, (g) => g.communities.all);
   const communityRosters = useGatewayValue(gateway, (g) => g.communities.rosters);
+  const blockedIds = useGatewayValue(gateway, (g) => g.people.blockedIds);
   return useMemo(
-    () => ({ selfId: selfUserId ?? '', friends, groups, communities, communityRosters }),
-    [selfUserId, friends, groups, communities, communityRosters],
+    () => ({ selfId: selfUserId ?? '', friends, groups, communities, communityRosters, blockedIds }),
+    [selfUserId, friends, groups, communities, communityRosters, blockedIds],
   );
 }
 

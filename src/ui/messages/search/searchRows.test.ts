@@ -26,6 +26,7 @@ const names: SearchNames = {
     ['c', { name: 'Harbour', channels: [{ id: 'x', name: 'general', kind: 'text', position: 0 }] }],
   ]),
   communityRosters: new Map([['c', new Map([['cat', { displayName: 'Cat' }]])]]),
+  blockedIds: new Set(),
 };
 let count = 0;
 const hit = (ref: ConversationRef, fromId = 'ann', more: Partial<FoundMessage> = {}): SearchHit => ({

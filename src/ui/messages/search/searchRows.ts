@@ -30,6 +30,8 @@ export interface SearchNames {
   readonly groups: ReadonlyMap<string, Pick<Group, 'name' | 'members'>>;
   readonly communities: ReadonlyMap<string, Pick<Community, 'name' | 'channels'>>;
   readonly communityRosters: ReadonlyMap<string, ReadonlyMap<string, Named>>;
+  /** Whose messages are hidden. */
+  readonly blockedIds: ReadonlySet<string>;
 }
 
 /** The hits of one conversation, in the order in which they came. */
@@ -89,8 +91,10 @@ export const searchRows = (groups: readonly HitGroup[]): SearchRow[] =>
     ...group.hits.map((hit) => ({ kind: 'hit', key: `m:${hit.messageId}`, group, hit }) as const),
   ]);
 
-export function searchAuthorName(hit: SearchHit, names: SearchNames): string {
+/** Null for somebody whom the person has blocked. */
+export function searchAuthorName(hit: SearchHit, names: SearchNames): string | null {
   const { fromId, place } = hit;
+  if (names.blockedIds.has(fromId)) return null;
   if (hit.fromKind === 'bot') return 'Bot';
   if (fromId === names.selfId) return 'You';
   const roster = place.kind === 'channel' ? names.communityRosters.get(place.communityId) : undefined;

@@ -45,7 +45,7 @@ export function Bubble({ row, around, mine, selecting }: OpenMessageProps) {
   const shape = bare ? styles.bare : [styles.bubble, mine ? styles.bubbleMine : styles.bubbleTheirs];
   const parts = (
     <>
-      {interaction && (
+      {interaction && !around.blockedIds.has(interaction.userId) && (
         <CommandLine
           interaction={interaction}
           invoker={authorOf(around, { fromUserId: interaction.userId })}

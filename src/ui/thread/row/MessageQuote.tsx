@@ -1,5 +1,6 @@
 import { Pressable, View } from 'react-native';
 import type { ReplyRecord } from '../../../vocabulary/chat/messages';
+import { BLOCKED_MESSAGE } from '../../../vocabulary/chat/previews';
 import { marksBot } from '../../../vocabulary/people/names';
 import { createStyles } from '../../createStyles';
 import { Text } from '../../Text';
@@ -26,7 +27,7 @@ interface MessageQuoteProps {
 function goneText({ reply, blocked, missing }: MessageQuoteProps): string | undefined {
   if (missing !== undefined) return missing;
   if (reply.deleted) return 'Original message was deleted';
-  return blocked ? 'Blocked message' : undefined;
+  return blocked ? BLOCKED_MESSAGE : undefined;
 }
 
 function spokenOf({ author, isOwn }: MessageQuoteProps): string {

@@ -1,6 +1,7 @@
 import { memo, type ReactNode } from 'react';
 import { View } from 'react-native';
 import { patch } from '../../../state/store';
+import { BLOCKED_MESSAGE } from '../../../vocabulary/chat/previews';
 import { createStyles } from '../../createStyles';
 import { Text } from '../../Text';
 import { colors, radius, space, typeScale } from '../../theme';
@@ -44,7 +45,7 @@ function BlockedMessage({ row, hasGutter }: { row: MessageItemRow; hasGutter: bo
     <View style={[styles.row, row.gapAbove && styles.gapAbove]}>
       {hasGutter && <View style={styles.gutter} />}
       <View style={[styles.blocked, flashes && styles.flashing]}>
-        <Text style={styles.faint}>Blocked message</Text>
+        <Text style={styles.faint}>{BLOCKED_MESSAGE}</Text>
         <RowButton label="Show" spoken="Show blocked message" slop={{ x: 16, y: 16 }} onPress={show} />
       </View>
     </View>

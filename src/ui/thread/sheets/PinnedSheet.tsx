@@ -2,7 +2,7 @@ import type { ReactNode } from 'react';
 import { Pressable, ScrollView, StyleSheet, useWindowDimensions, View } from 'react-native';
 import { systemClock } from '../../../platform/clock';
 import type { ChatMessage } from '../../../vocabulary/chat/messages';
-import { ATTACHMENT_PREVIEW } from '../../../vocabulary/chat/previews';
+import { ATTACHMENT_PREVIEW, BLOCKED_MESSAGE } from '../../../vocabulary/chat/previews';
 import { seenTimeLabel } from '../../../vocabulary/dates/timeLabels';
 import { authorLabel, marksBot, type ResolvedAuthor } from '../../../vocabulary/people/names';
 import { createStyles } from '../../createStyles';
@@ -84,7 +84,7 @@ function PinRow({
     <View testID={`pin-row-${id}`} style={styles.row}>
       <View style={styles.message}>
         {blocked ? (
-          <Text style={styles.blocked}>Blocked message</Text>
+          <Text style={styles.blocked}>{BLOCKED_MESSAGE}</Text>
         ) : (
           <Pinned record={record} author={author} selfUserId={selfUserId} />
         )}

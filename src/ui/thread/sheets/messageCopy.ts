@@ -2,6 +2,7 @@
 import { clipboard } from '../../../platform/clipboard';
 import { device } from '../../../platform/device';
 import { toast } from '../../../platform/toast';
+import { BLOCKED_MESSAGE } from '../../../vocabulary/chat/previews';
 import { authorLabel } from '../../../vocabulary/people/names';
 import { bodyCopyText, type CopyMessage, formatMessagesForCopy, truncatedCopyText } from '../body/copyText';
 import { LONG_LOADING_LABEL } from '../body/longMessage';
@@ -84,7 +85,7 @@ export async function copyMessages(
       attachments,
       forwardedFrom: forwardedFrom && (forwardedFrom.authorHandle ?? forwardedFrom.authorName),
       diceValue: dice?.value,
-      hiddenAs: isHidden ? 'Blocked message' : undefined,
+      hiddenAs: isHidden ? BLOCKED_MESSAGE : undefined,
       truncated: full === null,
     });
   }
