@@ -153,6 +153,25 @@ test('a keyboard alone is enough: it opens what can be done, takes a name and le
   await expect.element(field).toHaveValue('Hi @Ann ');
 });
 
+test('Enter sends what is typed, unless the arrow keys have chosen one of the names', async () => {
+  const ben = (userId: string, tag: string) => ({ userId, name: 'Ben', tag });
+  await open({ writing: { mentionCandidates: [ben('b1', '#0001'), ben('b2', '#0002')] } });
+  await expect.element(field).toHaveFocus();
+  await userEvent.keyboard('@be{Enter}');
+  expect(handlers.send).toHaveBeenLastCalledWith('@be', undefined);
+  await userEvent.keyboard('@be{ArrowDown}{Escape}{Enter}');
+  expect(handlers.send).toHaveBeenLastCalledWith('@be', undefined);
+
+  await userEvent.keyboard('@be{ArrowDown}{ArrowDown}');
+  await expect.element(page.getByRole('button', { name: 'Mention Ben, #0002' })).toBeVisible();
+  await userEvent.keyboard('{Enter}');
+  await expect.element(field).toHaveValue('@Ben ');
+  expect(handlers.send).toHaveBeenCalledTimes(2);
+  await userEvent.keyboard('{Enter}');
+  const mentions = [{ userId: 'b2', name: 'Ben' }];
+  expect(handlers.send).toHaveBeenLastCalledWith('@Ben', { mentions });
+});
+
 test('what was written waits in its conversation, and an edit at its message', async () => {
   const { conversation, view } = await open();
   await field.fill('For Ann');

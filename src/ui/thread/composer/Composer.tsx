@@ -23,7 +23,7 @@ import { EmojiTool, FormatTool, MediaTool, TOOL } from './ComposerTools';
 import type { ComposerModel, ComposerState } from './composerModel';
 import { canSaveEdit } from './editRules';
 import { fieldKeys } from './fieldKeys';
-import { detectMentionQuery, searchMentions } from './mentionPicks';
+import { detectMentionQuery, mentionKey, searchMentions } from './mentionPicks';
 import { NO_SLASH_VIEW, type SlashViewState } from './slashCommands';
 import { commandView } from './submitRules';
 import { useComposer } from './useComposer';
@@ -66,6 +66,7 @@ function OpenComposer({ model }: { readonly model: ComposerModel }) {
   const view = isRange ? NO_SLASH_VIEW : commandView(composer, edit, slash);
   useCommandsOpened(view, slash?.requestRecents);
   const matches = useMentionMatches(composer, view, mentionCandidates);
+  const marked = matches.find((match) => mentionKey(match) === composer.marked);
 
   const budget = textBudget(composer.text, textCap);
   const isOver = budget.over > 0;
@@ -99,7 +100,7 @@ function OpenComposer({ model }: { readonly model: ComposerModel }) {
           onDismissStatus={slash.dismissStatus}
         />
       )}
-      <MentionBar matches={matches} onPick={model.pickMention} />
+      <MentionBar matches={matches} marked={marked} onPick={model.pickMention} />
       {formatOpen && <FormatBar onApply={model.format} />}
       {budget.showCounter && <LimitLine budget={budget} cap={textCap} />}
       <View style={[styles.row, !budget.showCounter && styles.ruled]}>
@@ -131,11 +132,14 @@ function OpenComposer({ model }: { readonly model: ComposerModel }) {
             ]}
             {...fieldKeys({
               Enter: () => {
-                model.send();
+                if (marked) model.pickMention(marked);
+                else model.send();
                 return true;
               },
               Escape: () => model.stepBack(view),
-              Tab: () => model.complete(matches, view),
+              Tab: () => model.complete(marked ? [marked] : matches, view),
+              ArrowUp: () => model.markMention(matches, -1),
+              ArrowDown: () => model.markMention(matches, 1),
             })}
           />
           {!edit && <AttachButton attaching={attaching} />}

@@ -38,7 +38,7 @@ import {
 } from './editRules';
 import { emojiDrawerBack } from './emojiDrawer';
 import { caretAfter, insertAtCaret, type SentEcho, stripSentEcho, type TextSpan } from './fieldText';
-import { applyMentionPick, detectMentionQuery, survivingMentions } from './mentionPicks';
+import { applyMentionPick, detectMentionQuery, mentionKey, survivingMentions } from './mentionPicks';
 import {
   type SlashArgsView,
   type SlashChoiceRow,
@@ -54,6 +54,8 @@ import { TypingFlag } from './typingFlag';
 
 export interface ComposerState extends ComposerText {
   readonly picked: readonly Mention[];
+  /** The key of the suggested person whom the arrow keys have reached. */
+  readonly marked: string | null;
   /** Where the composer itself has put the caret, for the field to follow. */
   readonly forced: TextSpan | null;
   readonly echo: SentEcho | null;
@@ -69,6 +71,7 @@ export class ComposerModel implements ComposerPort {
     selection: at(0),
     forced: null,
     picked: [],
+    marked: null,
     echo: null,
     chosen: null,
     dismissedAt: null,
@@ -99,7 +102,7 @@ export class ComposerModel implements ComposerPort {
   select = ({ start, end }: TextSpan): void => {
     const { selection, forced } = this.store.get();
     if (selection.start === start && selection.end === end && !forced) return;
-    patch(this.store, { selection: { start, end }, forced: null });
+    patch(this.store, { selection: { start, end }, forced: null, marked: null });
   };
 
   focused = (): void => patch(this.thread.state, { drawer: 'off' });
@@ -112,6 +115,16 @@ export class ComposerModel implements ComposerPort {
     if (!query) return;
     const next = applyMentionPick(text, query.start, selection.end, name);
     this.write(next.text, at(next.caret), { picked: [...picked, { userId, name, ...(kind && { kind }) }] });
+  };
+
+  /** Goes on to the next of those who are suggested, or back; false when there are none. */
+  markMention = (matches: readonly MentionCandidate[], step: 1 | -1): boolean => {
+    if (matches.length === 0) return false;
+    const { marked } = this.store.get();
+    const at = matches.findIndex((match) => mentionKey(match) === marked);
+    const next = matches.at(at < 0 && step < 0 ? -1 : (at + step) % matches.length)!;
+    patch(this.store, { marked: mentionKey(next) });
+    return true;
   };
 
   pickCommand = ({ entry }: SlashPickRow, { token }: SlashPickView): void => {
@@ -188,11 +201,12 @@ export class ComposerModel implements ComposerPort {
     patch(state, drawer === 'off' ? { formatOpen: false } : { drawer: emojiDrawerBack(drawer) });
   };
 
-  /** Lets go of the list of commands, the edit or the reply; false when there is none of them. */
+  /** Lets go of the marked person, the list of commands, the edit or the reply; false when there is none of them. */
   stepBack = ({ mode }: SlashViewState): boolean => {
     const { edit, replyTarget, formatOpen } = this.thread.state.get();
     if (formatOpen) return false;
-    if (mode === 'pick') this.dismissCommands();
+    if (this.store.get().marked !== null) patch(this.store, { marked: null });
+    else if (mode === 'pick') this.dismissCommands();
     else if (edit) this.cancelEdit();
     else if (replyTarget) this.cancelReply();
     else return false;
@@ -363,7 +377,7 @@ export class ComposerModel implements ComposerPort {
 
   private put(text: string, selection: TextSpan, rest: Partial<ComposerState>): void {
     const command = text.startsWith('/') ? {} : { chosen: null, dismissedAt: null };
-    patch(this.store, { text, selection, tried: false, ...command, ...rest });
+    patch(this.store, { text, selection, tried: false, marked: null, ...command, ...rest });
   }
 
   /** Every text that the person did not type themselves comes through here, so that no late keystroke undoes it. */

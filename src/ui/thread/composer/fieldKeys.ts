@@ -12,6 +12,8 @@ interface FieldKeys {
   readonly Enter: () => boolean;
   readonly Escape: () => boolean;
   readonly Tab: () => boolean;
+  readonly ArrowUp: () => boolean;
+  readonly ArrowDown: () => boolean;
 }
 
 // The keys on glass have no Shift+Enter, so there Enter begins a new line and the button sends.
@@ -22,8 +24,7 @@ export const fieldKeys = (keys: FieldKeys): object =>
         onKeyPress: (event: KeyPress) => {
           const { key, shiftKey, nativeEvent } = event;
           if (shiftKey || nativeEvent.isComposing) return;
-          if (key !== 'Enter' && key !== 'Escape' && key !== 'Tab') return;
-          if (keys[key]()) event.preventDefault();
+          if (Object.hasOwn(keys, key) && keys[key as keyof FieldKeys]()) event.preventDefault();
         },
       }
     : { enterKeyHint: 'enter' };

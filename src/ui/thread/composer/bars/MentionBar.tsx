@@ -1,4 +1,7 @@
-import { Pressable } from 'react-native';
+import { useEffect, useRef } from 'react';
+import { Pressable, type View } from 'react-native';
+import { announce } from '../../../../platform/announce';
+import { bringIntoView } from '../../../../platform/focus';
 import { Avatar } from '../../../controls/Avatar';
 import { BarScroller, composerBar } from '../../../controls/BarScroller';
 import { createStyles } from '../../../createStyles';
@@ -10,35 +13,60 @@ import { mentionKey } from '../mentionPicks';
 
 interface MentionBarProps {
   readonly matches: readonly MentionCandidate[];
+  /** Whom the keyboard would take. */
+  readonly marked?: MentionCandidate;
   readonly onPick: (candidate: MentionCandidate) => void;
 }
 
 /** The people and bots that fit the "@…" being typed. */
-export function MentionBar({ matches, onPick }: MentionBarProps) {
+export function MentionBar({ matches, marked, onPick }: MentionBarProps) {
   if (matches.length === 0) return null;
   return (
     <BarScroller style={composerBar} contentStyle={styles.chips}>
-      {matches.map((candidate) => {
-        const { userId, name, kind, avatarAccent, avatarUrl } = candidate;
-        const isBot = kind === 'bot';
-        return (
-          <Pressable
-            key={mentionKey(candidate)}
-            role="button"
-            aria-label={`Mention ${name}${isBot ? `, ${BOT_SPOKEN}` : ''}`}
-            testID={`mention-${isBot ? 'bot-' : ''}${name}`}
-            onPress={() => onPick(candidate)}
-            style={({ pressed }) => [styles.chip, pressed && styles.pressed]}
-          >
-            <Avatar size={22} name={name} accent={avatarAccent} avatarUrl={avatarUrl} userId={userId} />
-            <Text numberOfLines={1} style={styles.name}>
-              {name}
-            </Text>
-            {isBot && <BotChip />}
-          </Pressable>
-        );
-      })}
+      {matches.map((candidate) => (
+        <MentionChip
+          key={mentionKey(candidate)}
+          candidate={candidate}
+          isMarked={candidate === marked}
+          onPick={onPick}
+        />
+      ))}
     </BarScroller>
+  );
+}
+
+interface MentionChipProps extends Pick<MentionBarProps, 'onPick'> {
+  readonly candidate: MentionCandidate;
+  readonly isMarked: boolean;
+}
+
+function MentionChip({ candidate, isMarked, onPick }: MentionChipProps) {
+  const { userId, name, tag, kind, avatarAccent, avatarUrl } = candidate;
+  const isBot = kind === 'bot';
+  const spoken = [`Mention ${name}`, tag, isBot && BOT_SPOKEN].filter(Boolean).join(', ');
+  const chip = useRef<View>(null);
+  // The focus stays in the text field, so a screen reader would not notice.
+  useEffect(() => {
+    if (!isMarked) return;
+    bringIntoView(chip.current);
+    announce(spoken);
+  }, [isMarked, spoken]);
+  return (
+    <Pressable
+      ref={chip}
+      role="button"
+      aria-label={spoken}
+      testID={`mention-${isBot ? 'bot-' : ''}${name}`}
+      onPress={() => onPick(candidate)}
+      style={({ pressed }) => [styles.chip, isMarked && styles.marked, pressed && styles.pressed]}
+    >
+      <Avatar size={22} name={name} accent={avatarAccent} avatarUrl={avatarUrl} userId={userId} />
+      <Text numberOfLines={1} style={styles.name}>
+        {name}
+      </Text>
+      {tag !== undefined && <Text style={[styles.tag, isMarked && styles.tagMarked]}>{tag}</Text>}
+      {isBot && <BotChip />}
+    </Pressable>
   );
 }
 
@@ -55,6 +83,9 @@ const styles = createStyles({
     borderRadius: radius.pill,
     backgroundColor: colors.bgInput,
   },
+  marked: { backgroundColor: colors.accentDeep },
   pressed: { opacity: 0.65 },
+  tag: { flexShrink: 0, color: colors.textDim, fontSize: typeScale.meta },
+  tagMarked: { color: colors.text },
   name: { flexShrink: 1, color: colors.text, fontSize: typeScale.body },
 });
