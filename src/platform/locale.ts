@@ -64,10 +64,14 @@ export interface DateFields {
 // closed set, so the cache stays small.
 const formatters = new Map<string, Intl.DateTimeFormat>();
 
-const FROM_THE_RIGHT = /[\u0590-\u08ff]/;
+const FROM_THE_RIGHT = /[\u0590-\u08ff\ufb1d-\ufdff\ufe70-\ufefc]/;
 
-/** The words around it are English: a date in Hebrew or Arabic must not turn the line, or the times behind it, around. */
-const withinLine = (date: string): string => (FROM_THE_RIGHT.test(date) ? `\u200e\u2068${date}\u2069` : date);
+/**
+ * The words around it are English: a date or a name in Hebrew or Arabic must not turn the line, or the times behind
+ * it, around.
+ */
+export const withinLine = (text: string): string =>
+  FROM_THE_RIGHT.test(text) ? `\u200e\u2068${text}\u2069` : text;
 
 /** A date text of the device's locale with exactly these fields, in local time or in UTC. */
 export function formatDate(ts: number, fields: DateFields, options: { utc?: boolean } = {}): string {

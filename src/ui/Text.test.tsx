@@ -2,7 +2,7 @@ import { View } from 'react-native';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { cdp, page } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
-import { emojiChildren, Text } from './Text';
+import { emojiChildren, Text, WrittenText } from './Text';
 
 test('leaves children without emoji as they are', () => {
   const list = ['It’s ', 7, <Text key="b">bold</Text>, ' o’clock'];
@@ -41,6 +41,50 @@ test('keeps a name that reads from the right beside the picture that it belongs 
   });
   expect(startsAt.slice(0, 2)).toEqual([0, 0]);
   expect(startsAt[2]).toBeGreaterThan(50);
+});
+
+/** The words of a text as they stand from left to right. */
+function wordsAsSeen(line: Element): string[] {
+  const words: { readonly word: string; readonly left: number }[] = [];
+  const texts = document.createTreeWalker(line, NodeFilter.SHOW_TEXT);
+  for (let text = texts.nextNode(); text; text = texts.nextNode()) {
+    for (const { 0: word, index } of text.textContent!.matchAll(/[\p{L}\d:]+/gu)) {
+      const range = document.createRange();
+      range.setStart(text, index);
+      range.setEnd(text, index + word.length);
+      words.push({ word, left: range.getBoundingClientRect().left });
+    }
+  }
+  return words.sort((a, b) => a.left - b.left).map(({ word }) => word);
+}
+
+test('names that read from the right turn no line of the app around, and people’s own sentences stay theirs', async () => {
+  const [dana, noor] = ['דנה', 'نور'];
+  const { container } = await render(
+    <View style={{ width: 600 }}>
+      <Text>{`${dana} · 13:30–17:30`}</Text>
+      <Text>{`${dana} added ${noor}, ${dana} and 12 others`}</Text>
+      <Text>
+        {dana} · {3} of {12}
+      </Text>
+      <Text>
+        <Text style={{ fontWeight: '700' }}>{noor}</Text>
+        {' at 13:30, or '}
+        <Text>{dana}</Text>
+        {' at 17:30'}
+      </Text>
+      <Text>{`Room ${dana} לוי 13:30`}</Text>
+      <WrittenText>{`${dana} 13:30 office`}</WrittenText>
+    </View>,
+  );
+  expect([...container.firstElementChild!.children].map((line) => wordsAsSeen(line).join(' '))).toEqual([
+    `${dana} 13:30 17:30`,
+    `${dana} added ${noor} ${dana} and 12 others`,
+    `${dana} 3 of 12`,
+    `${noor} at 13:30 or ${dana} at 17:30`,
+    `Room לוי ${dana} 13:30`,
+    `office 13:30 ${dana}`,
+  ]);
 });
 
 test.each(['he-IL', 'ar-EG'])(

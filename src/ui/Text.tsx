@@ -1,5 +1,7 @@
 import type { ReactNode, Ref } from 'react';
 import { Text as PlatformText, type TextProps as PlatformTextProps } from 'react-native';
+import { readsFromTheRight } from '../vocabulary/text';
+import { inWordOrder, isNameFromTheRight } from '../vocabulary/wordOrder';
 import { splitEmojiRuns } from './emoji/runs';
 import './emoji/emojiFont';
 
@@ -43,12 +45,32 @@ export function emojiChildren(children: ReactNode): ReactNode {
 const SNIPPET_STYLE = { textAlign: 'left' } as const;
 const SNIPPET_LINES = 2;
 
-/** Every text of the app but inputs. */
-export function Text({ children, style, ...rest }: TextProps) {
+const drawn = ({ children, style, ...rest }: TextProps) => {
   const isSnippet = rest.numberOfLines !== undefined && rest.numberOfLines <= SNIPPET_LINES;
   return (
     <PlatformText {...rest} style={isSnippet ? [SNIPPET_STYLE, style] : style}>
       {emojiChildren(children)}
     </PlatformText>
   );
+};
+
+/** What people write: each paragraph reads in the direction in which it begins. */
+export const WrittenText = (props: TextProps) => drawn(props);
+
+const hasNameFromTheRight = (child: ReactNode) => typeof child === 'string' && readsFromTheRight(child);
+const partInOrder = (child: ReactNode) => (typeof child === 'string' ? inWordOrder(child) : child);
+
+function lineInOrder(children: ReactNode): ReactNode {
+  if (Array.isArray(children)) {
+    return children.some(hasNameFromTheRight) ? children.map(partInOrder) : children;
+  }
+  return typeof children === 'string' && isNameFromTheRight(children) ? children : partInOrder(children);
 }
+
+/** A piece with a style of its own within a line is set apart from it, as names are. */
+const PIECE: object = { dir: 'auto' };
+const LINE: object = { dir: 'ltr' };
+
+/** What the app says: English lines, in which names may read from the right. */
+export const Text = ({ children, ...rest }: TextProps) =>
+  drawn({ ...(Array.isArray(children) ? LINE : PIECE), ...rest, children: lineInOrder(children) });

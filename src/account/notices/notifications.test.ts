@@ -119,9 +119,10 @@ test('clearing takes away what belongs together, and with the account everything
   await display.displayGenericMessageNotification();
   await display.displaySecretNudge('New device', 'Look');
   await display.displayEventNotification('event:c:e', 'Standup', 'Starting now');
-  await display.displayTimeNotification('time:c:r', 'Request', 'Ben', true);
+  await display.displayTimeNotification('time:c:r', 'Request', 'דנה · 5 – 9', true);
   await display.displayTimeNotification('mytime:c:2026-03-31', 'Expiry', '');
   await display.displayGenericTimeNotification();
+  expect(system.shown.get('time:c:r')?.body).toBe('\u200e\u2068דנה\u2069 · 5 – 9');
   expect(system.shown.get('time:c:r')?.actions?.map((one) => one.pressActionId)).toEqual([
     'decline',
     'approve',

@@ -5,6 +5,7 @@ import { type NotificationContent, type Notifications, notifications } from '../
 import { EVENT_FIRE_COOLDOWN_SEC } from '../../vocabulary/limits';
 import { createOpQueue } from '../../vocabulary/opQueue';
 import { escapeNotifText } from '../../vocabulary/people/noticeTexts';
+import { inWordOrder } from '../../vocabulary/wordOrder';
 import { missedCallTag, type NotificationTag } from './notificationTags';
 
 const MESSAGES = { id: 'messages-v2', name: 'Messages' };
@@ -236,7 +237,8 @@ export function createNotificationDisplay(system: Notifications, clock: Clock) {
       asksToDecide = false,
     ): Promise<void> {
       if (isDuplicateTimeNotice(timeNotices, id, title, clock.now())) return;
-      await run(() => display(TIME, { id, title, body }, asksToDecide ? { actions: DECIDE_ACTIONS } : {}));
+      const alert = { id, title: inWordOrder(title), body: inWordOrder(body) };
+      await run(() => display(TIME, alert, asksToDecide ? { actions: DECIDE_ACTIONS } : {}));
     },
 
     displayGenericTimeNotification: () =>

@@ -2,7 +2,7 @@
 import { useState } from 'react';
 import { Pressable, type StyleProp, type TextStyle, View } from 'react-native';
 import { createStyles } from '../createStyles';
-import { Text } from '../Text';
+import { Text, WrittenText } from '../Text';
 import { colors, touch, typeScale } from '../theme';
 
 interface Fold {
@@ -39,13 +39,13 @@ export function FoldedText({ fold, style, more = 'Show more', children }: Folded
   return (
     <View>
       <View style={!isOpen && [styles.folded, { maxHeight: foldedHeight }]}>
-        <Text
+        <WrittenText
           selectable
           onLayout={({ nativeEvent }) => setHeight(nativeEvent.layout.height)}
           style={[style, { lineHeight }]}
         >
           {children}
-        </Text>
+        </WrittenText>
       </View>
       {isLong && (
         <Pressable

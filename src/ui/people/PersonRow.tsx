@@ -4,7 +4,7 @@ import type { PresenceStatus, RequestEntry } from '../../vocabulary/people/peopl
 import { Avatar } from '../controls/Avatar';
 import { ListRow, type RowPress } from '../controls/ListRow';
 import { createStyles } from '../createStyles';
-import { Text } from '../Text';
+import { Text, WrittenText } from '../Text';
 import { colors, typeScale } from '../theme';
 import { AvatarButton } from './AvatarButton';
 
@@ -53,9 +53,9 @@ export const PersonRow = ({
       </Text>
       {handle !== undefined && <HandleLine handle={handle} />}
       {sub ? (
-        <Text numberOfLines={1} style={styles.sub}>
+        <WrittenText numberOfLines={1} style={styles.sub}>
           {sub}
-        </Text>
+        </WrittenText>
       ) : null}
     </View>
     {mark}

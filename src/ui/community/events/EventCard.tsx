@@ -14,7 +14,7 @@ import { Choice } from '../../controls/Choice';
 import { FoldedText, useFold } from '../../controls/FoldedText';
 import { createStyles } from '../../createStyles';
 import { Icon } from '../../Icon';
-import { Text } from '../../Text';
+import { Text, WrittenText } from '../../Text';
 import { chipTones, colors, iconSize, radius, space, touch, typeScale } from '../../theme';
 import { type AgendaRow, eventCountdown, eventPhase, goingCount, myRsvp, RSVP_CHOICES } from './eventRules';
 import { repeatRuleLabel } from './repeatRules';
@@ -51,9 +51,9 @@ export function EventCard(props: EventCardProps) {
       style={[styles.card, focused && styles.focused]}
     >
       <View style={styles.head}>
-        <Text role="heading" aria-level={2} style={styles.title}>
+        <WrittenText role="heading" aria-level={2} style={styles.title}>
           {title}
-        </Text>
+        </WrittenText>
         {live && (
           <View style={[styles.chip, styles.live]}>
             <Text style={[styles.chipText, styles.liveText]}>Live</Text>

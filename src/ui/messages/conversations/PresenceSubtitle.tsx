@@ -4,7 +4,7 @@ import { useIsForeground } from '../../../state/hooks/useIsForeground';
 import type { Friend } from '../../../vocabulary/people/people';
 import { activeCustomStatus, rosterSubLabel } from '../../../vocabulary/people/presence';
 import { createStyles } from '../../createStyles';
-import { Text } from '../../Text';
+import { WrittenText } from '../../Text';
 import { colors, typeScale } from '../../theme';
 
 const TICK_MS = 60_000;
@@ -30,9 +30,9 @@ export function PresenceSubtitle({ friend, live }: PresenceSubtitleProps) {
   if (!live) return null;
   const { status, lastSeen, customStatus, mobile } = friend;
   return (
-    <Text numberOfLines={1} style={styles.line}>
+    <WrittenText numberOfLines={1} style={styles.line}>
       {rosterSubLabel(status, lastSeen, customStatus, mobile, now)}
-    </Text>
+    </WrittenText>
   );
 }
 

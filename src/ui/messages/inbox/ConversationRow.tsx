@@ -7,7 +7,7 @@ import { JoinChip, UnreadPill } from '../../controls/listWidgets';
 import { createStyles } from '../../createStyles';
 import { Icon, type IconName } from '../../Icon';
 import { PersonPicture } from '../../people/PersonRow';
-import { Text } from '../../Text';
+import { Text, WrittenText } from '../../Text';
 import { colors, iconSize, typeScale } from '../../theme';
 import { conversationRowKey, type ConversationRow as Row } from './conversationList';
 
@@ -66,12 +66,12 @@ export const ConversationRow = memo(function ConversationRow({
           {muted && <Mark icon="bellOff" spoken="Muted" />}
         </View>
         {preview !== '' && (
-          <Text
+          <WrittenText
             numberOfLines={1}
             style={[styles.preview, live ? styles.previewLive : isNew && styles.previewNew]}
           >
             {preview}
-          </Text>
+          </WrittenText>
         )}
       </View>
       {live ? (

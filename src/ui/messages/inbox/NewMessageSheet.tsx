@@ -10,7 +10,7 @@ import { createStyles } from '../../createStyles';
 import { BottomSheet } from '../../overlays/BottomSheet';
 import { MovingRows } from '../../overlays/MovingRows';
 import { sortFriends } from '../../people/friendRows';
-import { Text } from '../../Text';
+import { Text, WrittenText } from '../../Text';
 import { colors, radius, space, typeScale } from '../../theme';
 
 interface NewMessageSheetProps {
@@ -101,9 +101,9 @@ function FriendRow({ friend, presenceLive, onPress }: FriendRowProps) {
           {displayName}
         </Text>
         {presenceLive && (
-          <Text numberOfLines={1} style={styles.status}>
+          <WrittenText numberOfLines={1} style={styles.status}>
             {rosterSubLabel(status, lastSeen, customStatus, mobile, systemClock.now())}
-          </Text>
+          </WrittenText>
         )}
       </View>
     </Pressable>

@@ -6,7 +6,7 @@ import { coverSpoilers } from '../../../vocabulary/chat/spoilers';
 import { railTimeLabel } from '../../../vocabulary/dates/timeLabels';
 import { createStyles } from '../../createStyles';
 import { Icon, type IconName } from '../../Icon';
-import { Text } from '../../Text';
+import { Text, WrittenText } from '../../Text';
 import { chipTones, colors, iconSize, radius, space, typeScale } from '../../theme';
 import { type HitGroup, searchSnippet } from './searchRows';
 
@@ -63,11 +63,11 @@ export const SearchHitRow = memo(function SearchHitRow({
         {author !== null && <Text style={styles.author}>{`${author} · `}</Text>}
         {railTimeLabel(hit.ts, today)}
       </Text>
-      <Text numberOfLines={3} style={[styles.body, (closed || author === null) && styles.bodyFaint]}>
+      <WrittenText numberOfLines={3} style={[styles.body, (closed || author === null) && styles.bodyFaint]}>
         {oneLine(before)}
-        {match !== '' && <Text style={styles.match}>{oneLine(match)}</Text>}
+        {match !== '' && <WrittenText style={styles.match}>{oneLine(match)}</WrittenText>}
         {oneLine(after)}
-      </Text>
+      </WrittenText>
       {closed && <Text style={styles.closed}>Can't open — not among your conversations</Text>}
     </Pressable>
   );

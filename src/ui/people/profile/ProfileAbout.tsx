@@ -4,16 +4,16 @@ import { fullDate, monthYear } from '../../../vocabulary/dates/timeLabels';
 import { Avatar } from '../../controls/Avatar';
 import { createStyles } from '../../createStyles';
 import { Icon } from '../../Icon';
-import { Text } from '../../Text';
+import { Text, WrittenText } from '../../Text';
 import { colors, iconSize, radius, space, typeScale } from '../../theme';
 import { MAX_CHIPS, mutualsCaption, type ProfileCard } from './profileCard';
 
 export const Bio = ({ text }: { readonly text: string }) => (
   <View style={styles.bio}>
     <View style={styles.bioBar} />
-    <Text selectable style={styles.bioText}>
+    <WrittenText selectable style={styles.bioText}>
       {text}
-    </Text>
+    </WrittenText>
   </View>
 );
 

@@ -2,7 +2,7 @@ import { type ReactNode, useEffect, useMemo, useState } from 'react';
 import { Pressable, ScrollView, StyleSheet, View } from 'react-native';
 import { HitArea } from '../../controls/HitArea';
 import { createStyles } from '../../createStyles';
-import { Text } from '../../Text';
+import { Text, WrittenText } from '../../Text';
 import { type MarkdownPalette, MONOSPACE, markdown, radius, space, touch, typeScale } from '../../theme';
 import type { HighlightRun, SyntaxToken } from './codeHighlight';
 
@@ -56,13 +56,13 @@ function useHighlighter(wanted: boolean): Highlighter | null {
 function codeRuns(runs: readonly HighlightRun[], { syntax }: Colours): ReactNode[] {
   return runs.map(({ text, token, italic, bold }, i) =>
     token || italic || bold ? (
-      <Text
+      <WrittenText
         // biome-ignore lint/suspicious/noArrayIndexKey: a run is known by its place alone
         key={i}
         style={[token && syntax[token], italic && styles.italic, bold && styles.bold]}
       >
         {text}
-      </Text>
+      </WrittenText>
     ) : (
       text
     ),
@@ -102,7 +102,7 @@ export function CodeBlock({ text, lang, mine, unclipped }: CodeBlockProps) {
         </Text>
       )}
       <ScrollView horizontal showsHorizontalScrollIndicator={false} contentContainerStyle={styles.strip}>
-        <Text style={[styles.code, colours.code]}>{code}</Text>
+        <WrittenText style={[styles.code, colours.code]}>{code}</WrittenText>
       </ScrollView>
       {folds && (
         <Pressable

@@ -6,7 +6,7 @@ import { botDisplayLabel } from '../../../vocabulary/people/names';
 import { inOwnDirection } from '../../browserProps';
 import { createStyles } from '../../createStyles';
 import { type ServerOnScreen, useServer } from '../../serverContext';
-import { Text } from '../../Text';
+import { WrittenText } from '../../Text';
 import { type MarkdownPalette, MONOSPACE, markdown, space, typeScale } from '../../theme';
 import { BOT_SPOKEN } from '../row/BotChip';
 import { CodeBlock } from './CodeBlock';
@@ -62,13 +62,13 @@ function Spoiler({ kids, ink }: { kids: readonly BodyInline[]; ink: Ink }) {
   const [revealed, setRevealed] = useState(false);
   if (revealed) {
     return (
-      <Text selectable aria-expanded style={ink.colours.revealed}>
+      <WrittenText selectable aria-expanded style={ink.colours.revealed}>
         {drawInlines(kids, ink)}
-      </Text>
+      </WrittenText>
     );
   }
   return (
-    <Text
+    <WrittenText
       {...IN_LINE_BUTTON}
       {...pressedBy(['Enter', ' '], () => setRevealed(true))}
       aria-label="Spoiler, tap to reveal"
@@ -77,10 +77,10 @@ function Spoiler({ kids, ink }: { kids: readonly BodyInline[]; ink: Ink }) {
       style={ink.colours.spoiler}
     >
       {/* Transparent also hides emoji, which have colours of their own. */}
-      <Text aria-hidden style={styles.covered}>
+      <WrittenText aria-hidden style={styles.covered}>
         {drawInlines(kids, { ...ink, covered: true })}
-      </Text>
-    </Text>
+      </WrittenText>
+    </WrittenText>
   );
 }
 
@@ -96,21 +96,21 @@ function drawInline(inline: BodyInline, key: number, ink: Ink): ReactNode {
       return '\n';
     case 'code':
       return (
-        <Text key={key} style={[styles.code, !covered && colours.code]}>
+        <WrittenText key={key} style={[styles.code, !covered && colours.code]}>
           {inline.text}
-        </Text>
+        </WrittenText>
       );
     case 'mention': {
       const { bot, me } = inline;
       const name = `@${inline.name}`;
       return (
-        <Text
+        <WrittenText
           key={key}
           aria-label={bot ? `${name}, ${BOT_SPOKEN}` : undefined}
           style={[styles.mention, !covered && (me ? colours.mentionOfMe : colours.mention)]}
         >
           {bot ? botDisplayLabel(name) : name}
-        </Text>
+        </WrittenText>
       );
     }
     case 'link': {
@@ -119,21 +119,21 @@ function drawInline(inline: BodyInline, key: number, ink: Ink): ReactNode {
       const warning = warnHost !== undefined && linkWarning(warnHost);
       if (covered) return [kids, warning];
       return (
-        <Text key={key} {...inOwnDirection}>
-          <Text
+        <WrittenText key={key} {...inOwnDirection}>
+          <WrittenText
             role="link"
             {...inOwnDirection}
             {...pressedBy(['Enter'], () => openLink(href, ink))}
             style={[styles.link, colours.link]}
           >
             {kids}
-          </Text>
+          </WrittenText>
           {warning && (
-            <Text {...inOwnDirection} style={[styles.warning, colours.warning]}>
+            <WrittenText {...inOwnDirection} style={[styles.warning, colours.warning]}>
               {warning}
-            </Text>
+            </WrittenText>
           )}
-        </Text>
+        </WrittenText>
       );
     }
     case 'spoiler':
@@ -141,9 +141,9 @@ function drawInline(inline: BodyInline, key: number, ink: Ink): ReactNode {
       return <Spoiler key={key} kids={inline.kids} ink={ink} />;
     default:
       return (
-        <Text key={key} style={styles[inline.k]}>
+        <WrittenText key={key} style={styles[inline.k]}>
           {drawInlines(inline.kids, ink)}
-        </Text>
+        </WrittenText>
       );
   }
 }
@@ -154,20 +154,20 @@ function drawBlock(block: BodyBlock, key: number, ink: Ink): ReactNode {
   switch (block.k) {
     case 'p':
       return (
-        <Text key={key} style={[styles.body, colour]}>
+        <WrittenText key={key} style={[styles.body, colour]}>
           {drawInlines(block.kids, ink)}
-        </Text>
+        </WrittenText>
       );
     case 'h':
       return (
-        <Text
+        <WrittenText
           key={key}
           role="heading"
           {...{ 'aria-level': block.level }}
           style={[styles.body, styles[`h${block.level}`], colour]}
         >
           {drawInlines(block.kids, ink)}
-        </Text>
+        </WrittenText>
       );
     case 'pre':
       return (
@@ -187,9 +187,11 @@ function drawBlock(block: BodyBlock, key: number, ink: Ink): ReactNode {
           {block.items.map((item, i) => (
             // biome-ignore lint/suspicious/noArrayIndexKey: an item is known by its place alone
             <View key={i} role="listitem" style={styles.item}>
-              <Text style={[styles.body, styles.marker, digits > 1 && { minWidth: 12 + 9 * digits }, colour]}>
+              <WrittenText
+                style={[styles.body, styles.marker, digits > 1 && { minWidth: 12 + 9 * digits }, colour]}
+              >
                 {numbers ? `${numbers[i]}.` : '•'}
-              </Text>
+              </WrittenText>
               <View style={styles.itemBlocks}>{drawBlocks(item, ink)}</View>
             </View>
           ))}
@@ -225,7 +227,7 @@ export const MessageMarkdown = memo(function MessageMarkdown({
   const colours = mine ? sides.mine : sides.theirs;
   const { openInvite } = useServer();
   if (parsed.kind === 'plain') {
-    return <Text style={[styles.body, colours.text]}>{parsed.text}</Text>;
+    return <WrittenText style={[styles.body, colours.text]}>{parsed.text}</WrittenText>;
   }
   const ink: Ink = { mine, colours, quoted: false, covered: false, unclipped, openInvite };
   const [only, ...others] = parsed.blocks;

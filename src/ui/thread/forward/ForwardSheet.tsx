@@ -6,7 +6,7 @@ import { createStyles } from '../../createStyles';
 import { Icon } from '../../Icon';
 import { KeyboardSheetOverlay } from '../../keyboard/KeyboardSheetOverlay';
 import { SheetCard } from '../../overlays/SheetCard';
-import { Text } from '../../Text';
+import { Text, WrittenText } from '../../Text';
 import { colors, radius, space, typeScale } from '../../theme';
 import { snippetOf } from '../row/snippet';
 import { ForwardDestinations } from './ForwardDestinations';
@@ -72,9 +72,9 @@ function Preview({ subject, carriesMedia }: Pick<ForwardSheetProps, 'subject' | 
         </View>
       )}
       {body.trim() !== '' && (
-        <Text numberOfLines={3} style={styles.body}>
+        <WrittenText numberOfLines={3} style={styles.body}>
           {snippetOf(body)}
-        </Text>
+        </WrittenText>
       )}
       {carriesMedia && attachments.length > 0 && (
         <View style={styles.previewLine}>

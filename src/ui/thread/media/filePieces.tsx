@@ -3,7 +3,7 @@ import { type StyleProp, type TextStyle, View } from 'react-native';
 import { readsFromTheRight, surrogateSafeEnd } from '../../../vocabulary/text';
 import { createStyles } from '../../createStyles';
 import { Icon, type IconName } from '../../Icon';
-import { Text } from '../../Text';
+import { Text, WrittenText } from '../../Text';
 import { colors, iconSize, radius, space, typeScale } from '../../theme';
 
 const NAME_END = 8;
@@ -38,12 +38,12 @@ export function FileHead(props: FileHeadProps) {
       </View>
       <View style={styles.lines}>
         <View role="img" aria-label={name} style={styles.name}>
-          <Text numberOfLines={1} style={[nameText, styles.nameStart]}>
+          <WrittenText numberOfLines={1} style={[nameText, styles.nameStart]}>
             {start}
-          </Text>
-          <Text numberOfLines={1} style={[nameText, styles.nameEnd]}>
+          </WrittenText>
+          <WrittenText numberOfLines={1} style={[nameText, styles.nameEnd]}>
             {end}
-          </Text>
+          </WrittenText>
         </View>
         <Text numberOfLines={2} style={[styles.status, statusStyle]}>
           {status}

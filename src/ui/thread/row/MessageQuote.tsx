@@ -3,7 +3,7 @@ import type { ReplyRecord } from '../../../vocabulary/chat/messages';
 import { BLOCKED_MESSAGE } from '../../../vocabulary/chat/previews';
 import { marksBot } from '../../../vocabulary/people/names';
 import { createStyles } from '../../createStyles';
-import { Text } from '../../Text';
+import { Text, WrittenText } from '../../Text';
 import { colors, space, typeScale } from '../../theme';
 import type { ThreadAuthor } from '../threadAuthors';
 import { BOT_SPOKEN, BotChip } from './BotChip';
@@ -59,9 +59,9 @@ export function MessageQuote(props: MessageQuoteProps) {
         </Text>
         {marksBot(author) && <BotChip onBubble={mine} />}
       </View>
-      <Text numberOfLines={2} style={[styles.text, mine && styles.textMine]}>
+      <WrittenText numberOfLines={2} style={[styles.text, mine && styles.textMine]}>
         {snippetOf(reply.body)}
-      </Text>
+      </WrittenText>
     </>
   );
   if (!reply.id) return <View style={frame}>{content}</View>;

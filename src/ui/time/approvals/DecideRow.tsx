@@ -17,12 +17,11 @@ import { inboxAgeLine, type TimeInboxItem } from '../../../time/approvals/timeIn
 import type { Press } from '../../../time/inFlight';
 import type { CalendarDay } from '../../../vocabulary/dates/calendar';
 import { MAX_SCHEDULE_NOTE_LEN } from '../../../vocabulary/limits';
-import { inOwnDirection } from '../../browserProps';
 import { ActionButton } from '../../controls/ActionButton';
 import { TextEntry } from '../../controls/TextEntry';
 import { createStyles } from '../../createStyles';
 import { NewlyShown } from '../../overlays/NewlyShown';
-import { Text } from '../../Text';
+import { Text, WrittenText } from '../../Text';
 import { colors, radius, space, typeScale } from '../../theme';
 import { HintLine } from '../kit/HintLine';
 import { LiveRegion } from '../kit/LiveRegion';
@@ -131,7 +130,7 @@ function Details({ item, who, typeName, labelFor }: DetailsProps) {
   return (
     <>
       <Text style={styles.who}>
-        <Text {...inOwnDirection}>{who}</Text>
+        <Text>{who}</Text>
         <Text style={styles.summary}>{` · ${summary}`}</Text>
       </Text>
       {isLeave && item.fromDay !== '' && (
@@ -149,7 +148,7 @@ function Details({ item, who, typeName, labelFor }: DetailsProps) {
 
 function Note({ item }: { readonly item: TimeInboxItem }) {
   const { note } = item.kind === 'leave' ? item.leave : item.hours;
-  return note ? <Text style={styles.note}>{`“${note}”`}</Text> : null;
+  return note ? <WrittenText style={styles.note}>{`“${note}”`}</WrittenText> : null;
 }
 
 interface ConfirmProps {

@@ -2,7 +2,7 @@ import type { ReactNode } from 'react';
 import { StyleSheet, View } from 'react-native';
 import type { RequestTone, SentencePart } from '../../../time/leave/leaveTexts';
 import { createStyles } from '../../createStyles';
-import { Text } from '../../Text';
+import { Text, WrittenText } from '../../Text';
 import { type ChipTone, chipTones, colors, radius, space, typeScale } from '../../theme';
 import { HintLine } from '../kit/HintLine';
 import { LiveRegion } from '../kit/LiveRegion';
@@ -45,7 +45,7 @@ export function RequestRow(props: RequestRowProps) {
       </View>
       {when !== '' && <HintLine>{when}</HintLine>}
       <Sentence parts={status.parts} style={{ color: TONE_COLORS[status.tone] ?? colors.text }} />
-      {note && <Text style={styles.note}>{`“${note}”`}</Text>}
+      {note && <WrittenText style={styles.note}>{`“${note}”`}</WrittenText>}
       <LiveRegion assertive>{error !== null && <Why>{error}</Why>}</LiveRegion>
       {children}
     </View>

@@ -6,7 +6,7 @@ import { keepsFieldFocus } from '../../../browserProps';
 import { HitArea } from '../../../controls/HitArea';
 import { createStyles } from '../../../createStyles';
 import { Icon, type IconName } from '../../../Icon';
-import { Text } from '../../../Text';
+import { Text, WrittenText } from '../../../Text';
 import { colors, iconSize, space, typeScale } from '../../../theme';
 import { BotChip } from '../../row/BotChip';
 import { snippetOf } from '../../row/snippet';
@@ -35,9 +35,9 @@ function ComposerBanner({ icon, label, badge, snippet, closeLabel, onClose }: Co
           </Text>
           {badge}
         </View>
-        <Text numberOfLines={1} style={styles.snippet}>
+        <WrittenText numberOfLines={1} style={styles.snippet}>
           {snippet}
-        </Text>
+        </WrittenText>
       </View>
       <Pressable
         role="button"

@@ -9,7 +9,7 @@ import { BarScroller, composerBar } from '../../../controls/BarScroller';
 import { HitArea } from '../../../controls/HitArea';
 import { createStyles } from '../../../createStyles';
 import { Icon } from '../../../Icon';
-import { Text } from '../../../Text';
+import { Text, WrittenText } from '../../../Text';
 import { colors, iconSize, radius, space, touch, typeScale } from '../../../theme';
 import { BOT_SPOKEN, BotChip } from '../../row/BotChip';
 import type { SlashSlot } from '../slashArgs';
@@ -125,9 +125,9 @@ const PickRow = memo(function PickRow({
         <Text numberOfLines={1} style={[styles.usage, stopped && styles.stoppedUsage]}>
           {commandUsage(command)}
         </Text>
-        <Text numberOfLines={1} style={styles.description}>
+        <WrittenText numberOfLines={1} style={styles.description}>
           {command.description}
-        </Text>
+        </WrittenText>
       </View>
       <View style={styles.from}>
         {recent && <Icon name="history" size={14} color={colors.accentText} />}

@@ -1,0 +1,22 @@
+// The app's lines are English, and the names in them are written in any script.
+import { withinLine } from '../platform/locale';
+import { readsFromTheRight } from './text';
+
+const LETTERS = '\\u0590-\\u08ff\\ufb1d-\\ufdff\\ufe70-\\ufefc';
+/** What may stand between two words of one name. */
+const BETWEEN = ` \\d'"’“”&.-`;
+/** A name that reads from the right, or one that is set apart already. */
+const SET_APART = new RegExp(`\\u2068[^\\u2069]*\\u2069|[${LETTERS}]+(?:[${BETWEEN}]+[${LETTERS}]+)*`, 'g');
+const NAME_ALONE = new RegExp(`^[()${LETTERS}${BETWEEN}]*$`);
+
+/** Whether the text is a name in Hebrew or Arabic and nothing else, which reads in its own direction. */
+export const isNameFromTheRight = (text: string): boolean => readsFromTheRight(text) && NAME_ALONE.test(text);
+
+/**
+ * A line of the app whose names in Hebrew or Arabic turn around neither the line nor the times and names beside
+ * them. Not for what people write: their sentences have an order of their own.
+ */
+export const inWordOrder = (line: string): string =>
+  readsFromTheRight(line)
+    ? line.replace(SET_APART, (part) => (part.startsWith('\u2068') ? part : withinLine(part)))
+    : line;
