@@ -149,3 +149,26 @@ test('an invite that is opened when the session has expired waits until the pers
   await shown(ben, 'Join a community').waitFor();
   await shown(ben, 'Lakeside Club').waitFor();
 });
+
+test('an invite that was closed stays closed, whichever way the person goes from there', async ({ flow }) => {
+  const ben = await flow.signedIn('ben');
+  for (const key of ['rozerivu.sessionToken', 'rozerivu.onboardingDone.v1']) await stored(ben, key);
+  const invited = shown(ben, 'Join a community');
+  const isHome = async () => {
+    await ben.getByRole('tablist').first().waitFor();
+    await expect.poll(() => new URL(ben.url()).pathname).toBe('/');
+    expect(await invited.count()).toBe(0);
+  };
+  for (const afterClosing of ['back', 'reload and back']) {
+    await ben.goto(`${flow.address}/invite/LAKESIDE`);
+    await shown(ben, 'Lakeside Club').waitFor();
+    await ben.keyboard.press('Escape');
+    await invited.waitFor({ state: 'detached' });
+    if (afterClosing !== 'back') await ben.reload();
+    await isHome();
+    await ben.goBack();
+    await isHome();
+    await ben.reload();
+    await isHome();
+  }
+});

@@ -46,3 +46,8 @@ test('a link outlives a session that ended by itself, for the same person', () =
   inbound.forgetSetAside();
   expect(pending()).toEqual(['CD34', null]);
 });
+
+test('an address that asks for nothing leaves none behind in the page’s history', () => {
+  expect(setUp('https://own.example/').forgetInitialUrl).toHaveBeenCalled();
+  expect(setUp('https://own.example/invite/ab12').forgetInitialUrl).not.toHaveBeenCalled();
+});

@@ -53,6 +53,8 @@ export function createInboundLinks(links: Links, serverUrl: () => string) {
       const stop = links.onUrl(open);
       const initial = links.initialUrl();
       if (initial) open(initial);
+      // One that was dealt with before a reload may still lie in the page's history.
+      if (get() === NOTHING) links.forgetInitialUrl();
       return stop;
     },
     /** The session has ended by itself. */

@@ -22,10 +22,16 @@ const OWN = 'rozerivu:';
 const START = import.meta.env.BASE_URL;
 const inbound = createListeners<string>();
 
+function forgetPath(): void {
+  if (location.pathname !== START) history.replaceState(history.state, '', START);
+}
+
 export const links: Links = {
   initialUrl: () => (typeof location === 'undefined' ? null : location.href),
   forgetInitialUrl() {
-    if (location.pathname !== START) history.replaceState(history.state, '', START);
+    forgetPath();
+    // The entries below have the address too, until somebody goes back to them.
+    window.addEventListener('popstate', forgetPath, true);
   },
   // From outside, a link opens a page of its own and never reaches this one.
   onUrl: inbound.add,
