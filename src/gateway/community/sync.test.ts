@@ -167,12 +167,15 @@ describe('communities', () => {
     for (const reason of ['already-member', 'locked-out']) {
       sync.handle({ type: 'community-invite-info', code: reason, valid: false, communityId: 'c', reason });
     }
+    for (const communityId of ['c', 'other']) {
+      sync.handle({ type: 'community-invite-info', code: communityId, valid: true, communityId });
+    }
     sync.handle({ type: 'community-removed', communityId: 'c' });
     const left = Object.entries(sync.api).filter(
       ([, v]) => typeof v === 'object' && 'size' in v && v.size !== 0,
     );
     expect(left.map(([name]) => name)).toEqual(['inviteInfoByCode']);
-    expect([...sync.api.inviteInfoByCode.keys()]).toEqual(['locked-out']);
+    expect([...sync.api.inviteInfoByCode.keys()]).toEqual(['locked-out', 'other']);
     sent.length = 0;
     sync.handle({ type: 'auth-ok', features: FEATURES });
     expect(sent).toEqual([]);

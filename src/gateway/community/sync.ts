@@ -274,8 +274,10 @@ export function createCommunitySync(options: CommunitySyncOptions) {
     for (const ids of [staleRosters, rosterAsks, overridesAsks]) {
       for (const id of ids.keys()) if (!isKept(id)) ids.delete(id);
     }
-    previews.replace(withoutMemberPreviews(previews.snapshot, (id) => !isKept(id)));
   }
+
+  const forgetInvites = (isLost: (communityId: string) => boolean) =>
+    previews.replace(withoutMemberPreviews(previews.snapshot, isLost));
 
   function welcome(community: Community): void {
     const isOwn = community.ownerId === options.selfIdRef.current;
@@ -340,11 +342,13 @@ export function createCommunitySync(options: CommunitySyncOptions) {
       const all = frame.communities.map(communityFromFrame);
       // What was asked for just before a break of the connection arrives with the list.
       const missed = loaded && all.find((c) => !communities.has(c.id));
+      const before = communities.snapshot;
       communities.replace(new Map(all.map((c) => [c.id, c])));
       perms.replace(new Map(all.map((c) => [c.id, c.myPerms])));
       setLoaded(true);
       for (const community of all) channels.expire(community);
       keepCommunities((id) => communities.has(id));
+      forgetInvites((id) => before.has(id) && !communities.has(id));
       const ids = new Set(all.flatMap((c) => c.channels.map((channel) => channel.id)));
       loseChannels((id) => ids.has(id));
       channels.recount(all);
@@ -363,6 +367,7 @@ export function createCommunitySync(options: CommunitySyncOptions) {
       dropChannels(new Set(communities.get(communityId)?.channels.map((c) => c.id)));
       communities.delete(communityId);
       keepCommunities((id) => id !== communityId);
+      forgetInvites((id) => id === communityId);
     },
     'community-role-upsert': ({ communityId, role }) =>
       reviseCommunity(communityId, ({ roles }) => ({ roles: withRole(roles, role) })),

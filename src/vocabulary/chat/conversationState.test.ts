@@ -87,6 +87,7 @@ it('a pin moves through the window and the list, and a repeat changes neither', 
 it('invite answers go once they stop being true', () => {
   const previews = new Map([
     ['X', { reason: 'already-member', communityId: 'c' }],
+    ['V', { valid: true, communityId: 'c' }],
     ['Y', { reason: 'locked-out', communityId: 'c', lockedUntil: 100 }],
   ]);
   expect([...withoutMemberPreviews(previews, (id) => id === 'c').keys()]).toEqual(['Y']);

@@ -120,20 +120,21 @@ export function applyPinsListDelta(
 }
 
 interface PeekAnswer {
+  readonly valid?: boolean;
   readonly reason?: string;
   readonly communityId?: string;
   readonly lockedUntil?: number;
 }
 
-/** Drops the "already a member" answers that stopped being true. */
+/** Drops what invites to a lost community answered its member: whoever was removed may be kept out. */
 export const withoutMemberPreviews = <P extends PeekAnswer>(
   previews: ReadonlyMap<string, P>,
-  isGone: (communityId: string) => boolean,
+  isLost: (communityId: string) => boolean,
 ): ReadonlyMap<string, P> =>
   pruneWhere(
     previews,
-    ({ reason, communityId }) =>
-      reason === 'already-member' && communityId !== undefined && isGone(communityId),
+    ({ valid, reason, communityId }) =>
+      (valid || reason === 'already-member') && communityId !== undefined && isLost(communityId),
   );
 
 export const lockoutAnswerExpired = ({ reason, lockedUntil }: PeekAnswer, now: number): boolean =>

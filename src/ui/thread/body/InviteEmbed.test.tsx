@@ -88,6 +88,19 @@ test('joining is asked for once, and opens the community afterwards', async () =
   expect(openCommunity).toHaveBeenCalledExactlyOnceWith('g');
 });
 
+test('whoever was removed is not asked in by a card from before', async () => {
+  const community = { id: 'g', name: 'Garden', kind: 'social', ownerId: 'ann', channels: [], roles: [] };
+  sync.handle({ type: 'community-list', communities: [{ ...community, myPerms: { community: 1 } }] });
+  answer({ valid: true, name: 'Garden', communityId: 'g' });
+  await render(<Cards />);
+  await expect.element(button('Join Garden').first()).toBeVisible();
+  sync.handle({ type: 'community-removed', communityId: 'g' });
+  await expect.element(button('Join Garden')).not.toBeInTheDocument();
+  expect(sent).toEqual(['community-invite-peek']);
+  answer({ valid: false, reason: 'banned', communityId: 'g' });
+  await expect.element(page.getByText("You're banned from this community").first()).toBeVisible();
+});
+
 test('a lockout counts down, and its end is checked with the server', async () => {
   answer({ valid: false, reason: 'locked-out', lockedUntil: Date.now() + 90 * MINUTE });
   await render(<Cards />);

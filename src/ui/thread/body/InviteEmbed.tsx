@@ -48,6 +48,8 @@ function Unanswered({ code, mine }: Required<InviteEmbedProps>) {
   const invite = useLatest(useInvite());
   const [tries, setTries] = useState(0);
   const [late, setLate] = useState(false);
+  // An answer that stopped being true has gone while the card was on the screen.
+  useEffect(() => invite.current?.ensureInvitePreview(code), [code, invite]);
   // biome-ignore lint/correctness/useExhaustiveDependencies: each try waits anew
   useEffect(
     () =>
