@@ -2,6 +2,7 @@ import { Pressable, ScrollView, View } from 'react-native';
 import { communityUnreadTotals } from '../../vocabulary/chat/unread';
 import type { Community } from '../../vocabulary/community/communities';
 import { pressOnSpace } from '../browserProps';
+import { useKeptPlace } from '../controls/keptPlace';
 import { cappedCount } from '../controls/listWidgets';
 import { createStyles } from '../createStyles';
 import { Icon } from '../Icon';
@@ -36,9 +37,10 @@ export function CommunityRail({
   onAdd,
 }: CommunityRailProps) {
   const { top } = useSafeInsets();
+  const place = useKeptPlace('communities');
   return (
     <View style={[styles.rail, { paddingTop: top }]}>
-      <ScrollView showsVerticalScrollIndicator={false} contentContainerStyle={styles.content}>
+      <ScrollView {...place} showsVerticalScrollIndicator={false} contentContainerStyle={styles.content}>
         <View role="tablist" aria-label="Communities" style={styles.tabs}>
           {communities.map((community) => {
             const ids = community.channels.map((channel) => channel.id);
