@@ -88,6 +88,15 @@ test('presence reaches the list, and only a friend coming to a desk is announced
   expect(friends.api.friends[0]).toEqual(person('ann', 'online'));
 });
 
+test('a profile that was looked at keeps up with the person', () => {
+  friends.handle({ type: 'profile-data', profile: { ...person('ann', 'online'), mobile: true, bio: 'Hi' } });
+  const before = friends.api.profiles;
+  presence('ann', 'online', { mobile: true });
+  expect(friends.api.profiles).toBe(before);
+  presence('ann', 'offline', { lastSeen: 7 });
+  expect(friends.api.profiles.get('ann')).toEqual({ ...person('ann'), lastSeen: 7, bio: 'Hi' });
+});
+
 test('an error stays until the next try', () => {
   friends.api.addFriend('Ann#0001');
   friends.handle({ type: 'friend-error', error: 'not-found' });

@@ -13,7 +13,7 @@ import { connectionFrames } from '../line/frames';
 import type { Send, SentBy } from '../line/sentFrames';
 import { createSynchroniser, type Handlers } from '../synchroniser';
 import { peopleFrames } from './frames';
-import { withPresence } from './presence';
+import { type PresenceFrame, withPresence } from './presence';
 import type { friendSends } from './sends';
 
 /** A device also says when its app is out of sight. */
@@ -69,6 +69,12 @@ const idsOf = (people: readonly RequestEntry[]): ReadonlySet<string> => new Set(
 function idsAmong(people: readonly RequestEntry[], before: ReadonlySet<string>): ReadonlySet<string> {
   const ids = idsOf(people);
   return ids.size === before.size && people.every((p) => before.has(p.userId)) ? before : ids;
+}
+
+/** The person as the frame says, and whether they are on their phone. */
+function asSeen<P extends Friend | UserProfile>(person: P, frame: PresenceFrame): P {
+  const seen = withPresence(person, frame);
+  return seen.mobile === frame.mobile ? seen : { ...seen, mobile: frame.mobile };
 }
 
 /** The presence as it stands now: a Busy state that has ended is over. */
@@ -195,11 +201,13 @@ export function createFriendSync(options: FriendSyncOptions) {
       const { userId, status, mobile } = frame;
       const cameOnline = lastStatus.get(userId) === 'offline' && status === 'online';
       lastStatus.set(userId, status);
+      const { profiles } = state();
+      const profile = profiles.get(userId);
+      if (profile) patch(store, { profiles: withKey(profiles, userId, asSeen(profile, frame)) });
       const at = places.get(userId);
       const friend = at === undefined ? undefined : state().friends[at];
       if (at === undefined || !friend) return;
-      const seen = withPresence(friend, frame);
-      const next = seen.mobile === mobile ? seen : { ...seen, mobile };
+      const next = asSeen(friend, frame);
       if (next !== friend) patch(store, { friends: state().friends.with(at, next) });
       if (cameOnline && !mobile) options.onFriendOnline?.(next);
     },

@@ -2,7 +2,7 @@ import { sameCustomStatus } from '../../vocabulary/people/presence';
 import type { ReadBy } from '../readers';
 import type { peopleFrames } from './frames';
 
-type PresenceFrame = ReadBy<typeof peopleFrames.presence>;
+export type PresenceFrame = ReadBy<typeof peopleFrames.presence>;
 
 /** The person as the frame says, or the very same record when it says nothing new. */
 export function withPresence<P extends Pick<PresenceFrame, 'status' | 'lastSeen' | 'customStatus'>>(

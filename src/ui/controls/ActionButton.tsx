@@ -118,7 +118,7 @@ const styles = createStyles({
     borderRadius: radius.sm,
   },
   small: { minHeight: SMALL_BUTTON_HEIGHT, flexShrink: 0, paddingHorizontal: 14, borderRadius: radius.pill },
-  wide: { flexGrow: 1, flexShrink: 1, flexBasis: 0, minWidth: 0, paddingHorizontal: space.md },
+  wide: { flexGrow: 1, flexShrink: 1, flexBasis: 0, minWidth: 'auto', paddingHorizontal: space.md },
   square: { minWidth: touch.min, paddingHorizontal: space.xs },
   disabled: { opacity: 0.4 },
   pressed: { opacity: 0.65 },

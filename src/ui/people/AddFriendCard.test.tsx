@@ -29,7 +29,7 @@ async function open(more: Partial<AddFriendCardProps> = {}) {
       selfHandle="Robin#2048"
       online
       error={null}
-      sentTo={null}
+      landed={null}
       onSubmit={onSubmit}
       onClearError={onClearError}
       onClose={() => {}}
@@ -65,11 +65,11 @@ test('a typed handle goes out trimmed, one’s own and half a handle do not', as
   }
   expect(onClearError).toHaveBeenCalled();
   expect(onSubmit).not.toHaveBeenCalled();
-  await userEvent.fill(field, '  Kim#4410 ');
+  await userEvent.fill(field, '  Kim # 4410 ');
   await add.click();
   expect(onSubmit.mock.calls).toEqual([['Kim#4410']]);
   await expect.element(field).toHaveValue('');
-  await update({ error: null, sentTo: 'Kim' });
+  await update({ error: null, landed: { name: 'Kim', isFriend: false } });
   await expect
     .element(page.getByText('Request sent to Kim. You can message them once they accept.'))
     .toBeVisible();
@@ -150,4 +150,8 @@ test('with text at twice its size there is room to type, and all buttons are in 
   for (const button of page.getByRole('button').elements()) {
     expect(button.getBoundingClientRect().right).toBeLessThanOrEqual(206);
   }
+  await page.getByRole('button', { name: 'My friend code' }).click();
+  const caption = page.getByText('Scan to add you as a friend').element().getBoundingClientRect();
+  expect(caption.width).toBeGreaterThan(100);
+  expect(caption.right).toBeLessThanOrEqual(206);
 });

@@ -5,7 +5,7 @@ import { shareText } from '../../platform/handOver';
 import { toast } from '../../platform/toast';
 import { SEND_ONCE_ONLINE } from '../../vocabulary/chat/pendingRows';
 import { handleFromFriendLink } from '../../vocabulary/people/friendLinks';
-import { parseHandle } from '../../vocabulary/people/names';
+import { parseHandle, writtenHandle } from '../../vocabulary/people/names';
 import { ActionButton } from '../controls/ActionButton';
 import type { KeptText } from '../controls/keptText';
 import { TextEntry } from '../controls/TextEntry';
@@ -14,8 +14,9 @@ import type { QrScannerCopy } from '../device/QrScanner';
 import { SheetCard } from '../overlays/SheetCard';
 import { Text } from '../Text';
 import { colors, space, typeScale } from '../theme';
+import type { LandedRequest } from './addFriendFeedback';
 import { FriendQr } from './FriendQr';
-import { FRIEND_REQUEST_SENT_NEXT, friendErrorText, looksLikeHandle, shareHandleText } from './friendTexts';
+import { friendErrorText, landedRequestText, shareHandleText } from './friendTexts';
 import { ScannerWindow } from './ScannerWindow';
 
 const SCANNER_COPY: QrScannerCopy = {
@@ -40,8 +41,8 @@ export interface AddFriendCardProps {
   readonly online: boolean;
   /** The server's refusal code. */
   readonly error: string | null;
-  /** Whom the last request went to, once it has landed. */
-  readonly sentTo: string | null;
+  /** The last request, once it has reached somebody. */
+  readonly landed: LandedRequest | null;
   readonly onSubmit: (handle: string) => void;
   readonly onClearError: () => void;
   readonly onClose: () => void;
@@ -87,11 +88,6 @@ function entryAfterScan(code: string, before: Entry, selfHandle: string | null):
   return { text: handle, fromCode: true, problem: null };
 }
 
-function problemOf(handle: string, selfHandle: string | null): string | null {
-  if (!looksLikeHandle(handle)) return 'Include the #number too — handles look like Name#1234.';
-  return isOwnHandle(handle, selfHandle) ? 'That’s your own handle.' : null;
-}
-
 /** Where a friend's handle is typed or scanned. Nothing is sent before the person asks for it. */
 export function AddFriendCard(props: AddFriendCardProps) {
   const {
@@ -102,7 +98,7 @@ export function AddFriendCard(props: AddFriendCardProps) {
     kept,
     online,
     error,
-    sentTo,
+    landed,
   } = props;
   const { onSubmit, onClearError, onClose } = props;
   const [entry, setEntry] = useState(() => ({
@@ -125,14 +121,13 @@ export function AddFriendCard(props: AddFriendCardProps) {
   };
   const submit = () => {
     if (!handle || !online) return;
-    const problem = problemOf(handle, selfHandle);
-    if (problem !== null) {
-      enter({ ...entry, problem });
-      return;
-    }
+    const refuse = (problem: string) => enter({ ...entry, problem });
+    const written = writtenHandle(handle);
+    if (written === undefined) return refuse('Include the #number too — handles look like Name#1234.');
+    if (isOwnHandle(written, selfHandle)) return refuse('That’s your own handle.');
     enter(NO_ENTRY);
     Keyboard.dismiss();
-    onSubmit(handle);
+    onSubmit(written);
   };
   const scanned = (code: string) => {
     setScanning(false);
@@ -182,7 +177,7 @@ export function AddFriendCard(props: AddFriendCardProps) {
         error={entry.problem ?? friendErrorText(error)}
         entry={entry}
         online={online}
-        sentTo={sentTo}
+        landed={landed}
       />
       {scanning && (
         <ScannerWindow copy={SCANNER_COPY} onScanned={scanned} onClose={() => setScanning(false)} />
@@ -238,22 +233,21 @@ interface MessageLineProps {
   readonly error: string | null;
   readonly entry: Entry;
   readonly online: boolean;
-  readonly sentTo: string | null;
+  readonly landed: LandedRequest | null;
 }
 
 function messageOf({
   error,
   entry,
   online,
-  sentTo,
+  landed,
 }: MessageLineProps): { text: string; color: string } | null {
   if (error) return { text: error, color: colors.dangerText };
   if (!online && entry.text.trim() !== '') return { text: SEND_ONCE_ONLINE, color: colors.textDim };
   if (entry.fromCode && entry.text !== '') {
     return { text: 'From a friend code. Tap Add to send the request.', color: colors.textDim };
   }
-  if (sentTo === null) return null;
-  return { text: `Request sent to ${sentTo}. ${FRIEND_REQUEST_SENT_NEXT}`, color: colors.successText };
+  return landed && { text: landedRequestText(landed.name, landed.isFriend), color: colors.successText };
 }
 
 function MessageLine(props: MessageLineProps) {

@@ -17,7 +17,7 @@ interface FriendLinkSheetProps {
 export function FriendLinkSheet({ gateway, handle, selfHandle, onClose }: FriendLinkSheetProps) {
   const online = useGatewayValue(gateway, (g) => g.authed);
   const error = useGatewayValue(gateway, (g) => g.people.friendError);
-  const { sentTo, submit } = useAddFriendFeedback(gateway);
+  const { landed, submit } = useAddFriendFeedback(gateway);
   useEffect(() => {
     // What is wrong with the person's own name is told elsewhere.
     const forget = () => {
@@ -35,7 +35,7 @@ export function FriendLinkSheet({ gateway, handle, selfHandle, onClose }: Friend
       autoFocus={false}
       online={online}
       error={error}
-      sentTo={sentTo}
+      landed={landed}
       onSubmit={submit}
       onClearError={gateway.people.clearFriendError}
       onClose={onClose}

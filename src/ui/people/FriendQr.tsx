@@ -49,11 +49,12 @@ export const FriendQr = memo(function FriendQr({ handle, who }: FriendQrProps) {
 });
 
 const styles = createStyles({
-  row: { flexDirection: 'row', alignItems: 'center', gap: space.lg },
+  row: { flexDirection: 'row', flexWrap: 'wrap', alignItems: 'center', gap: space.lg },
   card: { flexShrink: 0, borderRadius: radius.md, overflow: 'hidden', backgroundColor: '#ffffff' },
   fallback: { width: ROOM, height: ROOM, padding: space.lg, alignItems: 'center', justifyContent: 'center' },
   fallbackText: { color: QR_MODULE_FILL, fontSize: typeScale.bodyLg, textAlign: 'center' },
-  texts: { flex: 1, minWidth: 0, gap: space.sm },
+  // Beside the code where there is room for words, else below it.
+  texts: { flex: 1, minWidth: 120, gap: space.sm },
   caption: { color: colors.text, fontSize: typeScale.bodyLg, lineHeight: 20, fontWeight: '700' },
   hint: { color: colors.textDim, fontSize: typeScale.body, lineHeight: 18 },
 });

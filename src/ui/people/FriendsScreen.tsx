@@ -60,7 +60,7 @@ export function FriendsScreen(props: FriendsScreenProps) {
   const rows = useMemo(() => friendRows(segment, lists), [segment, lists]);
   const online = useGatewayValue(gateway, (g) => g.authed);
   const friendError = useGatewayValue(gateway, (g) => g.people.friendError);
-  const { sentTo, submit, reset } = useAddFriendFeedback(gateway);
+  const { landed, submit, reset } = useAddFriendFeedback(gateway);
   const handle = useKeptText('handle of a friend');
   const [adding, setAdding] = useState(initialAdding || handle.get() !== '');
   const showCard = (open: boolean) => {
@@ -111,7 +111,7 @@ export function FriendsScreen(props: FriendsScreenProps) {
                 kept={handle}
                 online={online}
                 error={friendError}
-                sentTo={sentTo}
+                landed={landed}
                 onSubmit={submit}
                 onClearError={gateway.people.clearFriendError}
                 onClose={() => showCard(false)}

@@ -1,5 +1,5 @@
 // Tells when a friend request that was sent from here has landed. The server answers none directly: a request
-// that landed shows as a new entry among those sent, a refused one as an error.
+// that landed shows as a new entry among those sent, or as a new friend, a refused one as an error.
 import { useEffect, useState } from 'react';
 import type { MobileGateway } from '../../phone/mobileGateway';
 import { useStore } from '../../state/hooks/useStore';
@@ -7,14 +7,21 @@ import { createStore, type Store } from '../../state/store';
 
 export type AddFriendGateway = Pick<MobileGateway, 'people' | 'subscribe'>;
 
+export interface LandedRequest {
+  /** Whom it reached. */
+  readonly name: string;
+  /** They had asked as well, which made friends of both at once. */
+  readonly isFriend: boolean;
+}
+
 export interface AddFriendFeedback {
-  /** Whom the last request went to, once it has landed. */
-  readonly sentTo: string | null;
+  /** The last request, once it has landed. */
+  readonly landed: LandedRequest | null;
   readonly submit: (handle: string) => void;
   readonly reset: () => void;
 }
 
-type FeedbackEngine = Pick<Store<string | null>, 'get' | 'subscribe'> &
+type FeedbackEngine = Pick<Store<LandedRequest | null>, 'get' | 'subscribe'> &
   Pick<AddFriendFeedback, 'submit' | 'reset'> & {
     /** To be called after each change of the gateway. */
     look(): void;
@@ -23,34 +30,44 @@ type FeedbackEngine = Pick<Store<string | null>, 'get' | 'subscribe'> &
 const sameHandle = (a: string, b: string) => a.toLowerCase() === b.toLowerCase();
 
 export function createAddFriendFeedback(gateway: AddFriendGateway): FeedbackEngine {
-  const { get, set, subscribe } = createStore<string | null>(null);
+  const { get, set, subscribe } = createStore<LandedRequest | null>(null);
   let waitingFor: string | null = null;
   let lastCount = gateway.people.outgoing.length;
   /** Whom the line shown is about. */
   let landedFor: string | null = null;
+  const friendOf = (handle: string) =>
+    gateway.people.friends.find(({ username }) => sameHandle(username, handle));
   return {
     get,
     subscribe,
     look() {
-      const { outgoing, friendError } = gateway.people;
+      const { friends, outgoing, friendError } = gateway.people;
       if (friendError) waitingFor = null;
       // Answered, so there is nothing left to wait for.
-      if (landedFor !== null && !outgoing.some(({ userId }) => userId === landedFor)) {
+      const told = get()?.isFriend ? friends : outgoing;
+      if (landedFor !== null && !told.some(({ userId }) => userId === landedFor)) {
         landedFor = null;
         set(null);
+      }
+      const friend = waitingFor === null ? undefined : friendOf(waitingFor);
+      if (friend) {
+        waitingFor = null;
+        landedFor = friend.userId;
+        set({ name: friend.displayName, isFriend: true });
       }
       if (outgoing.length === lastCount) return;
       const handle = waitingFor;
       if (handle !== null && outgoing.length > lastCount) {
         const landed = outgoing.find(({ username }) => sameHandle(username, handle));
         landedFor = landed?.userId ?? null;
-        set(landed?.displayName ?? handle);
+        set({ name: landed?.displayName ?? handle, isFriend: false });
       }
       waitingFor = null;
       lastCount = outgoing.length;
     },
     submit(handle) {
-      waitingFor = handle;
+      // A request to a friend is refused.
+      waitingFor = friendOf(handle) ? null : handle;
       set(null);
       gateway.people.addFriend(handle);
     },
@@ -69,5 +86,5 @@ export function useAddFriendFeedback(gateway: AddFriendGateway): AddFriendFeedba
     feedback.look();
     return subscribe(feedback.look);
   }, [subscribe, feedback]);
-  return { sentTo: useStore(feedback), submit: feedback.submit, reset: feedback.reset };
+  return { landed: useStore(feedback), submit: feedback.submit, reset: feedback.reset };
 }

@@ -5,10 +5,12 @@ import {
   MIN_DISPLAY_NAME_LEN,
 } from '../../vocabulary/limits';
 
-export { looksLikeHandle } from '../../vocabulary/people/names';
-
 export const FRIEND_REQUEST_WAITING = 'Waiting for them to accept';
-export const FRIEND_REQUEST_SENT_NEXT = 'You can message them once they accept.';
+const FRIEND_REQUEST_SENT_NEXT = 'You can message them once they accept.';
+
+/** What came of a request: whoever had asked already is a friend at once. */
+export const landedRequestText = (name: string, isFriend: boolean): string =>
+  isFriend ? `You and ${name} are friends now.` : `Request sent to ${name}. ${FRIEND_REQUEST_SENT_NEXT}`;
 
 const FRIEND_ERRORS: ReadonlyMap<string, string> = new Map([
   ['not-found', 'No one with that handle — check the name and #number.'],

@@ -1,5 +1,5 @@
 import { MAX_HANDLE_INPUT_LEN } from '../limits';
-import { parseHandle } from './names';
+import { writtenHandle } from './names';
 
 const FRIEND_LINK_PREFIX = 'rozerivu://friend/';
 
@@ -22,6 +22,5 @@ export function handleFromFriendLink(text: string): string | undefined {
   } catch {
     return undefined;
   }
-  const handle = written.length <= MAX_HANDLE_INPUT_LEN ? parseHandle(written) : undefined;
-  return handle && `${handle.name}#${handle.discriminator}`;
+  return written.length <= MAX_HANDLE_INPUT_LEN ? writtenHandle(written) : undefined;
 }

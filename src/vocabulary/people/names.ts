@@ -113,8 +113,10 @@ export function parseHandle(text: string): Handle | undefined {
   return name && DISCRIMINATOR.test(discriminator) ? { name, discriminator } : undefined;
 }
 
-export function looksLikeHandle(text: string): boolean {
-  return parseHandle(text) !== undefined;
+/** The handle as the server knows it, without blanks around its parts. */
+export function writtenHandle(text: string): string | undefined {
+  const handle = parseHandle(text);
+  return handle && `${handle.name}#${handle.discriminator}`;
 }
 
 export function senderTag(discriminator: string | null | undefined): string | undefined {

@@ -114,7 +114,7 @@ export const DangerRow = ({ icon, label, onPress }: DangerRowProps) => (
 );
 
 const styles = createStyles({
-  row: { maxWidth: 480, flexDirection: 'row', gap: space.md },
+  row: { maxWidth: 480, flexDirection: 'row', flexWrap: 'wrap', gap: space.md },
   danger: {
     minHeight: touch.min,
     flexDirection: 'row',

@@ -85,7 +85,7 @@ interface IdentityProps {
 }
 
 export function Identity({ card, initialQrOpen = false }: IdentityProps) {
-  const { displayName, username, status, subLabel } = card;
+  const { displayName, username, status, subLabel, customStatus } = card;
   const [codeShown, setCodeShown] = useState(initialQrOpen);
   return (
     <>
@@ -116,6 +116,7 @@ export function Identity({ card, initialQrOpen = false }: IdentityProps) {
             <Text style={styles.presenceText}>{subLabel}</Text>
           </View>
         )}
+        {customStatus !== undefined && <Text style={styles.presenceText}>{customStatus}</Text>}
       </View>
       {codeShown && username !== undefined && <FriendQr handle={username} who={displayName} />}
     </>

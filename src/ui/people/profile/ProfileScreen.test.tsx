@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
 import { AlertHost } from '../../overlays/AlertHost';
@@ -109,6 +109,36 @@ test('a long link in a bio stays on the screen', async () => {
   server.deliver({ type: 'profile-data', profile: { ...friend('s', 'Sam'), bio } });
   await expect.element(page.getByText(bio)).toBeVisible();
   expect(page.getByText(bio).element().getBoundingClientRect().right).toBeLessThanOrEqual(innerWidth);
+});
+
+test('an open profile shows the whole status, and what the person does now', async () => {
+  const server = createPeopleGateway();
+  const customStatus = { text: 'Out on the lake until Thursday, call the office instead', expiresAt: null };
+  const ann = friend('a', 'Ann', { status: 'online', mobile: true, customStatus });
+  server.deliverLists({ friends: [ann] });
+  await open(server, ann);
+  server.deliver({ type: 'profile-data', profile: ann });
+  await expect.element(page.getByText('Online on phone')).toBeVisible();
+  const status = page.getByText(customStatus.text);
+  await expect.element(status).toBeVisible();
+  expect(status.element().scrollWidth).toBeLessThanOrEqual(status.element().clientWidth);
+  server.deliver({ type: 'presence', ...ann, status: 'offline', mobile: false });
+  await expect.element(page.getByText('Offline')).toBeVisible();
+  await expect.element(status).not.toBeInTheDocument();
+});
+
+test('with text at nearly twice its size a request can still be read and answered', async () => {
+  await page.viewport(235, 523);
+  onTestFinished(() => page.viewport(414, 896));
+  const server = createPeopleGateway();
+  server.deliverLists({ incoming: [entry('i', 'Ida')] });
+  await open(server, entry('i', 'Ida'));
+  for (const label of ['Accept', 'Decline']) {
+    const text = page.getByText(label, { exact: true });
+    await expect.element(text).toBeVisible();
+    expect(text.element().scrollWidth).toBeLessThanOrEqual(text.element().clientWidth);
+    expect(text.element().getBoundingClientRect().right).toBeLessThan(235);
+  }
 });
 
 test('a picture opens large, one that does not load does not', async () => {

@@ -5,7 +5,7 @@ import type {
   RequestEntry,
   UserProfile,
 } from '../../../vocabulary/people/people';
-import { presenceSubLabel } from '../../../vocabulary/people/presence';
+import { activeCustomStatus, customStatusLabel, presenceSubLabel } from '../../../vocabulary/people/presence';
 import { plural } from '../../../vocabulary/plural';
 
 export type ProfileRelationship = 'self' | 'friend' | 'incoming' | 'outgoing' | 'blocked' | 'none';
@@ -22,6 +22,8 @@ export interface ProfileCard {
   /** The line under the name. */
   readonly subLabel?: string;
   readonly presenceShown: boolean;
+  /** Lists show only the beginning of it. */
+  readonly customStatus?: string;
   readonly bio?: string;
   readonly memberSince?: number;
   readonly mutualCount: number;
@@ -98,6 +100,9 @@ export function resolveProfileCard(input: ProfileCardInput): ProfileCard {
     mobile: (shown && onPhone) || undefined,
     subLabel,
     presenceShown: shown !== undefined,
+    customStatus:
+      (shown && shown !== 'offline' && customStatusLabel(activeCustomStatus(profile?.customStatus, now))) ||
+      undefined,
     bio: profile?.bio || undefined,
     memberSince: profile?.createdAt,
     mutualCount: inCommon?.mutualCount ?? 0,
