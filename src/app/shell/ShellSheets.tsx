@@ -5,6 +5,7 @@ import {
   openCommunity,
   openEvents,
   openThread,
+  partFrom,
   setJoining,
 } from '../../phone/navigation/whereabouts';
 import { useGatewayValue } from '../../phone/useGatewayValue';
@@ -51,6 +52,7 @@ export function Profile({ target }: { readonly target: ProfileTarget }) {
       selfUserId={useStore(session, ({ self }) => self?.id ?? null)}
       gateway={gateway}
       onBack={() => go(closeProfile)}
+      onParted={() => go(partFrom(target.userId))}
       onMessage={({ userId }) => go(openThread({ kind: 'dm', userId }))}
       onCall={startCall}
       callBusy={callBusy}

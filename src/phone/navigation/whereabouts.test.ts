@@ -10,6 +10,7 @@ import {
   openProfile,
   openThread,
   orderCommunities,
+  partFrom,
   type Step,
   selectTab,
   setSearch,
@@ -29,6 +30,13 @@ test('a conversation takes the place of what was open, and closes without a trac
   expect(closeThread(opened)).toEqual(AT_START);
   expect(showCommunity('club')(opened).thread).toEqual(opened.thread);
   expect(openCommunity('club')(opened)).toEqual({ ...AT_START, tab: 'home', homeCommunityId: 'club' });
+});
+
+test('whoever parts from somebody leaves their profile and their conversation, and no other', () => {
+  const place = { kind: 'dm', userId: 'ann' } as const;
+  const looking = after(openThread(place), openProfile({ userId: 'ann', displayName: 'Ann' }));
+  expect(partFrom('ann')(looking)).toEqual(AT_START);
+  expect(partFrom('ben')(looking)).toEqual({ ...AT_START, thread: place });
 });
 
 test('friend requests uncover the Friends tab, until the person goes elsewhere', () => {

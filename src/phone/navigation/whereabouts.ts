@@ -121,6 +121,15 @@ export const openProfile =
 
 export const closeProfile: Step = (now) => (now.profile ? { ...now, profile: null } : now);
 
+/** Whoever removes or blocks somebody leaves their conversation too, and need not be told that it is gone. */
+export const partFrom =
+  (userId: string): Step =>
+  (now) => {
+    const { thread } = now;
+    const isTheirs = thread !== null && 'userId' in thread && thread.userId === userId;
+    return closeProfile(isTheirs ? closeThread(now) : now);
+  };
+
 export const openEvents =
   (events: EventsSheetFocus | null): Step =>
   (now) => ({ ...now, events });

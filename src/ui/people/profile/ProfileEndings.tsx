@@ -17,31 +17,32 @@ interface ProfileEndingsProps {
   readonly people: Pick<MobileGateway['people'], 'removeFriend' | 'blockUser' | 'unblockUser'>;
   readonly isOnline: boolean;
   readonly onBack: () => void;
+  readonly onParted: () => void;
   readonly onReport: () => void;
 }
 
 export function ProfileEndings(props: ProfileEndingsProps) {
-  const { userId, name, relationship, people, isOnline, onBack, onReport } = props;
+  const { userId, name, relationship, people, isOnline, onBack, onParted, onReport } = props;
   if (relationship === 'self') return null;
-  const andLeave = (act: (userId: string) => void) => () => {
+  const andThen = (act: (userId: string) => void, leave: () => void) => () => {
     act(userId);
-    onBack();
+    leave();
   };
   if (relationship === 'blocked')
-    return <Unblock name={name} isOnline={isOnline} onPress={andLeave(people.unblockUser)} />;
+    return <Unblock name={name} isOnline={isOnline} onPress={andThen(people.unblockUser, onBack)} />;
   return (
     <View style={styles.dangers}>
       {relationship === 'friend' && (
         <DangerRow
           icon="personRemove"
           label="Remove friend"
-          onPress={() => confirmRemoveFriend(name, andLeave(people.removeFriend))}
+          onPress={() => confirmRemoveFriend(name, andThen(people.removeFriend, onParted))}
         />
       )}
       <DangerRow
         icon="ban"
         label={`Block ${name}`}
-        onPress={() => confirmBlockUser(name, andLeave(people.blockUser))}
+        onPress={() => confirmBlockUser(name, andThen(people.blockUser, onParted))}
       />
       <DangerRow icon="flag" label={`Report ${name}`} onPress={onReport} />
     </View>

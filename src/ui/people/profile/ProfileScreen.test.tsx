@@ -18,6 +18,7 @@ async function open(server: ReturnType<typeof createPeopleGateway>, target: Prof
         gateway={gateway}
         callBusy={false}
         onBack={() => heard.push('back')}
+        onParted={() => heard.push('parted')}
         onMessage={({ userId }) => heard.push(`message ${userId}`)}
         onCall={({ userId }) => heard.push(`call ${userId}`)}
         onReportOpenChange={(isOpen) => heard.push(`report ${isOpen}`)}
@@ -45,7 +46,7 @@ test('a friend is messaged after the profile has closed, and removed after a que
     { type: 'profile-request', userId: 'a' },
     { type: 'friend-remove', userId: 'a' },
   ]);
-  expect(heard).toEqual(['back']);
+  expect(heard).toEqual(['parted']);
 });
 
 test('a stranger can be added once the handle has come, and a refusal is told', async () => {

@@ -28,6 +28,8 @@ export interface ProfileScreenProps {
   readonly selfUserId: string | null;
   readonly gateway: MobileGateway;
   readonly onBack: () => void;
+  /** In place of `onBack`, once the person has removed or blocked them. */
+  readonly onParted: () => void;
   /** Called after `onBack`, as is `onCall`. */
   readonly onMessage: (friend: Friend) => void;
   /** Absent where the app can make no calls. */
@@ -117,6 +119,7 @@ export function ProfileScreen(props: ProfileScreenProps) {
                   people={gateway.people}
                   isOnline={isOnline}
                   onBack={onBack}
+                  onParted={props.onParted}
                   onReport={() => setReporting(true)}
                 />
               </>
