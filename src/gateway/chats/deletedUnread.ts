@@ -1,6 +1,7 @@
 // A message that is deleted before the person has read it is unread no longer. No frame says so: whether it counted has
 // to be found out from what is loaded, and that may not reach back far enough.
 import { isMentionOf } from '../../vocabulary/chat/conversationState';
+import { pageReachesBackTo } from '../../vocabulary/chat/history';
 import type { ChatMessage } from '../../vocabulary/chat/messages';
 import type { HistoryFrame } from './frames';
 import type { HistoryWindows, Names } from './historyWindows';
@@ -19,8 +20,11 @@ interface DeletedUnreadOptions {
 export class DeletedUnread {
   /** Where a message was deleted that isn't loaded, and that may have been one of the unread mentions. */
   private readonly doubted = new Set<string>();
-  /** Where one was deleted before the newest page came, and that may have been the last that the server counted. */
-  private readonly unplaced = new Set<string>();
+  /**
+   * Where one was deleted before the newest page came, which alone shows what is unread; with the times of those that
+   * were loaded.
+   */
+  private readonly unplaced = new Map<string, readonly number[]>();
 
   constructor(private readonly options: DeletedUnreadOptions) {}
 
@@ -35,30 +39,42 @@ export class DeletedUnread {
     const { counts, windows, newest, isMention } = this.options;
     const unread = counts.unread.get(key) ?? 0;
     if (unread === 0 || windows.isParked(key)) return;
+    const loaded = windows.messages.now(key)?.find((m) => m.id === messageId);
+    if (loaded?.fromUserId === this.options.selfId()) return;
     const others = this.othersIn(key);
-    const gone = others.slice(-unread).find((m) => m.id === messageId);
-    const isPlaced =
-      windows.reachesPresent(key) || windows.messages.now(key)?.some((m) => m.id === messageId);
-    if (!isPlaced && !this.unplaced.has(key)) {
-      this.unplaced.add(key);
-      // Without a newer message, the list of conversations needs that page as well.
-      if (newest.known.get(key)) this.askNewest(key);
-    }
-    if (!gone && others.length < unread && counts.mentions.get(key) && !this.doubted.has(key)) {
-      this.doubted.add(key);
-      this.askNewest(key);
-    }
-    // Before what came live, messages may be missing that count.
-    if (!gone || !(windows.isNews(gone) || windows.reachesPresent(key))) return;
     const mentions = counts.mentions.get(key) ?? 0;
-    counts.lower(key, unread - 1, isMention(gone) ? mentions - 1 : mentions);
+    // Before what came live, messages may be missing that count.
+    const isPlaced = windows.reachesPresent(key) || (loaded !== undefined && windows.isNews(loaded));
+    if (loaded && isPlaced) {
+      if (!others.slice(-unread).includes(loaded)) return;
+      counts.lower(key, unread - 1, isMention(loaded) ? mentions - 1 : mentions);
+      return;
+    }
+    const isDoubted = mentions > 0 && (!isPlaced || others.length < unread) && !this.doubted.has(key);
+    if (isDoubted) this.doubted.add(key);
+    const before = this.unplaced.get(key);
+    if (!isPlaced) this.unplaced.set(key, [...(before ?? []), ...(loaded ? [loaded.ts] : [])]);
+    // Without a newer message, the list of conversations needs that page as well.
+    if (isDoubted || (!isPlaced && !before && newest.known.get(key))) this.askNewest(key);
   }
 
   /** To be called before the newest page changes what is known of the newest message. */
   onNewestPage(key: string, page: HistoryFrame): void {
     const { counts, newest, selfId } = this.options;
-    if (this.unplaced.delete(key) && newest.isListedGone(key, page, selfId()))
-      counts.lower(key, (counts.unread.get(key) ?? 0) - 1, undefined);
+    const loaded = this.unplaced.get(key);
+    if (!loaded) return;
+    this.unplaced.delete(key);
+    const me = selfId();
+    const unread = counts.unread.get(key) ?? 0;
+    const from = pageReachesBackTo(page);
+    const listed = newest.listedGone(key, page, me);
+    const gone = listed === undefined || loaded.includes(listed) ? loaded : [...loaded, listed];
+    const all = [...gone, ...page.messages.filter((m) => m.fromUserId !== me).map((m) => m.ts)];
+    const wasUnread = (ts: number) => ts > from && all.filter((other) => other > ts).length < unread;
+    counts.lower(key, unread - gone.filter(wasUnread).length, undefined);
+    // A group's page may tell how far the person has read. Of a whole conversation no more can be unread than it holds.
+    const readUpTo = page.reads?.find(({ userId }) => userId === me)?.upToTs ?? 0;
+    if (from <= readUpTo) this.countFrom(key, readUpTo, page.messages);
   }
 
   /** To be called with each page that was taken: reads back until all that is unread is loaded, and counts again. */

@@ -53,11 +53,13 @@ export class NewestMessages {
     return known === undefined ? (this.listed.get(key)?.lastActivityTs ?? 0) : (known?.ts ?? 0);
   }
 
-  /** Whether somebody else's message that the server's list told of is gone, by a page that reaches up to the present. */
-  isListedGone(key: string, page: HistoryPage<ChatMessage>, selfId: string | null): boolean {
+  /** The time of somebody else's message that the server's list told of, if a page that reaches up to the present shows it gone. */
+  listedGone(key: string, page: HistoryPage<ChatMessage>, selfId: string | null): number | undefined {
     const { lastMessage, lastActivityTs = 0 } = this.listed.get(key) ?? {};
-    if (!lastMessage || lastMessage.fromUserId === selfId) return false;
-    return pageReachesBackTo(page) < lastActivityTs && !page.messages.some((m) => m.ts === lastActivityTs);
+    if (!lastMessage || lastMessage.fromUserId === selfId) return undefined;
+    const isGone =
+      pageReachesBackTo(page) < lastActivityTs && !page.messages.some((m) => m.ts === lastActivityTs);
+    return isGone ? lastActivityTs : undefined;
   }
 
   /** `newest`: of a page that reaches up to the present. */

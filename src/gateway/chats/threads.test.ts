@@ -530,6 +530,25 @@ test.each([
   expect(dms.api.unread.get('ann') ?? 0).toBe(unread);
 });
 
+test.each([
+  ['the last one', [2], [1, 1]],
+  ['both', [1, 2], [0, 0]],
+  ['one that was read, and the first one', [0, 1], [1, 0]],
+])('of unread messages that were loaded before the line broke, %s is deleted', (_which, deleted, left) => {
+  const mentions = [{ userId: ME, name: 'Me' }];
+  const messages = [from('ann', 10), from('ann', 20, { mentions }), from('ann', 30)];
+  for (const message of messages) dm(message);
+  dms.handle({ type: 'auth-ok', features: {} });
+  const summary = { kind: 'dm', id: 'ann', unread: 2, mentionUnread: 1, lastActivityTs: 30 };
+  dms.handle({ type: 'conversation-list', conversations: [summary] });
+  for (const at of deleted) {
+    dms.handle({ type: 'dm-deleted', messageId: messages[at]!.id, withUserId: 'ann' });
+  }
+  expect(last()).toEqual({ type: 'dm-history-req', withUserId: 'ann' });
+  history([from('ann', 5), ...messages.filter((_, at) => !deleted.includes(at))]);
+  expect([dms.api.unread.get('ann') ?? 0, dms.api.mentionUnread.get('ann') ?? 0]).toEqual(left);
+});
+
 test('a text that only the list of conversations gave is shown no more once it may have changed', () => {
   const summary = (id: string) => ({
     kind: 'dm',
@@ -663,6 +682,17 @@ describe('a group', () => {
     groups.api.createGroup(['ann'], 'New');
     groups.handle({ type: 'group-upsert', group: group('mine') });
     expect(onGroupCreated).toHaveBeenCalledTimes(1);
+  });
+
+  test('says by how far I have read whether a message was unread that is deleted and was never loaded', () => {
+    const lastMessage = { body: 'Hello', fromUserId: 'ann' };
+    const summary = { kind: 'group', id: 'g', unread: 2, mentionUnread: 0, lastActivityTs: 30, lastMessage };
+    groups.handle({ type: 'conversation-list', conversations: [summary] });
+    groups.handle({ type: 'group-deleted', groupId: 'g', messageId: 'x' });
+    const messages = [from('ann', 10), from('ann', 30)];
+    const reads = [{ userId: ME, upToTs: 10 }];
+    groups.handle({ type: 'group-history', groupId: 'g', messages, hasMore: true, reads });
+    expect(crew.unread).toBe(1);
   });
 
   test('takes everything with it when it is gone', () => {
