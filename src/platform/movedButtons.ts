@@ -3,14 +3,32 @@ import { newestPressBegan, notePresses, READ_FIRST_MS } from './presses';
 
 /** Pushed no further than this, a button is still the one that was aimed at. */
 const STILL_PX = 8;
+/** As long as a finger is on its way: it was meant for what stood there when it set out. */
+const AIMED_MS = 300;
 /** Whoever scrolls is told of it more often. */
 const SCROLLING_MS = 100;
 
 interface Place {
-  readonly x: number;
-  readonly y: number;
+  readonly box: DOMRect;
   readonly since: number;
+  /** Where the button came from by itself. */
+  readonly before?: Place | undefined;
 }
+
+/**
+ * For a button that does nothing but open something: a press that was meant for it reaches it where it has gone. The
+ * others may send or answer something, and are read first.
+ */
+export const onlyOpens: object = { dataSet: { opens: 'only' } };
+
+const doesOnlyOpen = (button: HTMLElement) => button.dataset.opens === 'only';
+const heldFor = (button: HTMLElement) => (doesOnlyOpen(button) ? AIMED_MS : READ_FIRST_MS);
+
+const placeAt = (place: Place | undefined, time: number): Place | undefined =>
+  place && place.since > time ? placeAt(place.before, time) : place;
+
+const holds = ({ left, right, top, bottom }: DOMRect, { clientX: x, clientY: y }: MouseEvent) =>
+  x >= left && x < right && y >= top && y < bottom;
 
 /**
  * Keeps the buttons within a view, given by its ref, from presses that were meant for what stood there before: one that
@@ -22,7 +40,7 @@ export const holdMovedButtons = (view: unknown): (() => void) =>
 
 function holdWithin(view: HTMLElement): () => void {
   notePresses();
-  let places = new Map<Element, Place>();
+  let places = new Map<HTMLElement, Place>();
   let hasChanged = false;
   let scrolledAt = Number.NEGATIVE_INFINITY;
 
@@ -37,42 +55,55 @@ function holdWithin(view: HTMLElement): () => void {
     hasChanged = false;
     const now = performance.now();
     const moved: HTMLElement[] = [];
-    const next = new Map<Element, Place>();
+    const next = new Map<HTMLElement, Place>();
     for (const button of view.querySelectorAll<HTMLElement>('[tabindex]')) {
-      const { x, y } = button.getBoundingClientRect();
+      const box = button.getBoundingClientRect();
       const last = places.get(button);
-      if (last && Math.hypot(x - last.x, y - last.y) <= STILL_PX) {
+      if (last && Math.hypot(box.x - last.box.x, box.y - last.box.y) <= STILL_PX) {
         next.set(button, last);
-        continue;
-      }
-      next.set(button, { x, y, since: byThemselves ? now : (last?.since ?? Number.NEGATIVE_INFINITY) });
-      if (byThemselves) moved.push(button);
+      } else if (byThemselves) {
+        // No finger has been on its way for longer.
+        const before = last && last.since <= now - AIMED_MS ? { ...last, before: undefined } : last;
+        next.set(button, { box, since: now, before });
+        moved.push(button);
+      } else next.set(button, { box, since: last?.since ?? Number.NEGATIVE_INFINITY });
     }
     places = next;
-    if (moved.length > 0) hold(moved, now);
+    for (const button of moved) hold(button, now);
   }
 
-  /** A touch doesn't even begin on them, so that there is no long press either. */
-  function hold(moved: readonly HTMLElement[], since: number): void {
-    for (const { style } of moved) style.pointerEvents = 'none';
+  /** A touch doesn't even begin on it, so that there is no long press either. */
+  function hold(button: HTMLElement, since: number): void {
+    button.style.pointerEvents = 'none';
     setTimeout(() => {
-      for (const button of moved) {
-        // Those that have moved again are still held.
-        if ((places.get(button)?.since ?? since) === since) button.style.pointerEvents = '';
-      }
-    }, READ_FIRST_MS);
+      // One that has moved again is still held.
+      if ((places.get(button)?.since ?? since) === since) button.style.pointerEvents = '';
+    }, heldFor(button));
   }
 
-  /** For a press that began before its button was held. */
   function judge(event: MouseEvent): void {
     // The keyboard and a screen reader press what they have named, wherever it stands.
     if (event.type === 'click' && !(event as PointerEvent).pointerType) return;
     if (hasChanged) look();
-    const button = event.target instanceof Element && event.target.closest('[tabindex]');
+    const began = newestPressBegan();
+    const button = event.target instanceof Element && event.target.closest<HTMLElement>('[tabindex]');
     const place = button && places.get(button);
-    if (!place || newestPressBegan() >= place.since + READ_FIRST_MS) return;
+    // The press may have begun before its button was held. One that is held lets it through to what lies behind.
+    if (place && began >= place.since + heldFor(button)) return;
+    const meant = event.type === 'click' ? heldFrom(event, began - AIMED_MS) : undefined;
+    if (!place && !meant) return;
     event.preventDefault();
     event.stopPropagation();
+    if (meant && doesOnlyOpen(meant)) meant.click();
+  }
+
+  /** The button that stood under the finger at that time, if it has moved since or is still held. */
+  function heldFrom(event: MouseEvent, time: number): HTMLElement | undefined {
+    // Of those that lie on one another, the last one is on top.
+    return [...places].findLast(([button, place]) => {
+      const then = placeAt(place, time);
+      return then && (then !== place || button.style.pointerEvents) && holds(then.box, event);
+    })?.[0];
   }
 
   const changes = new MutationObserver(() => {

@@ -1,10 +1,11 @@
 import { type ReactNode, useId } from 'react';
 import { Pressable, View } from 'react-native';
+import { onlyOpens } from '../../platform/movedButtons';
 import { describedBy, heldByFinger, pressOnMenuKey } from '../browserProps';
 import { createStyles } from '../createStyles';
 import { colors, space } from '../theme';
 
-/** What a press on the row itself does. */
+/** What a press on the row itself opens. */
 export interface RowPress {
   /** By which the keyboard finds back to the row. */
   readonly id?: string;
@@ -40,6 +41,7 @@ export function ListRow({ picture, children, action, press }: ListRowProps) {
           nativeID={press.id}
           role="button"
           {...(press.spoken === undefined ? { 'aria-labelledby': textId } : { 'aria-label': press.spoken })}
+          {...onlyOpens}
           {...describedBy(press.hintId)}
           {...pressOnMenuKey(press.onLongPress)}
           onPress={press.onPress}

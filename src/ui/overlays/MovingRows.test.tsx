@@ -2,6 +2,7 @@ import { Pressable, ScrollView } from 'react-native';
 import { expect, test, vi } from 'vitest';
 import { page } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
+import { onlyOpens } from '../../platform/movedButtons';
 import { Text } from '../Text';
 import { MovingRows } from './MovingRows';
 
@@ -11,13 +12,19 @@ const pictures = async () => {
   for (let i = 0; i < 3; i++) await new Promise(requestAnimationFrame);
 };
 
-async function list(first: readonly string[]) {
+async function list(first: readonly string[], kind: object = {}) {
   const pressed = vi.fn();
   const draw = (rows: readonly string[]) => (
     <MovingRows style={{ height: 4 * HEIGHT }}>
       <ScrollView testID="list">
         {rows.map((name) => (
-          <Pressable key={name} role="button" onPress={() => pressed(name)} style={{ height: HEIGHT }}>
+          <Pressable
+            key={name}
+            {...kind}
+            role="button"
+            onPress={() => pressed(name)}
+            style={{ height: HEIGHT }}
+          >
             <Text>{name}</Text>
           </Pressable>
         ))}
@@ -41,6 +48,32 @@ test('what has just come under the finger is not pressed, and what stood still i
   expect(pressed.mock.calls).toEqual([['Ben'], ['Dora']]);
   // Whoever looks first presses what they mean.
   await page.getByRole('button', { name: 'Ann' }).click();
+  expect(pressed.mock.lastCall).toEqual(['Ann']);
+});
+
+test('where rows only open something, a press opens the one that stood there as the finger set out', async () => {
+  const { pressed, show } = await list(['Ann', 'Ben', 'Cleo', 'Dora'], onlyOpens);
+  const rows = () => page.getByRole('button').elements();
+  const isHeld = () => rows().some((row) => getComputedStyle(row).pointerEvents === 'none');
+  const { left, top } = rows()[0]!.getBoundingClientRect();
+  const touch = (place: number) => {
+    const at = { clientX: left + 20, clientY: top + (place + 0.5) * HEIGHT };
+    for (const type of ['pointerdown', 'click']) {
+      const under = document.elementFromPoint(at.clientX, at.clientY)!;
+      const event = { ...at, bubbles: true, cancelable: true, pointerType: 'touch' };
+      under.dispatchEvent(new PointerEvent(type, event));
+    }
+  };
+  await show(['Cleo', 'Ann', 'Ben', 'Dora']);
+  touch(1);
+  expect(pressed.mock.calls).toEqual([['Ben']]);
+  await expect.poll(isHeld).toBe(false);
+  // Nobody else gets the press that was meant for a row that is gone.
+  await show(['Ann', 'Ben', 'Dora']);
+  touch(0);
+  expect(pressed).toHaveBeenCalledOnce();
+  await expect.poll(isHeld).toBe(false);
+  touch(0);
   expect(pressed.mock.lastCall).toEqual(['Ann']);
 });
 
