@@ -1,7 +1,7 @@
 import { dmKey, threadOf } from '../practice-server/chats/chatRecords';
 import { append } from '../practice-server/chats/threads';
 import { expect, keptOffline, shown, test } from './harness';
-import { accountOf, back, button, field, open, say, tab } from './steps';
+import { accountOf, act, back, button, field, open, say, tab } from './steps';
 
 const outage = { expected: [/WebSocket connection to .* failed/, /ERR_CONNECTION_REFUSED/] };
 
@@ -19,12 +19,17 @@ test('what is written without a connection arrives once it is back, and the app 
     await say(ada, 'During, one');
     await say(ada, 'During, two');
     await shown(ada, 'Waiting for connection…').waitFor();
+    for (const text of ['Corrected', 'Corrected again']) {
+      await act(ada, 'Before', 'Edit');
+      await field(ada).fill(text);
+      await button(ada, 'Save changes').click();
+    }
     await say(ben, 'From the other side');
     await ada.reload();
     await shown(ada, 'Connecting…').waitFor();
   });
   await open(ada, 'Ben');
-  for (const text of ['During, one', 'During, two']) await shown(ben, text).waitFor();
+  for (const text of ['Corrected again', 'During, one', 'During, two']) await shown(ben, text).waitFor();
   await shown(ada, 'From the other side').waitFor();
   expect(await ben.getByText('During, one', { exact: true }).count()).toBe(1);
 });

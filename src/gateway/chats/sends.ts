@@ -20,7 +20,7 @@ const edit = () =>
         readonly baseEditedAt?: number | undefined;
       }
     >
-  >({ outlasts: true });
+  >({ outlasts: true, replaces: { about: 'messageId' } });
 const removal = () => repeated<Open<AboutMessage>>();
 const reaction = () => repeated<Open<AboutMessage & { readonly emoji: string; readonly add: boolean }>>();
 const pin = () => repeated<Open<AboutMessage & { readonly pinned: boolean }>>();

@@ -309,9 +309,27 @@ test('an edit saved without the server says that it waits, until the server has 
   await sendButton.click();
   const waits = page.getByText('Edited · Waiting for connection…');
   await expect.element(waits).toBeVisible();
-  const stored = { ...messages[1]!, body: 'A better answer', editedAt: 5 };
+  // The app may end before there is a connection: the next edit takes the place of the first at once.
+  await act('An answer', 'edit');
+  await field.fill('The best answer');
+  await sendButton.click();
+  expect(handlers.edit.mock.calls).toEqual([
+    ['2', 'A better answer', [], 0],
+    ['2', 'The best answer', [], 0],
+  ]);
+  const stored = { ...messages[1]!, body: 'The best answer', editedAt: 5 };
   conversation.set({ history: { messages: messages.with(1, stored) } });
   await expect.element(waits).not.toBeInTheDocument();
+});
+
+test('a secret message is corrected again without waiting for the first correction to arrive', async () => {
+  await open({ isSecret: true });
+  for (const text of ['A better answer', 'The best answer']) {
+    await act('An answer', 'edit');
+    await field.fill(text);
+    await sendButton.click();
+  }
+  expect(handlers.edit.mock.calls.map(([, text]) => text)).toEqual(['A better answer', 'The best answer']);
 });
 
 test('a command that the server didn’t take is there again, unlike one that it took', async () => {

@@ -81,6 +81,8 @@ export class ComposerModel implements ComposerPort {
   /** The text field, while it is drawn. */
   readonly field: { current: TextInput | null } = { current: null };
   private readonly typing: TypingFlag;
+  /** The app has been without the server for a while. */
+  private isOffline = false;
 
   constructor(
     private readonly thread: Thread,
@@ -261,13 +263,19 @@ export class ComposerModel implements ComposerPort {
     for (const messageId of sends) this.sendEdit(messageId);
   };
 
+  /** An edit that waits without a connection is for the outbox to keep: the app may end before there is one. */
+  followLine = (isOffline: boolean): void => {
+    this.isOffline = isOffline;
+    if (isOffline) this.sendWaitingEdits(false);
+  };
+
   /** Sends the edits that wait for another: after this, nobody might be there to do it. */
-  sendWaitingEdits = (): void => {
+  sendWaitingEdits = (anyVersion = true): void => {
     for (const [messageId, saved] of this.thread.state.get().sentEdits) {
       const next = nextEdit(saved, saved.base);
       if (!next) continue;
       this.compose((now) => ({ ...now, sent: withKey(now.sent, messageId, next) }));
-      this.sendEdit(messageId, true);
+      this.sendEdit(messageId, anyVersion);
     }
   };
 
@@ -436,6 +444,8 @@ export class ComposerModel implements ComposerPort {
     this.compose(saveEdit);
     patch(this.store, { echo: { text, base: edit.prevDraft, at: this.clock.now() } });
     if (!state.get().sentEdits.get(edit.id)?.next) this.sendEdit(edit.id);
+    // The first has not gone out, and gives way. Those of a secret message are numbered, so that none needs to wait.
+    else if (this.isOffline || conversation.isSecret) this.sendWaitingEdits(false);
   }
 
   /** Without `anyVersion` the server refuses it when the message was edited elsewhere since. */

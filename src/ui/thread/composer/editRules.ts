@@ -32,7 +32,10 @@ type EditedText = Pick<Composing, 'text' | 'picked'>;
 export interface SentEdit extends EditedText {
   readonly ts: number;
   readonly base: number;
-  /** What was saved over it since. It goes out once this one is stored: before, the two would be in conflict. */
+  /**
+   * What was saved over it since. It goes out once this one is stored, as the two would be in conflict before; without a
+   * connection it takes the place of this one at once.
+   */
   readonly next?: EditedText;
   /** Why it was refused, or that it was left. It waits at its message until the person takes it up again. */
   readonly reason?: string;

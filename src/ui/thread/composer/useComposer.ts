@@ -2,6 +2,7 @@ import { useEffect, useImperativeHandle, useState } from 'react';
 import { useIsForeground } from '../../../state/hooks/useIsForeground';
 import { callInFront } from '../../../state/stores/callInFront';
 import { hasKeyboard } from '../../browserProps';
+import { useConnectionWait } from '../../controls/connectionWait';
 import { useRestoreKeyboardOnResume } from '../../keyboard/resume';
 import { useBackLayer } from '../../overlays/backLayers';
 import { coversComposer, useConversation, useThread, useThreadState } from '../threadContext';
@@ -33,6 +34,8 @@ export function useComposer(): ComposerModel {
   useEffect(() => {
     if (!isForeground) model.sendWaitingEdits();
   }, [model, isForeground]);
+  const isOffline = useConnectionWait();
+  useEffect(() => model.followLine(isOffline), [model, isOffline]);
   useEffect(
     () =>
       callInFront.subscribe(() => {
