@@ -9,7 +9,7 @@ import { sealMessage } from '../e2e/message/sealMessage';
 import { dmFailureRetryable } from '../vocabulary/chat/sendFailures';
 import { DAY_MS } from '../vocabulary/dates/calendar';
 import { createPeople, type People, type Phone } from './doubles/people';
-import type { SecretPendingSend } from './messages/messageState';
+import type { SecretDmRow, SecretPendingSend } from './messages/messageState';
 import { type ApproverRun, certifiedView, type NewcomerRun } from './sync/syncState';
 import { accountKey } from './vault/storeKeys';
 
@@ -399,6 +399,39 @@ test('after a phone was stolen the others go on under new keys, and friends hear
   expect(ben.identity.state.contacts.get(ada.id)).toMatchObject({ state: 'ok', pin: { vouched: {} } });
   expect(stolen.reads(ben.id)).not.toContain('after');
 });
+
+test.each([true, false])(
+  'what waited while another device changed the keys waits for the person’s word on that: %s',
+  async (wasMe) => {
+    const [ada, ben] = [await people.settled('Ada'), await people.settled('Ben')];
+    const stolen = await people.letIn(ada);
+    const tablet = await people.letIn(ada);
+    void tablet.chats.sending.send(ben.id, 'before');
+    await allRead(['before'], [ben, ada.id], [tablet, ben.id]);
+    tablet.cut();
+    for (const text of ['one', 'two']) void tablet.chats.sending.send(ben.id, text);
+    const [{ id }] = tablet.chats.state.byPeer.get(ben.id)!.messages as [SecretDmRow];
+    await people.outcome(tablet.chats.editing.edit(ben.id, id, 'corrected'));
+    const { sdId } = certifiedView(stolen.identity.state.vault)!;
+    expect(await people.outcome(ada.identity.ownDevices.lostOrStolen([sdId]))).toBe('ok');
+    tablet.connect();
+    await people.until(
+      'it holds the keys',
+      () => people.isReady(tablet) && tablet.identity.state.alerts.length > 0,
+    );
+    await people.clock.advance(70_000);
+    expect(tablet.chats.state.pending).toMatchObject([{ state: 'waiting' }, { state: 'waiting' }]);
+    expect(ben.reads(ada.id)).toEqual(['before']);
+
+    await people.outcome(tablet.identity.alerts.answerKeysChanged(wasMe));
+    if (wasMe) await allRead(['corrected', 'one', 'two'], [ben, ada.id], [tablet, ben.id]);
+    else
+      await people.until('they say so', () =>
+        tablet.chats.state.pending.every(({ state }) => state === 'failed'),
+      );
+    expect(tablet.chats.sendBlock(ben.id)).toBe(wasMe ? null : 'disowned');
+  },
+);
 
 test('nothing is sent to a friend who has removed their only device, as nobody could ever read it', async () => {
   const [ada, ben] = [await people.settled('Ada'), await people.settled('Ben')];

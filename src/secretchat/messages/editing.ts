@@ -1,6 +1,7 @@
 // Corrections on their way. The newest one of each message is kept until the server has it, through the end of
 // the app too: who reads "saved" has put the old text out of mind.
 import { SECRET_SENT_AT_SKEW_MS } from '../../e2e/limits';
+import { keysInQuestion } from '../sync/syncState';
 import type { MessageCore } from './messageCore';
 import type { SendExtra } from './messageState';
 import { frameHold, type SealedFields, seal, sendBlock } from './sealing';
@@ -108,6 +109,7 @@ export class Editing {
     const { core } = this;
     const edit = this.pending.get(messageId);
     if (!core.isClaimed || !edit || this.sealing.has(messageId)) return;
+    if (keysInQuestion(core.identity.state.vault) !== null) return;
     let sealed = this.sealed.get(messageId);
     if (sealed?.edit === edit && sealed.written) return;
     const isOutdated =

@@ -6,6 +6,7 @@ import { sealMessage } from '../../e2e/message/sealMessage';
 import { pinSendView, pinUsable } from '../../e2e/roster/pin';
 import type { RosterPin } from '../../e2e/roster/rosterTypes';
 import { MAX_LONG_TEXT_LEN, MAX_TEXT_LEN } from '../../vocabulary/limits';
+import { keysInQuestion } from '../sync/syncState';
 import type { ChainHead, SecretVaultView } from '../vault/types';
 import type { MessageCore } from './messageCore';
 import { headerOf } from './opening';
@@ -144,11 +145,14 @@ export function frameHold(
   headerB64: string,
 ): 'reseal' | 'other-identity' | 'wait' | null {
   const header = headerOf(headerB64);
+  const { vault } = core.identity.state;
+  const asked = keysInQuestion(vault);
+  if (header && asked !== null && header.from.aikPub !== asked) return 'wait';
   const block = sendBlock(core, peerId);
   if (block === 'peer-loading' || block === 'not-claimed') return 'wait';
   const pin = core.identity.state.contacts.get(peerId)?.pin;
   if (!header || block || !pin || !isSameFriend(pin, header.to.aikPub)) return 'other-identity';
-  const signs = ownSigns(core.identity.state.vault);
+  const signs = ownSigns(vault);
   const isCurrent =
     header.to.aikPub === pin.aikPub &&
     header.to.epoch === pin.epoch &&

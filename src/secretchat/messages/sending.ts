@@ -6,6 +6,7 @@ import { newMessageUuid } from '../../e2e/message/header';
 import type { Cancel } from '../../platform/clock';
 import type { SendFailureReason } from '../../vocabulary/chat/sendFailures';
 import { DAY_MS } from '../../vocabulary/dates/calendar';
+import { keysInQuestion } from '../sync/syncState';
 import type { ForwardingConsent } from './forwardingConsent';
 import type { MessageCore } from './messageCore';
 import type { SecretPendingSend, SecretSendFrame, SendExtra } from './messageState';
@@ -184,6 +185,7 @@ export class Sending {
     // A word on forwarding counts however late it comes.
     const isOld = text !== '' && core.now() - at > DAY_MS;
     if (!frame) {
+      if (keysInQuestion(core.identity.state.vault) !== null) return;
       if (isOld) this.fail(clientNonce, 'secret-stale');
       else void this.sealPending(clientNonce);
       return;

@@ -148,3 +148,12 @@ export function contactView(pin: RosterPin | null): SecretContactView {
 type Certified = Extract<SecretVaultView, { readonly kind: 'certified' }>;
 export const certifiedView = (view: SecretVaultView | null): Certified | null =>
   view?.kind === 'certified' ? view : null;
+
+/**
+ * The own keys that another device has made, as long as the person hasn't said that this was them. What was written
+ * before waits for their word: whoever made the keys could read it.
+ */
+export function keysInQuestion(view: SecretVaultView | null): string | null {
+  if (!view || view.kind === 'none' || !view.inQuestion) return null;
+  return (view.kind === 'certified' ? view.aikPub : view.ownAikPub) ?? null;
+}

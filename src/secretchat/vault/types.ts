@@ -89,6 +89,8 @@ export type SecretVaultView =
       readonly sole?: true;
       /** The person said that they did not make the current identity. */
       readonly disowned?: true;
+      /** Another device made it, and the person has yet to say whether that was them. */
+      readonly inQuestion?: true;
       readonly v2?: true;
       readonly headHkId?: string;
       /** The account has one. */
@@ -108,6 +110,8 @@ export type SecretVaultView =
       /** Another identity took the account over; this device keeps the old one in case it returns. */
       readonly displaced?: true;
       readonly awaitingKey?: 'asked' | 'answered';
+      /** The person has yet to say whether it was them who made the awaited identity. */
+      readonly inQuestion?: true;
       readonly ownAikPub?: string;
       readonly ownEpoch?: number;
       readonly sole?: true;

@@ -18,6 +18,11 @@ import type { SecretVaultView } from './types';
 export const fingerprintOf = (secrets: DeviceSecrets): readonly string[] =>
   deviceFingerprint(b64u(keysOf(secrets).edPub));
 
+const inQuestion = ({ b2Alerts = [], ownPin }: SecretVaultRecord) =>
+  b2Alerts.some(({ kind, key }) => kind === 'keys-changed' && key === ownPin?.aikPub) && {
+    inQuestion: true as const,
+  };
+
 export function stateOf(record: SecretVaultRecord | null): SecretVaultView {
   if (!record) return { kind: 'none' };
   const { sdId } = keysOf(record);
@@ -34,6 +39,7 @@ export function stateOf(record: SecretVaultRecord | null): SecretVaultView {
       devices: devices.map(({ sdId, label, platform }) => ({ sdId, label, platform })),
       ...sole,
       ...(disowned(record) && { disowned: true }),
+      ...inQuestion(record),
       ...(v2 && { v2: true }),
       ...(v2?.hk && { headHkId: hkIdOf(v2.hk.hkPub) }),
       ...(v2?.recovery && { recoveryKey: true }),
@@ -53,6 +59,7 @@ export function stateOf(record: SecretVaultRecord | null): SecretVaultView {
       awaitingKey: awaitingKey?.ok ? 'answered' : 'asked',
       ownAikPub: record.ownPin.aikPub,
       ownEpoch: record.ownPin.epoch,
+      ...inQuestion(record),
     }),
     ...sole,
   };

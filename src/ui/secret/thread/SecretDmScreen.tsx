@@ -3,7 +3,7 @@ import { View } from 'react-native';
 import { vouchedLineKey } from '../../../e2e/roster/vouchedLine';
 import { systemClock } from '../../../platform/clock';
 import type { LimitsLines } from '../../../secretchat/limitsLines';
-import { certifiedView } from '../../../secretchat/sync/syncState';
+import { certifiedView, keysInQuestion } from '../../../secretchat/sync/syncState';
 import { secretThreadText } from '../../../secretchat/texts/thread';
 import { useGiven } from '../../../state/hooks/useGiven';
 import { useLatest } from '../../../state/hooks/useLatest';
@@ -25,6 +25,7 @@ import { acceptOwnKeys } from '../ownKeys';
 import { SecretLimitsSheet } from '../SecretLimitsSheet';
 import { SecretSetupCard } from '../SecretSetupCard';
 import { secretErrorText } from '../useSecretAct';
+import { KeysQuestionLine } from './KeysQuestionLine';
 import { SecretBlockLine } from './SecretBlockLine';
 import { SecretInfoSheet } from './SecretInfoSheet';
 import { SecretLimitsLine } from './SecretLimitsLine';
@@ -190,14 +191,15 @@ function SecretBanner({
   const { userId, displayName: name } = friend;
   useStore(lines);
   useEffect(() => void lines.load(), [lines]);
+  const asked = keysInQuestion(identity.state.vault);
+  if (asked !== null) return <KeysQuestionLine controller={identity.controller} aikPub={asked} />;
   const change = vouchedLineKey(identity.state.contacts.get(userId)?.pin);
   const changeLine = `${userId}#${change}`;
   if (change !== null && lines.isShown(selfUserId, changeLine)) {
     return (
       <SecretLimitsLine
         text={TEXT.vouchedChangeLine(name)}
-        moreLabel={TEXT.vouchedCompare}
-        onMore={onCompare}
+        actions={[{ label: TEXT.vouchedCompare, onPress: onCompare }]}
         onDismiss={() => lines.dismiss(selfUserId, changeLine)}
       />
     );
@@ -206,7 +208,7 @@ function SecretBanner({
   return (
     <SecretLimitsLine
       text={notSetUp ? TEXT.limits.lineNotSetUp(name) : TEXT.limits.line(name)}
-      onMore={onAbout}
+      actions={[{ label: TEXT.limits.more, onPress: onAbout }]}
       onDismiss={() => lines.dismiss(selfUserId, userId)}
     />
   );

@@ -6,40 +6,45 @@ import { Icon } from '../../Icon';
 import { Text } from '../../Text';
 import { colors, iconSize, space, touch, typeScale } from '../../theme';
 
-const { limits } = secretThreadText;
-
 interface SecretLimitsLineProps {
   readonly text: string;
-  readonly moreLabel?: string;
-  readonly onMore: () => void;
-  readonly onDismiss: () => void;
+  /** What can be done about it. */
+  readonly actions: readonly { readonly label: string; readonly onPress: () => void }[];
+  /** Absent where one of the actions has to be taken. */
+  readonly onDismiss?: () => void;
 }
 
 /** Something to know of a secret chat, at its top until the person closes it. */
-export function SecretLimitsLine({
-  text,
-  moreLabel = limits.more,
-  onMore,
-  onDismiss,
-}: SecretLimitsLineProps) {
+export function SecretLimitsLine({ text, actions, onDismiss }: SecretLimitsLineProps) {
   return (
     <View role="region" aria-label={text} style={styles.line}>
       <Icon name="lock" size={iconSize.sm} color={colors.accentText} />
       <View style={styles.words}>
         <Text style={styles.text}>{text}</Text>
-        <Pressable role="button" onPress={onMore} style={({ pressed }) => pressed && styles.pressed}>
-          <HitArea x={8} y={16} />
-          <Text style={styles.more}>{moreLabel}</Text>
-        </Pressable>
+        <View style={styles.actions}>
+          {actions.map(({ label, onPress }) => (
+            <Pressable
+              key={label}
+              role="button"
+              onPress={onPress}
+              style={({ pressed }) => pressed && styles.pressed}
+            >
+              <HitArea x={8} y={16} />
+              <Text style={styles.more}>{label}</Text>
+            </Pressable>
+          ))}
+        </View>
       </View>
-      <Pressable
-        role="button"
-        aria-label={limits.dismiss}
-        onPress={onDismiss}
-        style={({ pressed }) => [styles.dismiss, pressed && styles.pressed]}
-      >
-        <Icon name="close" size={iconSize.sm} color={colors.textDim} />
-      </Pressable>
+      {onDismiss && (
+        <Pressable
+          role="button"
+          aria-label={secretThreadText.limits.dismiss}
+          onPress={onDismiss}
+          style={({ pressed }) => [styles.dismiss, pressed && styles.pressed]}
+        >
+          <Icon name="close" size={iconSize.sm} color={colors.textDim} />
+        </Pressable>
+      )}
     </View>
   );
 }
@@ -55,6 +60,7 @@ const styles = createStyles({
   },
   words: { flex: 1, minWidth: 0, alignItems: 'flex-start', gap: space.xs },
   text: { color: colors.textDim, fontSize: typeScale.meta, lineHeight: 17 },
+  actions: { flexDirection: 'row', flexWrap: 'wrap', columnGap: space.xl, rowGap: space.md },
   more: { color: colors.accentText, fontSize: typeScale.body, fontWeight: '600' },
   pressed: { opacity: 0.7 },
   dismiss: { width: touch.min, height: touch.min, alignItems: 'center', justifyContent: 'center' },
