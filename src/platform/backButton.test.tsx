@@ -36,6 +36,20 @@ test.each([
   for (const stop of stops) stop();
 });
 
+test('presses that come faster than the page, or without a touch between them, each close something', async () => {
+  const back = vi.fn(() => true);
+  const stop = backButton.onPress(back);
+  await userEvent.keyboard('a');
+  // The browser's button would pass over the page from then on.
+  const added = vi.spyOn(history, 'pushState');
+  history.go(-2);
+  await expect.poll(() => back.mock.calls.length).toBe(2);
+  history.back();
+  await expect.poll(() => back.mock.calls.length).toBe(3);
+  expect(added).not.toHaveBeenCalled();
+  stop();
+});
+
 test('Escape in a field goes back, unless the field has used it', async () => {
   const back = vi.fn(() => true);
   const stop = backButton.onPress(back);

@@ -1,3 +1,5 @@
+import { nextTask } from './nextTask';
+
 /** Gives true when it did something, and then the press goes no further. */
 type BackHandler = () => boolean;
 
@@ -11,6 +13,9 @@ export interface BackButton {
 
 const handlers = new Set<{ handler: BackHandler }>();
 const dispatch = () => [...handlers].reverse().some(({ handler }) => handler());
+
+/** So many presses in a row stay in the app: more than it has layers to close. */
+const GUARDS = 12;
 
 let installed = false;
 
@@ -38,17 +43,38 @@ function install() {
     handled = ours ? dispatch() : false;
   });
 
-  // Going back leaves this entry for the one before it, which is the same page.
-  const guard = () => {
-    if (!history.state?.backGuard) history.pushState({ backGuard: true }, '');
-  };
-  guard();
-  window.addEventListener('popstate', (event) => {
-    if (event.state?.backGuard) return;
+  /** False when nobody took it. */
+  const press = () => {
     passedModals = false;
     document.dispatchEvent(new KeyboardEvent('keyup', { key: 'Escape', bubbles: true }));
-    if (!passedModals || handled) guard();
-    else history.back();
+    return !passedModals || handled;
+  };
+
+  // Going back leaves such an entry for the one before it, which is the same page. All are laid down ahead: a quick
+  // second press comes before the page could add another, and the browser's own button passes over a page that adds
+  // any without having been touched since the last press.
+  const guardsHere = () => Number(history.state?.backGuard ?? 0);
+  let left = 0;
+  let leaving = false;
+  const guard = () => {
+    leaving = false;
+    for (left = guardsHere(); left < GUARDS; ) history.pushState({ backGuard: ++left }, '');
+  };
+  const leave = () => {
+    leaving = left > 0;
+    history.go(-left || -1);
+  };
+  guard();
+  window.addEventListener('popstate', async () => {
+    const before = left;
+    left = guardsHere();
+    if (leaving) return leave();
+    for (let presses = before - left; presses > 0; presses--) {
+      if (!press()) return leave();
+      // What it closed has to be gone for the next one.
+      await nextTask();
+    }
+    if (left === 0) guard();
   });
   // Where nothing lay before this page we are still here, unguarded, so that one more press closes the app.
   // Whoever goes on using it instead is guarded again.
