@@ -18,6 +18,7 @@ import {
   identityChangeConfirmText,
   sanitizeSingleLineName,
 } from '../../../vocabulary/people/names';
+import { growsWithText } from '../../browserProps';
 import { ActionButton } from '../../controls/ActionButton';
 import { TextEntry } from '../../controls/TextEntry';
 import { createStyles } from '../../createStyles';
@@ -173,7 +174,7 @@ export function IdentitySheet(props: IdentitySheetProps) {
           inputMode="numeric"
           placeholder="0000"
           aria-label="Number"
-          style={[styles.number, fieldsLocked && styles.dimmed]}
+          style={[styles.number, growsWithText, fieldsLocked && styles.dimmed]}
         />
         <ActionButton
           tone="quiet"
@@ -195,7 +196,8 @@ export function IdentitySheet(props: IdentitySheetProps) {
 const styles = createStyles({
   line: { flexDirection: 'row', alignItems: 'center', gap: space.xs, paddingHorizontal: space.md },
   name: { flex: 1 },
-  number: { width: 68, textAlign: 'center' },
+  /** As wide as its digits, which some people have larger. */
+  number: { minWidth: 68, textAlign: 'center' },
   dimmed: { opacity: 0.5 },
   sign: { color: colors.textDim, fontSize: typeScale.titleLg },
   note: {

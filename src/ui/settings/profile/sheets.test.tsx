@@ -123,6 +123,15 @@ test('a new name is asked about, waits for the server and closes the sheet once 
   expect(onClose).toHaveBeenCalledOnce();
 });
 
+test('the number is there as a whole, however large the letters are', async () => {
+  await openIdentity();
+  const number = field('Number').element() as HTMLInputElement;
+  for (const size of ['16px', '29px']) {
+    number.style.fontSize = size;
+    expect(number.scrollWidth).toBeLessThanOrEqual(number.clientWidth);
+  }
+});
+
 test('no answer is told, and at once where nobody can hear', async () => {
   const offline = await openIdentity(null, false);
   await offline.save('Adda');
