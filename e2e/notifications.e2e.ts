@@ -1,6 +1,8 @@
 import type { Page } from 'playwright-core';
+import { dmKey, threadOf } from '../practice-server/chats/chatRecords';
+import { append } from '../practice-server/chats/threads';
 import { expect, shown, test } from './harness';
-import { act, back, button, field, open, openCompany, say, tab, workday } from './steps';
+import { accountOf, act, back, button, field, open, openCompany, say, tab, workday } from './steps';
 
 /** The person looks at another app, or comes back to this one. */
 const setHidden = (page: Page, hidden: boolean) =>
@@ -94,6 +96,57 @@ test('a message notifies who looks elsewhere, a tap leads to it, and a muted fri
       'Weekend hike: Ben: I bring it',
       expect.stringMatching(/^#general: Ben: @Ada$/),
     ]);
+});
+
+test('a tap shows what is new in a conversation that was left further up, or among its older messages', async ({
+  flow,
+}) => {
+  const [adaId, benId] = [accountOf(flow, 'Ada').id, accountOf(flow, 'Ben').id];
+  const write = (word: string) => {
+    for (let i = 1; i <= 60; i++) {
+      const message = { id: `${word}${i}`, fromUserId: benId, toUserId: adaId, body: `${word} ${i}` };
+      append(threadOf(flow.server.world, dmKey(adaId, benId)), message, flow.server.world.now());
+    }
+  };
+  write('Before');
+  const expected = [/WebSocket connection to .* failed/];
+  const ada = await flow.signedIn('ada', { permissions: ['notifications'], expected });
+  const told = await noteNotifications(ada);
+  const ben = await flow.signedIn('ben', { expected });
+  await open(ben, 'Ada');
+  await open(ada, 'Ben');
+  const isInView = (text: string) =>
+    ada.getByText(text, { exact: true }).evaluateAll((found) =>
+      found.some((element) => {
+        const { top, height } = element.getBoundingClientRect();
+        return height > 0 && top > 0 && top < innerHeight;
+      }),
+    );
+  const readUpFrom = async (text: string) => {
+    await shown(ada, text).hover();
+    await ada.mouse.wheel(0, -1200);
+    await expect.poll(() => isInView(text)).toBe(false);
+  };
+  const hear = async (text: string) => {
+    await setHidden(ada, true);
+    await say(ben, text);
+    await expect.poll(() => told.at(-1)).toBe(`Ben: ${text}`);
+  };
+
+  await readUpFrom('Before 60');
+  await hear('Lunch?');
+  await tap(ada);
+  await setHidden(ada, false);
+  await expect.poll(() => isInView('Lunch?')).toBe(true);
+
+  await readUpFrom('Lunch?');
+  write('Meanwhile');
+  flow.server.dropSockets();
+  await shown(ada, 'Viewing older messages').waitFor();
+  await hear('At one, then');
+  await tap(ada);
+  await setHidden(ada, false);
+  await expect.poll(() => isInView('At one, then')).toBe(true);
 });
 
 test('what came while the line was broken is told once it is back, and a message that is gone is told no more', async ({

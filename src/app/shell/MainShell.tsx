@@ -24,6 +24,7 @@ import { KeptTexts } from '../../ui/controls/keptText';
 import { LateScreen } from '../../ui/controls/LateScreen';
 import { ScreenBoundary } from '../../ui/controls/ScreenBoundary';
 import { loadEmojiPickerState } from '../../ui/emoji/picker/emojiStore';
+import { NewsAskedContext } from '../../ui/newsAsked';
 import { useBackLayer } from '../../ui/overlays/backLayers';
 import { ShownNoticeContext } from '../../ui/overlays/NoticeLine';
 import { closeOverlays } from '../../ui/overlays/openOverlays';
@@ -118,6 +119,7 @@ interface OpenedViewProps {
 /** The most pressing of what is open. */
 function OpenedView({ selfUserId, time, place }: OpenedViewProps) {
   const { navigation } = usePhone();
+  const newsAsked = useStore(navigation, (now) => now.newsAsked);
   const { dm, secret, group, channel } = place;
   const threadId = dm?.userId ?? (secret && sdmTag(secret.userId)) ?? group?.id ?? channel?.channel.id;
   if (threadId === undefined && time) {
@@ -133,13 +135,13 @@ function OpenedView({ selfUserId, time, place }: OpenedViewProps) {
     <ScreenBoundary key={threadId} leave={{ label: 'Back', onPress }}>
       <LateScreen from={laterViews}>
         {({ DmView, GroupView, ChannelView, SearchView }) => (
-          <>
+          <NewsAskedContext value={newsAsked}>
             {dm && <DmView selfUserId={selfUserId} friend={dm} />}
             {secret && <SecretView selfUserId={selfUserId} friend={secret} />}
             {group && <GroupView selfUserId={selfUserId} group={group} />}
             {channel && <ChannelView selfUserId={selfUserId} {...channel} />}
             {threadId === undefined && <SearchView selfUserId={selfUserId} />}
-          </>
+          </NewsAskedContext>
         )}
       </LateScreen>
     </ScreenBoundary>

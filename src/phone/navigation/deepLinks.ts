@@ -4,7 +4,7 @@ import type { TapStore } from '../../account/notices/tapStore';
 import { timePlaceOf } from '../../time/timeTaps';
 import type { MobileGateway } from '../mobileGateway';
 import { type Navigation, onThreadOpened } from './navigation';
-import { openEvents, openFriends, openThread, openTime, type Step } from './whereabouts';
+import { openEvents, openFriends, openNews, openTime, type Step } from './whereabouts';
 
 interface DeepLinkHost {
   readonly taps: Pick<TapStore, 'takeNotificationTapWithIntent' | 'onNotificationTap'>;
@@ -47,7 +47,7 @@ export function createDeepLinks({ taps, gateway, navigation }: DeepLinkHost) {
       case 'sdm':
       case 'group':
       case 'channel':
-        return lead(openThread(target));
+        return lead(openNews(target));
       case 'friends':
         return lead(openFriends('answer'));
       case 'event': {

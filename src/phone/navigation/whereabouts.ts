@@ -35,6 +35,8 @@ export interface Whereabouts {
   readonly friendsAsked: { readonly to: 'answer' | 'add'; readonly count: number } | null;
   /** The conversation over the tabs. */
   readonly thread: ConversationPlace | null;
+  /** Rises each time that somebody is led to what is new in it, where it may be open further up. */
+  readonly newsAsked: number;
   /** Over the conversation. */
   readonly profile: ProfileTarget | null;
   readonly events: EventsSheetFocus | null;
@@ -51,6 +53,7 @@ export const AT_START: Whereabouts = {
   time: null,
   friendsAsked: null,
   thread: null,
+  newsAsked: 0,
   profile: null,
   events: null,
   joining: false,
@@ -106,6 +109,11 @@ export const setSearch =
 export const openThread =
   (thread: ConversationPlace): Step =>
   (now) => ({ ...now, thread, profile: null, friendsAsked: null });
+
+/** The same, with what is new there in view. */
+export const openNews =
+  (thread: ConversationPlace): Step =>
+  (now) => ({ ...openThread(thread)(now), newsAsked: now.newsAsked + 1 });
 
 export const closeThread: Step = (now) => (now.thread ? { ...now, thread: null } : now);
 

@@ -1,13 +1,16 @@
 import {
   type RefObject,
   useCallback,
+  useContext,
   useEffect,
   useImperativeHandle,
   useLayoutEffect,
+  useRef,
   useState,
 } from 'react';
 import { type Cancel, systemClock } from '../../../platform/clock';
 import { patch } from '../../../state/store';
+import { NewsAskedContext } from '../../newsAsked';
 import { useConversation, useThread } from '../threadContext';
 import type { BottomListHandle } from './BottomList';
 import type { ThreadRow } from './threadRow';
@@ -34,7 +37,7 @@ interface ThreadJump {
   readonly isJumping: boolean;
   /** Why the message that was asked for is not shown. */
   readonly failure: string | null;
-  /** Leaves the older messages for the newest ones. */
+  /** Leaves whatever is in view for the newest messages. */
   readonly returnToPresent: () => void;
 }
 
@@ -131,6 +134,26 @@ export function useThreadJump(
     list.current?.scrollToEnd();
   }, [hasMoreNewer, jump, list]);
 
+  const returnToPresent = useCallback(() => {
+    // What was asked for before would lead away again.
+    jump.awaited = null;
+    jump.wait.stop();
+    setJumping(false);
+    setFailure(null);
+    history.cancelJump?.();
+    jump.returning = history.hasMoreNewer;
+    if (jump.returning) history.returnToPresent?.();
+    else list.current?.scrollToEnd();
+  }, [jump, history, list]);
+
+  const newsAsked = useContext(NewsAskedContext);
+  const newsShown = useRef(newsAsked);
+  useEffect(() => {
+    if (newsAsked === newsShown.current) return;
+    newsShown.current = newsAsked;
+    returnToPresent();
+  }, [newsAsked, returnToPresent]);
+
   useEffect(
     () => () => {
       jump.flash.stop();
@@ -139,12 +162,5 @@ export function useThreadJump(
     [jump],
   );
 
-  return {
-    isJumping,
-    failure,
-    returnToPresent: useCallback(() => {
-      jump.returning = true;
-      history.returnToPresent?.();
-    }, [jump, history]),
-  };
+  return { isJumping, failure, returnToPresent };
 }
