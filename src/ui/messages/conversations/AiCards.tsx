@@ -29,8 +29,8 @@ import { colors, radius, space, typeScale } from '../../theme';
 const OUTCOME_SHOWN_MS = 6000;
 /** Of the window's height. */
 const MAX_FRACTION = 0.4;
-/** A long draft shows no more of itself at first, so that the next card is near. */
-const DRAFT_LINES = 8;
+/** A long draft shows no more of itself at first, so that the next card is in sight. */
+const DRAFT_LINES = 6;
 const BODY_LINE = 20;
 
 function isSameConversation(a: ConversationTarget, b: ConversationTarget): boolean {

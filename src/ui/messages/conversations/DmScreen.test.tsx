@@ -237,14 +237,13 @@ test('a long draft is sent only after all of it could be read, and leaves the ne
     type: 'ai-drafts',
     drafts: [
       { ...draft, body: lines.join('\n') },
-      { ...draft, id: 'e', tokenName: 'Phone', body: lines.slice(0, 8).join('\n') },
+      { ...draft, id: 'e', tokenName: 'Phone', body: lines.slice(0, 6).join('\n') },
     ],
   });
   const send = button('Send the draft from Desk');
   await expect.element(button('Send the draft from Phone')).toBeEnabled();
   await expect.element(send).toBeDisabled();
-  const stack = page.getByTestId('ai-draft-stack').element();
-  expect(stack.scrollHeight).toBeLessThan(2 * stack.clientHeight);
+  await expect.element(page.getByText('Your AI (Phone) wrote this')).toBeInViewport();
 
   await userEvent.click(button('Show all before you send it'));
   const { top, bottom } = page
