@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { WebSocket } from 'ws';
 import { parseLinkQrPayload } from '../src/e2e/devices/linkQr';
 import { groupsIn } from './chats/chatRecords';
@@ -82,6 +82,23 @@ test('an account opens only after its mail was answered, and a revoked session c
   expect(await phone.next('rejected')).toMatchObject({ reason: 'session-revoked' });
   expect((await tablet.next('ai-token-list')).tokens).toEqual([]);
   await devices(1);
+});
+
+test('a sign-in whose device is gone before the answer leaves no session behind', async () => {
+  const { server, world } = practice;
+  const before = world.sessions.size;
+  server.mischief.delay('POST /auth/login', 500);
+  const leaving = new AbortController();
+  const body = JSON.stringify({ email: 'ben@example.org', password: PRACTICE_PASSWORD });
+  const asked = fetch(`http://127.0.0.1:${server.port}/auth/login`, {
+    method: 'POST',
+    body,
+    signal: leaving.signal,
+  });
+  await vi.waitUntil(() => world.sessions.size > before);
+  leaving.abort();
+  await expect(asked).rejects.toThrow();
+  await vi.waitUntil(() => world.sessions.size === before);
 });
 
 test('a new token opens the session at once, and the old one until the device has confirmed', async () => {

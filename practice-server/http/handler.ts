@@ -1,5 +1,5 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
-import { Readable } from 'node:stream';
+import { finished, Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
 import { setTimeout as pass } from 'node:timers/promises';
 import { isLoopbackHost } from '../../src/vocabulary/server';
@@ -95,6 +95,7 @@ export function createHttpHandler(hub: Hub, pagesDir: string | undefined) {
       body: mischief.carry(key, incoming, socket),
     };
     const answer = mischief.replyTo(key, request) ?? (await route(request, hub));
+    finished(response, (broken) => broken && answer.untaken?.());
     const delay = mischief.delayOf(key);
     if (delay) await pass(delay);
     if (mischief.swallows(key)) socket.destroy();

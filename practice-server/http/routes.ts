@@ -23,6 +23,8 @@ export interface Answer {
   readonly headers?: Readonly<Record<string, string>>;
   /** Of a blob, a client may ask for a range. */
   readonly body?: string | Blob | AsyncIterable<Uint8Array>;
+  /** Runs when the client is gone before it has the answer. */
+  readonly untaken?: () => void;
 }
 
 export type Route = (request: HttpRequest, hub: Hub) => Answer | Promise<Answer>;

@@ -2,7 +2,7 @@ import { MAX_PASSWORD_LEN, MIN_PASSWORD_LEN } from '../../src/vocabulary/limits'
 import type { Concern } from '../concern';
 import { plainPage } from '../http/pages';
 import { type Answer, json, type Routes, withFields } from '../http/routes';
-import type { World } from '../world';
+import type { Hub } from '../hub';
 import {
   type Account,
   addAccount,
@@ -14,22 +14,26 @@ import {
 } from './accounts';
 import { findSession, openSession, revoke, sessionsOf } from './sessions';
 
-const opened = (account: Account, world: World): Answer =>
-  json({ token: openSession(world, account.id).token, self: selfOf(account) });
+function opened(account: Account, hub: Hub): Answer {
+  const { id, token } = openSession(hub.world, account.id);
+  // Nobody else knows the token, so that no device could ever give the session up.
+  return { ...json({ token, self: selfOf(account) }), untaken: () => revoke(id, hub) };
+}
 
 const sentence = (said: string, status = 200): Answer =>
   plainPage(`<p>${said}</p><p><a href="/">Open Rozerivu</a></p>`, status);
 
 /** Signing up, in and out over HTTP, and the links that the mails carry. */
 const routes: Routes = {
-  'POST /auth/login': withFields(({ email = '', password = '' }, { world }) => {
+  'POST /auth/login': withFields(({ email = '', password = '' }, hub) => {
+    const { world } = hub;
     if (!email || !password) return json({ error: 'invalid' }, 400);
     const account = findByEmail(world, email);
     if (!account || !passwordMatches(account, password)) {
       return json({ error: 'invalid-credentials' }, 401);
     }
     if (!account.verified) return json({ error: 'email-unverified' }, 403);
-    return opened(account, world);
+    return opened(account, hub);
   }),
   'POST /auth/logout': withFields(({ token = '' }, hub) => {
     const session = findSession(hub.world, token);
@@ -63,11 +67,12 @@ const routes: Routes = {
     if (account) mailbox.sendReset(account);
     return json({});
   }),
-  'POST /auth/link/redeem': withFields(({ code = '' }, { world }) => {
+  'POST /auth/link/redeem': withFields(({ code = '' }, hub) => {
+    const { world } = hub;
     const account = world.accounts.get(world.linkCodes.get(code) ?? '');
     if (!account) return json({ error: 'invalid-code' }, 400);
     world.linkCodes.delete(code);
-    return opened(account, world);
+    return opened(account, hub);
   }),
   'GET /auth/verify': withFields(({ key = '' }, { mailbox }) => {
     const account = mailbox.redeem('verify', key);
