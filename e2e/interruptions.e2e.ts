@@ -48,6 +48,7 @@ test('a second window takes over with what waits to be sent, the first one may t
     await field(first).fill('Half a sentence');
     await second.goto(flow.address);
     await shown(first, 'Rozerivu is open in another window').waitFor();
+    await first.getByText(/Nothing you wrote is lost/).waitFor();
     await shown(second, 'Connecting…').waitFor();
   });
   await shown(ben, 'Written offline').waitFor();

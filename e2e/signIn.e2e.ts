@@ -63,6 +63,18 @@ test('a new person signs up, verifies, is asked for permissions once and stays s
   expect(await page.getByText('Dora').count()).toBe(0);
 });
 
+test('a second window does not promise to keep the form that somebody signs up with', async ({ flow }) => {
+  const page = await flow.phone();
+  await button(page, 'Create an account').click();
+  await page.getByLabel('Your name').fill('Dora');
+  const second = await page.context().newPage();
+  await second.goto(`${flow.address}/invite/LAKESIDE`);
+  await shown(page, 'Rozerivu is open in another window').waitFor();
+  await page.getByText(/A form that you began to fill in here starts again/).waitFor();
+  await second.close();
+  await button(page, 'Create an account').waitFor();
+});
+
 test('a new password comes by mail, and signs the other devices out', async ({ flow }) => {
   const other = await flow.signedIn('ada');
   const page = await flow.phone(refused);

@@ -1,4 +1,5 @@
 import { useEffect } from 'react';
+import { deviceSession } from '../../account/session/deviceSession';
 import { notifications, restartFor } from '../../platform/notifications';
 import { restart } from '../../platform/restart';
 import { soleWindow } from '../../platform/soleWindow';
@@ -29,17 +30,21 @@ function Elsewhere({ title, text, onUse }: ElsewhereProps) {
   );
 }
 
+const ONE_WINDOW = 'It can be used in one window at a time.';
+
+/** Drafts go on to the other window. The forms for signing in and up do not, since a password is in them. */
+const withWhatWasWritten = () =>
+  deviceSession.get().phase === 'signed-out'
+    ? `${ONE_WINDOW} A form that you began to fill in here starts again.`
+    : `${ONE_WINDOW} Nothing you wrote is lost.`;
+
 /** Another window has taken this one's place. */
 export function OpenElsewhere() {
   useEffect(() => void handOver(), []);
   // Once the other window is closed, nothing would arrive anywhere.
   useEffect(() => void soleWindow.allGone().then(restart.now), []);
   return (
-    <Elsewhere
-      title="Rozerivu is open in another window"
-      text="It can be used in one window at a time. Nothing you wrote is lost."
-      onUse={restart.now}
-    />
+    <Elsewhere title="Rozerivu is open in another window" text={withWhatWasWritten()} onUse={restart.now} />
   );
 }
 
