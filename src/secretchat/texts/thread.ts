@@ -56,6 +56,7 @@ export const secretThreadText = {
   start: 'Start a secret chat',
   open: 'Open the secret chat',
   composerPlaceholder: 'Secret message',
+  replyEarlier: 'An earlier message',
   replyMissing: 'Original message isn’t on this device',
   forwardedTip: 'Where it came from is what the sender says — nobody checked it.',
   sendFailed: 'Couldn’t send this secret message.',

@@ -16,9 +16,9 @@ export function secretHistory(given: Readable<SecretSurroundings>): Conversation
   const thread = () => controller.get().byPeer.get(userId);
 
   let known: { readonly peerName: string; readonly memo: SecretRowMemo } | null = null;
-  const shown = derived((rows: SecretThread['messages'], peerName: string) => {
+  const shown = derived((rows: SecretThread['messages'], hasMore: boolean, peerName: string) => {
     const before = known?.peerName === peerName ? known.memo : undefined;
-    const made = secretThreadRows(rows, { selfId: selfUserId, peerName }, before);
+    const made = secretThreadRows(rows, { selfId: selfUserId, peerName, hasMore }, before);
     known = { peerName, memo: made.memo };
     return made.rows;
   });
@@ -49,7 +49,8 @@ export function secretHistory(given: Readable<SecretSurroundings>): Conversation
 
   return {
     get messages() {
-      return shown(thread()?.messages ?? NO_ROWS, given.get().friend.displayName);
+      const { messages: rows = NO_ROWS, hasMore = false } = thread() ?? {};
+      return shown(rows, hasMore, given.get().friend.displayName);
     },
     get isLoaded() {
       const open = thread();

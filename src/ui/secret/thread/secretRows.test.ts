@@ -34,7 +34,7 @@ const shut = (id: string, state: 'opening' | 'bad-sig', red = false): SecretDmRo
   ...opened(id, ''),
   secretRow: { state, red, warnings: [] },
 });
-const viewpoint = { selfId: 'me', peerName: 'Ann' };
+const viewpoint = { selfId: 'me', peerName: 'Ann', hasMore: false };
 
 test('only a friend’s old messages warn of a phone that has been removed since', () => {
   const sent = { warnings: ['removed-device'] } as const;
@@ -98,7 +98,9 @@ test('a reply finds its message once that has opened, and nothing else is made a
     replyTo: { id: '' },
     sealed: { replyMissing: 'Original message isn’t on this device' },
   });
-  const next = secretThreadRows([opened('1', 'sure?'), other, reply], viewpoint, first.memo);
+  const before = secretThreadRows([other, reply], { ...viewpoint, hasMore: true }, first.memo);
+  expect(before.rows[1]).toMatchObject({ sealed: { replyMissing: 'An earlier message' } });
+  const next = secretThreadRows([opened('1', 'sure?'), other, reply], viewpoint, before.memo);
   expect(next.rows[2]!.replyTo).toEqual({ id: '1', fromUserId: 'ann', body: 'sure?' });
   expect(next.rows[2]!.sealed).toEqual({});
   expect(next.rows[1]).toBe(first.rows[1]);

@@ -15,9 +15,12 @@ export const secretAuthorOf = ({ secretRow }: SecretDmRow): string =>
 export const isControlRow = ({ secretRow }: SecretDmRow): boolean =>
   secretRow.state === 'ok' && secretRow.kind === 'control';
 
+/** "earlier": it may well stand further up, where nothing is loaded yet. */
+type ReplyTarget = SecretDmRow | 'earlier' | undefined;
+
 interface MemoEntry {
   readonly src: SecretDmRow;
-  readonly target: SecretDmRow | undefined;
+  readonly target: ReplyTarget;
   readonly out: ThreadMessage;
 }
 
@@ -27,6 +30,8 @@ export type SecretRowMemo = ReadonlyMap<string, MemoEntry>;
 interface Viewpoint {
   readonly selfId: string;
   readonly peerName: string;
+  /** There are older messages than these. */
+  readonly hasMore: boolean;
 }
 
 const replyKey = (fromUserId: string, uuid: string): string => `${fromUserId}\0${uuid}`;
@@ -46,7 +51,10 @@ export function secretThreadRows(
   const memo = new Map<string, MemoEntry>();
   const shown = rows.map((src) => {
     const replyTo = src.secretRow.state === 'ok' ? src.secretRow.replyTo : undefined;
-    const target = replyTo && quotable.get(replyKey(replyTo.fromUserId, replyTo.uuid));
+    const target: ReplyTarget =
+      replyTo &&
+      (quotable.get(replyKey(replyTo.fromUserId, replyTo.uuid)) ??
+        (viewpoint.hasMore ? 'earlier' : undefined));
     const known = before?.get(src.id);
     const isSame = known?.src === src && known.target === target;
     const entry = isSame ? known : { src, target, out: threadMessage(src, target, viewpoint) };
@@ -58,7 +66,7 @@ export function secretThreadRows(
 
 function threadMessage(
   row: SecretDmRow,
-  target: SecretDmRow | undefined,
+  target: ReplyTarget,
   { selfId, peerName }: Viewpoint,
 ): ThreadMessage {
   const { id, ts, reactions, editedAt, pinnedAt, leaving, secretRow } = row;
@@ -82,6 +90,7 @@ function threadMessage(
     return { ...base, body, sealed: { system: true } };
   }
   const { replyTo, forwardedFrom, warnings } = secretRow;
+  const quoted = target === 'earlier' ? undefined : target;
   // Who has changed phones knows that the old one is gone.
   const isOldNews = (warning: RowWarning) => warning === 'removed-device' && fromUserId === selfId;
   const notes = warnings.filter((warning) => !isOldNews(warning)).map((warning) => TEXT.warning[warning]);
@@ -89,11 +98,11 @@ function threadMessage(
   return {
     ...base,
     body: row.body,
-    ...(replyTo && { replyTo: quoteOf(target) }),
+    ...(replyTo && { replyTo: quoteOf(quoted) }),
     sealed: {
       ...(notes.length > 0 && { note: notes.join('\n') }),
       ...(forwardedFrom && { forwardedLine: TEXT.forwardedFrom(forwardedFrom) }),
-      ...(replyTo && !target && { replyMissing: TEXT.replyMissing }),
+      ...(replyTo && !quoted && { replyMissing: target ? TEXT.replyEarlier : TEXT.replyMissing }),
     },
   };
 }
