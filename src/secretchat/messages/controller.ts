@@ -202,7 +202,8 @@ export class SecretDmController implements Readable<SecretDmState> {
     const mine = view.fromUserId === core.account?.userId;
     const warned = view.warnings.length > 0;
     if (mine && !warned && ownSigns(vault)) this.sending.landed(view.uuid);
-    if (mine) this.editing.landed(row.id, view.editSeq);
+    const { editSeq } = view;
+    if (mine) this.editing.landed(row.id, { editSeq, header: row.envelope?.header, text: row.body });
     this.consent.note(peerId, mine, {
       at: row.editedAt ?? row.ts,
       sentAt: view.sentAt,

@@ -1,6 +1,8 @@
 // Corrections on their way. The newest one of each message is kept until the server has it, through the end of
 // the app too: who reads "saved" has put the old text out of mind.
 import { SECRET_SENT_AT_SKEW_MS } from '../../e2e/limits';
+import { createStore } from '../../state/store';
+import { withKey } from '../../vocabulary/maps';
 import { keysInQuestion } from '../sync/syncState';
 import type { MessageCore } from './messageCore';
 import type { SendExtra } from './messageState';
@@ -27,7 +29,19 @@ interface SealedEdit {
   written: boolean;
 }
 
+/** What is stored of a message now. */
+interface StoredVersion {
+  readonly editSeq: number;
+  readonly header: string | undefined;
+  /** Absent until it was opened. */
+  readonly text?: string;
+}
+
+const NONE: ReadonlyMap<string, 'stale'> = new Map();
+
 export class Editing {
+  /** The messages that another own device corrected first, so that what was written here is not stored. */
+  readonly overtaken = createStore(NONE);
   private pending = new Map<string, SecretPendingEdit>();
   private readonly sealed = new Map<string, SealedEdit>();
   private readonly sealing = new Set<string>();
@@ -52,6 +66,7 @@ export class Editing {
 
   reset(): void {
     for (const map of [this.pending, this.sealed, this.sealing, this.taken]) map.clear();
+    this.overtaken.reset();
   }
 
   async edit(peerId: string, messageId: string, text: string): Promise<SendCode | null> {
@@ -87,9 +102,13 @@ export class Editing {
     this.onChange();
   }
 
-  /** A version at least as new is stored. */
-  landed(messageId: string, editSeq: number): void {
-    if ((this.pending.get(messageId)?.editSeq ?? Number.POSITIVE_INFINITY) <= editSeq) this.drop(messageId);
+  /** No correction goes over a version that is at least as new. */
+  landed(messageId: string, { editSeq, header, text }: StoredVersion): void {
+    const edit = this.pending.get(messageId);
+    if (!edit || edit.editSeq > editSeq) return;
+    const isIt = this.sealed.get(messageId)?.fields.header === header || edit.text === text;
+    this.drop(messageId);
+    if (!isIt) this.overtaken.set(withKey(this.overtaken.get(), messageId, 'stale'));
   }
 
   drop(messageId: string): void {

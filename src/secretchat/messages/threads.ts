@@ -159,7 +159,10 @@ export class SecretThreads {
   edited(messageId: string, editedAt: number, sealed: unknown): void {
     const found = this.core.find(messageId);
     const envelope = readEnvelope(sealed);
-    if (envelope) this.parts.editing.landed(messageId, headerOf(envelope.header)?.editSeq ?? 0);
+    if (envelope) {
+      const { header } = envelope;
+      this.parts.editing.landed(messageId, { header, editSeq: headerOf(header)?.editSeq ?? 0 });
+    }
     if (!found || !envelope) return;
     const { secretRow: _secretRow, ...row } = found.row;
     this.core.patchRow(messageId, () => this.parts.opening.rowFor({ ...row, envelope, editedAt }));

@@ -107,6 +107,30 @@ test('what is refused on this phone stays in the thread, and can be tried again 
   expect(hers.unsent.sends).toEqual([]);
 });
 
+test('of two devices that correct a message at once, the one that came too late says so', async () => {
+  const { settled, letIn, until } = createPeople();
+  const [ada, ben] = [await settled('Ada'), await settled('Ben')];
+  const tablet = await letIn(ada);
+  const both = [open(ada, ben), open(tablet, ben)];
+  await until('both can write', () =>
+    both.every(({ writing, history }) => writing.canPost && history.isLoaded),
+  );
+  both[0]!.writing.send('helo');
+  await until('both show it', () => both.every((one) => bodies(one)[0] === 'helo'));
+  const { id } = both[0]!.history.messages[0]!;
+  const texts = ['hello', 'hallo'];
+  both.forEach(({ actions }, at) => void actions.edit?.(id, texts[at]!, []));
+  await until('one of them is stored', () =>
+    both.every((one) => bodies(one)[0] === bodies(both[0]!)[0] && texts.includes(bodies(one)[0]!)),
+  );
+  const isStored = (_: unknown, at: number) => texts[at] === bodies(both[0]!)[0];
+  expect(both.map(({ longText }) => longText!.editRejections.get(id))).toEqual(
+    both.map((_, at) => (isStored(_, at) ? undefined : 'stale')),
+  );
+  both.forEach(({ longText }) => void longText!.clearEditRejection(id));
+  expect(both.map(({ longText }) => longText!.editRejections.size)).toEqual([0, 0]);
+});
+
 test('an open thread follows at once whether the server takes secret messages', async () => {
   const { settled, until } = createPeople();
   const [ada, ben] = [await settled('Ada'), await settled('Ben')];

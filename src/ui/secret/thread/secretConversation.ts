@@ -69,6 +69,11 @@ export function secretConversation(given: Readable<SecretSurroundings>): Convers
     /** Why each message's last correction was not taken. */
     edits: NO_REJECTIONS,
   });
+  const { overtaken } = controller.editing;
+  const rejections = derived(
+    (here: ReadonlyMap<string, string>, elsewhere: ReadonlyMap<string, string>) =>
+      new Map([...elsewhere, ...here]),
+  );
   const history = secretHistory(given);
 
   const unsent = derived(
@@ -131,7 +136,7 @@ export function secretConversation(given: Readable<SecretSurroundings>): Convers
   };
 
   return {
-    subscribe: subscribeToAll(given, controller, identity.controller, refused),
+    subscribe: subscribeToAll(given, controller, identity.controller, refused, overtaken),
     selfUserId,
     isSecret: true,
     secretRef: `secret:${userId}`,
@@ -218,10 +223,12 @@ export function secretConversation(given: Readable<SecretSurroundings>): Convers
     // Secret messages come whole, so only refused corrections are of interest.
     longText: {
       get editRejections() {
-        return refused.get().edits;
+        return rejections(refused.get().edits, overtaken.get());
       },
-      clearEditRejection: (messageId) =>
-        refused.set({ ...refused.get(), edits: withoutKey(refused.get().edits, messageId) }),
+      clearEditRejection(messageId) {
+        refused.set({ ...refused.get(), edits: withoutKey(refused.get().edits, messageId) });
+        overtaken.set(withoutKey(overtaken.get(), messageId));
+      },
       fullText: () => null,
       fetchFull: async () => null,
       cachedVersion: () => null,
