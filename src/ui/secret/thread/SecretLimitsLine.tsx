@@ -17,7 +17,7 @@ interface SecretLimitsLineProps {
 /** Something to know of a secret chat, at its top until the person closes it. */
 export function SecretLimitsLine({ text, actions, onDismiss }: SecretLimitsLineProps) {
   return (
-    <View role="region" aria-label={text} style={styles.line}>
+    <View role="region" aria-label={text} style={[styles.line, !onDismiss && styles.whole]}>
       <Icon name="lock" size={iconSize.sm} color={colors.accentText} />
       <View style={styles.words}>
         <Text style={styles.text}>{text}</Text>
@@ -58,6 +58,7 @@ const styles = createStyles({
     paddingLeft: space.lg,
     backgroundColor: colors.bgElevated,
   },
+  whole: { paddingRight: space.lg },
   words: { flex: 1, minWidth: 0, alignItems: 'flex-start', gap: space.xs },
   text: { color: colors.textDim, fontSize: typeScale.meta, lineHeight: 17 },
   actions: { flexDirection: 'row', flexWrap: 'wrap', columnGap: space.xl, rowGap: space.md },
