@@ -149,6 +149,31 @@ test('a tap shows what is new in a conversation that was left further up, or amo
   await expect.poll(() => isInView('At one, then')).toBe(true);
 });
 
+test('a photo that nobody has sent yet waits in the draft when a notification leads away from the camera', async ({
+  flow,
+}) => {
+  const ada = await flow.signedIn('ada', { permissions: ['notifications', 'camera'] });
+  const told = await noteNotifications(ada);
+  const ben = await flow.signedIn('ben');
+  await open(ada, 'Weekend hike');
+  await field(ada).fill('Look');
+  await button(ada, 'Attach a photo or video or a file').click();
+  await ada.getByRole('menuitem', { name: 'Camera' }).click();
+  await button(ada, 'Take photo').tap();
+  await ada.getByLabel('Caption').fill('Look at this');
+  await setHidden(ada, true);
+  await open(ben, 'Ada');
+  await say(ben, 'Lunch?');
+  await expect.poll(() => told).toEqual(['Ben: Lunch?']);
+  await tap(ada);
+  await setHidden(ada, false);
+  await shown(ada, 'Lunch?').waitFor();
+  await back(ada);
+  await open(ada, 'Weekend hike');
+  await button(ada, /^Remove photo-/).waitFor();
+  expect(await field(ada).inputValue()).toBe('Look at this');
+});
+
 test('what came while the line was broken is told once it is back, and a message that is gone is told no more', async ({
   flow,
 }) => {

@@ -22,6 +22,7 @@ export function OpenCamera({ model, videos }: OpenCameraProps) {
       joinsMessage={isReply || hasItems}
       onClose={model.closeCamera}
       onSend={model.takeCapture}
+      onKeep={model.keepCapture}
       onGallery={() => {
         model.closeCamera();
         void model.attachments.pick('media');

@@ -25,12 +25,14 @@ export interface CameraCaptureProps {
   readonly joinsMessage: boolean;
   readonly onClose: () => void;
   readonly onSend: (capture: Picked, caption: string) => void;
+  /** The person is led elsewhere before they could send it. It lies nowhere but here. */
+  readonly onKeep: (capture: Picked, caption: string) => void;
   readonly onGallery: () => void;
 }
 
 /** The camera over the whole app: one button takes photos and, held, records videos. */
 export function CameraCapture(props: CameraCaptureProps) {
-  const { videoAllowed, initialCaption, joinsMessage, onClose, onSend, onGallery } = props;
+  const { videoAllowed, initialCaption, joinsMessage, onClose, onSend, onKeep, onGallery } = props;
   const { access, request } = useCameraAccess();
   const microphone = useDevicePermission('RECORD_AUDIO');
   const call = useStore(callCamera);
@@ -50,25 +52,35 @@ export function CameraCapture(props: CameraCaptureProps) {
       }),
   );
   const { capture, hasFailed, shutter } = useStore(camera.store);
+  const [caption, setCaption] = useState(initialCaption);
   useInterruptions(camera, call.inCall, onClose);
 
+  const retake = () => {
+    setCaption(initialCaption);
+    camera.retake();
+  };
   const stepBack = () => {
-    if (capture) camera.retake();
+    if (capture) retake();
     else if (!camera.stepBack()) onClose();
   };
   // What is under way comes to its end first.
   const block = shutter.phase === 'idle' ? cameraBlock(access, call) : 'ready';
   const { note } = videoSound(call.inCall, microphone.permission === 'granted');
   return (
-    <ModalWindow label="Camera" onRequestClose={stepBack} onClose={onClose}>
+    <ModalWindow
+      label="Camera"
+      onRequestClose={stepBack}
+      onClose={() => (capture ? onKeep(capture.item, caption.trim()) : onClose())}
+    >
       <View style={styles.screen}>
         {capture ? (
           <CapturePreview
             capture={capture}
-            initialCaption={initialCaption}
+            caption={caption}
+            onCaption={setCaption}
             joinsMessage={joinsMessage}
-            onRetake={camera.retake}
-            onSend={(caption) => onSend(capture.item, caption)}
+            onRetake={retake}
+            onSend={() => onSend(capture.item, caption.trim())}
             onClose={onClose}
           />
         ) : hasFailed || block !== 'ready' ? (

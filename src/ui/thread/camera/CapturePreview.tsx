@@ -1,4 +1,4 @@
-import { useEffect, useState } from 'react';
+import { useEffect } from 'react';
 import { View } from 'react-native';
 import { announce } from '../../../platform/announce';
 import { useFileAddress } from '../../../state/hooks/useFileAddress';
@@ -19,18 +19,18 @@ import { formatClock } from './shutterRules';
 
 interface CapturePreviewProps {
   readonly capture: Capture;
-  readonly initialCaption: string;
+  readonly caption: string;
+  readonly onCaption: (caption: string) => void;
   readonly joinsMessage: boolean;
   readonly onRetake: () => void;
-  readonly onSend: (caption: string) => void;
+  readonly onSend: () => void;
   readonly onClose: () => void;
 }
 
 /** What was taken, before it goes out. */
 export function CapturePreview(props: CapturePreviewProps) {
-  const { capture, initialCaption, joinsMessage, onRetake, onSend, onClose } = props;
+  const { capture, caption, onCaption, joinsMessage, onRetake, onSend, onClose } = props;
   const { note } = capture;
-  const [caption, setCaption] = useState(initialCaption);
   const { top, bottom } = useSafeInsets();
   const keyboard = useKeyboardHeight();
   useEffect(() => {
@@ -50,7 +50,7 @@ export function CapturePreview(props: CapturePreviewProps) {
           multiline
           numberOfLines={1}
           value={caption}
-          onChangeText={setCaption}
+          onChangeText={onCaption}
           placeholder="Add a caption…"
           aria-label="Caption"
           testID="camera-caption"
@@ -62,7 +62,7 @@ export function CapturePreview(props: CapturePreviewProps) {
             wide
             label={joinsMessage ? 'Add to message' : 'Send'}
             testID="camera-send"
-            onPress={() => onSend(caption.trim())}
+            onPress={onSend}
           />
         </View>
       </NewlyShown>

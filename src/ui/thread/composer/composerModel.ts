@@ -335,16 +335,28 @@ export class ComposerModel implements ComposerPort {
     const { attachments, thread } = this;
     const { camera, replyTarget } = thread.state.get();
     if (!camera) return;
-    this.closeCamera();
-    const { text: taken, picked } = camera;
+    const { text, picked } = camera;
     const isAlone =
       !replyTarget && !attachments.isHolding() && isReadyCaption(caption, thread.conversation.writing);
     const extras = sendOptions(caption, picked, null);
     const sent = isAlone && attachments.sendCapture({ text: caption, picked, extras }, capture);
+    if (!sent) {
+      this.keepCapture(capture, caption);
+      return;
+    }
+    this.closeCamera();
     // The field no longer holds what the camera took over, whatever becomes of the picture.
-    this.compose((now) => swapText(now, taken, sent ? '' : caption));
-    if (sent) thread.list.current?.scrollToNewest();
-    else void attachments.add(capture);
+    this.compose((now) => swapText(now, text, ''));
+    thread.list.current?.scrollToNewest();
+  };
+
+  /** Puts it into the message that is being written. */
+  keepCapture = (capture: Picked, caption: string): void => {
+    const { camera } = this.thread.state.get();
+    if (!camera) return;
+    this.closeCamera();
+    this.compose((now) => swapText(now, camera.text, caption));
+    void this.attachments.add(capture);
   };
 
   stopTyping = (): void => this.typing.stop();
