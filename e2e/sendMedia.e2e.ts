@@ -128,13 +128,27 @@ test('an upload can be cancelled, and outlives a reload in the composer', async 
 });
 
 test('where messages take no files, one goes straight to the friend', async ({ flow }) => {
-  flow.server.mischief.features = { unifiedFiles: false };
-  const [ada, ben] = [await flow.signedIn('ada'), await flow.signedIn('ben')];
+  const { mischief } = flow.server;
+  mischief.features = { unifiedFiles: false };
+  const [ada, ben] = [await flow.signedIn('ada', spoiled), await flow.signedIn('ben')];
   await open(ada, 'Ben');
   await open(ben, 'Ada');
-  await button(ada, 'Attach a photo or video or a file').click();
-  const press = () => ada.getByRole('menuitem', { name: 'Send a file' }).click();
-  await choose(ada, press, [textFile('Plan.txt', 'Skates, tea')]);
+  const sendFile = async (name: string) => {
+    await button(ada, 'Attach a photo or video or a file').click();
+    const press = () => ada.getByRole('menuitem', { name: 'Send a file' }).click();
+    await choose(ada, press, [textFile(name, 'Skates, tea '.repeat(100_000))]);
+  };
+  // Nobody goes on with an upload that the end of the app cuts off.
+  mischief.slowDown(PUT, 60_000);
+  await sendFile('Cut.txt');
+  await ada.getByText(/Uploading…$/).waitFor();
+  await stored(ada, 'rozerivu.begunUploads.v1');
+  await ada.reload();
+  await open(ada, 'Ben');
+  for (const page of [ada, ben]) await page.getByText(/Cancelled$/).waitFor();
+
+  mischief.slowDown(PUT, 0);
+  await sendFile('Plan.txt');
   await button(ben, 'Download').click();
   await ben.getByText(/Downloaded$/).waitFor();
   await ada.getByText(/Delivered$/).waitFor();

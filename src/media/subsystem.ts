@@ -29,6 +29,7 @@ import { createDirectHost } from './direct/directHost';
 import { createDirectSync } from './direct/directSync';
 import { createFileIo } from './file/fileIo';
 import { sweptOnce } from './file/scratch';
+import { BegunUploads } from './relay/begunUploads';
 import { createFileTransfers } from './relay/fileTransfers';
 import { createLateSending } from './send/lateSending';
 import { hasVideo, RunningSends } from './send/runningSends';
@@ -150,6 +151,7 @@ export function createMedia(gateway: Gateway, hosts: MediaHosts) {
     defaultRetention: retention.get,
   });
 
+  const begunUploads = new BegunUploads(hosts.secureStore);
   const subsystem = {
     synchronisers: {
       files: createFileTransfers({
@@ -158,6 +160,7 @@ export function createMedia(gateway: Gateway, hosts: MediaHosts) {
         io,
         store,
         holds,
+        begun: begunUploads,
         serverLimit: () => (features().fileRelay ? (features().relayMaxBytes ?? 0) : 0),
         newestTs: (userId) => syncs.dms.api.newest.get(userId)?.ts ?? 0,
       }),
@@ -185,6 +188,7 @@ export function createMedia(gateway: Gateway, hosts: MediaHosts) {
     async forget() {
       sends.endAll();
       client.endAll();
+      begunUploads.forget();
       await Promise.all([store.forget(), sending.forget()]);
     },
     dispose() {

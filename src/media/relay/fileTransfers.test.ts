@@ -2,9 +2,11 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import type { Frame } from '../../gateway/contracts';
 import { createFakeClock } from '../../platform/doubles/clock';
 import { createMemoryFolder } from '../../platform/doubles/files';
+import { createFakeSecureStore } from '../../platform/doubles/secureStore';
 import { createFileIo } from '../file/fileIo';
 import { TransferHolds } from '../service/transferHolds';
 import { createMediaStore } from '../store/mediaStore';
+import { BegunUploads } from './begunUploads';
 import { createFileTransfers } from './fileTransfers';
 
 beforeEach(() => {
@@ -14,7 +16,11 @@ beforeEach(() => {
 const plan = new File(['the plan'], 'plan.txt', { type: 'text/plain' });
 
 /** A phone whose server is the test; what goes up lies in `web`. */
-function startPhone({ web = new Map<string, Blob>(), selfId = 'ada' } = {}) {
+function startPhone({
+  web = new Map<string, Blob>(),
+  selfId = 'ada',
+  secureStore = createFakeSecureStore(),
+} = {}) {
   const clock = createFakeClock();
   const folder = createMemoryFolder();
   const media = () => folder;
@@ -44,6 +50,7 @@ function startPhone({ web = new Map<string, Blob>(), selfId = 'ada' } = {}) {
     selfIdRef: { current: selfId },
     io: createFileIo({ media, transfers, clock }),
     store: createMediaStore({ media, clock }),
+    begun: new BegunUploads(secureStore),
     pickers: { pick: async () => (picked.file ? [picked.file] : []) },
     serverLimit: () => 1000,
     newestTs: () => clock.now() + 5000,
@@ -206,6 +213,20 @@ test('whoever sends a file hears when it doesn’t go out', async () => {
   expect(await ada.next('file-cancel')).toMatchObject({ transferId: 't' });
   await ada.say('file-closed', { transferId: 't', reason: 'cancelled' });
   expect(ada.view()).toMatchObject({ phase: 'failed', error: 'Upload failed.' });
+});
+
+test('an upload that the end of the app cut off is cancelled, and one of another device is left alone', async () => {
+  const secureStore = createFakeSecureStore();
+  const file = await offer(startPhone({ secureStore }), 'mine');
+  const ada = startPhone({ secureStore });
+  const record = { ...file, fromUserId: 'ada', toUserId: 'ben', state: 'uploading', ts: 1 };
+  const fileTransfers = [
+    { ...record, transferId: 'elsewhere' },
+    { ...record, transferId: 'mine' },
+  ];
+  await ada.say('dm-history', { withUserId: 'ben', messages: [], hasMore: false, fileTransfers });
+  expect(await ada.next('file-cancel')).toMatchObject({ transferId: 'mine' });
+  expect(ada.sent).toEqual([]);
 });
 
 test('with the account goes all that was under way', async () => {

@@ -9,13 +9,19 @@ import type { Pickers } from '../../platform/pickers';
 import { derived } from '../../state/live';
 import { apiOf } from '../../state/store';
 import { SAVE_NOTICES } from '../../vocabulary/files/handingOn';
-import { closedReasonToPhase, indexByUser, pruneTransfers } from '../../vocabulary/files/transfers';
+import {
+  closedReasonToPhase,
+  indexByUser,
+  pruneTransfers,
+  type TransferRecord,
+} from '../../vocabulary/files/transfers';
 import { ciphertextTotalSize, DEFAULT_CHUNK_SIZE, EnvelopeError } from '../file/envelope';
 import { saveToDevice, showFile } from '../file/handOn';
 import { type FileSendRefusal, MOBILE_RELAY_MAX_BYTES, type MobileFiles } from '../refusals';
 import { fileSends } from '../sends';
 import type { TransferHolds } from '../service/transferHolds';
 import type { CipherSource, ExpectedFile, LocalMediaStore, PutGrant, RelayFileIo } from '../types';
+import type { BegunUploads } from './begunUploads';
 import { type SealedUpload, uploadSealed } from './sealedUpload';
 import { TransferBoard } from './transferBoard';
 import { transferFrames } from './transferFrames';
@@ -28,6 +34,7 @@ export interface FileTransferHosts extends Pick<GatewayBase, 'sender' | 'awaitLi
   readonly store: LocalMediaStore;
   readonly holds: TransferHolds;
   readonly pickers: Pickers;
+  readonly begun: Pick<BegunUploads, 'note' | 'has'>;
   /** The largest file that the server passes on; 0 where it passes none. */
   readonly serverLimit: () => number;
   /** When the newest message with this friend was sent. */
@@ -64,7 +71,7 @@ interface DirectOffers {
 }
 
 export function createFileTransfers(hosts: FileTransferHosts) {
-  const { clock, selfIdRef, io, store, holds, pickers, serverLimit, newestTs } = hosts;
+  const { clock, selfIdRef, io, store, holds, pickers, begun, serverLimit, newestTs } = hosts;
   const send = hosts.sender(fileSends);
   const board = new TransferBoard<Outgoing>({
     holds,
@@ -111,6 +118,15 @@ export function createFileTransfers(hosts: FileTransferHosts) {
         return { phase: 'failed', error: 'Upload failed.' };
       },
     );
+
+  /** Nobody goes on with what the end of the app cut off, and the friend would wait for it. */
+  async function endCutOff({ transferId }: TransferRecord): Promise<void> {
+    const isCutOff = () => {
+      const phase = board.viewOf(transferId)?.phase;
+      return !board.ownOf(transferId) && (phase === 'offered' || phase === 'uploading');
+    };
+    if (isCutOff() && (await begun.has(transferId)) && isCutOff()) actions.cancel(transferId);
+  }
 
   async function sendFile(toUserId: string): Promise<FileSendRefusal | null> {
     if (limit() <= 0) return 'unavailable';
@@ -240,7 +256,10 @@ export function createFileTransfers(hosts: FileTransferHosts) {
     },
     'friend-list': ({ friends }) =>
       board.setViews(pruneTransfers(board.get().views, new Set(friends.map(({ userId }) => userId)))),
-    'dm-history': ({ fileTransfers = [] }) => board.merge(fileTransfers),
+    'dm-history'({ fileTransfers = [] }) {
+      board.merge(fileTransfers);
+      for (const record of fileTransfers) void endCutOff(record);
+    },
     'file-event': ({ record }) => board.merge([record]),
 
     'file-offer-in': (frame) => board.begin(frame, 'incoming', frame.fromUserId, 'offered'),
@@ -256,6 +275,7 @@ export function createFileTransfers(hosts: FileTransferHosts) {
       }
       const own: Outgoing = { file: offer.file };
       board.own(transferId, own);
+      begun.note(transferId);
       askGrant(transferId, own);
     },
     'file-session': ({ transferId }) => board.change(transferId, { phase: 'connecting' }, true),
