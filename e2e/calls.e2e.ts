@@ -10,6 +10,7 @@ import {
   seesPictures,
   withoutLine,
 } from './callers';
+import { fingerOn } from './finger';
 import { test as anyTime, expect, shown } from './harness';
 import { back, button, field, open, say, tab } from './steps';
 
@@ -65,6 +66,47 @@ describe('calls', () => {
     await button(ben, 'Call back').click();
     await button(ada, 'Accept').click();
     await Promise.all([hears(ada), hears(ben)]);
+  });
+
+  test('whoever ends a call twice, or as it ends by itself, presses nothing of what comes to light', async ({
+    flow,
+  }) => {
+    const ada = await caller(flow, 'ada');
+    const ben = await caller(flow, 'ben');
+    const [adas, bens] = [await fingerOn(ada), await fingerOn(ben)];
+    await open(ada, 'Ben');
+    const callBen = async () => {
+      await button(ada, 'Call Ben').click();
+      await letRing(flow, ben);
+    };
+    const toBar = async () => {
+      await ada.goBack();
+      await button(ada, 'Leave call').click({ trial: true });
+    };
+    const endsForGood = async () => {
+      await button(ada, 'Call Ben').click({ trial: true });
+      await button(ben, 'Accept').waitFor({ state: 'detached' });
+      expect(await ada.getByRole('dialog').count()).toBe(0);
+    };
+    await callBen();
+    await adas.tapTwice(button(ada, 'Hang up'));
+    await endsForGood();
+
+    await callBen();
+    await toBar();
+    await adas.tapTwice(button(ada, 'Leave call'));
+    await endsForGood();
+
+    await callBen();
+    await toBar();
+    await adas.tapAsItGoes(button(ada, 'Leave call'), () => button(ben, 'Decline').click());
+    await endsForGood();
+
+    await callBen();
+    await bens.tapAsItGoes(button(ben, 'Accept'), () => button(ada, 'Hang up').click());
+    await endsForGood();
+    await tab(ben, 'Messages').click({ trial: true });
+    expect(await ben.getByRole('dialog').count()).toBe(0);
   });
 
   test('a caller who closes the app rings no longer, and has left a missed call', async ({ flow }) => {

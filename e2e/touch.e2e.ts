@@ -1,27 +1,6 @@
-import type { Locator, Page } from 'playwright-core';
+import { fingerOn } from './finger';
 import { expect, shown, test } from './harness';
 import { button, open, say, tab } from './steps';
-
-/** One finger as the screen feels it: what it does counts for whatever lies under it by then. */
-async function fingerOn(page: Page) {
-  const screen = await page.context().newCDPSession(page);
-  const down = (place: { x: number; y: number }) =>
-    screen.send('Input.dispatchTouchEvent', { type: 'touchStart', touchPoints: [place] });
-  const up = () => screen.send('Input.dispatchTouchEvent', { type: 'touchEnd', touchPoints: [] });
-  const placeOf = async (what: Locator) => {
-    const { x, y, width, height } = (await what.boundingBox())!;
-    return { x: x + width / 2, y: y + height / 2 };
-  };
-  return {
-    down: async (what: Locator) => down(await placeOf(what)),
-    up,
-    async tapTwice(what: Locator) {
-      const place = await placeOf(what);
-      // Without a pause between them, however busy this machine is.
-      await Promise.all([down(place), up(), down(place), up()]);
-    },
-  };
-}
 
 test('what comes up under a finger takes no press that was not meant for it', async ({ flow }) => {
   const ada = await flow.signedIn('ada');

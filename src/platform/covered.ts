@@ -19,13 +19,17 @@ function hideCovered(): void {
   }
 }
 
+/** What stands in the page's body and holds a view, given by its ref: the app itself, or a window. */
+export const placeInPage = (view: unknown): Element | undefined =>
+  [...document.body.children].find((child) => child.contains(view as Node));
+
 /** Whether a view, given by its ref, is out of a screen reader's reach. */
 export const isCovered = (view: unknown): boolean =>
   view instanceof HTMLElement && view.closest('[aria-hidden=true]') !== null;
 
 /** For a window that opens, by a view in it; the answer is for when it closes. */
 export function coverPage(view: unknown): () => void {
-  const place = [...document.body.children].find((child) => child.contains(view as Node));
+  const place = placeInPage(view);
   if (!place) return () => {};
   // Once the focus has moved: a browser hides nothing that has it.
   const change = () => queueMicrotask(hideCovered);

@@ -1,5 +1,6 @@
-import { type ReactNode, useId } from 'react';
+import { type ReactNode, useId, useLayoutEffect } from 'react';
 import { Animated, ScrollView, View } from 'react-native';
+import { guardUncovered } from '../../platform/uncovered';
 import { createStyles } from '../createStyles';
 import { NewlyShown } from '../overlays/NewlyShown';
 import { useOpenOverlay } from '../overlays/openOverlays';
@@ -21,6 +22,7 @@ export function KeyboardSheetOverlay({ onClose, actsAtOnce = false, children }: 
   useOpenOverlay(onClose);
   const { bottom } = useSafeInsets();
   const root = useHeldFocus({ closed: true });
+  useLayoutEffect(() => guardUncovered(root.current), [root]);
   const titleId = useId();
   // The larger of the safe inset and the keyboard, and the same gap on top of either.
   const paddingBottom = useKeyboardLift().interpolate({

@@ -1,7 +1,8 @@
-import { type ReactNode, useEffect, useRef } from 'react';
+import { type ReactNode, useEffect, useLayoutEffect, useRef } from 'react';
 import { Modal, View } from 'react-native';
 import { coverPage } from '../../platform/covered';
 import { inheritFocus } from '../../platform/focus';
+import { guardUncovered } from '../../platform/uncovered';
 import { createStore } from '../../state/store';
 import { createStyles } from '../createStyles';
 import { listenForBack } from './backLayers';
@@ -50,6 +51,7 @@ function OpenWindow(props: ModalWindowProps) {
   const content = useRef<View>(null);
   useEffect(() => inheritFocus(content.current, content.current), []);
   useEffect(() => coverPage(content.current), []);
+  useLayoutEffect(() => guardUncovered(content.current), []);
   useEffect(() => {
     if (!alert) modalWindowsOpened.set(modalWindowsOpened.get() + 1);
   }, [alert]);

@@ -1,7 +1,8 @@
-import { createContext, useContext, useEffect, useRef } from 'react';
+import { createContext, useContext, useEffect, useLayoutEffect, useRef } from 'react';
 import { View } from 'react-native';
 import { announce } from '../../platform/announce';
 import { isCovered } from '../../platform/covered';
+import { guardUncovered } from '../../platform/uncovered';
 import { useStore } from '../../state/hooks/useStore';
 import type { Readable } from '../../state/store';
 import { keepsFieldFocus } from '../browserProps';
@@ -35,12 +36,18 @@ export function NoticeLine({ notice, place, onDismiss }: NoticeLineProps) {
   return (
     // Always there, since a live region that appears together with its text goes unread.
     <View ref={line} aria-live="polite" style={[styles.line, place]}>
-      {notice !== null && (
-        // No pressable, since those take the focus.
-        <View style={styles.pill} {...{ onClick: onDismiss }} {...keepsFieldFocus}>
-          <Text style={styles.text}>{notice}</Text>
-        </View>
-      )}
+      {notice !== null && <Pill notice={notice} onDismiss={onDismiss} />}
+    </View>
+  );
+}
+
+function Pill({ notice, onDismiss }: { readonly notice: string; readonly onDismiss: () => void }) {
+  const pill = useRef<View>(null);
+  useLayoutEffect(() => guardUncovered(pill.current), []);
+  return (
+    // No pressable, since those take the focus.
+    <View ref={pill} style={styles.pill} {...{ onClick: onDismiss }} {...keepsFieldFocus}>
+      <Text style={styles.text}>{notice}</Text>
     </View>
   );
 }

@@ -1,0 +1,73 @@
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { guardPushed, guardUncovered } from './uncovered';
+
+const HEIGHT = 100;
+
+/** Stands in the page with buttons below one another. */
+function show(names: readonly string[], parent: Element = document.body): HTMLElement {
+  const part = document.createElement('div');
+  if (parent === document.body) part.style.cssText = 'position:fixed;inset:0;z-index:9999';
+  for (const name of names) {
+    const button = document.createElement('button');
+    button.id = name;
+    button.style.cssText = `display:block;width:100%;height:${HEIGHT}px`;
+    part.append(button);
+  }
+  if (parent === document.body) parent.append(part);
+  else parent.prepend(part);
+  return part;
+}
+
+/** What a finger meets there, from the top down. */
+const met = () => [0, 1, 2].map((row) => document.elementFromPoint(50, (row + 0.5) * HEIGHT)?.id);
+
+const press = (id: string) => {
+  const button = document.getElementById(id)!;
+  const { y } = button.getBoundingClientRect();
+  const at = { clientX: 50, clientY: y + HEIGHT / 2 };
+  button.dispatchEvent(new PointerEvent('pointerdown', { bubbles: true, ...at }));
+};
+const key = (name: string) =>
+  document.body.dispatchEvent(new KeyboardEvent('keyup', { key: name, bubbles: true }));
+
+const [ONE, TWO, THREE] = ['One', 'Two', 'Three'] as const;
+let app: HTMLElement;
+beforeEach(() => {
+  app = show([ONE, TWO, THREE]);
+});
+afterEach(() => document.body.replaceChildren());
+
+test.each<[string, () => void, string[]]>([
+  ['by itself takes no press at first', () => press(ONE), ['', '', '']],
+  ['by its button takes them wherever that was not', () => press('Close'), [ONE, '', THREE]],
+  ['by a window over it takes them wherever that had its button', () => press('Sure'), ['', TWO, THREE]],
+  ['by back takes them all', () => key('Escape'), [ONE, TWO, THREE]],
+])('what comes to light as a window goes %s', async (_, cause, free) => {
+  const sheet = show(['Title', 'Close']);
+  const leave = guardUncovered(sheet);
+  const question = show(['Sure']);
+  cause();
+  question.remove();
+  leave();
+  sheet.remove();
+  expect(met()).toEqual(free);
+  const next = show(['Next']);
+  expect(met()[0]).toBe('Next');
+  next.remove();
+  await expect.poll(met).toEqual([ONE, TWO, THREE]);
+});
+
+test('a page that is pushed takes no press at first, whether the strip above it comes, grows or goes', async () => {
+  press(ONE);
+  const strip = show(['Call'], app);
+  const leave = guardPushed(strip);
+  await expect.poll(met).toEqual(['', '', '']);
+  await expect.poll(met).toEqual(['Call', ONE, TWO]);
+  strip.style.paddingTop = `${HEIGHT}px`;
+  await expect.poll(met).toEqual(['', '', '']);
+  await expect.poll(() => met()[1]).toBe('Call');
+  leave();
+  strip.remove();
+  expect(met()).toEqual(['', '', '']);
+  await expect.poll(met).toEqual([ONE, TWO, THREE]);
+});

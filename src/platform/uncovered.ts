@@ -1,0 +1,96 @@
+// As something goes that lay over the page or pushed it down, a finger may be on its way to it, or tap it a second time,
+// and would press what is there now. Clear plates lie there until it could be read.
+import { placeInPage } from './covered';
+import { READ_FIRST_MS } from './presses';
+
+/** How far from the first tap the second one may land. */
+const SAME_SPOT_PX = 36;
+
+interface Act {
+  readonly at: number;
+  /** All that lay under it; null for back, which is meant for whatever lies on top. */
+  readonly path: readonly EventTarget[] | null;
+  /** Of a finger or a mouse. */
+  readonly spot: { readonly x: number; readonly y: number } | null;
+}
+
+let newest: Act = { at: Number.NEGATIVE_INFINITY, path: [], spot: null };
+let installed = false;
+
+function noteActs(): void {
+  if (installed) return;
+  installed = true;
+  const note = (event: Event, spot: Act['spot']) => {
+    const isBack = event instanceof KeyboardEvent && event.key === 'Escape';
+    newest = { at: performance.now(), path: isBack ? null : event.composedPath(), spot };
+  };
+  const onPointer = (event: PointerEvent) => note(event, { x: event.clientX, y: event.clientY });
+  const onKey = (event: KeyboardEvent) => note(event, null);
+  window.addEventListener('pointerdown', onPointer, true);
+  window.addEventListener('pointerup', onPointer, true);
+  window.addEventListener('keydown', onKey, true);
+  window.addEventListener('keyup', onKey, true);
+}
+
+/** Whether the person has just used the view, or a window over it, and so expects what comes. */
+function isOwnDoing(view: HTMLElement, place: Element): boolean {
+  const { at, path } = newest;
+  if (performance.now() - at >= READ_FIRST_MS) return false;
+  if (path === null || path.includes(view)) return true;
+  const used = path[path.indexOf(document.body) - 1];
+  // A window that has closed meanwhile lay over it, too.
+  return (
+    used instanceof Element &&
+    used !== place &&
+    (!used.isConnected || Boolean(place.compareDocumentPosition(used) & Node.DOCUMENT_POSITION_FOLLOWING))
+  );
+}
+
+/** Takes all presses there for a moment, but none meant for a window that lies over `place`. */
+function layPlate(place: Element, { x, y, width, height }: DOMRectReadOnly): void {
+  const plate = document.createElement('div');
+  plate.setAttribute('aria-hidden', 'true');
+  // As high as the windows are, which cover one another in their order in the page.
+  plate.style.cssText = `position:fixed;z-index:9999;left:${x}px;top:${y}px;width:${width}px;height:${height}px`;
+  // The focus stays where it is.
+  plate.addEventListener('mousedown', (event) => event.preventDefault());
+  place.after(plate);
+  setTimeout(() => plate.remove(), READ_FIRST_MS);
+}
+
+/** Keeps `area` from presses: all of it if the change came by itself, else only where the person has pressed. */
+function guard(view: HTMLElement, place: Element, area: Element): void {
+  if (!isOwnDoing(view, place)) {
+    layPlate(place, area.getBoundingClientRect());
+  } else if (newest.spot) {
+    const { x, y } = newest.spot;
+    const size = 2 * SAME_SPOT_PX;
+    layPlate(place, new DOMRectReadOnly(x - SAME_SPOT_PX, y - SAME_SPOT_PX, size, size));
+  }
+}
+
+/** For a view that lies over others, by its ref; the answer is for when it goes. */
+export function guardUncovered(view: unknown): () => void {
+  const place = placeInPage(view);
+  if (!(place && view instanceof HTMLElement)) return () => {};
+  noteActs();
+  return () => guard(view, place, view);
+}
+
+/** For a view above the page, by its ref, that pushes it down as it comes and grows; the answer is for when it goes. */
+export function guardPushed(view: unknown): () => void {
+  const place = placeInPage(view);
+  if (!(place && view instanceof HTMLElement)) return () => {};
+  noteActs();
+  let height = 0;
+  const sizes = new ResizeObserver(() => {
+    if (view.offsetHeight === height) return;
+    height = view.offsetHeight;
+    guard(view, place, place);
+  });
+  sizes.observe(view, { box: 'border-box' });
+  return () => {
+    sizes.disconnect();
+    guard(view, place, place);
+  };
+}
