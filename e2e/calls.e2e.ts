@@ -88,6 +88,17 @@ describe('calls', () => {
       await button(ben, 'Accept').waitFor({ state: 'detached' });
       expect(await ada.getByRole('dialog').count()).toBe(0);
     };
+    await button(ada, 'Call Ben').press('Enter');
+    await letRing(flow, ben);
+    await button(ada, 'Hang up').focus();
+    await ada.keyboard.down('Enter');
+    const focused = () => ada.evaluate(() => document.activeElement?.ariaLabel);
+    await expect.poll(focused).toBe('Call Ben');
+    // It is still held, and repeats itself.
+    await ada.keyboard.down('Enter');
+    await ada.keyboard.up('Enter');
+    await endsForGood();
+
     await callBen();
     await adas.tapTwice(button(ada, 'Hang up'));
     await endsForGood();
@@ -139,7 +150,8 @@ describe('calls', () => {
     await shown(cleo, 'Your call was declined.').waitFor();
     await hearMore(ada, ben);
 
-    await ben.reload();
+    const spoken = ada.locator('body > [aria-live]').getByText("Ben isn't in the call any more.");
+    await Promise.all([spoken.waitFor({ state: 'attached' }), ben.reload()]);
     await button(ben, 'Join the call in Ada').waitFor();
     await shown(ada, "Ben isn't in the call any more.").waitFor();
     await holdsNothing(ben);

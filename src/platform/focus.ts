@@ -1,3 +1,5 @@
+import { refuseEarlyKeys } from './presses';
+
 const REACHED_BY_TAB =
   'a[href], button:not(:disabled), input:not(:disabled), textarea:not(:disabled), [tabindex]:not([tabindex="-1"])';
 
@@ -24,6 +26,20 @@ interface HeldFocus {
   readonly before: unknown;
 }
 
+/** Gives the focus back to what had it before a view came that goes now, but to no text field. */
+export function returnFocus(before: unknown, view?: Element): void {
+  // What the view covered may still be hidden until all is drawn.
+  queueMicrotask(() => {
+    const at = document.activeElement;
+    // Elsewhere by now, the focus was moved on purpose; and a text field would bring up the keyboard.
+    const isLost = at === null || at === document.body || view?.contains(at) === true;
+    if (isLost && before instanceof HTMLElement && before.isConnected && !opensKeyboard(before)) {
+      before.focus({ preventScroll: true });
+      refuseEarlyKeys(before);
+    }
+  });
+}
+
 /**
  * Moves the keyboard and the screen reader into a view, given by its ref, that has come to lie over others;
  * the answer gives them back.
@@ -37,15 +53,7 @@ export function holdFocus(view: unknown, { closed, before }: HeldFocus): () => v
   return () => {
     disinherit();
     view.removeEventListener('keydown', goRound);
-    // What the view covered may still be hidden until all is drawn.
-    queueMicrotask(() => {
-      const at = document.activeElement;
-      // Elsewhere by now, the focus was moved on purpose; and a text field would bring up the keyboard.
-      const isLost = at === null || at === document.body || view.contains(at);
-      if (isLost && before instanceof HTMLElement && before.isConnected && !opensKeyboard(before)) {
-        before.focus({ preventScroll: true });
-      }
-    });
+    returnFocus(before, view);
   };
 }
 
@@ -87,7 +95,7 @@ export function inheritFocus(view: unknown, heir: unknown): () => void {
   };
 }
 
-/** What has the focus, for `holdFocus`. */
+/** What has the focus, for `holdFocus` and `returnFocus`. */
 export const focused = (): unknown => document.activeElement;
 
 /** What has the focus, by the id that it will have again when its view comes back. */

@@ -42,6 +42,23 @@ export function refuseEarlyPresses(view: unknown, afterMs: number): () => void {
   };
 }
 
+/** For what has just got the focus: whoever pressed a key twice, or still holds it, meant what had the focus before. */
+export function refuseEarlyKeys(button: HTMLElement): void {
+  const from = performance.now() + READ_FIRST_MS;
+  const ending = new AbortController();
+  const judge = (event: KeyboardEvent) => {
+    if (event.key !== 'Enter' && event.key !== ' ') return;
+    if (!event.repeat && performance.now() >= from) {
+      ending.abort();
+      return;
+    }
+    event.preventDefault();
+    event.stopPropagation();
+  };
+  button.addEventListener('keydown', judge, { capture: true, signal: ending.signal });
+  button.addEventListener('blur', () => ending.abort(), { signal: ending.signal });
+}
+
 /** Tells each time that somebody presses or writes something within a view, given by its ref, until it is ended. */
 export function onUse(view: unknown, used: () => void): () => void {
   if (!(view instanceof HTMLElement)) return () => {};

@@ -1,6 +1,7 @@
 import { useEffect, useState } from 'react';
 import { StyleSheet, View } from 'react-native';
 import { usePhone } from '../../phone/usePhone';
+import { announce } from '../../platform/announce';
 import { whenIdle } from '../../platform/idle';
 import { useStore } from '../../state/hooks/useStore';
 import { lateCode } from '../../state/lateCode';
@@ -9,6 +10,7 @@ import { LateScreen } from '../controls/LateScreen';
 import { ScreenBoundary } from '../controls/ScreenBoundary';
 import { useBackLayer } from '../overlays/backLayers';
 import { OverApp } from '../overlays/OverApp';
+import { silenceLine } from './callTexts';
 import { createCallView } from './callView';
 
 const callWindow = lateCode(() => import('./CallWindow'));
@@ -29,6 +31,11 @@ export function CallLayer() {
   useEffect(() => {
     if (place === null) view.reset();
   }, [place, view]);
+  // Whoever doesn't see it would talk to nobody, also while the call is but a bar.
+  const silence = useStore(calls.call, silenceLine);
+  useEffect(() => {
+    if (silence !== null) announce(silence);
+  }, [silence]);
   if (place !== 'ring' && place !== 'screen') return null;
   const leave =
     place === 'ring'

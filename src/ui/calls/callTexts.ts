@@ -43,6 +43,12 @@ export function absenceLine(
   return connectedAt === null ? connStateLabel('connecting') : `${name} isn't in the call any more.`;
 }
 
+/** Why a friend who was there isn't heard any more; null while they are, and while nobody knows. */
+export const silenceLine = ({ withFriend, participants, connStatus, ...call }: CallState): string | null =>
+  withFriend && participants.size === 0 && connStatus === 'connected' && call.connectedAt !== null
+    ? absenceLine(call, withFriend.displayName)
+    : null;
+
 /** What there is to say of somebody's connection; null while it holds. */
 export function connStateLabel(state: ConnectionState): string | null {
   if (state === 'new' || state === 'connecting') return 'Connecting…';

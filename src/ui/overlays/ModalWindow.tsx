@@ -1,7 +1,7 @@
-import { type ReactNode, useEffect, useLayoutEffect, useRef } from 'react';
+import { type ReactNode, useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { Modal, View } from 'react-native';
 import { coverPage } from '../../platform/covered';
-import { inheritFocus } from '../../platform/focus';
+import { focused, inheritFocus, returnFocus } from '../../platform/focus';
 import { guardUncovered } from '../../platform/uncovered';
 import { createStore } from '../../state/store';
 import { createStyles } from '../createStyles';
@@ -50,6 +50,9 @@ function OpenWindow(props: ModalWindowProps) {
   useEffect(listenForBack, []);
   const content = useRef<View>(null);
   useEffect(() => inheritFocus(content.current, content.current), []);
+  // The toolkit looks later, when the button that was pressed may have been switched off, and the focus gone from it.
+  const [before] = useState(focused);
+  useEffect(() => () => returnFocus(before), [before]);
   useEffect(() => coverPage(content.current), []);
   useLayoutEffect(() => guardUncovered(content.current), []);
   useEffect(() => {
