@@ -177,6 +177,23 @@ test('hours are moved by an approval, unless they changed meanwhile', async () =
   expect(await refusal('ada')).toEqual([expect.stringMatching('have changed since they asked'), second.id]);
 });
 
+test('leave that still waits costs the hours that an approval has moved', async () => {
+  const { ben, ada } = people;
+  const changes = [
+    { dayKey: monday, blocks: [{ startMinute: 540, minutes: 420 }] },
+    { dayKey: shiftDay(monday, 1), blocks: [{ startMinute: 540, minutes: 540 }] },
+  ];
+  ask({ toDay: monday });
+  expect((await mine()).minutes).toBe(480);
+  ben.send('schedule-change-request', here({ changes }));
+  const { requests } = await ada.next('schedule-requests', ({ requests: [first] }) => first !== undefined);
+  ada.send('schedule-change-decide', here({ requestId: requests[0].id, approve: true }));
+  const isNew = ({ requests: [request] }: { requests: { minutes: number }[] }) => request?.minutes === 420;
+  const [seen] = (await ada.next('leave-requests', isNew)).requests;
+  expect(seen.balanceAfter[0].remainingMinutes).toBe((await balance()) - 420);
+  expect((await ben.next('leave-requests', isNew)).requests[0].state).toBe('pending');
+});
+
 test('hours aren’t moved onto a day that has become leave, or its hours would be lost', async () => {
   const { ben, ada } = people;
   const changes = [

@@ -34,6 +34,7 @@ import {
   timeAsk,
   timeOf,
 } from './companyTime';
+import { repriceLeave } from './leave';
 import { coverOf } from './leaveLedger';
 import { hoursItem, notifyDeciders, notifyTime } from './timeNotices';
 
@@ -99,7 +100,9 @@ function apply(company: CommunityRecord, userId: string, changes: readonly DayCh
   const kept = (deviations.get(userId) ?? []).filter(({ dayKey }) => !changed.has(dayKey));
   deviations.set(userId, [...kept, ...fresh]);
   const span = hoursRequestSpan(changes);
-  if (span) hub.push([userId], deviationsFrame(company, userId, span.fromDay, span.toDay));
+  if (!span) return;
+  hub.push([userId], deviationsFrame(company, userId, span.fromDay, span.toDay));
+  repriceLeave(company, userId, span, hub);
 }
 
 export function hoursList(company: CommunityRecord, reader: string, scope: string, now: number) {

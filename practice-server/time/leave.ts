@@ -5,6 +5,7 @@ import {
 } from '../../src/time/approvals/requestStates';
 import { type TimeAbility, timeAbility } from '../../src/time/approvals/timeAbility';
 import { TIME_REFUSALS } from '../../src/time/approvals/timeRefusals';
+import { type DaySpan, spansMeet } from '../../src/time/leave/absences';
 import {
   isLeaveYear,
   leaveCollides,
@@ -22,6 +23,7 @@ import { NOT_ALLOWED } from '../communities/communityFrames';
 import { type CommunityRecord, rightsOf } from '../communities/communityRecords';
 import type { Concern } from '../concern';
 import { text } from '../fields';
+import type { Hub } from '../hub';
 import { newId } from '../ids';
 import { tellAbsences } from './absences';
 import {
@@ -34,6 +36,7 @@ import {
   type TimeAsk,
   timeAnswer,
   timeAsk,
+  timeOf,
 } from './companyTime';
 import { coverOf, sickRefundedOf } from './leaveLedger';
 import { balanceFrame, leaveList, tellLeave } from './leaveViews';
@@ -128,6 +131,23 @@ function grant({ company, time }: TimeAsk, request: StoredLeave, now: number): P
   return priced.unpriceable === undefined
     ? { days: priced.days, minutes: priced.minutes }
     : TIME_REFUSALS.notInForce(priced.unpriceable);
+}
+
+/** Leave that still waits costs what is worked on its days, also after these have changed. */
+export function repriceLeave(company: CommunityRecord, userId: string, changed: DaySpan, hub: Hub): void {
+  const { leaveRequests } = timeOf(company);
+  const { hoursOn } = memberTime(company, userId, hub.world.now());
+  const waiting = leaveRequests.filter(
+    (request) => request.userId === userId && request.state === 'pending' && spansMeet(request, changed),
+  );
+  for (const request of waiting) {
+    const days = request.days.map(({ dayKey }) => dayKey);
+    const priced = priceLeave(days, hoursOn, request.span);
+    if (priced.unpriceable !== undefined) continue;
+    const next = { ...request, days: priced.days, minutes: priced.minutes };
+    replaced(leaveRequests, next);
+    tellLeave(company, next, hub);
+  }
 }
 
 const decide = settle(
