@@ -353,6 +353,25 @@ test('news reach the person, but not of what lies before their eyes or was old a
   expect(phone.notices.get().notice).toBe('New message from ANN');
 });
 
+test('only whoever works for two companies is told which one decided', async () => {
+  const { phone, signIn, deliver } = await start();
+  await signIn();
+  const toldIn = (...names: string[]) => {
+    const communities = ['Club', ...names].map((name) => {
+      return { id: name, name, kind: name === 'Club' ? 'social' : 'company', channels: [], roles: [] };
+    });
+    const item = { id: 'r', kind: 'leave', userId: 'me' };
+    deliver(
+      { type: 'community-list', communities },
+      { type: 'community-roster', communityId: 'Bakery', members: [{ userId: 'me', displayName: 'Me' }] },
+      { type: 'time-notice', communityId: 'Bakery', kind: 'decided', item, outcome: 'approved' },
+    );
+    return phone.notices.get().notice;
+  };
+  expect(toldIn('Bakery')).toBe('Your time off was approved');
+  expect(toldIn('Bakery', 'Harbour')).toBe('Your time off was approved — Bakery');
+});
+
 test('no message notifies who is busy, and what was read on another device is taken away', async () => {
   const display = vi.spyOn(notifications, 'display').mockResolvedValue();
   const cancel = vi.spyOn(notifications, 'cancel').mockResolvedValue();

@@ -1,51 +1,77 @@
 import type { Roster } from '../gateway/community/records';
-import type { Clock } from '../platform/clock';
-import type { TimeNotice, TimeNoticeNames } from './records';
+import type { Cancel, Clock } from '../platform/clock';
+import { given } from '../vocabulary/given';
+import type { TimeNotice, TimeNoticeContext } from './records';
 
-/** For the members to arrive. The notice matters more than the names in it. */
+/** For what is looked up to arrive. The notice matters more than the names in it. */
 const PATIENCE_MS = 3000;
 
 const NOBODY_KNOWN = 'Someone';
 
-function namesIn(roster: Roster | undefined, { item, byUserId }: TimeNotice): TimeNoticeNames {
-  const nameOf = (userId: string) => roster?.get(userId)?.displayName ?? NOBODY_KNOWN;
-  return { subjectName: nameOf(item.userId), ...(byUserId ? { byName: nameOf(byUserId) } : {}) };
-}
+type LookedUp = 'people' | 'leaveTypes' | 'leaveRequests';
 
 interface Hosts {
   readonly clock: Pick<Clock, 'setTimer'>;
   readonly rosterOf: (communityId: string) => Roster | undefined;
-  readonly requestRoster: (communityId: string) => void;
-  readonly tell: (notice: TimeNotice, names: TimeNoticeNames) => void;
+  /** Undefined for somebody who is in no other company. */
+  readonly companyNameOf: (communityId: string) => string | undefined;
+  /** Whether that leave comes from the balance; undefined while the phone doesn't know. */
+  readonly deductsOf: (communityId: string, requestId: string) => boolean | undefined;
+  readonly lookUp: Readonly<Record<LookedUp, (communityId: string) => void>>;
+  readonly tell: (notice: TimeNotice, context: TimeNoticeContext) => void;
 }
 
 /** Tells of notices by the names of the people in them, which are looked up where nobody needed them yet. */
-export function createNamedNotices({ clock, rosterOf, requestRoster, tell }: Hosts) {
-  const waiting = new Map<TimeNotice, () => void>();
+export function createNamedNotices({ clock, rosterOf, companyNameOf, deductsOf, lookUp, tell }: Hosts) {
+  const waiting = new Map<TimeNotice, { readonly missing: Set<LookedUp>; readonly cancel: Cancel }>();
+
+  function contextOf({ communityId, item, byUserId }: TimeNotice): TimeNoticeContext {
+    const roster = rosterOf(communityId);
+    const nameOf = (userId: string) => roster?.get(userId)?.displayName ?? NOBODY_KNOWN;
+    return given({
+      subjectName: nameOf(item.userId),
+      byName: byUserId ? nameOf(byUserId) : undefined,
+      companyName: companyNameOf(communityId),
+      deducts: deductsOf(communityId, item.id),
+    }) as TimeNoticeContext;
+  }
+
+  function missingFor({ communityId, kind, item, byUserId = item.userId }: TimeNotice): LookedUp[] {
+    const roster = rosterOf(communityId);
+    const knowsPeople = roster?.has(item.userId) && roster.has(byUserId);
+    // A reminder says what comes of silence, which depends on the kind of leave.
+    const needsLeave = kind === 'nudge' && item.kind === 'leave';
+    const knowsLeave = !needsLeave || deductsOf(communityId, item.id) !== undefined;
+    return [
+      ...(knowsPeople ? [] : ['people' as const]),
+      ...(knowsLeave ? [] : ['leaveTypes' as const, 'leaveRequests' as const]),
+    ];
+  }
 
   function release(notice: TimeNotice): void {
-    waiting.get(notice)?.();
+    waiting.get(notice)?.cancel();
     waiting.delete(notice);
-    tell(notice, namesIn(rosterOf(notice.communityId), notice));
+    tell(notice, contextOf(notice));
   }
 
   return {
     take(notice: TimeNotice) {
-      const { communityId, item, byUserId = item.userId } = notice;
-      const roster = rosterOf(communityId);
-      if (roster?.has(item.userId) && roster.has(byUserId)) return release(notice);
-      waiting.set(
-        notice,
-        clock.setTimer(PATIENCE_MS, () => release(notice)),
-      );
-      requestRoster(communityId);
+      const missing = missingFor(notice);
+      if (missing.length === 0) return release(notice);
+      const cancel = clock.setTimer(PATIENCE_MS, () => release(notice));
+      waiting.set(notice, { missing: new Set(missing), cancel });
+      for (const what of missing) lookUp[what](notice.communityId);
     },
-    rosterCame(communityId: string) {
-      for (const notice of [...waiting.keys()]) if (notice.communityId === communityId) release(notice);
+    came(communityId: string, what: LookedUp) {
+      for (const [notice, { missing }] of [...waiting]) {
+        if (notice.communityId !== communityId) continue;
+        missing.delete(what);
+        if (missing.size === 0) release(notice);
+      }
     },
     /** Whoever uses the phone next must not hear of them. */
     reset() {
-      for (const cancel of waiting.values()) cancel();
+      for (const { cancel } of waiting.values()) cancel();
       waiting.clear();
     },
   };

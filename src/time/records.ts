@@ -309,7 +309,12 @@ export interface TimeNotice {
   readonly minutes?: number;
 }
 
-export interface TimeNoticeNames {
+/** What the phone knows of a notice beyond its own fields. */
+export interface TimeNoticeContext {
   readonly subjectName: string;
   readonly byName?: string;
+  /** For somebody who is in several companies: two may decide on the same day. */
+  readonly companyName?: string;
+  /** Whether the leave comes from the balance; absent where that isn't known. */
+  readonly deducts?: boolean;
 }

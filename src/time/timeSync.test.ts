@@ -9,6 +9,7 @@ const rosters = new Map<string, Roster>();
 const clock = createFakeClock();
 const onTimeNotice = vi.fn();
 const requestRoster = vi.fn();
+const companyNameOf = vi.fn((): string | undefined => undefined);
 let sync: ReturnType<typeof createTimeSync>;
 beforeEach(() => {
   sent.length = 0;
@@ -19,6 +20,7 @@ beforeEach(() => {
     clock,
     rosterOf: (communityId) => rosters.get(communityId),
     requestRoster,
+    companyNameOf,
     onTimeNotice,
   });
 });
@@ -71,6 +73,30 @@ test('a notice names the people it is about, who are looked up first, and waits 
   sync.handle({ ...notice, byUserId: 'ben' });
   sync.reset();
   expect([clock.pending, told()]).toEqual([0, []]);
+});
+
+test('a reminder learns first whether the leave comes from the balance, and whose company it is', async () => {
+  const here = { communityId: 'c' };
+  const item = { id: 'r', kind: 'leave', userId: 'ann' };
+  const remind = () => sync.handle({ type: 'time-notice', ...here, kind: 'nudge', item });
+  const told = () => onTimeNotice.mock.calls.splice(0).map(([, context]) => context);
+  rosters.set('c', new Map([['ann', { displayName: 'Ann' }]]) as unknown as Roster);
+  remind();
+  expect([told(), sent.map(({ type }) => type)]).toEqual([[], ['leave-types-req', 'leave-request-list-req']]);
+  const type = { id: 'care', name: 'Care', deductsFromBalance: false };
+  sync.handle({ type: 'leave-types', ...here, types: [type] });
+  expect(told()).toEqual([]);
+  const request = { id: 'r', userId: 'ann', typeId: 'care' };
+  sync.handle({ type: 'leave-requests', ...here, scope: 'pending', requests: [request] });
+  expect(told()).toEqual([{ subjectName: 'Ann', deducts: false }]);
+  companyNameOf.mockReturnValueOnce('Harbour Works');
+  remind();
+  expect(told()).toEqual([{ subjectName: 'Ann', deducts: false, companyName: 'Harbour Works' }]);
+  // It was decided meanwhile.
+  sync.handle({ type: 'leave-requests', ...here, scope: 'pending', requests: [] });
+  remind();
+  await clock.advance(3000);
+  expect(told()).toEqual([{ subjectName: 'Ann' }]);
 });
 
 test('fields without a value are left out of a frame', () => {

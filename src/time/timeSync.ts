@@ -8,7 +8,7 @@ import { apiOf } from '../state/store';
 import { createTimeActions } from './actions';
 import { timeFrames } from './frames';
 import { createNamedNotices } from './namedNotices';
-import type { TimeNotice, TimeNoticeNames } from './records';
+import type { TimeNotice, TimeNoticeContext } from './records';
 import type { timeSends } from './sends';
 import { createTimeState } from './timeState';
 
@@ -16,19 +16,32 @@ export interface TimeSyncOptions {
   readonly send: Send<typeof timeSends>;
   readonly rosterOf: (communityId: string) => Roster | undefined;
   readonly requestRoster: (communityId: string) => void;
-  readonly onTimeNotice?: ((notice: TimeNotice, names: TimeNoticeNames) => void) | undefined;
+  /** Undefined for somebody who is in no other company. */
+  readonly companyNameOf: (communityId: string) => string | undefined;
+  readonly onTimeNotice?: ((notice: TimeNotice, context: TimeNoticeContext) => void) | undefined;
   readonly clock?: Pick<Clock, 'now' | 'setTimer'>;
 }
 
 /** The working time of the account's companies: hours, leave, sickness and holidays. */
 export function createTimeSync(options: TimeSyncOptions) {
-  const { send, clock = systemClock, rosterOf, requestRoster } = options;
+  const { send, clock = systemClock, rosterOf, requestRoster, companyNameOf } = options;
   const time = createTimeState(clock);
+  const actions = createTimeActions(send);
   const notices = createNamedNotices({
     clock,
     rosterOf,
-    requestRoster,
-    tell: (...named) => options.onTimeNotice?.(...named),
+    companyNameOf,
+    deductsOf(communityId, requestId) {
+      const { leaveRequests, leaveTypes } = time.store.get();
+      const request = leaveRequests.get(communityId)?.pending?.find(({ id }) => id === requestId);
+      return leaveTypes.get(communityId)?.find(({ id }) => id === request?.typeId)?.deductsFromBalance;
+    },
+    lookUp: {
+      people: requestRoster,
+      leaveTypes: actions.requestLeaveTypes,
+      leaveRequests: (communityId) => actions.requestLeaveRequests(communityId, 'pending'),
+    },
+    tell: (...told) => options.onTimeNotice?.(...told),
   });
   const frames = { ...connectionFrames, ...communityFrames, ...timeFrames };
 
@@ -45,12 +58,20 @@ export function createTimeSync(options: TimeSyncOptions) {
       time.removeMembers(communityId, removedIds);
       time.doubtPending(communityId, [...removedIds, ...added.map(({ userId }) => userId)]);
     },
-    'community-roster': ({ communityId }) => notices.rosterCame(communityId),
+    'community-roster': ({ communityId }) => notices.came(communityId, 'people'),
+    'leave-types'(frame) {
+      time.handlers['leave-types']?.(frame);
+      notices.came(frame.communityId, 'leaveTypes');
+    },
+    'leave-requests'(frame) {
+      time.handlers['leave-requests']?.(frame);
+      if (frame.scope === 'pending') notices.came(frame.communityId, 'leaveRequests');
+    },
     'time-notice': notices.take,
   };
 
   return createSynchroniser({
-    api: apiOf(time.store, createTimeActions(send), time.store.get),
+    api: apiOf(time.store, actions, time.store.get),
     frames,
     handlers,
     hello: () => ({

@@ -2,7 +2,7 @@
 import { type MediaKeyNotice, mediaKeyNoticeText } from '../../e2e/mediaKeys/keyNotices';
 import type { Belated } from '../../gateway/chats/belatedAlerts';
 import type { NoticeBoard } from '../../state/stores/transientNotice';
-import type { TimeNotice, TimeNoticeNames } from '../../time/records';
+import type { TimeNotice, TimeNoticeContext } from '../../time/records';
 import { aiRequestPreview } from '../../vocabulary/aiTexts';
 import type { ChatMessage } from '../../vocabulary/chat/messages';
 import {
@@ -67,7 +67,7 @@ export interface MessageAlertCallbacks {
     belated?: Belated,
   ): void;
   onEventFire(kind: string, event: Pick<CommunityEvent, 'id' | 'communityId' | 'title' | 'ringing'>): void;
-  onTimeNotice(notice: TimeNotice, names: TimeNoticeNames): void;
+  onTimeNotice(notice: TimeNotice, context: TimeNoticeContext): void;
   onMediaKeyNotice(notice: MediaKeyNotice): void;
   onFriendRequest(from: { readonly displayName: string }): void;
   onFriendAccepted(friend: { readonly displayName: string }): void;
@@ -172,9 +172,9 @@ export function createMessageAlerts(host: AlertHost): MessageAlertCallbacks {
       else if (starts) host.notifyOfEvent(eventTag(communityId, id), title, 'Starting now');
     },
 
-    onTimeNotice(notice, names) {
+    onTimeNotice(notice, context) {
       const today = dayKey(host.now());
-      const lines = timeNoticeLines(withoutPastSpan(notice, today), names, today);
+      const lines = timeNoticeLines(withoutPastSpan(notice, today), context, today);
       if (!lines) return;
       const { title, body } = lines;
       if (host.isForeground()) showNotice(body ? `${title} — ${body}` : title);

@@ -20,11 +20,7 @@ test.each([
   [notice('request', {}, days), 'Time off request', `Ann · ${DAY}`],
   [notice('request', {}, { kind: 'hours' }), 'Hours change request', 'Ann'],
   [notice('escalated'), 'Time off request', 'Ann — the people who usually decide are away'],
-  [
-    notice('nudge', { ageDays: 1 }),
-    'Ann’s time off request has waited 1 day',
-    'Under Dutch law it counts as granted after 14 days',
-  ],
+  [notice('nudge', { ageDays: 1 }), 'Ann’s time off request has waited 1 day', 'Waiting for a decision'],
   [
     notice('nudge', {}, { kind: 'hours', ...days }),
     'Ann’s hours change request has waited 0 days',
@@ -44,6 +40,15 @@ test.each([
   [notice('expiry'), '0m of your leave is due to expire', 'Plan time off to use it'],
 ])('%j reads as it should', (given, title, body) => {
   expect(timeNoticeLines(given, { subjectName: 'Ann', byName: 'Bob' }, TODAY)).toEqual({ title, body });
+});
+
+test('silence grants leave from the balance alone, and whoever works for two companies reads which it is', () => {
+  const context = { subjectName: 'Ann', companyName: 'Harbour Works', deducts: true };
+  expect(timeNoticeLines(notice('nudge', {}, days), context, TODAY)?.body).toBe(
+    `Harbour Works · Under Dutch law it counts as granted after 14 days · ${DAY}`,
+  );
+  const decided = timeNoticeLines(notice('decided'), { ...context, byName: 'Bob' }, TODAY);
+  expect(decided?.body).toBe('Harbour Works · By Bob');
 });
 
 test('a notice without names says nothing about them, and an unknown one nothing at all', () => {

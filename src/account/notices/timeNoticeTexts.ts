@@ -1,6 +1,6 @@
 // What the server's notices about leave and working hours say.
 import { formatMinutes } from '../../time/hours/durations';
-import type { TimeNotice, TimeNoticeKind, TimeNoticeNames } from '../../time/records';
+import type { TimeNotice, TimeNoticeContext, TimeNoticeKind } from '../../time/records';
 import type { CalendarDay } from '../../vocabulary/dates/calendar';
 import { calendarDayLabel } from '../../vocabulary/dates/timeLabels';
 import { plural } from '../../vocabulary/plural';
@@ -11,7 +11,7 @@ interface NoticeLines {
   readonly body: string;
 }
 
-interface NoticeParts extends TimeNoticeNames {
+interface NoticeParts extends TimeNoticeContext {
   readonly notice: TimeNotice;
   readonly isLeave: boolean;
   /** "time off" or "hours change". */
@@ -48,8 +48,9 @@ const LINES: Readonly<Record<TimeNoticeKind, (parts: NoticeParts) => NoticeLines
     title: requestTitle(parts),
     body: joined(`${parts.subjectName} — the people who usually decide are away`, parts.span),
   }),
-  nudge({ notice: { ageDays = 0 }, subjectName, what, isLeave, span }) {
-    const waiting = isLeave ? 'Under Dutch law it counts as granted after 14 days' : 'Waiting for a decision';
+  nudge({ notice: { ageDays = 0 }, subjectName, what, deducts, span }) {
+    // Only leave from the balance is granted by silence.
+    const waiting = deducts ? 'Under Dutch law it counts as granted after 14 days' : 'Waiting for a decision';
     return {
       title: `${subjectName}’s ${what} request has waited ${plural(ageDays, 'day')}`,
       body: joined(waiting, span),
@@ -77,18 +78,19 @@ const LINES: Readonly<Record<TimeNoticeKind, (parts: NoticeParts) => NoticeLines
 /** None for a kind that a newer server sends. */
 export function timeNoticeLines(
   notice: TimeNotice,
-  names: TimeNoticeNames,
+  context: TimeNoticeContext,
   today: CalendarDay,
 ): NoticeLines | undefined {
   if (!Object.hasOwn(LINES, notice.kind)) return undefined;
   const isLeave = notice.item.kind === 'leave';
-  return LINES[notice.kind]({
-    ...names,
+  const { title, body } = LINES[notice.kind]({
+    ...context,
     notice,
     isLeave,
     what: isLeave ? 'time off' : 'hours change',
     span: timeSpanLabel(notice.item.fromDay, notice.item.toDay, today),
   });
+  return { title, body: joined(context.companyName, body) };
 }
 
 export const timeNoticeTag = ({ kind, communityId, item }: TimeNotice): NotificationTag =>

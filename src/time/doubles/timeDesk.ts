@@ -48,7 +48,13 @@ export function createTimeDesk(fields: Partial<DeskFields> = {}, clock: FakeCloc
   const claims = new Map<string, (error: string) => void>();
   const told: string[] = [];
   const send = (frame: object) => sent.push(frame as TestFrame) > 0;
-  const time = createTimeSync({ clock, rosterOf: () => undefined, requestRoster() {}, send });
+  const time = createTimeSync({
+    clock,
+    rosterOf: () => undefined,
+    companyNameOf: () => undefined,
+    requestRoster() {},
+    send,
+  });
   const workPlaces = createWorkLocationSync({ send });
   const given: DeskFields = {
     community: company,
