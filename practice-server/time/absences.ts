@@ -1,28 +1,13 @@
-import { blockEnd } from '../../src/time/hours/dayBlocks';
-import { type DaySpan, spansMeet } from '../../src/time/leave/absences';
-import { leaveSpanBlocks } from '../../src/time/leave/leaveDays';
+import { type DaySpan, leaveAbsence, spansMeet } from '../../src/time/leave/absences';
 import type { SickReport, TeamAbsence } from '../../src/time/records';
 import { type CalendarDay, compareDays, laterDay, shiftDay } from '../../src/vocabulary/dates/calendar';
-import { zonedWallClockToTs } from '../../src/vocabulary/dates/zones';
 import { tellMembers } from '../communities/communityFrames';
 import type { CommunityRecord } from '../communities/communityRecords';
 import type { Concern } from '../concern';
 import { text } from '../fields';
 import type { Hub } from '../hub';
-import { memberTime, type StoredLeave, timeAnswer, timeOf } from './companyTime';
+import { memberTime, timeAnswer, timeOf } from './companyTime';
 import { lastSickDay } from './leaveLedger';
-
-const instant = (day: CalendarDay, minute: number, zone: string) => {
-  const [year = 0, month = 0, date = 0] = day.split('-').map(Number);
-  return zonedWallClockToTs(year, month, date, minute, zone);
-};
-
-function leaveAbsence({ fromDay, toDay, span }: StoredLeave, zone = 'UTC'): TeamAbsence {
-  const [block] = span ? leaveSpanBlocks(span) : [];
-  if (!block) return { fromDay, toDay };
-  const startTs = instant(fromDay, block.startMinute, zone);
-  return { fromDay, toDay, startTs, endTs: instant(fromDay, blockEnd(block), zone) };
-}
 
 /** Until when somebody is thought to be sick. */
 const lastDayAway = (report: SickReport, today: CalendarDay): CalendarDay => {
@@ -33,7 +18,7 @@ const lastDayAway = (report: SickReport, today: CalendarDay): CalendarDay => {
 /** When a member is away, for leave or for sickness: colleagues are not told which. */
 function absencesOf(company: CommunityRecord, userId: string, now: number, range: DaySpan): TeamAbsence[] {
   const time = timeOf(company);
-  const { zone, today } = memberTime(company, userId, now);
+  const { zone = 'UTC', today } = memberTime(company, userId, now);
   const leave = time.leaveRequests
     .filter((r) => r.userId === userId && r.state === 'approved')
     .map((r) => leaveAbsence(r, zone));

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { createFakeClock } from '../../platform/doubles/clock';
 import { PERM } from '../../vocabulary/community/permissions';
+import { workweek } from '../doubles/hours';
 import { askedHours, askedLeave } from '../doubles/requests';
 import { company, createTimeDesk, member } from '../doubles/timeDesk';
 import { createApprovals } from './approvals';
@@ -70,6 +71,18 @@ test('a decision pressed in a notification arms its row, also of a request that 
   expect(model.get()).toMatchObject({ armed: null, gone: false });
 });
 
+test('lists that are held are asked for anew, for the balances in them', () => {
+  const { desk, model, list } = start();
+  desk.sent();
+  model.renew();
+  expect(desk.asked()).toEqual([]);
+  list([askedLeave()]);
+  desk.sent();
+  model.renew();
+  expect(desk.asked()).toEqual(['leave-request-list-req', 'schedule-request-list-req']);
+  expect(model.get()).toMatchObject({ loaded: true, rows: [{ item: { id: 'l1' } }] });
+});
+
 test('a request grows older while nothing else changes', async () => {
   const { desk, model, list } = start();
   list([askedLeave({ createdAt: Date.UTC(2026, 2, 2, 15) })]);
@@ -77,6 +90,17 @@ test('a request grows older while nothing else changes', async () => {
   expect(ageDays()).toBe(0);
   await desk.clock.advance(7 * 3_600_000);
   expect(ageDays()).toBe(1);
+});
+
+test('how long ago somebody asked goes by the days of the company, wherever the approver is', () => {
+  const { desk, model, list } = start();
+  list([askedLeave({ createdAt: Date.UTC(2026, 2, 2, 15) })]);
+  const askedAt = (zone: string) => {
+    desk.take('member-schedules', { userId: 'lea', schedules: [workweek('9-17', { zone })] });
+    return model.get().rows[0]?.ageLine.split(' · ')[0];
+  };
+  expect(askedAt('Europe/Amsterdam')).toBe('asked 1 day ago');
+  expect(askedAt('Pacific/Auckland')).toBe('asked today');
 });
 
 test('only a list that came after the tap says that a request is gone', () => {

@@ -4,9 +4,11 @@ import { createStore } from '../../state/store';
 import type { Community } from '../../vocabulary/community/communities';
 import { isCompanyCommunity } from '../../vocabulary/community/communityKinds';
 import { dayKey, earlierDay, laterDay, shiftDay } from '../../vocabulary/dates/calendar';
+import { deviceTimeZone } from '../../vocabulary/dates/zones';
 import { MAX_TEAM_ABSENCE_RANGE_DAYS } from '../../vocabulary/limits';
 import { createAskCycle, needsOf } from '../askCycle';
-import type { DaySpan, OutEntry } from '../leave/absences';
+import { scheduleZone, workClock } from '../hours/schedules';
+import { type DaySpan, leaveAbsence, type OutEntry } from '../leave/absences';
 import { createTeamAbsences } from '../leave/teamAbsencesRead';
 import { createScreenModel, type ScreenModel } from '../screenModel';
 import { createSteadyRoster } from '../steadyRoster';
@@ -16,13 +18,14 @@ import { createTimeInbox } from './inboxRead';
 import { parseRequestState } from './requestStates';
 import { HIDDEN, type TimeAbility, timeAbility } from './timeAbility';
 import { timeActorOf, timeSubjectOf } from './timeActor';
-import type { TimeInboxItem } from './timeInbox';
+import { inboxAgeLine, type TimeInboxItem } from './timeInbox';
 
 export type DecideIntent = 'approve' | 'decline';
 
 export interface ApprovalRow {
   readonly item: TimeInboxItem;
   readonly who: string;
+  readonly ageLine: string;
   readonly decide: TimeAbility;
   /** Who else is away then. */
   readonly outLines: readonly string[];
@@ -48,6 +51,8 @@ export interface Approvals extends ScreenModel<ApprovalsState> {
   /** For each tap on a notification, also when it is about the same request again. */
   focus(requestId: string, intent?: DecideIntent): void;
   disarm(): void;
+  /** Asks anew for the lists that are held: the balances in them change without a word, all of them with the year. */
+  renew(): void;
   retry(): void;
 }
 
@@ -90,24 +95,34 @@ export function createApprovals(
   const { id } = first;
   const inbox = createTimeInbox(gateway, first, clock);
   const team = createTeamAbsences(gateway, first, selfId, clock);
-  const types = createAskCycle(gateway, id, clock);
+  const cycle = createAskCycle(gateway, id, clock);
   const steady = createSteadyRoster();
   const focused = createStore<Focus | null>(null);
   const armed = createStore<ApprovalsState['armed']>(null);
 
+  /** The company's clock, as far as an approver knows it: that of their own schedule. */
+  const companyZone = () =>
+    scheduleZone(gateway.time.memberSchedules.get(id)?.get(selfId) ?? [], clock.now()) ?? deviceTimeZone();
+
   const model = createScreenModel({
     sources: [gateway, inbox, team, focused, armed],
-    read: () => ({
-      community: gateway.communities.all.get(id) ?? first,
-      inbox: inbox.get(),
-      absences: team.get(),
-      types: gateway.time.leaveTypes.get(id),
-      roster: steady(gateway.communities.rosters.get(id)),
-      perms: gateway.communities.perms.get(id),
-      focus: focused.get(),
-      armed: armed.get(),
-      offline: !gateway.authed,
-    }),
+    read() {
+      const zone = companyZone();
+      return {
+        community: gateway.communities.all.get(id) ?? first,
+        inbox: inbox.get(),
+        absences: team.get(),
+        types: gateway.time.leaveTypes.get(id),
+        roster: steady(gateway.communities.rosters.get(id)),
+        perms: gateway.communities.perms.get(id),
+        focus: focused.get(),
+        armed: armed.get(),
+        offline: !gateway.authed,
+        zone,
+        // How long ago people asked goes by the day.
+        today: workClock(zone, clock.now()).today,
+      };
+    },
     view({
       community,
       inbox: { items, held, loaded, failed },
@@ -115,6 +130,7 @@ export function createApprovals(
       types: known,
       roster,
       perms,
+      zone,
       ...now
     }) {
       const actor = timeActorOf(community, selfId, perms, roster?.get(selfId));
@@ -131,14 +147,15 @@ export function createApprovals(
         });
       };
       const outLinesOf = (item: TimeInboxItem) => {
-        if (item.kind === 'hours') return [];
-        const covered = absences.covers(item.fromDay, item.toDay);
-        return approverOutLines({ request: item.leave, out, covered, nameOf, roster, labelFor });
+        if (item.kind === 'hours' || !absences.covers(item.fromDay, item.toDay)) return [];
+        const asked = { userId: item.userId, ...leaveAbsence(item.leave, zone) };
+        return approverOutLines({ asked, out, nameOf, roster, labelFor });
       };
       return {
         rows: items.map((item) => ({
           item,
           who: nameOf(item.userId),
+          ageLine: inboxAgeLine(item, clock.now(), zone),
           decide: abilityFor(item),
           outLines: outLinesOf(item),
         })),
@@ -155,14 +172,20 @@ export function createApprovals(
     follow() {
       const { items, refreshed } = inbox.get();
       const { time, authed } = gateway;
-      types.follow(needsOf([!time.leaveTypes.has(id), 'types', () => time.requestLeaveTypes(id)]));
+      const schedules = time.memberSchedules.get(id);
+      cycle.follow(
+        needsOf(
+          [!time.leaveTypes.has(id), 'types', () => time.requestLeaveTypes(id)],
+          [!schedules?.has(selfId), 'schedules', () => time.requestMemberSchedules(id, selfId)],
+        ),
+      );
       const days = daysOf(items, focused.get()?.requestId, dayKey(clock.now()));
       setDays(days);
       followFocus(refreshed && authed);
       const held = armed.get();
       if (held && inbox.get().loaded && !items.some((item) => item.id === held.requestId)) armed.set(null);
     },
-    close: types.stop,
+    close: cycle.stop,
   });
 
   let asked: DaySpan | null = null;
@@ -204,6 +227,9 @@ export function createApprovals(
       focused.set({ requestId, intent, state: isHeld ? 'found' : 'looking' });
     },
     disarm: () => armed.set(null),
+    renew() {
+      if (gateway.authed && inbox.get().loaded) inbox.refresh();
+    },
     retry: inbox.retry,
   };
 }

@@ -5,7 +5,7 @@ import { plural } from '../../vocabulary/plural';
 import type { DayBlocks } from '../hours/dayBlocks';
 import { formatDayBlocks, formatMinutes, signedMinutes } from '../hours/durations';
 import { changeSummary } from '../hours/scheduleChange';
-import { departmentCoverage, type OutEntry, spansMeet } from '../leave/absences';
+import { awayTogether, departmentCoverage, type OutEntry } from '../leave/absences';
 import { costlyDays, formatLeaveSpan, leaveRequestSize, leaveTakenBlocks } from '../leave/leaveDays';
 import type { DayChange, HoursRequest, LeaveRequest } from '../records';
 
@@ -54,9 +54,8 @@ export function hoursChangeText({ from, to }: Pick<DayChange, 'from' | 'to'>): s
 }
 
 interface OutInput {
-  /** The absences of these days have arrived. */
-  readonly covered: boolean;
-  readonly request: Pick<LeaveRequest, 'userId' | 'fromDay' | 'toDay'>;
+  /** When the member would be away. */
+  readonly asked: OutEntry;
   /** The approver's own absences among them. */
   readonly out: readonly OutEntry[];
   readonly nameOf: (userId: string) => string;
@@ -64,19 +63,17 @@ interface OutInput {
   readonly labelFor: DayLabel;
 }
 
-export function approverOutLines({ covered, request, out, nameOf, roster, labelFor }: OutInput): string[] {
-  if (!covered) return [];
-  const { userId, fromDay, toDay } = request;
-  const others = out.filter((entry) => entry.userId !== userId && spansMeet(entry, request));
+export function approverOutLines({ asked, out, nameOf, roster, labelFor }: OutInput): string[] {
+  const { userId } = asked;
+  const others = out.filter((entry) => entry.userId !== userId && awayTogether(entry, asked));
   // Each person once, not each name: two colleagues may share one.
   const names = [...new Set(others.map((entry) => entry.userId))].map(nameOf);
   const first = names.length > 0 ? `Also out then: ${names.join(', ')}.` : 'Nobody else is out then.';
   const coverage =
     roster &&
     departmentCoverage({
+      ...asked,
       subjectId: userId,
-      fromDay,
-      toDay,
       departmentOf: (id) => roster.get(id)?.position?.department,
       members: roster.keys(),
       out,

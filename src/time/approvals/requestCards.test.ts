@@ -3,6 +3,7 @@ import type { Roster } from '../../gateway/community/records';
 import { DAY_MS } from '../../vocabulary/dates/calendar';
 import { changed } from '../doubles/hours';
 import { askedHours, askedLeave, pricedDay } from '../doubles/requests';
+import { leaveAbsence, type OutEntry } from '../leave/absences';
 import {
   approverOutLines,
   balanceAfterLine,
@@ -72,21 +73,24 @@ test('what one has asked for', () => {
 test('the inbox goes by age, and only leave from the balance has a clock', () => {
   const now = new Date(2026, 2, 20, 12).getTime();
   const ago = (days: number) => ({ createdAt: now - days * DAY_MS });
+  const lastNight = new Date(2026, 2, 19, 21).getTime();
   const items = mergeTimeInbox(
     [
       askedLeave({ id: 'b', ...ago(14) }),
       askedLeave({ id: 'a', ...ago(14), typeId: 'training' }),
       askedLeave({ id: 'done', state: 'approved' }),
       askedLeave({ id: 'new', ...ago(3) }),
+      askedLeave({ id: 'late', createdAt: lastNight }),
     ],
     [askedHours({ id: 'h', ...ago(20), changes: [] })],
     { now, deducts: (typeId) => (typeId === 'training' ? false : undefined) },
   );
-  expect(items.map((item) => `${item.id}: ${inboxAgeLine(item)}`)).toEqual([
+  expect(items.map((item) => `${item.id}: ${inboxAgeLine(item, now, undefined)}`)).toEqual([
     'h: asked 20 days ago',
     'a: asked 14 days ago',
     'b: 14 days — under Dutch law this now counts as granted. Decide it.',
     'new: asked 3 days ago · decide by Mar 31',
+    'late: asked 1 day ago · decide by Apr 2',
   ]);
 });
 
@@ -118,19 +122,37 @@ test('who else is out: each person once, the approver too', () => {
   const position = { department: 'Ops' };
   const roster = new Map(['ann', 'ben', 'ben2', 'me'].map((id) => [id, { position }])) as unknown as Roster;
   const days = { fromDay: '2026-03-01', toDay: '2026-03-05' };
-  const lines = (...ids: string[]) =>
+  const linesOf = (asked: OutEntry, out: readonly OutEntry[]) =>
     approverOutLines({
-      covered: true,
-      request: askedLeave(),
-      out: ids.map((userId) => ({ userId, ...days })),
+      asked,
+      out,
       nameOf: (id) => (id === 'me' ? 'Me' : 'Ben'),
       roster,
       labelFor: (day) => day,
     });
+  const lines = (...ids: string[]) =>
+    linesOf(
+      askedLeave(),
+      ids.map((userId) => ({ userId, ...days })),
+    );
   expect(lines('ann')).toEqual(['Nobody else is out then.']);
   expect(lines('ben', 'ben', 'ben2')).toEqual([
     'Also out then: Ben, Ben.',
     'With this, 3 of the 4 in Ops would be out on 2026-03-05.',
   ]);
   expect(lines('ben', 'ben2', 'me')[1]).toBe('With this, everyone in Ops would be out on 2026-03-05.');
+
+  const part = (userId: string, from: number, to: number) => {
+    const span = { startMinute: from * 60, endMinute: to * 60 };
+    return {
+      userId,
+      ...leaveAbsence({ fromDay: '2026-03-05', toDay: '2026-03-05', span }, 'Europe/Amsterdam'),
+    };
+  };
+  const others = [part('ben', 9, 13), part('ben2', 9, 13), part('me', 13, 17)];
+  // Who comes back before the next one leaves is never away with them.
+  expect(linesOf(part('ann', 13, 17), others.slice(0, 2))).toEqual(['Nobody else is out then.']);
+  expect(linesOf(askedLeave(), others)[1]).toBe('With this, 3 of the 4 in Ops would be out on 2026-03-05.');
+  expect(linesOf(part('ann', 12, 14), others)[1]).toMatch('3 of the 4');
+  expect(linesOf(part('ann', 12, 13), [...others, part('me', 9, 13)])[1]).toMatch('everyone in Ops');
 });

@@ -9,6 +9,7 @@ interface InboxEntry {
   readonly id: string;
   readonly userId: string;
   readonly createdAt: number;
+  /** In periods of 24 hours. */
   readonly ageDays: number;
   /** Undecided leave from the balance counts as granted after a while. */
   readonly clock: 'overdue' | 'running' | 'none';
@@ -59,9 +60,10 @@ export function mergeTimeInbox(
   return items.sort((a, b) => a.createdAt - b.createdAt || (a.id < b.id ? -1 : a.id > b.id ? 1 : 0));
 }
 
-export function inboxAgeLine({ clock, ageDays, decideBy }: TimeInboxItem): string {
+export function inboxAgeLine(item: TimeInboxItem, now: number, zone: string | undefined): string {
+  const { clock, ageDays, createdAt, decideBy } = item;
   if (clock === 'overdue') return `${ageDays} days — under Dutch law this now counts as granted. Decide it.`;
-  const asked = askedPhrase(ageDays);
+  const asked = askedPhrase(createdAt, now, zone);
   return clock === 'running' && decideBy !== undefined
     ? `${asked} · decide by ${shortDate(decideBy)}`
     : asked;

@@ -9,7 +9,9 @@ import {
   shiftDay,
 } from '../../vocabulary/dates/calendar';
 import { calendarDayLabel, calendarDayShortLabel } from '../../vocabulary/dates/timeLabels';
+import { zonedWallClockToTs } from '../../vocabulary/dates/zones';
 import { MAX_LEAVE_REQUEST_DAYS } from '../../vocabulary/limits';
+import type { LeaveRequest, TeamAbsence } from '../records';
 
 export interface DaySpan {
   readonly fromDay: CalendarDay;
@@ -17,7 +19,7 @@ export interface DaySpan {
 }
 
 /** One colleague's absence. */
-export interface OutEntry extends DaySpan {
+export interface OutEntry extends TeamAbsence {
   readonly userId: string;
 }
 
@@ -28,7 +30,7 @@ export interface TimedAbsence {
   readonly lastDay: CalendarDay;
 }
 
-interface CoverageInput extends DaySpan {
+interface CoverageInput extends TeamAbsence {
   readonly subjectId: string;
   readonly departmentOf: (userId: string) => string | undefined;
   readonly members: Iterable<string>;
@@ -38,12 +40,39 @@ interface CoverageInput extends DaySpan {
 export interface DepartmentCoverage {
   readonly department: string;
   readonly size: number;
-  /** The most who are away on one day, the subject among them. */
+  /** The most who are away at one moment, the subject among them. */
   readonly outWithThis: number;
   readonly day: CalendarDay;
 }
 
 export const spansMeet = (a: DaySpan, b: DaySpan): boolean => a.toDay >= b.fromDay && a.fromDay <= b.toDay;
+
+const startOf = ({ startTs = Number.NEGATIVE_INFINITY }: TeamAbsence) => startTs;
+const endOf = ({ endTs = Number.POSITIVE_INFINITY }: TeamAbsence) => endTs;
+
+/** Whether both are away at one moment: one may be back before the other leaves. */
+export const awayTogether = (a: TeamAbsence, b: TeamAbsence): boolean =>
+  spansMeet(a, b) && startOf(a) < endOf(b) && startOf(b) < endOf(a);
+
+/** When leave keeps a member away, by the clock where they work. */
+export function leaveAbsence(
+  { fromDay, toDay, span }: Pick<LeaveRequest, 'fromDay' | 'toDay' | 'span'>,
+  zone: string,
+): TeamAbsence {
+  if (!span) return { fromDay, toDay };
+  const [year = 0, month = 0, day = 0] = fromDay.split('-').map(Number);
+  const at = (minute: number) => zonedWallClockToTs(year, month, day, minute, zone);
+  return { fromDay, toDay, startTs: at(span.startMinute), endTs: at(span.endMinute) };
+}
+
+/** The most of them who are away at one moment of their day, from `since` on. */
+function mostAtOnce(out: readonly OutEntry[], since: number): number {
+  // It only becomes more when somebody leaves.
+  const moments = new Set(out.map((entry) => Math.max(startOf(entry), since)));
+  const awayAt = (ts: number) =>
+    new Set(out.filter((e) => startOf(e) <= ts && ts < endOf(e)).map((e) => e.userId)).size;
+  return Math.max(0, ...[...moments].map(awayAt));
+}
 
 /** Null when nobody else of the department is away then. */
 export function departmentCoverage(input: CoverageInput): DepartmentCoverage | null {
@@ -52,11 +81,12 @@ export function departmentCoverage(input: CoverageInput): DepartmentCoverage | n
   if (!department) return null;
   const colleagues = new Set([...input.members].filter((id) => departmentOf(id) === department));
   colleagues.delete(subjectId);
-  const out = input.out.filter((entry) => colleagues.has(entry.userId) && spansMeet(entry, input));
+  const out = input.out.filter((entry) => colleagues.has(entry.userId) && awayTogether(entry, input));
   const latest = shiftDay(fromDay, MAX_LEAVE_REQUEST_DAYS);
   let worst: DepartmentCoverage | null = null;
   for (const day of daysBetween(fromDay, earlierDay(toDay, latest))) {
-    const away = new Set(out.filter((e) => e.fromDay <= day && e.toDay >= day).map((e) => e.userId)).size;
+    const ofDay = out.filter((e) => e.fromDay <= day && e.toDay >= day);
+    const away = mostAtOnce(ofDay, startOf(input));
     if (away > 0 && away + 1 > (worst?.outWithThis ?? 0))
       worst = { department, size: colleagues.size + 1, outWithThis: away + 1, day };
   }

@@ -145,7 +145,7 @@ function previewOf(form: LeaveForm, t: MyTimeView, priced: Priced, charge: Charg
   }
   const big = [said('This uses '), cost];
   if (!inYear || left === null) return { ...rest, big: [...big, said(chargedTo(charge, t.year))] };
-  const days = approxLeaveDays(left, t.scheduleToday);
+  const days = approxLeaveDays(left, t.scheduleOfYear);
   const text = `${formatMinutes(left)} ${left < 0 ? 'over' : 'left'}`;
   return {
     ...rest,

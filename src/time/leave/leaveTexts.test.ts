@@ -42,7 +42,7 @@ test.each<[Partial<LeaveRequest>, boolean | undefined, string, string]>([
     { createdAt: at - 14 * DAY_MS + 1 },
     undefined,
     'pending',
-    'Waiting for a decision · asked 13 days ago · counts as granted on Mar 10 if nobody answers',
+    'Waiting for a decision · asked 14 days ago · counts as granted on Mar 10 if nobody answers',
   ],
   [
     { createdAt: at - 14 * DAY_MS },
@@ -121,5 +121,7 @@ test('what is left is told in the unit of the schedule', () => {
   expect(told(2400, 'fullDays')).toEqual(['You have ≈ 5 days left', '40h']);
   expect(told(2400, 'partialDays')).toEqual(['You have 40h left', '≈ 5 days']);
   expect(told(-90)).toEqual(['You are 1h 30m over', undefined]);
+  expect(describeLeaveBalance({ remainingMinutes: 60 }, null, true).headline).toBe('You had 1h left');
+  expect(describeLeaveBalance({ remainingMinutes: -60 }, null, true).headline).toBe('You were 1h over');
   expect(told(null)).toEqual(['Your leave has not been set up yet', undefined]);
 });

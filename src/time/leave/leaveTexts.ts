@@ -1,10 +1,17 @@
 // What a member reads about their own leave.
 import { compareText } from '../../platform/locale';
-import { type CalendarDay, DAY_MS, dayKey, isCalendarDay } from '../../vocabulary/dates/calendar';
+import {
+  type CalendarDay,
+  DAY_MS,
+  dayKey,
+  dayNumberFromCalendarDay,
+  isCalendarDay,
+} from '../../vocabulary/dates/calendar';
 import { calendarDayLabel, shortDate } from '../../vocabulary/dates/timeLabels';
 import { plural } from '../../vocabulary/plural';
 import { parseRequestState, type RequestState } from '../approvals/requestStates';
 import { formatMinutes } from '../hours/durations';
+import { workClock } from '../hours/schedules';
 import type { LeaveBalance, LeaveRequest } from '../records';
 import { approxLeaveDays, formatApproxDays, type WorkingWeek } from './leaveBalance';
 import { formatLeaveSpan } from './leaveDays';
@@ -28,6 +35,8 @@ export interface RequestTextContext {
   readonly managerId: string | null;
   readonly nameOf: (userId: string) => string;
   readonly now: number;
+  /** Where the member works; undefined leaves it to the device. */
+  readonly zone?: string | undefined;
   /** Whether the leave comes from the balance; it does when the type is unknown. */
   readonly deducts?: boolean | undefined;
   /** Whether its hours may not have come back on a day on which they were returned. */
@@ -36,12 +45,16 @@ export interface RequestTextContext {
 
 export type RequestTone = 'unknown' | 'pending' | 'overdue' | 'approved' | 'declined' | 'muted';
 
-/** In periods of 24 hours. */
+/** In periods of 24 hours, by which the time to decide runs. */
 export const requestAgeDays = (createdAt: number, now: number): number =>
   Math.max(0, Math.floor((now - createdAt) / DAY_MS));
 
-export const askedPhrase = (days: number): string =>
-  days === 0 ? 'asked today' : `asked ${plural(days, 'day')} ago`;
+/** By the calendar: what was asked last night wasn't asked today. */
+export function askedPhrase(createdAt: number, now: number, zone: string | undefined): string {
+  const dayAt = (ts: number) => dayNumberFromCalendarDay(workClock(zone, ts).today);
+  const days = Math.max(0, dayAt(now) - dayAt(createdAt));
+  return days === 0 ? 'asked today' : `asked ${plural(days, 'day')} ago`;
+}
 
 const OWNER = named('the owner');
 
@@ -140,8 +153,8 @@ const DESCRIBED: Record<
 > = {
   pending(request, context, deducts) {
     const { createdAt, deciderIds, awayDeciderIds } = request;
-    const age = requestAgeDays(createdAt, context.now);
-    const overdue = deducts && age >= LEAVE_DECISION_DAYS;
+    const { now, zone } = context;
+    const overdue = deducts && requestAgeDays(createdAt, now) >= LEAVE_DECISION_DAYS;
     const clock = overdue
       ? ` · ${LEAVE_DECISION_DAYS} days without an answer — under Dutch law it now counts as granted`
       : ` · counts as granted on ${shortDate(createdAt + LEAVE_DECISION_MS)} if nobody answers`;
@@ -151,7 +164,7 @@ const DESCRIBED: Record<
         ...(deciderIds
           ? deciderParts(deciderIds, context, undefined, awayDeciderIds)
           : [said('Waiting for a decision')]),
-        said(` · ${askedPhrase(age)}${deducts ? clock : ''}`),
+        said(` · ${askedPhrase(createdAt, now, zone)}${deducts ? clock : ''}`),
       ],
     };
   },
@@ -244,10 +257,11 @@ export interface BalanceWords {
   readonly secondary?: string;
 }
 
-/** What is left, in days where the member's leave goes by days. */
+/** What is left, in days where the member's leave goes by days. Nothing can be taken any more of a year that `isOver`. */
 export function describeLeaveBalance(
   { remainingMinutes }: Pick<LeaveBalance, 'remainingMinutes'>,
   schedule: WorkingWeek | null | undefined,
+  isOver = false,
 ): BalanceWords {
   if (remainingMinutes === null)
     return { state: 'unset', headline: 'Your leave has not been set up yet', short: 'Leave not set up' };
@@ -256,9 +270,10 @@ export function describeLeaveBalance(
   const days = count === null ? undefined : formatApproxDays(count);
   const [main, secondary] = schedule?.mode === 'fullDays' && days ? [days, hours] : [hours, days];
   const over = remainingMinutes < 0;
+  const [are, have] = isOver ? ['were', 'had'] : ['are', 'have'];
   return {
     state: over ? 'over' : 'ok',
-    headline: over ? `You are ${main} over` : `You have ${main} left`,
+    headline: over ? `You ${are} ${main} over` : `You ${have} ${main} left`,
     short: over ? `${main} over` : `${main} left`,
     ...(secondary ? { secondary } : {}),
   };

@@ -81,6 +81,21 @@ test('all that the page needs is asked for once, again while it is missing, and 
   expect([desk.asked(), desk.clock.pending]).toEqual([[], 0]);
 });
 
+test('another year is told by its own contract, and one that is over as past', () => {
+  const { desk, model } = start();
+  const half = { id: 's2', effectiveFrom: '2027-01-01', contractedWeeklyMinutes: 1200 };
+  answerAll(desk, { schedules: [workweek(), workweek('9-13', half)] });
+  const told = (year: string) => {
+    desk.take('leave-balance', balance(year, 2400, { sick: { usedMinutes: 480, allowanceMinutes: null } }));
+    model.setYear(year);
+    const { balanceSentence, sickSentence } = model.get();
+    return [balanceSentence?.headline, sickSentence?.headline];
+  };
+  expect(told('2027')).toEqual(['You have ≈ 10 days left', 'Sick in 2027: ≈ 2 days']);
+  expect(told('2026')).toEqual(['You have ≈ 5 days left', 'Sick this year: ≈ 1 day']);
+  expect(told('2025')[0]).toBe('You had 40h left');
+});
+
 test('after a break everything is asked for anew, hours too, and the other year when it is chosen', () => {
   const { desk, model } = start();
   desk.take('leave-balance', balance('2027', 2400));

@@ -4,7 +4,7 @@ import type { ServerFeatures } from '../../gateway/line/features';
 import type { Community } from '../../vocabulary/community/communities';
 import { isCompanyCommunity } from '../../vocabulary/community/communityKinds';
 import type { MyPerms } from '../../vocabulary/community/permissions';
-import { type CalendarDay, earlierDay, shiftDay } from '../../vocabulary/dates/calendar';
+import { type CalendarDay, earlierDay, laterDay, shiftDay } from '../../vocabulary/dates/calendar';
 import { rangeContaining } from '../../vocabulary/dates/deviationRanges';
 import {
   MAX_DEVIATION_RANGE_DAYS,
@@ -102,6 +102,10 @@ export function myTimeView(input: MyTimeInput) {
   const hours = memberHours(schedules ?? [], range?.deviations ?? [], calendars);
   const approved = approvedLeaveOf(mine ?? []);
   const today = scheduleForDay(schedules ?? [], todayKey);
+  const thisYear = leaveYearOfDay(todayKey);
+  // A day of work may be longer or shorter in another year.
+  const dayOfYear = earlierDay(laterDay(todayKey, `${year}-01-01`), `${year}-12-31`);
+  const scheduleOfYear = scheduleForDay(schedules ?? [], dayOfYear);
   const scheduleFrom = schedules && (schedules.map((s) => s.effectiveFrom).sort()[0] ?? null);
   const actor = timeActorOf(community, userId, perms, roster?.get(userId));
   const { maxRank, isOwner } = actor;
@@ -129,13 +133,13 @@ export function myTimeView(input: MyTimeInput) {
     typeDeducts,
 
     balance,
-    balanceSentence: balance && describeLeaveBalance(balance, today),
+    balanceSentence: balance && describeLeaveBalance(balance, scheduleOfYear, year < thisYear),
     sickSentence:
       balance?.sick &&
       describeSickBalance(
         balance.sick,
-        today,
-        year === leaveYearOfDay(todayKey) ? 'Sick this year' : `Sick in ${year}`,
+        scheduleOfYear,
+        year === thisYear ? 'Sick this year' : `Sick in ${year}`,
       ),
     pots: balance?.pots,
     /** Whether hours of leave that began on `fromDay` may not have been there any more to be given back on `day`. */
@@ -160,6 +164,9 @@ export function myTimeView(input: MyTimeInput) {
     /** Undefined until it is known, null for a member without a schedule. */
     scheduleFrom,
     scheduleToday: today,
+    /** Today's, or the nearest to it in the year that is shown. */
+    scheduleOfYear,
+    zone: scheduleZone(schedules ?? [], openedAt),
     hoursOn: hours.effectiveFor,
     holidayOf: hours.holidayOf,
     pricingReady,

@@ -7,23 +7,19 @@ import { type CalendarDay, dayKey, earlierDay, shiftDay } from '../../vocabulary
 import { MAX_TEAM_ABSENCE_RANGE_DAYS, SCHEDULE_HORIZON_DEFAULT_DAYS } from '../../vocabulary/limits';
 import { createAskCycle, needsOf, REASK_TRIES } from '../askCycle';
 import { clampDays } from '../places/workDays';
-import type { TeamAbsence } from '../records';
 import { createScreenModel, type ScreenModel } from '../screenModel';
 import { createSteadyRoster } from '../steadyRoster';
 import type { TimeGateway } from '../timeGateway';
-import { type DaySpan, teamAbsenceWindow } from './absences';
+import { type DaySpan, type OutEntry, teamAbsenceWindow } from './absences';
 
 export type ReadState = 'off' | 'loading' | 'ready' | 'failed';
-
-/** One colleague's absence. */
-type AbsenceOf = TeamAbsence & { readonly userId: string };
 
 export interface TeamAbsencesState {
   readonly available: boolean;
   /** Those of the others. */
-  readonly out: readonly AbsenceOf[];
+  readonly out: readonly OutEntry[];
   /** One's own: an approver who is away counts among those who are. */
-  readonly own: readonly AbsenceOf[];
+  readonly own: readonly OutEntry[];
   readonly state: ReadState;
   covers(fromDay: CalendarDay, toDay: CalendarDay): boolean;
 }

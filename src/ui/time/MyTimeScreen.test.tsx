@@ -287,10 +287,13 @@ test('a page left open says how long people have been waiting, and names the yea
   await expect.element(page.getByText(/^asked today/)).toBeVisible();
   const note = page.getByRole('textbox');
   await note.fill('Who stands in for you?');
+  phone.take('leave-request-list-req');
   vi.setSystemTime(Date.now() + 3 * 86_400_000);
   vi.advanceTimersByTime(60_000);
   await expect.element(page.getByText(/^asked 3 days ago/)).toBeVisible();
   await expect.element(note).toHaveValue('Who stands in for you?');
+  // The balances in the list are another day's.
+  expect(phone.take('leave-request-list-req')).toHaveLength(1);
   vi.setSystemTime(Date.now() + 366 * 86_400_000);
   vi.advanceTimersByTime(60_000);
   await expect

@@ -48,8 +48,10 @@ export function ApprovalsScreen(props: ApprovalsScreenProps) {
   );
   const [presses] = useState(() => createTimePresses(gateway, community.id));
   // How long ago people asked.
-  useMidnightRefresh();
   useMinute();
+  const today = useMidnightRefresh();
+  // biome-ignore lint/correctness/useExhaustiveDependencies: as the screen opens, and again on each new day
+  useEffect(() => approvals.renew(), [approvals, today]);
   // biome-ignore lint/correctness/useExhaustiveDependencies: each tap counts, also on the same request
   useEffect(() => {
     if (focusRequestId) approvals.focus(focusRequestId, focusIntent);

@@ -13,7 +13,7 @@ import {
   leaveDecideSummary,
   leaveDecideWhen,
 } from '../../../time/approvals/approverLines';
-import { inboxAgeLine, type TimeInboxItem } from '../../../time/approvals/timeInbox';
+import type { TimeInboxItem } from '../../../time/approvals/timeInbox';
 import type { Press } from '../../../time/inFlight';
 import type { CalendarDay } from '../../../vocabulary/dates/calendar';
 import { MAX_SCHEDULE_NOTE_LEN } from '../../../vocabulary/limits';
@@ -64,7 +64,7 @@ export function DecideRow(props: DecideRowProps) {
   const canDecide = !busy && !offline && decide.state === 'enabled';
   return (
     <View ref={view} style={[styles.row, focused && styles.focused]}>
-      <Details item={item} who={who} typeName={typeName} labelFor={labelFor} />
+      <Details row={row} typeName={typeName} labelFor={labelFor} />
       {outLines.map((line) => (
         <HintLine key={line} lines={OUT_LINES}>
           {line}
@@ -113,12 +113,9 @@ export function DecideRow(props: DecideRowProps) {
   );
 }
 
-interface DetailsProps extends Pick<DecideRowProps, 'typeName' | 'labelFor'> {
-  readonly item: TimeInboxItem;
-  readonly who: string;
-}
+type DetailsProps = Pick<DecideRowProps, 'row' | 'typeName' | 'labelFor'>;
 
-function Details({ item, who, typeName, labelFor }: DetailsProps) {
+function Details({ row: { item, who, ageLine }, typeName, labelFor }: DetailsProps) {
   const isLeave = item.kind === 'leave';
   const summary = isLeave
     ? leaveDecideSummary(item.leave, typeName(item.leave.typeId))
@@ -136,7 +133,7 @@ function Details({ item, who, typeName, labelFor }: DetailsProps) {
       {isLeave && item.fromDay !== '' && (
         <Text style={styles.when}>{leaveDecideWhen(item.leave, labelFor)}</Text>
       )}
-      <Text style={[styles.age, item.clock === 'overdue' && styles.overdue]}>{inboxAgeLine(item)}</Text>
+      <Text style={[styles.age, item.clock === 'overdue' && styles.overdue]}>{ageLine}</Text>
       {days.length === 0 && <HintLine>{isLeave ? LEAVE_COSTS_NOTHING : HOURS_NO_CHANGES}</HintLine>}
       {days.map(({ dayKey, text }) => (
         <HintLine key={dayKey}>{`${labelFor(dayKey)} ${text}`}</HintLine>

@@ -62,9 +62,9 @@ interface RequestsCardProps {
 
 /** What the member has asked for, and what became of it. */
 export function RequestsCard({ t, gateway, onRetry }: RequestsCardProps) {
-  const { mine, hoursMine, actor, ownerId, nameOf, managerId, offline } = t;
+  const { mine, hoursMine, actor, ownerId, nameOf, managerId, zone, mayBeLost, offline } = t;
   const now = useMinute();
-  const context = { viewerId: actor.userId, ownerId, now, nameOf, managerId, mayBeLost: t.mayBeLost };
+  const context = { viewerId: actor.userId, ownerId, now, zone, nameOf, managerId, mayBeLost };
   const [presses] = useState(() => createTimePresses(gateway, t.communityId));
   const row = { t, gateway, context, presses };
   const items = mine ? myRequestItems(mine, hoursMine) : [];
