@@ -96,7 +96,14 @@ export function createOwnTokens({ send, sends, clock, state, set }: OwnTokensOpt
   /** To be asked again with each list: it may come after the person was told. */
   const silence = () => (isMade() ? 'secret-lost' : 'timeout');
 
+  /** What a revoked token's secret opened is closed, wherever it was revoked. */
+  function hideSecretOf(isRevoked: (tokenId: string) => boolean): void {
+    const { aiTokenReveal } = state();
+    if (aiTokenReveal && isRevoked(aiTokenReveal.token.id)) set({ aiTokenReveal: null });
+  }
+
   function revoke(tokenId: string): void {
+    hideSecretOf((id) => id === tokenId);
     if (state().aiRevoking.has(tokenId)) return;
     set({ aiRevoking: withMember(state().aiRevoking, tokenId, true) });
     send({ type: REVOKE, tokenId });
@@ -231,6 +238,8 @@ export function createOwnTokens({ send, sends, clock, state, set }: OwnTokensOpt
     onList(tokens: readonly AiToken[]) {
       const listed = new Set(tokens.map(({ id }) => id));
       const before = state().aiTokens ?? [];
+      // A list from before it was made doesn't have it either.
+      hideSecretOf((id) => !listed.has(id) && before.some((token) => token.id === id));
       set({
         aiTokens: tokens,
         aiTokensFresh: true,

@@ -58,6 +58,22 @@ describe('a new token', () => {
     expect([revoked(), sync.api.aiTokenReveal?.secret]).toEqual([['late'], 'chosen']);
   });
 
+  test('shows its secret no longer once it is revoked', () => {
+    const list = (...tokens: AiToken[]) => sync.handle({ type: 'ai-token-list', tokens });
+    sync.api.requestAiTokens();
+    list();
+    sync.handle({ type: 'ai-token-created', token, secret: 's' });
+    list();
+    list(token);
+    expect(sync.api.aiTokenReveal?.secret).toBe('s');
+    list();
+    expect(sync.api.aiTokenReveal).toBeNull();
+    // Without a connection, no list comes for a long while.
+    sync.handle({ type: 'ai-token-created', token, secret: 's' });
+    sync.api.revokeAiToken(token.id);
+    expect(sync.api.aiTokenReveal).toBeNull();
+  });
+
   test('that the server is silent about has failed after eight seconds', async () => {
     sync.api.createAiToken('Claude');
     await clock.advance(8000);
