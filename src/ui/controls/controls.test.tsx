@@ -95,20 +95,28 @@ test('a long value gives way to its label, and a long label leaves room for its 
   const long = 'Longer than any phone is wide '.repeat(4);
   const boxOf = (text: string) =>
     page.getByText(text, { exact: true }).first().element().getBoundingClientRect();
-  for (const tone of [undefined, 'ok'] as const) {
-    const screen = await render(
-      <div style={{ width: 320 }}>
-        <SettingsValue label="Device name" hint={long} value={'Long'.repeat(50)} valueTone={tone} />
-        <SettingsValue label={long} value="Off" valueTone={tone} />
-      </div>,
-    );
-    const label = boxOf('Device name');
-    expect(label.height).toBeLessThan(25);
-    expect(boxOf('Long'.repeat(50)).left).toBeGreaterThan(label.right);
-    const { left, right } = boxOf('Off');
-    expect([right <= 320, right - left > 15]).toEqual([true, true]);
-    await screen.unmount();
-  }
+  await render(
+    <div style={{ width: 320 }}>
+      <SettingsValue label="Device name" hint={long} value={'Long'.repeat(50)} />
+      <SettingsValue label={long} value="Off" />
+    </div>,
+  );
+  const label = boxOf('Device name');
+  expect(label.height).toBeLessThan(25);
+  expect(boxOf('Long'.repeat(50)).left).toBeGreaterThan(label.right);
+  const { left, right } = boxOf('Off');
+  expect([right <= 320, right - left > 15]).toEqual([true, true]);
+});
+
+test('how it stands with somebody can be read whole, however long their name is', async () => {
+  const state = 'Asked · waiting for an answer';
+  await render(
+    <div style={{ width: 320 }}>
+      <SettingsValue label="Dr. Katharina von Waldenburg" value={state} valueTone="warn" />
+    </div>,
+  );
+  const { scrollWidth, clientWidth } = page.getByText(state).element();
+  expect(scrollWidth).toBeLessThanOrEqual(clientWidth);
 });
 
 test('a segment can be chosen again', async () => {

@@ -18,10 +18,10 @@ interface SettingsValueProps {
 export function SettingsValue({ label, hint, value, valueTone, onLongPress, testID }: SettingsValueProps) {
   const content = (
     <>
-      <View style={styles.line}>
+      <View style={[styles.line, valueTone && styles.wrapping]}>
         <RowText label={label} />
         {value !== '' && (
-          <View style={styles.valueRoom}>
+          <View style={valueTone ? styles.chipRoom : styles.valueRoom}>
             {valueTone ? (
               <SettingsChip tone={valueTone}>{value}</SettingsChip>
             ) : (
@@ -54,6 +54,9 @@ export function SettingsValue({ label, hint, value, valueTone, onLongPress, test
 const styles = createStyles({
   whole: { flexDirection: 'column', alignItems: 'stretch', justifyContent: 'center', gap: 2 },
   line: { flexDirection: 'row', alignItems: 'center', gap: space.lg },
+  // A chip says how something stands, and goes below a long label rather than be cut.
+  wrapping: { flexWrap: 'wrap', rowGap: space.xs },
+  chipRoom: { flexGrow: 1, flexShrink: 1, maxWidth: '100%', alignItems: 'flex-end' },
   // What the label leaves, and enough for a short word in any case.
   valueRoom: { flexGrow: 1000, flexShrink: 1, flexBasis: 0, minWidth: 64, alignItems: 'flex-end' },
   value: { color: colors.textFaint, fontSize: typeScale.body },
