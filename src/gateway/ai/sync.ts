@@ -9,7 +9,7 @@ import type { Send, SentBy } from '../line/sentFrames';
 import { peopleFrames } from '../people/frames';
 import { createSynchroniser, type Handlers } from '../synchroniser';
 import { aiFrames } from './frames';
-import { createLateAnswers } from './lateAnswers';
+import { createLateAnswers, type DraftAnswer, type LateAnswersState, NO_ANSWERS } from './lateAnswers';
 import { createOwnTokens, NO_TOKENS, type TokenState } from './ownTokens';
 import type {
   AiActivityEntry,
@@ -49,7 +49,7 @@ export interface AiSyncOptions {
   readonly clock?: Clock;
 }
 
-interface AiState extends TokenState {
+interface AiState extends TokenState, LateAnswersState {
   readonly aiPermissions: readonly AiPermission[] | null;
   readonly aiActivity: readonly AiActivityEntry[] | null;
   readonly aiDrafts: readonly AiDraft[] | null;
@@ -65,6 +65,7 @@ interface AiState extends TokenState {
 
 const NOTHING: AiState = {
   ...NO_TOKENS,
+  ...NO_ANSWERS,
   aiPermissions: null,
   aiActivity: null,
   aiDrafts: null,
@@ -86,6 +87,8 @@ export function createAiSync(options: AiSyncOptions) {
   const late = createLateAnswers({
     decide: (decision) => decide(decision),
     tell: (text) => options.onTooLate?.(text),
+    state,
+    set,
   });
   const asks = new KeyedTimers(clock);
   let wantsActivity = false;
@@ -102,6 +105,11 @@ export function createAiSync(options: AiSyncOptions) {
   function decide(decision: SentBy<typeof aiSends, 'ai-permission-set'>): void {
     late.onDecision(decision);
     send(decision);
+  }
+
+  function answerDraft(answer: SentBy<typeof aiSends, DraftAnswer>): void {
+    late.onDraftAnswer(answer);
+    send(answer);
   }
 
   function endAsk(userId: string, result: AiAskResult): void {
@@ -125,14 +133,8 @@ export function createAiSync(options: AiSyncOptions) {
     deleteAiActivity: (which: { readonly entryId: string } | { readonly tokenId: string }) =>
       void send({ type: 'ai-activity-delete', ...which }),
 
-    sendAiDraft(draftId: string) {
-      late.onDraftAnswer(draftId, 'send');
-      send({ type: 'ai-draft-send', draftId });
-    },
-    discardAiDraft(draftId: string) {
-      late.onDraftAnswer(draftId, 'discard');
-      send({ type: 'ai-draft-discard', draftId });
-    },
+    sendAiDraft: (draftId: string) => answerDraft({ type: 'ai-draft-send', draftId }),
+    discardAiDraft: (draftId: string) => answerDraft({ type: 'ai-draft-discard', draftId }),
     clearAiDraftNotice: () => set({ aiDraftNotice: null }),
 
     requestAiPermissions: () => void send({ type: 'ai-permission-list-req' }),
@@ -280,6 +282,7 @@ export function createAiSync(options: AiSyncOptions) {
       tokens.restoreOutbox(entries);
       late.restoreOutbox(entries);
     },
+    outboxDropped: late.outboxDropped,
   });
 }
 

@@ -1,6 +1,7 @@
 // What AI tools bring into a conversation: drafts of the person's own one, and the request of a friend's.
 import { type ReactNode, useEffect, useState } from 'react';
 import { ScrollView, useWindowDimensions, View } from 'react-native';
+import type { DraftAnswer } from '../../../gateway/ai/lateAnswers';
 import type { AiDraft, AiDraftNotice, AiDraftResult, ConversationTarget } from '../../../gateway/ai/records';
 import type { AiApi } from '../../../gateway/ai/sync';
 import { aiDraftNoticeFresh, aiDraftsFor } from '../../../gateway/ai/views';
@@ -16,7 +17,7 @@ import {
   aiHeldLine,
   aiRequestText,
 } from '../../../vocabulary/aiTexts';
-import { SEND_ONCE_ONLINE } from '../../../vocabulary/chat/pendingRows';
+import { HAPPENS_ONCE_ONLINE, SEND_ONCE_ONLINE } from '../../../vocabulary/chat/pendingRows';
 import { ActionButton } from '../../controls/ActionButton';
 import { FoldedText, useFold } from '../../controls/FoldedText';
 import { SettingsToggle } from '../../controls/settings/SettingsToggle';
@@ -53,10 +54,16 @@ interface AiDraftBannerProps {
 /** The drafts that wait in a conversation, where the server knows of such; nothing while there are none. */
 export function AiDraftBanner({ gateway, target }: AiDraftBannerProps) {
   const ai = useGatewayValue(gateway, (g) => (g.features.aiSettings === true ? g.ai : undefined));
-  return ai && <OpenDrafts ai={ai} target={target} />;
+  const isOnline = useGatewayValue(gateway, (g) => g.authed);
+  return ai && <OpenDrafts ai={ai} isOnline={isOnline} target={target} />;
 }
 
-function OpenDrafts({ ai, target }: { readonly ai: AiApi; readonly target: ConversationTarget }) {
+interface OpenDraftsProps extends Pick<AiDraftBannerProps, 'target'> {
+  readonly ai: AiApi;
+  readonly isOnline: boolean;
+}
+
+function OpenDrafts({ ai, isOnline, target }: OpenDraftsProps) {
   const { clearAiDraftNotice } = ai;
   const notice = freshNotice(ai, target);
   useEffect(() => {
@@ -69,38 +76,31 @@ function OpenDrafts({ ai, target }: { readonly ai: AiApi; readonly target: Conve
           {aiDraftOutcomeText(notice.outcome, notice.message)}
         </Text>
       )}
-      <AiDraftCards
-        drafts={aiDraftsFor(ai.aiDrafts, target)}
-        results={ai.aiDraftResults}
-        onSend={ai.sendAiDraft}
-        onDiscard={ai.discardAiDraft}
-      />
+      <AiDraftCards ai={ai} isOnline={isOnline} drafts={aiDraftsFor(ai.aiDrafts, target)} />
     </>
   );
 }
 
-interface AiDraftCardsProps {
+interface AiDraftCardsProps extends Omit<OpenDraftsProps, 'target'> {
   readonly drafts: readonly AiDraft[];
-  /** Why the server refused to send a draft. */
-  readonly results: ReadonlyMap<string, AiDraftResult>;
-  readonly onSend: (draftId: string) => void;
-  readonly onDiscard: (draftId: string) => void;
 }
 
 /** A draft stays until the server's next list lacks it. */
-function AiDraftCards({ drafts, results, onSend, onDiscard }: AiDraftCardsProps) {
+function AiDraftCards({ ai, isOnline, drafts }: AiDraftCardsProps) {
   if (drafts.length === 0) return null;
   return (
-    <NewlyShown question>
-      <MovingRows>
+    <NewlyShown question style={styles.shrinking}>
+      <MovingRows style={styles.shrinking}>
         <Stack testID="ai-draft-stack">
           {drafts.map((draft) => (
             <AiDraftCard
               key={draft.id}
               draft={draft}
-              result={results.get(draft.id)}
-              onSend={() => onSend(draft.id)}
-              onDiscard={() => onDiscard(draft.id)}
+              result={ai.aiDraftResults.get(draft.id)}
+              answer={ai.aiDraftAnswers.get(draft.id)?.answer}
+              isOnline={isOnline}
+              onSend={() => ai.sendAiDraft(draft.id)}
+              onDiscard={() => ai.discardAiDraft(draft.id)}
             />
           ))}
         </Stack>
@@ -109,15 +109,35 @@ function AiDraftCards({ drafts, results, onSend, onDiscard }: AiDraftCardsProps)
   );
 }
 
+interface UnderWayProps {
+  /** What is being done. */
+  readonly children: string;
+  readonly isOnline: boolean;
+}
+
+/** Says in place of the question that it was answered, and whether that has to wait. */
+const UnderWay = ({ children, isOnline }: UnderWayProps) => (
+  <Text role="status" style={styles.dim}>
+    {isOnline ? children : `${children} ${HAPPENS_ONCE_ONLINE}`}
+  </Text>
+);
+
 interface AiDraftCardProps {
   readonly draft: AiDraft;
+  /** Why the server refused to send it. */
   readonly result: AiDraftResult | undefined;
+  /** What the person has last decided, as long as the server hasn't done it. */
+  readonly answer: DraftAnswer | undefined;
+  readonly isOnline: boolean;
   readonly onSend: () => void;
   readonly onDiscard: () => void;
 }
 
 /** It goes out in the person's name, so only what they could read whole can be sent. */
-function AiDraftCard({ draft: { tokenName, body }, result, onSend, onDiscard }: AiDraftCardProps) {
+function AiDraftCard(props: AiDraftCardProps) {
+  const { draft, result, answer, isOnline, onSend, onDiscard } = props;
+  const { tokenName, body } = draft;
+  const isSent = answer === 'ai-draft-send';
   const fold = useFold(DRAFT_LINES, BODY_LINE);
   const refusal = result?.outcome === 'refused' && result.message;
   return (
@@ -126,7 +146,9 @@ function AiDraftCard({ draft: { tokenName, body }, result, onSend, onDiscard }: 
       <FoldedText fold={fold} more="Show all before you send it" style={styles.body}>
         {body}
       </FoldedText>
-      {refusal ? (
+      {answer ? (
+        <UnderWay isOnline={isOnline}>{isSent ? 'Sending…' : 'Discarding…'}</UnderWay>
+      ) : refusal ? (
         <Text role="alert" testID="ai-draft-refused" style={styles.refusal}>
           {refusal}
         </Text>
@@ -139,13 +161,15 @@ function AiDraftCard({ draft: { tokenName, body }, result, onSend, onDiscard }: 
           label="Discard"
           spoken={`Discard the draft from ${tokenName}`}
           testID="ai-draft-discard"
+          busy={answer === 'ai-draft-discard'}
           onPress={onDiscard}
         />
         <ActionButton
           label="Send"
           spoken={`Send the draft from ${tokenName}`}
           testID="ai-draft-send"
-          disabled={!fold.isWhole}
+          busy={isSent}
+          disabled={isSent || !fold.isWhole}
           onPress={onSend}
         />
       </View>
@@ -162,12 +186,14 @@ interface AiRequestCardProps {
   readonly presenceChoice?: boolean;
   /** Without a connection nobody is let in. */
   readonly isOnline: boolean;
+  /** What the person has last decided, as long as the server doesn't show it. */
+  readonly allowed?: boolean | undefined;
   readonly onAllow: (seePresence?: boolean) => void;
   readonly onDeny: () => void;
 }
 
 export function AiRequestCard(props: AiRequestCardProps) {
-  const { name, held, dropsAt, presenceChoice = false, isOnline, onAllow, onDeny } = props;
+  const { name, held, dropsAt, presenceChoice = false, isOnline, allowed, onAllow, onDeny } = props;
   const [seePresence, setSeePresence] = useState(true);
   const heldLine = aiHeldLine(name, held, dropsAt);
   return (
@@ -186,10 +212,14 @@ export function AiRequestCard(props: AiRequestCardProps) {
             />
           </View>
         )}
-        {!isOnline && (
-          <Text role="status" style={styles.dim}>
-            {SEND_ONCE_ONLINE}
-          </Text>
+        {allowed !== undefined ? (
+          <UnderWay isOnline={isOnline}>{allowed ? 'Allowing…' : 'Declining…'}</UnderWay>
+        ) : (
+          !isOnline && (
+            <Text role="status" style={styles.dim}>
+              {SEND_ONCE_ONLINE}
+            </Text>
+          )
         )}
         <NewlyShown question style={styles.buttons}>
           <ActionButton
@@ -197,13 +227,15 @@ export function AiRequestCard(props: AiRequestCardProps) {
             label="Don’t allow"
             spoken={`Don’t allow AI messages from ${name}`}
             testID="ai-request-deny"
+            busy={allowed === false}
             onPress={onDeny}
           />
           <ActionButton
             label="Allow"
             spoken={`Allow AI messages from ${name}`}
             testID="ai-request-allow"
-            disabled={!isOnline}
+            busy={allowed === true}
+            disabled={allowed === true || !isOnline}
             onPress={() => onAllow(presenceChoice ? seePresence : undefined)}
           />
         </NewlyShown>
@@ -217,7 +249,7 @@ interface PartProps {
   readonly children: ReactNode;
 }
 
-/** Scrolls rather than take the room of the conversation beneath. */
+/** Scrolls rather than take the room of the conversation beneath, or push the field out of a low window. */
 function Stack({ testID, children }: PartProps) {
   const { height } = useWindowDimensions();
   return (
@@ -246,7 +278,8 @@ const styles = createStyles({
     color: colors.text,
     fontSize: typeScale.bodyLg,
   },
-  stack: { flexGrow: 0, flexShrink: 0 },
+  stack: { flexGrow: 0, flexShrink: 1 },
+  shrinking: { flexShrink: 1, minHeight: 0 },
   card: {
     gap: space.sm,
     margin: space.sm,

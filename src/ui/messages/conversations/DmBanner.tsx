@@ -1,8 +1,10 @@
+import { View } from 'react-native';
 import { pendingAiRequestFrom } from '../../../gateway/ai/views';
 import type { MobileGateway } from '../../../phone/mobileGateway';
 import { useGatewayValue } from '../../../phone/useGatewayValue';
 import { aiDenyConfirm } from '../../../vocabulary/aiTexts';
 import type { Friend } from '../../../vocabulary/people/people';
+import { createStyles } from '../../createStyles';
 import { CANCEL, showAlert } from '../../overlays/alert';
 import { AiDraftBanner, AiRequestCard } from './AiCards';
 import { CallbackRequestBanner } from './CallbackRequestBanner';
@@ -23,6 +25,7 @@ export function DmBanner({ gateway, friend, callBusy, onCallBack }: DmBannerProp
   const request = useGatewayValue(gateway, (g) =>
     g.features.aiDms === true ? pendingAiRequestFrom(g.ai.aiPermissions, userId) : null,
   );
+  const decision = useGatewayValue(gateway, (g) => g.ai.aiDecisions.get(userId)?.decision);
   const isOnline = useGatewayValue(gateway, (g) => g.authed);
   const answer = (allow: boolean, requestedAt: number, seePresence?: boolean) =>
     gateway.ai.setAiPermission(userId, allow, 'pending', requestedAt, seePresence);
@@ -46,19 +49,27 @@ export function DmBanner({ gateway, friend, callBusy, onCallBack }: DmBannerProp
           onDismiss={() => gateway.calls.dismissCallback(userId)}
         />
       )}
-      {request && (
-        <AiRequestCard
-          key={`${userId} ${request.requestedAt}`}
-          name={name}
-          presenceChoice={gateway.features.aiReach === true}
-          isOnline={isOnline}
-          held={request.held}
-          dropsAt={request.dropsAt}
-          onAllow={(seePresence) => answer(true, request.requestedAt, seePresence)}
-          onDeny={() => denyAi(request.held, request.requestedAt)}
-        />
-      )}
-      {gateway.features.aiDms === true && <AiDraftBanner gateway={gateway} target={{ kind: 'dm', userId }} />}
+      <View style={styles.ai}>
+        {request && (
+          <AiRequestCard
+            key={`${userId} ${request.requestedAt}`}
+            name={name}
+            presenceChoice={gateway.features.aiReach === true}
+            isOnline={isOnline}
+            allowed={decision?.expectAt === request.requestedAt ? decision.allow : undefined}
+            held={request.held}
+            dropsAt={request.dropsAt}
+            onAllow={(seePresence) => answer(true, request.requestedAt, seePresence)}
+            onDeny={() => denyAi(request.held, request.requestedAt)}
+          />
+        )}
+        {gateway.features.aiDms === true && (
+          <AiDraftBanner gateway={gateway} target={{ kind: 'dm', userId }} />
+        )}
+      </View>
     </>
   );
 }
+
+// Together they leave a third of the screen to the conversation and its field.
+const styles = createStyles({ ai: { flexShrink: 1, minHeight: 0, maxHeight: '65%' } });

@@ -1,5 +1,6 @@
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { page, userEvent } from 'vitest/browser';
+import { View } from 'react-native';
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
+import { type Locator, page, userEvent } from 'vitest/browser';
 import type { ServerFeatures } from '../../../gateway/contracts';
 import type { MobileGateway } from '../../../phone/mobileGateway';
 import { useGatewayValue } from '../../../phone/useGatewayValue';
@@ -184,9 +185,10 @@ test('a friend asks to be called back, and their AI to write: each is answered o
   await expect.element(page.getByText(/^The message waiting for you will be deleted unread\./)).toBeVisible();
   await userEvent.click(button('Don’t allow'));
   expect(phone.take('ai-permission-set')).toEqual([{ ...asked, allow: false }]);
+  await expect.element(page.getByText('Declining…')).toBeVisible();
   phone.loseLine();
+  await expect.element(page.getByText(/^Declining… Waiting for the connection/)).toBeVisible();
   await expect.element(button('Allow AI messages from Ann')).toBeDisabled();
-  await expect.element(button('Don’t allow AI messages from Ann')).toBeEnabled();
 });
 
 test('a server that can do less offers less', async () => {
@@ -255,6 +257,46 @@ test('a long draft is sent only after all of it could be read, and leaves the ne
   expect(send.element().getBoundingClientRect().top).toBeGreaterThan(bottom);
   await userEvent.click(send);
   expect(phone.take('ai-draft-send')).toEqual([{ draftId: 'd' }]);
+});
+
+test('a draft that was answered without a connection says what will happen, also after a look elsewhere', async () => {
+  const phone = await open();
+  const draft = { id: 'd', target: { kind: 'dm', userId: 'ann' }, tokenName: 'Desk', body: 'A draft' };
+  phone.deliver({ type: 'ai-drafts', drafts: [draft] });
+  phone.loseLine();
+  await userEvent.click(button('Send the draft from Desk'));
+  const sending = page.getByText(/^Sending… Waiting for the connection/);
+  await expect.element(sending).toBeVisible();
+  await phone.redraw(() => null);
+  await phone.redraw((gateway) => <Dm gateway={gateway} />);
+  await expect.element(sending).toBeVisible();
+  await expect.element(button('Send the draft from Desk')).toBeDisabled();
+  await userEvent.click(button('Discard the draft from Desk'));
+  await expect.element(page.getByText(/^Discarding… Waiting for the connection/)).toBeVisible();
+  await expect.element(button('Send the draft from Desk')).toBeEnabled();
+});
+
+test('however much one’s own AI and a friend’s have to say, there is room to write in a low window', async () => {
+  await page.viewport(412, 480);
+  onTestFinished(() => page.viewport(414, 896));
+  const phone = await open();
+  await phone.redraw((gateway) => (
+    <View testID="window" style={{ height: 480 }}>
+      <Dm gateway={gateway} />
+    </View>
+  ));
+  const draft = { target: { kind: 'dm', userId: 'ann' }, tokenName: 'Desk', body: 'A draft' };
+  phone.deliver(
+    { type: 'ai-drafts', drafts: ['a', 'b', 'c'].map((id) => ({ ...draft, id })) },
+    {
+      type: 'ai-permissions',
+      permissions: [{ fromUserId: 'ann', state: 'pending', requestedAt: 7, quiet: false, held: 1 }],
+    },
+  );
+  await expect.element(page.getByTestId('ai-request-card')).toBeVisible();
+  await expect.element(page.getByText('A draft').first()).toBeVisible();
+  const bottomOf = (place: Locator) => place.element().getBoundingClientRect().bottom;
+  expect(bottomOf(page.getByRole('textbox'))).toBeLessThan(bottomOf(page.getByTestId('window')));
 });
 
 test('a muted conversation is marked until its time is over', async () => {
