@@ -172,6 +172,50 @@ test('Enter sends what is typed, unless the arrow keys have chosen one of the na
   expect(handlers.send).toHaveBeenLastCalledWith('@Ben', { mentions });
 });
 
+test('Escape closes the suggested names first, and leaves the reply and the edit', async () => {
+  await open();
+  await act('A question', 'reply');
+  await expect.element(field).toHaveFocus();
+  await userEvent.keyboard('Ask @an{Escape}');
+  await expect.element(page.getByTestId('mention-Ann')).not.toBeInTheDocument();
+  await expect.element(page.getByText('Replying to Ann')).toBeVisible();
+  await userEvent.keyboard('n');
+  await expect.element(page.getByTestId('mention-Ann')).toBeVisible();
+  await act('An answer', 'edit');
+  await expect.element(field).toHaveFocus();
+  await userEvent.keyboard(' @an{Escape}');
+  await expect.element(field).toHaveValue('An answer @an');
+  await userEvent.keyboard('{Escape}');
+  await expect.element(field).toHaveValue('Ask @ann');
+});
+
+test('the arrow keys choose a name in a draft that has just come back, too', async () => {
+  drafts.handBack('me|dm:ann', { ...NO_DRAFT, text: '@an' }, () => {});
+  await open();
+  await expect.element(field).toHaveValue('@an');
+  await expect.element(field).toHaveFocus();
+  await userEvent.keyboard('{ArrowDown}{Enter}');
+  await expect.element(field).toHaveValue('@Ann ');
+  expect(handlers.send).not.toHaveBeenCalled();
+});
+
+test.each([
+  ['the tick', () => sendButton.dblClick()],
+  ['Enter', () => userEvent.keyboard('{Enter}{Enter}')],
+])('%s pressed twice saves an edit, and leaves the draft beneath it unsent', async (_, pressTwice) => {
+  await open();
+  await field.fill('Half a thou');
+  await act('An answer', 'edit');
+  await expect.element(field).toHaveFocus();
+  await field.fill('A better answer');
+  await pressTwice();
+  await expect.element(field).toHaveValue('Half a thou');
+  expect(handlers.edit).toHaveBeenCalledOnce();
+  expect(handlers.send).not.toHaveBeenCalled();
+  await userEvent.keyboard('ght{Enter}');
+  expect(handlers.send).toHaveBeenCalledExactlyOnceWith('Half a thought', undefined);
+});
+
 test('what was written waits in its conversation, and an edit at its message', async () => {
   const { conversation, view } = await open();
   await field.fill('For Ann');

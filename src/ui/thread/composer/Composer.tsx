@@ -96,7 +96,7 @@ function OpenComposer({ model }: { readonly model: ComposerModel }) {
           status={slash.status}
           onPick={(row) => view.mode === 'pick' && model.pickCommand(row, view)}
           onChoice={(choice) => view.mode === 'args' && model.pickChoice(choice, view)}
-          onDismissList={model.dismissCommands}
+          onDismissList={model.dismissSuggestions}
           onDismissStatus={slash.dismissStatus}
         />
       )}
@@ -136,7 +136,7 @@ function OpenComposer({ model }: { readonly model: ComposerModel }) {
                 else model.send();
                 return true;
               },
-              Escape: () => model.stepBack(view),
+              Escape: () => model.stepBack(matches, view),
               Tab: () => model.complete(marked ? [marked] : matches, view),
               ArrowUp: () => model.markMention(matches, -1),
               ArrowDown: () => model.markMention(matches, 1),
@@ -219,12 +219,13 @@ function useCommandsOpened({ mode }: SlashViewState, onOpen: (() => void) | unde
 const NOBODY: readonly MentionCandidate[] = [];
 
 function useMentionMatches(
-  { text, selection }: ComposerState,
+  { text, selection, dismissedAt }: ComposerState,
   view: SlashViewState,
   candidates: readonly MentionCandidate[],
 ): readonly MentionCandidate[] {
   const isHidden =
     candidates.length === 0 ||
+    text === dismissedAt ||
     selection.start !== selection.end ||
     view.mode === 'pick' ||
     (view.mode === 'args' && view.choices.length > 0);

@@ -4,6 +4,7 @@ import type { TextInput } from 'react-native';
 import type { Picked } from '../../../media/send/picks';
 import { announce } from '../../../platform/announce';
 import { type Clock, systemClock } from '../../../platform/clock';
+import { READ_FIRST_MS } from '../../../platform/presses';
 import { createStore, patch } from '../../../state/store';
 import { draftOnClose, textDraft } from '../../../state/stores/drafts';
 import type { CommandArg } from '../../../vocabulary/chat/botCommands';
@@ -103,8 +104,10 @@ export class ComposerModel implements ComposerPort {
 
   select = ({ start, end }: TextSpan): void => {
     const { selection, forced } = this.store.get();
-    if (selection.start === start && selection.end === end && !forced) return;
-    patch(this.store, { selection: { start, end }, forced: null, marked: null });
+    const hasMoved = selection.start !== start || selection.end !== end;
+    if (hasMoved) patch(this.store, { selection: { start, end }, forced: null, marked: null });
+    // The field only confirms where the composer has put the caret.
+    else if (forced) patch(this.store, { forced: null });
   };
 
   focused = (): void => patch(this.thread.state, { drawer: 'off' });
@@ -146,7 +149,7 @@ export class ComposerModel implements ComposerPort {
     this.write(text, at(caret));
   };
 
-  dismissCommands = (): void => patch(this.store, { dismissedAt: this.store.get().text });
+  dismissSuggestions = (): void => patch(this.store, { dismissedAt: this.store.get().text });
 
   /** Takes the first of what the bars offer for the text before the caret; false when there is nothing. */
   complete = ([mention]: readonly MentionCandidate[], view: SlashViewState): boolean => {
@@ -203,12 +206,12 @@ export class ComposerModel implements ComposerPort {
     patch(state, drawer === 'off' ? { formatOpen: false } : { drawer: emojiDrawerBack(drawer) });
   };
 
-  /** Lets go of the marked person, the list of commands, the edit or the reply; false when there is none of them. */
-  stepBack = ({ mode }: SlashViewState): boolean => {
+  /** Lets go of the marked person, what is suggested, the edit or the reply; false when there is none of them. */
+  stepBack = (matches: readonly MentionCandidate[], { mode }: SlashViewState): boolean => {
     const { edit, replyTarget, formatOpen } = this.thread.state.get();
     if (formatOpen) return false;
     if (this.store.get().marked !== null) patch(this.store, { marked: null });
-    else if (mode === 'pick') this.dismissCommands();
+    else if (matches.length > 0 || mode === 'pick') this.dismissSuggestions();
     else if (edit) this.cancelEdit();
     else if (replyTarget) this.cancelReply();
     else return false;
@@ -283,6 +286,7 @@ export class ComposerModel implements ComposerPort {
 
   send = (): void => {
     const { state, conversation } = this.thread;
+    if (this.isJustBack()) return;
     const submit = submitOf(
       this.store.get(),
       state.get().edit,
@@ -388,6 +392,12 @@ export class ComposerModel implements ComposerPort {
   /** After the sheet that led here, which gives the focus back as it closes. */
   focus(): void {
     this.clock.setTimer(0, () => this.field.current?.focus());
+  }
+
+  /** The earlier draft has taken the place of a saved edit: whoever pressed twice has not read it. */
+  private isJustBack(): boolean {
+    const { text, echo } = this.store.get();
+    return echo !== null && text === echo.base && this.clock.now() - echo.at < READ_FIRST_MS;
   }
 
   /** The field still waits for the text to edit. */

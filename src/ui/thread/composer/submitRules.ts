@@ -22,7 +22,7 @@ export interface ComposerText {
   readonly text: string;
   readonly selection: TextSpan;
   readonly chosen: ChosenCommand | null;
-  /** The text at which the person closed the list of commands. */
+  /** The text at which the person closed what was suggested for it. */
   readonly dismissedAt: string | null;
 }
 
