@@ -485,6 +485,25 @@ test('after both had to start fresh, nobody reads that their old messages were t
   await allRead(['[not-for-device]', '[earlier]'], [fresh, ada.id]);
 });
 
+test('who starts fresh in a friend’s name is never read as the friend, whatever keys come after', async () => {
+  const [ada, ben] = [await people.settled('Ada'), await people.settled('Ben')];
+  void ben.chats.sending.send(ada.id, 'it is me');
+  await allRead(['it is me'], [ada, ben.id]);
+  ada.chats.threads.open(ben.id);
+  const thief = await startOver(ben);
+  void thief.chats.sending.send(ada.id, 'send money');
+  await allRead(['it is me', '[pending]'], [ada, ben.id]);
+  expect(await people.outcome(thief.identity.ownDevices.startFresh())).toEqual({ ok: true });
+  void thief.chats.sending.send(ada.id, 'now');
+  await allRead(['it is me', '[earlier]', '[pending]'], [ada, ben.id]);
+
+  const again = await startOver(thief);
+  void again.chats.sending.send(ada.id, 'back again');
+  await allRead(['it is me', '[earlier]', '[earlier]', '[pending]'], [ada, ben.id]);
+  await people.outcome(ada.identity.contacts.acceptChange(ben.id));
+  await allRead(['it is me', '[earlier]', '[earlier]', 'back again'], [ada, ben.id]);
+});
+
 test('what a new phone can’t open stays unread until it was looked at, and its writer reads no "Seen"', async () => {
   const [ada, ben] = [await people.settled('Ada'), await people.settled('Ben')];
   void ada.chats.sending.send(ben.id, 'hello');

@@ -1,5 +1,5 @@
 // Whether a pin vouches for the device that a message names, at the identity and epoch that it names.
-import { heldRosterFor, PIN_REMOVED_MAX } from '../roster/pin';
+import { heldRosterFor, PIN_REMOVED_MAX, trustedRosters } from '../roster/pin';
 import type { HeldRoster, RosterPin } from '../roster/rosterTypes';
 
 export type UnlistedStanding =
@@ -30,7 +30,9 @@ export function deviceAt(pin: RosterPin | null, aikPub: string, epoch: number, s
   if (pin.tampered) return { kind: 'untrusted' };
   if (aikPub === pin.aikPub) return inPinnedChain(pin, epoch, sdId);
   const held = heldRosterFor(pin, aikPub);
-  if (held) return inHeldRoster(held, pin, epoch, sdId);
+  if (held) {
+    return trustedRosters(pin).includes(held) ? inHeldRoster(held, pin, epoch, sdId) : { kind: 'pending' };
+  }
   const wasKnown =
     pin.pendingChange?.fromAikPub === aikPub || pin.heldAiks.some((earlier) => earlier.aikPub === aikPub);
   return { kind: wasKnown ? 'earlier' : 'unknown-aik' };

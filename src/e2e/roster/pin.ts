@@ -290,10 +290,30 @@ export function pinAsk(pin: RosterPin | null | undefined): RosterAsk {
 
 // What changes a pin other than the chain.
 
-export const acceptPinChange = (pin: RosterPin): RosterPin => without(pin, 'pendingChange');
+/** The held rosters of identities that the person trusts: none of those that came after the last accepted one. */
+export function trustedRosters({ heldRosters = [], pendingChange }: RosterPin): readonly HeldRoster[] {
+  if (!pendingChange) return heldRosters;
+  const accepted = heldRosters.findIndex(({ aikPub }) => aikPub === pendingChange.fromAikPub);
+  return heldRosters.slice(0, accepted + 1);
+}
+
+/**
+ * Of the identities that came and went unaccepted, only those are trusted along with the new one that lead to it
+ * without a gap, each continued by the next. Anybody may have made the others.
+ */
+export function acceptPinChange(pin: RosterPin): RosterPin {
+  const { heldRosters, pendingChange } = pin;
+  if (!pendingChange) return pin;
+  const accepted = without(pin, 'pendingChange');
+  if (!heldRosters) return accepted;
+  const trusted = trustedRosters(pin);
+  const since = heldRosters.slice(trusted.length);
+  const continued = since.slice(since.findLastIndex(({ closedByLink }) => !closedByLink) + 1);
+  return { ...accepted, heldRosters: [...trusted, ...continued] };
+}
 
 export function markPinVerified(pin: RosterPin, verified: boolean): RosterPin {
-  const settled = verified ? without(pin, 'pendingChange', 'vouched') : pin;
+  const settled = verified ? without(acceptPinChange(pin), 'vouched') : pin;
   return settled.verified === verified ? settled : { ...settled, verified };
 }
 

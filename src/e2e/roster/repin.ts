@@ -1,7 +1,17 @@
 // Pins a contact anew once the person has compared numbers: from its current chain, with what the old pin knew.
-import { addHeld, isIdentity, leftBefore, PIN_REMOVED_MAX, remember, trustedHead, without } from './pin';
+import {
+  acceptPinChange,
+  addHeld,
+  isIdentity,
+  leftBefore,
+  PIN_REMOVED_MAX,
+  remember,
+  trustedHead,
+  trustedRosters,
+  without,
+} from './pin';
 import { applyRosterPage } from './rosterPage';
-import type { CarriedPin, HeldAik, RosterPage, RosterPin } from './rosterTypes';
+import type { CarriedPin, HeldAik, HeldRoster, RosterPage, RosterPin } from './rosterTypes';
 
 /** "left-before": the contact gave this identity up; "unsound": what the server shows of it does not add up. */
 export type RepinRefusal = 'left-before' | 'unsound';
@@ -19,20 +29,24 @@ const refuse = (refused: RepinRefusal): RepinStep => ({ pin: null, needMore: fal
 const isOrigin = ({ pendingChange }: RosterPin, aikPub: string): boolean =>
   pendingChange?.fromAikPub === aikPub;
 
+/** What is held of earlier identities and stays trusted as the person trusts this one. */
+const heldWith = (old: RosterPin, aikPub: string): readonly HeldRoster[] =>
+  aikPub === old.aikPub ? (acceptPinChange(old).heldRosters ?? []) : trustedRosters(old);
+
 /** Makes the new walk pass through the head that the old pin trusted, when it knew the identity. */
 function headToPass(old: RosterPin, aikPub: string): CarriedPin | undefined {
   const known = isOrigin(old, aikPub)
     ? old.heldAiks.find((held) => held.aikPub === aikPub)
     : { aikPub: old.aikPub, ...trustedHead(old) };
   if (!known || !isIdentity(known.aikPub) || known.epoch === 0) return undefined;
-  const heldRosters = old.heldRosters?.filter((held) => held.aikPub !== known.aikPub);
+  const heldRosters = heldWith(old, aikPub).filter((held) => held.aikPub !== known.aikPub);
   return {
     userId: old.userId,
     ...known,
     verified: false,
     tampered: false,
     heldAiks: leftBefore(old).filter((left) => isIdentity(left) && left !== known.aikPub),
-    ...(heldRosters && { heldRosters }),
+    ...(heldRosters.length > 0 && { heldRosters }),
   };
 }
 
@@ -76,7 +90,7 @@ export function repinChecks(old: RosterPin, walked: RosterPin): RosterPin | null
       (known, held) => remember(known, held),
       walked.heldAiks.filter((held) => held.aikPub !== aikPub),
     );
-  const heldRosters = addHeld(old.heldRosters, walked.heldRosters ?? []).filter(
+  const heldRosters = addHeld(heldWith(old, aikPub), walked.heldRosters ?? []).filter(
     (held) => held.aikPub !== aikPub,
   );
   return {

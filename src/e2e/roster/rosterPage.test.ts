@@ -2,7 +2,8 @@ import { describe, expect, test } from 'vitest';
 import { nextTask } from '../../platform/nextTask';
 import { aikPub, deviceV2, otherAikPub, recoveryOf, startV2, successorOf, xPubOf } from '../doubles/accounts';
 import { chainOf, currentOf, linkedAfter, linkTo, pageOf, signed } from '../doubles/chains';
-import { carryPin, parseStoredPin } from './pin';
+import { deviceAt } from '../message/deviceStanding';
+import { acceptPinChange, carryPin, markPinVerified, parseStoredPin } from './pin';
 import { repinAfterVerification, repinWalk } from './repin';
 import { applyRosterPage, openPageAhead } from './rosterPage';
 import type { CarriedPin, PageResult, RosterPage, RosterPin, SecretRosterV2 } from './rosterTypes';
@@ -136,6 +137,38 @@ describe('a new identity', () => {
       apply(apply(old, first).pin, pageOf([second], { link })).pin!.pendingChange;
     expect(change(pageOf([start], vouching))).toMatchObject({ fromAikPub: aikPub, linked: true });
     expect(change(pageOf([start]))).toMatchObject({ fromAikPub: aikPub, linked: false });
+  });
+
+  test('is trusted with those before it that nobody accepted only where each continues the last', () => {
+    const [second, third] = [linkedAfter(unlinked), linkedAfter(linkedAfter(unlinked))];
+    const link = { fromAikPub: otherAikPub, sig: linkTo(second).link };
+    const between = apply(old, pageOf([unlinked])).pin!;
+    const continued = apply(between, pageOf([second], { link })).pin!;
+    const strange = apply(continued, pageOf([third])).pin!;
+    const standings = (pin: RosterPin) =>
+      [aikPub, otherAikPub, second.aikPub].map((id) => deviceAt(pin, id, 1, deviceV2(1).sdId).kind).join();
+    expect(standings(continued)).toBe('listed,pending,pending');
+    expect(standings(acceptPinChange(continued))).toBe('listed,listed,listed');
+    expect([strange, markPinVerified(strange, true)].map(standings)).toEqual([
+      'listed,earlier,earlier',
+      'listed,earlier,earlier',
+    ]);
+    // Earlier versions of the app held on to every identity.
+    const heldRosters = [between, continued].flatMap((pin) => pin.heldRosters!.slice(-1));
+    const keptAll = {
+      ...strange,
+      heldRosters: [heldRosters[0]!, { ...heldRosters[1]!, closedByLink: false }],
+    };
+    expect(standings(keptAll)).toBe('listed,pending,earlier');
+    expect(standings(acceptPinChange(keptAll))).toBe('listed,earlier,earlier');
+
+    const tampered = { ...continued, tampered: { reason: 'fork', at: 1 } as const };
+    const again = (start: SecretRosterV2) =>
+      repinAfterVerification(tampered, pageOf([start]), 60, start.aikPub)!;
+    expect([again(second), again(third)].map(standings)).toEqual([
+      'listed,listed,listed',
+      'listed,earlier,earlier',
+    ]);
   });
 
   test('proves nothing about a head that the pin never walked, and too much about one it has passed', () => {

@@ -14,6 +14,7 @@ import {
   isLinkList,
   leftBefore,
   remember,
+  trustedRosters,
 } from './pin';
 import type {
   CarriedPin,
@@ -216,10 +217,10 @@ function resetOnto(
     else vouched = false;
   }
   const fromAikPub = pendingChange?.fromAikPub ?? aikPub;
-  const heldRosters =
-    fresh || tampered
-      ? pin.heldRosters
-      : addHeld(pin.heldRosters, [heldRosterOf(pin, kept ?? new Set(), kept !== undefined)]);
+  const isHeld = !fresh && !tampered && (!pendingChange || kept !== undefined);
+  const heldRosters = isHeld
+    ? addHeld(pin.heldRosters, [heldRosterOf(pin, kept ?? new Set(), kept !== undefined)])
+    : trustedRosters(pin);
   return {
     ...start,
     pinnedAt: pin.pinnedAt,
@@ -231,7 +232,7 @@ function resetOnto(
       at: now,
     },
     ...(tampered && { tampered }),
-    ...(heldRosters && { heldRosters }),
+    ...(heldRosters.length > 0 && { heldRosters }),
   };
 }
 
