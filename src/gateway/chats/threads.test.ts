@@ -592,7 +592,8 @@ test('edits, reactions, pins, deletions and receipts reach the loaded message', 
     deliveredAt: 12,
     reactions: [{ emoji: '👍' }],
   });
-  expect(ann.pins.records).toHaveLength(1);
+  dms.handle({ type: 'dm-edited', messageId: mine.id, fromUserId: ME, body: 'Best', editedAt: 31 });
+  expect(ann.pins.records).toMatchObject([{ body: 'Best', pinnedBy: 'ann' }]);
   for (const [upToTs, readAt] of [
     [10, 40],
     [5, 50],

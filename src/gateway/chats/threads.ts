@@ -391,6 +391,11 @@ export class Threads {
       this.counts.setMentions(countKey, edit.mentionUnread);
     }
     this.newest.onEdited(key, edit, key !== undefined && this.windows.isOlder(key, edit.messageId));
+    for (const place of key === undefined ? this.pins.keys() : [key]) {
+      const pins = this.pins.get(place) ?? [];
+      const at = pins.findIndex(({ id }) => id === edit.messageId);
+      if (at >= 0) this.pins.set(place, pins.with(at, applyEditedFrame(pins[at]!, edit)));
+    }
     if (key === undefined) return;
     const edited = this.windows.change(key, edit.messageId, (m) => applyEditedFrame(m, edit));
     if (!edited || this.isOfBlocked(edited)) return;
