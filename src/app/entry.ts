@@ -3,6 +3,7 @@ import './firstSteps';
 
 import { registerPushBackgroundHandler } from '../account/notices/pushWake';
 import { registerNotificationTapHandlers } from '../account/notices/tapStore';
+import { keepMarksOut } from '../platform/directionMarks';
 import { links } from '../platform/links';
 import { setPageAddress } from '../vocabulary/config';
 import { mount } from './mount';
@@ -10,6 +11,7 @@ import { Root } from './Root';
 import { expectPhone, firstDraw, takeOver } from './thisPhone';
 
 setPageAddress(links.initialUrl() ?? '');
+keepMarksOut();
 registerPushBackgroundHandler();
 registerNotificationTapHandlers();
 void takeOver();

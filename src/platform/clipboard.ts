@@ -1,3 +1,5 @@
+import { withoutAddedMarks } from './directionMarks';
+
 export interface Clipboard {
   /** Rejects when nothing was copied. `sensitive` keeps the text out of previews where the system can. */
   setText(text: string, options?: { sensitive?: boolean }): Promise<void>;
@@ -27,7 +29,8 @@ function copyByCommand(text: string) {
 
 export const clipboard: Clipboard = {
   // Browsers have no way to mark a text as sensitive.
-  async setText(text) {
+  async setText(shown) {
+    const text = withoutAddedMarks(shown);
     if (navigator.clipboard) await navigator.clipboard.writeText(text);
     else copyByCommand(text);
   },

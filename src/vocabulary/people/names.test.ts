@@ -67,6 +67,7 @@ test.each([
   ['Tibo#12345', undefined],
   ['#1234', undefined],
   ['Tibo#１２３４', undefined],
+  ['\u200e\u2068דנה\u2069#0042', { name: 'דנה', discriminator: '0042' }],
 ])('reads the handle "%s"', (text, handle) => {
   expect(parseHandle(text)).toEqual(handle);
 });

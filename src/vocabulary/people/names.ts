@@ -108,8 +108,8 @@ const DISCRIMINATOR = new RegExp(`^[0-9]{${DISCRIMINATOR_LEN}}$`);
 export function parseHandle(text: string): Handle | undefined {
   const at = text.lastIndexOf('#');
   if (at < 0) return undefined;
-  const name = text.slice(0, at).trim();
-  const discriminator = text.slice(at + 1).trim();
+  const name = visible(text.slice(0, at));
+  const discriminator = visible(text.slice(at + 1));
   return name && DISCRIMINATOR.test(discriminator) ? { name, discriminator } : undefined;
 }
 
