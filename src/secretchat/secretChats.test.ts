@@ -1,4 +1,4 @@
-import { beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, test, vi } from 'vitest';
 import { landDueResets } from '../../practice-server/secret/resets';
 import { secretThreadsIn } from '../../practice-server/secret/secretRecords';
 import { b64u, fromB64 } from '../e2e/bytes';
@@ -118,6 +118,20 @@ test('what is written while the friend’s devices are still being looked up arr
   people.lies.behave();
   people.lies.release();
   await allRead(['hello'], [ben, ada.id], [ada, ben.id]);
+});
+
+test('a message is sealed again when its friend’s devices change meanwhile', async () => {
+  const [ada, ben] = [await people.settled('Ada'), await people.settled('Ben')];
+  void ada.chats.sending.send(ben.id, 'one');
+  await allRead(['one'], [ben, ada.id]);
+  const sign = ada.vault.signMessage;
+  vi.spyOn(ada.vault, 'signMessage').mockImplementationOnce(async (...message) => {
+    await people.letIn(ben);
+    await people.outcome(ada.identity.contacts.fetch(ben.id, true));
+    return sign(...message);
+  });
+  await people.outcome(ada.chats.sending.send(ben.id, 'two'));
+  await allRead(['one', 'two'], [ben, ada.id]);
 });
 
 test('a second phone reads what it may, and nothing any more once it is removed', async () => {

@@ -100,7 +100,23 @@ export type SealOutcome =
   | { readonly ok: true; readonly uuid: string; readonly fields: SealedFields }
   | { readonly ok: false; readonly code: 'not-certified' | 'peer-loading' | 'failed' };
 
+/** The lists of devices may go on changing, one after another, while a message is sealed for them. */
+const SEALINGS_MAX = 4;
+
 export async function seal(core: MessageCore, peerId: string, request: SealRequest): Promise<SealOutcome> {
+  for (let sealings = 1; ; sealings++) {
+    const outcome = await sealOnce(core, peerId, request);
+    if (outcome !== 'unsigned') return outcome;
+    if (sealings === SEALINGS_MAX) return { ok: false, code: 'failed' };
+  }
+}
+
+/** "unsigned": the vault signs only what is sealed for the newest lists, and newer ones may have come meanwhile. */
+async function sealOnce(
+  core: MessageCore,
+  peerId: string,
+  request: SealRequest,
+): Promise<SealOutcome | 'unsigned'> {
   const { account, vault } = core;
   if (!account) return { ok: false, code: 'failed' };
   const { userId } = account;
@@ -123,7 +139,8 @@ export async function seal(core: MessageCore, peerId: string, request: SealReque
       ...secondVersion(userId, own, peer),
     });
     const sig = await vault.signMessage(userId, headerB64, b64u(ctHash));
-    if (!sig || core.account !== account) return { ok: false, code: 'failed' };
+    if (core.account !== account) return { ok: false, code: 'failed' };
+    if (!sig) return 'unsigned';
     const fields = { header: headerB64, ct, sig, wraps, ...(hkWraps.length > 0 && { hkWraps }) };
     return { ok: true, uuid, fields };
   } catch {
