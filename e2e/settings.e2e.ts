@@ -103,3 +103,13 @@ test('a tab that was left is as new, but for its place and for what was being wr
   await button(ada, 'Add a friend').click();
   expect(await handle.inputValue()).toBe('');
 });
+
+test('with nothing open one press of back leaves the app, also after a reload', async ({ flow }) => {
+  const ada = await flow.signedIn('ada');
+  await open(ada, 'Ben');
+  await back(ada);
+  await ada.reload();
+  await ada.getByRole('tablist').waitFor();
+  await ada.goBack();
+  await expect.poll(() => ada.url()).toBe('about:blank');
+});

@@ -64,7 +64,9 @@ function install() {
     leaving = left > 0;
     history.go(-left || -1);
   };
-  guard();
+  // A reload comes back to the guards of the page before, and others laid down without a touch would be passed over.
+  left = guardsHere();
+  if (left === 0) guard();
   window.addEventListener('popstate', async () => {
     const before = left;
     left = guardsHere();
@@ -81,6 +83,9 @@ function install() {
   window.addEventListener('pointerdown', guard, true);
   window.addEventListener('keydown', guard, true);
 }
+
+// After a reload each of them takes a press, whether or not anything is open yet.
+if (typeof history !== 'undefined' && history.state?.backGuard) install();
 
 export const backButton: BackButton = {
   onPress(handler) {
