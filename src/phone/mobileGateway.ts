@@ -12,7 +12,7 @@ import type { AreaApis, Areas } from './subsystems';
 export interface MobileGateway
   extends AreaApis,
     Pick<Gateway, 'awaitLive' | 'chat'>,
-    Omit<GatewayConnection, 'verifyLiveness'> {
+    Omit<GatewayConnection, 'verifyLiveness' | 'networkReturned'> {
   /** Tells of changes in any of it, once a frame. */
   subscribe(listener: () => void): () => void;
   /** True when the server heard at once. */

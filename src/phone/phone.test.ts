@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { rememberNotificationTap } from '../account/notices/tapStore';
 import { createCallDevices } from '../calls/doubles/callDevice';
 import { b64u } from '../e2e/bytes';
+import { createListeners } from '../platform/listeners';
 import { log } from '../platform/log';
 import { notifications } from '../platform/notifications';
 import { notePending, pendingDone } from '../platform/pendingWork';
@@ -13,6 +14,7 @@ import { PERM } from '../vocabulary/community/permissions';
 import { version } from '../vocabulary/config';
 import type { SelfUser } from '../vocabulary/people/people';
 import { createDisk, HOME, startTestPhone, type TestPhone, type TestPhoneOptions } from './doubles/phone';
+import { thisDevice } from './hosts';
 import { openThread, setSearch } from './navigation/whereabouts';
 
 let running: TestPhone[] = [];
@@ -573,6 +575,15 @@ test('a tap that still waits for its company takes nobody out of a conversation 
   const club = { id: 'club', name: 'Club', channels: [], members: [], createdAt: 1 };
   deliver({ type: 'community-list', communities: [club] });
   expect(phone.navigation.get()).toMatchObject({ time: null, thread: { userId: 'ann' } });
+});
+
+test('a phone that has a network again doesn’t wait for its next try', async () => {
+  const returns = createListeners<void>();
+  const network = { ...thisDevice.network, onReturn: returns.add };
+  const { sockets } = await start({ hosts: { network } });
+  sockets.last().drop();
+  returns.call();
+  expect(sockets.sockets.length).toBe(2);
 });
 
 test.each([

@@ -233,6 +233,7 @@ export function createPhone(session: Session, hosts: PhoneHosts = thisDevice): P
       },
       () => subsystems.calls.isBusy.subscribe(() => lock.setBusy(subsystems.calls.isBusy.get())),
       () => countConnections(connection, connections),
+      () => hosts.network.onReturn(() => connection.api.networkReturned()),
       () => followForeground(appState, gateway, connection, subsystems.media.transfers.keepAlive),
       () =>
         carriedDrafts.follow(appState, clock, () =>

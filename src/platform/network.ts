@@ -7,6 +7,8 @@ export interface Network {
   /** Null when unknown. */
   current(): NetworkState | null;
   onChange(listener: (state: NetworkState | null) => void): () => void;
+  /** Tells each time that there is a network again. */
+  onReturn(listener: () => void): () => void;
 }
 
 /** Only some browsers have it, most of them on phones. */
@@ -31,5 +33,10 @@ export const network: Network = {
     const tell = () => listener(network.current());
     source?.addEventListener('change', tell);
     return () => source?.removeEventListener('change', tell);
+  },
+  onReturn(listener) {
+    if (typeof window === 'undefined') return () => {};
+    window.addEventListener('online', listener);
+    return () => window.removeEventListener('online', listener);
   },
 };

@@ -152,6 +152,7 @@ export function startCallDevice(real: Partial<CallHosts> = {}) {
       holdsChanges: () => false,
       lastUnheard: () => undefined,
       verifyLiveness() {},
+      networkReturned() {},
     }),
     ...real,
   });

@@ -362,6 +362,25 @@ test('a probe holds ordinary frames back until the line has answered, and replac
   expect(await lost).toBe(false);
 });
 
+test('a network that returns is used at once, and whatever fails there is soon tried again', async () => {
+  const { client, clock, sockets, last } = setUp();
+  client.connect();
+  for (const wait of [1000, 2000, 4000, 8000]) {
+    last().drop();
+    await clock.advance(wait);
+  }
+  // The browser ends what was begun on another network.
+  client.networkReturned();
+  last().drop();
+  await clock.advance(1000);
+  expect(sockets.length).toBe(6);
+  last().drop();
+  client.networkReturned();
+  expect(sockets.length).toBe(7);
+  await clock.advance(60_000);
+  expect(sockets.length).toBe(7);
+});
+
 test('closing settles who waits, leaves the saved outbox alone and never comes back', async () => {
   const { client, clock, sockets, last, saved } = setUp();
   client.connect();

@@ -244,6 +244,17 @@ export class GatewayClient implements LiveClient {
     this.send(PING);
   }
 
+  /** What failed without a network says nothing of the server, and no wait comes of it. */
+  networkReturned(): void {
+    this.backoff = BACKOFF_START_MS;
+    if (!this.stopBackoff) {
+      this.verifyLiveness();
+      return;
+    }
+    this.stopTimers();
+    this.open();
+  }
+
   reconnectNow(): void {
     if (!this.shouldReconnect || this.socket?.readyState === 'connecting') return;
     if (this.clock.monotonic() - this.lastConnectAt < RECONNECT_GUARD_MS) return;

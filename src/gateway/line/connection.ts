@@ -62,6 +62,8 @@ export interface GatewayConnection extends ConnectionState {
   lastUnheard(like: Frame): Frame | undefined;
   /** To be called when the app comes to the foreground. */
   verifyLiveness(): void;
+  /** To be called when the device has a network again. */
+  networkReturned(): void;
 }
 
 export interface GatewayConnectionEngine extends Readable<GatewayConnection> {
@@ -362,6 +364,7 @@ export function createGatewayConnection(
           Object.entries(like).every(([field, value]) => msg[field] === value),
         )?.msg,
       verifyLiveness: () => build?.client.verifyLiveness(),
+      networkReturned: () => build?.client.networkReturned(),
     },
     store.get,
   );
