@@ -260,6 +260,7 @@ test('a renewed token replaces the old one in memory and in the store', async ()
 test.each<[string, (session: Session, stop: () => void) => Promise<unknown>]>([
   ['the person chose another server', (session) => session.setServerUrl(OTHER)],
   ['the person signed out', (session) => session.logout()],
+  ['the person left the form', async (session) => session.leaveSignIn()],
   ['the app was closed', async (_, stop) => stop()],
 ])('a sign-in answered after %s is given up', async (_, meanwhile) => {
   let answer = (_: SignInResult<'invalid'>) => {};

@@ -158,6 +158,11 @@ export class Session {
     return null;
   };
 
+  /** The person has left the form: an answer still under way signs nobody in. */
+  leaveSignIn = (): void => {
+    this.life++;
+  };
+
   signup = async (form: SignupForm): Promise<SignupResult> => {
     const { serverUrl } = this.state;
     const email = form.email.trim();

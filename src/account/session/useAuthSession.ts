@@ -4,13 +4,17 @@ import type { Session, SessionState } from './session';
 /** What the screens of somebody signed out show and call. */
 export interface AuthSession
   extends SessionState,
-    Pick<Session, 'login' | 'signup' | 'requestVerify' | 'requestReset' | 'redeemLink' | 'setServerUrl'> {}
+    Pick<
+      Session,
+      'login' | 'leaveSignIn' | 'signup' | 'requestVerify' | 'requestReset' | 'redeemLink' | 'setServerUrl'
+    > {}
 
 export function useAuthSession(session: Session): AuthSession {
-  const { login, signup, requestVerify, requestReset, redeemLink, setServerUrl } = session;
+  const { login, leaveSignIn, signup, requestVerify, requestReset, redeemLink, setServerUrl } = session;
   return {
     ...useStore(session),
     login,
+    leaveSignIn,
     signup,
     requestVerify,
     requestReset,

@@ -18,16 +18,16 @@ import { AuthInput, AuthMessage, AuthPrimaryButton, AuthSecondaryButton, AuthTex
 
 /** Shown while nobody is signed in; signing in takes it away. */
 export function LoginScreen(session: AuthSession) {
-  const { serverUrl, signOutNotice, login, signup, requestVerify, requestReset } = session;
+  const { serverUrl, signOutNotice, login, leaveSignIn, signup, requestVerify, requestReset } = session;
   const { form, change, ...act } = useLoginForm(session);
   const resets = useSignedOutResetCheck(serverUrl);
 
   if (form.mode === 'signup') {
     return (
       <SignUpScreen
-        {...{ serverUrl, signup, requestVerify, login }}
-        initialEmail={form.email}
-        onDone={act.returnWith}
+        {...{ serverUrl, signup, requestVerify, login, leaveSignIn }}
+        initial={{ ...form.signUp, email: form.email }}
+        onDone={({ email, ...signUp }) => act.returnWith(email, signUp)}
       />
     );
   }

@@ -1,6 +1,6 @@
 import { useRef, useState } from 'react';
 import type { TextInput } from 'react-native';
-import type { SignupError } from '../../account/session/authApi';
+import type { SignupError, SignupForm } from '../../account/session/authApi';
 import { signupFailureText } from '../../account/session/authTexts';
 import { isDefaultServer, serverHostLabel } from '../../account/session/serverLabels';
 import {
@@ -13,6 +13,7 @@ import {
 import type { AuthSession } from '../../account/session/useAuthSession';
 import { announce } from '../../platform/announce';
 import { links } from '../../platform/links';
+import { toast } from '../../platform/toast';
 import { createStyles } from '../../ui/createStyles';
 import { showAlert } from '../../ui/overlays/alert';
 import { useBackLayer } from '../../ui/overlays/backLayers';
@@ -50,21 +51,26 @@ function passwordHelp(password: string): string {
 
 type JudgedField = 'displayName' | 'email' | 'password';
 
-interface SignUpScreenProps extends Pick<AuthSession, 'serverUrl' | 'signup' | 'requestVerify' | 'login'> {
-  initialEmail: string;
-  /** Gets the address to sign in with. */
-  onDone: (email: string) => void;
+/** What is there again for whoever comes back to the form. The next person must not find the password there. */
+export type SignUpDraft = Omit<SignupForm, 'password'>;
+
+interface SignUpScreenProps
+  extends Pick<AuthSession, 'serverUrl' | 'signup' | 'requestVerify' | 'login' | 'leaveSignIn'> {
+  initial: SignUpDraft;
+  /** Gets what was left unsent; of an account that was made, only the address to sign in with. */
+  onDone: (draft: SignUpDraft) => void;
 }
 
 export function SignUpScreen({
   serverUrl,
-  initialEmail,
+  initial,
   signup,
   requestVerify,
   login,
+  leaveSignIn,
   onDone,
 }: SignUpScreenProps) {
-  const [form, setForm] = useState({ displayName: '', email: initialEmail, password: '', inviteCode: '' });
+  const [form, setForm] = useState<SignupForm>({ ...initial, password: '' });
   const [busy, setBusy] = useState(false);
   const [message, setMessage] = useState<{ text: string; seq: number; code?: SignupError } | null>(null);
   const [touched, setTouched] = useState<ReadonlySet<JudgedField>>(new Set());
@@ -75,8 +81,16 @@ export function SignUpScreen({
   const passwordInput = useRef<TextInput>(null);
   const inviteInput = useRef<TextInput>(null);
 
+  const hasLeft = useRef(false);
   const leave = () => {
-    if (!busy) onDone(sentTo ?? form.email);
+    hasLeft.current = true;
+    if (sentTo === null) {
+      const { password: _, ...draft } = form;
+      onDone(draft);
+      return;
+    }
+    leaveSignIn();
+    onDone({ displayName: '', email: sentTo, inviteCode: '' });
   };
   useBackLayer(true, 'authForm', leave);
 
@@ -103,7 +117,8 @@ export function SignUpScreen({
     }
     const address = form.email.trim();
     setSentTo(address);
-    announce(`Account created. Check your email at ${address}.`);
+    const tell = hasLeft.current ? toast : announce;
+    tell(`Account created. Check your email at ${address}.`);
   };
 
   if (sentTo !== null) {
@@ -183,7 +198,7 @@ export function SignUpScreen({
         />
       )}
       <AuthPrimaryButton label="Create account" busy={busy} onPress={create} />
-      <AuthTextButton label="Already have an account? Sign in" busy={busy} onPress={leave} />
+      <AuthTextButton label="Already have an account? Sign in" onPress={leave} />
     </CentredColumn>
   );
 }

@@ -20,6 +20,7 @@ async function open(answers: Partial<AuthSession>) {
     authEpoch: 0,
     signOutNotice: null,
     login: vi.fn(async () => null),
+    leaveSignIn: vi.fn(),
     signup: vi.fn(async () => ({ ok: true }) as const),
     requestVerify: vi.fn(async () => 'ok' as const),
     requestReset: vi.fn(async () => 'ok' as const),
@@ -127,6 +128,33 @@ test('sign-up shows a problem once its field was left, and offers the web where 
   await userEvent.keyboard('{Escape}');
   await expect.element(field('Email')).toHaveValue('ada@example.org');
   await expect.element(button('Sign in')).toBeVisible();
+});
+
+test('back gives up a sign-up that nobody answers, and all but the password is there again', async () => {
+  let answer = (_: { ok: true }) => {};
+  const { leaveSignIn } = await open({ signup: () => new Promise((done) => (answer = done)) });
+  const typed = { 'Your name': 'Ada', Email: 'ada@example.org', 'Invite code': 'WELCOME' };
+  await button('Create an account').click();
+  for (const [name, value] of Object.entries(typed)) await field(name).fill(value);
+  await field('Password').fill('long enough');
+  await button('Create account').click();
+  await userEvent.keyboard('{Escape}');
+  await expect.element(button('Sign in')).toBeVisible();
+  answer({ ok: true });
+  await expect.element(page.getByTestId('toast')).toHaveTextContent('Check your email at ada@example.org');
+
+  await button('Create an account').click();
+  for (const [name, value] of Object.entries(typed)) await expect.element(field(name)).toHaveValue(value);
+  await expect.element(field('Password')).toHaveValue('');
+  await field('Password').fill('long enough');
+  await button('Create account').click();
+  answer({ ok: true });
+  await expect.element(text('We sent a link to')).toBeVisible();
+  expect(leaveSignIn).not.toHaveBeenCalled();
+  await userEvent.keyboard('{Escape}');
+  expect(leaveSignIn).toHaveBeenCalledOnce();
+  await button('Create an account').click();
+  await expect.element(field('Your name')).toHaveValue('');
 });
 
 test('back waits for the answer to a reset', async () => {

@@ -9,11 +9,14 @@ import { parseUrl } from '../../platform/url';
 import { showAlert } from '../../ui/overlays/alert';
 import { DEFAULT_SERVER_URL } from '../../vocabulary/config';
 import { serverUrlOf, validateServerUrl } from '../../vocabulary/server';
+import type { SignUpDraft } from './SignUpScreen';
 
 interface LoginForm {
   readonly mode: 'login' | 'signup' | 'reset';
   readonly email: string;
   readonly password: string;
+  /** What else stood in the sign-up form when it was left. */
+  readonly signUp: Omit<SignUpDraft, 'email'>;
   readonly signingIn: boolean;
   readonly error: string | null;
   /** Rises with each error, so that a repeated one is announced again. */
@@ -54,6 +57,7 @@ export function useLoginForm({ serverUrl, login, requestVerify, redeemLink, setS
     mode: 'login',
     email: '',
     password: '',
+    signUp: { displayName: '', inviteCode: '' },
     signingIn: false,
     error: null,
     errorSeq: 0,
@@ -163,7 +167,10 @@ export function useLoginForm({ serverUrl, login, requestVerify, redeemLink, setS
     },
 
     /** Back from the sign-up or reset screen. */
-    returnWith: (email: string) =>
-      change({ mode: 'login', email: email.trim(), password: '', error: null, failure: null, notice: null }),
+    returnWith: (email: string, signUp = form.signUp) =>
+      change({
+        ...{ mode: 'login', email: email.trim(), password: '', signUp },
+        ...{ error: null, failure: null, notice: null },
+      }),
   };
 }
