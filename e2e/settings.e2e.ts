@@ -104,6 +104,20 @@ test('a tab that was left is as new, but for its place and for what was being wr
   expect(await handle.inputValue()).toBe('');
 });
 
+test('a form that back has closed still holds what was written', async ({ flow }) => {
+  const ada = await flow.signedIn('ada');
+  await open(ada, 'Ben');
+  const report = ada.getByRole('textbox', { name: 'Report reason' });
+  const startReport = () => button(ada, 'Report Ben').click();
+  await button(ada, "View Ben's profile").click();
+  await startReport();
+  await report.fill('He sells tickets that don’t exist');
+  await ada.goBack();
+  await report.waitFor({ state: 'detached' });
+  await startReport();
+  expect(await report.inputValue()).toBe('He sells tickets that don’t exist');
+});
+
 test('with nothing open one press of back leaves the app, also after a reload', async ({ flow }) => {
   const ada = await flow.signedIn('ada');
   await open(ada, 'Ben');

@@ -61,13 +61,13 @@ export function MainShell() {
       <OverShellContext value={over}>
         <ShownNoticeContext value={shown}>
           <InviteLinks>
-            <ShellOverlays>
-              <KeptPlaces value={places}>
-                <KeptTexts value={texts}>
+            <KeptTexts value={texts}>
+              <ShellOverlays>
+                <KeptPlaces value={places}>
                   <Views />
-                </KeptTexts>
-              </KeptPlaces>
-            </ShellOverlays>
+                </KeptPlaces>
+              </ShellOverlays>
+            </KeptTexts>
             <SecretChats />
           </InviteLinks>
         </ShownNoticeContext>

@@ -17,3 +17,20 @@ export function useKeptText(name: string): KeptText {
   }));
   return kept;
 }
+
+/**
+ * The text of a form that back, or whatever leads the person elsewhere, closes without a question. It is there again until
+ * they are `done` with it.
+ */
+export function useKeptEntry(name: string, initial = '') {
+  const kept = useKeptText(name);
+  const [text, setText] = useState(() => kept.get() || initial);
+  return {
+    text,
+    write(next: string) {
+      kept.set(next === initial ? '' : next);
+      setText(next);
+    },
+    done: () => kept.set(''),
+  };
+}

@@ -130,6 +130,7 @@ export function ProfileScreen(props: ProfileScreenProps) {
       {reporting && (
         <KeyboardSheetOverlay onClose={() => setReporting(false)}>
           <ReportSheet
+            userId={userId}
             displayName={name}
             isOnline={isOnline}
             onSubmit={(reason) => gateway.people.reportUser(userId, reason)}

@@ -4,6 +4,7 @@ import { reportEvidenceNote } from '../../../vocabulary/files/mediaTexts';
 import { MAX_REPORT_LEN } from '../../../vocabulary/limits';
 import { growsWithText } from '../../browserProps';
 import { ActionButton } from '../../controls/ActionButton';
+import { useKeptEntry } from '../../controls/keptText';
 import { TextEntry } from '../../controls/TextEntry';
 import { createStyles } from '../../createStyles';
 import { SheetCard } from '../../overlays/SheetCard';
@@ -13,6 +14,7 @@ import { colors, space, typeScale } from '../../theme';
 export { MAX_REPORT_LEN } from '../../../vocabulary/limits';
 
 interface ReportSheetProps {
+  readonly userId: string;
   /** The reported person's name. */
   readonly displayName: string;
   readonly isOnline: boolean;
@@ -22,13 +24,18 @@ interface ReportSheetProps {
 }
 
 /** Reports somebody to the server's admin. Mount it anew for each report. */
-export function ReportSheet({ displayName: name, isOnline, onSubmit, onClose }: ReportSheetProps) {
-  const [reason, setReason] = useState('');
+export function ReportSheet({ userId, displayName: name, isOnline, onSubmit, onClose }: ReportSheetProps) {
+  const { text: reason, write, done } = useKeptEntry(`report about ${userId}`);
   const [sent, setSent] = useState<'at once' | 'later' | null>(null);
   const submit = () => {
+    done();
     onSubmit(reason.trim());
     Keyboard.dismiss();
     setSent(isOnline ? 'at once' : 'later');
+  };
+  const cancel = () => {
+    done();
+    onClose();
   };
   return (
     <SheetCard title={`Report ${name}`}>
@@ -53,7 +60,7 @@ export function ReportSheet({ displayName: name, isOnline, onSubmit, onClose }: 
             <TextEntry
               multiline
               value={reason}
-              onChangeText={setReason}
+              onChangeText={write}
               maxLength={MAX_REPORT_LEN}
               placeholder="What happened?"
               aria-label="Report reason"
@@ -64,7 +71,7 @@ export function ReportSheet({ displayName: name, isOnline, onSubmit, onClose }: 
             </Text>
           </View>
           <View style={styles.buttons}>
-            <ActionButton tone="quiet" label="Cancel" onPress={onClose} />
+            <ActionButton tone="quiet" label="Cancel" onPress={cancel} />
             <ActionButton
               tone="danger"
               label="Submit report"

@@ -1,7 +1,7 @@
-import { useState } from 'react';
 import { MAX_BIO_LEN } from '../../../vocabulary/limits';
 import { plural } from '../../../vocabulary/plural';
 import { growsWithText } from '../../browserProps';
+import { useKeptEntry } from '../../controls/keptText';
 import { TextEntry } from '../../controls/TextEntry';
 import { createStyles } from '../../createStyles';
 import { closeWithKeyboard } from '../../keyboard/closeWithKeyboard';
@@ -23,11 +23,15 @@ interface BioSheetProps {
 }
 
 export function BioSheet({ initial, onSave, onClose }: BioSheetProps) {
-  const [text, setText] = useState(initial);
+  const { text, write, done } = useKeptEntry('own bio', initial);
   const keyboard = useKeyboardHeight();
   const close = closeWithKeyboard(onClose);
-  const save = (bio: string) => {
+  const finish = () => {
+    done();
     close();
+  };
+  const save = (bio: string) => {
+    finish();
     onSave(bio);
   };
   return (
@@ -39,7 +43,7 @@ export function BioSheet({ initial, onSave, onClose }: BioSheetProps) {
       footer={
         <SheetActions
           destructive={initial.trim() ? { label: 'Clear', onPress: () => save('') } : undefined}
-          cancel={close}
+          cancel={finish}
           primary={{
             label: 'Save',
             disabled: text.trim() === initial.trim(),
@@ -55,7 +59,7 @@ export function BioSheet({ initial, onSave, onClose }: BioSheetProps) {
       <TextEntry
         multiline
         value={text}
-        onChangeText={setText}
+        onChangeText={write}
         maxLength={MAX_BIO_LEN}
         placeholder="Tell people a little about yourself"
         aria-label="Profile bio"

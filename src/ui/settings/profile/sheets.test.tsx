@@ -1,10 +1,11 @@
 import { afterEach, expect, onTestFinished, test, vi } from 'vitest';
-import { page } from 'vitest/browser';
+import { page, userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
 import { systemClock } from '../../../platform/clock';
 import { WAITER_TIMEOUT_MS } from '../../../vocabulary/chat/timing';
 import { DAY_MS, HOUR_MS } from '../../../vocabulary/dates/calendar';
 import { IDENTITY_CHANGE_COOLDOWN_DAYS } from '../../../vocabulary/limits';
+import { KeptTexts } from '../../controls/keptText';
 import { AlertHost } from '../../overlays/AlertHost';
 import { AvatarColourSheet } from './AvatarColourSheet';
 import { BioSheet } from './BioSheet';
@@ -42,6 +43,28 @@ test('a bio is saved without outer blanks, once it differs', async () => {
   await button('Save').click();
   await button('Clear').click();
   expect(onSave.mock.calls).toEqual([['Swims'], ['']]);
+});
+
+test('a bio that back has closed unsaved is there again, until it is cancelled', async () => {
+  const texts = new Map<string, string>();
+  const onClose = vi.fn();
+  const open = () =>
+    render(
+      <KeptTexts value={texts}>
+        <BioSheet initial="Skates" onSave={() => {}} onClose={onClose} />
+      </KeptTexts>,
+    );
+  const first = await open();
+  await field('Profile bio').fill('Skates, and swims');
+  await userEvent.keyboard('{Escape}');
+  expect(onClose).toHaveBeenCalledOnce();
+  await first.unmount();
+  const second = await open();
+  await expect.element(field('Profile bio')).toHaveValue('Skates, and swims');
+  await button('Cancel').click();
+  await second.unmount();
+  await open();
+  await expect.element(field('Profile bio')).toHaveValue('Skates');
 });
 
 test('a status ends counted from the moment it is saved, and an empty one is none', async () => {
