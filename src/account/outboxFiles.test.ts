@@ -46,7 +46,9 @@ test('what waited is there after a restart, as it was when last saved', async ()
   next.savePersistedOutbox([entry('early')]);
   next.savePersistedSecretOutbox(null);
   expect(await next.openPersistedOutbox(ANN)).toEqual(saved);
+  expect(await next.holdsUnopened()).toBe(true);
   expect(await next.openPersistedSecretOutbox(ANN)).toEqual({ pending: ['für später'] });
+  expect(await next.holdsUnopened()).toBe(false);
   next.savePersistedOutbox([]);
   next.savePersistedSecretOutbox(null);
   await settle();

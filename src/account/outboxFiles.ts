@@ -215,7 +215,7 @@ export function createOutboxFiles(keyCell: StoreCell, documents: () => Folder): 
     holdsUnopened() {
       const folder = documents();
       return folder.ready.then(
-        () => outbox.owner === null && folder.stat(outbox.name) !== null,
+        () => [outbox, secretOutbox].some(({ owner, name }) => owner === null && folder.stat(name) !== null),
         () => false,
       );
     },

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { createDisk, startTestPhone } from '../phone/doubles/phone';
 import { dialogs } from '../platform/dialogs';
+import { NO_MESSAGES } from '../secretchat/messages/messageState';
 import { CANCEL, showAlert } from '../ui/overlays/alert';
 import { askSignOut } from './askSignOut';
 
@@ -25,6 +26,16 @@ test('signing out names what the server would never hear of', async () => {
   expect(await question()).toBe(`${plain} 1 message hasn’t been sent and will be lost.`);
   phone.gateway.chat({ kind: 'dm', id: 'ann' }).send('Two');
   expect(await question()).toBe(`${plain} 2 messages haven’t been sent and will be lost.`);
+  const waiting = { clientNonce: 'n', peerId: 'ben', at: 1, state: 'waiting' } as const;
+  const pending = [
+    { ...waiting, text: 'Secret' },
+    { ...waiting, text: '', allow: true },
+  ];
+  const secretDms = { state: { ...NO_MESSAGES, pending }, controller: null };
+  const gateway = Object.create(phone.gateway, { secretDms: { value: secretDms } });
+  expect(await question({ ...phone, gateway })).toBe(
+    `${plain} 3 messages haven’t been sent and will be lost. What you did without a connection hasn’t reached the server and will be lost.`,
+  );
   phone.gateway.ai.revokeAiToken('t');
   expect(await question()).toMatch(/lost\. 1 AI token you revoked will keep working/);
   phone.gateway.people.blockUser('ben');

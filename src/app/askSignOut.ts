@@ -6,10 +6,15 @@ import { ONLY_COPIES_LOST } from '../vocabulary/files/mediaTexts';
 import { plural } from '../vocabulary/plural';
 
 /** The texts that no server has. */
-const countUnsent = ({ dms, groups, communities }: Phone['gateway']): number =>
+const countUnsent = ({ dms, groups, communities, secretDms }: Phone['gateway']): number =>
   [dms, groups, communities]
     .flatMap(({ unsent }) => [...unsent.values()].flat())
-    .filter(({ sentId }) => sentId === undefined).length;
+    .filter(({ sentId }) => sentId === undefined).length +
+  (secretDms.state?.pending.filter(({ text }) => text !== '').length ?? 0);
+
+/** A correction, or a word on forwarding. */
+const holdsSecretChange = ({ secretDms: { state, controller } }: Phone['gateway']): boolean =>
+  !!controller?.editing.edits.length || !!state?.pending.some(({ text }) => text === '');
 
 /** What goes with the account, and exists nowhere else. */
 async function losses({
@@ -30,7 +35,7 @@ async function losses({
       `${plural(unrevoked, 'AI token')} you revoked will keep working, as the server hasn’t heard of it yet.`,
     );
   }
-  if (await holdsUnheard()) {
+  if ((await holdsUnheard()) || holdsSecretChange(gateway)) {
     lost.push('What you did without a connection hasn’t reached the server and will be lost.');
   }
   if (sends.isBusy.get()) lost.push('What is still being uploaded won’t be sent.');
