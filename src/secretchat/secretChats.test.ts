@@ -641,6 +641,31 @@ test('a consent that was taken back offline is still taken back after a new star
   expect(ben.chats.consent.isAllowed(ada.id)).toBe(true);
 });
 
+test('a friend who writes much puts no consent to forwarding out of mind, also over a new start', async () => {
+  const [ada, ben] = [await people.settled('Ada'), await people.settled('Ben')];
+  for (const [phone, peer] of [
+    [ada, ben],
+    [ben, ada],
+  ] as const) {
+    phone.chats.threads.open(peer.id);
+    await people.until('they know one another', () => phone.chats.sendBlock(peer.id) === null);
+    void phone.chats.sending.setAllowForwardOut(peer.id, true);
+  }
+  await people.until('both allow it', () => ben.chats.consent.isAllowed(ada.id));
+  for (let count = 0; count < 60; count++) void ben.chats.sending.send(ada.id, `${count}`);
+  await people.until('all are read', () => ada.news.length === 60);
+  ada.end();
+
+  const again = people.phone(ada.account, ada.kept);
+  await people.until('it may write', () => people.isReady(again));
+  again.chats.threads.open(ben.id);
+  await people.until('the newest are read', () => again.reads(ben.id).at(-1) === '59');
+  expect(again.chats.consent.isAllowed(ben.id)).toBe(true);
+  void again.chats.sending.send(ben.id, 'hello');
+  await people.until('it arrives', () => ben.news.includes('hello'));
+  expect(ben.chats.consent.isAllowed(ada.id)).toBe(true);
+});
+
 test('a long text that could not be fetched comes with the next connection, a few at a time', async () => {
   const [ada, ben] = [await people.settled('Ada'), await people.settled('Ben')];
   const both = [ada, ben].map(({ identity }) => identity);

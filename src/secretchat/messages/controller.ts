@@ -107,6 +107,7 @@ export class SecretDmController implements Readable<SecretDmState> {
     this.threads.lineRenewed();
     this.sending.lineRenewed();
     this.editing.lineRenewed();
+    this.consent.restore();
     void this.outbox.restore();
   }
 

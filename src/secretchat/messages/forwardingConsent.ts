@@ -1,13 +1,9 @@
 // Messages leave a secret chat only while both people allow it. Every message carries its author's word on that;
 // the newest counts.
+import type { ForwardingWord } from '../vault/types';
 import type { MessageCore } from './messageCore';
 
-export interface ForwardingNote {
-  /** The server's time of the message. */
-  readonly at: number;
-  /** The author's time, which the author signed. */
-  readonly sentAt: number;
-  readonly allow: boolean;
+export interface ForwardingNote extends ForwardingWord {
   readonly uuid: string;
   /** The message was opened with a warning. */
   readonly warned: boolean;
@@ -31,12 +27,50 @@ const NOTHING: Side = { at: -1, deniedAt: -1 };
 export class ForwardingConsent {
   private readonly sides = new Map<string, Side>();
   private readonly locks = new Map<string, Lock>();
+  /** The person's own words as this phone keeps them. */
+  private kept = new Map<string, ForwardingWord>();
+  private restoring = Promise.resolve();
 
   constructor(private readonly core: MessageCore) {}
 
   reset(): void {
     this.sides.clear();
     this.locks.clear();
+    this.kept.clear();
+    this.restoring = Promise.resolve();
+  }
+
+  /** Takes over what this phone has kept. The messages that are loaded may all be the friend's. */
+  restore(): void {
+    const { account, vault } = this.core;
+    if (!account) return;
+    const take = (words: ReadonlyMap<string, ForwardingWord>) => {
+      if (this.core.account !== account) return;
+      this.kept = new Map(words);
+      for (const [peerId, word] of words) this.note(peerId, true, { ...word, uuid: '', warned: false });
+    };
+    this.restoring = vault.forwardingWords(account.userId).then(take, () => {});
+  }
+
+  /** Until the person's own word is known as far as it can be. */
+  async whenKnown(peerId: string): Promise<void> {
+    await Promise.all([this.core.whenRead(peerId), this.restoring]);
+  }
+
+  private async keep(peerId: string, { at, sentAt, allow }: ForwardingWord): Promise<void> {
+    const { account, vault } = this.core;
+    await this.restoring;
+    const before = this.kept.get(peerId);
+    if (!account || this.core.account !== account || at < (before?.at ?? 0)) return;
+    if (allow === (before?.allow ?? false)) return;
+    const word = { at, sentAt, allow };
+    this.kept.set(peerId, word);
+    await vault.keepForwardingWord(account.userId, peerId, word).catch(() => {
+      // The next message says it again.
+      if (this.kept.get(peerId) !== word) return;
+      if (before) this.kept.set(peerId, before);
+      else this.kept.delete(peerId);
+    });
   }
 
   isAllowed(peerId: string): boolean {
@@ -82,7 +116,8 @@ export class ForwardingConsent {
     if (lock.held && lock.held.at >= note.at) this.apply(peerId, true, lock.held);
   }
 
-  private apply(peerId: string, mine: boolean, { at, sentAt, allow, warned }: ForwardingNote): void {
+  private apply(peerId: string, mine: boolean, note: ForwardingNote): void {
+    const { at, sentAt, allow, warned } = note;
     const key = `${mine ? 'mine' : 'peer'} ${peerId}`;
     const side = this.sides.get(key) ?? NOTHING;
     const deniedAt = allow ? side.deniedAt : Math.max(side.deniedAt, sentAt);
@@ -90,5 +125,6 @@ export class ForwardingConsent {
     if (at < side.at || (allow && (warned || sentAt < deniedAt))) return;
     this.sides.set(key, { at, deniedAt });
     this.core.setThread(peerId, mine ? { myAllowsOut: allow } : { peerAllowsOut: allow });
+    if (mine) void this.keep(peerId, note);
   }
 }

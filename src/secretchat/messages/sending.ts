@@ -120,7 +120,9 @@ export class Sending {
       const { state, pin } = core.identity.state.contacts.get(peerId) ?? {};
       const isFirstAsked = state === 'loading' && !pin;
       if (core.isClaimed && (isFirstAsked || !core.isChainFresh(peerId))) await core.fetchChain(peerId);
-      if (this.find(clientNonce)?.allow === undefined && core.isClaimed) await core.whenRead(peerId);
+      if (this.find(clientNonce)?.allow === undefined && core.isClaimed) {
+        await this.consent.whenKnown(peerId);
+      }
       const send = this.find(clientNonce);
       if (!isThere() || !send) return false;
       const allow = send.allow ?? core.thread(peerId).myAllowsOut;

@@ -6,6 +6,7 @@ import { pinFor } from './contactPins';
 import * as contacts from './contacts';
 import { VaultCore, type VaultSetup } from './core';
 import * as devices from './devices';
+import { forwardingWords, keepForwardingWord } from './forwardingWords';
 import * as identity from './identity/identity';
 import * as ownRoster from './identity/ownRoster';
 import { keychainStep } from './keychainWalk';
@@ -103,6 +104,8 @@ const inTurn = {
   messageContext: messages.messageContext,
   hkContext: messages.hkContext,
   openMessageHkKey: messages.openMessageHkKey,
+  forwardingWords,
+  keepForwardingWord,
 
   // Alerts.
   alerts: alerts.alertsOf,

@@ -15,6 +15,7 @@ import { isIdentity } from '../../e2e/roster/pin';
 import type { CarriedPin, RosterDevice, RosterPin, SignedRoster } from '../../e2e/roster/rosterTypes';
 import { openSignedRoster } from '../../e2e/roster/rosterV1';
 import type {
+  ForwardingWord,
   ListedSecretDevice,
   LostReset,
   RecoveryFate,
@@ -143,6 +144,8 @@ export interface SecretVaultRecord extends DeviceSecrets, IdentityKeeping {
   /** Devices that the person took off, until the account no longer lists them. */
   readonly toRemove?: readonly ListedSecretDevice[];
   readonly restoreSeed?: RestoreSeed;
+  /** The person's own, by contact. */
+  readonly forwardingWords?: readonly (readonly [string, ForwardingWord])[];
 }
 
 type Maybe<T> = T | null | undefined;

@@ -231,6 +231,14 @@ export interface HkContext {
   readonly listed: readonly string[];
 }
 
+/** Whether messages may be forwarded out of a chat, by the server's time of the message that says so. */
+export interface ForwardingWord {
+  readonly at: number;
+  /** The author's time, which the author signed. */
+  readonly sentAt: number;
+  readonly allow: boolean;
+}
+
 export interface MessageKeyRequest {
   readonly wrap: string;
   readonly fromUserId: string;
