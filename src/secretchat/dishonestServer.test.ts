@@ -5,6 +5,7 @@ import { aikPubOf, generateAik } from '../e2e/keys';
 import { decodeHeaderB64, encodeHeader } from '../e2e/message/header';
 import type { SecretEnvelope } from '../e2e/message/openMessage';
 import type { Frame } from '../vocabulary/chat/outbox';
+import { DAY_MS } from '../vocabulary/dates/calendar';
 import { createPeople, type People, type Phone } from './doubles/people';
 
 const written = ['one', 'two', 'three', 'four'];
@@ -61,15 +62,20 @@ test.each(
   }
 });
 
-/** A secret message as if somebody had written it to others, under keys that nobody has heard of. */
-function disguised(frame: Frame): Frame {
+/** A secret message as if somebody had written it under keys that nobody has heard of, perhaps to others. */
+function disguised(frame: Frame, toOthers = true): Frame {
   const message = frame.message as { readonly envelope: SecretEnvelope };
   const { header } = decodeHeaderB64(message.envelope.header);
   const aikPub = b64u(aikPubOf(generateAik()));
-  const sdId = b64u(new Uint8Array(16).fill(7));
-  const from = { ...header.from, aikPub, sdId };
-  const envelope = { ...message.envelope, header: b64u(encodeHeader({ ...header, from, audience: [sdId] })) };
-  return { ...frame, message: { ...message, envelope: { ...envelope, hkWraps: [] } } };
+  const sdId = toOthers ? b64u(new Uint8Array(16).fill(7)) : header.from.sdId;
+  const audience = toOthers ? [sdId] : header.audience;
+  const told = { ...header, from: { ...header.from, aikPub, sdId }, audience };
+  const envelope = {
+    ...message.envelope,
+    header: b64u(encodeHeader(told)),
+    ...(toOthers && { hkWraps: [] }),
+  };
+  return { ...frame, message: { ...message, envelope } };
 }
 
 const cheats: Readonly<Record<string, (people: People, ada: Phone, ben: Phone) => void>> = {
@@ -129,6 +135,42 @@ test('a message passed off as one from before this phone shows nothing, and give
   ada.connect();
   ada.chats.threads.open(ben.id);
   await people.until('it is read after all', () => ada.reads(ben.id).join() === 'one,two');
+});
+
+test('made-up keys are told from those that came and went before anybody saw them', async () => {
+  const people = createPeople();
+  const [ada, ben] = [await people.settled('Ada'), await people.settled('Ben')];
+  const reads = (phone: Phone, texts: string) =>
+    people.until(`she reads ${texts}`, () => phone.reads(ben.id).join() === texts);
+  void ada.chats.sending.send(ben.id, 'hello');
+  await people.until('it is read', () => ben.news.length === 1);
+  ada.cut();
+  for (const text of ['one', 'two']) {
+    await people.clock.advance(DAY_MS);
+    expect(await people.outcome(ben.identity.ownDevices.startFresh())).toEqual({ ok: true });
+    void ben.chats.sending.send(ada.id, text);
+    await people.until('it is sent', () => ben.chats.state.pending.length === 0);
+  }
+  ada.connect();
+  ada.chats.threads.open(ben.id);
+  await reads(ada, 'hello,[earlier],[pending]');
+  await people.outcome(ada.identity.contacts.acceptChange(ben.id));
+  await reads(ada, 'hello,[earlier],two');
+  await people.clock.advance(DAY_MS);
+  people.lies.lie('dm', (frame) => [disguised(frame, false)]);
+  void ben.chats.sending.send(ada.id, 'three');
+  await reads(ada, 'hello,[earlier],two,[unknown-device]');
+  ada.end();
+  people.lies.behave();
+  people.lies.lie('dm-history', ({ messages, ...frame }) => {
+    const [last, ...others] = (messages as Frame[]).toReversed();
+    const { message } = disguised({ type: 'dm', message: last }, false);
+    return [{ ...frame, messages: [...others.reverse(), message] }];
+  });
+  const again = people.phone(ada.account, ada.kept);
+  await people.until('she is back', () => people.isReady(again));
+  again.chats.threads.open(ben.id);
+  await reads(again, 'hello,[earlier],two,[unknown-device]');
 });
 
 test('no frame, however odd, stops the chats', async () => {

@@ -119,7 +119,9 @@ export async function openMessage(
   if (mine && !pins.own) return fail('stale');
   const [senderPin, recipientPin] = mine ? [pins.own, pins.peer] : [pins.peer, pins.own];
   const standing = deviceAt(senderPin, from.aikPub, from.epoch, from.sdId);
-  if (standing.kind !== 'listed') return fail(failureOf(standing.kind, envelope, header, context));
+  if (standing.kind !== 'listed') {
+    return fail(failureOf(standing.kind, senderPin, envelope, header, context));
+  }
   const ciphertext = ctBytes(envelope.ct, header.version);
   if (!ciphertext) return fail('bad-ct');
   const edPub = fromB64(standing.device.edPub, 32, 'edPub');
@@ -151,15 +153,25 @@ export async function openMessage(
 
 function failureOf(
   kind: UnlistedStanding,
+  senderPin: RosterPin | null,
   envelope: SecretEnvelope,
   header: SecretHeader,
   context: SecretOpenContext,
 ): SecretOpenFailure {
   if (kind === 'not-listed') return 'unknown-device';
   if (kind !== 'unknown-aik') return kind;
-  if (!context.fetched) return 'stale';
+  const isEarlier = isFromBefore(senderPin, context);
+  // Nothing more is learned of a friend whose new identity waits for the person's word.
+  if (!context.fetched && !(isEarlier && senderPin?.pendingChange)) return 'stale';
   // Whoever started fresh has never heard of the identities that were left before, which is no sign of meddling.
-  return isForMe(envelope, header, context) ? 'unknown-device' : 'not-for-device';
+  if (!isForMe(envelope, header, context)) return 'not-for-device';
+  return isEarlier ? 'earlier' : 'unknown-device';
+}
+
+/** Identities may have come and gone unseen before this device saw the one that it knows, and none can have since. */
+function isFromBefore(pin: RosterPin | null, { fetched, rowIsNew, rowAt }: SecretOpenContext): boolean {
+  if (!pin || rowIsNew) return false;
+  return rowAt <= (pin.seenAt ?? pin.pinnedAt) + (fetched ? SECRET_SENT_AT_SKEW_MS : 0);
 }
 
 function publicAudit({ split: _split, ...audit }: HeadFindings): HeadAudit {

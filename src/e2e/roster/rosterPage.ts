@@ -224,6 +224,7 @@ function resetOnto(
   return {
     ...start,
     pinnedAt: pin.pinnedAt,
+    seenAt: now,
     heldAiks: remember(pin.heldAiks, { aikPub, epoch, rosterHash }, fromAikPub),
     pendingChange: {
       fromAikPub,

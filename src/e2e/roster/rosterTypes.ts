@@ -198,6 +198,8 @@ export interface RosterPin {
   readonly heldAiks: readonly HeldAik[];
   readonly verified: boolean;
   readonly pinnedAt: number;
+  /** When this device first saw the identity, if it knew an earlier one. */
+  readonly seenAt?: number;
   readonly v1Start?: true;
   readonly v2?: PinV2;
   /** Every hidden key that the identity has listed, oldest first. */

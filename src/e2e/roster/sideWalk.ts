@@ -73,6 +73,7 @@ function completeWalk(
     ...without(chain, 'side', 'partial', 'floor'),
     userId,
     pinnedAt,
+    seenAt: now,
     heldAiks,
     heldRosters: addHeld(pin.heldRosters, side.held),
     verified: false,

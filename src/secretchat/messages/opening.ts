@@ -370,7 +370,7 @@ export class Opening {
       const { state } = row.secretRow;
       return (
         ['stale', 'pending', 'opening'].includes(state) ||
-        (['unknown-device', 'not-for-device'].includes(state) && this.wasFetched(row))
+        (['unknown-device', 'not-for-device', 'earlier'].includes(state) && this.wasFetched(row))
       );
     });
     // The lists may name by now whom these were sent to.
