@@ -154,6 +154,26 @@ test('a second phone reads what it may, and nothing any more once it is removed'
   expect(tablet.reads(ben.id)).not.toContain('after');
 });
 
+test.each(['remove', 'lostOrStolen'] as const)(
+  'what a friend wrote on a phone bears a note as soon as that phone is gone: %s',
+  async (way) => {
+    const [ada, ben] = [await people.settled('Ada'), await people.settled('Ben')];
+    const tablet = await people.letIn(ben);
+    void tablet.chats.sending.send(ada.id, 'from the tablet');
+    await allRead(['from the tablet'], [ada, ben.id]);
+    void ben.chats.sending.send(ada.id, 'from the phone');
+    await allRead(['from the tablet', 'from the phone'], [ada, ben.id]);
+    const { sdId } = certifiedView(tablet.identity.state.vault)!;
+    const { ownDevices } = ben.identity;
+    const gone = way === 'remove' ? ownDevices.remove(sdId) : ownDevices.lostOrStolen([sdId]);
+    expect(await people.outcome(gone)).toBe('ok');
+    void ada.identity.contacts.fetch(ben.id);
+    const warnings = () =>
+      ada.chats.state.byPeer.get(ben.id)!.messages.map(({ secretRow }) => secretRow.warnings.join());
+    await people.until('it bears the note', () => warnings().join('|') === 'removed-device|');
+  },
+);
+
 test('what a phone wrote as it was taken off can be sent once it is let in again', async () => {
   const [ada, ben] = [await people.settled('Ada'), await people.settled('Ben')];
   const tablet = await people.letIn(ada);

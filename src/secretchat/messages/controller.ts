@@ -1,4 +1,6 @@
 // The secret threads: what they say, and everything that the person does in them.
+import { pinUsable } from '../../e2e/roster/pin';
+import type { RosterPin } from '../../e2e/roster/rosterTypes';
 import { batch } from '../../state/signal';
 import type { Readable } from '../../state/store';
 import type { LimitsLines } from '../limitsLines';
@@ -45,6 +47,7 @@ export class SecretDmController implements Readable<SecretDmState> {
   private known = '';
   private wasClaimed = false;
   private untrusted = new Set<string>();
+  private readonly devices = new Map<string, RosterPin['devices']>();
 
   readonly get = (): SecretDmState => this.core.state;
   readonly subscribe: Readable<SecretDmState>['subscribe'];
@@ -135,6 +138,7 @@ export class SecretDmController implements Readable<SecretDmState> {
       this.known = '';
       this.wasClaimed = false;
       this.untrusted = new Set();
+      this.devices.clear();
       this.core.reset();
     });
   }
@@ -179,6 +183,16 @@ export class SecretDmController implements Readable<SecretDmState> {
       if (vault?.kind === 'certified') void this.seeding.run();
     }
     this.opening.reopenWaiting();
+    this.followDevices();
+  }
+
+  private followDevices(): void {
+    for (const [id, { pin }] of this.core.identity.state.contacts) {
+      const before = this.devices.get(id);
+      if (!pinUsable(pin) || pin.devices === before) continue;
+      this.devices.set(id, pin.devices);
+      if (before) this.opening.devicesChanged(id, new Set(pin.devices.map(({ sdId }) => sdId)));
+    }
   }
 
   /** Whoever loses or regains trust has everything looked at again. */

@@ -377,6 +377,18 @@ export class Opening {
     this.reopen(({ secretRow: view }) => view.state === 'ok' && view.warnings.includes('audience'), true);
   }
 
+  /** What the friend wrote on a device that has been removed since bears a note of that. */
+  devicesChanged(peerId: string, listed: ReadonlySet<string>): void {
+    const isUnnoted = ({ fromUserId, envelope, secretRow: view }: SecretDmRow) =>
+      fromUserId === peerId &&
+      view.state === 'ok' &&
+      !view.warnings.includes('removed-device') &&
+      !listed.has(headerOf(envelope!.header)!.from.sdId);
+    const rows = this.core.thread(peerId).messages.filter(isUnnoted);
+    const ids = rows.map(({ id }) => id).reverse();
+    if (ids.length > 0) this.openAnew(peerId, ids);
+  }
+
   /** There are more keys to open them with. */
   reopenNoKey(): void {
     this.reopen(({ secretRow: { state } }) => state === 'no-key' || state === 'not-for-device');
