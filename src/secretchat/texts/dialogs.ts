@@ -102,7 +102,7 @@ function safetyText(request: Request<'verify' | 'accept' | 'repin'>, name = ''):
       `They find theirs in Rozerivu on their device: ${SECRET_NUMBER_PATH} › Compare numbers instead.`,
       request.kind === 'accept' &&
         request.linked === false &&
-        'Their old identity did not vouch for this change.',
+        'Nothing shows that their old identity vouched for this change.',
       'If anything differs, choose Cancel.',
     ),
     ok,

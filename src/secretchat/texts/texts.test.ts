@@ -27,7 +27,7 @@ test('a question names the device that it is about, and shows numbers where they
   const accept = { kind: 'accept', contactId: 'ben', safety: ['1'] } as const;
   expect(secretConfirmText({ ...accept, linked: false })).toMatchObject({
     message: 'Accept this friend’s new safety number?',
-    detail: expect.stringContaining('did not vouch'),
+    detail: expect.stringContaining('Nothing shows that their old identity vouched'),
   });
 });
 

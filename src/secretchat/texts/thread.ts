@@ -28,6 +28,14 @@ const rows = new Map<string, string>(
   }),
 );
 
+/** Where a message of the person's own isn't shown, it is their own keys that changed. */
+const ownRows = new Map<string, string>(
+  Object.entries({
+    earlier: 'Sent before your keys changed — this device can’t check it.',
+    untrusted: 'Your list of devices didn’t add up — this message isn’t shown.',
+  }),
+);
+
 const blocks = (name: string) =>
   new Map<string, string>(
     Object.entries({
@@ -89,8 +97,10 @@ export const secretThreadText = {
   /** Why nothing can be sent now. */
   block: (reason: SecretSendBlock, name: string): string | undefined => blocks(name).get(reason),
   /** In place of a message that isn't shown. */
-  row: (state: SecretRowView['state']): string =>
-    rows.get(state) ?? 'Signature check failed — this message may have been tampered with.',
+  row: (state: SecretRowView['state'], isOwn = false): string =>
+    (isOwn ? ownRows.get(state) : undefined) ??
+    rows.get(state) ??
+    'Signature check failed — this message may have been tampered with.',
   warning: WARNINGS,
   forwarding: {
     theyAllow: (name: string) => `${name} allows forwarding out.`,

@@ -30,7 +30,7 @@ const opened = (id: string, body: string, more: Partial<OpenedRowView> = {}): Se
     ...more,
   },
 });
-const shut = (id: string, state: 'opening' | 'bad-sig', red = false): SecretDmRow => ({
+const shut = (id: string, state: 'opening' | 'earlier' | 'bad-sig', red = false): SecretDmRow => ({
   ...opened(id, ''),
   secretRow: { state, red, warnings: [] },
 });
@@ -43,6 +43,15 @@ test('only a friend’s old messages warn of a phone that has been removed since
   const removed = 'Sent from a device that has since been removed from their list.';
   expect(rows.map(({ sealed }) => sealed?.note)).toEqual([removed, undefined]);
   expect(rows[1]).toMatchObject({ leaving: true });
+});
+
+test('an own message from before the own keys changed speaks of those', () => {
+  const [hers, mine] = [shut('1', 'earlier'), { ...shut('2', 'earlier'), fromUserId: 'me' }];
+  const { rows } = secretThreadRows([hers, mine], viewpoint);
+  expect(rows.map(({ body }) => body)).toEqual([
+    'Sent before their safety number changed — this device can’t check it.',
+    'Sent before your keys changed — this device can’t check it.',
+  ]);
 });
 
 test('a secret message shows what its author signed, and a shut one only why it is shut', () => {

@@ -82,7 +82,7 @@ function threadMessage(
   };
   if (secretRow.state !== 'ok') {
     const unopened = secretRow.red ? 'red' : 'muted';
-    return { ...base, body: TEXT.row(secretRow.state), sealed: { unopened } };
+    return { ...base, body: TEXT.row(secretRow.state, row.fromUserId === selfId), sealed: { unopened } };
   }
   if (secretRow.kind === 'control') {
     const who = fromUserId === selfId ? 'You' : peerName;
