@@ -46,6 +46,7 @@ test('presses that come faster than the page, or without a touch between them, e
   await expect.poll(() => back.mock.calls.length).toBe(2);
   history.back();
   await expect.poll(() => back.mock.calls.length).toBe(3);
+  await userEvent.keyboard('{Alt>}{ArrowLeft}{/Alt}{Escape}');
   expect(added).not.toHaveBeenCalled();
   stop();
 });

@@ -17,6 +17,10 @@ const dispatch = () => [...handlers].reverse().some(({ handler }) => handler());
 /** So many presses in a row stay in the app: more than it has layers to close. */
 const GUARDS = 12;
 
+/** Escape, and keys that may be the browser's own, such as those for back, are none to the browser. */
+const isTouch = ({ key, altKey, ctrlKey, metaKey }: KeyboardEvent) =>
+  key !== 'Escape' && !altKey && !ctrlKey && !metaKey;
+
 let installed = false;
 
 function install() {
@@ -81,7 +85,7 @@ function install() {
   // Where nothing lay before this page we are still here, unguarded, so that one more press closes the app.
   // Whoever goes on using it instead is guarded again.
   window.addEventListener('pointerdown', guard, true);
-  window.addEventListener('keydown', guard, true);
+  window.addEventListener('keydown', (event) => isTouch(event) && guard(), true);
 }
 
 // After a reload each of them takes a press, whether or not anything is open yet.
