@@ -59,12 +59,15 @@ test('a window that is needed is left only for the one that insists, or when it 
   for (const one of windows) one.subscribe(() => one.get() === 'elsewhere' && void one.leave());
   await first.enter();
   first.stay(true);
+  const browserAsks = () => !dispatchEvent(new Event('beforeunload', { cancelable: true }));
+  expect(browserAsks()).toBe(true);
   const entering = second.enter();
   void third.enter();
   await expect.poll(() => standings(...windows)).toEqual(['live', 'kept-out', 'kept-out']);
   second.insist();
   await entering;
   expect(standings(...windows)).toEqual(['elsewhere', 'live', 'elsewhere']);
+  expect(browserAsks()).toBe(false);
 
   second.stay(true);
   const last = open();

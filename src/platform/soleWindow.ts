@@ -13,7 +13,7 @@ export interface SoleWindow {
   subscribe(listener: () => void): () => void;
   /** Takes the place of the window that is live. Resolves when this one is. */
   enter(): Promise<void>;
-  /** Whether the person must be asked before another window takes this one's place. */
+  /** Whether the person must be asked before they leave this window, or another takes its place. */
   stay(isNeeded: boolean): void;
   /** The person wants the window that was kept out. */
   insist(): void;
@@ -66,6 +66,10 @@ export function createSoleWindow(name: string, locks: LockManager, patienceMs = 
     if (standing === next) return;
     standing = next;
     changes.call();
+  };
+
+  const askToStay = (event: Event) => {
+    if (standing === 'live') event.preventDefault();
   };
 
   /** Whether a window is live, or waits to be. Those that only wait for all others to go share the lock. */
@@ -128,6 +132,8 @@ export function createSoleWindow(name: string, locks: LockManager, patienceMs = 
     },
     stay(isNeededNow) {
       isNeeded = isNeededNow;
+      if (isNeeded) addEventListener('beforeunload', askToStay);
+      else removeEventListener('beforeunload', askToStay);
     },
     insist() {
       insists = true;
