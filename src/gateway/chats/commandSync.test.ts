@@ -69,6 +69,39 @@ describe('a command', () => {
     expect(status()?.tone).toBe('error');
   });
 
+  test('of which nothing but the answer was lost counts as taken', async () => {
+    const use = (lastUsedAt: number) =>
+      sync.handle({
+        type: 'command-recents',
+        channelId: 'c',
+        recents: [{ botId: 'b', command: 'roll', lastUsedAt }],
+      });
+    // Without a connection the first question is lost.
+    sync.api.requestCommandRecents('k', 'c');
+    sync.handle({ type: 'auth-ok' });
+    expect(sent.splice(0)).toHaveLength(2);
+    use(5);
+    for (const [lastUsedAt, isTaken] of [
+      [5, false],
+      [6, true],
+    ] as const) {
+      const { accepted } = await invoke();
+      await clock.advance(8000);
+      expect(sent.at(-1)).toEqual({ type: 'command-recents-req', communityId: 'k', channelId: 'c' });
+      use(lastUsedAt);
+      await clock.advance(2000);
+      expect([await accepted, status()?.tone]).toEqual([isTaken, isTaken ? undefined : 'error']);
+    }
+  });
+
+  test('is still known after its bot has left', () => {
+    const bots = [{ botId: 'b', commands: [{ name: 'roll' }] }];
+    const community = { id: 'k', channels: [] };
+    sync.handle({ type: 'community-list', communities: [{ ...community, bots }] });
+    sync.handle({ type: 'community-upsert', community: { ...community, bots: [] } });
+    expect(sync.api.commandNames.get('k')).toEqual(new Set(['roll']));
+  });
+
   test('takes away no line but its own', async () => {
     const first = await invoke();
     const second = await invoke();

@@ -8,8 +8,10 @@ import {
   commandSendingLabel,
   commandTimeoutLabel,
 } from '../../vocabulary/chat/botCommands';
+import type { Community } from '../../vocabulary/community/communities';
 import { withKey, withoutKey } from '../../vocabulary/maps';
 import { communityFrames } from '../community/frames';
+import { connectionFrames } from '../line/frames';
 import { KeyedTimers } from '../line/keyedTimers';
 import type { Send, SentBy } from '../line/sentFrames';
 import { Waiters } from '../line/waiters';
@@ -26,6 +28,8 @@ import type { commandSends } from './sends';
 const COMMAND_STATUS_LINGER_MS = 8000;
 const COMMAND_LIVE_WAIT_MS = 4000;
 const COMMAND_REPLY_TIMEOUT_MS = 10_000;
+/** After so long without an answer the server is asked what it has noted of the command. */
+const COMMAND_DOUBT_MS = 8000;
 /** The server gives each its answer or its time-out; only those of a lost connection would pile up. */
 const MAX_TRACKED_INTERACTIONS = 32;
 
@@ -72,6 +76,8 @@ export function createCommandSync({ send, awaitLive, clock = systemClock }: Comm
     commandRecents: new Map() as ReadonlyMap<string, readonly CommandRecent[]>,
     commandStatus: new Map() as ReadonlyMap<string, CommandStatus>,
     privateReplies: new Map() as PrivateReplies,
+    /** By community: the commands of its bots, also of those that have left since. */
+    commandNames: new Map() as ReadonlyMap<string, ReadonlySet<string>>,
   });
   const results = new Waiters<InvokeResult, SentBy<typeof commandSends>>({ send, awaitLive, clock });
   const lingering = new KeyedTimers(clock);
@@ -79,6 +85,8 @@ export function createCommandSync({ send, awaitLive, clock = systemClock }: Comm
   const interactions = new Map<string, Pick<CommandInvocation, 'botName' | 'command'>>();
   /** An invocation of an earlier account changes nothing any more. */
   let generation = 0;
+  /** The last question for a channel's recents, until it is answered. */
+  let wantsRecents: SentBy<typeof commandSends, 'command-recents-req'> | null = null;
 
   function show(tone: CommandStatus['tone'], channelId: string, key: string, text: string): void {
     const status: CommandStatus = { tone, text, at: clock.now(), key };
@@ -102,18 +110,39 @@ export function createCommandSync({ send, awaitLive, clock = systemClock }: Comm
     if (interactions.size > MAX_TRACKED_INTERACTIONS) interactions.delete(oldest!);
   }
 
+  /** When the person last used the command there, by the server's clock; undefined when that isn't known. */
+  const lastUse = ({ channelId, botId, command }: CommandInvocation): number | undefined => {
+    const recents = store.get().commandRecents.get(channelId);
+    const isSame = (recent: CommandRecent) => recent.botId === botId && recent.command === command;
+    return recents && (recents.find(isSame)?.lastUsedAt ?? 0);
+  };
+
+  function noteCommands({ id, bots = [] }: Pick<Community, 'id' | 'bots'>): void {
+    const { commandNames } = store.get();
+    const known = commandNames.get(id);
+    const names = bots.flatMap(({ commands = [] }) => commands.map(({ name }) => name));
+    if (names.every((name) => known?.has(name))) return;
+    patch(store, { commandNames: withKey(commandNames, id, new Set([...(known ?? []), ...names])) });
+  }
+
   const keepReplies = (keep: (reply: PrivateReply) => boolean) =>
     patch(store, { privateReplies: keepPrivateReplies(store.get().privateReplies, keep) });
 
   const actions = {
-    requestCommandRecents: (communityId: string, channelId: string) =>
-      void send({ type: 'command-recents-req', communityId, channelId }),
+    requestCommandRecents(communityId: string, channelId: string): void {
+      wantsRecents = { type: 'command-recents-req', communityId, channelId };
+      send(wantsRecents);
+    },
     /** True when the server took the command; what went wrong otherwise shows in `commandStatus`. */
     async invokeCommand(invocation: CommandInvocation): Promise<boolean> {
       const { communityId, channelId, botId, botName, command, options } = invocation;
       const startedIn = generation;
       const nonce = clock.now().toString(36) + randomBelow(2 ** 32).toString(36);
       show('sending', channelId, nonce, commandSendingLabel(botName, command));
+      const usedBefore = lastUse(invocation);
+      const stopDoubting = clock.setTimer(COMMAND_DOUBT_MS, () =>
+        actions.requestCommandRecents(communityId, channelId),
+      );
       const { interactionId, error, detail } = await results.ask(nonce, {
         frame: { type: 'command-invoke', nonce, communityId, channelId, botId, command, options },
         liveMs: COMMAND_LIVE_WAIT_MS,
@@ -121,7 +150,15 @@ export function createCommandSync({ send, awaitLive, clock = systemClock }: Comm
         replyMs: COMMAND_REPLY_TIMEOUT_MS,
         noReply: { error: 'no-reply' },
       });
+      stopDoubting();
       if (generation !== startedIn) return false;
+      // Nothing but the answer was lost.
+      const isTaken =
+        error === 'no-reply' && usedBefore !== undefined && (lastUse(invocation) ?? 0) > usedBefore;
+      if (isTaken) {
+        clearStatus(channelId, nonce);
+        return true;
+      }
       if (error || !interactionId) {
         const text = error && commandFailureLabel(error, botName, command, detail);
         // A reason that a newer server gave has no words here, but the line must not stay blank.
@@ -138,9 +175,15 @@ export function createCommandSync({ send, awaitLive, clock = systemClock }: Comm
       patch(store, { privateReplies: dropPrivateReply(store.get().privateReplies, channelId, id) }),
   };
 
-  const handlers: Handlers<typeof communityFrames> = {
-    'command-recents': (frame) =>
-      patch(store, { commandRecents: withKey(store.get().commandRecents, frame.channelId, frame.recents) }),
+  const frames = { ...connectionFrames, ...communityFrames };
+  const handlers: Handlers<typeof frames> = {
+    'auth-ok'() {
+      if (wantsRecents) send(wantsRecents);
+    },
+    'command-recents'({ channelId, recents }) {
+      if (wantsRecents?.channelId === channelId) wantsRecents = null;
+      patch(store, { commandRecents: withKey(store.get().commandRecents, channelId, recents) });
+    },
     'command-invoke-result': (frame) => void results.end(frame.nonce, frame),
     'command-timeout'(frame) {
       const { interactionId, channelId } = frame;
@@ -152,16 +195,20 @@ export function createCommandSync({ send, awaitLive, clock = systemClock }: Comm
       patch(store, { privateReplies: addPrivateReply(store.get().privateReplies, message) }),
     'community-removed': ({ communityId }) => keepReplies((reply) => reply.communityId !== communityId),
     'community-list'({ communities }) {
+      communities.forEach(noteCommands);
       const channelIds = new Set(communities.flatMap(({ channels }) => channels.map(({ id }) => id)));
       keepReplies((reply) => channelIds.has(reply.channelId));
     },
-    'community-upsert'({ community: { id, channels } }) {
+    'community-upsert'({ community }) {
+      const { id, channels } = community;
+      noteCommands(community);
       keepReplies((reply) => reply.communityId !== id || channels.some((c) => c.id === reply.channelId));
     },
   };
 
   function reset(): void {
     generation++;
+    wantsRecents = null;
     results.endAll({ error: 'offline' });
     lingering.stopAll();
     interactions.clear();
@@ -172,7 +219,7 @@ export function createCommandSync({ send, awaitLive, clock = systemClock }: Comm
 
   return createSynchroniser({
     api,
-    frames: communityFrames,
+    frames,
     handlers,
     hello: () => ({ privateReplies: true }),
     reset,
