@@ -18,7 +18,8 @@ const isWrittenDraft = (value: unknown): value is WrittenDraft =>
   typeof value.key === 'string' &&
   typeof value.text === 'string' &&
   Array.isArray(value.picked) &&
-  Array.isArray(value.edits ?? []);
+  Array.isArray(value.edits ?? []) &&
+  Array.isArray(value.aside ?? []);
 
 export function createCarriedDrafts(secureStore: SecureStore, drafts: DraftStore) {
   const cell = createStoreCell(secureStore, 'rozerivu.drafts.v1');

@@ -17,6 +17,12 @@ export interface UnsavedEdit {
   readonly reason?: string;
 }
 
+/** A text that gave way to another one. Joined to that, it would go out with it. */
+export interface AsideText {
+  readonly text: string;
+  readonly picked: readonly Mention[];
+}
+
 /** What is to be said of picks that could not be attached. */
 export interface LeftOut {
   readonly dropped: number;
@@ -28,6 +34,8 @@ export type ComposerDraft<Item = unknown> = {
   readonly picked: readonly Mention[];
   readonly replyTarget?: ReplyTarget | null | undefined;
   readonly edits?: readonly UnsavedEdit[];
+  /** Into an empty composer one goes by itself, otherwise only when the person says so. */
+  readonly aside?: readonly AsideText[];
   /** Compared by identity. The holder of a draft owns its items and releases each once. */
   readonly tray: readonly Item[];
   readonly retention: RetentionPick | null;
@@ -47,7 +55,7 @@ export type DraftKey = `${string}|${ConversationRef | SecretRef}`;
 /** Whatever the ids look like: rather one draft too few is stored than one that is secret. */
 const isSecretKey = (key: DraftKey): boolean => key.includes('|secret:');
 
-type WrittenText = Pick<ComposerDraft, 'text' | 'picked' | 'replyTarget' | 'edits'>;
+type WrittenText = Pick<ComposerDraft, 'text' | 'picked' | 'replyTarget' | 'edits' | 'aside'>;
 export type WrittenDraft = WrittenText & { readonly key: DraftKey };
 
 /** What a draft would take along. */
@@ -77,7 +85,8 @@ export const textDraft = (written: WrittenText): ComposerDraft<never> => ({
 
 const isBlank = (text: string) => text.trim() === '';
 
-const isUnwritten = ({ text, edits = [] }: WrittenText) => isBlank(text) && edits.length === 0;
+const isUnwritten = ({ text, edits = [], aside = [] }: WrittenText) =>
+  isBlank(text) && edits.length === 0 && aside.length === 0;
 
 const isEmptyDraft = ({ tray, leftOut, ...draft }: ComposerDraft): boolean =>
   tray.length === 0 && !leftOut?.dropped && !leftOut?.notice && isUnwritten(draft);
@@ -93,6 +102,14 @@ export function joinPicks(stored: readonly Mention[], returned: readonly Mention
   const known = new Set(stored.map((pick) => pick.userId));
   return [...stored, ...returned.filter((pick) => !known.has(pick.userId))];
 }
+
+export const joinAside = (
+  stored: readonly AsideText[] | undefined,
+  returned: readonly AsideText[],
+): readonly AsideText[] => [
+  ...(stored ?? []),
+  ...returned.filter(({ text }) => !stored?.some((other) => other.text === text)),
+];
 
 export const joinTrays = <Item>(
   stored: readonly Item[],
@@ -194,6 +211,7 @@ export class DraftStore {
           picked: joinPicks(stored.picked, returned.picked),
           replyTarget: stored.replyTarget ?? returned.replyTarget,
           edits: returned.edits ? [...(stored.edits ?? []), ...returned.edits] : stored.edits,
+          aside: returned.aside ? joinAside(stored.aside, returned.aside) : stored.aside,
           tray: joinTrays(stored.tray, returned),
           retention: stored.tray.length > 0 ? stored.retention : returned.retention,
           uploadError: returned.uploadError ?? stored.uploadError,
@@ -209,12 +227,13 @@ export class DraftStore {
 
   /** What was written and may be stored, without the files, which are kept in another place. */
   writtenDrafts = (): readonly WrittenDraft[] =>
-    Array.from(this.standing(), ([key, { text, picked, replyTarget, edits }]) => ({
+    Array.from(this.standing(), ([key, { text, picked, replyTarget, edits, aside }]) => ({
       key,
       text,
       picked,
       replyTarget,
       edits,
+      aside,
     }))
       .filter((draft) => !isUnwritten(draft) && !isSecretKey(draft.key))
       .sort((a, b) => (a.key < b.key ? -1 : 1));

@@ -109,6 +109,8 @@ export interface ConversationWriting {
   readonly textCap: number;
   readonly mentionCandidates: readonly MentionCandidate[];
   readonly slash?: BotCommands;
+  /** Of all commands that bots have offered here, those included that are gone by now. */
+  readonly commandNames?: ReadonlySet<string> | undefined;
   send(text: string, extras?: SendExtras): void;
   sendTyping(isTyping: boolean): void;
 }

@@ -237,6 +237,15 @@ test('what was written waits in its conversation, and an edit at its message', a
   await expect.element(field).toHaveValue('A better answer');
 });
 
+test('what comes back from a failed send does not get between the words of who is writing', async () => {
+  await open();
+  await field.fill('On my way');
+  drafts.handBack('me|dm:ann', { ...NO_DRAFT, text: 'Unsent' }, () => {});
+  await expect.element(field).toHaveValue('On my way\nUnsent');
+  await userEvent.keyboard(' now');
+  await expect.element(field).toHaveValue('On my way now\nUnsent');
+});
+
 test('a half-written reply still answers its message after a look elsewhere, unless that is gone', async () => {
   const { conversation, view } = await open();
   const elsewhere = <Thread conversation={conversationWith({ ref: 'dm:bob' })} />;
@@ -376,9 +385,11 @@ test('a secret message is corrected again without waiting for the first correcti
   expect(handlers.edit.mock.calls.map(([, text]) => text)).toEqual(['A better answer', 'The best answer']);
 });
 
-test('a command that the server didn’t take is there again, unlike one that it took', async () => {
+const command = '/remind Buy milk';
+
+/** A bot that reminds people; `answer` says whether the server has taken the last command. */
+function reminder() {
   let answer = (_isTaken: boolean) => {};
-  const invoke = vi.fn(() => new Promise<boolean>((done) => (answer = done)));
   const remind = {
     name: 'remind',
     description: '',
@@ -389,10 +400,14 @@ test('a command that the server didn’t take is there again, unlike one that it
     recents: [],
     requestRecents: () => {},
     dismissStatus: () => {},
-    invoke,
+    invoke: vi.fn(() => new Promise<boolean>((done) => (answer = done))),
   };
+  return { slash, answer: (isTaken: boolean) => answer(isTaken) };
+}
+
+test('a command that the server didn’t take is there again, unlike one that it took', async () => {
+  const { slash, answer } = reminder();
   const { conversation, view } = await open({ writing: { slash } });
-  const command = '/remind Buy milk';
   for (const [isTaken, left] of [
     [false, command],
     [true, ''],
@@ -409,7 +424,44 @@ test('a command that the server didn’t take is there again, unlike one that it
   answer(false);
   await view.rerender(<Thread conversation={conversation} />);
   await expect.element(field).toHaveValue(command);
-  expect(invoke).toHaveBeenCalledTimes(3);
+  expect(slash.invoke).toHaveBeenCalledTimes(3);
+});
+
+test('a command that comes back while something else is written waits beside it, and goes out with nothing', async () => {
+  const { slash, answer } = reminder();
+  const { conversation, view } = await open({ writing: { slash } });
+  await field.fill(command);
+  await sendButton.click();
+  await field.fill('On my');
+  answer(false);
+  await expect.element(page.getByText(command)).toBeVisible();
+  await userEvent.keyboard(' way');
+  await expect.element(field).toHaveValue('On my way');
+  await view.rerender(<Thread conversation={conversationWith({ ref: 'dm:bob' })} />);
+  await view.rerender(<Thread conversation={conversation} />);
+  await page.getByRole('button', { name: 'Put it back' }).click();
+  await expect.element(field).toHaveValue(command);
+  await page.getByRole('button', { name: 'Put it back' }).click();
+  await expect.element(field).toHaveValue('On my way');
+  await sendButton.click();
+  expect(handlers.send).toHaveBeenCalledExactlyOnceWith('On my way', undefined);
+  await page.getByRole('button', { name: 'Delete what was set aside' }).click();
+  await expect.element(page.getByText(command)).not.toBeInTheDocument();
+});
+
+test('a command whose bot has left becomes a message only when the person says so', async () => {
+  const { slash } = reminder();
+  const commandNames = new Set(['remind']);
+  const { conversation } = await open({ writing: { slash, commandNames } });
+  await field.fill(command);
+  conversation.set({ writing: { slash: undefined, commandNames } });
+  await sendButton.click();
+  await page.getByRole('button', { name: 'Cancel', exact: true }).click();
+  await expect.element(field).toHaveValue(command);
+  expect(handlers.send).not.toHaveBeenCalled();
+  await sendButton.click();
+  await page.getByRole('button', { name: 'Send as a message' }).click();
+  expect(handlers.send).toHaveBeenCalledExactlyOnceWith(command, undefined);
 });
 
 test('a text over the limit is not sent and says why', async () => {

@@ -15,7 +15,7 @@ import { AttachArea, type Attaching, useAttaching } from '../attach/AttachArea';
 import { paperclipBehaviour, paperclipLabel, sendPlan, trailingTool } from '../attach/attachRules';
 import type { MentionCandidate } from '../threadAuthors';
 import { useConversation, useConversationFields, useThread, useThreadState } from '../threadContext';
-import { EditBanner, ReplyBanner } from './bars/ComposerBanner';
+import { AsideBanner, EditBanner, ReplyBanner } from './bars/ComposerBanner';
 import { FormatBar } from './bars/FormatBar';
 import { MentionBar } from './bars/MentionBar';
 import { SlashBar } from './bars/SlashBar';
@@ -55,6 +55,7 @@ function OpenComposer({ model }: { readonly model: ComposerModel }) {
     }),
   );
   const composer = useStore(model.store);
+  const [aside] = composer.aside;
   const edit = useThreadState((state) => state.edit);
   const replyTarget = useThreadState((state) => state.replyTarget);
   const drawer = useThreadState((state) => state.drawer);
@@ -89,6 +90,13 @@ function OpenComposer({ model }: { readonly model: ComposerModel }) {
         <ReplyBanner target={replyTarget} resolveAuthor={resolveAuthor} onClose={model.cancelReply} />
       )}
       {edit && <EditBanner edit={edit} onClose={model.cancelEdit} />}
+      {aside && !edit && (
+        <AsideBanner
+          text={aside.text}
+          onTakeUp={() => model.takeUp(aside)}
+          onLetGo={() => model.letGo(aside)}
+        />
+      )}
       {slash && (
         <SlashBar
           view={view}

@@ -6,12 +6,13 @@ import { announce } from '../../../platform/announce';
 import { type Clock, systemClock } from '../../../platform/clock';
 import { READ_FIRST_MS } from '../../../platform/presses';
 import { createStore, patch } from '../../../state/store';
-import { draftOnClose, textDraft } from '../../../state/stores/drafts';
+import { type AsideText, draftOnClose, joinAside, textDraft } from '../../../state/stores/drafts';
 import type { CommandArg } from '../../../vocabulary/chat/botCommands';
 import type { Mention } from '../../../vocabulary/chat/messages';
 import { withKey, withoutKey } from '../../../vocabulary/maps';
 import { bumpEmojiRecent } from '../../emoji/picker/emojiStore';
 import { systemKeyboard } from '../../keyboard/systemKeyboard';
+import { CANCEL, showAlert } from '../../overlays/alert';
 import { Attachments, type MediaDraft } from '../attach/attachments';
 import { cameraScreen } from '../attach/cameraScreen';
 import { type FormatId, MARKUP_ACTIONS } from '../body/markupActions';
@@ -62,6 +63,8 @@ export interface ComposerState extends ComposerText {
   readonly echo: SentEcho | null;
   /** The command in the text was to be sent and couldn't. */
   readonly tried: boolean;
+  /** What stands beside the text, for the person to take up again. */
+  readonly aside: readonly AsideText[];
 }
 
 const at = (caret: number): TextSpan => ({ start: caret, end: caret });
@@ -77,6 +80,7 @@ export class ComposerModel implements ComposerPort {
     chosen: null,
     dismissedAt: null,
     tried: false,
+    aside: [],
   });
   readonly attachments: Attachments;
   /** The text field, while it is drawn. */
@@ -306,14 +310,24 @@ export class ComposerModel implements ComposerPort {
       case 'save':
         this.save();
         break;
-      case 'text':
-        this.post();
+      case 'gone':
+        this.askToPost(submit.command, submit.as);
         break;
+      case 'text':
       case 'media':
-        this.postMedia();
+        this.postAs(submit.kind);
         break;
     }
   };
+
+  /** Lets it change places with what is being written. */
+  takeUp = (one: AsideText): void => {
+    this.swapIn(one);
+    this.focus();
+  };
+
+  letGo = (one: AsideText): void =>
+    patch(this.store, { aside: this.store.get().aside.filter((other) => other !== one) });
 
   // The camera.
 
@@ -370,6 +384,7 @@ export class ComposerModel implements ComposerPort {
   /** Takes a stored draft, or what a send could not deliver. */
   receive = (draft: MediaDraft): void => {
     this.compose((now) => takeBack(now, draft));
+    if (draft.aside) this.receiveAside(draft.aside);
     this.attachments.receive(draft);
     const { replyTarget } = draft;
     const { state, conversation } = this.thread;
@@ -386,7 +401,8 @@ export class ComposerModel implements ComposerPort {
     const kept = draftOnClose({ text: now.text, picked: now.picked, tray, editing: now.edit });
     const edits = unsavedEdits(leaveEdit(now));
     const { replyTarget } = this.thread.state.get();
-    return { ...kept, replyTarget, edits, retention, uploadError: null, uploadRefusal: null };
+    const { aside } = this.store.get();
+    return { ...kept, replyTarget, edits, aside, retention, uploadError: null, uploadRefusal: null };
   }
 
   /** After the sheet that led here, which gives the focus back as it closes. */
@@ -403,6 +419,20 @@ export class ComposerModel implements ComposerPort {
   /** The field still waits for the text to edit. */
   private isLocked(): boolean {
     return this.thread.state.get().edit?.loading === true;
+  }
+
+  private receiveAside(returned: readonly AsideText[]): void {
+    const { text, aside } = this.store.get();
+    patch(this.store, { aside: joinAside(aside, returned) });
+    const [first] = returned;
+    if (first && text === '' && !this.thread.state.get().edit) this.swapIn(first);
+  }
+
+  private swapIn(one: AsideText): void {
+    const { text, picked, aside } = this.store.get();
+    const others = aside.filter((other) => other.text !== one.text);
+    const left = text.trim() === '' ? others : [...others, { text, picked }];
+    this.set(one.text, undefined, { picked: one.picked, aside: left });
   }
 
   private put(text: string, selection: TextSpan, rest: Partial<ComposerState>): void {
@@ -443,7 +473,10 @@ export class ComposerModel implements ComposerPort {
     if (next.edit !== now.edit) patch(state, { edit: next.edit });
     if (next.sent !== now.sent) patch(state, { sentEdits: next.sent });
     const rest = { picked: next.picked };
-    if (next.text !== now.text) this.set(next.text, undefined, rest);
+    // What joins a text stands behind it, and whoever is writing goes on where they were.
+    const isJoined = now.text !== '' && next.edit === now.edit && next.text.startsWith(`${now.text}\n`);
+    const selection = isJoined ? this.store.get().selection : undefined;
+    if (next.text !== now.text) this.set(next.text, selection, rest);
     else patch(this.store, rest);
   }
 
@@ -453,7 +486,8 @@ export class ComposerModel implements ComposerPort {
     const taken = conversation.writing.slash?.invoke(entry, args);
     this.clear();
     if (draftKey && !(await taken)) {
-      conversation.drafts?.handBack(draftKey, textDraft({ text, picked }), () => {});
+      const returned = textDraft({ text: '', picked: [], aside: [{ text, picked }] });
+      conversation.drafts?.handBack(draftKey, returned, () => {});
     }
   }
 
@@ -476,6 +510,24 @@ export class ComposerModel implements ComposerPort {
     const { text, picked, base } = state.get().sentEdits.get(messageId)!;
     const mentions = survivingMentions(text.trim(), picked) ?? [];
     conversation.actions.edit?.(messageId, text.trim(), mentions, anyVersion ? undefined : base);
+  }
+
+  /** It was written for a bot alone. */
+  private askToPost(command: string, as: 'text' | 'media'): void {
+    const { text } = this.store.get();
+    showAlert(
+      `/${command} is no longer available here`,
+      'Do you want to send it as a message? Everybody here can read it then.',
+      [
+        CANCEL,
+        { text: 'Send as a message', onPress: () => this.store.get().text === text && this.postAs(as) },
+      ],
+    );
+  }
+
+  private postAs(kind: 'text' | 'media'): void {
+    if (kind === 'text') this.post();
+    else this.postMedia();
   }
 
   private post(): void {

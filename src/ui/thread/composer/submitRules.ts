@@ -9,6 +9,7 @@ import type { TextSpan } from './fieldText';
 import { survivingMentions } from './mentionPicks';
 import {
   type ChosenCommand,
+  detectSlashToken,
   NO_SLASH_VIEW,
   type SlashEntry,
   type SlashPickRow,
@@ -41,13 +42,15 @@ export type Submit =
   | { readonly kind: 'none' | 'save' | 'text' | 'media' }
   /** The command's options don't allow it yet. */
   | { readonly kind: 'refused' }
+  /** A text or a caption that was a command until its bot left. */
+  | { readonly kind: 'gone'; readonly command: string; readonly as: 'text' | 'media' }
   | { readonly kind: 'invoke'; readonly entry: SlashEntry; readonly args: readonly CommandArg[] }
   | { readonly kind: 'pick'; readonly row: SlashPickRow; readonly view: SlashPickView };
 
 export function submitOf(
   composer: ComposerText,
   edit: EditState | null,
-  { slash, textCap }: Pick<ConversationWriting, 'slash' | 'textCap'>,
+  { slash, textCap, commandNames }: Pick<ConversationWriting, 'slash' | 'textCap' | 'commandNames'>,
   media: Omit<SendSituation, 'text'>,
 ): Submit {
   const { text } = composer;
@@ -60,7 +63,13 @@ export function submitOf(
   if (view.mode === 'pick' && row && slashPicksOnSubmit(row, view.token)) return { kind: 'pick', row, view };
   if (textBudget(text, textCap).over > 0) return { kind: 'none' };
   if (edit) return { kind: canSaveEdit(edit, text) ? 'save' : 'none' };
-  return { kind: sendPlan({ text, ...media }) };
+  const kind = sendPlan({ text, ...media });
+  const command = detectSlashToken(text, text.length)?.name;
+  const isGone =
+    command !== undefined &&
+    commandNames?.has(command) &&
+    !slash?.entries.some((entry) => entry.command.name === command);
+  return isGone && kind !== 'none' ? { kind: 'gone', command, as: kind } : { kind };
 }
 
 /** Whether a caption can go out at once, without the person seeing it in the field once more. */

@@ -3,6 +3,7 @@ import { Pressable, StyleSheet, View } from 'react-native';
 import type { ReplyTarget } from '../../../../vocabulary/chat/messages';
 import { marksBot } from '../../../../vocabulary/people/names';
 import { keepsFieldFocus } from '../../../browserProps';
+import { ActionButton } from '../../../controls/ActionButton';
 import { HitArea } from '../../../controls/HitArea';
 import { createStyles } from '../../../createStyles';
 import { Icon, type IconName } from '../../../Icon';
@@ -18,13 +19,14 @@ interface ComposerBannerProps {
   readonly label: string;
   readonly badge?: ReactNode;
   readonly snippet: string;
+  readonly action?: ReactNode;
   /** What a screen reader calls the close button. */
   readonly closeLabel: string;
   readonly onClose: () => void;
 }
 
 /** Says above the composer what its text is for. */
-function ComposerBanner({ icon, label, badge, snippet, closeLabel, onClose }: ComposerBannerProps) {
+function ComposerBanner({ icon, label, badge, snippet, action, closeLabel, onClose }: ComposerBannerProps) {
   return (
     <View style={styles.banner}>
       <Icon name={icon} size={iconSize.sm} color={colors.textFaint} />
@@ -39,6 +41,7 @@ function ComposerBanner({ icon, label, badge, snippet, closeLabel, onClose }: Co
           {snippet}
         </WrittenText>
       </View>
+      {action}
       <Pressable
         role="button"
         aria-label={closeLabel}
@@ -72,6 +75,28 @@ export function ReplyBanner({ target, resolveAuthor, onClose }: ReplyBannerProps
     />
   );
 }
+
+interface AsideBannerProps {
+  readonly text: string;
+  readonly onTakeUp: () => void;
+  readonly onLetGo: () => void;
+}
+
+/** A text that waits beside the field until the person wants it there. */
+export const AsideBanner = ({ text, onTakeUp, onLetGo }: AsideBannerProps) => (
+  <ComposerBanner
+    icon="history"
+    label="Set aside"
+    snippet={text}
+    action={
+      <View {...keepsFieldFocus}>
+        <ActionButton small tone="plain" label="Put it back" onPress={onTakeUp} />
+      </View>
+    }
+    closeLabel="Delete what was set aside"
+    onClose={onLetGo}
+  />
+);
 
 function editSnippet({ gone, loading, failed, notice }: EditState): string {
   if (gone) return 'Copy your text — it can’t be saved';
