@@ -64,7 +64,7 @@ test('an attachment comes into the store once, by an address that may have to be
 test('a copy that another device served again is told of when it is bad', async () => {
   const { fetchIt, requestUrl, reportBadReserve, url } = await start({ boundTo: 'reserve' });
   requestUrl.mockResolvedValue({ ...url, servedAs: 'other' });
-  expect(await fetchIt()).toEqual({ outcome: 'failed' });
+  expect(await fetchIt()).toEqual({ outcome: 'retry' });
   expect(reportBadReserve.mock.calls).toEqual([['a']]);
   requestUrl.mockResolvedValue({ ...url, servedAs: 'reserve' });
   expect(await fetchIt()).toEqual({ outcome: 'ready' });
@@ -90,7 +90,9 @@ test('what the server, the sender or the line does wrong ends as it should', asy
     expect(await fetchIt(), unsafe).toEqual({ outcome: 'failed' });
   }
   expect(transfers.requests).toEqual([]);
-  expect(await fetchIt({ sha256: '0'.repeat(64) })).toEqual({ outcome: 'failed' });
+  const damaged = { sha256: '0'.repeat(64) };
+  expect(await fetchIt(damaged)).toEqual({ outcome: 'retry' });
+  expect(await fetchIt({ ...damaged, kind: 'file' })).toEqual({ outcome: 'failed' });
   transfers.fault = () => ({ breaksAt: 0 });
   expect(await fetchIt()).toEqual({ outcome: 'retry' });
   transfers.fault = () => undefined;

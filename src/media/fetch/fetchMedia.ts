@@ -93,7 +93,8 @@ export async function fetchMedia(
     log.warn(`[media] could not fetch ${mediaId}:`, error);
     if (error instanceof EnvelopeError && servedAs) sync.reportBadReserve(mediaId);
     if (isDiskFull(error)) return { outcome: 'disk-full' };
-    const isFinal = error instanceof EnvelopeError || error instanceof StoreRefusal;
+    // What was damaged on its way may arrive whole the next time, and a picture's tile sees to that.
+    const isFinal = error instanceof StoreRefusal || (error instanceof EnvelopeError && !isImage);
     return { outcome: isFinal ? 'failed' : 'retry' };
   }
 }
