@@ -1,29 +1,10 @@
 // How long the server keeps what somebody sends is their own choice, unlike the other preferences, which belong to
 // the phone: whoever signs in next starts anew, and finds their own choice when they come back.
 import type { SecureStore } from '../platform/secureStore';
-import { KeptValue } from '../state/keptValue';
-import { createStore } from '../state/store';
-import { createStoreCell } from '../state/storeCell';
-import {
-  DEFAULT_MEDIA_RETENTION,
-  knownMediaRetentionPick,
-  type RetentionPick,
-} from '../vocabulary/files/media';
-import { jsonObject } from '../vocabulary/jsonObject';
+import { keepRetentions } from '../state/keptRetentions';
+import { DEFAULT_MEDIA_RETENTION, type RetentionPick } from '../vocabulary/files/media';
 import { withKey } from '../vocabulary/maps';
 import type { Prefs } from './prefs';
-
-type Choices = ReadonlyMap<string, RetentionPick>;
-
-function parse(stored: string | null): Choices {
-  const entries = Object.entries(jsonObject(stored) ?? {});
-  return new Map(
-    entries.flatMap(([userId, value]) => {
-      const pick = knownMediaRetentionPick(value);
-      return pick ? [[userId, pick] as const] : [];
-    }),
-  );
-}
 
 export interface RetentionChoices {
   /** Puts the choice of the account in force that has just signed in. */
@@ -35,11 +16,7 @@ export function createRetentionChoices(
   secureStore: SecureStore,
   prefs: Pick<Prefs, 'get' | 'set'>,
 ): RetentionChoices {
-  const cell = createStoreCell(secureStore, 'rozerivu.retentionChoices.v1');
-  const kept = new KeptValue(createStore<Choices>(new Map()), cell, {
-    parse,
-    serialize: (value) => JSON.stringify(Object.fromEntries(value)),
-  });
+  const kept = keepRetentions(secureStore, 'rozerivu.retentionChoices.v1');
   return {
     async follow(userId) {
       const held = await kept.load();

@@ -33,6 +33,7 @@ import { BegunUploads } from './relay/begunUploads';
 import { createFileTransfers } from './relay/fileTransfers';
 import { createLateSending } from './send/lateSending';
 import { hasVideo, RunningSends } from './send/runningSends';
+import { SentRetentions } from './send/sentRetentions';
 import { directSends, mediaSends } from './sends';
 import { ServiceOwner } from './service/serviceOwner';
 import { TransferHolds } from './service/transferHolds';
@@ -143,9 +144,10 @@ export function createMedia(gateway: Gateway, hosts: MediaHosts) {
     get: () => hosts.prefs.get().defaultRetention,
     subscribe: hosts.prefs.subscribe,
   };
+  const retentions = new SentRetentions(hosts.secureStore);
   const sending = createLateSending({
     ...hosts,
-    ...{ clock, media, io, store, client, offers, running: sends },
+    ...{ clock, media, io, store, client, offers, retentions, running: sends },
     sync: sync.api,
     selfId: () => selfIdRef.current,
     defaultRetention: retention.get,
@@ -189,6 +191,7 @@ export function createMedia(gateway: Gateway, hosts: MediaHosts) {
       sends.endAll();
       client.endAll();
       begunUploads.forget();
+      retentions.forget();
       await Promise.all([store.forget(), sending.forget()]);
     },
     dispose() {
@@ -199,7 +202,7 @@ export function createMedia(gateway: Gateway, hosts: MediaHosts) {
   } satisfies Subsystem;
   return {
     ...subsystem,
-    ...{ io, store, client, offers, retention, sends, sending, transfers, serviceOwner },
+    ...{ io, store, client, offers, retention, retentions, sends, sending, transfers, serviceOwner },
     sync: sync.api,
     direct: direct.api,
   };
@@ -208,5 +211,5 @@ export function createMedia(gateway: Gateway, hosts: MediaHosts) {
 /** What screens need to pick, send, fetch and show media. */
 export type Media = Pick<
   ReturnType<typeof createMedia>,
-  'client' | 'store' | 'offers' | 'retention' | 'sends' | 'sending' | 'sync' | 'direct'
+  'client' | 'store' | 'offers' | 'retention' | 'retentions' | 'sends' | 'sending' | 'sync' | 'direct'
 >;

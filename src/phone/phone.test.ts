@@ -291,7 +291,7 @@ test('what stands in the composers outlives the app as soon as it leaves the scr
   const stored = () => disk.secureStore.get('rozerivu.drafts.v1');
   first.phone.drafts.registerLiveComposer(
     'me|dm:ann',
-    () => {},
+    () => 'composer',
     () => composer,
   );
   first.appState.become('background');

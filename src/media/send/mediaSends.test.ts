@@ -9,6 +9,7 @@ import type { PreparedMedia, PreparedPicks, UploadResult } from '../types';
 import { keepTrays } from './keptTrays';
 import { type MediaMessage, MediaSends } from './mediaSends';
 import { RunningSends } from './runningSends';
+import { SentRetentions } from './sentRetentions';
 import { UnsentMedia } from './unsentMedia';
 
 const KEY: DraftKey = 'me|dm:ann';
@@ -33,13 +34,16 @@ function start({ store, media } = disk()) {
       }),
   );
   let picks: PreparedPicks = { prepared: [preparedImage('shot')], dropped: 0, tooBig: [] };
-  const unsent = new UnsentMedia(createStoreCell(store, 'sends'), () => media);
+  const onFull = vi.fn();
+  const unsent = new UnsentMedia(createStoreCell(store, 'sends'), () => media, onFull);
+  const retentions = new SentRetentions(store);
   const end = keepTrays(drafts, unsent);
   const sends = new MediaSends({
     clock,
     running,
     drafts,
     unsent,
+    retentions,
     uploads: { upload, discard },
     picking: { prepare: async () => picks },
     notices: { showNotice },
@@ -55,7 +59,20 @@ function start({ store, media } = disk()) {
     post,
   });
   return {
-    ...{ sends, running, drafts, unsent, end, showNotice, discard, post, upload, message },
+    ...{
+      sends,
+      running,
+      drafts,
+      unsent,
+      retentions,
+      end,
+      onFull,
+      showNotice,
+      discard,
+      post,
+      upload,
+      message,
+    },
     finish: (result: UploadResult) => finish(result),
     setPicks: (next: PreparedPicks) => {
       picks = next;
@@ -80,6 +97,24 @@ test('a message with media goes to the outbox once its media are up, whoever wat
   expect([running.byKey.get().size, draft()]).toEqual([0, null]);
 });
 
+test('how long its media were to be kept is known until it has arrived, also to the next start', async () => {
+  const kept = disk();
+  const { sends, message, finish, uploading } = start(kept);
+  const file = { kind: 'file', mime: 'text/plain', name: 'a', bytes: 1, sha256: 'a' };
+  const outcome = sends.send(message(), [preparedImage('a')]);
+  await uploading();
+  finish({ ...done, media: { ...done.media, attachments: [{ ...file, mediaId: 'day' }] } });
+  await outcome;
+  await vi.waitFor(async () => expect(await kept.store.get('rozerivu.sentRetentions.v1')).toContain('day'));
+  const { retentions } = start(kept);
+  const chosen = [{ mediaId: 'day' }, { mediaId: 'else' }, { mediaId: 'else', retention: 'direct' as const }];
+  expect(await Promise.all(chosen.map((one) => retentions.of([{ ...file, ...one }])))).toEqual([
+    '1d',
+    null,
+    'direct',
+  ]);
+});
+
 test('one that fails goes back into its composer, or into the draft and is told of', async () => {
   const { sends, message, finish, uploading, draft, drafts, showNotice, post } = start();
   const items = [preparedImage('a')];
@@ -99,13 +134,13 @@ test('one that fails goes back into its composer, or into the draft and is told 
   };
   expect(draft()).toMatchObject(returned);
 
-  const receive = vi.fn();
+  const receive = vi.fn(() => 'composer' as const);
   drafts.registerLiveComposer(KEY, receive);
   const outcome = sends.send(message(), items);
   await uploading(2);
   finish({ ok: false, reason: 'offline' });
   expect(await outcome).toEqual({ kind: 'returned' });
-  expect(receive.mock.calls[0]![0]).toMatchObject({ tray: items, uploadError: 'offline' });
+  expect(receive.mock.calls[0]).toMatchObject([{ tray: items, uploadError: 'offline' }]);
   expect([showNotice.mock.calls.length, post.mock.calls.length]).toEqual([1, 0]);
 });
 
@@ -224,6 +259,29 @@ test('what waits in a composer outlives the app, start after start, until it is 
   expect(kept.media.names()).toHaveLength(1);
   last.finish(done);
   await vi.waitFor(() => expect(kept.media.names()).toEqual([]));
+});
+
+test('whoever has no room for a copy of what waits hears so, once until there is room again', async () => {
+  const kept = disk();
+  const { drafts, onFull } = start(kept);
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  const draft = { text: '', picked: [], retention: null, uploadError: null, uploadRefusal: null };
+  const add = (ids: string) => {
+    const tray = [...ids].map((id) => preparedImage(id));
+    drafts.stashDraft(`me|dm:${ids}`, { ...draft, tray }, () => {});
+  };
+  const filled = () => kept.media.names('sending/').length;
+  kept.media.full = true;
+  add('ab');
+  await vi.waitFor(() => expect(console.warn).toHaveBeenCalledTimes(2));
+  expect([filled(), onFull.mock.calls.length]).toEqual([0, 1]);
+  kept.media.full = false;
+  add('c');
+  await vi.waitFor(() => expect(filled()).toBe(1));
+  kept.media.full = true;
+  add('d');
+  await vi.waitFor(() => expect(onFull).toHaveBeenCalledTimes(2));
+  vi.restoreAllMocks();
 });
 
 test('a message that went out just before the app ended does not come back', async () => {

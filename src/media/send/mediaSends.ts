@@ -10,6 +10,7 @@ import type { PreparedMedia, PreparedPicks, UploadResult } from '../types';
 import type { Picking } from './picking';
 import { isVideoPick, type Picked } from './picks';
 import type { RunningSend, RunningSends, SendPreviewItem } from './runningSends';
+import type { SentRetentions } from './sentRetentions';
 import type { SentDraft, UnsentMedia } from './unsentMedia';
 import type { Uploads } from './upload';
 
@@ -43,6 +44,7 @@ export interface MediaSendHosts {
   readonly clock: Clock;
   readonly running: RunningSends;
   readonly unsent: Pick<UnsentMedia, 'note' | 'giveBack' | 'asPicked'>;
+  readonly retentions: Pick<SentRetentions, 'note'>;
   readonly uploads: Uploads;
   readonly picking: Pick<Picking, 'prepare'>;
   readonly drafts: Pick<DraftStore, 'handBack'>;
@@ -128,6 +130,7 @@ export class MediaSends {
       return { kind: 'returned' };
     }
     const { attachments, keys } = result.media;
+    this.hosts.retentions.note(attachments, message.retention);
     // Together, so that the thread never shows the message twice, or not at all.
     batch(() => {
       post(text.trim(), { ...extras, attachments, ...keys });

@@ -18,6 +18,7 @@ import { keepTrays } from './keptTrays';
 import { MediaSends } from './mediaSends';
 import { createPicking, type Picking } from './picking';
 import type { RunningSends } from './runningSends';
+import type { SentRetentions } from './sentRetentions';
 import { UnsentMedia } from './unsentMedia';
 import { createUploads } from './upload';
 
@@ -32,6 +33,7 @@ export interface SendingHosts {
   readonly notices: Pick<NoticeBoard, 'showNotice'>;
   readonly drafts: DraftStore;
   readonly running: RunningSends;
+  readonly retentions: SentRetentions;
   readonly io: RelayFileIo;
   readonly store: LocalMediaStore;
   readonly sync: MediaSyncApi;
@@ -41,6 +43,8 @@ export interface SendingHosts {
   readonly offers: () => MediaOffers;
   readonly defaultRetention: () => RetentionPick;
 }
+
+const NOT_KEPT = 'No room left on this device. What waits to be sent is lost if the app closes.';
 
 export interface Sending {
   readonly picking: Picking;
@@ -58,16 +62,15 @@ export interface Sending {
 }
 
 export function createSending(hosts: SendingHosts): Sending {
-  const { clock, drafts, running, io, store, sync, client, selfId, offers, defaultRetention } = hosts;
+  const { clock, drafts, running, retentions, io, store, sync, client, selfId, offers } = hosts;
   const uploads = createUploads({ sync, io, store });
   const picking = createPicking({
     ...hosts,
     ...{ videos, shrinkVideo, takes: offers },
   });
-  const unsent = new UnsentMedia(hosts.unsentCell, hosts.media);
+  const unsent = new UnsentMedia(hosts.unsentCell, hosts.media, () => hosts.notices.showNotice(NOT_KEPT));
   const sends = new MediaSends({
-    ...{ clock, running, unsent, uploads, picking },
-    drafts,
+    ...{ clock, running, retentions, unsent, uploads, picking, drafts },
     notices: hosts.notices,
   });
   let stop = () => {};
@@ -78,7 +81,7 @@ export function createSending(hosts: SendingHosts): Sending {
       ...{ uploads, store, selfId, sends: running, takes: offers },
       fetch: client.ensure,
       isTiered: (ref) => offers().tiers && mediaTierApplies(ref, offers().epochs),
-      choice: defaultRetention,
+      choice: hosts.defaultRetention,
     }),
     restore() {
       stop();

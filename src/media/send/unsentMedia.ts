@@ -1,16 +1,15 @@
 // Pictures that wait in a composer or are on their way stand in no outbox. They are written down here until they do,
 // so that the end of the app loses nothing of them.
-import type { Folder } from '../../platform/files';
+import { type Folder, isDiskFull } from '../../platform/files';
 import { log } from '../../platform/log';
 import { KeptValue } from '../../state/keptValue';
 import { createStore } from '../../state/store';
 import type { StoreCell } from '../../state/storeCell';
 import type { DraftKey } from '../../state/stores/drafts';
 import type { Mention, ReplyTarget } from '../../vocabulary/chat/messages';
-import { MAX_MEDIA_ATTACHMENTS_PER_MSG, type RetentionPick } from '../../vocabulary/files/media';
+import type { RetentionPick } from '../../vocabulary/files/media';
 import { newId } from '../../vocabulary/ids';
 import { isObject } from '../../vocabulary/jsonObject';
-import { MOBILE_FILE_SEND_MAX_BYTES } from '../../vocabulary/limits';
 import type { PreparedMedia } from '../types';
 
 /** What goes back into the composer when the message could not be sent. */
@@ -41,8 +40,6 @@ export interface UnsentMessage extends SentDraft {
 
 const FOLDER = 'sending/';
 const pathOf = (itemId: string) => `${FOLDER}${itemId}`;
-/** The largest message there can be. What goes beyond it is sent as well, but doesn't outlive the app. */
-const MOST_BYTES = MAX_MEDIA_ATTACHMENTS_PER_MSG * MOBILE_FILE_SEND_MAX_BYTES;
 
 function parse(text: string | null): readonly Entry[] {
   const stored: unknown = text === null ? null : JSON.parse(text);
@@ -54,11 +51,14 @@ export class UnsentMedia {
   /** What was noted since the app started, by note. The same item may stand in two for a moment. */
   private readonly noted = new Map<string, readonly StoredItem[]>();
   /** The items whose contents lie in the folder, or are on their way there. */
-  private readonly copied = new Map<string, number>();
+  private readonly copied = new Set<string>();
+  /** The last copy found no room. */
+  private isFull = false;
 
   constructor(
     cell: StoreCell,
     private readonly media: () => Folder,
+    private readonly onFull: () => void,
   ) {
     this.kept = new KeptValue(createStore<readonly Entry[]>([]), cell, { parse, serialize: JSON.stringify });
   }
@@ -135,7 +135,7 @@ export class UnsentMedia {
     if (this.copied.has(item.id)) return [];
     const found = await this.read(item);
     if (!found) return [];
-    this.copied.set(item.id, item.bytes);
+    this.copied.add(item.id);
     return [found];
   }
 
@@ -157,10 +157,9 @@ export class UnsentMedia {
 
   /** Nobody waits for it. */
   private async copy(items: readonly PreparedMedia[]): Promise<void> {
-    for (const { id, bytes, file } of items) {
-      const total = [...this.copied.values()].reduce((sum, size) => sum + size, bytes);
-      if (this.copied.has(id) || !this.isNoted(id) || total > MOST_BYTES) continue;
-      this.copied.set(id, bytes);
+    for (const { id, file } of items) {
+      if (this.copied.has(id) || !this.isNoted(id)) continue;
+      this.copied.add(id);
       try {
         const writer = await this.media().openWriter(pathOf(id));
         // The account, or the message, may have gone by now.
@@ -170,11 +169,14 @@ export class UnsentMedia {
         }
         await writer.write(file);
         await writer.close();
+        this.isFull = false;
       } catch (error) {
         if (!this.isNoted(id)) continue;
-        // The disk is full, say: what is lost then is only the safety net.
+        // It can be sent all the same.
         log.warn('[media] could not keep a copy of what is to be sent', error);
-        this.copied.delete(id);
+        this.deleteCopy(id);
+        if (isDiskFull(error) && !this.isFull) this.onFull();
+        this.isFull = isDiskFull(error);
       }
     }
   }

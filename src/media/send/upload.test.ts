@@ -5,7 +5,7 @@ import { createFakeTransfers } from '../../platform/doubles/transfers';
 import { preparedImage, preparedVideo } from '../doubles/prepared';
 import { createFileIo } from '../file/fileIo';
 import type { MediaGrant, UploadOutcome } from '../types';
-import { createUploads } from './upload';
+import { createUploads, type UploadJob } from './upload';
 
 const grants = (n: number): MediaGrant[] =>
   Array.from({ length: n }, (_, i) => ({ mediaId: `m${i}`, url: `https://files.example/${i}`, headers: {} }));
@@ -35,7 +35,7 @@ function start(answer: UploadOutcome | Promise<UploadOutcome>) {
       },
     },
   });
-  const upload = (job: Partial<Parameters<typeof uploads.upload>[0]> = {}) =>
+  const upload = (job: Partial<UploadJob> = {}) =>
     transfers.until(
       clock,
       uploads.upload({ ref: 'dm:ann', items: [preparedImage('a'), preparedVideo('b')], ...job }),
@@ -108,7 +108,7 @@ test('Direct-only items stay on this device, and the server learns neither name 
 
 const quota = { reason: 'quota', usedBytes: 5 } as const;
 
-test.each<[string, UploadOutcome, object]>([
+test.each<[string, UploadOutcome, object, Partial<UploadJob>?]>([
   ['nobody answers', { ok: false, reason: 'no-reply' }, { reason: 'offline' }],
   [
     'the server refuses',
@@ -122,10 +122,16 @@ test.each<[string, UploadOutcome, object]>([
     { ok: true, grants: grants(2), epoch: { channelId: 'c', epoch: 0 } },
     { reason: 'refused' },
   ],
+  [
+    'it would be kept for longer',
+    { ok: true, grants: grants(2), tier: '30d' },
+    { reason: 'refused' },
+    { retention: '1d' },
+  ],
   ['no device can have the keys', { ok: true, grants: grants(2), tier: '30d' }, { reason: 'upload-failed' }],
-])('when %s, nothing is sent and nothing is left', async (_, answer, failure) => {
+])('when %s, nothing is sent and nothing is left', async (_, answer, failure, job) => {
   const { own, upload } = start(answer);
-  expect(await upload()).toEqual({ ok: false, ...failure });
+  expect(await upload(job)).toEqual({ ok: false, ...failure });
   expect(own.size).toBe(0);
 });
 

@@ -83,6 +83,7 @@ function isMeantFor({ ref, items, retention }: UploadJob, grant: Granted): boole
   return (
     grants.length === items.length &&
     (tier === 'direct') === (retention === 'direct') &&
+    !(tier === '30d' && retention === '1d') &&
     (!epoch || ref === `chan:${epoch.channelId}`)
   );
 }

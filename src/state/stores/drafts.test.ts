@@ -37,25 +37,23 @@ test('a stashed draft comes back once and frees only what it dropped', () => {
   expect(drafts.peekDraft(A)).toBe(null);
 });
 
-test('the drafts written longest ago lose their attachments first', () => {
-  for (const n of [1, 2, 3, 4, 5]) {
-    drafts.stashDraft(`me|dm:${n}`, draft(n === 1 ? 'text' : '', [`${n}`]), release);
-  }
-  drafts.stashDraft('me|dm:3', draft('', ['3']), release);
-  drafts.stashDraft('me|dm:text', draft('only text'), release);
+test('however many drafts there are, each keeps its attachments', () => {
+  const keys = Array.from({ length: 12 }, (_, n): DraftKey => `me|dm:${n}`);
+  for (const key of keys) drafts.handBack(key, draft('', [key]), release);
   expect(released).toEqual([]);
-  drafts.stashDraft('me|dm:6', draft('', ['6']), release);
-  drafts.stashDraft('me|dm:7', draft('', ['7']), release);
-  expect(released).toEqual(['1', '2']);
-  expect([drafts.peekDraft('me|dm:1'), drafts.peekDraft('me|dm:2')]).toEqual([draft('text'), null]);
+  expect(keys.map((key) => drafts.peekDraft(key)?.tray)).toEqual(keys.map((key) => [key]));
 });
 
 test('a failed send returns to the open composer, or joins the stored draft', () => {
   const received: unknown[] = [];
-  const leave = drafts.registerLiveComposer<string>(A, (back) => received.push(back));
+  const receive = (back: unknown) => {
+    received.push(back);
+    return 'composer' as const;
+  };
+  const leave = drafts.registerLiveComposer<string>(A, receive);
   drafts.handBack(A, draft('late'), release);
   expect([received, drafts.peekDraft(A)]).toEqual([[draft('late')], null]);
-  const leaveSecond = drafts.registerLiveComposer(A, () => received.push('second'));
+  const leaveSecond = drafts.registerLiveComposer(A, () => receive('second'));
   leave();
   drafts.handBack(A, draft('late'), release);
   expect(received[1]).toBe('second');
@@ -75,10 +73,26 @@ test('a failed send returns to the open composer, or joins the stored draft', ()
   expect(drafts.peekDraft(A)).toEqual(
     draft('new\nold', ['o', 'n'], {
       picked: [ann, { userId: 'b', name: 'Bo' }],
-      retention: '1d',
+      retention: 'direct',
       uploadError: 'x',
     }),
   );
+});
+
+test.each([
+  { usual: '30d', stored: '1d', returned: null, both: '1d' },
+  { usual: '30d', stored: null, returned: '1d', both: '1d' },
+  { usual: 'direct', stored: null, returned: '1d', both: null },
+  { usual: 'direct', stored: '30d', returned: null, both: null },
+] as const)('what joins a draft is kept no longer than either was to be: %o', (one) => {
+  const { usual, stored, returned, both } = one;
+  drafts = new DraftStore(clock, () => usual);
+  drafts.stashDraft(A, draft('', ['a'], { retention: stored }), release);
+  // What is only now picked has no wish of its own.
+  drafts.handBack(A, draft('', ['b'], { leftOut: { dropped: 0, notice: null } }), release);
+  expect(drafts.peekDraft(A)?.retention).toBe(stored);
+  drafts.handBack(A, draft('', ['c'], { retention: returned }), release);
+  expect(drafts.peekDraft(A)?.retention).toBe(both);
 });
 
 test('drafts end with their account', () => {
@@ -102,7 +116,7 @@ test('what is half written in a secret chat stays in memory, and is nowhere amon
   drafts.resetDraftsForAccount('me');
   const leave = drafts.registerLiveComposer(
     key,
-    () => {},
+    () => 'composer',
     () => draft('the code'),
   );
   expect(drafts.writtenDrafts()).toEqual([]);

@@ -3,7 +3,12 @@ import type { Clock } from '../../platform/clock';
 import { createListeners } from '../../platform/listeners';
 import type { Mention, ReplyTarget } from '../../vocabulary/chat/messages';
 import type { ConversationRef } from '../../vocabulary/chat/places';
-import type { RetentionPick, UploadRefusal } from '../../vocabulary/files/media';
+import {
+  DEFAULT_MEDIA_RETENTION,
+  type RetentionPick,
+  stricterRetention,
+  type UploadRefusal,
+} from '../../vocabulary/files/media';
 
 /** An edit of a sent message that was left half-way, or that the server has refused or not answered yet. */
 export interface UnsavedEdit {
@@ -63,9 +68,6 @@ export type HeldTray<Item> = Pick<ComposerDraft<Item>, 'tray' | 'retention'>;
 
 type Standing = WrittenText & HeldTray<unknown>;
 
-/** At most this many stored drafts hold attachments. */
-const MAX_DRAFT_TRAYS = 5;
-
 export const draftKeyFor = (
   userId: string | null | undefined,
   ref: ConversationRef | SecretRef | null | undefined,
@@ -116,6 +118,17 @@ export const joinTrays = <Item>(
   { tray, leftOut }: Pick<ComposerDraft<Item>, 'tray' | 'leftOut'>,
 ): readonly Item[] => (leftOut ? [...stored, ...tray] : [...tray, ...stored]);
 
+/** Nothing is kept for longer because it joins other things. What was only now picked follows those. */
+export function joinRetention(
+  stored: HeldTray<unknown>,
+  { tray, retention, leftOut }: Pick<ComposerDraft, 'tray' | 'retention' | 'leftOut'>,
+  usual: RetentionPick,
+): RetentionPick | null {
+  if (tray.length === 0 || leftOut) return stored.retention;
+  if (stored.tray.length === 0) return retention ?? stored.retention;
+  return stricterRetention(stored.retention, retention, usual);
+}
+
 type ClosingComposer<Item> = Pick<ComposerDraft<Item>, 'text' | 'picked' | 'tray'> & {
   /** The open edit of a sent message, with what stood in the composer before it. */
   readonly editing?: { readonly prevDraft: string; readonly prevPicked: readonly Mention[] } | null;
@@ -136,20 +149,24 @@ type Entry<Item> = {
 };
 
 interface LiveComposer {
-  readonly receive: (draft: ComposerDraft<never>) => void;
+  /** Gives "draft" when something else stands before what it has received. */
+  readonly receive: (draft: ComposerDraft<never>) => HandedBack;
   /** What stands in it now. */
   readonly read?: () => Standing;
 }
 
 export class DraftStore {
-  /** In the order of writing, oldest first. */
   private readonly entries = new Map<DraftKey, Entry<unknown>>();
   private readonly composers = new Map<DraftKey, LiveComposer>();
   private readonly changes = createListeners<void>();
   /** Undefined until an account, or its absence, was recorded. */
   private account: string | null | undefined;
 
-  constructor(private readonly clock: Clock) {}
+  /** `usualRetention`: how long the server keeps what nothing else was chosen for. */
+  constructor(
+    private readonly clock: Clock,
+    private readonly usualRetention: () => RetentionPick = () => DEFAULT_MEDIA_RETENTION,
+  ) {}
 
   /** Tells of whatever may change a draft, that of an open composer included. */
   onWriting = this.changes.add;
@@ -183,7 +200,7 @@ export class DraftStore {
 
   registerLiveComposer = <Item>(
     key: DraftKey,
-    receive: (draft: ComposerDraft<Item>) => void,
+    receive: (draft: ComposerDraft<Item>) => HandedBack,
     read?: () => Standing,
   ): (() => void) => {
     const composer: LiveComposer = { receive, read };
@@ -200,10 +217,7 @@ export class DraftStore {
       return 'nowhere';
     }
     const composer = this.composers.get(key);
-    if (composer) {
-      composer.receive(returned as ComposerDraft<never>);
-      return 'composer';
-    }
+    if (composer) return composer.receive(returned as ComposerDraft<never>);
     const stored = this.peekDraft<Item>(key);
     const merged: ComposerDraft<Item> = stored
       ? {
@@ -213,7 +227,7 @@ export class DraftStore {
           edits: returned.edits ? [...(stored.edits ?? []), ...returned.edits] : stored.edits,
           aside: returned.aside ? joinAside(stored.aside, returned.aside) : stored.aside,
           tray: joinTrays(stored.tray, returned),
-          retention: stored.tray.length > 0 ? stored.retention : returned.retention,
+          retention: joinRetention(stored, returned, this.usualRetention()),
           uploadError: returned.uploadError ?? stored.uploadError,
           uploadRefusal: returned.uploadError ? returned.uploadRefusal : stored.uploadRefusal,
           leftOut: returned.leftOut ?? stored.leftOut,
@@ -274,16 +288,7 @@ export class DraftStore {
   }
 
   private write<Item>(key: DraftKey, draft: ComposerDraft<Item>, release: Release<Item>) {
-    this.entries.delete(key);
     this.entries.set(key, { draft, release: release as Release<unknown>, at: this.clock.now() });
-    const holders = [...this.entries].filter(([, entry]) => entry.draft.tray.length > 0);
-    const excess = Math.max(0, holders.length - MAX_DRAFT_TRAYS);
-    for (const [oldKey, entry] of holders.slice(0, excess)) {
-      const rest = { ...entry, draft: { ...entry.draft, tray: [] } };
-      if (isEmptyDraft(rest.draft)) this.entries.delete(oldKey);
-      else this.entries.set(oldKey, rest);
-      releaseTray(entry);
-    }
   }
 }
 

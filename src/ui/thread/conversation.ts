@@ -8,6 +8,7 @@ import type { MediaClient } from '../../media/client/mediaClient';
 import type { MediaOffers } from '../../media/client/offers';
 import type { LateSending } from '../../media/send/lateSending';
 import type { RunningSends } from '../../media/send/runningSends';
+import type { SentRetentions } from '../../media/send/sentRetentions';
 import type { DirectSyncApi, MediaSyncApi } from '../../media/types';
 import type { FileHosts } from '../../media/viewer/shownFile';
 import type { PictureHosts } from '../../media/viewer/shownPicture';
@@ -186,6 +187,8 @@ export interface ConversationMedia extends FileHosts, Omit<PictureHosts, 'canReq
   readonly direct: DirectSyncApi;
   /** How long the server keeps what the person sends, unless they choose otherwise. */
   readonly retention: Readable<RetentionPick>;
+  /** What they chose for media that have gone up. */
+  readonly retentions: Pick<SentRetentions, 'of'>;
   /** The messages with media that are on their way, and what is made ready for the next. */
   readonly sends: Pick<RunningSends, 'byKey' | 'stop' | 'preparing' | 'prepare'>;
   /** What it takes to pick and send them. */

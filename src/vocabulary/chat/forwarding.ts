@@ -2,10 +2,12 @@
 // those that don't.
 import {
   type Attachment,
+  effectiveRetentionPick,
   forwardMediaStep,
   forwardRetention,
   isDirectAttachment,
   knownMediaRetentionPick,
+  MEDIA_RETENTION_TIERS,
   type MediaOutcome,
   type RetentionPick,
   type UploadRefusal,
@@ -55,7 +57,10 @@ export function forwardPick(target: {
   const { tiered, direct, carriesDirect, oneDay, choice } = target;
   if (direct && (carriesDirect || choice === 'direct')) return 'direct';
   if (!tiered) return undefined;
-  return forwardRetention(oneDay ? '1d' : undefined, choice === 'direct' ? '30d' : choice);
+  return forwardRetention(
+    oneDay ? '1d' : undefined,
+    choice && effectiveRetentionPick(choice, MEDIA_RETENTION_TIERS),
+  );
 }
 
 export async function planForwardMedia<Item>(input: ForwardPlanInput<Item>): Promise<ForwardPlan<Item>> {

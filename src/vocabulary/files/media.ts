@@ -5,6 +5,7 @@ export { MAX_MEDIA_ATTACHMENTS_PER_MSG } from '../limits';
 export type AttachmentKind = 'image' | 'file' | 'video' | 'voice' | 'videonote';
 
 export const MEDIA_RETENTION_TIERS = ['30d', '1d'] as const;
+/** From the laxest to the strictest. */
 const MEDIA_RETENTION_PICKS = ['30d', '1d', 'direct'] as const;
 export type RetentionTier = (typeof MEDIA_RETENTION_TIERS)[number];
 export type RetentionPick = (typeof MEDIA_RETENTION_PICKS)[number];
@@ -162,13 +163,23 @@ export function retentionPicks(offer: {
   return offer.direct ? [...MEDIA_RETENTION_PICKS] : [...MEDIA_RETENTION_TIERS];
 }
 
+/** Where the pick can't be had, the strictest that can: what was to reach no server rests there as briefly as possible. */
 export function effectiveRetentionPick(
   pick: RetentionPick | undefined,
   offered: readonly RetentionPick[],
 ): RetentionPick | undefined {
   if (pick && offered.includes(pick)) return pick;
-  if (offered.length === 1) return offered[0];
-  return offered.includes(DEFAULT_MEDIA_RETENTION) ? DEFAULT_MEDIA_RETENTION : undefined;
+  return pick ? offered.at(-1) : offered[0];
+}
+
+/** For what goes out together though it was chosen apart. Null stands for `usual`. */
+export function stricterRetention(
+  one: RetentionPick | null,
+  other: RetentionPick | null,
+  usual: RetentionPick,
+): RetentionPick | null {
+  const strictness = (pick: RetentionPick | null) => MEDIA_RETENTION_PICKS.indexOf(pick ?? usual);
+  return strictness(other) > strictness(one) ? other : one;
 }
 
 /** Whether retention tiers apply to a conversation, named by its "dm:", "group:" or "chan:" reference. */

@@ -112,6 +112,38 @@ test('what fails comes back with its reason and its reply, and goes out at the s
   leave();
 });
 
+test('a send that fails behind an open edit is told of, since what came back shows only after it', async () => {
+  const { model, thread, drafts, upload, finish, showNotice, pickMedia } = await compose();
+  pickMedia.mockResolvedValue(picksOf(document));
+  await model.attachments.pick('files');
+  const leave = drafts.registerLiveComposer(thread.draftKey!, model.receive, () => model.draft());
+  model.send();
+  model.startEdit({ ...question, fromUserId: 'me' });
+  await vi.waitFor(() => expect(upload).toHaveBeenCalledOnce());
+  finish({ ok: false, reason: 'offline' });
+  await vi.waitFor(() =>
+    expect(showNotice.mock.calls).toEqual([["Couldn't send to Ann. It's in your draft."]]),
+  );
+  leave();
+});
+
+test('what is left for the next message, or comes back, is kept no longer than was chosen for it', async () => {
+  const { model, thread, drafts, upload, finish, tray } = await compose();
+  const { attachments } = model;
+  const leave = drafts.registerLiveComposer(thread.draftKey!, model.receive, () => model.draft());
+  const many = Array.from({ length: 11 }, (_, at) => preparedImage(`${at}`));
+  const draft = { text: '', picked: [], uploadError: null, uploadRefusal: null };
+  model.receive({ ...draft, tray: many, retention: 'direct' });
+  model.send();
+  expect([tray().length, attachments.store.get().retention]).toEqual([1, 'direct']);
+  attachments.chooseRetention('30d');
+  await vi.waitFor(() => expect(upload).toHaveBeenCalledOnce());
+  finish({ ok: false, reason: 'offline' });
+  await vi.waitFor(() => expect(tray()).toHaveLength(11));
+  expect(attachments.store.get().retention).toBe('direct');
+  leave();
+});
+
 test('why an upload came back is no longer told when all that came back has been taken out', async () => {
   const { model, tray } = await compose();
   const { attachments } = model;
@@ -124,13 +156,14 @@ test('why an upload came back is no longer told when all that came back has been
 });
 
 test('a picture that the server no longer has for its message goes back into the draft, with its words', async () => {
-  const { conversation } = start();
+  const { conversation, retentions } = start();
   const held = sampleMedia();
   const attachment = sampleAttachment('a', { w: 40, h: 30 });
   const canvas = new OffscreenCanvas(40, 30);
   canvas.getContext('2d')!.fillRect(0, 0, 40, 30);
   const file = await canvas.convertToBlob({ type: 'image/webp' });
   await held.store.intake().put(attachment, file, 'own');
+  retentions.note([attachment], '1d');
   const row = { nonce: 'n', toUserId: 'ann', body: 'Look', queuedAt: 2, failed: 'bad-attachments' };
   const unsent = { sends: [{ ...row, extra: { attachments: [attachment], replyToId: '1' } }] };
   const discard = vi.fn();
@@ -147,6 +180,7 @@ test('a picture that the server no longer has for its message goes back into the
   await expect.element(page.getByRole('button', { name: 'Remove a.webp' })).toBeVisible();
   await expect.element(field).toHaveValue('Look');
   await expect.element(page.getByRole('button', { name: 'Cancel reply' })).toBeVisible();
+  await expect.element(page.getByTestId('tray-retention-1d')).toBeChecked();
   expect(discard.mock.calls).toEqual([['n']]);
 });
 

@@ -7,9 +7,10 @@ import type { PreparedFile, PreparedMedia, PreparedPicks } from '../../../media/
 import { log } from '../../../platform/log';
 import { toast } from '../../../platform/toast';
 import { createStore, patch } from '../../../state/store';
-import { type ComposerDraft, joinTrays, textDraft } from '../../../state/stores/drafts';
+import { type ComposerDraft, joinRetention, joinTrays, textDraft } from '../../../state/stores/drafts';
 import type { Mention, ReplyTarget, SendExtras } from '../../../vocabulary/chat/messages';
 import {
+  DEFAULT_MEDIA_RETENTION,
   MAX_MEDIA_ATTACHMENTS_PER_MSG,
   type RetentionPick,
   type UploadRefusal,
@@ -140,12 +141,13 @@ export class Attachments {
       this.sayNotReady();
       void this.load();
     }
-    const { tray } = this.store.get();
+    const { tray, retention } = this.store.get();
     const items = tray.slice(0, MAX_MEDIA_ATTACHMENTS_PER_MSG);
     const message = this.messageOf(caption);
     const outcome = message && this.sending?.sends.send(message, items);
     if (!outcome) return null;
-    patch(this.store, { tray: tray.slice(items.length), retention: null });
+    const rest = tray.slice(items.length);
+    patch(this.store, { tray: rest, retention: rest.length > 0 ? retention : null });
     this.dismissUploadError();
     return this.follow(outcome);
   }
@@ -161,13 +163,15 @@ export class Attachments {
 
   // What outlives the thread.
 
-  receive = ({ tray: returned, retention, uploadError, uploadRefusal, leftOut }: MediaDraft): void => {
-    const { tray, dropped, notice } = this.store.get();
-    if (returned.length > 0) {
-      const missing = returned.filter((item) => !tray.includes(item));
-      patch(this.store, { tray: joinTrays(tray, { tray: missing, leftOut }) });
-      if (tray.length === 0 && retention) patch(this.store, { retention });
-    }
+  receive = (returned: MediaDraft): void => {
+    const { uploadError, uploadRefusal, leftOut } = returned;
+    const now = this.store.get();
+    const { dropped, notice } = now;
+    const missing = returned.tray.filter((item) => !now.tray.includes(item));
+    patch(this.store, {
+      tray: missing.length > 0 ? joinTrays(now.tray, { tray: missing, leftOut }) : now.tray,
+      retention: joinRetention(now, returned, this.usualRetention()),
+    });
     if (uploadError) patch(this.store, { uploadError, uploadRefusal });
     if (leftOut) {
       patch(this.store, { dropped: dropped + leftOut.dropped, notice: leftOut.notice ?? notice });
@@ -270,10 +274,17 @@ export class Attachments {
     const { conversation, draftKey: key } = this.thread;
     const { ref, title, writing, media } = conversation;
     if (!key || !ref || !media) return null;
-    const { retention } = this.store.get();
-    const choice = retentionChoice(mediaMeans(conversation), retention, media.retention.get());
+    const chosen = this.store.get().retention;
+    const usual = this.usualRetention();
+    const choice = retentionChoice(mediaMeans(conversation), chosen, usual);
     const post: MediaMessage['post'] = (body, more) => writing.send(body, more);
+    // Should it come back, a default that was strict still holds for it, and one that has become strict does so now.
+    const retention = chosen ?? (usual === DEFAULT_MEDIA_RETENTION ? null : usual);
     return { ...caption, key, ref, title, retention, keepFor: choice?.value, post };
+  }
+
+  private usualRetention(): RetentionPick {
+    return this.thread.conversation.media?.retention.get() ?? DEFAULT_MEDIA_RETENTION;
   }
 
   private async follow(sent: Promise<MediaSendOutcome>): Promise<MediaSendOutcome> {

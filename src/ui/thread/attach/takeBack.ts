@@ -18,6 +18,7 @@ export async function takeBack({ conversation, draftKey }: Thread, row: PendingT
     return file ? [preparedFrom(attachment, file, media.client.nameOf(attachment))] : [];
   });
   const tray = (await Promise.all(found)).flat();
+  const retention = await media.retentions.of(attachments);
   const send = unsent.sends.find((one) => one.nonce === nonce);
   // Pressed twice.
   if (!send) return;
@@ -26,7 +27,7 @@ export async function takeBack({ conversation, draftKey }: Thread, row: PendingT
     return;
   }
   const replyTarget = history.messages.find(({ id }) => id === send.extra?.replyToId) ?? null;
-  const draft = { text, picked, replyTarget, tray, retention: null, uploadError: null, uploadRefusal: null };
+  const draft = { text, picked, replyTarget, tray, retention, uploadError: null, uploadRefusal: null };
   drafts.handBack<PreparedMedia>(draftKey, draft, () => {});
   unsent.discard(nonce);
 }

@@ -6,7 +6,13 @@ import { announce } from '../../../platform/announce';
 import { type Clock, systemClock } from '../../../platform/clock';
 import { READ_FIRST_MS } from '../../../platform/presses';
 import { createStore, patch } from '../../../state/store';
-import { type AsideText, draftOnClose, joinAside, textDraft } from '../../../state/stores/drafts';
+import {
+  type AsideText,
+  draftOnClose,
+  type HandedBack,
+  joinAside,
+  textDraft,
+} from '../../../state/stores/drafts';
 import type { CommandArg } from '../../../vocabulary/chat/botCommands';
 import type { Mention } from '../../../vocabulary/chat/messages';
 import { withKey, withoutKey } from '../../../vocabulary/maps';
@@ -382,7 +388,7 @@ export class ComposerModel implements ComposerPort {
   // What outlives the thread.
 
   /** Takes a stored draft, or what a send could not deliver. */
-  receive = (draft: MediaDraft): void => {
+  receive = (draft: MediaDraft): HandedBack => {
     this.compose((now) => takeBack(now, draft));
     if (draft.aside) this.receiveAside(draft.aside);
     this.attachments.receive(draft);
@@ -393,6 +399,8 @@ export class ComposerModel implements ComposerPort {
     if (replyTarget && isFree && !isGoneFromWindow(replyTarget, conversation.history)) {
       patch(state, { replyTarget });
     }
+    // It shows once the edit is over.
+    return now.edit ? 'draft' : 'composer';
   };
 
   draft(): MediaDraft {

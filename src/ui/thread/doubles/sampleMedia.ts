@@ -2,10 +2,12 @@
 import { createMediaClient } from '../../../media/client/mediaClient';
 import { mediaOffers } from '../../../media/client/offers';
 import { RunningSends } from '../../../media/send/runningSends';
+import { SentRetentions } from '../../../media/send/sentRetentions';
 import { createMediaStore } from '../../../media/store/mediaStore';
 import type { DirectView, MediaHistoryPage, MediaSyncApi } from '../../../media/types';
 import { createFakeAppState } from '../../../platform/doubles/appState';
 import { createMemoryFolder } from '../../../platform/doubles/files';
+import { createFakeSecureStore } from '../../../platform/doubles/secureStore';
 import type { Folder } from '../../../platform/files';
 import { createListeners } from '../../../platform/listeners';
 import { createStore } from '../../../state/store';
@@ -79,6 +81,7 @@ export function sampleMedia(folder: Folder = createMemoryFolder()) {
       setDirectAutoAccept() {},
     },
     retention: createStore<RetentionPick>(DEFAULT_MEDIA_RETENTION),
+    retentions: new SentRetentions(createFakeSecureStore()),
     sends: new RunningSends(),
     sending: { get: () => Promise.reject(new Error('Nothing is sent from here')) },
     offers: () => mediaOffers(FEATURES),

@@ -5,8 +5,10 @@ import { MediaSends } from '../../../media/send/mediaSends';
 import type { Picking } from '../../../media/send/picking';
 import { RunningSends } from '../../../media/send/runningSends';
 import type { Sending } from '../../../media/send/sending';
+import { SentRetentions } from '../../../media/send/sentRetentions';
 import type { PreparedMedia, PreparedPicks, UploadResult } from '../../../media/types';
 import { systemClock } from '../../../platform/clock';
+import { createFakeSecureStore } from '../../../platform/doubles/secureStore';
 import { DraftStore } from '../../../state/stores/drafts';
 import type { ConversationMedia } from '../conversation';
 import { sampleMedia } from './sampleMedia';
@@ -36,24 +38,28 @@ export function sampleSending() {
   const pickMedia = vi.fn<Picking['pickMedia']>(async () => picksOf());
   const prepare = vi.fn(async () => picksOf());
   const upload = vi.fn(() => new Promise<UploadResult>((resolve) => (finish = resolve)));
+  const retentions = new SentRetentions(createFakeSecureStore());
+  const showNotice = vi.fn();
   const sends = new MediaSends({
     clock: systemClock,
     running,
+    retentions,
     unsent: { note: () => () => {}, giveBack: async () => {}, asPicked: async (items) => items },
     uploads: { upload, discard() {} },
     picking: { prepare },
     drafts,
-    notices: { showNotice() {} },
+    notices: { showNotice },
   });
   const picking = { pickMedia, pickFiles: pickMedia, prepare };
   const media: ConversationMedia = {
     ...sampleMedia().media,
     offers: () => offers,
+    retentions,
     sends: running,
     sending: { get: async () => ({ sends, picking }) as unknown as Sending },
   };
   return {
-    ...{ media, drafts, running, pickMedia, prepare, upload },
+    ...{ media, drafts, running, retentions, showNotice, pickMedia, prepare, upload },
     finish: (result: UploadResult) => finish(result),
     setOffers(change: Partial<MediaOffers>) {
       offers = { ...offers, ...change };
