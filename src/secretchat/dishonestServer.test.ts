@@ -144,15 +144,15 @@ test('made-up keys are told from those that came and went before anybody saw the
     people.until(`she reads ${texts}`, () => phone.reads(ben.id).join() === texts);
   void ada.chats.sending.send(ben.id, 'hello');
   await people.until('it is read', () => ben.news.length === 1);
+  ada.chats.threads.open(ben.id);
   ada.cut();
   for (const text of ['one', 'two']) {
-    await people.clock.advance(DAY_MS);
+    await people.clock.advance(5000);
     expect(await people.outcome(ben.identity.ownDevices.startFresh())).toEqual({ ok: true });
     void ben.chats.sending.send(ada.id, text);
     await people.until('it is sent', () => ben.chats.state.pending.length === 0);
   }
   ada.connect();
-  ada.chats.threads.open(ben.id);
   await reads(ada, 'hello,[earlier],[pending]');
   await people.outcome(ada.identity.contacts.acceptChange(ben.id));
   await reads(ada, 'hello,[earlier],two');

@@ -301,6 +301,19 @@ test.each<[string, SecretEnvelope, SecretOpenContext]>([
     delivered({ from: { ...input.from, sdId: deviceV2(3).sdId } }),
     atBob({ fetched: true }, 4),
   ],
+  // The friend's identity was another one by the time that this device first saw it.
+  [
+    'earlier',
+    sealedToBob,
+    withPeer({ ...bobPin, seenAt: input.sentAt + 1 }, { fetched: true, rowIsNew: true }),
+  ],
+  [
+    'unknown-device',
+    sealedToBob,
+    withPeer({ ...bobPin, seenAt: input.sentAt - 1 }, { fetched: true, rowIsNew: true }),
+  ],
+  ['earlier', sealedToBob, withPeer({ ...bobPin, seenAt: input.sentAt + 1, pendingChange })],
+  ['stale', sealedToBob, withPeer({ ...bobPin, seenAt: input.sentAt + 1 })],
   ['stale', sealedToBob, withPeer(pinned([startV2]))],
   ['unknown-device', delivered({ from: { ...input.from, sdId: deviceV2(3).sdId } }), atBob()],
   ['untrusted', sealedToBob, withPeer(tampered)],

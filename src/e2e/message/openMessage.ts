@@ -170,8 +170,10 @@ function failureOf(
 
 /** Identities may have come and gone unseen before this device saw the one that it knows, and none can have since. */
 function isFromBefore(pin: RosterPin | null, { fetched, rowIsNew, rowAt }: SecretOpenContext): boolean {
-  if (!pin || rowIsNew) return false;
-  return rowAt <= (pin.seenAt ?? pin.pinnedAt) + (fetched ? SECRET_SENT_AT_SKEW_MS : 0);
+  if (!pin) return false;
+  // What comes live is judged strictly. In the history the phone's clock and the server's may differ.
+  if (rowIsNew || !fetched) return rowAt <= (pin.seenAt ?? 0);
+  return rowAt <= (pin.seenAt ?? pin.pinnedAt) + SECRET_SENT_AT_SKEW_MS;
 }
 
 function publicAudit({ split: _split, ...audit }: HeadFindings): HeadAudit {
