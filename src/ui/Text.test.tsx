@@ -74,6 +74,10 @@ test('names that read from the right turn no line of the app around, and people�
         {' at 17:30'}
       </Text>
       <Text>{`Room ${dana} לוי 13:30`}</Text>
+      <Text>{`${dana} (${noor}) ${dana} added ${dana} (${noor}) 2`}</Text>
+      <Text>
+        {`${dana} (${noor}) 2`} added {3} of {12}
+      </Text>
       <WrittenText>{`${dana} 13:30 office`}</WrittenText>
     </View>,
   );
@@ -83,6 +87,8 @@ test('names that read from the right turn no line of the app around, and people�
     `${dana} 3 of 12`,
     `${noor} at 13:30 or ${dana} at 17:30`,
     `Room לוי ${dana} 13:30`,
+    `${dana} ${noor} ${dana} added 2 ${noor} ${dana}`,
+    `2 ${noor} ${dana} added 3 of 12`,
     `office 13:30 ${dana}`,
   ]);
 });

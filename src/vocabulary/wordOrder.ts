@@ -5,8 +5,17 @@ import { readsFromTheRight } from './text';
 const LETTERS = '\\u0590-\\u08ff\\ufb1d-\\ufdff\\ufe70-\\ufefc';
 /** What may stand between two words of one name. */
 const BETWEEN = ` \\d'"’“”&.-`;
-/** A name that reads from the right, or one that is set apart already. */
-const SET_APART = new RegExp(`\\u2068[^\\u2069]*\\u2069|[${LETTERS}]+(?:[${BETWEEN}]+[${LETTERS}]+)*`, 'g');
+const WORDS = `[${LETTERS}]+`;
+/** A further name in brackets belongs to the one before it. */
+const IN_BRACKETS = `\\([${LETTERS}][${LETTERS}${BETWEEN}]*\\)`;
+/**
+ * A name that reads from the right, or one that is set apart already. A number behind it is its own only at the end:
+ * elsewhere it may be a time or tell how many there are.
+ */
+const SET_APART = new RegExp(
+  `\\u2068[^\\u2069]*\\u2069|${WORDS}(?:[${BETWEEN}]+(?:${WORDS}|${IN_BRACKETS}))*(?: \\d+$)?`,
+  'g',
+);
 const NAME_ALONE = new RegExp(`^[()${LETTERS}${BETWEEN}]*$`);
 
 /** Whether the text is a name in Hebrew or Arabic and nothing else, which reads in its own direction. */
