@@ -1,6 +1,6 @@
 import { fingerOn } from './finger';
 import { expect, shown, test } from './harness';
-import { button, open, say, tab } from './steps';
+import { act, button, field, open, say, tab } from './steps';
 
 test('what comes up under a finger takes no press that was not meant for it', async ({ flow }) => {
   const ada = await flow.signedIn('ada');
@@ -29,4 +29,26 @@ test('a touch area that reaches beyond the screen makes the page no wider', asyn
   await say(ada, '/nap');
   await ada.getByText(/respond to \/nap in time/).waitFor();
   expect(await ada.evaluate(() => innerWidth)).toBe(ada.viewportSize()!.width);
+});
+
+test('the second half of a double tap presses nothing that the first half has brought there', async ({
+  flow,
+}) => {
+  const ada = await flow.signedIn('ada');
+  const finger = await fingerOn(ada);
+  await tab(ada, 'Messages').click();
+  await open(ada, 'Ben');
+  await finger.tapTwice(button(ada, 'Pick an emoji'));
+  await button(ada, 'Show the keyboard').waitFor();
+  expect(await field(ada).inputValue()).toBe('');
+
+  const pick = () => act(ada, 'Morning! Are we still on for lunch?', 'Select messages');
+  await pick();
+  await finger.tapTwice(button(ada, 'Copy 1 message'));
+  // It would lie beneath a call.
+  await button(ada, 'Call Ben').click({ trial: true });
+  await pick();
+  await finger.tapTwice(button(ada, 'Stop selecting'));
+  await button(ada, 'Back').click({ trial: true });
+  expect(await field(ada).isVisible()).toBe(true);
 });

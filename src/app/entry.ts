@@ -5,6 +5,7 @@ import { registerPushBackgroundHandler } from '../account/notices/pushWake';
 import { registerNotificationTapHandlers } from '../account/notices/tapStore';
 import { keepMarksOut } from '../platform/directionMarks';
 import { links } from '../platform/links';
+import { guardPressed } from '../platform/uncovered';
 import { setPageAddress } from '../vocabulary/config';
 import { mount } from './mount';
 import { Root } from './Root';
@@ -12,6 +13,7 @@ import { expectPhone, firstDraw, takeOver } from './thisPhone';
 
 setPageAddress(links.initialUrl() ?? '');
 keepMarksOut();
+guardPressed();
 registerPushBackgroundHandler();
 registerNotificationTapHandlers();
 void takeOver();

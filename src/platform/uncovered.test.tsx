@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test } from 'vitest';
-import { guardPushed, guardUncovered } from './uncovered';
+import { guardPressed, guardPushed, guardUncovered } from './uncovered';
 
 const HEIGHT = 100;
 
@@ -70,4 +70,28 @@ test('a page that is pushed takes no press at first, whether the strip above it 
   strip.remove();
   expect(met()).toEqual(['', '', '']);
   await expect.poll(met).toEqual([ONE, TWO, THREE]);
+});
+
+test('what comes into the place of a pressed button takes no second tap, and a button that stays takes any', async () => {
+  guardPressed();
+  const tap = (row: number) => {
+    const at = { clientX: 50, clientY: (row + 0.5) * HEIGHT };
+    const button = document.elementFromPoint(at.clientX, at.clientY)!;
+    button.dispatchEvent(new PointerEvent('click', { bubbles: true, pointerType: 'touch', ...at }));
+    return button.id;
+  };
+  const [one, three] = [ONE, THREE].map((id) => document.getElementById(id)!);
+  one!.onclick = () => one!.remove();
+  three!.onclick = () => three!.append('!');
+  expect([tap(2), tap(2)]).toEqual([THREE, THREE]);
+  await expect.poll(() => tap(2)).toBe(THREE);
+  expect(tap(0)).toBe(ONE);
+  await Promise.resolve();
+  expect(met()).toEqual(['', THREE, '']);
+  await expect.poll(met).toEqual([TWO, THREE, '']);
+
+  three!.onclick = () => show(['Photo', 'File']);
+  tap(1);
+  await expect.poll(met).toEqual(['Photo', '', '']);
+  await expect.poll(met).toEqual(['Photo', 'File', '']);
 });

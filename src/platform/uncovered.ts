@@ -1,17 +1,23 @@
 // As something goes that lay over the page or pushed it down, a finger may be on its way to it, or tap it a second time,
 // and would press what is there now. Clear plates lie there until it could be read.
 import { placeInPage } from './covered';
+import { afterNextPicture } from './nextPicture';
 import { READ_FIRST_MS } from './presses';
 
 /** How far from the first tap the second one may land. */
 const SAME_SPOT_PX = 36;
+
+interface Spot {
+  readonly x: number;
+  readonly y: number;
+}
 
 interface Act {
   readonly at: number;
   /** All that lay under it; null for back, which is meant for whatever lies on top. */
   readonly path: readonly EventTarget[] | null;
   /** Of a finger or a mouse. */
-  readonly spot: { readonly x: number; readonly y: number } | null;
+  readonly spot: Spot | null;
 }
 
 let newest: Act = { at: Number.NEGATIVE_INFINITY, path: [], spot: null };
@@ -47,7 +53,7 @@ function isOwnDoing(view: HTMLElement, place: Element): boolean {
 }
 
 /** Takes all presses there for a moment, but none meant for a window that lies over `place`. */
-function layPlate(place: Element, { x, y, width, height }: DOMRectReadOnly): void {
+function layPlate(place: Element, { x, y, width, height }: DOMRectReadOnly, forMs = READ_FIRST_MS): void {
   const plate = document.createElement('div');
   plate.setAttribute('aria-hidden', 'true');
   // As high as the windows are, which cover one another in their order in the page.
@@ -55,18 +61,20 @@ function layPlate(place: Element, { x, y, width, height }: DOMRectReadOnly): voi
   // The focus stays where it is.
   plate.addEventListener('mousedown', (event) => event.preventDefault());
   place.after(plate);
-  setTimeout(() => plate.remove(), READ_FIRST_MS);
+  setTimeout(() => plate.remove(), forMs);
+}
+
+/** Keeps the second tap from whatever is there by then. */
+function layPlateOnSpot(place: Element, { x, y }: Spot, forMs?: number): void {
+  const size = 2 * SAME_SPOT_PX;
+  layPlate(place, new DOMRectReadOnly(x - SAME_SPOT_PX, y - SAME_SPOT_PX, size, size), forMs);
 }
 
 /** Keeps `area` from presses: all of it if the change came by itself, else only where the person has pressed. */
 function guard(view: HTMLElement, place: Element, area: Element): void {
   if (!isOwnDoing(view, place)) {
     layPlate(place, area.getBoundingClientRect());
-  } else if (newest.spot) {
-    const { x, y } = newest.spot;
-    const size = 2 * SAME_SPOT_PX;
-    layPlate(place, new DOMRectReadOnly(x - SAME_SPOT_PX, y - SAME_SPOT_PX, size, size));
-  }
+  } else if (newest.spot) layPlateOnSpot(place, newest.spot);
 }
 
 /** For a view that lies over others, by its ref; the answer is for when it goes. */
@@ -93,4 +101,66 @@ export function guardPushed(view: unknown): () => void {
     sizes.disconnect();
     guard(view, place, place);
   };
+}
+
+/** Watches what comes to the place of a pressed button. The answer tells whether a second tap there is meant for it. */
+function watchPlace(button: Element, { clientX: x, clientY: y }: MouseEvent) {
+  const until = performance.now() + READ_FIRST_MS;
+  let hasChanged = false;
+  const look = () => {
+    if (!hasChanged) return;
+    hasChanged = false;
+    if (button.contains(document.elementFromPoint(x, y))) return;
+    stop();
+    // Over the windows, too: one may have opened at this press.
+    layPlateOnSpot(document.body.lastElementChild!, { x, y }, until - performance.now());
+  };
+  const changes = new MutationObserver(() => {
+    if (!hasChanged) {
+      hasChanged = true;
+      // By then the browser has reckoned all places itself.
+      afterNextPicture(look);
+    }
+    if (!button.isConnected) look();
+  });
+  changes.observe(document.body, { childList: true, subtree: true });
+  const timer = setTimeout(() => stop(), READ_FIRST_MS);
+  const stop = () => {
+    hasChanged = false;
+    clearTimeout(timer);
+    changes.disconnect();
+  };
+  /** A tap may come before the next picture does. */
+  const isMeant = ({ target, clientX, clientY }: MouseEvent) =>
+    !hasChanged || button.contains(target as Node) || Math.hypot(clientX - x, clientY - y) > SAME_SPOT_PX;
+  return { isMeant, stop };
+}
+
+/**
+ * For all of the app: where a pressed button goes, moves or is covered, the second half of a double tap would press what
+ * has come into its place. A button that stays takes taps as quickly as they come.
+ */
+export function guardPressed(): void {
+  let last: ReturnType<typeof watchPlace> | undefined;
+  let isRefused = false;
+  const judge = (event: MouseEvent) => {
+    if (!isRefused) return;
+    event.preventDefault();
+    event.stopImmediatePropagation();
+  };
+  const onClick = (event: PointerEvent) => {
+    // The keyboard and a screen reader press what they have named, wherever it stands.
+    if (!event.pointerType) return;
+    judge(event);
+    if (isRefused) return;
+    last?.stop();
+    const button = event.target instanceof Element && event.target.closest('[tabindex], a, button');
+    last = button ? watchPlace(button, event) : undefined;
+  };
+  const onDown = (event: PointerEvent) => {
+    isRefused = last?.isMeant(event) === false;
+  };
+  window.addEventListener('pointerdown', onDown, true);
+  window.addEventListener('mousedown', judge, true);
+  window.addEventListener('click', onClick, true);
 }

@@ -5,6 +5,7 @@ import { render } from 'vitest-browser-react';
 import type { LongTextApi } from '../../../gateway/chats/longTextSync';
 import { clipboard } from '../../../platform/clipboard';
 import { systemClock } from '../../../platform/clock';
+import { guardPressed } from '../../../platform/uncovered';
 import { DraftStore } from '../../../state/stores/drafts';
 import { ConnectionWaitContext } from '../../controls/connectionWait';
 import { AlertHost } from '../../overlays/AlertHost';
@@ -529,4 +530,14 @@ test('with text at twice its size there is room to write', async () => {
   await open();
   await expect.element(field).toBeVisible();
   expect(field.element().getBoundingClientRect().width).toBeGreaterThan(90);
+});
+
+test('a name tapped twice mentions that person, not the one who is suggested next', async () => {
+  guardPressed();
+  const miller = { userId: 'b2', name: 'Ben Miller' };
+  await open({ writing: { mentionCandidates: [{ userId: 'b1', name: 'Ben' }, miller] } });
+  await field.fill('@be');
+  await page.getByRole('button', { name: 'Mention Ben', exact: true }).dblClick();
+  await expect.element(page.getByRole('button', { name: 'Mention Ben Miller' })).toBeVisible();
+  await expect.element(field).toHaveValue('@Ben ');
 });
