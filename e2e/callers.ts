@@ -8,11 +8,27 @@ interface Taken {
   readonly connections: RTCPeerConnection[];
   readonly tracks: MediaStreamTrack[];
   readonly locks: WakeLockSentinel[];
+  /** Nothing passes any more on the lines that are open, and nobody hears of it. */
+  cutLines(): void;
 }
 
 /** Keeps it where a test can ask for it. */
 function keepTaken() {
-  const taken: Taken = { connections: [], tracks: [], locks: [] };
+  const lines = new Set<WebSocket>();
+  const taken: Taken = {
+    ...{ connections: [], tracks: [], locks: [] },
+    cutLines() {
+      for (const line of lines) Object.assign(line, { send() {}, close() {}, onmessage: null });
+      lines.clear();
+    },
+  };
+  const OriginalSocket = window.WebSocket;
+  window.WebSocket = class extends OriginalSocket {
+    constructor(url: string | URL) {
+      super(url);
+      lines.add(this);
+    }
+  };
   const Original = window.RTCPeerConnection;
   window.RTCPeerConnection = class extends Original {
     constructor(configuration?: RTCConfiguration) {
@@ -43,6 +59,9 @@ export const caller = (flow: Flow, name: string, expected: readonly RegExp[] = [
     ahead: keepTaken,
     expected,
   });
+
+export const cutUnnoticed = (page: Page): Promise<void> =>
+  page.evaluate(() => (window as unknown as { taken: Taken }).taken.cutLines());
 
 /** What the page still holds for a call; nothing without one. */
 const held = (page: Page) =>

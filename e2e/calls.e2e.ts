@@ -1,6 +1,7 @@
 import { describe } from 'vitest';
 import {
   caller,
+  cutUnnoticed,
   hangUp,
   hearMore,
   hears,
@@ -297,6 +298,35 @@ describe('calls', () => {
     // Long before the phone would find out by itself.
     await shown(ben, 'Ada is no longer there.').waitFor({ timeout: 10_000 });
     await holdsNothing(ben);
+  });
+
+  test('whatever is done about a call on a line that has died unnoticed is heard within seconds', async ({
+    flow,
+  }) => {
+    const soon = { timeout: 10_000 };
+    const ada = await caller(flow, 'ada');
+    const ben = await caller(flow, 'ben');
+    await open(ada, 'Ben');
+    await cutUnnoticed(ada);
+    await button(ada, 'Call Ben').click();
+    await button(ben, 'Accept').waitFor(soon);
+    await cutUnnoticed(ben);
+    await button(ben, 'Decline').click();
+    await shown(ada, 'Your call was declined.').waitFor(soon);
+
+    await button(ada, 'Call Ben').click();
+    await letRing(flow, ben);
+    await cutUnnoticed(ada);
+    await button(ada, 'Hang up').click();
+    await button(ben, 'Accept').waitFor({ state: 'detached', ...soon });
+
+    await button(ada, 'Call Ben').click();
+    await letRing(flow, ben);
+    await cutUnnoticed(ben);
+    await button(ben, 'Accept').click();
+    await shown(ada, 'Ringing…').waitFor({ state: 'detached', ...soon });
+    await Promise.all([hears(ada), hears(ben)]);
+    await hangUp(ben);
   });
 
   test('a call that nobody answers ends by itself on both sides', async ({ flow }) => {

@@ -40,6 +40,12 @@ export function createCallController(gateway: Gateway, invites: CallInvites, hos
   const membership = createMembership(gateway, call);
   let authEpoch = session.get().authEpoch;
 
+  /**
+   * Somebody waits for what is said next, and the line may have died unnoticed. Until it answers, that waits for it or
+   * for the next one.
+   */
+  const tryLine = () => hosts.connection().verifyLiveness();
+
   const beginDirect = (
     friend: RequestEntry,
     roomId: string,
@@ -57,6 +63,7 @@ export function createCallController(gateway: Gateway, invites: CallInvites, hos
     const { userId } = friend;
     const roomId = newId();
     beginDirect(friend, roomId, { direction: 'outgoing', kind: 'voice' }, 'ringing-out');
+    tryLine();
     const isLive = await gateway.awaitLive(LIVE_WAIT_MS);
     // The call may have ended, and another begun.
     if (call.log?.roomId !== roomId) return;
@@ -80,6 +87,7 @@ export function createCallController(gateway: Gateway, invites: CallInvites, hos
       const ring = invites.api.incomingCall;
       if (!ring || call.isOn || rings.check()) return;
       const { from, roomId, kind } = ring;
+      tryLine();
       batch(() => {
         invites.api.clearIncomingCall();
         beginDirect(from, roomId, { direction: 'incoming', kind });
@@ -89,7 +97,9 @@ export function createCallController(gateway: Gateway, invites: CallInvites, hos
     },
     declineIncoming() {
       const ring = invites.api.incomingCall;
-      if (ring) invites.api.refuseRing(ring, 'declined');
+      if (!ring) return;
+      tryLine();
+      invites.api.refuseRing(ring, 'declined');
     },
     joinDmCall(friend, roomId) {
       if (call.isOn) return;
@@ -125,7 +135,10 @@ export function createCallController(gateway: Gateway, invites: CallInvites, hos
         sendGroupCallJoin(groupId);
       });
     },
-    leave: () => call.leave(),
+    leave() {
+      if (call.isOn) tryLine();
+      call.leave();
+    },
     toggleMic: () => patch(call.store, { micOn: !call.state.micOn }),
     toggleCamera() {
       if (call.isOn) call.camera.toggle();

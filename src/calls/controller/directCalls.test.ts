@@ -98,6 +98,17 @@ describe('a call that this phone places', () => {
     expect([spoken(), device.call.phase]).toEqual([['dm-call-leave'], 'idle']);
   });
 
+  test('waits for the next line where this one has died unnoticed', async () => {
+    device.line.hasDiedUnnoticed = true;
+    device.call.startCall(ann);
+    await later(9000);
+    expect([device.call.phase, spoken()]).toEqual(['ringing-out', []]);
+    Object.assign(device.line, { isLive: true, hasDiedUnnoticed: false });
+    await later(1000);
+    expect(spoken()).toEqual(['call-invite', 'dm-call-join']);
+    device.call.leave();
+  });
+
   test('is connected as soon as she is there, and counts from then', async () => {
     const room = await callAnn();
     await later(5000);

@@ -40,7 +40,10 @@ export interface RunningCallHosts extends Omit<RoomHosts, 'clock' | 'mediaStream
   readonly session: Readable<CallAccount>;
   readonly prefs: Readable<AppPrefs>;
   readonly connectedSince: ConnectedSince;
-  readonly connection: () => Pick<GatewayConnection, 'features' | 'getIceServers' | 'getSessionId'>;
+  readonly connection: () => Pick<
+    GatewayConnection,
+    'features' | 'getIceServers' | 'getSessionId' | 'verifyLiveness'
+  >;
 }
 
 export interface CallStart {

@@ -104,7 +104,7 @@ export function startCallDevice(real: Partial<CallHosts> = {}) {
   const rooms = createFakeSockets();
   const dialogs = createDialogs();
   const devices = createCallDevices();
-  const line = { isLive: true };
+  const line = { isLive: true, hasDiedUnnoticed: false };
   const sent: Frame[] = [];
   const told: string[] = [];
   const missed: string[] = [];
@@ -151,7 +151,9 @@ export function startCallDevice(real: Partial<CallHosts> = {}) {
       getSessionId: () => 'session',
       holdsChanges: () => false,
       lastUnheard: () => undefined,
-      verifyLiveness() {},
+      verifyLiveness() {
+        if (line.hasDiedUnnoticed) line.isLive = false;
+      },
       networkReturned() {},
     }),
     ...real,

@@ -353,7 +353,8 @@ test('a probe holds ordinary frames back until the line has answered, and replac
   last().deliver({ type: 'dm' });
   expect(received.at(-1)?.type).toBe('dm after dm-typing,dm-send');
   expect(await live).toBe(true);
-  await clock.advance(3000);
+  // The line may die right after it has answered.
+  await clock.advance(100);
   client.verifyLiveness();
   const lost = client.awaitLive(3500);
   await clock.advance(3000);

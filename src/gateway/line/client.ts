@@ -227,12 +227,14 @@ export class GatewayClient implements LiveClient {
 
   /** Finds out whether the line still answers, and replaces it when it does not. */
   verifyLiveness(): void {
-    if (!this.shouldReconnect || this.probe) return;
+    // One that was answered says nothing of what has happened since.
+    if (!this.shouldReconnect || this.probeUnanswered) return;
     if (!this.isOpen) {
       this.reconnectNow();
       return;
     }
     if (!this.pongSeen) return;
+    this.probe?.stopTimer();
     const stopTimer = this.clock.setTimer(LIVENESS_PROBE_MS, () => {
       const silent = this.probeUnanswered;
       this.probe = null;

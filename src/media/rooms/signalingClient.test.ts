@@ -78,6 +78,23 @@ test('only a server that once answered is given up for its silence, whatever the
   expect([sockets.length, clock.pending]).toEqual([2, 0]);
 });
 
+test('a line that was open before it is needed, and has died since, is replaced soon after the join', async () => {
+  const { clock, sockets, last, client, heard } = setUp();
+  client.connect();
+  last().accept();
+  await clock.advance(4000);
+  client.connect();
+  await clock.advance(3000);
+  expect(sockets).toHaveLength(2);
+  last().accept();
+  last().deliver({ type: 'peers' });
+  client.connect();
+  await clock.advance(4000);
+  expect([sockets.length, heard]).toEqual([2, ['open', 'open', 'close', 'open', 'peers', 'open']]);
+  client.close();
+  expect(clock.pending).toBe(0);
+});
+
 test('flushing waits until everything has left, but not for ever', async () => {
   const { clock, last, client } = setUp();
   await client.flush();

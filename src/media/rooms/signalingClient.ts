@@ -11,6 +11,8 @@ const REOPEN_DELAY_MS = 1500;
 /** A new socket gets this long before it may be replaced in its turn. */
 const RECONNECT_GUARD_MS = 3000;
 const FLUSH_POLL_MS = 20;
+/** A join on a socket that was open before is answered by then, unless it has died unnoticed. */
+const ANSWERED_BY_MS = 3000;
 const ENTERING: ReadonlySet<string> = new Set(['join', 'ping']);
 
 export interface RoomLineHosts {
@@ -35,6 +37,7 @@ export class SignalingClient {
   private shouldReconnect = false;
   private stopReopen: Cancel | null = null;
   private stopHeartbeat: Cancel | null = null;
+  private stopProof: Cancel | null = null;
   // Spans are measured by a clock that nobody can set: the person may change the phone's time in mid-call.
   private lastConnectAt = Number.NEGATIVE_INFINITY;
   private lastAliveAt = 0;
@@ -53,8 +56,13 @@ export class SignalingClient {
   connect(): void {
     this.shouldReconnect = true;
     const state = this.socket?.readyState;
-    if (state === 'open') this.onOpen();
-    else if (state !== 'connecting') {
+    if (state === 'open') {
+      this.onOpen();
+      this.stopProof?.();
+      this.stopProof = this.clock.setTimer(ANSWERED_BY_MS, () => {
+        if (!this.isInRoom) this.reconnectNow();
+      });
+    } else if (state !== 'connecting') {
       this.detachSocket();
       this.open();
     }
@@ -172,6 +180,8 @@ export class SignalingClient {
     this.stopHeartbeat = null;
     this.stopReopen?.();
     this.stopReopen = null;
+    this.stopProof?.();
+    this.stopProof = null;
   }
 
   /** False when there was none. */
