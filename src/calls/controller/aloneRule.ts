@@ -3,6 +3,8 @@ import { UPDATE_RECONNECT_HOLD_MS } from '../../vocabulary/limits';
 import { Countdown } from './countdown';
 
 const ALONE_GRACE_MS = 60_000;
+/** After a break of the server everybody comes back, one after another. */
+const REJOINED_BY_MS = 10_000;
 
 interface AloneInputs {
   readonly oneToOne: boolean;
@@ -27,21 +29,27 @@ export class AloneRule {
   private since: number | null = null;
   private restart: { readonly peerId: string; readonly at: number } | null = null;
   private readonly countdown: Countdown;
+  /** Runs while they may just not be back yet. */
+  private readonly rejoining: Countdown;
 
   constructor(
     private readonly clock: Pick<Clock, 'now' | 'monotonic' | 'setTimer'>,
     onOver: () => void,
+    /** Told when whoever was expected hasn't come. */
+    onNotBack: () => void,
   ) {
     this.countdown = new Countdown(clock, onOver);
+    this.rejoining = new Countdown(clock, onNotBack);
   }
 
   /** They may be back at any moment. */
   get isExpecting(): boolean {
-    return this.restart !== null;
+    return this.restart !== null || this.rejoining.length !== null;
   }
 
   /** To be called when the device may have slept. True when it has ended the call. */
   check(): boolean {
+    this.rejoining.check();
     return this.countdown.check();
   }
 
@@ -49,6 +57,7 @@ export class AloneRule {
     if (others > 0) {
       this.hadPeer = true;
       this.restart = null;
+      this.rejoining.stop();
     }
     if (!shouldArmAloneLeave({ ...call, alone: others === 0, hadPeer: this.hadPeer })) {
       this.since = null;
@@ -57,6 +66,11 @@ export class AloneRule {
       this.since = this.clock.now();
       this.arm();
     }
+  }
+
+  /** Their line broke together with this phone's. */
+  expectRejoined(): void {
+    this.rejoining.start(REJOINED_BY_MS);
   }
 
   /** Their device starts anew. */
@@ -77,6 +91,7 @@ export class AloneRule {
     this.since = null;
     this.restart = null;
     this.countdown.stop();
+    this.rejoining.stop();
   }
 
   private arm(): void {

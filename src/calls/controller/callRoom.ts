@@ -26,8 +26,8 @@ export interface RoomUser {
   show(fields: Partial<CallState>): void;
   onNoMicrophone(): void;
   onRejected(reason: string): void;
-  /** The room expects somebody back whose line broke. */
-  onRestarting(peerId: string, userId: string | undefined): void;
+  /** Somebody's line broke. The room expects them back; "absent": it doesn't know them since this phone's broke, too. */
+  onCutOff(peerId: string, userId: string | undefined, reason: 'absent' | 'restart'): void;
   onLeft(peerId: string): void;
 }
 
@@ -131,7 +131,7 @@ export class CallRoom {
       onPeerReconnecting: current((id, reason) => {
         const person = people.get(id);
         people.leave(id);
-        if (person && reason === 'restart') user.onRestarting(id, person.userId);
+        if (person) user.onCutOff(id, person.userId, reason);
       }),
       onPeerConnectionState: current((id, state) => people.setConnection(id, state)),
       onPeerState: current((id, state) => people.setState(id, state)),

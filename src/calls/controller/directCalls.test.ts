@@ -498,6 +498,18 @@ describe('alone in a call between two', () => {
     await endsAfter(MINUTE);
   });
 
+  test('whoever was cut off together with this phone is awaited for a moment', async () => {
+    const misses = (id: string) => device.mesh.callbacks.onPeerReconnecting(id, 'absent', 'Ann');
+    misses('p1');
+    expect(device.call.isFriendAwaited).toBe(true);
+    device.meet('p2', 'ann');
+    expect(device.call.isFriendAwaited).toBe(false);
+    misses('p2');
+    await later(10_000);
+    expect(device.call.isFriendAwaited).toBe(false);
+    await endsAfter(50_000);
+  });
+
   test('it waits longer for a phone that starts anew, but not for one that won’t come back', async () => {
     restarts();
     await later(100_000);

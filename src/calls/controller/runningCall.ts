@@ -109,7 +109,7 @@ export class RunningCall {
       },
     });
     const endAlone = () => this.end('Call ended — you were the only one left.');
-    this.alone = new AloneRule(clock, endAlone);
+    this.alone = new AloneRule(clock, endAlone, () => this.settle());
     this.ringOut = new Countdown(clock, () => this.end('No answer.'));
     this.empty = new Countdown(clock, () => {
       if (this.liveLog?.joined) endAlone();
@@ -306,8 +306,10 @@ export class RunningCall {
         notices.showNotice('Microphone unavailable — joined listen-only.');
       },
       onRejected: (reason: string) => this.end(REJECTED[reason] ?? "Couldn't join this call."),
-      onRestarting: (peerId: string, userId: string | undefined) => {
-        if (!userId || userId !== this.gateway.selfIdRef.current) this.alone.expect(peerId);
+      onCutOff: (peerId: string, userId: string | undefined, reason: 'absent' | 'restart') => {
+        const isOther = !userId || userId !== this.gateway.selfIdRef.current;
+        if (isOther && reason === 'restart') this.alone.expect(peerId);
+        else if (isOther) this.alone.expectRejoined();
         this.settle();
       },
       onLeft: (peerId: string) => {
