@@ -353,7 +353,10 @@ describe('calls', () => {
     await button(ben, 'Join the call in Ada').click();
     await Promise.all([hears(ada), hears(ben)]);
     await ben.getByText(/^05:\d\d$/).waitFor();
+    await ada.goBack();
     await hangUp(ben);
+    await ada.getByTestId('call-bar').getByText("Ben isn't in the call any more.").waitFor();
+    await button(ada, /^Return to call/).click();
     await shown(ada, "Ben isn't in the call any more.").waitFor();
     await hangUp(ada);
     await ada.getByText(/^Outgoing call · 5m/).waitFor();

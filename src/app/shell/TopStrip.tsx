@@ -5,7 +5,7 @@ import { usePhone } from '../../phone/usePhone';
 import { guardPushed } from '../../platform/uncovered';
 import { useStore } from '../../state/hooks/useStore';
 import { CallBar } from '../../ui/calls/CallBar';
-import { callBarLabel } from '../../ui/calls/callTexts';
+import { callBarLabel, silenceLine } from '../../ui/calls/callTexts';
 import { createStyles } from '../../ui/createStyles';
 import { NewlyShown } from '../../ui/overlays/NewlyShown';
 import { useSafeInsets } from '../../ui/safeArea';
@@ -46,15 +46,16 @@ export function TopStrip({ covered, dimmed }: TopStripProps) {
 
 function Call({ topInset }: { readonly topInset: number }) {
   const { calls, callPlace } = usePhone();
-  const { participants, leave, ...call } = useStore(calls.call);
+  const call = useStore(calls.call);
+  const title = useStore(calls.title);
   return (
     <NewlyShown question>
       <CallBar
-        label={callBarLabel(call, participants.size + 1)}
-        title={useStore(calls.title)}
+        label={callBarLabel(call, call.participants.size + 1)}
+        title={silenceLine(call) ?? title}
         topInset={topInset}
         onReturn={callPlace.restore}
-        onLeave={leave}
+        onLeave={call.leave}
       />
     </NewlyShown>
   );
