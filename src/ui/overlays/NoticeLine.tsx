@@ -1,10 +1,10 @@
-import { createContext, useContext, useEffect, useLayoutEffect, useRef } from 'react';
+import { createContext, useContext, useEffect, useId, useLayoutEffect, useRef } from 'react';
 import { View } from 'react-native';
 import { announce } from '../../platform/announce';
 import { isCovered } from '../../platform/covered';
 import { guardUncovered } from '../../platform/uncovered';
 import { useStore } from '../../state/hooks/useStore';
-import type { Readable } from '../../state/store';
+import { createStore, type Readable } from '../../state/store';
 import { keepsFieldFocus } from '../browserProps';
 import { createStyles } from '../createStyles';
 import { useSafeInsets } from '../safeArea';
@@ -15,6 +15,8 @@ interface NoticeLineProps {
   readonly notice: string | null;
   /** How far from which edge. */
   readonly place: { readonly top: number } | { readonly bottom: number };
+  /** Another line over this one says the same. It stays, since a notice that comes back would be read out again. */
+  readonly isRepeated?: boolean;
   readonly onDismiss: () => void;
 }
 
@@ -22,7 +24,7 @@ interface NoticeLineProps {
 const lines = new Set<View | null>();
 
 /** What has just happened, in a few words over the screen. A tap sends it away, and never reaches what lies beneath. */
-export function NoticeLine({ notice, place, onDismiss }: NoticeLineProps) {
+export function NoticeLine({ notice, place, isRepeated = false, onDismiss }: NoticeLineProps) {
   const line = useRef<View>(null);
   useEffect(() => {
     const view = line.current;
@@ -35,7 +37,7 @@ export function NoticeLine({ notice, place, onDismiss }: NoticeLineProps) {
   }, [notice]);
   return (
     // Always there, since a live region that appears together with its text goes unread.
-    <View ref={line} aria-live="polite" style={[styles.line, place]}>
+    <View ref={line} aria-live="polite" style={[styles.line, place, isRepeated && styles.unseen]}>
       {notice !== null && <Pill notice={notice} onDismiss={onDismiss} />}
     </View>
   );
@@ -60,7 +62,10 @@ interface ShownNotice {
 /** What the app has to say at the moment. */
 export const ShownNoticeContext = createContext<ShownNotice | null>(null);
 
-/** Says it at the top of the app, and of each sheet that lies over it. */
+/** Where it can be said at the moment, the topmost place last. */
+const appLines = createStore<readonly string[]>([]);
+
+/** Says it at the top of the app, or of the topmost sheet that lies over it. */
 export function AppNotice() {
   const shown = useContext(ShownNoticeContext);
   return shown && <AppLine {...shown} />;
@@ -68,11 +73,24 @@ export function AppNotice() {
 
 function AppLine({ notice, dismiss }: ShownNotice) {
   const { top } = useSafeInsets();
-  return <NoticeLine notice={useStore(notice)} place={{ top: top + space.sm }} onDismiss={dismiss} />;
+  const id = useId();
+  useLayoutEffect(() => {
+    appLines.set([...appLines.get(), id]);
+    return () => appLines.set(appLines.get().filter((line) => line !== id));
+  }, [id]);
+  return (
+    <NoticeLine
+      notice={useStore(notice)}
+      place={{ top: top + space.sm }}
+      isRepeated={useStore(appLines, (lines) => lines.at(-1) !== id)}
+      onDismiss={dismiss}
+    />
+  );
 }
 
 const styles = createStyles({
   line: { position: 'absolute', left: 12, right: 12, alignItems: 'center', pointerEvents: 'box-none' },
+  unseen: { opacity: 0 },
   pill: {
     cursor: 'pointer',
     maxWidth: 480,

@@ -3,12 +3,13 @@ import { Pressable, Text, TextInput, View } from 'react-native';
 import { expect, test, vi } from 'vitest';
 import { cdp, page, userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
+import { createStore } from '../../state/store';
 import { AlertHost } from './AlertHost';
 import { showAlert } from './alert';
 import { BottomSheet, sheetRoom } from './BottomSheet';
 import { useBackLayer } from './backLayers';
 import { NewlyShown } from './NewlyShown';
-import { NoticeLine } from './NoticeLine';
+import { AppNotice, NoticeLine, ShownNoticeContext } from './NoticeLine';
 import { OverApp } from './OverApp';
 
 const button = (name: string) => page.getByRole('button', { name });
@@ -184,6 +185,29 @@ test('a screen reader reaches the topmost window alone, and still hears notices'
   await expect.poll(said).toContain('Ann has left');
   await rerender(app([], null));
   await expect.poll(reached).toEqual(['Call']);
+});
+
+test('a notice is seen once, over whatever lies on top', async () => {
+  const shown = { notice: createStore<string | null>('Ann has left'), dismiss: () => {} };
+  const app = (sheets: readonly string[]) => (
+    <ShownNoticeContext value={shown}>
+      <AppNotice />
+      {sheets.map((name) => (
+        <BottomSheet key={name} accessibilityLabel={name} onClose={() => {}} />
+      ))}
+    </ShownNoticeContext>
+  );
+  const { rerender } = await render(app([]));
+  const seenIn = () =>
+    page
+      .getByText('Ann has left')
+      .elements()
+      .filter((line) => line.checkVisibility({ opacityProperty: true }))
+      .map((line) => line.closest('[role=dialog]')?.ariaLabel ?? 'app');
+  for (const open of [[], ['One'], ['One', 'Two'], ['One'], []]) {
+    await rerender(app(open));
+    await expect.poll(seenIn).toEqual([open.at(-1) ?? 'app']);
+  }
 });
 
 test('a tap on a notice leaves the keyboard open', async () => {
