@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { guardPressed, guardPushed, guardUncovered } from './uncovered';
 
 const HEIGHT = 100;
@@ -27,6 +27,12 @@ const press = (id: string) => {
   const at = { clientX: 50, clientY: y + HEIGHT / 2 };
   button.dispatchEvent(new PointerEvent('pointerdown', { bubbles: true, ...at }));
 };
+const pressAndWait = (id: string) => {
+  const clock = vi.spyOn(performance, 'now').mockReturnValue(-60_000);
+  press(id);
+  clock.mockRestore();
+  document.getElementById(id)!.ariaDisabled = 'true';
+};
 const key = (name: string) =>
   document.body.dispatchEvent(new KeyboardEvent('keyup', { key: name, bubbles: true }));
 
@@ -40,6 +46,7 @@ afterEach(() => document.body.replaceChildren());
 test.each<[string, () => void, string[]]>([
   ['by itself takes no press at first', () => press(ONE), ['', '', '']],
   ['by its button takes them wherever that was not', () => press('Close'), [ONE, '', THREE]],
+  ['by a slow answer takes them wherever its button was not', () => pressAndWait('Close'), [ONE, '', THREE]],
   ['by a window over it takes them wherever that had its button', () => press('Sure'), ['', TWO, THREE]],
   ['by back takes them all', () => key('Escape'), [ONE, TWO, THREE]],
 ])('what comes to light as a window goes %s', async (_, cause, free) => {
@@ -57,18 +64,22 @@ test.each<[string, () => void, string[]]>([
   await expect.poll(met).toEqual([ONE, TWO, THREE]);
 });
 
-test('a page that is pushed takes no press at first, whether the strip above it comes, grows or goes', async () => {
+test('what a strip above the page pushes takes no press at first, whether it comes, grows or goes', async () => {
+  const foot = show(['Send'], app);
+  foot.style.cssText = 'position:absolute;bottom:0;width:100%';
+  const metAtFoot = () => document.elementFromPoint(50, innerHeight - HEIGHT / 2)?.id;
   press(ONE);
   const strip = show(['Call'], app);
   const leave = guardPushed(strip);
   await expect.poll(met).toEqual(['', '', '']);
+  expect(metAtFoot()).toBe('Send');
   await expect.poll(met).toEqual(['Call', ONE, TWO]);
   strip.style.paddingTop = `${HEIGHT}px`;
   await expect.poll(met).toEqual(['', '', '']);
   await expect.poll(() => met()[1]).toBe('Call');
   leave();
   strip.remove();
-  expect(met()).toEqual(['', '', '']);
+  expect([...met(), metAtFoot()]).toEqual(['', '', '', 'Send']);
   await expect.poll(met).toEqual([ONE, TWO, THREE]);
 });
 

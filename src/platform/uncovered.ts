@@ -6,6 +6,8 @@ import { READ_FIRST_MS } from './presses';
 
 /** How far from the first tap the second one may land. */
 const SAME_SPOT_PX = 36;
+/** How long the second one may take. Whoever goes back twice in a row presses there again, too, only later. */
+const SECOND_TAP_MS = 300;
 
 interface Spot {
   readonly x: number;
@@ -22,6 +24,8 @@ interface Act {
 
 let newest: Act = { at: Number.NEGATIVE_INFINITY, path: [], spot: null };
 let installed = false;
+/** The newest press was not meant for what lies there. */
+let isRefused = false;
 
 function noteActs(): void {
   if (installed) return;
@@ -38,9 +42,17 @@ function noteActs(): void {
   window.addEventListener('keyup', onKey, true);
 }
 
-/** Whether the person has just used the view, or a window over it, and so expects what comes. */
+/** A button that was pressed takes no further press until it has its answer. */
+const isWaiting = (pressed: EventTarget) =>
+  pressed instanceof Element && pressed.matches('[aria-disabled=true], [aria-busy=true]');
+
+/**
+ * Whether the person has just used the view, or a window over it, or waits for the answer to what they pressed there,
+ * and so expects what comes.
+ */
 function isOwnDoing(view: HTMLElement, place: Element): boolean {
   const { at, path } = newest;
+  if (path?.includes(view) && path.some(isWaiting)) return true;
   if (performance.now() - at >= READ_FIRST_MS) return false;
   if (path === null || path.includes(view)) return true;
   const used = path[path.indexOf(document.body) - 1];
@@ -53,27 +65,31 @@ function isOwnDoing(view: HTMLElement, place: Element): boolean {
 }
 
 /** Takes all presses there for a moment, but none meant for a window that lies over `place`. */
-function layPlate(place: Element, { x, y, width, height }: DOMRectReadOnly, forMs = READ_FIRST_MS): void {
+function layPlate(place: Element, { x, y, width, height }: DOMRectReadOnly, forMs: number): void {
   const plate = document.createElement('div');
   plate.setAttribute('aria-hidden', 'true');
   // As high as the windows are, which cover one another in their order in the page.
   plate.style.cssText = `position:fixed;z-index:9999;left:${x}px;top:${y}px;width:${width}px;height:${height}px`;
   // The focus stays where it is.
   plate.addEventListener('mousedown', (event) => event.preventDefault());
+  // The finger may lift once the plate has gone.
+  plate.addEventListener('pointerdown', () => {
+    isRefused = true;
+  });
   place.after(plate);
   setTimeout(() => plate.remove(), forMs);
 }
 
 /** Keeps the second tap from whatever is there by then. */
-function layPlateOnSpot(place: Element, { x, y }: Spot, forMs?: number): void {
+function layPlateOnSpot(place: Element, { x, y }: Spot, forMs = SECOND_TAP_MS): void {
   const size = 2 * SAME_SPOT_PX;
   layPlate(place, new DOMRectReadOnly(x - SAME_SPOT_PX, y - SAME_SPOT_PX, size, size), forMs);
 }
 
 /** Keeps `area` from presses: all of it if the change came by itself, else only where the person has pressed. */
-function guard(view: HTMLElement, place: Element, area: Element): void {
+function guard(view: HTMLElement, place: Element, area: () => DOMRectReadOnly): void {
   if (!isOwnDoing(view, place)) {
-    layPlate(place, area.getBoundingClientRect());
+    layPlate(place, area(), READ_FIRST_MS);
   } else if (newest.spot) layPlateOnSpot(place, newest.spot);
 }
 
@@ -82,30 +98,51 @@ export function guardUncovered(view: unknown): () => void {
   const place = placeInPage(view);
   if (!(place && view instanceof HTMLElement)) return () => {};
   noteActs();
-  return () => guard(view, place, view);
+  return () => guard(view, place, () => view.getBoundingClientRect());
+}
+
+/** The page down to what stands still at its foot, wherever it begins. The browser shows nothing of the trial. */
+function pushedPart(page: HTMLElement): DOMRectReadOnly {
+  const { x, y, width, bottom } = page.getBoundingClientRect();
+  const isSeen = (button: Element) => {
+    const box = button.getBoundingClientRect();
+    return button.contains(document.elementFromPoint(box.x + box.width / 2, box.y + box.height / 2));
+  };
+  const buttons = [...page.querySelectorAll('[tabindex], button, input, textarea')].filter(isSeen);
+  const tops = () => buttons.map((button) => button.getBoundingClientRect().top);
+  const now = tops();
+  const { marginTop } = page.style;
+  page.style.marginTop = '1px';
+  const then = tops();
+  page.style.marginTop = marginTop;
+  const lowest = Math.max(y, ...now.filter((top, i) => top !== then[i]));
+  const foot = Math.min(bottom, ...now.filter((top) => top > lowest));
+  return new DOMRectReadOnly(x, y, width, foot - y);
 }
 
 /** For a view above the page, by its ref, that pushes it down as it comes and grows; the answer is for when it goes. */
 export function guardPushed(view: unknown): () => void {
   const place = placeInPage(view);
-  if (!(place && view instanceof HTMLElement)) return () => {};
+  const page = view instanceof HTMLElement && view.parentElement;
+  if (!(place && page)) return () => {};
   noteActs();
+  const change = () => guard(view, place, () => pushedPart(page));
   let height = 0;
   const sizes = new ResizeObserver(() => {
     if (view.offsetHeight === height) return;
     height = view.offsetHeight;
-    guard(view, place, place);
+    change();
   });
   sizes.observe(view, { box: 'border-box' });
   return () => {
     sizes.disconnect();
-    guard(view, place, place);
+    change();
   };
 }
 
 /** Watches what comes to the place of a pressed button. The answer tells whether a second tap there is meant for it. */
 function watchPlace(button: Element, { clientX: x, clientY: y }: MouseEvent) {
-  const until = performance.now() + READ_FIRST_MS;
+  const until = performance.now() + SECOND_TAP_MS;
   let hasChanged = false;
   const look = () => {
     if (!hasChanged) return;
@@ -124,7 +161,7 @@ function watchPlace(button: Element, { clientX: x, clientY: y }: MouseEvent) {
     if (!button.isConnected) look();
   });
   changes.observe(document.body, { childList: true, subtree: true });
-  const timer = setTimeout(() => stop(), READ_FIRST_MS);
+  const timer = setTimeout(() => stop(), SECOND_TAP_MS);
   const stop = () => {
     hasChanged = false;
     clearTimeout(timer);
@@ -142,7 +179,6 @@ function watchPlace(button: Element, { clientX: x, clientY: y }: MouseEvent) {
  */
 export function guardPressed(): void {
   let last: ReturnType<typeof watchPlace> | undefined;
-  let isRefused = false;
   const judge = (event: MouseEvent) => {
     if (!isRefused) return;
     event.preventDefault();
