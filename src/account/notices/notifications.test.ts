@@ -90,6 +90,12 @@ test('the same message is told again once it was swiped away, or after half a mi
   expect(await say('refused')).toBe(5);
 });
 
+test('each missed call is told, however soon somebody calls again', async () => {
+  const { system, display } = setUp();
+  for (const _ of [1, 2]) await display.displayMissedCall('ann', 'Ann');
+  expect(system.told).toHaveLength(2);
+});
+
 test('an event that starts is told once, even when it was swiped away', async () => {
   const { clock, system, display } = setUp();
   const start = async (title = 'Standup') => {

@@ -107,9 +107,9 @@ export function createNotificationDisplay(system: Notifications, clock: Clock) {
     return last?.title === alert.title && last.body === alert.body && clock.now() - last.at < windowMs;
   };
 
-  const showMessage = (alert: Alert) =>
+  const showMessage = (alert: Alert, windowMs = MESSAGE_RESHOW_MS) =>
     run(async () => {
-      if (repeats(messages, alert, MESSAGE_RESHOW_MS) && (await isStillShown(alert.id))) return;
+      if (repeats(messages, alert, windowMs) && (await isStillShown(alert.id))) return;
       await display(MESSAGES, alert);
       messages.set(alert.id, { ...alert, at: clock.now() });
     });
@@ -213,9 +213,9 @@ export function createNotificationDisplay(system: Notifications, clock: Clock) {
       run(() => display(CALLS, { id: RINGING, title: name, body: line })),
     cancelRinging: () => run(() => system.cancel(RINGING)),
 
-    /** Goes with the messages when the person looks at the app. */
+    /** Each is news, however soon they call again. Goes with the messages when the person looks at the app. */
     displayMissedCall: (userId: string, name: string) =>
-      showMessage({ id: missedCallTag(userId), title: name, body: 'Missed call' }),
+      showMessage({ id: missedCallTag(userId), title: name, body: 'Missed call' }, 0),
 
     displayEventNotification: (id: NotificationTag, title: string, body: string) =>
       showEvent({ id, title, body }),
