@@ -2,6 +2,7 @@ import { View } from 'react-native';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { cdp, page } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
+import { previewLine } from '../vocabulary/chat/previews';
 import { emojiChildren, Text, WrittenText } from './Text';
 
 test('leaves children without emoji as they are', () => {
@@ -79,6 +80,7 @@ test('names that read from the right turn no line of the app around, and peopleâ
         {`${dana} (${noor}) 2`} added {3} of {12}
       </Text>
       <WrittenText>{`${dana} 13:30 office`}</WrittenText>
+      <Text>{previewLine(`${dana} Ben ${noor} 13:30`, 'text', 'You')}</Text>
     </View>,
   );
   expect([...container.firstElementChild!.children].map((line) => wordsAsSeen(line).join(' '))).toEqual([
@@ -90,6 +92,7 @@ test('names that read from the right turn no line of the app around, and peopleâ
     `${dana} ${noor} ${dana} added 2 ${noor} ${dana}`,
     `2 ${noor} ${dana} added 3 of 12`,
     `office 13:30 ${dana}`,
+    `You: 13:30 ${noor} Ben ${dana}`,
   ]);
 });
 

@@ -126,17 +126,18 @@ test('what somebody changes of their profile without a connection is there when 
   await signIn();
   sockets.last().drop();
   await button('Set a custom status').click();
-  await page.getByRole('textbox', { name: 'Status text' }).fill('On a train');
+  await page.getByRole('textbox', { name: 'Status text' }).fill('ברכבת to Haifa');
   await button('Save').click();
-  await button('On a train').click();
-  await expect.element(page.getByRole('textbox', { name: 'Status text' })).toHaveValue('On a train');
+  await expect.element(page.getByText('ברכבת to Haifa', { exact: true })).toBeVisible();
+  await button('ברכבת to Haifa').click();
+  await expect.element(page.getByRole('textbox', { name: 'Status text' })).toHaveValue('ברכבת to Haifa');
   await button('Cancel').click();
 
   await button('Profile').click();
   await button('Bio').click();
-  await page.getByRole('textbox', { name: 'Profile bio' }).fill('Likes maps');
+  await page.getByRole('textbox', { name: 'Profile bio' }).fill('אוהבת maps');
   await button('Save').click();
-  await expect.element(button('Bio')).toHaveAccessibleDescription('Likes maps');
+  await expect.element(button('Bio')).toHaveAccessibleDescription('אוהבת maps');
   await button('Avatar colour').click();
   await page.getByRole('radio').nth(1).click();
   await button('Avatar colour').click();

@@ -59,6 +59,7 @@ export function YouScreen({ onSignOut }: { readonly onSignOut: () => void }) {
               <SettingsAction
                 chevron
                 label={status ? customStatusLabel(status) : STATUS_LABEL}
+                written={status ? 'label' : undefined}
                 hint={
                   status ? CUSTOM_STATUS_PLACEMENT : `An emoji and a few words. ${CUSTOM_STATUS_PLACEMENT}`
                 }

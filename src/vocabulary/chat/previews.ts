@@ -1,3 +1,4 @@
+import { withinLine } from '../../platform/locale';
 import { memberCountLabel } from '../people/names';
 import type { ConversationSummary } from '../people/people';
 import { surrogateSafeEnd } from '../text';
@@ -34,7 +35,8 @@ export function previewBody(body: string, kind: string = 'text'): string {
 
 export function previewLine(body: string, kind: string = 'text', author?: string): string {
   if (kind === 'call') return author ? `${author} started a group call` : 'Started a group call';
-  const preview = previewBody(body, kind);
+  // A sentence has an order of its own, whoever stands before it.
+  const preview = withinLine(previewBody(body, kind));
   return preview && author ? `${author}: ${preview}` : preview;
 }
 

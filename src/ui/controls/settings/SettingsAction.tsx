@@ -9,6 +9,8 @@ interface SettingsActionProps {
   label: string;
   hint?: string;
   hintLines?: number;
+  /** Which of them is in the person's own words. */
+  written?: 'label' | 'hint' | undefined;
   tone?: 'danger' | 'plain' | 'accent';
   busy?: boolean;
   /** Marks a row that leads to another page. */
@@ -45,7 +47,14 @@ export function SettingsAction(props: SettingsActionProps) {
       onPress={busy ? undefined : props.onPress}
       style={({ pressed }) => [rowStyles.row, pressed && !disabled && !busy && rowStyles.pressed]}
     >
-      <RowText label={label} hint={hint} hintLines={hintLines} hintId={hintId} color={actionColor(props)} />
+      <RowText
+        label={label}
+        hint={hint}
+        hintLines={hintLines}
+        hintId={hintId}
+        color={actionColor(props)}
+        written={props.written}
+      />
       {busy ? (
         <ActivityIndicator size="small" color={colors.textFaint} />
       ) : (

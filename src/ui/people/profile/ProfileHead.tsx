@@ -10,7 +10,7 @@ import { createStyles } from '../../createStyles';
 import { Icon } from '../../Icon';
 import { useSafeInsets } from '../../safeArea';
 import { useServer } from '../../serverContext';
-import { Text } from '../../Text';
+import { Text, WrittenText } from '../../Text';
 import { colors, iconSize, STATUS_COLOR, space, typeScale } from '../../theme';
 import { FriendQr } from '../FriendQr';
 import { AvatarViewer } from './AvatarViewer';
@@ -116,7 +116,7 @@ export function Identity({ card, initialQrOpen = false }: IdentityProps) {
             <Text style={styles.presenceText}>{subLabel}</Text>
           </View>
         )}
-        {customStatus !== undefined && <Text style={styles.presenceText}>{customStatus}</Text>}
+        {customStatus !== undefined && <WrittenText style={styles.presenceText}>{customStatus}</WrittenText>}
       </View>
       {codeShown && username !== undefined && <FriendQr handle={username} who={displayName} />}
     </>

@@ -114,7 +114,7 @@ test('a long link in a bio stays on the screen', async () => {
 
 test('an open profile shows the whole status, and what the person does now', async () => {
   const server = createPeopleGateway();
-  const customStatus = { text: 'Out on the lake until Thursday, call the office instead', expiresAt: null };
+  const customStatus = { text: 'באגם until Thursday, then at the office with דנה כהן', expiresAt: null };
   const ann = friend('a', 'Ann', { status: 'online', mobile: true, customStatus });
   server.deliverLists({ friends: [ann] });
   await open(server, ann);

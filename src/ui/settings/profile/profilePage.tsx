@@ -83,6 +83,7 @@ function ProfileSection() {
         label={BIO.label}
         hint={self?.bio || 'A short line on your profile card. Not set.'}
         hintLines={2}
+        written={self?.bio ? 'hint' : undefined}
         disabled={!self}
         onPress={() => setSheet('bio')}
       />
