@@ -19,6 +19,8 @@ export interface UnsavedEdit {
   readonly picked: readonly Mention[];
   /** The version of the message that it was made on. */
   readonly base: number;
+  /** Texts that gave way to it before the server had answered them. */
+  readonly over?: readonly string[];
   readonly reason?: string;
 }
 

@@ -376,6 +376,35 @@ test('an edit saved without the server says that it waits, until the server has 
   await expect.element(waits).not.toBeInTheDocument();
 });
 
+test.each([false, true])(
+  'a second edit without the server is no conflict with the first, thread closed: %s',
+  async (isClosed) => {
+    const conversation = conversationWith();
+    const shown = (one: typeof conversation) => (
+      <ConnectionWaitContext value={true}>
+        <Thread conversation={one} />
+      </ConnectionWaitContext>
+    );
+    const view = await render(shown(conversation));
+    for (const text of ['A better answer', 'The best answer']) {
+      await act('An answer', 'edit');
+      await field.fill(text);
+      await sendButton.click();
+    }
+    if (isClosed) await view.rerender(shown(conversationWith({ ref: 'dm:bob' })));
+    // Only the answer to the first was lost.
+    const stored = { ...messages[1]!, body: 'A better answer', editedAt: 5 };
+    const clearEditRejection = vi.fn();
+    const longText = {
+      editRejections: new Map([['2', 'stale']]),
+      clearEditRejection,
+    } as unknown as LongTextApi;
+    conversation.set({ history: { messages: messages.with(1, stored) }, longText });
+    await expect.poll(() => handlers.edit.mock.calls.slice(2)).toEqual([['2', 'The best answer', [], 5]]);
+    expect(clearEditRejection).toHaveBeenCalledWith('2');
+  },
+);
+
 test('a secret message is corrected again without waiting for the first correction to arrive', async () => {
   await open({ isSecret: true });
   for (const text of ['A better answer', 'The best answer']) {

@@ -35,9 +35,10 @@ import {
   keepOrphan,
   LOAD_FAILED,
   leaveEdit,
-  nextEdit,
+  overtakingEdit,
   reviewEdits,
   saveEdit,
+  sendEdit,
   surroundingsOf,
   swapText,
   takeBack,
@@ -46,7 +47,7 @@ import {
 } from './editRules';
 import { emojiDrawerBack } from './emojiDrawer';
 import { caretAfter, insertAtCaret, type SentEcho, stripSentEcho, type TextSpan } from './fieldText';
-import { applyMentionPick, detectMentionQuery, mentionKey, survivingMentions } from './mentionPicks';
+import { applyMentionPick, detectMentionQuery, mentionKey } from './mentionPicks';
 import {
   type SlashArgsView,
   type SlashChoiceRow,
@@ -285,7 +286,7 @@ export class ComposerModel implements ComposerPort {
   /** Sends the edits that wait for another: after this, nobody might be there to do it. */
   sendWaitingEdits = (anyVersion = true): void => {
     for (const [messageId, saved] of this.thread.state.get().sentEdits) {
-      const next = nextEdit(saved, saved.base);
+      const next = overtakingEdit(saved);
       if (!next) continue;
       this.compose((now) => ({ ...now, sent: withKey(now.sent, messageId, next) }));
       this.sendEdit(messageId, anyVersion);
@@ -512,12 +513,10 @@ export class ComposerModel implements ComposerPort {
     else if (this.isOffline || conversation.isSecret) this.sendWaitingEdits(false);
   }
 
-  /** Without `anyVersion` the server refuses it when the message was edited elsewhere since. */
   private sendEdit(messageId: string, anyVersion = false): void {
     const { state, conversation } = this.thread;
-    const { text, picked, base } = state.get().sentEdits.get(messageId)!;
-    const mentions = survivingMentions(text.trim(), picked) ?? [];
-    conversation.actions.edit?.(messageId, text.trim(), mentions, anyVersion ? undefined : base);
+    const saved = state.get().sentEdits.get(messageId)!;
+    sendEdit(conversation, messageId, saved, anyVersion ? undefined : saved.base);
   }
 
   /** It was written for a bot alone. */

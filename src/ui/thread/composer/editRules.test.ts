@@ -6,6 +6,7 @@ import {
   type EditSurroundings,
   endEdit,
   leaveEdit,
+  overtakingEdit,
   reviewEdits,
   saveEdit,
   takeBack,
@@ -88,6 +89,19 @@ test('a message can be edited again before its edit is stored, without a conflic
     text: 'second',
     edit: { base: 7 },
   });
+});
+
+test('an edit that took the place of another is no conflict with it, should only the answer to that have been lost', () => {
+  const waits = saveEdit({ ...beginEdit(saved('first '), messageOf('2'), null), text: 'second' });
+  const overtaking = { ...waits, sent: new Map([['2', overtakingEdit(waits.sent.get('2')!)!]]) };
+  const stale: [string, string][] = [['2', 'stale']];
+  // The refusal comes before the messages of the new connection.
+  expect(reviewEdits(overtaking, around({}, stale))).toMatchObject({ now: overtaking, heard: [], sends: [] });
+  const again = reviewEdits(overtaking, around({ editedAt: 5, body: 'first' }, stale));
+  expect(again).toMatchObject({ heard: ['2'], sends: ['2'], says: [] });
+  expect(again.now.sent.get('2')).toMatchObject({ text: 'second', base: 5 });
+  const elsewhere = reviewEdits(overtaking, around({ editedAt: 5, body: 'theirs' }, stale));
+  expect(elsewhere).toMatchObject({ sends: [], now: { text: 'second', edit: { base: 5 } } });
 });
 
 test('an edit that was refused because the server had it already is no failure', () => {

@@ -6,6 +6,7 @@ import { withKey, withoutKey } from '../../../vocabulary/maps';
 import { editRejectedNotice } from '../../../vocabulary/text';
 import type { Conversation, ThreadMessage } from '../conversation';
 import { isGoneFromWindow, type LoadedWindow } from '../list/loadedWindow';
+import { survivingMentions } from './mentionPicks';
 
 /** An own message being edited in the composer. */
 export interface EditState {
@@ -37,6 +38,8 @@ export interface SentEdit extends EditedText {
    * connection it takes the place of this one at once.
    */
   readonly next?: EditedText;
+  /** Texts that gave way to it unanswered: the server may have stored one of them, and only the answer was lost. */
+  readonly over?: readonly string[];
   /** Why it was refused, or that it was left. It waits at its message until the person takes it up again. */
   readonly reason?: string;
 }
@@ -143,6 +146,22 @@ export function saveEdit(now: Composing): Composing {
 export const nextEdit = ({ next, ts }: SentEdit, base: number): SentEdit | null =>
   next ? { ...next, ts, base } : null;
 
+/** It does so before the server has answered this one. */
+export const overtakingEdit = (saved: SentEdit): SentEdit | null => {
+  const next = nextEdit(saved, saved.base);
+  return next && { ...next, over: [...(saved.over ?? []), saved.text] };
+};
+
+/** Without a version the server takes it over any other; else it refuses it if the message was edited elsewhere since. */
+export function sendEdit(
+  { actions }: Pick<Conversation, 'actions'>,
+  messageId: string,
+  { text, picked }: EditedText,
+  base: number | undefined,
+): void {
+  actions.edit?.(messageId, text.trim(), survivingMentions(text.trim(), picked) ?? [], base);
+}
+
 /** Takes a stored draft, or what a send could not deliver; during an edit it waits with the earlier draft. */
 export function takeBack(
   before: Composing,
@@ -235,6 +254,12 @@ export function reviewEdits(now: Composing, around: EditSurroundings): EditRevie
       sent = next ? withKey(sent, id, next) : withoutKey(sent, id);
       if (next) sends.push(id);
       if (edit?.id === id) edit = { ...edit, base: editedAt };
+    } else if (reason === 'stale' && saved.over && message && editedAt <= saved.base) {
+      // The newer version has yet to come, and may be the person's own.
+    } else if (reason === 'stale' && saved.over?.some((text) => isStored({ ...saved, text }, message))) {
+      heard.push(id);
+      sends.push(id);
+      sent = withKey(sent, id, { ...saved, base: editedAt });
     } else if (reason !== undefined) {
       heard.push(id);
       const { text, picked } = saved.next ?? saved;
@@ -250,7 +275,7 @@ export function reviewEdits(now: Composing, around: EditSurroundings): EditRevie
   const reviewed = orphans.reduce(takeBack, same ? now : { ...now, edit, sent });
   if (orphans.length > 0) says.push('A message that you edited was deleted. Your text is kept as a draft.');
 
-  const refused = heard.filter((id) => sent.has(id));
+  const refused = heard.filter((id) => sent.get(id)?.reason !== undefined);
   if (refused.length === 0) return { now: reviewed, says, heard, sends };
   // Whoever is writing goes on: their next words would end up in the old message, before everybody's eyes.
   const isFree = around.isFree && !edit && reviewed.text.trim() === '';

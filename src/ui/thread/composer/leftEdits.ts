@@ -4,7 +4,7 @@
 import { toast } from '../../../platform/toast';
 import { type DraftKey, type DraftStore, textDraft } from '../../../state/stores/drafts';
 import type { Thread } from '../threadContext';
-import { type Composing, reviewEdits, surroundingsOf } from './editRules';
+import { type Composing, reviewEdits, sendEdit, surroundingsOf } from './editRules';
 
 const following = new Map<DraftKey, () => void>();
 
@@ -36,13 +36,18 @@ export function followEdits({ draftKey, conversation, state }: Thread): void {
     const isNews = [around.messages, around.rejections].some((value, at) => value !== seen[at]);
     if (!isNews) return;
     seen = [around.messages, around.rejections];
-    const { now, says } = reviewEdits({ text: '', picked: [], edit: null, sent }, around);
+    const { now, says, sends } = reviewEdits({ text: '', picked: [], edit: null, sent }, around);
     const { text, picked } = now;
     const before = sent;
     keepOnly(drafts, draftKey, (messageId) => now.sent.has(messageId) || !before.has(messageId));
     // Their messages were deleted.
     if (text !== '') drafts.handBack(draftKey, textDraft({ text, picked }), () => {});
     sent = unanswered(now.sent);
+    for (const messageId of sends) {
+      const saved = sent.get(messageId)!;
+      conversation.longText?.clearEditRejection(messageId);
+      sendEdit(conversation, messageId, saved, saved.base);
+    }
     // Without a history the conversation is gone, or the whole account.
     if (sent.size === 0 || !conversation.history.isLoaded) stopFollowing(draftKey);
     for (const said of says) toast(`${conversation.title}: ${said}`);
