@@ -1,14 +1,21 @@
 /** Longer than the pause within a double tap, and shorter than it takes to read anything. */
 export const READ_FIRST_MS = 500;
 
+/** Whoever holds a finger down for longer does something else. */
+const LONGEST_PRESS_MS = 300;
+
 let lastBegan = 0;
+let lastEnded = 0;
 let installed = false;
 
 /** When the newest press of a finger or a mouse began; it is known from the first `notePresses` on. */
 export const newestPressBegan = () => lastBegan;
 
+/** Whether a press is on its way, from the touch to what it does; known from the first `notePresses` on. */
+export const isPressing = () => lastBegan > lastEnded && performance.now() - lastBegan < LONGEST_PRESS_MS;
+
 export function notePresses(): void {
-  if (installed) return;
+  if (installed || typeof window === 'undefined') return;
   installed = true;
   window.addEventListener(
     'pointerdown',
@@ -17,6 +24,11 @@ export function notePresses(): void {
     },
     true,
   );
+  const onEnd = ({ timeStamp }: Event) => {
+    lastEnded = timeStamp;
+  };
+  window.addEventListener('click', onEnd, true);
+  window.addEventListener('pointercancel', onEnd, true);
 }
 
 /**

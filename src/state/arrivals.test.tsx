@@ -25,3 +25,14 @@ test('what arrives between two pictures is drawn once, and what the person does 
   await picture();
   expect(drawn).toEqual([0, 3, 4]);
 });
+
+test('what arrives while a press is on its way is drawn after it', async () => {
+  const store = createStore(0);
+  const { result } = await renderHook(() => useStore(store));
+  window.dispatchEvent(new PointerEvent('pointerdown'));
+  arrival(() => store.set(1));
+  for (let pictures = 0; pictures < 3; pictures++) await picture();
+  expect(result.current).toBe(0);
+  window.dispatchEvent(new PointerEvent('click'));
+  await expect.poll(() => result.current).toBe(1);
+});

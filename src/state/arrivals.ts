@@ -1,6 +1,8 @@
 // What arrives in one go is drawn in one go: screens are told of it just before the next picture, however many
-// frames came until then. All others hear at once, and so do screens of what the person does.
+// frames came until then. All others hear at once, and so do screens of what the person does. A press that is on its
+// way comes first, and finds what it was meant for.
 import { beforeNextPicture } from '../platform/nextPicture';
+import { isPressing, notePresses } from '../platform/presses';
 
 type Listener = () => void;
 type Subscribe = (listener: Listener) => () => void;
@@ -9,6 +11,10 @@ let isArriving = false;
 const due = new Set<Listener>();
 
 function tellScreens(): void {
+  if (isPressing()) {
+    beforeNextPicture(tellScreens);
+    return;
+  }
   const told = [...due];
   due.clear();
   for (const tell of told) tell();
@@ -32,6 +38,7 @@ export function oncePerPicture(subscribe: Subscribe): Subscribe {
   let own = forScreens.get(subscribe);
   if (!own) {
     own = (listener) => {
+      notePresses();
       const tell = () => {
         if (!isArriving) return listener();
         if (due.size === 0) beforeNextPicture(tellScreens);

@@ -4,6 +4,8 @@ import { createStore, type Store } from '../store';
 
 export const NOTICE_MS = 5000;
 const PRIORITY_NOTICE_MS = 20_000;
+/** Raised anew so soon, a notice stands as it is: hundreds of messages may bring the same one. */
+const SAME_NOTICE_MS = 500;
 
 export type NoticeState = {
   readonly notice: string | null;
@@ -48,6 +50,11 @@ export function createNoticeBoard(clock: Clock, ordinaryMs = NOTICE_MS, appState
     set({ notice, raisedAt: clock.now() });
   };
 
+  const isJustRaised = (text: string) => {
+    const { notice, raisedAt } = get();
+    return notice === text && clock.now() - raisedAt < SAME_NOTICE_MS;
+  };
+
   const clear = () => {
     cancel();
     held = null;
@@ -62,7 +69,7 @@ export function createNoticeBoard(clock: Clock, ordinaryMs = NOTICE_MS, appState
       if (priority) {
         held = held !== null && !held.includes(text) ? `${held}\n${text}` : text;
         show(held, PRIORITY_NOTICE_MS);
-      } else if (held === null) show(text, ordinaryMs);
+      } else if (held === null && !isJustRaised(text)) show(text, ordinaryMs);
     },
     dismiss() {
       if (held === null) clear();
