@@ -31,6 +31,21 @@ export async function fingerOn(page: Page) {
       await cause();
       await gone.evaluate(({ tapped }) => tapped);
     },
+    /** Taps there, and draws what lies there by then up to the top of the screen. */
+    async tapAndScroll(place: { x: number; y: number }, tapped: () => Promise<void>) {
+      await down(place);
+      await up();
+      await tapped();
+      await down(place);
+      // A finger takes longer than a picture to set off.
+      await page.evaluate(
+        () => new Promise((done) => requestAnimationFrame(() => requestAnimationFrame(done))),
+      );
+      for (let { x, y } = place; y > 0; y -= 10) {
+        await screen.send('Input.dispatchTouchEvent', { type: 'touchMove', touchPoints: [{ x, y }] });
+      }
+      await up();
+    },
     async tapTwice(what: Locator) {
       const place = await placeOf(what);
       // Without a pause between them, however busy this machine is.

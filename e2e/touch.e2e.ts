@@ -52,3 +52,18 @@ test('the second half of a double tap presses nothing that the first half has br
   await button(ada, 'Back').click({ trial: true });
   expect(await field(ada).isVisible()).toBe(true);
 });
+
+test('whoever closes a sheet by a tap can scroll there at once', async ({ flow }) => {
+  const ada = await flow.signedIn('ada');
+  const finger = await fingerOn(ada);
+  await ada.setViewportSize({ width: 412, height: 640 });
+  await tab(ada, 'You').click();
+  const status = ada.getByRole('button', { name: /^Set a custom status/ });
+  const placeOf = async () => (await status.boundingBox())!.y;
+  const before = await placeOf();
+  await status.click();
+  const sheet = ada.getByRole('dialog');
+  await sheet.waitFor();
+  await finger.tapAndScroll({ x: 200, y: 120 }, () => sheet.waitFor({ state: 'detached' }));
+  await expect.poll(placeOf).toBeLessThan(before);
+});

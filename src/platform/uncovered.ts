@@ -64,6 +64,13 @@ function isOwnDoing(view: HTMLElement, place: Element): boolean {
   );
 }
 
+const plates = new Set<HTMLElement>();
+
+/** While a finger is on one of them it may scroll what lies beneath, but not press it, even if it lifts later. */
+function letThrough(isTouched: boolean): void {
+  for (const plate of plates) plate.style.pointerEvents = isTouched ? 'none' : '';
+}
+
 /** Takes all presses there for a moment, but none meant for a window that lies over `place`. */
 function layPlate(place: Element, { x, y, width, height }: DOMRectReadOnly, forMs: number): void {
   const plate = document.createElement('div');
@@ -72,12 +79,17 @@ function layPlate(place: Element, { x, y, width, height }: DOMRectReadOnly, forM
   plate.style.cssText = `position:fixed;z-index:9999;left:${x}px;top:${y}px;width:${width}px;height:${height}px`;
   // The focus stays where it is.
   plate.addEventListener('mousedown', (event) => event.preventDefault());
-  // The finger may lift once the plate has gone.
-  plate.addEventListener('pointerdown', () => {
+  plate.addEventListener('pointerdown', ({ pointerType }) => {
     isRefused = true;
+    if (pointerType === 'touch') letThrough(true);
   });
+  for (const end of ['pointerup', 'pointercancel']) plate.addEventListener(end, () => letThrough(false));
+  plates.add(plate);
   place.after(plate);
-  setTimeout(() => plate.remove(), forMs);
+  setTimeout(() => {
+    plate.remove();
+    plates.delete(plate);
+  }, forMs);
 }
 
 /** Keeps the second tap from whatever is there by then. */
