@@ -1,5 +1,6 @@
 import { createContext, useContext, useEffect, useState } from 'react';
 import { usePhone } from '../../phone/usePhone';
+import { afterNextPicture } from '../../platform/nextPicture';
 import { useStore } from '../../state/hooks/useStore';
 import { createSettings, type Settings } from './settings';
 
@@ -21,6 +22,17 @@ export function useSettingsValue<T>(select: (settings: Settings) => T): T {
 export function useNewSettings(): Settings {
   const phone = usePhone();
   const [settings] = useState(() => createSettings(phone));
-  useEffect(() => settings.start(), [settings]);
+  // The press that led to the tab is answered first.
+  useEffect(() => {
+    let end: (() => void) | undefined;
+    let isGone = false;
+    afterNextPicture(() => {
+      if (!isGone) end = settings.start();
+    });
+    return () => {
+      isGone = true;
+      end?.();
+    };
+  }, [settings]);
   return settings;
 }
