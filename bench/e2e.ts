@@ -15,6 +15,7 @@ import { type Figure, longestBlock } from './measure';
 
 const DEVICES = 10;
 const ROUNDS = 41;
+const PAGE_ROUNDS = 5;
 const MESSAGES_A_ROUND = 3;
 const BLOCKED_MAX_MS = 50;
 
@@ -116,15 +117,20 @@ async function fullestPage(): Promise<Figure> {
     hk: { hkPub: b64u(generateSecretDeviceKeys().xPub), hkEpoch: n + 2 },
   }));
   const page = pageOf(chainOf(start, ...changes));
-  // Making the page has judged its keys: push them out of the memory of judged keys.
-  for (let i = 0; i < 4096; i++) isAcceptableSigningPub(randomBytes(32));
-  const begin = performance.now();
-  const blocked = await longestBlock(async () => {
-    await openPageAhead(page, systemClock);
-    const { pin, needMore } = applyRosterPage(null, page, 1, 'ana');
-    if (pin?.epoch !== 16 || needMore) throw new Error('The page was not walked');
-  });
-  const whole = performance.now() - begin;
+  const rounds: { readonly blocked: number; readonly whole: number }[] = [];
+  for (let round = 0; round < PAGE_ROUNDS; round++) {
+    // Making or reading the page has judged its keys: push them out of the memory of judged keys.
+    for (let i = 0; i < 4096; i++) isAcceptableSigningPub(randomBytes(32));
+    const begin = performance.now();
+    const blocked = await longestBlock(async () => {
+      await openPageAhead(page, systemClock);
+      const { pin, needMore } = applyRosterPage(null, page, 1, 'ana');
+      if (pin?.epoch !== 16 || needMore) throw new Error('The page was not walked');
+    });
+    rounds.push({ blocked, whole: performance.now() - begin });
+  }
+  rounds.sort((a, b) => a.blocked - b.blocked);
+  const { blocked, whole } = rounds[PAGE_ROUNDS >> 1]!;
   return {
     name: 'The longest time that a page of 16 rosters blocks the thread, against 50 ms',
     ratio: blocked / BLOCKED_MAX_MS,

@@ -1,3 +1,4 @@
+import { fork } from 'node:child_process';
 import { app } from './app';
 import { call } from './call';
 import { companyTime } from './companyTime';
@@ -29,28 +30,45 @@ const benches: Readonly<Record<string, Bench>> = {
   vault,
 };
 
-const named = process.argv.slice(2);
-const unknown = named.filter((name) => !Object.hasOwn(benches, name));
-if (unknown.length > 0) {
-  console.error(`No such bench: ${unknown.join(', ')}. There are: ${Object.keys(benches).join(', ')}`);
-  process.exit(2);
-}
-
-const figures: Figure[] = [];
-const chosen = Object.entries(benches).filter(([name]) => named.length === 0 || named.includes(name));
-for (const [at, [name, run]] of chosen.entries()) {
-  console.error(`${at + 1} of ${chosen.length}: ${name}`);
-  figures.push(...(await run()));
-}
+/** In a process of its own: what others leave in the memory, and how they had the code compiled, would count. */
+const figuresOf = (name: string): Promise<readonly Figure[]> =>
+  new Promise((resolve, reject) => {
+    // A figure that is no number stays one, and counts as over.
+    const bench = fork(import.meta.filename, [name], { serialization: 'advanced' });
+    bench.once('message', (figures) => resolve(figures as Figure[]));
+    bench.once('exit', (code) => reject(new Error(`${name} ended with ${code} and without figures`)));
+  });
 
 const isOver = ({ ratio, limit }: Figure) => ratio !== undefined && limit !== undefined && !(ratio <= limit);
-console.table(
-  figures.map((figure) => ({
-    figure: figure.name,
-    ratio: figure.ratio?.toFixed(2) ?? '',
-    allowed: figure.limit ?? '',
-    verdict: figure.limit === undefined ? 'stated' : isOver(figure) ? 'OVER' : 'ok',
-    measured: figure.measured,
-  })),
-);
-if (figures.some(isOver)) process.exitCode = 1;
+
+async function runAll(named: readonly string[]): Promise<void> {
+  const unknown = named.filter((name) => !Object.hasOwn(benches, name));
+  if (unknown.length > 0) {
+    console.error(`No such bench: ${unknown.join(', ')}. There are: ${Object.keys(benches).join(', ')}`);
+    process.exit(2);
+  }
+  const chosen = Object.keys(benches).filter((name) => named.length === 0 || named.includes(name));
+  const figures: Figure[] = [];
+  for (const [at, name] of chosen.entries()) {
+    console.error(`${at + 1} of ${chosen.length}: ${name}`);
+    figures.push(...(await figuresOf(name)));
+  }
+  console.table(
+    figures.map((figure) => ({
+      figure: figure.name,
+      ratio: figure.ratio?.toFixed(2) ?? '',
+      allowed: figure.limit ?? '',
+      verdict: figure.limit === undefined ? 'stated' : isOver(figure) ? 'OVER' : 'ok',
+      measured: figure.measured,
+    })),
+  );
+  if (figures.some(isOver)) process.exitCode = 1;
+}
+
+const names = process.argv.slice(2);
+if (process.send) {
+  process.send(await benches[names[0]!]!());
+  process.disconnect();
+} else {
+  await runAll(names);
+}
