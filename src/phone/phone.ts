@@ -287,7 +287,7 @@ export function createPhone(session: Session, hosts: PhoneHosts = thisDevice): P
       deepLinks.setSignedIn(signedIn);
     },
     takeLeave() {
-      subsystems.calls.call.get().leave();
+      subsystems.calls.call.get().leaveAtOnce();
       push.unregisterNow();
     },
   });

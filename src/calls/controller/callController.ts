@@ -139,6 +139,7 @@ export function createCallController(gateway: Gateway, invites: CallInvites, hos
       if (call.isOn) tryLine();
       call.leave();
     },
+    leaveAtOnce: () => call.leave(),
     toggleMic: () => patch(call.store, { micOn: !call.state.micOn }),
     toggleCamera() {
       if (call.isOn) call.camera.toggle();

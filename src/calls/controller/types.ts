@@ -66,6 +66,8 @@ export interface CallActions {
   joinVoiceChannel(community: Pick<Community, 'id'>, channel: Pick<Channel, 'id' | 'kind' | 'roomId'>): void;
   joinGroupCall(group: Pick<Group, 'id' | 'roomId'>): void;
   leave(): void;
+  /** For a line that is about to be closed: it would not be waited for. */
+  leaveAtOnce(): void;
   toggleMic(): void;
   toggleCamera(): void;
   flipCamera(): void;

@@ -79,11 +79,12 @@ test('whether a call ends by itself is found and chosen, also without a connecti
 });
 
 test('only a list of this connection says how many devices are signed in', async () => {
-  const { signIn, deliver, sockets } = await open();
+  const { signIn, deliver, take, sockets } = await open();
   const row = button('Account & security');
   const unknown = 'Where you’re signed in, and signing out';
   await expect.element(row).toHaveAccessibleDescription(unknown);
   await signIn();
+  await expect.poll(() => take('sessions-req')).not.toEqual([]);
   await expect.element(row).toHaveAccessibleDescription(unknown);
   deliver({ type: 'sessions', sessions: [{ id: 's', current: true }] });
   await expect.element(row).toHaveAccessibleDescription('Only this phone');

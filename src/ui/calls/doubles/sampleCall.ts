@@ -34,6 +34,7 @@ export const sampleCall = (
   joinVoiceChannel: nothing,
   joinGroupCall: nothing,
   leave: nothing,
+  leaveAtOnce: nothing,
   toggleMic: nothing,
   toggleCamera: nothing,
   flipCamera: nothing,
