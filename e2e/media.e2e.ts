@@ -78,7 +78,8 @@ test('a stranger’s picture in a channel waits for a tap, and is forwarded to a
   await open(ada, 'counting');
   await noor.send(channelNamed(flow, 'counting'), [picture('Hills', 600, 600)]);
   await button(ada, 'Load image').click();
-  await act(ada, pictures(ada), 'Forward');
+  // Where the button was, a second press is refused for a moment.
+  await act(ada, pictures(ada), 'Forward', { x: 12, y: 12 });
   await button(ada, /^Group Weekend hike/).click();
   await shown(ada, 'Forwarded to Weekend hike').waitFor();
   await open(ben, 'Weekend hike');

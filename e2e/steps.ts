@@ -33,9 +33,14 @@ export async function say(page: Page, text: string): Promise<void> {
   await button(page, 'Send').click();
 }
 
-/** Holds a message until it shows what can be done with it, and does one of these. */
-export async function act(page: Page, message: string | Locator, action: string): Promise<void> {
-  await (typeof message === 'string' ? shown(page, message) : message).hover();
+/** Holds a message, in its middle or where told, until it shows what can be done with it, and does one of these. */
+export async function act(
+  page: Page,
+  message: string | Locator,
+  action: string,
+  position?: { readonly x: number; readonly y: number },
+): Promise<void> {
+  await (typeof message === 'string' ? shown(page, message) : message).hover(position && { position });
   await page.mouse.down();
   await button(page, action).waitFor();
   await page.mouse.up();
