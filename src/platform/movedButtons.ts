@@ -1,5 +1,5 @@
 import { afterNextPicture } from './nextPicture';
-import { newestPressBegan, notePresses, READ_FIRST_MS } from './presses';
+import { isOfPointer, newestPressBegan, READ_FIRST_MS, refusePresses } from './presses';
 
 /** Pushed no further than this, a button is still the one that was aimed at. */
 const STILL_PX = 8;
@@ -39,7 +39,6 @@ export const holdMovedButtons = (view: unknown): (() => void) =>
   view instanceof HTMLElement ? holdWithin(view) : () => {};
 
 function holdWithin(view: HTMLElement): () => void {
-  notePresses();
   let places = new Map<HTMLElement, Place>();
   let hasChanged = false;
   let scrolledAt = Number.NEGATIVE_INFINITY;
@@ -81,20 +80,17 @@ function holdWithin(view: HTMLElement): () => void {
     }, heldFor(button));
   }
 
-  function judge(event: MouseEvent): void {
-    // The keyboard and a screen reader press what they have named, wherever it stands.
-    if (event.type === 'click' && !(event as PointerEvent).pointerType) return;
+  function isRefused(event: MouseEvent): boolean {
+    if (!isOfPointer(event)) return false;
     if (hasChanged) look();
     const began = newestPressBegan();
     const button = event.target instanceof Element && event.target.closest<HTMLElement>('[tabindex]');
     const place = button && places.get(button);
     // The press may have begun before its button was held. One that is held lets it through to what lies behind.
-    if (place && began >= place.since + heldFor(button)) return;
+    if (place && began >= place.since + heldFor(button)) return false;
     const meant = event.type === 'click' ? heldFrom(event, began - AIMED_MS) : undefined;
-    if (!place && !meant) return;
-    event.preventDefault();
-    event.stopPropagation();
     if (meant && doesOnlyOpen(meant)) meant.click();
+    return Boolean(place || meant);
   }
 
   /** The button that stood under the finger at that time, if it has moved since or is still held. */
@@ -117,10 +113,9 @@ function holdWithin(view: HTMLElement): () => void {
   const sizes = new ResizeObserver(look);
   sizes.observe(view);
 
+  const letAll = refusePresses(view, isRefused);
   const ending = new AbortController();
   const heard = { capture: true, signal: ending.signal };
-  view.addEventListener('mousedown', judge, heard);
-  view.addEventListener('click', judge, heard);
   // Where a finger scrolls them, or the window that slides in takes them, nothing moves by itself.
   const concerns = ({ target }: Event) =>
     target instanceof Node && (target.contains(view) || view.contains(target));
@@ -134,6 +129,7 @@ function holdWithin(view: HTMLElement): () => void {
   window.addEventListener('scrollend', onSettled, heard);
   window.addEventListener('animationend', onSettled, heard);
   return () => {
+    letAll();
     ending.abort();
     changes.disconnect();
     sizes.disconnect();

@@ -4,31 +4,76 @@ export const READ_FIRST_MS = 500;
 /** Whoever holds a finger down for longer does something else. */
 const LONGEST_PRESS_MS = 300;
 
+export interface Spot {
+  readonly x: number;
+  readonly y: number;
+}
+
+/** What somebody did: a press of a finger or a mouse, its end, or a key. */
+interface Act {
+  readonly at: number;
+  /** All that lay under it; null for back, which is meant for whatever lies on top. */
+  readonly path: readonly EventTarget[] | null;
+  /** Of a finger or a mouse. */
+  readonly spot: Spot | null;
+}
+
+let newest: Act = { at: Number.NEGATIVE_INFINITY, path: [], spot: null };
 let lastBegan = 0;
 let lastEnded = 0;
 let installed = false;
 
-/** When the newest press of a finger or a mouse began; it is known from the first `notePresses` on. */
+/** This and what follows is known from the first `notePresses` on. */
+export const newestAct = () => newest;
+
+/** When the newest press of a finger or a mouse began. */
 export const newestPressBegan = () => lastBegan;
 
-/** Whether a press is on its way, from the touch to what it does; known from the first `notePresses` on. */
+/** Whether a press is on its way, from the touch to what it does. */
 export const isPressing = () => lastBegan > lastEnded && performance.now() - lastBegan < LONGEST_PRESS_MS;
 
 export function notePresses(): void {
   if (installed || typeof window === 'undefined') return;
   installed = true;
-  window.addEventListener(
-    'pointerdown',
-    ({ timeStamp }) => {
-      lastBegan = timeStamp;
-    },
-    true,
-  );
+  const note = (path: Act['path'], spot: Act['spot']) => {
+    newest = { at: performance.now(), path, spot };
+  };
+  const onPointer = (event: PointerEvent) => {
+    if (event.type === 'pointerdown') lastBegan = event.timeStamp;
+    note(event.composedPath(), { x: event.clientX, y: event.clientY });
+  };
+  const onKey = (event: KeyboardEvent) => note(event.key === 'Escape' ? null : event.composedPath(), null);
   const onEnd = ({ timeStamp }: Event) => {
     lastEnded = timeStamp;
   };
+  window.addEventListener('pointerdown', onPointer, true);
+  window.addEventListener('pointerup', onPointer, true);
+  window.addEventListener('keydown', onKey, true);
+  window.addEventListener('keyup', onKey, true);
   window.addEventListener('click', onEnd, true);
   window.addEventListener('pointercancel', onEnd, true);
+}
+
+/** The keyboard and a screen reader press what they have named, wherever it stands. */
+export const isOfPointer = (event: MouseEvent) =>
+  event.type !== 'click' || Boolean((event as PointerEvent).pointerType);
+
+/** Lets none of the presses through to what lies within `target` that are refused. Gives the function that ends this. */
+export function refusePresses(
+  target: Window | HTMLElement,
+  isRefused: (event: MouseEvent) => boolean,
+): () => void {
+  notePresses();
+  const judge = (event: Event) => {
+    if (!isRefused(event as MouseEvent)) return;
+    event.preventDefault();
+    event.stopImmediatePropagation();
+  };
+  const ending = new AbortController();
+  for (const kind of ['mousedown', 'click']) {
+    target.addEventListener(kind, judge, { capture: true, signal: ending.signal });
+  }
+  return () => ending.abort();
 }
 
 /**
@@ -37,21 +82,9 @@ export function notePresses(): void {
  */
 export function refuseEarlyPresses(view: unknown, afterMs: number): () => void {
   if (!(view instanceof HTMLElement)) return () => {};
-  notePresses();
   const from = performance.now() + afterMs;
-  const judge = (event: MouseEvent) => {
-    // A click by the keyboard or a screen reader has no pointer, and begins where it ends.
-    const ofPointer = event.type === 'mousedown' || Boolean((event as PointerEvent).pointerType);
-    if ((ofPointer ? lastBegan : event.timeStamp) >= from) return;
-    event.preventDefault();
-    event.stopPropagation();
-  };
-  view.addEventListener('mousedown', judge, true);
-  view.addEventListener('click', judge, true);
-  return () => {
-    view.removeEventListener('mousedown', judge, true);
-    view.removeEventListener('click', judge, true);
-  };
+  // A click without a pointer begins where it ends.
+  return refusePresses(view, (event) => (isOfPointer(event) ? lastBegan : event.timeStamp) < from);
 }
 
 /** For what has just got the focus: whoever pressed a key twice, or still holds it, meant what had the focus before. */

@@ -2,45 +2,15 @@
 // and would press what is there now. Clear plates lie there until it could be read.
 import { placeInPage } from './covered';
 import { afterNextPicture } from './nextPicture';
-import { READ_FIRST_MS } from './presses';
+import { isOfPointer, newestAct, notePresses, READ_FIRST_MS, refusePresses, type Spot } from './presses';
 
 /** How far from the first tap the second one may land. */
 const SAME_SPOT_PX = 36;
 /** How long the second one may take. Whoever goes back twice in a row presses there again, too, only later. */
 const SECOND_TAP_MS = 300;
 
-interface Spot {
-  readonly x: number;
-  readonly y: number;
-}
-
-interface Act {
-  readonly at: number;
-  /** All that lay under it; null for back, which is meant for whatever lies on top. */
-  readonly path: readonly EventTarget[] | null;
-  /** Of a finger or a mouse. */
-  readonly spot: Spot | null;
-}
-
-let newest: Act = { at: Number.NEGATIVE_INFINITY, path: [], spot: null };
-let installed = false;
 /** The newest press was not meant for what lies there. */
 let isRefused = false;
-
-function noteActs(): void {
-  if (installed) return;
-  installed = true;
-  const note = (event: Event, spot: Act['spot']) => {
-    const isBack = event instanceof KeyboardEvent && event.key === 'Escape';
-    newest = { at: performance.now(), path: isBack ? null : event.composedPath(), spot };
-  };
-  const onPointer = (event: PointerEvent) => note(event, { x: event.clientX, y: event.clientY });
-  const onKey = (event: KeyboardEvent) => note(event, null);
-  window.addEventListener('pointerdown', onPointer, true);
-  window.addEventListener('pointerup', onPointer, true);
-  window.addEventListener('keydown', onKey, true);
-  window.addEventListener('keyup', onKey, true);
-}
 
 /** A button that was pressed takes no further press until it has its answer. */
 const isWaiting = (pressed: EventTarget) =>
@@ -51,7 +21,7 @@ const isWaiting = (pressed: EventTarget) =>
  * and so expects what comes.
  */
 function isOwnDoing(view: HTMLElement, place: Element): boolean {
-  const { at, path } = newest;
+  const { at, path } = newestAct();
   if (path?.includes(view) && path.some(isWaiting)) return true;
   if (performance.now() - at >= READ_FIRST_MS) return false;
   if (path === null || path.includes(view)) return true;
@@ -100,16 +70,16 @@ function layPlateOnSpot(place: Element, { x, y }: Spot, forMs = SECOND_TAP_MS): 
 
 /** Keeps `area` from presses: all of it if the change came by itself, else only where the person has pressed. */
 function guard(view: HTMLElement, place: Element, area: () => DOMRectReadOnly): void {
-  if (!isOwnDoing(view, place)) {
-    layPlate(place, area(), READ_FIRST_MS);
-  } else if (newest.spot) layPlateOnSpot(place, newest.spot);
+  const { spot } = newestAct();
+  if (!isOwnDoing(view, place)) layPlate(place, area(), READ_FIRST_MS);
+  else if (spot) layPlateOnSpot(place, spot);
 }
 
 /** For a view that lies over others, by its ref; the answer is for when it goes. */
 export function guardUncovered(view: unknown): () => void {
   const place = placeInPage(view);
   if (!(place && view instanceof HTMLElement)) return () => {};
-  noteActs();
+  notePresses();
   return () => guard(view, place, () => view.getBoundingClientRect());
 }
 
@@ -137,7 +107,7 @@ export function guardPushed(view: unknown): () => void {
   const place = placeInPage(view);
   const page = view instanceof HTMLElement && view.parentElement;
   if (!(place && page)) return () => {};
-  noteActs();
+  notePresses();
   const change = () => guard(view, place, () => pushedPart(page));
   let height = 0;
   const sizes = new ResizeObserver(() => {
@@ -191,24 +161,17 @@ function watchPlace(button: Element, { clientX: x, clientY: y }: MouseEvent) {
  */
 export function guardPressed(): void {
   let last: ReturnType<typeof watchPlace> | undefined;
-  const judge = (event: MouseEvent) => {
-    if (!isRefused) return;
-    event.preventDefault();
-    event.stopImmediatePropagation();
+  const onDown = (event: PointerEvent) => {
+    isRefused = last?.isMeant(event) === false;
   };
-  const onClick = (event: PointerEvent) => {
-    // The keyboard and a screen reader press what they have named, wherever it stands.
-    if (!event.pointerType) return;
-    judge(event);
-    if (isRefused) return;
+  // Hears only of clicks that are not refused.
+  const onClick = (event: MouseEvent) => {
+    if (!isOfPointer(event)) return;
     last?.stop();
     const button = event.target instanceof Element && event.target.closest('[tabindex], a, button');
     last = button ? watchPlace(button, event) : undefined;
   };
-  const onDown = (event: PointerEvent) => {
-    isRefused = last?.isMeant(event) === false;
-  };
   window.addEventListener('pointerdown', onDown, true);
-  window.addEventListener('mousedown', judge, true);
+  refusePresses(window, (event) => isRefused && isOfPointer(event));
   window.addEventListener('click', onClick, true);
 }
