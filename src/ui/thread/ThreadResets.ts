@@ -48,7 +48,7 @@ export function ThreadResets() {
   const canPost = useConversation(({ writing }) => writing.canPost);
   useEffect(() => {
     if (canPost) return;
-    composer.current?.leaveEdit();
+    composer.current?.edits.leave();
     patch(state, { replyTarget: null, attachOpen: false, camera: null });
     closeComposerPanels(thread);
     systemKeyboard.dismiss();

@@ -58,15 +58,19 @@ export interface PlayedVideo {
 }
 
 /** Given by the composer through `useImperativeHandle`. */
-export interface ComposerPort {
-  startReply(message: ThreadMessage): void;
-  startEdit(message: ThreadMessage): void;
-  /** Ends an open edit and puts back what stood in the composer before it. */
-  cancelEdit(): void;
+export interface EditsPort {
+  start(message: ThreadMessage): void;
+  /** Ends the open edit and puts back what stood in the composer before it. */
+  cancel(): void;
   /** Ends it too, but keeps what was written in it at its message. */
-  leaveEdit(): void;
+  leave(): void;
   /** Lets go of an edit that waits at its message. */
-  discardEdit(messageId: string): void;
+  discard(messageId: string): void;
+}
+
+export interface ComposerPort {
+  readonly edits: EditsPort;
+  startReply(message: ThreadMessage): void;
   insertEmoji(emoji: string): void;
   openEmojiSearch(): void;
 }

@@ -31,7 +31,7 @@ export function useAttaching(model: ComposerModel) {
   const busy = isPicking || isUploading;
   const actions = attachActions({ attachable: means.attachable, filesEnabled: means.files, legacyFile });
   const run = ({ key, fileMode }: AttachAction) => {
-    if (key === 'camera') void model.openCamera();
+    if (key === 'camera') void model.camera.open();
     else if (key === 'gallery') void model.attachments.pick('media');
     else if (fileMode === 'attachment') void model.attachments.pick('files');
     else conversation.files?.onSend();

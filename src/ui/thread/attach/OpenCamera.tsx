@@ -20,11 +20,11 @@ export function OpenCamera({ model, videos }: OpenCameraProps) {
       videoAllowed={videos}
       initialCaption={taken.text}
       joinsMessage={isReply || hasItems}
-      onClose={model.closeCamera}
-      onSend={model.takeCapture}
-      onKeep={model.keepCapture}
+      onClose={model.camera.close}
+      onSend={model.camera.send}
+      onKeep={model.camera.keep}
       onGallery={() => {
-        model.closeCamera();
+        model.camera.close();
         void model.attachments.pick('media');
       }}
     />

@@ -39,7 +39,7 @@ async function compose() {
   const model = new ComposerModel(thread);
   model.attachments.open();
   await model.attachments.load();
-  const text = () => model.store.get().text;
+  const text = () => model.field.store.get().text;
   return { ...all, thread, model, text, tray: () => model.attachments.store.get().tray };
 }
 
@@ -92,7 +92,7 @@ test('what fails comes back with its reason and its reply, and goes out at the s
   const { model, thread, drafts, upload, finish, send, tray, text, pickMedia } = await compose();
   pickMedia.mockResolvedValue(picksOf(document));
   await model.attachments.pick('files');
-  model.type('There');
+  model.field.type('There');
   patch(thread.state, { replyTarget: question });
   // The composer of this draft is the one on the screen.
   const leave = drafts.registerLiveComposer(thread.draftKey!, model.receive, () => model.draft());
@@ -118,7 +118,7 @@ test('a send that fails behind an open edit is told of, since what came back sho
   await model.attachments.pick('files');
   const leave = drafts.registerLiveComposer(thread.draftKey!, model.receive, () => model.draft());
   model.send();
-  model.startEdit({ ...question, fromUserId: 'me' });
+  model.edits.start({ ...question, fromUserId: 'me' });
   await vi.waitFor(() => expect(upload).toHaveBeenCalledOnce());
   finish({ ok: false, reason: 'offline' });
   await vi.waitFor(() =>
@@ -191,7 +191,7 @@ test('how many picks were left out is told until the message has gone', async ()
     pickMedia.mockResolvedValueOnce({ ...picked, dropped: 2, over: 1 });
     await model.attachments.pick('media');
     expect(told()).toMatchObject({ dropped: 2, notice: expect.stringContaining('1 was left out') });
-    model.type('Look');
+    model.field.type('Look');
     model.send();
     expect(told()).toMatchObject({ dropped: 0, notice: null });
   }
@@ -200,11 +200,11 @@ test('how many picks were left out is told until the message has gone', async ()
 test('a picture taken for its own sake goes out at once, and leaves what is written meanwhile alone', async () => {
   const { model, upload, finish, send, text, prepare } = await compose();
   prepare.mockResolvedValue(picksOf(preparedImage('shot')));
-  model.type('Look');
-  await model.openCamera();
-  model.takeCapture(photo, 'Look here');
+  model.field.type('Look');
+  await model.camera.open();
+  model.camera.send(photo, 'Look here');
   expect(text()).toBe('');
-  model.type('And then');
+  model.field.type('And then');
   await vi.waitFor(() => expect(upload).toHaveBeenCalledOnce());
   finish(SENT);
   await vi.waitFor(() => expect(send).toHaveBeenCalledWith('Look here', { attachments: [] }));
@@ -214,18 +214,18 @@ test('a picture taken for its own sake goes out at once, and leaves what is writ
 test('a picture that answers something, or whose caption can’t go out as it is, joins the message', async () => {
   const { model, thread, upload, text, tray, prepare } = await compose();
   prepare.mockResolvedValueOnce(picksOf(preparedImage('one')));
-  model.type('Here');
+  model.field.type('Here');
   patch(thread.state, { replyTarget: question });
-  await model.openCamera();
-  model.takeCapture(photo, 'Here it is');
+  await model.camera.open();
+  model.camera.send(photo, 'Here it is');
   await vi.waitFor(() => expect(tray()).toHaveLength(1));
   expect(text()).toBe('Here it is');
 
   patch(thread.state, { replyTarget: null });
   model.attachments.remove(0);
   prepare.mockResolvedValueOnce(picksOf(preparedImage('two')));
-  await model.openCamera();
-  model.takeCapture(photo, 'x'.repeat(2001));
+  await model.camera.open();
+  model.camera.send(photo, 'x'.repeat(2001));
   await vi.waitFor(() => expect(tray()).toHaveLength(1));
   expect(text()).toHaveLength(2001);
   expect(upload).not.toHaveBeenCalled();

@@ -20,7 +20,8 @@ import { FormatBar } from './bars/FormatBar';
 import { MentionBar } from './bars/MentionBar';
 import { SlashBar } from './bars/SlashBar';
 import { EmojiTool, FormatTool, MediaTool, TOOL } from './ComposerTools';
-import type { ComposerModel, ComposerState } from './composerModel';
+import type { ComposerState } from './composerField';
+import type { ComposerModel } from './composerModel';
 import { canSaveEdit } from './editRules';
 import { fieldKeys } from './fieldKeys';
 import { detectMentionQuery, mentionKey, searchMentions } from './mentionPicks';
@@ -54,7 +55,7 @@ function OpenComposer({ model }: { readonly model: ComposerModel }) {
       resolveAuthor: people.resolveAuthor,
     }),
   );
-  const composer = useStore(model.store);
+  const composer = useStore(model.field.store);
   const [aside] = composer.aside;
   const edit = useThreadState((state) => state.edit);
   const replyTarget = useThreadState((state) => state.replyTarget);
@@ -89,7 +90,7 @@ function OpenComposer({ model }: { readonly model: ComposerModel }) {
       {replyTarget && !edit && (
         <ReplyBanner target={replyTarget} resolveAuthor={resolveAuthor} onClose={model.cancelReply} />
       )}
-      {edit && <EditBanner edit={edit} onClose={model.cancelEdit} />}
+      {edit && <EditBanner edit={edit} onClose={model.edits.cancel} />}
       {aside && !edit && (
         <AsideBanner
           text={aside.text}
@@ -118,13 +119,13 @@ function OpenComposer({ model }: { readonly model: ComposerModel }) {
         >
           <EmojiTool drawer={drawer} onPress={model.toggleEmoji} />
           <TextInput
-            ref={model.field}
+            ref={model.field.input}
             multiline
             numberOfLines={1}
             value={composer.text}
             selection={composer.forced ?? undefined}
-            onChangeText={model.type}
-            onSelectionChange={({ nativeEvent }) => model.select(nativeEvent.selection)}
+            onChangeText={model.field.type}
+            onSelectionChange={({ nativeEvent }) => model.field.select(nativeEvent.selection)}
             onFocus={model.focused}
             editable={!edit?.loading}
             placeholder={edit ? 'Edit your message' : placeholder}
@@ -156,7 +157,7 @@ function OpenComposer({ model }: { readonly model: ComposerModel }) {
               tool="camera"
               label={videos ? 'Take a photo or video' : 'Take a photo'}
               disabled={attaching.disabled}
-              onPress={model.openCamera}
+              onPress={model.camera.open}
             />
           ) : (
             <FormatTool isOpen={formatOpen} onPress={model.toggleFormat} />
@@ -211,7 +212,7 @@ function EditReview({ model }: { readonly model: ComposerModel }) {
     rejections: longText?.editRejections,
   }));
   // biome-ignore lint/correctness/useExhaustiveDependencies: each of these may settle an edit
-  useEffect(() => model.reviewEdits(), [model, around, editId]);
+  useEffect(() => model.edits.review(), [model, around, editId]);
   return null;
 }
 

@@ -20,36 +20,36 @@ export function useComposer(): ComposerModel {
 
   const canPost = useConversation(({ writing }) => writing.canPost);
   useEffect(() => {
-    if (!canPost) model.stopTyping();
+    if (!canPost) model.field.stopTyping();
   }, [model, canPost]);
   useEffect(() => {
     stopFollowing(draftKey);
     return () => {
-      model.stopTyping();
-      model.sendWaitingEdits();
+      model.field.stopTyping();
+      model.edits.sendWaiting();
       followEdits(thread);
     };
   }, [model, thread, draftKey]);
   const isForeground = useIsForeground();
   useEffect(() => {
-    if (!isForeground) model.sendWaitingEdits();
+    if (!isForeground) model.edits.sendWaiting();
   }, [model, isForeground]);
   const isOffline = useConnectionWait();
-  useEffect(() => model.followLine(isOffline), [model, isOffline]);
+  useEffect(() => model.edits.followLine(isOffline), [model, isOffline]);
   useEffect(
     () =>
       callInFront.subscribe(() => {
-        if (callInFront.get()) model.stopTyping();
+        if (callInFront.get()) model.field.stopTyping();
       }),
     [model],
   );
   useEffect(() => {
-    if (hasKeyboard) model.focus();
+    if (hasKeyboard) model.field.focus();
   }, [model]);
 
   const isPanelOpen = useThreadState(({ drawer, formatOpen }) => drawer !== 'off' || formatOpen);
   useBackLayer(isPanelOpen, 'composerPanel', model.closePanel);
   const isCovered = useThreadState(coversComposer);
-  useRestoreKeyboardOnResume(model.field, draftKey ?? conversation.title, isCovered);
+  useRestoreKeyboardOnResume(model.field.input, draftKey ?? conversation.title, isCovered);
   return model;
 }

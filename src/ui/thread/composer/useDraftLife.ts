@@ -13,7 +13,7 @@ export function useDraftLife(model: ComposerModel, { conversation, draftKey }: T
     const draft = drafts.takeDraft<PreparedMedia>(draftKey);
     if (draft) model.receive(draft);
     const leave = drafts.registerLiveComposer(draftKey, model.receive, () => model.draft());
-    const stopNoting = subscribeToAll(model.store, model.attachments.store)(drafts.noteWriting);
+    const stopNoting = subscribeToAll(model.field.store, model.attachments.store)(drafts.noteWriting);
     return () => {
       leave();
       stopNoting();

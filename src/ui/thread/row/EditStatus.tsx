@@ -27,13 +27,13 @@ export function EditStatus({ message, canPost }: EditStatusProps) {
         <RowButton
           label="Edit again"
           spoken={`Go on with the edit ${snippet}`}
-          onPress={() => composer.current?.startEdit(message)}
+          onPress={() => composer.current?.edits.start(message)}
         />
       )}
       <RowButton
         label="Discard"
         spoken={`Discard the edit ${snippet}`}
-        onPress={() => composer.current?.discardEdit(message.id)}
+        onPress={() => composer.current?.edits.discard(message.id)}
       />
     </RowStatus>
   );

@@ -74,7 +74,7 @@ function effectsOn(message: ThreadMessage, held: Attachment | undefined, thread:
   return {
     reply: () => composer.current?.startReply(message),
     forward: () => void forward(message, conversation, () => composer.current !== null),
-    edit: () => composer.current?.startEdit(message),
+    edit: () => composer.current?.edits.start(message),
     copy: () => void copyMessage(message, conversation),
     select: () => patch(state, { selection: new Set([message.id]) }),
     remove: () => askToDelete(message, thread),
@@ -127,8 +127,8 @@ function askToDelete({ id, fromUserId }: ThreadMessage, { state, composer, conve
     conversation.actions.remove?.(id);
     const { replyTarget, edit } = state.get();
     if (replyTarget?.id === id) patch(state, { replyTarget: null });
-    if (edit?.id === id) composer.current?.cancelEdit();
-    composer.current?.discardEdit(id);
+    if (edit?.id === id) composer.current?.edits.cancel();
+    composer.current?.edits.discard(id);
   };
   showAlert(
     isOwn ? 'Delete message?' : "Delete someone else's message?",

@@ -1,0 +1,64 @@
+// The camera over a thread's composer, and where what it takes goes.
+
+import type { Picked } from '../../../media/send/picks';
+import { patch } from '../../../state/store';
+import type { Attachments } from '../attach/attachments';
+import { cameraScreen } from '../attach/cameraScreen';
+import type { Thread } from '../threadContext';
+import type { ComposerField } from './composerField';
+import { swapText } from './editRules';
+import { isReadyCaption, sendOptions } from './submitRules';
+
+export class ComposerCamera {
+  constructor(
+    private readonly thread: Thread,
+    private readonly field: ComposerField,
+    private readonly attachments: Attachments,
+  ) {}
+
+  open = async (): Promise<void> => {
+    const { attachments } = this;
+    if (attachments.isBusy()) return;
+    const [sending] = await Promise.all([attachments.load(), cameraScreen.load()]);
+    if (!sending || !cameraScreen.get().code) {
+      attachments.sayNotReady();
+      return;
+    }
+    const { text, picked } = this.field.store.get();
+    patch(this.thread.state, { camera: { text, picked } });
+  };
+
+  close = (): void => patch(this.thread.state, { camera: null });
+
+  /**
+   * A picture taken for its own sake goes out at once, with a caption of its own; any other joins the message that is
+   * being written.
+   */
+  send = (capture: Picked, caption: string): void => {
+    const { attachments, thread } = this;
+    const { camera, replyTarget } = thread.state.get();
+    if (!camera) return;
+    const { text, picked } = camera;
+    const isAlone =
+      !replyTarget && !attachments.isHolding() && isReadyCaption(caption, thread.conversation.writing);
+    const extras = sendOptions(caption, picked, null);
+    const sent = isAlone && attachments.sendCapture({ text: caption, picked, extras }, capture);
+    if (!sent) {
+      this.keep(capture, caption);
+      return;
+    }
+    this.close();
+    // The field no longer holds what the camera took over, whatever becomes of the picture.
+    this.field.compose((now) => swapText(now, text, ''));
+    thread.list.current?.scrollToNewest();
+  };
+
+  /** Puts it into the message that is being written. */
+  keep = (capture: Picked, caption: string): void => {
+    const { camera } = this.thread.state.get();
+    if (!camera) return;
+    this.close();
+    this.field.compose((now) => swapText(now, camera.text, caption));
+    void this.attachments.add(capture);
+  };
+}

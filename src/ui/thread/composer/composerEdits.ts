@@ -1,0 +1,122 @@
+// Edits in a thread's composer, from the first word until the server has them.
+
+import { announce } from '../../../platform/announce';
+import type { Clock } from '../../../platform/clock';
+import { patch } from '../../../state/store';
+import { withKey, withoutKey } from '../../../vocabulary/maps';
+import type { Attachments } from '../attach/attachments';
+import type { ThreadMessage } from '../conversation';
+import { fullTextOf } from '../sheets/messageCopy';
+import type { EditsPort, Thread } from '../threadContext';
+import type { ComposerField } from './composerField';
+import {
+  beginEdit,
+  endEdit,
+  type FullText,
+  LOAD_FAILED,
+  leaveEdit,
+  overtakingEdit,
+  reviewEdits,
+  saveEdit,
+  sendEdit,
+  surroundingsOf,
+  takeFullText,
+} from './editRules';
+
+export class ComposerEdits implements EditsPort {
+  /** The app has been without the server for a while. */
+  private isOffline = false;
+
+  constructor(
+    private readonly thread: Thread,
+    private readonly field: ComposerField,
+    private readonly attachments: Attachments,
+    private readonly clock: Clock,
+  ) {}
+
+  start = (message: ThreadMessage): void => {
+    const { id, editedAt, body, fullLen } = message;
+    const { longText } = this.thread.conversation;
+    longText?.clearEditRejection(id);
+    const held = longText?.fullText(id, editedAt) ?? null;
+    const full = fullLen === undefined ? { text: body } : this.fullText(id, held);
+    patch(this.thread.state, { replyTarget: null });
+    this.field.stopTyping();
+    this.field.compose((now) => beginEdit(now, message, full));
+    this.field.focus();
+    if (this.field.isLocked()) void this.loadFullText(message);
+  };
+
+  cancel = (): void => this.field.compose(endEdit);
+
+  leave = (): void => this.field.compose(leaveEdit);
+
+  discard = (messageId: string): void =>
+    this.field.compose((now) => ({ ...now, sent: withoutKey(now.sent, messageId) }));
+
+  /** To be called when messages or rejections have come. */
+  review = (): void => {
+    const { conversation } = this.thread;
+    const { longText, writing } = conversation;
+    let heard: readonly string[] = [];
+    let says: readonly string[] = [];
+    let sends: readonly string[] = [];
+    this.field.compose((before) => {
+      const isFree = writing.canPost && !this.thread.state.get().replyTarget && !this.attachments.isHolding();
+      const review = reviewEdits(before, surroundingsOf(conversation, isFree));
+      ({ heard, says, sends } = review);
+      return review.now;
+    });
+    for (const text of says) announce(text);
+    for (const messageId of heard) longText?.clearEditRejection(messageId);
+    for (const messageId of sends) this.send(messageId);
+  };
+
+  /** An edit that waits without a connection is for the outbox to keep: the app may end before there is one. */
+  followLine = (isOffline: boolean): void => {
+    this.isOffline = isOffline;
+    if (isOffline) this.sendWaiting(false);
+  };
+
+  /** Sends the edits that wait for another: after this, nobody might be there to do it. */
+  sendWaiting = (anyVersion = true): void => {
+    for (const [messageId, saved] of this.thread.state.get().sentEdits) {
+      const next = overtakingEdit(saved);
+      if (!next) continue;
+      this.field.compose((now) => ({ ...now, sent: withKey(now.sent, messageId, next) }));
+      this.send(messageId, anyVersion);
+    }
+  };
+
+  save(): void {
+    const { state, conversation } = this.thread;
+    const { edit } = state.get();
+    if (!edit) return;
+    const { text } = this.field.store.get();
+    conversation.longText?.clearEditRejection(edit.id);
+    this.field.compose(saveEdit);
+    patch(this.field.store, { echo: { text, base: edit.prevDraft, at: this.clock.now() } });
+    if (!state.get().sentEdits.get(edit.id)?.next) this.send(edit.id);
+    // The first has not gone out, and gives way. Those of a secret message are numbered, so that none needs to wait.
+    else if (this.isOffline || conversation.isSecret) this.sendWaiting(false);
+  }
+
+  private send(messageId: string, anyVersion = false): void {
+    const { state, conversation } = this.thread;
+    const saved = state.get().sentEdits.get(messageId)!;
+    sendEdit(conversation, messageId, saved, anyVersion ? undefined : saved.base);
+  }
+
+  private fullText(messageId: string, text: string | null): FullText | null {
+    const base = this.thread.conversation.longText?.cachedVersion(messageId);
+    return text === null ? null : { text, base };
+  }
+
+  private async loadFullText(message: ThreadMessage): Promise<void> {
+    const { id } = message;
+    const text = await fullTextOf(message, this.thread.conversation);
+    this.field.compose((now) => takeFullText(now, id, this.fullText(id, text)));
+    const { edit } = this.thread.state.get();
+    if (edit?.id === id && edit.failed) announce(LOAD_FAILED);
+  }
+}
