@@ -79,6 +79,9 @@ test('names that read from the right turn no line of the app around, and people�
       <Text>
         {`${dana} (${noor}) 2`} added {3} of {12}
       </Text>
+      <Text>{`${dana} 🌸 לוי`}</Text>
+      <Text>{`${dana}, לוי/${noor}?`}</Text>
+      <Text>{`${dana} 🌸 לוי added ${noor} ❤️ ${dana}`}</Text>
       <WrittenText>{`${dana} 13:30 office`}</WrittenText>
       <Text>{previewLine(`${dana} Ben ${noor} 13:30`, 'text', 'You')}</Text>
     </View>,
@@ -91,6 +94,9 @@ test('names that read from the right turn no line of the app around, and people�
     `Room לוי ${dana} 13:30`,
     `${dana} ${noor} ${dana} added 2 ${noor} ${dana}`,
     `2 ${noor} ${dana} added 3 of 12`,
+    `לוי ${dana}`,
+    `${noor} לוי ${dana}`,
+    `לוי ${dana} added ${dana} ${noor}`,
     `office 13:30 ${dana}`,
     `You: 13:30 ${noor} Ben ${dana}`,
   ]);

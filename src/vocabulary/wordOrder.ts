@@ -4,7 +4,7 @@ import { readsFromTheRight } from './text';
 
 const LETTERS = '\\u0590-\\u08ff\\ufb1d-\\ufdff\\ufe70-\\ufefc';
 /** What may stand between two words of one name. */
-const BETWEEN = ` \\d'"’“”&.-`;
+const BETWEEN = ` \\p{Extended_Pictographic}\\p{Emoji_Modifier}\\p{Regional_Indicator}\\u200d\\ufe0f\\d'"’“”&.-`;
 const WORDS = `[${LETTERS}]+`;
 /** A further name in brackets belongs to the one before it. */
 const IN_BRACKETS = `\\([${LETTERS}][${LETTERS}${BETWEEN}]*\\)`;
@@ -14,12 +14,13 @@ const IN_BRACKETS = `\\([${LETTERS}][${LETTERS}${BETWEEN}]*\\)`;
  */
 const SET_APART = new RegExp(
   `\\u2068[^\\u2069]*\\u2069|${WORDS}(?:[${BETWEEN}]+(?:${WORDS}|${IN_BRACKETS}))*(?: \\d+$)?`,
-  'g',
+  'gu',
 );
-const NAME_ALONE = new RegExp(`^[()${LETTERS}${BETWEEN}]*$`);
+/** What only a line of the app has: words from the left, times, and what stands between its parts. */
+const OF_LINE = new RegExp(`(?![${LETTERS}])\\p{L}|\\d:\\d|[·—–›•\\u2068]`, 'u');
 
 /** Whether the text is a name in Hebrew or Arabic and nothing else, which reads in its own direction. */
-export const isNameFromTheRight = (text: string): boolean => readsFromTheRight(text) && NAME_ALONE.test(text);
+export const isNameFromTheRight = (text: string): boolean => readsFromTheRight(text) && !OF_LINE.test(text);
 
 /**
  * A line of the app whose names in Hebrew or Arabic turn around neither the line nor the times and names beside
