@@ -97,6 +97,16 @@ test('a profile that was looked at keeps up with the person', () => {
   expect(friends.api.profiles.get('ann')).toEqual({ ...person('ann'), lastSeen: 7, bio: 'Hi' });
 });
 
+test('of somebody who is no friend any more the profile is asked for anew', () => {
+  list({ friends: [person('ann'), person('ben')] });
+  for (const userId of ['ann', 'ben', 'cleo'])
+    friends.handle({ type: 'profile-data', profile: person(userId) });
+  sent.length = 0;
+  list({ friends: [person('ben')], blocked: [person('ann')] });
+  expect([...friends.api.profiles.keys()]).toEqual(['ben', 'cleo']);
+  expect(sent).toEqual([{ type: 'profile-request', userId: 'ann' }]);
+});
+
 test('an error stays until the next try', () => {
   friends.api.addFriend('Ann#0001');
   friends.handle({ type: 'friend-error', error: 'not-found' });

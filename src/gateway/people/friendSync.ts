@@ -1,6 +1,6 @@
 import { type Clock, systemClock } from '../../platform/clock';
 import { apiOf, createStore, patch } from '../../state/store';
-import { withKey } from '../../vocabulary/maps';
+import { pruneWhere, withKey } from '../../vocabulary/maps';
 import type {
   CustomStatus,
   Friend,
@@ -188,9 +188,15 @@ export function createFriendSync(options: FriendSyncOptions) {
       const befriended = friends.filter((f) => askedIds.has(f.userId));
       askedIds = idsOf(outgoing);
       const blockedIds = idsAmong(blocked, state().blockedIds);
+      const before = places;
       places = new Map(friends.map((f, at) => [f.userId, at]));
+      // Nobody tells any more how they are.
+      const parted = [...state().profiles.keys()].filter((id) => before.has(id) && !places.has(id));
+      const profiles = pruneWhere(state().profiles, (_, id) => parted.includes(id));
       lastStatus = new Map(friends.map((f) => [f.userId, f.status]));
-      patch(store, { friends, incoming, outgoing, blocked, blockedIds, friendError: null });
+      patch(store, { friends, incoming, outgoing, blocked, blockedIds, profiles, friendError: null });
+      // Whoever shares a community or a group with them may still see it.
+      for (const userId of parted) send({ type: 'profile-request', userId });
       for (const friend of befriended) options.onFriendAccepted?.(friend);
       tellOfGone();
     },
