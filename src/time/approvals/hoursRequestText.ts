@@ -3,6 +3,7 @@ import {
   askedPhrase,
   deciderParts,
   named,
+  noteOf,
   type RequestTextContext,
   type RequestTone,
   type SentencePart,
@@ -16,7 +17,7 @@ export function describeScheduleRequest(
   request: HoursRequest,
   context: RequestTextContext,
 ): { readonly tone: RequestTone; readonly parts: readonly SentencePart[] } {
-  const { decidedBy, decidedAt, decisionNote, deciderIds, awayDeciderIds, createdAt } = request;
+  const { decidedBy, decidedAt, deciderIds, awayDeciderIds, createdAt } = request;
   const state = parseRequestState(request.state);
   if (state !== request.state) {
     const text = 'This request is in a state this version of Rozerivu can’t read yet.';
@@ -40,7 +41,7 @@ export function describeScheduleRequest(
       said(state === 'approved' ? 'Approved' : 'Declined'),
       ...(decidedBy ? [said(' by '), named(context.nameOf(decidedBy))] : []),
       ...when,
-      ...(decisionNote ? [said(` — “${decisionNote}”`)] : []),
+      ...noteOf(request),
     ],
   };
 }

@@ -1,5 +1,5 @@
 // What a member reads about their own leave.
-import { compareText } from '../../platform/locale';
+import { compareText, withinLine } from '../../platform/locale';
 import {
   type CalendarDay,
   DAY_MS,
@@ -116,7 +116,9 @@ export function deciderParts(
 }
 
 const onDate = (ts: number | undefined) => said(ts === undefined ? '' : ` on ${shortDate(ts)}`);
-const noteOf = ({ decisionNote }: LeaveRequest) => (decisionNote ? [said(` — “${decisionNote}”`)] : []);
+/** What the decider wrote reads in its own direction. */
+export const noteOf = ({ decisionNote }: Pick<LeaveRequest, 'decisionNote'>): readonly SentencePart[] =>
+  decisionNote ? [said(` — “${withinLine(decisionNote)}”`)] : [];
 
 type LeaveCost = Pick<LeaveRequest, 'minutes' | 'sickRefunded'>;
 

@@ -220,6 +220,21 @@ test.each(['Ask for time off', 'Report sick'])(
   },
 );
 
+test('a sick report begun in the evening and sent the next morning begins with that morning', async () => {
+  const phone = await open(myTime);
+  phone.deliver(...answers);
+  await button('Report sick').click();
+  const tomorrow = shiftDay(today, 1);
+  onTestFinished(() => void vi.useRealTimers());
+  vi.setSystemTime(Date.now() + 86_400_000);
+  document.dispatchEvent(new Event('visibilitychange'));
+  await expect
+    .element(page.getByRole('radio', { name: calendarDayLabel(tomorrow, tomorrow) }).first())
+    .toBeChecked();
+  await button('Report sick').click();
+  expect(phone.take('sick-report')).toMatchObject([{ fromDay: tomorrow }]);
+});
+
 test('who reports sick by keyboard keeps their place, and Escape leaves the form before the page', async () => {
   const onBack = vi.fn();
   const phone = await open((gateway) => <BackLayer onBack={onBack}>{myTime(gateway)}</BackLayer>);

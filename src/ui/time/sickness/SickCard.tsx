@@ -2,6 +2,7 @@ import { useEffect, useState } from 'react';
 import { View } from 'react-native';
 import type { MobileGateway } from '../../../phone/mobileGateway';
 import { systemClock } from '../../../platform/clock';
+import { useMinute } from '../../../state/hooks/useMinute';
 import { todayNow } from '../../../time/approvals/requestCards';
 import { HOURS_OFFLINE } from '../../../time/hours/hoursEditorRules';
 import { leaveEarliestDay } from '../../../time/leave/leaveDays';
@@ -46,9 +47,10 @@ export function SickCard({ community, t, gateway, onFilling }: SickCardProps) {
   const [reports, model] = useScreenModel(() =>
     createSickReports(gateway, community, systemClock, { decider: false }),
   );
+  // A report may be begun in the evening and sent the next morning.
+  const today = todayNow(t, useMinute());
   const { enabled, mine, current, failed } = reports;
   if (!enabled) return null;
-  const today = todayNow(t);
   const backLater = mine?.find(
     ({ fromDay, recoveredDay }) => recoveredDay && recoveredDay > today && recoveredDay > fromDay,
   );
@@ -145,22 +147,25 @@ function ReportSick({
   today,
   onFilling,
 }: SickPartProps & Pick<SickCardProps, 'onFilling'>) {
-  const [first, setFirst] = useState<CalendarDay | null>(null);
+  const [isFilling, setFilling] = useState(false);
+  /** Null until the person has chosen one. */
+  const [chosen, setChosen] = useState<CalendarDay | null>(null);
+  const first = chosen ?? today;
   const [back, setBack] = useState<CalendarDay | null>(null);
   const [{ busy, error }, flight] = useInFlight(gateway);
   const close = () => {
     flight.clearError();
-    setFirst(null);
+    setFilling(false);
+    setChosen(null);
     setBack(null);
   };
-  const isFilling = first !== null;
   useEffect(() => {
     onFilling(isFilling);
     return () => onFilling(false);
   }, [isFilling, onFilling]);
   // Above the page's own layer, since it opens later.
   useBackLayer(isFilling, 'myTime', close);
-  if (first === null) return <OpenForm error={error} onPress={() => setFirst(todayNow(t))} />;
+  if (!isFilling) return <OpenForm error={error} onPress={() => setFilling(true)} />;
 
   const refusal =
     t.scheduleFrom === null
@@ -180,7 +185,7 @@ function ReportSick({
         todayKey={today}
         onSelect={(day) => {
           flight.clearError();
-          setFirst(day);
+          setChosen(day);
           setBack(null);
         }}
       />
