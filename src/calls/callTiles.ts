@@ -9,6 +9,8 @@ const SELF_TILE_ID = 'self';
 
 export interface CallTile {
   readonly id: string;
+  /** Names it also after a break in that person's line, which gives them a new `id`. */
+  readonly lastingId: string;
   readonly peerId: string;
   readonly name: string;
   /** Gives the avatar its colour when no account is known. */
@@ -37,7 +39,7 @@ export const firstVideoTrackId = (stream: MediaTracks | null): string | null =>
   stream?.getVideoTracks()[0]?.id ?? null;
 
 function tilesOf(person: CallParticipant): CallTile[] {
-  const { id, name, userId, stream, screenStream, micOff, connState } = person;
+  const { id, clientId = id, name, userId, stream, screenStream, micOff, connState } = person;
   const shares = person.sharing !== null;
   const sharesApart = shares && screenStream !== null && person.hasScreenVideo;
   // An older client sends its screen in the place of its camera.
@@ -47,6 +49,7 @@ function tilesOf(person: CallParticipant): CallTile[] {
   const camera: CallTile = {
     ...both,
     id,
+    lastingId: clientId,
     name,
     kind: 'camera',
     stream: shown ? stream : null,
@@ -57,6 +60,7 @@ function tilesOf(person: CallParticipant): CallTile[] {
   const screen: CallTile = {
     ...both,
     id: screenTileId(id),
+    lastingId: screenTileId(clientId),
     name: screenTileName(name),
     kind: 'screen',
     stream: screenStream,
@@ -73,6 +77,7 @@ export function buildCallTiles(participants: Iterable<CallParticipant>, self?: C
         {
           ...self,
           id: SELF_TILE_ID,
+          lastingId: SELF_TILE_ID,
           peerId: SELF_TILE_ID,
           avatarId: SELF_TILE_ID,
           kind: 'camera',

@@ -51,9 +51,14 @@ export class Participants {
     return this.people.get(id);
   }
 
-  join(id: string, { name, protocol, userId }: JoinedPeer): void {
+  join(id: string, { name, clientId, protocol, userId }: JoinedPeer): void {
     this.gone.delete(id);
-    this.report(id, { name, ...(protocol === undefined ? {} : { protocol }), ...(userId ? { userId } : {}) });
+    this.report(id, {
+      name,
+      ...(clientId ? { clientId } : {}),
+      ...(protocol === undefined ? {} : { protocol }),
+      ...(userId ? { userId } : {}),
+    });
   }
 
   leave(id: string): void {

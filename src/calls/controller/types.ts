@@ -11,6 +11,8 @@ type CallPhase = 'idle' | 'ringing-out' | 'active';
 export interface CallParticipant {
   /** Of their connection to the room: it changes when they come back after a break. */
   readonly id: string;
+  /** The same over all their connections to the room. */
+  readonly clientId?: string;
   readonly name: string;
   readonly userId?: string;
   /** The version of the mesh that they speak. */

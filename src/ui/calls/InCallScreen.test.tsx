@@ -41,14 +41,17 @@ test('a picture fills the screen, gives its buttons a rest, and goes back when i
   await expect.element(page.getByTestId('tile-ben-avatar')).toBeVisible();
 });
 
-test("somebody's picture can be hidden here, and comes back", async () => {
-  await show(sampleCall([samplePerson('Ben', { stream: samplePicture('teal') })]));
+test("somebody's picture can be hidden here, also over a break in their line, and comes back", async () => {
+  const ben = samplePerson('Ben', { stream: samplePicture('teal'), clientId: 'b' });
+  const { update } = await show(sampleCall([ben]));
   await button('Ben').click({ button: 'right' });
   await button('Hide video').click();
   await expect.element(page.getByTestId('tile-ben-avatar')).toBeVisible();
+  await update(sampleCall([{ ...ben, id: 'again' }]));
+  await expect.element(page.getByTestId('tile-again-avatar')).toBeVisible();
   await button('Ben, video hidden').click();
   await button('Show video').click();
-  await expect.element(page.getByTestId('tile-ben-video')).toBeVisible();
+  await expect.element(page.getByTestId('tile-again-video')).toBeVisible();
 });
 
 test.each(['without a picture', 'with the own camera on'])(

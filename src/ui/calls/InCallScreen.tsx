@@ -140,7 +140,7 @@ function OpenTileSheet({ tiles, view }: { readonly tiles: readonly CallTile[]; r
       <TileActionsSheet
         name={tile.name}
         videoHidden={tile.videoHidden === true}
-        onToggleHideVideo={() => view.toggleHidden(tile.id)}
+        onToggleHideVideo={() => view.toggleHidden(tile.lastingId)}
         onClose={() => view.setSheet(null)}
       />
     )

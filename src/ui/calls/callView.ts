@@ -20,7 +20,7 @@ export interface CallView extends Readable<CallViewState> {
   open(tileId: string): void;
   leaveFull(): void;
   toggleChrome(): void;
-  toggleHidden(tileId: string): void;
+  toggleHidden(lastingId: string): void;
   setSheet(tileId: string | null): void;
   setScrolledTo(y: number): void;
   notePeople(): void;
@@ -44,9 +44,9 @@ export function createCallView(): CallView {
     open: (fullId) => patch(store, { fullId, chromeHidden: false }),
     leaveFull: () => patch(store, { fullId: null, chromeHidden: false }),
     toggleChrome: () => patch(store, { chromeHidden: !store.get().chromeHidden }),
-    toggleHidden(tileId) {
+    toggleHidden(lastingId) {
       const hiddenIds = new Set(store.get().hiddenIds);
-      if (!hiddenIds.delete(tileId)) hiddenIds.add(tileId);
+      if (!hiddenIds.delete(lastingId)) hiddenIds.add(lastingId);
       patch(store, { hiddenIds });
     },
     setSheet: (sheetId) => patch(store, { sheetId }),

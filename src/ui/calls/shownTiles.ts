@@ -21,7 +21,7 @@ export const applyHiddenVideo = (
   hiddenIds.size === 0
     ? tiles
     : tiles.map((tile) =>
-        tile.isSelf || !tile.stream || !hiddenIds.has(tile.id)
+        tile.isSelf || !tile.stream || !hiddenIds.has(tile.lastingId)
           ? tile
           : { ...tile, stream: null, trackId: null, videoHidden: true },
       );
