@@ -1,4 +1,4 @@
-import { useEffect } from 'react';
+import { useEffect, useState } from 'react';
 import { deviceSession } from '../../account/session/deviceSession';
 import { notifications, restartFor } from '../../platform/notifications';
 import { restart } from '../../platform/restart';
@@ -8,7 +8,7 @@ import { CentredScreen } from '../../ui/controls/CentredScreen';
 import { createStyles } from '../../ui/createStyles';
 import { Text } from '../../ui/Text';
 import { colors, typeScale } from '../../ui/theme';
-import { handOver } from '../thisPhone';
+import { handOver, thisPhone } from '../thisPhone';
 
 interface ElsewhereProps {
   readonly title: string;
@@ -32,20 +32,26 @@ function Elsewhere({ title, text, onUse }: ElsewhereProps) {
 
 const ONE_WINDOW = 'It can be used in one window at a time.';
 
-/** Drafts go on to the other window. The forms for signing in and up do not, since a password is in them. */
-const withWhatWasWritten = () =>
-  deviceSession.get().phase === 'signed-out'
-    ? `${ONE_WINDOW} A form that you began to fill in here starts again.`
-    : `${ONE_WINDOW} Nothing you wrote is lost.`;
+/**
+ * Drafts go on to the other window, but for those of secret chats, which are nowhere stored. The forms for signing in
+ * and up do not, since a password is in them.
+ */
+function withWhatWasWritten(): string {
+  if (deviceSession.get().phase === 'signed-out') {
+    return `${ONE_WINDOW} A form that you began to fill in here starts again.`;
+  }
+  const losesSecret = thisPhone.get().code?.drafts.holdsSecretWords();
+  const exception = losesSecret ? ', except what you were writing in a secret chat' : '';
+  return `${ONE_WINDOW} Nothing you wrote is lost${exception}.`;
+}
 
 /** Another window has taken this one's place. */
 export function OpenElsewhere() {
+  const [text] = useState(withWhatWasWritten);
   useEffect(() => void handOver(), []);
   // Once the other window is closed, nothing would arrive anywhere.
   useEffect(() => void soleWindow.allGone().then(restart.now), []);
-  return (
-    <Elsewhere title="Rozerivu is open in another window" text={withWhatWasWritten()} onUse={restart.now} />
-  );
+  return <Elsewhere title="Rozerivu is open in another window" text={text} onUse={restart.now} />;
 }
 
 /** This one was opened during a call, by a link, say, which still waits. */

@@ -119,12 +119,12 @@ test('what is half written in a secret chat stays in memory, and is nowhere amon
     () => 'composer',
     () => draft('the code'),
   );
-  expect(drafts.writtenDrafts()).toEqual([]);
+  expect([drafts.writtenDrafts(), drafts.holdsSecretWords()]).toEqual([[], true]);
   leave();
   drafts.stashDraft(key, draft('the code is'), release);
   expect([drafts.writtenDrafts(), drafts.peekDraft(key)?.text]).toEqual([[], 'the code is']);
   drafts.resetDraftsForAccount('ben');
-  expect(drafts.peekDraft(key)).toBeNull();
+  expect([drafts.peekDraft(key), drafts.holdsSecretWords()]).toEqual([null, false]);
 });
 
 test('an update waits for drafts written lately', async () => {

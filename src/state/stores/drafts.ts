@@ -254,6 +254,10 @@ export class DraftStore {
       .filter((draft) => !isUnwritten(draft) && !isSecretKey(draft.key))
       .sort((a, b) => (a.key < b.key ? -1 : 1));
 
+  /** Whether words stand in a secret chat's composer, which go with this run of the app. */
+  holdsSecretWords = (): boolean =>
+    [...this.standing()].some(([key, draft]) => isSecretKey(key) && !isUnwritten(draft));
+
   /** The files of all drafts; their type is that of the composers which stashed them. */
   heldTrays = <Item>(): ReadonlyMap<DraftKey, HeldTray<Item>> => {
     const held = [...this.standing()].filter(([, { tray }]) => tray.length > 0);
