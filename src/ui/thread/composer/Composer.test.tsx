@@ -257,6 +257,9 @@ test('a half-written reply still answers its message after a look elsewhere, unl
   await expect.element(page.getByText('Replying to Ann')).not.toBeInTheDocument();
   await view.rerender(<Thread conversation={conversation} />);
   await expect.element(page.getByText('Replying to Ann')).toBeVisible();
+  const [question, ...others] = messages;
+  conversation.set({ history: { messages: [{ ...question!, body: 'What now?' }, ...others] } });
+  await expect.poll(() => page.getByText('What now?', { exact: true }).elements()).toHaveLength(2);
 
   await view.rerender(elsewhere);
   conversation.set({ history: { messages: messages.slice(1) } });
