@@ -204,6 +204,22 @@ test('a session whose address can’t be stored lives for this run only', async 
   expect([await store.get(TOKEN), await store.get(ADDRESS)]).toEqual([null, OTHER]);
 });
 
+test('nobody is seen as signed in before a new start would know it', async () => {
+  const { store, held, release } = createHeldStore('set', {});
+  const { session } = setUp(
+    {},
+    loginAnswering(async () => signedInAs('new')),
+    held,
+  );
+  await settle();
+  const signingIn = session.login('a@b.c', 'x');
+  await settle();
+  expect(session.state.phase).toBe('signed-out');
+  release();
+  await signingIn;
+  expect([session.state.phase, await store.get(TOKEN)]).toEqual(['signed-in', 'new']);
+});
+
 test('signing out forgets everything at once, tells the server last and can’t be undone', async () => {
   const store = createFakeSecureStore({ [TOKEN]: 'secret', [ADDRESS]: OTHER });
   const undeletable: SecureStore = { ...store, delete: () => Promise.reject(new Error('read only')) };

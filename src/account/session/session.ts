@@ -291,14 +291,19 @@ export class Session {
     const held: HeldToken = { token, serverUrl, stored: false };
     this.held = held;
     this.arrival = { userId: self.id, ...arrival };
-    const { authEpoch } = this.state;
-    this.set({ serverUrl, self, phase: 'signed-in', authEpoch: authEpoch + 1, signOutNotice: null });
+    // Before anything shows that somebody is signed in: the app may end at any moment.
     await this.storing.run(async () => {
       if (this.held !== held) return;
       await this.storeAddress(serverUrl);
       await this.host.tokenStore.setToken(token);
       held.stored = true;
     });
+    if (this.held !== held) {
+      this.giveUp(serverUrl, signedIn);
+      return;
+    }
+    const { authEpoch } = this.state;
+    this.set({ serverUrl, self, phase: 'signed-in', authEpoch: authEpoch + 1, signOutNotice: null });
     await this.noteOwner(held, self);
   }
 
