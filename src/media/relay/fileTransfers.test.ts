@@ -134,6 +134,13 @@ test('a file goes to the server sealed, and to the friend’s phone whole', asyn
   expect([ada.view()!.phase, ada.files().running.size]).toEqual(['delivered', 0]);
 });
 
+test('every file is offered with a type', async () => {
+  const ada = startPhone();
+  expect(await offer(ada)).toMatchObject({ mime: 'text/plain' });
+  ada.picked.file = new File(['?'], 'level.sav');
+  expect(await offer(ada, 'u')).toMatchObject({ mime: 'application/octet-stream' });
+});
+
 test('a file can be fetched by who opened the conversation while it went up', async () => {
   const ada = startPhone();
   const ben = startPhone({ selfId: 'ben' });

@@ -9,6 +9,7 @@ import type { Pickers } from '../../platform/pickers';
 import { derived } from '../../state/live';
 import { apiOf } from '../../state/store';
 import { SAVE_NOTICES } from '../../vocabulary/files/handingOn';
+import { normalizeFileMime } from '../../vocabulary/files/mediaFiles';
 import {
   closedReasonToPhase,
   indexByUser,
@@ -142,7 +143,9 @@ export function createFileTransfers(hosts: FileTransferHosts) {
     if (!sha256) return 'unreadable';
     const offer: Offer = { file, sha256, toUserId, key: `${++offered}`, givenUp: false };
     offers.add(offer);
-    const { name, size, type: mime } = file;
+    const { name, size } = file;
+    // Of many kinds of files the system knows no type.
+    const mime = normalizeFileMime(file.type);
     const isOut = await echoes.ask(offer.key, {
       frame: { type: 'file-offer', toUserId, name, size, mime, mode: 'relay', sha256 },
       liveMs: LIVE_WAIT_MS,
