@@ -19,6 +19,7 @@ import { push } from '../platform/push';
 import { callInFront } from '../state/stores/callInFront';
 import type { NoticeBoard } from '../state/stores/transientNotice';
 import { UNSENT_GONE } from '../vocabulary/chat/pendingRows';
+import { GROUP_REFUSED } from '../vocabulary/people/noticeTexts';
 import type { PhoneHosts } from './hosts';
 import type { Navigation } from './navigation/navigation';
 import { showCommunity, threadTag } from './navigation/whereabouts';
@@ -76,7 +77,7 @@ export function createNews(parts: NewsParts): GatewaySyncOptions & SubsystemAler
     onChannelReadElsewhere: (communityId, channelId) =>
       void cancelMessageNotification(channelTag(communityId, channelId)),
     onCommunityError: showNotice,
-    onGroupError: showNotice,
+    onGroupError: () => showNotice(GROUP_REFUSED),
     onTooLate: showNotice,
     // What the conversation leaves behind when it closes must not take its place.
     onUnsentGone: () => showNotice(UNSENT_GONE, { priority: true }),

@@ -353,6 +353,8 @@ test('news reach the person, but not of what lies before their eyes or was old a
   phone.navigation.go(openThread({ kind: 'group', groupId: 'g' }));
   deliver(message('2'));
   expect(phone.notices.get().notice).toBe('New message from ANN');
+  deliver({ type: 'group-error', error: 'not-allowed' });
+  expect(phone.notices.get().notice).toMatch(/^That didn’t work in the group/);
 });
 
 test('only whoever works for two companies is told which one decided', async () => {
