@@ -5,6 +5,7 @@ import { MOBILE_FILE_SEND_MAX_BYTES } from '../../vocabulary/limits';
 import type { PreparedPicks } from '../types';
 import { encodeWithin } from './encodeWithin';
 import { createPicking, type PickingHosts } from './picking';
+import { placeholdersFor } from './picks';
 import { canShrinkToFit, shrinkBitrate, shrunkSize } from './videoShrink';
 
 const MIB = 1_048_576;
@@ -113,6 +114,19 @@ test('a video that is too large is made smaller, or named', async () => {
     const { tooBig } = await picking([hugeVideo()], { shrinkVideo: given }).pickMedia(1);
     expect(tooBig).toEqual([{ name: 'some.mp4' }]);
   }
+});
+
+test('of what is too large, only a film is told to be made smaller', () => {
+  const huge = (type: string) => ({
+    name: 'huge',
+    file: { type, size: MOBILE_FILE_SEND_MAX_BYTES + 1 } as Blob,
+  });
+  const picks = [huge('video/mp4'), huge('image/png')];
+  const placeholders = placeholdersFor(picks, { media: true, willShrink: () => true });
+  expect(placeholders.map(({ shrinking, tooBig }) => [shrinking, tooBig])).toEqual([
+    [true, false],
+    [undefined, false],
+  ]);
 });
 
 test('a document is sent as it is, up to the limit', async () => {

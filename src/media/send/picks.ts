@@ -58,7 +58,8 @@ export const placeholdersFor = (
   picks.map((pick, index) => {
     const { file, name, durationMs } = pick;
     const kind = isVideoPick(pick) ? 'video' : media ? 'image' : 'file';
-    const shrinking = media && isTooBig(pick) && willShrink(pick);
+    // Documents go as they are, and a picture is drawn anew whatever its size.
+    const shrinking = media && kind === 'video' && isTooBig(pick) && willShrink(pick);
     return {
       id: newId(),
       kind,
