@@ -64,11 +64,15 @@ export class LightboxPager implements Readable<PagerView> {
     const count = keys.length;
     const next = this.get().index + step;
     if (count === 0 || next < 0) return;
-    const isPastEnd = next >= count;
-    if (isPastEnd && !hasMore) return;
-    patch(this.store, isPastEnd ? { isWaiting: true } : { index: next, isWaiting: false });
-    if (isPastEnd) this.actions?.lookFurther();
-    else this.shown = keys[next];
+    if (next >= count) {
+      if (!hasMore) return;
+      patch(this.store, { isWaiting: true });
+      // Settles once `pictures` tells that they are loading, which a screen does a moment later.
+      this.actions?.lookFurther();
+      return;
+    }
+    this.shown = keys[next];
+    patch(this.store, { index: next, isWaiting: false });
     this.settle();
   };
 

@@ -75,12 +75,13 @@ test('a Direct-only item is got on demand, and shown once it is here', async () 
   await expect.element(page.getByTestId(/^media-direct-card/)).toBeVisible();
 });
 
+const entry = (id: string, fromUserId: string, month: number) => ({
+  ...{ messageId: `m-${id}`, fromUserId, ts: new Date(2026, month, 3).getTime() },
+  attachments: [sampleAttachment(id)],
+});
+
 test('the gallery shows the pictures by month, none of blocked people, and looks further back, and lets go of what is deleted', async () => {
   const held = sampleMedia();
-  const entry = (id: string, fromUserId: string, month: number) => ({
-    ...{ messageId: `m-${id}`, fromUserId, ts: new Date(2026, month, 3).getTime() },
-    attachments: [sampleAttachment(id)],
-  });
   held.history.push({ items: [entry('a', 'noor', 2), entry('b', 'eve', 2)], hasMore: true });
   const jumpTo = vi.fn();
   await open(held, {
@@ -99,6 +100,20 @@ test('the gallery shows the pictures by month, none of blocked people, and looks
   await button('Show picture 1 in the chat').click();
   await expect.element(page.getByRole('heading', { name: 'Media' })).not.toBeInTheDocument();
   expect(jumpTo).toHaveBeenCalledWith('m-c');
+});
+
+test('a step past the last picture leads to the next one, even where it had to be asked for again', async () => {
+  const held = sampleMedia();
+  await held.store.intake().put(sampleAttachment('a'), picture, 'received');
+  held.history.push({ items: [entry('a', 'noor', 2)], hasMore: true });
+  await open(held, { history: { messages: [sampleMessage(0)] } });
+  await button('More for Saturday crew').click();
+  await button('Media gallery').click();
+  await button('Picture 1, open full screen').click();
+  await expect.element(page.getByText("Couldn't load more")).toBeVisible();
+  held.history.push({ items: [entry('b', 'ivo', 1)], hasMore: false });
+  await button('Next image').click();
+  await expect.element(page.getByText('2/2')).toBeVisible();
 });
 
 /** How bright it is there, from 0 to 255, as it stands on the screen. */
