@@ -1,9 +1,13 @@
 import type { Cancel, Clock } from '../../../platform/clock';
-import { TYPING_IDLE_MS } from '../../../vocabulary/chat/timing';
+import { TYPING_AUTOCLEAR_MS, TYPING_IDLE_MS } from '../../../vocabulary/chat/timing';
+
+/** The next keystroke may come this much later than the last, and the others forget who is silent for longer. */
+const SAY_AGAIN_MS = TYPING_AUTOCLEAR_MS - TYPING_IDLE_MS;
 
 /** Tells the others that somebody is writing, until the text is gone or rests. */
 export class TypingFlag {
   private said = false;
+  private saidAt = 0;
   private stopIdleTimer: Cancel = () => {};
 
   constructor(
@@ -24,8 +28,10 @@ export class TypingFlag {
   }
 
   private say(isTyping: boolean): void {
-    if (isTyping === this.said) return;
+    const now = this.clock.now();
+    if (isTyping === this.said && !(isTyping && now - this.saidAt >= SAY_AGAIN_MS)) return;
     this.said = isTyping;
+    this.saidAt = now;
     this.onTyping(isTyping);
   }
 }
