@@ -56,6 +56,10 @@ test('the search finds what is there, opens it, and is still there afterwards', 
   await expect.element(page.getByText('Nothing in settings matches “keep”.')).toBeVisible();
   await signIn({ mediaAttachments: true, mediaTiers: true });
   await expect.element(button('How long the server keeps what I send')).toBeVisible();
+  await search.fill('private');
+  await expect.element(page.getByText('Nothing in settings matches “private”.')).toBeVisible();
+  await signIn({ secretChats: true });
+  await expect.poll(results).toEqual(['Secret chats']);
   await search.fill('sign out');
   await expect.poll(results).toEqual(['Signed-in devices']);
   await button('Signed-in devices').click();

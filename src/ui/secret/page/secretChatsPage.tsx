@@ -46,7 +46,7 @@ function Body() {
 
 export const secretChatsPage: SettingsPage = {
   title: 'Secret chats',
-  words: 'encryption encrypted e2e keys recovery safety number',
+  words: 'encryption encrypted e2e private keys recovery safety number',
   isOffered: (settings) => stateOf(settings).enabled,
   summary: (settings) => secretChatsSummary(stateOf(settings)),
   contents: [],
