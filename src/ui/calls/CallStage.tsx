@@ -1,4 +1,4 @@
-import { useEffect, useLayoutEffect, useRef, useState } from 'react';
+import { useEffect, useId, useLayoutEffect, useRef, useState } from 'react';
 import {
   type NativeScrollEvent,
   type NativeSyntheticEvent,
@@ -11,12 +11,13 @@ import type { CallTile } from '../../calls/callTiles';
 import { hasSeveralCameras } from '../../platform/camera';
 import { useIsForeground } from '../../state/hooks/useIsForeground';
 import { useLatest } from '../../state/hooks/useLatest';
-import { heldByFinger, pressOnMenuKey } from '../browserProps';
+import { describedBy, heldByFinger, pressOnMenuKey } from '../browserProps';
 import { HitArea } from '../controls/HitArea';
 import { type PeerAvatarSources, peerAvatar } from '../controls/peerAvatar';
 import { createStyles } from '../createStyles';
 import { Icon } from '../Icon';
 import { useSafeInsets } from '../safeArea';
+import { Text } from '../Text';
 import { colors, iconSize } from '../theme';
 import { tileSpokenName } from './callTexts';
 import type { CallView } from './callView';
@@ -186,6 +187,7 @@ function StageTile(props: StageTileProps) {
   };
   const spoken = tileSpokenName(tile);
   const isButton = stream !== null || videoHidden;
+  const hintId = useId();
   const hint = full ? 'Shows or hides the call controls' : stream ? 'Opens full screen' : undefined;
   return (
     <View
@@ -196,6 +198,7 @@ function StageTile(props: StageTileProps) {
         role={isButton ? 'button' : 'img'}
         aria-label={full ? `${spoken}, full screen` : spoken}
         accessibilityHint={hint}
+        {...describedBy(hint && hintId)}
         disabled={!isButton}
         onPress={press}
         onLongPress={openSheet}
@@ -211,6 +214,11 @@ function StageTile(props: StageTileProps) {
           showExpand={!full && isBig}
           onFrameSize={onFrameSize}
         />
+        {hint !== undefined && (
+          <Text nativeID={hintId} style={styles.spokenOnly}>
+            {hint}
+          </Text>
+        )}
       </Pressable>
       {onFlipCamera && isSelf && render && stream && (full || isBig) && (
         <Pressable
@@ -235,6 +243,7 @@ const styles = createStyles({
   content: { overflow: 'hidden' },
   place: { position: 'absolute' },
   touch: { flex: 1 },
+  spokenOnly: { display: 'none' },
   flip: {
     position: 'absolute',
     top: 6,

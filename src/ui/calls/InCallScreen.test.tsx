@@ -28,9 +28,13 @@ test('a picture fills the screen, gives its buttons a rest, and goes back when i
   const ben = samplePerson('Ben', { stream: samplePicture('teal') });
   const cleo = samplePerson('Cleo', { stream: samplePicture('brown') });
   const { update } = await show(sampleCall([ben, cleo]));
+  await expect.element(button('Ben')).toHaveAccessibleDescription('Opens full screen');
   await button('Ben').click();
   await expect.element(button('Hang up')).toBeVisible();
   await expect.element(page.getByRole('heading')).not.toBeInTheDocument();
+  await expect
+    .element(button('Ben, full screen'))
+    .toHaveAccessibleDescription('Shows or hides the call controls');
   await button('Ben, full screen').click({ position: { x: 100, y: 300 } });
   await expect.element(button('Hang up')).not.toBeInTheDocument();
   await button('Ben, full screen').click();
