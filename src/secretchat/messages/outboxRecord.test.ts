@@ -49,6 +49,13 @@ test('what waits comes back whole, for its own account alone', () => {
   expect(parseSecretOutbox({ ...record, v: 2 }, 'ada').sends).toEqual([]);
   const control = { ...send, text: '', allow: false, state: 'waiting' } as const;
   expect(parseSecretOutbox(serializeSecretOutbox('ada', [control]), 'ada').sends).toEqual([control]);
+  const unsealed = { clientNonce: nonce, peerId: 'ben', text: 'hello', at: 5 };
+  for (const kept of [
+    { ...unsealed, state: 'waiting' },
+    { ...unsealed, state: 'failed', reason: 'secret-held' },
+  ] as const) {
+    expect(parseSecretOutbox(serializeSecretOutbox('ada', [kept]), 'ada').sends).toEqual([kept]);
+  }
 });
 
 test('the newest stay when there is no room for all', () => {

@@ -130,17 +130,15 @@ function readEntry(value: unknown): SecretPendingSend | null {
     ...(Object.keys(extra).length > 0 && { extra }),
   };
   const sent = value.sent === true;
-  if (value.frame === undefined && !sent) return { ...send, state: 'waiting' };
-  const frame = readFrame(value.frame, peerId, clientNonce);
-  if (!frame) return null;
   const isFailed = state === 'failed';
-  return {
-    ...send,
+  // What failed goes out again only when the person says so.
+  const standing = {
     state: isFailed ? 'failed' : 'waiting',
-    ...(sent && { sent }),
     ...(isFailed && isText(reason, REASON_MAX) && { reason }),
-    frame,
-  };
+  } as const;
+  if (value.frame === undefined && !sent) return { ...send, ...standing };
+  const frame = readFrame(value.frame, peerId, clientNonce);
+  return frame && { ...send, ...standing, ...(sent && { sent }), frame };
 }
 
 function readEdit(value: unknown): SecretPendingEdit | null {
