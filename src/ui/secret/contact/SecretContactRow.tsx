@@ -41,9 +41,10 @@ interface SecretContactRowProps {
 export function SecretContactRow({ userId, name, secret }: SecretContactRowProps) {
   const { state, controller } = secret;
   const isActive = state.enabled && state.vault?.kind === 'certified';
+  // biome-ignore lint/correctness/useExhaustiveDependencies: what a broken line left unanswered is asked on the next
   useEffect(() => {
     if (isActive) void controller.contacts.fetch(userId);
-  }, [isActive, userId, controller]);
+  }, [isActive, userId, controller, state.claimed]);
   const [busy, setBusy] = useState(false);
   /** Undefined while nothing is being compared. */
   const [verifying, setVerifying] = useState<{ readonly isNew: boolean }>();

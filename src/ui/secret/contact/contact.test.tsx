@@ -47,6 +47,14 @@ test('a friend is verified by comparing numbers once the sheet is out of the way
   await expect.element(page.getByText(/can’t be trusted again from here/)).toBeVisible();
 });
 
+test('a friend’s safety number is asked for again on a new line, which knows nothing of the old one’s questions', async () => {
+  const { asked, set } = await show({ vault: CERTIFIED, claimed: true });
+  await expect.element(page.getByText('Checking…')).toBeVisible();
+  asked.length = 0;
+  set({ claimed: false });
+  await expect.poll(() => asked).toContainEqual(['contacts.fetch', 'ann']);
+});
+
 test('a phone without keys leads to the secret chat and says nothing of safety numbers', async () => {
   const { asked, onOpen, set } = await show({ vault: { kind: 'none' } as never });
   await button('Start a secret chat').click();
