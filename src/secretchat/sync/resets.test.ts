@@ -77,10 +77,12 @@ test('a veto outlasts the app and stays with its server', async () => {
 test('a reset is asked after in the server’s time', async () => {
   const waits = { ok: true, pending: { resetId: 'r1', landsAt: 9 } };
   const ahead = server([200, { ok: false, serverTime: 77 }], [200, waits]);
-  expect(await checkPendingReset(ahead, 'ada', 1)).toEqual({ kind: 'pending', resetId: 'r1', landsAt: 9 });
+  expect(await checkPendingReset(ahead, 'ada')).toEqual({ kind: 'pending', resetId: 'r1', landsAt: 9 });
   expect(ahead.asked[1]!.body).toMatchObject({ ts: 77, sig: '77' });
-  expect(await checkPendingReset(server([200, { ok: true }]), 'ada', 1)).toEqual({ kind: 'none' });
-  expect(await checkPendingReset(server([500]), 'ada', 1)).toEqual({ kind: 'unknown' });
+  expect(await checkPendingReset(server([200, { ok: true }]), 'ada')).toEqual({ kind: 'none' });
+  const elsewhere = server([403]);
+  expect(await checkPendingReset(elsewhere, 'ada')).toEqual({ kind: 'unknown' });
+  expect(elsewhere.asked).toHaveLength(1);
   const unsignable = { ...server([200]), vault: { ...vault, resetCheckSig: async () => null } };
   expect(await checkPendingReset(unsignable, 'ada')).toEqual({ kind: 'unsignable' });
 });

@@ -72,28 +72,26 @@ export type PendingResetCheck =
   | { readonly kind: 'pending'; readonly resetId: string; readonly landsAt: number }
   | { readonly kind: 'none' | 'unknown' | 'unsignable' };
 
-/** Whether a new identity waits for this account. It can be asked while signed out. */
+/**
+ * Whether a new identity waits for this account. It can be asked while signed out, and once only: an account that the
+ * server doesn't know must not hold up the warning about the next one.
+ */
 export async function checkPendingReset(
   { vault, httpPost, clock = systemClock }: ResetContext,
   userId: string,
-  tries = 3,
 ): Promise<PendingResetCheck> {
   const ask = async (ts: number) => {
     const signed = await vault.resetCheckSig(userId, ts);
     if (!signed) return null;
     return httpPost('/secret/reset-check', { userId, ts, sig: signed.sig }).catch(() => NO_ANSWER);
   };
-  for (let tried = 0; tried < tries; tried++) {
-    if (tried > 0) await pause(clock, AGAIN_MS);
-    let answer = await ask(clock.now());
-    if (!answer) return { kind: 'unsignable' };
-    // The question is good for the server's present only, and this phone's clock may be off.
-    if (answer.status === 200 && isObject(answer.body) && Number.isFinite(answer.body.serverTime)) {
-      answer = (await ask(answer.body.serverTime as number)) ?? answer;
-    }
-    if (answer.status === 200) return readCheck(answer.body);
+  let answer = await ask(clock.now());
+  if (!answer) return { kind: 'unsignable' };
+  // The question is good for the server's present only, and this phone's clock may be off.
+  if (answer.status === 200 && isObject(answer.body) && Number.isFinite(answer.body.serverTime)) {
+    answer = (await ask(answer.body.serverTime as number)) ?? answer;
   }
-  return { kind: 'unknown' };
+  return answer.status === 200 ? readCheck(answer.body) : { kind: 'unknown' };
 }
 
 function readCheck(body: unknown): PendingResetCheck {
