@@ -14,10 +14,10 @@ import { useLatest } from '../../state/hooks/useLatest';
 import { describedBy, heldByFinger, pressOnMenuKey } from '../browserProps';
 import { HitArea } from '../controls/HitArea';
 import { type PeerAvatarSources, peerAvatar } from '../controls/peerAvatar';
+import { SpokenHint } from '../controls/SpokenHint';
 import { createStyles } from '../createStyles';
 import { Icon } from '../Icon';
 import { useSafeInsets } from '../safeArea';
-import { Text } from '../Text';
 import { colors, iconSize } from '../theme';
 import { tileSpokenName } from './callTexts';
 import type { CallView } from './callView';
@@ -214,11 +214,7 @@ function StageTile(props: StageTileProps) {
           showExpand={!full && isBig}
           onFrameSize={onFrameSize}
         />
-        {hint !== undefined && (
-          <Text nativeID={hintId} style={styles.spokenOnly}>
-            {hint}
-          </Text>
-        )}
+        <SpokenHint id={hintId} text={hint} />
       </Pressable>
       {onFlipCamera && isSelf && render && stream && (full || isBig) && (
         <Pressable
@@ -243,7 +239,6 @@ const styles = createStyles({
   content: { overflow: 'hidden' },
   place: { position: 'absolute' },
   touch: { flex: 1 },
-  spokenOnly: { display: 'none' },
   flip: {
     position: 'absolute',
     top: 6,

@@ -6,6 +6,7 @@ import { Icon, type IconName } from '../Icon';
 import { Text } from '../Text';
 import { colors, iconSize, radius, space, touch, typeScale } from '../theme';
 import { HitArea } from './HitArea';
+import { SpokenHint } from './SpokenHint';
 
 const tones = {
   accent: { backgroundColor: colors.accent, color: colors.onAccent },
@@ -97,11 +98,7 @@ export function ActionButton({
       <Text numberOfLines={small ? 1 : 2} style={[styles.label, { color }, weighty && styles.weightyLabel]}>
         {label}
       </Text>
-      {hint !== undefined && (
-        <Text nativeID={hintId} style={styles.spokenOnly}>
-          {hint}
-        </Text>
-      )}
+      <SpokenHint id={hintId} text={hint} />
     </Pressable>
   );
 }
@@ -124,5 +121,4 @@ const styles = createStyles({
   pressed: { opacity: 0.65 },
   label: { flexShrink: 1, fontSize: typeScale.bodyLg, fontWeight: '600', textAlign: 'center' },
   weightyLabel: { fontWeight: '700' },
-  spokenOnly: { display: 'none' },
 });

@@ -8,6 +8,7 @@ import { Text } from '../Text';
 import { badgeFill, badge as badgeSize, colors, iconSize, radius, typeScale } from '../theme';
 import { HitArea } from './HitArea';
 import { hitSlopFor } from './hitSlop';
+import { SpokenHint } from './SpokenHint';
 
 const BADGE_RING = 2;
 
@@ -77,11 +78,7 @@ export function IconButton({
           <Text style={styles.badgeText}>{unreadBadgeText(totals)}</Text>
         </View>
       )}
-      {accessibilityHint !== undefined && (
-        <Text nativeID={hintId} style={styles.spokenOnly}>
-          {accessibilityHint}
-        </Text>
-      )}
+      <SpokenHint id={hintId} text={accessibilityHint} />
     </Pressable>
   );
 }
@@ -105,5 +102,4 @@ const styles = createStyles({
     pointerEvents: 'none',
   },
   badgeText: { color: colors.onAccent, fontSize: typeScale.badge, fontWeight: '700' },
-  spokenOnly: { display: 'none' },
 });

@@ -12,6 +12,7 @@ import { IconButton } from '../controls/IconButton';
 import { useKeptText } from '../controls/keptText';
 import { Segments } from '../controls/listWidgets';
 import { RowList } from '../controls/RowList';
+import { SpokenHint } from '../controls/SpokenHint';
 import { TabHeader } from '../controls/TabHeader';
 import { createStyles } from '../createStyles';
 import { Icon } from '../Icon';
@@ -126,9 +127,7 @@ export function FriendsScreen(props: FriendsScreenProps) {
           />
         }
       />
-      <Text nativeID={hintId} style={styles.spokenOnly}>
-        Long-press for more actions.
-      </Text>
+      <SpokenHint id={hintId} text="Long-press for more actions." />
     </View>
   );
 }
@@ -232,5 +231,4 @@ const styles = createStyles({
     lineHeight: 21,
     textAlign: 'center',
   },
-  spokenOnly: { display: 'none' },
 });

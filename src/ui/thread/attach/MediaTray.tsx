@@ -6,6 +6,8 @@ import { announce } from '../../../platform/announce';
 import { appState } from '../../../platform/appState';
 import { systemClock } from '../../../platform/clock';
 import type { RetentionPick } from '../../../vocabulary/files/media';
+import { describedBy } from '../../browserProps';
+import { SpokenHint } from '../../controls/SpokenHint';
 import { createStyles } from '../../createStyles';
 import { Icon } from '../../Icon';
 import { Text } from '../../Text';
@@ -94,10 +96,14 @@ function useBackFromPicker(isPicking: boolean): boolean {
   return isBack;
 }
 
+const DISMISSES = 'Dismisses this';
+const DISMISS_HINT = 'tray-notice-hint';
+
 const TrayNotice = ({ text, onDismiss }: { readonly text: string; readonly onDismiss: () => void }) => (
   <Pressable
     role="button"
-    accessibilityHint="Dismisses this"
+    accessibilityHint={DISMISSES}
+    {...describedBy(DISMISS_HINT)}
     onPress={onDismiss}
     style={({ pressed }) => [styles.notice, pressed && styles.pressed]}
   >
@@ -105,6 +111,7 @@ const TrayNotice = ({ text, onDismiss }: { readonly text: string; readonly onDis
       {text}
     </Text>
     <Icon name="close" size={14} color={colors.textFaint} />
+    <SpokenHint id={DISMISS_HINT} text={DISMISSES} />
   </Pressable>
 );
 

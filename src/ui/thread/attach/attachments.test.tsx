@@ -61,7 +61,8 @@ test('a message takes along what was picked, shows how far it is, and comes back
   await page.getByTestId('composer-attach').click();
   await page.getByTestId('composer-attach-gallery').click();
   await expect.element(page.getByText(/^1 item couldn't be attached/)).toBeVisible();
-  await expect.element(page.getByText('A message takes up to 10 items — 2 were left out.')).toBeVisible();
+  const notice = page.getByRole('button', { name: /^A message takes up to 10 items — 2 were left out\./ });
+  await expect.element(notice).toHaveAccessibleDescription('Dismisses this');
   expect(pickMedia.mock.lastCall?.[0]).toBe(10);
   await page.getByRole('button', { name: 'Remove b.mp4' }).click();
   await page.getByTestId('tray-retention-1d').click();

@@ -4,6 +4,7 @@ import { announce } from '../../../platform/announce';
 import { systemClock } from '../../../platform/clock';
 import { useStore } from '../../../state/hooks/useStore';
 import { describedBy, heldByFinger, pressedAtOnce } from '../../browserProps';
+import { SpokenHint } from '../../controls/SpokenHint';
 import { createStyles } from '../../createStyles';
 import { LiveView } from '../../device/LiveView';
 import { useSafeInsets } from '../../safeArea';
@@ -150,9 +151,7 @@ function Shutter({ isRecording, hint, disabled, onPressIn, onPressOut }: Shutter
       ]}
     >
       <View style={isRecording ? styles.square : styles.disc} />
-      <Text nativeID={SHUTTER_HINT} style={styles.spokenOnly}>
-        {spoken}
-      </Text>
+      <SpokenHint id={SHUTTER_HINT} text={spoken} />
     </Pressable>
   );
 }
@@ -216,5 +215,4 @@ const styles = createStyles({
   notYet: { opacity: 0.4 },
   disc: { width: DISC, height: DISC, borderRadius: DISC / 2, backgroundColor: colors.text },
   square: { width: SQUARE, height: SQUARE, borderRadius: 6, backgroundColor: colors.danger },
-  spokenOnly: { display: 'none' },
 });

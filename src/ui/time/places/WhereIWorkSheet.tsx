@@ -12,8 +12,10 @@ import type { CalendarDay } from '../../../vocabulary/dates/calendar';
 import { calendarDayLabel } from '../../../vocabulary/dates/timeLabels';
 import { deviceTimeZone, listTimeZones } from '../../../vocabulary/dates/zones';
 import { MAX_WORK_PLACE_LEN } from '../../../vocabulary/limits';
+import { describedBy } from '../../browserProps';
 import { ActionButton } from '../../controls/ActionButton';
 import { Choice, ChoiceGroup, FieldLabel } from '../../controls/Choice';
+import { SpokenHint } from '../../controls/SpokenHint';
 import { TextEntry } from '../../controls/TextEntry';
 import { createStyles } from '../../createStyles';
 import { closeWithKeyboard } from '../../keyboard/closeWithKeyboard';
@@ -134,6 +136,8 @@ export function WhereIWorkSheet(props: WhereIWorkSheetProps) {
   );
 }
 
+const ZONE_HINT = 'place-zone-hint';
+
 interface AwayFieldsProps {
   readonly draft: WhereIWorkState['draft'];
   readonly form: Pick<WhereIWork, 'set'>;
@@ -150,6 +154,9 @@ function AwayFields({ draft, form, offices }: AwayFieldsProps) {
     [zones, offices],
   );
   const canSuggest = zones.length > 1;
+  const zoneHint = canSuggest
+    ? 'Type a city in the zone’s name, then pick it'
+    : 'Type the zone’s full name, such as Africa/Johannesburg';
   return (
     <>
       <View style={styles.field}>
@@ -166,17 +173,15 @@ function AwayFields({ draft, form, offices }: AwayFieldsProps) {
         <FieldLabel>Its time zone (optional)</FieldLabel>
         <TextEntry
           aria-label="Its time zone"
-          accessibilityHint={
-            canSuggest
-              ? 'Type a city in the zone’s name, then pick it'
-              : 'Type the zone’s full name, such as Africa/Johannesburg'
-          }
+          accessibilityHint={zoneHint}
+          {...describedBy(ZONE_HINT)}
           placeholder="Africa/Johannesburg"
           autoCapitalize="none"
           autoCorrect={false}
           value={draft.zone}
           onChangeText={(zone) => form.set({ zone })}
         />
+        <SpokenHint id={ZONE_HINT} text={zoneHint} />
         {zoneSuggestions(draft.zone, known).map((zone) => (
           <ActionButton
             tone="plain"
