@@ -21,7 +21,7 @@ test.each<[name: string, claimed: string | undefined, type: string]>([
 
 test.each<[name: string, mime: string, exported: string]>([
   ['../../etc', 'image/png', '_.._etc.png'],
-  ['holiday', 'image/jpeg', 'holiday.jpeg'],
+  ['holiday', 'IMAGE/JPEG; q=1', 'holiday.jpeg'],
   ['holiday', 'application/zip', 'holiday'],
   ['holiday.png', 'image/jpeg', 'holiday.png'],
   [' .\u202e\t.. ', '', 'received-file'],

@@ -64,6 +64,9 @@ function decoded(text: string): string {
 const extensionOf = (name: string): string | undefined =>
   /[^/\\]\.([a-z0-9]{1,8})$/i.exec(name)?.[1]?.toLowerCase();
 
+/** Without what may stand behind it, and as it is usually spelt. */
+const bareType = (mime: string) => mime.split(';', 1)[0]!.trim().toLowerCase();
+
 /** As which type another app is asked to show a file. Its ending says more than the sender's claim. */
 export function viewType(name: string, claimedMime: string | undefined): string {
   const whole = decoded(name);
@@ -73,7 +76,7 @@ export function viewType(name: string, claimedMime: string | undefined): string 
   if (exts.some((each) => each !== undefined && PACKAGE_EXTS.has(each))) return DEFAULT_FILE_MIME;
   const known = ext && TYPES.get(ext);
   if (known) return known;
-  const claimed = (claimedMime ?? '').split(';', 1)[0]!.trim().toLowerCase();
+  const claimed = bareType(claimedMime ?? '');
   return TYPE_RE.test(claimed) && claimed !== PACKAGE_TYPE ? claimed : DEFAULT_FILE_MIME;
 }
 
@@ -86,7 +89,7 @@ export function exportName(name: string, mime: string): string {
       .replace(/^\.+/, '')
       .replace(/[.\s]+$/, '')
       .trim() || NAMELESS;
-  const ext = extForMime(mime);
+  const ext = extForMime(bareType(mime));
   const named = hasTrailingExt(clean) || ext === 'bin' ? clean : `${clean}.${ext}`;
   if (named.length <= MAX_NAME_LEN) return named;
   const dot = named.lastIndexOf('.');
