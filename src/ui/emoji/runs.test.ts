@@ -36,6 +36,9 @@ test.each([
 ])('counts the emoji of %j', (text, count) => expect(emojiOnlyCount(text, 8)).toBe(count));
 
 test('tells a single emoji and the size of a few', () => {
-  expect([' \u{1F600} ', '\u{1F600}\u{1F600}', 'a'].map(isSingleEmoji)).toEqual([true, false, false]);
+  // The last one is set aside for an emoji to come.
+  const single = [' \u{1F600} ', FAMILY, '7\uFE0F\u20E3', FLAGS.slice(0, 4), '\u{1FAFF}'];
+  expect(single.filter((text) => !isSingleEmoji(text))).toEqual([]);
+  expect(['', 'a', '7', '\u{1F600}\u{1F600}', '\u{1F600}a', FLAGS].filter(isSingleEmoji)).toEqual([]);
   expect([1, 3, 4, 6, 7].map(jumboTier)).toEqual(['lg', 'lg', 'md', 'md', 'sm']);
 });

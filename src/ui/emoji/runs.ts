@@ -123,6 +123,14 @@ export function emojiOnlyCount(text: string, max = 30): number {
   return halfFlag || awaitsKeycap ? 0 : count;
 }
 
-export const isSingleEmoji = (text: string): boolean => emojiOnlyCount(text.trim(), 2) === 1;
+// Unicode has set code points aside for emoji to come, and these have the property already.
+const PICTURE = '\\p{Extended_Pictographic}[\\ufe0e\\ufe0f]?\\p{Emoji_Modifier}?';
+const ONE_EMOJI = new RegExp(
+  `^(?:\\p{Regional_Indicator}{2}|[#*\\d]\\ufe0f?\\u20e3|${PICTURE}(?:\\u200d${PICTURE}){0,5}[\\u{e0020}-\\u{e007f}]{0,8})$`,
+  'u',
+);
+
+/** Also true of one that is newer than the app's own table. */
+export const isSingleEmoji = (text: string): boolean => ONE_EMOJI.test(text.trim());
 
 export const jumboTier = (count: number): JumboTier => (count <= 3 ? 'lg' : count <= 6 ? 'md' : 'sm');

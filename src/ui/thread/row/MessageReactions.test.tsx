@@ -32,3 +32,19 @@ test('reactions stand in the order of their first use, and a press takes back on
   await page.getByRole('button', { name: '👍 reaction, 2', exact: true }).click({ force: true });
   expect(onToggle).toHaveBeenCalledTimes(2);
 });
+
+test('only emoji are drawn, and of very many the most used and one’s own', async () => {
+  const rare = Array.from({ length: 100 }, (_, i) => String.fromCodePoint(0x1f400 + i));
+  const reactions: Reaction[] = [
+    { emoji: 'Ann agreed', userId: 'ben' },
+    ...rare.map((emoji) => ({ emoji, userId: 'ben' })),
+    ...['ann', 'ben'].map((userId) => ({ emoji: '🔥', userId })),
+    { emoji: '🎉', userId: 'me' },
+  ];
+  await render(<MessageReactions {...{ reactions }} selfUserId="me" mine={false} onToggle={() => {}} />);
+  const chips = page.getByRole('button').elements();
+  expect(chips.slice(-2).map(({ textContent }) => textContent)).toEqual(['🔥2', '🎉1']);
+  await expect.element(page.getByText(`+${rare.length + 2 - chips.length}`)).toBeVisible();
+  expect(chips.length).toBeLessThan(50);
+  await expect.element(page.getByText('Ann agreed')).not.toBeInTheDocument();
+});

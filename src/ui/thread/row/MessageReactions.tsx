@@ -3,6 +3,7 @@ import { Pressable, View } from 'react-native';
 import type { Reaction } from '../../../vocabulary/chat/messages';
 import { HitArea } from '../../controls/HitArea';
 import { createStyles } from '../../createStyles';
+import { isSingleEmoji } from '../../emoji/runs';
 import { Text } from '../../Text';
 import { colors, radius, space, typeScale } from '../../theme';
 
@@ -13,14 +14,26 @@ interface ReactionGroup {
   readonly mine: boolean;
 }
 
-/** One group an emoji, in the order in which each was first used. */
+/** Somebody could react with every emoji there is, and a thousand of them keep a phone busy for seconds. */
+const MAX_GROUPS = 24;
+
+/** One group an emoji, in the order in which each was first used. Words are no reaction: nobody stands behind them. */
 function groupReactions(reactions: readonly Reaction[], selfUserId: string): ReactionGroup[] {
   const groups = new Map<string, ReactionGroup>();
   for (const { emoji, userId } of reactions) {
+    if (!isSingleEmoji(emoji)) continue;
     const { count, mine } = groups.get(emoji) ?? { count: 0, mine: false };
     groups.set(emoji, { emoji, count: count + 1, mine: mine || userId === selfUserId });
   }
   return [...groups.values()];
+}
+
+/** One's own can be taken back, so they come before those that most people chose. */
+function mostUsed(groups: readonly ReactionGroup[]): readonly ReactionGroup[] {
+  if (groups.length <= MAX_GROUPS) return groups;
+  const ranked = groups.toSorted((a, b) => Number(b.mine) - Number(a.mine) || b.count - a.count);
+  const kept = new Set(ranked.slice(0, MAX_GROUPS));
+  return groups.filter((group) => kept.has(group));
 }
 
 interface MessageReactionsProps {
@@ -40,10 +53,12 @@ export function MessageReactions({
   onToggle,
 }: MessageReactionsProps) {
   const groups = useMemo(() => groupReactions(reactions, selfUserId), [reactions, selfUserId]);
+  const shown = useMemo(() => mostUsed(groups), [groups]);
   if (groups.length === 0) return null;
+  const more = groups.length - shown.length;
   return (
     <View style={[styles.reactions, mine && styles.reactionsMine]}>
-      {groups.map((group) => {
+      {shown.map((group) => {
         const spoken = `${group.emoji} reaction, ${group.count}`;
         return (
           <Pressable
@@ -65,6 +80,7 @@ export function MessageReactions({
           </Pressable>
         );
       })}
+      {more > 0 && <Text style={styles.more}>+{more}</Text>}
     </View>
   );
 }
@@ -88,5 +104,6 @@ const styles = createStyles({
   reactionEmoji: { color: colors.text, fontSize: typeScale.bodyLg },
   reactionCount: { color: colors.textDim, fontSize: typeScale.meta, fontWeight: '600' },
   reactionCountOwn: { color: '#d9d2ff' },
+  more: { alignSelf: 'center', color: colors.textDim, fontSize: typeScale.meta, fontWeight: '600' },
   pressed: { opacity: 0.6 },
 });
