@@ -29,8 +29,9 @@ const FILE_ENDING =
 const ADDRESS = /^www\.|\.(?:cc|md|py|rs|sh|zip)[/?]/i;
 
 /** Latin letters, and those of other writing that can't be told from them. */
-const LOOKS_LATIN =
-  /^[a-z\d\-\u0251\u0261\u03b1\u03b9\u03ba\u03bd\u03bf\u03c1\u03c4\u03c5\u03c7\u0430\u0432\u0435\u043a\u043c-\u043e\u0440-\u0443\u0445\u0455\u0456\u0458\u04bb\u04cf\u0501\u051b\u051d\u0570\u0578\u057d\u0585]+$/iu;
+const LATIN =
+  'a-z\\d\\-\\u0251\\u0261\\u03b1\\u03b9\\u03ba\\u03bd\\u03bf\\u03c1\\u03c4\\u03c5\\u03c7\\u0430\\u0432\\u0435\\u043a\\u043c-\\u043e\\u0440-\\u0443\\u0445\\u0455\\u0456\\u0458\\u04bb\\u04cf\\u0501\\u051b\\u051d\\u0570\\u0578\\u057d\\u0585';
+const LOOKS_LATIN = new RegExp(`^[${LATIN}]+$`, 'iu');
 
 /** Whether a host reads as another one, which the browser would never take for it. */
 function posesAsLatin(name: string): boolean {
@@ -42,26 +43,64 @@ function posesAsLatin(name: string): boolean {
 /** Whoever writes a longer text over a link hides something in it, or keeps the search busy. */
 const MAX_LINK_TEXT = 2000;
 
-/** The host that a link leads to, when its text names another one. */
-export function deceptiveLinkHost(visibleText: string, href: string): string | undefined {
+// What can belong to the same address as the link that it stands beside.
+const ADDRESS_BEFORE = new RegExp(`[${LATIN}.:/\\\\@?&=#%_~+]*$`, 'iu');
+const ADDRESS_AFTER = new RegExp(`^[${LATIN}.:/\\\\@]*`, 'iu');
+// Beside a link that is an address itself: "pay" before "pal.com", and ".bank.com" behind "account.info". A number
+// or a dash before it belongs to a list.
+const NAME_BEFORE = new RegExp(`(?![\\d-])[${LATIN}]*$`, 'iu');
+const NAME_AFTER = new RegExp(`^[${LATIN}.]*`, 'iu');
+
+/** Where a blank is missing after a full stop, two words look like a host; these endings are seldom words. */
+const HOST_ENDING =
+  /^(?:[a-z]{2}|[A-Z]{2}|(?:com|net|org|edu|gov|info|biz|app|dev|bank|shop|store|online|site|cloud|xyz)|(?:COM|NET|ORG))$/;
+
+const plain = (text: string) => stripInvisible(text).normalize('NFKC').replaceAll('。', '.');
+
+interface Beside {
+  readonly before?: string;
+  readonly after?: string;
+}
+
+/** The host that a link leads to, when its text names another one, alone or with what stands right beside it. */
+export function deceptiveLinkHost(
+  visibleText: string,
+  href: string,
+  { before = '', after = '' }: Beside = {},
+): string | undefined {
   const target = parseUrl(href);
   if (!target) return undefined;
   const host = hostOfUrl(target);
   if (visibleText.length > MAX_LINK_TEXT) return host;
-  let text = stripInvisible(visibleText).normalize('NFKC').replaceAll('。', '.');
-  if (target.protocol === 'mailto:') text = text.replace(/^\S*@/, '');
   const differs = (name: string) => {
     const named = parseUrl(`http://${name}`)?.hostname;
     return named !== undefined && (bareHost(named) !== bareHost(host) || posesAsLatin(name));
   };
-  for (const [written, authority, ending] of text.matchAll(NAMED_HOST)) {
-    if (authority !== undefined) {
-      // What stands before an "@" is no host, but is read as one.
-      if (authority.split('@').some(differs)) return host;
-    } else {
-      const isFile = FILE_ENDING.test(ending ?? '') && !ADDRESS.test(written);
-      if (!isFile && differs(written.replace(/[/?#\\].*$/s, ''))) return host;
-    }
-  }
-  return undefined;
+  /** Whether it names the host of the link; undefined for what names none. */
+  const namesOther = ([written, authority, ending = '']: RegExpExecArray): boolean | undefined => {
+    // What stands before an "@" is no host, but is read as one.
+    if (authority !== undefined) return authority.split('@').some(differs);
+    const isFile = FILE_ENDING.test(ending) && !ADDRESS.test(written);
+    return isFile ? undefined : differs(written.replace(/[/?#\\].*$/s, ''));
+  };
+
+  const shown = plain(visibleText);
+  const text = target.protocol === 'mailto:' ? shown.replace(/^\S*@/, '') : shown;
+  const named = Array.from(text.matchAll(NAMED_HOST), namesOther);
+  if (named.includes(true)) return host;
+
+  const isAddress = named.includes(false);
+  const nearBefore = text === shown ? plain(before.split(/\s/).at(-1) ?? '') : '';
+  const nearAfter = plain(after.split(/\s/, 1)[0] ?? '');
+  const start = (isAddress ? NAME_BEFORE : ADDRESS_BEFORE).exec(nearBefore)?.[0] ?? '';
+  const end = (isAddress ? NAME_AFTER : ADDRESS_AFTER).exec(nearAfter)?.[0] ?? '';
+  if (!start && !end) return undefined;
+  const isJoined = (match: RegExpExecArray) => {
+    const [written, authority, ending = ''] = match;
+    const isApart = match.index >= start.length + text.length || match.index + written.length <= start.length;
+    const isHost = authority !== undefined || /^www\./i.test(written) || HOST_ENDING.test(ending);
+    return !isApart && isHost && !/^\d{1,2}\./.test(written);
+  };
+  const joined = [...(start + text + end).matchAll(NAMED_HOST)].filter(isJoined);
+  return joined.some(namesOther) ? host : undefined;
 }

@@ -135,6 +135,36 @@ test.each([
   expect(link?.warnHost ?? '').toBe(host);
 });
 
+test.each([
+  '[https://](U)[my](U)**[bank](U)**[.com/login](U)',
+  'bank[.com](U)',
+  'see https:[//bank](U).com',
+  'my*bank*.[com](U)/login',
+  'bank.com/[login](U)',
+  '||bank[.com](U)||',
+  'pay[pal.com](https://pal.com)',
+  '[account.info](https://account.info).bank.com/login',
+  '[bank.co](https://bank.co)m',
+])('%j reads as one address, and warns', (text) => {
+  const links = read(text.replaceAll('U', 'https://evil.example')).match(/link\[[^\]]*/g) ?? [];
+  expect(links.length).toBeGreaterThan(0);
+  expect(links.filter((link) => !link.includes('⚠'))).toEqual([]);
+});
+
+test.each([
+  'It is [here](U).Thanks! Or [there](U).It works, (siehe [dort](U)).',
+  '1.[In](U) 2.[bank.com](https://bank.com) -[bank.com](https://bank.com), -www.bank.com',
+  'bank.com\n[site](U) bank.com: [site](U), bank.com,[site](U) [Apple](U)/bank.com',
+  'a.b@bank.com/c.d@other.com, [bank.com](https://bank.com)/[other.com](https://other.com)',
+  '詳細は[bank.com](https://bank.com)を見て。[com](U) Node[.js](U) [1](U)[2](U)',
+  'docs:[bank.com](https://bank.com).',
+  '[bank.com](https://bank.com)[docs](https://bank.com/docs)',
+])('%j warns of nothing', (text) => {
+  const shown = read(text.replaceAll('U', 'https://a.example'));
+  expect(shown).toContain('link[');
+  expect(shown).not.toContain('⚠');
+});
+
 test('markup made to keep the parser busy is left as typed', () => {
   const long = (piece: string) => piece.repeat(50_000 / piece.length);
   const bombs = [

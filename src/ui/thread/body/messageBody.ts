@@ -67,6 +67,7 @@ const inlineText = (inlines: readonly BodyInline[]): string =>
   inlines
     .map((inline) => {
       if ('text' in inline) return inline.text;
+      if (inline.k === 'br') return '\n';
       if (inline.k === 'mention') return `@${inline.name}`;
       return 'kids' in inline && inline.k !== 'spoiler' ? inlineText(inline.kids) : '';
     })
@@ -120,18 +121,39 @@ function normalizeInline(element: Nodes): BodyInline[] {
       return [{ k: 'em', kids }];
     case 'delete':
       return [{ k: 'strike', kids }];
-    case 'link': {
-      const href = urlTransform(element.url);
-      const warnHost = deceptiveLinkHost(inlineText(kids), href);
-      return [
-        { k: 'link', href, kids: kids.map(withoutSigns), ...(warnHost === undefined ? {} : { warnHost }) },
-      ];
-    }
+    case 'link':
+      return [{ k: 'link', href: urlTransform(element.url), kids: kids.map(withoutSigns) }];
     default:
       if ('children' in element) return kids;
       return 'value' in element ? [{ k: 'text', text: element.value }] : [];
   }
 }
+
+/** How far the text beside a link is looked at, each way. */
+const BESIDE = 250;
+
+/** Adds the warnings to the links of a line. */
+function withWarnings(inlines: readonly BodyInline[]): BodyInline[] {
+  const line = inlineText(inlines);
+  let at = 0;
+  const judged = (inline: BodyInline): BodyInline => {
+    if (inline.k === 'spoiler') return { ...inline, kids: withWarnings(inline.kids) };
+    const start = at;
+    if (inline.k !== 'link' && 'kids' in inline) return { ...inline, kids: inline.kids.map(judged) };
+    const text = inlineText([inline]);
+    at += text.length;
+    if (inline.k !== 'link') return inline;
+    const beside = {
+      before: line.slice(Math.max(0, start - BESIDE), start),
+      after: line.slice(at, at + BESIDE),
+    };
+    const warnHost = deceptiveLinkHost(text, inline.href, beside);
+    return warnHost === undefined ? inline : { ...inline, warnHost };
+  };
+  return inlines.map(judged);
+}
+
+const lineOf = (children: readonly Nodes[]): BodyInline[] => withWarnings(inlinesOf(children));
 
 const typed = (text: string): BodyBlock => ({ k: 'p', kids: [{ k: 'text', text }] });
 
@@ -162,9 +184,9 @@ function numbersOf({ start, children }: List): number[] {
 function normalizeBlock(element: Nodes): BodyBlock[] {
   switch (element.type) {
     case 'paragraph':
-      return [{ k: 'p', kids: inlinesOf(element.children) }];
+      return [{ k: 'p', kids: lineOf(element.children) }];
     case 'heading': {
-      const kids = inlinesOf(element.children);
+      const kids = lineOf(element.children);
       const { depth } = element;
       if (kids.length === 0) return [typed('#'.repeat(depth))];
       return [depth <= 3 ? { k: 'h', level: depth as 1 | 2 | 3, kids } : { k: 'p', kids }];
@@ -189,7 +211,7 @@ function normalizeBlock(element: Nodes): BodyBlock[] {
       return element.children.flatMap((row) => {
         const kids: BodyInline[] = [];
         for (const cell of row.children) {
-          const inlines = inlinesOf(cell.children);
+          const inlines = lineOf(cell.children);
           if (kids.length > 0 && inlines.length > 0) kids.push({ k: 'text', text: ' ' });
           kids.push(...inlines);
         }
