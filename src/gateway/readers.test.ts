@@ -44,6 +44,11 @@ test.each([
     },
   ],
   [
+    'a name in several lines gets one',
+    { type: 'friend-request-in', from: { ...person, displayName: 'Ann\nBen: hi' } },
+    { from: { ...person, displayName: 'Ann Ben: hi' } },
+  ],
+  [
     'a sealed edit has no text',
     { type: 'dm-edited', messageId: 'm', editedAt: 1, envelope: {} },
     { envelope: {} },

@@ -3,6 +3,7 @@
 
 import { type CalendarDay, isCalendarDay } from '../vocabulary/dates/calendar';
 import { isValidTimeZone } from '../vocabulary/dates/zones';
+import { oneLine } from '../vocabulary/text';
 
 const FIRST_TIME = Date.UTC(1000, 0, 1);
 const LAST_TIME = Date.UTC(9999, 0, 1);
@@ -42,6 +43,8 @@ const isFields = (value: unknown): value is Fields =>
   typeof value === 'object' && value !== null && !Array.isArray(value);
 
 export const text: Reader<string> = (value) => (typeof value === 'string' ? value : undefined);
+/** A name or a title. */
+export const line: Reader<string> = (value) => (typeof value === 'string' ? oneLine(value) : undefined);
 export const number: Reader<number> = (value) => (Number.isFinite(value) ? (value as number) : undefined);
 /** A moment in a year of four digits. Any other could not be drawn as a date, and a screen would fail over it. */
 export const time: Reader<number> = (value) =>

@@ -41,6 +41,12 @@ const RIGHT_TO_LEFT =
 /** Whether some of the text does. */
 export const readsFromTheRight = (text: string): boolean => RIGHT_TO_LEFT.test(text);
 
+const BLANK = '[\\s\\u0085\\u115f\\u1160\\u2800\\u3164\\uffa0]';
+const GAP = new RegExp(`${BLANK}(?:\\p{Cf}*${BLANK})*`, 'gu');
+
+/** Breaks and rows of blanks become one blank, so that nothing in the text can begin a line and pass for another's. */
+export const oneLine = (text: string): string => text.replace(GAP, ' ');
+
 const isHighSurrogate = (unit: number) => unit >= 0xd800 && unit <= 0xdbff;
 const isLowSurrogate = (unit: number) => unit >= 0xdc00 && unit <= 0xdfff;
 

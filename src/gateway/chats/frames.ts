@@ -17,6 +17,7 @@ import {
   either,
   fields,
   flag,
+  line,
   list,
   maybe,
   number,
@@ -79,11 +80,11 @@ const messageFields = {
   ),
   forwardedFrom: maybe(
     record<ForwardRecord>({
-      authorName: or(text, ''),
+      authorName: or(line, ''),
       authorHandle: maybe(text),
       authorKind: bot,
       sourceKind: oneOf(['dm', 'group', 'channel']),
-      sourceName: maybe(text),
+      sourceName: maybe(line),
       droppedAttachments: maybe(number),
     }),
   ),

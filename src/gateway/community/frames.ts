@@ -20,6 +20,7 @@ import {
   either,
   fields,
   flag,
+  line,
   list,
   maybe,
   number,
@@ -35,7 +36,7 @@ import type { FramedCommunity } from './records';
 
 const channel = record<Channel>({
   id: text,
-  name: or(text, ''),
+  name: or(line, ''),
   kind: oneOf(['text', 'voice']),
   position: or(number, 0),
   private: maybe(truth),
@@ -48,7 +49,7 @@ const channel = record<Channel>({
 
 const role = record<CommunityRole>({
   id: text,
-  name: or(text, ''),
+  name: or(line, ''),
   color: maybe(text),
   rank: or(number, 0),
   permissions: or(number, 0),
@@ -81,7 +82,7 @@ const command = record<BotCommand>({
 
 const installedBot = record<CommunityBot>({
   botId: text,
-  name: or(text, ''),
+  name: or(line, ''),
   avatarUrl: maybe(text),
   avatarAccent: maybe(text),
   online: maybe(truth),
@@ -96,7 +97,7 @@ const NO_RIGHTS = { community: 0 };
 
 const community = record<FramedCommunity>({
   id: text,
-  name: or(text, ''),
+  name: or(line, ''),
   kind: maybe(text),
   ownerId: or(text, ''),
   channels: or(list(channel), []),
@@ -126,7 +127,7 @@ const invitePreview = record<InvitePreview>({
   code: text,
   valid: flag,
   communityId: maybe(text),
-  name: maybe(text),
+  name: maybe(line),
   iconAccent: maybe(text),
   iconUrl: maybe(text),
   memberCount: maybe(number),
@@ -137,7 +138,7 @@ const invitePreview = record<InvitePreview>({
 const event = record<CommunityEvent>({
   id: text,
   communityId: or(text, ''),
-  title: or(text, ''),
+  title: or(line, ''),
   description: or(text, ''),
   startsAt: time,
   endsAt: time,

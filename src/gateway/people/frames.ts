@@ -15,6 +15,7 @@ import { STATUS_LABEL } from '../../vocabulary/people/presence';
 import {
   fields,
   flag,
+  line,
   list,
   maybe,
   number,
@@ -45,7 +46,7 @@ const presenceFields = {
 const entryFields = {
   userId: text,
   username: or(text, ''),
-  displayName: or(text, ''),
+  displayName: or(line, ''),
   avatarUrl: maybe(text),
   avatarAccent: maybe(text),
 };
@@ -61,14 +62,14 @@ const userProfile = record<UserProfile>({
   bio: maybe(text),
   createdAt: maybe(time),
   mutualCount: maybe(number),
-  mutuals: maybe(list(fields({ userId: text, displayName: or(text, '') }))),
+  mutuals: maybe(list(fields({ userId: text, displayName: or(line, '') }))),
   formerHandles: maybe(list(fields({ handle: text, until: time }))),
 });
 
 export const selfUser = record<SelfUser>({
   id: text,
   username: or(text, ''),
-  displayName: or(text, ''),
+  displayName: or(line, ''),
   avatarUrl: maybe(text),
   avatarAccent: maybe(text),
   bio: maybe(text),
@@ -105,7 +106,7 @@ const deviceSession = record<DeviceSession>({
 
 export const memberFields = {
   userId: text,
-  displayName: or(text, ''),
+  displayName: or(line, ''),
   discriminator: or(text, ''),
   avatarUrl: maybe(text),
   avatarAccent: maybe(text),
@@ -114,7 +115,7 @@ export const memberFields = {
 
 const group = record<Group>({
   id: text,
-  name: or(text, ''),
+  name: or(line, ''),
   ownerId: or(text, ''),
   members: or(list(record<GroupMember>(memberFields)), []),
   aiPosts: maybe(truth),

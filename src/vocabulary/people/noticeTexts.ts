@@ -1,4 +1,5 @@
 import { type PreviewKind, previewBody } from '../chat/previews';
+import { oneLine } from '../text';
 
 export const FRIEND_REQUEST_TITLE = 'Friend request';
 export const FRIEND_ACCEPTED_BODY = 'Accepted your friend request';
@@ -32,6 +33,6 @@ export const groupCallWaitingLine = (group: string): string =>
 export const groupCallButtonLabel = (group: string, running: boolean): string =>
   running ? `Join the call in ${group}` : `Start a call in ${group} (it doesn't ring)`;
 
-/** System notifications read their texts as markup. */
+/** System notifications read their texts as markup, and nobody could tell who wrote a second line. */
 export const escapeNotifText = (text: string): string =>
-  text.replaceAll('&', '&amp;').replaceAll('<', '&lt;').replaceAll('>', '&gt;');
+  oneLine(text).replaceAll('&', '&amp;').replaceAll('<', '&lt;').replaceAll('>', '&gt;');

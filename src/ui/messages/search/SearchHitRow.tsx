@@ -4,6 +4,7 @@ import type { SearchHit } from '../../../gateway/chats/searchSync';
 import { BLOCKED_MESSAGE } from '../../../vocabulary/chat/previews';
 import { coverSpoilers } from '../../../vocabulary/chat/spoilers';
 import { railTimeLabel } from '../../../vocabulary/dates/timeLabels';
+import { oneLine } from '../../../vocabulary/text';
 import { createStyles } from '../../createStyles';
 import { Icon, type IconName } from '../../Icon';
 import { Text, WrittenText } from '../../Text';
@@ -35,8 +36,6 @@ interface SearchHitRowProps {
   readonly today: number;
   readonly onOpen: (hit: SearchHit, tag: string) => void;
 }
-
-const oneLine = (text: string) => text.replace(/\s+/g, ' ');
 
 export const SearchHitRow = memo(function SearchHitRow({
   group: { label, tag },
