@@ -10,6 +10,10 @@ export function createAskOnce(gateway: TimeGateway, clock: Pick<Clock, 'now'>) {
   const times = asked.get(gateway) ?? new Map<string, number>();
   asked.set(gateway, times);
   return {
+    /** Whatever was asked on a line that broke is lost with it. */
+    followLine() {
+      if (!gateway.authed) times.clear();
+    },
     ask(name: string, send: () => void) {
       const now = clock.now();
       if (rosterRequestBlocks(times.get(name), now)) return;

@@ -25,6 +25,16 @@ test('two screens that show the inbox ask for it once, and again after a break w
   expect(inbox.get()).toMatchObject({ held: true, loaded: false, items: [{}, {}] });
 });
 
+test('what a broken line has swallowed is asked for as soon as the next one stands', () => {
+  const desk = createTimeDesk({ perms: approver, features: { sickReports: true } });
+  createSickReports(desk.gateway, company, desk.clock).open();
+  createTimeInbox(desk.gateway, company, desk.clock).open();
+  const first = desk.asked();
+  expect(first).toContain('sick-reports-req');
+  desk.reconnect();
+  expect(desk.asked().sort()).toEqual(first.sort());
+});
+
 test('an approver of hours alone sees no leave, and a member asks for nothing', () => {
   const desk = createTimeDesk({ perms: PERM.APPROVE_SCHEDULE });
   const inbox = createTimeInbox(desk.gateway, company, desk.clock);

@@ -95,6 +95,7 @@ export function createTimeInbox(gateway: TimeGateway, first: Community, clock: C
       };
     },
     follow() {
+      once.followLine();
       const { needsLeave, needsHours } = read();
       const missing = strangers(model.get().items);
       if (!needsLeave) once.forget(names.leave);

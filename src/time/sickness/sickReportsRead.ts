@@ -73,6 +73,7 @@ export function createSickReports(
       };
     },
     follow() {
+      once.followLine();
       const { enabled, handles, mine, open } = read();
       const stale = gateway.time.leaveStale.get(id);
       const ask = (scope: 'mine' | 'open') => () =>
