@@ -94,7 +94,7 @@ test('a message notifies who looks elsewhere, a tap leads to it, and a muted fri
     .toEqual([
       'Ben: Lunch at 1 & cake?',
       'Weekend hike: Ben: I bring it',
-      expect.stringMatching(/^#general: Ben: @Ada$/),
+      expect.stringMatching(/^#general · Lakeside Club: Ben: @Ada$/),
     ]);
 });
 
@@ -209,7 +209,7 @@ test('what came while the line was broken is told once it is back, and a message
   await expect
     .poll(() => [...told].sort())
     .toEqual([
-      expect.stringMatching(/^#general: Ben: @Ada\s*$/),
+      expect.stringMatching(/^#general · Lakeside Club: Ben: @Ada\s*$/),
       'Ben: From the tunnel',
       'Weekend hike: Ben: Who drives?',
     ]);

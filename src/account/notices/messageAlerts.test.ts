@@ -93,7 +93,7 @@ test('a channel notifies of mentions alone, and only where no push does', () => 
         mentionsMe,
       );
   const mention = news('ch', true);
-  expect(heard(mention, { background: true })).toEqual([['channel:c:ch', '#general', 'Ann: Look']]);
+  expect(heard(mention, { background: true })).toEqual([['channel:c:ch', '#general · Acme', 'Ann: Look']]);
   for (const quiet of [{ push: true }, { banners: false }, { muted: 'ch' }]) {
     expect(heard(mention, { background: true, ...quiet })).toEqual([]);
   }

@@ -158,7 +158,8 @@ export function createMessageAlerts(host: AlertHost): MessageAlertCallbacks {
         muteKey: channelId,
         notice: `${author} in ${where}`,
         tag: channelTag(id, channelId),
-        title: where,
+        // Most communities have a #general.
+        title: channel ? `${where} · ${name}` : name,
         body: previewLine(message.body, previewKindOfMessage(message), author),
         messageId: message.id,
         belated,
