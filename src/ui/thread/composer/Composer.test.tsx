@@ -379,6 +379,19 @@ test('an edit saved without the server says that it waits, until the server has 
   await expect.element(waits).not.toBeInTheDocument();
 });
 
+test('an edit whose answer takes long says that it is being saved', async () => {
+  const conversation = conversationWith();
+  await render(<Thread conversation={conversation} />);
+  await act('An answer', 'edit');
+  await field.fill('A better answer');
+  await sendButton.click();
+  const saving = page.getByText('Saving your edit…');
+  await expect.element(saving, { timeout: 5000 }).toBeVisible();
+  const stored = { ...messages[1]!, body: 'A better answer', editedAt: 5 };
+  conversation.set({ history: { messages: messages.with(1, stored) } });
+  await expect.element(saving).not.toBeInTheDocument();
+});
+
 test.each([false, true])(
   'a second edit without the server is no conflict with the first, thread closed: %s',
   async (isClosed) => {

@@ -1,3 +1,4 @@
+import { useOverdue } from '../../../state/hooks/useOverdue';
 import { WAITING_FOR_CONNECTION } from '../../../vocabulary/chat/pendingRows';
 import { useConnectionWait } from '../../controls/connectionWait';
 import type { ThreadMessage } from '../conversation';
@@ -5,6 +6,9 @@ import { useThread, useThreadState } from '../threadContext';
 import { RowButton } from './RowButton';
 import { RowStatus } from './RowStatus';
 import { snippetOf } from './snippet';
+
+/** An answer that comes sooner needs no word. */
+const SAVING_SHOWN_AFTER_MS = 1000;
 
 interface EditStatusProps {
   readonly message: ThreadMessage;
@@ -16,9 +20,12 @@ export function EditStatus({ message, canPost }: EditStatusProps) {
   const { composer } = useThread();
   const waiting = useConnectionWait();
   const edit = useThreadState(({ sentEdits }) => sentEdits.get(message.id));
+  // The message shows its old words until the server has the new ones, also on a line that has died unnoticed.
+  const late = useOverdue(edit !== undefined && edit.reason === undefined, SAVING_SHOWN_AFTER_MS);
   if (!edit) return null;
   if (edit.reason === undefined) {
-    return waiting && <RowStatus label={`Edited · ${WAITING_FOR_CONNECTION}`} />;
+    if (waiting) return <RowStatus label={`Edited · ${WAITING_FOR_CONNECTION}`} />;
+    return late && <RowStatus label="Saving your edit…" />;
   }
   const snippet = snippetOf(edit.text);
   return (
