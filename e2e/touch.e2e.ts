@@ -1,5 +1,7 @@
+import { attach, choose } from './attaching';
 import { fingerOn } from './finger';
 import { expect, shown, test } from './harness';
+import { recordVideo, textFile, video } from './sender';
 import { act, button, field, open, say, tab } from './steps';
 
 test('what comes up under a finger takes no press that was not meant for it', async ({ flow }) => {
@@ -66,4 +68,29 @@ test('whoever closes a sheet by a tap can scroll there at once', async ({ flow }
   await sheet.waitFor();
   await finger.tapAndScroll({ x: 200, y: 120 }, () => sheet.waitFor({ state: 'detached' }));
   await expect.poll(placeOf).toBeLessThan(before);
+});
+
+test('a download that is pressed twice is not cancelled by the second press', async ({ flow }) => {
+  const { mischief } = flow.server;
+  mischief.slowDown('GET /media/down/:link', 1_000_000);
+  const [ada, ben] = [await flow.signedIn('ada'), await flow.signedIn('ben')];
+  await open(ada, 'Ben');
+  await open(ben, 'Ada');
+  const finger = await fingerOn(ben);
+  await attach(ada, 'Photos & videos', [video('Ice.webm', await recordVideo(ada))]);
+  await button(ada, 'Send').click();
+  await finger.tapTwice(button(ben, /^Download video Ice.webm/));
+  await button(ben, /^Play video Ice.webm/).waitFor();
+
+  // Of a file that goes straight to a friend, the server would keep nothing for a second try.
+  mischief.features = { unifiedFiles: false };
+  for (const page of [ada, ben]) await page.reload();
+  await open(ada, 'Ben');
+  await open(ben, 'Ada');
+  await button(ada, 'Attach a photo or video or a file').click();
+  const press = () => ada.getByRole('menuitem', { name: 'Send a file' }).click();
+  await choose(ada, press, [textFile('Plan.txt', 'Skates, tea '.repeat(100_000))]);
+  const download = button(ben, 'Download');
+  await finger.tapAsItGoes(download, () => download.tap());
+  await ada.getByText(/Delivered$/).waitFor();
 });

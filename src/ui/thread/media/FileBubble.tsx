@@ -12,6 +12,7 @@ import {
 import { surrogateSafeEnd } from '../../../vocabulary/text';
 import { ActionButton } from '../../controls/ActionButton';
 import { createStyles } from '../../createStyles';
+import { NewlyShown } from '../../overlays/NewlyShown';
 import { colors, space } from '../../theme';
 import type { FileActions } from '../conversation';
 import { FileHead, fileButtons, ProgressTrack, splitName } from './filePieces';
@@ -103,15 +104,17 @@ export function FileBubble(props: FileBubbleProps) {
             </>
           )}
           {can.cancel && (
-            <ActionButton
-              tone="plain"
-              onBubble
-              small
-              label="Cancel"
-              spoken={`Cancel ${spokenName(name)}`}
-              testID="file-cancel"
-              onPress={() => onCancel(transferId)}
-            />
+            <NewlyShown question>
+              <ActionButton
+                tone="plain"
+                onBubble
+                small
+                label="Cancel"
+                spoken={`Cancel ${spokenName(name)}`}
+                testID="file-cancel"
+                onPress={() => onCancel(transferId)}
+              />
+            </NewlyShown>
           )}
         </View>
       )}

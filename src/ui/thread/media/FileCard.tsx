@@ -6,6 +6,7 @@ import { safeFileName } from '../../../vocabulary/files/mediaFiles';
 import { FILE_CARD_COPY, UNKNOWN_ATTACHMENT_COPY } from '../../../vocabulary/files/mediaTexts';
 import { ActionButton } from '../../controls/ActionButton';
 import { createStyles } from '../../createStyles';
+import { NewlyShown } from '../../overlays/NewlyShown';
 import { Text } from '../../Text';
 import { colors, radius, space, typeScale } from '../../theme';
 import type { ThreadMessage } from '../conversation';
@@ -47,7 +48,7 @@ export function FileCard({ attachment, message }: { attachment: Attachment; mess
         <View style={fileButtons}>
           {action === 'download' && button('Download', file.download, true)}
           {action === 'retry' && button('Try again', file.download)}
-          {action === 'cancel' && button('Cancel', file.cancel)}
+          {action === 'cancel' && <NewlyShown question>{button('Cancel', file.cancel)}</NewlyShown>}
           {state === 'ready' && button('Open', () => void file.open(), true)}
           {state === 'ready' && button('Save to…', () => void file.save())}
         </View>

@@ -7,6 +7,7 @@ import { pressOnMenuKey } from '../../browserProps';
 import { ActionButton } from '../../controls/ActionButton';
 import { createStyles } from '../../createStyles';
 import { Icon, type IconName } from '../../Icon';
+import { NewlyShown } from '../../overlays/NewlyShown';
 import { Text } from '../../Text';
 import { colors, radius, space, typeScale } from '../../theme';
 import { ROW_LONG_PRESS_MS } from '../row/messageRowRules';
@@ -68,7 +69,7 @@ export function VideoPoster({ attachment, file, onPlay, onLongPress }: VideoPost
         </View>
       </Pressable>
       {isComing && (
-        <View style={styles.coming}>
+        <NewlyShown question style={styles.coming}>
           <Text style={styles.percent}>{percent}%</Text>
           <ActionButton
             tone="plain"
@@ -82,7 +83,7 @@ export function VideoPoster({ attachment, file, onPlay, onLongPress }: VideoPost
           <View style={styles.track}>
             <ProgressTrack label={`Downloading ${name}`} fraction={percent / 100} />
           </View>
-        </View>
+        </NewlyShown>
       )}
     </>
   );
