@@ -220,6 +220,25 @@ test.each(['Ask for time off', 'Report sick'])(
   },
 );
 
+test('what an answer brings under the finger takes no press until it could be read', async () => {
+  const phone = await open(myTime);
+  phone.deliver(...answers);
+  await expect.element(button('Report sick')).toBeVisible();
+  const isHeld = new Promise<void>((held) => {
+    const styles = new MutationObserver((changes) => {
+      const isBack = ({ target }: MutationRecord) =>
+        target.textContent === 'Back tomorrow' && (target as HTMLElement).style.pointerEvents === 'none';
+      if (changes.some(isBack)) held();
+    });
+    styles.observe(document, { subtree: true, attributeFilter: ['style'] });
+  });
+  const report = { id: 's', userId: 'me', fromDay: shiftDay(today, -1) };
+  phone.deliver({ type: 'sick-reports', communityId: 'c', scope: 'mine', reports: [report] });
+  await isHeld;
+  await button('Back tomorrow').click();
+  expect(phone.take('sick-recovered')).toHaveLength(1);
+});
+
 test('a sick report begun in the evening and sent the next morning begins with that morning', async () => {
   const phone = await open(myTime);
   phone.deliver(...answers);

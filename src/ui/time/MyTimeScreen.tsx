@@ -11,6 +11,7 @@ import type { ClearMarks } from '../../time/places/clearMarks';
 import type { Community } from '../../vocabulary/community/communities';
 import { ActionButton } from '../controls/ActionButton';
 import { createStyles } from '../createStyles';
+import { MovingRows } from '../overlays/MovingRows';
 import { screenIsCovered } from '../overlays/openOverlays';
 import { useSafeInsets } from '../safeArea';
 import { space } from '../theme';
@@ -70,27 +71,30 @@ function MyTimePage(props: MyTimeScreenProps & Omit<DayWatchProps, 't' | 'isFill
     <View style={[timeScreen.screen, { paddingTop: insets.top }]}>
       <DayWatch t={t} openedAt={openedAt} isFilling={isFilling} onNewDay={onNewDay} />
       <ScreenHead title="My time" company={community.name} onBack={onBack} />
-      <ScrollView contentContainerStyle={[timeScreen.cards, { paddingBottom: insets.bottom + space.xl }]}>
-        <LiveRegion>
-          {t.staleAfterRetries && (
-            <View style={styles.stale}>
-              <HintLine>This may be out of date.</HintLine>
-              <ActionButton tone="plain" label="Refresh" onPress={myTime.retry} />
-            </View>
-          )}
-        </LiveRegion>
-        <SickCard community={community} t={t} gateway={gateway} onFilling={setFilling} />
-        <WorkLocationCard
-          community={community}
-          selfId={selfUserId}
-          t={t}
-          gateway={gateway}
-          clearMarks={clearMarks}
-          onRetry={myTime.retry}
-        />
-        <BalanceCard t={t} myTime={myTime} onAsk={() => setAsking(true)} />
-        <RequestsCard t={t} gateway={gateway} onRetry={myTime.retry} />
-      </ScrollView>
+      {/* The cards grow as their contents arrive, and some buttons in them act at once. */}
+      <MovingRows style={styles.cards}>
+        <ScrollView contentContainerStyle={[timeScreen.cards, { paddingBottom: insets.bottom + space.xl }]}>
+          <LiveRegion>
+            {t.staleAfterRetries && (
+              <View style={styles.stale}>
+                <HintLine>This may be out of date.</HintLine>
+                <ActionButton tone="plain" label="Refresh" onPress={myTime.retry} />
+              </View>
+            )}
+          </LiveRegion>
+          <SickCard community={community} t={t} gateway={gateway} onFilling={setFilling} />
+          <WorkLocationCard
+            community={community}
+            selfId={selfUserId}
+            t={t}
+            gateway={gateway}
+            clearMarks={clearMarks}
+            onRetry={myTime.retry}
+          />
+          <BalanceCard t={t} myTime={myTime} onAsk={() => setAsking(true)} />
+          <RequestsCard t={t} gateway={gateway} onRetry={myTime.retry} />
+        </ScrollView>
+      </MovingRows>
       {isAsking && (
         <AskLeaveSheet
           gateway={gateway}
@@ -105,5 +109,6 @@ function MyTimePage(props: MyTimeScreenProps & Omit<DayWatchProps, 't' | 'isFill
 }
 
 const styles = createStyles({
+  cards: { flex: 1 },
   stale: { flexDirection: 'row', alignItems: 'center', justifyContent: 'space-between' },
 });
