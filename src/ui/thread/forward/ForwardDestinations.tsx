@@ -1,5 +1,5 @@
 import { type Ref, useEffect, useMemo, useRef, useState } from 'react';
-import { ActivityIndicator, Pressable, ScrollView, useWindowDimensions, View } from 'react-native';
+import { ActivityIndicator, FlatList, Pressable, useWindowDimensions, View } from 'react-native';
 import { focusView } from '../../../platform/announce';
 import { refOf } from '../../../vocabulary/chat/places';
 import { Avatar } from '../../controls/Avatar';
@@ -49,18 +49,19 @@ export function ForwardDestinations({
         onChange={setQuery}
         testID="forward-search"
       />
-      <ScrollView
+      <FlatList
         testID="forward-destinations"
         nestedScrollEnabled
         keyboardShouldPersistTaps="handled"
         style={[styles.list, { maxHeight: Math.round(LIST_SHARE * height) }]}
-      >
-        {found.length === 0 && <Text style={styles.nothing}>No conversation matches “{query.trim()}”.</Text>}
-        {found.map((destination) => {
+        data={found}
+        extraData={busyRef}
+        keyExtractor={({ place }) => refOf(place)}
+        ListEmptyComponent={<Text style={styles.nothing}>No conversation matches “{query.trim()}”.</Text>}
+        renderItem={({ item: destination }) => {
           const busy = refOf(destination.place) === busyRef;
           return (
             <Destination
-              key={refOf(destination.place)}
               ref={busy ? busyRow : undefined}
               destination={destination}
               busy={busy}
@@ -68,8 +69,8 @@ export function ForwardDestinations({
               onPress={() => onConfirm(destination)}
             />
           );
-        })}
-      </ScrollView>
+        }}
+      />
     </>
   );
 }
