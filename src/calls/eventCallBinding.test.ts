@@ -1,4 +1,4 @@
-import { beforeEach, expect, test, vi } from 'vitest';
+import { beforeEach, expect, type Mock, test, vi } from 'vitest';
 import { createEventSync, type EventSync } from '../gateway/community/eventSync';
 import { createFakeClock, type FakeClock } from '../platform/doubles/clock';
 import type { CommunityEvent } from '../vocabulary/community/communities';
@@ -9,7 +9,7 @@ const HOUR = 3_600_000;
 let clock: FakeClock;
 let events: EventSync;
 let binding: EventCallBindingEngine;
-let communities: { all: Set<string>; isLoaded: boolean };
+let communities: { all: Set<string>; isLoaded: boolean; rosters: Set<string>; requestRoster: Mock };
 const toast = vi.fn();
 const leave = vi.fn();
 
@@ -17,7 +17,7 @@ beforeEach(() => {
   clock = createFakeClock();
   toast.mockClear();
   leave.mockReset();
-  communities = { all: new Set(['k']), isLoaded: true };
+  communities = { all: new Set(['k']), isLoaded: true, rosters: new Set(), requestRoster: vi.fn() };
   events = createEventSync({
     clock,
     selfIdRef: { current: 'me' },
@@ -67,6 +67,17 @@ test('a call that went on in another room can be rejoined, and a failure to do s
   expect(toast).toHaveBeenLastCalledWith(expect.stringContaining('offline'), 'warn');
 });
 
+test('asks who the people in the call are, until it is known', () => {
+  const { requestRoster, rosters } = communities;
+  requestRoster.mockClear();
+  report(true);
+  expect(requestRoster).toHaveBeenCalledWith('k');
+  rosters.add('k');
+  requestRoster.mockClear();
+  report(false);
+  expect(requestRoster).not.toHaveBeenCalled();
+});
+
 test('a meeting that cannot be joined any more offers no way back', () => {
   for (const live of [true, false, true]) report(live, -5 * HOUR);
   expect(binding.api.activeEventCall?.moved).toBe(true);
@@ -74,7 +85,7 @@ test('a meeting that cannot be joined any more offers no way back', () => {
 });
 
 test('the call ends with the membership, but not because a sign-out emptied the list', () => {
-  communities = { all: new Set(), isLoaded: false };
+  communities = { ...communities, all: new Set(), isLoaded: false };
   report(true);
   expect(leave).not.toHaveBeenCalled();
   communities = { ...communities, isLoaded: true };

@@ -34,7 +34,12 @@ type EventCallToast = (
 
 interface EventCallGateway {
   readonly events: Pick<EventApi, 'communityEvents' | 'joinCommunityEvent' | 'pinCommunityEvents'>;
-  readonly communities: { readonly all: { has(communityId: string): boolean }; readonly isLoaded: boolean };
+  readonly communities: {
+    readonly all: { has(communityId: string): boolean };
+    readonly isLoaded: boolean;
+    readonly rosters: { has(communityId: string): boolean };
+    requestRoster(communityId: string): void;
+  };
   subscribe(listener: () => void): () => void;
 }
 
@@ -91,7 +96,7 @@ export function createEventCallBinding(options: EventCallBindingOptions) {
   function check(): void {
     const bound = publish();
     if (!bound) return;
-    const { all: communities, isLoaded } = gateway.communities;
+    const { all: communities, isLoaded, rosters, requestRoster } = gateway.communities;
     // Signing out empties the list too, and says nothing about the community.
     if (isLoaded && !communities.has(bound.communityId)) {
       bind(null);
@@ -99,6 +104,8 @@ export function createEventCallBinding(options: EventCallBindingOptions) {
       options.toast(LEFT_COMMUNITY, 'warn');
       return;
     }
+    // It names the people in the call. Whoever came by a notification hasn't seen the community yet.
+    if (!rosters.has(bound.communityId)) requestRoster(bound.communityId);
     const event = gateway.events.communityEvents
       .get(bound.communityId)
       ?.find(({ id }) => id === bound.eventId);

@@ -3,14 +3,14 @@ import type { CallTile } from '../../calls/callTiles';
 import type { CallParticipant } from '../../calls/controller/types';
 import { type PeerAvatarSources, peerAvatar } from '../controls/peerAvatar';
 
-/** An account's own name wins over what its device says in the room. */
+/** The names are those of the accounts. What a device calls itself in the room may be anybody's name, and says so. */
 export const withAccountNames = (
   participants: Iterable<CallParticipant>,
   sources: PeerAvatarSources,
 ): readonly CallParticipant[] =>
   Array.from(participants, (person) => {
-    const { name } = peerAvatar(person.userId, person.id, sources);
-    return name && name !== person.name ? { ...person, name } : person;
+    const { name = `Someone named ${person.name}` } = peerAvatar(person.userId, person.id, sources);
+    return name === person.name ? person : { ...person, name };
   });
 
 /** Takes the pictures away that the person doesn't want to see. The own one always stays. */
