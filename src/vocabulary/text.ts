@@ -41,6 +41,14 @@ const RIGHT_TO_LEFT =
 /** Whether some of the text does. */
 export const readsFromTheRight = (text: string): boolean => RIGHT_TO_LEFT.test(text);
 
+/**
+ * The letters of scripts that set no blanks between words, or add endings to them: for a class of a regular expression
+ * with the flag "u".
+ */
+export const UNSPACED_LETTERS = ['Han', 'Hira', 'Kana', 'Hang', 'Thai', 'Lao', 'Khmr', 'Mymr']
+  .map((script) => `\\p{scx=${script}}`)
+  .join('');
+
 const BLANK = '[\\s\\u0085\\u115f\\u1160\\u2800\\u3164\\uffa0]';
 const GAP = new RegExp(`${BLANK}(?:\\p{Cf}*${BLANK})*`, 'gu');
 

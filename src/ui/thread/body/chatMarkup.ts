@@ -4,6 +4,7 @@ import type { Data, Link, Nodes, Parent, PhrasingContent, Root } from 'mdast';
 import { type Extension, fromMarkdown } from 'mdast-util-from-markdown';
 import { gfmFromMarkdown } from 'mdast-util-gfm';
 import { gfm } from 'micromark-extension-gfm';
+import { UNSPACED_LETTERS } from '../../../vocabulary/text';
 import { urlTransform } from './linkSafety';
 import { indentBefore, isInWord, type Syntax, type TextConstruct, typedSyntax, typedTree } from './typedText';
 
@@ -240,18 +241,38 @@ const piecesOf = (text: string): PhrasingContent[] =>
 
 /** Written without brackets of any kind. */
 const isBare = (link: Link, source: string): boolean =>
-  !['[', '<'].includes(source[link.position?.start.offset ?? 0] ?? '');
+  !['[', '<'].includes(source[link.position?.start.offset ?? -1] ?? '');
 
-/** Addresses written as they are run on to the next blank, and so over the edge of a spoiler. */
-function cutAtEdge(link: Link, source: string): PhrasingContent[] {
+/**
+ * The edge of a spoiler, wide punctuation, any other than ASCII's at the very end, and words that follow without a
+ * blank. A page may be named in such a script, too, even behind a few signs: "/東京", "/C言語", "/2024年".
+ */
+const ADDRESS_END = new RegExp(
+  [
+    '\\|\\|',
+    '[、。，！？；：（）「」『』【】《》〈〉]',
+    '[^\\P{P}\\0-\\x7f]{1,4}$',
+    '(?<=[A-Za-z\\d]|\\*\\*|~~)\\p{sc=Hira}',
+    `(?<=[A-Za-z\\d]|\\*\\*|~~)(?<!/[A-Z\\d]{1,4})[${UNSPACED_LETTERS}]`,
+  ].join('|'),
+  'u',
+);
+
+/** Addresses written as they are run on to the next blank, and so over all that ends them for people. */
+function cutAtEnd(link: Link, source: string): PhrasingContent[] {
   const label = link.children[0];
   if (!isBare(link, source) || label?.type !== 'text') return [link];
-  const edge = label.value.indexOf('||');
-  if (edge < 0) return [link];
-  const shown = label.value.slice(0, edge).replace(/[?!.,:*_~]+$/, '');
+  const end = label.value.search(ADDRESS_END);
+  if (end < 0) return [link];
+  const shown = label.value.slice(0, end).replace(/[?!.,:*_~]+$/, '');
   const rest = label.value.slice(shown.length);
   const url = link.url.slice(0, link.url.length - rest.length);
-  return [{ ...link, url, children: [{ type: 'text', value: shown }] }, ...piecesOf(rest)];
+  const first: Link = { ...link, url, children: [{ type: 'text', value: shown }] };
+  const next = rest.search(/https?:\/\//i);
+  if (next < 0) return [first, ...piecesOf(rest)];
+  const other = rest.slice(next);
+  const second: Link = { ...link, url: other, children: [{ type: 'text', value: other }] };
+  return [first, ...piecesOf(rest.slice(0, next)), ...cutAtEnd(second, source)];
 }
 
 /** A link that can't be followed, or has nothing to press, is no more than what was typed. */
@@ -269,7 +290,7 @@ function foldSpoilers(children: readonly PhrasingContent[], source: string): Phr
   const out: PhrasingContent[] = [];
   let opener = -1;
   const ofLink = (link: Link) =>
-    cutAtEdge(link, source).flatMap((piece) => (piece.type === 'link' ? asTyped(piece, source) : [piece]));
+    cutAtEnd(link, source).flatMap((piece) => (piece.type === 'link' ? asTyped(piece, source) : [piece]));
   for (const child of children.flatMap((c) => (c.type === 'link' ? ofLink(c) : [c]))) {
     if (!isEdge(child)) {
       out.push(child);

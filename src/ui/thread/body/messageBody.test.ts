@@ -74,6 +74,23 @@ test.each([
 ])('the spoilers of %j are %s', (text, expected) => expect(read(text)).toBe(expected));
 
 test.each([
+  // Some scripts set no blank behind an address.
+  ['詳細はhttps://a.bc/d1をご覧ください', 'https://a.bc/d1'],
+  ['看这里：https://a.bc/d，https://e.fg/h。谢谢', 'https://a.bc/d https://e.fg/h'],
+  ['（https://a.bc/d） 「www.a.bc」を', 'https://a.bc/d http://www.a.bc/'],
+  ['https://a.bc/d에서 www.a.bcครับ', 'https://a.bc/d http://www.a.bc/'],
+  ['[**https://a.bc/**を見て', 'https://a.bc/'],
+  ['https://a.bc/12を https://a.bc/d، «https://a.bc/e»', 'https://a.bc/12 https://a.bc/d https://a.bc/e'],
+  // But pages have names in them.
+  [
+    'https://a.bc/東京 https://a.bc/C言語 https://a.bc/2024年',
+    ['東京', 'C言語', '2024年'].map((name) => `https://a.bc/${encodeURI(name)}`).join(' '),
+  ],
+])('the addresses in %j lead to %s', (text, expected) => {
+  expect(Array.from(read(text).matchAll(/link\[([^\]]*)/g), ([, href]) => href).join(' ')).toBe(expected);
+});
+
+test.each([
   ['@Ann Lee hi, @Ann’s @Annabel mail@Ann @ann', '<Ann Lee> hi, <Ann me>’s @Annabel mail@Ann @ann'],
   ['@Quizzy `@Ann` [to @Ann](http://a.bc)', '<Quizzy bot> code(@Ann) link[http://a.bc/](to <Ann me>)'],
   ['||@Ann||', 'spoiler(<Ann me>)'],
