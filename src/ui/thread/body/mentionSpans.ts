@@ -1,5 +1,6 @@
 import type { PhrasingContent, Root } from 'mdast';
 import type { Mention } from '../../../vocabulary/chat/messages';
+import { UNSPACED_LETTERS } from '../../../vocabulary/text';
 import { MENTION_CLASS, markedSpan, walk } from './chatMarkup';
 
 interface MentionSpan {
@@ -12,7 +13,8 @@ interface MentionSpan {
 
 type Mentions = readonly Mention[];
 
-const IN_WORD = /[\p{L}\p{N}_]/u;
+/** "@田中さん" and "@김민수님" name 田中 and 김민수. */
+const IN_WORD = new RegExp(`(?![${UNSPACED_LETTERS}])[\\p{L}\\p{N}_]`, 'u');
 const isInWord = (unit: string | undefined) => unit !== undefined && IN_WORD.test(unit);
 
 /** Finds the message's own mentions in a text; no other word after an "@" is special. */

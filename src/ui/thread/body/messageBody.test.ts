@@ -94,6 +94,7 @@ test.each([
   ['@Ann Lee hi, @Ann’s @Annabel mail@Ann @ann', '<Ann Lee> hi, <Ann me>’s @Annabel mail@Ann @ann'],
   ['@Quizzy `@Ann` [to @Ann](http://a.bc)', '<Quizzy bot> code(@Ann) link[http://a.bc/](to <Ann me>)'],
   ['||@Ann||', 'spoiler(<Ann me>)'],
+  ['请@Annさん、@Ann님 @AnnครับA', '请<Ann me>さん、<Ann me>님 <Ann me>ครับA'],
 ])('the mentions of %j are %s', (text, expected) => expect(read(text)).toBe(expected));
 
 test.each(['*Ann*', 'Ann ~~Lee~~', '__x__ `y`', '||Z||', 'A\\*', 'a&amp;b'])(

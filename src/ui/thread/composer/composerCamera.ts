@@ -41,7 +41,7 @@ export class ComposerCamera {
     const { text, picked } = camera;
     const isAlone =
       !replyTarget && !attachments.isHolding() && isReadyCaption(caption, thread.conversation.writing);
-    const extras = sendOptions(caption, picked, null);
+    const extras = sendOptions(caption, picked, null, thread.conversation.writing);
     const sent = isAlone && attachments.sendCapture({ text: caption, picked, extras }, capture);
     if (!sent) {
       this.keep(capture, caption);

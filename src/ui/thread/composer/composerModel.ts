@@ -307,7 +307,7 @@ export class ComposerModel implements ComposerPort {
   private post(): void {
     const { state, conversation, list } = this.thread;
     const { text, picked } = this.field.store.get();
-    const options = sendOptions(text, picked, state.get().replyTarget);
+    const options = sendOptions(text, picked, state.get().replyTarget, conversation.writing);
     list.current?.scrollToNewest();
     this.clear();
     this.cancelReply();
@@ -315,10 +315,10 @@ export class ComposerModel implements ComposerPort {
   }
 
   private postMedia(): void {
-    const { state, list } = this.thread;
+    const { state, conversation, list } = this.thread;
     const { text, picked } = this.field.store.get();
     const { replyTarget } = state.get();
-    const extras = sendOptions(text, picked, replyTarget);
+    const extras = sendOptions(text, picked, replyTarget, conversation.writing);
     if (!this.attachments.send({ text, picked, replyTarget, extras })) return;
     list.current?.scrollToNewest();
     this.clear();

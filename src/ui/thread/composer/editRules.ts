@@ -154,12 +154,14 @@ export const overtakingEdit = (saved: SentEdit): SentEdit | null => {
 
 /** Without a version the server takes it over any other; else it refuses it if the message was edited elsewhere since. */
 export function sendEdit(
-  { actions }: Pick<Conversation, 'actions'>,
+  { actions, writing }: Pick<Conversation, 'actions' | 'writing'>,
   messageId: string,
   { text, picked }: EditedText,
   base: number | undefined,
 ): void {
-  actions.edit?.(messageId, text.trim(), survivingMentions(text.trim(), picked) ?? [], base);
+  const body = text.trim();
+  const mentions = survivingMentions(body, picked, writing.mentionCandidates) ?? [];
+  actions.edit?.(messageId, body, mentions, base);
 }
 
 /** Takes a stored draft, or what a send could not deliver; during an edit it waits with the earlier draft. */

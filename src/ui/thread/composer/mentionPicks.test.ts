@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import type { Mention } from '../../../vocabulary/chat/messages';
 import type { MentionCandidate } from '../threadAuthors';
 import { applyMentionPick, detectMentionQuery, searchMentions, survivingMentions } from './mentionPicks';
 
@@ -36,16 +37,21 @@ test('people are found by the start of their name first, the shortest first', ()
 test('a message mentions those picked whose name is still in it, each once', () => {
   expect(applyMentionPick('hi @an, you', 3, 6, 'Ann')).toEqual({ text: 'hi @Ann , you', caret: 8 });
   const ann = { userId: '1', name: 'Ann' };
+  const tanaka = { userId: '5', name: '田中' };
+  const known = [ann, tanaka, { userId: '6', name: '田中一郎' }, { userId: '7', name: 'Ann Lee' }];
   const bot = { userId: '1', name: 'Helper', kind: 'bot' } as const;
-  const kept = survivingMentions('@Ann and @Helper', [ann, bot, ann, { userId: '2', name: 'ann' }]);
-  expect(kept).toEqual([bot, ann]);
+  const kept = (text: string, picks: readonly Mention[]) => survivingMentions(text, picks, known);
+  expect(kept('@Ann and @Helper', [ann, bot, ann, { userId: '2', name: 'ann' }])).toEqual([bot, ann]);
   // Somebody was picked by mistake, and their name deleted.
   const [anna, otherAnn] = [
     { userId: '3', name: 'Anna' },
     { userId: '4', name: 'Ann' },
   ];
-  expect(survivingMentions('@Anna, hi', [ann, anna])).toEqual([anna]);
-  expect(survivingMentions('@Ann, hi', [ann, otherAnn])).toEqual([otherAnn]);
-  expect(survivingMentions('@Ann and @Ann', [ann, otherAnn])).toEqual([ann, otherAnn]);
-  expect(survivingMentions('Ann', [ann])).toBe(undefined);
+  expect(kept('@Anna, hi', [ann, anna])).toEqual([anna]);
+  expect(kept('@Ann, hi', [ann, otherAnn])).toEqual([otherAnn]);
+  expect(kept('@Ann and @Ann', [ann, otherAnn])).toEqual([ann, otherAnn]);
+  expect(kept('Ann', [ann])).toBe(undefined);
+  // Others' names may begin like theirs.
+  expect(kept('@田中さん、明日', [tanaka])).toEqual([tanaka]);
+  expect(kept('@田中一郎さん、@Ann Lee', [tanaka, ann])).toBe(undefined);
 });

@@ -74,9 +74,17 @@ export function applyMentionPick(text: string, start: number, end: number, name:
   return { text: before + text.slice(end), caret: before.length };
 }
 
-/** The picks whose name still stands in the text, as the message will show it: "@Anna" doesn't mention Ann. */
-export function survivingMentions(text: string, picks: readonly Mention[]): Mention[] | undefined {
-  const named = findMentionSpans(text, picks).map(({ entry }) => entry.name);
+/**
+ * The picks whose name still stands in the text, as the message will show it: "@Anna" doesn't mention Ann, nor does
+ * "@Ann Lee" where somebody is known by that name.
+ */
+export function survivingMentions(
+  text: string,
+  picks: readonly Mention[],
+  known: readonly Mention[],
+): Mention[] | undefined {
+  if (picks.length === 0) return undefined;
+  const named = findMentionSpans(text, [...picks, ...known]).map(({ entry }) => entry.name);
   const kept = new Map<string, Mention>();
   // Of two people with one name, the one picked last is meant.
   for (const pick of [...picks].reverse()) {

@@ -54,6 +54,10 @@ test('a text goes with its reply and with the people whose names it still holds'
     { userId: 'a', name: 'Ann' },
     { userId: 'b', name: 'Bob' },
   ];
-  expect(sendOptions('hi @Bob', picked, { id: '7' })).toEqual({ replyToId: '7', mentions: [picked[1]] });
-  expect(sendOptions('hi', picked, null)).toBe(undefined);
+  const writing = { mentionCandidates: picked };
+  expect(sendOptions('hi @Bob', picked, { id: '7' }, writing)).toEqual({
+    replyToId: '7',
+    mentions: [picked[1]],
+  });
+  expect(sendOptions('hi', picked, null, writing)).toBe(undefined);
 });

@@ -83,8 +83,9 @@ export function sendOptions(
   text: string,
   picked: readonly Mention[],
   replyTarget: Pick<ThreadMessage, 'id'> | null,
+  { mentionCandidates }: Pick<ConversationWriting, 'mentionCandidates'>,
 ): SendExtras | undefined {
-  const mentions = survivingMentions(text.trim(), picked);
+  const mentions = survivingMentions(text.trim(), picked, mentionCandidates);
   if (!mentions && !replyTarget) return undefined;
   return { ...(replyTarget && { replyToId: replyTarget.id }), ...(mentions && { mentions }) };
 }
