@@ -180,7 +180,7 @@ export function SignUpScreen({
         label="Invite code"
         help="From the person who invited you."
         value={form.inviteCode}
-        onChangeText={(code) => setForm({ ...form, inviteCode: code.toUpperCase() })}
+        onChangeText={(code) => setForm({ ...form, inviteCode: code })}
         autoCapitalize="characters"
         autoComplete="off"
         maxLength={MAX_ACCOUNT_INVITE_CODE_LEN}

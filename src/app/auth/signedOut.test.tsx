@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import { page, userEvent } from 'vitest/browser';
+import { cdp, page, userEvent } from 'vitest/browser';
 import { type RenderResult, render } from 'vitest-browser-react';
 import type { AuthSession } from '../../account/session/useAuthSession';
 import { DEFAULT_SERVER_URL } from '../../vocabulary/config';
@@ -116,7 +116,17 @@ test('sign-up shows a problem once its field was left, and offers the web where 
   await field('Your name').fill('Ada');
   await expect.element(text('Use at least 8 characters.')).toBeVisible();
   await field('Password').fill('long enough');
-  await field('Invite code').fill('wel come');
+  await field('Invite code').click();
+  // The keyboard holds a word until it ends, and writes it anew with each letter.
+  const phone = cdp() as unknown as { send(method: string, params: object): Promise<void> };
+  for (const text of ['w', 'we']) {
+    await phone.send('Input.imeSetComposition', {
+      text,
+      selectionStart: text.length,
+      selectionEnd: text.length,
+    });
+  }
+  await phone.send('Input.insertText', { text: 'wel come' });
   await userEvent.keyboard('{Enter}');
   expect(signup).toHaveBeenCalledExactlyOnceWith({
     displayName: 'Ada',

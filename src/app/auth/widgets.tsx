@@ -35,7 +35,7 @@ export function AuthInput({ children, onFocus, onBlur, ...rest }: InputProps & {
           setFocused(false);
           onBlur?.(event);
         }}
-        style={styles.input}
+        style={[styles.input, rest.autoCapitalize === 'characters' && styles.capitals]}
       />
       {children}
     </View>
@@ -208,6 +208,8 @@ const styles = createStyles({
     outlineStyle: 'solid',
     outlineWidth: 0,
   },
+  /** The text itself stays as typed: a keyboard that is composing it would write it twice. */
+  capitals: { textTransform: 'uppercase' },
   reveal: { width: touch.min, height: touch.min, alignItems: 'center', justifyContent: 'center' },
   field: { gap: 6 },
   fieldLabel: { color: colors.textDim, fontSize: typeScale.body, fontWeight: '600' },
