@@ -49,6 +49,18 @@ export const UNSPACED_LETTERS = ['Han', 'Hira', 'Kana', 'Hang', 'Thai', 'Lao', '
   .map((script) => `\\p{scx=${script}}`)
   .join('');
 
+const isDigit = (code: number) => /\p{Nd}/u.test(String.fromCodePoint(code));
+
+/** Digits as any keyboard writes them become 0 to 9. */
+export const plainDigits = (text: string): string =>
+  text.replace(/\p{Nd}/gu, (digit) => {
+    // Each script has its ten in a row, beginning with the nought.
+    const code = digit.codePointAt(0)!;
+    let before = 0;
+    while (isDigit(code - before - 1)) before++;
+    return String(before % 10);
+  });
+
 const BLANK = '[\\s\\u0085\\u115f\\u1160\\u2800\\u3164\\uffa0]';
 const GAP = new RegExp(`${BLANK}(?:\\p{Cf}*${BLANK})*`, 'gu');
 

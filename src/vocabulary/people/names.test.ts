@@ -11,6 +11,7 @@ import {
   parseHandle,
   sanitizeSingleLineName,
   unresolvedAuthor,
+  writtenHandle,
 } from './names';
 
 test.each([
@@ -71,6 +72,11 @@ test.each([
 ])('reads the handle "%s"', (text, handle) => {
   expect(parseHandle(text)).toEqual(handle);
 });
+
+test.each(['Ada#0937', 'Ada#۰۹۳۷', '\u200fAda # \u200f٠٩٣٧', 'Ada＃０９３７', 'Ada#०९३७', 'Ada#𝟘𝟡𝟛𝟟'])(
+  'the handle "%s" may come from any keyboard',
+  (text) => expect(writtenHandle(text)).toBe('Ada#0937'),
+);
 
 test('a display name becomes one clean line', () => {
   expect(sanitizeSingleLineName('a\u200bb\nc', 32)).toBe('a b c');

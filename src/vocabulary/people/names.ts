@@ -4,7 +4,7 @@ import { fullDate } from '../dates/timeLabels';
 import { stripNameInvisible } from '../invisible';
 import { DISCRIMINATOR_LEN, IDENTITY_CHANGE_COOLDOWN_MS } from '../limits';
 import { plural } from '../plural';
-import { surrogateSafeEnd } from '../text';
+import { plainDigits, surrogateSafeEnd } from '../text';
 
 export interface Handle {
   readonly name: string;
@@ -113,9 +113,9 @@ export function parseHandle(text: string): Handle | undefined {
   return name && DISCRIMINATOR.test(discriminator) ? { name, discriminator } : undefined;
 }
 
-/** The handle as the server knows it, without blanks around its parts. */
+/** The handle as the server knows it, without blanks around its parts, from whichever keyboard. */
 export function writtenHandle(text: string): string | undefined {
-  const handle = parseHandle(text);
+  const handle = parseHandle(text.replace(/[#＃]([^#＃]*)$/, (_, number) => `#${plainDigits(number)}`));
   return handle && `${handle.name}#${handle.discriminator}`;
 }
 

@@ -18,6 +18,7 @@ import {
   identityChangeConfirmText,
   sanitizeSingleLineName,
 } from '../../../vocabulary/people/names';
+import { plainDigits } from '../../../vocabulary/text';
 import { growsWithText } from '../../browserProps';
 import { ActionButton } from '../../controls/ActionButton';
 import { TextEntry } from '../../controls/TextEntry';
@@ -103,7 +104,8 @@ export function IdentitySheet(props: IdentitySheetProps) {
   const unlockNote = `You can change this again on ${numericDate(unlocksAt)}.`;
   const cleanName = sanitizeSingleLineName(name, MAX_DISPLAY_NAME_LEN);
   const fakesTag = fakesTagAsNewName(name, displayName);
-  const newNumber = number === currentNumber ? undefined : number;
+  const typedNumber = plainDigits(number);
+  const newNumber = typedNumber === currentNumber ? undefined : typedNumber;
   const canSave =
     !locked &&
     !saving &&
@@ -168,7 +170,8 @@ export function IdentitySheet(props: IdentitySheetProps) {
           {...field}
           value={number}
           onChangeText={(text) => {
-            setNumber(text.replace(/[^0-9]/g, '').slice(0, DISCRIMINATOR_LEN));
+            // In the digits of the person's keyboard, which may still be composing them.
+            setNumber(text.replace(/\P{Nd}/gu, '').slice(0, DISCRIMINATOR_LEN));
             setUnanswered(false);
           }}
           inputMode="numeric"

@@ -132,7 +132,7 @@ test('a new name is asked about, waits for the server and closes the sheet once 
   await expect.element(button('Save')).toBeDisabled();
   await field('Number').fill('4a2');
   await expect.element(field('Number')).toHaveValue('42');
-  await field('Number').fill('0042');
+  await field('Number').fill('۰۰۴۲');
   await save(' Ada   Lovelace ');
   expect(onSubmit).toHaveBeenCalledExactlyOnceWith('Ada Lovelace', undefined);
   await expect.element(button('Saving…')).toBeDisabled();
