@@ -1,5 +1,5 @@
 import { afterEach, expect, onTestFinished, test, vi } from 'vitest';
-import { page, userEvent } from 'vitest/browser';
+import { cdp, page, userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
 import {
   type ConversationChange,
@@ -168,6 +168,33 @@ test.each([
     .elements()
     .map((it) => it.ariaLabel);
   expect(spoken).toEqual(['Noor', 'You', 'You', 'Noor', 'Noor']);
+});
+
+test('an open conversation goes by the clock of the place to which the phone has come', async () => {
+  const phone = cdp() as unknown as { send(method: string, params: object): Promise<void> };
+  const goTo = (timezoneId: string) => phone.send('Emulation.setTimezoneOverride', { timezoneId });
+  onTestFinished(() => goTo(''));
+  await goTo('Pacific/Auckland');
+  const ts = Date.UTC(2026, 2, 1, 12);
+  const call = {
+    id: 'c',
+    ts: ts + 60_000,
+    callerId: 'noor',
+    calleeId: 'me',
+    outcome: 'answered',
+    kind: 'voice',
+    durationSec: 9,
+  } as const;
+  await open({
+    history: { messages: [sampleMessage(0, { ts })] },
+    calls: { events: [call], isBusy: false, hasAsked: false },
+  });
+  await expect.element(page.getByText('01:00')).toBeVisible();
+  await expect.element(page.getByText('01:01')).toBeVisible();
+  await goTo('Asia/Kathmandu');
+  document.dispatchEvent(new Event('visibilitychange'));
+  await expect.element(page.getByText('17:45')).toBeVisible();
+  await expect.element(page.getByText('17:46')).toBeVisible();
 });
 
 test('unsent messages say how they fare and take their way out', async () => {

@@ -1,6 +1,7 @@
 // How each kind of row of a thread is drawn.
 import { memo, type ReactNode, useCallback, useMemo } from 'react';
 import { View } from 'react-native';
+import { useMidnightRefresh } from '../../../state/hooks/useMidnightRefresh';
 import { useSameRecord } from '../../../state/hooks/useSameRecord';
 import { newestCallEventId } from '../../../vocabulary/callRows';
 import { useInvite } from '../../community/inviteContext';
@@ -49,6 +50,7 @@ export function useRowDrawing(): (row: ThreadRow) => React.ReactElement {
 
 function useSurroundings(): RowSurroundings {
   const inviteBase = useInvite()?.inviteBase ?? '';
+  const today = useMidnightRefresh();
   const read = useConversationFields(({ selfUserId, isSecret = false, people, writing, actions }) => ({
     selfUserId,
     isSecret,
@@ -60,7 +62,7 @@ function useSurroundings(): RowSurroundings {
     canReact: actions.react !== undefined,
     offersActions: offersActions(actions),
   }));
-  return useSameRecord({ ...read, inviteBase });
+  return useSameRecord({ ...read, inviteBase, today });
 }
 
 interface CallSurroundings extends Omit<CallLog, 'events'> {

@@ -1,4 +1,3 @@
-import { memo } from 'react';
 import { Pressable, View } from 'react-native';
 import {
   ASK_CALL_BACK_LABEL,
@@ -35,7 +34,7 @@ interface CallLogRowProps {
 }
 
 /** One call between two people, as a line in their conversation. */
-export const CallLogRow = memo(function CallLogRow({
+export function CallLogRow({
   event,
   selfUserId,
   onCallBack,
@@ -77,7 +76,7 @@ export const CallLogRow = memo(function CallLogRow({
       {onAskCallBack && askable && <AskToCallBack asked={hasAsked} onAsk={onAskCallBack} />}
     </View>
   );
-});
+}
 
 function AskToCallBack({ asked, onAsk }: { readonly asked: boolean; readonly onAsk: () => void }) {
   return (

@@ -24,6 +24,8 @@ export interface RowSurroundings {
   readonly canPost: boolean;
   readonly canReact: boolean;
   readonly offersActions: boolean;
+  /** The local midnight that began today. Where the phone has changed its zone it is another one, like all times. */
+  readonly today: number;
 }
 
 /** The rows that carry a message, or something like one. */
