@@ -7,8 +7,7 @@ import { sampleCall, samplePerson } from './doubles/sampleCall';
 import { samplePicture } from './doubles/samplePicture';
 import { InCallScreen } from './InCallScreen';
 
-const friends = ['Ben', 'Cleo'].map((displayName) => ({ userId: displayName.toLowerCase(), displayName }));
-const AVATARS = { self: null, friends, groups: new Map(), communityRosters: new Map() };
+const AVATARS = { self: null, friends: [], groups: new Map(), communityRosters: new Map() };
 const audio = { speakerOn: false, canChoose: false, toggleSpeaker: () => {} };
 
 async function show(first: MobileCall) {

@@ -2,13 +2,19 @@ import { expect, test } from 'vitest';
 import { samplePerson } from './doubles/sampleCall';
 import { withAccountNames } from './shownTiles';
 
-test('nobody appears under the name of somebody else', () => {
+test('an account’s name wins over that of its device, which passes for no friend', () => {
   const friends = [{ userId: 'ben', displayName: 'Ben' }];
   const sources = { friends, groups: new Map(), communityRosters: new Map() };
-  const people = ['ben', 'emil', ''].map((userId) => samplePerson('Ben', { userId }));
+  const people = [
+    samplePerson('Benjamin', { userId: 'ben' }),
+    samplePerson('ben ', { userId: 'emil' }),
+    samplePerson('Ben', { userId: '' }),
+    samplePerson('Cleo', { userId: 'cleo' }),
+  ];
   expect(withAccountNames(people, sources).map(({ name }) => name)).toEqual([
     'Ben',
+    'Someone named ben',
     'Someone named Ben',
-    'Someone named Ben',
+    'Cleo',
   ]);
 });

@@ -3,13 +3,21 @@ import type { CallTile } from '../../calls/callTiles';
 import type { CallParticipant } from '../../calls/controller/types';
 import { type PeerAvatarSources, peerAvatar } from '../controls/peerAvatar';
 
-/** The names are those of the accounts. What a device calls itself in the room may be anybody's name, and says so. */
+/** Whether somebody who is called so would be taken for a friend, or for the person themselves. */
+const isKnownName = (name: string, { self, friends }: PeerAvatarSources) =>
+  [...(self ? [self] : []), ...friends].some(
+    ({ displayName }) => displayName.toLowerCase() === name.trim().toLowerCase(),
+  );
+
+/** An account's own name wins over what its device says in the room, which nobody may use to pass for a friend. */
 export const withAccountNames = (
   participants: Iterable<CallParticipant>,
   sources: PeerAvatarSources,
 ): readonly CallParticipant[] =>
   Array.from(participants, (person) => {
-    const { name = `Someone named ${person.name}` } = peerAvatar(person.userId, person.id, sources);
+    const { name: known } = peerAvatar(person.userId, person.id, sources);
+    const claimed = isKnownName(person.name, sources) ? `Someone named ${person.name.trim()}` : person.name;
+    const name = known ?? claimed;
     return name === person.name ? person : { ...person, name };
   });
 

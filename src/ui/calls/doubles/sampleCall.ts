@@ -4,7 +4,6 @@ export function samplePerson(name: string, more: Partial<CallParticipant> = {}):
   const { stream = null, screenStream = null } = more;
   return {
     id: name.toLowerCase(),
-    userId: name.toLowerCase(),
     name,
     protocol: 5,
     hasVideo: stream !== null,
