@@ -49,6 +49,14 @@ export const UNSPACED_LETTERS = ['Han', 'Hira', 'Kana', 'Hang', 'Thai', 'Lao', '
   .map((script) => `\\p{scx=${script}}`)
   .join('');
 
+/** For a search: "What’s new", "what's new" and "WHATS NEW" are one, and so are "café" and "cafe", "Işıl" and "ısil". */
+export const fold = (text: string): string =>
+  text
+    .toLowerCase()
+    .normalize('NFD')
+    .replace(/[\p{M}’']/gu, '')
+    .replaceAll('ı', 'i');
+
 const isDigit = (code: number) => /\p{Nd}/u.test(String.fromCodePoint(code));
 
 /** Digits as any keyboard writes them become 0 to 9. */

@@ -1,3 +1,4 @@
+import { fold } from '../../vocabulary/text';
 import type { Settings } from './settings';
 import { isOffered, isPage, type SettingsPage } from './settingsPage';
 
@@ -13,13 +14,6 @@ export interface SettingsHit {
 }
 
 export const STATUS_LABEL = 'Set a custom status';
-
-/** "What’s new", "what's new" and "WHATS NEW" are one, and so are "café" and "cafe". */
-const fold = (text: string): string =>
-  text
-    .toLowerCase()
-    .normalize('NFD')
-    .replace(/[\p{M}’']/gu, '');
 
 const STATUS_HIT: SettingsHit = {
   label: STATUS_LABEL,

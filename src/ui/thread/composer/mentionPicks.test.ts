@@ -23,7 +23,7 @@ test('a mention is looked for before the caret and outside the excluded spans', 
 });
 
 test('people are found by the start of their name first, the shortest first', () => {
-  const people = ['Joanna', 'Anna', 'Ann Lee', 'Ann', 'Bo'].map(
+  const people = ['Joanna', 'Anna', 'Ann Lee', 'Ann', 'Bo', 'Işıl'].map(
     (name): MentionCandidate => ({ userId: name, name }),
   );
   const found = (query: string, limit?: number) =>
@@ -32,6 +32,7 @@ test('people are found by the start of their name first, the shortest first', ()
   expect(found('ann ')).toEqual(['Ann Lee']);
   expect(found('', 3)).toEqual(['Ann', 'Ann Lee', 'Anna']);
   expect(found('  ')).toEqual([]);
+  expect([found('ış'), found('ISI')]).toEqual([['Işıl'], ['Işıl']]);
 });
 
 test('a message mentions those picked whose name is still in it, each once', () => {

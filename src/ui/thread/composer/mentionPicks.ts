@@ -1,6 +1,7 @@
 // Finds the person whose name is being typed, and who of those picked is mentioned in the end.
 import { compareText } from '../../../platform/locale';
 import type { Mention } from '../../../vocabulary/chat/messages';
+import { fold } from '../../../vocabulary/text';
 import { findMentionSpans } from '../body/mentionSpans';
 import type { MentionCandidate } from '../threadAuthors';
 import type { CaretText, TextSpan } from './fieldText';
@@ -53,9 +54,9 @@ export function searchMentions(
   limit = 8,
 ): readonly MentionCandidate[] {
   if (query === '') return firstOf(candidates, byName, limit);
-  if (query.trim() === '') return [];
-  const wanted = query.toLowerCase();
-  const placeIn = (name: string) => name.toLowerCase().indexOf(wanted);
+  const wanted = fold(query);
+  if (wanted.trim() === '') return [];
+  const placeIn = (name: string) => fold(name).indexOf(wanted);
   const rank = ({ name }: MentionCandidate) => (placeIn(name) === 0 ? 0 : 1);
   return firstOf(
     candidates.filter(({ name }) => placeIn(name) >= 0),

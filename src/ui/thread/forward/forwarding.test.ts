@@ -43,5 +43,5 @@ test('a message can go to friends, groups and the channels one may write in', ()
 test('a search looks at names and places', () => {
   const found = (query: string) =>
     filterForwardDestinations(destinations, query).map(({ place }) => place.id);
-  expect([' TEAM ', 'b', '  ', 'x'].map(found)).toEqual([['general'], ['g'], ['ann', 'g', 'general'], []]);
+  expect([' TÉAM ', 'b', '  ', 'x'].map(found)).toEqual([['general'], ['g'], ['ann', 'g', 'general'], []]);
 });

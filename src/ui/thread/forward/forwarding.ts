@@ -7,6 +7,7 @@ import { hasPerm, PERM, resolveMask } from '../../../vocabulary/community/permis
 import type { Attachment } from '../../../vocabulary/files/media';
 import { groupLabel, memberCountLabel } from '../../../vocabulary/people/names';
 import type { Friend, Group } from '../../../vocabulary/people/people';
+import { fold } from '../../../vocabulary/text';
 
 /** A message on its way to another conversation. */
 export interface ForwardSubject {
@@ -73,10 +74,10 @@ export function filterForwardDestinations(
   destinations: readonly ForwardDestination[],
   query: string,
 ): readonly ForwardDestination[] {
-  const wanted = query.trim().toLowerCase();
+  const wanted = fold(query.trim());
   if (!wanted) return destinations;
   return destinations.filter(({ name, subtitle = '' }) =>
-    [name, subtitle].some((text) => text.toLowerCase().includes(wanted)),
+    [name, subtitle].some((text) => fold(text).includes(wanted)),
   );
 }
 
