@@ -3,7 +3,14 @@ import { formatBytes } from './bytes';
 import { stripInvisible, stripNameInvisible } from './invisible';
 import { capPersistedOutbox } from './limits';
 import { pruneKeys, pruneWhere, withKey, withoutKey } from './maps';
-import { editRejectedNotice, surrogateSafeEnd, textBudget, textOverReason, utf8ByteLength } from './text';
+import {
+  editRejectedNotice,
+  oneLine,
+  surrogateSafeEnd,
+  textBudget,
+  textOverReason,
+  utf8ByteLength,
+} from './text';
 
 test.each([
   [Number.NaN, '0 B'],
@@ -67,4 +74,9 @@ test('map changes give the same map back when nothing changed', () => {
   expect([...pruneKeys(map, new Set(['b']))]).toEqual([['b', 2]]);
   expect([...pruneWhere(map, (value) => value === 2)]).toEqual([['a', 1]]);
   expect(map.size).toBe(2);
+});
+
+test('a text of one line has no second one that somebody else could seem to have written', () => {
+  const gaps = ['\n', '\r\n\n', '\u2028', '\u00a0'.repeat(60), ' \u200b\u2800 '];
+  expect(new Set(gaps.map((gap) => oneLine(`Mo: ok${gap}Cleo: hi`)))).toEqual(new Set(['Mo: ok Cleo: hi']));
 });

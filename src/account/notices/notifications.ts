@@ -5,6 +5,7 @@ import { type NotificationContent, type Notifications, notifications } from '../
 import { EVENT_FIRE_COOLDOWN_SEC } from '../../vocabulary/limits';
 import { createOpQueue } from '../../vocabulary/opQueue';
 import { escapeNotifText } from '../../vocabulary/people/noticeTexts';
+import { oneLine } from '../../vocabulary/text';
 import { inWordOrder } from '../../vocabulary/wordOrder';
 import { missedCallTag, type NotificationTag } from './notificationTags';
 
@@ -20,6 +21,9 @@ const CHANNELS: ReadonlySet<string> = new Set([MESSAGES.id, OLD_MESSAGES, EVENTS
 const RINGING = 'ringing';
 const SECRET_DEVICES = 'secret-devices';
 const TIME_GENERIC = 'time-generic';
+
+/** Nobody could tell who wrote a second line. */
+const noticeLine = (text: string) => escapeNotifText(oneLine(text));
 
 const MESSAGE_RESHOW_MS = 30_000;
 const MESSAGE_DEBOUNCE_MS = 1500;
@@ -90,8 +94,8 @@ export function createNotificationDisplay(system: Notifications, clock: Clock) {
     await system.display({
       id,
       channelId: channel.id,
-      title: escapeNotifText(title),
-      body: escapeNotifText(body),
+      title: noticeLine(title),
+      body: noticeLine(body),
       ...more,
     });
   }

@@ -1,5 +1,4 @@
 import { type PreviewKind, previewBody } from '../chat/previews';
-import { oneLine } from '../text';
 
 export const FRIEND_REQUEST_TITLE = 'Friend request';
 export const FRIEND_ACCEPTED_BODY = 'Accepted your friend request';
@@ -33,6 +32,6 @@ export const groupCallWaitingLine = (group: string): string =>
 export const groupCallButtonLabel = (group: string, running: boolean): string =>
   running ? `Join the call in ${group}` : `Start a call in ${group} (it doesn't ring)`;
 
-/** System notifications read their texts as markup, and nobody could tell who wrote a second line. */
+/** System notifications read their texts as markup. */
 export const escapeNotifText = (text: string): string =>
-  oneLine(text).replaceAll('&', '&amp;').replaceAll('<', '&lt;').replaceAll('>', '&gt;');
+  text.replaceAll('&', '&amp;').replaceAll('<', '&lt;').replaceAll('>', '&gt;');
