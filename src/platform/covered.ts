@@ -4,6 +4,12 @@
 const windows = new Set<Element>();
 const hidden = new WeakSet<Element>();
 
+/** A browser doesn't hide what has the focus, nor anything around it later on. The window takes the focus soon. */
+function leave(place: Element): void {
+  const at = document.activeElement;
+  if (at instanceof HTMLElement && place.contains(at)) at.blur();
+}
+
 /** Leaves the topmost window in reach, and what speaks for all of the app. */
 function hideCovered(): void {
   const places = [...document.body.children];
@@ -13,6 +19,7 @@ function hideCovered(): void {
     if (!isCovered) {
       if (hidden.delete(place)) place.removeAttribute('aria-hidden');
     } else if (!place.hasAttribute('aria-hidden')) {
+      leave(place);
       hidden.add(place);
       place.setAttribute('aria-hidden', 'true');
     }
@@ -31,7 +38,7 @@ export const isCovered = (view: unknown): boolean =>
 export function coverPage(view: unknown): () => void {
   const place = placeInPage(view);
   if (!place) return () => {};
-  // Once the focus has moved: a browser hides nothing that has it.
+  // By then the focus has mostly moved.
   const change = () => queueMicrotask(hideCovered);
   windows.add(place);
   change();
