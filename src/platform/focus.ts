@@ -28,6 +28,8 @@ interface HeldFocus {
 
 /** Gives the focus back to what had it before a view came that goes now, but to no text field. */
 export function returnFocus(before: unknown, view?: Element): void {
+  // Nothing had it.
+  if (before === document.body) return;
   // What the view covered may still be hidden until all is drawn.
   queueMicrotask(() => {
     const at = document.activeElement;

@@ -268,6 +268,18 @@ test('the composer keeps its height while the emoji search waits for its keyboar
   await expect.poll(below).toBeLessThan(atRest + 150);
 });
 
+test('the emoji drawer is used by the keyboard alone, which is back at its button afterwards', async () => {
+  await open({});
+  const opener = page.getByRole('button', { name: 'Pick an emoji' });
+  (opener.element() as HTMLElement).focus();
+  await userEvent.keyboard('{Enter}');
+  await expect.element(page.getByRole('button', { name: 'Flags' })).toBeVisible();
+  await userEvent.keyboard('{Tab}');
+  await expect.element(page.getByRole('button', { name: 'Search emoji' })).toHaveFocus();
+  await userEvent.keyboard('{Escape}');
+  await expect.element(opener).toHaveFocus();
+});
+
 test('in a low window the field takes little room, and nothing pushes it away or lies over it', async () => {
   await page.viewport(740, 300);
   onTestFinished(() => page.viewport(414, 896));
