@@ -15,7 +15,8 @@ export async function choose(page: Page, press: () => Promise<void>, items: read
 }
 
 export async function attach(page: Page, way: 'Photos & videos' | 'File', items: readonly PreparedMedia[]) {
-  await button(page, 'Attach a photo or video or a file').click();
+  // While something is on its way it takes no press.
+  await button(page, 'Attach a photo or video or a file').and(page.locator('[aria-busy=false]')).click();
   await choose(page, () => page.getByRole('menuitem', { name: way }).click(), items);
   for (const { name } of items) await button(page, `Remove ${name.replace('.png', '.webp')}`).waitFor();
 }

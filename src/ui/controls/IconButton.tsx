@@ -26,6 +26,8 @@ interface IconButtonProps {
   size?: number;
   glyphSize?: number;
   disabled?: boolean;
+  /** Takes no press for now, but keeps the focus. */
+  busy?: boolean;
   expanded?: boolean;
   /** A count drawn at the corner and spoken after the label. */
   badge?: number;
@@ -42,6 +44,7 @@ export function IconButton({
   size = 36,
   glyphSize = iconSize.md,
   disabled = false,
+  busy = false,
   expanded,
   badge = 0,
   badgeMentions = 0,
@@ -59,16 +62,17 @@ export function IconButton({
       role="button"
       aria-label={badge ? `${accessibilityLabel}, ${unreadSpoken(totals)}` : accessibilityLabel}
       aria-disabled={disabled}
+      aria-busy={busy}
       aria-expanded={expanded}
       accessibilityHint={accessibilityHint}
       {...describedBy(accessibilityHint && hintId)}
       testID={testID}
       disabled={disabled}
-      onPress={onPress}
+      onPress={busy ? undefined : onPress}
       style={({ pressed }) => [
         styles.button,
         { width: size, height: size, borderRadius: size / 2, backgroundColor },
-        disabled ? styles.disabled : pressed && styles.pressed,
+        disabled || busy ? styles.disabled : pressed && styles.pressed,
       ]}
     >
       <HitArea x={slop} y={slop} />

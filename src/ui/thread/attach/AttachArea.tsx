@@ -36,7 +36,7 @@ export function useAttaching(model: ComposerModel) {
     else if (fileMode === 'attachment') void model.attachments.pick('files');
     else conversation.files?.onSend();
   };
-  return { means, actions, busy, isPicking, preparing, isUploading, disabled: busy || isFull, run };
+  return { means, actions, busy, isPicking, preparing, isUploading, isFull, run };
 }
 
 export type Attaching = ReturnType<typeof useAttaching>;
@@ -51,7 +51,7 @@ interface AttachAreaProps {
 /** Above the text field: what the message takes along, and the ways to add to it. */
 export function AttachArea({ model, attaching }: AttachAreaProps) {
   const { state, conversation } = useThread();
-  const { means, actions, busy, isPicking, preparing, disabled, run } = attaching;
+  const { means, actions, busy, isPicking, preparing, isFull, run } = attaching;
   const { attachments } = model;
   const { tray, retention, dropped, notice, uploadError, uploadRefusal } = useStore(attachments.store);
   const preferred = useStore(conversation.media?.retention ?? KEPT_BY_DEFAULT);
@@ -65,7 +65,7 @@ export function AttachArea({ model, attaching }: AttachAreaProps) {
       {isSheetOpen && (
         <AttachSheet
           actions={actions}
-          disabled={disabled}
+          disabled={busy || isFull}
           videos={means.videos}
           onPick={run}
           onClose={() => patch(state, { attachOpen: false })}

@@ -255,6 +255,8 @@ async function leaveWhilePreparing() {
   });
   await pick();
   await expect.element(page.getByText('late.jpg')).toBeVisible();
+  // The keyboard has not lost its place.
+  await expect.element(page.getByTestId('composer-attach')).toHaveFocus();
   await screen.unmount();
   const film = { name: 'Film.mp4' };
   const finish = () => ready({ ...picksOf(preparedImage('late')), dropped: 1, tooBig: [film] });

@@ -156,7 +156,8 @@ function OpenComposer({ model }: { readonly model: ComposerModel }) {
             <MediaTool
               tool="camera"
               label={videos ? 'Take a photo or video' : 'Take a photo'}
-              disabled={attaching.disabled}
+              disabled={attaching.isFull}
+              busy={attaching.busy}
               onPress={model.camera.open}
             />
           ) : (
@@ -187,15 +188,17 @@ function OpenComposer({ model }: { readonly model: ComposerModel }) {
 /** Opens the one way to attach something, or lets the person choose among several. */
 function AttachButton({ attaching }: { readonly attaching: Attaching }) {
   const { state } = useThread();
-  const { actions, means, disabled, run } = attaching;
+  const { actions, means, busy, isFull, run } = attaching;
   const [only] = actions;
   if (!only) return null;
+  const alwaysOpens = actions.some(({ fileMode }) => fileMode === 'transfer');
   const isDirect = paperclipBehaviour(actions) === 'direct';
   return (
     <MediaTool
       tool="attach"
       label={paperclipLabel(actions, means.videos)}
-      disabled={disabled && !actions.some(({ fileMode }) => fileMode === 'transfer')}
+      disabled={isFull && !alwaysOpens}
+      busy={busy && !alwaysOpens}
       onPress={() => (isDirect ? run(only) : patch(state, { attachOpen: true }))}
     />
   );

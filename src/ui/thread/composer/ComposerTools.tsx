@@ -41,15 +41,17 @@ interface MediaToolProps {
   readonly tool: 'attach' | 'camera';
   readonly label: string;
   readonly disabled: boolean;
+  readonly busy: boolean;
   readonly onPress: () => void;
 }
 
-export const MediaTool = ({ tool, label, disabled, onPress }: MediaToolProps) => (
+export const MediaTool = ({ tool, label, disabled, busy, onPress }: MediaToolProps) => (
   <IconButton
     name={tool === 'attach' ? 'paperclip' : 'camera'}
     variant="plain"
     size={TOOL}
     disabled={disabled}
+    busy={busy}
     accessibilityLabel={label}
     testID={`composer-${tool}`}
     onPress={onPress}
