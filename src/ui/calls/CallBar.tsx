@@ -1,4 +1,6 @@
+import { useEffect, useRef } from 'react';
 import { Pressable, View } from 'react-native';
+import { announce } from '../../platform/announce';
 import { HitArea } from '../controls/HitArea';
 import { createStyles } from '../createStyles';
 import { Icon } from '../Icon';
@@ -18,39 +20,46 @@ interface CallBarProps {
 }
 
 /** The running call, while the person does something else in the app. */
-export const CallBar = ({ label, title, topInset, onReturn, onLeave }: CallBarProps) => (
-  <View testID="call-bar" style={[styles.bar, { paddingTop: topInset }]}>
-    <Pressable
-      role="button"
-      aria-label={`Return to call. ${title ? `${label}, ${title}` : label}`}
-      aria-live="polite"
-      onPress={onReturn}
-      style={({ pressed }) => [styles.main, pressed && styles.pressed]}
-    >
-      <View style={styles.dot} />
-      <View style={styles.texts}>
-        <Text numberOfLines={1} style={styles.label}>
-          {label}
-        </Text>
-        {title !== null && (
-          <Text numberOfLines={1} style={styles.title}>
-            {title}
+export function CallBar({ label, title, topInset, onReturn, onLeave }: CallBarProps) {
+  // Without the title: that a friend has left is announced wherever the person is.
+  const spoken = useRef(label);
+  useEffect(() => {
+    if (spoken.current !== label) announce(label);
+    spoken.current = label;
+  }, [label]);
+  return (
+    <View testID="call-bar" style={[styles.bar, { paddingTop: topInset }]}>
+      <Pressable
+        role="button"
+        aria-label={`Return to call. ${title ? `${label}, ${title}` : label}`}
+        onPress={onReturn}
+        style={({ pressed }) => [styles.main, pressed && styles.pressed]}
+      >
+        <View style={styles.dot} />
+        <View style={styles.texts}>
+          <Text numberOfLines={1} style={styles.label}>
+            {label}
           </Text>
-        )}
-      </View>
-      <Text style={styles.label}>Return</Text>
-    </Pressable>
-    <Pressable
-      role="button"
-      aria-label="Leave call"
-      onPress={onLeave}
-      style={({ pressed }) => [styles.hangUp, pressed && styles.pressed]}
-    >
-      <HitArea x={6} y={6} />
-      <Icon name="hangup" size={iconSize.sm} color={colors.onAccent} />
-    </Pressable>
-  </View>
-);
+          {title !== null && (
+            <Text numberOfLines={1} style={styles.title}>
+              {title}
+            </Text>
+          )}
+        </View>
+        <Text style={styles.label}>Return</Text>
+      </Pressable>
+      <Pressable
+        role="button"
+        aria-label="Leave call"
+        onPress={onLeave}
+        style={({ pressed }) => [styles.hangUp, pressed && styles.pressed]}
+      >
+        <HitArea x={6} y={6} />
+        <Icon name="hangup" size={iconSize.sm} color={colors.onAccent} />
+      </Pressable>
+    </View>
+  );
+}
 
 const styles = createStyles({
   bar: {
