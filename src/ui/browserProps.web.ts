@@ -23,6 +23,9 @@ export const onOneLine = { whiteSpace: 'nowrap', textOverflow: 'ellipsis', overf
 export const inItsDirection = (text: string): ViewStyle | null =>
   readsFromTheRight(text) ? null : ({ unicodeBidi: 'isolate' } as ViewStyle);
 
+/** Breaks no word: in a row that wraps, what has no room goes to the next line. */
+export const asWideAsWords = { minWidth: 'min-content' } as unknown as ViewStyle;
+
 /** For a name or an address within a line: neither turns the other around, whatever they are written in. */
 export const inOwnDirection: object = { dir: 'auto' };
 

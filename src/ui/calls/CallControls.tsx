@@ -5,6 +5,8 @@ import { Icon, type IconName } from '../Icon';
 import { NewlyShown } from '../overlays/NewlyShown';
 import { colors, space } from '../theme';
 
+const SIDE = 62;
+
 interface CallControlsProps {
   readonly call: MobileCall;
   readonly audio: AudioSession;
@@ -21,12 +23,14 @@ export function CallControls({ call, audio, vertical = false, floatsAt }: CallCo
     <NewlyShown question style={[styles.place, floats && [styles.floating, { bottom: floatsAt }]]}>
       <View style={[styles.controls, vertical && styles.vertical, floats && styles.passing]}>
         <CallControl
+          vertical={vertical}
           icon={micOn ? 'mic' : 'micOff'}
           label={micOn ? 'Mute' : 'Unmute'}
           engaged={!micOn}
           onPress={call.toggleMic}
         />
         <CallControl
+          vertical={vertical}
           icon={cameraOn ? 'video' : 'videoOff'}
           label={cameraOn ? 'Turn the camera off' : 'Turn the camera on'}
           engaged={cameraOn}
@@ -34,13 +38,14 @@ export function CallControls({ call, audio, vertical = false, floatsAt }: CallCo
         />
         {audio.canChoose && (
           <CallControl
+            vertical={vertical}
             icon={audio.speakerOn ? 'volume' : 'headset'}
             label={audio.speakerOn ? 'Turn the speaker off' : 'Turn the speaker on'}
             engaged={audio.speakerOn}
             onPress={audio.toggleSpeaker}
           />
         )}
-        <CallControl icon="hangup" label="Hang up" danger onPress={call.leave} />
+        <CallControl vertical={vertical} icon="hangup" label="Hang up" danger onPress={call.leave} />
       </View>
     </NewlyShown>
   );
@@ -48,19 +53,28 @@ export function CallControls({ call, audio, vertical = false, floatsAt }: CallCo
 
 interface CallControlProps {
   readonly icon: IconName;
+  readonly vertical: boolean;
   readonly label: string;
   readonly engaged?: boolean;
   readonly danger?: boolean;
   readonly onPress: () => void;
 }
 
-const CallControl = ({ icon, label, engaged = false, danger = false, onPress }: CallControlProps) => (
+const CallControl = ({
+  icon,
+  vertical,
+  label,
+  engaged = false,
+  danger = false,
+  onPress,
+}: CallControlProps) => (
   <Pressable
     role="button"
     aria-label={label}
     onPress={onPress}
     style={({ pressed }) => [
       styles.control,
+      vertical ? styles.inColumn : styles.inRow,
       engaged && styles.engaged,
       danger && styles.danger,
       pressed && styles.pressed,
@@ -78,18 +92,23 @@ const styles = createStyles({
     flexDirection: 'row',
     alignItems: 'center',
     justifyContent: 'center',
+    maxWidth: '100%',
+    maxHeight: '100%',
     gap: 20,
     padding: space.md,
   },
   vertical: { flexDirection: 'column', gap: space.md },
   control: {
-    width: 62,
-    height: 62,
+    // Smaller where they would not fit.
+    flexShrink: 1,
+    aspectRatio: 1,
     alignItems: 'center',
     justifyContent: 'center',
-    borderRadius: 31,
+    borderRadius: SIDE / 2,
     backgroundColor: colors.bgElevated,
   },
+  inRow: { width: SIDE },
+  inColumn: { height: SIDE },
   engaged: { backgroundColor: colors.text },
   danger: { backgroundColor: colors.danger },
   pressed: { opacity: 0.7 },

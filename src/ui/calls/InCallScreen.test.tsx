@@ -1,4 +1,4 @@
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
 import type { MobileCall } from '../../calls/controller/types';
@@ -99,4 +99,14 @@ test('a double tap on a picture that fills the screen shows its buttons, and pre
   await expect.element(button('Back to everyone')).not.toBeInTheDocument();
   await userEvent.dblClick(document.body, { position: { x: x + 10, y: y + 10 }, force: true });
   expect(view.get()).toMatchObject({ fullId: 'ben', chromeHidden: false });
+});
+
+test.each([
+  [206, 457],
+  [457, 206],
+])('on a screen of %i × %i all buttons are within reach', async (width, height) => {
+  await page.viewport(width, height);
+  onTestFinished(() => page.viewport(414, 896));
+  await show(sampleCall([samplePerson('Ben')]));
+  for (const name of ['Mute', 'Hang up']) await expect.element(button(name)).toBeInViewport({ ratio: 1 });
 });

@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react';
 import { Pressable, View } from 'react-native';
-import { describedBy, pressOnSpace } from '../browserProps';
+import { asWideAsWords, describedBy, pressOnSpace } from '../browserProps';
 import { createStyles } from '../createStyles';
 import { Text } from '../Text';
 import { colors, radius, space, touch, typeScale } from '../theme';
@@ -92,7 +92,7 @@ const styles = createStyles({
     borderRadius: radius.pill,
     backgroundColor: colors.bgInput,
   },
-  wide: { flexGrow: 1, flexBasis: 0 },
+  wide: { flexGrow: 1, flexBasis: 0, ...asWideAsWords },
   small: { minHeight: SMALL_HEIGHT, paddingVertical: 0 },
   on: { borderColor: colors.accent, backgroundColor: colors.accent },
   disabled: { opacity: 0.45 },

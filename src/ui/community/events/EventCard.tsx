@@ -229,7 +229,7 @@ const styles = createStyles({
   },
   joinText: { color: colors.onAccent, fontSize: typeScale.title, fontWeight: '700' },
   faded: { opacity: 0.7 },
-  answers: { flexDirection: 'row', gap: space.sm },
+  answers: { flexDirection: 'row', flexWrap: 'wrap', gap: space.sm },
   fold: { minHeight: touch.min, justifyContent: 'center', alignItems: 'center' },
   foldText: { color: colors.accentText, fontSize: typeScale.body, fontWeight: '600' },
 });

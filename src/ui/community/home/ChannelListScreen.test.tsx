@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import type { MobileGateway } from '../../../phone/mobileGateway';
 import { useGatewayValue } from '../../../phone/useGatewayValue';
@@ -254,4 +254,22 @@ test('an event is answered and its call joined, and a join that fails says why',
   await expect
     .poll(() => events.notice.mock.calls)
     .toEqual([['Lost the connection while joining — press Join again']]);
+});
+
+test('on a narrow screen no answer to an event breaks within a word', async () => {
+  await page.viewport(206, 457);
+  onTestFinished(() => page.viewport(414, 896));
+  const phone = await open();
+  phone.deliver(listed(), planned(event('soon', HOUR)));
+  await userEvent.click(button(/^Events/));
+  await expect.element(page.getByRole('radio', { name: 'Going' })).toBeVisible();
+  const lines = page
+    .getByRole('radio')
+    .elements()
+    .map((answer) => {
+      const words = document.createRange();
+      words.selectNodeContents(answer.lastElementChild!.firstChild!);
+      return words.getClientRects().length;
+    });
+  expect(lines).toEqual([1, 1, 1]);
 });

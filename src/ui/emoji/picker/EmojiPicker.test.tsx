@@ -1,5 +1,5 @@
 import { View } from 'react-native';
-import { beforeEach, expect, test, vi } from 'vitest';
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { page } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
 import { EMOJIS_BY_GROUP } from '../catalogue';
@@ -82,4 +82,20 @@ test('the search above the keyboard keeps the focus while emoji are picked', asy
   await page.getByText('🎉').click();
   expect(onPick).toHaveBeenCalledWith('🎉');
   await expect.element(input).toHaveFocus();
+});
+
+test('on a narrow screen the tabs stand in two lines rather than on one another', async () => {
+  await page.viewport(206, 457);
+  onTestFinished(() => page.viewport(414, 896));
+  await render(
+    <View style={{ height: 400 }}>
+      <EmojiPicker showSearch={false} onSearch={() => {}} onPick={() => {}} />
+    </View>,
+  );
+  const names = ['Smileys & emotion', 'Symbols', 'Flags', /^Skin tone/];
+  for (const name of names) {
+    await expect.element(button(name)).toBeInViewport({ ratio: 1 });
+    const { scrollWidth, clientWidth } = button(name).element();
+    expect(scrollWidth).toBe(clientWidth);
+  }
 });

@@ -21,6 +21,8 @@ const SIDE_SPACE = 16;
 const LARGEST_CELL = 56;
 const TAB_HEIGHT = 44;
 const TAB_FONT = 20;
+/** Narrower ones would lie on one another. */
+const TAB_MIN_WIDTH = 25;
 
 const cellSizeFor = (width: number) =>
   Math.min(LARGEST_CELL, Math.floor((width - SIDE_SPACE) / EMOJI_PICKER_COLUMNS));
@@ -132,8 +134,10 @@ interface TabsProps {
 
 function Tabs({ width, count, sections, tone, onTab, onSearch }: TabsProps) {
   const [choosesTone, setChoosesTone] = useState(false);
-  // All fit beside one another: the search, the tabs and the tone.
-  const tabWidth = Math.min(TAB_HEIGHT, Math.floor(width / (count + (onSearch ? 2 : 1))));
+  // The search, the tabs and the tone: beside one another if they fit, else in lines of the same length.
+  const all = count + (onSearch ? 2 : 1);
+  const lines = Math.ceil((all * TAB_MIN_WIDTH) / width);
+  const tabWidth = Math.min(TAB_HEIGHT, Math.floor(width / Math.ceil(all / lines)));
   return (
     <View style={[styles.tabs, { width }]}>
       {onSearch && (
@@ -201,11 +205,12 @@ const styles = createStyles({
     alignItems: 'center',
     alignSelf: 'center',
     justifyContent: 'space-between',
-    height: TAB_HEIGHT,
+    flexWrap: 'wrap',
+    minHeight: TAB_HEIGHT,
     marginTop: space.xs,
   },
   tabsToCome: { flex: 1 },
-  tones: { flex: 1, flexDirection: 'row', justifyContent: 'space-evenly' },
+  tones: { flex: 1, flexDirection: 'row', flexWrap: 'wrap', justifyContent: 'space-evenly' },
   waiting: { flex: 1 },
   nothing: {
     paddingVertical: space.xl,
