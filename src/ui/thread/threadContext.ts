@@ -57,7 +57,6 @@ export interface PlayedVideo {
   readonly where: 'row' | 'screen' | 'nowhere';
 }
 
-/** Given by the composer through `useImperativeHandle`. */
 export interface EditsPort {
   start(message: ThreadMessage): void;
   /** Ends the open edit and puts back what stood in the composer before it. */
@@ -68,6 +67,7 @@ export interface EditsPort {
   discard(messageId: string): void;
 }
 
+/** Given by the composer through `useImperativeHandle`. */
 export interface ComposerPort {
   readonly edits: EditsPort;
   startReply(message: ThreadMessage): void;
@@ -139,6 +139,10 @@ export function useConversation<T>(select: (conversation: Conversation) => T): T
   const { conversation } = useThread();
   return useStore({ get: () => select(conversation), subscribe: conversation.subscribe });
 }
+
+/** The message as it is by now, or as it was, where it is no longer loaded. Most that are looked at are new ones. */
+export const useMessageNow = <M extends Pick<ThreadMessage, 'id'>>(message: M): M | ThreadMessage =>
+  useConversation(({ history }) => history.messages.findLast(({ id }) => id === message.id)) ?? message;
 
 const hasSameFields = <T extends object>(a: T, b: T): boolean =>
   Object.entries(a).every(([name, value]) => Object.is(value, b[name as keyof T]));

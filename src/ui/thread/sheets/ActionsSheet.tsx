@@ -12,8 +12,8 @@ import { authorOf } from '../threadAuthors';
 import {
   type ActionTarget,
   type Thread,
-  useConversation,
   useConversationFields,
+  useMessageNow,
   useThread,
   useThreadState,
 } from '../threadContext';
@@ -31,9 +31,7 @@ function OpenActions({ target }: { readonly target: ActionTarget }) {
   const thread = useThread();
   const { selfUserId, people } = thread.conversation;
   // It may have changed since, by an edit or a pin.
-  const message =
-    useConversation(({ history }) => history.messages.find(({ id }) => id === target.message.id)) ??
-    target.message;
+  const message = useMessageNow(target.message);
   const allowed = useConversationFields(({ actions, writing, media }) => ({
     ...actions,
     canPost: writing.canPost,

@@ -12,7 +12,7 @@ import { colors, iconSize, space, typeScale } from '../../../theme';
 import { BotChip } from '../../row/BotChip';
 import { snippetOf } from '../../row/snippet';
 import type { AuthorOf } from '../../threadAuthors';
-import { useConversation } from '../../threadContext';
+import { useMessageNow } from '../../threadContext';
 import { type EditState, LOAD_FAILED } from '../editRules';
 
 interface ComposerBannerProps {
@@ -66,8 +66,7 @@ interface ReplyBannerProps {
 export function ReplyBanner({ target, resolveAuthor, onClose }: ReplyBannerProps) {
   const author = resolveAuthor(target.fromUserId, target.fromKind);
   // Its author may change it while the answer is being written.
-  const { body } =
-    useConversation(({ history }) => history.messages.find(({ id }) => id === target.id)) ?? target;
+  const { body } = useMessageNow(target);
   return (
     <ComposerBanner
       icon="reply"
