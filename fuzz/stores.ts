@@ -4,7 +4,7 @@ import { parseStoredPin } from '../src/e2e/roster/pin';
 import { createGatewaySyncs } from '../src/gateway/gatewaySyncs';
 import { createHub } from '../src/gateway/hub';
 import { createGatewayChannel } from '../src/gateway/line/channel';
-import { KeptFrames } from '../src/gateway/line/keptFrames';
+import { Outbox } from '../src/gateway/line/outbox';
 import { createFakeClock } from '../src/platform/doubles/clock';
 import { DEFAULT_PREFS, parsePrefs } from '../src/vocabulary/prefs';
 import type { Door } from './fuzz';
@@ -26,7 +26,7 @@ const outbox: Door = {
     const channel = createGatewayChannel();
     const { syncs } = createGatewaySyncs(channel, {}, clock);
     const hub = createHub(syncs);
-    const kept = new KeptFrames({ clock, sentFrames: channel.sentFrames });
+    const kept = new Outbox({ clock, sentFrames: channel.sentFrames });
     timed(() => kept.restore(readPersistedOutbox(thing)));
     hub.restoreOutbox(kept.open);
     kept.flush(() => true);

@@ -19,7 +19,7 @@ import {
 import type { SendFailureReason } from '../../vocabulary/chat/sendFailures';
 import { DM_ACK_SWEEP_MS, requestStillPending, SEND_SEARCH_TIMEOUT_MS } from '../../vocabulary/chat/timing';
 import type { KeptSends } from '../contracts';
-import { OUTBOX_FUTURE_SKEW_MS } from '../line/outbox';
+import { OUTBOX_FUTURE_SKEW_MS } from '../line/outboxRules';
 
 interface PendingSendsOptions {
   readonly type: SendFrameType;

@@ -18,7 +18,7 @@ import { TYPING_AUTOCLEAR_MS } from '../../vocabulary/chat/timing';
 import type { ConversationSummary } from '../../vocabulary/people/people';
 import type { KeptSends, OutboxEntry } from '../contracts';
 import { KeyedTimers } from '../line/keyedTimers';
-import { frameText } from '../line/outbox';
+import { frameText } from '../line/outboxRules';
 import type { Send } from '../line/sentFrames';
 import { BelatedAlerts, type OnAlert } from './belatedAlerts';
 import { DeletedUnread } from './deletedUnread';

@@ -9,7 +9,7 @@ import { pruneKeys, pruneWhere, withKey, withoutKey } from '../../vocabulary/map
 import type { Holder } from '../contracts';
 import { connectionFrames } from '../line/frames';
 import { KeyedTimers } from '../line/keyedTimers';
-import { OUTBOX_TTL_MS } from '../line/outbox';
+import { OUTBOX_TTL_MS } from '../line/outboxRules';
 import type { Send, SentBy } from '../line/sentFrames';
 import { Waiters } from '../line/waiters';
 import { createSynchroniser, type Handlers } from '../synchroniser';

@@ -3,13 +3,13 @@ import { aiSends } from '../ai/sends';
 import { dmSends, groupSends } from '../chats/sends';
 import { communitySends } from '../community/sends';
 import type { Frame, GatewayChannel } from '../contracts';
-import { KeptFrames } from '../line/keptFrames';
+import { Outbox } from '../line/outbox';
 import { SentFrames } from '../line/sentFrames';
 
 /** A line that takes every frame at once, unless it is `down`, and keeps the texts as the client does. */
 export function createOpenLine(clock: Clock) {
   const sent: Frame[] = [];
-  const kept = new KeptFrames({
+  const kept = new Outbox({
     clock,
     sentFrames: new SentFrames(dmSends, groupSends, communitySends, aiSends),
   });

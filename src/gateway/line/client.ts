@@ -4,8 +4,8 @@ import { log } from '../../platform/log';
 import { abandonSocket, type Socket, type SocketOpener } from '../../platform/socket';
 import { MAX_FRAME_BYTES } from '../../vocabulary/limits';
 import type { Frame, KeptSends, LiveClient, OutboxEntry } from '../contracts';
-import { KeptFrames } from './keptFrames';
-import { frameText, tooLongAnswer } from './outbox';
+import { Outbox } from './outbox';
+import { frameText, tooLongAnswer } from './outboxRules';
 import type { SentFrames } from './sentFrames';
 
 const PING_INTERVAL_MS = 15_000;
@@ -72,14 +72,14 @@ export class GatewayClient implements LiveClient {
   private authenticated = false;
   private helloSent = false;
   private noAccount = false;
-  private readonly outbox: KeptFrames;
+  private readonly outbox: Outbox;
   private readonly liveWaiters = new Set<LiveWaiter>();
 
   constructor(private readonly options: GatewayClientOptions) {
     const { clock, sentFrames, outboxStore: store } = options;
     const { onOutboxDrop: onDrop, onChangeLost: onLost, onChangeInDoubt: onDoubt } = options;
     this.clock = clock;
-    this.outbox = new KeptFrames({ clock, sentFrames, store, onDrop, onLost, onDoubt });
+    this.outbox = new Outbox({ clock, sentFrames, store, onDrop, onLost, onDoubt });
   }
 
   get isLive(): boolean {

@@ -1,114 +1,314 @@
-import type { Frame, OutboxEntry } from '../../vocabulary/chat/outbox';
-import { MAX_FRAME_BYTES } from '../../vocabulary/limits';
-import { utf8ByteLength } from '../../vocabulary/text';
-import type { SentFrames, WithoutLine } from './sentFrames';
+// What waits to be written, and the texts that were written and not answered yet: those stay until the server's
+// echo, a page of history or the person settles them, so that none is lost with the line or the app. So does all
+// else that must arrive. What may arrive twice only stays until the server is known to have it.
+import type { Clock } from '../../platform/clock';
+import { log } from '../../platform/log';
+import { confirmedNonce, sendPlace } from '../../vocabulary/chat/pendingRows';
+import type { SendFailureReason } from '../../vocabulary/chat/sendFailures';
+import type { Frame, OutboxEntry } from '../contracts';
+import { Arrivals } from './arrivals';
+import {
+  dedupeOutbox,
+  dropReplaced,
+  OUTBOX_MAX_ENTRIES,
+  requestKey,
+  roomFor,
+  splitExpiredOutbox,
+} from './outboxRules';
+import { type SentFrames, SOON_MS, type WithoutLine } from './sentFrames';
 
-export const OUTBOX_MAX_ENTRIES = 50;
-export const OUTBOX_TTL_MS = 24 * 60 * 60 * 1000;
-/** How far ahead of the clock an entry may be dated: phones set their time back now and then. */
-export const OUTBOX_FUTURE_SKEW_MS = 5 * 60 * 1000;
-
-/** The text to write for a frame, or null when the server would refuse its size. */
-export function frameText(frame: Frame): string | null {
-  const text = JSON.stringify(frame);
-  // No UTF-16 unit takes more than three bytes, so short frames need no counting.
-  return text.length * 3 <= MAX_FRAME_BYTES || utf8ByteLength(text) <= MAX_FRAME_BYTES ? text : null;
+interface OutboxOptions {
+  readonly clock: Clock;
+  readonly sentFrames: SentFrames;
+  /** Given all of them, oldest first, each time they change. */
+  readonly store?: { save(entries: readonly OutboxEntry[]): void } | undefined;
+  /** Told of entries that will not be written any more by themselves. */
+  readonly onDrop?: ((entries: readonly OutboxEntry[]) => void) | undefined;
+  /** Told when something that the person did, other than a text, has waited for too long or has to make room. */
+  readonly onLost?: (() => void) | undefined;
+  /** Told when the line breaks under something that isn't repeated: it may have arrived, or not. */
+  readonly onDoubt?: (() => void) | undefined;
 }
 
-/** What the server would answer to a message or an edit that is too large to be written at all. */
-export function tooLongAnswer(frame: Frame): Frame | null {
-  const edit = (ref: string): Frame => ({
-    type: 'message-edit-rejected',
-    ref,
-    messageId: frame.messageId,
-    reason: 'too-long',
-  });
-  switch (frame.type) {
-    case 'dm-send': {
-      const { clientNonce, toUserId } = frame;
-      return clientNonce ? { type: 'dm-rejected', clientNonce, toUserId, reason: 'too-long' } : null;
+const isUnwritten = ({ writtenAt, failed }: OutboxEntry) => writtenAt === undefined && failed === undefined;
+
+export class Outbox {
+  private entries: readonly OutboxEntry[] = [];
+  /** The texts that were written on the line of the moment, where all arrive in their order. */
+  private readonly underWay = new Set<string>();
+  /** What may still be lost with that line, and is repeated or told of then. */
+  private readonly arrivals = new Arrivals<OutboxEntry>();
+  /** Texts wait until it is known what an earlier run has left to be sent before them. */
+  private isRestored: boolean;
+  /** Whether the server gives the nonces of groups and channels back. */
+  private confirmsAll = true;
+
+  constructor(private readonly options: OutboxOptions) {
+    this.isRestored = !options.store;
+  }
+
+  /** How many wait to be written. */
+  get waiting(): number {
+    return this.entries.filter(this.isWaiting).length;
+  }
+
+  /** What the person did whose fate is open, failed texts included. */
+  get open(): readonly OutboxEntry[] {
+    return this.entries.filter(
+      ({ msg }) => this.nonceOf(msg) !== undefined || this.wordOf(msg) === 'repeated',
+    );
+  }
+
+  /** The person has changed something that the server is not known to have. */
+  get holdsChanges(): boolean {
+    return this.entries.some(({ msg }) => this.isChange(msg));
+  }
+
+  /** The person has done this, and expects it to happen. A text says so itself. */
+  isChange(frame: Frame): boolean {
+    const without = this.wordOf(frame);
+    return without === 'repeated' || without === 'once' || this.mustArrive(frame);
+  }
+
+  /** A text waits for the earlier ones of its conversation, as long as they may still have to go out. */
+  mustWait(frame: Frame): boolean {
+    const place = sendPlace(frame);
+    if (place === undefined) return false;
+    return !this.isRestored || this.entries.some((e) => this.holdsBack(e) && sendPlace(e.msg) === place);
+  }
+
+  add(frame: Frame): void {
+    if (this.wordOf(frame) === 'later') {
+      const key = requestKey(frame);
+      if (this.entries.some(({ msg }) => msg.type === frame.type && requestKey(msg) === key)) return;
     }
-    case 'dm-edit':
-      return edit('');
-    case 'group-edit':
-      return edit(`group:${frame.groupId}`);
-    case 'channel-edit':
-      return edit(`chan:${frame.channelId}`);
-    default:
-      return null;
+    this.set([...this.entries, { msg: frame, queuedAt: this.options.clock.now() }]);
+    this.makeRoom();
   }
-}
 
-export function splitExpiredOutbox(
-  entries: readonly OutboxEntry[],
-  now: number,
-  ttl = OUTBOX_TTL_MS,
-): { kept: OutboxEntry[]; dropped: OutboxEntry[] } {
-  const kept: OutboxEntry[] = [];
-  const dropped: OutboxEntry[] = [];
-  for (const entry of entries) {
-    const age = now - entry.queuedAt;
-    const fresh = Number.isFinite(entry.queuedAt) && age < ttl && age > -OUTBOX_FUTURE_SKEW_MS;
-    (fresh ? kept : dropped).push(entry);
+  /** A frame went out without having waited here. */
+  wrote(frame: Frame): void {
+    if (frame.type === 'ping') this.arrivals.pinged();
+    const nonce = this.nonceOf(frame);
+    const queuedAt = this.options.clock.now();
+    if (nonce !== undefined) {
+      this.underWay.add(nonce);
+      this.set([...this.entries, { msg: frame, queuedAt, writtenAt: queuedAt }]);
+    } else if (this.isFollowed(frame)) {
+      const entry = { msg: frame, queuedAt };
+      this.arrivals.add(entry);
+      if (this.staysUntilProven(frame)) this.set([...this.entries, entry]);
+    }
   }
-  return { kept, dropped };
-}
 
-/** Equal for two frames that ask the same, in whatever order their fields stand. */
-export function requestKey(frame: Frame): string {
-  const fields = Object.entries(frame).filter(([, value]) => value !== undefined);
-  return JSON.stringify(fields.sort(([a], [b]) => (a < b ? -1 : 1)));
-}
+  /** Only the answer to another ping can tell whether all has arrived. */
+  get needsPing(): boolean {
+    return this.arrivals.needsPing;
+  }
 
-export function dedupeOutbox(
-  entries: readonly OutboxEntry[],
-  sentFrames: SentFrames,
-): { kept: OutboxEntry[]; collapsed: number } {
-  const asked = new Set<string>();
-  const kept = entries.filter(({ msg }) => {
-    if (sentFrames.of(msg.type).without !== 'later') return true;
-    const key = requestKey(msg);
-    return !asked.has(key) && asked.add(key);
-  });
-  return { kept, collapsed: entries.length - kept.length };
-}
+  /** The server has answered a ping. */
+  ponged(): void {
+    const arrived = this.arrivals.ponged();
+    if (this.entries.some((entry) => arrived.has(entry)))
+      this.set(this.entries.filter((entry) => !arrived.has(entry)));
+  }
 
-const WORTH: Readonly<Record<WithoutLine, number>> = {
-  now: 0,
-  later: 0,
-  soon: 1,
-  repeated: 1,
-  once: 1,
-  kept: 2,
-};
+  /** To be called before a frame is written or added. */
+  dropReplaced(frame: Frame): void {
+    this.set(dropReplaced(this.entries, frame, this.options.sentFrames));
+  }
 
-/**
- * Those that have to go when there are too many: the app's own questions and notes first, what a person wrote and what
- * protects them last.
- */
-export function roomFor(
-  entries: readonly OutboxEntry[],
-  most: number,
-  sentFrames: SentFrames,
-): readonly OutboxEntry[] {
-  const worth = ({ msg }: OutboxEntry) => {
-    const { without, outlasts } = sentFrames.of(msg.type);
-    return WORTH[without] + (outlasts ? 1 : 0);
-  };
-  const excess = Math.max(entries.length - most, 0);
-  return excess === 0 ? [] : [...entries].sort((a, b) => worth(a) - worth(b)).slice(0, excess);
-}
+  /** Nobody knows now what became of what is written and not answered. What may be repeated waits again. */
+  lineLost(): void {
+    this.underWay.clear();
+    const lost = this.arrivals.lineLost();
+    if (lost.some(({ msg }) => this.wordOf(msg) === 'once')) this.options.onDoubt?.();
+  }
 
-/** Without those whose place this frame takes: a call that is joined again isn't left, and the last answer counts. */
-export function dropReplaced(
-  entries: readonly OutboxEntry[],
-  frame: Frame,
-  sentFrames: SentFrames,
-): readonly OutboxEntry[] {
-  const { replaces } = sentFrames.of(frame.type);
-  if (!replaces) return entries;
-  const { types = [frame.type], about } = replaces;
-  const isSame = (other: Frame) => about === undefined || other[about] === frame[about];
-  const kept = entries.filter(({ msg }) => !types.includes(msg.type) || !isSame(msg));
-  return kept.length === entries.length ? entries : kept;
+  /** To be called when the server has said what it can do. */
+  setConfirmsAll(confirmsAll: boolean): void {
+    this.confirmsAll = confirmsAll;
+    if (!confirmsAll) this.set(this.entries.filter(this.canSettle));
+  }
+
+  /** Takes in what an earlier run of the app has left. */
+  restore(saved: readonly OutboxEntry[]): void {
+    this.isRestored = true;
+    const held = new Set(this.entries.flatMap(({ msg }) => this.keyOf(msg) ?? []));
+    // Nobody waits for the short-lived ones any more, and an earlier version may have kept what never waits.
+    const isOver = (msg: Frame) => this.wordOf(msg) === 'now' || this.wordOf(msg) === 'soon';
+    const missing = saved.filter(({ msg }) => !isOver(msg) && !held.has(this.keyOf(msg) ?? ''));
+    const all = [...this.entries, ...missing].filter(this.canSettle);
+    this.set(all.sort((a, b) => a.queuedAt - b.queuedAt));
+    this.dropExpired();
+    this.makeRoom();
+  }
+
+  /** Writes what waits, in its order; `write` says whether the line took it. */
+  flush(write: (frame: Frame) => boolean): void {
+    if (!this.entries.some(this.isWaiting)) return;
+    this.dropExpired();
+    const heldBack = new Set<string>();
+    const free = this.entries.filter((entry) => {
+      const place = sendPlace(entry.msg);
+      if (place !== undefined && (!this.isRestored || this.isDoubtful(entry))) heldBack.add(place);
+      return this.isWaiting(entry) && !heldBack.has(place ?? '');
+    });
+    if (free.length === 0) return;
+    const { kept: going, collapsed } = dedupeOutbox(free, this.options.sentFrames);
+    const note = collapsed > 0 ? ` (${collapsed} duplicate request(s) collapsed)` : '';
+    log.info(`[gateway] flushing ${going.length} queued message(s)${note}`);
+
+    const before = this.entries;
+    // Saved as written before anything is: a crash in between must not send anything twice.
+    this.set(this.afterWriting(before, new Set(free)));
+    const failedAt = going.findIndex(({ msg }) => !write(msg));
+    const gone = failedAt < 0 ? going : going.slice(0, failedAt);
+    for (const entry of gone) {
+      const nonce = this.nonceOf(entry.msg);
+      if (nonce !== undefined) this.underWay.add(nonce);
+      else if (this.isFollowed(entry.msg)) this.arrivals.add(entry);
+    }
+    if (failedAt >= 0) this.set(this.afterWriting(before, new Set(gone)));
+  }
+
+  /** When a text was last written; undefined while it waits. */
+  writtenAt(nonce: string): number | undefined {
+    return this.find(nonce)?.writtenAt;
+  }
+
+  /** The text is stored, or the person has let go of it. */
+  settle(nonce: string): void {
+    const entry = this.find(nonce);
+    if (entry) this.set(this.entries.filter((e) => e !== entry));
+  }
+
+  fail(nonce: string, failed: SendFailureReason): void {
+    this.replace(nonce, (entry) => (entry.failed === failed ? entry : { ...entry, failed }));
+  }
+
+  /** The text never arrived: it waits for its turn again. */
+  sendAgain(nonce: string): void {
+    this.replace(nonce, ({ msg, queuedAt }) => ({ msg, queuedAt }));
+  }
+
+  clear(): void {
+    const open = this.entries.filter((entry) => entry.failed === undefined);
+    this.set([]);
+    this.arrivals.lineLost();
+    this.report(open);
+  }
+
+  /** Lets go of everything, and leaves what is saved as it is. */
+  forget(): void {
+    this.entries = [];
+    this.arrivals.lineLost();
+  }
+
+  private isWaiting = (entry: OutboxEntry): boolean => isUnwritten(entry) && !this.arrivals.has(entry);
+
+  private wordOf = ({ type }: Frame): WithoutLine => this.options.sentFrames.of(type).without;
+
+  private staysUntilProven = (frame: Frame): boolean =>
+    this.arrivals.isAnswering && this.wordOf(frame) === 'repeated';
+
+  /** It matters whether the server has it. */
+  private isFollowed = (frame: Frame): boolean =>
+    this.staysUntilProven(frame) || (this.arrivals.isAnswering && this.wordOf(frame) === 'once');
+
+  /** Without an answer to come, nothing is left to wait for once a text is written. */
+  private canSettle = (entry: OutboxEntry): boolean =>
+    isUnwritten(entry) || this.nonceOf(entry.msg) !== undefined;
+
+  private nonceOf(frame: Frame): string | undefined {
+    const isSettled = this.confirmsAll || frame.type === 'dm-send' || this.mustArrive(frame);
+    return isSettled ? this.keyOf(frame) : undefined;
+  }
+
+  /** However long it takes: of a text that has waited for too long, the person decides. */
+  private mustArrive = (frame: Frame): boolean =>
+    this.wordOf(frame) === 'kept' && sendPlace(frame) === undefined;
+
+  /** The nonce of a text, or what else a frame is known by that somebody settles. */
+  private keyOf(frame: Frame): string | undefined {
+    const { knownBy } = this.options.sentFrames.of(frame.type);
+    const key = knownBy && frame[knownBy];
+    return typeof key === 'string' && key !== '' ? key : undefined;
+  }
+
+  private find(nonce: string): OutboxEntry | undefined {
+    return this.entries.find(({ msg }) => this.keyOf(msg) === nonce);
+  }
+
+  private replace(nonce: string, change: (entry: OutboxEntry) => OutboxEntry): void {
+    const entry = this.find(nonce);
+    const next = entry && change(entry);
+    if (entry !== next) this.set(this.entries.map((e) => (e === entry ? next! : e)));
+  }
+
+  private isDoubtful({ msg, writtenAt, failed }: OutboxEntry): boolean {
+    if (writtenAt === undefined || failed !== undefined) return false;
+    return !this.underWay.has(confirmedNonce(msg) ?? '');
+  }
+
+  private holdsBack(entry: OutboxEntry): boolean {
+    return this.isWaiting(entry) || this.isDoubtful(entry);
+  }
+
+  private afterWriting(
+    entries: readonly OutboxEntry[],
+    written: ReadonlySet<OutboxEntry>,
+  ): readonly OutboxEntry[] {
+    const writtenAt = this.options.clock.now();
+    return entries.flatMap((entry) => {
+      if (!written.has(entry) || this.staysUntilProven(entry.msg)) return [entry];
+      return this.nonceOf(entry.msg) === undefined ? [] : [{ ...entry, writtenAt }];
+    });
+  }
+
+  private dropExpired(): void {
+    const now = this.options.clock.now();
+    const waiting = this.entries.filter((entry) => this.isWaiting(entry) && !this.mustArrive(entry.msg));
+    const isSoon = ({ msg }: OutboxEntry) => this.wordOf(msg) === 'soon';
+    this.giveUp(splitExpiredOutbox(waiting.filter(isSoon), now, SOON_MS).dropped);
+    this.giveUp(
+      splitExpiredOutbox(
+        waiting.filter((entry) => !isSoon(entry)),
+        now,
+      ).dropped,
+    );
+  }
+
+  private makeRoom(): void {
+    const waiting = this.entries.filter(this.isWaiting);
+    this.giveUp(roomFor(waiting, OUTBOX_MAX_ENTRIES, this.options.sentFrames));
+  }
+
+  /** These won't go out by themselves. Of a text the person decides, and so it stays. */
+  private giveUp(dropped: readonly OutboxEntry[]): void {
+    if (dropped.length === 0) return;
+    if (dropped.some(({ msg }) => this.isChange(msg))) this.options.onLost?.();
+    const given = new Set(dropped);
+    this.set(
+      this.entries.flatMap((entry) => {
+        if (!given.has(entry)) return [entry];
+        return this.nonceOf(entry.msg) === undefined ? [] : [{ ...entry, failed: 'outbox-dropped' }];
+      }),
+    );
+    this.report(dropped);
+  }
+
+  private report(entries: readonly OutboxEntry[]): void {
+    if (entries.length > 0) this.options.onDrop?.(entries);
+  }
+
+  private set(entries: readonly OutboxEntry[]): void {
+    if (entries === this.entries) return;
+    this.entries = entries;
+    try {
+      this.options.store?.save(entries);
+    } catch {
+      // What is in memory goes on without its copy.
+    }
+  }
 }

@@ -7,7 +7,7 @@ import { SentFrames } from './sentFrames';
 
 const sentFrames = new SentFrames(aiSends, dmSends, friendSends);
 
-import { dedupeOutbox, frameText, requestKey, roomFor, splitExpiredOutbox } from './outbox';
+import { dedupeOutbox, frameText, requestKey, roomFor, splitExpiredOutbox } from './outboxRules';
 
 test('the size limit counts bytes, not characters', () => {
   const room = MAX_FRAME_BYTES - JSON.stringify({ type: 'dm-send', body: '' }).length;
