@@ -93,9 +93,9 @@ export default defineConfig({
       {
         extends: true,
         test: {
-          name: 'e2e',
-          include: ['e2e/**/*.e2e.ts'],
-          globalSetup: 'e2e/builtApp.ts',
+          name: 'flows',
+          include: ['flows/**/*.flow.ts'],
+          globalSetup: 'flows/builtApp.ts',
           retry,
           testTimeout: 180_000,
           hookTimeout: 120_000,

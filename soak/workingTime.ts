@@ -19,7 +19,7 @@ import { createMyTime } from '../src/time/leave/myTime';
 import { createUsualWeekForm } from '../src/time/places/usualWeekForm';
 import { createWhereIWork } from '../src/time/places/whereIWork';
 import { createWorkRead } from '../src/time/places/workRead';
-import { createTimePresses } from '../src/time/presses';
+import { createTimePresses } from '../src/time/requestPresses';
 import { createSickReports } from '../src/time/sickness/sickReportsRead';
 import { PERM } from '../src/vocabulary/community/permissions';
 import { type CalendarDay, shiftDay } from '../src/vocabulary/dates/calendar';

@@ -1,3 +1,4 @@
+// For a native app only: in a browser the phone always counts as unlocked, and this changes nothing.
 // How the app stands to the phone's lock screen: over it while a call rings or runs, behind it afterwards.
 import type { AppState } from '../platform/appState';
 import { type Cancel, type Clock, systemClock } from '../platform/clock';

@@ -1,3 +1,4 @@
+// For a native app only: a browser can't install packages, and every call is rejected.
 import { notAvailable } from './notAvailable';
 
 /** The system's own installer of packages, and its pages. */

@@ -1,3 +1,4 @@
+// For a native app only: in a browser there is no access to the lock screen, and `keyguard` is null.
 /** What the phone's lock screen and window system know. */
 export interface Keyguard {
   isLocked(): boolean;

@@ -1,3 +1,4 @@
+// For a native app only: in a browser the service worker updates the scripts, and `ota.enabled` is false.
 import { notAvailable } from './notAvailable';
 
 /** Updates that replace the app's scripts without a new package. */

@@ -1,3 +1,4 @@
+// For a native app only: in a browser no push service reaches the app, and `push.available` is false.
 import { notAvailable } from './notAvailable';
 
 interface PushMessage {

@@ -1,3 +1,4 @@
+// For a native app only: in a browser calls ring inside the app, and `ringer` is null.
 export type RingerEvent = 'onAnswer' | 'onDecline' | 'onRingStart' | 'onRingStop';
 
 /** The system's own ringing screen for incoming calls. */

@@ -3,7 +3,7 @@ import { SEND_ONCE_ONLINE } from '../vocabulary/chat/pendingRows';
 import { askedLeave } from './doubles/requests';
 import { createTimeDesk, type TimeDesk } from './doubles/timeDesk';
 import { createInFlight, type InFlight, NO_ANSWER } from './inFlight';
-import { createTimePresses } from './presses';
+import { createTimePresses } from './requestPresses';
 
 let desk: TimeDesk;
 let flight: InFlight;

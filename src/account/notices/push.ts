@@ -1,3 +1,4 @@
+// For a native app only: in a browser no push message ever arrives.
 // What the server sends while the app is closed or behind others. All of it must work without a screen.
 import { cancelIncomingCallNotification, displayIncomingCallNotification } from '../../calls/callNotify';
 import { systemClock } from '../../platform/clock';

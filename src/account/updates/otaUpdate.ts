@@ -1,3 +1,4 @@
+// For a native app only: in a browser the scripts are updated by the page's service worker.
 // Small updates that replace the app's scripts. They are fetched quietly, and take effect in the open app only
 // when nothing would be lost.
 import type { AppState } from '../../platform/appState';

@@ -1,3 +1,4 @@
+// For a native app only: a browser can't install packages.
 // When the app looks for a newer package, fetches it and offers to install it.
 import type { Clock } from '../../platform/clock';
 import { log } from '../../platform/log';

@@ -1,3 +1,4 @@
+// For a native app only: a browser can't install packages.
 // The steps by which the app replaces its own package, and what the person reads of them.
 import { hexOf } from '../../e2e/bytes';
 import { systemClock } from '../../platform/clock';

@@ -1,3 +1,4 @@
+// For a native app only: a browser can't install packages.
 import { systemClock } from '../../platform/clock';
 import { secureStore } from '../../platform/secureStore';
 import { createStoreCell } from '../../state/storeCell';

@@ -2,7 +2,7 @@ import type { Cancel, Clock } from '../../platform/clock';
 import { logFault } from '../../platform/faults';
 import { log } from '../../platform/log';
 import type { SocketOpener } from '../../platform/socket';
-import { arrival } from '../../state/arrivals';
+import { arrival } from '../../state/batchedUpdates';
 import { batch } from '../../state/signal';
 import { apiOf, createStore, patch, type Readable } from '../../state/store';
 import type { SelfUser } from '../../vocabulary/people/people';

@@ -6,7 +6,6 @@ import { log } from '../../platform/log';
 import { confirmedNonce, sendPlace } from '../../vocabulary/chat/pendingRows';
 import type { SendFailureReason } from '../../vocabulary/chat/sendFailures';
 import type { Frame, OutboxEntry } from '../contracts';
-import { Arrivals } from './arrivals';
 import {
   dedupeOutbox,
   dropReplaced,
@@ -16,6 +15,7 @@ import {
   splitExpiredOutbox,
 } from './outboxRules';
 import { type SentFrames, SOON_MS, type WithoutLine } from './sentFrames';
+import { UnconfirmedFrames } from './unconfirmedFrames';
 
 interface OutboxOptions {
   readonly clock: Clock;
@@ -37,7 +37,7 @@ export class Outbox {
   /** The texts that were written on the line of the moment, where all arrive in their order. */
   private readonly underWay = new Set<string>();
   /** What may still be lost with that line, and is repeated or told of then. */
-  private readonly arrivals = new Arrivals<OutboxEntry>();
+  private readonly unconfirmed = new UnconfirmedFrames<OutboxEntry>();
   /** Texts wait until it is known what an earlier run has left to be sent before them. */
   private isRestored: boolean;
   /** Whether the server gives the nonces of groups and channels back. */
@@ -88,7 +88,7 @@ export class Outbox {
 
   /** A frame went out without having waited here. */
   wrote(frame: Frame): void {
-    if (frame.type === 'ping') this.arrivals.pinged();
+    if (frame.type === 'ping') this.unconfirmed.pinged();
     const nonce = this.nonceOf(frame);
     const queuedAt = this.options.clock.now();
     if (nonce !== undefined) {
@@ -96,19 +96,19 @@ export class Outbox {
       this.set([...this.entries, { msg: frame, queuedAt, writtenAt: queuedAt }]);
     } else if (this.isFollowed(frame)) {
       const entry = { msg: frame, queuedAt };
-      this.arrivals.add(entry);
+      this.unconfirmed.add(entry);
       if (this.staysUntilProven(frame)) this.set([...this.entries, entry]);
     }
   }
 
   /** Only the answer to another ping can tell whether all has arrived. */
   get needsPing(): boolean {
-    return this.arrivals.needsPing;
+    return this.unconfirmed.needsPing;
   }
 
   /** The server has answered a ping. */
   ponged(): void {
-    const arrived = this.arrivals.ponged();
+    const arrived = this.unconfirmed.ponged();
     if (this.entries.some((entry) => arrived.has(entry)))
       this.set(this.entries.filter((entry) => !arrived.has(entry)));
   }
@@ -121,7 +121,7 @@ export class Outbox {
   /** Nobody knows now what became of what is written and not answered. What may be repeated waits again. */
   lineLost(): void {
     this.underWay.clear();
-    const lost = this.arrivals.lineLost();
+    const lost = this.unconfirmed.lineLost();
     if (lost.some(({ msg }) => this.wordOf(msg) === 'once')) this.options.onDoubt?.();
   }
 
@@ -167,7 +167,7 @@ export class Outbox {
     for (const entry of gone) {
       const nonce = this.nonceOf(entry.msg);
       if (nonce !== undefined) this.underWay.add(nonce);
-      else if (this.isFollowed(entry.msg)) this.arrivals.add(entry);
+      else if (this.isFollowed(entry.msg)) this.unconfirmed.add(entry);
     }
     if (failedAt >= 0) this.set(this.afterWriting(before, new Set(gone)));
   }
@@ -195,26 +195,26 @@ export class Outbox {
   clear(): void {
     const open = this.entries.filter((entry) => entry.failed === undefined);
     this.set([]);
-    this.arrivals.lineLost();
+    this.unconfirmed.lineLost();
     this.report(open);
   }
 
   /** Lets go of everything, and leaves what is saved as it is. */
   forget(): void {
     this.entries = [];
-    this.arrivals.lineLost();
+    this.unconfirmed.lineLost();
   }
 
-  private isWaiting = (entry: OutboxEntry): boolean => isUnwritten(entry) && !this.arrivals.has(entry);
+  private isWaiting = (entry: OutboxEntry): boolean => isUnwritten(entry) && !this.unconfirmed.has(entry);
 
   private wordOf = ({ type }: Frame): WithoutLine => this.options.sentFrames.of(type).without;
 
   private staysUntilProven = (frame: Frame): boolean =>
-    this.arrivals.isAnswering && this.wordOf(frame) === 'repeated';
+    this.unconfirmed.isAnswering && this.wordOf(frame) === 'repeated';
 
   /** It matters whether the server has it. */
   private isFollowed = (frame: Frame): boolean =>
-    this.staysUntilProven(frame) || (this.arrivals.isAnswering && this.wordOf(frame) === 'once');
+    this.staysUntilProven(frame) || (this.unconfirmed.isAnswering && this.wordOf(frame) === 'once');
 
   /** Without an answer to come, nothing is left to wait for once a text is written. */
   private canSettle = (entry: OutboxEntry): boolean =>

@@ -1,5 +1,5 @@
 import { useSyncExternalStore } from 'react';
-import { oncePerPicture } from '../arrivals';
+import { oncePerPicture } from '../batchedUpdates';
 import type { Store } from '../store';
 
 type Readable<T> = Pick<Store<T>, 'get' | 'subscribe'>;

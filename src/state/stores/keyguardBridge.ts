@@ -1,3 +1,4 @@
+// For a native app only: in a browser each of these functions returns its fallback.
 // Safe answers about the lock screen and the keyboard's window, which only a phone's own module knows.
 import { type Keyguard, keyguard } from '../../platform/keyguard';
 

@@ -1,3 +1,4 @@
+// For a native app only: a browser needs no help with its keyboard, and never runs this.
 // Closes the keyboard around the background, samples whether all readings agree, and has the focus restored.
 import type { Cancel, Clock } from '../../platform/clock';
 import type { Log } from '../../platform/log';

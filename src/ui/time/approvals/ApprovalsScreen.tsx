@@ -6,7 +6,7 @@ import { useMidnightRefresh } from '../../../state/hooks/useMidnightRefresh';
 import { useMinute } from '../../../state/hooks/useMinute';
 import { createApprovals, type DecideIntent } from '../../../time/approvals/approvals';
 import { HOURS_OFFLINE } from '../../../time/hours/hoursEditorRules';
-import { createTimePresses } from '../../../time/presses';
+import { createTimePresses } from '../../../time/requestPresses';
 import type { Community } from '../../../vocabulary/community/communities';
 import { type CalendarDay, dayKey } from '../../../vocabulary/dates/calendar';
 import { calendarDayLabel } from '../../../vocabulary/dates/timeLabels';

@@ -28,8 +28,8 @@ import {
   type RequestTextContext,
 } from '../../../time/leave/leaveTexts';
 import type { MyTimeState } from '../../../time/leave/myTime';
-import { createTimePresses, type TimePresses } from '../../../time/presses';
 import type { HoursRequest, LeaveRequest } from '../../../time/records';
+import { createTimePresses, type TimePresses } from '../../../time/requestPresses';
 import { ActionButton } from '../../controls/ActionButton';
 import { createStyles } from '../../createStyles';
 import { space } from '../../theme';

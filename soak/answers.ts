@@ -154,7 +154,7 @@ function switches(me: Account, world: World): readonly Question[] {
   ];
 }
 
-export function presses(): SoakPart {
+export function answers(): SoakPart {
   /** Each is answered on one device only: of two that know nothing of each other none has the last word. */
   const questions = new Map<string, Question[]>();
   const answers = new Map<Question, boolean[]>();

@@ -2,7 +2,7 @@
  * Tells what the server is known to have of all that was written on one connection. It answers pings in their turn, and
  * so has whatever was written before one that it has answered.
  */
-export class Arrivals<T> {
+export class UnconfirmedFrames<T> {
   /** What may still be on its way, each with the number of pings that were written before it. */
   private readonly open = new Map<T, number>();
   private pings = 0;

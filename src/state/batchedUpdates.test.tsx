@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { renderHook } from 'vitest-browser-react';
-import { arrival } from './arrivals';
+import { arrival } from './batchedUpdates';
 import { useStore } from './hooks/useStore';
 import { createStore } from './store';
 

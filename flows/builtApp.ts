@@ -16,7 +16,7 @@ const root = resolve(import.meta.dirname, '..');
 
 /** Builds the app into a folder of its own. */
 export async function buildApp(): Promise<{ readonly dir: string; remove(): void }> {
-  const dir = mkdtempSync(join(tmpdir(), 'rozerivu-e2e-'));
+  const dir = mkdtempSync(join(tmpdir(), 'rozerivu-flows-'));
   await promisify(execFile)(
     process.execPath,
     [join(root, 'node_modules/vite/bin/vite.js'), 'build', '--outDir', dir, '--emptyOutDir'],
