@@ -1,6 +1,9 @@
 import type { Page } from 'playwright-core';
-import { expect, shown, test } from './harness';
+import { test as anyTime, expect, shown } from './harness';
 import { button, openCompany, workday } from './steps';
+
+// A Tuesday: what holds for Mondays is still to come.
+const test = anyTime.override('startsAt', Date.parse('2026-10-06T10:00:00Z'));
 
 const sheet = (page: Page) => page.getByRole('dialog');
 const nothingWaits = (page: Page) => shown(page, 'Nothing is waiting for you.').waitFor();

@@ -11,9 +11,15 @@ import { createWorld } from './world';
 const OFTEN = { interval: 5, timeout: 3000 };
 type Fields = Readonly<Record<string, unknown>>;
 
+interface PracticeOptions {
+  readonly concerns?: readonly Concern[];
+  /** What the server's clock shows at first, for a test whose outcome depends on the date; else the real time. */
+  readonly startsAt?: number;
+}
+
 /** A server with the seeded world, a clock that a test can move, and devices that wait for frames. */
-export async function startPractice(concerns?: readonly Concern[]) {
-  let ahead = 0;
+export async function startPractice({ concerns, startsAt = Date.now() }: PracticeOptions = {}) {
+  let ahead = startsAt - Date.now();
   const world = createWorld(() => Date.now() + ahead);
   seed(world);
   const server = await startPracticeServer({ world, concerns });

@@ -29,7 +29,7 @@ const porch: Concern = {
 
 let practice: Practice;
 beforeEach(async () => {
-  practice = await startPractice([...concerns, porch]);
+  practice = await startPractice({ concerns: [...concerns, porch] });
 });
 afterEach(() => practice.end());
 

@@ -27,7 +27,7 @@ const files: Concern = {
 let practice: Practice;
 let address: string;
 beforeAll(async () => {
-  practice = await startPractice([...concerns, files]);
+  practice = await startPractice({ concerns: [...concerns, files] });
   address = `http://127.0.0.1:${practice.server.port}`;
 });
 afterAll(() => practice.end());

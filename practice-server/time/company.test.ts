@@ -2,21 +2,22 @@ import { afterEach, beforeEach, expect, test } from 'vitest';
 import { timeFrames } from '../../src/time/frames';
 import { parseDayBlocks } from '../../src/time/hours/blockReaders';
 import { workLocationFrames } from '../../src/time/places/workLocationFrames';
-import { type CalendarDay, DAY_MS, shiftDay, weekdayOfDay } from '../../src/vocabulary/dates/calendar';
+import { DAY_MS, shiftDay } from '../../src/vocabulary/dates/calendar';
 import { type CommunityRecord, communitiesIn } from '../communities/communityRecords';
 import { type Practice, startPractice } from '../practiceDevice';
-import { memberTime, timeOf } from './companyTime';
+import { timeOf } from './companyTime';
 
 const frames = { ...timeFrames, ...workLocationFrames };
 
+const today = '2026-11-04';
+/** No holiday, and nobody is away. */
+const monday = '2026-11-23';
+
 let practice: Practice;
 let company: CommunityRecord;
-let today: CalendarDay;
 let people: Record<'ben' | 'ada' | 'cleo', Awaited<ReturnType<Practice['join']>>>;
-/** A Monday that is no holiday and on which nobody is away. */
-let monday: CalendarDay;
 beforeEach(async () => {
-  practice = await startPractice();
+  practice = await startPractice({ startsAt: Date.parse(`${today}T10:00:00Z`) });
   company = [...communitiesIn(practice.world).values()].find((c) => c.kind === 'company')!;
   const [ben, ada, cleo] = [
     await practice.join('ben'),
@@ -24,11 +25,6 @@ beforeEach(async () => {
     await practice.join('cleo'),
   ];
   people = { ben, ada, cleo };
-  const time = memberTime(company, ben.id, practice.world.now());
-  today = time.today;
-  monday = Array.from({ length: 60 }, (_, i) => shiftDay(today, i + 14)).find(
-    (day) => weekdayOfDay(day) === 1 && [0, 1, 2].every((n) => time.hoursOn(shiftDay(day, n))?.length),
-  )!;
 });
 afterEach(() => practice.end());
 
@@ -117,15 +113,10 @@ test('the leave of the owner, whom nobody stands above, is granted at once', asy
 
 test('leave of a year that is over also changes what was carried out of it', async () => {
   const { ben, ada } = people;
-  const now = practice.world.now();
-  const leaveYear = `${Number(today.slice(0, 4)) + 1}`;
-  const { hoursOn } = memberTime(company, ben.id, now);
-  const fromDay = [1, 2, 3, 4, 5, 6, 7]
-    .map((ago) => shiftDay(`${leaveYear}-01-01`, -ago))
-    .find((day) => hoursOn(day)?.length);
-  ask({ fromDay, toDay: fromDay });
+  const leaveYear = '2027';
+  ask({ fromDay: '2026-12-31', toDay: '2026-12-31' });
   const { id } = await mine();
-  practice.pass(Date.parse(`${leaveYear}-01-05`) - now);
+  practice.pass(Date.parse('2027-01-05') - Date.parse(today));
   await ben.settle();
   ben.send('leave-balance-req', here({ userId: ben.id, leaveYear }));
   const before = (await ben.next('leave-balance')).remainingMinutes;
