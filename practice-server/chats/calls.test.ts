@@ -67,6 +67,26 @@ test.each([
   expect((await ada.settle()).map(({ type }) => type)).toEqual(['pong']);
 });
 
+test.each([
+  { how: 'has waited and gone', told: 'call-no-answer' },
+  { how: 'has lost the line, too', told: 'dm-call-state' },
+  { how: 'has hung up after they talked', told: 'dm-call-state' },
+])('a caller whose line broke comes back to a friend who $how: $told', async ({ how, told }) => {
+  const { ada, phone, tablet, accept } = await ringing();
+  ada.breakLine();
+  await tablet.next('dm-call-state', (f) => !f.participantIds.length);
+  phone.send('dm-call-join', accept);
+  await tablet.next('dm-call-state', (f) => f.participantIds.length);
+  if (how.includes('line')) phone.breakLine();
+  else phone.send('dm-call-leave', { withUserId: ada.id });
+  if (how.includes('talked')) phone.send('call-log', log(ada.id, 'incoming', 'answered', 9));
+  await tablet.next('dm-call-state', (f) => !f.participantIds.length);
+  const back = await practice.join('ada');
+  back.send('dm-call-join', { withUserId: phone.id, roomId: 'room' });
+  const heard = (await back.settle()).map(({ type }) => type);
+  expect(heard.filter((type) => ['call-no-answer', 'dm-call-state'].includes(type))).toEqual([told]);
+});
+
 test('of two who call one another neither has missed a call, whichever they come to', async () => {
   const { ada, phone, tablet, accept } = await ringing();
   phone.send('call-invite', { toUserId: ada.id, roomId: 'other', kind: 'voice' });

@@ -6,7 +6,7 @@ import type { Hub } from '../hub';
 import { newId } from '../ids';
 import { cardOf } from '../people/accounts';
 import { sessionsOf } from '../people/sessions';
-import { type Call, callOf, enterCall, leaveCall } from '../rooms/callRooms';
+import { type Call, callOf, enterCall, isNewCall, leaveCall } from '../rooms/callRooms';
 import { dropCallback } from './callbacks';
 import { type CallRecord, callsIn, concludeReported, directCallKey, log, noteMissed } from './callRecords';
 import { friendOf } from './chatRecords';
@@ -44,12 +44,20 @@ const declined = ({ roomId, calleeId }: CallRecord): Frame => ({
 });
 
 /** What a device is told that comes to a call without having heard that it is over. */
-function endFor(userId: string, call: CallRecord): Frame | undefined {
+function endFor(userId: string, call: CallRecord, hub: Hub): Frame | undefined {
   const { ring, roomId, calleeId } = call;
   const wasCalled = userId === calleeId;
   if (ring === 'declined') return wasCalled ? taken(call) : declined(call);
-  if (ring !== 'given-up') return undefined;
-  return wasCalled ? cancelled(call) : { type: 'call-no-answer', toUserId: calleeId, roomId };
+  if (wasCalled) return ring === 'given-up' ? cancelled(call) : undefined;
+  const isOver = ring === 'given-up' || wasAwaitedInVain(call, hub);
+  return isOver ? { type: 'call-no-answer', toUserId: calleeId, roomId } : undefined;
+}
+
+/** Who was called has accepted while the caller had no line, and has gone without having met them. */
+function wasAwaitedInVain({ ring, reports, callerId, calleeId, roomId }: CallRecord, hub: Hub): boolean {
+  if (ring !== 'answered' || reports.size > 0) return false;
+  const account = hub.world.accounts.get(calleeId)!;
+  return isNewCall(directCallKey(callerId, calleeId, roomId), { account }, hub);
 }
 
 /** The call in this room, if it is one from this person to that one. */
@@ -139,7 +147,7 @@ export const calls: Concern = {
       const roomId = text(frame, 'roomId');
       if (!friend || !roomId) return;
       const call = callFrom(friend, me, roomId, hub) ?? callFrom(me, friend, roomId, hub);
-      const end = call && endFor(me, call);
+      const end = call && endFor(me, call, hub);
       if (end) return from.send(end);
       if (call?.ring === 'on' && call.calleeId === me) {
         call.ring = 'answered';

@@ -38,7 +38,7 @@ const BACK_BY_MS = 120_000;
 const cutOffFrom = part((_: Account) => new Map<string, number>());
 
 /** Whether the call is a new one to everybody when this person comes to it. */
-export function isNewCall(key: string, { account }: Client, hub: Hub): boolean {
+export function isNewCall(key: string, { account }: Pick<Client, 'account'>, hub: Hub): boolean {
   const cutOffAt = cutOffFrom(account).get(key) ?? Number.NEGATIVE_INFINITY;
   return !runningCall(key, hub) && hub.world.now() - cutOffAt > BACK_BY_MS;
 }
