@@ -43,8 +43,8 @@ export interface CallInvitesOptions {
   readonly onCallCancelled?: ((fromUserId: string, roomId: string, kind: CallKind) => void) | undefined;
   /** Somebody has called, and was neither answered nor declined. */
   readonly onMissed?: ((fromUserId: string) => void) | undefined;
-  /** The server says that a call is over, or taken by another device, that doesn't ring here any more. */
-  readonly onCallOver?: ((roomId: string, by: 'caller' | 'own-device') => void) | undefined;
+  /** The caller has given up a call that doesn't ring here any more. */
+  readonly onCallOver?: ((roomId: string) => void) | undefined;
   /** The server's list has a conversation with this friend, and no message of it. */
   readonly onOnlyCalls?: ((friendId: string) => void) | undefined;
   readonly onCallPromoted?: ((roomId: string, groupId: string) => void) | undefined;
@@ -200,14 +200,14 @@ export function createCallInvites(options: CallInvitesOptions) {
     },
     'call-cancelled'({ roomId, fromUserId }) {
       const ring = state().incomingCall;
-      if (ring?.roomId !== roomId) options.onCallOver?.(roomId, 'caller');
+      if (ring?.roomId !== roomId) options.onCallOver?.(roomId);
       if (ring?.roomId !== roomId || ring.from.userId !== fromUserId) return;
       endRing();
       options.onCallCancelled?.(fromUserId, roomId, ring.kind);
     },
     'call-taken'({ roomId }) {
+      // It may come to the device that has answered, too: a call that runs here goes on.
       if (state().incomingCall?.roomId === roomId) endRing();
-      else options.onCallOver?.(roomId, 'own-device');
     },
     'conversation-list'({ conversations }) {
       for (const { kind, id, lastMessage } of conversations) {

@@ -273,12 +273,6 @@ describe('a ring', () => {
       ['Ann is no longer there.'],
     ],
     [
-      'another device was first',
-      () => device.deliver('call-taken', { roomId: 'r' }),
-      ['dm-call-leave'],
-      ['That call was answered or declined on another device.'],
-    ],
-    [
       'the caller left the room',
       () => {
         device.meet('p1', 'ann');
@@ -309,6 +303,8 @@ describe('a ring', () => {
     ring();
     device.call.acceptIncoming();
     await later();
+    // Some servers tell the device that has answered, too.
+    device.deliver('call-taken', { roomId: 'r' });
     expect([device.call.phase, device.devices.media.live.length, spoken()]).toEqual([
       'active',
       1,

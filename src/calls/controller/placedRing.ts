@@ -57,15 +57,14 @@ export function answersToRing(parts: PlacedRingParts) {
         onClick: () => void invites.api.requestCallback(toUserId),
       });
     },
-    onCallOver(roomId, by) {
+    onCallOver(roomId) {
       const { log } = call;
       if (log?.direction !== 'incoming' || log.roomId !== roomId) return;
       const { withUserId: userId, kind, connectedAt } = log;
       // The caller has given up, and may have been in the room for a moment all the same.
-      const record =
-        connectedAt === null ? null : ringCallLog({ from: { userId }, roomId, kind }, 'cancelled');
-      if (by === 'caller') call.endWithoutCaller(record);
-      else if (connectedAt === null) call.end('That call was answered or declined on another device.');
+      call.endWithoutCaller(
+        connectedAt === null ? null : ringCallLog({ from: { userId }, roomId, kind }, 'cancelled'),
+      );
     },
     onCallCancelled: (userId, roomId, kind) =>
       void invites.api.sendCallLog(ringCallLog({ from: { userId }, roomId, kind }, 'cancelled')),
