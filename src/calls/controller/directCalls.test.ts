@@ -278,7 +278,7 @@ describe('a ring', () => {
         device.meet('p1', 'ann');
         device.mesh.callbacks.onPeerLeft('p1', 'Ann');
       },
-      ['dm-call-leave', 'incoming answered 0'],
+      ['incoming missed 0', 'dm-call-leave'],
       ['Ann is no longer there.'],
     ],
   ])('accepted just as %s is over at once', async (_, cause, frames, notices) => {

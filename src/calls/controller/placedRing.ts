@@ -58,13 +58,7 @@ export function answersToRing(parts: PlacedRingParts) {
       });
     },
     onCallOver(roomId) {
-      const { log } = call;
-      if (log?.direction !== 'incoming' || log.roomId !== roomId) return;
-      const { withUserId: userId, kind, connectedAt } = log;
-      // The caller has given up, and may have been in the room for a moment all the same.
-      call.endWithoutCaller(
-        connectedAt === null ? null : ringCallLog({ from: { userId }, roomId, kind }, 'cancelled'),
-      );
+      if (call.log?.direction === 'incoming' && call.log.roomId === roomId) call.endWithoutCaller();
     },
     onCallCancelled: (userId, roomId, kind) =>
       void invites.api.sendCallLog(ringCallLog({ from: { userId }, roomId, kind }, 'cancelled')),

@@ -15,6 +15,7 @@ import {
   concludedCallLog,
   type LiveCallLog,
   type Ring,
+  ringCallLog,
 } from '../callLog';
 import { AloneRule } from './aloneRule';
 import { CallCamera, type CallCameraHosts } from './callCamera';
@@ -224,7 +225,11 @@ export class RunningCall {
   }
 
   /** Whoever has called is gone again. */
-  endWithoutCaller(record: CallLogRecord | null = null): void {
+  endWithoutCaller(): void {
+    const { liveLog: log } = this;
+    // They were giving up, and in the room for a moment all the same: nobody has talked.
+    const hasMet = log?.direction === 'incoming' && log.connectedAt !== null;
+    const record = hasMet ? ringCallLog({ ...log, from: { userId: log.withUserId } }, 'cancelled') : null;
     this.end(`${this.state.withFriend?.displayName || 'The caller'} is no longer there.`, record);
   }
 
